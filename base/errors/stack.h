@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace lumeris::errors {
+
+struct Frame {
+  std::string Function;  ///< Qualified, without parameters; empty when unknown.
+  std::string File;      ///< From the repository's root; empty when unknown.
+  int Line = 0;
+};
+
+/// The calling thread's stack, innermost first, from the caller on and without `skip` further frames.
+/// The first call reads the program's line tables, which takes a moment; keep it off busy paths.
+std::vector<Frame> CurrentStack(int skip = 0);
+
+/// The stack from which this thread last threw an exception, of whatever type and from whichever library.
+std::vector<Frame> StackOfLastThrow();
+
+/// Two lines for each frame: the function, then a tab and "file:line".
+std::string FormatStack(const std::vector<Frame>& frames);
+
+}  // namespace lumeris::errors

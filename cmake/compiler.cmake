@@ -1,0 +1,47 @@
+set(CMAKE_CXX_STANDARD 23)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+if(NOT CMAKE_BUILD_TYPE)
+  set(CMAKE_BUILD_TYPE Debug CACHE STRING "Debug or Release" FORCE)
+endif()
+set(SAN "" CACHE STRING "Sanitizers: address (with undefined), thread or fuzzer")
+
+# Line tables are all that stack traces need, and cost a fraction of full debug information.
+set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g1 -D_GLIBCXX_ASSERTIONS")
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1 -DNDEBUG -fstack-protector-strong")
+
+add_compile_options(
+  -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-invalid-offsetof
+  -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  # g++ 12 reports these inside the standard library's own strings and optionals when it optimises.
+  add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread
+                      -Wno-array-bounds -Wno-free-nonheap-object)
+endif()
+add_link_options(-fuse-ld=mold -Wl,--as-needed)
+include_directories(${CMAKE_SOURCE_DIR})
+
+if(SAN STREQUAL "address")
+  set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=all)
+elseif(SAN STREQUAL "thread")
+  set(sanitizers -fsanitize=thread)
+elseif(SAN STREQUAL "fuzzer")
+  set(sanitizers -fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=all)
+elseif(SAN)
+  message(FATAL_ERROR "SAN must be address, thread or fuzzer, not ${SAN}")
+endif()
+add_compile_options(${sanitizers})
+add_link_options(${sanitizers})
+
+# Thin archives: a library is a list of its objects, not a copy of them.
+set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcsT <TARGET> <OBJECTS>")
+set(CMAKE_CXX_ARCHIVE_APPEND "<CMAKE_AR> qsT <TARGET> <OBJECTS>")
+set(CMAKE_CXX_ARCHIVE_FINISH "")
+
+# Each checkout passes its own root, so that all of them share one cache.
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER
+      ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+endif()

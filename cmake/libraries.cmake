@@ -1,0 +1,20 @@
+# The libraries of the system that the rooms link. scripts/packages.txt names the packages that hold them.
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+
+pkg_check_modules(BASE REQUIRED IMPORTED_TARGET
+  libcares
+  libmariadb
+  libnghttp2
+  libpq
+  openssl
+  re2
+  sqlite3
+  yaml-0.1
+  zlib
+)
+
+set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads backtrace)
+set(CONSOLE_LIBRARIES)

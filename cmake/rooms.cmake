@@ -1,0 +1,90 @@
+# add_room(<name> FOLDER <folder> [ABOVE <room>] [LINK <libraries>...])
+#
+# Turns the sources below a top-level folder into targets, by their names:
+#   **/*_test.cpp       one test program for each family of folders, such as base_json_test
+#   **/testkit/*.cpp    the library <name>_testkit, for the tests of this room and of those above it
+#   **/*_fuzz.cpp       one fuzzer each, with SAN=fuzzer
+#   **/main.cpp         a program named like its folder
+#   everything else     the library <name>
+function(add_room name)
+  cmake_parse_arguments(PARSE_ARGV 1 room "" "FOLDER;ABOVE" "LINK")
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} ${room_FOLDER}/*.cpp)
+  take_matching(sources tests "_test\\.cpp$")
+  take_matching(sources fuzzers "_fuzz\\.cpp$")
+  take_matching(sources testkit "/testkit/")
+  take_matching(sources programs "/main\\.cpp$")
+
+  add_library_of(${name} "${sources}" ${room_ABOVE} ${room_LINK})
+  if(room_ABOVE)
+    set(testkit_below ${room_ABOVE}_testkit)
+  endif()
+  add_library_of(${name}_testkit "${testkit}" ${name} ${testkit_below} GTest::gmock)
+
+  foreach(source IN LISTS programs)
+    cmake_path(GET source PARENT_PATH folder)
+    cmake_path(GET folder FILENAME program)
+    add_executable(${program} ${source})
+    target_link_libraries(${program} PRIVATE ${name})
+  endforeach()
+
+  foreach(source IN LISTS tests)
+    test_program_of(${source} program)
+    if(NOT TARGET ${program})
+      add_executable(${program})
+      target_link_libraries(${program} PRIVATE ${name}_testkit GTest::gmock_main)
+      add_test(NAME ${program} COMMAND ${program} --gtest_brief=1 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+      set_tests_properties(${program} PROPERTIES TIMEOUT 900)
+    endif()
+    target_sources(${program} PRIVATE ${source})
+  endforeach()
+
+  if(SAN STREQUAL "fuzzer")
+    foreach(source IN LISTS fuzzers)
+      string(REGEX REPLACE "\\.cpp$" "" program ${source})
+      string(REPLACE "/" "_" program ${program})
+      add_executable(${program} EXCLUDE_FROM_ALL ${source})
+      target_link_libraries(${program} PRIVATE ${name})
+      target_link_options(${program} PRIVATE -fsanitize=fuzzer)
+      add_dependencies(fuzzers ${program})
+    endforeach()
+  endif()
+endfunction()
+
+# One program for each bench/*.cpp, built by the target "benchmarks". Those named *_bench are run by `make bench`;
+# the others are servers and loads that the scripts beside them start.
+function(add_benchmarks room)
+  file(GLOB sources CONFIGURE_DEPENDS bench/*.cpp)
+  foreach(source IN LISTS sources)
+    cmake_path(GET source STEM program)
+    add_executable(${program} EXCLUDE_FROM_ALL ${source})
+    target_link_libraries(${program} PRIVATE ${room}_testkit benchmark::benchmark)
+    add_dependencies(benchmarks ${program})
+  endforeach()
+endfunction()
+
+add_custom_target(benchmarks)
+add_custom_target(fuzzers)
+
+# Moves the entries of the list `from` that match `pattern` into the list `to`.
+macro(take_matching from to pattern)
+  set(${to} ${${from}})
+  list(FILTER ${to} INCLUDE REGEX "${pattern}")
+  list(FILTER ${from} EXCLUDE REGEX "${pattern}")
+endmacro()
+
+function(add_library_of name sources)
+  if(sources)
+    add_library(${name} STATIC ${sources})
+    target_link_libraries(${name} PUBLIC ${ARGN})
+  else()
+    add_library(${name} INTERFACE)
+    target_link_libraries(${name} INTERFACE ${ARGN})
+  endif()
+endfunction()
+
+# A family is a module of base/, a folder of pkg/, pkg/infra/ or pkg/services/, or else a whole room.
+function(test_program_of source result)
+  string(REGEX MATCH "^(pkg/(infra|services)/[^/]+|(pkg|base)/[^/]+|[^/]+)/" family ${source})
+  string(REGEX REPLACE "[/-]" "_" family ${family})
+  set(${result} ${family}test PARENT_SCOPE)
+endfunction()
