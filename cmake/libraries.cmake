@@ -16,5 +16,5 @@ pkg_check_modules(BASE REQUIRED IMPORTED_TARGET
   zlib
 )
 
-set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads backtrace)
+set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads backtrace cctz)
 set(CONSOLE_LIBRARIES)
