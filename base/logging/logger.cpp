@@ -1,5 +1,6 @@
 #include "base/logging/logger.h"
 
+#include <array>
 #include <atomic>
 #include <cstdio>
 
@@ -23,6 +24,11 @@ class StandardErrorLogger final : public Logger {
 std::atomic<const Logger*> chosen = nullptr;
 
 }  // namespace
+
+std::string_view String(Level level) {
+  constexpr std::array<std::string_view, 4> Names = {"debug", "info", "warn", "error"};
+  return Names[static_cast<size_t>(level)];
+}
 
 const Logger& Default() {
   // Never destroyed: tasks may still log while the process ends.

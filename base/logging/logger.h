@@ -10,6 +10,9 @@ namespace lumeris::logging {
 
 enum class Level : uint8_t { Debug, Info, Warn, Error };
 
+/// "debug", "info", "warn" or "error".
+std::string_view String(Level level);
+
 /// What everything below the programs writes to; each program decides where the records go.
 ///
 ///   logger.Warn("Connection lost", "peer", address, "error", error);

@@ -72,11 +72,11 @@ class Arg {
     } else if constexpr (requires { value.String(); }) {
       kind = Kind::Printable;
       object = &value;
-      print = [](const void* self) { return std::string(static_cast<const T*>(self)->String()); };
+      print = &PrintObject<T>;
     } else if constexpr (requires { String(value); }) {
       kind = Kind::Printable;
       object = &value;
-      print = [](const void* self) { return std::string(String(*static_cast<const T*>(self))); };
+      print = &PrintObject<T>;
     } else if constexpr (std::is_enum_v<T>) {
       *this = Arg(static_cast<std::underlying_type_t<T>>(value));
     } else if constexpr (requires { *value; }) {
@@ -109,7 +109,23 @@ class Arg {
   std::string Print() const { return print(object); }
   void ForEach(void* state, Visitor visit) const { each(object, state, visit); }
 
+  /// The printable value itself if it is a T, else null.
+  template <class T>
+  const T* As() const {
+    return kind == Kind::Printable && print == &PrintObject<T> ? static_cast<const T*>(object) : nullptr;
+  }
+
  private:
+  template <class T>
+  static std::string PrintObject(const void* self) {
+    const T& value = *static_cast<const T*>(self);
+    if constexpr (requires { value.String(); }) {
+      return std::string(value.String());
+    } else {
+      return std::string(String(value));
+    }
+  }
+
   template <class T>
   static void Each(const void* self, void* state, Visitor visit) {
     for (const auto& element : *static_cast<const T*>(self)) {

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/errors/result.h"
+#include "base/time/duration.h"
+
+/// Ini documents: sections of keys with text values, both in order and with case-sensitive names.
+///
+/// A document is made to be shared. Every operation locks it for its own duration and so may be called from any
+/// thread, and nothing is ever removed, so the `Section` and `Key` views stay valid for as long as the document lives.
+/// Looking things up can add to a document, through a const handle too.
+namespace lumeris::ini {
+
+/// The section of the keys before the first header.
+inline constexpr std::string_view DefaultSection = "DEFAULT";
+
+struct DocumentData;
+struct SectionData;
+struct KeyData;
+
+/// A view of one key.
+class Key {
+ public:
+  const std::string& Name() const;
+
+  /// The value as written.
+  std::string Value() const;
+  void SetValue(std::string_view value) const;
+
+  /// The value with each `%(name)s` replaced by that key of the same section, or else of the default section.
+  /// References to no key stay as they are; at most 99 are followed. All reads below start from this text.
+  std::string String() const;
+
+  /// True are 1 t T true TRUE True y yes YES Yes on ON On, false 0 f F false FALSE False n no NO No off OFF Off.
+  std::optional<bool> Bool() const;
+
+  /// The value if it is one of the candidates, else the fallback.
+  std::string In(std::string_view fallback, std::initializer_list<std::string_view> candidates) const;
+
+  /// The value as the type. When it is empty or cannot be read, the fallback is stored in the key and returned.
+  /// Integers may have a base prefix such as 0x; durations are in the plain notation.
+  std::string MustString(std::string_view fallback) const;
+  bool MustBool(bool fallback) const;
+  int MustInt(int fallback) const;
+  int64_t MustInt64(int64_t fallback) const;
+  uint64_t MustUint64(uint64_t fallback) const;
+  double MustFloat64(double fallback) const;
+  Duration MustDuration(Duration fallback) const;
+
+  /// The value, or 0 when it cannot be read. Stores nothing.
+  int MustInt() const;
+
+ private:
+  friend class Section;
+  explicit Key(KeyData& data) : data(&data) {}
+
+  KeyData* data;
+};
+
+/// A view of one section.
+class Section {
+ public:
+  const std::string& Name() const;
+
+  /// The key, added with an empty value when it is missing.
+  ini::Key Key(std::string_view name) const;
+  std::optional<ini::Key> FindKey(std::string_view name) const;
+  std::vector<ini::Key> Keys() const;
+
+ private:
+  friend class Document;
+  explicit Section(SectionData& data) : data(&data) {}
+
+  SectionData* data;
+};
+
+/// A handle on a document; copies share it.
+class Document {
+ public:
+  /// A document with nothing but the empty default section.
+  Document();
+
+  /// Reads this syntax, line by line:
+  ///
+  ///     # a comment, as is a line that begins with ;
+  ///     [section]
+  ///     key = value            # or key: value. A comment after a value needs white space before it.
+  ///     key = "  value # "     # Also '...' and `...`. There are no escapes.
+  ///     key = """value, which may span lines"""
+  ///
+  /// A repeated section continues the first; a repeated key takes the later value. Errors give the line's number but
+  /// never its text, which may hold a secret.
+  static Result<Document> Parse(std::string_view text);
+  static Result<Document> Load(std::string_view path);
+
+  /// The section, added at the end when it is missing. The empty name means the default section.
+  ini::Section Section(std::string_view name) const;
+
+  /// The section, or the error `section "NAME" does not exist`.
+  Result<ini::Section> GetSection(std::string_view name) const;
+  bool HasSection(std::string_view name) const;
+  std::vector<ini::Section> Sections() const;
+
+ private:
+  std::shared_ptr<DocumentData> data;
+};
+
+}  // namespace lumeris::ini
