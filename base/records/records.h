@@ -110,7 +110,7 @@ const T& As(const void* value) {
 template <class T>
 constexpr Hooks DetectHooks() {
   Hooks hooks;
-  if constexpr (requires(const T& value) { value.String(); }) {
+  if constexpr (requires(const T& value) { std::string(value.String()); }) {
     hooks.String = [](const void* self) { return std::string(As<T>(self).String()); };
   } else if constexpr (std::is_enum_v<T> && requires(const T& value) { String(value); }) {
     hooks.String = [](const void* self) { return std::string(String(As<T>(self))); };
@@ -171,12 +171,13 @@ constexpr Type DescribeNumber() {
 
 /// T as a type of its own that is stored exactly like the plain type `Inner`.
 template <class T, class Inner>
-constexpr Type DeclaredOver(Type inner, std::string_view name) {
+constexpr Type DeclaredOver(Type inner, std::string_view name, std::span<const Facet> facets = {}) {
   static_assert(sizeof(T) == sizeof(Inner));
   const Type own = Basics<T>(inner.kind, name);
   inner.name = name;
   inner.declared = true;
   inner.hooks = own.hooks;
+  inner.facets = facets;
   inner.create = own.create;
   inner.destroy = own.destroy;
   return inner;
@@ -367,12 +368,16 @@ const Type& TypeOf() {
       alignof(Base)})
 
 /// A type whose only member or base class is the plain type `Inner`, and which codecs treat as one: a role over a text.
-#define DESCRIBE_AS(Name, ...)                                                                                         \
-  [[maybe_unused]] RECORD(Name) {                                                                                      \
-    namespace describing = ::lumeris::records::detail;                                                                 \
-    static constexpr auto type = describing::DeclaredOver<Name, __VA_ARGS__>(describing::BuiltIn<__VA_ARGS__>, #Name); \
-    return type;                                                                                                       \
-  }                                                                                                                    \
+#define DESCRIBE_AS(Name, ...) DESCRIBE_AS_WITH(Name, FACETS(), __VA_ARGS__)
+
+#define DESCRIBE_AS_WITH(Name, facets, ...)                                                           \
+  [[maybe_unused]] RECORD(Name) {                                                                     \
+    using Described = Name;                                                                           \
+    namespace describing = ::lumeris::records::detail;                                                \
+    static constexpr auto type =                                                                      \
+        describing::DeclaredOver<Name, __VA_ARGS__>(describing::BuiltIn<__VA_ARGS__>, #Name, facets); \
+    return type;                                                                                      \
+  }                                                                                                   \
   static_assert(true)
 
 /// A type that codecs know only through its hooks.

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/errors/result.h"
+#include "base/tmpl/html_scanner.h"
+#include "base/tmpl/value.h"
+
+namespace lumeris::tmpl {
+
+/// The text that stands for the value at the scanner's place and cannot leave that place. What
+/// cannot be made safe there (a "javascript:" link, code for a style) becomes the word "unsafe".
+Result<std::string> EscapeForPlace(const HtmlScanner& page, const Value& value);
+
+/// The text as the content of a script's string literal, whatever its quotes.
+std::string EscapeScriptString(std::string_view text);
+
+}  // namespace lumeris::tmpl

@@ -1,0 +1,124 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+
+#include "base/errors/result.h"
+#include "base/tmpl/value.h"
+
+namespace lumeris::tmpl {
+
+/// As a function's last parameter: all the remaining arguments.
+using Arguments = std::span<const Value>;
+
+namespace detail {
+
+/// One argument in the type of its parameter.
+template <class T>
+class Parameter {
+ public:
+  Result<> Bind(Arguments arguments) {
+    if constexpr (std::is_same_v<T, Arguments>) {
+      converted = arguments;
+    } else if constexpr (std::is_same_v<T, Value>) {
+      found = &arguments[0];
+    } else if (found = arguments[0].As<Stored>(); found == nullptr) {
+      return arguments[0].AssignTo(records::Ref::To(converted));
+    }
+    return {};
+  }
+
+  const auto& Get() const { return found != nullptr ? *found : converted; }
+
+ private:
+  using Stored = std::conditional_t<std::is_same_v<T, std::string_view>, std::string, T>;
+
+  const Stored* found = nullptr;
+  Stored converted{};
+};
+
+template <class T>
+Result<Value> Answer(T answer) {
+  if constexpr (std::is_convertible_v<T, Value>) {
+    return Value(std::move(answer));
+  } else {
+    return Value::Own(std::move(answer));
+  }
+}
+
+template <class T>
+Result<Value> Answer(Result<T> answer) {
+  return Answer(TRY(std::move(answer)));
+}
+
+}  // namespace detail
+
+/// Something that templates can call, made from a function, a lambda or a pointer to a constant method, whose receiver
+/// is then the first argument. Parameters are `Value`, `std::string_view`, any described type or, last, `Arguments`;
+/// the result is anything a `Value` can hold or keep, or a `Result` of that. Several tasks may call it at once.
+class Function {
+ public:
+  template <class Callable>
+  requires(!std::is_same_v<Callable, Function>) Function(Callable callable) {
+    Wrap(callable, static_cast<decltype(SignatureOf(callable))*>(nullptr));
+  }
+
+  Result<Value> operator()(Arguments arguments) const;
+
+ private:
+  template <class Callable>
+  static auto SignatureOf(const Callable& callable) -> decltype(std::function(callable));
+  template <class Answer, class Receiver, class... Parameters>
+  static auto SignatureOf(Answer (Receiver::*)(Parameters...) const) -> std::function<Answer(Receiver, Parameters...)>;
+
+  template <class Callable, class Answer, class... Parameters>
+  void Wrap(Callable callable, std::function<Answer(Parameters...)>* /*signature*/) {
+    variadic = (std::is_same_v<std::remove_cvref_t<Parameters>, Arguments> || ...);
+    fixedCount = sizeof...(Parameters) - (variadic ? 1 : 0);
+    call = [callable](Arguments arguments) {
+      std::tuple<detail::Parameter<std::remove_cvref_t<Parameters>>...> parameters;
+      return std::apply([&](auto&... parameter) { return Invoke(callable, arguments, parameter...); }, parameters);
+    };
+  }
+
+  template <class Callable, class... Parameters>
+  static Result<Value> Invoke(const Callable& callable, [[maybe_unused]] Arguments arguments,
+                              Parameters&... parameters) {
+    [[maybe_unused]] size_t position = 0;
+    Result<> bound;
+    ((bound = bound ? parameters.Bind(arguments.subspan(position++)) : bound), ...);
+    TRY(bound);
+    return detail::Answer(std::invoke(callable, parameters.Get()...));
+  }
+
+  std::function<Result<Value>(Arguments)> call;
+  size_t fixedCount = 0;
+  bool variadic = false;
+};
+
+using FuncMap = std::map<std::string, Function, std::less<>>;
+
+/// The facet of types whose methods templates may call:
+///
+///   struct Alert {
+///     bool HasLabel(std::string_view name) const;
+///     static tmpl::FuncMap TemplateMethods() { return {{"HasLabel", &Alert::HasLabel}}; }
+///   };
+///   DESCRIBE_WITH(Alert, FACETS(tmpl::Methods), ...);       // or DESCRIBE_AS_WITH, for a list or a map
+struct Methods {
+  FuncMap ByName;
+
+  template <class T>
+  static const void* For() {
+    static const Methods table{T::TemplateMethods()};
+    return &table;
+  }
+};
+
+}  // namespace lumeris::tmpl

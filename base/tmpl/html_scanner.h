@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/tmpl/code_scanners.h"
+
+namespace lumeris::tmpl {
+
+/// Reads a page as it is written, the way a browser will, and knows what a value would become at
+/// the present place. Following the output rather than the templates' text makes every branch, loop
+/// and call come out right without analysing them.
+class HtmlScanner {
+ public:
+  enum class Place : uint8_t {
+    Text,
+    RawText,  ///< in script, style, textarea and title
+    Comment,
+    TagOpen,  ///< after "<" or "</"
+    TagName,
+    InTag,
+    AttributeName,
+    AfterAttributeName,
+    BeforeAttributeValue,
+    AttributeValue,
+  };
+
+  /// The language of an element's or an attribute's content.
+  enum class Content : uint8_t { Plain, Url, Script, Style, Document };
+
+  void Advance(std::string_view output);
+
+  /// Call before inserting a value: an unfinished character reference is taken as plain text.
+  void SettleReference();
+
+  Place Current() const { return place; }
+  Content CurrentContent() const { return content; }
+  bool InQuotedAttribute() const { return place == Place::AttributeValue && quote != 0; }
+  const UrlScanner& Url() const { return url; }
+  const ScriptScanner& Script() const { return script; }
+  const StyleScanner& Style() const { return style; }
+
+  /// What an attribute of this name, in lower case, holds.
+  static Content ContentOfAttribute(std::string_view name);
+
+ private:
+  void Advance(char byte);
+  void AdvanceTagOpen(char byte);
+  void AdvanceInTag(char byte);
+  void AdvanceAttributeValue(char byte);
+  void AdvanceContent(char byte);
+  void BeginContent(Place next, Content language);
+  void EndTag();
+  bool Completes(char byte, std::string_view mark);
+
+  Place place = Place::Text;
+  Content content = Content::Plain;
+  bool closingTag = false;
+  char quote = 0;
+  std::string element;
+  std::string attribute;
+  std::string reference;  // an unfinished one such as "&quo"
+  std::string recent;     // the last bytes in lower case, where an end mark is awaited
+  std::string endTag;
+  UrlScanner url;
+  ScriptScanner script;
+  StyleScanner style;
+};
+
+}  // namespace lumeris::tmpl
