@@ -31,12 +31,10 @@ class HtmlScanner {
 
   void Advance(std::string_view output);
 
-  /// Call before inserting a value: an unfinished character reference is taken as plain text.
-  void SettleReference();
-
   Place Current() const { return place; }
   Content CurrentContent() const { return content; }
   bool InQuotedAttribute() const { return place == Place::AttributeValue && quote != 0; }
+  bool InReference() const { return !reference.empty(); }
   const UrlScanner& Url() const { return url; }
   const ScriptScanner& Script() const { return script; }
   const StyleScanner& Style() const { return style; }
@@ -49,6 +47,7 @@ class HtmlScanner {
   void AdvanceTagOpen(char byte);
   void AdvanceInTag(char byte);
   void AdvanceAttributeValue(char byte);
+  void SettleReference();
   void AdvanceContent(char byte);
   void BeginContent(Place next, Content language);
   void EndTag();

@@ -1,0 +1,88 @@
+#include <gtest/gtest.h>
+
+#include "base/tmpl/template.h"
+
+namespace lumeris::tmpl {
+namespace {
+
+struct Case {
+  std::string text;
+  Value data;
+  std::string expected;
+};
+
+void ExpectPages(std::initializer_list<Case> cases) {
+  for (const Case& each : cases) {
+    Set set({.Produces = Output::Html});
+    MUST(set.Parse("page", each.text));
+    EXPECT_EQ(set.Render("page", each.data).Or("failed"), each.expected) << each.text;
+  }
+}
+
+TEST(HtmlTemplates, TextAndAttributes) {
+  const Value bold = Value::Own(Html{"<b>"});
+  ExpectPages({
+      {"<p>{{.}}</p>", "<i>&'\"", "<p>&lt;i&gt;&amp;&#39;&#34;</p>"},
+      {"{{.}}<title>{{.}}</TITLE><a title='{{.}}'>{{.}}", bold, "<b><title>&lt;b&gt;</TITLE><a title='&lt;b&gt;'><b>"},
+      {"{{. | html}}", "<", "&lt;"},
+      {"[{{.absent}}]", Map{}, "[]"},
+      {"<a id={{.}}>", "a onclick=b", "<a id=a&#32;onclick&#61;b>"},
+      {"<a id={{.}} title=x>", "", "<a id=\"\" title=x>"},
+      {"<input {{.}}>", "checked", "<input checked>"},
+      {"<a {{.}}=x o{{`nclick`}}=y>", "onclick", "<a unsafe=x ounsafe=y>"},
+      {"<h{{1}}> 1 <{{.}}>", "script", "<h1> 1 <&#115;cript>"},
+      {"<!-- <a href=\"{{.}} -->{{.}}", "<", "<!-- <a href=\" -->&lt;"},
+      {"<iframe srcdoc=\"{{.}}\">", "<", "<iframe srcdoc=\"&amp;lt;\">"},
+  });
+}
+
+TEST(HtmlTemplates, Urls) {
+  ExpectPages({
+      {R"(<a href="{{.}}">)", "https://a/b c?d=\"&e", R"(<a href="https://a/b%20c?d=%22&amp;e">)"},
+      {R"(<a HREF = " {{.}}">)", "JavaScript:x", R"(<a HREF = " #unsafe">)"},
+      {R"(<a href="{{`java`}}{{.}}">)", "script:x", R"(<a href="java#unsafe">)"},
+      {R"(<a href="{{``}}{{.}}">)", "\tjavascript:x", R"(<a href="#unsafe">)"},
+      {R"(<a href="/{{.}}?q={{.}}&r={{.}}">)", "a:&/", R"(<a href="/a:&amp;/?q=a%3A%26%2F&r=a%3A%26%2F">)"},
+      {R"(<a href="?q={{urlquery .}}">)", "a &", R"(<a href="?q=a+%26">)"},
+      {"<img src='{{.}}'>", Value::Own(Url{"data:image/png,'"}), "<img src='data:image/png,%27'>"},
+  });
+}
+
+TEST(HtmlTemplates, Scripts) {
+  ExpectPages({
+      {"<script>a = {{.}};</script>{{.x}}", Map{{"x", "</script>"}, {"n", List{1, nullptr}}},
+       R"(<script>a = {"n":[1,null],"x":"\u003c/script\u003e"};</script>&lt;/script&gt;)"},
+      {"<script>a = 1-{{.}} / {{.}}", -1, "<script>a = 1- -1  /  -1 "},
+      {R"(<script>"\"{{.}}" + '{{.}}')", "'\"\n</",
+       R"(<script>"\"\u0027\u0022\u000A\u003C\/" + '\u0027\u0022\u000A\u003C\/')"},
+      {"<script>`{{.}}${ f({a: {{.}} }) }{{.}}`", "${", R"(<script>`\u0024\u007B${ f({a: "${" }) }\u0024\u007B`)"},
+      {"<script>return /[/'{{.}}]/.test({{.}})", ".", R"(<script>return /[/'\u002E]/.test("."))"},
+      {"<script>x = /{{.}}/; {{.}}", "", R"(<script>x = /(?:)/; "")"},
+      {"<script>// it's {{.}}\n/*/ \" {{.}} */ {{.}}", "a", "<script>// it's \n/*/ \"  */ \"a\""},
+      {"<script>{{.}}", Value::Own(Script{"f(1)"}), "<script>f(1)"},
+      {R"(<script>"\{{.}}")", "a", "failed"},
+      {"<a onclick=\"go('?a&{{.}}')\">", "#39;", "<a onclick=\"go('?a&&#35;39;')\">"},
+      {R"x(<a onclick="f({{.}}, &quot;{{.}}&quot;)">)x", "'",
+       R"x(<a onclick="f(&#34;&#39;&#34;, &quot;\u0027&quot;)">)x"},
+  });
+}
+
+TEST(HtmlTemplates, Styles) {
+  ExpectPages({
+      {"<p style='color: {{.}}'>", "#fff", "<p style='color: #fff'>"},
+      {"<style>p { color: {{.}} }", "red; } a { x", "<style>p { color: unsafe }"},
+      {"<style>p { content: '{{.}}' }", "'<", R"(<style>p { content: '\000027\00003c' })"},
+      {"<style>/* ' */ p { background: URL('{{.}}') {{.}} }", "/a')",
+       "<style>/* ' */ p { background: URL('/a%27%29') unsafe }"},
+      {"<style>p { background: url({{.}}) }", "javascript:x", "<style>p { background: url(#unsafe) }"},
+      {"<style>{{.}}", Value::Own(Style{"a { b: c }"}), "<style>a { b: c }"},
+  });
+}
+
+TEST(HtmlTemplates, ACalledTemplateEscapesForThePlaceOfTheCall) {
+  ExpectPages(
+      {{R"({{define "v"}}{{.}}{{end}}{{template "v" .}}<script>{{template "v" .}})", "<", R"(&lt;<script>"\u003c")"}});
+}
+
+}  // namespace
+}  // namespace lumeris::tmpl
