@@ -84,6 +84,7 @@ class Timer {
   Clock& clock;
   std::function<void()> callback;
   bool scheduled = false;
+  int stoppers = 0;
   Clock::Schedule::iterator place;
 };
 

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "base/errors/guard.h"
+#include "base/tasks/signal.h"
+
+namespace lumeris::tasks {
+
+/// Work that is done once, by the first who asks. Later callers wait for it and get the same outcome; an exception
+/// that leaves the work becomes that outcome. Unlike with `std::call_once`, their wait ends with their context.
+template <class T = void>
+class Once {
+ public:
+  template <class Work>
+  Result<T> Do(const Context& ctx, Work&& work) {
+    if (claimed.exchange(true)) {
+      TRY(done.Wait(ctx));
+    } else {
+      if (const Result<> guarded = errors::Guard([&] { outcome.emplace(work()); }); !guarded) {
+        outcome.emplace(guarded.Err());
+      }
+      done.Set();
+    }
+    return *outcome;
+  }
+
+ private:
+  std::atomic<bool> claimed = false;
+  std::optional<Result<T>> outcome;
+  Signal done;
+};
+
+/// Lets callers that want the same thing at the same time share one piece of work. Nothing is remembered afterwards.
+template <class T, class Key = std::string>
+class SingleFlight {
+ public:
+  template <class Work>
+  Result<T> Do(const Context& ctx, const Key& key, Work&& work) {
+    const std::shared_ptr<Once<T>> flight = Join(key);
+    return flight->Do(ctx, [&] {
+      const Landing landing{*this, key};
+      return work();
+    });
+  }
+
+ private:
+  struct Landing {
+    SingleFlight& owner;
+    const Key& key;
+
+    ~Landing() {
+      const std::lock_guard lock(owner.mutex);
+      owner.flights.erase(key);
+    }
+  };
+
+  std::shared_ptr<Once<T>> Join(const Key& key) {
+    const std::lock_guard lock(mutex);
+    std::shared_ptr<Once<T>>& flight = flights[key];
+    if (!flight) {
+      flight = std::make_shared<Once<T>>();
+    }
+    return flight;
+  }
+
+  std::mutex mutex;
+  std::map<Key, std::shared_ptr<Once<T>>> flights;
+};
+
+}  // namespace lumeris::tasks

@@ -1,0 +1,31 @@
+#include "base/tasks/thread.h"
+
+#include <pthread.h>
+
+#include <csignal>
+
+#include "base/errors/guard.h"
+#include "base/logging/logger.h"
+
+namespace lumeris::tasks {
+
+std::thread StartThread(const char* name, std::function<void()> body) {
+  return std::thread([name, body = std::move(body)] {
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int signal : {SIGHUP, SIGINT, SIGTERM, SIGPIPE}) {
+      sigaddset(&signals, signal);
+    }
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    pthread_setname_np(pthread_self(), name);
+    body();
+  });
+}
+
+void LogIfCaught(std::string_view message, const Result<>& outcome) {
+  if (const auto* caught = outcome.Ok() ? nullptr : outcome.Err().Payload<errors::Caught>()) {
+    logging::Default().Error(message, "error", caught->Reason, "stack", caught->Stack);
+  }
+}
+
+}  // namespace lumeris::tasks

@@ -1,0 +1,31 @@
+#include "base/testkit/manual_clock.h"
+
+namespace lumeris::testkit {
+
+ManualClock::ManualClock() : ManualClock(Time::FromUnix(1704164645, 0).UTC()) {}
+
+Time ManualClock::Now() const {
+  return start + Monotonic().time_since_epoch();
+}
+
+Instant ManualClock::Monotonic() const {
+  const std::lock_guard lock(mutex);
+  return now;
+}
+
+void ManualClock::Advance(Duration span) {
+  std::unique_lock lock(mutex);
+  const Instant end = now + span;
+  while (!schedule.empty() && schedule.begin()->first <= end) {
+    now = std::max(now, schedule.begin()->first);
+    FireFirst(lock);
+  }
+  now = end;
+}
+
+void ManualClock::AwaitTimers(size_t count) {
+  std::unique_lock lock(mutex);
+  timersChanged.wait(lock, [&] { return schedule.size() >= count; });
+}
+
+}  // namespace lumeris::testkit

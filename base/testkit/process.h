@@ -1,0 +1,57 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/os/descriptor.h"
+
+namespace lumeris::testkit {
+
+struct Command {
+  std::vector<std::string> Arguments;              ///< The first names the program, which is looked up in PATH.
+  std::map<std::string, std::string> Environment;  ///< Added to the test's own.
+  std::string Input;                               ///< Its standard input.
+  std::string Directory;                           ///< Empty: the test's own.
+};
+
+struct Outcome {
+  int Status = 0;      ///< The exit status, or 128 plus the number of the signal that ended it.
+  std::string Output;  ///< Standard output and standard error together.
+};
+
+/// A program that runs beside the test. It is killed when this object goes or the test program dies.
+/// Waits that last for minutes fail hard, with the output so far.
+class Process {
+ public:
+  explicit Process(const Command& command);
+  Process(const Process&) = delete;
+  Process& operator=(const Process&) = delete;
+  ~Process();
+
+  int ID() const { return id; }
+
+  void Signal(int number) const;
+
+  /// Waits until the program has written `text`, after what earlier calls found, and answers all output so far.
+  /// Fails hard when the program ends without.
+  std::string AwaitOutput(std::string_view text);
+
+  Outcome Wait();
+
+ private:
+  bool ReadMore();
+
+  int id = 0;
+  os::Descriptor pipe;
+  std::string output;
+  size_t searchFrom = 0;
+};
+
+/// Runs a program to its end.
+Outcome Run(const Command& command);
+
+/// The path of a program of this build, which lies beside the test program.
+std::string BuiltProgram(std::string_view name);
+
+}  // namespace lumeris::testkit
