@@ -1,0 +1,55 @@
+# The front door. Every target installs the packages that it needs; CMake and Ninja do the building.
+#
+#   make run     builds the console server and starts it on its embedded database (ARGS="..." are passed on)
+#   make build   builds the programs into build-release/bin
+#   make test    runs the checks and all tests; SAN=address or SAN=thread runs them under the sanitizers
+#   make bench   runs the benchmarks (ONLY=http picks by name)
+#   make fuzz    runs each fuzzer for FUZZ_SECONDS
+#   make format  lays the sources out; make lint runs clang-tidy over them
+
+SAN ?=
+FUZZ_SECONDS ?= 10
+JOBS ?= $(shell nproc)
+TEST_BUILD := build$(if $(SAN),-$(SAN))
+SOURCES = $(shell git ls-files '*.cpp' '*.h')
+
+# $(call compile,folder,cmake options,targets)
+compile = cmake -S . -B $(1) -G Ninja --log-level=WARNING $(2) && ninja -C $(1) -j$(JOBS) $(3)
+
+.PHONY: build run test bench fuzz format lint clean
+
+build:
+	@scripts/install-packages build
+	@$(call compile,build-release,-DCMAKE_BUILD_TYPE=Release,tessaly)
+
+run: build
+	@exec build-release/bin/tessaly server --homepath "$(CURDIR)" $(ARGS)
+
+test:
+	@scripts/install-packages build test
+	@scripts/check-try
+	@scripts/check-storeys
+	@$(call compile,$(TEST_BUILD),-DSAN=$(SAN),all benchmarks)
+	@scripts/with-servers ctest --test-dir $(TEST_BUILD) -j$(JOBS) --output-on-failure
+
+bench:
+	@scripts/install-packages build test bench
+	@$(call compile,build-release,-DCMAKE_BUILD_TYPE=Release,tessaly benchmarks)
+	@scripts/run-benchmarks build-release $(ONLY)
+
+fuzz:
+	@scripts/install-packages build fuzz
+	@$(call compile,build-fuzz,-DSAN=fuzzer -DCMAKE_C_COMPILER=clang-16 -DCMAKE_CXX_COMPILER=clang++-16,fuzzers)
+	@scripts/run-fuzzers build-fuzz $(FUZZ_SECONDS) $(JOBS)
+
+format:
+	@scripts/install-packages format
+	@clang-format -i $(SOURCES)
+
+lint:
+	@scripts/install-packages build lint
+	@cmake -S . -B build -G Ninja --log-level=WARNING
+	@run-clang-tidy-16 -quiet -p build -j $(JOBS) '^(?!.*_test\.cpp).*$(ONLY)'
+
+clean:
+	rm -rf build build-*/
