@@ -1,4 +1,4 @@
-# add_room(<name> FOLDER <folder> [ABOVE <room>] [LINK <libraries>...])
+# add_room(<name> FOLDER <folder> [ABOVE <rooms>...] [LINK <libraries>...])
 #
 # Turns the sources below a top-level folder into targets, by their names:
 #   **/*_test.cpp       one test program for each family of folders, such as base_json_test
@@ -7,7 +7,7 @@
 #   **/main.cpp         a program named like its folder
 #   everything else     the library <name>
 function(add_room name)
-  cmake_parse_arguments(PARSE_ARGV 1 room "" "FOLDER;ABOVE" "LINK")
+  cmake_parse_arguments(PARSE_ARGV 1 room "" "FOLDER" "ABOVE;LINK")
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} ${room_FOLDER}/*.cpp)
   take_matching(sources tests "_test\\.cpp$")
   take_matching(sources fuzzers "_fuzz\\.cpp$")
@@ -15,9 +15,7 @@ function(add_room name)
   take_matching(sources programs "/main\\.cpp$")
 
   add_library_of(${name} "${sources}" ${room_ABOVE} ${room_LINK})
-  if(room_ABOVE)
-    set(testkit_below ${room_ABOVE}_testkit)
-  endif()
+  list(TRANSFORM room_ABOVE APPEND _testkit OUTPUT_VARIABLE testkit_below)
   add_library_of(${name}_testkit "${testkit}" ${name} ${testkit_below} GTest::gmock)
 
   foreach(source IN LISTS programs)

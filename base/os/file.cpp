@@ -46,7 +46,10 @@ FileInfo InfoOf(std::string_view path, const struct stat& status) {
   using enum FileInfo::Type;
   const mode_t mode = status.st_mode;
   return {.Name = std::string(path::Base(path)),
-          .Kind = S_ISREG(mode) ? Regular : S_ISDIR(mode) ? Directory : S_ISLNK(mode) ? Link : Other,
+          .Kind = S_ISREG(mode)   ? Regular
+                  : S_ISDIR(mode) ? Directory
+                  : S_ISLNK(mode) ? Link
+                                  : Other,
           .Size = status.st_size,
           .Permissions = mode & 07777,
           .Modified = Time::FromUnix(status.st_mtim.tv_sec, status.st_mtim.tv_nsec)};
@@ -59,7 +62,8 @@ Result<File> File::Open(std::string_view path) {
 }
 
 Result<File> File::Open(std::string_view path, int flags, unsigned permissions) {
-  const int number = TRY(OnPath("open", path, [&](const char* name) { return open(name, flags | O_CLOEXEC, permissions); }));
+  const int number =
+      TRY(OnPath("open", path, [&](const char* name) { return open(name, flags | O_CLOEXEC, permissions); }));
   return File(Descriptor(number), std::string(path));
 }
 
@@ -208,7 +212,8 @@ Result<> RemoveAll(std::string_view path) {
 Result<> Rename(std::string_view from, std::string_view to) {
   const std::string source(from);
   const std::string target(to);
-  return OnPath("rename", source + " " + target, [&](const char*) { return std::rename(source.c_str(), target.c_str()); })
+  return OnPath("rename", source + " " + target,
+                [&](const char*) { return std::rename(source.c_str(), target.c_str()); })
       .Status();
 }
 

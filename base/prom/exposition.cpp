@@ -52,7 +52,8 @@ void AppendSample(std::string& out, Sample sample, Type type, Format format) {
   const bool endsWithBound = (type == Type::Histogram || type == Type::Summary) && !sample.Labels.empty() &&
                              sample.Labels.back().first == (type == Type::Histogram ? "le" : "quantile");
   // OpenMetrics wants bounds in one canonical form, as reals: "1.0".
-  if (format == Format::OpenMetrics && endsWithBound && sample.Labels.back().second.find_first_of(".eI") == std::string::npos) {
+  if (format == Format::OpenMetrics && endsWithBound &&
+      sample.Labels.back().second.find_first_of(".eI") == std::string::npos) {
     sample.Labels.back().second += ".0";
   }
   out += sample.Name;

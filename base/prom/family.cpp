@@ -27,7 +27,8 @@ std::vector<Sample> Samples(const Family& family) {
       continue;
     }
     for (const Quantile& quantile : series.Quantiles) {
-      add("", quantile.Value).Labels.emplace_back("quantile", text::FormatFloat(quantile.Rank, text::FloatLayout::General));
+      add("", quantile.Value)
+          .Labels.emplace_back("quantile", text::FormatFloat(quantile.Rank, text::FloatLayout::General));
     }
     for (const Bucket& bucket : series.Buckets) {
       Sample& sample = add("_bucket", static_cast<double>(bucket.CumulativeCount));

@@ -14,7 +14,15 @@ namespace lumeris::prom {
 namespace {
 
 /// The columns of /proc/self/stat, numbered as in proc(5).
-enum Column { FirstAfterName = 3, UserTime = 14, SystemTime = 15, Threads = 20, StartTime = 22, VirtualSize = 23, ResidentPages = 24 };
+enum Column {
+  FirstAfterName = 3,
+  UserTime = 14,
+  SystemTime = 15,
+  Threads = 20,
+  StartTime = 22,
+  VirtualSize = 23,
+  ResidentPages = 24
+};
 
 struct Readings {
   double cpuSeconds;
@@ -38,7 +46,8 @@ constexpr std::array<Figure, 7> Figures{{
     {"process_max_fds", "Maximum number of open file descriptors.", Type::Gauge, &Readings::maxDescriptors},
     {"process_open_fds", "Number of open file descriptors.", Type::Gauge, &Readings::openDescriptors},
     {"process_resident_memory_bytes", "Resident memory size in bytes.", Type::Gauge, &Readings::residentBytes},
-    {"process_start_time_seconds", "Start of the process, in seconds since 1970.", Type::Gauge, &Readings::startSeconds},
+    {"process_start_time_seconds", "Start of the process, in seconds since 1970.", Type::Gauge,
+     &Readings::startSeconds},
     {"process_threads", "Number of threads.", Type::Gauge, &Readings::threads},
     {"process_virtual_memory_bytes", "Virtual memory size in bytes.", Type::Gauge, &Readings::virtualBytes},
 }};

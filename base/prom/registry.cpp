@@ -20,7 +20,9 @@ Result<> Validate(const Description& description) {
     }
     names.push_back(name);
   }
-  std::set<std::string> taken{description.Type == Type::Histogram ? "le" : description.Type == Type::Summary ? "quantile" : ""};
+  std::set<std::string> taken{description.Type == Type::Histogram ? "le"
+                              : description.Type == Type::Summary ? "quantile"
+                                                                  : ""};
   for (const std::string& name : names) {
     if (!IsLabelName(name) || name.starts_with("__") || !taken.insert(name).second) {
       return errors::Format("%q is not a valid label name for metric %q", name, description.Name);
@@ -46,8 +48,9 @@ Result<> CheckFit(const Description& added, const Description& present) {
 
 template <class Metric>
 bool Vec<Metric>::ByValues::operator()(const auto& left, const auto& right) const {
-  return std::lexicographical_compare_three_way(left.begin(), left.end(), right.begin(), right.end(),
-                                                [](std::string_view one, std::string_view other) { return one <=> other; }) < 0;
+  return std::lexicographical_compare_three_way(
+             left.begin(), left.end(), right.begin(), right.end(),
+             [](std::string_view one, std::string_view other) { return one <=> other; }) < 0;
 }
 
 template <class Metric>

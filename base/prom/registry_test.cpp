@@ -19,7 +19,8 @@ using testing::HasSubstr;
 
 void Fill(Registry& registry) {
   CounterVec& requests = registry.AddVec<Counter>(
-      {.Namespace = "app", .Name = "requests_total", .Help = "Requests \\ \"all\".\n", .ConstLabels = {{"zone", "a"}}}, {"path"});
+      {.Namespace = "app", .Name = "requests_total", .Help = "Requests \\ \"all\".\n", .ConstLabels = {{"zone", "a"}}},
+      {"path"});
   requests.With({"/b\"\\\n\xff"}).Add(1234567);
   requests.With({"/a"}).Inc();
   registry.AddVec<Gauge>({.Name = "unused", .Help = "Has no series."}, {"label"});

@@ -28,8 +28,9 @@ testing::AssertionResult Succeeded(const Result<T>& result) {
 
 template <class T>
 testing::AssertionResult FailedWith(const Result<T>& result, const Error& expected) {
-  return result.Is(expected) ? testing::AssertionSuccess()
-                             : testing::AssertionFailure() << "wanted: " << expected.Text() << ", got: " << ErrorText(result);
+  return result.Is(expected)
+             ? testing::AssertionSuccess()
+             : testing::AssertionFailure() << "wanted: " << expected.Text() << ", got: " << ErrorText(result);
 }
 
 template <class T>

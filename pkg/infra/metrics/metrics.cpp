@@ -37,7 +37,8 @@ Catalogue& Catalogue::Default() {
 }
 
 Catalogue::Catalogue(prom::Registry& registry) : registry(registry) {
-  registry.Add<prom::Counter>({.Name = "deprecated_flags_inuse_total", .Help = "The number of deprecated flags currently set."});
+  registry.Add<prom::Counter>(
+      {.Name = "deprecated_flags_inuse_total", .Help = "The number of deprecated flags currently set."});
 
   for (const auto& [name, help] : FrontendTimings) {
     prom::Options options = Named(name, help);
@@ -47,11 +48,17 @@ Catalogue::Catalogue(prom::Registry& registry) : registry(registry) {
   }
 }
 
-void Catalogue::SetBuildInformation(std::string_view version, std::string_view revision, std::string_view branch, int64_t buildUnixSeconds) {
+void Catalogue::SetBuildInformation(std::string_view version, std::string_view revision, std::string_view branch,
+                                    int64_t buildUnixSeconds) {
   const auto set = [&](const char* name, const char* help, double value) {
-    Gauges(name, help, {"version", "revision", "branch", "goversion"}).With({version, revision, branch, ToolchainVersion}).Set(value);
+    Gauges(name, help, {"version", "revision", "branch", "goversion"})
+        .With({version, revision, branch, ToolchainVersion})
+        .Set(value);
   };
-  set("build_info", "A metric with a constant '1' value labeled by version, revision, branch, and goversion from which Ardentix lumeris Tessaly was built", 1);
+  set("build_info",
+      "A metric with a constant '1' value labeled by version, revision, branch, and goversion from which Ardentix "
+      "lumeris Tessaly was built",
+      1);
   set("build_timestamp", "A metric exposing when the binary was built in epoch", static_cast<double>(buildUnixSeconds));
 }
 
@@ -59,12 +66,15 @@ void Catalogue::SetEnvironmentInformation(const prom::Labels& labels) {
   if (labels.empty()) {
     return;
   }
-  prom::Options options = Named("environment_info", "A metric with a constant '1' value labeled by environment information about the running instance.");
+  prom::Options options =
+      Named("environment_info",
+            "A metric with a constant '1' value labeled by environment information about the running instance.");
   options.ConstLabels = labels;
   registry.Add<prom::Gauge>(std::move(options)).Set(1);
 }
 
-void Catalogue::SetPluginBuildInformation(std::string_view pluginID, std::string_view pluginType, std::string_view version, std::string_view signatureStatus) {
+void Catalogue::SetPluginBuildInformation(std::string_view pluginID, std::string_view pluginType,
+                                          std::string_view version, std::string_view signatureStatus) {
   PluginBuildInfo.With({pluginID, pluginType, version, signatureStatus}).Set(1);
 }
 
@@ -82,7 +92,8 @@ prom::CounterVec& Catalogue::Counters(const char* name, const char* help, LabelN
 }
 
 prom::CounterVec& Catalogue::StatusCounters(const char* name, const char* help) {
-  const auto counters = metricutil::NewCounterVecStartingAtZero(Named(name, help), {"code"}, {{"code", {"200", "404", "500", "unknown"}}});
+  const auto counters = metricutil::NewCounterVecStartingAtZero(Named(name, help), {"code"},
+                                                                {{"code", {"200", "404", "500", "unknown"}}});
   MUST(registry.Register(counters));
   return *counters;
 }
@@ -106,7 +117,8 @@ prom::SummaryVec& Catalogue::Summaries(const char* name, const char* help, Label
 }
 
 prom::Histogram& Catalogue::AccessHistogram(const char* name, const char* help) {
-  return registry.Add<prom::Histogram>({.Name = name, .Help = help, .Buckets = prom::ExponentialBuckets(0.00001, 4, 10)});
+  return registry.Add<prom::Histogram>(
+      {.Name = name, .Help = help, .Buckets = prom::ExponentialBuckets(0.00001, 4, 10)});
 }
 
 }  // namespace lumeris::metrics

@@ -41,7 +41,8 @@ TEST(Catalogue, InformationAndFrontendTimings) {
   for (const char* line : {
            "revision=\"abc\",version=\"1.2.3\"} 1.7e+09\n",
            "_environment_info{site=\"north\"} 1\n",
-           "_plugin_build_info{plugin_id=\"clock\",plugin_type=\"panel\",signature_status=\"valid\",version=\"2.0\"} 1\n",
+           "_plugin_build_info{plugin_id=\"clock\",plugin_type=\"panel\",signature_status=\"valid\",version=\"2.0\"} "
+           "1\n",
            "_frontend_boot_css_time_seconds_bucket{le=\"0.25\"} 1\n",
        }) {
     EXPECT_THAT(exposed, HasSubstr(line));
@@ -49,8 +50,11 @@ TEST(Catalogue, InformationAndFrontendTimings) {
 }
 
 TEST(MetricUtil, SanitizeLabelName) {
-  const std::pair<const char*, const char*> cases[] = {
-      {"my data source", "my_data_source"}, {"9lives", "lives"}, {"-1x", "1x"}, {"data.source(1)", "datasource1"}, {"école", "cole"}};
+  const std::pair<const char*, const char*> cases[] = {{"my data source", "my_data_source"},
+                                                       {"9lives", "lives"},
+                                                       {"-1x", "1x"},
+                                                       {"data.source(1)", "datasource1"},
+                                                       {"école", "cole"}};
   for (const auto& [name, sanitized] : cases) {
     EXPECT_EQ(MUST(metricutil::SanitizeLabelName(name)), sanitized);
   }
