@@ -33,6 +33,9 @@ std::string Demangle(const char* symbol) {
 }
 
 std::string WithoutParameters(std::string function) {
+  if ((!function.ends_with(')') && !function.ends_with(") const")) || function.ends_with("operator()")) {
+    return function;
+  }
   int depth = 0;
   for (size_t at = function.rfind(')'); at != std::string::npos; --at) {
     depth += (function[at] == ')') - (function[at] == '(');
@@ -83,7 +86,7 @@ std::vector<Frame> StackOfLastThrow() {
 std::string FormatStack(const std::vector<Frame>& frames) {
   std::string out;
   for (const Frame& frame : frames) {
-    if (!frame.File.empty()) {
+    if (!frame.File.empty() && !frame.File.starts_with("/usr/")) {
       out += text::Format("%s\n\t%s:%d\n", frame.Function, frame.File, frame.Line);
     }
   }

@@ -18,7 +18,7 @@ std::vector<Frame> CurrentStack(int skip = 0);
 /// The stack from which this thread last threw an exception, of whatever type and from whichever library.
 std::vector<Frame> StackOfLastThrow();
 
-/// Two lines for each frame: the function, then a tab and "file:line".
+/// Two lines for each frame: the function, then a tab and "file:line". Frames of system libraries are left out.
 std::string FormatStack(const std::vector<Frame>& frames);
 
 }  // namespace lumeris::errors
