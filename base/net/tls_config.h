@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/errors/result.h"
+
+namespace lumeris::net {
+
+/// Protocol versions, with their numbers on the wire.
+enum class TLSVersion : uint16_t { V10 = 0x0301, V11 = 0x0302, V12 = 0x0303, V13 = 0x0304 };
+
+/// Trusted root certificates. An empty pool trusts nobody. Cheap to copy.
+class CertPool {
+ public:
+  /// Adds every readable certificate of a PEM text; false when there was none.
+  bool AppendCertsFromPEM(std::string_view pem);
+
+ private:
+  friend class TLSContext;
+  struct Batch;
+  std::vector<std::shared_ptr<const Batch>> batches;
+};
+
+/// A certificate chain with its private key. Immutable and cheap to copy.
+class KeyPair {
+ public:
+  /// The chain starts with the owner's certificate. Fails when a part is unreadable or the two don't belong together.
+  static Result<KeyPair> FromPEM(std::string_view chain, std::string_view key);
+  static Result<KeyPair> FromFiles(const std::string& chainFile, const std::string& keyFile);
+
+ private:
+  friend class TLSContext;
+  struct Parts;
+  explicit KeyPair(std::shared_ptr<const Parts> parts) : parts(std::move(parts)) {}
+  std::shared_ptr<const Parts> parts;
+};
+
+/// The settings of one side of TLS connections. The defaults make a client that verifies against the system's roots.
+struct TLSConfig {
+  /// What this side presents: a server needs it, a client sends it when asked.
+  std::optional<KeyPair> Certificate{};
+
+  /// Client: the only roots to trust; the system's when absent.
+  std::optional<CertPool> RootCAs{};
+  /// Client: the name to announce and to find in the certificate, in place of the host that was dialled.
+  std::string ServerName{};
+  /// Client: accept any certificate for any name.
+  bool InsecureSkipVerify = false;
+  /// Client: go along when the server starts a new handshake.
+  bool AllowRenegotiation = false;
+
+  /// Server: when present, every client must show a certificate signed by one of these.
+  std::optional<CertPool> ClientCAs{};
+
+  TLSVersion MinVersion = TLSVersion::V12;
+  TLSVersion MaxVersion = TLSVersion::V13;
+  /// Names from the IANA registry, most preferred first. The suites of TLS 1.3 and the older ones are two lists;
+  /// the one of which nothing is named keeps its default.
+  std::vector<std::string> CipherSuites{};
+  /// Application protocols (ALPN), most preferred first.
+  std::vector<std::string> NextProtos{};
+};
+
+/// Settings made ready for use. Making one is dear, so keep it for all connections of a client or listener.
+/// Immutable, cheap to copy, usable from any thread.
+class TLSContext {
+ public:
+  static Result<TLSContext> ForClient(const TLSConfig& config);
+  static Result<TLSContext> ForServer(const TLSConfig& config);
+
+ private:
+  friend class TLSConn;
+  struct State;
+  explicit TLSContext(std::shared_ptr<const State> state) : state(std::move(state)) {}
+  static Result<std::shared_ptr<State>> Prepare(const TLSConfig& config);
+  static void Trust(State& state, const CertPool& roots);
+
+  std::shared_ptr<const State> state;
+};
+
+}  // namespace lumeris::net
