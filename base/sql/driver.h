@@ -1,0 +1,79 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context/context.h"
+#include "base/sql/errors.h"
+#include "base/sql/types.h"
+#include "base/sql/value.h"
+
+/// What a database driver implements. The pool calls a connection, with its statements and its cursor, from one
+/// thread at a time, and starts nothing on it while a cursor is open. Cursors and statements are destroyed before
+/// their connection. Every call that waits ends when its context does, and answers the context's error.
+namespace lumeris::sql::driver {
+
+/// The rows of one query. It keeps the context of that query.
+class Cursor {
+ public:
+  virtual ~Cursor() = default;
+
+  /// Asked once, before the first row.
+  virtual std::vector<Column> Describe() = 0;
+  /// Fills one value for each column; false at the end. Not called again after the end or a failure.
+  virtual Result<bool> Next(std::span<Value> row) = 0;
+  /// Drops the rows that are left and frees the connection. Called exactly once.
+  virtual Result<> Close() = 0;
+};
+
+class Statement {
+ public:
+  virtual ~Statement() = default;
+
+  virtual Result<ExecResult> Exec(const Context& ctx, Args args) = 0;
+  virtual Result<std::unique_ptr<Cursor>> Query(const Context& ctx, Args args) = 0;
+};
+
+class Connection {
+ public:
+  virtual ~Connection() = default;
+
+  /// Without arguments the text may hold several statements, or none. Rows are dropped.
+  virtual Result<ExecResult> Exec(const Context& ctx, std::string_view text, Args args) = 0;
+  /// Returns once the statement has produced its first row or has ended.
+  virtual Result<std::unique_ptr<Cursor>> Query(const Context& ctx, std::string_view text, Args args) = 0;
+  virtual Result<std::unique_ptr<Statement>> Prepare(const Context& ctx, std::string_view text) = 0;
+
+  virtual Result<> Begin(const Context& ctx, const TxOptions& options) = 0;
+  virtual Result<> Commit(const Context& ctx) = 0;
+  /// Also follows a failed commit, so it succeeds when there is nothing left to roll back.
+  virtual Result<> Rollback(const Context& ctx) = 0;
+
+  /// Whether a call has lost the connection or given it up. The pool then destroys it.
+  virtual bool IsBroken() const = 0;
+  /// Asked before an idle connection is used again: false when the server has hung up meanwhile. Never waits.
+  virtual bool IsStillConnected() = 0;
+};
+
+/// A data-source text that has been read. It is used from any thread, and outlives its connections.
+class Connector {
+ public:
+  virtual ~Connector() = default;
+
+  virtual Result<std::unique_ptr<Connection>> Connect(const Context& ctx) const = 0;
+  /// The zone whose wall clock the columns without a zone hold.
+  virtual const Zone& TimeZone() const = 0;
+};
+
+/// Reads a data-source text without connecting. Its errors never repeat the text, which holds a password.
+using Driver = Result<std::unique_ptr<Connector>> (*)(std::string_view dataSource);
+
+/// The text under which drivers bind a time: "YYYY-MM-DD HH:MM:SS" in `zone`.
+std::string FormatTimeArgument(const Time& time, const Zone& zone);
+
+Result<> CheckArgumentCount(size_t placeholders, Args args);
+
+}  // namespace lumeris::sql::driver

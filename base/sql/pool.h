@@ -1,0 +1,106 @@
+#pragma once
+
+#include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "base/sql/registry.h"
+
+namespace lumeris::tasks {
+class Clock;
+}
+
+/// The inside of `DB`. Only for the .cpp files of base/sql.
+namespace lumeris::sql {
+
+/// A driver's connection with what the access layer keeps beside it.
+struct PooledConnection {
+  struct Prepared {
+    std::weak_ptr<const std::string> Text;  ///< Expires with the caller's `Stmt`.
+    std::unique_ptr<driver::Statement> Statement;
+  };
+
+  /// Whether a statement can start.
+  Result<> CheckReady() const;
+  Result<> CloseCursor();
+  /// Prepares the text unless this connection already has.
+  Result<driver::Statement*> StatementFor(const Context& ctx, const std::shared_ptr<const std::string>& text);
+  void ForgetUnusedStatements();
+
+  // In this order, so that the connection is destroyed last.
+  std::unique_ptr<driver::Connection> Driver;
+  std::vector<Prepared> Statements;
+  std::unique_ptr<driver::Cursor> Cursor;
+
+  Instant OpenedAt;
+  Instant IdleSince;
+  bool Spoilt = false;  ///< It may still be inside a transaction, so nobody else must get it.
+};
+
+class Pool : public std::enable_shared_from_this<Pool> {
+ public:
+  /// 0 is no limit, except for `MaxIdle`.
+  struct Limits {
+    int MaxOpen = 0;
+    int MaxIdle = 2;
+    Duration MaxLifetime{};
+    Duration MaxIdleTime{};
+  };
+
+  Pool(std::unique_ptr<driver::Connector> connector, std::shared_ptr<Hooks> hooks, tasks::Clock& clock);
+
+  /// The connection returns to the pool when its last holder lets go of it.
+  Result<std::shared_ptr<PooledConnection>> Acquire(const Context& ctx);
+
+  template <class T>
+  void SetLimit(T Limits::*limit, T value) {
+    Leavers leavers;
+    const std::lock_guard lock(mutex);
+    limits.*limit = std::max(value, T{});
+    Settle(leavers);
+  }
+
+  PoolStats Stats();
+  void Close();
+
+  Hooks* GetHooks() const { return hooks.get(); }
+  const Zone& TimeZone() const { return connector->TimeZone(); }
+
+ private:
+  /// One of the `MaxOpen` places, with its connection; null when the holder has yet to connect.
+  using Place = std::unique_ptr<PooledConnection>;
+  /// Connections to destroy once the lock is released; declared before the lock for that reason.
+  using Leavers = std::vector<Place>;
+
+  struct Waiter {
+    std::condition_variable woken;
+    std::optional<Place> granted;
+  };
+
+  Result<Place> TakePlace(const Context& ctx);
+  Result<Place> WaitForPlace(const Context& ctx, std::unique_lock<std::mutex>& lock);
+  void GiveBack(Place place);
+
+  // With the lock held.
+  bool HasFreePlace() const;
+  Place TakeFreePlace();
+  void Settle(Leavers& leavers);
+  void RetireAged(Leavers& leavers);
+
+  const std::unique_ptr<driver::Connector> connector;
+  const std::shared_ptr<Hooks> hooks;
+  tasks::Clock& clock;
+
+  std::mutex mutex;
+  Limits limits;
+  bool closed = false;
+  int inUse = 0;
+  std::vector<Place> idle;  // The one used last is at the end, and is used next.
+  std::deque<Waiter*> waiters;
+  PoolStats counters;
+};
+
+}  // namespace lumeris::sql
