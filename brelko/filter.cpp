@@ -1,0 +1,63 @@
+#include "brelko/filter.h"
+
+#include "base/text/strings.h"
+#include "brelko/dialect.h"
+#include "brelko/table.h"
+
+namespace lumeris::brelko {
+
+std::string IdFilter::Do(std::string sql, const Dialect& dialect, const Table* table) const {
+  if (table == nullptr || table->PrimaryKeys.size() != 1 || !sql.contains("(id)")) {
+    return sql;
+  }
+  const std::string key = " " + dialect.Quote(table->PrimaryKeys.front()) + " ";
+  const std::string spellings[] = {" `(id)` ", " " + dialect.Quote("(id)") + " ", " (id) "};
+
+  // Every second piece is the inside of a literal.
+  std::vector<std::string> pieces = text::Split(sql, "'");
+  for (size_t i = 0; i < pieces.size(); i += 2) {
+    for (const std::string& spelling : spellings) {
+      pieces[i] = text::ReplaceAll(pieces[i], spelling, key);
+    }
+  }
+  return text::Join(pieces, "'");
+}
+
+std::string QuoteFilter::Do(std::string sql, const Dialect& dialect, const Table* /*table*/) const {
+  const std::string quotes = dialect.Quote("");
+  if (quotes.size() != 2) {
+    return sql;
+  }
+  bool inLiteral = false;
+  bool inName = false;
+  for (char& character : sql) {
+    if (character == '\'') {
+      inLiteral = !inLiteral;
+    } else if (character == '`' && !inLiteral) {
+      character = inName ? quotes.back() : quotes.front();
+      inName = !inName;
+    }
+  }
+  return sql;
+}
+
+std::string SeqFilter::Do(std::string sql, const Dialect& /*dialect*/, const Table* /*table*/) const {
+  std::string numbered;
+  numbered.reserve(sql.size() + sql.size() / 4);
+  bool inLiteral = false;
+  int number = Start;
+  for (const char character : sql) {
+    if (character == '\'') {
+      inLiteral = !inLiteral;
+    }
+    if (character == '?' && !inLiteral) {
+      numbered += Prefix;
+      numbered += std::to_string(number++);
+    } else {
+      numbered += character;
+    }
+  }
+  return numbered;
+}
+
+}  // namespace lumeris::brelko

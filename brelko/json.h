@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/records/records.h"
+
+namespace lumeris::brelko {
+
+/// Writes and reads the fields that are stored as JSON. Called from any thread.
+class JSONInterface {
+ public:
+  virtual ~JSONInterface() = default;
+  virtual Result<std::string> Marshal(records::ConstRef value) const = 0;
+  virtual Result<> Unmarshal(std::string_view json, records::Ref destination) const = 0;
+};
+
+/// The codec of base/json.
+class StdJSON final : public JSONInterface {
+ public:
+  Result<std::string> Marshal(records::ConstRef value) const override;
+  Result<> Unmarshal(std::string_view json, records::Ref destination) const override;
+};
+
+/// The codec of all engines: a `StdJSON`, unless the program puts another here before it opens one.
+extern const JSONInterface* DefaultJSONCodec;
+
+}  // namespace lumeris::brelko
