@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+
+namespace lumeris::http::server {
+
+class Connection;
+
+/// What is to become of a connection.
+enum class Next {
+  Wait,    ///< Keep it for more input.
+  Close,   ///< Close it now.
+  Linger,  ///< Close it when the client has had time to read what was sent: it may still be sending.
+  Reset,   ///< Break it off so that the client meets an error.
+  Leave,   ///< A handler has taken it.
+};
+
+/// One version of HTTP on one connection, which owns it.
+class Protocol {
+ public:
+  virtual ~Protocol() = default;
+
+  /// Does all that the input at hand allows. Never called twice at a time, nor after any answer but `Wait`.
+  virtual Next Advance() = 0;
+};
+
+std::unique_ptr<Protocol> NewHTTP1(Connection& connection);
+std::unique_ptr<Protocol> NewHTTP2(Connection& connection);
+
+}  // namespace lumeris::http::server

@@ -1,0 +1,294 @@
+#include "base/net/event_loops.h"
+
+#include <sys/eventfd.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <unordered_map>
+
+#include "base/errors/guard.h"
+#include "base/logging/logger.h"
+#include "base/net/poller.h"
+#include "base/os/error.h"
+#include "base/tasks/group.h"
+#include "base/tasks/wait.h"
+
+namespace lumeris::net {
+
+/// Looks at the loops every millisecond while any of them has work, and sleeps otherwise.
+class Watchman {
+ public:
+  void Start(std::vector<EventLoop*> loops);
+  void Stop();
+
+  /// A loop calls this after it has begun a turn.
+  void Rouse() {
+    if (asleep && asleep.exchange(false)) {
+      const std::lock_guard lock(mutex);
+      roused.notify_one();
+    }
+  }
+
+ private:
+  void Patrol(const std::vector<EventLoop*>& loops);
+
+  std::atomic<bool> asleep = false;
+  std::mutex mutex;
+  std::condition_variable roused;
+  bool stopping = false;
+  tasks::Group task;
+};
+
+/// Who leads is settled by one counter. It is odd during a turn, that is while the leader runs a watcher, and whoever
+/// makes it even again decides: the leader itself goes on leading, anybody else appoints a new one.
+class EventLoop {
+ public:
+  static Result<std::unique_ptr<EventLoop>> Start(Watchman& watchman) {
+    Poller poller = TRY(Poller::Open());
+    os::Descriptor bell(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    if (!bell) {
+      return os::LastError("eventfd");
+    }
+    TRY(poller.Watch(bell.Get(), EPOLLIN, BellToken));
+    return std::make_unique<EventLoop>(watchman, std::move(poller), std::move(bell));
+  }
+
+  EventLoop(Watchman& watchman, Poller poller, os::Descriptor bell)
+      : watchman(watchman), poller(std::move(poller)), bell(std::move(bell)) {
+    AppointLeader();
+  }
+
+  void Stop() {
+    stopping = true;
+    eventfd_write(bell.Get(), 1);
+    leaders.Wait().Ignore();
+  }
+
+  Result<> Add(int descriptor, const std::shared_ptr<Watcher>& watcher) {
+    const std::lock_guard lock(mutex);
+    TRY(poller.Watch(descriptor, EPOLLIN | EPOLLRDHUP | EPOLLET, ++lastToken));
+    watcher->token = lastToken;
+    watcher->descriptor = descriptor;
+    watcher->loop = this;
+    watchers.emplace(lastToken, watcher);
+    return {};
+  }
+
+  void Remove(const Watcher& watcher) {
+    poller.Forget(watcher.descriptor);
+    const std::lock_guard lock(mutex);
+    watchers.erase(watcher.token);
+  }
+
+  void Wake(const Watcher& watcher) {
+    const std::lock_guard lock(mutex);
+    if (woken.empty()) {
+      eventfd_write(bell.Get(), 1);
+    }
+    woken.push_back({watcher.token, 0});
+  }
+
+  uint64_t CurrentTurn() const { return turns; }
+  static bool IsRunning(uint64_t turn) { return turn % 2 == 1; }
+
+  /// Takes the loop from the leader of that turn, unless the turn is over.
+  void HandOn(uint64_t turn) {
+    if (EndTurn(turn)) {
+      AppointLeader();
+    }
+  }
+
+ private:
+  static constexpr uint64_t BellToken = 0;
+
+  /// Hands the loop on when its thread is about to wait.
+  class Turn final : tasks::WaitObserver {
+   public:
+    explicit Turn(EventLoop& loop) : loop(loop), number(++loop.turns), outer(tasks::ObserveWaits(this)) {}
+    Turn(const Turn&) = delete;
+    ~Turn() { tasks::ObserveWaits(outer); }
+
+    /// Whether this thread is still the leader.
+    bool End() { return loop.EndTurn(number); }
+
+   private:
+    void AboutToWait() override { loop.HandOn(number); }
+
+    EventLoop& loop;
+    const uint64_t number;
+    tasks::WaitObserver* const outer;
+  };
+
+  bool EndTurn(uint64_t turn) { return turns.compare_exchange_strong(turn, turn + 1); }
+
+  void AppointLeader() {
+    leaders.Start([this](const Context&) -> Result<> {
+      while (!stopping && Dispatch(NextEvent())) {
+      }
+      return {};
+    });
+  }
+
+  Poller::Event NextEvent() {
+    while (dispatched == events.size()) {
+      events.clear();
+      dispatched = 0;
+      poller.WaitInto(events);
+    }
+    return events[dispatched++];
+  }
+
+  /// Answers whether this thread still leads the loop.
+  bool Dispatch(Poller::Event event) {
+    if (event.Token == BellToken) {
+      QueueWoken();
+      return true;
+    }
+    std::shared_ptr<Watcher> watcher = Find(event.Token);
+    if (!watcher) {
+      return true;
+    }
+    Turn turn(*this);
+    watchman.Rouse();
+    if ((event.Flags & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) != 0) {
+      watcher->OnPeerClosed();
+    }
+    watcher->Notify();
+    watcher.reset();  // Its destructor belongs to the turn.
+    return turn.End();
+  }
+
+  void QueueWoken() {
+    const std::lock_guard lock(mutex);
+    eventfd_t rings = 0;
+    eventfd_read(bell.Get(), &rings);
+    events.insert(events.end(), woken.begin(), woken.end());
+    woken.clear();
+  }
+
+  // Events name watchers by token, because one may have gone while its event was queued.
+  std::shared_ptr<Watcher> Find(uint64_t token) {
+    const std::lock_guard lock(mutex);
+    const auto found = watchers.find(token);
+    return found != watchers.end() ? found->second : nullptr;
+  }
+
+  Watchman& watchman;
+  const Poller poller;
+  const os::Descriptor bell;
+  std::atomic<uint64_t> turns = 0;
+  std::atomic<bool> stopping = false;
+
+  // These belong to the leader and pass to the next one.
+  std::vector<Poller::Event> events;
+  size_t dispatched = 0;
+
+  std::mutex mutex;
+  std::vector<Poller::Event> woken;
+  uint64_t lastToken = BellToken;
+  std::unordered_map<uint64_t, std::shared_ptr<Watcher>> watchers;
+
+  tasks::Group leaders;
+};
+
+void Watchman::Start(std::vector<EventLoop*> loops) {
+  task.Start([this, loops = std::move(loops)](const Context&) -> Result<> {
+    Patrol(loops);
+    return {};
+  });
+}
+
+void Watchman::Stop() {
+  {
+    const std::lock_guard lock(mutex);
+    stopping = true;
+    roused.notify_one();
+  }
+  task.Wait().Ignore();
+}
+
+void Watchman::Patrol(const std::vector<EventLoop*>& loops) {
+  constexpr Duration Round = 1ms;
+  constexpr int QuietRoundsBeforeSleep = 5;
+
+  std::vector<uint64_t> seen(loops.size());
+  const auto inspect = [&] {
+    bool anyWork = false;
+    for (size_t i = 0; i < loops.size(); i++) {
+      const uint64_t turn = loops[i]->CurrentTurn();
+      if (turn == seen[i] && EventLoop::IsRunning(turn)) {
+        loops[i]->HandOn(turn);
+      }
+      anyWork |= std::exchange(seen[i], turn) != turn;
+    }
+    return anyWork;
+  };
+
+  std::unique_lock lock(mutex);
+  for (int quietRounds = 0; !roused.wait_for(lock, Round, [&] { return stopping; });) {
+    // Announced before the last look: a turn that begins now is either seen here or rouses us.
+    asleep = ++quietRounds >= QuietRoundsBeforeSleep;
+    if (inspect()) {
+      asleep = false;
+      quietRounds = 0;
+    }
+    roused.wait(lock, [&] { return !asleep || stopping; });
+  }
+}
+
+void Watcher::Wake() {
+  if (EventLoop* home = loop) {
+    home->Wake(*this);
+  }
+}
+
+void Watcher::StopWatching() {
+  if (!stopped.exchange(true)) {
+    loop.load()->Remove(*this);
+  }
+}
+
+// The thread that finds no notice pending runs the watcher, and also for the notices that others leave meanwhile.
+void Watcher::Notify() {
+  if (notices++ > 0) {
+    return;
+  }
+  for (uint32_t taken = 1; taken > 0 && !stopped; taken = notices -= taken) {
+    if (const Result<> outcome = errors::Guard([this] { Advance(); }); !outcome) {
+      logging::Default().Error("Connection failed", "error", outcome.Err(), "stack",
+                               outcome.Err().As<errors::Caught>()->Stack);
+      StopWatching();
+    }
+  }
+}
+
+EventLoops::EventLoops() : watchman(std::make_unique<Watchman>()) {}
+
+Result<std::unique_ptr<EventLoops>> EventLoops::Start(unsigned count) {
+  if (count == 0) {
+    count = std::max(1U, std::thread::hardware_concurrency() / 2);
+  }
+  std::unique_ptr<EventLoops> self(new EventLoops());
+  std::vector<EventLoop*> started;
+  while (started.size() < count) {
+    self->loops.push_back(TRY(EventLoop::Start(*self->watchman)));
+    started.push_back(self->loops.back().get());
+  }
+  self->watchman->Start(std::move(started));
+  return self;
+}
+
+EventLoops::~EventLoops() {
+  watchman->Stop();
+  for (const auto& loop : loops) {
+    loop->Stop();
+  }
+}
+
+Result<> EventLoops::Add(int descriptor, const std::shared_ptr<Watcher>& watcher) {
+  return loops[added++ % loops.size()]->Add(descriptor, watcher);
+}
+
+}  // namespace lumeris::net

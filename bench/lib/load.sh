@@ -1,0 +1,99 @@
+# Shell functions for load benchmarks. Source this file; what it starts ends with the script.
+
+scratch=$(mktemp -d)
+chmod 755 "$scratch"
+started=()
+
+stop_started() {
+  if ((${#started[@]})); then
+    kill "${started[@]}" 2>/dev/null || true
+    wait "${started[@]}" 2>/dev/null || true
+  fi
+  started=()
+}
+trap 'stop_started; rm -rf "$scratch"' EXIT
+
+# The servers get half of the cores, the load the other half.
+server_cores=$((($(nproc) + 1) / 2))
+load_seconds=${BENCH_SECONDS:-5}
+ulimit -n "$(ulimit -Hn)"
+
+# in_background COMMAND...: starts the command and leaves its process id in $pid.
+in_background() {
+  "$@" &
+  pid=$!
+  started+=("$pid")
+}
+
+# free_port: prints a port, below the range of outgoing connections, on which nothing listens.
+free_port() {
+  local port
+  while port=$((20000 + RANDOM % 10000)); (: <>"/dev/tcp/127.0.0.1/$port") 2>/dev/null; do :; done
+  echo "$port"
+}
+
+# await_url URL: returns when the address answers; fails after ten seconds.
+await_url() {
+  for _ in {1..200}; do
+    curl --silent --fail --noproxy '*' --output /dev/null "$1" && return
+    sleep 0.05
+  done
+  echo "no answer from $1" >&2
+  return 1
+}
+
+# start_nginx BODY: starts nginx with BODY as its fixed JSON answer; leaves the address in $nginx_url.
+start_nginx() {
+  local port
+  port=$(free_port)
+  cat >"$scratch/nginx.conf" <<EOF
+daemon off;
+worker_processes $server_cores;
+pid nginx.pid;
+events { worker_connections 16384; }
+http {
+  access_log off;
+  keepalive_requests 1000000000;
+  client_body_temp_path .; proxy_temp_path .; fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;
+  server {
+    listen 127.0.0.1:$port reuseport;
+    location / { default_type application/json; return 200 '$1'; }
+  }
+}
+EOF
+  in_background env PATH="$PATH:/usr/sbin" nginx -e stderr -p "$scratch" -c nginx.conf
+  nginx_url=http://127.0.0.1:$port/
+  await_url "$nginx_url"
+}
+
+# run_wrk ARGUMENT...: prints wrk's report; fails when a request did.
+run_wrk() {
+  local report
+  report=$(wrk --duration "${load_seconds}s" --latency "$@") || return
+  if grep -E 'Non-2xx|Socket errors' <<<"$report" >&2; then
+    return 1
+  fi
+  echo "$report"
+}
+
+# requests_per_second URL [CONNECTIONS]
+requests_per_second() {
+  run_wrk --threads "$server_cores" --connections "${2:-64}" "$1" | awk '/^Requests\/sec/ { printf "%d\n", $2 }'
+}
+
+# median_microseconds URL: the median time of a request on one connection.
+median_microseconds() {
+  run_wrk --threads 1 --connections 1 "$1" |
+    awk '$1 == "50%" { printf "%d\n", $2 * ($2 ~ /us$/ ? 1 : $2 ~ /ms$/ ? 1e3 : 1e6) }'
+}
+
+# process_status PID FIELD: a number from the kernel's status of the process, such as Threads or VmRSS (KiB).
+process_status() {
+  awk -v field="$2:" '$1 == field { print $2 }' "/proc/$1/status"
+}
+
+# print_ratio TITLE OURS THEIRS TARGET
+print_ratio() {
+  awk -v title="$1" -v ours="$2" -v theirs="$3" -v target="$4" \
+    'BEGIN { printf "%s: %d against %d, ratio %.2f (target: %s)\n", title, ours, theirs, ours / theirs, target }'
+}
