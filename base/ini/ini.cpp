@@ -1,0 +1,250 @@
+#include "base/ini/ini.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "base/text/numbers.h"
+#include "base/time/duration_text.h"
+
+namespace lumeris::ini {
+namespace {
+
+constexpr int MostReferences = 99;
+
+/// Named entries in the order of their making, at addresses that never change.
+template <class Entry>
+class Entries {
+ public:
+  Entry* Find(std::string_view name) const {
+    const auto found = byName.find(name);
+    return found != byName.end() ? found->second : nullptr;
+  }
+
+  template <class Owner>
+  Entry& FindOrAdd(std::string_view name, Owner& owner) {
+    if (Entry* found = Find(name)) {
+      return *found;
+    }
+    Entry& entry = *ordered.emplace_back(new Entry{owner, std::string(name)});
+    byName.emplace(entry.name, &entry);
+    return entry;
+  }
+
+  const std::vector<std::unique_ptr<Entry>>& All() const { return ordered; }
+
+ private:
+  std::vector<std::unique_ptr<Entry>> ordered;
+  std::map<std::string_view, Entry*> byName;
+};
+
+}  // namespace
+
+struct KeyData {
+  SectionData& section;
+  const std::string name;
+  std::string value;
+};
+
+struct SectionData {
+  DocumentData& document;
+  const std::string name;
+  Entries<KeyData> keys;
+};
+
+struct DocumentData {
+  std::mutex mutex;
+  Entries<SectionData> sections;
+};
+
+namespace {
+
+std::mutex& MutexOf(const KeyData& key) {
+  return key.section.document.mutex;
+}
+
+/// The key that a reference in the value of `from` means. A key that names itself means the default section's.
+const KeyData* Referent(const KeyData& from, std::string_view name) {
+  for (const SectionData* section : {&from.section, from.section.document.sections.Find(DefaultSection)}) {
+    if (const KeyData* key = section->keys.Find(name); key != nullptr && key != &from) {
+      return key;
+    }
+  }
+  return nullptr;
+}
+
+std::string Resolved(const KeyData& key) {
+  std::string value = key.value;
+  int followed = 0;
+  for (size_t start = value.find("%("); start != std::string::npos && followed < MostReferences;
+       start = value.find("%(", start)) {
+    const size_t close = value.find_first_of("()", start + 2);
+    const KeyData* referent = nullptr;
+    if (close != std::string::npos && value.compare(close, 2, ")s") == 0) {
+      referent = Referent(key, std::string_view(value).substr(start + 2, close - start - 2));
+    }
+    if (referent == nullptr) {
+      start += 2;
+      continue;
+    }
+    // What was put in is searched next: it may hold references of its own.
+    value.replace(start, close + 2 - start, referent->value);
+    ++followed;
+  }
+  return value;
+}
+
+template <class T>
+std::optional<T> ValueOf(const Result<T>& result) {
+  return result.Ok() ? std::optional<T>(*result) : std::nullopt;
+}
+
+std::optional<bool> ReadBool(std::string_view text) {
+  for (const std::string_view word : {"y", "yes", "YES", "Yes", "on", "ON", "On"}) {
+    if (text == word) {
+      return true;
+    }
+  }
+  for (const std::string_view word : {"n", "no", "NO", "No", "off", "OFF", "Off"}) {
+    if (text == word) {
+      return false;
+    }
+  }
+  return ValueOf(text::ParseBool(text));
+}
+
+std::optional<int> ReadInt(std::string_view text) {
+  return ValueOf(text::ParseInt(text, text::BaseFromPrefix, 32));
+}
+
+/// Reading and storing are one step, so that a value set meanwhile is never overwritten by a fallback.
+template <class T, class Read>
+T ReadOrStore(KeyData& key, T fallback, Read read) {
+  std::scoped_lock lock(MutexOf(key));
+  if (std::optional<T> value = read(Resolved(key))) {
+    return *std::move(value);
+  }
+  key.value = text::ToString(fallback);
+  return fallback;
+}
+
+}  // namespace
+
+const std::string& Key::Name() const {
+  return data->name;
+}
+
+std::string Key::Value() const {
+  std::scoped_lock lock(MutexOf(*data));
+  return data->value;
+}
+
+void Key::SetValue(std::string_view value) const {
+  std::scoped_lock lock(MutexOf(*data));
+  data->value = value;
+}
+
+std::string Key::String() const {
+  std::scoped_lock lock(MutexOf(*data));
+  return Resolved(*data);
+}
+
+std::optional<bool> Key::Bool() const {
+  return ReadBool(String());
+}
+
+std::string Key::In(std::string_view fallback, std::initializer_list<std::string_view> candidates) const {
+  const std::string value = String();
+  return std::find(candidates.begin(), candidates.end(), value) != candidates.end() ? value : std::string(fallback);
+}
+
+std::string Key::MustString(std::string_view fallback) const {
+  return ReadOrStore(*data, std::string(fallback),
+                     [](const std::string& text) { return text.empty() ? std::nullopt : std::optional(text); });
+}
+
+bool Key::MustBool(bool fallback) const {
+  return ReadOrStore(*data, fallback, ReadBool);
+}
+
+int Key::MustInt(int fallback) const {
+  return ReadOrStore(*data, fallback, ReadInt);
+}
+
+int Key::MustInt() const {
+  return ReadInt(String()).value_or(0);
+}
+
+int64_t Key::MustInt64(int64_t fallback) const {
+  return ReadOrStore(*data, fallback,
+                     [](std::string_view text) { return ValueOf(text::ParseInt(text, text::BaseFromPrefix)); });
+}
+
+uint64_t Key::MustUint64(uint64_t fallback) const {
+  return ReadOrStore(*data, fallback,
+                     [](std::string_view text) { return ValueOf(text::ParseUint(text, text::BaseFromPrefix)); });
+}
+
+double Key::MustFloat64(double fallback) const {
+  return ReadOrStore(*data, fallback, [](std::string_view text) { return ValueOf(text::ParseFloat(text)); });
+}
+
+Duration Key::MustDuration(Duration fallback) const {
+  return ReadOrStore(*data, fallback, [](std::string_view text) { return ValueOf(ParsePlainDuration(text)); });
+}
+
+const std::string& Section::Name() const {
+  return data->name;
+}
+
+Key Section::Key(std::string_view name) const {
+  std::scoped_lock lock(data->document.mutex);
+  return ini::Key(data->keys.FindOrAdd(name, *data));
+}
+
+std::optional<Key> Section::FindKey(std::string_view name) const {
+  std::scoped_lock lock(data->document.mutex);
+  KeyData* key = data->keys.Find(name);
+  return key != nullptr ? std::optional(ini::Key(*key)) : std::nullopt;
+}
+
+std::vector<Key> Section::Keys() const {
+  std::scoped_lock lock(data->document.mutex);
+  std::vector<ini::Key> keys;
+  for (const auto& key : data->keys.All()) {
+    keys.push_back(ini::Key(*key));
+  }
+  return keys;
+}
+
+Document::Document() : data(std::make_shared<DocumentData>()) {
+  data->sections.FindOrAdd(DefaultSection, *data);
+}
+
+Section Document::Section(std::string_view name) const {
+  std::scoped_lock lock(data->mutex);
+  return ini::Section(data->sections.FindOrAdd(name.empty() ? DefaultSection : name, *data));
+}
+
+Result<Section> Document::GetSection(std::string_view name) const {
+  if (!HasSection(name)) {
+    return errors::Format("section %q does not exist", name);
+  }
+  return Section(name);
+}
+
+bool Document::HasSection(std::string_view name) const {
+  std::scoped_lock lock(data->mutex);
+  return name.empty() || data->sections.Find(name) != nullptr;
+}
+
+std::vector<Section> Document::Sections() const {
+  std::scoped_lock lock(data->mutex);
+  std::vector<ini::Section> sections;
+  for (const auto& section : data->sections.All()) {
+    sections.push_back(ini::Section(*section));
+  }
+  return sections;
+}
+
+}  // namespace lumeris::ini
