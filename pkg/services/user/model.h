@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/records/records.h"
+#include "base/time/time.h"
+#include "pkg/services/user/help_flags.h"
+
+namespace lumeris::user {
+
+inline constexpr errors::Named ErrUserNotFound{"user not found"};
+inline constexpr errors::Named ErrUserAlreadyExists{"user already exists"};
+inline constexpr errors::Named ErrCaseInsensitive{"case insensitive conflict"};
+inline constexpr errors::Named ErrLastServerAdmin{"cannot remove last Lumeris admin"};
+
+/// A row of the table "user": a person or a service account.
+struct User {
+  int64_t ID = 0;
+  int Version = 0;
+  std::string Email;
+  std::string Name;
+  std::string Login;
+  /// The hash that `util::EncodePassword` makes with `Salt`; empty for an account without a password.
+  std::string Password;
+  std::string Salt;
+  /// Random characters that the codes sent by e-mail sign.
+  std::string Rands;
+  std::string Company;
+  bool EmailVerified = false;
+  std::string Theme;
+  user::HelpFlags1 HelpFlags1;
+  bool IsDisabled = false;
+  /// An administrator of the whole server.
+  bool IsAdmin = false;
+  bool IsServiceAccount = false;
+  /// The organisation in which the user works at present.
+  int64_t OrgID = 0;
+  Time Created;
+  Time Updated;
+  Time LastSeenAt;
+
+  /// The first that is not empty of name, login and e-mail address.
+  std::string NameOrFallback() const;
+};
+RECORD(User);
+
+struct CreateUserCommand {
+  std::string Email;
+  std::string Login;
+  std::string Name;
+  std::string Company;
+  int64_t OrgID = 0;
+  std::string OrgName;
+  /// In clear text.
+  std::string Password;
+  bool EmailVerified = false;
+  bool IsAdmin = false;
+  bool IsDisabled = false;
+  bool SkipOrgSetup = false;
+  std::string DefaultOrgRole;
+  bool IsServiceAccount = false;
+};
+
+/// The payload of an error about users whose logins or addresses differ only in case. It also is `ErrCaseInsensitive`.
+struct ErrCaseInsensitiveLoginConflict {
+  std::vector<User> Users;
+
+  std::string Text() const;
+  Error Cause() const { return ErrCaseInsensitive; }
+};
+
+}  // namespace lumeris::user

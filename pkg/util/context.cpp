@@ -1,0 +1,15 @@
+#include "pkg/util/context.h"
+
+#include <utility>
+
+namespace lumeris::util {
+
+void CancelCauseScope::Cancel(Error reason) const {
+  CancelScope::Cancel(errors::Join({ErrCanceled, std::move(reason)}));
+}
+
+CancelCauseScope WithCancelCause(const Context& parent) {
+  return CancelCauseScope(parent);
+}
+
+}  // namespace lumeris::util
