@@ -19,7 +19,7 @@ class Lexer {
   Lexer(std::string_view source, std::string_view left, std::string_view right)
       : rest(source), left(left), right(right) {}
 
-  std::vector<Token> Run() && {
+  std::vector<Token> Run() {
     while (!failed && TakeText()) {
       if (rest.starts_with("/*")) {
         TakeComment();

@@ -35,7 +35,7 @@ class Parser {
   Parser(std::string_view name, std::string_view source, const Syntax& syntax)
       : name(name), syntax(syntax), tokens(Tokenize(source, syntax.LeftDelimiter, syntax.RightDelimiter)) {}
 
-  Result<std::vector<Tree>> Run() && {
+  Result<std::vector<Tree>> Run() {
     if (tokens.back().Kind == TokenKind::Invalid) {
       next = tokens.size() - 1;
       return Problem(Peek().Text);
