@@ -23,15 +23,6 @@ thread_local Addresses lastThrow;
 
 void IgnoreProblem(void*, const char*, int) {}
 
-std::string Demangle(const char* symbol) {
-  if (symbol == nullptr) {
-    return {};
-  }
-  const std::unique_ptr<char, decltype(&std::free)> readable(abi::__cxa_demangle(symbol, nullptr, nullptr, nullptr),
-                                                             &std::free);
-  return readable ? readable.get() : symbol;
-}
-
 std::string WithoutParameters(std::string function) {
   if ((!function.ends_with(')') && !function.ends_with(") const")) || function.ends_with("operator()")) {
     return function;
@@ -72,6 +63,15 @@ std::vector<Frame> Resolve(const Addresses& addresses, int skip) {
 }
 
 }  // namespace
+
+std::string Demangle(const char* symbol) {
+  if (symbol == nullptr) {
+    return {};
+  }
+  const std::unique_ptr<char, decltype(&std::free)> readable(abi::__cxa_demangle(symbol, nullptr, nullptr, nullptr),
+                                                             &std::free);
+  return readable ? readable.get() : symbol;
+}
 
 [[gnu::noinline]] std::vector<Frame> CurrentStack(int skip) {
   Addresses addresses;

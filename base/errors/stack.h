@@ -11,6 +11,9 @@ struct Frame {
   int Line = 0;
 };
 
+/// The readable form of a symbol or of a `typeid` name.
+std::string Demangle(const char* symbol);
+
 /// The calling thread's stack, innermost first, from the caller on and without `skip` further frames.
 /// The first call reads the program's line tables, which takes a moment; keep it off busy paths.
 std::vector<Frame> CurrentStack(int skip = 0);
