@@ -38,12 +38,13 @@ std::string WithoutParameters(std::string function) {
   return function;
 }
 
-int AddFrame(void* frames, uintptr_t, const char* file, int line, const char* function) {
+int AddFrame(void* frames, uintptr_t address, const char* file, int line, const char* function) {
   std::string_view path = file != nullptr ? file : "";
   while (path.starts_with("./") || path.starts_with("../") || path.starts_with("build")) {
     path.remove_prefix(std::min(path.find('/'), path.size() - 1) + 1);
   }
-  static_cast<std::vector<Frame>*>(frames)->push_back({WithoutParameters(Demangle(function)), std::string(path), line});
+  static_cast<std::vector<Frame>*>(frames)->push_back(
+      {WithoutParameters(Demangle(function)), std::string(path), line, address});
   return 0;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,7 @@ struct Frame {
   std::string Function;  ///< Qualified, without parameters; empty when unknown.
   std::string File;      ///< From the repository's root; empty when unknown.
   int Line = 0;
+  uintptr_t Address = 0;
 };
 
 /// The readable form of a symbol or of a `typeid` name.

@@ -118,6 +118,9 @@ constexpr Hooks DetectHooks() {
   if constexpr (requires { &T::IsZero; }) {
     hooks.IsZero = [](const void* self) { return As<T>(self).IsZero(); };
   }
+  if constexpr (requires(T & value) { requires std::is_same_v<decltype(value.Validate()), Result<>>; }) {
+    hooks.Validate = [](void* self) { return As<T>(self).Validate(); };
+  }
   if constexpr (requires { &T::WriteJSON; }) {
     hooks.WriteJSON = [](const void* self, json::Writer& writer) -> Result<> { return As<T>(self).WriteJSON(writer); };
   }

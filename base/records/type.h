@@ -91,6 +91,7 @@ struct Field {
 struct Hooks {
   std::string (*String)(const void*) = nullptr;
   bool (*IsZero)(const void*) = nullptr;
+  Result<> (*Validate)(void*) = nullptr;
   Result<> (*WriteJSON)(const void*, json::Writer&) = nullptr;
   Result<> (*ReadJSON)(void*, json::Reader&) = nullptr;
   Result<> (*ReadYAML)(void*, const yaml::Node&) = nullptr;

@@ -1,0 +1,18 @@
+#include <cstdint>
+
+#include "base/http/content_type.h"
+#include "base/http/cookie.h"
+#include "base/http/date.h"
+#include "base/http/sniff.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  using namespace lumeris;
+  const std::string_view input(reinterpret_cast<const char*>(data), size);
+  const http::Header header{{"Cookie", input}, {"Set-Cookie", input}};
+  http::ReadCookies(header);
+  http::ReadSetCookies(header);
+  http::ParseDate(input);
+  http::ParseMediaType(input).Ignore();
+  http::DetectContentType(input);
+  return 0;
+}
