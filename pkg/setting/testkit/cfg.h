@@ -6,8 +6,8 @@
 
 namespace lumeris::testkit {
 
-/// The shipped settings with `overrides`, a text in ini form, on top; empty values count too. It takes nothing from
-/// the environment and leaves the log's outputs and `setting::Process()` alone. The home path is the repository, so a
+/// The shipped settings with `overrides`, a text in ini form, on top; empty values count too. It takes no ZQ_ variables
+/// and leaves the log's outputs and `setting::Process()` alone. The home path is the repository, so a
 /// test that writes files sets [paths] data.
 ///
 ///   setting::Cfg cfg = testkit::LoadCfg("[server]\nroot_url = http://example.org/console");

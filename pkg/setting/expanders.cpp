@@ -1,0 +1,75 @@
+#include "pkg/setting/expanders.h"
+
+#include "base/os/environment.h"
+#include "base/os/file.h"
+#include "base/regex/regex.h"
+#include "base/text/strings.h"
+
+namespace lumeris::setting {
+namespace {
+
+struct Expander {
+  std::string_view name;
+  Result<std::string> (*expand)(std::string_view argument);
+  bool takesUnnamed = false;
+};
+
+Result<std::string> ExpandEnvironment(std::string_view name) {
+  std::string value = os::GetEnv(name);
+  // Shells know this one without exporting it.
+  if (value.empty() && name == "HOSTNAME") {
+    return os::Hostname();
+  }
+  return value;
+}
+
+Result<std::string> ExpandFile(std::string_view path) {
+  const std::string content = TRY(os::ReadFile(path));
+  return std::string(text::TrimSpace(content));
+}
+
+// In this order, so that a variable can name a file.
+constexpr Expander Expanders[] = {{"env", ExpandEnvironment, true}, {"file", ExpandFile}};
+
+Result<std::string> Apply(const Expander& expander, std::string_view text) {
+  static const regex::Regex Reference = regex::Regex::MustCompile(R"(\$(?:__(\w+))?\{([^}]+)\})");
+  std::string expanded;
+  size_t copied = 0;
+  for (const regex::Match& reference : Reference.FindAll(text)) {
+    if (reference[1] == expander.name || (reference[1].empty() && expander.takesUnnamed)) {
+      expanded += text.substr(copied, reference.Begin() - copied);
+      expanded += TRY(expander.expand(reference[2]));
+      copied = reference.End();
+    }
+  }
+  return expanded.append(text.substr(copied));
+}
+
+}  // namespace
+
+Result<std::string> ExpandVar(std::string_view text) {
+  std::string expanded(text);
+  for (const Expander& expander : Expanders) {
+    expanded = TRY_OR(Apply(expander, expanded),
+                      errors::Format("got error while expanding expander %s: %w", expander.name, error));
+  }
+  return expanded;
+}
+
+Result<> ExpandConfig(const ini::Document& document) {
+  for (const Expander& expander : Expanders) {
+    for (const ini::Section& section : document.Sections()) {
+      for (const ini::Key& key : section.Keys()) {
+        const Result<std::string> expanded = Apply(expander, key.Value());
+        if (!expanded) {
+          return errors::Format("got error while expanding %s.%s with expander '%s': %w", section.Name(), key.Name(),
+                                expander.name, expanded.Err());
+        }
+        key.SetValue(*expanded);
+      }
+    }
+  }
+  return {};
+}
+
+}  // namespace lumeris::setting

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/errors/result.h"
+#include "base/ini/ini.h"
+
+namespace lumeris::setting {
+
+/// Replaces `${NAME}` and `$__env{NAME}` by that environment variable, and after that `$__file{PATH}` by the contents
+/// of that file without the white space around them. Other references stay as they are.
+Result<std::string> ExpandVar(std::string_view text);
+
+/// The same for every value of a document.
+Result<> ExpandConfig(const ini::Document& document);
+
+}  // namespace lumeris::setting

@@ -1,0 +1,21 @@
+#include "pkg/setting/feature_toggles.h"
+
+#include "base/text/numbers.h"
+#include "pkg/util/strings.h"
+
+namespace lumeris::setting {
+
+Result<ToggleValues> ReadFeatureTogglesFromInitFile(const ini::Section& section) {
+  ToggleValues toggles;
+  for (const std::string& name : util::SplitString(section.Key("enable").String())) {
+    toggles[name] = true;
+  }
+  for (const ini::Key& key : section.Keys()) {
+    if (key.Name() != "enable") {
+      toggles[key.Name()] = TRY(text::ParseBool(key.Value()));
+    }
+  }
+  return toggles;
+}
+
+}  // namespace lumeris::setting

@@ -1,0 +1,136 @@
+#include "pkg/setting/load.h"
+
+#include <cstdio>
+
+#include "base/os/file.h"
+#include "base/text/path.h"
+#include "base/text/strings.h"
+#include "pkg/infra/log/config.h"
+#include "pkg/setting/expanders.h"
+#include "pkg/setting/overrides.h"
+#include "pkg/setting/readers.h"
+
+namespace lumeris::setting {
+namespace {
+
+constexpr std::string_view DefaultsFile = "conf/defaults.ini";
+constexpr std::string_view CustomFile = "conf/custom.ini";
+
+/// A file that cannot be examined counts as there, so that reading it tells why.
+bool PathExists(const std::string& path) {
+  return !os::Stat(path).Is(os::ErrNotExist);
+}
+
+Result<std::string> FindHomePath() {
+  const std::string here = TRY(os::WorkingDirectory());
+  const std::string parent = path::Dir(here);
+  return !PathExists(path::Join(here, DefaultsFile)) && PathExists(path::Join(parent, DefaultsFile)) ? parent : here;
+}
+
+[[noreturn]] void PrintAndExit(const std::string& line) {
+  std::puts(line.c_str());
+  log::ExitWithFailure();
+}
+
+void LoadDefaults(Cfg& cfg) {
+  const std::string path = path::Join(cfg.HomePath, DefaultsFile);
+  Result<ini::Document> defaults = ini::Document::Load(path);
+  if (defaults.Is(os::ErrNotExist)) {
+    PrintAndExit(text::Concat(ApplicationName,
+                              " server Init Failed: Could not find config defaults, make sure homepath command line "
+                              "parameter is set or working directory is homepath"));
+  }
+  if (!defaults) {
+    PrintAndExit(text::Format("Failed to parse defaults.ini, %v", defaults.Err()));
+  }
+  cfg.Raw = *defaults;
+  cfg.Sources.Files.push_back(path);
+}
+
+Result<> MergeConfigFile(Cfg& cfg, std::string path) {
+  if (path.empty()) {
+    path = path::Join(cfg.HomePath, CustomFile);
+    if (!PathExists(path)) {
+      return {};
+    }
+  }
+  const ini::Document file = TRY_OR(ini::Document::Load(path), errors::Format("failed to parse %q: %w", path, error));
+  for (const ini::Section& section : file.Sections()) {
+    for (const ini::Key& key : section.Keys()) {
+      if (const std::string value = key.Value(); !value.empty()) {
+        cfg.Raw.Section(section.Name()).Key(key.Name()).SetValue(value);
+      }
+    }
+  }
+  cfg.Sources.Files.push_back(path);
+  return {};
+}
+
+Result<> StartLogging(const Cfg& cfg) {
+  const std::string modes = cfg.Raw.Section("log").Key("mode").MustString("console");
+  return log::ReadLoggingConfig(text::Split(modes, modes.contains(',') ? "," : " "), ReadPath(cfg, "paths", "logs"),
+                                cfg.Raw);
+}
+
+Result<> MergeLayers(Cfg& cfg, const CommandLineArgs& args) {
+  LoadDefaults(cfg);
+
+  const Result<CommandLineProperties> properties = CommandLineProperties::From(args.Args);
+  if (!properties) {
+    cfg.Logger.Report("Invalid command line argument.", "argument", text::Concat("cfg:", properties.Err().Text()));
+    log::ExitWithFailure();
+  }
+  cfg.Sources.CommandLineOverrides = properties->ApplyDefaults(cfg.Raw);
+
+  if (const Result<> merged = MergeConfigFile(cfg, args.Config); !merged) {
+    TRY(StartLogging(cfg));
+    cfg.Logger.Report(merged.Err().Text());
+    log::ExitWithFailure();
+  }
+
+  cfg.Sources.EnvironmentOverrides = ApplyEnvOverrides(cfg.Raw);
+  for (std::string& applied : properties->Apply(cfg.Raw)) {
+    cfg.Sources.CommandLineOverrides.push_back(std::move(applied));
+  }
+  return ExpandConfig(cfg.Raw);
+}
+
+}  // namespace
+
+Result<Cfg> NewCfgFromArgs(const CommandLineArgs& args) {
+  Cfg cfg;
+  cfg.HomePath = args.HomePath;
+  if (cfg.HomePath.empty()) {
+    cfg.HomePath = TRY(FindHomePath());
+  }
+  TRY(MergeLayers(cfg, args));
+  TRY(StartLogging(cfg));
+
+  const BuildInformation& build = Process().Build;
+  cfg.Logger.Info(text::Concat("Starting ", ApplicationName), "version", build.Version, "commit", build.Commit,
+                  "branch", build.Branch, "compiled", Time::FromUnix(build.Stamp));
+  TRY(ReadAllSettings(cfg));
+  PublishToProcess(cfg);
+  cfg.LogConfigSources();
+  return cfg;
+}
+
+Result<Cfg> NewCfgFromDocument(std::string_view homePath, const ini::Document& document) {
+  Cfg cfg;
+  cfg.HomePath = homePath;
+  cfg.Raw = document;
+  TRY(ReadAllSettings(cfg));
+  return cfg;
+}
+
+void PublishToProcess(const Cfg& cfg) {
+  ProcessSettings& process = MutableProcess();
+  process.Env = cfg.Env;
+  process.AppUrl = cfg.AppURL;
+  process.AppSubUrl = cfg.AppSubURL;
+  process.CookieSecure = cfg.CookieSecure;
+  process.CookieSameSiteDisabled = cfg.CookieSameSiteDisabled;
+  process.CookieSameSiteMode = cfg.CookieSameSiteMode;
+}
+
+}  // namespace lumeris::setting

@@ -1,0 +1,170 @@
+// The two alerting systems: which one runs, and with what limits.
+
+#include <algorithm>
+
+#include "base/text/numbers.h"
+#include "base/time/duration_text.h"
+#include "pkg/setting/readers.h"
+#include "pkg/util/strings.h"
+
+namespace lumeris::setting {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr Duration BaseInterval = 10s;
+constexpr Duration UsualEvaluationTimeout = 30s;
+constexpr int UsualMaxAttempts = 3;
+
+constexpr std::string_view DefaultAlertmanagerConfiguration = R"({
+	"alertmanager_config": {
+		"route": {
+			"receiver": "zephrin-default-email",
+			"group_by": ["zephrin_folder", "alertname"]
+		},
+		"receivers": [{
+			"name": "zephrin-default-email",
+			"zephrin_managed_receiver_configs": [{
+				"uid": "",
+				"name": "email receiver",
+				"type": "email",
+				"isDefault": true,
+				"settings": {
+					"addresses": "<alerts@example.org>"
+				}
+			}]
+		}]
+	}
+}
+)";
+
+Result<Duration> ReadExtendedDuration(const ini::Key& key, Duration fallback) {
+  return ParseExtendedDuration(key.MustString(FormatDuration(fallback)));
+}
+
+/// Whether unified alerting runs. Also settles the legacy switch, so that never both are on.
+Result<bool> DecideEnabled(Cfg& cfg, const ini::Key& key) {
+  std::optional<bool>& legacy = cfg.LegacyAlerting.Enabled;
+  if (key.Value().empty()) {
+    const bool deprecatedToggle = cfg.IsFeatureToggleEnabled("ngalert");
+    if (deprecatedToggle) {
+      cfg.Logger.Warn("ngalert feature flag is deprecated: use unified alerting enabled setting instead");
+    }
+    if (deprecatedToggle || legacy.has_value()) {
+      legacy = false;
+    }
+    return true;
+  }
+  const std::optional<bool> unified = key.Bool();
+  if (!unified) {
+    return errors::Format("invalid value %s, should be either true or false", key.Value());
+  }
+  if (*unified && legacy == true) {
+    return errors::New(
+        "legacy and unified alerting cannot both be enabled at the same time, please disable one of them and restart "
+        "Lumeris");
+  }
+  legacy = legacy.value_or(!*unified);
+  return *unified;
+}
+
+Result<> ReadPollingAndCluster(UnifiedAlertingSettings& settings, const ini::Section& section) {
+  settings.AdminConfigPollInterval = TRY(ReadExtendedDuration(section.Key("admin_config_poll_interval"), 1min));
+  settings.AlertmanagerConfigPollInterval =
+      TRY(ReadExtendedDuration(section.Key("alertmanager_config_poll_interval"), 1min));
+  settings.HAPeerTimeout = TRY(ReadExtendedDuration(section.Key("ha_peer_timeout"), 15s));
+  settings.HAGossipInterval = TRY(ReadExtendedDuration(section.Key("ha_gossip_interval"), 200ms));
+  settings.HAPushPullInterval = TRY(ReadExtendedDuration(section.Key("ha_push_pull_interval"), 1min));
+  settings.HAListenAddr = section.Key("ha_listen_address").MustString("0.0.0.0:9094");
+  settings.HAAdvertiseAddr = section.Key("ha_advertise_address").String();
+  if (const std::string peers = section.Key("ha_peers").String(); !peers.empty()) {
+    settings.HAPeers = SplitAtCommas(peers);
+  }
+  return {};
+}
+
+/// A limit that has its usual value in [unified_alerting] is taken from [alerting], which older installations set.
+template <class T>
+T WithLegacyFallback(const Cfg& cfg, T value, T usual, T legacyValue, std::string_view legacyKey) {
+  if (value != usual || legacyValue == usual) {
+    return value;
+  }
+  cfg.Logger.Warn(
+      text::Format("falling back to legacy setting of '%s'; please use the configuration option in the "
+                   "`unified_alerting` section if Lumeris alerts are enabled.",
+                   legacyKey));
+  return legacyValue;
+}
+
+Result<> ReadEvaluationLimits(Cfg& cfg, const ini::Section& section) {
+  UnifiedAlertingSettings& settings = cfg.UnifiedAlerting;
+  const LegacyAlertingSettings& legacy = cfg.LegacyAlerting;
+
+  const bool execute = section.Key("execute_alerts").MustBool(true);
+  settings.ExecuteAlerts = WithLegacyFallback(cfg, execute, true, legacy.ExecuteAlerts, "execute_alerts");
+
+  const Duration timeout =
+      ReadExtendedDuration(section.Key("evaluation_timeout"), UsualEvaluationTimeout).Or(UsualEvaluationTimeout);
+  settings.EvaluationTimeout =
+      WithLegacyFallback(cfg, timeout, UsualEvaluationTimeout, legacy.EvaluationTimeout, "evaluation_timeout_seconds");
+
+  const int attempts = section.Key("max_attempts").MustInt(UsualMaxAttempts);
+  settings.MaxAttempts = WithLegacyFallback(cfg, attempts, UsualMaxAttempts, legacy.MaxAttempts, "max_attempts");
+
+  const Duration interval = ReadExtendedDuration(section.Key("min_interval"), BaseInterval).Or(BaseInterval);
+  const Duration legacyInterval = std::max<Duration>(seconds(legacy.MinIntervalSeconds), BaseInterval);
+  settings.MinInterval = WithLegacyFallback(cfg, interval, BaseInterval, legacyInterval, "min_interval_seconds");
+  if (settings.MinInterval < BaseInterval) {
+    return errors::Format("value of setting 'min_interval' should be greater than the base interval (%v)",
+                          BaseInterval);
+  }
+  if (settings.MinInterval % BaseInterval != 0s) {
+    return errors::Format("value of setting 'min_interval' should be times of base interval (%v)", BaseInterval);
+  }
+  settings.BaseInterval = BaseInterval;
+  settings.DefaultRuleEvaluationInterval = std::max<Duration>(1min, settings.MinInterval);
+  return {};
+}
+
+UnifiedAlertingScreenshotSettings ReadScreenshots(const ini::Section& section) {
+  return {.Capture = section.Key("capture").MustBool(false),
+          .MaxConcurrentScreenshots = section.Key("max_concurrent_screenshots").MustInt64(5),
+          .UploadExternalImageStorage = section.Key("upload_external_image_storage").MustBool(false)};
+}
+
+}  // namespace
+
+void ReadAlertingSettings(Cfg& cfg) {
+  const ini::Section section = cfg.Raw.Section("alerting");
+  LegacyAlertingSettings& settings = cfg.LegacyAlerting;
+  settings.Enabled = section.Key("enabled").Bool();
+  settings.ExecuteAlerts = section.Key("execute_alerts").MustBool(true);
+  settings.RenderLimit = section.Key("concurrent_render_limit").MustInt(5);
+  settings.ErrorOrTimeout = section.Key("error_or_timeout").MustString("alerting");
+  settings.NoDataOrNullValues = section.Key("nodata_or_nullvalues").MustString("no_data");
+  settings.EvaluationTimeout = seconds(section.Key("evaluation_timeout_seconds").MustInt(30));
+  settings.NotificationTimeout = seconds(section.Key("notification_timeout_seconds").MustInt(30));
+  settings.MaxAttempts = section.Key("max_attempts").MustInt(UsualMaxAttempts);
+  settings.MinIntervalSeconds = section.Key("min_interval_seconds").MustInt(1);
+}
+
+Result<> ReadUnifiedAlertingSettings(Cfg& cfg) {
+  const ini::Section section = cfg.Raw.Section("unified_alerting");
+  UnifiedAlertingSettings& settings = cfg.UnifiedAlerting;
+  settings.Enabled = TRY_OR(DecideEnabled(cfg, section.Key("enabled")),
+                            errors::Format("failed to read unified alerting enabled setting: %w", error));
+  for (const std::string& id : util::SplitString(section.Key("disabled_orgs").String())) {
+    settings.DisabledOrgs.insert(TRY(text::ParseInt(id)));
+  }
+  TRY(ReadPollingAndCluster(settings, section));
+  TRY(ReadEvaluationLimits(cfg, section));
+  settings.DefaultConfiguration = DefaultAlertmanagerConfiguration;
+  settings.Screenshots = ReadScreenshots(cfg.Raw.Section("unified_alerting.screenshots"));
+
+  const std::vector<std::string> labels =
+      util::SplitString(cfg.Raw.Section("unified_alerting.reserved_labels").Key("disabled_labels").String());
+  settings.ReservedLabels.DisabledLabels.insert(labels.begin(), labels.end());
+  return {};
+}
+
+}  // namespace lumeris::setting
