@@ -9,10 +9,10 @@
 #include <unordered_map>
 
 #include "base/errors/guard.h"
-#include "base/logging/logger.h"
 #include "base/net/poller.h"
 #include "base/os/error.h"
 #include "base/tasks/group.h"
+#include "base/tasks/thread.h"
 #include "base/tasks/wait.h"
 
 namespace lumeris::net {
@@ -100,6 +100,15 @@ class EventLoop {
     }
   }
 
+  /// Tries again when the system had no thread for a new leader, and answers whether that was so.
+  bool FillVacancy() {
+    const bool wasVacant = vacant.exchange(false);
+    if (wasVacant) {
+      AppointLeader();
+    }
+    return wasVacant;
+  }
+
  private:
   static constexpr uint64_t BellToken = 0;
 
@@ -124,11 +133,15 @@ class EventLoop {
   bool EndTurn(uint64_t turn) { return turns.compare_exchange_strong(turn, turn + 1); }
 
   void AppointLeader() {
-    leaders.Start([this](const Context&) -> Result<> {
+    const auto lead = [this](const Context&) -> Result<> {
       while (!stopping && Dispatch(NextEvent())) {
       }
       return {};
-    });
+    };
+    if (!leaders.Start(lead)) {
+      vacant = true;
+      watchman.Rouse();
+    }
   }
 
   Poller::Event NextEvent() {
@@ -179,6 +192,7 @@ class EventLoop {
   const Poller poller;
   const os::Descriptor bell;
   std::atomic<uint64_t> turns = 0;
+  std::atomic<bool> vacant = false;
   std::atomic<bool> stopping = false;
 
   // These belong to the leader and pass to the next one.
@@ -190,7 +204,7 @@ class EventLoop {
   uint64_t lastToken = BellToken;
   std::unordered_map<uint64_t, std::shared_ptr<Watcher>> watchers;
 
-  tasks::Group leaders;
+  tasks::Group leaders{Context::Background(), tasks::Group::OnFailure::KeepGoing};
 };
 
 void Watchman::Start(std::vector<EventLoop*> loops) {
@@ -222,6 +236,7 @@ void Watchman::Patrol(const std::vector<EventLoop*>& loops) {
         loops[i]->HandOn(turn);
       }
       anyWork |= std::exchange(seen[i], turn) != turn;
+      anyWork |= loops[i]->FillVacancy();
     }
     return anyWork;
   };
@@ -230,10 +245,12 @@ void Watchman::Patrol(const std::vector<EventLoop*>& loops) {
   for (int quietRounds = 0; !roused.wait_for(lock, Round, [&] { return stopping; });) {
     // Announced before the last look: a turn that begins now is either seen here or rouses us.
     asleep = ++quietRounds >= QuietRoundsBeforeSleep;
+    lock.unlock();
     if (inspect()) {
       asleep = false;
       quietRounds = 0;
     }
+    lock.lock();
     roused.wait(lock, [&] { return !asleep || stopping; });
   }
 }
@@ -257,8 +274,7 @@ void Watcher::Notify() {
   }
   for (uint32_t taken = 1; taken > 0 && !stopped; taken = notices -= taken) {
     if (const Result<> outcome = errors::Guard([this] { Advance(); }); !outcome) {
-      logging::Default().Error("Connection failed", "error", outcome.Err(), "stack",
-                               outcome.Err().As<errors::Caught>()->Stack);
+      tasks::LogIfCaught("Connection failed hard", outcome);
       StopWatching();
     }
   }

@@ -12,7 +12,7 @@ Group::~Group() {
   Wait().Ignore();
 }
 
-void Group::Start(Task task) {
+bool Group::Start(Task task) {
   {
     const std::lock_guard lock(mutex);
     ++running;
@@ -28,6 +28,7 @@ void Group::Start(Task task) {
   if (!submitted) {
     Finish(errors::Format("cannot start a task: %w", submitted.Err()));
   }
+  return submitted.Ok();
 }
 
 void Group::Finish(Result<> outcome) {

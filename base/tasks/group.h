@@ -29,7 +29,8 @@ class Group {
   ~Group();
 
   /// Starts the task at once, with the group's context. May be called from any thread, also from a task.
-  void Start(Task task);
+  /// Answers false when the system has no thread for it, which counts as its failure.
+  bool Start(Task task);
 
   /// Waits until all tasks have ended, and answers the first failure.
   Result<> Wait();

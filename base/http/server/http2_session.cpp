@@ -245,13 +245,17 @@ void HTTP2Session::Flush(Lock& lock) {
     EndFlush();
     return;
   }
-  connection.GetSite().StartTask([this, owner = connection.shared_from_this(), output = std::move(rest)]() mutable {
+  auto writeRest = [this, owner = connection.shared_from_this(), output = std::move(rest)]() mutable {
     Lock held(mutex);
     for (; !output.empty(); output = TakeOutput()) {
       WriteOut(held, output);
     }
     EndFlush();
-  });
+  };
+  if (!connection.GetSite().StartTask(std::move(writeRest))) {
+    Break();
+    EndFlush();
+  }
 }
 
 std::string HTTP2Session::TakeOutput() {
@@ -308,22 +312,22 @@ void HTTP2Session::AddField(Stream& stream, std::string_view name, std::string_v
 }
 
 void HTTP2Session::Start(const std::shared_ptr<Stream>& stream) {
-  if (goingAway || running >= MaxTasks) {
-    nghttp2_submit_rst_stream(library, NGHTTP2_FLAG_NONE, stream->ID, NGHTTP2_REFUSED_STREAM);
-    return;
-  }
   if (const Duration timeout = connection.GetSite().Options().ReadTimeout; timeout > 0s) {
     stream->ReadDeadline = tasks::DeadlineAfter(timeout);
   }
   stream->HasBody = !stream->receivedAll;
-  stream->started = stream->running = true;
-  running++;
-  connection.GetSite().StartTask([this, owner = connection.shared_from_this(), stream] {
+  auto serve = [this, owner = connection.shared_from_this(), stream] {
     ServeStream(connection, *this, *stream);
     Lock lock(mutex);
     FinishTask(*stream);
     Flush(lock);
-  });
+  };
+  if (goingAway || running >= MaxTasks || !connection.GetSite().StartTask(std::move(serve))) {
+    nghttp2_submit_rst_stream(library, NGHTTP2_FLAG_NONE, stream->ID, NGHTTP2_REFUSED_STREAM);
+    return;
+  }
+  stream->started = stream->running = true;
+  running++;
 }
 
 void HTTP2Session::FinishTask(Stream& stream) {

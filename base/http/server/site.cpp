@@ -10,9 +10,9 @@ Site::Site(http::Handler handler, ServerOptions options, std::optional<net::TLSC
            std::unique_ptr<net::EventLoops> loops)
     : handler(std::move(handler)), options(std::move(options)), tls(std::move(tls)), loops(std::move(loops)) {}
 
-void Site::StartTask(std::move_only_function<void()> job) {
-  jobs.Start([job = std::move(job)](const Context&) mutable -> Result<> {
-    std::exchange(job, nullptr)();  // What it holds is let go of before the task counts as ended.
+bool Site::StartTask(std::move_only_function<void()> job) {
+  return jobs.Start([job = std::move(job)](const Context&) mutable -> Result<> {
+    job();
     return {};
   });
 }

@@ -25,8 +25,8 @@ class Site {
   const ServerOptions& Options() const { return options; }
   const logging::Logger& Log() const { return options.Log != nullptr ? *options.Log : logging::Default(); }
 
-  /// Runs the job on a thread of its own; the site's destructor joins it.
-  void StartTask(std::move_only_function<void()> job);
+  /// Runs the job on a thread of its own; the site's destructor joins it. False when the system has no thread.
+  bool StartTask(std::move_only_function<void()> job);
 
   /// Sets a new connection going, or drops it when the server is stopping.
   Result<> Admit(std::unique_ptr<net::Conn> conn);

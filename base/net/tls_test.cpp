@@ -1,0 +1,145 @@
+#include "base/net/tls.h"
+
+#include "base/net/dial.h"
+#include "base/net/listener.h"
+#include "base/net/testkit/certificates.h"
+#include "base/tasks/group.h"
+#include "base/testkit/expect.h"
+
+namespace lumeris::net {
+namespace {
+
+using testing::HasSubstr;
+
+const Context Forever;
+
+KeyPair Issue(const testkit::Authority& authority, const testkit::CertificateOptions& options = {}) {
+  const testkit::Credentials credentials = authority.Issue(options);
+  return MUST(KeyPair::FromPEM(credentials.Certificate, credentials.Key));
+}
+
+CertPool PoolOf(std::string_view pem) {
+  CertPool pool;
+  EXPECT_TRUE(pool.AppendCertsFromPEM(pem));
+  return pool;
+}
+
+/// A TLS server that sends back what it gets.
+class EchoServer {
+ public:
+  explicit EchoServer(const TLSConfig& config) {
+    serving.Start([this, tls = MUST(TLSContext::ForServer(config))](const Context& ctx) -> Result<> {
+      const auto conn = TRY(TLSConn::Server(TRY(listener->Accept(ctx)), tls));
+      std::string buffer(10'000, '\0');
+      while (const size_t count = TRY(conn->Read(ctx, buffer))) {
+        TRY(conn->Write(ctx, {buffer.data(), count}));
+      }
+      return {};
+    });
+  }
+
+  Result<std::unique_ptr<TLSConn>> Connect(const TLSConfig& config, std::string_view host = "localhost") {
+    const TLSContext tls = TRY(TLSContext::ForClient(config));
+    auto conn = TRY(TLSConn::Client(TRY(Dial(Forever, Network::TCP, listener->Addr().String())), tls, host));
+    TRY(conn->Handshake(Forever));
+    return conn;
+  }
+
+  Result<> Outcome() { return serving.Wait(); }
+
+ private:
+  std::unique_ptr<Listener> listener = MUST(Listen(Forever, Network::TCP, "127.0.0.1:0"));
+  tasks::Group serving;
+};
+
+TEST(TLS, VerifiesTheServer) {
+  const testkit::Authority authority;
+  const CertPool roots =
+      PoolOf("junk\n-----BEGIN CERTIFICATE-----\nAAAA\n-----END CERTIFICATE-----\n" + authority.Root());
+  const testkit::Credentials pinned = authority.Issue();
+  const KeyPair good = MUST(KeyPair::FromPEM(pinned.Certificate, pinned.Key));
+  const struct {
+    KeyPair certificate;
+    TLSConfig client;
+    std::string_view host;
+    std::string_view outcome;
+  } cases[] = {
+      {good, {.RootCAs = roots}, "localhost", "(no error)"},
+      {good, {.RootCAs = roots}, "127.0.0.1", "(no error)"},
+      {good, {.RootCAs = PoolOf(pinned.Certificate)}, "localhost", "(no error)"},
+      {good, {.RootCAs = roots, .ServerName = "localhost"}, "other", "(no error)"},
+      {good, {.InsecureSkipVerify = true}, "other", "(no error)"},
+      {good, {.RootCAs = roots}, "other", "hostname mismatch"},
+      {good, {.RootCAs = roots}, "127.0.0.2", "IP address mismatch"},
+      {good, {.RootCAs = roots}, "", "no server name"},
+      {good, {}, "localhost", "unable to get local issuer"},
+      {good, {.RootCAs = CertPool()}, "localhost", "unable to get local issuer"},
+      {Issue(testkit::Authority()), {.RootCAs = roots}, "localhost", "unable to get local issuer"},
+      {Issue(authority, {.Expired = true}), {.RootCAs = roots}, "localhost", "certificate has expired"},
+  };
+  for (const auto& test : cases) {
+    EchoServer server({.Certificate = test.certificate});
+    EXPECT_THAT(lumeris::testkit::ErrorText(server.Connect(test.client, test.host)), HasSubstr(test.outcome))
+        << test.host;
+  }
+}
+
+TEST(TLS, VerifiesClients) {
+  const testkit::Authority authority;
+  const std::pair<std::optional<KeyPair>, bool> cases[] = {
+      {Issue(authority), true}, {Issue(testkit::Authority()), false}, {std::nullopt, false}};
+  for (const auto& [certificate, admitted] : cases) {
+    EchoServer server({.Certificate = Issue(authority), .ClientCAs = PoolOf(authority.Root())});
+    const auto conn = MUST(server.Connect({.Certificate = certificate, .InsecureSkipVerify = true}));
+    conn->CloseWrite();
+    EXPECT_EQ(server.Outcome().Ok(), admitted);
+  }
+}
+
+TEST(TLS, AgreesOnVersionSuiteAndProtocolInTheServersOrder) {
+  const TLSConfig config{.Certificate = Issue(testkit::Authority(), {.RSA = true}),
+                         .CipherSuites = {"TLS_CHACHA20_POLY1305_SHA256", "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA",
+                                          "TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384"},
+                         .NextProtos = {"h2", "http/1.1"}};
+  const auto modern = MUST(EchoServer(config).Connect({.InsecureSkipVerify = true, .NextProtos = {"http/1.1", "h2"}}));
+  EXPECT_EQ(modern->Version(), TLSVersion::V13);
+  EXPECT_EQ(modern->CipherSuite(), "TLS_CHACHA20_POLY1305_SHA256");
+  EXPECT_EQ(modern->NegotiatedProtocol(), "h2");
+
+  const auto older = MUST(EchoServer(config).Connect({.InsecureSkipVerify = true, .MaxVersion = TLSVersion::V12}));
+  EXPECT_EQ(older->CipherSuite(), "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA");
+  EXPECT_EQ(older->NegotiatedProtocol(), "");
+
+  const TLSConfig ancient{.InsecureSkipVerify = true, .MinVersion = TLSVersion::V10, .MaxVersion = TLSVersion::V11};
+  EXPECT_FAILS(EchoServer(config).Connect(ancient), HasSubstr("protocol version"));
+}
+
+TEST(TLS, ReadsAndWritesAtTheSameTime) {
+  EchoServer server({.Certificate = Issue(testkit::Authority())});
+  const auto conn = MUST(server.Connect({.InsecureSkipVerify = true}));
+  const std::string sent(30'000'000, 'x');  // More than the sockets hold.
+  tasks::Group writing;
+  writing.Start([&](const Context& ctx) -> Result<> {
+    TRY(conn->Write(ctx, sent));
+    conn->CloseWrite();
+    return {};
+  });
+  std::string buffer(50'000, '\0');
+  size_t received = 0;
+  while (const size_t count = MUST(conn->Read(Forever, buffer))) {
+    received += count;
+  }
+  EXPECT_EQ(received, sent.size());
+}
+
+TEST(TLS, RefusesUnusableSettings) {
+  const testkit::Authority authority;
+  EXPECT_FAILS(KeyPair::FromPEM(authority.Issue().Certificate, authority.Issue().Key), HasSubstr("does not match"));
+  EXPECT_FAILS(KeyPair::FromPEM("", authority.Issue().Key), HasSubstr("certificate input"));
+  EXPECT_FAILS(TLSContext::ForClient({.CipherSuites = {"TLS_FAST"}}), "tls: unknown cipher suite \"TLS_FAST\"");
+  EXPECT_FAILS(TLSContext::ForServer({}), "tls: no certificates configured");
+  EXPECT_FALSE(CertPool().AppendCertsFromPEM("junk"));
+}
+
+}  // namespace
+}  // namespace lumeris::net
