@@ -8,6 +8,10 @@
 #include "base/http/request.h"
 #include "base/io/io.h"
 
+namespace lumeris::net {
+class Conn;
+}
+
 namespace lumeris::http {
 
 /// An answer as a client received it. Dropping it, with or without reading the body, ends the exchange.
@@ -20,6 +24,8 @@ struct Response {
   /// Never null in an answer that a client hands out. It is read from the connection as the caller asks for it.
   std::unique_ptr<io::Reader> Body;
   int64_t ContentLength = UnknownLength;
+  /// Only with status 101: the connection, which now speaks the other protocol and belongs to the caller.
+  std::shared_ptr<net::Conn> Upgraded;
 };
 
 }  // namespace lumeris::http
