@@ -32,27 +32,26 @@ class Subject {
 
   size_t OriginalOffset(const char* position) const {
     const auto offset = static_cast<size_t>(position - searched.data());
-    const auto before = std::lower_bound(replacements.begin(), replacements.end(), offset) - replacements.begin();
-    return offset - static_cast<size_t>(before) * GrowthPerReplacement;
+    const auto added = std::lower_bound(addedBytes.begin(), addedBytes.end(), offset) - addedBytes.begin();
+    return offset - static_cast<size_t>(added);
   }
 
  private:
-  static constexpr size_t GrowthPerReplacement = 2;
-
   void Mend(std::string_view text) {
     while (!text.empty()) {
       const text::DecodedRune next = text::DecodeRune(text);
-      if (!next.IsValid()) {
-        replacements.push_back(mended.size());
-      }
+      const size_t originalEnd = mended.size() + next.Size;
       text::AppendRune(mended, next.Rune);
+      for (size_t added = originalEnd; added < mended.size(); ++added) {
+        addedBytes.push_back(added);
+      }
       text.remove_prefix(next.Size);
     }
   }
 
   std::string_view searched;
   std::string mended;
-  std::vector<size_t> replacements;
+  std::vector<size_t> addedBytes;  // Where the mended copy is longer than the original.
 };
 
 RE2::Options QuietOptions() {

@@ -38,6 +38,7 @@ class Bus {
 
   /// For an event whose type is known only at run time.
   Result<> Publish(const Context& ctx, records::ConstRef event) { return Deliver(ctx, event); }
+  Result<> Publish(const Context& ctx, records::Ref event) { return Deliver(ctx, event); }
 
  protected:
   virtual void AddHandler(const records::Type& type, HandlerFunc handler) = 0;

@@ -1,0 +1,79 @@
+#include "base/regex/regex.h"
+
+#include "base/testkit/expect.h"
+
+namespace lumeris::regex {
+namespace {
+
+TEST(Regex, SearchesUnlessAskedForTheWhole) {
+  const auto digits = Regex::MustCompile(R"(\d+)");
+  EXPECT_TRUE(digits.Matches("a12"));
+  EXPECT_FALSE(digits.MatchesWhole("a12"));
+  EXPECT_FALSE(digits.Matches("٣"));
+  EXPECT_FALSE(Regex::MustCompile("^a$").Matches("a\n"));
+  EXPECT_TRUE(Regex::MustCompile("a|ab").MatchesWhole("ab"));
+}
+
+TEST(Regex, FindsGroupsThatOutliveTheExpression) {
+  const auto match = Regex::MustCompile(R"((?P<key>\w+)=(\d*)(;)?)").Find("-- size=");
+  ASSERT_TRUE(match);
+  EXPECT_EQ((*match)[0], "size=");
+  EXPECT_EQ(match->Named("key"), "size");
+  EXPECT_EQ(match->Named("other"), "");
+  EXPECT_EQ(match->Begin(1), 3U);
+  EXPECT_EQ(match->End(), 8U);
+  EXPECT_TRUE(match->Has(2));
+  EXPECT_FALSE(match->Has(3));
+  EXPECT_FALSE(match->Has(4));
+  EXPECT_TRUE(Regex::MustCompile("()").Find({})->Has(1));
+  EXPECT_FALSE(Regex::MustCompile("a").Find("b"));
+}
+
+TEST(Regex, Replaces) {
+  const struct {
+    std::string_view pattern, text, replacement, expected;
+  } cases[] = {
+      {R"((\w)=(?P<value>\d))", "a=1, b=2", "$value:$1", "1:a, 2:b"},
+      {"(a)", "a", "${1}x $1x $9", "ax  "},
+      {"a", "a", "$$1 $ ${} ${1 \\0$", "$1 $ ${} ${1 \\0$"},
+      {"a*", "baaäc", "-", "-b-ä-c-"},
+      {"^a", "aaa", "b", "baa"},
+      {R"(\ba)", "aa a", "b", "ba b"},
+      {"a|ab", "ab", "x", "xb"},
+      {"<.+?>", "<a><b>", "x", "xx"},
+  };
+  for (const auto& each : cases) {
+    EXPECT_EQ(Regex::MustCompile(each.pattern).ReplaceAll(each.text, each.replacement), each.expected) << each.pattern;
+  }
+  const auto word = Regex::MustCompile("[a-z]+");
+  EXPECT_EQ(word.ReplaceAllLiteral("a b", "$0"), "$0 $0");
+  EXPECT_EQ(word.ReplaceAllWith("a bcd", [](const Match& match) { return std::to_string(match[0].size()); }), "1 3");
+}
+
+TEST(Regex, BadBytesAreCharactersLikeAnyOther) {
+  EXPECT_TRUE(Regex::MustCompile("admin.*").MatchesWhole("admin\xff"));
+  const auto matches = Regex::MustCompile("<(.+?)>").FindAll("\xff<\xfe\xfd>\xff<ä>");
+  ASSERT_EQ(matches.size(), 2U);
+  EXPECT_EQ(matches[0][1], "\xfe\xfd");
+  EXPECT_EQ(matches[1][1], "ä");
+  EXPECT_EQ(matches[1].Begin(), 6U);
+}
+
+// \C matches one byte, so a match can end inside the character that stands in for a bad one.
+TEST(Regex, PositionsStayInOrderInsideCharacters) {
+  EXPECT_EQ(Regex::MustCompile(R"(\C)").ReplaceAll("\xff\xffä", "$0"), "\xff\xffä");
+}
+
+TEST(Regex, ReportsBadPatterns) {
+  EXPECT_FAILS(Regex::Compile("(a"), "error parsing regexp: missing ): (a");
+  EXPECT_THROW(Regex::MustCompile(R"((a)\1)"), errors::HardFailure);
+}
+
+TEST(Regex, QuoteMeta) {
+  const std::string_view text = R"(a-b \.+*?()|[]{}^$ä)";
+  EXPECT_EQ(QuoteMeta(text), R"(a-b \\\.\+\*\?\(\)\|\[\]\{\}\^\$ä)");
+  EXPECT_TRUE(Regex::MustCompile(QuoteMeta(text)).MatchesWhole(text));
+}
+
+}  // namespace
+}  // namespace lumeris::regex
