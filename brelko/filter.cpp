@@ -42,6 +42,10 @@ std::string QuoteFilter::Do(std::string sql, const Dialect& dialect, const Table
 }
 
 std::string SeqFilter::Do(std::string sql, const Dialect& /*dialect*/, const Table* /*table*/) const {
+  return Number(sql);
+}
+
+std::string SeqFilter::Number(std::string_view sql) const {
   std::string numbered;
   numbered.reserve(sql.size() + sql.size() / 4);
   bool inLiteral = false;

@@ -34,6 +34,7 @@ class SeqFilter final : public Filter {
  public:
   SeqFilter(std::string_view prefix, int start) : Prefix(prefix), Start(start) {}
   std::string Do(std::string sql, const Dialect& dialect, const Table* table) const override;
+  std::string Number(std::string_view sql) const;
 
   std::string Prefix;
   int Start;

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <vector>
+
+#include "brelko/operation.h"
+
+namespace lumeris::brelko {
+
+/// What surrounds one statement that writes beans: the session's closures, which it uses up whether or not the
+/// statement succeeds, the beans' processors, and the automatic values that go back into the beans.
+///
+/// Beans are passed as the caller gave them, that is with their smart pointers, and stay where they are meanwhile.
+class BeanWrite {
+ public:
+  enum class Verb : uint8_t { Insert, Update, Delete };
+
+  BeanWrite(Operation& operation, Verb verb);
+
+  /// Runs the `Before` closures and the bean's own processor.
+  void Before(records::Ref given) const;
+
+  /// The present as the column stores it. `WriteBack` puts it into the field.
+  sql::Value Now(const Column& column, records::Ref field);
+
+  /// What an insert, or an update that names the column, binds for a field: the present for an automatic time, 1 for
+  /// a version, NULL for a zero where that was asked, otherwise the field's stored form.
+  Result<sql::Value> ValueOf(const Column& column, records::Ref field);
+
+  /// Once the statement has succeeded: sets the fields whose values `Now` and `ValueOf` chose.
+  void WriteBack() const;
+
+  /// Runs the `After` closures and the bean's own processor, or inside a transaction leaves that to the commit.
+  void After(records::Ref given) const;
+
+ private:
+  Operation& operation;
+  Verb verb;
+  std::vector<BeanClosure> beforeClosures;
+  std::vector<BeanClosure> afterClosures;
+  std::vector<std::pair<records::Ref, Time>> times;
+  std::vector<records::Ref> versions;
+};
+
+}  // namespace lumeris::brelko
