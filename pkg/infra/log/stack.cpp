@@ -11,9 +11,13 @@
 namespace lumeris::log {
 namespace {
 
-/// Frames of our own code have a path from the repository's root; those of the run time have another or none.
-bool IsOurs(const errors::Frame& frame) {
-  return !frame.File.empty() && !frame.File.starts_with('/') && !frame.File.starts_with("..");
+/// Without the calls inside libraries, and without those of the run time that starts a program or thread.
+std::vector<errors::Frame> OwnFrames(std::vector<errors::Frame> frames) {
+  std::erase_if(frames, [](const errors::Frame& frame) { return frame.File.empty() || path::IsAbs(frame.File); });
+  while (!frames.empty() && !frames.back().File.ends_with(".cpp")) {
+    frames.pop_back();
+  }
+  return frames;
 }
 
 /// Whether a frame lies between the call that writes a record and the printing of its values.
@@ -23,27 +27,24 @@ bool IsMachinery(const errors::Frame& frame) {
 }
 
 std::string Render(std::span<const errors::Frame> frames) {
-  std::vector<std::string> calls;
-  for (const errors::Frame& frame : frames) {
-    if (IsOurs(frame)) {
-      calls.push_back(text::Format("%s:%d", path::Base(frame.File), frame.Line));
-    }
-  }
-  return text::Concat("[", text::Join(calls, " "), "]");
+  const auto call = [](const errors::Frame& frame) {
+    return text::Format("%s:%d", path::Base(frame.File), frame.Line);
+  };
+  return text::Concat("[", text::Join(frames, " ", call), "]");
 }
 
 }  // namespace
 
 [[gnu::noinline]] std::string Stack(int skip) {
-  return Render(errors::CurrentStack(skip));
+  return Render(OwnFrames(errors::CurrentStack(skip)));
 }
 
 std::string StackCaller::String() const {
   const auto passesOn = [this](const errors::Frame& frame) {
     const auto isIn = [&frame](std::string_view start) { return frame.File.starts_with(start); };
-    return !IsOurs(frame) || IsMachinery(frame) || std::any_of(Intermediaries.begin(), Intermediaries.end(), isIn);
+    return IsMachinery(frame) || std::any_of(Intermediaries.begin(), Intermediaries.end(), isIn);
   };
-  const std::vector<errors::Frame> frames = errors::CurrentStack();
+  const std::vector<errors::Frame> frames = OwnFrames(errors::CurrentStack());
   return Render({std::find_if_not(frames.begin(), frames.end(), passesOn), frames.end()});
 }
 
