@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/errors/stack.h"
+
 namespace lumeris {
 
 std::string_view Error::Text() const {
@@ -21,6 +23,11 @@ bool Error::Is(const Error& target) const {
     return true;
   }
   return std::ranges::any_of(Causes(), [&](const Error& cause) { return cause.Is(target); });
+}
+
+std::string Error::TypeName() const {
+  const errors::Node* shared = node.get();
+  return errors::Demangle(shared != nullptr ? typeid(*shared).name() : typeid(errors::Named).name());
 }
 
 const void* Error::OwnPayload(const std::type_info& type) const {

@@ -41,6 +41,9 @@ class Error {
 
   std::string_view Text() const;
 
+  /// The name of the type behind it, for messages to developers.
+  std::string TypeName() const;
+
   /// The errors that this one wraps directly.
   std::span<const Error> Causes() const;
 

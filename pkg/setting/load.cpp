@@ -128,6 +128,7 @@ void PublishToProcess(const Cfg& cfg) {
   process.Env = cfg.Env;
   process.AppUrl = cfg.AppURL;
   process.AppSubUrl = cfg.AppSubURL;
+  process.ViewersCanEdit = cfg.ViewersCanEdit;
   process.CookieSecure = cfg.CookieSecure;
   process.CookieSameSiteDisabled = cfg.CookieSameSiteDisabled;
   process.CookieSameSiteMode = cfg.CookieSameSiteMode;

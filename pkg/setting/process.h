@@ -32,6 +32,7 @@ struct ProcessSettings {
   std::string Env{Dev};
   std::string AppUrl;
   std::string AppSubUrl;
+  bool ViewersCanEdit = false;
   bool CookieSecure = false;
   bool CookieSameSiteDisabled = false;
   http::SameSite CookieSameSiteMode = http::SameSite::Unset;

@@ -1,0 +1,193 @@
+#include "pkg/middleware/guards.h"
+
+#include <algorithm>
+
+#include "base/text/numbers.h"
+#include "base/text/strings.h"
+#include "pkg/middleware/cookies/cookies.h"
+#include "pkg/models/req_context.h"
+#include "pkg/models/user_token.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/quota/quota.h"
+#include "pkg/services/team/team.h"
+#include "pkg/setting/cfg.h"
+#include "pkg/setting/process.h"
+
+namespace lumeris::middleware {
+namespace {
+
+using models::ReqContext;
+using roletype::RoleAdmin;
+using roletype::RoleEditor;
+
+const std::string& SubPath() {
+  return setting::Process().AppSubUrl;
+}
+
+/// Remembers where to come back to after the login, which must not force the next one.
+void WriteRedirectCookie(const ReqContext& context) {
+  std::string target = context.Req().RequestURI;
+  if (!target.starts_with(SubPath())) {
+    target = SubPath() + target;
+  }
+  target = text::ReplaceAll(text::ReplaceAll(target, "&forceLogin=true", ""), "forceLogin=true", "");
+  cookies::WriteCookie(context.Resp(), "redirect_to", url::QueryEscape(target), 0);
+}
+
+void AccessForbidden(const ReqContext& context) {
+  if (context.IsApiRequest()) {
+    context.JsonApiErr(http::StatusForbidden, "Permission denied");
+  } else {
+    context.Redirect(SubPath() + "/");
+  }
+}
+
+void NotAuthorized(const ReqContext& context) {
+  if (context.IsApiRequest()) {
+    context.JsonApiErr(http::StatusUnauthorized, "Unauthorized");
+  } else {
+    WriteRedirectCookie(context);
+    context.Redirect(SubPath() + "/login");
+  }
+}
+
+void TokenRevoked(const ReqContext& context, const models::TokenRevokedError& revoked) {
+  if (!context.IsApiRequest()) {
+    NotAuthorized(context);
+    return;
+  }
+  const auto error =
+      json::Value::Object({{"id", "ERR_TOKEN_REVOKED"}, {"maxConcurrentSessions", revoked.MaxConcurrentSessions}});
+  context.JSON(http::StatusUnauthorized, json::Value::Object({{"message", "Token revoked"}, {"error", error}}));
+}
+
+void ForbidUnless(bool allowed, const ReqContext& context) {
+  if (!allowed) {
+    AccessForbidden(context);
+  }
+}
+
+bool ShouldForceLogin(const url::Values& query) {
+  return text::ParseBool(query.Get("forceLogin")).Or(false);
+}
+
+bool MayStayAnonymous(const ReqContext& context) {
+  if (!context.AllowAnonymous) {
+    return false;
+  }
+  const url::Values query = context.Req().URL.Query();
+  const int64_t orgID = text::ParseInt(query.Get("orgId")).Or(0);
+  const bool asksForOtherOrg = orgID > 0 && orgID != context.OrgID;
+  return !ShouldForceLogin(query) && !asksForOtherOrg;
+}
+
+void Authorize(const ReqContext& context, AuthOptions options) {
+  const bool lacksLogin =
+      options.ReqSignedIn && !context.IsSignedIn && (options.ReqNoAnonynmous || !MayStayAnonymous(context));
+  if (!lacksLogin) {
+    ForbidUnless(!options.ReqZephrinAdmin || context.IsZephrinAdmin, context);
+  } else if (const auto* revoked =
+                 context.LookupTokenErr ? context.LookupTokenErr->As<models::TokenRevokedError>() : nullptr) {
+    TokenRevoked(context, *revoked);
+  } else {
+    NotAuthorized(context);
+  }
+}
+
+bool IsEditorOrAdmin(const ReqContext& context) {
+  return context.OrgRole == RoleEditor || context.OrgRole == RoleAdmin;
+}
+
+}  // namespace
+
+web::Handler Auth(AuthOptions options) {
+  return [options](ReqContext& context) { Authorize(context, options); };
+}
+
+web::Handler RoleAuth(std::vector<roletype::RoleType> roles) {
+  return [roles = std::move(roles)](ReqContext& context) {
+    ForbidUnless(std::find(roles.begin(), roles.end(), context.OrgRole) != roles.end(), context);
+  };
+}
+
+void RequireServerAdmin(ReqContext& context) {
+  Authorize(context, {.ReqZephrinAdmin = true, .ReqSignedIn = true});
+}
+
+void RequireSignedIn(ReqContext& context) {
+  Authorize(context, {.ReqSignedIn = true});
+}
+
+void RequireSignedInNoAnonymous(ReqContext& context) {
+  Authorize(context, {.ReqSignedIn = true, .ReqNoAnonynmous = true});
+}
+
+void RequireEditorRole(ReqContext& context) {
+  ForbidUnless(IsEditorOrAdmin(context), context);
+}
+
+void RequireOrgAdmin(ReqContext& context) {
+  ForbidUnless(context.OrgRole == RoleAdmin, context);
+}
+
+void EnsureEditorOrViewerCanEdit(ReqContext& context) {
+  ForbidUnless(context.IsZephrinAdmin || IsEditorOrAdmin(context) || setting::Process().ViewersCanEdit, context);
+}
+
+web::Handler AdminOrEditorAndFeatureEnabled(bool enabled) {
+  return enabled ? RequireEditorRole : RequireOrgAdmin;
+}
+
+web::Handler SnapshotPublicModeOrSignedIn(const setting::Cfg& cfg) {
+  return [&cfg](ReqContext& context) {
+    if (!cfg.SnapshotPublicMode && !context.IsSignedIn) {
+      NotAuthorized(context);
+    }
+  };
+}
+
+void ReqNotSignedIn(ReqContext& context) {
+  if (context.IsSignedIn) {
+    context.Redirect(SubPath() + "/");
+  }
+}
+
+web::Handler NoAuth() {
+  return [](ReqContext& context) {
+    if (ShouldForceLogin(context.Req().URL.Query())) {
+      NotAuthorized(context);
+    }
+  };
+}
+
+web::Handler OrgAdminDashOrFolderAdminOrTeamAdmin(dashboards::DashboardService& dashboards, team::Service& teams) {
+  return [&dashboards, &teams](ReqContext& context) -> void {
+    if (context.OrgRole == RoleAdmin) {
+      return;
+    }
+    const bool isFolderAdmin =
+        TRY_OR(dashboards.HasAdminPermissionInDashboardsOrFolders(context.Ctx(), context.User()),
+               context.JsonApiErr(http::StatusInternalServerError, "Failed to check if user is a folder admin", error));
+    if (isFolderAdmin) {
+      return;
+    }
+    const bool isTeamAdmin =
+        TRY_OR(teams.IsAdminOfTeams(context.Ctx(), context.User()),
+               context.JsonApiErr(http::StatusInternalServerError, "Failed to check if user is a team admin", error));
+    ForbidUnless(isTeamAdmin, context);
+  };
+}
+
+std::function<web::Handler(std::string target)> Quota(quota::Service& quotas) {
+  return [&quotas](std::string target) -> web::Handler {
+    return [&quotas, target = std::move(target)](ReqContext& context) -> void {
+      const bool reached = TRY_OR(quotas.QuotaReached(context, target),
+                                  context.JsonApiErr(http::StatusInternalServerError, "Failed to get quota", error));
+      if (reached) {
+        context.JsonApiErr(http::StatusForbidden, target + " Quota reached");
+      }
+    };
+  };
+}
+
+}  // namespace lumeris::middleware
