@@ -53,6 +53,14 @@ class Bean {
   mutable std::shared_ptr<records::Box> copy;
 };
 
+/// A record that is only read, mostly for its type and its table's name.
+struct AnyBean : records::ConstRef {
+  template <class T>
+  AnyBean(const T& bean) : ConstRef(To(bean)) {}
+  AnyBean(records::ConstRef bean) : ConstRef(bean) {}
+  AnyBean(records::Ref bean) : ConstRef(bean) {}
+};
+
 /// A table: its name, a record that is mapped to it, or either of them with an alias.
 struct TableRef {
   template <std::convertible_to<std::string_view> Text>

@@ -76,7 +76,7 @@ class Dialect {
   /// Each name quoted, with the separator between them.
   std::string QuoteAll(std::span<const std::string> names, std::string_view separator) const;
   virtual std::string FormatBytes(std::string_view bytes) const;
-  /// A single-quoted literal that the database reads back as exactly this text.
+  /// A literal that the database reads back as exactly this text.
   virtual std::string FormatText(std::string_view text) const;
 
   // Column types.

@@ -15,6 +15,10 @@
 #include "brelko/starters.h"
 #include "brelko/table.h"
 
+namespace lumeris::io {
+class Reader;
+class Writer;
+}  // namespace lumeris::io
 namespace lumeris::tasks {
 class Clock;
 }
@@ -24,14 +28,6 @@ namespace lumeris::brelko {
 class Cacher;
 class EngineGroup;
 class IMapper;
-
-/// A bean of any record type that is only read. A view, valid as long as the bean.
-struct AnyBean : records::ConstRef {
-  template <class T>
-  AnyBean(const T& bean) : ConstRef(To(bean)) {}
-  AnyBean(records::ConstRef bean) : ConstRef(bean) {}
-  AnyBean(records::Ref bean) : ConstRef(bean) {}
-};
 
 /// The description of a bean's record type with the table name of that very bean.
 struct TableInfo {
@@ -181,10 +177,12 @@ class Engine final : public SessionStarters {
   void ClearCacheBean(AnyBean bean, const std::string& id);
   void ClearCache(const std::vector<AnyBean>& beans);
 
-  // The schema (schema/). Dump and import are in brelko/schema/dump.h and import.h.
+  // The schema (schema/).
 
   /// Every table of the database with its columns and indexes.
   Result<std::vector<brelko::Table>> DBMetas() const;
+  /// Completes a description that has only its name with the columns and indexes that the database has.
+  Result<> LoadTableInfo(const lumeris::Context& ctx, brelko::Table& table) const;
   /// See `Session::Sync2`.
   Result<> Sync2(const std::vector<AnyBean>& beans);
   /// Adds the tables, columns and indexes that are missing; changes, drops and reports nothing.
@@ -197,6 +195,23 @@ class Engine final : public SessionStarters {
   Result<> DropIndexes(AnyBean bean);
   Result<bool> IsTableEmpty(const TableRef& table);
   Result<bool> IsTableExist(const TableRef& table);
+
+  // Dump and import.
+
+  /// Writes the statements that re-create tables with their indexes and rows, for a database of the type `target` or
+  /// else of this one's. It streams, takes no snapshot, and leaves a partial text when it fails.
+  Result<> DumpAll(io::Writer& out, std::string_view target = {}) const;
+  Result<> DumpTables(const std::vector<brelko::Table>& descriptions, io::Writer& out,
+                      std::string_view target = {}) const;
+  /// A file that these make can be read by its owner only.
+  Result<> DumpAllToFile(std::string_view path, std::string_view target = {}) const;
+  Result<> DumpTablesToFile(const std::vector<brelko::Table>& descriptions, std::string_view path,
+                            std::string_view target = {}) const;
+
+  /// Runs statements of at most 64 KiB each, separated by semicolons, as they are and in no transaction. Stops at
+  /// the first that fails.
+  Result<std::vector<sql::ExecResult>> Import(io::Reader& script) const;
+  Result<std::vector<sql::ExecResult>> ImportFile(std::string_view path) const;
 
  private:
   friend class EngineGroup;

@@ -372,6 +372,22 @@ class Session {
     return Given(textAndArgs...).QueryValueMaps();
   }
 
+  // The schema (schema/). `Table` gives another name than the bean's. Nothing is undone after a failure.
+
+  /// Without its indexes; a table that exists stays as it is.
+  Result<> CreateTable(AnyBean bean);
+  Result<> CreateIndexes(AnyBean bean);
+  Result<> CreateUniques(AnyBean bean);
+  Result<> DropIndexes(AnyBean bean);
+  Result<> DropTable(const TableRef& table);
+  Result<bool> IsTableExist(const TableRef& table);
+  Result<bool> IsTableEmpty(const TableRef& table);
+
+  /// Brings the database up to the record types: creates missing tables, columns and indexes, widens text columns
+  /// where it can, and logs the other differences. It DROPS every index that a type does not declare, so it is not for
+  /// tables whose indexes come from migrations.
+  Result<> Sync2(const std::vector<AnyBean>& beans);
+
   // For the ORM's own layers.
 
   const Statement& GetStatement() const;

@@ -78,6 +78,14 @@ class SQLite final : public Dialect {
   std::string FormatBytes(std::string_view bytes) const override { return text::Format("X'%x'", bytes); }
   std::string ForUpdateSql(std::string query) const override { return query; }
 
+  std::string FormatText(std::string_view value) const override {
+    // A zero byte would end the statement, and the command-line shell drops a carriage return before a line feed.
+    if (value.contains('\0') || value.contains("\r\n")) {
+      return text::Format("CAST(%s AS TEXT)", FormatBytes(value));
+    }
+    return Dialect::FormatText(value);
+  }
+
   std::span<const Filter* const> Filters() const override {
     static const IdFilter id;
     static const Filter* const filters[] = {&id};

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "brelko/engine.h"
+
+namespace lumeris::brelko::schema {
+
+/// Sends the DDL of one schema operation through a session, so that it is logged and joins an open transaction.
+class Editor {
+ public:
+  /// Takes the session's statement, whose table name, storage engine and character set then hold for all of the work.
+  static Result<Editor> Take(Session& session);
+
+  Engine& GetEngine() const { return session.GetEngine(); }
+  const Context& GetContext() const { return session.GetContext(); }
+
+  /// The name that the session's `Table` gave, or else the bean's; with its schema.
+  std::string NameFor(records::ConstRef bean) const;
+
+  Result<> CreateTable(const Table& table, std::string_view name);
+  /// All of the table's indexes of that type.
+  Result<> CreateIndexes(const Table& table, std::string_view name, IndexType type);
+  Result<> CreateIndex(const Index& index, std::string_view tableName);
+  Result<> DropIndex(const Index& index, std::string_view tableName);
+  Result<> AddColumn(const Column& column, std::string_view tableName);
+  Result<> ModifyColumn(const Column& column, std::string_view tableName);
+  Result<> DropTable(const TableRef& table);
+  Result<bool> IsTableExist(const TableRef& table);
+
+ private:
+  explicit Editor(Session& session) : session(session), dialect(session.GetEngine().Dialect()) {}
+
+  Result<> run(std::string_view ddl);
+
+  Session& session;
+  const Dialect& dialect;
+  std::string givenName;
+  std::string storeEngine;
+  std::string charset;
+};
+
+}  // namespace lumeris::brelko::schema
