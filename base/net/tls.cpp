@@ -46,6 +46,24 @@ Result<> ExpectName(SSL* session, const std::string& name) {
 
 }  // namespace
 
+Result<> TLSContext::Govern(SSL* session, std::string_view host) const {
+  SSL_CTX* library = state->library.get();
+  SSL_set_verify(session, SSL_CTX_get_verify_mode(library), nullptr);
+  bool usable = SSL_set1_verify_cert_store(session, SSL_CTX_get_cert_store(library)) == 1 &&
+                SSL_set1_param(session, SSL_CTX_get0_param(library)) == 1 &&
+                SSL_set_min_proto_version(session, SSL_CTX_get_min_proto_version(library)) == 1 &&
+                SSL_set_max_proto_version(session, SSL_CTX_get_max_proto_version(library)) == 1;
+  if (X509* certificate = SSL_CTX_get0_certificate(library)) {
+    STACK_OF(X509)* chain = nullptr;
+    SSL_CTX_get0_chain_certs(library, &chain);
+    usable = usable && SSL_use_cert_and_key(session, certificate, SSL_CTX_get0_privatekey(library), chain, 1) == 1;
+  }
+  if (!usable) {
+    return errors::Format("tls: %s", openssl::TakeFailure());
+  }
+  return ExpectName(session, state->serverName.empty() ? std::string(host) : state->serverName);
+}
+
 /// The protocol's state between two memory buffers. It never waits, so its lock is only ever held briefly. Calls
 /// that need more input fail with ErrWouldBlock.
 class TLSConn::Engine {

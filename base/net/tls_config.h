@@ -9,6 +9,8 @@
 
 #include "base/errors/result.h"
 
+struct ssl_st;
+
 namespace lumeris::net {
 
 /// Protocol versions, with their numbers on the wire.
@@ -72,6 +74,10 @@ class TLSContext {
  public:
   static Result<TLSContext> ForClient(const TLSConfig& config);
   static Result<TLSContext> ForServer(const TLSConfig& config);
+
+  /// Gives a client's roots, certificate, versions and name check to a connection that another library has made with
+  /// OpenSSL, before its handshake. `host` is the name to verify unless the settings have their own.
+  Result<> Govern(ssl_st* session, std::string_view host) const;
 
  private:
   friend class TLSConn;

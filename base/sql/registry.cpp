@@ -3,6 +3,8 @@
 #include <map>
 #include <mutex>
 
+#include "base/sql/mysql/mysql.h"
+#include "base/sql/postgres/postgres.h"
 #include "base/sql/sqlite/sqlite.h"
 
 namespace lumeris::sql {
@@ -11,6 +13,8 @@ namespace {
 struct Registry {
   std::mutex mutex;
   std::map<std::string, RegisteredDriver, std::less<>> drivers{
+      {"mysql", {mysql::NewConnector}},
+      {"postgres", {postgres::NewConnector}},
       {"sqlite3", {sqlite::NewConnector}},
   };
 };

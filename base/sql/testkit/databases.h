@@ -68,6 +68,14 @@ inline std::string NameOfDriver(const ::testing::TestParamInfo<std::string_view>
 
 }  // namespace lumeris::sql::testkit
 
+namespace lumeris::sql {
+
+inline void PrintTo(const Value& value, std::ostream* out) {
+  *out << text::Format("%.80q of kind %d", value.String(), value.Kind());
+}
+
+}  // namespace lumeris::sql
+
 /// Runs the tests of a fixture that takes a driver's name on all three databases.
 #define ON_ALL_DATABASES(Fixture)                                                               \
   INSTANTIATE_TEST_SUITE_P(, Fixture, ::testing::ValuesIn(::lumeris::sql::testkit::AllDrivers), \

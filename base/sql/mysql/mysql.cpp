@@ -1,0 +1,197 @@
+#include "base/sql/mysql/mysql.h"
+
+#include <utility>
+
+#include "base/sql/mysql/link.h"
+#include "base/sql/mysql/values.h"
+
+namespace lumeris::sql::mysql {
+namespace {
+
+const Zone& ZoneOf(const DataSource& source) {
+  return source.Location != nullptr ? *source.Location : Zone::Local();
+}
+
+std::string SessionSetup(const DataSource& source) {
+  std::string setup = "SET NAMES " + source.Charset;
+  if (!source.Collation.empty()) {
+    setup += " COLLATE " + source.Collation;
+  }
+  for (const auto& [name, expression] : source.Variables) {
+    setup += text::Format(", %s=%s", name, expression);
+  }
+  return setup;
+}
+
+/// Shared between a prepared statement and its cursor, either of which may go first.
+using Prepared = std::shared_ptr<MYSQL_STMT>;
+
+/// Reads past all that the server still has to send. A stored procedure answers with several results.
+Result<> DropResults(const Context& ctx, Link& link, MYSQL_STMT* statement) {
+  while (!link.IsBroken()) {
+    if (TRY(link.Call(ctx, mysql_stmt_free_result_start, mysql_stmt_free_result_cont, statement)) != 0) {
+      return link.Failure(statement);
+    }
+    if (mysql_stmt_more_results(statement) == 0) {
+      return {};
+    }
+    if (TRY(link.Call(ctx, mysql_stmt_next_result_start, mysql_stmt_next_result_cont, statement)) > 0) {
+      return link.Failure(statement);
+    }
+  }
+  return ErrBadConnection;
+}
+
+/// Takes the rows one at a time, so that a large result is never in memory as a whole.
+class Cursor final : public driver::Cursor {
+ public:
+  Cursor(Link& link, Context ctx, Prepared statement, bool parseTime)
+      : link(link), ctx(std::move(ctx)), statement(std::move(statement)), buffer(this->statement.get(), parseTime) {}
+
+  Result<> Open() {
+    if (!buffer.Bind()) {
+      return link.Failure(statement.get());
+    }
+    firstFetch = !buffer.Columns().empty() && TRY(Fetch());
+    return {};
+  }
+
+  std::vector<Column> Describe() override { return buffer.Columns(); }
+
+  Result<bool> Next(std::span<Value> row) override {
+    const bool found = firstFetch ? *firstFetch : TRY(Fetch());
+    firstFetch.reset();
+    if (found && !buffer.Read(row)) {
+      return link.Failure(statement.get());
+    }
+    return found;
+  }
+
+  Result<> Close() override { return DropResults(ctx, link, statement.get()); }
+
+ private:
+  Result<bool> Fetch() {
+    const int outcome = TRY(link.Call(ctx, mysql_stmt_fetch_start, mysql_stmt_fetch_cont, statement.get()));
+    if (outcome == 1) {
+      return link.Failure(statement.get());
+    }
+    return outcome != MYSQL_NO_DATA;
+  }
+
+  Link& link;
+  const Context ctx;
+  const Prepared statement;
+  RowBuffer buffer;
+  std::optional<bool> firstFetch;
+};
+
+class Statement final : public driver::Statement {
+ public:
+  Statement(Link& link, const DataSource& source, Prepared statement)
+      : link(link), source(source), statement(std::move(statement)) {}
+
+  Result<ExecResult> Exec(const Context& ctx, Args args) override {
+    TRY(Execute(ctx, args));
+    ExecResult result{.LastInsertId = static_cast<int64_t>(mysql_stmt_insert_id(statement.get()))};
+    if (mysql_stmt_field_count(statement.get()) == 0) {
+      result.RowsAffected = static_cast<int64_t>(mysql_stmt_affected_rows(statement.get()));
+    } else if (TRY(link.Call(ctx, mysql_stmt_store_result_start, mysql_stmt_store_result_cont, statement.get())) != 0) {
+      return link.Failure(statement.get());
+    }
+    TRY(DropResults(ctx, link, statement.get()));
+    return result;
+  }
+
+  Result<std::unique_ptr<driver::Cursor>> Query(const Context& ctx, Args args) override {
+    TRY(Execute(ctx, args));
+    auto cursor = std::make_unique<Cursor>(link, ctx, statement, source.ParseTime);
+    TRY(cursor->Open());
+    return cursor;
+  }
+
+ private:
+  Result<> Execute(const Context& ctx, Args args) {
+    TRY(driver::CheckArgumentCount(mysql_stmt_param_count(statement.get()), args));
+    Parameters parameters(args, ZoneOf(source));
+    if ((!args.empty() && mysql_stmt_bind_param(statement.get(), parameters.Bindings()) != 0) ||
+        TRY(link.Call(ctx, mysql_stmt_execute_start, mysql_stmt_execute_cont, statement.get())) != 0) {
+      return link.Failure(statement.get());
+    }
+    return {};
+  }
+
+  Link& link;
+  const DataSource& source;
+  const Prepared statement;
+};
+
+class Connection final : public driver::Connection {
+ public:
+  Connection(std::unique_ptr<Link> link, const DataSource& source) : link(std::move(link)), source(source) {}
+
+  Result<ExecResult> Exec(const Context& ctx, std::string_view text, Args args) override {
+    if (args.empty()) {
+      return link->Run(ctx, text);
+    }
+    return TRY(Prepare(ctx, text))->Exec(ctx, args);
+  }
+
+  // Prepared even without arguments, for only such statements answer with typed values.
+  Result<std::unique_ptr<driver::Cursor>> Query(const Context& ctx, std::string_view text, Args args) override {
+    return TRY(Prepare(ctx, text))->Query(ctx, args);
+  }
+
+  Result<std::unique_ptr<driver::Statement>> Prepare(const Context& ctx, std::string_view text) override {
+    MYSQL_STMT* handle = mysql_stmt_init(link->Handle());
+    if (handle == nullptr) {
+      return link->Failure();
+    }
+    Prepared statement(handle, mysql_stmt_close);
+    const char* start = text.empty() ? "" : text.data();
+    if (TRY(link->Call(ctx, mysql_stmt_prepare_start, mysql_stmt_prepare_cont, handle, start, text.size())) != 0) {
+      return link->Failure(handle);
+    }
+    return std::make_unique<Statement>(*link, source, std::move(statement));
+  }
+
+  Result<> Begin(const Context& ctx, const TxOptions& options) override {
+    return link->Run(ctx, options.ReadOnly ? "START TRANSACTION READ ONLY" : "START TRANSACTION").Status();
+  }
+
+  Result<> Commit(const Context& ctx) override { return link->Run(ctx, "COMMIT").Status(); }
+  Result<> Rollback(const Context& ctx) override { return link->Run(ctx, "ROLLBACK").Status(); }
+
+  bool IsBroken() const override { return link->IsBroken(); }
+  bool IsStillConnected() override { return link->IsStillConnected(); }
+
+ private:
+  const std::unique_ptr<Link> link;
+  const DataSource& source;
+};
+
+class Connector final : public driver::Connector {
+ public:
+  explicit Connector(Target target) : target(std::move(target)) {}
+
+  Result<std::unique_ptr<driver::Connection>> Connect(const Context& ctx) const override {
+    auto link = TRY(Link::Connect(ctx, target));
+    TRY(link->Run(ctx, SessionSetup(target.Source)));
+    return std::make_unique<Connection>(std::move(link), target.Source);
+  }
+
+  const Zone& TimeZone() const override { return ZoneOf(target.Source); }
+
+ private:
+  const Target target;
+};
+
+}  // namespace
+
+Result<std::unique_ptr<driver::Connector>> NewConnector(std::string_view dataSource) {
+  Target target;
+  target.Source = TRY(ParseDataSource(dataSource));
+  target.TLS = TRY(FindTLS(target.Source.TLS));
+  return std::make_unique<Connector>(std::move(target));
+}
+
+}  // namespace lumeris::sql::mysql

@@ -1,0 +1,79 @@
+#include "base/sql/mysql/mysql.h"
+
+#include "base/sql/testkit/databases.h"
+#include "base/testkit/expect.h"
+
+namespace lumeris::sql::mysql {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+TEST(MySQLDataSourceTest, FindsAccountServerAndDatabase) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"me:secret@tcp(db:3307)/console", "me|secret|db|3307||console"},
+      {"me:p@ss:w/o(r)d?@tcp(db)/console?a=b@c", "me|p@ss:w/o(r)d?|db|3306||console"},
+      {"me@unix(/run/my.sock)/console", "me||127.0.0.1|3306|/run/my.sock|console"},
+      {":@tcp([::1]:1)/", "||::1|1||"},
+      {"tcp([::1])/a", "||::1|3306||a"},
+      {"/console", "||127.0.0.1|3306||console"},
+  };
+  for (const auto& [written, expected] : cases) {
+    const DataSource source = MUST(ParseDataSource(written));
+    EXPECT_EQ(text::Format("%s|%s|%s|%d|%s|%s", source.User, source.Password, source.Host, source.Port, source.Socket,
+                           source.Database),
+              expected);
+  }
+}
+
+TEST(MySQLDataSourceTest, RefusesWithoutRepeatingTheText) {
+  for (const char* written : {"me:secret@tcp(db)", "me:secret@tcp(db/a", "me:secret/a", "me:secret@tcp(db:port)/a",
+                              "me:secret@/a?parseTime=secret", "me:secret@/a?collation=a;b", "me:secret@/a?x=%zz"}) {
+    EXPECT_FAILS(ParseDataSource(written), ::testing::Not(HasSubstr("secret"))) << written;
+  }
+}
+
+class MySQLTest : public ::testing::Test {
+ protected:
+  Values FirstRow(std::string_view parameters, std::string_view query, Args args = {}) const {
+    const auto db = MUST(Open("mysql", database.DataSource + std::string(parameters)));
+    return MUST(MUST(db->Query(ctx, query, args)).All()).at(0);
+  }
+
+  const Context ctx;
+  const testkit::TestDatabase database{"mysql"};
+};
+
+TEST_F(MySQLTest, UnknownParametersAreSessionVariables) {
+  EXPECT_THAT(FirstRow("&tx_isolation=%27READ-COMMITTED%27&time_zone='%2B02%3A00'",
+                       "SELECT @@tx_isolation, @@time_zone, @@collation_connection"),
+              ElementsAre("READ-COMMITTED", "+02:00", "utf8mb4_unicode_ci"));
+  EXPECT_FAILS(MUST(Open("mysql", database.DataSource + "&nonsense=1"))->Ping(ctx), HasSubstr("Error 1193"));
+}
+
+TEST_F(MySQLTest, ReadsItsOwnTypes) {
+  EXPECT_THAT(FirstRow("", "SELECT 18446744073709551615, CAST(0.1 AS FLOAT), SUM(2), CAST('07:08:09' AS TIME), NULL"),
+              ElementsAre("18446744073709551615", 0.1, "2", "07:08:09", Value()));
+  EXPECT_THAT(FirstRow("&parseTime=true&loc=Asia%2FTokyo", "SELECT CAST(? AS DATETIME), CAST('0000-00-00' AS DATE)",
+                       {Time::FromUnix(0)}),
+              ElementsAre(MUST(Value::ParseTime("1970-01-01 09:00:00")), Value::Zoneless(Time())));
+}
+
+TEST_F(MySQLTest, TheFurtherResultsOfAProcedureAreDropped) {
+  const auto db = database.Open();
+  MUST(db->Exec(ctx, "CREATE PROCEDURE twice(n INT) BEGIN SELECT n; SELECT n, n; END"));
+  const auto tx = MUST(db->Begin(ctx));
+  EXPECT_EQ(MUST(tx->QueryValue(ctx, "CALL twice(?)", {1})), 1);
+  EXPECT_OK(tx->Exec(ctx, "CALL twice(?)", {2}));
+  EXPECT_EQ(MUST(tx->QueryValue(ctx, "SELECT 3")), 3);
+}
+
+TEST_F(MySQLTest, TheServerGetsNoLocalFiles) {
+  const auto db = database.Open();
+  MUST(db->Exec(ctx, "CREATE TABLE line (content TEXT)"));
+  EXPECT_FALSE(db->Exec(ctx, "LOAD DATA LOCAL INFILE '/etc/passwd' INTO TABLE line").Ok());
+  EXPECT_EQ(MUST(db->QueryValue(ctx, "SELECT COUNT(*) FROM line")), 0);
+}
+
+}  // namespace
+}  // namespace lumeris::sql::mysql

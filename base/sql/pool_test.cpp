@@ -1,0 +1,104 @@
+#include <thread>
+
+#include "base/sql/db.h"
+#include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
+
+namespace lumeris::sql {
+namespace {
+
+class PoolTest : public ::testing::Test {
+ protected:
+  /// Occupies a connection for as long as it lives.
+  Rows Hold() { return MUST(db->Query(ctx, "SELECT 1")); }
+
+  void AwaitWaits(int64_t count) const {
+    while (db->Stats().WaitCount < count) {
+      std::this_thread::yield();
+    }
+  }
+
+  const Context ctx;
+  lumeris::testkit::ManualClock clock;
+  const std::unique_ptr<DB> db = MUST(Open("sqlite3", ":memory:", clock));
+};
+
+TEST_F(PoolTest, KeepsTwoIdleConnections) {
+  {
+    const std::array held{Hold(), Hold(), Hold()};
+    EXPECT_EQ(db->Stats().InUse, 3);
+  }
+  const PoolStats stats = db->Stats();
+  EXPECT_EQ(stats.OpenConnections, 2);
+  EXPECT_EQ(stats.Idle, 2);
+  EXPECT_EQ(stats.MaxIdleClosed, 1);
+
+  db->SetMaxOpenConns(1);
+  EXPECT_EQ(db->Stats().Idle, 1);
+  db->SetMaxIdleConns(-1);
+  EXPECT_EQ(db->Stats().Idle, 0);
+}
+
+TEST_F(PoolTest, ServesWaitersInTheirOrder) {
+  db->SetMaxOpenConns(1);
+  Rows held = Hold();
+  std::vector<int> served;
+  {
+    std::vector<std::jthread> waiters;
+    for (int i = 0; i < 3; i++) {
+      waiters.emplace_back([&, i] {
+        const Rows turn = Hold();
+        served.push_back(i);
+      });
+      AwaitWaits(i + 1);
+    }
+    clock.Advance(500ms);
+    MUST(held.Close());
+  }
+  EXPECT_THAT(served, ::testing::ElementsAre(0, 1, 2));
+  EXPECT_EQ(db->Stats().WaitDuration, 1500ms);
+  EXPECT_EQ(db->Stats().OpenConnections, 1);
+}
+
+TEST_F(PoolTest, WaitsEndWithTheirContextOrWithThePool) {
+  db->SetMaxOpenConns(1);
+  Rows held = Hold();
+  const CancelScope scope = ctx.WithCancel();
+  std::jthread cancelled([&] { EXPECT_FAILS(db->Ping(scope), ErrCanceled); });
+  std::jthread patient([&] { EXPECT_FAILS(db->Ping(ctx), ErrClosed); });
+  AwaitWaits(2);
+  scope.Cancel();
+  cancelled.join();
+  db->Close();
+  patient.join();
+
+  EXPECT_TRUE(MUST(held.Next()));
+  MUST(held.Close());
+  EXPECT_EQ(db->Stats().OpenConnections, 0);
+}
+
+TEST_F(PoolTest, ReplacesConnectionsThatAreTooOldOrIdleTooLong) {
+  db->SetConnMaxLifetime(10min);
+  db->SetConnMaxIdleTime(7min);
+  MUST(db->Exec(ctx, "CREATE TABLE only_on_this_connection (n)"));
+  clock.Advance(6min);
+  EXPECT_OK(db->Exec(ctx, "SELECT * FROM only_on_this_connection"));
+  clock.Advance(6min);
+  EXPECT_FALSE(db->Exec(ctx, "SELECT * FROM only_on_this_connection").Ok());
+  clock.Advance(8min);
+
+  const PoolStats stats = db->Stats();
+  EXPECT_EQ(stats.MaxLifetimeClosed, 1);
+  EXPECT_EQ(stats.MaxIdleTimeClosed, 1);
+  EXPECT_EQ(stats.OpenConnections, 0);
+}
+
+TEST_F(PoolTest, AFailedConnectionAttemptFreesItsPlace) {
+  const auto unreachable = MUST(Open("sqlite3", "/no/such/folder/file.db"));
+  unreachable->SetMaxOpenConns(1);
+  EXPECT_FAILS(unreachable->Ping(ctx), "unable to open database file");
+  EXPECT_FAILS(unreachable->Ping(ctx), "unable to open database file");
+}
+
+}  // namespace
+}  // namespace lumeris::sql

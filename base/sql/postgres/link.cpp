@@ -1,0 +1,156 @@
+#include "base/sql/postgres/link.h"
+
+#include <poll.h>
+
+#include <array>
+#include <thread>
+#include <vector>
+
+#include "base/sql/postgres/postgres.h"
+#include "base/tasks/wait.h"
+#include "base/text/strings.h"
+
+namespace lumeris::sql::postgres {
+namespace {
+
+// PQcancel blocks for as long as the server does not answer, and nothing can interrupt it. So it gets a thread
+// that owns all it touches and that nobody waits for; there is at most one for each connection.
+void CancelInBackground(PGconn* handle) {
+  std::unique_ptr<PGcancel, decltype(&PQfreeCancel)> request(PQgetCancel(handle), PQfreeCancel);
+  if (request) {
+    std::thread([request = std::move(request)] {
+      std::array<char, 256> complaint{};
+      PQcancel(request.get(), complaint.data(), complaint.size());
+    }).detach();
+  }
+}
+
+PGconn* StartConnecting(const Options& options) {
+  std::vector<const char*> keys;
+  std::vector<const char*> values;
+  for (const auto& [key, value] : options) {
+    keys.push_back(key.c_str());
+    values.push_back(value.c_str());
+  }
+  keys.push_back(nullptr);
+  values.push_back(nullptr);
+  return PQconnectStartParams(keys.data(), values.data(), 0);
+}
+
+Error RefusalIn(const PGresult* reply) {
+  const char* code = PQresultErrorField(reply, PG_DIAG_SQLSTATE);
+  const char* message = PQresultErrorField(reply, PG_DIAG_MESSAGE_PRIMARY);
+  if (code == nullptr || message == nullptr) {
+    return errors::Format("postgres: %s", text::TrimSpace(PQresultErrorMessage(reply)));
+  }
+  return errors::Of(ServerError{code, message});
+}
+
+}  // namespace
+
+Result<> Link::Connect(const Context& ctx, const Options& options) {
+  const CancelScope connecting = ctx.WithDeadline(ConnectDeadline(options));
+  handle = StartConnecting(TRY(WithHostAddresses(connecting, options)));
+  if (PQstatus(handle) == CONNECTION_BAD) {
+    return LibraryFailure();
+  }
+  // Unless it is told otherwise, libpq prints the server's notices on standard error.
+  PQsetNoticeProcessor(
+      handle, [](void*, const char*) {}, nullptr);
+  for (auto state = PGRES_POLLING_WRITING; state != PGRES_POLLING_OK; state = PQconnectPoll(handle)) {
+    if (state == PGRES_POLLING_FAILED) {
+      return LibraryFailure();
+    }
+    TRY(tasks::WaitForDescriptor(connecting, PQsocket(handle), state == PGRES_POLLING_READING ? POLLIN : POLLOUT));
+  }
+  return PQsetnonblocking(handle, 1) == 0 ? Result<>() : LibraryFailure();
+}
+
+Result<> Link::Flush(const Context& ctx, int sent) {
+  if (sent == 0) {
+    return LibraryFailure();
+  }
+  while (const int pending = PQflush(handle)) {
+    if (pending < 0) {
+      givenUp = true;
+      return LibraryFailure();
+    }
+    TRY(Wait(ctx, POLLIN | POLLOUT));
+  }
+  return {};
+}
+
+Result<Reply> Link::Receive(const Context& ctx) {
+  Reply reply = TRY(ReceiveAny(ctx));
+  if (!reply) {
+    return reply;
+  }
+  switch (PQresultStatus(reply.get())) {
+    case PGRES_EMPTY_QUERY:
+    case PGRES_COMMAND_OK:
+    case PGRES_TUPLES_OK:
+    case PGRES_SINGLE_TUPLE:
+      return reply;
+    case PGRES_FATAL_ERROR:
+      while (ReceiveAny(ctx).Or(nullptr)) {
+      }
+      return RefusalIn(reply.get());
+    default:
+      givenUp = true;
+      return errors::Format("postgres: unsupported reply %s", PQresStatus(PQresultStatus(reply.get())));
+  }
+}
+
+Result<Reply> Link::ReceiveLast(const Context& ctx) {
+  Reply last;
+  while (Reply reply = TRY(Receive(ctx))) {
+    last = std::move(reply);
+  }
+  return last;
+}
+
+bool Link::IsStillConnected() {
+  // A server that leaves says so first, and then closes: two reads see both.
+  pollfd socket{PQsocket(handle), POLLIN, 0};
+  for (int read = 0; read < 2 && poll(&socket, 1, 0) > 0; read++) {
+    if (PQconsumeInput(handle) == 0) {
+      return false;
+    }
+  }
+  return !IsBroken();
+}
+
+Result<Reply> Link::ReceiveAny(const Context& ctx) {
+  if (givenUp) {
+    return ErrBadConnection;
+  }
+  while (PQisBusy(handle) != 0) {
+    TRY(Wait(ctx, POLLIN));
+  }
+  return Reply(PQgetResult(handle));
+}
+
+Result<> Link::Wait(const Context& ctx, short events) {
+  Result<> ready = ctx.Check();
+  if (ready) {
+    ready = tasks::WaitForDescriptor(ctx, PQsocket(handle), events).Status();
+  }
+  if (!ready) {
+    // Waiting for the statement to stop would hang with a server that hangs, so the connection is left behind.
+    givenUp = true;
+    CancelInBackground(handle);
+    return ready;
+  }
+  if (PQconsumeInput(handle) == 0) {
+    givenUp = true;
+    return LibraryFailure();
+  }
+  return {};
+}
+
+Error Link::LibraryFailure() const {
+  // Further lines hold hints for people at a terminal.
+  return errors::Format("postgres: %s", text::Cut(PQerrorMessage(handle), "\n").Before);
+}
+
+}  // namespace lumeris::sql::postgres

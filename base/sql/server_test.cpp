@@ -1,0 +1,117 @@
+#include "base/sql/testkit/server.h"
+
+#include "base/net/testkit/certificates.h"
+#include "base/sql/db.h"
+#include "base/sql/mysql/tls.h"
+#include "base/sql/testkit/databases.h"
+#include "base/testkit/expect.h"
+#include "base/text/strings.h"
+
+namespace lumeris::sql {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+class LostServerTest : public ::testing::TestWithParam<std::string_view> {};
+INSTANTIATE_TEST_SUITE_P(, LostServerTest, ::testing::Values("postgres", "mysql"), testkit::NameOfDriver);
+
+TEST_P(LostServerTest, ThePoolNoticesAndRecovers) {
+  const Context ctx;
+  testkit::Server server(GetParam());
+  server.Start();
+  const auto db = MUST(Open(GetParam(), server.DataSource()));
+  ASSERT_OK(db->Ping(ctx));
+
+  server.Freeze();
+  EXPECT_FAILS(db->Ping(ctx.WithTimeout(100ms)), ErrDeadlineExceeded) << "on the open connection";
+  EXPECT_FAILS(db->Ping(ctx.WithTimeout(100ms)), ErrDeadlineExceeded) << "while connecting";
+  server.Thaw();
+
+  const auto tx = MUST(db->Begin(ctx));
+  ASSERT_OK(db->Ping(ctx));
+  server.Stop();
+  server.Start();
+  EXPECT_OK(db->Ping(ctx)) << "the idle connection is dead, which its next user must not feel";
+  EXPECT_FALSE(tx->Commit().Ok());
+
+  server.Stop();
+  EXPECT_FALSE(db->Ping(ctx).Ok());
+  EXPECT_EQ(db->Stats().OpenConnections, 0);
+}
+
+Result<> Connect(std::string_view driver, const std::string& dataSource) {
+  return TRY(Open(driver, dataSource))->Ping(Context());
+}
+
+TEST(PostgresTLSTest, VerifiesTheNameThatWasResolved) {
+  const net::testkit::Authority authority;
+  const net::testkit::Credentials own = authority.Issue({.Names = {"localhost"}});
+  testkit::Server server("postgres");
+  server.Start({"--ssl=on", "--ssl_cert_file=" + server.WriteFile("own.pem", own.Certificate),
+                "--ssl_key_file=" + server.WriteFile("own.key", own.Key)});
+  const lumeris::testkit::TempFolder folder;
+  const std::string verified = server.DataSource() + " sslmode=verify-full sslrootcert=";
+  const std::string root = folder.Write("root.pem", authority.Root());
+  const std::string stranger = folder.Write("stranger.pem", net::testkit::Authority().Root());
+
+  EXPECT_OK(Connect("postgres", verified + root + " host=localhost"));
+  EXPECT_FAILS(Connect("postgres", verified + root + " host=127.0.0.1"), HasSubstr("does not match host name"));
+  EXPECT_FALSE(Connect("postgres", verified + stranger + " host=localhost").Ok());
+}
+
+TEST(PostgresTest, AMalformedDataSourceIsNotRepeated) {
+  EXPECT_FAILS(Open("postgres", "password=top secret"), Not(HasSubstr("secret")));
+  EXPECT_FAILS(Open("postgres", "postgres://me:secret%zz@db/name"), Not(HasSubstr("secret")));
+}
+
+net::TLSConfig Trusting(const net::testkit::Authority& authority, std::string serverName) {
+  net::TLSConfig config{.ServerName = std::move(serverName)};
+  config.RootCAs.emplace().AppendCertsFromPEM(authority.Root());
+  return config;
+}
+
+Result<> ConnectWith(const std::string& dataSource, mysql::TLSSettings settings) {
+  TRY(mysql::RegisterTLS("test", std::move(settings)));
+  return Connect("mysql", dataSource + "&tls=test");
+}
+
+TEST(MySQLTLSTest, VerifiesTheConfiguredNameBeforeLoggingIn) {
+  const net::testkit::Authority authority;
+  const net::testkit::Credentials own = authority.Issue({.Names = {"db.example.org"}});
+  testkit::Server server("mysql");
+  server.Start({"--ssl-cert=" + server.WriteFile("own.pem", own.Certificate),
+                "--ssl-key=" + server.WriteFile("own.key", own.Key),
+                "--ssl-ca=" + server.WriteFile("root.pem", authority.Root())});
+  const net::TLSConfig right = Trusting(authority, "db.example.org");
+
+  EXPECT_OK(ConnectWith(server.DataSource(), {right}));
+  EXPECT_OK(Connect("mysql", server.DataSource() + "&tls=skip-verify"));
+
+  // Had the credentials been sent, the answer would be that access is denied.
+  const std::string wrongPassword = text::Replace(server.DataSource(), "root:", "root:wrong", 1);
+  EXPECT_FAILS(ConnectWith(wrongPassword, {right}), HasSubstr("Access denied"));
+  for (const net::TLSConfig& config : {Trusting(authority, "other.example.org"), Trusting(authority, ""),
+                                       Trusting(net::testkit::Authority(), "db.example.org"), net::TLSConfig()}) {
+    EXPECT_FAILS(ConnectWith(wrongPassword, {config}), HasSubstr("TLS/SSL error")) << config.ServerName;
+  }
+
+  MUST(MUST(Open("mysql", server.DataSource()))
+           ->Exec(Context(), "CREATE USER client REQUIRE X509; GRANT SELECT ON mysql.* TO client"));
+  const std::string asClient = text::Replace(server.DataSource(), "root:", "client:", 1);
+  const net::testkit::Credentials client = authority.Issue();
+  const auto load = [&] { return net::KeyPair::FromPEM(client.Certificate, client.Key); };
+  const auto failToLoad = [] { return net::KeyPair::FromFiles("/missing.pem", "/missing.key"); };
+  EXPECT_OK(ConnectWith(asClient, {right, load}));
+  EXPECT_FAILS(ConnectWith(asClient, {right, failToLoad}), HasSubstr("/missing.pem"));
+  EXPECT_OK(ConnectWith(server.DataSource(), {right, failToLoad}));
+}
+
+TEST(MySQLTLSTest, NeverFallsBackToPlainText) {
+  const testkit::TestDatabase database("mysql");
+  EXPECT_FAILS(Connect("mysql", database.DataSource + "&tls=skip-verify"), HasSubstr("SSL is required"));
+  EXPECT_FAILS(Open("mysql", database.DataSource + "&tls=unknown"), HasSubstr("no TLS settings"));
+}
+
+}  // namespace
+}  // namespace lumeris::sql

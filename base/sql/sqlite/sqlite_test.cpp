@@ -1,0 +1,68 @@
+#include "base/sql/sqlite/sqlite.h"
+
+#include "base/sql/testkit/databases.h"
+#include "base/testkit/expect.h"
+
+namespace lumeris::sql::sqlite {
+namespace {
+
+class SQLiteTest : public ::testing::Test {
+ protected:
+  const Context ctx;
+  const testkit::TestDatabase database{"sqlite3"};
+  const std::unique_ptr<DB> db = database.Open();
+};
+
+TEST_F(SQLiteTest, ReadsTheTimesThatExistingFilesHold) {
+  MUST(db->Exec(ctx, "CREATE TABLE stamp (t DATETIME)"));
+  const Time midnight = Time::FromCivil({2017, 6, 20}, Zone::UTC());
+  const std::pair<std::string, Value> cases[] = {
+      {"'2017-06-20'", Value::Zoneless(midnight)},
+      {"'2017-06-20T00:00:00.000000001'", Value::Zoneless(midnight + 1ns)},
+      {"'2017-06-20 02:00:00+02:00'", midnight},
+      {"1497916800", midnight},
+      {"''", ""},
+  };
+  for (const auto& [stored, expected] : cases) {
+    MUST(db->Exec(ctx, text::Format("DELETE FROM stamp; INSERT INTO stamp VALUES (%s)", stored)));
+    EXPECT_EQ(MUST(db->QueryValue(ctx, "SELECT t FROM stamp")), expected) << stored;
+  }
+}
+
+TEST_F(SQLiteTest, AWriterWaitsAtBeginUntilItsContextEnds) {
+  const auto writer = MUST(db->Begin(ctx));
+  EXPECT_FAILS(db->Begin(ctx.WithTimeout(20ms)), ErrDeadlineExceeded);
+  EXPECT_OK(db->Begin(ctx, {.ReadOnly = true}));
+}
+
+TEST_F(SQLiteTest, ALockThatCannotBeHadIsRecognisedThroughWrapping) {
+  MUST(db->Exec(ctx, "CREATE TABLE item (n)"));
+  const auto reader = MUST(db->Begin(ctx, {.ReadOnly = true}));
+  MUST(reader->Exec(ctx, "SELECT * FROM item"));
+  const auto writer = MUST(db->Begin(ctx));
+
+  // The reader cannot wait for the writer, who will have to wait for it.
+  const Error busy = reader->Exec(ctx, "INSERT INTO item VALUES (1)").Err();
+  EXPECT_TRUE(IsBusyOrLocked(errors::Format("saving: %w", busy)));
+  EXPECT_FALSE(IsBusyOrLocked(reader->Exec(ctx, "nonsense").Err()));
+}
+
+TEST_F(SQLiteTest, AFailedCommitLeavesNoTransactionInThePool) {
+  db->SetMaxOpenConns(1);
+  MUST(db->Exec(ctx, R"(PRAGMA foreign_keys = ON; CREATE TABLE parent (id INTEGER PRIMARY KEY);
+                        CREATE TABLE child (parent REFERENCES parent DEFERRABLE INITIALLY DEFERRED))"));
+  const auto tx = MUST(db->Begin(ctx));
+  MUST(tx->Exec(ctx, "INSERT INTO child VALUES (1)"));
+  EXPECT_FAILS(tx->Commit(), "FOREIGN KEY constraint failed");
+  EXPECT_EQ(MUST(MUST(db->Begin(ctx))->QueryValue(ctx, "SELECT COUNT(*) FROM child")), 0);
+}
+
+TEST_F(SQLiteTest, ARememberedStatementFollowsTheSchema) {
+  MUST(db->Exec(ctx, "CREATE TABLE item (a); INSERT INTO item VALUES (1)"));
+  EXPECT_EQ(MUST(db->Query(ctx, "SELECT * FROM item")).Columns().size(), 1U);
+  MUST(db->Exec(ctx, "ALTER TABLE item ADD COLUMN b DEFAULT 2"));
+  EXPECT_EQ(MUST(MUST(db->Query(ctx, "SELECT * FROM item")).All()), (std::vector<Values>{{1, 2}}));
+}
+
+}  // namespace
+}  // namespace lumeris::sql::sqlite
