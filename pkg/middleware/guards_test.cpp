@@ -1,0 +1,150 @@
+#include "pkg/middleware/guards.h"
+
+#include "base/testkit/expect.h"
+#include "pkg/models/user_token.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/quota/quota.h"
+#include "pkg/services/team/team.h"
+#include "pkg/setting/process.h"
+#include "pkg/setting/testkit/cfg.h"
+#include "pkg/web/testkit/app.h"
+
+namespace lumeris::middleware {
+namespace {
+
+using models::ReqContext;
+using web::testkit::Identify;
+using web::testkit::Recorder;
+using web::testkit::SignedInAs;
+
+Recorder Guarded(const web::Handler& guard, const Identify& caller, std::string_view target = "/api/x") {
+  return web::testkit::ServeThrough({web::testkit::WithReqContext(caller), guard, web::testkit::Says("passed")},
+                                    target);
+}
+
+void Nobody(ReqContext& /*context*/) {}
+
+void Anonymous(ReqContext& context) {
+  context.AllowAnonymous = true;
+  context.OrgID = 1;
+  context.OrgRole = roletype::RoleViewer;
+}
+
+void ServerAdmin(ReqContext& context) {
+  SignedInAs(roletype::RoleViewer)(context);
+  context.IsZephrinAdmin = true;
+}
+
+/// Answers every question of the guards alike.
+class Services final : public dashboards::DashboardService, public team::Service, public quota::Service {
+ public:
+  explicit Services(Result<bool> answer) : answer(std::move(answer)) {}
+
+  Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context&, const user::SignedInUser&) override {
+    return answer;
+  }
+  Result<bool> IsAdminOfTeams(const Context&, const user::SignedInUser&) override { return answer; }
+  Result<bool> QuotaReached(const ReqContext&, std::string_view) override { return answer; }
+
+ private:
+  Result<bool> answer;
+};
+
+TEST(Guards, DecideByWhoIsCalling) {
+  const testkit::ScopedProcessSettings settings;
+  const setting::Cfg closed = testkit::LoadCfg();
+  const setting::Cfg open = testkit::LoadCfg("[snapshots]\npublic_mode = true");
+  const Identify callers[] = {Nobody,
+                              Anonymous,
+                              SignedInAs(roletype::RoleViewer),
+                              SignedInAs(roletype::RoleEditor),
+                              SignedInAs(roletype::RoleAdmin),
+                              ServerAdmin};
+  const std::tuple<const char*, web::Handler, std::vector<int>> cases[] = {
+      {"signed in", RequireSignedIn, {401, 200, 200, 200, 200, 200}},
+      {"not anonymous", RequireSignedInNoAnonymous, {401, 401, 200, 200, 200, 200}},
+      {"server admin", RequireServerAdmin, {401, 403, 403, 403, 403, 200}},
+      {"admin flag alone", Auth({.ReqZephrinAdmin = true}), {403, 403, 403, 403, 403, 200}},
+      {"editor", RequireEditorRole, {403, 403, 403, 200, 200, 403}},
+      {"org admin", RequireOrgAdmin, {403, 403, 403, 403, 200, 403}},
+      {"exact role", RoleAuth({roletype::RoleEditor}), {403, 403, 403, 200, 403, 403}},
+      {"can edit", EnsureEditorOrViewerCanEdit, {403, 403, 403, 200, 200, 200}},
+      {"feature on", AdminOrEditorAndFeatureEnabled(true), {403, 403, 403, 200, 200, 403}},
+      {"feature off", AdminOrEditorAndFeatureEnabled(false), {403, 403, 403, 403, 200, 403}},
+      {"closed snapshots", SnapshotPublicModeOrSignedIn(closed), {401, 401, 200, 200, 200, 200}},
+      {"open snapshots", SnapshotPublicModeOrSignedIn(open), {200, 200, 200, 200, 200, 200}},
+      {"visitors only", ReqNotSignedIn, {200, 200, 302, 302, 302, 302}},
+  };
+  for (const auto& [name, guard, expected] : cases) {
+    std::vector<int> statuses;
+    for (const Identify& caller : callers) {
+      statuses.push_back(Guarded(guard, caller).Status);
+    }
+    EXPECT_EQ(statuses, expected) << name;
+  }
+
+  settings->ViewersCanEdit = true;
+  EXPECT_EQ(Guarded(EnsureEditorOrViewerCanEdit, SignedInAs(roletype::RoleViewer)).Status, 200);
+}
+
+TEST(Guards, TheURLCanForceAnAnonymousVisitorToSignIn) {
+  for (const std::string query : {"forceLogin=True", "orgId=2"}) {
+    EXPECT_EQ(Guarded(RequireSignedIn, Anonymous, "/api?" + query).Status, 401) << query;
+  }
+  for (const std::string query :
+       {"forceLogin=yes", "orgId=1", "orgId=0", "orgId=-3", "orgId=abc", "orgId=99999999999999999999"}) {
+    EXPECT_EQ(Guarded(RequireSignedIn, Anonymous, "/api?" + query).Status, 200) << query;
+  }
+  EXPECT_EQ(Guarded(NoAuth(), Nobody, "/api?forceLogin=1").Status, 401);
+  EXPECT_EQ(Guarded(NoAuth(), Nobody, "/api?orgId=2").Status, 200);
+}
+
+TEST(Guards, RefusePagesWithRedirects) {
+  const testkit::ScopedProcessSettings settings(testkit::LoadCfg("[server]\nroot_url = http://h/console/"));
+  for (const char* target : {"/console/d/abc?forceLogin=true&x=1", "/d/abc?&x=1&forceLogin=true"}) {
+    const Recorder answer = Guarded(RequireSignedIn, Nobody, target);
+    EXPECT_EQ(answer.Status, 302);
+    EXPECT_EQ(answer.Sent.Get("Location"), "/console/login");
+    EXPECT_EQ(answer.Sent.Get("Set-Cookie"),
+              "redirect_to=%2Fconsole%2Fd%2Fabc%3F%26x%3D1; Path=/console; HttpOnly; SameSite=Lax");
+  }
+  EXPECT_EQ(Guarded(RequireOrgAdmin, Anonymous, "/org").Sent.Get("Location"), "/console/");
+  EXPECT_EQ(Guarded(RequireOrgAdmin, Anonymous, "/apikeys").Body, "{\"message\":\"Permission denied\"}\n");
+}
+
+TEST(Guards, TellOfARevokedSession) {
+  const auto revoked = [](ReqContext& context) {
+    context.LookupTokenErr =
+        errors::Format("lookup: %w", errors::Of(models::TokenRevokedError{.MaxConcurrentSessions = 3}));
+  };
+  const Recorder answer = Guarded(RequireSignedIn, revoked);
+  EXPECT_EQ(answer.Status, 401);
+  EXPECT_EQ(answer.Body, R"({"error":{"id":"ERR_TOKEN_REVOKED","maxConcurrentSessions":3},"message":"Token revoked"})"
+                         "\n");
+  EXPECT_EQ(Guarded(RequireSignedIn, revoked, "/page").Sent.Get("Location"), "/login");
+}
+
+TEST(Guards, AskTheServices) {
+  Services yes(true);
+  Services no(false);
+  Services broken(errors::New("database is down"));
+  const std::tuple<web::Handler, int, std::string> cases[] = {
+      {OrgAdminDashOrFolderAdminOrTeamAdmin(yes, broken), 200, "passed"},
+      {OrgAdminDashOrFolderAdminOrTeamAdmin(no, yes), 200, "passed"},
+      {OrgAdminDashOrFolderAdminOrTeamAdmin(no, no), 403, "Permission denied"},
+      {OrgAdminDashOrFolderAdminOrTeamAdmin(broken, yes), 500, "Failed to check if user is a folder admin"},
+      {OrgAdminDashOrFolderAdminOrTeamAdmin(no, broken), 500, "Failed to check if user is a team admin"},
+      {Quota(no)("dashboard"), 200, "passed"},
+      {Quota(yes)("dashboard"), 403, "dashboard Quota reached"},
+      {Quota(broken)("dashboard"), 500, "Failed to get quota"},
+  };
+  for (const auto& [guard, status, text] : cases) {
+    const Recorder answer = Guarded(guard, SignedInAs(roletype::RoleEditor));
+    EXPECT_EQ(answer.Status, status) << text;
+    EXPECT_THAT(answer.Body, testing::HasSubstr(text));
+  }
+  EXPECT_EQ(Guarded(OrgAdminDashOrFolderAdminOrTeamAdmin(broken, broken), SignedInAs(roletype::RoleAdmin)).Status, 200);
+}
+
+}  // namespace
+}  // namespace lumeris::middleware
