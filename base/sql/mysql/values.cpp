@@ -185,29 +185,31 @@ bool RowBuffer::Bind() {
 }
 
 bool RowBuffer::Read(std::span<Value> row) {
+  bool grown = false;
   for (unsigned i = 0; i < row.size(); i++) {
     if (cells[i].IsNull != 0) {
       row[i].SetNull();
-    } else if (FetchWhole(i)) {
-      ReadCell(cells[i], columns[i].Scan, row[i]);
-    } else {
-      return false;
+      continue;
     }
+    if (bindings[i].buffer_type == MYSQL_TYPE_STRING && cells[i].Length > cells[i].Text.size()) {
+      grown = true;
+      if (!FetchWhole(i)) {
+        return false;
+      }
+    }
+    ReadCell(cells[i], columns[i].Scan, row[i]);
   }
-  return true;
+  // Only now: binding makes the library forget where the columns of this row lie.
+  return !grown || Bind();
 }
 
 bool RowBuffer::FetchWhole(unsigned column) {
   Cell& cell = cells[column];
-  MYSQL_BIND& binding = bindings[column];
-  if (binding.buffer_type != MYSQL_TYPE_STRING || cell.Length <= cell.Text.size()) {
-    return true;
-  }
   cell.Text.resize(cell.Length);
-  binding.buffer = cell.Text.data();
-  binding.buffer_length = cell.Text.size();
-  MYSQL_BIND once = binding;  // The library leaves pointers of its own in it.
-  return mysql_stmt_fetch_column(statement, &once, column, 0) == 0 && Bind();
+  bindings[column].buffer = cell.Text.data();
+  bindings[column].buffer_length = cell.Text.size();
+  MYSQL_BIND once = bindings[column];  // The library leaves pointers of its own in it.
+  return mysql_stmt_fetch_column(statement, &once, column, 0) == 0;
 }
 
 }  // namespace lumeris::sql::mysql
