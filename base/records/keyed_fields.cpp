@@ -15,6 +15,8 @@ std::string_view TagOf(const Field& field, Naming naming) {
       return field.tags.json;
     case Naming::Yaml:
       return field.tags.yaml;
+    case Naming::Column:
+      return field.tags.db;
     default:
       return {};
   }
@@ -51,7 +53,7 @@ void Collect(const Type& record, Naming naming, std::vector<const Field*>& path,
     } else {
       std::string key(parts.Before);
       if (key.empty()) {
-        key = naming == Naming::Yaml ? text::AsciiLower(field.name) : field.name;
+        key = naming == Naming::Yaml || naming == Naming::Column ? text::AsciiLower(field.name) : field.name;
       }
       Add(fields, {std::move(key), HasOption(parts.After, "omitempty"), path});
     }
@@ -83,7 +85,7 @@ Ref KeyedField::Reach(Ref record) const {
 
 const std::vector<KeyedField>& KeyedFields(const Type& record, Naming naming) {
   // A cache for each thread needs no lock on the path of every answer.
-  thread_local std::unordered_map<const Type*, std::vector<KeyedField>> caches[3];
+  thread_local std::unordered_map<const Type*, std::vector<KeyedField>> caches[4];
   const auto [entry, isNew] = caches[std::to_underlying(naming)].try_emplace(&record);
   if (isNew) {
     std::vector<const Field*> path;

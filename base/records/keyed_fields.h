@@ -9,8 +9,8 @@
 namespace lumeris::records {
 
 /// Whose keys are meant. Without a key in its tag, a field goes by its name: as declared in JSON, in lower case in
-/// YAML. Templates know no tags.
-enum class Naming : uint8_t { Json, Yaml, Declared };
+/// YAML and as a column of plain SQL. Templates know no tags.
+enum class Naming : uint8_t { Json, Yaml, Declared, Column };
 
 /// A field as a document shows it: under a key, at the level of the outermost record.
 struct KeyedField {

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <type_traits>
+
+#include "pkg/services/sqlstore/db_session.h"
+#include "pkg/services/sqlstore/migrator/dialect.h"
+
+namespace lumeris::sqlstore::session {
+class SessionDB;
+}
+
+namespace lumeris::db {
+
+using sqlstore::DBSession;
+using sqlstore::DBTransactionFunc;
+
+/// How services reach the database. Safe to use from any thread.
+///
+/// A call whose context carries a session joins it, and leaves committing, rolling back and closing to the call that
+/// opened it. Only `InTransaction` puts a session into a context. Any other call made inside a transaction takes a
+/// second connection, and on SQLite it cannot write.
+///
+/// When SQLite is busy or locked, a transaction is rolled back and its function runs again, up to five more times.
+/// So the function must not use up what it has captured, and must start afresh with what it collects.
+class DB {
+ public:
+  virtual ~DB() = default;
+
+  virtual const migrator::Dialect& GetDialect() const = 0;
+
+  /// For hand-written SQL without the ORM. It never joins a session or transaction of the context.
+  virtual sqlstore::session::SessionDB& GetPlainSession() = 0;
+
+  /// A session of the caller's own, without a transaction, whatever the context carries.
+  virtual DBSession NewSession(const Context& ctx) = 0;
+
+  /// Begins no transaction.
+  virtual Result<> WithDbSession(const Context& ctx, const DBTransactionFunc& work) = 0;
+
+  /// Commits when `work` succeeds, even if the context has ended by then; else rolls back.
+  virtual Result<> WithTransactionalDbSession(const Context& ctx, const DBTransactionFunc& work) = 0;
+
+  /// The same, for work that calls other services: all they do with the context given to it joins the transaction.
+  virtual Result<> InTransaction(const Context& ctx, const std::function<Result<>(const Context&)>& work) = 0;
+
+  /// `WithDbSession` for work that answers a `Result<T>`.
+  template <class Work>
+  auto FromSession(const Context& ctx, const Work& work) {
+    return Answering(&DB::WithDbSession, ctx, work);
+  }
+
+  /// `WithTransactionalDbSession` for work that answers a `Result<T>`.
+  template <class Work>
+  auto FromTransaction(const Context& ctx, const Work& work) {
+    return Answering(&DB::WithTransactionalDbSession, ctx, work);
+  }
+
+ private:
+  template <class Work, class Answer = std::invoke_result_t<const Work&, DBSession&>>
+  Answer Answering(Result<> (DB::*run)(const Context&, const DBTransactionFunc&), const Context& ctx,
+                   const Work& work) {
+    std::optional<Answer> answer;
+    TRY((this->*run)(ctx, [&](DBSession& session) { return answer.emplace(work(session)).Status(); }));
+    return std::move(*answer);
+  }
+};
+
+}  // namespace lumeris::db

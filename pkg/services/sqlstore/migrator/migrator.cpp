@@ -1,0 +1,187 @@
+#include "pkg/services/sqlstore/migrator/migrator.h"
+
+#include "base/tasks/clock.h"
+#include "brelko/engine.h"
+#include "brelko/session.h"
+
+namespace lumeris::migrator {
+
+DESCRIBE(MigrationLog, FIELD(Id), FIELD(MigrationID, .orm = "migration_id"), FIELD(SQL, .orm = "sql"), FIELD(Success),
+         FIELD(Error), FIELD(Timestamp, .orm = "'timestamp'"));
+
+Migrator::Migrator(brelko::Engine& engine, const setting::Cfg& cfg)
+    : engine(engine), cfg(cfg), dialect(NewDialect(engine)) {}
+
+void Migrator::Add(std::string id, std::unique_ptr<Migration> migration) {
+  if (!migrationIds.insert(id).second) {
+    errors::Fail("migration id conflict: %s", id);
+  }
+  migrations.push_back({std::move(id), std::move(migration)});
+}
+
+std::vector<std::string> Migrator::GetMigrationIDs(bool excludeNotLogged) const {
+  std::vector<std::string> ids;
+  for (const Step& step : migrations) {
+    if (!excludeNotLogged || !step.migration->SkipMigrationLog()) {
+      ids.push_back(step.id);
+    }
+  }
+  return ids;
+}
+
+Result<std::map<std::string, MigrationLog>> Migrator::GetMigrationLog() const {
+  std::map<std::string, MigrationLog> succeeded;
+  if (!TRY_OR(engine.IsTableExist(MigrationLog{}), errors::Format("failed to check table existence: %w", error))) {
+    return succeeded;
+  }
+  for (MigrationLog& row : TRY(engine.NewSession().Find<MigrationLog>())) {
+    if (row.Success) {
+      std::string id = row.MigrationID;
+      succeeded.insert_or_assign(std::move(id), std::move(row));
+    }
+  }
+  return succeeded;
+}
+
+Time Migrator::Now() const {
+  return engine.GetClock().Now();
+}
+
+Result<> Migrator::Start(bool locking, int lockAttemptTimeoutSeconds) {
+  if (!locking) {
+    return Run();
+  }
+  if (dialect->DriverName() == SQLite) {
+    // It has no lock to keep on a connection, and an open transaction would shut the migrations out.
+    brelko::Session session = engine.NewSession();
+    return RunUnderLock(session, lockAttemptTimeoutSeconds);
+  }
+  if (engine.DB().Stats().MaxOpenConnections == 1) {
+    return errors::New("migration locking needs two database connections, but max_open_conn is 1");
+  }
+  return InTransaction([&](brelko::Session& session) { return RunUnderLock(session, lockAttemptTimeoutSeconds); });
+}
+
+Result<> Migrator::InTransaction(const std::function<Result<>(brelko::Session&)>& work) const {
+  brelko::Session session = engine.NewSession();
+  TRY(session.Begin());
+  if (const Result<> done = work(session); !done) {
+    TRY_OR(session.Rollback(),
+           errors::Format("failed to roll back transaction due to error: %s: %w", error, done.Err()));
+    return done;
+  }
+  return session.Commit();
+}
+
+Result<> Migrator::RunUnderLock(brelko::Session& session, int timeoutSeconds) {
+  logger.Info("Locking database");
+  if (const Result<> locked = Lock({session, timeoutSeconds}); !locked) {
+    logger.Error("Failed to lock database", "error", locked.Err());
+    return locked;
+  }
+  Result<> outcome = Run();
+  logger.Info("Unlocking database");
+  if (const Result<> unlocked = Unlock({session}); !unlocked) {
+    logger.Error("Failed to unlock database", "error", unlocked.Err());
+  }
+  return outcome;
+}
+
+Result<> Migrator::Lock(const LockCfg& lock) {
+  if (isLocked.exchange(true)) {
+    return ErrMigratorLocked;
+  }
+  Result<> locked = dialect->Lock(lock);
+  isLocked = locked.Ok();
+  return locked;
+}
+
+Result<> Migrator::Unlock(const LockCfg& lock) {
+  if (!isLocked.exchange(false)) {
+    return ErrMigratorUnlocked;
+  }
+  Result<> unlocked = dialect->Unlock(lock);
+  isLocked = !unlocked.Ok();
+  return unlocked;
+}
+
+Result<> Migrator::Run() {
+  logger.Info("Starting DB migrations");
+  const auto logged = TRY(GetMigrationLog());
+  const Instant start = engine.GetClock().Monotonic();
+  int performed = 0;
+  int skipped = 0;
+  for (const Step& step : migrations) {
+    if (logged.contains(step.id)) {
+      logger.Debug("Skipping migration: Already executed", "id", step.id);
+      skipped++;
+      continue;
+    }
+    TRY_OR(RunAndRecord(step), errors::Format("migration failed (id = %s): %w", step.id, error));
+    performed++;
+  }
+  logger.Info("migrations completed", "performed", performed, "skipped", skipped, "duration",
+              engine.GetClock().Since(start));
+  return engine.Sync2({});
+}
+
+Result<> Migrator::RunAndRecord(const Step& step) {
+  const std::string sql = step.migration->SQL(*dialect);
+  const Time began = Now();
+  const auto record = [&](brelko::Session& session, const Result<>& outcome) -> Result<> {
+    if (step.migration->SkipMigrationLog()) {
+      return {};
+    }
+    MigrationLog row{.MigrationID = step.id, .SQL = sql, .Success = outcome.Ok(), .Timestamp = began};
+    row.Error = outcome ? "" : outcome.Err().Text();
+    return session.Insert(row).Status();
+  };
+
+  Result<> outcome = InTransaction([&](brelko::Session& session) -> Result<> {
+    const Result<> done = Exec(step, session);
+    if (!done) {
+      logger.Error("Exec failed", "error", done.Err(), "sql", sql);
+      return done;
+    }
+    return record(session, done);
+  });
+  if (!outcome) {
+    TRY(InTransaction([&](brelko::Session& session) { return record(session, outcome); }));
+  }
+  return outcome;
+}
+
+Result<> Migrator::Exec(const Step& step, brelko::Session& session) {
+  logger.Info("Executing migration", "id", step.id);
+  if (!TRY(IsNeeded(step, session))) {
+    logger.Warn("Skipping migration: Already executed, but not recorded in migration log", "id", step.id);
+    return {};
+  }
+  if (dynamic_cast<const CodeMigration*>(step.migration.get()) != nullptr) {
+    logger.Debug("Executing code migration", "id", step.id);
+  } else {
+    logger.Debug("Executing sql migration", "id", step.id, "sql", step.migration->SQL(*dialect));
+  }
+  Result<> done = step.migration->Exec(session, *this);
+  if (!done) {
+    logger.Error("Executing migration failed", "id", step.id, "error", done.Err());
+  }
+  return done;
+}
+
+Result<bool> Migrator::IsNeeded(const Step& step, brelko::Session& session) const {
+  const MigrationCondition* condition = step.migration->Condition.get();
+  const CheckQuery check = condition != nullptr ? condition->SQL(*dialect) : CheckQuery();
+  if (check.SQL.empty()) {
+    return true;
+  }
+  logger.Debug("Executing migration condition SQL", "id", step.id, "sql", check.SQL, "args", check.Args);
+  const auto rows = session.Query(check.SQL, check.Args);
+  if (!rows) {
+    logger.Error("Executing migration condition failed", "id", step.id, "error", rows.Err());
+    return rows.Err();
+  }
+  return condition->IsFulfilled(rows->size());
+}
+
+}  // namespace lumeris::migrator

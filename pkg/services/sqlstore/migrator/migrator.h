@@ -1,0 +1,97 @@
+#pragma once
+
+#include <atomic>
+#include <concepts>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/records/records.h"
+#include "base/time/time.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/services/sqlstore/migrator/migration.h"
+
+namespace lumeris::setting {
+struct Cfg;
+}
+
+namespace lumeris::migrator {
+
+inline constexpr errors::Named ErrMigratorLocked{"migrator is locked"};
+inline constexpr errors::Named ErrMigratorUnlocked{"migrator is unlocked"};
+
+/// A row of migration_log: one attempt at one migration.
+struct MigrationLog {
+  int64_t Id = 0;
+  std::string MigrationID;
+  std::string SQL;
+  bool Success = false;
+  std::string Error;
+  Time Timestamp;
+};
+RECORD(MigrationLog);
+
+/// Brings a database up to date: runs, in the order of registration, every migration whose id has no successful row
+/// in migration_log, each in a transaction of its own, and stops at the first failure. The first migration has to
+/// create that table. Used by one thread; the engine and the settings must outlive it.
+class Migrator {
+ public:
+  Migrator(brelko::Engine& engine, const setting::Cfg& cfg);
+
+  /// The id is the migration's key in every database that has run it, and so never changes. One that is registered
+  /// twice fails hard.
+  template <std::derived_from<Migration> Kind>
+  void AddMigration(std::string id, Kind migration) {
+    Add(std::move(id), std::make_unique<Kind>(std::move(migration)));
+  }
+
+  size_t MigrationsCount() const { return migrations.size(); }
+  std::vector<std::string> GetMigrationIDs(bool excludeNotLogged) const;
+
+  /// The successful rows by id; empty on a new database.
+  Result<std::map<std::string, MigrationLog>> GetMigrationLog() const;
+
+  /// With `locking`, the whole run holds the database-wide lock, on a second connection.
+  Result<> Start(bool locking, int lockAttemptTimeoutSeconds);
+
+  /// Runs `work` in a new transaction, once. On SQLite that waits for any other one that is open, so a migration
+  /// works on the session that it is given.
+  Result<> InTransaction(const std::function<Result<>(brelko::Session&)>& work) const;
+
+  // For migrations.
+  brelko::Engine& DBEngine() const { return engine; }
+  const Dialect& GetDialect() const { return *dialect; }
+  const setting::Cfg& Cfg() const { return cfg; }
+  const log::Logger& Logger() const { return logger; }
+  Time Now() const;
+
+ private:
+  struct Step {
+    std::string id;
+    std::unique_ptr<Migration> migration;
+  };
+
+  void Add(std::string id, std::unique_ptr<Migration> migration);
+
+  Result<> RunUnderLock(brelko::Session& session, int timeoutSeconds);
+  Result<> Lock(const LockCfg& lock);
+  Result<> Unlock(const LockCfg& lock);
+
+  Result<> Run();
+  Result<> RunAndRecord(const Step& step);
+  Result<> Exec(const Step& step, brelko::Session& session);
+  Result<bool> IsNeeded(const Step& step, brelko::Session& session) const;
+
+  brelko::Engine& engine;
+  const setting::Cfg& cfg;
+  const std::unique_ptr<const Dialect> dialect;
+  const log::Logger logger = log::New("migrator");
+  std::vector<Step> migrations;
+  std::set<std::string> migrationIds;
+  std::atomic<bool> isLocked = false;
+};
+
+}  // namespace lumeris::migrator

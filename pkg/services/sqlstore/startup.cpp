@@ -1,0 +1,65 @@
+#include "base/prom/registry.h"
+#include "brelko/engine.h"
+#include "pkg/registry/database_migrator.h"
+#include "pkg/services/featuremgmt/toggles.h"
+#include "pkg/services/sqlstore/migrator/migrator.h"
+#include "pkg/services/sqlstore/pool_metrics.h"
+#include "pkg/services/sqlstore/sqlstore.h"
+#include "pkg/services/user/model.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::sqlstore {
+
+Result<std::unique_ptr<SQLStore>> ProvideService(const Dependencies& dependencies) {
+  auto store = TRY(SQLStore::New(dependencies));
+  TRY(store->Migrate(dependencies.Cfg.IsFeatureToggleEnabled(featuremgmt::FlagMigrationLocking)));
+  TRY(store->Reset());
+  store->RegisterPoolMetrics();
+  return store;
+}
+
+Result<> SQLStore::Migrate(bool locking) {
+  if (dbCfg.SkipMigrations) {
+    return {};
+  }
+  migrator::Migrator migrator(*engine, cfg);
+  TRY(migrations.AddMigration(migrator));
+  return migrator.Start(locking, dbCfg.MigrationLockAttemptTimeout);
+}
+
+Result<> SQLStore::Reset() {
+  return WithTransactionalDbSession(Context(), [&](DBSession& session) { return EnsureMainOrgAndAdminUser(session); });
+}
+
+Result<> SQLStore::EnsureMainOrgAndAdminUser(DBSession& session) {
+  logger.Debug("Ensuring main org and admin user exist");
+  int64_t users = 0;
+  TRY_OR(session.SQL("SELECT COUNT(id) AS Count FROM " + dialect->Quote("user")).Get(users),
+         errors::Format("could not determine if admin user exists: %w", error));
+  if (users > 0) {
+    return {};
+  }
+
+  if (!cfg.DisableInitAdminCreation) {
+    logger.Debug("Creating default admin user");
+    const user::CreateUserCommand admin{
+        .Email = cfg.AdminEmail, .Login = cfg.AdminUser, .Password = cfg.AdminPassword, .IsAdmin = true};
+    TRY_OR(InsertUser(session, admin), errors::Format("failed to create admin user: %s", error));
+    logger.Info("Created default admin", "user", cfg.AdminUser);
+  }
+
+  logger.Debug("Creating default org", "name", MainOrgName);
+  TRY_OR(GetOrCreateOrg(session, MainOrgName), errors::Format("failed to create default organization: %w", error));
+  logger.Info("Created default organization");
+  return {};
+}
+
+void SQLStore::RegisterPoolMetrics() {
+  const auto stats = [&pool = engine->DB()] { return pool.Stats(); };
+  for (const auto& collector : {NewGenericPoolCollector(stats, "zephrin"), NewSQLStoreMetrics(stats)}) {
+    MUST(metrics.Register(collector));
+    poolCollectors.push_back(collector);
+  }
+}
+
+}  // namespace lumeris::sqlstore
