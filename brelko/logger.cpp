@@ -83,11 +83,11 @@ void LogStatement(ILogger& logger, std::string_view sql, std::span<const sql::Va
   if (took && args.empty()) {
     logger.Infof("[SQL] %s - took: %v", sql, *took);
   } else if (took) {
-    logger.Infof("[SQL] %s %#v - took: %v", sql, TypedArguments{args}, *took);
+    logger.Infof("[SQL] %s %v - took: %v", sql, TypedArguments{args}, *took);
   } else if (args.empty()) {
     logger.Infof("[SQL] %v", sql);
   } else {
-    logger.Infof("[SQL] %v %#v", sql, TypedArguments{args});
+    logger.Infof("[SQL] %v %v", sql, TypedArguments{args});
   }
 }
 

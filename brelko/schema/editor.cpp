@@ -1,28 +1,16 @@
 #include "brelko/schema/editor.h"
 
 #include "base/text/strings.h"
-#include "brelko/statement.h"
 
 namespace lumeris::brelko::schema {
 
-Result<Editor> Editor::Take(Session& session) {
-  Statement statement = session.TakeStatement();
-  if (statement.LastError) {
-    return *statement.LastError;
-  }
-  Editor editor(session);
-  editor.givenName = std::move(statement.AltTableName);
-  editor.storeEngine = std::move(statement.StoreEngine);
-  editor.charset = std::move(statement.Charset);
-  return editor;
-}
-
 std::string Editor::NameFor(records::ConstRef bean) const {
+  const std::string& givenName = operation.Statement.AltTableName;
   return givenName.empty() ? GetEngine().TableNameOf(bean, /*includeSchema=*/true) : givenName;
 }
 
 Result<> Editor::CreateTable(const Table& table, std::string_view name) {
-  return run(dialect.CreateTableSql(table, name, storeEngine, charset));
+  return run(dialect.CreateTableSql(table, name, operation.Statement.StoreEngine, operation.Statement.Charset));
 }
 
 Result<> Editor::CreateIndexes(const Table& table, std::string_view name, IndexType type) {
@@ -59,12 +47,14 @@ Result<> Editor::DropTable(const TableRef& table) {
 }
 
 Result<bool> Editor::IsTableExist(const TableRef& table) {
+  TRY(operation.Statement.Check());
   const CatalogQuery check = dialect.TableCheckSql(GetEngine().TableName(table));
-  return !TRY(session.QueryInterface(check.SQL, check.Args)).empty();
+  return TRY(operation.QueryRow({check.SQL, check.Args})).has_value();
 }
 
-Result<> Editor::run(std::string_view ddl) {
-  return session.Exec(ddl).Status();
+Result<> Editor::run(std::string ddl) {
+  TRY(operation.Statement.Check());
+  return operation.Exec({std::move(ddl), {}}).Status();
 }
 
 }  // namespace lumeris::brelko::schema

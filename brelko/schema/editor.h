@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "brelko/engine.h"
+#include "brelko/operation.h"
 
 namespace lumeris::brelko::schema {
 
@@ -11,10 +12,11 @@ namespace lumeris::brelko::schema {
 class Editor {
  public:
   /// Takes the session's statement, whose table name, storage engine and character set then hold for all of the work.
-  static Result<Editor> Take(Session& session);
+  /// What its chain could not accept fails every statement.
+  explicit Editor(Session& session) : operation(session), dialect(GetEngine().Dialect()) {}
 
-  Engine& GetEngine() const { return session.GetEngine(); }
-  const Context& GetContext() const { return session.GetContext(); }
+  Engine& GetEngine() const { return operation.GetEngine(); }
+  const Context& GetContext() { return operation.GetSession().GetContext(); }
 
   /// The name that the session's `Table` gave, or else the bean's; with its schema.
   std::string NameFor(records::ConstRef bean) const;
@@ -30,15 +32,10 @@ class Editor {
   Result<bool> IsTableExist(const TableRef& table);
 
  private:
-  explicit Editor(Session& session) : session(session), dialect(session.GetEngine().Dialect()) {}
+  Result<> run(std::string ddl);
 
-  Result<> run(std::string_view ddl);
-
-  Session& session;
+  Operation operation;
   const Dialect& dialect;
-  std::string givenName;
-  std::string storeEngine;
-  std::string charset;
 };
 
 }  // namespace lumeris::brelko::schema

@@ -58,7 +58,7 @@ Result<std::vector<Table>> Engine::DBMetas() const {
 
 Result<> Engine::Sync(const std::vector<AnyBean>& beans) {
   Session session = NewSession();
-  schema::Editor editor = TRY(schema::Editor::Take(session));
+  schema::Editor editor(session);
   for (const AnyBean& bean : beans) {
     TRY(AddWhatIsMissing(editor, bean));
   }

@@ -5,25 +5,25 @@ namespace lumeris::brelko {
 using schema::Editor;
 
 Result<> Session::CreateTable(AnyBean bean) {
-  Editor editor = TRY(Editor::Take(*this));
+  Editor editor(*this);
   const TablePtr table = TRY(GetEngine().AutoMapType(*bean.type));
   return editor.CreateTable(*table, editor.NameFor(bean));
 }
 
 Result<> Session::CreateIndexes(AnyBean bean) {
-  Editor editor = TRY(Editor::Take(*this));
+  Editor editor(*this);
   const TablePtr table = TRY(GetEngine().AutoMapType(*bean.type));
   return editor.CreateIndexes(*table, editor.NameFor(bean), IndexType::Index);
 }
 
 Result<> Session::CreateUniques(AnyBean bean) {
-  Editor editor = TRY(Editor::Take(*this));
+  Editor editor(*this);
   const TablePtr table = TRY(GetEngine().AutoMapType(*bean.type));
   return editor.CreateIndexes(*table, editor.NameFor(bean), IndexType::Unique);
 }
 
 Result<> Session::DropIndexes(AnyBean bean) {
-  Editor editor = TRY(Editor::Take(*this));
+  Editor editor(*this);
   const TablePtr table = TRY(GetEngine().AutoMapType(*bean.type));
   for (const auto& [name, index] : table->Indexes) {
     TRY(editor.DropIndex(index, editor.NameFor(bean)));
@@ -32,11 +32,11 @@ Result<> Session::DropIndexes(AnyBean bean) {
 }
 
 Result<> Session::DropTable(const TableRef& table) {
-  return TRY(Editor::Take(*this)).DropTable(table);
+  return Editor(*this).DropTable(table);
 }
 
 Result<bool> Session::IsTableExist(const TableRef& table) {
-  return TRY(Editor::Take(*this)).IsTableExist(table);
+  return Editor(*this).IsTableExist(table);
 }
 
 Result<bool> Session::IsTableEmpty(const TableRef& table) {

@@ -116,7 +116,7 @@ class TableSync {
 }  // namespace
 
 Result<> Session::Sync2(const std::vector<AnyBean>& beans) {
-  schema::Editor editor = TRY(schema::Editor::Take(*this));
+  schema::Editor editor(*this);
   Engine& engine = GetEngine();
   const std::vector<brelko::Table> existing = TRY(engine.Dialect().GetTables(GetContext()));
   for (const AnyBean& bean : beans) {
