@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 #include "base/errors/error.h"
 
 namespace lumeris::brelko {
@@ -16,21 +14,5 @@ inline constexpr errors::Named ErrNeedDeletedCond{"Delete action needs at least 
 inline constexpr errors::Named ErrNotImplemented{"Not implemented"};
 inline constexpr errors::Named ErrConditionType{"Unsupported condition type"};
 inline constexpr errors::Named ErrNoElementsOnSlice{"No element on slice when insert"};
-
-/// The table has no column of that name.
-struct ErrFieldIsNotExist {
-  std::string FieldName;
-  std::string TableName;
-
-  std::string Text() const { return text::Format("field %s is not valid on table %s", FieldName, TableName); }
-};
-
-/// The bean has no field for that column.
-struct ErrFieldIsNotValid {
-  std::string FieldName;
-  std::string TableName;
-
-  std::string Text() const { return text::Format("field %s is not valid on table %s", FieldName, TableName); }
-};
 
 }  // namespace lumeris::brelko
