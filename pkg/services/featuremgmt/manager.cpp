@@ -98,7 +98,7 @@ std::map<std::string, int64_t> FeatureManager::GetUsageStats() const {
   return stats;
 }
 
-response::Response FeatureManager::HandleGetSettings() const {
+response::Response FeatureManager::HandleGetSettings(models::ReqContext&) const {
   return response::JSON(200, Listing{enabled, GetFlags()});
 }
 

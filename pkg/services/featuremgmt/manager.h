@@ -35,7 +35,7 @@ class FeatureManager final : public FeatureToggles {
   std::map<std::string, int64_t> GetUsageStats() const;
 
   /// The administrators' listing: {"enabled": {...}, "info": [...]}.
-  response::Response HandleGetSettings() const;
+  response::Response HandleGetSettings(models::ReqContext& context) const;
 
   /// Adds the gauge feature_toggles_info, with a series for each toggle that could be on.
   void PublishMetrics(prom::Registry& registry) const;

@@ -3,8 +3,10 @@
 #include "base/prom/registry.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/sandbox.h"
+#include "pkg/api/routing/route_register.h"
 #include "pkg/services/featuremgmt/strcase/strcase.h"
 #include "pkg/setting/testkit/cfg.h"
+#include "pkg/web/testkit/app.h"
 
 namespace lumeris::featuremgmt {
 namespace {
@@ -100,9 +102,10 @@ TEST_F(Features, AFileOfAnotherShapeIsRefused) {
 
 TEST_F(Features, AreListedForAdministrators) {
   ASSERT_OK(Start("[feature_toggles]\nenable = topnav"));
-  const response::Response answer = manager->HandleGetSettings();
-  EXPECT_EQ(answer.Status(), 200);
-  const json::Value listing = MUST(json::Parse(answer.Body()));
+  const web::Handler handler = routing::Wrap(manager.get(), &FeatureManager::HandleGetSettings);
+  const auto answer = web::testkit::ServeThrough({web::testkit::WithReqContext(), handler}, "/");
+  EXPECT_EQ(answer.Status, 200);
+  const json::Value listing = MUST(json::Parse(answer.Body));
   EXPECT_EQ(MUST(json::Marshal(listing["enabled"])), R"({"topnav":true})");
   EXPECT_EQ(listing["info"].Size(), 55U);
 }
