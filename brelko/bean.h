@@ -33,9 +33,10 @@ class Bean {
   /// No bean, where one is optional.
   Bean() = default;
   Bean(records::Ref ref) : ref(ref) {}
+  Bean(records::ConstRef view) : ref(*view.type, const_cast<void*>(view.value)), constant(true) {}
 
   template <class T, class Plain = std::remove_cvref_t<T>>
-  requires(!std::is_same_v<Plain, Bean> && !std::is_base_of_v<records::Ref, Plain> &&
+  requires(!std::is_same_v<Plain, Bean> && !std::is_convertible_v<Plain, records::ConstRef> &&
            !std::is_convertible_v<T, std::string_view>) Bean(T&& value)
       : ref(records::TypeOf<Plain>(), const_cast<Plain*>(&value)),
         constant(std::is_const_v<std::remove_reference_t<T>>) {}

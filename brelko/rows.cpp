@@ -1,6 +1,7 @@
 #include "brelko/rows.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "brelko/bean_access.h"
 #include "brelko/error.h"
@@ -126,6 +127,9 @@ Result<Rows> Session::Rows(const Bean& conditions) {
 Result<> Session::IterateRecords(const Bean& conditions, const Visitor& visit) {
   Operation operation(*this);
   Statement& statement = operation.Statement;
+  if (conditions.View().type->kind != records::Kind::Record) {
+    return ErrParamsType;
+  }
   TRY(PrepareIteration(statement, conditions));
   // A raw text cannot be paged: each page would be the whole result again.
   if (statement.BufferSize > 0 && !statement.IsRaw()) {

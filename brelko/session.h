@@ -309,7 +309,7 @@ class Session {
   /// the query holds its connection meanwhile.
   template <class T, class Visitor>
   Result<> Iterate(const T& conditions, Visitor visit) {
-    return IterateRecords(conditions, [&](int64_t index, records::Ref bean) -> Result<> {
+    return IterateRecords(records::ConstRef::To(conditions), [&](int64_t index, records::Ref bean) -> Result<> {
       return visit(index, *static_cast<T*>(bean.value));
     });
   }
