@@ -1,6 +1,7 @@
 #include "base/sql/mysql/link.h"
 
 #include <errmsg.h>
+#include <mysqld_error.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -119,6 +120,7 @@ Result<> Link::LogIn(const Context& ctx) {
 }
 
 Result<ExecResult> Link::Run(const Context& ctx, std::string_view text) {
+  TRY(CheckNotAborted());
   ExecResult last{.LastInsertId = 0};
   if (text.empty()) {
     return last;
@@ -153,7 +155,14 @@ Error Link::Failure(unsigned number, const char* message) {
     broken = true;
     return errors::Format("mysql: %s", message);
   }
+  if (number == ER_LOCK_DEADLOCK && transaction == Transaction::Open) {
+    transaction = Transaction::Aborted;
+  }
   return errors::Of(ServerError{static_cast<int>(number), message});
+}
+
+Result<> Link::CheckNotAborted() const {
+  return transaction == Transaction::Aborted ? ErrTxAborted : Result<>();
 }
 
 bool Link::IsStillConnected() const {

@@ -48,10 +48,17 @@ class Link {
   Error Failure();
   Error Failure(MYSQL_STMT* statement);
 
+  /// Told when a transaction has begun, and when it is about to end.
+  void SetInTransaction(bool open) { transaction = open ? Transaction::Open : Transaction::None; }
+  /// The loser of a deadlock is rolled back whole. What follows must not run outside of a transaction.
+  Result<> CheckNotAborted() const;
+
   bool IsBroken() const { return broken; }
   bool IsStillConnected() const;
 
  private:
+  enum class Transaction { None, Open, Aborted };
+
   Link(const Target& target, std::string address);
 
   /// `address` is an IP address, or empty for the Unix socket.
@@ -68,6 +75,7 @@ class Link {
   const Target& target;
   const std::string address;
   MYSQL* handle;
+  Transaction transaction = Transaction::None;
   bool broken = false;
   bool killWhenGivenUp = false;
 };

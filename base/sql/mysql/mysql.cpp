@@ -111,6 +111,7 @@ class Statement final : public driver::Statement {
 
  private:
   Result<> Execute(const Context& ctx, Args args) {
+    TRY(link.CheckNotAborted());
     TRY(driver::CheckArgumentCount(mysql_stmt_param_count(statement.get()), args));
     Parameters parameters(args, ZoneOf(source));
     if ((!args.empty() && mysql_stmt_bind_param(statement.get(), parameters.Bindings()) != 0) ||
@@ -155,11 +156,21 @@ class Connection final : public driver::Connection {
   }
 
   Result<> Begin(const Context& ctx, const TxOptions& options) override {
-    return link->Run(ctx, options.ReadOnly ? "START TRANSACTION READ ONLY" : "START TRANSACTION").Status();
+    TRY(link->Run(ctx, options.ReadOnly ? "START TRANSACTION READ ONLY" : "START TRANSACTION"));
+    link->SetInTransaction(true);
+    return {};
   }
 
-  Result<> Commit(const Context& ctx) override { return link->Run(ctx, "COMMIT").Status(); }
-  Result<> Rollback(const Context& ctx) override { return link->Run(ctx, "ROLLBACK").Status(); }
+  Result<> Commit(const Context& ctx) override {
+    TRY(link->Run(ctx, "COMMIT"));
+    link->SetInTransaction(false);
+    return {};
+  }
+
+  Result<> Rollback(const Context& ctx) override {
+    link->SetInTransaction(false);
+    return link->Run(ctx, "ROLLBACK").Status();
+  }
 
   bool IsBroken() const override { return link->IsBroken(); }
   bool IsStillConnected() override { return link->IsStillConnected(); }

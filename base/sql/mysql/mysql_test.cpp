@@ -1,5 +1,7 @@
 #include "base/sql/mysql/mysql.h"
 
+#include <thread>
+
 #include "base/sql/testkit/databases.h"
 #include "base/testkit/expect.h"
 
@@ -66,6 +68,25 @@ TEST_F(MySQLTest, TheFurtherResultsOfAProcedureAreDropped) {
   EXPECT_EQ(MUST(tx->QueryValue(ctx, "CALL twice(?)", {1})), 1);
   EXPECT_OK(tx->Exec(ctx, "CALL twice(?)", {2}));
   EXPECT_EQ(MUST(tx->QueryValue(ctx, "SELECT 3")), 3);
+}
+
+TEST_F(MySQLTest, TheLoserOfADeadlockStoresNothingMore) {
+  const auto db = database.Open();
+  MUST(db->Exec(ctx, "CREATE TABLE item (id INT PRIMARY KEY)"));
+  const std::array transactions{MUST(db->Begin(ctx)), MUST(db->Begin(ctx))};
+  MUST(transactions[0]->Exec(ctx, "INSERT INTO item VALUES (0)"));
+  MUST(transactions[1]->Exec(ctx, "INSERT INTO item VALUES (1)"));
+  std::jthread other([&] { transactions[0]->Exec(ctx, "INSERT INTO item VALUES (1)").Ignore(); });
+  transactions[1]->Exec(ctx, "INSERT INTO item VALUES (0)").Ignore();
+  other.join();
+
+  int aborted = 0;
+  for (int i = 0; i < 2; i++) {
+    transactions[i]->Exec(ctx, "INSERT INTO item VALUES (?)", {10 + i}).Ignore();
+    aborted += transactions[i]->Commit().Is(ErrTxAborted) ? 1 : 0;
+  }
+  EXPECT_EQ(aborted, 1);
+  EXPECT_EQ(MUST(db->QueryValue(ctx, "SELECT COUNT(*) FROM item")), 3);
 }
 
 TEST_F(MySQLTest, TheServerGetsNoLocalFiles) {
