@@ -54,7 +54,11 @@ std::optional<Credentials> Request::BasicAuth() const {
 }
 
 void Request::SetBasicAuth(std::string_view username, std::string_view password) {
-  Header.Set("Authorization", text::Concat(BasicScheme, crypto::Base64Encode(text::Concat(username, ":", password))));
+  Header.Set("Authorization", BasicAuthorization(username, password));
+}
+
+std::string BasicAuthorization(std::string_view username, std::string_view password) {
+  return text::Concat(BasicScheme, crypto::Base64Encode(text::Concat(username, ":", password)));
 }
 
 Result<Request> NewRequest(const Context& ctx, std::string_view method, std::string_view url, std::string body) {

@@ -73,6 +73,9 @@ struct Request {
   void SetBasicAuth(std::string_view username, std::string_view password);
 };
 
+/// The value of an "Authorization" field in the "Basic" scheme.
+std::string BasicAuthorization(std::string_view username, std::string_view password);
+
 /// A request for a client to send. Fails when the method is no token or the URL does not parse.
 Result<Request> NewRequest(const Context& ctx, std::string_view method, std::string_view url, std::string body = {});
 

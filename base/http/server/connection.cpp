@@ -1,6 +1,7 @@
 #include "base/http/server/connection.h"
 
 #include "base/net/errors.h"
+#include "base/net/forwarding_conn.h"
 #include "base/net/socket.h"
 #include "base/net/tls.h"
 
@@ -9,39 +10,6 @@ namespace {
 
 /// Closing a socket with unread input resets it, and a reset may destroy an answer that the client has not read yet.
 constexpr Duration LingerTime = 500ms;
-
-/// A connection in a handler's hands: first the bytes that the server had read ahead, then the rest.
-class HijackedConn final : public net::Conn {
- public:
-  HijackedConn(std::shared_ptr<net::Conn> conn, std::string_view readAhead)
-      : conn(std::move(conn)), readAhead(readAhead) {}
-  ~HijackedConn() override { conn->Close(); }
-
-  Result<size_t> Read(const Context& ctx, std::span<char> buffer) override {
-    return readAhead.empty() ? conn->Read(ctx, buffer) : TakeReadAhead(buffer);
-  }
-  Result<size_t> ReadNow(std::span<char> buffer) override {
-    return readAhead.empty() ? conn->ReadNow(buffer) : TakeReadAhead(buffer);
-  }
-  Result<> Write(const Context& ctx, std::string_view bytes) override { return conn->Write(ctx, bytes); }
-  void CloseWrite() override { conn->CloseWrite(); }
-  void Close() override { conn->Close(); }
-  void SetReadDeadline(Instant deadline) override { conn->SetReadDeadline(deadline); }
-  void SetWriteDeadline(Instant deadline) override { conn->SetWriteDeadline(deadline); }
-  net::Address LocalAddr() const override { return conn->LocalAddr(); }
-  net::Address RemoteAddr() const override { return conn->RemoteAddr(); }
-  int Descriptor() const override { return conn->Descriptor(); }
-
- private:
-  size_t TakeReadAhead(std::span<char> buffer) {
-    const size_t count = readAhead.copy(buffer.data(), buffer.size());
-    readAhead.erase(0, count);
-    return count;
-  }
-
-  const std::shared_ptr<net::Conn> conn;
-  std::string readAhead;
-};
 
 }  // namespace
 
@@ -160,7 +128,7 @@ std::unique_ptr<net::Conn> Connection::Surrender() {
   StopWatching();
   SuspendReadTimeout();
   GetSite().Excuse(*this);
-  return std::make_unique<HijackedConn>(conn, input.Buffered());
+  return net::WithReadAhead(conn, input.Buffered());
 }
 
 }  // namespace lumeris::http::server
