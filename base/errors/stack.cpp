@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <mutex>
 
 #include "base/errors/guard.h"
 
@@ -49,6 +50,9 @@ int AddFrame(void* frames, uintptr_t address, const char* file, int line, const 
 }
 
 std::vector<Frame> Resolve(const Addresses& addresses, int skip) {
+  // Threads that came together for the first time would each read the tables, and each copy would stay for good.
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
   static backtrace_state* const tables = backtrace_create_state(nullptr, /*threaded=*/1, IgnoreProblem, nullptr);
   std::vector<Frame> frames;
   for (int i = 0; i < addresses.count; ++i) {

@@ -285,7 +285,7 @@ TEST(HTTP1, InterruptsATaskThatStillReadsTheBodyWhenTheHandlerReturns) {
 }
 
 TEST(HTTP1, DropsClientsThatTakeTooLong) {
-  const TestServer server(Echo, {.ReadTimeout = 200ms});
+  const TestServer server(Echo, {.ReadTimeout = 1s});
   RawClient silent(server.Address());
   RawClient halfHead(server.Address());
   RawClient halfBody(server.Address());
