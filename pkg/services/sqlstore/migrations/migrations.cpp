@@ -1,13 +1,68 @@
 #include "pkg/services/sqlstore/migrations/migrations.h"
 
+#include "pkg/services/featuremgmt/toggles.h"
+#include "pkg/services/sqlstore/migrations/accesscontrol/tables.h"
+#include "pkg/services/sqlstore/migrations/groups.h"
+#include "pkg/services/sqlstore/migrations/ualert/tables.h"
 #include "pkg/services/sqlstore/migrator/migrator.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::migrations {
 
 using namespace migrator;
 
 Result<> OSSMigrations::AddMigration(Migrator& mg) const {
+  const setting::Cfg& cfg = mg.Cfg();
+  const auto isOn = [&](std::string_view toggle) {
+    return cfg.IsFeatureToggleEnabled && cfg.IsFeatureToggleEnabled(toggle);
+  };
+
   AddMigrationLogMigrations(mg);
+  AddUserMigrations(mg);
+  AddTempUserMigrations(mg);
+  AddStarMigrations(mg);
+  AddOrgMigrations(mg);
+  AddDashboardMigration(mg);
+  AddDataSourceMigration(mg);
+  AddApiKeyMigrations(mg);
+  AddDashboardSnapshotMigrations(mg);
+  AddQuotaMigration(mg);
+  AddAppSettingsMigration(mg);
+  AddSessionMigration(mg);
+  AddPlaylistMigrations(mg);
+  AddPreferencesMigrations(mg);
+  AddAlertMigrations(mg);
+  AddAnnotationMig(mg);
+  AddTestDataMigrations(mg);
+  AddDashboardVersionMigration(mg);
+  AddTeamMigrations(mg);
+  AddDashboardACLMigrations(mg);
+  AddTagMigration(mg);
+  AddLoginAttemptMigrations(mg);
+  AddUserAuthMigrations(mg);
+  AddServerlockMigrations(mg);
+  AddUserAuthTokenMigrations(mg);
+  AddCacheMigration(mg);
+  AddShortURLMigrations(mg);
+  ualert::AddTablesMigrations(mg);
+  AddLibraryElementsMigrations(mg);
+  if (isOn(featuremgmt::FlagDashboardPreviews)) {
+    AddDashboardThumbsMigrations(mg);
+  }
+  AddSecretsMigration(mg);
+  AddKVStoreMigrations(mg);
+  accesscontrol::AddMigration(mg);
+  AddQueryHistoryMigrations(mg);
+  AddQueryHistoryStarMigrations(mg);
+  AddCorrelationsMigrations(mg);
+  if (isOn(featuremgmt::FlagDashboardComments) || isOn(featuremgmt::FlagAnnotationComments)) {
+    AddCommentGroupMigrations(mg);
+    AddCommentMigrations(mg);
+  }
+  AddEntityEventsTableMigration(mg);
+  AddPublicDashboardMigration(mg);
+  AddDbFileStorageMigration(mg);
+  AddPlaylistUIDMigration(mg);
   return {};
 }
 
