@@ -21,12 +21,14 @@ bool HasPassed(Instant deadline) {
 }  // namespace
 
 Result<size_t> Socket::Read(const Context& ctx, std::span<char> buffer) {
-  for (;;) {
+  // Also a failed wait is followed by one more look: the peer's last bytes may be the very reason why the context
+  // ended.
+  for (Result<> waited;; waited = Await(ctx, POLLIN, readDeadline)) {
     Result<size_t> count = ReadNow(buffer);
     if (!count.Is(ErrWouldBlock)) {
       return count;
     }
-    TRY_OR(Await(ctx, POLLIN, readDeadline), Failure("read", error));
+    TRY_OR(waited, Failure("read", error));
   }
 }
 
