@@ -38,6 +38,21 @@ void RunSteps(const std::vector<BeanClosure>& closures, Processors::Step process
   }
 }
 
+template <class T>
+bool BindIf(sql::Values& args, Ref field) {
+  const bool matches = field.type == &records::TypeOf<T>();
+  if (matches) {
+    args.emplace_back(*static_cast<const T*>(field.value));
+  }
+  return matches;
+}
+
+/// A short cut for the commonest fields, which are stored as they are whatever their column.
+bool BindBuiltIn(sql::Values& args, Ref field) {
+  return BindIf<std::string>(args, field) || BindIf<int64_t>(args, field) || BindIf<bool>(args, field) ||
+         BindIf<int32_t>(args, field) || BindIf<double>(args, field);
+}
+
 }  // namespace
 
 BeanWrite::BeanWrite(Operation& operation, Verb verb)
@@ -57,19 +72,19 @@ sql::Value BeanWrite::Now(const Column& column, Ref field) {
   return std::move(now.Stored);
 }
 
-Result<sql::Value> BeanWrite::ValueOf(const Column& column, Ref field) {
+Result<> BeanWrite::Bind(sql::Values& args, const Column& column, Ref field) {
   const Statement& statement = operation.Statement;
   if ((column.IsCreated || column.IsUpdated) && statement.UseAutoTime) {
-    return Now(column, field);
-  }
-  if (column.IsVersion) {
+    args.push_back(Now(column, field));
+  } else if (column.IsVersion) {
     versions.push_back(field);
-    return sql::Value(1);
+    args.emplace_back(1);
+  } else if (statement.WritesZeroAsNull(column) && brelko::IsZeroValue(field)) {
+    args.emplace_back(nullptr);
+  } else if (!BindBuiltIn(args, field)) {
+    args.push_back(TRY(Value2Interface(operation.GetEngine(), column, field)));
   }
-  if (statement.WritesZeroAsNull(column) && brelko::IsZeroValue(field)) {
-    return sql::Value();
-  }
-  return Value2Interface(operation.GetEngine(), column, field);
+  return {};
 }
 
 void BeanWrite::WriteBack() const {

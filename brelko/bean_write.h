@@ -22,11 +22,11 @@ class BeanWrite {
   /// The present as the column stores it. `WriteBack` puts it into the field.
   sql::Value Now(const Column& column, records::Ref field);
 
-  /// What an insert, or an update that names the column, binds for a field: the present for an automatic time, 1 for
-  /// a version, NULL for a zero where that was asked, otherwise the field's stored form.
-  Result<sql::Value> ValueOf(const Column& column, records::Ref field);
+  /// Binds what an insert, or an update that names the column, writes for a field: the present for an automatic time, 1
+  /// for a version, NULL for a zero where that was asked, otherwise the field's stored form.
+  Result<> Bind(sql::Values& args, const Column& column, records::Ref field);
 
-  /// Once the statement has succeeded: sets the fields whose values `Now` and `ValueOf` chose.
+  /// Once the statement has succeeded: sets the fields whose values `Now` and `Bind` chose.
   void WriteBack() const;
 
   /// Runs the `After` closures and the bean's own processor, or inside a transaction leaves that to the commit.

@@ -60,6 +60,10 @@ Result<std::optional<Operation::Row>> FirstRow(sql::Rows rows) {
 
 }  // namespace
 
+Operation::Operation(Session& session) : Statement(session.TakeStatement()), session(session.state) {
+  ++State().RunningOperations;
+}
+
 Operation::Operation(Session& session, brelko::Statement statement)
     : Statement(std::move(statement)), session(session.state) {
   ++State().RunningOperations;

@@ -16,7 +16,7 @@ namespace lumeris::brelko {
 class Operation {
  public:
   /// Takes the statement that the chain has built.
-  explicit Operation(Session& session) : Operation(session, session.TakeStatement()) {}
+  explicit Operation(Session& session);
   Operation(Session& session, brelko::Statement statement);
   Operation(const Operation&) = delete;
   Operation& operator=(const Operation&) = delete;

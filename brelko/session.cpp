@@ -111,9 +111,12 @@ const Statement& Session::GetStatement() const {
 }
 
 Statement Session::TakeStatement() {
-  Statement taken = std::exchange(state->Statement, Statement(state->Engine));
-  state->Statement.StoreEngine = taken.StoreEngine;
-  state->Statement.Charset = taken.Charset;
+  Statement taken = std::move(state->Statement);
+  // Made in place: building a fresh one aside and assigning it shows in a run of inserts.
+  std::destroy_at(&state->Statement);
+  Statement& fresh = *std::construct_at(&state->Statement, state->Engine);
+  fresh.StoreEngine = taken.StoreEngine;
+  fresh.Charset = taken.Charset;
   return taken;
 }
 

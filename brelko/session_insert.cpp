@@ -184,7 +184,7 @@ Result<int64_t> InsertBean(Operation& operation, Ref given) {
   for (const Column& column : table.Columns()) {
     if (IsInserted(statement, column, bean) && !statement.Computes(column)) {
       columns.push_back(&column);
-      values.push_back(TRY(write.ValueOf(column, column.Field.In(bean))));
+      TRY(write.Bind(values, column, column.Field.In(bean)));
     }
   }
   const std::string_view text = TRY(BeanInsertText(operation, std::move(columns), values));
@@ -251,7 +251,7 @@ Result<int64_t> InsertBeans(Operation& operation, const std::vector<Ref>& given)
   insert.Args.reserve(columns.size() * given.size());
   for (const Ref& bean : given) {
     for (const Column* column : columns) {
-      insert.Args.push_back(TRY(write.ValueOf(*column, column->Field.In(Pointee(bean)))));
+      TRY(write.Bind(insert.Args, *column, column->Field.In(Pointee(bean))));
     }
   }
   const sql::ExecResult result = TRY(operation.Exec(std::move(insert)));

@@ -65,10 +65,11 @@ Result<> SetList::AddNamedField(const Column& column, records::Ref bean) {
     return {};
   }
   const records::Ref field = column.Field.In(bean);
-  if (!column.IsAutoIncrement || !IsUnassignedId(field)) {
-    Assign(column.Name, TRY(write.ValueOf(column, field)));
+  if (column.IsAutoIncrement && IsUnassignedId(field)) {
+    return {};
   }
-  return {};
+  Begin(column.Name, " = ?");
+  return write.Bind(items.Args, column, field);
 }
 
 Result<> SetList::AddFieldIfSet(const Column& column, ConstRef bean) {

@@ -70,10 +70,6 @@ std::string Statement::ColName(const Column& column) const {
   return name;
 }
 
-bool Statement::Computes(const Column& column) const {
-  return std::ranges::any_of(Computed, [&](const ComputedColumn& computed) { return computed.Sets(column.Name); });
-}
-
 Result<builder::Cond> Statement::BuildConds(records::ConstRef bean, bool qualified) const {
   if (!RefTable) {
     return ErrTableNotFound;

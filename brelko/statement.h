@@ -116,7 +116,14 @@ struct Statement {
     return OmitCols.Contains(column.Name) || (!Cols.Empty() && !Cols.Contains(column.Name));
   }
 
-  bool Computes(const Column& column) const;
+  bool Computes(const Column& column) const {
+    for (const ComputedColumn& computed : Computed) {
+      if (computed.Sets(column.Name)) {
+        return true;
+      }
+    }
+    return false;
+  }
 
   /// Whether `Nullable` asked for NULL in place of this column's zero value.
   bool WritesZeroAsNull(const Column& column) const { return column.Nullable && NullableCols.Contains(column.Name); }
