@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/errors/error.h"
+#include "base/oauth2/token.h"
 #include "pkg/models/roletype/roletype.h"
 #include "pkg/services/user/model.h"
 
@@ -14,6 +15,7 @@ namespace lumeris::models {
 
 /// What an outside source of identities says about a user.
 struct ExternalUserInfo {
+  std::optional<oauth2::Token> OAuthToken;
   /// "oauth_" and the provider's key, "ldap", "jwt" or "authproxy".
   std::string AuthModule;
   /// The identity's id at its source.

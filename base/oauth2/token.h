@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/json/value.h"
+#include "base/time/time.h"
+
+namespace lumeris::oauth2 {
+
+/// What an authorisation server has issued (RFC 6749, section 5.1).
+struct Token {
+  std::string AccessToken;
+  /// As the server wrote it; see `Type`.
+  std::string TokenType;
+  std::string RefreshToken;
+  /// Zero when it does not expire.
+  Time Expiry;
+  /// An object of the answer's further members, or null. Copies of the token share it.
+  json::Value Extra;
+
+  /// The scheme for an "Authorization" field: the well-known ones in their usual spelling, "Bearer" when none is named.
+  std::string_view Type() const;
+
+  /// The value of that field.
+  std::string Authorization() const;
+
+  /// The extra member "id_token" of OpenID Connect; "" unless it is a text.
+  std::string_view IDToken() const;
+};
+
+}  // namespace lumeris::oauth2

@@ -1,0 +1,143 @@
+#include "plugin-sdk/aws/sigv4/credentials.h"
+
+#include <mutex>
+
+#include "base/ini/ini.h"
+#include "base/os/environment.h"
+#include "base/tasks/clock.h"
+#include "base/tasks/once.h"
+#include "base/text/path.h"
+#include "plugin-sdk/aws/sigv4/services.h"
+
+namespace lumeris::sigv4 {
+namespace {
+
+std::string FirstNotEmpty(std::string first, std::string second) {
+  return first.empty() ? std::move(second) : std::move(first);
+}
+
+bool HasKeys(const Credentials& credentials) {
+  return !credentials.AccessKey.empty() && !credentials.SecretKey.empty();
+}
+
+Credentials EnvironmentCredentials() {
+  return {.AccessKey = os::GetEnv("AWS_ACCESS_KEY_ID"),
+          .SecretKey = os::GetEnv("AWS_SECRET_ACCESS_KEY"),
+          .SessionToken = os::GetEnv("AWS_SESSION_TOKEN")};
+}
+
+Result<Credentials> ReadSharedFile(const std::string& wanted) {
+  const std::string profile = FirstNotEmpty(wanted, FirstNotEmpty(os::GetEnv("AWS_PROFILE"), "default"));
+  const std::string file =
+      FirstNotEmpty(os::GetEnv("AWS_SHARED_CREDENTIALS_FILE"), path::Join(os::GetEnv("HOME"), "/.aws/credentials"));
+  const ini::Document document =
+      TRY_OR(ini::Document::Load(file), errors::Format("failed to load the shared credentials file: %w", error));
+
+  const ini::Section section = document.Section(profile);
+  Credentials credentials{.AccessKey = section.Key("aws_access_key_id").Value(),
+                          .SecretKey = section.Key("aws_secret_access_key").Value(),
+                          .SessionToken = section.Key("aws_session_token").Value()};
+  if (!HasKeys(credentials)) {
+    return errors::Format("the shared credentials file has no keys for the profile %q", profile);
+  }
+  return credentials;
+}
+
+Result<Credentials> FindDefault(const Context& ctx, const std::string& region) {
+  if (Credentials fromEnvironment = EnvironmentCredentials(); HasKeys(fromEnvironment)) {
+    return fromEnvironment;
+  }
+  if (const std::string tokenFile = os::GetEnv("AWS_WEB_IDENTITY_TOKEN_FILE"); !tokenFile.empty()) {
+    return AssumeRoleWithWebIdentity(ctx, tokenFile, os::GetEnv("AWS_ROLE_ARN"), region);
+  }
+  const Result<Credentials> shared = ReadSharedFile("");
+  if (shared) {
+    return shared;
+  }
+  return TRY_OR(RunsInContainer() ? FetchContainerRole(ctx) : FetchInstanceRole(ctx),
+                errors::Format("no AWS credentials found: none in the environment; %v; %w", shared.Err(), error));
+}
+
+class Cache {
+ public:
+  Cache(CredentialSource source, Duration margin, tasks::Clock& clock)
+      : source(std::move(source)), margin(margin), clock(clock) {}
+
+  Result<Credentials> Get(const Context& ctx) {
+    if (std::optional<Credentials> fresh = Fresh()) {
+      return std::move(*fresh);
+    }
+    for (;;) {
+      bool isOwn = false;
+      Result<Credentials> renewed = renewals.Do(ctx, {}, [&] {
+        isOwn = true;
+        return Renew(ctx);
+      });
+      // That another caller has given up is no reason for this one to fail.
+      if (isOwn || ctx.IsDone() || !renewed.Is(ErrCanceled)) {
+        return renewed;
+      }
+    }
+  }
+
+ private:
+  std::optional<Credentials> Fresh() {
+    const std::lock_guard lock(mutex);
+    const bool isDue = current && !current->Expires.IsZero() && clock.Now() + margin >= current->Expires;
+    return isDue ? std::nullopt : current;
+  }
+
+  Result<Credentials> Renew(const Context& ctx) {
+    const Credentials renewed = TRY(source(ctx));
+    const std::lock_guard lock(mutex);
+    current = renewed;
+    return renewed;
+  }
+
+  const CredentialSource source;
+  const Duration margin;
+  tasks::Clock& clock;
+
+  tasks::SingleFlight<Credentials> renewals;
+  std::mutex mutex;
+  std::optional<Credentials> current;
+};
+
+}  // namespace
+
+CredentialSource StaticCredentials(Credentials credentials) {
+  return [credentials = std::move(credentials)](const Context&) -> Result<Credentials> {
+    if (!HasKeys(credentials)) {
+      return errors::New("static credentials are empty");
+    }
+    return credentials;
+  };
+}
+
+CredentialSource SharedFileCredentials(std::string profile) {
+  return [profile = std::move(profile)](const Context&) { return ReadSharedFile(profile); };
+}
+
+CredentialSource InstanceRoleCredentials() {
+  return FetchInstanceRole;
+}
+
+CredentialSource DefaultCredentials(std::string region) {
+  return [region = std::move(region)](const Context& ctx) { return FindDefault(ctx, region); };
+}
+
+CredentialSource AssumedRoleCredentials(CredentialSource own, std::string roleARN, std::string region) {
+  return [own = std::move(own), roleARN = std::move(roleARN),
+          region = std::move(region)](const Context& ctx) -> Result<Credentials> {
+    const Credentials credentials = TRY(own(ctx));
+    return AssumeRole(ctx, credentials, roleARN, region);
+  };
+}
+
+CredentialSource Cached(CredentialSource source, Duration margin, tasks::Clock& clock) {
+  return [cache = std::make_shared<Cache>(std::move(source), margin, clock)](const Context& ctx) {
+    return cache->Get(ctx);
+  };
+}
+
+}  // namespace lumeris::sigv4

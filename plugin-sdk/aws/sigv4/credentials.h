@@ -1,0 +1,39 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "base/context/context.h"
+#include "plugin-sdk/aws/sigv4/signature.h"
+
+namespace lumeris::tasks {
+class Clock;
+}
+
+/// Where AWS credentials come from. The environment variables named here are those that all AWS tools know.
+namespace lumeris::sigv4 {
+
+/// Gets credentials anew at each call, from any thread.
+using CredentialSource = std::function<Result<Credentials>(const Context& ctx)>;
+
+/// Fails when a key is empty.
+CredentialSource StaticCredentials(Credentials credentials);
+
+/// A profile of the file AWS_SHARED_CREDENTIALS_FILE, or else ~/.aws/credentials. Without a name it is AWS_PROFILE, or
+/// else "default".
+CredentialSource SharedFileCredentials(std::string profile);
+
+/// The role of the EC2 instance, from its metadata service (or AWS_EC2_METADATA_SERVICE_ENDPOINT).
+CredentialSource InstanceRoleCredentials();
+
+/// The first of these that is there: the keys in AWS_ACCESS_KEY_ID and AWS_SECRET_ACCESS_KEY; the role AWS_ROLE_ARN
+/// for the token in AWS_WEB_IDENTITY_TOKEN_FILE; the shared file; the role of the container; that of the instance.
+CredentialSource DefaultCredentials(std::string region);
+
+/// A session of 15 minutes in another role, from the region's token service (or AWS_ENDPOINT_URL_STS).
+CredentialSource AssumedRoleCredentials(CredentialSource own, std::string roleARN, std::string region);
+
+/// Keeps what `source` gives until `margin` before it expires. Callers that come meanwhile share one renewal.
+CredentialSource Cached(CredentialSource source, Duration margin, tasks::Clock& clock);
+
+}  // namespace lumeris::sigv4

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <optional>
+
+#include "base/http/request.h"
+#include "base/http/response.h"
+
+/// Recorded HTTP exchanges. What is given a message here reads its body, and leaves one that can be read again.
+namespace lumeris::experimental::storage {
+
+struct Entry {
+  http::Request Request;
+  http::Response Response;
+
+  /// Whether `incoming` has this entry's method, URL and body, and the same first value for each of its header fields.
+  bool Match(http::Request& incoming);
+};
+
+/// Usable from any thread.
+class Storage {
+ public:
+  virtual ~Storage() = default;
+
+  virtual Result<> Add(http::Request& request, http::Response& response) = 0;
+  /// The response of the first entry that matches.
+  virtual std::optional<http::Response> Match(http::Request& request) = 0;
+};
+
+}  // namespace lumeris::experimental::storage
