@@ -5,6 +5,7 @@
 
 #include "pkg/infra/log/log.h"
 #include "pkg/services/sqlstore/database_config.h"
+#include "pkg/services/sqlstore/role_counts.h"
 #include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::bus {
@@ -26,10 +27,6 @@ class Clock;
 namespace lumeris::tracing {
 class Tracer;
 }
-namespace lumeris::user {
-struct CreateUserCommand;
-struct User;
-}  // namespace lumeris::user
 
 namespace lumeris::sqlstore {
 
@@ -76,6 +73,80 @@ class SQLStore final : public Store {
   Result<> Migrate(bool locking) override;
   Result<> Reset() override;
 
+  // user_creation.cpp
+  Result<user::User> CreateUser(const Context& ctx, const user::CreateUserCommand& command) override;
+
+  // user.cpp
+  Result<user::User> GetUserById(const Context& ctx, const models::GetUserByIdQuery& query) override;
+  Result<user::User> GetUserByLogin(const Context& ctx, const models::GetUserByLoginQuery& query) override;
+  Result<user::User> GetUserByEmail(const Context& ctx, const models::GetUserByEmailQuery& query) override;
+  Result<models::UserProfileDTO> GetUserProfile(const Context& ctx, const models::GetUserProfileQuery& query) override;
+  Result<std::vector<models::UserOrgDTO>> GetUserOrgList(const Context& ctx,
+                                                         const models::GetUserOrgListQuery& query) override;
+  Result<> UpdateUser(const Context& ctx, const models::UpdateUserCommand& command) override;
+  Result<> ChangeUserPassword(const Context& ctx, const models::ChangeUserPasswordCommand& command) override;
+  Result<> UpdateUserLastSeenAt(const Context& ctx, const models::UpdateUserLastSeenAtCommand& command) override;
+  Result<> SetUserHelpFlag(const Context& ctx, const models::SetUserHelpFlagCommand& command) override;
+  Result<> SetUsingOrg(const Context& ctx, const models::SetUsingOrgCommand& command) override;
+  Result<> UpdateUserPermissions(int64_t userID, bool isAdmin) override;
+
+  // user_search.cpp
+  Result<models::SearchUserQueryResult> SearchUsers(const Context& ctx, const models::SearchUsersQuery& query) override;
+
+  // user_removal.cpp
+  Result<> DisableUser(const Context& ctx, const models::DisableUserCommand& command) override;
+  Result<> BatchDisableUsers(const Context& ctx, const models::BatchDisableUsersCommand& command) override;
+  Result<> DeleteUser(const Context& ctx, const models::DeleteUserCommand& command) override;
+
+  // signed_in_user.cpp
+  Result<user::SignedInUser> GetSignedInUser(const Context& ctx, const models::GetSignedInUserQuery& query) override;
+  Result<user::SignedInUser> GetSignedInUserWithCacheCtx(const Context& ctx,
+                                                         const models::GetSignedInUserQuery& query) override;
+  Result<std::vector<models::TeamDTO>> GetTeamsByUser(const Context& ctx,
+                                                      const models::GetTeamsByUserQuery& query) override;
+
+  // org.cpp
+  Result<std::vector<models::OrgDTO>> SearchOrgs(const Context& ctx, const models::SearchOrgsQuery& query) override;
+  Result<models::Org> GetOrgById(const Context& ctx, const models::GetOrgByIdQuery& query) override;
+  Result<models::Org> GetOrgByNameHandler(const Context& ctx, const models::GetOrgByNameQuery& query) override;
+  Result<models::Org> GetOrgByName(std::string_view name) override;
+  Result<models::Org> CreateOrg(const Context& ctx, const models::CreateOrgCommand& command) override;
+  Result<models::Org> CreateOrgWithMember(std::string_view name, int64_t userID) override;
+  Result<> UpdateOrgAddress(const Context& ctx, const models::UpdateOrgAddressCommand& command) override;
+  Result<> DeleteOrg(const Context& ctx, const models::DeleteOrgCommand& command) override;
+
+  // org_users.cpp
+  Result<> AddOrgUser(const Context& ctx, const models::AddOrgUserCommand& command) override;
+  Result<> UpdateOrgUser(const Context& ctx, const models::UpdateOrgUserCommand& command) override;
+  Result<models::RemoveOrgUserResult> RemoveOrgUser(const Context& ctx,
+                                                    const models::RemoveOrgUserCommand& command) override;
+  Result<std::vector<models::OrgUserDTO>> GetOrgUsers(const Context& ctx,
+                                                      const models::GetOrgUsersQuery& query) override;
+  Result<models::SearchOrgUsersQueryResult> SearchOrgUsers(const Context& ctx,
+                                                           const models::SearchOrgUsersQuery& query) override;
+
+  // quota.cpp
+  Result<models::OrgQuotaDTO> GetOrgQuotaByTarget(const Context& ctx,
+                                                  const models::GetOrgQuotaByTargetQuery& query) override;
+  Result<std::vector<models::OrgQuotaDTO>> GetOrgQuotas(const Context& ctx,
+                                                        const models::GetOrgQuotasQuery& query) override;
+  Result<> UpdateOrgQuota(const Context& ctx, const models::UpdateOrgQuotaCmd& command) override;
+  Result<models::UserQuotaDTO> GetUserQuotaByTarget(const Context& ctx,
+                                                    const models::GetUserQuotaByTargetQuery& query) override;
+  Result<std::vector<models::UserQuotaDTO>> GetUserQuotas(const Context& ctx,
+                                                          const models::GetUserQuotasQuery& query) override;
+  Result<> UpdateUserQuota(const Context& ctx, const models::UpdateUserQuotaCmd& command) override;
+  Result<models::GlobalQuotaDTO> GetGlobalQuotaByTarget(const Context& ctx,
+                                                        const models::GetGlobalQuotaByTargetQuery& query) override;
+
+  // stats.cpp
+  Result<models::SystemStats> GetSystemStats(const Context& ctx) override;
+  Result<models::AdminStats> GetAdminStats(const Context& ctx) override;
+  Result<std::vector<models::NotifierUsageStats>> GetAlertNotifiersUsageStats(const Context& ctx) override;
+  Result<std::vector<models::DataSourceStats>> GetDataSourceStats(const Context& ctx) override;
+  Result<std::vector<models::DataSourceAccessStats>> GetDataSourceAccessStats(const Context& ctx) override;
+  Result<models::SystemUserCountStats> GetSystemUserCountStats(const Context& ctx) override;
+
  private:
   friend Result<std::unique_ptr<SQLStore>> ProvideService(const Dependencies& dependencies);
 
@@ -106,6 +177,7 @@ class SQLStore final : public Store {
   const std::unique_ptr<const migrator::Dialect> dialect;
   const std::unique_ptr<session::SessionDB> plainSession;
   std::vector<std::shared_ptr<const prom::Collector>> poolCollectors;
+  RoleCountMemo roleCounts{*this, clock};
 };
 
 /// The store ready for use: connected, migrated, and with a first administrator and organisation.

@@ -3,6 +3,7 @@
 #include "pkg/events/events.h"
 #include "pkg/models/errors.h"
 #include "pkg/models/org.h"
+#include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/sqlstore.h"
 #include "pkg/services/user/model.h"
 #include "pkg/setting/cfg.h"
@@ -14,10 +15,6 @@ namespace {
 constexpr int64_t MainOrgID = 1;
 constexpr int64_t NoOrgID = -1;
 constexpr size_t SaltLength = 10;
-
-Result<bool> OrgExists(DBSession& session, int64_t id) {
-  return session.Where("id=?", id).Exist(models::Org{});
-}
 
 user::User NewUser(const user::CreateUserCommand& command, int64_t orgID, const Time& now) {
   user::User account;
@@ -49,6 +46,10 @@ roletype::RoleType RoleOfNewUser(const setting::Cfg& cfg, const user::CreateUser
 }
 
 }  // namespace
+
+Result<user::User> SQLStore::CreateUser(const Context& ctx, const user::CreateUserCommand& command) {
+  return FromTransaction(ctx, [&](DBSession& session) { return InsertUser(session, command); });
+}
 
 Result<user::User> SQLStore::InsertUser(DBSession& session, user::CreateUserCommand command) {
   const int64_t orgID = command.SkipOrgSetup ? NoOrgID : TRY(GetOrgIDForNewUser(session, command));

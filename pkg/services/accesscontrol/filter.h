@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/errors/result.h"
+#include "base/sql/value.h"
+
+namespace lumeris::user {
+struct SignedInUser;
+}
+
+namespace lumeris::accesscontrol {
+
+/// An SQL condition. A new one lets no row pass.
+struct SQLFilter {
+  std::string Where = " 1 = 0";  ///< Begins with a blank.
+  sql::Values Args;
+};
+
+/// The condition for the rows on which the user, in the current organisation, holds all of the actions. `sqlID` is the
+/// column with what follows `prefix` in a scope: a number after ":id:", otherwise a text.
+///
+/// Fails for a column that is not in a fixed list, and when there is no user or the permissions are not loaded.
+Result<SQLFilter> Filter(const user::SignedInUser* user, std::string_view sqlID, std::string_view prefix,
+                         const std::vector<std::string_view>& actions);
+
+}  // namespace lumeris::accesscontrol

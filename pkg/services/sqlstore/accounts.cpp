@@ -1,0 +1,87 @@
+#include "pkg/services/sqlstore/accounts.h"
+
+#include "base/text/strings.h"
+#include "pkg/models/org.h"
+#include "pkg/services/accesscontrol/managed_roles.h"
+#include "pkg/services/accesscontrol/scope.h"
+#include "pkg/services/sqlstore/migrator/dialect.h"
+
+namespace lumeris::sqlstore {
+namespace {
+
+Result<> DeleteUserAccessControl(DBSession& session, int64_t userID) {
+  const std::string scope = accesscontrol::Scope({"users", "id", std::to_string(userID)});
+  const std::string managedRole = accesscontrol::ManagedUserRoleName(userID);
+  TRY(session.Exec("DELETE FROM user_role WHERE user_id = ?", userID));
+  TRY(session.Exec("DELETE FROM permission WHERE scope = ?", scope));
+
+  // There is a role of that name in each organisation that has granted the user something.
+  const auto roleIDs = TRY(session.SQL("SELECT id FROM role WHERE name = ?", managedRole).Find<int64_t>());
+  if (!roleIDs.empty()) {
+    const std::string placeholders = brelko::builder::Placeholders(roleIDs.size());
+    TRY(session.Exec("DELETE FROM permission WHERE role_id IN(" + placeholders + ")", roleIDs));
+    TRY(session.Exec("DELETE FROM role WHERE name = ?", managedRole));
+  }
+  return {};
+}
+
+}  // namespace
+
+std::string UserTable(const DBSession& session) {
+  return session.GetDialect().Quote("user");
+}
+
+std::string NotServiceAccountFilter(const DBSession& session) {
+  return text::Format("%s.is_service_account = %s", UserTable(session), session.GetDialect().BooleanStr(false));
+}
+
+brelko::builder::Cond UserContains(const DBSession& session, std::string_view part) {
+  if (part.empty()) {
+    return {};
+  }
+  const std::string like = session.GetDialect().LikeStr();
+  const std::string pattern = text::Concat("%", part, "%");
+  return brelko::builder::Expr(text::Format("(email %s ? OR name %s ? OR login %s ?)", like, like, like), pattern,
+                               pattern, pattern);
+}
+
+Result<user::User> GetOrdinaryUser(DBSession& session, int64_t userID) {
+  auto account = TRY(session.ID(userID).Get<user::User>(NotServiceAccountFilter(session)));
+  if (!account) {
+    return user::ErrUserNotFound;
+  }
+  return std::move(*account);
+}
+
+Result<bool> OrgExists(DBSession& session, int64_t orgID) {
+  return session.Where("id=?", orgID).Exist(models::Org{});
+}
+
+Result<> SetUsingOrgInTransaction(DBSession& session, int64_t userID, int64_t orgID) {
+  return session.ID(userID).Cols("org_id").Update(user::User{.OrgID = orgID}).Status();
+}
+
+Result<> ValidateOneAdminLeft(DBSession& session) {
+  if (!TRY(session.Where("is_admin=?", true).Exist(user::User{}))) {
+    return user::ErrLastServerAdmin;
+  }
+  return {};
+}
+
+Result<> DeleteUserInTransaction(DBSession& session, int64_t userID) {
+  TRY(GetOrdinaryUser(session, userID));
+  const std::string deletions[] = {
+      "DELETE FROM star WHERE user_id = ?",        "DELETE FROM " + UserTable(session) + " WHERE id = ?",
+      "DELETE FROM org_user WHERE user_id = ?",    "DELETE FROM dashboard_acl WHERE user_id = ?",
+      "DELETE FROM preferences WHERE user_id = ?", "DELETE FROM team_member WHERE user_id = ?",
+      "DELETE FROM user_auth WHERE user_id = ?",   "DELETE FROM user_auth_token WHERE user_id = ?",
+      "DELETE FROM quota WHERE user_id = ?",
+  };
+  for (const std::string& deletion : deletions) {
+    TRY(session.Exec(deletion, userID));
+  }
+  TRY(ValidateOneAdminLeft(session));
+  return DeleteUserAccessControl(session, userID);
+}
+
+}  // namespace lumeris::sqlstore

@@ -1,0 +1,35 @@
+#pragma once
+
+// The steps that the store's queries on users, organisations and members share. Each works in its caller's session.
+
+#include <string>
+#include <string_view>
+
+#include "pkg/services/sqlstore/db_session.h"
+#include "pkg/services/user/model.h"
+
+namespace lumeris::sqlstore {
+
+/// The name of the table of users, which is a reserved word, in the server's quotes.
+std::string UserTable(const DBSession& session);
+
+/// A condition on that table.
+std::string NotServiceAccountFilter(const DBSession& session);
+
+/// The condition that a user's address, name or login contains a text; none for the empty text.
+brelko::builder::Cond UserContains(const DBSession& session, std::string_view part);
+
+/// The account, unless it is a service account; otherwise `user::ErrUserNotFound`.
+Result<user::User> GetOrdinaryUser(DBSession& session, int64_t userID);
+
+Result<bool> OrgExists(DBSession& session, int64_t orgID);
+
+/// Sets the user's current organisation, unchecked. 0 is none.
+Result<> SetUsingOrgInTransaction(DBSession& session, int64_t userID, int64_t orgID);
+
+/// `user::ErrLastServerAdmin` when there is no server administrator. It follows a change, which it thus rolls back.
+Result<> ValidateOneAdminLeft(DBSession& session);
+
+Result<> DeleteUserInTransaction(DBSession& session, int64_t userID);
+
+}  // namespace lumeris::sqlstore
