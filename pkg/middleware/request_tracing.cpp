@@ -49,6 +49,9 @@ web::Middleware RequestTracing(tracing::Tracer& tracer) {
       request.Context = span.Context();
       next(*response, request);
 
+      if (!span->IsRecording()) {
+        return;
+      }
       if (const auto name = RouteOperationName(request)) {
         span->SetName(SpanName(request, *name));
         Describe(*span, request, response->Status());

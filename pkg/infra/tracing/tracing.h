@@ -9,6 +9,7 @@
 #include <variant>
 
 #include "base/context/context.h"
+#include "pkg/registry/registry.h"
 
 namespace lumeris::http {
 class Header;
@@ -52,6 +53,9 @@ class Span {
   /// Only the first call counts.
   virtual void End() = 0;
 
+  /// False when whatever is said about the span is thrown away: callers may then spare themselves the work.
+  virtual bool IsRecording() const = 0;
+
   virtual void RecordError(const Error& error) = 0;
   virtual void SetAttributes(std::string_view key, AttributeValue value) = 0;
   virtual void SetName(std::string_view name) = 0;
@@ -86,11 +90,10 @@ class [[nodiscard]] ScopedSpan {
   bool discarded = false;
 };
 
-/// There is one for the process, made by the wiring and run as a background service.
-class Tracer {
+/// There is one for the process, made by the wiring; it must outlive its spans. Its `Run` waits until the context
+/// ends, then exports what is left.
+class Tracer : public registry::BackgroundService {
  public:
-  virtual ~Tracer() = default;
-
   /// Starts a child of the span in `ctx`, or a new trace when there is none.
   virtual ScopedSpan Start(const Context& ctx, std::string_view name, const SpanOptions& options) = 0;
   ScopedSpan Start(const Context& ctx, std::string_view name) { return Start(ctx, name, {}); }
@@ -100,9 +103,6 @@ class Tracer {
 
   /// Names `span`, whose context is `ctx`, in the headers of an outgoing request.
   virtual void Inject(const Context& ctx, http::Header& header, Span& span) = 0;
-
-  /// Waits until `ctx` ends, then exports what is left.
-  virtual Result<> Run(const Context& ctx) = 0;
 };
 
 /// The id of the trace that `ctx` belongs to. Empty without one, and with `sampledOnly` also when it is not recorded.

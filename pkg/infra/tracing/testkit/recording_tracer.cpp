@@ -25,6 +25,8 @@ class RecordingTracer::LiveSpan final : public Span {
     }
   }
 
+  bool IsRecording() const override { return true; }
+
   void RecordError(const Error& error) override {
     const std::lock_guard lock(tracer.mutex);
     record.Errors.push_back(error);
