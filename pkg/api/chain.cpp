@@ -1,0 +1,102 @@
+// The global chain, through which every request goes before the router picks a route.
+
+#include "base/http/reply.h"
+#include "base/text/path.h"
+#include "pkg/api/http_server.h"
+#include "pkg/api/httpstatic/static.h"
+#include "pkg/api/metrics_endpoint.h"
+#include "pkg/infra/metrics/metrics.h"
+#include "pkg/middleware/csrf/csrf.h"
+#include "pkg/middleware/guards.h"
+#include "pkg/middleware/gziper.h"
+#include "pkg/middleware/headers.h"
+#include "pkg/middleware/logger.h"
+#include "pkg/middleware/recovery.h"
+#include "pkg/middleware/redirects.h"
+#include "pkg/middleware/request_metrics.h"
+#include "pkg/middleware/request_tracing.h"
+#include "pkg/middleware/route_name.h"
+#include "pkg/setting/cfg.h"
+#include "pkg/setting/process.h"
+#include "pkg/web/renderer.h"
+
+namespace lumeris::api {
+namespace {
+
+/// The front end's bundles have their hashes in their names, so they never change.
+constexpr const char* BundlePrefix = "public/build";
+
+std::string_view CacheControl(const setting::Cfg& cfg, std::string_view prefix) {
+  if (cfg.Env == setting::Dev) {
+    return "max-age=0, must-revalidate, no-cache";
+  }
+  return prefix == BundlePrefix ? "public, max-age=31536000" : "public, max-age=3600";
+}
+
+}  // namespace
+
+void HTTPServer::ApplyRoutes() {
+  AddMiddlewaresAndStaticRoutes();
+  services.RouteRegister.Register(framework, namedMiddlewares);
+
+  web::Handlers notFound{middleware::ProvideRouteOperationName("notfound")};
+  if (services.ContextHandler) {
+    notFound.emplace_back(middleware::RequireSignedIn);
+  }
+  notFound.emplace_back(http::ReplyNotFound);
+  framework.NotFound(notFound);
+}
+
+void HTTPServer::AddMiddlewaresAndStaticRoutes() {
+  const setting::Cfg& cfg = services.Cfg;
+
+  framework.Use(middleware::RequestTracing(services.Tracer));
+  framework.Use(middleware::RequestMetrics(services.Features, services.Metrics.Registry(), services.Metrics));
+  framework.Use(middleware::Logger(cfg));
+  if (cfg.EnableGzip) {
+    framework.Use(middleware::Gziper());
+  }
+  framework.Use(middleware::Recovery(cfg));
+  framework.Use(services.Csrf.Middleware());
+
+  MapStatic(path::Join(cfg.StaticRootPath, "build"), BundlePrefix);
+  MapStatic(cfg.StaticRootPath, "public", {"/public/views/swagger.html"});
+  MapStatic(path::Join(cfg.StaticRootPath, "robots.txt"), "robots.txt");
+  if (cfg.ImageUploadProvider == "local") {
+    MapStatic(cfg.ImagesDir, "/public/img/attachments");
+  }
+
+  framework.Use(middleware::AddDefaultResponseHeaders(cfg));
+  if (cfg.ServeFromSubPath) {
+    framework.SetURLPrefix(cfg.AppSubURL);
+  }
+  framework.Use(web::Renderer(path::Join(cfg.StaticRootPath, "views"), "[[", "]]"));
+
+  // Probes and scrapes are answered before any user is looked up, so they stay cheap and need no sign-in.
+  framework.Use([this](web::Context& context) { health.HealthzHandler(context); });
+  framework.Use([this](web::Context& context) { health.APIHealthHandler(context); });
+  framework.Use(MetricsEndpoint(cfg, services.Metrics.Registry()));
+
+  if (services.ContextHandler) {
+    framework.Use(*services.ContextHandler);
+    if (cfg.EnforceDomain) {
+      framework.Use(middleware::ValidateHostHeader(cfg));
+    }
+    framework.Use(middleware::HandleNoCacheHeader);
+    framework.Use(middleware::AddCSPHeader(cfg, logger));
+  }
+
+  for (const web::Handler& added : middlewares) {
+    framework.Use(added);
+  }
+}
+
+void HTTPServer::MapStatic(std::string_view directory, std::string prefix, std::vector<std::string> exclude) {
+  const auto addHeaders = [value = CacheControl(services.Cfg, prefix)](web::Context& context) {
+    context.Resp().Header().Set("Cache-Control", value);
+  };
+  framework.Use(httpstatic::Static(
+      directory, {.Prefix = std::move(prefix), .SkipLogging = true, .AddHeaders = addHeaders, .Exclude = std::move(exclude)}));
+}
+
+}  // namespace lumeris::api

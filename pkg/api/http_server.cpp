@@ -1,0 +1,57 @@
+#include "pkg/api/http_server.h"
+
+#include "base/http/server.h"
+#include "base/tasks/group.h"
+#include "base/tasks/wait.h"
+#include "pkg/api/listening.h"
+#include "pkg/api/routes.h"
+#include "pkg/setting/cfg.h"
+#include "pkg/web/mode.h"
+
+namespace lumeris::api {
+
+HTTPServer::HTTPServer(Services given, std::unique_ptr<net::Listener> opened)
+    : services(std::move(given)), listener(std::move(opened)), health(services.Cfg, services.CacheService, services.SQLStore) {
+  web::SetMode(services.Cfg.Env);
+  if (listener) {
+    logger.Debug("Using provided listener");
+  }
+  RegisterRoutes(services.RouteRegister, services.Features);
+}
+
+Result<> HTTPServer::Run(const Context& ctx) {
+  const setting::Cfg& cfg = services.Cfg;
+  ApplyRoutes();
+
+  http::ServerOptions options{.ReadTimeout = cfg.ReadTimeout, .Log = &logger};
+  options.TLS = TRY(ConfigureTLS(cfg));
+  const std::unique_ptr<http::Server> server = TRY(http::Server::New(framework.AsHandler(), std::move(options)));
+  if (!listener) {
+    listener = TRY(OpenListener(ctx, cfg));
+  }
+  logger.Info("HTTP Server Listen", "address", listener->Addr(), "protocol", cfg.Protocol, "subUrl", cfg.AppSubURL,
+              "socket", cfg.SocketPath);
+
+  // Leaving this function waits for the watcher, and so for the requests in flight.
+  tasks::Group watcher(ctx);
+  watcher.Start([&](const Context& running) -> Result<> {
+    tasks::WaitForEnd(running);
+    if (const Result<> stopped = server->Shutdown(Context::Background()); !stopped) {
+      logger.Error("Failed to shutdown server", "error", stopped.Err());
+    }
+    return {};
+  });
+
+  Result<> served = server->Serve(*listener);
+  if (!served.Is(http::ErrServerClosed)) {
+    return served;
+  }
+  logger.Debug("server was shutdown gracefully");
+  return {};
+}
+
+std::unique_ptr<HTTPServer> ProvideHTTPServer(HTTPServer::Services services, std::unique_ptr<net::Listener> listener) {
+  return std::make_unique<HTTPServer>(std::move(services), std::move(listener));
+}
+
+}  // namespace lumeris::api

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "base/net/listener.h"
+#include "pkg/api/health.h"
+#include "pkg/api/routing/route_register.h"
+#include "pkg/registry/registry.h"
+#include "pkg/web/framework.h"
+
+namespace lumeris::csrf {
+class Service;
+}
+namespace lumeris::featuremgmt {
+class FeatureToggles;
+}
+namespace lumeris::metrics {
+class Catalogue;
+}
+namespace lumeris::tracing {
+class Tracer;
+}
+
+namespace lumeris::api {
+
+/// The console's web server: it lays the global chain, hands the routes to the router, listens and serves.
+/// It holds only what those need; the handlers of each area are classes of their own (see routes.h).
+class HTTPServer final : public registry::BackgroundService {
+ public:
+  /// All of them outlive the server.
+  struct Services {
+    const setting::Cfg& Cfg;
+    routing::RouteRegister& RouteRegister;
+    const featuremgmt::FeatureToggles& Features;
+    tracing::Tracer& Tracer;
+    metrics::Catalogue& Metrics;
+    const csrf::Service& Csrf;
+    localcache::CacheService& CacheService;
+    sqlstore::Store& SQLStore;
+
+    /// The link that finds the signed-in user and gives the request its `ReqContext`. The links that read one are
+    /// laid only behind it.
+    std::optional<web::Handler> ContextHandler;
+  };
+
+  /// Registers the core routes. With a `listener` it serves on that, whatever the settings say.
+  HTTPServer(Services services, std::unique_ptr<net::Listener> listener);
+
+  /// Before `Run`: a link at the end of the global chain.
+  void AddMiddleware(web::Handler middleware) { middlewares.push_back(std::move(middleware)); }
+
+  /// Before `Run`: makes a link for each route from its pattern.
+  void AddNamedMiddleware(routing::RegisterNamedMiddleware factory) { namedMiddlewares.push_back(std::move(factory)); }
+
+  /// Serves until the context ends. Then it stops listening, closes idle connections, and returns when the requests
+  /// in flight are answered, however long they take.
+  Result<> Run(const Context& ctx) override;
+
+ private:
+  // chain.cpp
+  void ApplyRoutes();
+  void AddMiddlewaresAndStaticRoutes();
+  void MapStatic(std::string_view directory, std::string prefix, std::vector<std::string> exclude = {});
+
+  const Services services;
+  std::unique_ptr<net::Listener> listener;
+  const log::Logger logger = log::New("http.server");
+  const HealthAPI health;
+  web::Handlers middlewares;
+  std::vector<routing::RegisterNamedMiddleware> namedMiddlewares;
+  web::Framework framework;
+};
+
+std::unique_ptr<HTTPServer> ProvideHTTPServer(HTTPServer::Services services, std::unique_ptr<net::Listener> listener = nullptr);
+
+}  // namespace lumeris::api

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "base/tasks/group.h"
+#include "base/tasks/signal.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/registry/registry.h"
+
+namespace lumeris {
+namespace accesscontrol {
+class RoleRegistry;
+}
+namespace metrics {
+class Catalogue;
+}
+namespace provisioning {
+class ProvisioningService;
+}
+namespace setting {
+struct Cfg;
+}
+}  // namespace lumeris
+
+namespace lumeris::server {
+
+struct Options {
+  std::string PidFile;  ///< Empty: none is written.
+};
+
+/// The life of the running console: it prepares the start, runs the background services and stops them.
+class Server {
+ public:
+  /// All of them outlive the server. Its start leaves out the step of one that is null.
+  struct Services {
+    const setting::Cfg& Cfg;
+    metrics::Catalogue& Metrics;
+    registry::BackgroundServiceRegistry Background;
+    accesscontrol::RoleRegistry* Roles = nullptr;
+    provisioning::ProvisioningService* Provisioning = nullptr;
+  };
+
+  /// Writes the PID file, publishes the environment metric, registers the fixed roles and runs the start-up
+  /// provisioners. A PID file that cannot be written ends the process with status 1.
+  static Result<std::unique_ptr<Server>> New(const Options& options, const Services& services);
+
+  /// Starts every background service that is not disabled, tells the service manager, and waits until all have
+  /// ended. The first that fails stops the others, and its failure is the answer. Called once.
+  Result<> Run();
+
+  /// Asks the services to stop and waits for `Run` to return, or fails when the context ends first.
+  /// From any task; only the first call does anything.
+  Result<> Shutdown(const Context& ctx, std::string_view reason);
+
+  /// The process's exit status for what `Run` answered. Logs a failure.
+  int ExitCode(const Result<>& outcome) const;
+
+ private:
+  explicit Server(registry::BackgroundServiceRegistry background) : background(std::move(background)) {}
+
+  void WritePIDFile(const std::string& path) const;
+  Result<> RunService(const Context& ctx, registry::BackgroundService& service) const;
+  void NotifySystemd(std::string_view state) const;
+
+  const log::Logger logger = log::New("server");
+  const registry::BackgroundServiceRegistry background;
+  std::atomic<bool> shutdownBegun = false;
+  tasks::Signal shutdownFinished;
+  tasks::Group childRoutines;
+};
+
+}  // namespace lumeris::server
