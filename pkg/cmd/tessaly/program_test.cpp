@@ -1,0 +1,217 @@
+// The built program, started and asked as its users would.
+
+#include <unistd.h>
+
+#include <csignal>
+
+#include "base/http/testkit/raw_client.h"
+#include "base/net/testkit/certificates.h"
+#include "base/os/file.h"
+#include "base/testkit/expect.h"
+#include "base/testkit/process.h"
+#include "base/testkit/sandbox.h"
+#include "pkg/services/sqlstore/testkit/store.h"
+
+namespace lumeris::tessaly {
+namespace {
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using Words = std::vector<std::string>;
+
+Words operator+(Words first, const Words& second) {
+  first.insert(first.end(), second.begin(), second.end());
+  return first;
+}
+
+std::string Curl(const Words& arguments) {
+  return testkit::Run({.Arguments = Words{"curl", "--silent", "--show-error", "--noproxy", "*"} + arguments}).Output;
+}
+
+/// The program with its conf and public folders in a home of its own, run by a user without privileges.
+class Installation : public testing::Test {
+ protected:
+  Installation() {
+    EXPECT_EQ(testkit::Run({.Arguments = {"cp", "-r", testkit::BuiltProgram("tessaly"), "public", home.Path()}}).Output, "");
+    home.Write("conf/defaults.ini", MUST(os::ReadFile("conf/defaults.ini")));
+  }
+
+  testkit::Command Server(const Words& arguments = {}) const {
+    Words program{home / "tessaly", "server", "--homepath", home.Path()};
+    if (geteuid() == 0) {
+      EXPECT_EQ(testkit::Run({.Arguments = {"chown", "-R", "nobody", home.Path()}}).Output, "");
+      program = Words{"setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups", "--pdeathsig=KILL"} + program;
+    }
+    return {.Arguments = program + arguments + Words{"cfg:default.server.http_addr=127.0.0.1", "cfg:default.server.http_port=" + port},
+            .Directory = "/"};
+  }
+
+  /// Returns when it listens.
+  std::unique_ptr<testkit::Process> Start(const testkit::Command& command) const {
+    auto server = std::make_unique<testkit::Process>(command);
+    server->AwaitOutput("HTTP Server Listen");
+    return server;
+  }
+
+  static std::string Stop(testkit::Process& server, int signal = SIGTERM) {
+    server.Signal(signal);
+    const testkit::Outcome outcome = server.Wait();
+    EXPECT_EQ(outcome.Status, 0) << outcome.Output;
+    return outcome.Output;
+  }
+
+  static void ExpectAnswers(const std::string& url, const Words& options = {}) {
+    EXPECT_EQ(Curl(options + Words{url + "/healthz"}), "Ok");
+    EXPECT_THAT(Curl(options + Words{url + "/api/health"}), HasSubstr(R"("database": "ok")"));
+    EXPECT_THAT(Curl(options + Words{url + "/robots.txt"}), StartsWith("User-agent"));
+
+    const std::string metrics = Curl(options + Words{url + "/metrics"});
+    EXPECT_THAT(metrics, HasSubstr("\nardentix_lumeris_tessaly_build_info{"));
+    const testkit::Outcome checked = testkit::Run({.Arguments = {"promtool", "check", "metrics"}, .Input = metrics});
+    EXPECT_THAT(checked.Status, testing::AnyOf(0, 3)) << checked.Output;  // 3: remarks on names that are fixed.
+  }
+
+  const testkit::TempFolder home;
+  const std::string port = std::to_string(testkit::FreePort());
+  const std::string address = "127.0.0.1:" + port;
+};
+
+TEST_F(Installation, StartsOnItsEmbeddedDatabaseAnswersAndStops) {
+  auto server = Start(Server({"--pidfile", home / "run/pid"}));
+  ExpectAnswers("http://" + address);
+  EXPECT_EQ(MUST(os::ReadFile(home / "run/pid")), std::to_string(server->ID()));
+  EXPECT_EQ(MUST(os::Stat(home / "data/zephrin.db")).Permissions, 0640);
+
+  const std::string first = Stop(*server);
+  EXPECT_THAT(first, HasSubstr("address=" + address + " protocol=http"));
+  EXPECT_THAT(first, HasSubstr("Created default admin"));
+  EXPECT_THAT(first, HasSubstr("System signal: terminated"));
+  EXPECT_THAT(first, Not(HasSubstr("elevated privileges")));
+
+  const std::string second = Stop(*Start(Server()), SIGINT);
+  EXPECT_THAT(second, HasSubstr("performed=0"));
+  EXPECT_THAT(second, Not(HasSubstr("Created default admin")));
+  EXPECT_THAT(second, HasSubstr("System signal: interrupt"));
+}
+
+TEST_F(Installation, ArgumentsPrevailOverTheEnvironmentAndThatOverTheFile) {
+  home.Write("conf/custom.ini", "[metrics.environment_info]\nfile = file\nvariable = file\nargument = file\n");
+  testkit::Command command = Server({"--configOverrides", "cfg:metrics.environment_info.argument=argument"});
+  command.Environment = {{"ZQ_METRICS_ENVIRONMENT_INFO_VARIABLE", "variable"}, {"ZQ_METRICS_ENVIRONMENT_INFO_ARGUMENT", "variable"}};
+  const auto server = Start(command);
+  EXPECT_THAT(Curl({address + "/metrics"}), HasSubstr(R"(_environment_info{argument="argument",file="file",variable="variable"} 1)"));
+  Stop(*server);
+}
+
+TEST_F(Installation, SpeaksHTTP2OnlyWhenToldTo) {
+  const net::testkit::Authority authority;
+  const net::testkit::Credentials credentials = authority.Issue();
+  const Words trusting{"--cacert", home.Write("root.pem", authority.Root())};
+  const Words certificate{"cfg:server.cert_file=" + home.Write("cert.pem", credentials.Certificate),
+                          "cfg:server.cert_key=" + home.Write("key.pem", credentials.Key)};
+
+  for (const auto& [protocol, version] : {std::pair("h2", "Ok2"), std::pair("https", "Ok1.1")}) {
+    const auto server = Start(Server(certificate + Words{std::string("cfg:server.protocol=") + protocol}));
+    EXPECT_EQ(Curl(trusting + Words{"--write-out", "%{http_version}", "https://" + address + "/healthz"}), version);
+    ExpectAnswers("https://" + address, trusting);
+    Stop(*server);
+  }
+}
+
+TEST_F(Installation, AUnixSocketGoesWithACleanStopAndBlocksTheStartAfterACrash) {
+  const std::string socket = home / "tessaly.sock";
+  const Words settings{"cfg:server.protocol=socket", "cfg:server.socket=" + socket};
+  auto server = Start(Server(settings));
+  EXPECT_EQ(MUST(os::Stat(socket)).Permissions, 0660);
+  ExpectAnswers("http://localhost", {"--unix-socket", socket});
+  Stop(*server);
+
+  server = Start(Server(settings));
+  server.reset();
+  const testkit::Outcome blocked = testkit::Run(Server(settings));
+  EXPECT_EQ(blocked.Status, 1);
+  EXPECT_THAT(blocked.Output, HasSubstr("api::HTTPServer run error: failed to open listener for socket " + socket + ": "));
+}
+
+TEST_F(Installation, AStopClosesIdleConnectionsAndFinishesTheRequestsInFlight) {
+  const std::string large(32 << 20, 'x');  // More than the sockets hold, so the answer waits for its reader.
+  home.Write("public/large.bin", large);
+  const auto server = Start(Server());
+
+  http::testkit::RawClient idle(address);
+  idle.Send("GET /healthz HTTP/1.1\r\nHost: localhost\r\n\r\n");
+  idle.ReadThrough("\r\n\r\nOk");
+  http::testkit::RawClient busy(address);
+  busy.Send("GET /public/large.bin HTTP/1.1\r\nHost: localhost\r\n\r\n");
+  busy.ReadThrough("\r\n\r\n");
+
+  server->Signal(SIGTERM);
+  EXPECT_EQ(MUST(idle.ReadToEnd()), "");
+  server->Signal(SIGTERM);
+  EXPECT_EQ(MUST(busy.ReadToEnd()).size(), large.size());
+  EXPECT_EQ(server->Wait().Status, 0);
+}
+
+TEST_F(Installation, AHangUpOpensTheLogFileAgain) {
+  const auto server = Start(Server({"cfg:log.file.format=json"}));
+  const std::string file = home / "data/log/" + MUST(os::ReadDirectory(home / "data/log")).at(0).Name;
+  MUST(os::Rename(file, file + ".1"));
+
+  server->Signal(SIGHUP);
+  Stop(*server);
+  EXPECT_THAT(MUST(os::ReadFile(file + ".1")), HasSubstr(R"("logger":"settings")"));
+  EXPECT_THAT(MUST(os::ReadFile(file)), HasSubstr(R"("msg":"Shutdown started")"));
+}
+
+TEST_F(Installation, RunsOnDatabaseServers) {
+  for (const char* driver : {"postgres", "mysql"}) {
+    const sql::testkit::TestDatabase database(driver);
+    const auto server = Start(Server({"--config", home.Write("other.ini", sqlstore::testkit::DatabaseSettings(database))}));
+    ExpectAnswers("http://" + address);
+    EXPECT_EQ(MUST(database.Open()->QueryValue({}, "SELECT name FROM org")).Text(), "Main Org.");
+    Stop(*server);
+  }
+}
+
+TEST_F(Installation, AFailedStartSaysWhyAndKeepsSecrets) {
+  const std::pair<Words, const char*> cases[] = {
+      {{"--config", "/missing.ini"}, "/missing.ini"},
+      {{"--pidfile", "/proc/version/pid", "cfg:log.enabled=false"}, "Failed to verify pid directory"},
+      {{"cfg:database.url=postgres://admin:hunter2@" + address + "/db"}, "Failed to start Lumeris. error: "},
+      {{"cfg:server.protocol=https"}, "cert_file cannot be empty when using HTTPS"},
+  };
+  for (const auto& [arguments, message] : cases) {
+    const testkit::Outcome outcome = testkit::Run(Server(arguments));
+    EXPECT_EQ(outcome.Status, 1) << message;
+    EXPECT_THAT(outcome.Output, HasSubstr(message));
+    EXPECT_THAT(outcome.Output, Not(HasSubstr("hunter2")));
+  }
+}
+
+TEST(CommandLine, AnswersWithoutStartingAnything) {
+  const struct {
+    Words arguments;
+    int status;
+    const char* pattern;
+  } cases[] = {
+      {{}, 0, "server +server <server options>"},
+      {{"--version"}, 0, "^lumeris version [0-9.]+\n$"},
+      {{"--other"}, 1, "^Error: ✗ flag provided but not defined: -other\n$"},
+      {{"serve"}, 1, "^lumeris: 'serve' is not a lumeris command. See '/.*/tessaly --help'.\n$"},
+      {{"server", "-v"}, 0, "^Version [0-9.]+ \\(commit: [^,]+, branch: [^)]+\\)\n$"},
+      {{"server", "-vv"}, 0, "\nDependencies:\n.*sqlite3 3\\."},
+      {{"server", "-h"}, 1, "^Usage of server:\n  -config string\n.*help requested\n$"},
+      {{"server"}, 1, "^failed to parse ZQ_DIAGNOSTICS_PROFILING_PORT environment variable to unsigned integer\n$"},
+  };
+  for (const auto& [arguments, status, pattern] : cases) {
+    const testkit::Outcome outcome = testkit::Run({.Arguments = Words{testkit::BuiltProgram("tessaly")} + arguments,
+                                                   .Environment = {{"ZQ_DIAGNOSTICS_PROFILING_PORT", "-1"}}});
+    EXPECT_EQ(outcome.Status, status) << pattern;
+    EXPECT_THAT(outcome.Output, ContainsRegex(pattern));
+  }
+}
+
+}  // namespace
+}  // namespace lumeris::tessaly

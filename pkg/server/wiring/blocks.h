@@ -1,0 +1,23 @@
+#pragma once
+
+// The blocks of the wiring, in their order. Each has a source file of its own, so that none includes all services.
+
+#include "pkg/server/wiring/wiring.h"
+
+namespace lumeris::wiring {
+
+/// Settings, routes, tracing, events and the database.
+Result<> WireFoundation(Graph& graph, const setting::CommandLineArgs& arguments);
+
+/// What the plug-ins and the data sources stand on.
+Result<> WirePlugins(Graph& graph);
+
+/// The stores and clients that the other services share.
+void WireInfrastructure(Graph& graph);
+
+void WireAPI(Graph& graph, std::unique_ptr<net::Listener> listener);
+
+/// The last background services, their list, and the server object.
+Result<> WireServer(Graph& graph, const server::Options& options);
+
+}  // namespace lumeris::wiring

@@ -1,0 +1,33 @@
+#include "pkg/api/routing/route_register.h"
+#include "pkg/bus/in_proc_bus.h"
+#include "pkg/infra/localcache/cache.h"
+#include "pkg/infra/metrics/metrics.h"
+#include "pkg/infra/tracing/tracingimpl/service.h"
+#include "pkg/server/wiring/blocks.h"
+#include "pkg/services/sqlstore/migrations/migrations.h"
+#include "pkg/services/sqlstore/sqlstore.h"
+#include "pkg/setting/provider.h"
+
+namespace lumeris::wiring {
+
+Result<> WireFoundation(Graph& graph, const setting::CommandLineArgs& arguments) {
+  graph.Clock = &tasks::Clock::System();
+  graph.Metrics = &metrics::Catalogue::Default();
+
+  graph.Cfg = graph.Keep(TRY(setting::NewCfgFromArgs(arguments)));
+  graph.RouteRegister = graph.Keep(routing::ProvideRegister());
+  graph.Tracer = graph.Keep(TRY(tracing::ProvideService(*graph.Cfg)));
+  graph.Bus = graph.Keep(bus::ProvideBus(*graph.Tracer));
+  graph.LocalCache = graph.Keep(localcache::ProvideService(*graph.Clock));
+  graph.SQLStore = graph.Keep(TRY(sqlstore::ProvideService({.Cfg = *graph.Cfg,
+                                                            .CacheService = graph.LocalCache,
+                                                            .Migrations = *graph.Keep(migrations::OSSMigrations()),
+                                                            .Bus = *graph.Bus,
+                                                            .Tracer = *graph.Tracer,
+                                                            .Metrics = graph.Metrics->Registry(),
+                                                            .Clock = *graph.Clock})));
+  graph.SettingsProvider = graph.Keep(setting::OSSImpl(*graph.Cfg));
+  return {};
+}
+
+}  // namespace lumeris::wiring

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+// Only names: a block of the wiring includes the headers of the few services that it builds.
+// clang-format off
+namespace lumeris {
+namespace api { class HTTPServer; }
+namespace bus { class Bus; }
+namespace csrf { class Service; }
+namespace featuremgmt { class FeatureManager; class FeatureToggles; }
+namespace hooks { class HooksService; }
+namespace httpclient { class Provider; }
+namespace kvstore { class KVStore; }
+namespace localcache { class CacheService; }
+namespace metrics { class Catalogue; class InternalMetricsService; }
+namespace routing { class RouteRegister; }
+namespace server { class Server; }
+namespace setting { struct Cfg; class Provider; }
+namespace sqlstore { class Store; }
+namespace tasks { class Clock; }
+namespace tracing { class Tracer; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::wiring {
+
+/// Owns the services and destroys them in the reverse of the order in which they were built, so each may hold
+/// references to all before it. Services never see this class.
+class Graph {
+ public:
+  Graph() = default;
+  Graph(const Graph&) = delete;
+  Graph& operator=(const Graph&) = delete;
+
+  ~Graph() {
+    while (!owned.empty()) {
+      owned.pop_back();
+    }
+  }
+
+  template <class Service>
+  Service* Keep(std::unique_ptr<Service> service) {
+    Service* kept = service.get();
+    owned.emplace_back(std::move(service));
+    return kept;
+  }
+
+  template <class Service>
+  Service* Keep(Service service) {
+    return Keep(std::make_unique<Service>(std::move(service)));
+  }
+
+  // What later steps take from earlier ones, by block and in order. Each is null until its step has run.
+
+  tasks::Clock* Clock = nullptr;
+  metrics::Catalogue* Metrics = nullptr;
+  const setting::Cfg* Cfg = nullptr;
+  routing::RouteRegister* RouteRegister = nullptr;
+  tracing::Tracer* Tracer = nullptr;
+  bus::Bus* Bus = nullptr;
+  localcache::CacheService* LocalCache = nullptr;
+  sqlstore::Store* SQLStore = nullptr;
+  setting::Provider* SettingsProvider = nullptr;
+
+  hooks::HooksService* Hooks = nullptr;
+  httpclient::Provider* HTTPClientProvider = nullptr;
+  featuremgmt::FeatureManager* FeatureManager = nullptr;
+  const featuremgmt::FeatureToggles* Toggles = nullptr;
+
+  kvstore::KVStore* KVStore = nullptr;
+
+  csrf::Service* Csrf = nullptr;
+  api::HTTPServer* HTTPServer = nullptr;
+
+  metrics::InternalMetricsService* InternalMetrics = nullptr;
+  server::Server* Server = nullptr;
+
+ private:
+  std::vector<std::shared_ptr<const void>> owned;
+};
+
+}  // namespace lumeris::wiring

@@ -1,0 +1,20 @@
+#include "pkg/api/http_server.h"
+#include "pkg/infra/metrics/service.h"
+#include "pkg/infra/tracing/tracing.h"
+#include "pkg/server/wiring/blocks.h"
+
+namespace lumeris::wiring {
+
+Result<> WireServer(Graph& graph, const server::Options& options) {
+  graph.InternalMetrics = graph.Keep(TRY(metrics::ProvideService(*graph.Cfg, *graph.Metrics, *graph.Clock)));
+
+  const registry::BackgroundServiceRegistry background{{
+      graph.HTTPServer,
+      graph.InternalMetrics,
+      graph.Tracer,
+  }};
+  graph.Server = graph.Keep(TRY(server::Server::New(options, {.Cfg = *graph.Cfg, .Metrics = *graph.Metrics, .Background = background})));
+  return {};
+}
+
+}  // namespace lumeris::wiring
