@@ -4,7 +4,7 @@ find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
-pkg_check_modules(BASE REQUIRED IMPORTED_TARGET
+set(BASE_MODULES
   libcares
   libmariadb
   libnghttp2
@@ -15,6 +15,7 @@ pkg_check_modules(BASE REQUIRED IMPORTED_TARGET
   yaml-0.1
   zlib
 )
+pkg_check_modules(BASE REQUIRED IMPORTED_TARGET ${BASE_MODULES})
 
 set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads backtrace cctz)
 set(CONSOLE_LIBRARIES)

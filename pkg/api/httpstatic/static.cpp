@@ -1,5 +1,7 @@
 #include "pkg/api/httpstatic/static.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 
 #include "base/http/content.h"
@@ -43,7 +45,7 @@ class Mount {
       name = path::Join(*name, options.IndexFile);
       entry = Open(*name);
     }
-    if (entry && !entry->info.IsDirectory()) {
+    if (entry && entry->info.IsRegular()) {
       Serve(context, *name, *entry);
     }
   }
@@ -65,7 +67,8 @@ class Mount {
   }
 
   Result<Entry> Open(std::string_view name) const {
-    os::File file = TRY(os::File::Open(path::Join(directory, name)));
+    // Without O_NONBLOCK, opening a named pipe would wait for its writer.
+    os::File file = TRY(os::File::Open(path::Join(directory, name), O_RDONLY | O_NONBLOCK, 0));
     os::FileInfo info = TRY(file.Stat());
     return Entry{std::move(file), std::move(info)};
   }

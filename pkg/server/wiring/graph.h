@@ -56,7 +56,7 @@ class Graph {
 
   tasks::Clock* Clock = nullptr;
   metrics::Catalogue* Metrics = nullptr;
-  const setting::Cfg* Cfg = nullptr;
+  setting::Cfg* Cfg = nullptr;
   routing::RouteRegister* RouteRegister = nullptr;
   tracing::Tracer* Tracer = nullptr;
   bus::Bus* Bus = nullptr;

@@ -11,6 +11,7 @@
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "base/time/time.h"
 #include "pkg/cmd/tessaly-server/commands/diagnostics.h"
 #include "pkg/infra/log/config.h"
 #include "pkg/infra/metrics/metrics.h"
