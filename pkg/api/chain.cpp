@@ -16,6 +16,8 @@
 #include "pkg/middleware/request_metrics.h"
 #include "pkg/middleware/request_tracing.h"
 #include "pkg/middleware/route_name.h"
+#include "pkg/models/user.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/setting/process.h"
 #include "pkg/web/renderer.h"
@@ -79,6 +81,9 @@ void HTTPServer::AddMiddlewaresAndStaticRoutes() {
 
   if (services.ContextHandler) {
     framework.Use(*services.ContextHandler);
+    framework.Use(middleware::OrgRedirect(cfg, [&store = services.SQLStore](const Context& ctx, int64_t userID, int64_t orgID) {
+      return store.SetUsingOrg(ctx, {.UserId = userID, .OrgId = orgID});
+    }));
     if (cfg.EnforceDomain) {
       framework.Use(middleware::ValidateHostHeader(cfg));
     }
