@@ -32,6 +32,7 @@ Result<> CatchSignals(std::initializer_list<int> signals) {
   struct sigaction action {};
   action.sa_handler = PassOn;
   action.sa_flags = SA_RESTART;
+  sigfillset(&action.sa_mask);  // Or a signal that comes at the same moment would overtake the first.
   sigset_t wanted;
   sigemptyset(&wanted);
   for (const int signal : signals) {

@@ -81,9 +81,10 @@ void HTTPServer::AddMiddlewaresAndStaticRoutes() {
 
   if (services.ContextHandler) {
     framework.Use(*services.ContextHandler);
-    framework.Use(middleware::OrgRedirect(cfg, [&store = services.SQLStore](const Context& ctx, int64_t userID, int64_t orgID) {
-      return store.SetUsingOrg(ctx, {.UserId = userID, .OrgId = orgID});
-    }));
+    framework.Use(
+        middleware::OrgRedirect(cfg, [&store = services.SQLStore](const Context& ctx, int64_t userID, int64_t orgID) {
+          return store.SetUsingOrg(ctx, {.UserId = userID, .OrgId = orgID});
+        }));
     if (cfg.EnforceDomain) {
       framework.Use(middleware::ValidateHostHeader(cfg));
     }
@@ -101,7 +102,8 @@ void HTTPServer::MapStatic(std::string_view directory, std::string prefix, std::
     context.Resp().Header().Set("Cache-Control", value);
   };
   framework.Use(httpstatic::Static(
-      directory, {.Prefix = std::move(prefix), .SkipLogging = true, .AddHeaders = addHeaders, .Exclude = std::move(exclude)}));
+      directory,
+      {.Prefix = std::move(prefix), .SkipLogging = true, .AddHeaders = addHeaders, .Exclude = std::move(exclude)}));
 }
 
 }  // namespace lumeris::api

@@ -11,7 +11,9 @@
 namespace lumeris::api {
 
 HTTPServer::HTTPServer(Services given, std::unique_ptr<net::Listener> opened)
-    : services(std::move(given)), listener(std::move(opened)), health(services.Cfg, services.CacheService, services.SQLStore) {
+    : services(std::move(given)),
+      listener(std::move(opened)),
+      health(services.Cfg, services.CacheService, services.SQLStore) {
   web::SetMode(services.Cfg.Env);
   if (listener) {
     logger.Debug("Using provided listener");

@@ -72,6 +72,7 @@ class HTTPServer final : public registry::BackgroundService {
   web::Framework framework;
 };
 
-std::unique_ptr<HTTPServer> ProvideHTTPServer(HTTPServer::Services services, std::unique_ptr<net::Listener> listener = nullptr);
+std::unique_ptr<HTTPServer> ProvideHTTPServer(HTTPServer::Services services,
+                                              std::unique_ptr<net::Listener> listener = nullptr);
 
 }  // namespace lumeris::api

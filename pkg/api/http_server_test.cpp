@@ -38,8 +38,9 @@ class Console {
   HTTPServer& Build(std::optional<web::Handler> contextHandler = std::nullopt) {
     auto listener = MUST(net::Listen({}, net::Network::TCP, "127.0.0.1:0"));
     address = listener->Addr().String();
-    server = ProvideHTTPServer({cfg, routes, features, around.Tracer, catalogue, csrf, *cache, *store, std::move(contextHandler)},
-                               std::move(listener));
+    server = ProvideHTTPServer(
+        {cfg, routes, features, around.Tracer, catalogue, csrf, *cache, *store, std::move(contextHandler)},
+        std::move(listener));
     return *server;
   }
 
@@ -97,14 +98,16 @@ TEST(HTTPServer, MetricsNeedTheirCredentialsAndComeAsAsked) {
   Console console("[metrics]\nbasic_auth_username = scraper\nbasic_auth_password = secret");
   console.Start();
   const std::string right = "Authorization: Basic c2NyYXBlcjpzZWNyZXQ=\r\n";
-  for (const char* wrong : {"", "Authorization: Basic c2NyYXBlcjp3cm9uZw==\r\n", "Authorization: Basic eDpzZWNyZXQ=\r\n"}) {
+  for (const char* wrong :
+       {"", "Authorization: Basic c2NyYXBlcjp3cm9uZw==\r\n", "Authorization: Basic eDpzZWNyZXQ=\r\n"}) {
     const std::string refusal = console.Ask("GET /metrics", wrong);
     EXPECT_THAT(refusal, Answer(401));
     EXPECT_EQ(BodyOf(refusal), "");
   }
   EXPECT_THAT(console.Ask("GET /metrics", right), Answer(200, "\nardentix_lumeris_tessaly_api_login_post_total 0\n"));
 
-  const std::string packed = console.Ask("GET /metrics", right + "Accept: application/openmetrics-text\r\nAccept-Encoding: gzip\r\n");
+  const std::string packed =
+      console.Ask("GET /metrics", right + "Accept: application/openmetrics-text\r\nAccept-Encoding: gzip\r\n");
   EXPECT_THAT(packed, Answer(200, "Content-Type: application/openmetrics-text"));
   EXPECT_THAT(MUST(gzip::Decompress(BodyOf(packed), 1 << 20)), testing::EndsWith("# EOF\n"));
 }
@@ -154,7 +157,8 @@ TEST(HTTPServer, UnderASubPathInDevelopment) {
   console.cfg.Env = "development";
   console.folder.Write("public/build/app.js", "");
   console.Start();
-  EXPECT_THAT(console.Ask("GET /console/public/build/app.js"), Answer(200, "Cache-Control: max-age=0, must-revalidate, no-cache"));
+  EXPECT_THAT(console.Ask("GET /console/public/build/app.js"),
+              Answer(200, "Cache-Control: max-age=0, must-revalidate, no-cache"));
   EXPECT_THAT(console.Ask("GET /console/healthz"), Answer(200));
 }
 
@@ -177,13 +181,15 @@ TEST(HTTPServer, LinksBehindTheContextHandlerRunInOrder) {
   };
   console.routes.Get("/page", [](web::Context& context) { context.Resp().WriteHeader(http::StatusNoContent); });
   HTTPServer& server = console.Build([](web::Context& context) {
-    context.Req().Context = context.Ctx().With(ctxkey::Key, std::make_shared<models::ReqContext>(context, log::New("context")));
+    context.Req().Context =
+        context.Ctx().With(ctxkey::Key, std::make_shared<models::ReqContext>(context, log::New("context")));
   });
   server.AddMiddleware(mark("global"));
   server.AddNamedMiddleware([&](std::string_view pattern) { return mark(std::string(pattern)); });
   console.Start();
 
-  EXPECT_THAT(console.Ask("GET /page", "X-Zephrin-NoCache: true\r\n"), Answer(204, "X-Link: global true true\r\nX-Link: /page true true\r\n"));
+  EXPECT_THAT(console.Ask("GET /page", "X-Zephrin-NoCache: true\r\n"),
+              Answer(204, "X-Link: global true true\r\nX-Link: /page true true\r\n"));
   EXPECT_THAT(console.Ask("GET /api/unknown"), Answer(401));
   EXPECT_THAT(console.Ask("GET http://elsewhere/page"), Answer(301, "Location: http://localhost:3000/page"));
   EXPECT_THAT(console.Ask("GET http://elsewhere/healthz"), Answer(200));
@@ -195,7 +201,8 @@ INSTANTIATE_TEST_SUITE_P(, DatabaseOutage, testing::Values("postgres", "mysql"),
 TEST_P(DatabaseOutage, IsReportedWithinFiveSecondsAndSoIsItsEnd) {
   sql::testkit::Server database(GetParam());
   database.Start();
-  Console console("", text::Format("[database]\ntype = %s\nconnection_string = %s\n", GetParam(), database.DataSource()));
+  Console console("",
+                  text::Format("[database]\ntype = %s\nconnection_string = %s\n", GetParam(), database.DataSource()));
   console.Start();
   const auto healthLater = [&] {
     console.around.Clock.Advance(5s + 1ns);
@@ -239,7 +246,8 @@ TEST(Listening, TakesAnIPv6HostWithOrWithoutBrackets) {
     setting::Cfg cfg;
     cfg.HTTPAddr = host;
     cfg.HTTPPort = "3000";
-    EXPECT_FAILS(OpenListener({}, cfg), StartsWith("failed to open listener on address [2001:db8::1]:3000: listen tcp"));
+    EXPECT_FAILS(OpenListener({}, cfg),
+                 StartsWith("failed to open listener on address [2001:db8::1]:3000: listen tcp"));
   }
 }
 

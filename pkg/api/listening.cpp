@@ -74,10 +74,12 @@ Result<std::unique_ptr<net::Listener>> OpenListener(const Context& ctx, const se
   if (cfg.Protocol == setting::Scheme::Socket) {
     auto listener = TRY_OR(net::Listen(ctx, net::Network::Unix, cfg.SocketPath),
                            errors::Format("failed to open listener for socket %s: %w", cfg.SocketPath, error));
-    TRY_OR(os::ChangePermissions(cfg.SocketPath, 0660), errors::Format("failed to change socket permissions: %w", error));
+    TRY_OR(os::ChangePermissions(cfg.SocketPath, 0660),
+           errors::Format("failed to change socket permissions: %w", error));
     return listener;
   }
-  const std::string address = net::JoinHostPort(text::TrimSuffix(text::TrimPrefix(cfg.HTTPAddr, "["), "]"), cfg.HTTPPort);
+  const std::string address =
+      net::JoinHostPort(text::TrimSuffix(text::TrimPrefix(cfg.HTTPAddr, "["), "]"), cfg.HTTPPort);
   return TRY_OR(net::Listen(ctx, net::Network::TCP, address),
                 errors::Format("failed to open listener on address %s: %w", address, error));
 }

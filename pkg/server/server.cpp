@@ -19,7 +19,8 @@ namespace {
 
 /// "api::HTTPServer".
 std::string NameOf(const registry::BackgroundService& service) {
-  return text::ReplaceAll(text::TrimPrefix(errors::Demangle(typeid(service).name()), "lumeris::"), "(anonymous namespace)::", "");
+  return text::ReplaceAll(text::TrimPrefix(errors::Demangle(typeid(service).name()), "lumeris::"),
+                          "(anonymous namespace)::", "");
 }
 
 bool IsDisabled(const registry::BackgroundService& service) {

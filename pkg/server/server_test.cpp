@@ -97,7 +97,9 @@ TEST_F(ServerTest, RolesComeBeforeProvisioningAndEitherStopsTheStart) {
     MOCK_METHOD(Result<>, RunInitProvisioners, (const Context&), (override));
   } steps;
   const testing::InSequence order;
-  EXPECT_CALL(steps, RegisterFixedRoles).WillOnce(testing::Return(errors::New("roles"))).WillOnce(testing::Return(Result<>()));
+  EXPECT_CALL(steps, RegisterFixedRoles)
+      .WillOnce(testing::Return(errors::New("roles")))
+      .WillOnce(testing::Return(Result<>()));
   EXPECT_CALL(steps, RunInitProvisioners).WillOnce(testing::Return(errors::New("provisioning")));
 
   EXPECT_FAILS(Server::New({}, {cfg, catalogue, {}, &steps, &steps}), "roles");

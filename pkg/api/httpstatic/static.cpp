@@ -20,8 +20,7 @@ struct Entry {
 
 class Mount {
  public:
-  Mount(std::string_view directory, StaticOptions given)
-      : directory(directory), options(std::move(given)) {
+  Mount(std::string_view directory, StaticOptions given) : directory(directory), options(std::move(given)) {
     const std::string_view prefix = text::Trim(options.Prefix, "/");
     options.Prefix = prefix.empty() ? "" : text::Concat("/", prefix);
     if (options.IndexFile.empty()) {

@@ -42,7 +42,8 @@ int RunApplication(const commands::Build& build, const std::vector<std::string>&
   flags::FlagSet options{std::string(Name)};
   options.Add("version", &showVersion, "");
   options.Add("v", &showVersion, "");
-  const Result<std::vector<std::string>> parsed = options.Parse(std::span(arguments).subspan(arguments.empty() ? 0 : 1));
+  const Result<std::vector<std::string>> parsed =
+      options.Parse(std::span(arguments).subspan(arguments.empty() ? 0 : 1));
   if (!parsed && !parsed.Is(flags::ErrHelp)) {
     os::Print("%s: %s %s\n", Red("Error"), Red("✗"), parsed.Err());
     return 1;

@@ -34,7 +34,8 @@ std::string Curl(const Words& arguments) {
 class Installation : public testing::Test {
  protected:
   Installation() {
-    EXPECT_EQ(testkit::Run({.Arguments = {"cp", "-r", testkit::BuiltProgram("tessaly"), "public", home.Path()}}).Output, "");
+    EXPECT_EQ(testkit::Run({.Arguments = {"cp", "-r", testkit::BuiltProgram("tessaly"), "public", home.Path()}}).Output,
+              "");
     home.Write("conf/defaults.ini", MUST(os::ReadFile("conf/defaults.ini")));
   }
 
@@ -44,7 +45,8 @@ class Installation : public testing::Test {
       EXPECT_EQ(testkit::Run({.Arguments = {"chown", "-R", "nobody", home.Path()}}).Output, "");
       program = Words{"setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups", "--pdeathsig=KILL"} + program;
     }
-    return {.Arguments = program + arguments + Words{"cfg:default.server.http_addr=127.0.0.1", "cfg:default.server.http_port=" + port},
+    return {.Arguments = program + arguments +
+                         Words{"cfg:default.server.http_addr=127.0.0.1", "cfg:default.server.http_port=" + port},
             .Directory = "/"};
   }
 
@@ -99,9 +101,11 @@ TEST_F(Installation, StartsOnItsEmbeddedDatabaseAnswersAndStops) {
 TEST_F(Installation, ArgumentsPrevailOverTheEnvironmentAndThatOverTheFile) {
   home.Write("conf/custom.ini", "[metrics.environment_info]\nfile = file\nvariable = file\nargument = file\n");
   testkit::Command command = Server({"--configOverrides", "cfg:metrics.environment_info.argument=argument"});
-  command.Environment = {{"ZQ_METRICS_ENVIRONMENT_INFO_VARIABLE", "variable"}, {"ZQ_METRICS_ENVIRONMENT_INFO_ARGUMENT", "variable"}};
+  command.Environment = {{"ZQ_METRICS_ENVIRONMENT_INFO_VARIABLE", "variable"},
+                         {"ZQ_METRICS_ENVIRONMENT_INFO_ARGUMENT", "variable"}};
   const auto server = Start(command);
-  EXPECT_THAT(Curl({address + "/metrics"}), HasSubstr(R"(_environment_info{argument="argument",file="file",variable="variable"} 1)"));
+  EXPECT_THAT(Curl({address + "/metrics"}),
+              HasSubstr(R"(_environment_info{argument="argument",file="file",variable="variable"} 1)"));
   Stop(*server);
 }
 
@@ -132,7 +136,8 @@ TEST_F(Installation, AUnixSocketGoesWithACleanStopAndBlocksTheStartAfterACrash) 
   server.reset();
   const testkit::Outcome blocked = testkit::Run(Server(settings));
   EXPECT_EQ(blocked.Status, 1);
-  EXPECT_THAT(blocked.Output, HasSubstr("api::HTTPServer run error: failed to open listener for socket " + socket + ": "));
+  EXPECT_THAT(blocked.Output,
+              HasSubstr("api::HTTPServer run error: failed to open listener for socket " + socket + ": "));
 }
 
 TEST_F(Installation, AStopClosesIdleConnectionsAndFinishesTheRequestsInFlight) {
@@ -155,7 +160,7 @@ TEST_F(Installation, AStopClosesIdleConnectionsAndFinishesTheRequestsInFlight) {
 }
 
 TEST_F(Installation, AHangUpOpensTheLogFileAgain) {
-  const auto server = Start(Server({"cfg:log.file.format=json"}));
+  const auto server = Start(Server({"cfg:log.mode=console file", "cfg:log.file.format=json"}));
   const std::string file = home / "data/log/" + MUST(os::ReadDirectory(home / "data/log")).at(0).Name;
   MUST(os::Rename(file, file + ".1"));
 
@@ -168,7 +173,8 @@ TEST_F(Installation, AHangUpOpensTheLogFileAgain) {
 TEST_F(Installation, RunsOnDatabaseServers) {
   for (const char* driver : {"postgres", "mysql"}) {
     const sql::testkit::TestDatabase database(driver);
-    const auto server = Start(Server({"--config", home.Write("other.ini", sqlstore::testkit::DatabaseSettings(database))}));
+    const auto server =
+        Start(Server({"--config", home.Write("other.ini", sqlstore::testkit::DatabaseSettings(database))}));
     ExpectAnswers("http://" + address);
     EXPECT_EQ(MUST(database.Open()->QueryValue({}, "SELECT name FROM org")).Text(), "Main Org.");
     Stop(*server);

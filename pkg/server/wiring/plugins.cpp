@@ -10,7 +10,8 @@ namespace lumeris::wiring {
 Result<> WirePlugins(Graph& graph) {
   graph.Hooks = graph.Keep(hooks::ProvideService());
   auto* validator = graph.Keep(validations::ProvideValidator());
-  graph.HTTPClientProvider = graph.Keep(httpclientprovider::New(*graph.Cfg, *validator, *graph.Tracer, graph.Metrics->Registry()));
+  graph.HTTPClientProvider =
+      graph.Keep(httpclientprovider::New(*graph.Cfg, *validator, *graph.Tracer, graph.Metrics->Registry()));
   graph.FeatureManager = graph.Keep(TRY(featuremgmt::ProvideManagerService(*graph.Cfg, graph.Metrics->Registry())));
   graph.Toggles = graph.FeatureManager;
   return {};

@@ -8,7 +8,8 @@ namespace {
 
 Result<> Override(bool& setting, std::string_view variable) {
   if (const std::string value = os::GetEnv(variable); !value.empty()) {
-    setting = TRY_OR(text::ParseBool(value), errors::Format("failed to parse %s environment variable as bool", variable));
+    setting =
+        TRY_OR(text::ParseBool(value), errors::Format("failed to parse %s environment variable as bool", variable));
   }
   return {};
 }

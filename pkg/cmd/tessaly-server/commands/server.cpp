@@ -80,7 +80,8 @@ void RecordBuild(const Build& build, std::string_view packaging) {
   if (stamp == 0) {
     stamp = tasks::Clock::System().Now().Unix();
   }
-  setting::MutableProcess().Build = {build.Version, build.Commit, build.Branch, stamp, std::string(isKnown ? packaging : "unknown")};
+  setting::MutableProcess().Build = {build.Version, build.Commit, build.Branch, stamp,
+                                     std::string(isKnown ? packaging : "unknown")};
   metrics::Catalogue::Default().SetBuildInformation(build.Version, build.Commit, build.Branch, stamp);
 }
 

@@ -35,7 +35,10 @@ brelko::Session& InNamespace(db::DBSession& session, int64_t orgId, std::string_
 class KVStoreSQL final : public KVStore {
  public:
   KVStoreSQL(db::DB& db, const tasks::Clock& clock)
-      : db(db), clock(clock), keyColumn(db.GetDialect().Quote("key")), atAddress("org_id=? and namespace=? and " + keyColumn + "=?") {}
+      : db(db),
+        clock(clock),
+        keyColumn(db.GetDialect().Quote("key")),
+        atAddress("org_id=? and namespace=? and " + keyColumn + "=?") {}
 
   Result<> Del(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key) override {
     return db.WithDbSession(ctx, [&](db::DBSession& session) {
@@ -43,7 +46,8 @@ class KVStoreSQL final : public KVStore {
     });
   }
 
-  Result<std::optional<std::string>> Get(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key) override {
+  Result<std::optional<std::string>> Get(const Context& ctx, int64_t orgId, std::string_view space,
+                                         std::string_view key) override {
     const log::Logger entryLog = logger.New("orgId", orgId, "namespace", space, "key", key);
     const Result<std::optional<Item>> item =
         db.FromSession(ctx, [&](db::DBSession& session) { return session.Get<Item>(atAddress, orgId, space, key); });
@@ -60,7 +64,8 @@ class KVStoreSQL final : public KVStore {
   }
 
   Result<Entries> GetAll(const Context& ctx, int64_t orgId, std::string_view space) override {
-    std::vector<Item> items = TRY(db.FromSession(ctx, [&](db::DBSession& session) { return InNamespace(session, orgId, space).Find<Item>(); }));
+    std::vector<Item> items = TRY(
+        db.FromSession(ctx, [&](db::DBSession& session) { return InNamespace(session, orgId, space).Find<Item>(); }));
     Entries entries;
     for (Item& item : items) {
       entries[item.OrgId][item.Key] = std::move(item.Value);
@@ -68,13 +73,15 @@ class KVStoreSQL final : public KVStore {
     return entries;
   }
 
-  Result<std::vector<Key>> Keys(const Context& ctx, int64_t orgId, std::string_view space, std::string_view keyPrefix) override {
+  Result<std::vector<Key>> Keys(const Context& ctx, int64_t orgId, std::string_view space,
+                                std::string_view keyPrefix) override {
     return db.FromSession(ctx, [&](db::DBSession& session) {
       return InNamespace(session, orgId, space).And(keyColumn + " LIKE ?", std::string(keyPrefix) + "%").Find<Key>();
     });
   }
 
-  Result<> Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key, std::string_view value) override {
+  Result<> Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key,
+               std::string_view value) override {
     const log::Logger entryLog = logger.New("orgId", orgId, "namespace", space, "key", key, "value", value);
     const auto report = [&](Result<> outcome, std::string_view success, std::string_view failure) {
       outcome ? entryLog.Debug(success) : entryLog.Debug(failure, "err", outcome.Err());
@@ -94,8 +101,9 @@ class KVStoreSQL final : public KVStore {
       }
       const Time now = clock.Now();
       if (stored) {
-        return report(session.Exec("UPDATE kv_store SET value = ?, updated = ? WHERE id = ?", value, now, stored->Id).Status(),
-                      "kvstore value updated", "error updating kvstore value");
+        return report(
+            session.Exec("UPDATE kv_store SET value = ?, updated = ? WHERE id = ?", value, now, stored->Id).Status(),
+            "kvstore value updated", "error updating kvstore value");
       }
       Item item{0, orgId, std::string(space), std::string(key), std::string(value), now, now};
       return report(session.Insert(item).Status(), "kvstore value inserted", "error inserting kvstore value");

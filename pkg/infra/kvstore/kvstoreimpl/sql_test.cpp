@@ -20,7 +20,8 @@ class KVStoreTest : public sqlstore::testkit::StoreTest {
 
   Duration AgeOfLastChange() {
     const auto database = this->database->Open();
-    const std::vector<sql::Values> rows = MUST(MUST(database->Query(ctx, "SELECT created, updated FROM kv_store")).All());
+    const std::vector<sql::Values> rows =
+        MUST(MUST(database->Query(ctx, "SELECT created, updated FROM kv_store")).All());
     return MUST(rows.at(0).at(1).ToTime(Zone::UTC())) - MUST(rows.at(0).at(0).ToTime(Zone::UTC()));
   }
 
@@ -53,11 +54,13 @@ TEST_P(KVStoreTest, MinusOneMeansEveryOrganisationOnlyToListings) {
   ASSERT_OK(values->Set(ctx, 3, "other", "silences", "y"));
 
   EXPECT_EQ(MUST(values->Get(ctx, 0, "alerts", "silences")), "0");
-  EXPECT_THAT(KeysOf(AllOrganizations, "s_l"), UnorderedElementsAre("-1/alerts/silences", "0/alerts/silences", "3/alerts/silences"));
+  EXPECT_THAT(KeysOf(AllOrganizations, "s_l"),
+              UnorderedElementsAre("-1/alerts/silences", "0/alerts/silences", "3/alerts/silences"));
   EXPECT_THAT(KeysOf(3, ""), UnorderedElementsAre("3/alerts/silences", "3/alerts/log"));
 
   ASSERT_OK(values->Del(ctx, -1, "alerts", "silences"));
-  EXPECT_EQ(MUST(values->GetAll(ctx, AllOrganizations, "alerts")), (Entries{{0, {{"silences", "0"}}}, {3, {{"log", "x"}, {"silences", "3"}}}}));
+  EXPECT_EQ(MUST(values->GetAll(ctx, AllOrganizations, "alerts")),
+            (Entries{{0, {{"silences", "0"}}}, {3, {{"log", "x"}, {"silences", "3"}}}}));
   EXPECT_EQ(MUST(values->GetAll(ctx, 0, "alerts")), (Entries{{0, {{"silences", "0"}}}}));
 }
 
