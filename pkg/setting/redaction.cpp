@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "base/regex/regex.h"
 #include "base/text/strings.h"
 #include "base/text/unicode.h"
 #include "base/url/url.h"
@@ -21,8 +22,9 @@ bool ContainsAny(std::string_view text, std::initializer_list<std::string_view> 
 
 /// Connection strings have many ways to quote, so nothing tells where the password ends.
 std::string WithoutPasswordParameter(std::string_view value) {
-  const size_t start = text::AsciiFindFold(value, "password=");
-  return start == Nowhere ? std::string(value) : text::Concat(value.substr(0, start), "password=", Hidden);
+  static const regex::Regex Parameter = regex::Regex::MustCompile(R"((?i)password\s*=)");
+  const std::optional<regex::Match> found = Parameter.Find(value);
+  return found ? text::Concat(value.substr(0, found->Begin()), "password=", Hidden) : std::string(value);
 }
 
 /// For a text that is no URL: hides everything that could be the password in front of an "@".
@@ -54,8 +56,9 @@ std::string RedactedValue(std::string_view key, std::string_view value) {
     return shown;
   }
   Result<std::string> redacted = RedactedURL(shown);
-  // A password with "/", "?" or "#" in it can also parse as a port and what follows one.
-  if (!redacted || !redacted->contains(":xxxxx@")) {
+  // A password with "/", "?" or "#" in it can also parse, as a port or a host and what follows one. Its "@" is then
+  // left without a mark in front of it.
+  if (!redacted || text::Count(*redacted, "@") != text::Count(*redacted, ":xxxxx@")) {
     return WithoutUserPassword(shown);
   }
   return *redacted;
