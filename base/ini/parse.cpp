@@ -2,6 +2,7 @@
 
 #include "base/ini/ini.h"
 #include "base/os/file.h"
+#include "base/text/strings.h"
 
 namespace lumeris::ini {
 namespace {
@@ -11,8 +12,7 @@ constexpr std::string_view LongQuote = R"(""")";
 constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
 
 std::string_view TrimBlanks(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(Blanks), text.size()));
-  return text.substr(0, text.find_last_not_of(Blanks) + 1);
+  return text::Trim(text, Blanks);
 }
 
 bool IsEmptyOrComment(std::string_view text) {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 
+#include "base/text/ascii.h"
 #include "base/time/time.h"
 
 namespace lumeris {
@@ -15,10 +16,6 @@ constexpr std::array<std::string_view, 12> MonthNames = {"Jan", "Feb", "Mar", "A
                                                          "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 constexpr std::array<std::string_view, 7> WeekdayNames = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
 constexpr int FractionDigits = 9;
-
-bool IsDigit(char c) {
-  return c >= '0' && c <= '9';
-}
 
 /// One step of a layout: a field, or a character that stands for itself.
 struct Element {
@@ -31,7 +28,7 @@ Element TakeElement(std::string_view& layout) {
   Element element;
   if (layout.size() > 1 && layout.front() == '%') {
     layout.remove_prefix(1);
-    if (layout.size() > 1 && IsDigit(layout.front())) {
+    if (layout.size() > 1 && text::IsAsciiDigit(layout.front())) {
       element.digits = layout.front() - '0';
       layout.remove_prefix(1);
     }
@@ -228,7 +225,7 @@ class Reader {
     }
     int value = 0;
     for (const char c : rest.substr(0, digits)) {
-      if (!IsDigit(c)) {
+      if (!text::IsAsciiDigit(c)) {
         return false;
       }
       value = value * 10 + (c - '0');
@@ -253,8 +250,8 @@ class Reader {
     if (!ReadNumber(civil.Second, 2, 0, 59)) {
       return false;
     }
-    if (rest.size() > 1 && IsDigit(rest[1]) && Skip('.')) {
-      for (int weight = 100'000'000; !AtEnd() && IsDigit(rest.front()); weight /= 10) {
+    if (rest.size() > 1 && text::IsAsciiDigit(rest[1]) && Skip('.')) {
+      for (int weight = 100'000'000; !AtEnd() && text::IsAsciiDigit(rest.front()); weight /= 10) {
         civil.Nanosecond += (rest.front() - '0') * weight;
         rest.remove_prefix(1);
       }

@@ -8,6 +8,8 @@
 #include <map>
 #include <mutex>
 
+#include "base/text/ascii.h"
+
 namespace lumeris {
 
 struct Zone::Rules {
@@ -30,9 +32,8 @@ struct KnownZones {
   }
 };
 
-bool IsNameCharacter(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-' ||
-         c == '+' || c == '/';
+bool IsNameCharacter(char byte) {
+  return text::IsAsciiAlphanumeric(byte) || std::string_view("_-+/").contains(byte);
 }
 
 /// The path of the zone's file, or nothing. A name cannot leave the database's folder or spell one file in many ways,

@@ -5,6 +5,7 @@
 #include "base/os/file.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
+#include "pkg/infra/fs/exists.h"
 #include "pkg/infra/log/config.h"
 #include "pkg/setting/expanders.h"
 #include "pkg/setting/overrides.h"
@@ -18,7 +19,7 @@ constexpr std::string_view CustomFile = "conf/custom.ini";
 
 /// A file that cannot be examined counts as there, so that reading it tells why.
 bool PathExists(const std::string& path) {
-  return !os::Stat(path).Is(os::ErrNotExist);
+  return fs::Exists(path).Or(true);
 }
 
 Result<std::string> FindHomePath() {
