@@ -10,6 +10,7 @@
 #include "pkg/api/response/response.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/infra/metrics/metrics.h"
+#include "pkg/infra/tracing/tracingimpl/service.h"
 #include "pkg/middleware/csrf/csrf.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/middleware/gziper.h"
@@ -18,6 +19,7 @@
 #include "pkg/middleware/recovery.h"
 #include "pkg/middleware/redirects.h"
 #include "pkg/middleware/request_metrics.h"
+#include "pkg/middleware/request_tracing.h"
 #include "pkg/services/featuremgmt/testkit/toggles.h"
 #include "pkg/setting/testkit/cfg.h"
 #include "pkg/web/renderer.h"
@@ -37,8 +39,10 @@ Result<> Run(std::span<char*> arguments) {
   const setting::Cfg cfg = testkit::LoadCfg();
   const testkit::Toggles features;
   const csrf::Service csrf(cfg);
+  const auto tracer = TRY(tracing::ProvideService(cfg));
 
   web::testkit::App app;
+  app.Use(middleware::RequestTracing(*tracer));
   app.Use(middleware::RequestMetrics(features, prom::Registry::Default(), metrics::Catalogue::Default()));
   app.Use(middleware::Logger(cfg));
   app.Use(middleware::Gziper());

@@ -5,11 +5,16 @@
 #include <array>
 
 #include "base/http/wire/head.h"
+#include "base/http/wire/http2.h"
 #include "base/net/errors.h"
 #include "base/tasks/wait.h"
 
 namespace lumeris::http::server {
 namespace {
+
+using wire::AsPairs;
+using wire::AsText;
+using wire::EndsStream;
 
 constexpr errors::Named ErrStreamClosed{"http2: stream closed"};
 
@@ -26,23 +31,6 @@ constexpr size_t FieldOverhead = 32;
 constexpr size_t MaxQueuedFrames = 10'000;
 constexpr size_t OutputBatchSize = 64 * 1024;
 
-std::string_view AsText(const uint8_t* bytes, size_t size) {
-  return {reinterpret_cast<const char*>(bytes), size};
-}
-
-// The library copies the texts and does not change them.
-std::vector<nghttp2_nv> AsPairs(const FieldList& fields) {
-  const auto bytesOf = [](const std::string& text) {
-    return reinterpret_cast<uint8_t*>(const_cast<char*>(text.data()));
-  };
-  std::vector<nghttp2_nv> pairs;
-  pairs.reserve(fields.size());
-  for (const auto& [name, value] : fields) {
-    pairs.push_back({bytesOf(name), bytesOf(value), name.size(), value.size(), NGHTTP2_NV_FLAG_NONE});
-  }
-  return pairs;
-}
-
 Result<> Check(int code) {
   if (code != 0) {
     return errors::Format("http2: %s", nghttp2_strerror(code));
@@ -52,11 +40,6 @@ Result<> Check(int code) {
 
 bool OpensRequest(const nghttp2_frame& frame) {
   return frame.hd.type == NGHTTP2_HEADERS && frame.headers.cat == NGHTTP2_HCAT_REQUEST;
-}
-
-bool EndsStream(const nghttp2_frame& frame) {
-  const bool carriesMessage = frame.hd.type == NGHTTP2_HEADERS || frame.hd.type == NGHTTP2_DATA;
-  return carriesMessage && (frame.hd.flags & NGHTTP2_FLAG_END_STREAM) != 0;
 }
 
 }  // namespace

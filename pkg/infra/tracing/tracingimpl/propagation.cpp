@@ -11,8 +11,6 @@ namespace lumeris::tracing::tracingimpl {
 namespace {
 
 constexpr size_t IDDigits = 16;
-constexpr uint64_t SampledFlag = 1;
-constexpr uint64_t DebugFlag = 2;
 
 /// Leading zeros may be missing.
 std::optional<uint64_t> ParseID(std::string_view digits) {
@@ -153,11 +151,13 @@ class JaegerPropagator final : public Propagator {
   }
 
   void Inject(const SpanContext& span, http::Header& header) const override {
-    const uint64_t flags = span.IsSampled ? SampledFlag | (span.IsDebug ? DebugFlag : 0) : 0;
-    const std::string trace = isLegacy ? span.Trace.ShortString() : span.Trace.String();
-    const std::string parent = isLegacy ? FormatID(span.ParentID) : "0";
-    header.Set(TraceHeader, text::Format("%s:%s:%s:%x", trace, FormatID(span.SpanID), parent, flags));
-    InjectBaggage(span, header);
+    if (isLegacy) {
+      header.Set(TraceHeader, span.LegacyString());
+      InjectBaggage(span, header);
+    } else {
+      header.Set(TraceHeader,
+                 text::Format("%s:%s:0:%x", span.Trace.String(), FormatID(span.SpanID), span.JaegerFlags()));
+    }
   }
 
  private:

@@ -4,6 +4,7 @@
 
 #include "pkg/infra/log/log.h"
 #include "pkg/infra/tracing/tracingimpl/opentelemetry.h"
+#include "pkg/infra/tracing/tracingimpl/opentracing.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::tracing {
@@ -21,9 +22,20 @@ void AddTraceIDToLogs() {
 
 }  // namespace
 
-Result<std::unique_ptr<Tracer>> ProvideService(const setting::Cfg&) {
+Result<std::unique_ptr<Tracer>> ProvideService(const setting::Cfg& cfg) {
   AddTraceIDToLogs();
-  return std::make_unique<tracingimpl::Opentelemetry>(tracingimpl::NewW3CPropagator());
+  tasks::Clock& clock = tasks::Clock::System();
+
+  tracingimpl::OpentracingConfig legacy = TRY(tracingimpl::ReadOpentracingConfig(cfg));
+  if (!legacy.Address.empty()) {
+    cfg.Logger.Warn(
+        "[Deprecated] the configuration setting 'tracing.jaeger' is deprecated, please use "
+        "'tracing.opentelemetry.jaeger' instead");
+    TRY(tracingimpl::ApplyJaegerEnvironment(legacy));
+    return TRY(tracingimpl::Opentracing::New(std::move(legacy), clock));
+  }
+  tracingimpl::OpentelemetryConfig config = TRY(tracingimpl::ReadOpentelemetryConfig(cfg));
+  return TRY(tracingimpl::Opentelemetry::New(std::move(config), clock));
 }
 
 }  // namespace lumeris::tracing

@@ -37,6 +37,10 @@ SpanContext SpanContext::NewChild() const {
   return child;
 }
 
+std::string SpanContext::LegacyString() const {
+  return text::Format("%s:%s:%s:%x", Trace.ShortString(), FormatID(SpanID), FormatID(ParentID), JaegerFlags());
+}
+
 uint64_t NewID() {
   return 1 + crypto::RandomBelow(UINT64_MAX);
 }

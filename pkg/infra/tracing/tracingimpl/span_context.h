@@ -22,6 +22,9 @@ struct TraceID {
   bool operator==(const TraceID&) const = default;
 };
 
+inline constexpr int32_t SampledFlag = 1;
+inline constexpr int32_t DebugFlag = 2;
+
 /// What a span hands down to its children, in this process or through headers in another.
 struct SpanContext {
   TraceID Trace;
@@ -37,6 +40,10 @@ struct SpanContext {
 
   /// A span of the same trace below this one, with a new id.
   SpanContext NewChild() const;
+
+  int32_t JaegerFlags() const { return IsSampled ? SampledFlag | (IsDebug ? DebugFlag : 0) : 0; }
+  /// "trace:span:parent:flags", as the legacy tracer writes it.
+  std::string LegacyString() const;
 };
 
 /// A random id that is not zero.

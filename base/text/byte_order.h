@@ -1,0 +1,35 @@
+#pragma once
+
+// Numbers of a fixed width, as binary formats store them.
+
+#include <concepts>
+#include <string>
+#include <string_view>
+
+namespace lumeris::text {
+
+template <std::unsigned_integral Number>
+void AppendLittleEndian(std::string& out, Number value) {
+  for (size_t i = 0; i < sizeof(Number); ++i) {
+    out += static_cast<char>(value >> (8 * i));
+  }
+}
+
+template <std::unsigned_integral Number>
+void AppendBigEndian(std::string& out, Number value) {
+  for (size_t i = sizeof(Number); i > 0; --i) {
+    out += static_cast<char>(value >> (8 * (i - 1)));
+  }
+}
+
+/// The number in the first bytes, of which there must be enough.
+template <std::unsigned_integral Number>
+Number ReadBigEndian(std::string_view bytes) {
+  Number value = 0;
+  for (size_t i = 0; i < sizeof(Number); ++i) {
+    value = static_cast<Number>(value << 8 | static_cast<unsigned char>(bytes[i]));
+  }
+  return value;
+}
+
+}  // namespace lumeris::text
