@@ -49,15 +49,26 @@ int AddFrame(void* frames, uintptr_t address, const char* file, int line, const 
   return 0;
 }
 
-std::vector<Frame> Resolve(const Addresses& addresses, int skip) {
-  // Threads that came together for the first time would each read the tables, and each copy would stay for good.
-  static std::mutex mutex;
-  const std::lock_guard lock(mutex);
+// Threads that came together for the first time would each read the tables, and each copy would stay for good.
+std::mutex tablesMutex;
+
+backtrace_state* Tables() {
   static backtrace_state* const tables = backtrace_create_state(nullptr, /*threaded=*/1, IgnoreProblem, nullptr);
+  return tables;
+}
+
+void NameBySymbol(void* frame, uintptr_t, const char* symbol, uintptr_t, uintptr_t) {
+  if (symbol != nullptr) {
+    static_cast<Frame*>(frame)->Function = WithoutParameters(Demangle(symbol));
+  }
+}
+
+std::vector<Frame> Resolve(const Addresses& addresses, int skip) {
+  const std::lock_guard lock(tablesMutex);
   std::vector<Frame> frames;
   for (int i = 0; i < addresses.count; ++i) {
     // A return address points behind the call, possibly into the next line.
-    backtrace_pcinfo(tables, reinterpret_cast<uintptr_t>(addresses.entries[i]) - 1, AddFrame, IgnoreProblem, &frames);
+    backtrace_pcinfo(Tables(), reinterpret_cast<uintptr_t>(addresses.entries[i]) - 1, AddFrame, IgnoreProblem, &frames);
   }
   // Sanitizers put a frame of their own in front.
   const auto own =
@@ -86,6 +97,25 @@ std::string Demangle(const char* symbol) {
 
 std::vector<Frame> StackOfLastThrow() {
   return Resolve(lastThrow, 0);
+}
+
+std::vector<Frame> FramesAt(uintptr_t returnAddress) {
+  const uintptr_t call = returnAddress - 1;
+  std::vector<Frame> frames;
+  {
+    const std::lock_guard lock(tablesMutex);
+    backtrace_pcinfo(Tables(), call, AddFrame, IgnoreProblem, &frames);
+    if (frames.empty()) {
+      frames.push_back({.Address = call});
+    }
+    // The line tables know no system library, and know local functions only by their unqualified names.
+    backtrace_syminfo(Tables(), call, NameBySymbol, IgnoreProblem, &frames.back());
+  }
+  if (Dl_info library; frames.back().Function.empty() && dladdr(reinterpret_cast<void*>(call), &library) != 0) {
+    const std::string_view path = library.dli_fname;
+    frames.back().Function = text::Format("[%s]", path.substr(path.rfind('/') + 1));
+  }
+  return frames;
 }
 
 std::string FormatStack(const std::vector<Frame>& frames) {

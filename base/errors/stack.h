@@ -23,6 +23,10 @@ std::vector<Frame> CurrentStack(int skip = 0);
 /// The stack from which this thread last threw an exception, of whatever type and from whichever library.
 std::vector<Frame> StackOfLastThrow();
 
+/// The frames that a return address stands for, innermost first: several where calls were inlined, never none.
+/// A function of which nothing is known is named after its library, as "[libc.so.6]".
+std::vector<Frame> FramesAt(uintptr_t returnAddress);
+
 /// Two lines for each frame: the function, then a tab and "file:line". Frames of system libraries are left out.
 std::string FormatStack(const std::vector<Frame>& frames);
 

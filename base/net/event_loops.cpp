@@ -11,6 +11,7 @@
 #include "base/errors/guard.h"
 #include "base/net/poller.h"
 #include "base/os/error.h"
+#include "base/tasks/activity.h"
 #include "base/tasks/group.h"
 #include "base/tasks/thread.h"
 #include "base/tasks/wait.h"
@@ -163,6 +164,7 @@ class EventLoop {
     if (!watcher) {
       return true;
     }
+    const tasks::Activity running(tasks::Activity::Kind::Task, "turn of an event loop");
     Turn turn(*this);
     watchman.Rouse();
     if ((event.Flags & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) != 0) {

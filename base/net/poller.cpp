@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "base/os/error.h"
+#include "base/tasks/activity.h"
 #include "base/tasks/wait.h"
 
 namespace lumeris::net {
@@ -40,7 +41,8 @@ Result<std::vector<Poller::Event>> Poller::Wait(const Context& ctx, Instant dead
 
 void Poller::Collect(std::vector<Event>& events, int timeoutMilliseconds) const {
   std::array<epoll_event, 64> batch;
-  const int count = epoll_wait(descriptor.Get(), batch.data(), batch.size(), timeoutMilliseconds);
+  const int count = tasks::SystemCall(
+      "epoll_wait", [&] { return epoll_wait(descriptor.Get(), batch.data(), batch.size(), timeoutMilliseconds); });
   for (int i = 0; i < count; i++) {
     events.push_back({batch[i].data.u64, batch[i].events});
   }

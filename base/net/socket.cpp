@@ -8,6 +8,7 @@
 #include "base/net/errors.h"
 #include "base/net/system.h"
 #include "base/os/error.h"
+#include "base/tasks/activity.h"
 #include "base/tasks/clock.h"
 #include "base/tasks/wait.h"
 
@@ -37,7 +38,8 @@ Result<size_t> Socket::ReadNow(std::span<char> buffer) {
   if (HasPassed(readDeadline)) {
     return Failure("read", ErrTimeout);
   }
-  const ssize_t count = recv(descriptor.Get(), buffer.data(), buffer.size(), 0);
+  const ssize_t count =
+      tasks::SystemCall("recv", [&] { return recv(descriptor.Get(), buffer.data(), buffer.size(), 0); });
   if (closed) {
     return Failure("read", ErrClosed);
   }
@@ -52,7 +54,8 @@ Result<> Socket::Write(const Context& ctx, std::string_view bytes) {
     if (HasPassed(writeDeadline)) {
       return Failure("write", ErrTimeout);
     }
-    const ssize_t count = send(descriptor.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    const ssize_t count =
+        tasks::SystemCall("send", [&] { return send(descriptor.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL); });
     if (count >= 0) {
       bytes.remove_prefix(static_cast<size_t>(count));
     } else if (closed) {

@@ -11,6 +11,7 @@
 #include <cstdlib>
 
 #include "base/os/environment.h"
+#include "base/tasks/activity.h"
 #include "base/text/path.h"
 
 namespace lumeris::os {
@@ -20,7 +21,8 @@ using CText = std::unique_ptr<char, decltype(&std::free)>;
 
 /// Repeats a system call while signals interrupt it.
 template <class Call>
-auto Uninterrupted(Call call) {
+auto Uninterrupted(const char* name, Call call) {
+  const tasks::Activity calling(tasks::Activity::Kind::SystemCall, name);
   auto result = call();
   while (result < 0 && errno == EINTR) {
     result = call();
@@ -30,12 +32,12 @@ auto Uninterrupted(Call call) {
 
 /// Runs a system call on a path; it answers a negative number when it fails.
 template <class Call>
-Result<int> OnPath(std::string_view operation, std::string_view path, Call call) {
+Result<int> OnPath(const char* operation, std::string_view path, Call call) {
   if (path.contains('\0')) {
-    return errors::Of(SystemError{std::string(operation), std::string(path), EINVAL});
+    return errors::Of(SystemError{operation, std::string(path), EINVAL});
   }
   const std::string terminated(path);
-  const int result = Uninterrupted([&] { return call(terminated.c_str()); });
+  const int result = Uninterrupted(operation, [&] { return call(terminated.c_str()); });
   if (result < 0) {
     return LastError(operation, path);
   }
@@ -82,7 +84,7 @@ Result<File> File::CreateAnonymous() {
 }
 
 Result<size_t> File::Read(std::span<char> buffer) {
-  const ssize_t count = Uninterrupted([&] { return read(descriptor.Get(), buffer.data(), buffer.size()); });
+  const ssize_t count = Uninterrupted("read", [&] { return read(descriptor.Get(), buffer.data(), buffer.size()); });
   if (count < 0) {
     return LastError("read", path);
   }
@@ -90,7 +92,8 @@ Result<size_t> File::Read(std::span<char> buffer) {
 }
 
 Result<size_t> File::ReadAt(std::span<char> buffer, int64_t offset) const {
-  const ssize_t count = Uninterrupted([&] { return pread(descriptor.Get(), buffer.data(), buffer.size(), offset); });
+  const ssize_t count =
+      Uninterrupted("pread", [&] { return pread(descriptor.Get(), buffer.data(), buffer.size(), offset); });
   if (count < 0) {
     return LastError("read", path);
   }
@@ -99,7 +102,7 @@ Result<size_t> File::ReadAt(std::span<char> buffer, int64_t offset) const {
 
 Result<> File::Write(std::string_view data) {
   while (!data.empty()) {
-    const ssize_t count = Uninterrupted([&] { return write(descriptor.Get(), data.data(), data.size()); });
+    const ssize_t count = Uninterrupted("write", [&] { return write(descriptor.Get(), data.data(), data.size()); });
     if (count < 0) {
       return LastError("write", path);
     }
@@ -121,7 +124,7 @@ Result<FileInfo> File::Stat() const {
 }
 
 Result<> File::Sync() {
-  return fsync(descriptor.Get()) < 0 ? LastError("sync", path) : Result<>();
+  return Uninterrupted("fsync", [&] { return fsync(descriptor.Get()); }) < 0 ? LastError("sync", path) : Result<>();
 }
 
 Result<> File::Close() {

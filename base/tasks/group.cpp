@@ -1,6 +1,7 @@
 #include "base/tasks/group.h"
 
 #include "base/errors/guard.h"
+#include "base/tasks/activity.h"
 #include "base/tasks/pool.h"
 #include "base/tasks/thread.h"
 #include "base/tasks/wait.h"
@@ -17,9 +18,13 @@ bool Group::Start(Task task) {
     const std::lock_guard lock(mutex);
     ++running;
   }
+  const void* const starter = __builtin_return_address(0);
   const Result<> submitted = errors::Guard([&] {
-    Submit([this, task = std::move(task)]() mutable {
-      Result<> outcome = errors::Guard([&] { return task(scope); });
+    Submit([this, starter, task = std::move(task)]() mutable {
+      Result<> outcome = errors::Guard([&] {
+        const Activity running(Activity::Kind::Task, "task", starter);
+        return task(scope);
+      });
       LogIfCaught("Task failed hard", outcome);
       task = nullptr;  // What it captured goes before anybody learns that it has ended.
       Finish(std::move(outcome));

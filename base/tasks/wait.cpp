@@ -9,6 +9,7 @@
 
 #include "base/os/descriptor.h"
 #include "base/os/error.h"
+#include "base/tasks/activity.h"
 #include "base/tasks/clock.h"
 #include "base/tasks/signal.h"
 
@@ -51,6 +52,7 @@ Result<> WaitUntil(const Context& ctx, std::unique_lock<std::mutex>& lock, std::
     lock.unlock();
     AboutToWait();
     {
+      const Activity waiting(Activity::Kind::Wait, "wait");
       const Subscription wake = ctx.OnDone([&] {
         const std::lock_guard held(mutex);
         changed.notify_all();
@@ -84,6 +86,7 @@ Result<short> WaitForDescriptor(const Context& ctx, int descriptor, short events
   const int waker = ctx.CanEnd() ? TRY(ThreadWaker()) : -1;
   const Subscription wake = ctx.OnDone([waker] { eventfd_write(waker, 1); });
   AboutToWait();
+  const Activity waiting(Activity::Kind::Wait, "wait for I/O");
 
   while (true) {
     TRY(ctx.Check());

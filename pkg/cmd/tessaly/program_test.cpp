@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include "base/http/testkit/raw_client.h"
+#include "base/json/json.h"
 #include "base/net/testkit/certificates.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
@@ -170,6 +171,27 @@ TEST_F(Installation, AHangUpOpensTheLogFileAgain) {
   EXPECT_THAT(MUST(os::ReadFile(file)), HasSubstr(R"("msg":"Shutdown started")"));
 }
 
+TEST_F(Installation, OffersProfilesAndWritesATrace) {
+  const std::string profilingPort = std::to_string(testkit::FreePort());
+  const std::string traceFile = home.Write("trace.json", "from an earlier run");
+  testkit::Command command = Server({"--profile", "--profile-port", profilingPort, "--tracing-file", traceFile});
+  command.Environment = {{"ZQ_DIAGNOSTICS_TRACING_ENABLED", "true"}};
+  const auto server = Start(command);
+  EXPECT_THAT(Curl({"localhost:" + profilingPort + "/debug/pprof/threads?debug=1"}),
+              HasSubstr("server::Server::Run\n"));
+
+  EXPECT_THAT(Stop(*server), StartsWith("diagnostics: pprof profiling enabled addr localhost port " + profilingPort +
+                                        "\ndiagnostics: tracing enabled file " + traceFile + "\n"));
+  const std::string trace = MUST(os::ReadFile(traceFile));
+  EXPECT_OK(json::Parse(trace));
+  EXPECT_THAT(trace, HasSubstr("wait: lumeris::server::Server::"));
+}
+
+TEST_F(Installation, RunsOnWhenTheProfilingAddressCannotBeOpened) {
+  const auto server = Start(Server({"--profile", "--profile-port", "65536"}));
+  EXPECT_THAT(Stop(*server), HasSubstr("diagnostics: going on without profiling: listen tcp"));
+}
+
 TEST_F(Installation, RunsOnDatabaseServers) {
   for (const char* driver : {"postgres", "mysql"}) {
     const sql::testkit::TestDatabase database(driver);
@@ -186,6 +208,7 @@ TEST_F(Installation, AFailedStartSaysWhyAndKeepsSecrets) {
       {{"--config", "/missing.ini"}, "/missing.ini"},
       {{"--pidfile", "/proc/version/pid", "cfg:log.enabled=false"}, "Failed to verify pid directory"},
       {{"cfg:database.url=postgres://admin:hunter2@" + address + "/db"}, "Failed to start Lumeris. error: "},
+      {{"--tracing", "--tracing-file", "/missing/trace.out"}, "Critical error"},
       {{"cfg:server.protocol=https"}, "cert_file cannot be empty when using HTTPS"},
   };
   for (const auto& [arguments, message] : cases) {

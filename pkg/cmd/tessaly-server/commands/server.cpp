@@ -110,6 +110,7 @@ Result<> ListenToSystemSignals(const Context& ctx, server::Server& server) {
 }
 
 Result<> StartAndRun(const Build& build, const ServerFlags& flags) {
+  const auto trace = MUST(TraceFile::Start(flags.tracing));
   RecordBuild(build, flags.packaging);
   WarnOfElevatedPrivileges();
 
@@ -147,6 +148,7 @@ Result<> Run(const Build& build, std::span<const std::string> arguments) {
   }
   TRY(flags.profiling.OverrideWithEnv());
   TRY(flags.tracing.OverrideWithEnv());
+  const auto profiling = StartProfiling(flags.profiling);
   return ExecuteServer(build, flags);
 }
 
