@@ -72,14 +72,13 @@ sql::Value BeanWrite::Now(const Column& column, Ref field) {
   return std::move(now.Stored);
 }
 
-Result<> BeanWrite::Bind(sql::Values& args, const Column& column, Ref field) {
-  const Statement& statement = operation.Statement;
-  if ((column.IsCreated || column.IsUpdated) && statement.UseAutoTime) {
+Result<> BeanWrite::Bind(sql::Values& args, const Column& column, Ref field, bool zeroAsNull) {
+  if ((column.IsCreated || column.IsUpdated) && operation.Statement.UseAutoTime) {
     args.push_back(Now(column, field));
   } else if (column.IsVersion) {
     versions.push_back(field);
     args.emplace_back(1);
-  } else if (statement.WritesZeroAsNull(column) && brelko::IsZeroValue(field)) {
+  } else if (zeroAsNull && brelko::IsZeroValue(field)) {
     args.emplace_back(nullptr);
   } else if (!BindBuiltIn(args, field)) {
     args.push_back(TRY(Value2Interface(operation.GetEngine(), column, field)));

@@ -23,8 +23,8 @@ class BeanWrite {
   sql::Value Now(const Column& column, records::Ref field);
 
   /// Binds what an insert, or an update that names the column, writes for a field: the present for an automatic time, 1
-  /// for a version, NULL for a zero where that was asked, otherwise the field's stored form.
-  Result<> Bind(sql::Values& args, const Column& column, records::Ref field);
+  /// for a version, NULL for a zero with `zeroAsNull`, otherwise the field's stored form.
+  Result<> Bind(sql::Values& args, const Column& column, records::Ref field, bool zeroAsNull);
 
   /// Once the statement has succeeded: sets the fields whose values `Now` and `Bind` chose.
   void WriteBack() const;

@@ -147,6 +147,12 @@ class Engine final : public SessionStarters {
   /// The same; an error is logged and gives an empty key.
   PK IDOf(AnyBean bean);
 
+  // Older spellings.
+
+  Result<PK> IdOfV(records::ConstRef bean) { return IDOfV(bean); }
+  PK IdOf(AnyBean bean) { return IDOf(bean); }
+  std::string SqlType(const Column& column) const { return SQLType(column); }
+
   // The stored forms of times (engine_time.cpp).
 
   /// The zone in which the column's times are stored.

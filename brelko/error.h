@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/errors/error.h"
+#include "base/errors/result.h"
 
 namespace lumeris::brelko {
 
@@ -14,5 +14,21 @@ inline constexpr errors::Named ErrNeedDeletedCond{"Delete action needs at least 
 inline constexpr errors::Named ErrNotImplemented{"Not implemented"};
 inline constexpr errors::Named ErrConditionType{"Unsupported condition type"};
 inline constexpr errors::Named ErrNoElementsOnSlice{"No element on slice when insert"};
+
+/// The payload of an insert's failure that came after rows were written. It reads as its cause does.
+struct PartialInsert {
+  int64_t Rows = 0;
+  Error Failure;
+
+  std::string Text() const { return std::string(Failure.Text()); }
+  Error Cause() const { return Failure; }
+};
+
+/// The rows that an insert wrote, even if it failed afterwards: at a later argument, or at a new id that does not fit
+/// its field. They stay unless a transaction around them is rolled back.
+inline int64_t RowsInserted(const Result<int64_t>& outcome) {
+  const PartialInsert* partial = outcome.Ok() ? nullptr : outcome.Err().Payload<PartialInsert>();
+  return partial != nullptr ? partial->Rows : outcome.Or(0);
+}
 
 }  // namespace lumeris::brelko

@@ -131,6 +131,12 @@ class Decoder {
 
   Result<> intoOptional(Ref field) {
     const records::Type& inner = field.type->element();
+    if (IsJSONCollection(inner)) {
+      return intoCollection(field);
+    }
+    if (IsConversion(inner) && bytes.empty()) {
+      return {};
+    }
     if (inner.kind != Kind::Record || IsConversion(inner) || inner.hooks.Scan != nullptr) {
       inOptional = true;
       return SetThroughOptional(field, [this](Ref value) { return Into(value); });

@@ -10,18 +10,6 @@ namespace {
 using records::ConstRef;
 using records::Kind;
 
-/// What a column holds for the answer of `ToDB`.
-sql::Value ConvertedValue(const Column& column, std::optional<std::string> stored) {
-  if (column.SQLType.IsBlob()) {
-    return stored ? sql::Value::FromBytes(*stored) : sql::Value();
-  }
-  if (!stored && column.SQLType.IsJson()) {
-    return {};
-  }
-  // Not NULL: tables declare such columns NOT NULL and still store absent documents in them.
-  return std::move(stored).value_or("");
-}
-
 Result<sql::Value> CollectionValue(const Engine& engine, const Column& column, ConstRef field) {
   if (column.SQLType.IsText()) {
     return TRY(EncodeJSON(engine, column, field));
@@ -57,6 +45,17 @@ Result<sql::Value> RecordValue(Engine& engine, const Column& column, ConstRef fi
 
 }  // namespace
 
+sql::Value ConvertedValue(const Column& column, std::optional<std::string> stored) {
+  if (column.SQLType.IsBlob()) {
+    return stored ? sql::Value::FromBytes(*stored) : sql::Value();
+  }
+  if (!stored && column.SQLType.IsJson()) {
+    return {};
+  }
+  // Not NULL: tables declare such columns NOT NULL and still store absent documents in them.
+  return std::move(stored).value_or("");
+}
+
 Result<sql::Value> Value2Interface(Engine& engine, const Column& column, ConstRef field) {
   const records::Type& type = *field.type;
   if (IsConversion(type)) {
@@ -65,7 +64,7 @@ Result<sql::Value> Value2Interface(Engine& engine, const Column& column, ConstRe
   switch (type.kind) {
     case Kind::Optional:
       if (type.length(field.value) == 0) {
-        return IsConversion(type.element()) ? ConvertedValue(column, std::nullopt) : sql::Value();
+        return IsJSONCollection(type.element()) ? CollectionValue(engine, column, field) : sql::Value();
       }
       return Value2Interface(engine, column, {type.element(), type.at(field.value, 0)});
     case Kind::Time:

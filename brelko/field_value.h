@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -12,10 +13,13 @@ namespace lumeris::brelko {
 
 class Engine;
 
-/// The argument that INSERT and UPDATE bind for a field: what its `ToDB` gives (for nothing the empty text), NULL for
-/// an absent optional, a time in the form of the column's type, JSON for lists and maps, and for a record of another
-/// table that record's key.
+/// The argument that INSERT and UPDATE bind for a field: what its `ToDB` gives (for nothing the empty text), a time in
+/// the form of the column's type, JSON for lists and maps (null for an absent one), for a record of another table that
+/// record's key, and NULL for any other absent optional.
 Result<sql::Value> Value2Interface(Engine& engine, const Column& column, records::ConstRef field);
+
+/// What a column holds for the answer of a field's `ToDB`.
+sql::Value ConvertedValue(const Column& column, std::optional<std::string> stored);
 
 /// Reads the row with that key into `related`, a new record, and answers whether there is one.
 using CascadeLoader = std::function<Result<bool>(records::Ref related, const sql::Value& key)>;
@@ -40,6 +44,11 @@ Result<> DecodeJSON(const Engine& engine, std::string_view json, records::Ref fi
 /// Whether a type stores itself, through `FromDB` and `ToDB`.
 inline bool IsConversion(const records::Type& type) {
   return type.hooks.FromDB != nullptr && type.hooks.ToDB != nullptr;
+}
+
+/// Whether a type is a list or map that is stored as JSON. An optional around it only tells absent from empty.
+inline bool IsJSONCollection(const records::Type& type) {
+  return (type.kind == records::Kind::List || type.kind == records::Kind::Map) && !IsConversion(type);
 }
 
 /// Whether a type is a fixed number of bytes, which a binary column holds as they are.

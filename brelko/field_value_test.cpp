@@ -113,7 +113,7 @@ TEST_F(FieldValueTest, SelfConvertingFieldsReadBackWhatTheyWrote) {
   EXPECT_EQ(MUST(Write("text", Document{"{}"})), Value("{}"));
   EXPECT_FAILS(Write("text", Document{"broken"}), ErrBroken);
   EXPECT_EQ(MUST(Write("text", Document{})), Value(""));
-  EXPECT_EQ(MUST(Write("text", std::optional<Document>())), Value(""));
+  EXPECT_EQ(MUST(Write("text", std::optional<Document>())), Value());
   EXPECT_OK(Read<Document>("text", ""));
   EXPECT_EQ(MUST(Read<std::optional<Document>>("text", "{}")).value().Text, "{}");
   EXPECT_FAILS(Read<Document>("text", "x"), ErrBroken);

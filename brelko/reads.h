@@ -21,7 +21,8 @@ Result<int64_t> QueryCount(Operation& operation, builder::Fragment query);
 /// What a condition bean says about a statement: its table, and its conditions together with the ID.
 Result<> ApplyConditionBean(Statement& statement, const Bean& conditions);
 
-/// The element of a list, or the entry of a map under the key, that a new row is read into.
-Result<records::Ref> NewRow(records::Ref rows, const sql::Value& key);
+/// The element of a list, or the entry of a map under the key, that a new row is read into. A key of several columns
+/// needs a map whose keys are lists.
+Result<records::Ref> NewRow(records::Ref rows, std::span<const sql::Value> key);
 
 }  // namespace lumeris::brelko

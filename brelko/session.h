@@ -130,6 +130,12 @@ class Session {
 
   Session& SQL(const builder::Builder& query);
 
+  /// The older spelling of `SQL`.
+  template <class... Args>
+  Session& Sql(std::string_view text, const Args&... args) {
+    return SQL(text, args...);
+  }
+
   // Conditions.
 
   /// `Where` and `And` are the same. An empty text adds nothing.
@@ -166,6 +172,12 @@ class Session {
   template <class... Args>
   Session& ID(const Args&... values) {
     return Key(builder::Arguments(values...));
+  }
+
+  /// The older spelling of `ID`.
+  template <class... Args>
+  Session& Id(const Args&... values) {
+    return ID(values...);
   }
 
   /// Keeps the set fields of the operation's bean from becoming conditions.
@@ -214,7 +226,7 @@ class Session {
     return MustCols(names...);
   }
 
-  /// Columns that are written as NULL when they are zero.
+  /// Columns that are written as NULL when they are zero, except by the insert of a list.
   template <class... Names>
   Session& Nullable(const Names&... names) {
     return Mark(ColumnRole::NullWhenZero, NameList(names...));
@@ -320,7 +332,8 @@ class Session {
   // Writing. Each answers with the number of rows affected.
 
   /// Writes records, maps (which need `Table`) and lists of either; a list of records is one statement, and gets no
-  /// new ids back. An empty list is an error. Stops at the first failure.
+  /// new ids back. An empty list is an error. Stops at the first failure; `RowsInserted` (brelko/error.h) then tells
+  /// what was written before it.
   template <class... Beans>
   Result<int64_t> Insert(Beans&&... beans) {
     return InsertAll({Bean(beans)...});
@@ -332,7 +345,8 @@ class Session {
   Result<int64_t> InsertMulti(const Bean& list);
 
   /// Writes the set fields of a record (see `Cols`, `MustCols` and `UseBool`), or the entries of a map, into the
-  /// matching rows. A record with a version column changes only rows of its version.
+  /// matching rows. A field whose `ToDB` gives nothing is not set. A record with a version column changes only rows of
+  /// its version.
   Result<int64_t> Update(const Bean& changes, const Bean& conditions = {});
 
   /// Removes the matching rows, or marks them where the table has a deleted column. Refused without any condition.
@@ -419,10 +433,10 @@ class Session {
 
   template <class... Args>
   Session& Given(std::string_view text, const Args&... args) {
-    return GivenSQL(builder::Fragment{std::string(text), builder::Arguments(args...)});
+    return GivenSQL(text, builder::Arguments(args...));
   }
 
-  Session& GivenSQL(Result<builder::Fragment> query);
+  Session& GivenSQL(std::string_view text, sql::Values args);
   Session& JoinTable(std::string_view joinOperator, const TableRef& table, std::string_view on, sql::Values args);
   Session& JoinSubquery(std::string_view joinOperator, const builder::Builder& query, std::string_view on,
                         sql::Values args);

@@ -220,7 +220,7 @@ Result<> CacheFind(Operation& operation, Cacher& cacher, const Fragment& query, 
   const auto beans = TRY(CollectBeans(operation, cacher, *ids));
   for (const PK& id : *ids) {
     if (const CachedBean& bean = beans.at(CacheKey(id))) {
-      DeepCopy(MakePointee(TRY(NewRow(rows, id.front()))), bean->Get());
+      DeepCopy(MakePointee(TRY(NewRow(rows, id))), bean->Get());
     } else {
       operation.GetEngine().Logger().Warn("[cacheFind] cache no hit:", operation.Statement.TableName(), id);
     }

@@ -106,6 +106,18 @@ TEST_P(SessionCacheTest, ReadersGetCopiesThatShareNothing) {
   }
 }
 
+TEST_P(SessionCacheTest, OnlyACachedReadFillsAMapUnderSeveralKeys) {
+  ASSERT_OK(engine->CreateTables({Seat{}}));
+  ASSERT_OK(session.Insert(Seat{"a", 1}, Seat{"a", 2}));
+  std::map<std::vector<std::string>, Seat> seats;
+  ASSERT_OK(session.Find(seats));
+  EXPECT_EQ(seats.at({"a", "2"}).Number, 2);
+  EXPECT_FAILS(session.NoCache().Find(seats), HasSubstr("multiple primary key"));
+
+  std::map<std::string, Seat> byCar;
+  EXPECT_FAILS(session.Find(byCar), HasSubstr("multiple primary key"));
+}
+
 TEST_P(SessionCacheTest, LargeResultsAreReadThePlainWay) {
   ASSERT_OK(session.Insert(std::vector<Member>(497)));
   EXPECT_THAT(MUST(session.Find<Member>()), SizeIs(501));

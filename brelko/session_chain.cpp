@@ -77,7 +77,7 @@ Session& Session::RawSQL(std::string_view text, sql::Values args) {
 }
 
 Session& Session::SQL(const builder::Builder& query) {
-  Result<Fragment> written = query.ToSQL();
+  Result<builder::BuiltSQL> written = query.ToSQL();
   if (written) {
     state->Statement.RawSQL = std::move(*written);
   } else {

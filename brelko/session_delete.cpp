@@ -10,12 +10,16 @@ namespace {
 
 using builder::Fragment;
 
+/// Whether the caller has said which rows are meant. The soft-delete filter alone would select all that are left.
+Result<bool> SelectsRows(Statement statement, records::ConstRef bean) {
+  statement.Unscoped = true;
+  TRY(statement.MergeConds(bean));
+  return statement.Cond.IsValid() || statement.LimitN.value_or(0) > 0;
+}
+
 /// The end of a DELETE, or of the UPDATE that stands in for it: which rows it reaches.
 Result<Fragment> GenSelection(const Statement& statement) {
   const int64_t limit = statement.LimitN.value_or(0);
-  if (!statement.Cond.IsValid() && limit <= 0) {
-    return ErrNeedDeletedCond;
-  }
   Fragment selection;
   TRY(AppendCond(selection, " WHERE ", statement.Cond));
   if (statement.OrderStr.empty() && limit <= 0) {
@@ -56,6 +60,9 @@ Result<int64_t> Session::Delete(const Bean& conditions) {
   const records::Ref bean = Pointee(given);
   TRY(statement.SetRefBean(bean));
   write.Before(given);
+  if (!TRY(SelectsRows(statement, bean))) {
+    return ErrNeedDeletedCond;
+  }
   TRY(statement.MergeConds(bean));
 
   const Fragment selection = TRY(GenSelection(statement));

@@ -14,6 +14,8 @@ namespace {
 using records::Kind;
 using records::Ref;
 
+constexpr errors::Named ErrMapKey{"don't support multiple primary key's map has non-slice key type"};
+
 /// The type that a row becomes in a list or map, which may hold it by an optional or a smart pointer.
 Result<const records::Type*> RowType(const records::Type& container) {
   if (container.kind != Kind::List && container.kind != Kind::Map) {
@@ -74,7 +76,7 @@ Result<> ScanAside(const Scanner& scanner, ResultSet& result, Ref rows) {
   }
   for (const auto& [key, bean] : beans) {
     scanner.AfterLoad(Pointee(bean.Get()));
-    const Ref place = TRY(NewRow(rows, key));
+    const Ref place = TRY(NewRow(rows, {&key, 1}));
     place.type->copy(place.value, bean.Get().value);
   }
   return {};
@@ -109,12 +111,18 @@ Result<> FindValues(Operation& operation, builder::Fragment query, Ref list) {
 
 }  // namespace
 
-Result<Ref> NewRow(Ref rows, const sql::Value& key) {
+Result<Ref> NewRow(Ref rows, std::span<const sql::Value> key) {
   if (rows.type->kind == Kind::List) {
     return AppendElement(rows);
   }
   const records::Box typedKey(rows.type->key());
-  TRY(ConvertAssign(typedKey.Get(), key));
+  const bool isComposite = key.size() > 1;
+  if (isComposite && rows.type->key().kind != Kind::List) {
+    return ErrMapKey;
+  }
+  for (const sql::Value& part : key) {
+    TRY(ConvertAssign(isComposite ? AppendElement(typedKey.Get()) : typedKey.Get(), part));
+  }
   const Ref entry(rows.type->element(), rows.type->insert(rows.value, typedKey.Get().value));
   entry.type->reset(entry.value);
   return entry;
@@ -135,9 +143,6 @@ Result<> FindRows(Operation& operation, Ref rows, const Bean& conditions) {
     TRY(statement.SetRefType(rowType));
   }
   TablePtr table = TRY(operation.GetEngine().AutoMapType(rowType));
-  if (rows.type->kind == Kind::Map && table->PrimaryKeys.size() != 1) {
-    return errors::New("don't support multiple primary key's map has non-slice key type");
-  }
   builder::Fragment query = TRY(GenFindSQL(statement, conditions));
   if (const auto cacher = CacherForRead(operation, rowType); cacher && !statement.IsDistinct) {
     const Result<> cached = CacheFind(operation, *cacher, query, rows);
@@ -145,6 +150,9 @@ Result<> FindRows(Operation& operation, Ref rows, const Bean& conditions) {
       return cached;
     }
     operation.GetEngine().Logger().Warn("Cache Find Failed");
+  }
+  if (rows.type->kind == Kind::Map && table->PrimaryKeys.size() != 1) {
+    return ErrMapKey;
   }
   return FindBeans(operation, std::move(query), std::move(table), rows);
 }

@@ -124,6 +124,15 @@ Result<std::string_view> BeanInsertText(Operation& operation, std::vector<const 
   return std::string_view(memo.Text);
 }
 
+/// The outcome of an insert, with the rows that were written before it counted in.
+Result<int64_t> AddRows(int64_t earlier, const Result<int64_t>& outcome) {
+  const int64_t rows = earlier + RowsInserted(outcome);
+  if (outcome.Ok()) {
+    return rows;
+  }
+  return earlier == 0 ? outcome.Err() : errors::Of(PartialInsert{rows, outcome.Err()});
+}
+
 /// What an INSERT that ran has to say. Its id is 0 where there is none.
 struct Inserted {
   int64_t Count = 0;
@@ -148,7 +157,7 @@ Result<Inserted> RunInsert(Operation& operation, std::string_view text, sql::Val
   const bool hasId = !operation.Statement.RefTable->AutoIncrement.empty();
   if (hasId && (database == dbtype::Postgres || database == dbtype::MSSQL)) {
     const auto row = TRY(operation.WriteReturningRow(text, std::move(args)));
-    return Inserted{1, IdIn(row, "insert successfully but not returned id")};
+    return Inserted{row ? 1 : 0, IdIn(row, "insert successfully but not returned id")};
   }
   const sql::ExecResult result = TRY(operation.ExecFiltered(text, std::move(args)));
   if (!hasId || result.RowsAffected == 0) {
@@ -184,7 +193,7 @@ Result<int64_t> InsertBean(Operation& operation, Ref given) {
   for (const Column& column : table.Columns()) {
     if (IsInserted(statement, column, bean) && !statement.Computes(column)) {
       columns.push_back(&column);
-      TRY(write.Bind(values, column, column.Field.In(bean)));
+      TRY(write.Bind(values, column, column.Field.In(bean), statement.WritesZeroAsNull(column)));
     }
   }
   const std::string_view text = TRY(BeanInsertText(operation, std::move(columns), values));
@@ -195,7 +204,7 @@ Result<int64_t> InsertBean(Operation& operation, Ref given) {
   write.WriteBack();
   const Result<> identified = WriteIdBack(table, bean, inserted.Id);
   write.After(given);
-  TRY(identified);
+  TRY_OR(identified, AddRows(inserted.Count, error));
   return inserted.Count;
 }
 
@@ -251,7 +260,7 @@ Result<int64_t> InsertBeans(Operation& operation, const std::vector<Ref>& given)
   insert.Args.reserve(columns.size() * given.size());
   for (const Ref& bean : given) {
     for (const Column* column : columns) {
-      TRY(write.Bind(insert.Args, *column, column->Field.In(Pointee(bean))));
+      TRY(write.Bind(insert.Args, *column, column->Field.In(Pointee(bean)), /*zeroAsNull=*/false));
     }
   }
   const sql::ExecResult result = TRY(operation.Exec(std::move(insert)));
@@ -304,7 +313,7 @@ Result<int64_t> InsertAny(Operation& operation, Ref given) {
   }
   int64_t total = 0;
   for (const Ref& element : elements) {
-    total += TRY(InsertAny(operation, element));
+    total = TRY(AddRows(total, InsertAny(operation, element)));
   }
   return total;
 }
@@ -316,7 +325,7 @@ Result<int64_t> Session::InsertAll(std::initializer_list<Bean> beans) {
   TRY(operation.Statement.Check());
   int64_t total = 0;
   for (const Bean& bean : beans) {
-    total += TRY(bean ? InsertAny(operation, bean.Writable()) : ErrParamsType);
+    total = TRY(AddRows(total, bean ? InsertAny(operation, bean.Writable()) : ErrParamsType));
   }
   return total;
 }

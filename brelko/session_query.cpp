@@ -44,21 +44,14 @@ Result<sql::ExecResult> Session::Exec(const builder::Builder& statement) {
 }
 
 Session& Session::Given(const builder::Builder& query) {
-  return GivenSQL(query.ToSQL());
+  // A query with a text of its own owes nothing to the chain, not even its error.
+  state->Statement.LastError.reset();
+  return SQL(query);
 }
 
-Session& Session::GivenSQL(Result<builder::Fragment> query) {
-  // A query with a text of its own owes nothing to the chain, not even its error.
-  Statement& statement = state->Statement;
-  statement.LastError.reset();
-  if (!query) {
-    statement.LastError = query.Err();
-  } else if (query->Text.empty()) {
-    statement.LastError = ErrUnSupportedType;
-  } else {
-    statement.RawSQL = std::move(*query);
-  }
-  return *this;
+Session& Session::GivenSQL(std::string_view text, sql::Values args) {
+  state->Statement.LastError = text.empty() ? std::optional<Error>(ErrUnSupportedType) : std::nullopt;
+  return RawSQL(text, std::move(args));
 }
 
 Result<std::vector<std::map<std::string, std::string>>> Session::QueryTextMaps() {

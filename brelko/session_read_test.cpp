@@ -74,6 +74,7 @@ TEST_P(SessionReadTest, GetReadsTheFirstRow) {
   EXPECT_EQ(MUST(session.Table(Member{}).ID(2).Cols("login").Get<std::string>()), "bob");
   EXPECT_EQ(MUST(session.Table("member").Cols("active").Get<bool>("id = 1")), true);
   EXPECT_EQ(MUST(session.SQL("SELECT avg(age) FROM member").Get<double>()), 37.5);
+  EXPECT_EQ(MUST(engine->Id(2).Get<Member>()), MUST(engine->Sql("SELECT * FROM member WHERE id = ?", 2).Get<Member>()));
 
   int64_t untouched = 7;
   EXPECT_TRUE(MUST(session.SQL("SELECT max(age) FROM member WHERE id = 9").Get(untouched)));

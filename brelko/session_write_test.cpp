@@ -43,6 +43,27 @@ struct Profile {
 DESCRIBE_WITH(Profile, FACETS(Processors), FIELD(Id), FIELD(Motto), FIELD(Score), FIELD(Weights),
               FIELD(Touched, .orm = "updated"));
 
+/// Gives nothing to store while it is empty.
+struct Sheet {
+  std::string Text;
+
+  Result<std::optional<std::string>> ToDB() const { return Text.empty() ? std::nullopt : std::optional(Text); }
+  Result<> FromDB(std::string_view stored) {
+    Text = stored;
+    return stored.empty() ? errors::New("no sheet") : Result<>();
+  }
+};
+DESCRIBE_OPAQUE(Sheet);
+
+struct Folder {
+  int64_t Id = 0;
+  std::string Name;
+  Sheet Cover;
+  std::optional<Sheet> Extra;
+  std::optional<std::vector<int64_t>> Pages;
+};
+DESCRIBE(Folder, FIELD(Id), FIELD(Name), FIELD(Cover, .orm = "notnull"), FIELD(Extra), FIELD(Pages, .orm = "notnull"));
+
 class SessionWriteTest : public testkit::SessionTest {
  protected:
   std::string Members() { return Dump("SELECT login, age FROM member ORDER BY id"); }
@@ -85,7 +106,8 @@ TEST_P(SessionWriteTest, InsertTakesBeansListsAndMaps) {
   ASSERT_OK(session.SetExpr("age", "3 + 4").Insert(Member{.Login = "g", .Age = 1}));
   ASSERT_OK(session.Table("member").SetExpr("age", 8).Insert(ValueMap{{"login", "h"}, {"age", 1}}));
   ASSERT_OK(session.Insert(Member{.Login = "i", .Age = 9}));
-  EXPECT_EQ(Members(), "a,0 b,0 c,0 d,4 e, f, g,7 h,8 i,9");
+  ASSERT_OK(session.Nullable("age").Insert(std::vector<Member>{{.Login = "j"}}));
+  EXPECT_EQ(Members(), "a,0 b,0 c,0 d,4 e, f, g,7 h,8 i,9 j,0");
 }
 
 TEST_P(SessionWriteTest, AListGetsItsTimesAndVersionsBack) {
@@ -118,8 +140,55 @@ TEST_P(SessionWriteTest, AnIdThatDoesNotFitIsAnError) {
   ASSERT_OK(
       session.Exec(database.IsPostgres() ? "SELECT setval('ticket_id_seq', 299)" : "INSERT INTO ticket VALUES (299)"));
   ticket = {};
-  EXPECT_FAILS(session.Insert(ticket), text::ErrRange);
+  const Result<int64_t> inserted = session.Insert(ticket);
+  EXPECT_FAILS(inserted, text::ErrRange);
+  EXPECT_EQ(RowsInserted(inserted), 1);
   EXPECT_EQ(ticket.Id, 0);
+  EXPECT_EQ(RowsInserted(session.Insert(Member{}, Ticket{})), 2);
+}
+
+TEST_P(SessionWriteTest, AFailedInsertTellsTheRowsThatItLeft) {
+  const Result<int64_t> refused = session.Insert(std::vector<Member>(2), Member{.Id = 1}, Member{});
+  ASSERT_FALSE(refused.Ok());
+  EXPECT_EQ(refused.Err().Text(), session.Insert(Member{.Id = 1}).Err().Text());
+  EXPECT_EQ(RowsInserted(refused), 2);
+  EXPECT_EQ(MUST(session.Count(Member{})), 6);
+  EXPECT_EQ(RowsInserted(session.Table("member").Insert(std::vector<ValueMap>{{{"age", 1}}, {{"id", 1}}})), 1);
+  EXPECT_EQ(RowsInserted(session.Insert(Member{.Id = 1})), 0);
+}
+
+TEST_P(SessionWriteTest, AStatementMayBeRunAsAQuery) {
+  EXPECT_THAT(MUST(session.SQL("UPDATE member SET age = ?", 1).Query()), testing::IsEmpty());
+  ASSERT_OK(session.Begin());
+  ASSERT_OK(session.SQL("DELETE FROM member WHERE id > ?", 1).Query());
+  ASSERT_OK(session.Commit());
+  EXPECT_EQ(Members(), "ann,1");
+}
+
+TEST_P(SessionWriteTest, AnUpdateKeepsWhatTheBeanLacks) {
+  ASSERT_OK(engine->CreateTables({Folder{}}));
+  const auto stored = [&] { return Dump("SELECT name, cover, COALESCE(extra, 'NULL'), pages FROM folder"); };
+  ASSERT_OK(session.Insert(Folder{.Name = "a"}));
+  EXPECT_EQ(stored(), "a,,NULL,null");
+  const Folder bare = MUST(session.Get<Folder>()).value();
+  EXPECT_FALSE(bare.Extra || bare.Pages);
+
+  const Folder full{.Cover = {"c"}, .Extra = Sheet{"e"}, .Pages = std::vector<int64_t>{1}};
+  ASSERT_OK(session.ID(1).Update(full));
+  ASSERT_OK(session.ID(1).Update(Folder{.Name = "b"}));
+  ASSERT_OK(session.ID(1).Update(Folder{.Name = "c", .Pages = std::vector<int64_t>()}));
+  EXPECT_EQ(stored(), "c,c,e,[1]");
+
+  const std::function<Session&()> insisting[] = {
+      [&]() -> Session& { return session.MustCols("cover, extra, pages"); },
+      [&]() -> Session& { return session.Cols("cover, extra, pages"); },
+      [&]() -> Session& { return session.AllCols().Omit("name"); },
+  };
+  for (const auto& chain : insisting) {
+    ASSERT_OK(session.ID(1).Update(full));
+    ASSERT_OK(chain().ID(1).Update(Folder{}));
+    EXPECT_EQ(stored(), "c,,NULL,null");
+  }
 }
 
 TEST_P(SessionWriteTest, AConditionalInsertWritesARowForEachMatch) {
@@ -132,6 +201,7 @@ TEST_P(SessionWriteTest, AConditionalInsertWritesARowForEachMatch) {
   // Differs: PostgreSQL is asked for the new id.
   if (database.IsPostgres()) {
     EXPECT_FAILS(unmatched, "insert successfully but not returned id");
+    EXPECT_EQ(RowsInserted(unmatched), 0);
   } else {
     EXPECT_EQ(MUST(unmatched), 0);
   }
@@ -169,6 +239,7 @@ TEST_P(SessionWriteTest, UpdateReachesTheMatchingRows) {
   EXPECT_EQ(MUST(session.Where("age < ?", 40).Desc("id").Limit(1).Update(Member{.Login = "last"})), 1);
   EXPECT_EQ(MUST(session.Alias("m").Where("m.age > ?", 40).Asc("m.id").Limit(1).Update(Member{.Login = "next"})), 1);
   EXPECT_EQ(MUST(session.ID(9).Update(Member{.Age = 1})), 0);
+  EXPECT_EQ(MUST(session.Table("member").Update(ValueMap{{"active", true}}, Member{.Login = "next"})), 1);
   // Differs: MySQL does not count a row that stays the same.
   EXPECT_EQ(MUST(session.ID(4).Update(Member{.Age = 50})), database.IsMySQL() ? 0 : 1);
 
@@ -231,6 +302,7 @@ TEST_P(SessionWriteTest, DeleteNeedsAConditionAndKeepsItUnderALimit) {
 
 TEST_P(SessionWriteTest, SoftDeletedRowsAreSeenOnlyUnscoped) {
   ASSERT_OK(session.Insert(std::vector<Note>{{.Title = "a"}, {.Title = "b"}, {.Title = "b"}}));
+  EXPECT_FAILS(session.Delete(Note{}), ErrNeedDeletedCond);
   Note doomed{.Title = "b"};
   EXPECT_EQ(MUST(session.Asc("id").Limit(1).Delete(doomed)), 1);
   EXPECT_EQ(doomed.Deleted, clock.Now());

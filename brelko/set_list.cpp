@@ -69,7 +69,7 @@ Result<> SetList::AddNamedField(const Column& column, records::Ref bean) {
     return {};
   }
   Begin(column.Name, " = ?");
-  return write.Bind(items.Args, column, field);
+  return write.Bind(items.Args, column, field, statement.WritesZeroAsNull(column));
 }
 
 Result<> SetList::AddFieldIfSet(const Column& column, ConstRef bean) {
@@ -81,22 +81,30 @@ Result<> SetList::AddFieldIfSet(const Column& column, ConstRef bean) {
     Assign(column.Name, nullptr, "=");
     return {};
   }
+  const records::Type& type = WithoutOptional(*field.type);
+  const bool named = statement.UseAllCols || statement.MustCols.Contains(column.Name);
   if (IsAbsent(field)) {
-    if (statement.UseAllCols) {
+    if (IsConversion(type) || IsJSONCollection(type) ? named : statement.UseAllCols) {
       Assign(column.Name, TRY(Value2Interface(*statement.Engine, column, field)), "=");
     }
     return {};
   }
 
   const ConstRef held = Pointee(field);
-  const bool convertsItself = IsConversion(*held.type) || held.type->hooks.ToValue != nullptr;
-  const bool required =
-      statement.UseAllCols || statement.MustCols.Contains(column.Name) || field.type->kind == Kind::Optional;
-  if (!convertsItself && !CountsAsSet(column, held, required, statement.AllUseBool)) {
+  const bool required = named || (field.type->kind == Kind::Optional && !IsJSONCollection(type));
+  if (IsConversion(type)) {
+    // A document that holds nothing is an absent one, which must not wipe the stored document.
+    if (std::optional<std::string> stored = TRY(type.hooks.ToDB(held.value)); stored || required) {
+      Assign(column.Name, ConvertedValue(column, std::move(stored)));
+    }
+    return {};
+  }
+  const bool hasOwnValue = type.hooks.ToValue != nullptr;
+  if (!hasOwnValue && !CountsAsSet(column, held, required, statement.AllUseBool)) {
     return {};
   }
   sql::Value value = TRY(Value2Interface(*statement.Engine, column, held));
-  if (convertsItself || !IsRelatedRecord(column, *held.type) || (!value.IsNull() && (required || !IsZeroKey(value)))) {
+  if (hasOwnValue || !IsRelatedRecord(column, type) || (!value.IsNull() && (required || !IsZeroKey(value)))) {
     Assign(column.Name, std::move(value));
   }
   return {};

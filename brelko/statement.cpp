@@ -71,18 +71,16 @@ std::string Statement::ColName(const Column& column) const {
 }
 
 Result<builder::Cond> Statement::BuildConds(records::ConstRef bean, bool qualified) const {
-  if (!RefTable) {
-    return ErrTableNotFound;
-  }
   if (bean.type->kind != records::Kind::Record) {
     return ErrConditionType;
   }
+  const TablePtr table = RefTable ? RefTable : TRY(Engine->AutoMapType(*bean.type));
   const CondOptions options{.AllUseBool = AllUseBool,
                             .UseAllCols = UseAllCols,
                             .Unscoped = Unscoped,
                             .MustColumns = MustCols.Names(),
                             .Qualifier = qualified ? std::string_view(Qualifier()) : ""};
-  return brelko::BuildConds(*Engine, *RefTable, bean, options);
+  return brelko::BuildConds(*Engine, *table, bean, options);
 }
 
 builder::Cond Statement::NotDeleted() const {

@@ -128,7 +128,8 @@ struct Statement {
   /// Whether `Nullable` asked for NULL in place of this column's zero value.
   bool WritesZeroAsNull(const Column& column) const { return column.Nullable && NullableCols.Contains(column.Name); }
 
-  /// The conditions of a bean's set fields, with the soft-delete filter, over the statement's table.
+  /// The conditions of a bean's set fields, with the soft-delete filter, over the statement's table or, where that is
+  /// known only by name, the bean's.
   Result<builder::Cond> BuildConds(records::ConstRef bean, bool qualified) const;
 
   /// The soft-delete filter alone; empty where none applies.

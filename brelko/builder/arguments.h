@@ -11,6 +11,14 @@ namespace lumeris::brelko::builder {
 /// The database value of a described number, text, time, byte list, optional or self-converting type.
 Result<sql::Value> ToValue(records::ConstRef described);
 
+/// An argument with a name. Placeholders go by position, so a statement takes only its value.
+struct NamedArg {
+  std::string Name;
+  sql::Value Value;
+
+  operator sql::Value() const { return Value; }
+};
+
 /// A container whose elements are separate values. Texts and byte lists are one value each.
 template <class T>
 concept ValueList = !std::is_convertible_v<const T&, sql::Value> &&

@@ -97,10 +97,15 @@ Builder& Builder::Dialect(std::string dbType) {
   return *this;
 }
 
-Result<Fragment> Builder::ToSQL() const {
-  Fragment out = TRY(Write());
-  if (const std::string_view prefix = PlaceholderPrefix(dialect); !prefix.empty()) {
+Result<BuiltSQL> Builder::ToSQL() const {
+  Fragment written = TRY(Write());
+  BuiltSQL out{std::move(written), {}};
+  const std::string_view prefix = PlaceholderPrefix(dialect);
+  if (!prefix.empty()) {
     out.Text = SeqFilter(prefix, 1).Number(out.Text);
+  }
+  for (size_t i = 1; prefix.ends_with('p') && i <= out.Args.size(); ++i) {
+    out.ArgNames.push_back(text::Format("p%d", i));
   }
   return out;
 }

@@ -13,6 +13,12 @@ inline constexpr errors::Named ErrNoColumnToInsert{"No column(s) to insert"};
 inline constexpr errors::Named ErrNoColumnToUpdate{"No column(s) to update"};
 inline constexpr errors::Named ErrUnionOfOtherThanSelects{"Unexpected members in UNION query"};
 
+/// A finished statement.
+struct BuiltSQL : Fragment {
+  /// The names by which the placeholders of SQL Server and Oracle call the arguments: p1, p2, ... Otherwise empty.
+  std::vector<std::string> ArgNames;
+};
+
 /// A whole statement, to be run by a session or used as a sub-query. Names and texts become SQL as they are.
 ///
 ///   builder::Select("user_id").From("org_user").Where(builder::Eq("org_id", orgId))
@@ -38,7 +44,7 @@ class Builder {
 
   const std::string& TableName() const { return table; }
 
-  Result<Fragment> ToSQL() const;
+  Result<BuiltSQL> ToSQL() const;
 
   /// The statement with "?" placeholders whatever the dialect, as a part of another text.
   Result<Fragment> Write() const;

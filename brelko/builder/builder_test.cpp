@@ -10,7 +10,7 @@ struct Role {
 };
 DESCRIBE_AS(Role, std::string);
 
-std::string Shown(const Result<Fragment>& written) {
+std::string Shown(const auto& written) {
   return written ? text::Format("%s %v", written->Text, written->Args) : testkit::ErrorText(written);
 }
 
@@ -62,6 +62,17 @@ TEST(BuilderTest, WritesWholeStatements) {
   };
   for (const auto& [statement, expected] : cases) {
     EXPECT_EQ(Shown(statement.ToSQL()), expected);
+  }
+}
+
+TEST(BuilderTest, NamesArgumentsOnlyAsTheDialectDoes) {
+  const Builder query = Select().From("t").Where(Expr("a = ?", NamedArg{"a", 1})).Where(Eq("b", NamedArg{"b", 2}));
+  const std::pair<std::string, std::vector<std::string>> cases[] = {
+      {"", {}}, {"postgres", {}}, {"mssql", {"p1", "p2"}}, {"oracle", {"p1", "p2"}}};
+  for (const auto& [dialect, names] : cases) {
+    const BuiltSQL built = MUST(Builder(query).Dialect(dialect).ToSQL());
+    EXPECT_EQ(built.Args, (sql::Values{1, 2}));
+    EXPECT_EQ(built.ArgNames, names);
   }
 }
 
