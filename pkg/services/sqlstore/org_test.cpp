@@ -1,0 +1,104 @@
+#include "pkg/models/org.h"
+
+#include "pkg/events/events.h"
+#include "pkg/models/errors.h"
+#include "pkg/services/sqlstore/testkit/accounts.h"
+
+namespace lumeris::sqlstore::testkit {
+namespace {
+
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+class OrgStoreTest : public AccountsTest {
+ protected:
+  std::vector<std::string> Names(const models::SearchOrgsQuery& query) {
+    return Pluck(MUST(store.SearchOrgs(ctx, query)), &models::OrgDTO::Name);
+  }
+};
+ON_ALL_DATABASES(OrgStoreTest);
+
+TEST_P(OrgStoreTest, CreatesAnOrganisationWithItsAdmin) {
+  const auto created = Listen<events::OrgCreated>();
+  const int64_t ann = NewUser("ann");
+  const models::Org org = MUST(store.CreateOrg(ctx, {"Other", ann}));
+  EXPECT_EQ(MUST(store.GetOrgById(ctx, {org.Id})).Name, "Other");
+  EXPECT_EQ(MUST(store.GetOrgByName("Other")).Id, org.Id);
+
+  EXPECT_FAILS(store.CreateOrg(ctx, {"Other", AdminID}), models::ErrOrganizationNameTaken);
+  EXPECT_EQ(CountRows(store, "org_user", "org_id <> 1"), 1);
+  EXPECT_EQ(CountRows(store, "org_user", "org_id = ? AND user_id = ? AND role = 'Admin'", {org.Id, ann}), 1);
+  EXPECT_THAT(Pluck(*created, &events::OrgCreated::Id), ElementsAre(org.Id));
+
+  EXPECT_FAILS(store.GetOrgById(ctx, {0}), models::ErrOrganizationNotFound);
+  EXPECT_FAILS(store.GetOrgByNameHandler(ctx, {""}), models::ErrOrganizationNotFound);
+}
+
+TEST_P(OrgStoreTest, Searches) {
+  const int64_t team = NewOrg("Team Main");
+  NewOrg("Mainland");
+  EXPECT_THAT(Names({.Query = "Main"}), UnorderedElementsAre("Main Org.", "Mainland"));
+  EXPECT_THAT(Names({.Name = "Mainland"}), ElementsAre("Mainland"));
+  EXPECT_THAT(Names({.Ids = {team, MainOrgID}}), UnorderedElementsAre("Main Org.", "Team Main"));
+  EXPECT_EQ(Names({.Limit = 2, .Page = 0}).size(), 2);
+  EXPECT_EQ(Names({.Limit = 2, .Page = 1}).size(), 1);
+}
+
+TEST_P(OrgStoreTest, UpdatesTheGivenPartsOfTheAddress) {
+  const int64_t other = NewOrg("Other");
+  const auto updated = Listen<events::OrgUpdated>();
+  around.Clock.Advance(1h);
+  ASSERT_OK(store.UpdateOrgAddress(ctx, {other, {"1 Way", "Rear", "Town", "123", "State", "Land"}}));
+  ASSERT_OK(store.UpdateOrgAddress(ctx, {other, {.City = "City"}}));
+  const models::Org org = MUST(store.GetOrgById(ctx, {other}));
+  EXPECT_EQ(std::tie(org.Name, org.Address1, org.Address2, org.City, org.ZipCode, org.State, org.Country),
+            std::tuple("Other", "1 Way", "Rear", "City", "123", "State", "Land"));
+  EXPECT_EQ(org.Updated, org.Created + 1h);
+  EXPECT_EQ(MUST(store.GetOrgById(ctx, {MainOrgID})).City, "");
+  EXPECT_THAT(Pluck(*updated, &events::OrgUpdated::Id), ElementsAre(other, other));
+}
+
+TEST_P(OrgStoreTest, DeletesWhatBelongsToTheOrganisationAndNothingElse) {
+  // The dashboard and the alert of each organisation have its id.
+  const std::pair<std::string_view, std::string> belongings[] = {
+      {"api_key", "org_id"},
+      {"data_source", "org_id"},
+      {"temp_user", "org_id"},
+      {"ngalert_configuration", "org_id"},
+      {"alert_configuration", "org_id"},
+      {"alert_instance", "rule_org_id"},
+      {"alert_notification", "org_id"},
+      {"alert_notification_state", "org_id"},
+      {"alert_rule", "org_id"},
+      {"alert_rule_version", "rule_org_id"},
+      {"annotation", "org_id"},
+      {"kv_store", "org_id"},
+      {"star", "dashboard_id"},
+      {"dashboard_tag", "dashboard_id"},
+      {"alert_rule_tag", "alert_id"},
+  };
+  const int64_t doomed = NewOrg("Doomed");
+  for (const int64_t org : {MainOrgID, doomed}) {
+    InsertRow(store, "dashboard", {{"id", org}, {"org_id", org}});
+    InsertRow(store, "alert", {{"id", org}, {"org_id", org}});
+    for (const auto& [table, column] : belongings) {
+      InsertRow(store, table, {{column, org}});
+    }
+  }
+
+  ASSERT_OK(store.DeleteOrg(ctx, {doomed}));
+  EXPECT_FAILS(store.DeleteOrg(ctx, {doomed}), models::ErrOrganizationNotFound);
+  const auto expectOnlyMainOrg = [&](std::string_view table, const std::string& column) {
+    EXPECT_EQ(CountRows(store, table, column + " = ?", {doomed}), 0) << table;
+    EXPECT_EQ(CountRows(store, table, column + " = ?", {MainOrgID}), 1) << table;
+  };
+  for (const std::string_view table : {"dashboard", "alert", "org_user"}) {
+    expectOnlyMainOrg(table, "org_id");
+  }
+  for (const auto& [table, column] : belongings) {
+    expectOnlyMainOrg(table, column);
+  }
+}
+
+}  // namespace
+}  // namespace lumeris::sqlstore::testkit
