@@ -12,7 +12,6 @@ struct TempRegionInfoDTO {
   int64_t RegionId = 0;
   int64_t Epoch = 0;
 };
-RECORD(TempRegionInfoDTO);
 DESCRIBE(TempRegionInfoDTO, FIELD(RegionId), FIELD(Epoch));
 
 /// A region used to be two rows: its start, whose region_id is its own id, and its end, which points at the start.
@@ -92,16 +91,16 @@ void AddAnnotationMig(Migrator& mg) {
   mg.AddMigration("add index annotation 2 v3", AddIndexMigration(annotation, byCategory));
   mg.AddMigration("add index annotation 3 v3", AddIndexMigration(annotation, byPanelAndStart));
   mg.AddMigration("add index annotation 4 v3", AddIndexMigration(annotation, byStart));
-  mg.AddMigration("Update annotation table charset",
-                  TableCharsetMigration("annotation", {
-                                                          Column("type", NVarchar(25)),
-                                                          Column("title", Text),
-                                                          Column("text", Text),
-                                                          Column("metric", NVarchar(255)).Null(),
-                                                          Column("prev_state", NVarchar(25)),
-                                                          Column("new_state", NVarchar(25)),
-                                                          Column("data", Text),
-                                                      }));
+  const std::vector<Column> textColumns{
+      Column("type", NVarchar(25)),
+      Column("title", Text),
+      Column("text", Text),
+      Column("metric", NVarchar(255)).Null(),
+      Column("prev_state", NVarchar(25)),
+      Column("new_state", NVarchar(25)),
+      Column("data", Text),
+  };
+  mg.AddMigration("Update annotation table charset", TableCharsetMigration("annotation", textColumns));
   mg.AddMigration("Add column region_id to annotation table",
                   AddColumnMigration(annotation, Column("region_id", BigInt).Null().WithDefault("0")));
   mg.AddMigration("Drop category_id index", DropIndexMigration(annotation, byCategory));

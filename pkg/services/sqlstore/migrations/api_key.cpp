@@ -43,10 +43,10 @@ void AddApiKeyMigrations(Migrator& mg) {
   AddTableRenameMigration(mg, "api_key", "api_key_v1", "v1");
   mg.AddMigration("create api_key table v2", AddTableMigration(key));
   AddTableIndicesMigrations(mg, "v2", key);
-  mg.AddMigration(
-      "copy api_key v1 to v2",
-      CopyTableDataMigration("api_key", "api_key_v1",
-                             {"id", {"org_id", "account_id"}, "name", "key", "role", "created", "updated"}));
+  const std::vector<CopiedColumn> copied{
+      "id", {"org_id", "account_id"}, "name", "key", "role", "created", "updated",
+  };
+  mg.AddMigration("copy api_key v1 to v2", CopyTableDataMigration("api_key", "api_key_v1", copied));
   mg.AddMigration("Drop old table api_key_v1", DropTableMigration("api_key_v1"));
 
   mg.AddMigration("Update api_key table charset",

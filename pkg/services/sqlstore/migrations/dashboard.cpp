@@ -104,10 +104,10 @@ void AddDashboardMigration(Migrator& mg) {
   AddTableRenameMigration(mg, "dashboard", "dashboard_v1", "v1");
   mg.AddMigration("create dashboard v2", AddTableMigration(dashboard));
   AddTableIndicesMigrations(mg, "v2", dashboard);
-  mg.AddMigration("copy dashboard v1 to v2",
-                  CopyTableDataMigration(
-                      "dashboard", "dashboard_v1",
-                      {"id", "version", "slug", "title", "data", {"org_id", "account_id"}, "created", "updated"}));
+  const std::vector<CopiedColumn> copied{
+      "id", "version", "slug", "title", "data", {"org_id", "account_id"}, "created", "updated",
+  };
+  mg.AddMigration("copy dashboard v1 to v2", CopyTableDataMigration("dashboard", "dashboard_v1", copied));
   mg.AddMigration("drop table dashboard_v1", DropTableMigration("dashboard_v1"));
 
   mg.AddMigration("alter dashboard.data to mediumtext v1",
@@ -123,13 +123,13 @@ void AddDashboardMigration(Migrator& mg) {
   mg.AddMigration("Add index for plugin_id in dashboard",
                   AddIndexMigration(dashboard, PlainIndex({"org_id", "plugin_id"})));
   mg.AddMigration("Add index for dashboard_id in dashboard_tag", AddIndexMigration(tag, PlainIndex({"dashboard_id"})));
-  mg.AddMigration("Update dashboard table charset",
-                  TableCharsetMigration("dashboard", {
-                                                         Column("slug", NVarchar(189)),
-                                                         Column("title", NVarchar(255)),
-                                                         Column("plugin_id", NVarchar(189)).Null(),
-                                                         Column("data", MediumText),
-                                                     }));
+  const std::vector<Column> textColumns{
+      Column("slug", NVarchar(189)),
+      Column("title", NVarchar(255)),
+      Column("plugin_id", NVarchar(189)).Null(),
+      Column("data", MediumText),
+  };
+  mg.AddMigration("Update dashboard table charset", TableCharsetMigration("dashboard", textColumns));
   mg.AddMigration("Update dashboard_tag table charset",
                   TableCharsetMigration("dashboard_tag", {Column("term", NVarchar(50))}));
 

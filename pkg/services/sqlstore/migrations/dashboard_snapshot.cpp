@@ -45,14 +45,11 @@ void AddDashboardSnapshotMigrations(Migrator& mg) {
   AddTableIndicesMigrations(mg, "v5", snapshot);
   mg.AddMigration("alter dashboard_snapshot to mediumtext v2",
                   RawSQLMigration().Mysql("ALTER TABLE dashboard_snapshot MODIFY dashboard MEDIUMTEXT;"));
-  mg.AddMigration("Update dashboard_snapshot table charset",
-                  TableCharsetMigration("dashboard_snapshot", {
-                                                                  Column("name", NVarchar(255)),
-                                                                  Column("key", NVarchar(190)),
-                                                                  Column("delete_key", NVarchar(190)),
-                                                                  Column("external_url", NVarchar(255)),
-                                                                  Column("dashboard", MediumText),
-                                                              }));
+  const std::vector<Column> textColumns{
+      Column("name", NVarchar(255)),         Column("key", NVarchar(190)),    Column("delete_key", NVarchar(190)),
+      Column("external_url", NVarchar(255)), Column("dashboard", MediumText),
+  };
+  mg.AddMigration("Update dashboard_snapshot table charset", TableCharsetMigration("dashboard_snapshot", textColumns));
   mg.AddMigration("Add column external_delete_url to dashboard_snapshots table",
                   AddColumnMigration(snapshot, Column("external_delete_url", NVarchar(255)).Null()));
   mg.AddMigration("Add encrypted dashboard json column",

@@ -68,20 +68,20 @@ void AddDataSourceMigration(Migrator& mg) {
   mg.AddMigration("Add column with_credentials",
                   AddColumnMigration(source, Column("with_credentials", Bool).WithDefault("0")));
   mg.AddMigration("Add secure json data column", AddColumnMigration(source, Column("secure_json_data", Text).Null()));
-  mg.AddMigration("Update data_source table charset",
-                  TableCharsetMigration("data_source", {
-                                                           Column("type", NVarchar(255)),
-                                                           Column("name", NVarchar(190)),
-                                                           Column("access", NVarchar(255)),
-                                                           Column("url", NVarchar(255)),
-                                                           Column("password", NVarchar(255)).Null(),
-                                                           Column("user", NVarchar(255)).Null(),
-                                                           Column("database", NVarchar(255)).Null(),
-                                                           Column("basic_auth_user", NVarchar(255)).Null(),
-                                                           Column("basic_auth_password", NVarchar(255)).Null(),
-                                                           Column("json_data", Text).Null(),
-                                                           Column("secure_json_data", Text).Null(),
-                                                       }));
+  const std::vector<Column> textColumns{
+      Column("type", NVarchar(255)),
+      Column("name", NVarchar(190)),
+      Column("access", NVarchar(255)),
+      Column("url", NVarchar(255)),
+      Column("password", NVarchar(255)).Null(),
+      Column("user", NVarchar(255)).Null(),
+      Column("database", NVarchar(255)).Null(),
+      Column("basic_auth_user", NVarchar(255)).Null(),
+      Column("basic_auth_password", NVarchar(255)).Null(),
+      Column("json_data", Text).Null(),
+      Column("secure_json_data", Text).Null(),
+  };
+  mg.AddMigration("Update data_source table charset", TableCharsetMigration("data_source", textColumns));
   mg.AddMigration("Update initial version to 1",
                   RawSQLMigration("UPDATE data_source SET version = 1 WHERE version = 0"));
   mg.AddMigration("Add read_only data column", AddColumnMigration(source, Column("read_only", Bool).Null()));

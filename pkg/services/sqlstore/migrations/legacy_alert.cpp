@@ -135,15 +135,12 @@ void AddAlertMigrations(Migrator& mg) {
   mg.AddMigration("add index alert_notification org_id & name",
                   AddIndexMigration(notification, UniqueIndex({"org_id", "name"})));
 
-  mg.AddMigration("Update alert table charset", TableCharsetMigration("alert", {
-                                                                                   Column("name", NVarchar(255)),
-                                                                                   Column("message", Text),
-                                                                                   Column("state", NVarchar(190)),
-                                                                                   Column("settings", Text),
-                                                                                   Column("severity", Text),
-                                                                                   Column("execution_error", Text),
-                                                                                   Column("eval_data", Text).Null(),
-                                                                               }));
+  const std::vector<Column> textColumns{
+      Column("name", NVarchar(255)),    Column("message", Text),  Column("state", NVarchar(190)),
+      Column("settings", Text),         Column("severity", Text), Column("execution_error", Text),
+      Column("eval_data", Text).Null(),
+  };
+  mg.AddMigration("Update alert table charset", TableCharsetMigration("alert", textColumns));
   mg.AddMigration(
       "Update alert_notification table charset",
       TableCharsetMigration("alert_notification",

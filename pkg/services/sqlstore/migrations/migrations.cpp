@@ -1,8 +1,10 @@
 #include "pkg/services/sqlstore/migrations/migrations.h"
 
 #include "pkg/services/featuremgmt/toggles.h"
+#include "pkg/services/sqlstore/migrations/accesscontrol/migrations.h"
 #include "pkg/services/sqlstore/migrations/accesscontrol/tables.h"
 #include "pkg/services/sqlstore/migrations/groups.h"
+#include "pkg/services/sqlstore/migrations/ualert/registration.h"
 #include "pkg/services/sqlstore/migrations/ualert/tables.h"
 #include "pkg/services/sqlstore/migrator/migrator.h"
 #include "pkg/setting/cfg.h"
@@ -45,14 +47,20 @@ Result<> OSSMigrations::AddMigration(Migrator& mg) const {
   AddCacheMigration(mg);
   AddShortURLMigrations(mg);
   ualert::AddTablesMigrations(mg);
+  TRY(ualert::AddDashAlertMigration(mg));
   AddLibraryElementsMigrations(mg);
   if (isOn(featuremgmt::FlagDashboardPreviews)) {
     AddDashboardThumbsMigrations(mg);
   }
+  TRY(ualert::RerunDashAlertMigration(mg));
   AddSecretsMigration(mg);
   AddKVStoreMigrations(mg);
+  TRY(ualert::AddDashboardUIDPanelIDMigration(mg));
   accesscontrol::AddMigration(mg);
   AddQueryHistoryMigrations(mg);
+  mg.AddMigration("teams permissions migration", accesscontrol::TeamPermissionMigrator(cfg.EditorsCanAdmin));
+  accesscontrol::AddDashboardPermissionsMigrator(mg);
+  mg.AddMigration("alerting notification permissions", accesscontrol::AlertingMigrator());
   AddQueryHistoryStarMigrations(mg);
   AddCorrelationsMigrations(mg);
   if (isOn(featuremgmt::FlagDashboardComments) || isOn(featuremgmt::FlagAnnotationComments)) {
@@ -61,8 +69,19 @@ Result<> OSSMigrations::AddMigration(Migrator& mg) const {
   }
   AddEntityEventsTableMigration(mg);
   AddPublicDashboardMigration(mg);
+  ualert::CreateDefaultFoldersForAlertingMigration(mg);
   AddDbFileStorageMigration(mg);
+  mg.AddMigration("managed permissions migration", accesscontrol::ManagedPermissionMigrator());
+  mg.AddMigration("managed folder permissions alert actions migration",
+                  accesscontrol::ManagedFolderAlertActionsMigrator());
+  mg.AddMigration("RBAC action name migrator", accesscontrol::ActionNameMigrator());
   AddPlaylistUIDMigration(mg);
+  ualert::UpdateRuleGroupIndexMigration(mg);
+  mg.AddMigration("managed folder permissions alert actions repeated migration",
+                  accesscontrol::ManagedFolderAlertActionsMigrator());
+  mg.AddMigration("admin only folder/dashboard permission", accesscontrol::AdminOnlyMigrator());
+  mg.AddMigration("managed folder permissions alert actions repeated fixed migration",
+                  accesscontrol::ManagedFolderAlertActionsMigrator());
   return {};
 }
 

@@ -44,17 +44,17 @@ void AddOrgMigrations(Migrator& mg) {
   mg.AddMigration("create org_user table v1", AddTableMigration(orgUser));
   AddTableIndicesMigrations(mg, "v1", orgUser);
 
-  mg.AddMigration("Update org table charset",
-                  TableCharsetMigration("org", {
-                                                   Column("name", NVarchar(190)),
-                                                   Column("address1", NVarchar(255)).Null(),
-                                                   Column("address2", NVarchar(255)).Null(),
-                                                   Column("city", NVarchar(255)).Null(),
-                                                   Column("state", NVarchar(255)).Null(),
-                                                   Column("zip_code", NVarchar(50)).Null(),
-                                                   Column("country", NVarchar(255)).Null(),
-                                                   Column("billing_email", NVarchar(255)).Null(),
-                                               }));
+  const std::vector<Column> textColumns{
+      Column("name", NVarchar(190)),
+      Column("address1", NVarchar(255)).Null(),
+      Column("address2", NVarchar(255)).Null(),
+      Column("city", NVarchar(255)).Null(),
+      Column("state", NVarchar(255)).Null(),
+      Column("zip_code", NVarchar(50)).Null(),
+      Column("country", NVarchar(255)).Null(),
+      Column("billing_email", NVarchar(255)).Null(),
+  };
+  mg.AddMigration("Update org table charset", TableCharsetMigration("org", textColumns));
   mg.AddMigration("Update org_user table charset", TableCharsetMigration("org_user", {Column("role", NVarchar(20))}));
   mg.AddMigration("Migrate all Read Only Viewers to Viewers",
                   RawSQLMigration("UPDATE org_user SET role = 'Viewer' WHERE role = 'Read Only Editor'"));

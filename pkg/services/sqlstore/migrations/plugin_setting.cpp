@@ -26,13 +26,13 @@ void AddAppSettingsMigration(Migrator& mg) {
   AddTableIndicesMigrations(mg, "v1", setting);
   mg.AddMigration("Add column plugin_version to plugin_settings",
                   AddColumnMigration(setting, Column("plugin_version", NVarchar(50)).Null()));
-  mg.AddMigration("Update plugin_setting table charset",
-                  TableCharsetMigration("plugin_setting", {
-                                                              Column("plugin_id", NVarchar(190)),
-                                                              Column("json_data", Text).Null(),
-                                                              Column("secure_json_data", Text).Null(),
-                                                              Column("plugin_version", NVarchar(50)).Null(),
-                                                          }));
+  const std::vector<Column> textColumns{
+      Column("plugin_id", NVarchar(190)),
+      Column("json_data", Text).Null(),
+      Column("secure_json_data", Text).Null(),
+      Column("plugin_version", NVarchar(50)).Null(),
+  };
+  mg.AddMigration("Update plugin_setting table charset", TableCharsetMigration("plugin_setting", textColumns));
 }
 
 }  // namespace lumeris::migrations

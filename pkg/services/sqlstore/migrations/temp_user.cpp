@@ -46,15 +46,11 @@ void AddTempUserMigrations(Migrator& mg) {
   };
   mg.AddMigration("create temp user table v1-7", AddTableMigration(tempUserV1));
   AddTableIndicesMigrations(mg, "v1-7", tempUserV1);
-  mg.AddMigration("Update temp_user table charset",
-                  TableCharsetMigration("temp_user", {
-                                                         Column("email", NVarchar(190)),
-                                                         Column("name", NVarchar(255)).Null(),
-                                                         Column("role", NVarchar(20)).Null(),
-                                                         Column("code", NVarchar(190)),
-                                                         Column("status", Varchar(20)),
-                                                         Column("remote_addr", Varchar(255)).Null(),
-                                                     }));
+  const std::vector<Column> textColumns{
+      Column("email", NVarchar(190)), Column("name", NVarchar(255)).Null(), Column("role", NVarchar(20)).Null(),
+      Column("code", NVarchar(190)),  Column("status", Varchar(20)),        Column("remote_addr", Varchar(255)).Null(),
+  };
+  mg.AddMigration("Update temp_user table charset", TableCharsetMigration("temp_user", textColumns));
 
   const Table tempUser{
       .Name = "temp_user",

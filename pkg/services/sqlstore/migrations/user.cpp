@@ -14,7 +14,6 @@ struct TempUserDTO {
   int64_t Id = 0;
   std::string Login;
 };
-RECORD(TempUserDTO);
 DESCRIBE(TempUserDTO, FIELD(Id), FIELD(Login));
 
 class AddMissingUserSaltAndRandsMigration final : public CodeMigration {
@@ -85,36 +84,24 @@ void AddUserMigrations(Migrator& mg) {
   AddTableRenameMigration(mg, "user", "user_v1", "v1");
   mg.AddMigration("create user table v2", AddTableMigration(user));
   AddTableIndicesMigrations(mg, "v2", user);
+  const std::vector<CopiedColumn> copied{
+      "id",       "version", "login",   "email",   "name",
+      "password", "salt",    "rands",   "company", {"org_id", "account_id"},
+      "is_admin", "created", "updated",
+  };
   // The id names the wrong table, but databases know this step by it.
-  mg.AddMigration("copy data_source v1 to v2", CopyTableDataMigration("user", "user_v1",
-                                                                      {"id",
-                                                                       "version",
-                                                                       "login",
-                                                                       "email",
-                                                                       "name",
-                                                                       "password",
-                                                                       "salt",
-                                                                       "rands",
-                                                                       "company",
-                                                                       {"org_id", "account_id"},
-                                                                       "is_admin",
-                                                                       "created",
-                                                                       "updated"}));
+  mg.AddMigration("copy data_source v1 to v2", CopyTableDataMigration("user", "user_v1", copied));
   mg.AddMigration("Drop old table user_v1", DropTableMigration("user_v1"));
 
   mg.AddMigration("Add column help_flags1 to user table",
                   AddColumnMigration(user, Column("help_flags1", BigInt).WithDefault("0")));
-  mg.AddMigration("Update user table charset",
-                  TableCharsetMigration("user", {
-                                                    Column("login", NVarchar(190)),
-                                                    Column("email", NVarchar(190)),
-                                                    Column("name", NVarchar(255)).Null(),
-                                                    Column("password", NVarchar(255)).Null(),
-                                                    Column("salt", NVarchar(50)).Null(),
-                                                    Column("rands", NVarchar(50)).Null(),
-                                                    Column("company", NVarchar(255)).Null(),
-                                                    Column("theme", NVarchar(255)).Null(),
-                                                }));
+  const std::vector<Column> textColumns{
+      Column("login", NVarchar(190)),          Column("email", NVarchar(190)),
+      Column("name", NVarchar(255)).Null(),    Column("password", NVarchar(255)).Null(),
+      Column("salt", NVarchar(50)).Null(),     Column("rands", NVarchar(50)).Null(),
+      Column("company", NVarchar(255)).Null(), Column("theme", NVarchar(255)).Null(),
+  };
+  mg.AddMigration("Update user table charset", TableCharsetMigration("user", textColumns));
   mg.AddMigration("Add last_seen_at column to user", AddColumnMigration(user, Column("last_seen_at", DateTime).Null()));
   mg.AddMigration("Add missing user data", AddMissingUserSaltAndRandsMigration());
   mg.AddMigration("Add is_disabled column to user",
