@@ -14,14 +14,9 @@ bool IsInteger(Kind kind) {
 }
 
 /// "int8" also for an enumeration over it.
-std::string KindName(const records::Type& type) {
+std::string NumberName(const records::Type& type) {
   const char* family = records::IsFloat(type.kind) ? "float" : records::IsSigned(type.kind) ? "int" : "uint";
   return text::Format("%s%d", family, type.size * 8);
-}
-
-std::string_view KindName(sql::Kind kind) {
-  constexpr std::string_view names[] = {"NULL", "int64", "float64", "bool", "string", "bytes", "Time"};
-  return names[static_cast<size_t>(kind)];
 }
 
 Result<> AssignNumber(Ref destination, const sql::Value& source) {
@@ -30,7 +25,7 @@ Result<> AssignNumber(Ref destination, const sql::Value& source) {
       IsInteger(destination.type->kind) ? ParseIntegerInto(digits, destination) : ParseFloatInto(digits, destination);
   if (!parsed) {
     return errors::Format("converting a value of type %s (%q) to %s: %w", KindName(source.Kind()), digits,
-                          KindName(*destination.type), parsed.Is(text::ErrRange) ? text::ErrRange : text::ErrSyntax);
+                          NumberName(*destination.type), parsed.Is(text::ErrRange) ? text::ErrRange : text::ErrSyntax);
   }
   return {};
 }
@@ -44,6 +39,11 @@ Result<> AssignOptional(Ref destination, const sql::Value& source) {
 }
 
 }  // namespace
+
+std::string_view KindName(sql::Kind kind) {
+  constexpr std::string_view names[] = {"NULL", "int64", "float64", "bool", "string", "bytes", "Time"};
+  return names[static_cast<size_t>(kind)];
+}
 
 std::string AsString(const sql::Value& value) {
   switch (value.Kind()) {
@@ -131,7 +131,7 @@ Result<> Str2PKValue(std::string_view text, Ref key) {
   if (!IsInteger(key.type->kind)) {
     return errors::New("unsupported convert type");
   }
-  TRY_OR(ParseIntegerInto(text, key), errors::Format("convert %s as %s: %w", text, KindName(*key.type), error));
+  TRY_OR(ParseIntegerInto(text, key), errors::Format("convert %s as %s: %w", text, NumberName(*key.type), error));
   return {};
 }
 
@@ -151,7 +151,7 @@ Result<> Int64ToIntValue(int64_t value, Ref field) {
   }
   if (!(kind == Kind::Uint64 ? records::SetUnsigned(field, static_cast<uint64_t>(value))
                              : records::SetInteger(field, value))) {
-    return errors::Format("converting %d to %s: %w", value, KindName(*field.type), text::ErrRange);
+    return errors::Format("converting %d to %s: %w", value, NumberName(*field.type), text::ErrRange);
   }
   return {};
 }

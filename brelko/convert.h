@@ -10,6 +10,9 @@
 /// an error that `Is(text::ErrRange)`, and leaves the field alone; only 64-bit fields take the bits of the other sign.
 namespace lumeris::brelko {
 
+/// What messages call a kind of value.
+std::string_view KindName(sql::Kind kind);
+
 /// The printed form of a value; floats get an exponent from 1e+06 on.
 std::string AsString(const sql::Value& value);
 

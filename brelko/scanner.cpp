@@ -25,19 +25,6 @@ bool HoldsBytes(const sql::Value& raw) {
   return raw.Kind() == sql::Kind::Text || raw.Kind() == sql::Kind::Bytes;
 }
 
-std::string_view KindName(const sql::Value& raw) {
-  switch (raw.Kind()) {
-    case sql::Kind::Int:
-      return "int64";
-    case sql::Kind::Float:
-      return "float64";
-    case sql::Kind::Bool:
-      return "bool";
-    default:
-      return "Time";
-  }
-}
-
 /// Stores a value whose kind is the field's own, which is nearly every value. False for the others.
 bool SetDirectly(Kind kind, Ref field, const sql::Value& raw) {
   switch (raw.Kind()) {
@@ -214,7 +201,7 @@ Result<> Scanner::SetPlain(const Target& target, Ref field, const sql::Value& ra
 
 Result<> Scanner::SetFromJSON(const Target& target, Ref field, const sql::Value& raw) const {
   if (!HoldsBytes(raw)) {
-    return errors::Format("unsupported database data type: %s %v", names[target.Position], KindName(raw));
+    return errors::Format("unsupported database data type: %s %v", names[target.Position], KindName(raw.Kind()));
   }
   if (target.Kind == Kind::Text && !raw.Text().empty()) {
     Held<std::string>(field) = raw.Text();
@@ -239,7 +226,7 @@ Result<Time> Scanner::ReadTime(const Target& target, const sql::Value& raw) cons
     return Time::FromUnix(raw.Int()).In(engine.GetTZLocation());
   }
   if (raw.Kind() != sql::Kind::Time) {
-    return errors::Format("rawValueType is %v, value is %v", KindName(raw), raw);
+    return errors::Format("rawValueType is %v, value is %v", KindName(raw.Kind()), raw);
   }
   // Only a reading without a zone is placed in the database's; any other value is an instant already.
   Time time = raw.Instant();

@@ -97,8 +97,8 @@ class Json {
   Result<> ReadJSON(json::Reader& reader) { return data.ReadJSON(reader); }
   Result<> ReadYAML(const yaml::Node& node);
 
-  /// Stored as JSON text, the empty document as NULL. A failing `FromDB` leaves an empty object; `Scan` of an empty
-  /// text changes nothing.
+  /// Stored as JSON text. The empty document gives nothing: NULL as an argument, the empty text in an inserted bean,
+  /// no change in an updated one. A failing `FromDB` leaves an empty object; `Scan` of an empty text changes nothing.
   Result<std::optional<std::string>> ToDB() const;
   Result<> FromDB(std::string_view stored);
   Result<> ToValue(sql::Value& value) const;
