@@ -5,6 +5,24 @@
 #include "brelko/session.h"
 
 namespace lumeris::migrator {
+namespace {
+
+Error RollbackFailure(const Error& failure, const Error& cause) {
+  return errors::Format("failed to roll back transaction due to error: %s: %w", failure, cause);
+}
+
+/// Runs `work` in the session's open transaction, and undoes only that work when it fails.
+Result<> InSavepoint(brelko::Session& session, const Migrator::Work& work) {
+  TRY(session.Exec("SAVEPOINT migration"));
+  const Result<> done = work(session);
+  if (!done) {
+    TRY_OR(session.Exec("ROLLBACK TO migration"), RollbackFailure(error, done.Err()));
+  }
+  TRY(session.Exec("RELEASE migration"));
+  return done;
+}
+
+}  // namespace
 
 DESCRIBE(MigrationLog, FIELD(Id), FIELD(MigrationID, .orm = "migration_id"), FIELD(SQL, .orm = "sql"), FIELD(Success),
          FIELD(Error), FIELD(Timestamp, .orm = "'timestamp'"));
@@ -62,12 +80,11 @@ Result<> Migrator::Start(bool locking, int lockAttemptTimeoutSeconds) {
   return InTransaction([&](brelko::Session& session) { return RunUnderLock(session, lockAttemptTimeoutSeconds); });
 }
 
-Result<> Migrator::InTransaction(const std::function<Result<>(brelko::Session&)>& work) const {
+Result<> Migrator::InTransaction(const Work& work) const {
   brelko::Session session = engine.NewSession();
   TRY(session.Begin());
   if (const Result<> done = work(session); !done) {
-    TRY_OR(session.Rollback(),
-           errors::Format("failed to roll back transaction due to error: %s: %w", error, done.Err()));
+    TRY_OR(session.Rollback(), RollbackFailure(error, done.Err()));
     return done;
   }
   return session.Commit();
@@ -109,23 +126,42 @@ Result<> Migrator::Run() {
   logger.Info("Starting DB migrations");
   const auto logged = TRY(GetMigrationLog());
   const Instant start = engine.GetClock().Monotonic();
-  int performed = 0;
-  int skipped = 0;
+  Pending pending;
   for (const Step& step : migrations) {
     if (logged.contains(step.id)) {
       logger.Debug("Skipping migration: Already executed", "id", step.id);
-      skipped++;
-      continue;
+    } else {
+      pending.push_back(&step);
     }
-    TRY_OR(RunAndRecord(step), errors::Format("migration failed (id = %s): %w", step.id, error));
-    performed++;
   }
-  logger.Info("migrations completed", "performed", performed, "skipped", skipped, "duration",
-              engine.GetClock().Since(start));
+  if (logged.empty() && dialect->DriverName() == SQLite) {
+    TRY(RunWithOneCommit(pending));
+  } else {
+    TRY(RunEach(pending, [this](const Work& work) { return InTransaction(work); }));
+  }
+  logger.Info("migrations completed", "performed", pending.size(), "skipped", migrations.size() - pending.size(),
+              "duration", engine.GetClock().Since(start));
   return engine.Sync2({});
 }
 
-Result<> Migrator::RunAndRecord(const Step& step) {
+// Every commit waits for the disk four times, which for the whole list adds up to seconds.
+Result<> Migrator::RunWithOneCommit(const Pending& pending) {
+  brelko::Session session = engine.NewSession();
+  TRY(session.Begin());
+  const Result<> outcome = RunEach(pending, [&](const Work& work) { return InSavepoint(session, work); });
+  // Also after a failure: its row in the log and the migrations before it stay.
+  const Result<> committed = session.Commit();
+  return outcome ? committed : outcome;
+}
+
+Result<> Migrator::RunEach(const Pending& pending, const Atomically& atomically) {
+  for (const Step* step : pending) {
+    TRY_OR(RunAndRecord(*step, atomically), errors::Format("migration failed (id = %s): %w", step->id, error));
+  }
+  return {};
+}
+
+Result<> Migrator::RunAndRecord(const Step& step, const Atomically& atomically) {
   const std::string sql = step.migration->SQL(*dialect);
   const Time began = Now();
   const auto record = [&](brelko::Session& session, const Result<>& outcome) -> Result<> {
@@ -137,7 +173,7 @@ Result<> Migrator::RunAndRecord(const Step& step) {
     return session.Insert(row).Status();
   };
 
-  Result<> outcome = InTransaction([&](brelko::Session& session) -> Result<> {
+  Result<> outcome = atomically([&](brelko::Session& session) -> Result<> {
     const Result<> done = Exec(step, session);
     if (!done) {
       logger.Error("Exec failed", "error", done.Err(), "sql", sql);
@@ -146,7 +182,7 @@ Result<> Migrator::RunAndRecord(const Step& step) {
     return record(session, done);
   });
   if (!outcome) {
-    TRY(InTransaction([&](brelko::Session& session) { return record(session, outcome); }));
+    TRY(atomically([&](brelko::Session& session) { return record(session, outcome); }));
   }
   return outcome;
 }

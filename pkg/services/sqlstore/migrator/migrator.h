@@ -37,8 +37,13 @@ RECORD(MigrationLog);
 /// Brings a database up to date: runs, in the order of registration, every migration whose id has no successful row
 /// in migration_log, each in a transaction of its own, and stops at the first failure. The first migration has to
 /// create that table. Used by one thread; the engine and the settings must outlive it.
+///
+/// On a new SQLite database savepoints stand in for those transactions, and the run commits once. A failure leaves the
+/// same behind as elsewhere; a crash leaves the database as new as it was.
 class Migrator {
  public:
+  using Work = std::function<Result<>(brelko::Session&)>;
+
   Migrator(brelko::Engine& engine, const setting::Cfg& cfg);
 
   /// The id is the migration's key in every database that has run it, and so never changes. One that is registered
@@ -59,7 +64,7 @@ class Migrator {
 
   /// Runs `work` in a new transaction, once. On SQLite that waits for any other one that is open, so a migration
   /// works on the session that it is given.
-  Result<> InTransaction(const std::function<Result<>(brelko::Session&)>& work) const;
+  Result<> InTransaction(const Work& work) const;
 
   // For migrations.
   brelko::Engine& DBEngine() const { return engine; }
@@ -74,6 +79,10 @@ class Migrator {
     std::unique_ptr<Migration> migration;
   };
 
+  using Pending = std::vector<const Step*>;
+  /// Runs a piece of work so that all of it is done or none.
+  using Atomically = std::function<Result<>(const Work&)>;
+
   void Add(std::string id, std::unique_ptr<Migration> migration);
 
   Result<> RunUnderLock(brelko::Session& session, int timeoutSeconds);
@@ -81,7 +90,9 @@ class Migrator {
   Result<> Unlock(const LockCfg& lock);
 
   Result<> Run();
-  Result<> RunAndRecord(const Step& step);
+  Result<> RunWithOneCommit(const Pending& pending);
+  Result<> RunEach(const Pending& pending, const Atomically& atomically);
+  Result<> RunAndRecord(const Step& step, const Atomically& atomically);
   Result<> Exec(const Step& step, brelko::Session& session);
   Result<bool> IsNeeded(const Step& step, brelko::Session& session) const;
 
