@@ -13,10 +13,9 @@ inline constexpr errors::Named ErrNoResponse{"http: connection ended without a r
 
 /// A connection to a server, with what was read ahead on it.
 struct Connection {
-  explicit Connection(std::shared_ptr<net::Conn> conn) : Conn(std::move(conn)), Input(*Conn) {}
+  explicit Connection(std::unique_ptr<net::Conn> conn) : Conn(std::move(conn)), Input(*Conn) {}
 
-  /// Shared with the task that streams a request's body.
-  const std::shared_ptr<net::Conn> Conn;
+  std::unique_ptr<net::Conn> Conn;
   net::BufferedReader Input;
 };
 

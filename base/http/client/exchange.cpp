@@ -16,7 +16,7 @@ constexpr int MaxInterimResponses = 32;
 class Sending {
  public:
   Sending(const Context& ctx, const TransportOptions& options)
-      : limit(std::make_shared<TimeLimit>(ctx, *options.Clock, options.ResponseHeaderTimeout,
+      : limit(std::make_unique<TimeLimit>(ctx, *options.Clock, options.ResponseHeaderTimeout,
                                           "http: timeout awaiting response headers")) {}
 
   /// What the whole exchange runs under. Its time is that for the response's head.
@@ -31,7 +31,7 @@ class Sending {
     io::StringWriter message;
     message.Text = head.Bytes;
     if (head.HasBody() && !streams) {
-      TRY(WriteBody(request.Context, message, *request.Body, head.Framing));
+      TRY(WriteBody(message, *request.Body, head.Framing));
     }
     started = connection.Conn->Write(limit->GetContext(), message.Text).Ok();
     if (!started || !streams) {
@@ -39,12 +39,12 @@ class Sending {
       return {};
     }
     awaitsGoAhead = head.ExpectsContinue;
-    upload = std::make_unique<Upload>(Upload::Job{.Conn = connection.Conn,
+    upload = std::make_unique<Upload>(Upload::Job{.Conn = *connection.Conn,
                                                   .Body = request.Body,
                                                   .Framing = head.Framing,
                                                   .Patience = awaitsGoAhead ? options.ExpectContinueTimeout : 0s,
-                                                  .Clock = options.Clock,
-                                                  .ResponseLimit = limit});
+                                                  .Clock = *options.Clock,
+                                                  .ResponseLimit = *limit});
     return {};
   }
 
@@ -64,7 +64,7 @@ class Sending {
   bool Completes() const { return started && (!upload || upload->Completes()); }
 
  private:
-  std::shared_ptr<TimeLimit> limit;
+  std::unique_ptr<TimeLimit> limit;
   std::unique_ptr<Upload> upload;
   bool started = false;
   bool awaitsGoAhead = false;

@@ -24,13 +24,6 @@ Lease::~Lease() {
   End();
 }
 
-void Lease::Disconnect() {
-  if (connection) {
-    connection->Conn->Close();
-    connection.reset();
-  }
-}
-
 void Lease::Attach(std::unique_ptr<net::Conn> conn) {
   connection = std::make_unique<Connection>(std::move(conn));
 }
@@ -41,7 +34,7 @@ void Lease::Recycle() {
 }
 
 std::unique_ptr<net::Conn> Lease::Detach() {
-  std::unique_ptr<net::Conn> conn = net::WithReadAhead(connection->Conn, connection->Input.Buffered());
+  std::unique_ptr<net::Conn> conn = net::WithReadAhead(std::move(connection->Conn), connection->Input.Buffered());
   connection.reset();
   End();
   return conn;

@@ -26,7 +26,7 @@ class Lease {
   Connection* Get() const { return connection.get(); }
 
   /// Closes the connection, if any, and keeps the right.
-  void Disconnect();
+  void Disconnect() { connection.reset(); }
   void Attach(std::unique_ptr<net::Conn> conn);
 
   /// These two end the lease. The first offers the connection to the next request, the second takes it out of the

@@ -10,29 +10,30 @@
 namespace lumeris::http::client {
 
 /// Copies a request's body in its framing. Fails, with the message still incomplete, when it is not as long as it said.
-Result<> WriteBody(const Context& ctx, io::Writer& out, io::Reader& body, wire::Framing framing);
+Result<> WriteBody(io::Writer& out, io::Reader& body, wire::Framing framing);
 
 /// Streams a request's body on a task of its own, since a server may answer before it has read all of it.
 ///
-/// That task can't be joined: a read of the body has no context, and may last until the handler that waits for this
-/// exchange has returned. So the task shares all that it uses, and stopping it only keeps it from going on.
+/// Destroying it stops that task and waits for it, unless it is reading the body. Such a read has no context, and may
+/// last until the handler that waits for this exchange has returned. The task is then left to finish it alone, and
+/// touches nothing but the body any more.
 class Upload {
  public:
   struct Job {
-    std::shared_ptr<net::Conn> Conn;
+    net::Conn& Conn;
     std::shared_ptr<io::Reader> Body;
     wire::Framing Framing;
     /// How long to wait for `Proceed`, on the clock. Zero starts at once.
     Duration Patience{};
-    tasks::Clock* Clock = nullptr;
+    tasks::Clock& Clock;
     /// Started when the sending is over, and abandoned when the body can't be read.
-    std::shared_ptr<TimeLimit> ResponseLimit;
+    TimeLimit& ResponseLimit;
   };
 
   explicit Upload(Job job);
   Upload(const Upload&) = delete;
   Upload& operator=(const Upload&) = delete;
-  ~Upload() { Stop(); }
+  ~Upload();
 
   void Proceed();
   void Stop();
