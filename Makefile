@@ -11,6 +11,7 @@ SAN ?=
 FUZZ_SECONDS ?= 10
 JOBS ?= $(shell nproc)
 TEST_BUILD := build$(if $(SAN),-$(SAN))
+WITH_CLANG := -DCMAKE_C_COMPILER=clang-16 -DCMAKE_CXX_COMPILER=clang++-16
 SOURCES = $(shell git ls-files '*.cpp' '*.h')
 
 # $(call compile,folder,cmake options,targets)
@@ -39,7 +40,7 @@ bench:
 
 fuzz:
 	@scripts/install-packages build fuzz
-	@$(call compile,build-fuzz,-DSAN=fuzzer -DCMAKE_C_COMPILER=clang-16 -DCMAKE_CXX_COMPILER=clang++-16,fuzzers)
+	@$(call compile,build-fuzz,-DSAN=fuzzer $(WITH_CLANG),fuzzers)
 	@scripts/run-fuzzers build-fuzz $(FUZZ_SECONDS) $(JOBS)
 
 format:
@@ -48,8 +49,8 @@ format:
 
 lint:
 	@scripts/install-packages build lint
-	@cmake -S . -B build -G Ninja --log-level=WARNING
-	@run-clang-tidy-16 -quiet -p build -j $(JOBS) '^(?!.*_test\.cpp).*$(ONLY)'
+	@cmake -S . -B build-lint -G Ninja --log-level=WARNING $(WITH_CLANG)
+	@run-clang-tidy-16 -quiet -p build-lint -j $(JOBS) '^(?!.*_test\.cpp).*$(ONLY)'
 
 clean:
 	rm -rf build build-*/

@@ -33,6 +33,9 @@ elseif(SAN)
 endif()
 add_compile_options(${sanitizers})
 add_link_options(${sanitizers})
+if(SAN)
+  set(TEST_LAUNCHER ${CMAKE_SOURCE_DIR}/scripts/with-sanitizer-reports)
+endif()
 
 # Thin archives: a library is a list of its objects, not a copy of them.
 set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcsT <TARGET> <OBJECTS>")

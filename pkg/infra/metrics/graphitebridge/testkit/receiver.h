@@ -20,12 +20,14 @@ class Receiver {
   /// Waits for the next push, and answers its complete lines.
   std::vector<std::string> NextPush() {
     const auto conn = MUST(listener->Accept({}));
-    std::string received;
+    // Line by line: moving one ever longer text would keep the sender waiting until it gives up.
+    std::vector<std::string> lines(1);
     std::array<char, 65536> buffer;
     while (const size_t size = MUST(conn->Read({}, buffer))) {
-      received.append(buffer.data(), size);
+      const std::vector<std::string> pieces = text::Split({buffer.data(), size}, "\n");
+      lines.back() += pieces.front();
+      lines.insert(lines.end(), pieces.begin() + 1, pieces.end());
     }
-    std::vector<std::string> lines = text::Split(received, "\n");
     lines.pop_back();
     return lines;
   }
