@@ -1,7 +1,6 @@
 // Reads and writes a dashboard of 1 MiB with our document and with RapidJSON's. Ours also checks UTF-8, sorts keys and
 // keeps the texts of numbers, and should take at most 1.2 times as long.
 
-#include <malloc.h>
 #include <rapidjson/document.h>
 #include <rapidjson/writer.h>
 
@@ -9,6 +8,7 @@
 #include <cstdio>
 
 #include "base/json/json.h"
+#include "base/os/memory.h"
 
 namespace lumeris {
 namespace {
@@ -63,9 +63,7 @@ double Milliseconds(size_t (*roundTrip)(const std::string&), const std::string& 
 
 int main() {
   using namespace lumeris;
-  // Otherwise the allocator gives the heap back to the system after some rounds, and their time is that of page faults.
-  mallopt(M_TRIM_THRESHOLD, 256 << 20);
-  mallopt(M_MMAP_THRESHOLD, 16 << 20);
+  os::KeepFreedMemory();  // As the server does.
   const std::string dashboard = MakeDashboard();
 
   // The sides take turns and the best round of each counts, so that other load on the machine cancels out.

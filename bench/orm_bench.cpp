@@ -1,8 +1,6 @@
 // What the ORM costs beside the SQL access layer alone, on an SQLite database in memory, where the database's own
 // share is smallest.
 
-#include <malloc.h>
-
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -175,8 +173,6 @@ void Run() {
 }  // namespace lumeris
 
 int main() {
-  // Otherwise the allocator gives the heap back to the system between rounds, and their time is that of page faults.
-  mallopt(M_TRIM_THRESHOLD, 256 << 20);
-  mallopt(M_MMAP_THRESHOLD, 16 << 20);
+  lumeris::os::KeepFreedMemory();  // As the server does.
   lumeris::Run();
 }

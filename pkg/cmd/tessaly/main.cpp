@@ -1,10 +1,12 @@
 #include <csignal>
 
+#include "base/os/memory.h"
 #include "pkg/cmd/tessaly/application.h"
 
 int main(int argc, char** argv) {
   // A reader of our output or a peer that has gone away is a failed write, not the end of the process.
   std::signal(SIGPIPE, SIG_IGN);
+  lumeris::os::KeepFreedMemory();
 
   // The definitions come from cmake/build_information.cmake.
   const lumeris::commands::Build build{.Version = BUILD_VERSION,
