@@ -36,7 +36,8 @@ std::vector<Cookie> ReadCookies(const Header& header);
 /// The value of the first request cookie of that name, without quotes around it; a view into the header.
 std::optional<std::string_view> FindCookie(const Header& header, std::string_view name);
 
-/// Adds a cookie to the one "Cookie" field of a request's header.
+/// Adds a cookie to the one "Cookie" field of a request's header. Each call copies that field, and the header keeps the
+/// old copy: not for a number of cookies that a peer chooses.
 void AddCookie(Header& header, std::string_view name, std::string_view value);
 
 /// The cookies that a response's header sets. Malformed cookies and attributes are left out.

@@ -107,5 +107,12 @@ TEST(Request, CanSendItsBodyAgain) {
   EXPECT_FALSE(NewRequest({}, "GET /", "http://h/").Ok());
 }
 
+TEST(Request, KeepsThePasswordOfAMalformedURLOutOfItsError) {
+  for (const std::string_view url : {"http://me:hunter2@h:port", "http://me:hunter2/3@h", "http://me:hunter2%@h"}) {
+    EXPECT_FALSE(NewRequest({}, "GET", url).Err().Text().contains("hunter")) << url;
+  }
+  EXPECT_TRUE(NewRequest({}, "GET", "http://h:port").Err().Text().contains("h:port"));
+}
+
 }  // namespace
 }  // namespace lumeris::http

@@ -68,7 +68,8 @@ Result<Request> NewRequest(const Context& ctx, std::string_view method, std::str
   Request request;
   request.Context = ctx;
   request.Method = method;
-  request.URL = TRY(url::Parse(url));
+  // The parser's reasons quote the text, or parts of it.
+  request.URL = TRY_OR(url::Parse(url), url.contains('@') ? errors::New("invalid URL with credentials") : error);
   if (!body.empty()) {
     request.SetBody(std::move(body));
   }

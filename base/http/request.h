@@ -76,7 +76,8 @@ struct Request {
 /// The value of an "Authorization" field in the "Basic" scheme.
 std::string BasicAuthorization(std::string_view username, std::string_view password);
 
-/// A request for a client to send. Fails when the method is no token or the URL does not parse.
+/// A request for a client to send. Fails when the method is no token or the URL does not parse; the error shows
+/// nothing of a password in it.
 Result<Request> NewRequest(const Context& ctx, std::string_view method, std::string_view url, std::string body = {});
 
 }  // namespace lumeris::http

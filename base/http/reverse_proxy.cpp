@@ -18,6 +18,14 @@ namespace {
 
 constexpr size_t PieceSize = 32 * 1024;
 
+/// Each name in "Connection" costs a pass over the header, and a head has room for a million. A peer gains nothing
+/// from those that are not heeded: it could as well have left them out.
+constexpr size_t MaxConnectionOptions = 100;
+
+/// How long upstream may go on in a tunnel once the client has ended its side. Whether that client still listens or has
+/// left shows only when something is written to it.
+constexpr Duration HalfClosedTime = 30s;
+
 /// The fields that speak of one connection only (RFC 9110, section 7.6.1), with those of older peers.
 constexpr std::string_view HopByHopFields[] = {
     "Connection", "Proxy-Connection",  "Keep-Alive", "Proxy-Authenticate", "Proxy-Authorization", "Te",
@@ -25,9 +33,12 @@ constexpr std::string_view HopByHopFields[] = {
 };
 
 void RemoveHopByHop(Header& header) {
-  for (const std::string_view names : header.Values("Connection")) {
-    for (const std::string_view name : text::SplitViews(names, ",")) {
-      header.Del(TrimBlanks(name));
+  size_t heeded = 0;
+  for (std::string_view names : header.Values("Connection")) {
+    for (; !names.empty() && heeded < MaxConnectionOptions; ++heeded) {
+      const text::Halves first = text::Cut(names, ",");
+      header.Del(TrimBlanks(first.Before));
+      names = first.After;
     }
   }
   for (const std::string_view name : HopByHopFields) {
@@ -126,11 +137,13 @@ Result<> Pump(const Context& ctx, net::Conn& from, net::Conn& to) {
 }
 
 /// Carries bytes both ways until the client is gone or upstream has said its last.
-void Tunnel(const Context& ctx, net::Conn& client, net::Conn& upstream) {
+void Tunnel(const Context& ctx, tasks::Clock& clock, net::Conn& client, net::Conn& upstream) {
   tasks::Group group(ctx);
   group.Start([&](const Context& ctx) -> Result<> {
     TRY(Pump(ctx, client, upstream));
     upstream.CloseWrite();
+    TRY(tasks::Sleep(ctx, clock, HalfClosedTime));
+    group.Cancel();
     return {};
   });
   Pump(group.GetContext(), upstream, client).Ignore();  // However a tunnel ends, there is nobody to tell.
@@ -200,7 +213,7 @@ class Relay {
   }
 
   void SendBody(io::Reader& body) {
-    PacedWriter client(writer, proxy.Clock != nullptr ? *proxy.Clock : tasks::Clock::System(), proxy.FlushInterval);
+    PacedWriter client(writer, Clock(), proxy.FlushInterval);
     std::array<char, PieceSize> piece;
     for (;;) {
       const Result<size_t> count = body.Read(piece);
@@ -234,7 +247,7 @@ class Relay {
     const std::unique_ptr<net::Conn> client =
         TRY_OR(writer.Hijack(), errors::Format("cannot switch protocols: %w", error));
     if (client->Write(outgoing.Context, head)) {
-      Tunnel(outgoing.Context, *client, *response.Upgraded);
+      Tunnel(outgoing.Context, Clock(), *client, *response.Upgraded);
     }
     return {};
   }
@@ -255,6 +268,8 @@ class Relay {
       logging::Default().Error(line);
     }
   }
+
+  tasks::Clock& Clock() const { return proxy.Clock != nullptr ? *proxy.Clock : tasks::Clock::System(); }
 
   const ReverseProxy& proxy;
   ResponseWriter& writer;

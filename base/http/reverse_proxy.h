@@ -47,7 +47,7 @@ struct ReverseProxy {
 
   /// How long data from upstream may wait for more before the client gets it. Zero passes each piece on at once.
   Duration FlushInterval{};
-  /// Measures that interval; the system's when null.
+  /// Measures that interval, and how long a tunnel outlasts its client; the system's when null.
   tasks::Clock* Clock = nullptr;
 
   /// Whether the client's address is appended to "X-Forwarded-For" after the director.

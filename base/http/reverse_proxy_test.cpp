@@ -143,6 +143,28 @@ TEST_F(ReverseProxyTest, TunnelsAnUpgrade) {
   EXPECT_EQ(MUST(browser->ReadToEnd()), "bye");
 }
 
+TEST_F(ReverseProxyTest, EndsATunnelThatOnlyASilentUpstreamKeepsOpen) {
+  Browse("GET / HTTP/1.1\r\nHost: front\r\nConnection: Upgrade\r\nUpgrade: echo\r\n\r\n");
+  auto peer = upstream.Accept();
+  peer->ReadThrough(HeadEnd);
+  peer->Send("HTTP/1.1 101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: echo\r\n\r\n");
+  browser->ReadThrough(HeadEnd);
+  browser->Conn().CloseWrite();
+  clock.AwaitTimers(1);
+  clock.Advance(30s);
+  EXPECT_EQ(MUST(browser->ReadToEnd()), "");
+}
+
+TEST_F(ReverseProxyTest, SpendsNoTimeOnAnEndlessListOfHopByHopFields) {
+  std::string names = "X-Early";
+  for (int i = 0; i < 1000; ++i) {
+    names += ",X-Absent";
+  }
+  Browse("GET / HTTP/1.1\r\nHost: front\r\nX-Early: 1\r\nX-Late: 1\r\nConnection: " + names + ",X-Late\r\n\r\n");
+  EXPECT_THAT(upstream.Accept()->ReadThrough(HeadEnd),
+              AllOf(Not(HasSubstr("X-Early")), Not(HasSubstr("Connection")), HasSubstr("X-Late")));
+}
+
 TEST_F(ReverseProxyTest, RefusesAnUpgradeThatNobodyAskedFor) {
   Browse(Get);
   auto peer = upstream.Accept();

@@ -169,6 +169,22 @@ TEST_F(TransportTest, UnpacksOnlyTheGzipThatItAskedFor) {
   }
 }
 
+TEST_F(TransportTest, TellsAnEmptyGzipBodyFromOneThatIsCutShort) {
+  const struct {
+    std::string_view chunks;
+    bool isWhole;
+  } cases[] = {{"0\r\n\r\n", true}, {"", false}, {"1\r\n\x1f\r\n0\r\n\r\n", false}};
+  for (const auto& example : cases) {
+    Call call(NewTransport(), To("GET", "/"));
+    auto peer = server.Accept();
+    peer->ReadThrough(HeadEnd);
+    peer->Send("HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nTransfer-Encoding: chunked\r\n\r\n");
+    peer->Send(example.chunks);
+    peer->Conn().CloseWrite();
+    EXPECT_EQ(BodyOf(call.Wait()).Or("failed"), example.isWhole ? "" : "failed") << example.chunks;
+  }
+}
+
 TEST_F(TransportTest, KeepsAConnectionOnlyWhenItIsClean) {
   const struct {
     std::string_view bytes;

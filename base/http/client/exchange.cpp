@@ -128,14 +128,37 @@ class Body final : public io::Reader {
   Result<> outcome;
 };
 
+/// Some servers name the encoding also where they have nothing to send, so no bytes at all are an empty body.
 class UnpackedBody final : public io::Reader {
  public:
-  explicit UnpackedBody(std::unique_ptr<io::Reader> body) : packed(std::move(body)), unpacker(*packed) {}
+  explicit UnpackedBody(std::unique_ptr<io::Reader> body) : packed(std::move(body)), unpacker(packed) {}
 
-  Result<size_t> Read(std::span<char> buffer) override { return unpacker.Read(buffer); }
+  Result<size_t> Read(std::span<char> buffer) override {
+    const Result<size_t> count = unpacker.Read(buffer);
+    return packed.WasEmpty() ? size_t{0} : count;
+  }
 
  private:
-  const std::unique_ptr<io::Reader> packed;
+  class Packed final : public io::Reader {
+   public:
+    explicit Packed(std::unique_ptr<io::Reader> body) : body(std::move(body)) {}
+
+    Result<size_t> Read(std::span<char> buffer) override {
+      const size_t count = TRY(body->Read(buffer));
+      hasBegun |= count > 0;
+      hasEnded = count == 0;
+      return count;
+    }
+
+    bool WasEmpty() const { return hasEnded && !hasBegun; }
+
+   private:
+    const std::unique_ptr<io::Reader> body;
+    bool hasBegun = false;
+    bool hasEnded = false;
+  };
+
+  Packed packed;
   gzip::Reader unpacker;
 };
 

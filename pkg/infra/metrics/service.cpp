@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/tasks/signal.h"
+#include "base/tasks/wait.h"
 #include "base/text/strings.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/setting/cfg.h"
@@ -62,8 +62,7 @@ Result<> InternalMetricsService::Run(const Context& ctx) {
   if (graphiteCfg) {
     PushUntilDone(ctx);
   }
-  const tasks::Signal never;
-  return never.Wait(ctx);
+  return tasks::WaitForEnd(ctx);
 }
 
 void InternalMetricsService::PushUntilDone(const Context& ctx) const {

@@ -1,5 +1,6 @@
 #include "pkg/infra/httpclient/httpclientprovider/forwarding.h"
 
+#include "base/text/strings.h"
 #include "pkg/util/proxyutil/proxyutil.h"
 
 namespace lumeris::httpclientprovider {
@@ -8,8 +9,9 @@ httpclient::Middleware ForwardedCookiesMiddleware(std::vector<http::Cookie> forw
                                                   std::vector<std::string> disallowed) {
   const auto forward = [forwarded = std::move(forwarded), allowed = std::move(allowed),
                         disallowed = std::move(disallowed)](http::Request& request) {
+    // A field each, as there may be very many. The few that stay are joined afterwards.
     for (const http::Cookie& cookie : forwarded) {
-      http::AddCookie(request.Header, cookie.Name, cookie.Value);
+      request.Header.Add("Cookie", text::Concat(cookie.Name, "=", cookie.Value));
     }
     proxyutil::ClearCookieHeader(request, allowed, disallowed);
   };

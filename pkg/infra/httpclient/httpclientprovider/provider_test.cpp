@@ -207,6 +207,12 @@ TEST_F(ProviderTest, ForwardsOnlyAllowedCookies) {
   EXPECT_EQ(MUST(Fetch(options, "echo=Cookie", {{"Cookie", "a=old; d=4"}})), "a=1; b=2");
 }
 
+TEST_F(ProviderTest, CopesWithAsManyCookiesAsFitIntoARequest) {
+  const std::vector<http::Cookie> cookies(200'000, {"a", "1"});
+  const Options options{.Middlewares = {{ForwardedCookiesMiddleware(cookies, {"a"}, {})}}};
+  EXPECT_EQ(MUST(Fetch(options, "echo=Cookie")), "a=1");
+}
+
 TEST_F(ProviderTest, ForwardsTheOAuthIdentity) {
   const auto withIDToken = [](json::Value value) { return json::Value::Object({{"id_token", value}}); };
   const struct {

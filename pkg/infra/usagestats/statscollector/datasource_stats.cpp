@@ -40,11 +40,6 @@ std::string_view VariantOf(const BuildInfo& info) {
   return info.Data.Features ? "quennet-like" : "vanilla";
 }
 
-/// Why a URL does not parse, without the URL itself, which may hold a password.
-Error WithoutURL(const Error& error) {
-  return error.Causes().empty() ? error : error.Causes().front();
-}
-
 }  // namespace
 
 Result<Figures> Service::CollectDatasourceStats(const Context& ctx) {
@@ -107,7 +102,7 @@ Result<std::string_view> Service::DetectPrometheusVariant(const Context& ctx,
   const http::Sender transport = TRY_OR(uses.DataSources.GetHTTPTransport(ctx, dataSource, uses.HTTPClientProvider, {}),
                                         Logged("Failed to get HTTP client for Prometheus data source", error));
   http::Request request = TRY_OR(http::NewRequest(ctx, "GET", dataSource.Url + "/api/v1/status/buildinfo"),
-                                 Logged("Failed to create Prometheus build info request", WithoutURL(error)));
+                                 Logged("Failed to create Prometheus build info request", error));
 
   const Result<http::Response> response = transport->RoundTrip(std::move(request));
   if (!response) {
