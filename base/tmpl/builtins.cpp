@@ -228,4 +228,9 @@ const FuncMap& BuiltInFunctions() {
   return functions;
 }
 
+bool PrintsArguments(std::string_view name) {
+  return name == "print" || name == "printf" || name == "println" || name == "html" || name == "js" ||
+         name == "urlquery";
+}
+
 }  // namespace lumeris::tmpl

@@ -16,12 +16,16 @@ bool IsWordByte(char byte) {
 }  // namespace
 
 void UrlScanner::Advance(char byte) {
+  if (place == Place::Code) {
+    return;
+  }
   if (byte == '?' || byte == '#') {
     place = Place::Query;
   } else if (place <= Place::Scheme && (byte == '/' || byte == ':')) {
-    place = Place::Path;
-  } else if (place == Place::Start && !text::IsAsciiSpace(byte)) {
+    place = byte == ':' && scheme == "javascript" ? Place::Code : Place::Path;
+  } else if (place <= Place::Scheme && !text::IsAsciiSpace(byte)) {
     place = Place::Scheme;
+    scheme += text::AsciiLower(byte);
   }
 }
 

@@ -15,6 +15,7 @@ class UrlScanner {
     Scheme,  ///< a colon would still end a scheme
     Path,
     Query,  ///< or the fragment
+    Code,   ///< after "javascript:", where the browser undoes escapes and runs the rest
   };
 
   void Advance(char byte);
@@ -22,6 +23,7 @@ class UrlScanner {
 
  private:
   Place place = Place::Start;
+  std::string scheme;  // as far as it is known, in lower case
 };
 
 class ScriptScanner {

@@ -61,7 +61,7 @@ bool HasSafeScheme(std::string_view url, UrlScanner::Place place) {
 std::string ForUrl(const UrlScanner& url, const Value& value) {
   std::string printed = Printed(value);
   bool trusted = IsTrusted<Url>(value);
-  if (!trusted && !HasSafeScheme(printed, url.Current())) {
+  if (!trusted && (url.Current() == UrlScanner::Place::Code || !HasSafeScheme(printed, url.Current()))) {
     return text::Concat("#", Refused);
   }
   bool isComponent = !trusted && url.Current() == UrlScanner::Place::Query;

@@ -43,6 +43,9 @@ TEST(HtmlTemplates, Urls) {
       {R"(<a href="{{`java`}}{{.}}">)", "script:x", R"(<a href="java#unsafe">)"},
       {R"(<a href="{{``}}{{.}}">)", "\tjavascript:x", R"(<a href="#unsafe">)"},
       {R"(<a href="/{{.}}?q={{.}}&r={{.}}">)", "a:&/", R"(<a href="/a:&amp;/?q=a%3A%26%2F&r=a%3A%26%2F">)"},
+      {R"x(<a href="JavaScript:go('{{.}}')">)x", "');f('", R"x(<a href="JavaScript:go('#unsafe')">)x"},
+      {R"(<a href="{{.}}://{{`%0Af`}}">)", "javascript", R"(<a href="javascript://#unsafe">)"},
+      {R"(<a href="{{.}}://{{`host`}}">)", "https", R"(<a href="https://host">)"},
       {R"(<a href="?q={{urlquery .}}">)", "a &", R"(<a href="?q=a+%26">)"},
       {"<img src='{{.}}'>", Value::Own(Url{"data:image/png,'"}), "<img src='data:image/png,%27'>"},
   });
@@ -61,6 +64,7 @@ TEST(HtmlTemplates, Scripts) {
       {"<script>// it's {{.}}\n/*/ \" {{.}} */ {{.}}", "a", "<script>// it's \n/*/ \"  */ \"a\""},
       {"<script>{{.}}", Value::Own(Script{"f(1)"}), "<script>f(1)"},
       {R"(<script>"\{{.}}")", "a", "failed"},
+      {"<script>'</{{.}}>'; {{`f()`}}</script\n>{{.}}", "scripts", "<script>'</scripts>'; \"f()\"</script\n>scripts"},
       {"<a onclick=\"go('?a&{{.}}')\">", "#39;", "<a onclick=\"go('?a&&#35;39;')\">"},
       {R"x(<a onclick="f({{.}}, &quot;{{.}}&quot;)">)x", "'",
        R"x(<a onclick="f(&#34;&#39;&#34;, &quot;\u0027&quot;)">)x"},

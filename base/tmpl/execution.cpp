@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/tmpl/builtins.h"
 #include "base/tmpl/escape.h"
 
 namespace lumeris::tmpl {
@@ -17,6 +18,11 @@ constexpr size_t NamesPerUnitOfWork = 16;
 /// The work of copying a value; lists and maps are shared.
 size_t WeightOf(const Value& value) {
   return 1 + value.Text().size() / BytesPerUnitOfWork;
+}
+
+/// The work of printing a value, beyond that of copying it.
+size_t PrintedWeightOf(const Value& value) {
+  return value.GetKind() > Value::Kind::Text ? value.String().size() / BytesPerUnitOfWork : 0;
 }
 
 }  // namespace
@@ -291,6 +297,12 @@ Result<Value> Execution::Invoke(std::string_view name, const Function& function,
   }
   if (call.piped != nullptr) {
     arguments.push_back(*call.piped);
+  }
+  // Charged beforehand: one call can name a large record thousands of times.
+  if (PrintsArguments(name)) {
+    for (const Value& argument : arguments) {
+      TRY(Charge(PrintedWeightOf(argument)));
+    }
   }
   Value answer = TRY_OR(function(arguments), errors::Format("error calling %s: %w", name, error));
   // The elements of a list or map that it answers were probably made for this call.

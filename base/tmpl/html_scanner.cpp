@@ -10,6 +10,7 @@ namespace lumeris::tmpl {
 namespace {
 
 constexpr size_t LongestReference = 12;
+constexpr std::string_view CommentEnd = "-->";
 
 /// The character that "&name" or "&#number" stands for, if it can matter to a script, a style or a
 /// URL; otherwise a letter.
@@ -67,14 +68,11 @@ void HtmlScanner::Advance(char byte) {
       }
       break;
     case Place::RawText:
-      AdvanceContent(byte);
-      if (Completes(byte, endTag)) {
-        BeginContent(Place::TagName, Content::Plain);
-        closingTag = true;
-      }
+      AdvanceRawText(byte);
       break;
     case Place::Comment:
-      place = Completes(byte, "-->") ? Place::Text : place;
+      Remember(byte, CommentEnd.size());
+      place = recent == CommentEnd ? Place::Text : place;
       break;
     case Place::TagOpen:
       AdvanceTagOpen(byte);
@@ -96,12 +94,23 @@ void HtmlScanner::Advance(char byte) {
   }
 }
 
-bool HtmlScanner::Completes(char byte, std::string_view mark) {
-  if (recent.size() >= mark.size()) {
+void HtmlScanner::Remember(char byte, size_t count) {
+  if (recent.size() >= count) {
     recent.erase(0, 1);
   }
   recent += text::AsciiLower(byte);
-  return recent == mark;
+}
+
+void HtmlScanner::AdvanceRawText(char byte) {
+  // Only the whole name ends the element: "</scripts" is still script.
+  if (recent == endTag && (text::IsAsciiSpace(byte) || byte == '/' || byte == '>')) {
+    BeginContent(Place::TagName, Content::Plain);
+    closingTag = true;
+    AdvanceInTag(byte);
+    return;
+  }
+  AdvanceContent(byte);
+  Remember(byte, endTag.size());
 }
 
 void HtmlScanner::AdvanceTagOpen(char byte) {

@@ -44,6 +44,7 @@ class HtmlScanner {
 
  private:
   void Advance(char byte);
+  void AdvanceRawText(char byte);
   void AdvanceTagOpen(char byte);
   void AdvanceInTag(char byte);
   void AdvanceAttributeValue(char byte);
@@ -51,7 +52,7 @@ class HtmlScanner {
   void AdvanceContent(char byte);
   void BeginContent(Place next, Content language);
   void EndTag();
-  bool Completes(char byte, std::string_view mark);
+  void Remember(char byte, size_t count);
 
   Place place = Place::Text;
   Content content = Content::Plain;

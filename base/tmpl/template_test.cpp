@@ -182,6 +182,10 @@ TEST(Templates, ExecutionIsBounded) {
   EXPECT_TRUE(Outcome(repeated(""), small).ends_with("too much work"));
   EXPECT_TRUE(Outcome(repeated("abc"), small).ends_with("output is longer than 1000 bytes"));
   EXPECT_TRUE(Outcome("{{$x := `a`}}" + repeated("{{$x = print $x $x}}"), small).ends_with("too much work"));
+  // A shared list is cheap to hand on, but not to print.
+  Set set({.MaxWork = 1000});
+  MUST(set.Parse("t", R"({{printf "%.1v%.1v%.1v%.1v" . . . .}})"));
+  EXPECT_TRUE(set.Render("t", List{std::string(4000, 'x')}).Err().Text().ends_with("too much work"));
 }
 
 TEST(Templates, ClonesAreIndependentAndBlankDefinitionsReplaceNothing) {
