@@ -13,6 +13,8 @@ class Cancellation : public std::enable_shared_from_this<Cancellation> {
   explicit Cancellation(Instant deadline) : deadline(deadline) {}
 
   void End(const errors::Named& how, std::optional<Error> why) {
+    // Whoever learns of the end may destroy the scope, while the callbacks have yet to run.
+    const auto keptAlive = shared_from_this();
     {
       const std::lock_guard lock(mutex);
       if (ended.load(std::memory_order_relaxed) != nullptr) {
@@ -21,8 +23,6 @@ class Cancellation : public std::enable_shared_from_this<Cancellation> {
       reason = std::move(why);
       ended.store(&how, std::memory_order_release);
     }
-    // One callback may wake the owner of the scope, which may destroy it while the others have yet to run.
-    const auto keptAlive = shared_from_this();
     source.request_stop();
   }
 
@@ -105,12 +105,13 @@ struct CancelScope::Alarm {
   tasks::Timer timer;
 };
 
-CancelScope::CancelScope(const Context& parent, Instant deadline) {
+CancelScope::CancelScope(const Context& parent, Instant deadline)
+    : own(std::make_shared<Cancellation>(std::min(deadline, parent.Deadline()))) {
   values = parent.values;
-  cancellation = std::make_shared<Cancellation>(std::min(deadline, parent.Deadline()));
+  cancellation = own;
 
   // Both callbacks are withdrawn before this scope lets go of `child`, and `from` is alive while it is ending.
-  Cancellation* child = cancellation.get();
+  Cancellation* child = own.get();
   const Cancellation* from = parent.cancellation.get();
   toParent = parent.OnDone([child, from] { child->End(*from->ended.load(), from->reason); });
 
@@ -134,6 +135,7 @@ CancelScope& CancelScope::operator=(CancelScope&& other) noexcept {
     Cancel();
     alarm = std::move(other.alarm);
     toParent = std::move(other.toParent);
+    own = std::move(other.own);
     Context::operator=(std::move(other));
   }
   return *this;
@@ -144,14 +146,14 @@ CancelScope::~CancelScope() {
 }
 
 void CancelScope::Cancel() const {
-  if (cancellation) {
-    cancellation->End(ErrCanceled, std::nullopt);
+  if (own) {
+    own->End(ErrCanceled, std::nullopt);
   }
 }
 
 void CancelScope::Cancel(Error reason) const {
-  if (cancellation) {
-    cancellation->End(ErrCanceled, std::move(reason));
+  if (own) {
+    own->End(ErrCanceled, std::move(reason));
   }
 }
 

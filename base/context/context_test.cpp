@@ -45,6 +45,17 @@ TEST(Context, ACopyEndsWithItsScope) {
   EXPECT_FAILS(copy.Check(), ErrCanceled);
 }
 
+TEST(Context, AScopeMovedIntoAPlainContextStillEndsIt) {
+  const CancelScope parent = Context().WithCancel();
+  CancelScope scope = parent.WithTimeout(1h);
+  const Context moved = std::move(scope);
+  scope = CancelScope();
+  EXPECT_FAILS(moved.Check(), ErrCanceled);
+
+  const Context ofTemporary = parent.WithTimeout(1h);
+  EXPECT_FAILS(ofTemporary.Check(), ErrCanceled);
+}
+
 TEST(Context, TheEarlierDeadlineHoldsAndWakesWaits) {
   const CancelScope parent = Context().WithTimeout(1ms);
   const CancelScope child = parent.WithTimeout(1h);

@@ -36,6 +36,7 @@ class Once {
 };
 
 /// Lets callers that want the same thing at the same time share one piece of work. Nothing is remembered afterwards.
+/// All get the outcome of the first one's work, so that work should not end with the first one's context.
 template <class T, class Key = std::string>
 class SingleFlight {
  public:

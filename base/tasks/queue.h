@@ -33,7 +33,7 @@ class Queue final : public Source {
   /// Sends only if that takes no waiting.
   bool Offer(T item) {
     const std::lock_guard lock(mutex);
-    if (closed || entries.size() >= capacity + receivers) {
+    if (closed || (entries.size() >= capacity && entries.size() - capacity >= receivers)) {
       return false;
     }
     Append(std::move(item));

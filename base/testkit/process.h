@@ -20,7 +20,8 @@ struct Outcome {
   std::string Output;  ///< Standard output and standard error together.
 };
 
-/// A program that runs beside the test. It is killed when this object goes or the test program dies.
+/// A program that runs beside the test. It is killed when this object goes or the thread that started it ends, so
+/// don't start one from a task.
 /// Waits that last for minutes fail hard, with the output so far.
 class Process {
  public:
