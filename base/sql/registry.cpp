@@ -20,8 +20,9 @@ struct Registry {
 };
 
 Registry& TheRegistry() {
-  static Registry registry;
-  return registry;
+  // Never destroyed: databases are still opened while the process ends, to drop what tests have made.
+  static Registry* const registry = new Registry;
+  return *registry;
 }
 
 }  // namespace
