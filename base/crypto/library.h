@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/crypto/lifetime.h"
 #include "base/errors/error.h"
 
 /// What the files of this folder share for calling OpenSSL. Not for use elsewhere.

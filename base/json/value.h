@@ -189,7 +189,9 @@ class Value {
   }
 
   constexpr bool IsCounted() const { return tag >= Tag::LongNumber; }
-  void CopyBits(const Value& other) { std::memcpy(static_cast<void*>(this), &other, sizeof(Value)); }
+  void CopyBits(const Value& other) {
+    std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof(Value));
+  }
   void Retain() const;
   void Release();
 

@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/crypto/lifetime.h"
+
 /// Owners and helpers for OpenSSL's objects. Only for the .cpp files of base/net.
 namespace lumeris::net::openssl {
 

@@ -1,5 +1,8 @@
 #include "base/sql/testkit/server.h"
 
+#include <sys/wait.h>
+
+#include <cerrno>
 #include <csignal>
 
 #include "base/os/file.h"
@@ -50,16 +53,21 @@ void Server::Stop() {
 }
 
 void Server::Freeze() const {
-  SignalAll(SIGSTOP);
+  process->Signal(SIGSTOP);
+  // Until the last of its threads has stopped, it could still answer or start another child.
+  siginfo_t stopped{};
+  while (waitid(P_PID, process->ID(), &stopped, WSTOPPED | WEXITED | WNOWAIT) < 0 && errno == EINTR) {
+  }
+  SignalChildren(SIGSTOP);
 }
 
 void Server::Thaw() const {
-  SignalAll(SIGCONT);
+  SignalChildren(SIGCONT);
+  process->Signal(SIGCONT);
 }
 
 // PostgreSQL has a process for each client, all of them children of the one that was started.
-void Server::SignalAll(int number) const {
-  process->Signal(number);
+void Server::SignalChildren(int number) const {
   const std::string children =
       os::ReadFile(text::Format("/proc/%d/task/%d/children", process->ID(), process->ID())).Or("");
   for (const std::string& child : text::Fields(children)) {

@@ -42,7 +42,7 @@ class Server {
   std::string DataSource() const;
 
  private:
-  void SignalAll(int number) const;
+  void SignalChildren(int number) const;
 
   const std::string driver;
   const int port = lumeris::testkit::FreePort();
