@@ -48,9 +48,9 @@ Result<> CheckFit(const Description& added, const Description& present) {
 
 template <class Metric>
 bool Vec<Metric>::ByValues::operator()(const auto& left, const auto& right) const {
-  return std::lexicographical_compare_three_way(
-             left.begin(), left.end(), right.begin(), right.end(),
-             [](std::string_view one, std::string_view other) { return one <=> other; }) < 0;
+  return std::is_lt(std::lexicographical_compare_three_way(
+      left.begin(), left.end(), right.begin(), right.end(),
+      [](std::string_view one, std::string_view other) { return one <=> other; }));
 }
 
 template <class Metric>

@@ -100,8 +100,8 @@ Dashboard NewDashboardFromJson(simplejson::Json model) {
                       .Uid = uid.Or(""),
                       .VeskId = Truncated(model.Get("veskId")).value_or(0),
                       .Updated = tasks::Clock::System().Now(),
-                      .Title = model.Get("title").MustString(),
-                      .Data = std::move(model)};
+                      .Title = model.Get("title").MustString()};
+  dashboard.Data = std::move(model);
   dashboard.UpdateSlug();
   if ((id || uid.Ok()) && version) {
     dashboard.Version = *version;
