@@ -22,6 +22,20 @@ Result<> InSavepoint(brelko::Session& session, const Migrator::Work& work) {
   return done;
 }
 
+Result<MigrationLogs> ReadLog(brelko::Session& session) {
+  MigrationLogs succeeded;
+  if (!TRY_OR(session.IsTableExist(MigrationLog{}), errors::Format("failed to check table existence: %w", error))) {
+    return succeeded;
+  }
+  for (MigrationLog& row : TRY(session.Find<MigrationLog>())) {
+    if (row.Success) {
+      std::string id = row.MigrationID;
+      succeeded.insert_or_assign(std::move(id), std::move(row));
+    }
+  }
+  return succeeded;
+}
+
 }  // namespace
 
 DESCRIBE(MigrationLog, FIELD(Id), FIELD(MigrationID, .orm = "migration_id"), FIELD(SQL, .orm = "sql"), FIELD(Success),
@@ -47,18 +61,9 @@ std::vector<std::string> Migrator::GetMigrationIDs(bool excludeNotLogged) const 
   return ids;
 }
 
-Result<std::map<std::string, MigrationLog>> Migrator::GetMigrationLog() const {
-  std::map<std::string, MigrationLog> succeeded;
-  if (!TRY_OR(engine.IsTableExist(MigrationLog{}), errors::Format("failed to check table existence: %w", error))) {
-    return succeeded;
-  }
-  for (MigrationLog& row : TRY(engine.NewSession().Find<MigrationLog>())) {
-    if (row.Success) {
-      std::string id = row.MigrationID;
-      succeeded.insert_or_assign(std::move(id), std::move(row));
-    }
-  }
-  return succeeded;
+Result<MigrationLogs> Migrator::GetMigrationLog() const {
+  brelko::Session session = engine.NewSession();
+  return ReadLog(session);
 }
 
 Time Migrator::Now() const {
@@ -124,41 +129,41 @@ Result<> Migrator::Unlock(const LockCfg& lock) {
 
 Result<> Migrator::Run() {
   logger.Info("Starting DB migrations");
-  const auto logged = TRY(GetMigrationLog());
+  const MigrationLogs logged = TRY(GetMigrationLog());
   const Instant start = engine.GetClock().Monotonic();
-  Pending pending;
-  for (const Step& step : migrations) {
-    if (logged.contains(step.id)) {
-      logger.Debug("Skipping migration: Already executed", "id", step.id);
-    } else {
-      pending.push_back(&step);
-    }
-  }
-  if (logged.empty() && dialect->DriverName() == SQLite) {
-    TRY(RunWithOneCommit(pending));
-  } else {
-    TRY(RunEach(pending, [this](const Work& work) { return InTransaction(work); }));
-  }
-  logger.Info("migrations completed", "performed", pending.size(), "skipped", migrations.size() - pending.size(),
-              "duration", engine.GetClock().Since(start));
+  const Atomically inTransaction = [this](const Work& work) { return InTransaction(work); };
+  const bool isNewSQLite = logged.empty() && dialect->DriverName() == SQLite;
+  const size_t performed = TRY(isNewSQLite ? RunWithOneCommit() : RunMissing(logged, inTransaction));
+  logger.Info("migrations completed", "performed", performed, "skipped", migrations.size() - performed, "duration",
+              engine.GetClock().Since(start));
   return engine.Sync2({});
 }
 
 // Every commit waits for the disk four times, which for the whole list adds up to seconds.
-Result<> Migrator::RunWithOneCommit(const Pending& pending) {
+Result<size_t> Migrator::RunWithOneCommit() {
   brelko::Session session = engine.NewSession();
   TRY(session.Begin());
-  const Result<> outcome = RunEach(pending, [&](const Work& work) { return InSavepoint(session, work); });
+  // Another process may have done the work while this one waited to begin. Doing it twice would wreck the tables.
+  const MigrationLogs logged = TRY(ReadLog(session));
+  Result<size_t> performed = RunMissing(logged, [&](const Work& work) { return InSavepoint(session, work); });
   // Also after a failure: its row in the log and the migrations before it stay.
-  const Result<> committed = session.Commit();
-  return outcome ? committed : outcome;
+  if (const Result<> committed = session.Commit(); performed && !committed) {
+    return committed.Err();
+  }
+  return performed;
 }
 
-Result<> Migrator::RunEach(const Pending& pending, const Atomically& atomically) {
-  for (const Step* step : pending) {
-    TRY_OR(RunAndRecord(*step, atomically), errors::Format("migration failed (id = %s): %w", step->id, error));
+Result<size_t> Migrator::RunMissing(const MigrationLogs& logged, const Atomically& atomically) {
+  size_t performed = 0;
+  for (const Step& step : migrations) {
+    if (logged.contains(step.id)) {
+      logger.Debug("Skipping migration: Already executed", "id", step.id);
+      continue;
+    }
+    TRY_OR(RunAndRecord(step, atomically), errors::Format("migration failed (id = %s): %w", step.id, error));
+    performed++;
   }
-  return {};
+  return performed;
 }
 
 Result<> Migrator::RunAndRecord(const Step& step, const Atomically& atomically) {

@@ -34,12 +34,15 @@ struct MigrationLog {
 };
 RECORD(MigrationLog);
 
+/// Rows by the id of their migration.
+using MigrationLogs = std::map<std::string, MigrationLog>;
+
 /// Brings a database up to date: runs, in the order of registration, every migration whose id has no successful row
 /// in migration_log, each in a transaction of its own, and stops at the first failure. The first migration has to
 /// create that table. Used by one thread; the engine and the settings must outlive it.
 ///
 /// On a new SQLite database savepoints stand in for those transactions, and the run commits once. A failure leaves the
-/// same behind as elsewhere; a crash leaves the database as new as it was.
+/// same behind as elsewhere; a crash leaves the database as new as it was; a second process waits for that commit.
 class Migrator {
  public:
   using Work = std::function<Result<>(brelko::Session&)>;
@@ -56,8 +59,8 @@ class Migrator {
   size_t MigrationsCount() const { return migrations.size(); }
   std::vector<std::string> GetMigrationIDs(bool excludeNotLogged) const;
 
-  /// The successful rows by id; empty on a new database.
-  Result<std::map<std::string, MigrationLog>> GetMigrationLog() const;
+  /// The successful rows; empty on a new database.
+  Result<MigrationLogs> GetMigrationLog() const;
 
   /// With `locking`, the whole run holds the database-wide lock, on a second connection.
   Result<> Start(bool locking, int lockAttemptTimeoutSeconds);
@@ -79,7 +82,6 @@ class Migrator {
     std::unique_ptr<Migration> migration;
   };
 
-  using Pending = std::vector<const Step*>;
   /// Runs a piece of work so that all of it is done or none.
   using Atomically = std::function<Result<>(const Work&)>;
 
@@ -90,8 +92,9 @@ class Migrator {
   Result<> Unlock(const LockCfg& lock);
 
   Result<> Run();
-  Result<> RunWithOneCommit(const Pending& pending);
-  Result<> RunEach(const Pending& pending, const Atomically& atomically);
+  // These two answer how many migrations they performed.
+  Result<size_t> RunWithOneCommit();
+  Result<size_t> RunMissing(const MigrationLogs& logged, const Atomically& atomically);
   Result<> RunAndRecord(const Step& step, const Atomically& atomically);
   Result<> Exec(const Step& step, brelko::Session& session);
   Result<bool> IsNeeded(const Step& step, brelko::Session& session) const;

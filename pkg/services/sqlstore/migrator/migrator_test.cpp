@@ -6,6 +6,7 @@
 #include "base/testkit/expect.h"
 #include "brelko/engine.h"
 #include "pkg/infra/log/testkit/capture.h"
+#include "pkg/services/sqlstore/brelko_logger.h"
 #include "pkg/services/sqlstore/migrations/migrations.h"
 #include "pkg/services/sqlstore/migrator/server_dialects.h"
 #include "pkg/setting/cfg.h"
@@ -190,6 +191,36 @@ TEST_P(MigratorTest, TheDialectsUpsertAndErrorsSuitTheServer) {
   EXPECT_THAT(dialect.ErrorMessage(duplicate), HasSubstr("title"));
   EXPECT_FALSE(dialect.IsUniqueConstraintViolation(Exec("nonsense").Err()));
   EXPECT_EQ(dialect.ErrorMessage(errors::New("other")), "");
+}
+
+TEST(MigratorOnSQLiteTest, ASecondProcessThatSawTheEmptyDatabaseRepeatsNothing) {
+  const sql::testkit::TestDatabase database("sqlite3");
+  const auto engine = MUST(brelko::NewEngine(database.Driver, database.DataSource));
+  const auto otherEngine = MUST(engine->Clone());
+  otherEngine->SetLogger(std::make_shared<sqlstore::BrelkoLogger>(log::New("other"), brelko::LogLevel::Info));
+  otherEngine->ShowExecTime();  // So a statement is logged when it has run.
+  const lumeris::testkit::LogCapture log;
+  const setting::Cfg cfg;
+  Migrator first(*engine, cfg);
+  Migrator second(*otherEngine, cfg);
+  std::jthread waiter;
+  int runs = 0;
+  const Calling work([&](brelko::Session&) -> Result<> {
+    if (++runs == 1) {
+      waiter = std::jthread([&] { EXPECT_OK(second.Start(false, 0)); });
+      while (!testing::Value(log.Lines(), testing::Contains(testing::ContainsRegex("logger=other.*migration_log")))) {
+        std::this_thread::yield();
+      }
+    }
+    return {};
+  });
+  for (Migrator* mg : {&first, &second}) {
+    migrations::AddMigrationLogMigrations(*mg);
+    mg->AddMigration("work", work);
+  }
+  ASSERT_OK(first.Start(false, 0));
+  waiter.join();
+  EXPECT_EQ(runs, 1);
 }
 
 TEST(MigratorOnMySQLTest, WaitsForTheLockAndThenFindsNothingToDo) {
