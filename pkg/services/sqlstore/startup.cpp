@@ -9,11 +9,22 @@
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::sqlstore {
+namespace {
+
+Error MainOrgFailure(const Error& cause) {
+  return errors::Format("failed to create default organization: %w", cause);
+}
+
+}  // namespace
 
 Result<std::unique_ptr<SQLStore>> ProvideService(const Dependencies& dependencies) {
   auto store = TRY(SQLStore::New(dependencies));
   TRY(store->Migrate(dependencies.Cfg.IsFeatureToggleEnabled(featuremgmt::FlagMigrationLocking)));
-  TRY(store->Reset());
+  if (!store->Reset()) {
+    // Instances that start together can all find the database without users. The unique indexes let one of them
+    // through, and at a second look the others find its rows.
+    TRY(store->Reset());
+  }
   store->RegisterPoolMetrics();
   return store;
 }
@@ -40,6 +51,10 @@ Result<> SQLStore::EnsureMainOrgAndAdminUser(DBSession& session) {
     return {};
   }
 
+  // An earlier start without an administrator has made it. Only automatic assignment would look for it by itself.
+  const bool hasMainOrg =
+      !cfg.AutoAssignOrg && TRY_OR(session.Table("org").Where("name=?", MainOrgName).Exist(), MainOrgFailure(error));
+
   if (!cfg.DisableInitAdminCreation) {
     logger.Debug("Creating default admin user");
     const user::CreateUserCommand admin{
@@ -48,8 +63,11 @@ Result<> SQLStore::EnsureMainOrgAndAdminUser(DBSession& session) {
     logger.Info("Created default admin", "user", cfg.AdminUser);
   }
 
+  if (hasMainOrg) {
+    return {};
+  }
   logger.Debug("Creating default org", "name", MainOrgName);
-  TRY_OR(GetOrCreateOrg(session, MainOrgName), errors::Format("failed to create default organization: %w", error));
+  TRY_OR(GetOrCreateOrg(session, MainOrgName), MainOrgFailure(error));
   logger.Info("Created default organization");
   return {};
 }

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "base/testkit/expect.h"
 #include "brelko/engine.h"
 #include "pkg/events/events.h"
@@ -74,6 +76,37 @@ TEST_P(FirstAdministratorTest, WithoutOneThereIsStillTheMainOrgAndNewOrgsFollowI
   models::Org second{.Name = "second", .Created = around.Clock.Now(), .Updated = around.Clock.Now()};
   ASSERT_OK(store.NewSession(ctx).Insert(second));
   EXPECT_EQ(second.Id, 2);
+}
+
+TEST_P(FirstAdministratorTest, WithoutOneAndWithoutAutomaticAssignmentTheNextStartsSucceed) {
+  around.Cfg.DisableInitAdminCreation = true;
+  around.Cfg.AutoAssignOrg = false;
+  ASSERT_OK(store.Reset());
+  EXPECT_OK(store.Reset());
+  EXPECT_THAT(AllRows<models::Org>(store), ElementsAre(Field(&models::Org::Name, "Main Org.")));
+
+  around.Cfg.DisableInitAdminCreation = false;
+  EXPECT_OK(store.Reset());
+  EXPECT_THAT(AllRows<user::User>(store), SizeIs(1));
+}
+
+TEST_P(FirstAdministratorTest, AnInstanceThatLosesTheRaceForItStillStarts) {
+  // On SQLite the second instance cannot even count the users before the first has committed.
+  const char* lastWordsBeforeWaiting = database->IsSQLite() ? "migrations completed" : "Creating default admin user";
+  const lumeris::testkit::LogCapture log;
+  testkit::Surroundings other(testkit::DatabaseSettings(*database));
+  std::jthread loser;
+  ASSERT_OK(store.InTransaction(ctx, [&](const Context& inside) -> Result<> {
+    TRY(store.CreateUser(inside, {.Login = other.Cfg.AdminUser, .IsAdmin = true}));
+    loser = std::jthread([&] { EXPECT_OK(ProvideService(other.ForStore())); });
+    while (log.Find(lastWordsBeforeWaiting).empty() && !HasFailure()) {
+      std::this_thread::yield();
+    }
+    return {};
+  }));
+  loser.join();
+  EXPECT_THAT(AllRows<user::User>(store), SizeIs(1));
+  EXPECT_THAT(AllRows<models::Org>(store), SizeIs(1));
 }
 
 TEST_P(FirstAdministratorTest, AFailureLeavesNothingBehind) {
