@@ -20,7 +20,8 @@ struct SQLFilter {
 };
 
 /// The condition for the rows on which the user, in the current organisation, holds all of the actions. `sqlID` is the
-/// column with what follows `prefix` in a scope: a number after ":id:", otherwise a text.
+/// column with what follows `prefix` in a scope: a number after ":id:", otherwise a text. Without actions every row
+/// passes.
 ///
 /// Fails for a column that is not in a fixed list, and when there is no user or the permissions are not loaded.
 Result<SQLFilter> Filter(const user::SignedInUser* user, std::string_view sqlID, std::string_view prefix,

@@ -42,6 +42,11 @@ TEST(SQLFilterTest, TakesOtherAttributesAsTexts) {
   EXPECT_EQ(MUST(Filter(&user, "dashboard.uid", "dashboards:uid:", {"read", "write"})).Where, " 1 = 0");
 }
 
+TEST(SQLFilterTest, WithoutActionsLetsEveryRowPass) {
+  const user::SignedInUser user{.OrgID = 2, .Permissions = {{2, {}}}};
+  EXPECT_EQ(MUST(Filter(&user, "id", "users:id:", {})).Where, " 1 = 1");
+}
+
 TEST(SQLFilterTest, RefusesUnknownColumnsAndUsersWithoutPermissions) {
   user::SignedInUser user{.OrgID = 2, .Permissions = {{2, {{"read", {"*"}}}}}};
   EXPECT_FAILS(Filter(&user, "user.id", "users:id:", {"read"}), "sqlID is not in the accept list");
