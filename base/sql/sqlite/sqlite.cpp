@@ -35,7 +35,9 @@ class Connection final : public driver::Connection {
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_busy_handler(handle, WaitForLock, this);
     sqlite3_progress_handler(handle, StepsBetweenContextChecks, ShouldInterrupt, this);
-    return {};
+    // A scan of wide rows spends its time in one system call for each page, and SQLite's own pages are 4 KiB. This
+    // touches no file: it is the size that a database gets if this connection is the first to write to it.
+    return Exec(Context(), "PRAGMA page_size = 16384", {}).Status();
   }
 
   Result<ExecResult> Exec(const Context& ctx, std::string_view text, Args args) override {

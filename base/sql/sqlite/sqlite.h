@@ -9,7 +9,8 @@
 /// The driver "sqlite3". Its data source is a path or a "file:" URI with SQLite's own parameters.
 ///
 /// Columns declared DATETIME, DATE or TIMESTAMP give times, unless they hold a text that is none; BOOLEAN gives
-/// booleans. A connection waits up to five seconds for a lock that another one holds.
+/// booleans. A connection waits up to five seconds for a lock that another one holds. A new database gets pages of
+/// 16 KiB; an existing one keeps its own.
 namespace lumeris::sql::sqlite {
 
 inline constexpr int Busy = 5;

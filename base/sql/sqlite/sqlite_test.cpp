@@ -29,6 +29,16 @@ TEST_F(SQLiteTest, ReadsTheTimesThatExistingFilesHold) {
   }
 }
 
+TEST_F(SQLiteTest, OnlyANewDatabaseGetsLargePages) {
+  MUST(db->Exec(ctx, "CREATE TABLE item (n)"));
+  EXPECT_EQ(MUST(db->QueryValue(ctx, "PRAGMA page_size")), Value(16384));
+
+  MUST(db->Exec(ctx, "PRAGMA page_size = 4096; VACUUM"));
+  const std::unique_ptr<DB> reopened = database.Open();
+  MUST(reopened->Exec(ctx, "INSERT INTO item VALUES (1)"));
+  EXPECT_EQ(MUST(reopened->QueryValue(ctx, "PRAGMA page_size")), Value(4096));
+}
+
 TEST_F(SQLiteTest, AWriterWaitsAtBeginUntilItsContextEnds) {
   const auto writer = MUST(db->Begin(ctx));
   EXPECT_FAILS(db->Begin(ctx.WithTimeout(20ms)), ErrDeadlineExceeded);
