@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <functional>
 
+#include "base/os/memory.h"
 #include "brelko/engine.h"
 
 namespace lumeris {
