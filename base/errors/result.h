@@ -92,6 +92,8 @@ class [[nodiscard]] Result {
 
   T Or(T fallback) const& { return value ? *value : std::move(fallback); }
   T Or(T fallback) && { return value ? std::move(*value) : std::move(fallback); }
+  /// For where a failure only means that there is no value.
+  std::optional<T> OrNothing() const { return value; }
 
   void Ignore() const {}
 

@@ -94,11 +94,6 @@ std::string Resolved(const KeyData& key) {
   return value;
 }
 
-template <class T>
-std::optional<T> ValueOf(const Result<T>& result) {
-  return result.Ok() ? std::optional<T>(*result) : std::nullopt;
-}
-
 std::optional<bool> ReadBool(std::string_view text) {
   for (const std::string_view word : {"y", "yes", "YES", "Yes", "on", "ON", "On"}) {
     if (text == word) {
@@ -110,11 +105,11 @@ std::optional<bool> ReadBool(std::string_view text) {
       return false;
     }
   }
-  return ValueOf(text::ParseBool(text));
+  return text::ParseBool(text).OrNothing();
 }
 
 std::optional<int> ReadInt(std::string_view text) {
-  return ValueOf(text::ParseInt(text, text::BaseFromPrefix, 32));
+  return text::ParseInt(text, text::BaseFromPrefix, 32).OrNothing();
 }
 
 /// Reading and storing are one step, so that a value set meanwhile is never overwritten by a fallback.
@@ -177,20 +172,20 @@ int Key::MustInt() const {
 
 int64_t Key::MustInt64(int64_t fallback) const {
   return ReadOrStore(*data, fallback,
-                     [](std::string_view text) { return ValueOf(text::ParseInt(text, text::BaseFromPrefix)); });
+                     [](std::string_view text) { return text::ParseInt(text, text::BaseFromPrefix).OrNothing(); });
 }
 
 uint64_t Key::MustUint64(uint64_t fallback) const {
   return ReadOrStore(*data, fallback,
-                     [](std::string_view text) { return ValueOf(text::ParseUint(text, text::BaseFromPrefix)); });
+                     [](std::string_view text) { return text::ParseUint(text, text::BaseFromPrefix).OrNothing(); });
 }
 
 double Key::MustFloat64(double fallback) const {
-  return ReadOrStore(*data, fallback, [](std::string_view text) { return ValueOf(text::ParseFloat(text)); });
+  return ReadOrStore(*data, fallback, [](std::string_view text) { return text::ParseFloat(text).OrNothing(); });
 }
 
 Duration Key::MustDuration(Duration fallback) const {
-  return ReadOrStore(*data, fallback, [](std::string_view text) { return ValueOf(ParsePlainDuration(text)); });
+  return ReadOrStore(*data, fallback, [](std::string_view text) { return ParsePlainDuration(text).OrNothing(); });
 }
 
 const std::string& Section::Name() const {

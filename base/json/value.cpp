@@ -144,8 +144,7 @@ std::optional<Integer> WholeLiteral(std::string_view literal) {
 }
 
 std::optional<double> LiteralToDouble(std::string_view literal) {
-  Result<double> number = text::ParseFloat(literal);
-  return number ? std::optional(*number) : std::nullopt;
+  return text::ParseFloat(literal).OrNothing();
 }
 
 template <class Target, class Source>

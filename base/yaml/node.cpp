@@ -25,11 +25,6 @@ std::optional<bool> BoolOf(std::string_view text) {
   return std::nullopt;
 }
 
-template <class Number>
-std::optional<Number> IfRead(const Result<Number>& number) {
-  return number ? std::optional(*number) : std::nullopt;
-}
-
 bool StartsLikeNumber(std::string_view text) {
   return text.find_first_of("+-.0123456789") == 0;
 }
@@ -39,11 +34,11 @@ std::string WithoutUnderscores(std::string_view text) {
 }
 
 std::optional<int64_t> SignedOf(std::string_view text) {
-  return IfRead(text::ParseInt(WithoutUnderscores(text), text::BaseFromPrefix));
+  return text::ParseInt(WithoutUnderscores(text), text::BaseFromPrefix).OrNothing();
 }
 
 std::optional<uint64_t> UnsignedOf(std::string_view text) {
-  return IfRead(text::ParseUint(WithoutUnderscores(text::TrimPrefix(text, "+")), text::BaseFromPrefix));
+  return text::ParseUint(WithoutUnderscores(text::TrimPrefix(text, "+")), text::BaseFromPrefix).OrNothing();
 }
 
 std::optional<double> FloatOf(std::string_view text) {
@@ -57,7 +52,7 @@ std::optional<double> FloatOf(std::string_view text) {
   if (text.find_first_not_of("0123456789+-._eE") != std::string_view::npos) {
     return std::nullopt;
   }
-  return IfRead(text::ParseFloat(WithoutUnderscores(text)));
+  return text::ParseFloat(WithoutUnderscores(text)).OrNothing();
 }
 
 json::Value IfWhole(std::optional<double> number) {

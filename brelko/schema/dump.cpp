@@ -164,9 +164,7 @@ Result<> Engine::DumpTablesToFile(const std::vector<brelko::Table>& descriptions
 }
 
 Result<> Engine::DumpAllToFile(std::string_view path, std::string_view target) const {
-  os::File file = TRY(os::File::Create(path, DumpFilePermissions));
-  TRY(DumpAll(file, target));
-  return file.Close();
+  return DumpTablesToFile(TRY(DBMetas()), path, target);
 }
 
 }  // namespace lumeris::brelko

@@ -11,8 +11,7 @@ namespace lumeris::tracing::tracingimpl {
 namespace {
 
 std::optional<int64_t> IntegerVariable(std::string_view name) {
-  const Result<int64_t> value = text::ParseInt(text::TrimSpace(os::GetEnv(name)), 10, 32);
-  return value ? std::optional(*value) : std::nullopt;
+  return text::ParseInt(text::TrimSpace(os::GetEnv(name)), 10, 32).OrNothing();
 }
 
 void ReadSize(std::string_view name, size_t& size) {

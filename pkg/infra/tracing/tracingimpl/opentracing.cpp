@@ -114,6 +114,7 @@ class Opentracing::OpentracingSpan final : public Span {
 
   bool IsRecording() const override { return recording && recording->IsOpen(); }
   void RecordError(const Error&) override { SetAttributes("error", true); }
+  /// This tracer has no status: any code marks the span as failed.
   void SetStatus(StatusCode, std::string_view) override { SetAttributes("error", true); }
 
  private:

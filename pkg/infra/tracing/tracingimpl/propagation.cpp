@@ -17,8 +17,7 @@ std::optional<uint64_t> ParseID(std::string_view digits) {
   if (digits.empty() || digits.size() > IDDigits) {
     return std::nullopt;
   }
-  const Result<uint64_t> id = text::ParseUint(digits, 16);
-  return id ? std::optional(*id) : std::nullopt;
+  return text::ParseUint(digits, 16).OrNothing();
 }
 
 std::optional<TraceID> ParseTraceID(std::string_view digits) {
