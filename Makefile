@@ -2,10 +2,11 @@
 #
 #   make run     builds the console server and starts it on its embedded database (ARGS="..." are passed on)
 #   make build   builds the programs into build-release/bin
+#   make smoke   builds them, and starts, asks and stops the server once
 #   make test    runs the checks and all tests; SAN=address or SAN=thread runs them under the sanitizers
 #   make bench   runs the benchmarks (ONLY=http picks by name)
 #   make fuzz    runs each fuzzer for FUZZ_SECONDS
-#   make format  lays the sources out; make lint runs clang-tidy over them
+#   make format  lays the sources out (check-format only checks); make lint runs clang-tidy over them
 
 SAN ?=
 FUZZ_SECONDS ?= 10
@@ -17,7 +18,7 @@ SOURCES = $(shell git ls-files '*.cpp' '*.h')
 # $(call compile,folder,cmake options,targets)
 compile = cmake -S . -B $(1) -G Ninja --log-level=WARNING $(2) && ninja -C $(1) -j$(JOBS) $(3)
 
-.PHONY: build run test bench fuzz format lint clean
+.PHONY: build run smoke test bench fuzz format check-format lint clean
 
 build:
 	@scripts/install-packages build
@@ -26,8 +27,13 @@ build:
 run: build
 	@exec build-release/bin/tessaly server --homepath "$(CURDIR)" $(ARGS)
 
+smoke: build
+	@scripts/install-packages test
+	@scripts/smoke-test build-release/bin/tessaly
+
 test:
 	@scripts/install-packages build test
+	@scripts/install-node-packages
 	@scripts/check-try
 	@scripts/check-storeys
 	@$(call compile,$(TEST_BUILD),-DSAN=$(SAN),all benchmarks)
@@ -45,7 +51,11 @@ fuzz:
 
 format:
 	@scripts/install-packages format
-	@clang-format -i $(SOURCES)
+	@clang-format-16 -i $(SOURCES)
+
+check-format:
+	@scripts/install-packages format
+	@clang-format-16 --dry-run --Werror $(SOURCES)
 
 lint:
 	@scripts/install-packages build lint

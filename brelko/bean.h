@@ -23,7 +23,8 @@ class Destination : public records::Ref {
   Destination(records::Ref ref) : Ref(ref) {}
 
   template <class T>
-  requires(!std::is_base_of_v<records::Ref, T>) Destination(T& value) : Ref(To(value)) {}
+    requires(!std::is_base_of_v<records::Ref, T>)
+  Destination(T& value) : Ref(To(value)) {}
 };
 
 /// What an operation writes or takes conditions from: a record, a smart pointer to one, a `ValueMap`, a list of those.
@@ -36,8 +37,9 @@ class Bean {
   Bean(records::ConstRef view) : ref(*view.type, const_cast<void*>(view.value)), constant(true) {}
 
   template <class T, class Plain = std::remove_cvref_t<T>>
-  requires(!std::is_same_v<Plain, Bean> && !std::is_convertible_v<Plain, records::ConstRef> &&
-           !std::is_convertible_v<T, std::string_view>) Bean(T&& value)
+    requires(!std::is_same_v<Plain, Bean> && !std::is_convertible_v<Plain, records::ConstRef> &&
+             !std::is_convertible_v<T, std::string_view>)
+  Bean(T&& value)
       : ref(records::TypeOf<Plain>(), const_cast<Plain*>(&value)),
         constant(std::is_const_v<std::remove_reference_t<T>>) {}
 
@@ -68,9 +70,8 @@ struct TableRef {
   TableRef(const Text& name, std::string_view alias = {}) : Name(name), Alias(alias) {}
 
   template <class Record>
-  requires(!std::is_convertible_v<const Record&, std::string_view>)
-      TableRef(const Record& record, std::string_view alias = {})
-      : Mapped(records::ConstRef::To(record)), Alias(alias) {}
+    requires(!std::is_convertible_v<const Record&, std::string_view>)
+  TableRef(const Record& record, std::string_view alias = {}) : Mapped(records::ConstRef::To(record)), Alias(alias) {}
 
   TableRef(records::Ref record) : Mapped(record) {}
 

@@ -78,10 +78,10 @@ struct Processors {
         static_cast<T*>(record)->AfterSet(column, cell);
       };
     }
-    if constexpr (requires(T & record) { record.AfterLoad(); }) {
+    if constexpr (requires(T& record) { record.AfterLoad(); }) {
       found.AfterLoad = [](void* record) { static_cast<T*>(record)->AfterLoad(); };
     }
-    if constexpr (requires(T & record, Session & session) { record.AfterLoad(session); }) {
+    if constexpr (requires(T& record, Session& session) { record.AfterLoad(session); }) {
       found.AfterLoadWithSession = [](void* record, Session& session) { static_cast<T*>(record)->AfterLoad(session); };
     }
     return found;

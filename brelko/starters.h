@@ -65,9 +65,7 @@ class SessionStarters {
   BRELKO_STARTER(Where)
 #undef BRELKO_STARTER
 
-  Session Table(const TableRef& table) {
-    return std::move(NewSession().AutoClose().Table(table));
-  }
+  Session Table(const TableRef& table) { return std::move(NewSession().AutoClose().Table(table)); }
 
   // Each of these runs one operation. The iterator that `Rows` gives keeps its session open.
 

@@ -30,11 +30,12 @@ function(add_room name)
     if(NOT TARGET ${program})
       add_executable(${program})
       target_link_libraries(${program} PRIVATE ${name}_testkit GTest::gmock_main)
-      add_test(NAME ${program} COMMAND ${TEST_LAUNCHER} $<TARGET_FILE:${program}> --gtest_brief=1
-               WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
-      set_tests_properties(${program} PROPERTIES TIMEOUT 900)
+      list(APPEND test_programs ${program})
     endif()
     target_sources(${program} PRIVATE ${source})
+  endforeach()
+  foreach(program IN LISTS test_programs)
+    add_shards_of(${program})
   endforeach()
 
   if(SAN STREQUAL "fuzzer")
@@ -47,6 +48,19 @@ function(add_room name)
       add_dependencies(fuzzers ${program})
     endforeach()
   endif()
+endfunction()
+
+# A program's tests are dealt out to as many processes as it has source files, so that they run side by side.
+function(add_shards_of program)
+  get_target_property(sources ${program} SOURCES)
+  list(LENGTH sources count)
+  foreach(number RANGE 1 ${count})
+    math(EXPR index "${number} - 1")
+    add_test(NAME ${program}.${number} COMMAND ${TEST_LAUNCHER} $<TARGET_FILE:${program}> --gtest_brief=1
+             WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+    set_tests_properties(${program}.${number} PROPERTIES TIMEOUT 900
+                         ENVIRONMENT "GTEST_TOTAL_SHARDS=${count};GTEST_SHARD_INDEX=${index}")
+  endforeach()
 endfunction()
 
 # One program for each bench/*.cpp, built by the target "benchmarks". Those named *_bench are run by `make bench`;
@@ -81,9 +95,10 @@ function(add_library_of name sources)
   endif()
 endfunction()
 
-# A family is a module of base/, a folder of pkg/, pkg/infra/ or pkg/services/, or else a whole room.
+# A family is a module of base/, a folder of pkg/, pkg/api/, pkg/components/, pkg/infra/, pkg/services/ or
+# plugin-sdk/, or else a whole room.
 function(test_program_of source result)
-  string(REGEX MATCH "^(pkg/(infra|services)/[^/]+|(pkg|base)/[^/]+|[^/]+)/" family ${source})
+  string(REGEX MATCH "^(pkg/(api|components|infra|services)/[^/]+|(pkg|base|plugin-sdk)/[^/]+|[^/]+)/" family ${source})
   string(REGEX REPLACE "[/-]" "_" family ${family})
   set(${result} ${family}test PARENT_SCOPE)
 endfunction()

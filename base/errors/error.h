@@ -34,7 +34,7 @@ struct Node;
 /// copy, safe to share between threads, and never empty: "no error" is an ok `Result` or an empty `std::optional`.
 ///
 /// An error is recognised through its causes by identity (`Is`) or by the type of a payload (`As`), never by its text.
-class Error {
+class [[nodiscard]] Error {
  public:
   Error(const errors::Named& named) : named(&named) {}
   explicit Error(std::shared_ptr<const errors::Node> node) : node(std::move(node)) {}
@@ -119,9 +119,9 @@ Error FormatList(std::string_view format, std::span<const text::Arg> args);
 
 /// An error with a formatted text. The arguments of "%w" stay attached as causes; "%v" and "%s" take only the text.
 template <class... Args>
-Error Format(std::string_view format, const Args&... args) {
+Error Format(text::FormatFor<Args...> format, const Args&... args) {
   const std::initializer_list<text::Arg> list{text::Arg(args)...};
-  return errors::FormatList(format, list);
+  return errors::FormatList(format.Text, list);
 }
 
 /// An error that carries data. The payload has `Text() const`, and may have `Cause() const` (an `Error` or an optional
@@ -158,7 +158,7 @@ class HardFailure : public std::exception {
 [[noreturn]] void Fail(Error error);
 
 template <class... Args>
-[[noreturn]] void Fail(std::string_view format, const Args&... args) {
+[[noreturn]] void Fail(text::FormatFor<Args...> format, const Args&... args) {
   errors::Fail(errors::Format(format, args...));
 }
 

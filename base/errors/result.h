@@ -56,9 +56,9 @@ class [[nodiscard]] Result {
   Result(const errors::Named& error) : status(error) {}
 
   template <class U = T>
-  requires(!std::is_convertible_v<U, Error> && !std::is_same_v<std::remove_cvref_t<U>, Result> &&
-           std::is_convertible_v<U, T>) Result(U&& value)
-      : value(std::in_place, std::forward<U>(value)) {}
+    requires(!std::is_convertible_v<U, Error> && !std::is_same_v<std::remove_cvref_t<U>, Result> &&
+             std::is_convertible_v<U, T>)
+  Result(U&& value) : value(std::in_place, std::forward<U>(value)) {}
 
   bool Ok() const { return value.has_value(); }
 

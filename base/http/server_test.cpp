@@ -104,7 +104,7 @@ TEST(Server, NoHandlerHoldsUpOtherClientsNorItsOwnDestruction) {
   const TestServer server([](ResponseWriter& writer, Request& request) {
     writer.Flush();
     if (request.URL.Path == "/wait") {
-      tasks::WaitForEnd(request.Context);
+      std::ignore = tasks::WaitForEnd(request.Context);
     }
     while (request.URL.Path == "/compute" && !request.Context.IsDone()) {
     }

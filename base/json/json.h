@@ -37,7 +37,8 @@ struct Source : records::ConstRef {
 /// What to read into, made likewise.
 struct Target : records::Ref {
   template <class T>
-  requires(!std::is_base_of_v<records::Ref, T>) Target(T& value) : Ref(To(value)) {}
+    requires(!std::is_base_of_v<records::Ref, T>)
+  Target(T& value) : Ref(To(value)) {}
   Target(records::Ref ref) : Ref(ref) {}
 };
 

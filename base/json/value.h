@@ -45,7 +45,8 @@ class Value {
   template <std::signed_integral Integer>
   Value(Integer value) : Value(Tag::Int, int64_t{value}) {}
   template <std::unsigned_integral Integer>
-  requires(!std::same_as<Integer, bool>) Value(Integer value) : Value(Tag::Uint, uint64_t{value}) {}
+    requires(!std::same_as<Integer, bool>)
+  Value(Integer value) : Value(Tag::Uint, uint64_t{value}) {}
   Value(double value) : Value(Tag::Double, value) {}
   Value(std::string_view text) { StoreText(Tag::ShortString, Tag::LongString, text); }
   Value(const std::string& text) : Value(std::string_view(text)) {}

@@ -9,19 +9,19 @@
 namespace lumeris::os {
 
 template <class... Args>
-void PrintTo(std::FILE* stream, std::string_view format, const Args&... args) {
+void PrintTo(std::FILE* stream, text::FormatFor<Args...> format, const Args&... args) {
   const std::string message = text::Format(format, args...);
   std::fwrite(message.data(), 1, message.size(), stream);
   std::fflush(stream);
 }
 
 template <class... Args>
-void Print(std::string_view format, const Args&... args) {
+void Print(text::FormatFor<Args...> format, const Args&... args) {
   PrintTo(stdout, format, args...);
 }
 
 template <class... Args>
-void PrintError(std::string_view format, const Args&... args) {
+void PrintError(text::FormatFor<Args...> format, const Args&... args) {
   PrintTo(stderr, format, args...);
 }
 

@@ -17,6 +17,7 @@
 #include <cstddef>
 #include <memory>
 #include <type_traits>
+#include <utility>
 
 #include "base/records/type.h"
 #include "base/text/bytes.h"
@@ -26,10 +27,6 @@ class Time;
 }
 
 namespace lumeris::records {
-
-/// Selects the description of exactly T, never that of a base class.
-template <class T>
-struct Of {};
 
 template <class T>
 const Type& TypeOf();
@@ -118,7 +115,7 @@ constexpr Hooks DetectHooks() {
   if constexpr (requires { &T::IsZero; }) {
     hooks.IsZero = [](const void* self) { return As<T>(self).IsZero(); };
   }
-  if constexpr (requires(T & value) { requires std::is_same_v<decltype(value.Validate()), Result<>>; }) {
+  if constexpr (requires(T& value) { requires std::is_same_v<decltype(value.Validate()), Result<>>; }) {
     hooks.Validate = [](void* self) { return As<T>(self).Validate(); };
   }
   if constexpr (requires { &T::WriteJSON; }) {
@@ -188,9 +185,7 @@ constexpr Type DeclaredOver(Type inner, std::string_view name, std::span<const F
 
 template <class T>
 constexpr Type DescribeList() {
-  constexpr bool grows = requires(T & list) {
-    list.emplace_back();
-  };
+  constexpr bool grows = requires(T& list) { list.emplace_back(); };
   Type type = Basics<T>(std::is_same_v<T, Bytes> ? Kind::Bytes : grows ? Kind::List : Kind::Array, "");
   type.element = &TypeOf<typename T::value_type>;
   type.length = [](const void* list) -> size_t { return As<T>(list).size(); };
@@ -256,7 +251,7 @@ constexpr Type DescribeBuiltIn() {
     return type;
   } else if constexpr (requires { typename T::mapped_type; }) {
     return DescribeMap<T>();
-  } else if constexpr (requires(T & optional) { optional.reset(); }) {
+  } else if constexpr (requires(T& optional) { optional.reset(); }) {
     return DescribeOptional<T>();
   } else {
     static_assert(
@@ -307,6 +302,36 @@ constexpr bool Covers(const std::array<Slot, N>& slots) {
   return std::is_empty_v<T> || roundUp(end, alignof(T)) >= sizeof(T);
 }
 
+/// Stands for a member of any type in an aggregate's initialiser.
+struct AnyMember {
+  template <class T>
+  operator T() const;
+};
+
+/// Whether an aggregate has more members than the slots, as it has when one was forgotten that hides in padding.
+template <class T, size_t... Slot>
+constexpr bool HasMoreMembers(std::index_sequence<Slot...>) {
+  return std::is_aggregate_v<T> && requires { T{(void(Slot), AnyMember())..., AnyMember()}; };
+}
+
+/// Whether all that follows the key in a tag is an option that its reader knows.
+constexpr bool HasKnownOptions(std::string_view tag) {
+  const std::string_view options = tag.substr(std::min(tag.find(','), tag.size()));
+  return options.empty() || options == ",omitempty" || options == ",inline";
+}
+
+template <size_t N>
+constexpr bool HasKnownTags(const std::array<Slot, N>& slots) {
+  for (const Slot& slot : slots) {
+    const Tags& tags = slot.field.tags;
+    if (!HasKnownOptions(tags.json) || !HasKnownOptions(tags.yaml) ||
+        !(tags.binding.empty() || tags.binding == "Required")) {
+      return false;
+    }
+  }
+  return true;
+}
+
 template <class T>
 constexpr Type DescribeRecord(std::string_view name, std::span<const Field> fields, std::span<const Facet> facets) {
   Type type = Basics<T>(Kind::Record, name);
@@ -322,7 +347,7 @@ inline constexpr std::array<Facet, sizeof...(Tables)> FacetsOf{Facet{&typeid(Tab
 
 template <class T>
 const Type& TypeOf() {
-  if constexpr (requires { DescribeType(Of<T>{}); }) {
+  if constexpr (HasDescription<T>) {
     return DescribeType(Of<T>{});
   } else {
     return detail::BuiltIn<T>;
@@ -344,6 +369,9 @@ const Type& TypeOf() {
     namespace describing = ::lumeris::records::detail;                                                       \
     static constexpr auto slots = describing::MakeSlots(__VA_ARGS__);                                        \
     static_assert(describing::Covers<Described>(slots), "a member of " #Name " is missing or out of order"); \
+    static_assert(!describing::HasMoreMembers<Described>(std::make_index_sequence<slots.size()>()),          \
+                  "a member of " #Name " is missing");                                                       \
+    static_assert(describing::HasKnownTags(slots), "a tag of " #Name " is misspelt");                        \
     static constexpr auto fields = describing::FieldsOf(slots);                                              \
     static constexpr auto type = describing::DescribeRecord<Described>(#Name, fields, facets);               \
     return type;                                                                                             \

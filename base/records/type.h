@@ -8,6 +8,7 @@
 #include <typeinfo>
 
 #include "base/errors/result.h"
+#include "base/records/fwd.h"
 
 namespace lumeris::json {
 class Reader;
@@ -69,8 +70,6 @@ struct Tags {
   bool emptyAsNull = false;  ///< An empty list or map is written as null, not as [] or {}.
   bool machineInt = false;   ///< An int64_t that is stored in the database's plain integer column, not the wide one.
 };
-
-struct Type;
 
 struct Field {
   std::string_view name;

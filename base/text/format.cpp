@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/errors/error.h"
+#include "base/records/print.h"
 #include "base/text/numbers.h"
 #include "base/text/quote.h"
 #include "base/text/strings.h"
@@ -99,6 +100,7 @@ std::string_view TypeName(const Arg& value) {
     case Kind::Named:
       return "error";
     case Kind::Printable:
+    case Kind::Described:
       return "object";
     case Kind::List:
       return "list";
@@ -166,6 +168,8 @@ class Printer {
         return PrintError(value.AsNamed().Text);
       case Kind::Printable:
         return PrintText(value.Print());
+      case Kind::Described:
+        return PrintText(records::Print({value.DescribedType(), value.DescribedValue()}));
       case Kind::List:
         PrintList(value);
         return true;

@@ -104,11 +104,11 @@ TEST(Format, OtherKinds) {
 }
 
 TEST(Format, MarksMisuse) {
-  EXPECT_EQ(Format("%d", "a"), "%!d(string=a)");
-  EXPECT_EQ(Format("%s", nullptr), "%!s(<nil>)");
-  EXPECT_EQ(Format("%s %s", "a"), "a %!s(MISSING)");
-  EXPECT_EQ(Format("a", 1, true), "a%!(EXTRA int=1, bool=true)");
-  EXPECT_EQ(Format("50%"), "50%!(NOVERB)");
+  EXPECT_EQ(Format(std::string_view("%d"), "a"), "%!d(string=a)");
+  EXPECT_EQ(Format(std::string_view("%s"), nullptr), "%!s(<nil>)");
+  EXPECT_EQ(Format(std::string_view("%s %s"), "a"), "a %!s(MISSING)");
+  EXPECT_EQ(Format(std::string_view("a"), 1, true), "a%!(EXTRA int=1, bool=true)");
+  EXPECT_EQ(Format(std::string_view("50%")), "50%!(NOVERB)");
 }
 
 TEST(Format, BoundsWidthAndPrecision) {

@@ -65,7 +65,8 @@ Result<Value> Answer(Result<T> answer) {
 class Function {
  public:
   template <class Callable>
-  requires(!std::is_same_v<Callable, Function>) Function(Callable callable) {
+    requires(!std::is_same_v<Callable, Function>)
+  Function(Callable callable) {
     Wrap(callable, static_cast<decltype(SignatureOf(callable))*>(nullptr));
   }
 

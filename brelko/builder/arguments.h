@@ -23,9 +23,9 @@ struct NamedArg {
 template <class T>
 concept ValueList = !std::is_convertible_v<const T&, sql::Value> &&
                     !std::is_convertible_v<const T&, std::string_view> && requires(const T& list) {
-  list.begin();
-  list.end();
-};
+                      list.begin();
+                      list.end();
+                    };
 
 /// Appends one value, or each element of a list. Besides what `sql::Value` takes, a value may be of a described type
 /// over a number or a text.

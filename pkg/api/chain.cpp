@@ -28,8 +28,8 @@ namespace {
 /// The front end's bundles have their hashes in their names, so they never change.
 constexpr const char* BundlePrefix = "public/build";
 
-std::string_view CacheControl(const setting::Cfg& cfg, std::string_view prefix) {
-  if (cfg.Env == setting::Dev) {
+std::string_view CacheControl(std::string_view prefix) {
+  if (setting::Process().Env == setting::Dev) {
     return "max-age=0, must-revalidate, no-cache";
   }
   return prefix == BundlePrefix ? "public, max-age=31536000" : "public, max-age=3600";
@@ -98,7 +98,7 @@ void HTTPServer::AddMiddlewaresAndStaticRoutes() {
 }
 
 void HTTPServer::MapStatic(std::string_view directory, std::string prefix, std::vector<std::string> exclude) {
-  const auto addHeaders = [value = CacheControl(services.Cfg, prefix)](web::Context& context) {
+  const auto addHeaders = [value = CacheControl(prefix)](web::Context& context) {
     context.Resp().Header().Set("Cache-Control", value);
   };
   framework.Use(httpstatic::Static(

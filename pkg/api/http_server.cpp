@@ -4,9 +4,7 @@
 #include "base/tasks/group.h"
 #include "base/tasks/wait.h"
 #include "pkg/api/listening.h"
-#include "pkg/api/routes.h"
 #include "pkg/setting/cfg.h"
-#include "pkg/web/mode.h"
 
 namespace lumeris::api {
 
@@ -14,11 +12,9 @@ HTTPServer::HTTPServer(Services given, std::unique_ptr<net::Listener> opened)
     : services(std::move(given)),
       listener(std::move(opened)),
       health(services.Cfg, services.CacheService, services.SQLStore) {
-  web::SetMode(services.Cfg.Env);
   if (listener) {
     logger.Debug("Using provided listener");
   }
-  RegisterRoutes(services.RouteRegister, services.Features);
 }
 
 Result<> HTTPServer::Run(const Context& ctx) {
@@ -37,7 +33,7 @@ Result<> HTTPServer::Run(const Context& ctx) {
   // Leaving this function waits for the watcher, and so for the requests in flight.
   tasks::Group watcher(ctx);
   watcher.Start([&](const Context& running) -> Result<> {
-    tasks::WaitForEnd(running);
+    std::ignore = tasks::WaitForEnd(running);
     if (const Result<> stopped = server->Shutdown(Context::Background()); !stopped) {
       logger.Error("Failed to shutdown server", "error", stopped.Err());
     }

@@ -25,7 +25,7 @@ class Tracer;
 namespace lumeris::api {
 
 /// The console's web server: it lays the global chain, hands the routes to the router, listens and serves.
-/// It holds only what those need; the handlers of each area are classes of their own (see routes.h).
+/// It holds only what those need; each area of the API is a class in a folder of its own, which registers its routes.
 class HTTPServer final : public registry::BackgroundService {
  public:
   /// All of them outlive the server.
@@ -44,7 +44,7 @@ class HTTPServer final : public registry::BackgroundService {
     std::optional<web::Handler> ContextHandler;
   };
 
-  /// Registers the core routes. With a `listener` it serves on that, whatever the settings say.
+  /// With a `listener` it serves on that, whatever the settings say.
   HTTPServer(Services services, std::unique_ptr<net::Listener> listener);
 
   /// Before `Run`: a link at the end of the global chain.

@@ -4,17 +4,11 @@
 #include "base/http/testkit/raw_client.h"
 #include "base/os/file.h"
 #include "base/sql/testkit/server.h"
-#include "base/tasks/group.h"
-#include "base/testkit/expect.h"
-#include "base/testkit/sandbox.h"
+#include "base/text/strings.h"
 #include "pkg/api/listening.h"
-#include "pkg/infra/localcache/cache.h"
-#include "pkg/infra/metrics/metrics.h"
-#include "pkg/middleware/csrf/csrf.h"
 #include "pkg/models/req_context.h"
-#include "pkg/services/contexthandler/ctxkey/ctxkey.h"
-#include "pkg/services/featuremgmt/testkit/toggles.h"
-#include "pkg/services/sqlstore/testkit/store.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::api {
 namespace {
@@ -22,52 +16,16 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
+using testkit::Console;
 
-/// An API server on a free port. Change what it is made of, then `Start` it.
-class Console {
- public:
-  explicit Console(const std::string& settings = "", const std::string& database = "")
-      : around((database.empty() ? "[database]\npath = " + folder / "test.db\n" : database) + settings) {
-    cfg.BuildVersion = "1.2.3";
-    cfg.BuildCommit = "abc";
-    cfg.StaticRootPath = folder / "public";
-    cfg.ImagesDir = folder / "png";
-    folder.Write("public/views/error.html", MUST(os::ReadFile("public/views/error.html")));
-  }
+constexpr const char* OwnStaticFiles = "[server]\nstatic_root_path = {folder}/public\n";
 
-  HTTPServer& Build(std::optional<web::Handler> contextHandler = std::nullopt) {
-    auto listener = MUST(net::Listen({}, net::Network::TCP, "127.0.0.1:0"));
-    address = listener->Addr().String();
-    server = ProvideHTTPServer(
-        {cfg, routes, features, around.Tracer, catalogue, csrf, *cache, *store, std::move(contextHandler)},
-        std::move(listener));
-    return *server;
-  }
-
-  void Start() {
-    running.Start([&built = server ? *server : Build()](const Context& ctx) { return built.Run(ctx); });
-  }
-
-  /// The whole answer to a request that is sent exactly as given.
-  std::string Ask(std::string_view methodAndTarget, std::string_view fields = "") const {
-    http::testkit::RawClient client(address);
-    client.Send(text::Format("%s HTTP/1.0\r\nHost: localhost\r\n%s\r\n", methodAndTarget, fields));
-    return MUST(client.ReadToEnd());
-  }
-
-  const testkit::TempFolder folder;
-  sqlstore::testkit::Surroundings around;
-  setting::Cfg& cfg = around.Cfg;
-  const std::unique_ptr<sqlstore::SQLStore> store = MUST(sqlstore::SQLStore::New(around.ForStore()));
-  const std::unique_ptr<localcache::CacheService> cache = localcache::ProvideService(around.Clock);
-  metrics::Catalogue catalogue{around.Metrics};
-  const testkit::Toggles features{featuremgmt::FlagSwaggerUi};
-  const csrf::Service csrf{cfg};
-  routing::RouteRegister routes = routing::ProvideRegister();
-  std::string address;
-  std::unique_ptr<HTTPServer> server;
-  tasks::Group running;
-};
+/// The whole answer to a request that is sent exactly as given.
+std::string Ask(Console& console, std::string_view methodAndTarget, std::string_view fields = "") {
+  http::testkit::RawClient client(console.Address());
+  client.Send(text::Format("%s HTTP/1.0\r\nHost: localhost\r\n%s\r\n", methodAndTarget, fields));
+  return MUST(client.ReadToEnd());
+}
 
 testing::Matcher<std::string> Answer(int status, const std::string& excerpt = "") {
   return testing::AllOf(StartsWith(text::Format("HTTP/1.1 %d ", status)), HasSubstr(excerpt));
@@ -79,46 +37,47 @@ std::string BodyOf(const std::string& answer) {
 
 TEST(HTTPServer, AnswersProbes) {
   Console console;
-  console.Start();
-  EXPECT_EQ(BodyOf(console.Ask("GET /healthz")), "Ok");
-  EXPECT_THAT(console.Ask("POST /healthz"), Answer(404));
+  console.Services().Cfg->BuildVersion = "1.2.3";
+  console.Services().Cfg->BuildCommit = "abc";
+  EXPECT_EQ(BodyOf(Ask(console, "GET /healthz")), "Ok");
+  EXPECT_THAT(Ask(console, "POST /healthz"), Answer(404));
 
-  const std::string health = console.Ask("GET /api/health");
+  const std::string health = Ask(console, "GET /api/health");
   EXPECT_THAT(health, Answer(200, "Content-Type: application/json; charset=UTF-8\r\n"));
   EXPECT_EQ(BodyOf(health), "{\n  \"commit\": \"abc\",\n  \"database\": \"ok\",\n  \"version\": \"1.2.3\"\n}");
-  EXPECT_EQ(BodyOf(console.Ask("HEAD /api/health")), "");
+  EXPECT_EQ(BodyOf(Ask(console, "HEAD /api/health")), "");
+}
 
+TEST(HTTPServer, KeepsItsVersionAndMetricsToItselfWhenToldTo) {
   Console discreet("[auth.anonymous]\nhide_version = true\n[metrics]\nenabled = false");
-  discreet.Start();
-  EXPECT_EQ(BodyOf(discreet.Ask("GET /api/health")), "{\n  \"database\": \"ok\"\n}");
-  EXPECT_THAT(discreet.Ask("GET /metrics"), Answer(404));
+  EXPECT_EQ(BodyOf(Ask(discreet, "GET /api/health")), "{\n  \"database\": \"ok\"\n}");
+  EXPECT_THAT(Ask(discreet, "GET /metrics"), Answer(404));
 }
 
 TEST(HTTPServer, MetricsNeedTheirCredentialsAndComeAsAsked) {
   Console console("[metrics]\nbasic_auth_username = scraper\nbasic_auth_password = secret");
-  console.Start();
   const std::string right = "Authorization: Basic c2NyYXBlcjpzZWNyZXQ=\r\n";
   for (const char* wrong :
        {"", "Authorization: Basic c2NyYXBlcjp3cm9uZw==\r\n", "Authorization: Basic eDpzZWNyZXQ=\r\n"}) {
-    const std::string refusal = console.Ask("GET /metrics", wrong);
+    const std::string refusal = Ask(console, "GET /metrics", wrong);
     EXPECT_THAT(refusal, Answer(401));
     EXPECT_EQ(BodyOf(refusal), "");
   }
-  EXPECT_THAT(console.Ask("GET /metrics", right), Answer(200, "\nardentix_lumeris_tessaly_api_login_post_total 0\n"));
+  EXPECT_THAT(Ask(console, "GET /metrics", right), Answer(200, "\nardentix_lumeris_tessaly_api_login_post_total 0\n"));
 
   const std::string packed =
-      console.Ask("GET /metrics", right + "Accept: application/openmetrics-text\r\nAccept-Encoding: gzip\r\n");
+      Ask(console, "GET /metrics", right + "Accept: application/openmetrics-text\r\nAccept-Encoding: gzip\r\n");
   EXPECT_THAT(packed, Answer(200, "Content-Type: application/openmetrics-text"));
   EXPECT_THAT(MUST(gzip::Decompress(BodyOf(packed), 1 << 20)), testing::EndsWith("# EOF\n"));
 }
 
 TEST(HTTPServer, ServesStaticFilesAndNothingBesideThem) {
-  Console console("[external_image_storage]\nprovider = local");
+  Console console(text::Concat(OwnStaticFiles,
+                               "[external_image_storage]\nprovider = local\n[feature_toggles]\nenable = swaggerUi"));
   for (const char* name : {"public/build/app.js", "public/img/logo.svg", "public/docs/index.html", "public/robots.txt",
-                           "public/views/swagger.html", "png/panel.png", "secret.ini", "publicx"}) {
-    console.folder.Write(name, name);
+                           "public/views/swagger.html", "data/png/panel.png", "secret.ini", "publicx"}) {
+    console.Folder.Write(name, name);
   }
-  console.Start();
 
   const struct {
     const char* request;
@@ -148,25 +107,23 @@ TEST(HTTPServer, ServesStaticFilesAndNothingBesideThem) {
       {"GET /public/robots.txt%00.png", 404},
   };
   for (const auto& [request, status, excerpt, fields] : cases) {
-    EXPECT_THAT(console.Ask(request, fields), Answer(status, excerpt)) << request;
+    EXPECT_THAT(Ask(console, request, fields), Answer(status, excerpt)) << request;
   }
 }
 
 TEST(HTTPServer, UnderASubPathInDevelopment) {
-  Console console("[server]\nroot_url = http://localhost/console/\nserve_from_sub_path = true");
-  console.cfg.Env = "development";
-  console.folder.Write("public/build/app.js", "");
-  console.Start();
-  EXPECT_THAT(console.Ask("GET /console/public/build/app.js"),
+  Console console(text::Concat("app_mode = development\n", OwnStaticFiles,
+                               "root_url = http://localhost/console/\nserve_from_sub_path = true"));
+  console.Folder.Write("public/build/app.js", "");
+  EXPECT_THAT(Ask(console, "GET /console/public/build/app.js"),
               Answer(200, "Cache-Control: max-age=0, must-revalidate, no-cache"));
-  EXPECT_THAT(console.Ask("GET /console/healthz"), Answer(200));
+  EXPECT_THAT(Ask(console, "GET /console/healthz"), Answer(200));
 }
 
 TEST(HTTPServer, AFailingHandlerGetsTheShippedErrorPage) {
   Console console;
-  console.routes.Get("/fail", [](web::Context&) { errors::Fail("the secret reason"); });
-  console.Start();
-  const std::string page = console.Ask("GET /fail");
+  console.Services().RouteRegister->Get("/fail", [](web::Context&) { errors::Fail("the secret reason"); });
+  const std::string page = Ask(console, "GET /fail");
   EXPECT_THAT(page, Answer(500, "<h1>Server Error</h1>"));
   EXPECT_THAT(page, Not(HasSubstr("secret")));
 }
@@ -179,20 +136,16 @@ TEST(HTTPServer, LinksBehindTheContextHandlerRunInOrder) {
       context.Resp().Header().Add("X-Link", text::Format("%s %v %v", name, hasPolicy, context.SkipCache));
     };
   };
-  console.routes.Get("/page", [](web::Context& context) { context.Resp().WriteHeader(http::StatusNoContent); });
-  HTTPServer& server = console.Build([](web::Context& context) {
-    context.Req().Context =
-        context.Ctx().With(ctxkey::Key, std::make_shared<models::ReqContext>(context, log::New("context")));
-  });
-  server.AddMiddleware(mark("global"));
-  server.AddNamedMiddleware([&](std::string_view pattern) { return mark(std::string(pattern)); });
-  console.Start();
+  wiring::Graph& graph = console.Services();
+  graph.RouteRegister->Get("/page", [](web::Context& context) { context.Resp().WriteHeader(http::StatusNoContent); });
+  graph.HTTPServer->AddMiddleware(mark("global"));
+  graph.HTTPServer->AddNamedMiddleware([&](std::string_view pattern) { return mark(std::string(pattern)); });
 
-  EXPECT_THAT(console.Ask("GET /page", "X-Zephrin-NoCache: true\r\n"),
+  EXPECT_THAT(Ask(console, "GET /page", "X-Zephrin-NoCache: true\r\n"),
               Answer(204, "X-Link: global true true\r\nX-Link: /page true true\r\n"));
-  EXPECT_THAT(console.Ask("GET /api/unknown"), Answer(401));
-  EXPECT_THAT(console.Ask("GET http://elsewhere/page"), Answer(301, "Location: http://localhost:3000/page"));
-  EXPECT_THAT(console.Ask("GET http://elsewhere/healthz"), Answer(200));
+  EXPECT_THAT(Ask(console, "GET /api/unknown"), Answer(401));
+  EXPECT_THAT(Ask(console, "GET http://elsewhere/page"), Answer(301, "Location: " + graph.Cfg->AppURL + "page"));
+  EXPECT_THAT(Ask(console, "GET http://elsewhere/healthz"), Answer(200));
 }
 
 class DatabaseOutage : public testing::TestWithParam<std::string_view> {};
@@ -201,19 +154,17 @@ INSTANTIATE_TEST_SUITE_P(, DatabaseOutage, testing::Values("postgres", "mysql"),
 TEST_P(DatabaseOutage, IsReportedWithinFiveSecondsAndSoIsItsEnd) {
   sql::testkit::Server database(GetParam());
   database.Start();
-  Console console("",
-                  text::Format("[database]\ntype = %s\nconnection_string = %s\n", GetParam(), database.DataSource()));
-  console.Start();
+  Console console(text::Format("[database]\ntype = %s\nconnection_string = %s\n", GetParam(), database.DataSource()));
   const auto healthLater = [&] {
-    console.around.Clock.Advance(5s + 1ns);
-    return console.Ask("GET /api/health");
+    console.Clock.Advance(5s + 1ns);
+    return Ask(console, "GET /api/health");
   };
   EXPECT_THAT(healthLater(), Answer(200));
 
   database.Stop();
-  EXPECT_THAT(console.Ask("GET /api/health"), Answer(200)) << "the answer is remembered";
+  EXPECT_THAT(Ask(console, "GET /api/health"), Answer(200)) << "the answer is remembered";
   EXPECT_THAT(healthLater(), Answer(503, R"("database": "failing")"));
-  EXPECT_THAT(console.Ask("GET /healthz"), Answer(200));
+  EXPECT_THAT(Ask(console, "GET /healthz"), Answer(200));
 
   database.Start();
   EXPECT_THAT(healthLater(), Answer(200, R"("database": "ok")"));

@@ -83,7 +83,7 @@ bool MayStayAnonymous(const ReqContext& context) {
 
 void Authorize(const ReqContext& context, AuthOptions options) {
   const bool lacksLogin =
-      options.ReqSignedIn && !context.IsSignedIn && (options.ReqNoAnonynmous || !MayStayAnonymous(context));
+      options.ReqSignedIn && !context.IsSignedIn && (options.ReqNoAnonymous || !MayStayAnonymous(context));
   if (!lacksLogin) {
     ForbidUnless(!options.ReqZephrinAdmin || context.IsZephrinAdmin, context);
   } else if (const auto* revoked =
@@ -119,7 +119,7 @@ void RequireSignedIn(ReqContext& context) {
 }
 
 void RequireSignedInNoAnonymous(ReqContext& context) {
-  Authorize(context, {.ReqSignedIn = true, .ReqNoAnonynmous = true});
+  Authorize(context, {.ReqSignedIn = true, .ReqNoAnonymous = true});
 }
 
 void RequireEditorRole(ReqContext& context) {

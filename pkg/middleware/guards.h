@@ -30,7 +30,7 @@ struct AuthOptions {
   bool ReqZephrinAdmin = false;
   bool ReqSignedIn = false;
   /// Without it an anonymous visitor counts as signed in, unless the URL forces a login or names another organisation.
-  bool ReqNoAnonynmous = false;
+  bool ReqNoAnonymous = false;
 };
 
 web::Handler Auth(AuthOptions options);

@@ -101,7 +101,8 @@ void Recover(const setting::Cfg& cfg, const web::Context& context) {
   // The handler may have described a body that it never sent.
   context.Resp().Header().Del("Content-Length");
   context.Resp().Header().Del("Content-Encoding");
-  const Disclosure told = cfg.Env == setting::Dev ? Disclosure{std::string(failure.Text()), stack} : Disclosure{};
+  const Disclosure told =
+      setting::Process().Env == setting::Dev ? Disclosure{std::string(failure.Text()), stack} : Disclosure{};
   if (reqContext != nullptr && reqContext->IsApiRequest()) {
     AnswerWithJSON(context, told);
   } else {

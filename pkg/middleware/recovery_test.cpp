@@ -50,9 +50,8 @@ TEST_F(RecoveryTest, LogsTheStackAndTellsAnApiClientNothing) {
 }
 
 TEST_F(RecoveryTest, TellsADeveloperEverything) {
-  cfg.Env = "development";
-  EXPECT_THAT(ServeThrough({Recovery(cfg), WithReqContext(), Explode}, "/api/x").Body,
-              HasSubstr(R"("error":"boom - pkg/middleware/recovery_test.cpp:)"));
+  EXPECT_THAT(ServeThrough({Recovery(cfg), WithReqContext(), Explode}, "/api/x", {}, setting::Dev).Body,
+              HasSubstr(R"("error": "boom - pkg/middleware/recovery_test.cpp:)"));
 }
 
 TEST_F(RecoveryTest, RendersThePageBeforeTheCallerIsKnown) {

@@ -13,7 +13,7 @@ void ReqContext::Handle(const setting::Cfg& cfg, int status, std::string_view ti
   if (error) {
     Logger.Error(title, "error", *error);
   }
-  const bool showsError = error && cfg.Env != setting::Prod;
+  const bool showsError = error && setting::Process().Env != setting::Prod;
   HTML(status, cfg.ErrTemplateName,
        tmpl::Map{{"Title", title},
                  {"AppTitle", "Zephrin"},

@@ -26,15 +26,14 @@ TEST(ReqContext, AnswersWithJSONErrors) {
       {setting::Prod, 404, "", {}, R"({"message":"Not Found"})"},
       {setting::Prod, 403, "", {}, "{}"},
       {setting::Prod, 500, "", errors::New("cause"), R"({"message":"Internal Server Error","traceID":""})"},
-      {setting::Dev, 500, "Failed", errors::New("cause"), R"({"error":"cause","message":"Failed","traceID":""})"},
+      {setting::Dev, 500, "Failed", errors::New("cause"),
+       "{\n  \"error\": \"cause\",\n  \"message\": \"Failed\",\n  \"traceID\": \"\"\n}"},
   };
   for (const Case& test : cases) {
-    const testkit::ScopedProcessSettings settings;
-    settings->Env = test.env;
     const testkit::LogCapture log;
     const auto answer = ServeThrough(
         {WithReqContext(), [&](ReqContext& context) { context.JsonApiErr(test.status, test.message, test.error); }},
-        "/");
+        "/", {}, test.env);
     EXPECT_EQ(answer.Status, test.status);
     EXPECT_EQ(answer.Body, test.body + "\n");
     EXPECT_EQ(log.Lines().size(), test.error ? 1U : 0U);
@@ -46,10 +45,11 @@ TEST(ReqContext, TheErrorPageShowsTheErrorOnlyOutsideProduction) {
   views.Write("error.html", "[[.AppTitle]] [[.Theme]] [[.Title]][[if .ErrorMsg]]: [[.ErrorMsg]][[end]]");
   for (const auto& [mode, page] :
        {std::pair{"production", "Zephrin dark Oops"}, {"development", "Zephrin dark Oops: cause"}}) {
-    const setting::Cfg cfg = testkit::LoadCfg(std::string("app_mode = ") + mode);
+    const setting::Cfg cfg = testkit::LoadCfg();
     const testkit::LogCapture log;
     const auto fails = [&cfg](ReqContext& context) { context.Handle(cfg, 502, "Oops", errors::New("cause")); };
-    EXPECT_EQ(ServeThrough({web::Renderer(views.Path(), "[[", "]]"), WithReqContext(), fails}, "/").Body, page);
+    EXPECT_EQ(ServeThrough({web::Renderer(views.Path(), "[[", "]]"), WithReqContext(), fails}, "/", {}, mode).Body,
+              page);
     EXPECT_EQ(log.Find("Oops").at(0).at("error"), "cause");
   }
 }

@@ -51,7 +51,7 @@ void Cfg::LogConfigSources() const {
   Logger.Info("Path Logs", "path", LogsPath);
   Logger.Info("Path Plugins", "path", PluginsPath);
   Logger.Info("Path Provisioning", "path", ProvisioningPath);
-  Logger.Info("App mode " + Env);
+  Logger.Info("App mode " + Process().Env);
 }
 
 }  // namespace lumeris::setting

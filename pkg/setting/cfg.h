@@ -57,7 +57,6 @@ struct Cfg {
   log::Logger Logger = log::New("settings");
   ConfigSources Sources;
 
-  std::string Env;  ///< The application mode: `Prod` or `Dev`.
   std::string InstanceName;
   bool ForceMigration = false;
   std::string ErrTemplateName;

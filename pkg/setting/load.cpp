@@ -126,7 +126,7 @@ Result<Cfg> NewCfgFromDocument(std::string_view homePath, const ini::Document& d
 
 void PublishToProcess(const Cfg& cfg) {
   ProcessSettings& process = MutableProcess();
-  process.Env = cfg.Env;
+  process.Env = cfg.Raw.Section(ini::DefaultSection).Key("app_mode").MustString(Dev);
   process.AppUrl = cfg.AppURL;
   process.AppSubUrl = cfg.AppSubURL;
   process.ViewersCanEdit = cfg.ViewersCanEdit;

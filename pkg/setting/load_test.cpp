@@ -66,7 +66,7 @@ TEST_F(Loading, NamesOfVariablesAndArguments) {
   const Cfg cfg = MUST(Load({"cfg:app_mode=development", "cfg:default.DEFAULT.instance_name=mine"}));
   EXPECT_EQ(cfg.Raw.Section("feature-x.y").Key("a-b.c").Value(), "variable");
   EXPECT_TRUE(cfg.ForceMigration);
-  EXPECT_EQ(cfg.Env, Dev);
+  EXPECT_EQ(Process().Env, Dev);
   EXPECT_EQ(cfg.InstanceName, "mine");
 }
 

@@ -28,8 +28,11 @@ struct ProcessSettings {
   /// Set by the program's entry before it loads the settings, which take it over.
   BuildInformation Build;
 
-  // Copies from the `Cfg` that was loaded last.
+  /// The application mode, app_mode. It is kept nowhere else. In development, templates are compiled again for every
+  /// request; outside production, JSON is indented and answers show their errors.
   std::string Env{Dev};
+
+  // Copies from the `Cfg` that was loaded last.
   std::string AppUrl;
   std::string AppSubUrl;
   bool ViewersCanEdit = false;

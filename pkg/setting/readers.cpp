@@ -17,7 +17,6 @@ void ReadGeneralSettings(Cfg& cfg) {
   cfg.ErrTemplateName = "error";
 
   const ini::Section section = cfg.Raw.Section(ini::DefaultSection);
-  cfg.Env = section.Key("app_mode").MustString(Dev);
   cfg.ForceMigration = section.Key("force_migration").MustBool(false);
   cfg.InstanceName = section.Key("instance_name").MustString("unknown_instance_name");
 }

@@ -46,7 +46,7 @@ TEST(ShippedDefaults, LoadQuietlyAndAloneHoldTheSecrets) {
   const testkit::LogCapture capture;
   const Cfg shipped = LoadCfg();
   EXPECT_THAT(capture.Lines(), testing::Each(HasSubstr("generated javascript files")));
-  EXPECT_EQ(shipped.Env, Prod);
+  EXPECT_EQ(shipped.Raw.Section(ini::DefaultSection).Key("app_mode").Value(), Prod);
   EXPECT_EQ(shipped.LegacyAlerting.Enabled, std::nullopt);
   EXPECT_THAT(shipped.MetricsZephrinEnvironmentInfo, IsEmpty());
   EXPECT_THAT(shipped.CSPTemplate, testing::EndsWith("form-action 'self'"));

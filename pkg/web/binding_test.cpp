@@ -10,7 +10,7 @@ struct Item {
   int64_t ID = 0;
   std::string Note;
 };
-DESCRIBE(Item, FIELD(ID, .json = "id", .binding = "Required"), FIELD(Note, .binding = "required"));
+DESCRIBE(Item, FIELD(ID, .json = "id", .binding = "Required"), FIELD(Note));
 
 struct Range {
   int From = 0;

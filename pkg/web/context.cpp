@@ -7,7 +7,7 @@
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/tmpl/template.h"
-#include "pkg/web/mode.h"
+#include "pkg/setting/process.h"
 
 namespace lumeris::web {
 namespace {
@@ -101,7 +101,7 @@ std::string Context::GetCookie(std::string_view name) const {
 }
 
 void Context::JSON(int status, json::Source value) const {
-  auto body = json::Marshal(value, {.Indent = CurrentMode() != Mode::Production});
+  auto body = json::Marshal(value, {.Indent = setting::Process().Env != setting::Prod});
   if (!body) {
     errors::Fail("Context.JSON: %w", body.Err());
   }

@@ -7,7 +7,7 @@
 #include "base/testkit/sandbox.h"
 #include "base/tmpl/value.h"
 #include "pkg/infra/log/testkit/capture.h"
-#include "pkg/web/mode.h"
+#include "pkg/setting/process.h"
 #include "pkg/web/renderer.h"
 #include "pkg/web/testkit/app.h"
 
@@ -168,7 +168,7 @@ TEST(Context, IndentsJSONOutsideProduction) {
   const Recorder answer = app.Serve("GET", "/");
   EXPECT_EQ(answer.Sent.Get("Content-Type"), "application/json; charset=UTF-8");
   EXPECT_EQ(answer.Body, "{\"a\":1,\"b\":\"\\u003c\"}\n");
-  SetMode("test");
+  setting::MutableProcess().Env = "test";
   EXPECT_EQ(app.Serve("GET", "/").Body, "{\n  \"a\": 1,\n  \"b\": \"\\u003c\"\n}\n");
 }
 
@@ -190,7 +190,7 @@ TEST(Renderer, LoadsTheTreeOnceOrInDevelopmentForEachRequest) {
 
   views.Write("parts/name.tmpl", "edited");
   EXPECT_EQ(app.Serve("GET", "/").Body, "<p>&lt;b&gt;</p>");
-  SetMode("development");
+  setting::MutableProcess().Env = setting::Dev;
   EXPECT_EQ(app.Serve("GET", "/").Body, "<p>edited</p>");
 
   views.Write("broken.html", "[[");

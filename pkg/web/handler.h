@@ -36,7 +36,8 @@ models::ReqContext& ReqContextOf(const http::Request& request);
 class Handler {
  public:
   template <class Function>
-  requires(!std::same_as<Function, Handler>) Handler(Function function) {
+    requires(!std::same_as<Function, Handler>)
+  Handler(Function function) {
     if constexpr (std::is_invocable_r_v<http::Handler, const Function&, http::Handler>) {
       middleware = std::move(function);
     } else {

@@ -4,7 +4,7 @@
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "base/tmpl/template.h"
-#include "pkg/web/mode.h"
+#include "pkg/setting/process.h"
 
 namespace lumeris::web {
 namespace {
@@ -42,7 +42,7 @@ Middleware Renderer(std::string directory, std::string leftDelimiter, std::strin
 
   return [=](http::Handler next) -> http::Handler {
     return [=, next = std::move(next)](http::ResponseWriter& writer, http::Request& request) {
-      const bool afresh = CurrentMode() == Mode::Development;
+      const bool afresh = setting::Process().Env == setting::Dev;
       ContextOf(request).SetTemplates(afresh ? CompileTemplates(directory, options, "Context.HTML:") : compiled);
       next(writer, request);
     };

@@ -254,7 +254,7 @@ TEST(HTTP1, EndsTheContextWhenTheClientLeaves) {
   tasks::Signal noticed;
   const TestServer server([&](ResponseWriter& writer, Request& request) {
     writer.Flush();
-    tasks::WaitForEnd(request.Context);
+    std::ignore = tasks::WaitForEnd(request.Context);
     noticed.Set();
   });
   {

@@ -149,7 +149,7 @@ TEST(HTTP2, ResetStreamsEndTheirContextsAndCannotPileUpTasks) {
   {
     const auto server = TestServer::WithTLS([&](ResponseWriter&, Request& request) {
       started++;
-      tasks::WaitForEnd(request.Context);
+      std::ignore = tasks::WaitForEnd(request.Context);
       noticed.Set();
       MUST(released.Wait(Forever));
     });

@@ -158,4 +158,14 @@ NormalResponse ErrOrFallback(int status, std::string_view message, const lumeris
   return error.As<errutil::Error>() != nullptr ? Err(error) : Error(status, message, error);
 }
 
+NormalResponse For(const lumeris::Error& error, std::string_view message, std::initializer_list<Case> cases) {
+  for (const Case& foreseen : cases) {
+    if (error.Is(foreseen.When)) {
+      return Error(foreseen.Status, foreseen.Message.empty() ? error.Text() : foreseen.Message,
+                   foreseen.Cause == Cause::Kept ? std::optional(error) : std::nullopt);
+    }
+  }
+  return Error(http::StatusInternalServerError, message, error);
+}
+
 }  // namespace lumeris::response

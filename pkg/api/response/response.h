@@ -17,7 +17,10 @@ class ReqContext;
 /// What API handlers return, for the framework to write:
 ///
 ///   response::Response TeamApi::GetTeam(models::ReqContext& c) {
-///     Team team = TRY_OR(teams.Get(c.Ctx(), c.OrgID), response::ErrOrFallback(500, "Failed to get team", error));
+///     const int64_t id = TRY(request::IDParam(c, ":teamId"));
+///     const Team team = TRY_OR(teams.Get(c.Ctx(), c.OrgID, id),
+///                              response::For(error, "Failed to get team", {{ErrTeamNotFound, 404, "Team not
+///                              found"}}));
 ///     return response::JSON(200, team);
 ///   }
 namespace lumeris::response {
@@ -151,6 +154,20 @@ NormalResponse Err(const lumeris::Error& error);
 
 /// `Err` for a structured error, `Error` for any other.
 NormalResponse ErrOrFallback(int status, std::string_view message, const lumeris::Error& error);
+
+/// Whether an answer takes its error along, as `Error` does, or tells only its message and logs nothing.
+enum class Cause : uint8_t { Kept, Dropped };
+
+/// The answer to one error that a handler foresees.
+struct Case {
+  lumeris::Error When;
+  int Status;
+  std::string_view Message;  ///< Empty: the error's own text.
+  response::Cause Cause = Cause::Kept;
+};
+
+/// The answer of the first case that the error is; for any other error 500 with `message`.
+NormalResponse For(const lumeris::Error& error, std::string_view message, std::initializer_list<Case> cases = {});
 
 template <class T>
 StreamingResponse JSONStreaming(int status, T value) {

@@ -1,7 +1,5 @@
 // The built program, started and asked as its users would.
 
-#include <unistd.h>
-
 #include <csignal>
 
 #include "base/http/testkit/raw_client.h"
@@ -9,8 +7,7 @@
 #include "base/net/testkit/certificates.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
-#include "base/testkit/process.h"
-#include "base/testkit/sandbox.h"
+#include "pkg/server/testkit/installation.h"
 #include "pkg/services/sqlstore/testkit/store.h"
 
 namespace lumeris::tessaly {
@@ -31,40 +28,8 @@ std::string Curl(const Words& arguments) {
   return testkit::Run({.Arguments = Words{"curl", "--silent", "--show-error", "--noproxy", "*"} + arguments}).Output;
 }
 
-/// The program with its conf and public folders in a home of its own, run by a user without privileges.
-class Installation : public testing::Test {
+class Program : public testing::Test, public testkit::Installation {
  protected:
-  Installation() {
-    EXPECT_EQ(testkit::Run({.Arguments = {"cp", "-r", testkit::BuiltProgram("tessaly"), "public", home.Path()}}).Output,
-              "");
-    home.Write("conf/defaults.ini", MUST(os::ReadFile("conf/defaults.ini")));
-  }
-
-  testkit::Command Server(const Words& arguments = {}) const {
-    Words program{home / "tessaly", "server", "--homepath", home.Path()};
-    if (geteuid() == 0) {
-      EXPECT_EQ(testkit::Run({.Arguments = {"chown", "-R", "nobody", home.Path()}}).Output, "");
-      program = Words{"setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups", "--pdeathsig=KILL"} + program;
-    }
-    return {.Arguments = program + arguments +
-                         Words{"cfg:default.server.http_addr=127.0.0.1", "cfg:default.server.http_port=" + port},
-            .Directory = "/"};
-  }
-
-  /// Returns when it listens.
-  std::unique_ptr<testkit::Process> Start(const testkit::Command& command) const {
-    auto server = std::make_unique<testkit::Process>(command);
-    server->AwaitOutput("HTTP Server Listen");
-    return server;
-  }
-
-  static std::string Stop(testkit::Process& server, int signal = SIGTERM) {
-    server.Signal(signal);
-    const testkit::Outcome outcome = server.Wait();
-    EXPECT_EQ(outcome.Status, 0) << outcome.Output;
-    return outcome.Output;
-  }
-
   static void ExpectAnswers(const std::string& url, const Words& options = {}) {
     EXPECT_EQ(Curl(options + Words{url + "/healthz"}), "Ok");
     EXPECT_THAT(Curl(options + Words{url + "/api/health"}), HasSubstr(R"("database": "ok")"));
@@ -75,13 +40,9 @@ class Installation : public testing::Test {
     const testkit::Outcome checked = testkit::Run({.Arguments = {"promtool", "check", "metrics"}, .Input = metrics});
     EXPECT_THAT(checked.Status, testing::AnyOf(0, 3)) << checked.Output;  // 3: remarks on names that are fixed.
   }
-
-  const testkit::TempFolder home;
-  const std::string port = std::to_string(testkit::FreePort());
-  const std::string address = "127.0.0.1:" + port;
 };
 
-TEST_F(Installation, StartsOnItsEmbeddedDatabaseAnswersAndStops) {
+TEST_F(Program, StartsOnItsEmbeddedDatabaseAnswersAndStops) {
   auto server = Start(Server({"--pidfile", home / "run/pid"}));
   ExpectAnswers("http://" + address);
   EXPECT_EQ(MUST(os::ReadFile(home / "run/pid")), std::to_string(server->ID()));
@@ -99,7 +60,7 @@ TEST_F(Installation, StartsOnItsEmbeddedDatabaseAnswersAndStops) {
   EXPECT_THAT(second, HasSubstr("System signal: interrupt"));
 }
 
-TEST_F(Installation, ArgumentsPrevailOverTheEnvironmentAndThatOverTheFile) {
+TEST_F(Program, ArgumentsPrevailOverTheEnvironmentAndThatOverTheFile) {
   home.Write("conf/custom.ini", "[metrics.environment_info]\nfile = file\nvariable = file\nargument = file\n");
   testkit::Command command = Server({"--configOverrides", "cfg:metrics.environment_info.argument=argument"});
   command.Environment = {{"ZQ_METRICS_ENVIRONMENT_INFO_VARIABLE", "variable"},
@@ -110,7 +71,7 @@ TEST_F(Installation, ArgumentsPrevailOverTheEnvironmentAndThatOverTheFile) {
   Stop(*server);
 }
 
-TEST_F(Installation, SpeaksHTTP2OnlyWhenToldTo) {
+TEST_F(Program, SpeaksHTTP2OnlyWhenToldTo) {
   const net::testkit::Authority authority;
   const net::testkit::Credentials credentials = authority.Issue();
   const Words trusting{"--cacert", home.Write("root.pem", authority.Root())};
@@ -125,7 +86,7 @@ TEST_F(Installation, SpeaksHTTP2OnlyWhenToldTo) {
   }
 }
 
-TEST_F(Installation, AUnixSocketGoesWithACleanStopAndBlocksTheStartAfterACrash) {
+TEST_F(Program, AUnixSocketGoesWithACleanStopAndBlocksTheStartAfterACrash) {
   const std::string socket = home / "tessaly.sock";
   const Words settings{"cfg:server.protocol=socket", "cfg:server.socket=" + socket};
   auto server = Start(Server(settings));
@@ -141,7 +102,7 @@ TEST_F(Installation, AUnixSocketGoesWithACleanStopAndBlocksTheStartAfterACrash) 
               HasSubstr("api::HTTPServer run error: failed to open listener for socket " + socket + ": "));
 }
 
-TEST_F(Installation, AStopClosesIdleConnectionsAndFinishesTheRequestsInFlight) {
+TEST_F(Program, AStopClosesIdleConnectionsAndFinishesTheRequestsInFlight) {
   const std::string large(32 << 20, 'x');  // More than the sockets hold, so the answer waits for its reader.
   home.Write("public/large.bin", large);
   const auto server = Start(Server());
@@ -160,7 +121,7 @@ TEST_F(Installation, AStopClosesIdleConnectionsAndFinishesTheRequestsInFlight) {
   EXPECT_EQ(server->Wait().Status, 0);
 }
 
-TEST_F(Installation, AHangUpOpensTheLogFileAgain) {
+TEST_F(Program, AHangUpOpensTheLogFileAgain) {
   const auto server = Start(Server({"cfg:log.mode=console file", "cfg:log.file.format=json"}));
   const std::string file = home / "data/log/" + MUST(os::ReadDirectory(home / "data/log")).at(0).Name;
   MUST(os::Rename(file, file + ".1"));
@@ -171,7 +132,7 @@ TEST_F(Installation, AHangUpOpensTheLogFileAgain) {
   EXPECT_THAT(MUST(os::ReadFile(file)), HasSubstr(R"("msg":"Shutdown started")"));
 }
 
-TEST_F(Installation, OffersProfilesAndWritesATrace) {
+TEST_F(Program, OffersProfilesAndWritesATrace) {
   const std::string profilingPort = std::to_string(testkit::FreePort());
   const std::string traceFile = home.Write("trace.json", "from an earlier run");
   testkit::Command command = Server({"--profile", "--profile-port", profilingPort, "--tracing-file", traceFile});
@@ -187,12 +148,12 @@ TEST_F(Installation, OffersProfilesAndWritesATrace) {
   EXPECT_THAT(trace, HasSubstr("wait: lumeris::server::Server::"));
 }
 
-TEST_F(Installation, RunsOnWhenTheProfilingAddressCannotBeOpened) {
+TEST_F(Program, RunsOnWhenTheProfilingAddressCannotBeOpened) {
   const auto server = Start(Server({"--profile", "--profile-port", "65536"}));
   EXPECT_THAT(Stop(*server), HasSubstr("diagnostics: going on without profiling: listen tcp"));
 }
 
-TEST_F(Installation, RunsOnDatabaseServers) {
+TEST_F(Program, RunsOnDatabaseServers) {
   for (const char* driver : {"postgres", "mysql"}) {
     const sql::testkit::TestDatabase database(driver);
     const auto server =
@@ -203,7 +164,7 @@ TEST_F(Installation, RunsOnDatabaseServers) {
   }
 }
 
-TEST_F(Installation, AFailedStartSaysWhyAndKeepsSecrets) {
+TEST_F(Program, AFailedStartSaysWhyAndKeepsSecrets) {
   const std::pair<Words, const char*> cases[] = {
       {{"--config", "/missing.ini"}, "/missing.ini"},
       {{"--pidfile", "/proc/version/pid", "cfg:log.enabled=false"}, "Failed to verify pid directory"},

@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-#include "base/json/writer.h"
+#include "base/json/json.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
@@ -227,6 +227,12 @@ void WriteMap(json::Writer& writer, const text::Arg& map) {
   WriteObject(writer, members);
 }
 
+/// One that has no JSON form goes as its printed form.
+void WriteDescribed(json::Writer& writer, const text::Arg& value) {
+  const Result<json::Value> document = json::ToValue(records::ConstRef(value.DescribedType(), value.DescribedValue()));
+  writer.Write(document ? *document : json::Value(TextOf(value)));
+}
+
 void WriteValue(json::Writer& writer, const text::Arg& value) {
   switch (value.GetKind()) {
     case Kind::Nothing:
@@ -252,6 +258,9 @@ void WriteValue(json::Writer& writer, const text::Arg& value) {
       break;
     case Kind::Map:
       WriteMap(writer, value);
+      break;
+    case Kind::Described:
+      WriteDescribed(writer, value);
       break;
     default:
       if (const auto* document = value.As<json::Value>()) {

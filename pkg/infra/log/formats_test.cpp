@@ -5,6 +5,7 @@
 #include "base/json/value.h"
 #include "base/testkit/expect.h"
 #include "base/time/time.h"
+#include "pkg/components/simplejson/simplejson.h"
 
 namespace lumeris::log {
 namespace {
@@ -22,6 +23,21 @@ void ExpectValue(const text::Arg& value, const std::string& console, const std::
   EXPECT_THAT(MUST(Line(FormatConsole, {"k", value})), testing::EndsWith(" k=" + console + "\n"));
   EXPECT_EQ(MUST(Line(FormatText, {"k", value})), "k=" + text + "\n");
   EXPECT_EQ(MUST(Line(FormatJSON, {"k", value})), "{\"k\":" + json + "}\n");
+}
+
+struct Crew {
+  std::string Name;
+  std::vector<int> Members;
+  std::map<std::string, bool> Duties;
+  std::optional<double> Rate;
+};
+DESCRIBE(Crew, FIELD(Name, .json = "name"), FIELD(Members), FIELD(Duties, .json = "-"), FIELD(Rate));
+
+TEST(LogFormats, ShowRecordsAndDocumentsByTheirFields) {
+  const std::string printed = R"("{Name:ops Members:[1 2] Duties:map[night:true] Rate:<nil>}")";
+  ExpectValue(Crew{"ops", {1, 2}, {{"night", true}}}, printed, printed,
+              R"({"Members":[1,2],"Rate":null,"name":"ops"})");
+  ExpectValue(simplejson::Json(json::Value::Object({{"a", 1}})), "map[a:1]", "map[a:1]", R"({"a":1})");
 }
 
 TEST(LogFormats, WriteWholeRecords) {

@@ -6,8 +6,8 @@
 
 namespace lumeris::wiring {
 
-/// Settings, routes, tracing, events and the database.
-Result<> WireFoundation(Graph& graph, const setting::CommandLineArgs& arguments);
+/// Routes, tracing, events and the database.
+Result<> WireFoundation(Graph& graph);
 
 /// What the plug-ins and the data sources stand on.
 Result<> WirePlugins(Graph& graph);
@@ -15,7 +15,10 @@ Result<> WirePlugins(Graph& graph);
 /// The stores and clients that the other services share.
 void WireInfrastructure(Graph& graph);
 
-void WireAPI(Graph& graph, std::unique_ptr<net::Listener> listener);
+/// The areas of the API, each with its routes.
+void WireRoutes(Graph& graph);
+
+void WireHTTPServer(Graph& graph, std::unique_ptr<net::Listener> listener);
 
 /// The last background services, their list, and the server object.
 Result<> WireServer(Graph& graph, const server::Options& options);

@@ -1,20 +1,16 @@
 #include "pkg/api/routing/route_register.h"
-#include "pkg/bus/in_proc_bus.h"
+#include "pkg/bus/busimpl/in_proc_bus.h"
 #include "pkg/infra/localcache/cache.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/infra/tracing/tracingimpl/service.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/sqlstore/migrations/migrations.h"
-#include "pkg/services/sqlstore/sqlstore.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 #include "pkg/setting/provider.h"
 
 namespace lumeris::wiring {
 
-Result<> WireFoundation(Graph& graph, const setting::CommandLineArgs& arguments) {
-  graph.Clock = &tasks::Clock::System();
-  graph.Metrics = &metrics::Catalogue::Default();
-
-  graph.Cfg = graph.Keep(TRY(setting::NewCfgFromArgs(arguments)));
+Result<> WireFoundation(Graph& graph) {
   graph.RouteRegister = graph.Keep(routing::ProvideRegister());
   graph.Tracer = graph.Keep(TRY(tracing::ProvideService(*graph.Cfg)));
   graph.Bus = graph.Keep(bus::ProvideBus(*graph.Tracer));

@@ -1,7 +1,7 @@
 #include "pkg/infra/httpclient/httpclientprovider/provider.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/server/wiring/blocks.h"
-#include "pkg/services/featuremgmt/manager.h"
+#include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 #include "pkg/services/hooks/hooks.h"
 #include "pkg/services/validations/oss.h"
 

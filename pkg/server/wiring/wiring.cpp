@@ -1,17 +1,22 @@
 #include "pkg/server/wiring/wiring.h"
 
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::wiring {
 
-Result<std::unique_ptr<Graph>> Initialize(const setting::CommandLineArgs& arguments, const server::Options& options,
-                                          std::unique_ptr<net::Listener> listener) {
+Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environment) {
   auto graph = std::make_unique<Graph>();
-  TRY(WireFoundation(*graph, arguments));
+  graph->Clock = &environment.Clock;
+  graph->Metrics = &environment.Metrics;
+  graph->Cfg = graph->Keep(std::move(cfg));
+
+  TRY(WireFoundation(*graph));
   TRY(WirePlugins(*graph));
   WireInfrastructure(*graph);
-  WireAPI(*graph, std::move(listener));
-  TRY(WireServer(*graph, options));
+  WireRoutes(*graph);
+  WireHTTPServer(*graph, std::move(environment.Listener));
+  TRY(WireServer(*graph, environment.Options));
   return graph;
 }
 

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "pkg/setting/cfg.h"
+#include "pkg/setting/testkit/process.h"
 
 namespace lumeris::testkit {
 
@@ -15,21 +16,5 @@ setting::Cfg LoadCfg(std::string_view overrides = {});
 
 /// The same, for settings that may be refused.
 Result<setting::Cfg> TryLoadCfg(std::string_view overrides);
-
-/// Puts `setting::Process()` back as it was when this was made.
-class ScopedProcessSettings {
- public:
-  ScopedProcessSettings() = default;
-  /// Meanwhile it holds the values of `cfg`.
-  explicit ScopedProcessSettings(const setting::Cfg& cfg);
-  ScopedProcessSettings(const ScopedProcessSettings&) = delete;
-  ScopedProcessSettings& operator=(const ScopedProcessSettings&) = delete;
-  ~ScopedProcessSettings() { setting::MutableProcess() = before; }
-
-  setting::ProcessSettings* operator->() const { return &setting::MutableProcess(); }
-
- private:
-  setting::ProcessSettings before = setting::Process();
-};
 
 }  // namespace lumeris::testkit

@@ -89,7 +89,7 @@ class Base {
 
   /// An occurrence with a formatted log message. The argument of "%w" stays attached as its cause.
   template <class... Args>
-  lumeris::Error Errorf(std::string_view format, const Args&... args) const {
+  lumeris::Error Errorf(text::FormatFor<Args...> format, const Args&... args) const {
     return Occurrence(errors::Format(format, args...));
   }
 

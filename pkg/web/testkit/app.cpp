@@ -1,7 +1,6 @@
 #include "pkg/web/testkit/app.h"
 
 #include "pkg/services/contexthandler/ctxkey/ctxkey.h"
-#include "pkg/web/mode.h"
 
 namespace lumeris::web::testkit {
 
@@ -28,8 +27,8 @@ Handler Says(std::string text) {
   return [text = std::move(text)](Context& context) { context.Resp().Write(text).Ignore(); };
 }
 
-App::App() {
-  SetMode("production");
+App::App(std::string_view mode) {
+  settings->Env = mode;
 }
 
 Recorder App::Serve(http::Request request) const {
@@ -40,8 +39,8 @@ Recorder App::Serve(std::string_view method, std::string_view target, http::Head
   return Serve(http::testkit::IncomingRequest(method, target, std::move(header), std::move(body)));
 }
 
-Recorder ServeThrough(const Handlers& links, std::string_view target, http::Header header) {
-  App app;
+Recorder ServeThrough(const Handlers& links, std::string_view target, http::Header header, std::string_view mode) {
+  App app(mode);
   app.NotFound(links);
   return app.Serve("GET", target, std::move(header));
 }

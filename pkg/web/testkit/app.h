@@ -6,6 +6,7 @@
 
 #include "base/http/testkit/recorder.h"
 #include "pkg/models/req_context.h"
+#include "pkg/setting/testkit/process.h"
 #include "pkg/web/framework.h"
 
 namespace lumeris::web::testkit {
@@ -24,18 +25,22 @@ Identify SignedInAs(const roletype::RoleType& role);
 /// A handler that answers 200 with a text.
 Handler Says(std::string text);
 
-/// A framework to send requests through without a server. It puts the process in the mode of production, in which
-/// JSON is not indented.
+/// A framework to send requests through without a server. While it lives the process is in `mode`; in
+/// production, JSON is not indented.
 class App : public Framework {
  public:
-  App();
+  explicit App(std::string_view mode = setting::Prod);
 
   Recorder Serve(http::Request request) const;
   Recorder Serve(std::string_view method, std::string_view target, http::Header header = {},
                  std::string body = {}) const;
+
+ private:
+  lumeris::testkit::ScopedProcessSettings settings;
 };
 
 /// What these links answer to a request of any path.
-Recorder ServeThrough(const Handlers& links, std::string_view target, http::Header header = {});
+Recorder ServeThrough(const Handlers& links, std::string_view target, http::Header header = {},
+                      std::string_view mode = setting::Prod);
 
 }  // namespace lumeris::web::testkit

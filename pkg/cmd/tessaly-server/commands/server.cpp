@@ -17,12 +17,20 @@
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/infra/process/process.h"
 #include "pkg/server/wiring/wiring.h"
+#include "pkg/setting/load.h"
 #include "pkg/setting/process.h"
 
 namespace lumeris::commands {
 namespace {
 
 constexpr Duration ShutdownPatience = 30s;
+
+Result<std::unique_ptr<wiring::Graph>> LoadAndWire(const setting::CommandLineArgs& arguments,
+                                                   const server::Options& options) {
+  setting::Cfg cfg = TRY(setting::NewCfgFromArgs(arguments));
+  return wiring::Initialize(
+      std::move(cfg), {.Clock = tasks::Clock::System(), .Metrics = metrics::Catalogue::Default(), .Options = options});
+}
 
 struct ServerFlags {
   setting::CommandLineArgs settings;
@@ -114,7 +122,7 @@ Result<> StartAndRun(const Build& build, const ServerFlags& flags) {
   RecordBuild(build, flags.packaging);
   WarnOfElevatedPrivileges();
 
-  const Result<std::unique_ptr<wiring::Graph>> graph = wiring::Initialize(flags.settings, flags.options);
+  const Result<std::unique_ptr<wiring::Graph>> graph = LoadAndWire(flags.settings, flags.options);
   if (!graph) {
     os::PrintError("Failed to start Lumeris. error: %s\n", graph.Err());
     return graph.Err();

@@ -72,7 +72,7 @@ void RecordingTracer::Inject(const Context& ctx, http::Header& header, Span& /*s
 }
 
 Result<> RecordingTracer::Run(const Context& ctx) {
-  tasks::WaitForEnd(ctx);
+  std::ignore = tasks::WaitForEnd(ctx);
   return {};
 }
 

@@ -105,7 +105,7 @@ void Opentelemetry::Inject(const Context& ctx, http::Header& header, Span& /*spa
 
 Result<> Opentelemetry::Run(const Context& ctx) {
   logsErrors = true;
-  tasks::WaitForEnd(ctx);
+  std::ignore = tasks::WaitForEnd(ctx);
   logger.Info("Closing tracing");
   return batcher ? batcher->Shutdown(Context::Background().WithTimeout(ShutdownTimeout)) : Result<>();
 }

@@ -230,7 +230,7 @@ void Opentracing::Inject(const Context& /*ctx*/, http::Header& header, Span& spa
 }
 
 Result<> Opentracing::Run(const Context& ctx) {
-  tasks::WaitForEnd(ctx);
+  std::ignore = tasks::WaitForEnd(ctx);
   logger.Info("Closing tracing");
   refresher.Cancel();
   return batcher ? batcher->Shutdown(Context::Background().WithTimeout(ShutdownTimeout)) : Result<>();

@@ -13,7 +13,7 @@ struct DataSource;
 class DataSourceService;
 }  // namespace lumeris::datasources
 namespace lumeris::featuremgmt {
-class FeatureManager;
+class FeatureCatalogue;
 }
 namespace lumeris::httpclient {
 class Provider;
@@ -42,7 +42,7 @@ struct Dependencies {
   sqlstore::Store& SQLStore;
   const social::Service& Social;
   const plugins::Store& Plugins;
-  const featuremgmt::FeatureManager& Features;
+  const featuremgmt::FeatureCatalogue& Features;
   datasources::DataSourceService& DataSources;
   const httpclient::Provider& HTTPClientProvider;
   metrics::Catalogue& Metrics;

@@ -16,7 +16,7 @@
 #include "pkg/models/alert_notification.h"
 #include "pkg/plugins/testkit/store.h"
 #include "pkg/services/datasources/datasources.h"
-#include "pkg/services/featuremgmt/manager.h"
+#include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 #include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/user/model.h"
 

@@ -5,7 +5,7 @@
 #include "pkg/login/social/social.h"
 #include "pkg/models/stats.h"
 #include "pkg/plugins/store.h"
-#include "pkg/services/featuremgmt/manager.h"
+#include "pkg/services/featuremgmt/catalogue.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/setting/cfg.h"
 

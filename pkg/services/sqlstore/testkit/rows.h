@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "pkg/services/sqlstore/sqlstore.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 
 namespace lumeris::sqlstore::testkit {
 

@@ -7,10 +7,10 @@
 #include "base/prom/registry.h"
 #include "base/sql/testkit/databases.h"
 #include "base/testkit/manual_clock.h"
-#include "pkg/bus/in_proc_bus.h"
+#include "pkg/bus/busimpl/in_proc_bus.h"
 #include "pkg/infra/tracing/testkit/recording_tracer.h"
 #include "pkg/services/sqlstore/migrations/migrations.h"
-#include "pkg/services/sqlstore/sqlstore.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 #include "pkg/setting/cfg.h"
 
 /// A real store for tests:

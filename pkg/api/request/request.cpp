@@ -1,0 +1,27 @@
+#include "pkg/api/request/request.h"
+
+#include "base/text/numbers.h"
+#include "base/text/strings.h"
+#include "pkg/web/binding.h"
+
+namespace lumeris::request {
+
+const std::string& Param(const web::Context& c, std::string_view name) {
+  return web::Params(c.Req())[name];
+}
+
+response::OrAnswer<int64_t> IDParam(const web::Context& c, std::string_view name, std::string_view message) {
+  const Result<int64_t> id = text::ParseInt(Param(c, name));
+  if (id) {
+    return *id;
+  }
+  const std::string usual = text::Concat(text::TrimPrefix(name, ":"), " is invalid");
+  return response::Error(http::StatusBadRequest, message.empty() ? usual : message, id.Err());
+}
+
+response::OrAnswer<> BindInto(models::ReqContext& c, json::Target target, std::string_view message) {
+  TRY_OR(web::Bind(c.Req(), target), response::Error(http::StatusBadRequest, message, error));
+  return {};
+}
+
+}  // namespace lumeris::request

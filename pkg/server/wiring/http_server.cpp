@@ -1,0 +1,21 @@
+#include "pkg/api/http_server.h"
+
+#include "pkg/middleware/csrf/csrf.h"
+#include "pkg/server/wiring/blocks.h"
+
+namespace lumeris::wiring {
+
+void WireHTTPServer(Graph& graph, std::unique_ptr<net::Listener> listener) {
+  graph.Csrf = graph.Keep(csrf::ProvideCSRFFilter(*graph.Cfg));
+  graph.HTTPServer = graph.Keep(api::ProvideHTTPServer({.Cfg = *graph.Cfg,
+                                                        .RouteRegister = *graph.RouteRegister,
+                                                        .Features = *graph.Toggles,
+                                                        .Tracer = *graph.Tracer,
+                                                        .Metrics = *graph.Metrics,
+                                                        .Csrf = *graph.Csrf,
+                                                        .CacheService = *graph.LocalCache,
+                                                        .SQLStore = *graph.SQLStore},
+                                                       std::move(listener)));
+}
+
+}  // namespace lumeris::wiring

@@ -1,0 +1,126 @@
+#include "pkg/models/org.h"
+
+#include "base/tasks/clock.h"
+#include "pkg/events/events.h"
+#include "pkg/models/errors.h"
+#include "pkg/services/sqlstore/accounts.h"
+#include "pkg/services/sqlstore/paging.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
+
+namespace lumeris::sqlstore {
+namespace {
+
+// Stars and tags are found through their dashboards and alerts, so they go before them.
+constexpr std::string_view OrgDeletions[] = {
+    "DELETE FROM star WHERE EXISTS (SELECT 1 FROM dashboard WHERE org_id = ? AND star.dashboard_id = dashboard.id)",
+    "DELETE FROM dashboard_tag WHERE EXISTS "
+    "(SELECT 1 FROM dashboard WHERE org_id = ? AND dashboard_tag.dashboard_id = dashboard.id)",
+    "DELETE FROM dashboard WHERE org_id = ?",
+    "DELETE FROM api_key WHERE org_id = ?",
+    "DELETE FROM data_source WHERE org_id = ?",
+    "DELETE FROM org_user WHERE org_id = ?",
+    "DELETE FROM org WHERE id = ?",
+    "DELETE FROM temp_user WHERE org_id = ?",
+    "DELETE FROM ngalert_configuration WHERE org_id = ?",
+    "DELETE FROM alert_configuration WHERE org_id = ?",
+    "DELETE FROM alert_instance WHERE rule_org_id = ?",
+    "DELETE FROM alert_notification WHERE org_id = ?",
+    "DELETE FROM alert_notification_state WHERE org_id = ?",
+    "DELETE FROM alert_rule WHERE org_id = ?",
+    "DELETE FROM alert_rule_tag WHERE EXISTS "
+    "(SELECT 1 FROM alert WHERE alert.org_id = ? AND alert.id = alert_rule_tag.alert_id)",
+    "DELETE FROM alert_rule_version WHERE rule_org_id = ?",
+    "DELETE FROM alert WHERE org_id = ?",
+    "DELETE FROM annotation WHERE org_id = ?",
+    "DELETE FROM kv_store WHERE org_id = ?",
+};
+
+Result<models::Org> GetOrg(DBSession& session, std::string_view condition, const sql::Value& value) {
+  auto org = TRY(session.Get<models::Org>(condition, value));
+  if (!org) {
+    return models::ErrOrganizationNotFound;
+  }
+  return std::move(*org);
+}
+
+}  // namespace
+
+Result<std::vector<models::OrgDTO>> SQLStore::SearchOrgs(const Context& ctx, const models::SearchOrgsQuery& query) {
+  return FromSession(ctx, [&](DBSession& session) {
+    if (!query.Query.empty()) {
+      session.Where("name LIKE ?", query.Query + "%");
+    }
+    if (!query.Name.empty()) {
+      session.Where("name=?", query.Name);
+    }
+    if (!query.Ids.empty()) {
+      session.In("id", query.Ids);
+    }
+    if (query.Limit > 0) {
+      session.Limit(query.Limit, PageOffset(query.Limit, query.Page, 0));
+    }
+    return session.Table("org").Cols("id", "name").Find<models::OrgDTO>();
+  });
+}
+
+Result<models::Org> SQLStore::GetOrgById(const Context& ctx, const models::GetOrgByIdQuery& query) {
+  return FromSession(ctx, [&](DBSession& session) { return GetOrg(session, "id=?", query.Id); });
+}
+
+Result<models::Org> SQLStore::GetOrgByNameHandler(const Context& ctx, const models::GetOrgByNameQuery& query) {
+  return FromSession(ctx, [&](DBSession& session) { return GetOrg(session, "name=?", query.Name); });
+}
+
+Result<models::Org> SQLStore::GetOrgByName(std::string_view name) {
+  return GetOrgByNameHandler(Context::Background(), {.Name = std::string(name)});
+}
+
+Result<models::Org> SQLStore::CreateOrg(const Context& ctx, const models::CreateOrgCommand& command) {
+  return FromTransaction(ctx, [&](DBSession& session) -> Result<models::Org> {
+    if (TRY(session.Where("name=?", command.Name).Exist(models::Org{}))) {
+      return models::ErrOrganizationNameTaken;
+    }
+    const Time now = clock.Now();
+    models::Org org{.Name = command.Name, .Created = now, .Updated = now};
+    TRY(session.Insert(org));
+    TRY(session.Insert(models::OrgUser{
+        .OrgId = org.Id, .UserId = command.UserId, .Role = roletype::RoleAdmin, .Created = now, .Updated = now}));
+    session.PublishAfterCommit(events::OrgCreated{.Timestamp = now, .Id = org.Id, .Name = org.Name});
+    return org;
+  });
+}
+
+Result<models::Org> SQLStore::CreateOrgWithMember(std::string_view name, int64_t userID) {
+  return CreateOrg(Context::Background(), {.Name = std::string(name), .UserId = userID});
+}
+
+Result<> SQLStore::UpdateOrgAddress(const Context& ctx, const models::UpdateOrgAddressCommand& command) {
+  const models::Org changes{
+      .Address1 = command.Address.Address1,
+      .Address2 = command.Address.Address2,
+      .City = command.Address.City,
+      .ZipCode = command.Address.ZipCode,
+      .State = command.Address.State,
+      .Country = command.Address.Country,
+      .Updated = clock.Now(),
+  };
+  return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    TRY(session.ID(command.OrgId).Update(changes));
+    session.PublishAfterCommit(events::OrgUpdated{.Timestamp = changes.Updated, .Id = command.OrgId});
+    return {};
+  });
+}
+
+Result<> SQLStore::DeleteOrg(const Context& ctx, const models::DeleteOrgCommand& command) {
+  return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    if (!TRY(OrgExists(session, command.Id))) {
+      return models::ErrOrganizationNotFound;
+    }
+    for (const std::string_view deletion : OrgDeletions) {
+      TRY(session.Exec(deletion, command.Id));
+    }
+    return {};
+  });
+}
+
+}  // namespace lumeris::sqlstore

@@ -1,0 +1,133 @@
+#include "pkg/services/user/signed_in_user.h"
+
+#include "pkg/infra/localcache/cache.h"
+#include "pkg/models/team.h"
+#include "pkg/models/user.h"
+#include "pkg/services/accesscontrol/actions.h"
+#include "pkg/services/accesscontrol/filter.h"
+#include "pkg/services/accesscontrol/scope.h"
+#include "pkg/services/sqlstore/accounts.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::sqlstore {
+namespace {
+
+using brelko::builder::Fragment;
+
+constexpr Duration CacheLifetime = 5s;
+
+/// The only module whose id for the user is passed on.
+constexpr std::string_view CatalogPortalModule = "oauth_catalog_portal";
+
+/// Takes the table of users, the organisation and the condition.
+constexpr std::string_view SignedInUserSQL = R"(SELECT
+  u.id AS user_id,
+  u.is_admin AS is_zephrin_admin,
+  u.email AS email,
+  u.login AS login,
+  u.name AS name,
+  u.is_disabled AS is_disabled,
+  u.help_flags1 AS help_flags1,
+  u.last_seen_at AS last_seen_at,
+  (SELECT COUNT(*) FROM org_user where org_user.user_id = u.id) AS org_count,
+  user_auth.auth_module AS external_auth_module,
+  user_auth.auth_id AS external_auth_id,
+  org.name AS org_name,
+  org_user.role AS org_role,
+  org.id AS org_id,
+  u.is_service_account AS is_service_account
+  FROM %s as u
+  LEFT OUTER JOIN user_auth on user_auth.user_id = u.id
+  LEFT OUTER JOIN org_user on org_user.org_id = %s and org_user.user_id = u.id
+  LEFT OUTER JOIN org on org.id = org_user.org_id
+  WHERE %s)";
+
+constexpr std::string_view TeamsOfUserSQL =
+    R"(SELECT team.id as id, team.org_id, team.name as name, team.email as email,
+  (SELECT COUNT(*) FROM team_member WHERE team_member.team_id = team.id) AS member_count
+  FROM team as team
+  INNER JOIN team_member on team.id = team_member.team_id
+  WHERE team.org_id = ? and team_member.user_id = ?)";
+
+Result<Fragment> UserCondition(const setting::Cfg& cfg, const models::GetSignedInUserQuery& query) {
+  if (query.UserId > 0) {
+    return Fragment{"u.id=?", {query.UserId}};
+  }
+  if (!query.Login.empty()) {
+    return Fragment{cfg.CaseInsensitiveLogin ? "LOWER(u.login)=LOWER(?)" : "u.login=?", {query.Login}};
+  }
+  if (!query.Email.empty()) {
+    return Fragment{cfg.CaseInsensitiveLogin ? "LOWER(u.email)=LOWER(?)" : "u.email=?", {query.Email}};
+  }
+  return user::ErrUserNotFound;
+}
+
+/// Somebody whom the access-control filter lets see every team of the organisation.
+user::SignedInUser ReaderOfAllTeams(int64_t orgID) {
+  user::SignedInUser reader{.OrgID = orgID};
+  reader.Permissions[orgID][std::string(accesscontrol::ActionTeamsRead)].emplace_back(accesscontrol::ScopeTeamsAll);
+  return reader;
+}
+
+std::string CacheKey(int64_t userID, int64_t orgID) {
+  return text::Format("signed-in-user-%d-%d", userID, orgID);
+}
+
+}  // namespace
+
+Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const models::GetSignedInUserQuery& query) {
+  const Fragment condition = TRY(UserCondition(cfg, query));
+  const std::string org = query.OrgId > 0 ? std::to_string(query.OrgId) : "u.org_id";
+  user::SignedInUser caller;
+  const bool found = TRY(FromSession(ctx, [&](DBSession& session) {
+    return session.SQL(text::Format(SignedInUserSQL, UserTable(session), org, condition.Text), condition.Args)
+        .Get(caller);
+  }));
+  if (!found) {
+    return user::ErrUserNotFound;
+  }
+
+  if (caller.OrgRole.Empty()) {
+    caller.OrgID = -1;
+    caller.OrgName = "Org missing";
+  }
+  if (caller.ExternalAuthModule != CatalogPortalModule) {
+    caller.ExternalAuthID.clear();
+  }
+
+  const user::SignedInUser reader = ReaderOfAllTeams(caller.OrgID);
+  const models::GetTeamsByUserQuery ownTeams{.OrgId = caller.OrgID, .UserId = caller.UserID, .SignedInUser = &reader};
+  for (const models::TeamDTO& team : TRY(GetTeamsByUser(ctx, ownTeams))) {
+    caller.Teams.push_back(team.Id);
+  }
+  return caller;
+}
+
+Result<user::SignedInUser> SQLStore::GetSignedInUserWithCacheCtx(const Context& ctx,
+                                                                 const models::GetSignedInUserQuery& query) {
+  if (cache == nullptr || query.UserId <= 0) {
+    return GetSignedInUser(ctx, query);
+  }
+  if (auto cached = cache->Get<user::SignedInUser>(CacheKey(query.UserId, query.OrgId))) {
+    return std::move(*cached);
+  }
+  user::SignedInUser caller = TRY(GetSignedInUser(ctx, query));
+  // Never under "the current organisation", so that a switch to another one shows at once.
+  cache->Set(CacheKey(query.UserId, caller.OrgID), caller, CacheLifetime);
+  return caller;
+}
+
+Result<std::vector<models::TeamDTO>> SQLStore::GetTeamsByUser(const Context& ctx,
+                                                              const models::GetTeamsByUserQuery& query) {
+  Fragment select{std::string(TeamsOfUserSQL), {query.OrgId, query.UserId}};
+  if (cfg.RBACEnabled) {
+    const auto readable =
+        TRY(accesscontrol::Filter(query.SignedInUser, "team.id", "teams:id:", {accesscontrol::ActionTeamsRead}));
+    select.Append({" and" + readable.Where, readable.Args});
+  }
+  return FromSession(ctx,
+                     [&](DBSession& session) { return session.SQL(select.Text, select.Args).Find<models::TeamDTO>(); });
+}
+
+}  // namespace lumeris::sqlstore

@@ -1,0 +1,111 @@
+#include "base/sql/sqlite/sqlite.h"
+#include "base/tasks/wait.h"
+#include "pkg/bus/bus.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
+
+namespace lumeris::sqlstore {
+namespace {
+
+constexpr int MostRetries = 5;
+constexpr Duration RetryPause = 10ms;
+
+log::Logger TransactionLogger(const Context& ctx) {
+  static const log::Logger logger = log::New("sqlstore.transactions");
+  return logger.FromContext(ctx);
+}
+
+/// An inner call's use of the session that its context carries. Statements run under the inner call's context, and
+/// afterwards under the outer one again: the inner one has usually ended by then.
+class JoinedSession {
+ public:
+  JoinedSession(const Context& ctx, DBSession& session) : session(session), outer(session.GetContext()) {
+    static const log::Logger logger = log::New("sqlstore.session");
+    logger.FromContext(ctx).Debug("reusing existing session", "transaction", session.InTransaction());
+    session.Context(ctx);
+  }
+
+  JoinedSession(const JoinedSession&) = delete;
+  JoinedSession& operator=(const JoinedSession&) = delete;
+  ~JoinedSession() { session.Context(outer); }
+
+ private:
+  DBSession& session;
+  const Context outer;
+};
+
+DBSession* CarriedSession(const Context& ctx) {
+  DBSession* const* carried = ctx.Value(ContextSessionKey);
+  return carried != nullptr ? *carried : nullptr;
+}
+
+Result<> JoinTransaction(const Context& ctx, DBSession& session, const DBTransactionFunc& work) {
+  const JoinedSession joined(ctx, session);
+  if (!session.InTransaction()) {
+    return errors::New("cannot reuse existing session that did not start transaction");
+  }
+  Result<> done = work(session);
+  TransactionLogger(ctx).Debug(
+      "skip committing the transaction because it belongs to a session created in the outer scope");
+  return done;
+}
+
+// Beginning is part of the attempt, because that is when SQLite takes its write lock.
+Result<> Attempt(DBSession& session, const DBTransactionFunc& work) {
+  TRY(session.Begin());
+  return work(session);
+}
+
+}  // namespace
+
+DBSession SQLStore::NewSession(const Context& ctx) {
+  DBSession session(*engine, *dialect);
+  session.Context(ctx);
+  return session;
+}
+
+Result<> SQLStore::WithDbSession(const Context& ctx, const DBTransactionFunc& work) {
+  if (DBSession* carried = CarriedSession(ctx)) {
+    const JoinedSession joined(ctx, *carried);
+    return work(*carried);
+  }
+  DBSession session = NewSession(ctx);
+  return work(session);
+}
+
+Result<> SQLStore::WithTransactionalDbSession(const Context& ctx, const DBTransactionFunc& work) {
+  if (DBSession* carried = CarriedSession(ctx)) {
+    return JoinTransaction(ctx, *carried, work);
+  }
+  for (int retry = 0;; retry++) {
+    DBSession session = NewSession(ctx);
+    const Result<> done = Attempt(session, work);
+    if (done) {
+      // A commit that is cut short would leave it unknown whether the work was stored.
+      TRY(session.Context(ctx.Detached()).Commit());
+      PublishEvents(ctx, session);
+      return {};
+    }
+    TRY_OR(session.Rollback(),
+           errors::Format("rolling back transaction due to error failed: %s: %w", error, done.Err()));
+    if (retry == MostRetries || !sql::sqlite::IsBusyOrLocked(done.Err())) {
+      return done;
+    }
+    TRY(tasks::Sleep(ctx, RetryPause));
+    TransactionLogger(ctx).Info("Database locked, sleeping then retrying", "error", done.Err(), "retry", retry);
+  }
+}
+
+Result<> SQLStore::InTransaction(const Context& ctx, const std::function<Result<>(const Context&)>& work) {
+  return WithTransactionalDbSession(ctx,
+                                    [&](DBSession& session) { return work(ctx.With(ContextSessionKey, &session)); });
+}
+
+void SQLStore::PublishEvents(const Context& ctx, const DBSession& session) {
+  for (const records::Box& event : session.events) {
+    if (const Result<> published = bus.Publish(ctx, records::ConstRef(event.Get())); !published) {
+      TransactionLogger(ctx).Error("Failed to publish event after commit.", "error", published.Err());
+    }
+  }
+}
+
+}  // namespace lumeris::sqlstore

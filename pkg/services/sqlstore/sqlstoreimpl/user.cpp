@@ -1,0 +1,161 @@
+#include "pkg/models/user.h"
+
+#include <algorithm>
+
+#include "base/tasks/clock.h"
+#include "base/text/unicode.h"
+#include "pkg/events/events.h"
+#include "pkg/models/org.h"
+#include "pkg/services/sqlstore/accounts.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::sqlstore {
+namespace {
+
+/// Accounts from before logins ignored case may differ in nothing else; it would be a guess which of them is meant.
+Result<> CheckLoginConflict(DBSession& session, const setting::Cfg& cfg, const user::User& account) {
+  if (!cfg.CaseInsensitiveLogin) {
+    return {};
+  }
+  session.Where("LOWER(email)=LOWER(?) OR LOWER(login)=LOWER(?)", account.Email, account.Login);
+  std::vector<user::User> alike = TRY(session.Find<user::User>());
+  if (alike.size() > 1) {
+    return errors::Of(user::ErrCaseInsensitiveLoginConflict{std::move(alike)});
+  }
+  return {};
+}
+
+/// The user who has the value in the first of the columns in which anybody has it.
+Result<user::User> FindUser(DBSession& session, const setting::Cfg& cfg, std::string_view value,
+                            std::initializer_list<std::string_view> columns) {
+  if (value.empty()) {
+    return user::ErrUserNotFound;
+  }
+  for (const std::string_view column : columns) {
+    const std::string equal =
+        cfg.CaseInsensitiveLogin ? text::Format("LOWER(%s)=LOWER(?)", column) : text::Format("%s=?", column);
+    if (auto account = TRY(session.Where(NotServiceAccountFilter(session)).Get<user::User>(equal, value))) {
+      TRY(CheckLoginConflict(session, cfg, *account));
+      return std::move(*account);
+    }
+  }
+  return user::ErrUserNotFound;
+}
+
+brelko::Session& OrdinaryUser(DBSession& session, int64_t userID) {
+  return session.ID(userID).Where(NotServiceAccountFilter(session));
+}
+
+}  // namespace
+
+Result<user::User> SQLStore::GetUserById(const Context& ctx, const models::GetUserByIdQuery& query) {
+  return FromSession(ctx, [&](DBSession& session) -> Result<user::User> {
+    user::User account = TRY(GetOrdinaryUser(session, query.Id));
+    TRY(CheckLoginConflict(session, cfg, account));
+    return account;
+  });
+}
+
+Result<user::User> SQLStore::GetUserByLogin(const Context& ctx, const models::GetUserByLoginQuery& query) {
+  return FromSession(ctx, [&](DBSession& session) {
+    return query.LoginOrEmail.contains('@') ? FindUser(session, cfg, query.LoginOrEmail, {"email", "login"})
+                                            : FindUser(session, cfg, query.LoginOrEmail, {"login"});
+  });
+}
+
+Result<user::User> SQLStore::GetUserByEmail(const Context& ctx, const models::GetUserByEmailQuery& query) {
+  return FromSession(ctx, [&](DBSession& session) { return FindUser(session, cfg, query.Email, {"email"}); });
+}
+
+Result<models::UserProfileDTO> SQLStore::GetUserProfile(const Context& ctx, const models::GetUserProfileQuery& query) {
+  const user::User account =
+      TRY(FromSession(ctx, [&](DBSession& session) { return GetOrdinaryUser(session, query.UserId); }));
+  return models::UserProfileDTO{
+      .Id = account.ID,
+      .Email = account.Email,
+      .Name = account.Name,
+      .Login = account.Login,
+      .Theme = account.Theme,
+      .OrgId = account.OrgID,
+      .IsZephrinAdmin = account.IsAdmin,
+      .IsDisabled = account.IsDisabled,
+      .UpdatedAt = account.Updated,
+      .CreatedAt = account.Created,
+  };
+}
+
+Result<std::vector<models::UserOrgDTO>> SQLStore::GetUserOrgList(const Context& ctx,
+                                                                 const models::GetUserOrgListQuery& query) {
+  auto orgs = TRY(FromSession(ctx, [&](DBSession& session) {
+    const std::string users = UserTable(session);
+    return session.Table("org_user")
+        .Join("INNER", "org", "org_user.org_id=org.id")
+        .Join("INNER", users, text::Format("org_user.user_id=%s.id", users))
+        .Where("org_user.user_id=?", query.UserId)
+        .And(NotServiceAccountFilter(session))
+        .Cols("org.name", "org_user.role", "org_user.org_id")
+        .Find<models::UserOrgDTO>();
+  }));
+  // Sorted here, because the servers' collations differ.
+  std::ranges::sort(orgs, {},
+                    [](const models::UserOrgDTO& org) { return std::pair(text::ToLower(org.Name), org.Name); });
+  return orgs;
+}
+
+Result<> SQLStore::UpdateUser(const Context& ctx, const models::UpdateUserCommand& command) {
+  const user::User changes{
+      .Email = cfg.CaseInsensitiveLogin ? text::ToLower(command.Email) : command.Email,
+      .Name = command.Name,
+      .Login = cfg.CaseInsensitiveLogin ? text::ToLower(command.Login) : command.Login,
+      .Theme = command.Theme,
+      .Updated = clock.Now(),
+  };
+  return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    TRY(OrdinaryUser(session, command.UserId).Update(changes));
+    TRY(CheckLoginConflict(session, cfg, changes));
+    session.PublishAfterCommit(events::UserUpdated{.Timestamp = changes.Updated,
+                                                   .Id = command.UserId,
+                                                   .Name = changes.Name,
+                                                   .Login = changes.Login,
+                                                   .Email = changes.Email});
+    return {};
+  });
+}
+
+Result<> SQLStore::ChangeUserPassword(const Context& ctx, const models::ChangeUserPasswordCommand& command) {
+  const user::User changes{.Password = command.NewPassword, .Updated = clock.Now()};
+  return WithTransactionalDbSession(ctx, [&](DBSession& session) {
+    return OrdinaryUser(session, command.UserId).Cols("password", "updated").Update(changes).Status();
+  });
+}
+
+Result<> SQLStore::UpdateUserLastSeenAt(const Context& ctx, const models::UpdateUserLastSeenAtCommand& command) {
+  return WithTransactionalDbSession(ctx, [&](DBSession& session) {
+    return session.ID(command.UserId).Cols("last_seen_at").Update(user::User{.LastSeenAt = clock.Now()}).Status();
+  });
+}
+
+Result<> SQLStore::SetUserHelpFlag(const Context& ctx, const models::SetUserHelpFlagCommand& command) {
+  return WithTransactionalDbSession(ctx, [&](DBSession& session) {
+    return session.ID(command.UserId).Cols("help_flags1").Update(user::User{.HelpFlags1 = command.HelpFlags1}).Status();
+  });
+}
+
+Result<> SQLStore::SetUsingOrg(const Context& ctx, const models::SetUsingOrgCommand& command) {
+  const auto orgs = TRY(GetUserOrgList(ctx, {.UserId = command.UserId}));
+  if (std::ranges::find(orgs, command.OrgId, &models::UserOrgDTO::OrgId) == orgs.end()) {
+    return errors::New("user does not belong to org");
+  }
+  return WithTransactionalDbSession(
+      ctx, [&](DBSession& session) { return SetUsingOrgInTransaction(session, command.UserId, command.OrgId); });
+}
+
+Result<> SQLStore::UpdateUserPermissions(int64_t userID, bool isAdmin) {
+  return WithTransactionalDbSession(Context::Background(), [&](DBSession& session) -> Result<> {
+    TRY(OrdinaryUser(session, userID).Cols("is_admin").Update(user::User{.IsAdmin = isAdmin}));
+    return ValidateOneAdminLeft(session);
+  });
+}
+
+}  // namespace lumeris::sqlstore

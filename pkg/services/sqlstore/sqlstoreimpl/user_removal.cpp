@@ -1,0 +1,38 @@
+#include "pkg/models/user.h"
+#include "pkg/services/sqlstore/accounts.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
+
+namespace lumeris::sqlstore {
+namespace {
+
+Result<> SetDisabled(DBSession& session, const std::vector<int64_t>& userIDs, bool isDisabled) {
+  return session.In("id", userIDs)
+      .And(NotServiceAccountFilter(session))
+      .Cols("is_disabled")
+      .Update(user::User{.IsDisabled = isDisabled})
+      .Status();
+}
+
+}  // namespace
+
+Result<> SQLStore::DisableUser(const Context& ctx, const models::DisableUserCommand& command) {
+  return WithDbSession(ctx, [&](DBSession& session) -> Result<> {
+    TRY(GetOrdinaryUser(session, command.UserId));
+    return SetDisabled(session, {command.UserId}, command.IsDisabled);
+  });
+}
+
+Result<> SQLStore::BatchDisableUsers(const Context& ctx, const models::BatchDisableUsersCommand& command) {
+  if (command.UserIds.empty()) {
+    return {};
+  }
+  return WithTransactionalDbSession(
+      ctx, [&](DBSession& session) { return SetDisabled(session, command.UserIds, command.IsDisabled); });
+}
+
+Result<> SQLStore::DeleteUser(const Context& ctx, const models::DeleteUserCommand& command) {
+  return WithTransactionalDbSession(
+      ctx, [&](DBSession& session) { return DeleteUserInTransaction(session, command.UserId); });
+}
+
+}  // namespace lumeris::sqlstore
