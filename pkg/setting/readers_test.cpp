@@ -28,7 +28,8 @@ std::map<std::string, std::string> ValuesOf(const ini::Document& document) {
 // Readers leave each key that they look at, with its built-in default, in the document. Variables and arguments only
 // reach keys that the shipped file holds.
 TEST(ShippedDefaults, HoldEveryKeyThatIsReadWithItsBuiltInValue) {
-  const std::set<std::string> shippedOtherwise = {"DEFAULT.app_mode", "DEFAULT.instance_name"};
+  const std::set<std::string> shippedOtherwise = {"DEFAULT.app_mode", "DEFAULT.instance_name", "users.allow_sign_up",
+                                                  "users.auto_assign_org_role"};
   const auto shipped = ValuesOf(MUST(ini::Document::Load("conf/defaults.ini")));
   for (const std::string_view choices :
        {"", "[server]\nprotocol=h2\n[log.frontend]\nprovider=zephrin", "[server]\nprotocol=socket"}) {

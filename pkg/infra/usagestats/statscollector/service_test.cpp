@@ -123,7 +123,7 @@ TEST_P(CollectorTest, DescribesTheInstance) {
   EXPECT_THAT(Reported("avg_"), ElementsAre("auth_token_per_user.count=7"));
 
   ASSERT_OK(store.Reset());
-  ASSERT_OK(store.CreateUser(ctx, {.Login = "second"}));
+  ASSERT_OK(store.CreateUser(ctx, {.Login = "second", .DefaultOrgRole = "Editor"}));
   around.Clock.Advance(1h + 900ms);
   EXPECT_THAT(Reported(""), IsSupersetOf({
                                 "users.count=2",

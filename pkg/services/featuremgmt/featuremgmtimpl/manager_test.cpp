@@ -5,6 +5,7 @@
 #include "base/testkit/sandbox.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/services/featuremgmt/strcase/strcase.h"
+#include "pkg/setting/load.h"
 #include "pkg/setting/testkit/cfg.h"
 #include "pkg/web/testkit/app.h"
 
@@ -20,7 +21,7 @@ class Features : public testing::Test {
   Result<> Start(std::string_view settings) {
     cfg = testkit::LoadCfg(settings);
     cfg.HomePath = home.Path();
-    process->Env = setting::Prod;
+    setting::PublishToProcess(cfg);
     manager = TRY(ProvideManagerService(cfg, registry));
     return {};
   }
