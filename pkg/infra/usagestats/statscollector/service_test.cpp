@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "base/http/client.h"
 #include "base/http/testkit/test_server.h"
 #include "base/tasks/signal.h"
 #include "base/testkit/expect.h"
@@ -52,6 +53,12 @@ class StoredDataSources final : public datasources::DataSourceService {
 
 struct TwoOAuthProviders final : social::Service {
   std::map<std::string, bool> GetOAuthProviders() const override { return {{"first", true}, {"second", false}}; }
+  Result<const social::SocialConnector*> GetConnector(std::string_view) const override {
+    errors::Fail("not asked for");
+  }
+  Result<http::Client> GetOAuthHttpClient(std::string_view) const override { errors::Fail("not asked for"); }
+  const social::OAuthInfo* GetOAuthInfoProvider(std::string_view) const override { errors::Fail("not asked for"); }
+  const social::OAuthInfos& GetOAuthInfoProviders() const override { errors::Fail("not asked for"); }
 };
 
 struct FixedProvider final : registry::ProvidesUsageStats {
