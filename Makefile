@@ -60,7 +60,7 @@ check-format:
 lint:
 	@scripts/install-packages build lint
 	@cmake -S . -B build-lint -G Ninja --log-level=WARNING $(WITH_CLANG)
-	@run-clang-tidy-16 -quiet -p build-lint -j $(JOBS) '^(?!.*_test\.cpp).*$(ONLY)'
+	@run-clang-tidy-16 -quiet -p build-lint -j $(JOBS) '^(?!.*(_test\.cpp|\.pb\.cc)).*$(ONLY)'
 
 clean:
 	rm -rf build build-*/

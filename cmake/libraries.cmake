@@ -10,6 +10,7 @@ set(BASE_MODULES
   libnghttp2
   libpq
   openssl
+  protobuf
   re2
   sqlite3
   yaml-0.1

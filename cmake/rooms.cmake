@@ -5,6 +5,7 @@
 #   **/testkit/*.cpp    the library <name>_testkit, for the tests of this room and of those above it
 #   **/*_fuzz.cpp       one fuzzer each, with SAN=fuzzer
 #   **/main.cpp         a program named like its folder
+#   **/*.proto, *.fbs   generated code in the library <name> (cmake/generated.cmake)
 #   everything else     the library <name>
 function(add_room name)
   cmake_parse_arguments(PARSE_ARGV 1 room "" "FOLDER" "ABOVE;LINK")
@@ -13,6 +14,8 @@ function(add_room name)
   take_matching(sources fuzzers "_fuzz\\.cpp$")
   take_matching(sources testkit "/testkit/")
   take_matching(sources programs "/main\\.cpp$")
+  generate_code(${room_FOLDER} generated)
+  list(APPEND sources ${generated})
 
   add_library_of(${name} "${sources}" ${room_ABOVE} ${room_LINK})
   list(TRANSFORM room_ABOVE APPEND _testkit OUTPUT_VARIABLE testkit_below)
