@@ -15,12 +15,14 @@ namespace httpclient { class Provider; }
 namespace kvstore { class KVStore; }
 namespace localcache { class CacheService; }
 namespace metrics { class Catalogue; class InternalMetricsService; }
+namespace models { class ActiveTokenService; }
 namespace routing { class RouteRegister; }
 namespace server { class Server; }
 namespace setting { struct Cfg; class Provider; }
 namespace sqlstore { class Store; }
 namespace tasks { class Clock; }
 namespace tracing { class Tracer; }
+namespace userauth { class Service; }
 }  // namespace lumeris
 // clang-format on
 
@@ -70,6 +72,9 @@ class Graph {
   const featuremgmt::FeatureToggles* Toggles = nullptr;
 
   kvstore::KVStore* KVStore = nullptr;
+
+  models::ActiveTokenService* ActiveTokens = nullptr;
+  userauth::Service* UserAuth = nullptr;
 
   csrf::Service* Csrf = nullptr;
   api::HTTPServer* HTTPServer = nullptr;

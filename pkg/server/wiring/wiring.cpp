@@ -14,6 +14,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireFoundation(*graph));
   TRY(WirePlugins(*graph));
   WireInfrastructure(*graph);
+  WireSignInRecords(*graph);
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
   TRY(WireServer(*graph, environment.Options));

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <string>
+
+#include "base/context/context.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/models/user_auth.h"
+
+// clang-format off
+namespace lumeris {
+namespace loginattempt { class Service; }
+namespace loginservice { class Service; }
+namespace setting { struct Cfg; }
+namespace tasks { class Clock; }
+namespace user { class Service; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::login {
+
+class Directory;
+
+struct Authentication {
+  /// "zephrin" or "ldap": who had the last word. Empty when the name was blocked or the password empty, and when the
+  /// stored password refused with no directory to ask.
+  std::string AuthModule;
+  Result<user::User> User;
+};
+
+/// Decides whether a name and a password sign somebody in: by the stored password, else by the directory. Five wrong
+/// passwords within five minutes block a name on all servers. Safe to use from any thread.
+class Authenticator {
+ public:
+  struct Services {
+    const setting::Cfg& Cfg;
+    const tasks::Clock& Clock;
+    loginservice::Service& LoginService;
+    loginattempt::Service& LoginAttempts;
+    user::Service& Users;
+    /// Without one, LDAP counts as switched off.
+    login::Directory* Directory = nullptr;
+  };
+
+  explicit Authenticator(const Services& services) : services(services) {}
+
+  /// Refuses with `ErrTooManyLoginAttempts`, `ErrPasswordEmpty`, `ErrInvalidCredentials`, `ErrUserDisabled` or
+  /// `user::ErrUserNotFound`. Clients must not be told these apart.
+  Authentication AuthenticateUser(const Context& ctx, const models::LoginUserQuery& query) const;
+
+ private:
+  Result<> CheckBruteForceLimit(const Context& ctx, const models::LoginUserQuery& query) const;
+  Result<> RecordFailedLogin(const Context& ctx, const models::LoginUserQuery& query) const;
+  Authentication CheckPassword(const Context& ctx, const models::LoginUserQuery& query) const;
+  Result<user::User> LoginWithStoredPassword(const Context& ctx, const models::LoginUserQuery& query) const;
+  Result<user::User> LoginWithLDAP(const Context& ctx, const models::LoginUserQuery& query) const;
+
+  const Services services;
+  const log::Logger logger = log::New("login");
+};
+
+}  // namespace lumeris::login

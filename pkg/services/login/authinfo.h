@@ -1,0 +1,34 @@
+#pragma once
+
+#include "base/context/context.h"
+#include "pkg/models/user_auth.h"
+
+namespace lumeris::loginservice {
+
+/// The links between users and their external identities, with the OAuth tokens that came with them. Whatever is not
+/// found, user or link, is `user::ErrUserNotFound`. Safe to use from any thread, but tokens are not written inside a
+/// transaction: sealing them may be a write of its own.
+class AuthInfoService {
+ public:
+  virtual ~AuthInfoService() = default;
+
+  /// The link that was made or used last among those that match.
+  virtual Result<models::UserAuth> GetAuthInfo(const Context& ctx, const models::GetAuthInfoQuery& query) = 0;
+
+  /// The user's id, login, address, name and `IsDisabled`, with the module and id of the user's newest link.
+  virtual Result<models::ExternalUserInfo> GetExternalUserInfoByLogin(
+      const Context& ctx, const models::GetExternalUserInfoByLoginQuery& query) = 0;
+
+  /// The user whom the identity is linked to, else the one who has both its address and its login. Makes the link, or
+  /// marks it as used now.
+  virtual Result<user::User> LookupAndUpdate(const Context& ctx, const models::GetUserByAuthInfoQuery& query) = 0;
+
+  /// Adds a link.
+  virtual Result<> SetAuthInfo(const Context& ctx, const models::SetAuthInfoCommand& command) = 0;
+
+  /// Marks the link as used now and replaces its token; one without an ID token leaves the stored ID token. It is no
+  /// error when there is no such link.
+  virtual Result<> UpdateAuthInfo(const Context& ctx, const models::UpdateAuthInfoCommand& command) = 0;
+};
+
+}  // namespace lumeris::loginservice
