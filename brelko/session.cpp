@@ -76,8 +76,8 @@ Result<> Session::PingContext(const lumeris::Context& ctx) {
   return DB().Ping(ctx);
 }
 
-Result<> Session::Begin() {
-  return state->Begin();
+Result<> Session::Begin(const sql::TxOptions& options) {
+  return state->Begin(options);
 }
 
 Result<> Session::Commit() {

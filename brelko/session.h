@@ -97,7 +97,7 @@ class Session {
 
   // Transactions. Each of the three does nothing where it does not apply.
 
-  Result<> Begin();
+  Result<> Begin(const sql::TxOptions& options = {});
 
   /// Commits, then runs the `After` closures and processors of the beans written. They are dropped if it fails.
   Result<> Commit();

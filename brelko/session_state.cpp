@@ -23,13 +23,13 @@ SessionState::~SessionState() {
   }
 }
 
-Result<> SessionState::Begin() {
+Result<> SessionState::Begin(const sql::TxOptions& options) {
   if (InTransaction()) {
     return {};
   }
   IsBound = true;
   auto begun = std::make_shared<OpenTransaction>();
-  begun->Tx = TRY(Engine.DB().Begin(Ctx));
+  begun->Tx = TRY(Engine.DB().Begin(Ctx, options));
   Transaction = std::move(begun);
   Mark("BEGIN TRANSACTION");
   return {};

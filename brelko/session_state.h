@@ -40,7 +40,7 @@ struct SessionState {
 
   bool InTransaction() const { return Transaction != nullptr && Transaction->Tx != nullptr; }
 
-  Result<> Begin();
+  Result<> Begin(const sql::TxOptions& options = {});
   Result<> Commit();
   Result<> Rollback();
   void Close();

@@ -165,6 +165,10 @@ void DB::SetMaxIdleConns(int count) {
   pool->SetLimit(&Pool::Limits::MaxIdle, count);
 }
 
+void DB::SetSurplusIdleTime(Duration idleTime) {
+  pool->SetLimit(&Pool::Limits::SurplusIdleTime, idleTime);
+}
+
 void DB::SetConnMaxLifetime(Duration lifetime) {
   pool->SetLimit(&Pool::Limits::MaxLifetime, lifetime);
 }

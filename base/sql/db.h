@@ -109,6 +109,9 @@ class DB final : public Executor {
   void SetMaxOpenConns(int count);
   /// 2 by default; 0 or less keeps none.
   void SetMaxIdleConns(int count);
+  /// How long a connection beyond that number may stay unused before it is closed, so that a busy pool does not
+  /// connect again and again. 0 or less, the default, closes it as it comes back.
+  void SetSurplusIdleTime(Duration idleTime);
   /// Older connections are not used again. 0 or less, the default, is no limit.
   void SetConnMaxLifetime(Duration lifetime);
   void SetConnMaxIdleTime(Duration idleTime);

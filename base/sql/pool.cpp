@@ -141,7 +141,7 @@ void Pool::Settle(Leavers& leavers) {
     first->woken.notify_one();
   }
   const int room = limits.MaxOpen == 0 ? limits.MaxIdle : std::clamp(limits.MaxOpen - inUse, 0, limits.MaxIdle);
-  while (std::ssize(idle) > room) {
+  while (std::ssize(idle) > room && clock.Since(idle.front()->IdleSince) >= limits.SurplusIdleTime) {
     leavers.push_back(std::move(idle.front()));
     idle.erase(idle.begin());
     counters.MaxIdleClosed++;

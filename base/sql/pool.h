@@ -42,10 +42,11 @@ struct PooledConnection {
 
 class Pool : public std::enable_shared_from_this<Pool> {
  public:
-  /// 0 is no limit, except for `MaxIdle`.
+  /// 0 is no limit, except for `MaxIdle` and `SurplusIdleTime`.
   struct Limits {
     int MaxOpen = 0;
     int MaxIdle = 2;
+    Duration SurplusIdleTime{};
     Duration MaxLifetime{};
     Duration MaxIdleTime{};
   };

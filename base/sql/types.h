@@ -48,8 +48,8 @@ struct Column {
 };
 
 struct TxOptions {
-  /// A promise not to write. On SQLite every other transaction takes the write lock when it begins, since one that
-  /// asks for it later cannot wait for it.
+  /// The transaction sees one state of the database, and its writes are refused. On SQLite every other transaction
+  /// takes the write lock when it begins, since one that asks for it later cannot wait for it.
   bool ReadOnly = false;
 };
 

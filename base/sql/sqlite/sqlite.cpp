@@ -60,6 +60,7 @@ class Connection final : public driver::Connection {
   Result<> Begin(const Context& ctx, const TxOptions& options) override {
     TRY(Command(ctx, options.ReadOnly ? "BEGIN" : "BEGIN IMMEDIATE"));
     inTransaction = true;
+    readOnly = options.ReadOnly;
     return {};
   }
 
@@ -194,6 +195,9 @@ class Connection final : public driver::Connection {
     if (inTransaction && sqlite3_get_autocommit(handle) != 0) {
       return ErrTxAborted;
     }
+    if (inTransaction && readOnly && sqlite3_stmt_readonly(statement.get()) == 0) {
+      return errors::New("sql: cannot write in a read-only transaction");
+    }
     TRY(driver::CheckArgumentCount(sqlite3_bind_parameter_count(statement.get()), args));
     if (const int code = Bind(statement.get(), args, ownership); code != SQLITE_OK) {
       return Failure(ctx, code);
@@ -210,6 +214,7 @@ class Connection final : public driver::Connection {
   const Context* watched = nullptr;
   Instant lockDeadline;
   bool inTransaction = false;
+  bool readOnly = false;
 };
 
 class Cursor final : public driver::Cursor {

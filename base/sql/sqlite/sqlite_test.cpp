@@ -47,8 +47,8 @@ TEST_F(SQLiteTest, AWriterWaitsAtBeginUntilItsContextEnds) {
 
 TEST_F(SQLiteTest, ALockThatCannotBeHadIsRecognisedThroughWrapping) {
   MUST(db->Exec(ctx, "CREATE TABLE item (n)"));
-  const auto reader = MUST(db->Begin(ctx, {.ReadOnly = true}));
-  MUST(reader->Exec(ctx, "SELECT * FROM item"));
+  const std::unique_ptr<DB> reader = database.Open();
+  MUST(reader->Exec(ctx, "BEGIN; SELECT * FROM item"));
   const auto writer = MUST(db->Begin(ctx));
 
   // The reader cannot wait for the writer, who will have to wait for it.

@@ -1,6 +1,7 @@
 #include "pkg/services/sqlstore/accounts.h"
 
 #include "base/text/strings.h"
+#include "pkg/models/errors.h"
 #include "pkg/models/org.h"
 #include "pkg/services/accesscontrol/managed_roles.h"
 #include "pkg/services/accesscontrol/scope.h"
@@ -23,6 +24,32 @@ Result<> DeleteUserAccessControl(DBSession& session, int64_t userID) {
     TRY(session.Exec("DELETE FROM role WHERE name = ?", managedRole));
   }
   return {};
+}
+
+/// Locks the rows that meet the condition until the transaction ends, and answers whether there are any.
+Result<bool> LockRows(DBSession& session, std::string_view table, std::string_view condition, const sql::Value& value) {
+  const std::string query = text::Format("SELECT id FROM %s WHERE %s", table, condition);
+  const auto ids = TRY(session.SQL(query, value).Find<int64_t>());
+  // A transaction that writes to SQLite has the whole database to itself.
+  if (ids.empty() || session.GetDialect().DriverName() == migrator::SQLite) {
+    return !ids.empty();
+  }
+  // By their ids, because MySQL locks every row that it looks at. Only this reading tells the present there: the first
+  // one shows the rows as they were when the transaction began to read.
+  std::vector<std::string> numbers;
+  for (const int64_t id : ids) {
+    numbers.push_back(std::to_string(id));
+  }
+  const std::string locking = text::Format("%s AND id IN (%s) ORDER BY id FOR UPDATE", query, text::Join(numbers, ","));
+  return !TRY(session.SQL(locking, value).Find<int64_t>()).empty();
+}
+
+Result<bool> HoldServerAdmins(DBSession& session) {
+  return LockRows(session, UserTable(session), "is_admin=?", true);
+}
+
+Result<bool> HoldOrgAdmins(DBSession& session, int64_t orgID) {
+  return LockRows(session, "org_user", "org_id=? and role='Admin'", orgID);
 }
 
 }  // namespace
@@ -61,14 +88,30 @@ Result<> SetUsingOrgInTransaction(DBSession& session, int64_t userID, int64_t or
   return session.ID(userID).Cols("org_id").Update(user::User{.OrgID = orgID}).Status();
 }
 
+Result<> LockServerAdmins(DBSession& session) {
+  return HoldServerAdmins(session).Status();
+}
+
+Result<> LockOrgAdmins(DBSession& session, int64_t orgID) {
+  return HoldOrgAdmins(session, orgID).Status();
+}
+
 Result<> ValidateOneAdminLeft(DBSession& session) {
-  if (!TRY(session.Where("is_admin=?", true).Exist(user::User{}))) {
+  if (!TRY(HoldServerAdmins(session))) {
     return user::ErrLastServerAdmin;
   }
   return {};
 }
 
+Result<> ValidateOneAdminLeftInOrg(DBSession& session, int64_t orgID) {
+  if (!TRY(HoldOrgAdmins(session, orgID))) {
+    return models::ErrLastOrganizationAdmin;
+  }
+  return {};
+}
+
 Result<> DeleteUserInTransaction(DBSession& session, int64_t userID) {
+  TRY(LockServerAdmins(session));
   TRY(GetOrdinaryUser(session, userID));
   const std::string deletions[] = {
       "DELETE FROM star WHERE user_id = ?",        "DELETE FROM " + UserTable(session) + " WHERE id = ?",

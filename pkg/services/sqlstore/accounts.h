@@ -27,9 +27,19 @@ Result<bool> OrgExists(DBSession& session, int64_t orgID);
 /// Sets the user's current organisation, unchecked. 0 is none.
 Result<> SetUsingOrgInTransaction(DBSession& session, int64_t userID, int64_t orgID);
 
-/// `user::ErrLastServerAdmin` when there is no server administrator. It follows a change, which it thus rolls back.
-Result<> ValidateOneAdminLeft(DBSession& session);
+// A change that can take the last administrator away has three steps in one transaction: lock, change, validate.
+// Without the lock, two changes would each count on the administrator whom the other one removes. Lock before any
+// write, and the server's administrators before an organisation's, or two transactions may wait for each other.
 
+Result<> LockServerAdmins(DBSession& session);
+Result<> LockOrgAdmins(DBSession& session, int64_t orgID);
+
+/// `user::ErrLastServerAdmin` when there is no server administrator.
+Result<> ValidateOneAdminLeft(DBSession& session);
+/// `models::ErrLastOrganizationAdmin` when the organisation has no Admin.
+Result<> ValidateOneAdminLeftInOrg(DBSession& session, int64_t orgID);
+
+/// Takes those three steps for the server's administrators.
 Result<> DeleteUserInTransaction(DBSession& session, int64_t userID);
 
 }  // namespace lumeris::sqlstore

@@ -11,4 +11,9 @@ Result<int64_t> DBSession::InsertWithOwnId(records::Ref record) {
   return inserted;
 }
 
+DBSession* CarriedTransaction(const Context& ctx) {
+  DBSession* const* carried = ctx.Value(ContextSessionKey);
+  return carried != nullptr && *carried != nullptr && (*carried)->InTransaction() ? *carried : nullptr;
+}
+
 }  // namespace lumeris::sqlstore

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -14,12 +15,39 @@ class Dialect;
 
 namespace lumeris::sqlstore {
 
+/// Names a value of type T on a session. Its address is its identity:
+///
+///   constexpr SessionKey<std::vector<DataKey>> NewKeys;
+template <class T>
+struct SessionKey {
+  constexpr SessionKey() = default;
+  SessionKey(const SessionKey&) = delete;
+  SessionKey& operator=(const SessionKey&) = delete;
+};
+
 /// An ORM session as the store hands it out. It belongs to one task at a time, as does a context that carries it.
+///
+/// Every attempt at a transaction has a new session, so the values, hooks and events of one that failed go with it.
 class DBSession : public brelko::Session {
  public:
   DBSession(brelko::Engine& engine, const migrator::Dialect& dialect) : Session(engine), dialect(&dialect) {}
 
   const migrator::Dialect& GetDialect() const { return *dialect; }
+
+  /// The session's own value under `key`, which starts as `T()`. It lives as long as the session.
+  template <class T>
+  T& Value(const SessionKey<T>& key) {
+    for (const auto& [known, value] : values) {
+      if (known == &key) {
+        return *static_cast<T*>(value.get());
+      }
+    }
+    return *static_cast<T*>(values.emplace_back(&key, std::make_shared<T>()).second.get());
+  }
+
+  /// The hooks run in their order once the store has committed the outermost transaction, before its events are
+  /// published, and never when there is none. The session's values are still there, its connection is not.
+  void AfterCommit(std::function<void()> hook) { hooks.push_back(std::move(hook)); }
 
   /// Queues an event for the bus. The events are published in their order once the store has committed the
   /// outermost transaction, and never when there is none.
@@ -42,6 +70,8 @@ class DBSession : public brelko::Session {
   Result<int64_t> InsertWithOwnId(records::Ref record);
 
   const migrator::Dialect* dialect;
+  std::vector<std::pair<const void*, std::shared_ptr<void>>> values;
+  std::vector<std::function<void()>> hooks;
   std::vector<records::Box> events;
 };
 
@@ -49,5 +79,8 @@ using DBTransactionFunc = std::function<Result<>(DBSession&)>;
 
 /// The session of the `InTransaction` call that a context stems from. It lives as long as that call.
 inline constexpr ContextKey<DBSession*> ContextSessionKey;
+
+/// The session whose open transaction a call with this context would join; null when there is none.
+DBSession* CarriedTransaction(const Context& ctx);
 
 }  // namespace lumeris::sqlstore

@@ -13,8 +13,10 @@ class SessionDB;
 
 namespace lumeris::db {
 
+using sqlstore::CarriedTransaction;
 using sqlstore::DBSession;
 using sqlstore::DBTransactionFunc;
+using sqlstore::SessionKey;
 
 /// How services reach the database. Safe to use from any thread.
 ///
@@ -45,6 +47,10 @@ class DB {
   /// The same, for work that calls other services: all they do with the context given to it joins the transaction.
   virtual Result<> InTransaction(const Context& ctx, const std::function<Result<>(const Context&)>& work) = 0;
 
+  /// A transaction for work that only reads: it sees one state of the database, takes no write lock and waits for no
+  /// writer. A write in it fails. A single statement needs no transaction: take `WithDbSession`.
+  virtual Result<> WithReadTransaction(const Context& ctx, const DBTransactionFunc& work) = 0;
+
   /// `WithDbSession` for work that answers a `Result<T>`.
   template <class Work>
   auto FromSession(const Context& ctx, const Work& work) {
@@ -55,6 +61,12 @@ class DB {
   template <class Work>
   auto FromTransaction(const Context& ctx, const Work& work) {
     return Answering(&DB::WithTransactionalDbSession, ctx, work);
+  }
+
+  /// `WithReadTransaction` for work that answers a `Result<T>`.
+  template <class Work>
+  auto FromReadTransaction(const Context& ctx, const Work& work) {
+    return Answering(&DB::WithReadTransaction, ctx, work);
   }
 
  private:

@@ -30,6 +30,18 @@ std::string Dialect::LikeStr() const {
   return "LIKE";
 }
 
+// Not the backslash: how that is written in a clause depends on the server and on its settings.
+LikeLiteral Dialect::EscapeLike(std::string_view literal) const {
+  LikeLiteral escaped{.EscapeClause = " ESCAPE '!'"};
+  for (const char character : literal) {
+    if (character == '%' || character == '_' || character == '!') {
+      escaped.Pattern += '!';
+    }
+    escaped.Pattern += character;
+  }
+  return escaped;
+}
+
 std::string Dialect::DateTimeFunc(std::string_view value) const {
   return std::string(value);
 }
@@ -143,6 +155,10 @@ std::string Dialect::CopyTableData(std::string_view sourceTable, std::string_vie
                                    const Names& targetCols) const {
   return text::Format("INSERT INTO %s (%s) SELECT %s FROM %s", Quote(targetTable), QuoteAll(targetCols, "\n, "),
                       QuoteAll(sourceCols, "\n, "), Quote(sourceTable));
+}
+
+CheckQuery Dialect::TableCheckSQL(std::string_view) const {
+  return {};
 }
 
 CheckQuery Dialect::ColumnCheckSQL(std::string_view, std::string_view) const {

@@ -38,6 +38,15 @@ struct CheckQuery {
   sql::Values Args;
 };
 
+/// A text made fit for a LIKE pattern, in which it matches only itself:
+///
+///   const LikeLiteral folder = dialect.EscapeLike(path);
+///   session.Where("path LIKE ?" + folder.EscapeClause, folder.Pattern + "%");
+struct LikeLiteral {
+  std::string Pattern;
+  std::string EscapeClause;  ///< Must follow the pattern's placeholder. It begins with a blank.
+};
+
 struct LockCfg {
   /// The lock belongs to this session's connection, so the session must be inside a transaction.
   brelko::Session& Session;
@@ -63,6 +72,7 @@ class Dialect {
   virtual std::string BooleanStr(bool value) const;
   /// The pattern match that ignores letter case.
   virtual std::string LikeStr() const;
+  LikeLiteral EscapeLike(std::string_view literal) const;
   virtual std::string DateTimeFunc(std::string_view value) const;
   /// An ORDER BY term that puts NULL first when ascending and last when descending.
   virtual std::string OrderBy(std::string_view order) const;
@@ -110,6 +120,7 @@ class Dialect {
   virtual std::string UpdateTableSQL(std::string_view tableName, const std::vector<Column>& columns) const = 0;
 
   virtual CheckQuery IndexCheckSQL(std::string_view tableName, std::string_view indexName) const = 0;
+  virtual CheckQuery TableCheckSQL(std::string_view tableName) const;
   virtual CheckQuery ColumnCheckSQL(std::string_view tableName, std::string_view columnName) const;
 
   // Rows that bring their own ids leave PostgreSQL's sequences behind; these steps let them catch up.

@@ -37,13 +37,6 @@ bool WorksInOneOf(const user::User& account, const std::vector<int64_t>& orgIDs)
   return std::ranges::find(orgIDs, account.OrgID) != orgIDs.end();
 }
 
-Result<> ValidateOneAdminLeftInOrg(DBSession& session, int64_t orgID) {
-  if (!TRY(session.Where("org_id=? and role='Admin'", orgID).Exist(models::OrgUser{}))) {
-    return models::ErrLastOrganizationAdmin;
-  }
-  return {};
-}
-
 /// Removes a membership with what the user had through it, and answers whether there was one.
 Result<bool> DeleteMembership(DBSession& session, int64_t orgID, int64_t userID) {
   const int64_t removed = TRY(Membership(session, orgID, userID).Delete(models::OrgUser{}));
@@ -104,6 +97,7 @@ Result<> SQLStore::AddOrgUser(const Context& ctx, const models::AddOrgUserComman
 
 Result<> SQLStore::UpdateOrgUser(const Context& ctx, const models::UpdateOrgUserCommand& command) {
   return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    TRY(LockOrgAdmins(session, command.OrgId));
     const auto membership = TRY(Membership(session, command.OrgId, command.UserId).Get<models::OrgUser>());
     if (!membership) {
       return models::ErrOrganizationUserNotFound;
@@ -116,6 +110,9 @@ Result<> SQLStore::UpdateOrgUser(const Context& ctx, const models::UpdateOrgUser
 Result<models::RemoveOrgUserResult> SQLStore::RemoveOrgUser(const Context& ctx,
                                                             const models::RemoveOrgUserCommand& command) {
   return FromTransaction(ctx, [&](DBSession& session) -> Result<models::RemoveOrgUserResult> {
+    // The account may be written or deleted below, and may be one of these.
+    TRY(LockServerAdmins(session));
+    TRY(LockOrgAdmins(session, command.OrgId));
     const user::User account = TRY(GetOrdinaryUser(session, command.UserId));
     const bool wasMember = TRY(DeleteMembership(session, command.OrgId, command.UserId));
     TRY(ValidateOneAdminLeftInOrg(session, command.OrgId));

@@ -68,6 +68,7 @@ class SQLStore final : public Store {
   Result<> WithDbSession(const Context& ctx, const DBTransactionFunc& work) override;
   Result<> WithTransactionalDbSession(const Context& ctx, const DBTransactionFunc& work) override;
   Result<> InTransaction(const Context& ctx, const std::function<Result<>(const Context&)>& work) override;
+  Result<> WithReadTransaction(const Context& ctx, const DBTransactionFunc& work) override;
 
   // startup.cpp
   Result<> Migrate(bool locking) override;
@@ -153,7 +154,8 @@ class SQLStore final : public Store {
   SQLStore(const Dependencies& dependencies, DatabaseConfig dbCfg, std::unique_ptr<brelko::Engine> engine);
 
   // transactions.cpp
-  void PublishEvents(const Context& ctx, const DBSession& session);
+  Result<> RunTransaction(const Context& ctx, const sql::TxOptions& options, const DBTransactionFunc& work);
+  void AnnounceCommit(const Context& ctx, DBSession& session);
 
   // startup.cpp
   Result<> EnsureMainOrgAndAdminUser(DBSession& session);

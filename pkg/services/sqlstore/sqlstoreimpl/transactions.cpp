@@ -50,8 +50,8 @@ Result<> JoinTransaction(const Context& ctx, DBSession& session, const DBTransac
 }
 
 // Beginning is part of the attempt, because that is when SQLite takes its write lock.
-Result<> Attempt(DBSession& session, const DBTransactionFunc& work) {
-  TRY(session.Begin());
+Result<> Attempt(DBSession& session, const sql::TxOptions& options, const DBTransactionFunc& work) {
+  TRY(session.Begin(options));
   return work(session);
 }
 
@@ -73,16 +73,24 @@ Result<> SQLStore::WithDbSession(const Context& ctx, const DBTransactionFunc& wo
 }
 
 Result<> SQLStore::WithTransactionalDbSession(const Context& ctx, const DBTransactionFunc& work) {
+  return RunTransaction(ctx, {}, work);
+}
+
+Result<> SQLStore::WithReadTransaction(const Context& ctx, const DBTransactionFunc& work) {
+  return RunTransaction(ctx, {.ReadOnly = true}, work);
+}
+
+Result<> SQLStore::RunTransaction(const Context& ctx, const sql::TxOptions& options, const DBTransactionFunc& work) {
   if (DBSession* carried = CarriedSession(ctx)) {
     return JoinTransaction(ctx, *carried, work);
   }
   for (int retry = 0;; retry++) {
     DBSession session = NewSession(ctx);
-    const Result<> done = Attempt(session, work);
+    const Result<> done = Attempt(session, options, work);
     if (done) {
       // A commit that is cut short would leave it unknown whether the work was stored.
       TRY(session.Context(ctx.Detached()).Commit());
-      PublishEvents(ctx, session);
+      AnnounceCommit(ctx, session);
       return {};
     }
     TRY_OR(session.Rollback(),
@@ -100,7 +108,10 @@ Result<> SQLStore::InTransaction(const Context& ctx, const std::function<Result<
                                     [&](DBSession& session) { return work(ctx.With(ContextSessionKey, &session)); });
 }
 
-void SQLStore::PublishEvents(const Context& ctx, const DBSession& session) {
+void SQLStore::AnnounceCommit(const Context& ctx, DBSession& session) {
+  for (const auto& hook : std::exchange(session.hooks, {})) {
+    hook();
+  }
   for (const records::Box& event : session.events) {
     if (const Result<> published = bus.Publish(ctx, records::ConstRef(event.Get())); !published) {
       TransactionLogger(ctx).Error("Failed to publish event after commit.", "error", published.Err());

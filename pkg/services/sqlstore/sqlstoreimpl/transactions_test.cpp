@@ -138,6 +138,42 @@ TEST_P(TransactionsTest, EventsNeedACommitAndCannotUndoIt) {
   EXPECT_THAT(log.Find("Failed to publish event after commit."), SizeIs(1));
 }
 
+TEST_P(TransactionsTest, OnlyTheAttemptThatCommitsKeepsItsValuesAndRunsItsHooks) {
+  static constexpr SessionKey<std::vector<int>> Seen;
+  static constexpr SessionKey<std::vector<int>> Other;
+  std::vector<std::vector<int>> heard;
+  int attempts = 0;
+  EXPECT_EQ(CarriedTransaction(patient), nullptr);
+  EXPECT_OK(store.InTransaction(patient, [&](const Context& inner) -> Result<> {
+    CarriedTransaction(inner)->Value(Seen).push_back(++attempts);
+    TRY(store.WithTransactionalDbSession(inner, [&](DBSession& session) {
+      session.Value(Other).push_back(-1);
+      session.AfterCommit([&, inner] {
+        EXPECT_EQ(CarriedTransaction(inner), nullptr);
+        EXPECT_THAT(Stored(patient), ElementsAre(2));
+        EXPECT_THAT(published, IsEmpty());
+        heard.push_back(session.Value(Seen));
+      });
+      return Add(session, attempts);
+    }));
+    return attempts == 1 ? Busy() : Result<>();
+  }));
+  EXPECT_THAT(heard, ElementsAre(ElementsAre(2)));
+}
+
+TEST_P(TransactionsTest, AReadTransactionWaitsForNoWriterAndCannotWrite) {
+  store.Engine().SetMaxOpenConns(2);
+  const auto count = [](DBSession& session) { return session.Table("entry").Count(); };
+  EXPECT_OK(store.InTransaction(patient, [&](const Context& inner) -> Result<> {
+    TRY(store.WithDbSession(inner, Adding(1)));
+    EXPECT_EQ(TRY(store.FromReadTransaction(patient, count)), 0);
+    EXPECT_EQ(TRY(store.FromReadTransaction(inner, count)), 1);
+    return {};
+  }));
+  EXPECT_FALSE(store.WithReadTransaction(patient, Adding(2)).Ok());
+  EXPECT_THAT(Stored(patient), ElementsAre(1));
+}
+
 TEST_P(TransactionsTest, ASessionWithoutATransactionCannotBeJoinedForOne) {
   DBSession plain = store.NewSession(patient);
   EXPECT_FAILS(store.WithTransactionalDbSession(patient.With(ContextSessionKey, &plain), Adding(1)),

@@ -153,6 +153,7 @@ Result<> SQLStore::SetUsingOrg(const Context& ctx, const models::SetUsingOrgComm
 
 Result<> SQLStore::UpdateUserPermissions(int64_t userID, bool isAdmin) {
   return WithTransactionalDbSession(Context::Background(), [&](DBSession& session) -> Result<> {
+    TRY(LockServerAdmins(session));
     TRY(OrdinaryUser(session, userID).Cols("is_admin").Update(user::User{.IsAdmin = isAdmin}));
     return ValidateOneAdminLeft(session);
   });
