@@ -4,7 +4,8 @@
 #include "pkg/models/user_token.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/quota/quota.h"
-#include "pkg/services/team/team.h"
+#include "pkg/services/sqlstore/testkit/store.h"
+#include "pkg/services/team/teamimpl/team.h"
 #include "pkg/setting/process.h"
 #include "pkg/setting/testkit/cfg.h"
 #include "pkg/web/testkit/app.h"
@@ -36,15 +37,20 @@ void ServerAdmin(ReqContext& context) {
 }
 
 /// Answers every question of the guards alike.
-class Services final : public dashboards::DashboardService, public team::Service, public quota::Service {
+class Services final : public dashboards::DashboardService, public quota::Service {
  public:
   explicit Services(Result<bool> answer) : answer(std::move(answer)) {}
 
   Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context&, const user::SignedInUser&) override {
     return answer;
   }
-  Result<bool> IsAdminOfTeams(const Context&, const user::SignedInUser&) override { return answer; }
+  Result<> DeleteACLByUser(const Context&, int64_t) override { return answer.Status(); }
   Result<bool> QuotaReached(const ReqContext&, std::string_view) override { return answer; }
+  Result<bool> CheckQuotaReached(const Context&, std::string_view,
+                                 const std::optional<quota::ScopeParameters>&) override {
+    return answer;
+  }
+  Result<> DeleteByUser(const Context&, int64_t) override { return answer.Status(); }
 
  private:
   Result<bool> answer;
@@ -124,26 +130,36 @@ TEST(Guards, TellOfARevokedSession) {
   EXPECT_EQ(Guarded(RequireSignedIn, revoked, "/page").Sent.Get("Location"), "/login");
 }
 
-TEST(Guards, AskTheServices) {
+class GuardsWithTeams : public sqlstore::testkit::StoreTest {};
+ON_ALL_DATABASES(GuardsWithTeams);
+
+TEST_P(GuardsWithTeams, AskTheServices) {
   Services yes(true);
   Services no(false);
   Services broken(errors::New("database is down"));
-  const std::tuple<web::Handler, int, std::string> cases[] = {
-      {OrgAdminDashOrFolderAdminOrTeamAdmin(yes, broken), 200, "passed"},
-      {OrgAdminDashOrFolderAdminOrTeamAdmin(no, yes), 200, "passed"},
-      {OrgAdminDashOrFolderAdminOrTeamAdmin(no, no), 403, "Permission denied"},
-      {OrgAdminDashOrFolderAdminOrTeamAdmin(broken, yes), 500, "Failed to check if user is a folder admin"},
-      {OrgAdminDashOrFolderAdminOrTeamAdmin(no, broken), 500, "Failed to check if user is a team admin"},
-      {Quota(no)("dashboard"), 200, "passed"},
-      {Quota(yes)("dashboard"), 403, "dashboard Quota reached"},
-      {Quota(broken)("dashboard"), 500, "Failed to get quota"},
-  };
-  for (const auto& [guard, status, text] : cases) {
-    const Recorder answer = Guarded(guard, SignedInAs(roletype::RoleEditor));
+  const auto teams = team::ProvideService(store, around.Cfg, around.Clock);
+  const auto expect = [](const web::Handler& guard, int status, const std::string& text) {
+    const Recorder answer = Guarded(guard, [](ReqContext& context) {
+      SignedInAs(roletype::RoleEditor)(context);
+      context.UserID = 7;
+      context.OrgID = 1;
+    });
     EXPECT_EQ(answer.Status, status) << text;
     EXPECT_THAT(answer.Body, testing::HasSubstr(text));
-  }
-  EXPECT_EQ(Guarded(OrgAdminDashOrFolderAdminOrTeamAdmin(broken, broken), SignedInAs(roletype::RoleAdmin)).Status, 200);
+  };
+  expect(Quota(no)("dashboard"), 200, "passed");
+  expect(Quota(yes)("dashboard"), 403, "dashboard Quota reached");
+  expect(Quota(broken)("dashboard"), 500, "Failed to get quota");
+
+  expect(OrgAdminDashOrFolderAdminOrTeamAdmin(no, *teams), 403, "Permission denied");
+  MUST(teams->AddTeamMember(7, 1, MUST(teams->CreateTeam("ops", "", 1)).Id, false, models::PermissionType::Admin));
+  expect(OrgAdminDashOrFolderAdminOrTeamAdmin(no, *teams), 200, "passed");
+  expect(OrgAdminDashOrFolderAdminOrTeamAdmin(broken, *teams), 500, "Failed to check if user is a folder admin");
+
+  MUST(store.NewSession(ctx).DropTable("team_member"));
+  expect(OrgAdminDashOrFolderAdminOrTeamAdmin(yes, *teams), 200, "passed");
+  expect(OrgAdminDashOrFolderAdminOrTeamAdmin(no, *teams), 500, "Failed to check if user is a team admin");
+  EXPECT_EQ(Guarded(OrgAdminDashOrFolderAdminOrTeamAdmin(broken, *teams), SignedInAs(roletype::RoleAdmin)).Status, 200);
 }
 
 }  // namespace

@@ -23,8 +23,9 @@ DESCRIBE(UserSearchHitDTO, FIELD(Id, .json = "id"), FIELD(Name, .json = "name"),
          FIELD(LastSeenAtAge, .json = "lastSeenAtAge"), FIELD(AuthLabels, .json = "authLabels"),
          FIELD(AuthModule, .json = "-"));
 
-DESCRIBE(SearchUserQueryResult, FIELD(TotalCount, .json = "totalCount"), FIELD(Users, .json = "users"),
-         FIELD(Page, .json = "page"), FIELD(PerPage, .json = "perPage"));
+DESCRIBE(SearchUserQueryResult, FIELD(TotalCount, .json = "totalCount"),
+         FIELD(Users, .json = "users", .emptyAsNull = true), FIELD(Page, .json = "page"),
+         FIELD(PerPage, .json = "perPage"));
 
 Result<> AuthModuleConversion::FromDB(std::string_view stored) {
   Modules = {std::string(stored)};

@@ -18,6 +18,9 @@ void WireInfrastructure(Graph& graph);
 /// What the quota and user services need of sessions and external identities.
 void WireSignInRecords(Graph& graph);
 
+/// Organisations, teams, and what is kept for each user: all that needs only the database.
+void WireAccounts(Graph& graph);
+
 /// The areas of the API, each with its routes.
 void WireRoutes(Graph& graph);
 

@@ -21,6 +21,7 @@ namespace server { class Server; }
 namespace setting { struct Cfg; class Provider; }
 namespace sqlstore { class Store; }
 namespace tasks { class Clock; }
+namespace team { class Service; }
 namespace tracing { class Tracer; }
 namespace userauth { class Service; }
 }  // namespace lumeris
@@ -75,6 +76,8 @@ class Graph {
 
   models::ActiveTokenService* ActiveTokens = nullptr;
   userauth::Service* UserAuth = nullptr;
+
+  team::Service* Teams = nullptr;
 
   csrf::Service* Csrf = nullptr;
   api::HTTPServer* HTTPServer = nullptr;

@@ -15,6 +15,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WirePlugins(*graph));
   WireInfrastructure(*graph);
   WireSignInRecords(*graph);
+  WireAccounts(*graph);
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
   TRY(WireServer(*graph, environment.Options));

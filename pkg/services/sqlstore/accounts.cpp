@@ -72,6 +72,14 @@ brelko::builder::Cond UserContains(const DBSession& session, std::string_view pa
                                pattern, pattern);
 }
 
+void JoinNewestExternalLogin(DBSession& session, std::string_view userIDColumn) {
+  session.Join(
+      "LEFT", "user_auth",
+      text::Format(
+          "user_auth.id=(SELECT id from user_auth WHERE user_auth.user_id = %s ORDER BY user_auth.created DESC%s)",
+          userIDColumn, session.GetDialect().Limit(1)));
+}
+
 Result<user::User> GetOrdinaryUser(DBSession& session, int64_t userID) {
   auto account = TRY(session.ID(userID).Get<user::User>(NotServiceAccountFilter(session)));
   if (!account) {

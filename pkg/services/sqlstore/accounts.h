@@ -19,6 +19,9 @@ std::string NotServiceAccountFilter(const DBSession& session);
 /// The condition that a user's address, name or login contains a text; none for the empty text.
 brelko::builder::Cond UserContains(const DBSession& session, std::string_view part);
 
+/// Adds to the session's statement, as "user_auth", the newest external login of the user whose id is in the column.
+void JoinNewestExternalLogin(DBSession& session, std::string_view userIDColumn);
+
 /// The account, unless it is a service account; otherwise `user::ErrUserNotFound`.
 Result<user::User> GetOrdinaryUser(DBSession& session, int64_t userID);
 

@@ -1,8 +1,14 @@
 #pragma once
 
+#include <functional>
+#include <map>
+#include <memory>
 #include <optional>
+#include <span>
 #include <string>
+#include <string_view>
 
+#include "base/errors/result.h"
 #include "base/sql/value.h"
 
 namespace lumeris::user {
@@ -32,6 +38,22 @@ class Filter {
   virtual std::optional<user::WhereCondition> WhereCondition() const { return std::nullopt; }
   virtual std::optional<user::InCondition> InCondition() const { return std::nullopt; }
   virtual std::optional<user::JoinCondition> JoinCondition() const { return std::nullopt; }
+};
+
+/// Makes a filter from the values, one at least, that a request gives for the filter's name.
+using FilterHandler = std::function<Result<std::shared_ptr<const Filter>>(std::span<const std::string> values)>;
+
+/// The filters that a request for the user search can name. Safe to use from any thread.
+class SearchUserFilter {
+ public:
+  using Handlers = std::map<std::string, FilterHandler, std::less<>>;
+
+  virtual ~SearchUserFilter() = default;
+
+  /// Null for an unknown name, without values, and for values that the filter refuses.
+  virtual std::shared_ptr<const Filter> GetFilter(std::string_view name, std::span<const std::string> values) const = 0;
+
+  virtual const Handlers& GetFilterList() const = 0;
 };
 
 }  // namespace lumeris::user

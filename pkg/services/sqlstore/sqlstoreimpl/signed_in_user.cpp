@@ -8,6 +8,7 @@
 #include "pkg/services/accesscontrol/scope.h"
 #include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
+#include "pkg/services/sqlstore/teams.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::sqlstore {
@@ -43,10 +44,7 @@ constexpr std::string_view SignedInUserSQL = R"(SELECT
   LEFT OUTER JOIN org on org.id = org_user.org_id
   WHERE %s)";
 
-constexpr std::string_view TeamsOfUserSQL =
-    R"(SELECT team.id as id, team.org_id, team.name as name, team.email as email,
-  (SELECT COUNT(*) FROM team_member WHERE team_member.team_id = team.id) AS member_count
-  FROM team as team
+constexpr std::string_view FromTeamsOfUserSQL = R"( FROM team as team
   INNER JOIN team_member on team.id = team_member.team_id
   WHERE team.org_id = ? and team_member.user_id = ?)";
 
@@ -120,7 +118,8 @@ Result<user::SignedInUser> SQLStore::GetSignedInUserWithCacheCtx(const Context& 
 
 Result<std::vector<models::TeamDTO>> SQLStore::GetTeamsByUser(const Context& ctx,
                                                               const models::GetTeamsByUserQuery& query) {
-  Fragment select{std::string(TeamsOfUserSQL), {query.OrgId, query.UserId}};
+  Fragment select = SelectTeams(*dialect);
+  select.Append({std::string(FromTeamsOfUserSQL), {query.OrgId, query.UserId}});
   if (cfg.RBACEnabled) {
     const auto readable =
         TRY(accesscontrol::Filter(query.SignedInUser, "team.id", "teams:id:", {accesscontrol::ActionTeamsRead}));

@@ -35,12 +35,6 @@ Result<Cond> SearchCondition(const DBSession& session, const setting::Cfg& cfg, 
   return condition;
 }
 
-void JoinNewestExternalLogin(DBSession& session) {
-  session.Join("LEFT", "user_auth",
-               "user_auth.id=(SELECT id from user_auth WHERE user_auth.user_id = u.id ORDER BY user_auth.created DESC" +
-                   session.GetDialect().Limit(1) + ")");
-}
-
 brelko::Session& MatchingUsers(DBSession& session, const Cond& condition, const models::SearchUsersQuery& query) {
   session.Table("user").Alias("u").Where(condition);
   for (const auto& filter : query.Filters) {
@@ -64,7 +58,7 @@ Result<models::SearchUserQueryResult> SQLStore::SearchUsers(const Context& ctx, 
     const Cond condition = TRY(SearchCondition(session, cfg, query));
     models::SearchUserQueryResult found;
 
-    JoinNewestExternalLogin(session);
+    JoinNewestExternalLogin(session, "u.id");
     if (query.Limit > 0) {
       session.Limit(query.Limit, PageOffset(query.Limit, query.Page));
     }
@@ -78,7 +72,7 @@ Result<models::SearchUserQueryResult> SQLStore::SearchUsers(const Context& ctx, 
     }
 
     if (!query.AuthModule.empty()) {
-      JoinNewestExternalLogin(session);
+      JoinNewestExternalLogin(session, "u.id");
     }
     found.TotalCount = TRY(MatchingUsers(session, condition, query).Count());
     return found;
