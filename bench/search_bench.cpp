@@ -73,8 +73,7 @@ Result<> Fill(sqlstore::DBSession& session) {
 
 /// Somebody who may read three folders in four with what they hold, and 500 single dashboards.
 user::SignedInUser Reader() {
-  user::SignedInUser reader{.UserID = UserID, .OrgID = OrgID};
-  user::ScopesByAction& held = reader.Permissions[OrgID];
+  user::ScopesByAction held;
   for (int id = 1; id <= Folders; ++id) {
     if (id % 4 != 2) {
       held["folders:read"].push_back(text::Format("folders:uid:uid%d", id));
@@ -84,7 +83,7 @@ user::SignedInUser Reader() {
   for (int id = Folders + 1; id <= Folders + Dashboards; id += 20) {
     held["dashboards:read"].push_back(text::Format("dashboards:uid:uid%d", id));
   }
-  return reader;
+  return {.UserID = UserID, .OrgID = OrgID, .Permissions = {{OrgID, std::move(held)}}};
 }
 
 template <class Permitted>

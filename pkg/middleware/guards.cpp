@@ -24,9 +24,22 @@ const std::string& SubPath() {
   return setting::Process().AppSubUrl;
 }
 
+/// A JWT in the URL is a credential, and no cookie is to keep it.
+std::string WithoutAuthToken(const std::string& target) {
+  const auto [path, query, hasQuery] = text::Cut(target, "?");
+  url::Values parameters;
+  parameters.AddEncoded(query).Ignore();
+  if (!parameters.Has("auth_token")) {
+    return target;
+  }
+  parameters.Del("auth_token");
+  const std::string rest = parameters.Encode();
+  return text::Concat(path, rest.empty() ? "" : "?", rest);
+}
+
 /// Remembers where to come back to after the login, which must not force the next one.
 void WriteRedirectCookie(const ReqContext& context) {
-  std::string target = context.Req().RequestURI;
+  std::string target = WithoutAuthToken(context.Req().RequestURI);
   if (!target.starts_with(SubPath())) {
     target = SubPath() + target;
   }
@@ -42,25 +55,6 @@ void AccessForbidden(const ReqContext& context) {
   }
 }
 
-void NotAuthorized(const ReqContext& context) {
-  if (context.IsApiRequest()) {
-    context.JsonApiErr(http::StatusUnauthorized, "Unauthorized");
-  } else {
-    WriteRedirectCookie(context);
-    context.Redirect(SubPath() + "/login");
-  }
-}
-
-void TokenRevoked(const ReqContext& context, const models::TokenRevokedError& revoked) {
-  if (!context.IsApiRequest()) {
-    NotAuthorized(context);
-    return;
-  }
-  const auto error =
-      json::Value::Object({{"id", "ERR_TOKEN_REVOKED"}, {"maxConcurrentSessions", revoked.MaxConcurrentSessions}});
-  context.JSON(http::StatusUnauthorized, json::Value::Object({{"message", "Token revoked"}, {"error", error}}));
-}
-
 void ForbidUnless(bool allowed, const ReqContext& context) {
   if (!allowed) {
     AccessForbidden(context);
@@ -70,6 +64,22 @@ void ForbidUnless(bool allowed, const ReqContext& context) {
 bool ShouldForceLogin(const url::Values& query) {
   return text::ParseBool(query.Get("forceLogin")).Or(false);
 }
+
+void Authorize(const ReqContext& context, AuthOptions options) {
+  const bool lacksLogin =
+      options.ReqSignedIn && !context.IsSignedIn && (options.ReqNoAnonymous || !MayStayAnonymous(context));
+  if (!lacksLogin) {
+    ForbidUnless(!options.ReqZephrinAdmin || context.IsZephrinAdmin, context);
+  } else if (!RefuseRevokedSession(context)) {
+    NotAuthorized(context);
+  }
+}
+
+bool IsEditorOrAdmin(const ReqContext& context) {
+  return context.OrgRole == RoleEditor || context.OrgRole == RoleAdmin;
+}
+
+}  // namespace
 
 bool MayStayAnonymous(const ReqContext& context) {
   if (!context.AllowAnonymous) {
@@ -81,24 +91,29 @@ bool MayStayAnonymous(const ReqContext& context) {
   return !ShouldForceLogin(query) && !asksForOtherOrg;
 }
 
-void Authorize(const ReqContext& context, AuthOptions options) {
-  const bool lacksLogin =
-      options.ReqSignedIn && !context.IsSignedIn && (options.ReqNoAnonymous || !MayStayAnonymous(context));
-  if (!lacksLogin) {
-    ForbidUnless(!options.ReqZephrinAdmin || context.IsZephrinAdmin, context);
-  } else if (const auto* revoked =
-                 context.LookupTokenErr ? context.LookupTokenErr->As<models::TokenRevokedError>() : nullptr) {
-    TokenRevoked(context, *revoked);
+void NotAuthorized(const ReqContext& context) {
+  if (context.IsApiRequest()) {
+    context.JsonApiErr(http::StatusUnauthorized, "Unauthorized");
   } else {
-    NotAuthorized(context);
+    WriteRedirectCookie(context);
+    context.Redirect(SubPath() + "/login");
   }
 }
 
-bool IsEditorOrAdmin(const ReqContext& context) {
-  return context.OrgRole == RoleEditor || context.OrgRole == RoleAdmin;
+bool RefuseRevokedSession(const ReqContext& context) {
+  const auto* revoked = context.LookupTokenErr ? context.LookupTokenErr->As<models::TokenRevokedError>() : nullptr;
+  if (revoked == nullptr) {
+    return false;
+  }
+  if (context.IsApiRequest()) {
+    const auto error =
+        json::Value::Object({{"id", "ERR_TOKEN_REVOKED"}, {"maxConcurrentSessions", revoked->MaxConcurrentSessions}});
+    context.JSON(http::StatusUnauthorized, json::Value::Object({{"message", "Token revoked"}, {"error", error}}));
+  } else {
+    NotAuthorized(context);
+  }
+  return true;
 }
-
-}  // namespace
 
 web::Handler Auth(AuthOptions options) {
   return [options](ReqContext& context) { Authorize(context, options); };

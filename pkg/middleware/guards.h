@@ -64,4 +64,15 @@ web::Handler OrgAdminDashOrFolderAdminOrTeamAdmin(dashboards::DashboardService& 
 /// Makes guards that answer 403 once the quota of a target, such as "dashboard", is used up.
 std::function<web::Handler(std::string target)> Quota(quota::Service& quotas);
 
+// What other guards are made of.
+
+/// Whether anonymous access applies, and the URL neither forces a login nor names another organisation.
+bool MayStayAnonymous(const models::ReqContext& context);
+
+/// Asks for a login: with 401, or with a redirect to the login page and a cookie that leads back from there.
+void NotAuthorized(const models::ReqContext& context);
+
+/// Asks for a login, with the reason, if the caller's session has been revoked. Tells whether it did.
+bool RefuseRevokedSession(const models::ReqContext& context);
+
 }  // namespace lumeris::middleware

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <optional>
-#include <variant>
 
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
@@ -18,11 +16,20 @@ namespace {
 constexpr std::array<std::string_view, 9> AcceptedColumns{
     "id", "org_user.user_id", "role.uid", "t.id", "team.id", "u.id", "dashboard.uid", R"("user"."id")", "`user`.`id`"};
 
-/// Sorted, and each once. The texts point into the user's scopes.
-using ResourceIDs = std::vector<std::variant<int64_t, std::string_view>>;
+SQLFilter OneOf(std::string_view column, const ResourceIDs& ids) {
+  SQLFilter filter;
+  if (!ids.empty()) {
+    filter.Where = text::Concat(" ", column, " IN (", brelko::builder::Placeholders(ids.size()), ")");
+  }
+  for (const auto& id : ids) {
+    std::visit([&](auto value) { filter.Args.emplace_back(value); }, id);
+  }
+  return filter;
+}
 
-/// The resources that the scopes name under the prefix; nothing when a wildcard grants them all.
-std::optional<ResourceIDs> ParseScopes(std::string_view prefix, const std::vector<std::string>& scopes) {
+}  // namespace
+
+std::optional<ResourceIDs> ParseScopes(std::string_view prefix, std::span<const std::string> scopes) {
   const Wildcards wildcards = WildcardsFromPrefix(prefix);
   const bool numeric = prefix.ends_with(":id:");
   ResourceIDs ids;
@@ -45,36 +52,23 @@ std::optional<ResourceIDs> ParseScopes(std::string_view prefix, const std::vecto
   return ids;
 }
 
-SQLFilter OneOf(std::string_view column, const ResourceIDs& ids) {
-  SQLFilter filter;
-  if (!ids.empty()) {
-    filter.Where = text::Concat(" ", column, " IN (", brelko::builder::Placeholders(ids.size()), ")");
-  }
-  for (const auto& id : ids) {
-    std::visit([&](auto value) { filter.Args.emplace_back(value); }, id);
-  }
-  return filter;
-}
-
-}  // namespace
-
 Result<SQLFilter> Filter(const user::SignedInUser* user, std::string_view sqlID, std::string_view prefix,
                          const std::vector<std::string_view>& actions) {
   if (std::ranges::find(AcceptedColumns, sqlID) == AcceptedColumns.end()) {
     return errors::New("sqlID is not in the accept list");
   }
-  if (user == nullptr || !user->Permissions.contains(user->OrgID)) {
+  const user::PermissionSet* permissions = user != nullptr ? user->PermissionsIn(user->OrgID) : nullptr;
+  if (permissions == nullptr) {
     return errors::New("missing permissions");
   }
 
-  const user::ScopesByAction& permissions = user->Permissions.at(user->OrgID);
   std::optional<ResourceIDs> common;
   for (const std::string_view action : actions) {
-    const auto held = permissions.find(action);
-    if (held == permissions.end()) {
+    const user::HeldScopes* held = permissions->Find(action);
+    if (held == nullptr) {
       return SQLFilter{};
     }
-    std::optional<ResourceIDs> ids = ParseScopes(prefix, held->second);
+    std::optional<ResourceIDs> ids = ParseScopes(prefix, held->All());
     if (!common) {
       common = std::move(ids);
     } else if (ids) {

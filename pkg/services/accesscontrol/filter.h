@@ -1,7 +1,10 @@
 #pragma once
 
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include "base/errors/result.h"
@@ -12,6 +15,12 @@ struct SignedInUser;
 }
 
 namespace lumeris::accesscontrol {
+
+/// Numbers after a prefix that ends in ":id:", otherwise texts, which point into the scopes. Sorted, and each once.
+using ResourceIDs = std::vector<std::variant<int64_t, std::string_view>>;
+
+/// The resources that the scopes name under the prefix; nothing when a wildcard grants them all.
+std::optional<ResourceIDs> ParseScopes(std::string_view prefix, std::span<const std::string> scopes);
 
 /// An SQL condition. A new one lets no row pass.
 struct SQLFilter {

@@ -13,6 +13,11 @@ DESCRIBE(SignedInUser, FIELD(UserID, .orm = "user_id"), FIELD(OrgID, .orm = "org
          FIELD(IsZephrinAdmin), FIELD(IsAnonymous), FIELD(IsDisabled), FIELD(HelpFlags1), FIELD(LastSeenAt),
          FIELD(Teams), FIELD(Permissions, .json = "-", .orm = "-"));
 
+const PermissionSet* SignedInUser::PermissionsIn(int64_t orgID) const {
+  const auto found = Permissions.find(orgID);
+  return found != Permissions.end() ? &found->second : nullptr;
+}
+
 bool SignedInUser::HasRole(const roletype::RoleType& role) const {
   return IsZephrinAdmin || OrgRole.Includes(role);
 }

@@ -9,6 +9,7 @@
 #include "base/time/time.h"
 #include "pkg/models/roletype/roletype.h"
 #include "pkg/services/user/help_flags.h"
+#include "pkg/services/user/permission_set.h"
 
 namespace lumeris::user {
 
@@ -21,9 +22,6 @@ struct UserDisplayDTO {
   std::string AvatarUrl;
 };
 RECORD(UserDisplayDTO);
-
-/// The scopes in which each action is allowed.
-using ScopesByAction = std::map<std::string, std::vector<std::string>, std::less<>>;
 
 /// The caller of a request, seen within one organisation: a user, an API key, a service account or somebody anonymous.
 /// A plain value, of which caches keep copies.
@@ -49,8 +47,11 @@ struct SignedInUser {
   user::HelpFlags1 HelpFlags1;
   Time LastSeenAt;
   std::vector<int64_t> Teams;
-  /// By organisation. Filled by access control, and never serialised.
-  std::map<int64_t, ScopesByAction> Permissions;
+  /// By organisation; 0 is for what is bound to none. Filled by access control, and never serialised.
+  std::map<int64_t, PermissionSet> Permissions;
+
+  /// Null while the permissions of the organisation are not loaded.
+  const PermissionSet* PermissionsIn(int64_t orgID) const;
 
   /// A server administrator has every role.
   bool HasRole(const roletype::RoleType& role) const;

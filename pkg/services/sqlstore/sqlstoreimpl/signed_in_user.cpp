@@ -63,9 +63,9 @@ Result<Fragment> UserCondition(const setting::Cfg& cfg, const models::GetSignedI
 
 /// Somebody whom the access-control filter lets see every team of the organisation.
 user::SignedInUser ReaderOfAllTeams(int64_t orgID) {
-  user::SignedInUser reader{.OrgID = orgID};
-  reader.Permissions[orgID][std::string(accesscontrol::ActionTeamsRead)].emplace_back(accesscontrol::ScopeTeamsAll);
-  return reader;
+  static const user::PermissionSet readsAllTeams{
+      {std::string(accesscontrol::ActionTeamsRead), {std::string(accesscontrol::ScopeTeamsAll)}}};
+  return {.OrgID = orgID, .Permissions = {{orgID, readsAllTeams}}};
 }
 
 std::string CacheKey(int64_t userID, int64_t orgID) {

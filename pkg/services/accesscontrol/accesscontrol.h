@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/context/context.h"
+
+namespace lumeris::setting {
+struct Cfg;
+}
+
+namespace lumeris::user {
+class PermissionSet;
+struct SignedInUser;
+}  // namespace lumeris::user
+
+/// Who may do what. A permission is an action (actions.h) on a scope (scope.h), and comes from a role (role.h). Routes
+/// ask about permissions through guards (middleware.h), handlers through checks.h, and queries through filter.h.
+namespace lumeris::accesscontrol {
+
+class Evaluator;
+struct RoleRegistration;
+
+/// Whether access control is switched off, so that the roles in the organisations decide alone.
+bool IsDisabled(const setting::Cfg& cfg);
+
+/// Finds the scopes under which a permission for a resource may be held: for "dashboards:id:12" the scope with its
+/// uid and that of its folder. Called from many tasks at once; its answers are kept for 30 seconds.
+using ScopeAttributeResolver =
+    std::function<Result<std::vector<std::string>>(const Context&, int64_t orgID, const std::string& scope)>;
+
+/// Answers questions about a user's permissions. Safe to use from any thread.
+class AccessControl {
+ public:
+  virtual ~AccessControl() = default;
+
+  /// Goes by what is loaded into `user` for the current organisation. Only when that does not pass are the scopes
+  /// resolved for a second try, which needs a resolver for each of them. Fails when one of those does.
+  virtual Result<bool> Evaluate(const Context& ctx, const user::SignedInUser& user, const Evaluator& evaluator) = 0;
+
+  virtual bool IsDisabled() const = 0;
+
+  /// For the scopes with a prefix such as "folders:name:", in place of an earlier one. Only while the services are
+  /// built.
+  virtual void RegisterScopeAttributeResolver(std::string prefix, ScopeAttributeResolver resolver) = 0;
+};
+
+struct Options {
+  bool ReloadCache = false;
+};
+
+/// Knows which permissions a user has. Safe to use from any thread.
+class Service {
+ public:
+  virtual ~Service() = default;
+
+  /// Those of the user's basic roles, and of the stored roles of the user, the user's teams and basic roles, in the
+  /// current organisation. They may be 10 seconds old.
+  virtual Result<user::PermissionSet> GetUserPermissions(const Context& ctx, const user::SignedInUser& user,
+                                                         Options options = {}) = 0;
+
+  /// Lets the user's next request see what has just been granted.
+  virtual void ClearUserPermissionCache(const user::SignedInUser& user) = 0;
+
+  /// Deletes the user's role assignments and managed permissions in an organisation. For organisation 0 it does so in
+  /// all, and also deletes everybody's permissions on that user. The cache is left alone.
+  virtual Result<> DeleteUserPermissions(const Context& ctx, int64_t orgID, int64_t userID) = 0;
+
+  /// Only while the services are built. Stops at the first registration that is not valid; does nothing when access
+  /// control is disabled.
+  virtual Result<> DeclareFixedRoles(std::vector<RoleRegistration> registrations) = 0;
+
+  virtual std::map<std::string, int64_t> GetUsageStats() const = 0;
+
+  virtual bool IsDisabled() const = 0;
+};
+
+}  // namespace lumeris::accesscontrol
