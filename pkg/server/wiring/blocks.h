@@ -15,6 +15,9 @@ Result<> WirePlugins(Graph& graph);
 /// The stores and clients that the other services share.
 void WireInfrastructure(Graph& graph);
 
+/// Who has which permissions, and what they allow.
+Result<> WireAccess(Graph& graph);
+
 /// What the quota and user services need of sessions and external identities.
 void WireSignInRecords(Graph& graph);
 

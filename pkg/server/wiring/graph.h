@@ -6,6 +6,7 @@
 // Only names: a block of the wiring includes the headers of the few services that it builds.
 // clang-format off
 namespace lumeris {
+namespace accesscontrol { class AccessControl; class PermissionsService; class RoleRegistry; class Service; }
 namespace api { class HTTPServer; }
 namespace bus { class Bus; }
 namespace csrf { class Service; }
@@ -73,6 +74,10 @@ class Graph {
   const featuremgmt::FeatureToggles* Toggles = nullptr;
 
   kvstore::KVStore* KVStore = nullptr;
+
+  accesscontrol::Service* AccessService = nullptr;
+  accesscontrol::RoleRegistry* RoleRegistry = nullptr;
+  accesscontrol::AccessControl* AccessControl = nullptr;
 
   models::ActiveTokenService* ActiveTokens = nullptr;
   userauth::Service* UserAuth = nullptr;

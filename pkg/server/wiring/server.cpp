@@ -13,8 +13,8 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.InternalMetrics,
       graph.Tracer,
   }};
-  graph.Server = graph.Keep(
-      TRY(server::Server::New(options, {.Cfg = *graph.Cfg, .Metrics = *graph.Metrics, .Background = background})));
+  graph.Server = graph.Keep(TRY(server::Server::New(
+      options, {.Cfg = *graph.Cfg, .Metrics = *graph.Metrics, .Background = background, .Roles = graph.RoleRegistry})));
   return {};
 }
 

@@ -2,11 +2,11 @@
 
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <string>
 #include <vector>
 
 #include "base/context/context.h"
+#include "pkg/registry/registry.h"
 
 namespace lumeris::setting {
 struct Cfg;
@@ -53,10 +53,8 @@ struct Options {
 };
 
 /// Knows which permissions a user has. Safe to use from any thread.
-class Service {
+class Service : public registry::ProvidesUsageStats {
  public:
-  virtual ~Service() = default;
-
   /// Those of the user's basic roles, and of the stored roles of the user, the user's teams and basic roles, in the
   /// current organisation. They may be 10 seconds old.
   virtual Result<user::PermissionSet> GetUserPermissions(const Context& ctx, const user::SignedInUser& user,
@@ -72,8 +70,6 @@ class Service {
   /// Only while the services are built. Stops at the first registration that is not valid; does nothing when access
   /// control is disabled.
   virtual Result<> DeclareFixedRoles(std::vector<RoleRegistration> registrations) = 0;
-
-  virtual std::map<std::string, int64_t> GetUsageStats() const = 0;
 
   virtual bool IsDisabled() const = 0;
 };

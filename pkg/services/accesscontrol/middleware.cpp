@@ -5,7 +5,9 @@
 #include "pkg/middleware/guards.h"
 #include "pkg/models/errors.h"
 #include "pkg/models/req_context.h"
+#include "pkg/models/user.h"
 #include "pkg/services/accesscontrol/permissions.h"
+#include "pkg/services/user/user.h"
 #include "pkg/setting/process.h"
 #include "pkg/util/encoding.h"
 
@@ -112,6 +114,23 @@ class RouteEvaluator {
   std::map<std::string, Result<tmpl::Set>> templates;  ///< By their texts.
 };
 
+/// The caller as a member of another organisation, with the permissions there, which also stay in the request.
+Result<user::SignedInUser> CallerIn(int64_t orgID, ReqContext& c, Service& service, user::Service& users) {
+  user::SignedInUser caller = InGlobalOrg(c.User());
+  if (orgID != GlobalOrgID) {
+    user::SignedInUser member = TRY(users.GetSignedInUserWithCacheCtx(c.Ctx(), {.UserId = c.UserID, .OrgId = orgID}));
+    caller.OrgID = member.OrgID;
+    caller.OrgName = std::move(member.OrgName);
+    caller.OrgRole = std::move(member.OrgRole);
+    caller.Teams = std::move(member.Teams);
+  }
+  if (!c.Permissions.contains(caller.OrgID)) {
+    caller.Permissions[caller.OrgID] = TRY(service.GetUserPermissions(c.Ctx(), caller));
+    c.Permissions = caller.Permissions;
+  }
+  return caller;
+}
+
 }  // namespace
 
 web::Handler Middleware::operator()(web::Handler fallback, const Evaluator& evaluator) const {
@@ -137,6 +156,22 @@ Result<int64_t> UseOrgFromContextParams(const ReqContext& c) {
 
 Result<int64_t> UseGlobalOrg(const ReqContext& /*c*/) {
   return GlobalOrgID;
+}
+
+web::Handler AuthorizeInOrgMiddleware::operator()(web::Handler fallback, OrgIDGetter targetOrg,
+                                                  const Evaluator& evaluator) const {
+  if (accessControl.IsDisabled()) {
+    return fallback;
+  }
+  return [&service = service, &users = users, targetOrg = std::move(targetOrg),
+          route = std::make_shared<const RouteEvaluator>(accessControl, evaluator)](ReqContext& c) -> void {
+    const int64_t orgID =
+        TRY_OR(targetOrg(c), DenyAfterFailure(c, errors::Format("failed to get target org: %w", error)));
+    const user::SignedInUser caller =
+        TRY_OR(CallerIn(orgID, c, service, users),
+               DenyAfterFailure(c, errors::Format("failed to authenticate user in target org: %w", error)));
+    route->Authorize(c, caller);
+  };
 }
 
 web::Handler LoadPermissionsMiddleware(Service& service) {

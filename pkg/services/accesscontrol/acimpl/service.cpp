@@ -1,0 +1,108 @@
+#include "pkg/services/accesscontrol/acimpl/service.h"
+
+#include "pkg/infra/localcache/cache.h"
+#include "pkg/infra/metrics/metrics.h"
+#include "pkg/services/accesscontrol/acimpl/stopwatch.h"
+#include "pkg/services/accesscontrol/api/api.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::accesscontrol {
+namespace {
+
+constexpr Duration CacheLifetime = 10s;
+
+Result<std::string> PermissionCacheKey(const user::SignedInUser& user) {
+  return "rbac-permissions-" + TRY(user.GetCacheKey());
+}
+
+}  // namespace
+
+Result<user::PermissionSet> RoleService::GetUserPermissions(const Context& ctx, const user::SignedInUser& user,
+                                                            Options options) {
+  const Stopwatch stopwatch(services.Clock, services.Metrics.AccessPermissionsDuration);
+  if (!services.Cfg.RBACPermissionCache || !user.HasUniqueId()) {
+    return Assemble(ctx, user);
+  }
+
+  std::string key = TRY(PermissionCacheKey(user));
+  if (auto cached = options.ReloadCache ? std::nullopt : services.Cache.Get<user::PermissionSet>(key)) {
+    logger.Debug("using cached permissions", "key", key);
+    return std::move(*cached);
+  }
+  logger.Debug("fetch permissions from store", "key", key);
+  user::PermissionSet permissions = TRY(Assemble(ctx, user));
+  logger.Debug("cache permissions", "key", key);
+  services.Cache.Set(std::move(key), permissions, CacheLifetime);
+  return permissions;
+}
+
+Result<user::PermissionSet> RoleService::Assemble(const Context& ctx, const user::SignedInUser& user) const {
+  std::vector<std::string> roles = GetOrgRoles(user);
+  // Whoever is not signed in has no role, and is not cached: that must not cost a query.
+  std::erase(roles, "");
+
+  std::vector<Permission> permissions = TRY(store.GetUserPermissions(
+      ctx, {.OrgID = user.OrgID, .UserID = user.UserID, .Roles = roles, .TeamIDs = user.Teams}));
+  for (const std::string& name : roles) {
+    if (const auto role = basicRoles.find(name); role != basicRoles.end()) {
+      permissions.insert(permissions.end(), role->second.Permissions.begin(), role->second.Permissions.end());
+    }
+  }
+  return GroupScopesByAction(permissions);
+}
+
+void RoleService::ClearUserPermissionCache(const user::SignedInUser& user) {
+  if (const Result<std::string> key = PermissionCacheKey(user)) {
+    services.Cache.Delete(*key);
+  }
+}
+
+Result<> RoleService::DeleteUserPermissions(const Context& ctx, int64_t orgID, int64_t userID) {
+  return store.DeleteUserPermissions(ctx, orgID, userID);
+}
+
+Result<> RoleService::DeclareFixedRoles(std::vector<RoleRegistration> declared) {
+  if (IsDisabled()) {
+    return {};
+  }
+  for (RoleRegistration& registration : declared) {
+    TRY(ValidateFixedRole(registration.Role));
+    TRY(ValidateBuiltInRoles(registration.Grants));
+    registrations.push_back(std::move(registration));
+  }
+  return {};
+}
+
+Result<> RoleService::RegisterFixedRoles(const Context& /*ctx*/) {
+  for (const auto& [fixed, grants] : registrations) {
+    for (const std::string& name : BuiltInRolesWithParents(grants)) {
+      const auto basic = basicRoles.find(name);
+      if (basic == basicRoles.end()) {
+        logger.Error("Unknown builtin role", "builtInRole", name);
+        continue;
+      }
+      std::ranges::copy(fixed.Permissions, std::back_inserter(basic->second.Permissions));
+    }
+  }
+  return {};
+}
+
+std::map<std::string, json::Value> RoleService::GetUsageStats(const Context& /*ctx*/) {
+  return {{"stats.oss.accesscontrol.enabled.count", IsDisabled() ? 0 : 1}};
+}
+
+bool RoleService::IsDisabled() const {
+  return accesscontrol::IsDisabled(services.Cfg);
+}
+
+Result<std::unique_ptr<RoleService>> ProvideService(const RoleService::Services& services,
+                                                    routing::RouteRegister& routes) {
+  auto service = std::make_unique<RoleService>(services);
+  if (!service->IsDisabled()) {
+    api::RegisterRoutes(routes, *service);
+    TRY(DeclareFixedRoles(*service));
+  }
+  return service;
+}
+
+}  // namespace lumeris::accesscontrol

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "pkg/infra/log/log.h"
+#include "pkg/services/accesscontrol/accesscontrol.h"
+#include "pkg/services/accesscontrol/acimpl/store.h"
+#include "pkg/services/accesscontrol/fixed_roles.h"
+#include "pkg/services/accesscontrol/role_registry.h"
+
+namespace lumeris {
+namespace localcache {
+class CacheService;
+}
+namespace metrics {
+class Catalogue;
+}
+namespace routing {
+class RouteRegister;
+}
+namespace tasks {
+class Clock;
+}
+}  // namespace lumeris
+
+namespace lumeris::accesscontrol {
+
+/// Keeps the basic roles in memory, and reads all others from the database.
+class RoleService final : public Service, public RoleRegistry {
+ public:
+  struct Services {
+    const setting::Cfg& Cfg;
+    db::DB& DB;
+    localcache::CacheService& Cache;
+    const tasks::Clock& Clock;
+    metrics::Catalogue& Metrics;
+  };
+
+  /// Without any fixed role.
+  explicit RoleService(const Services& services) : services(services), store(services.DB) {}
+
+  Result<user::PermissionSet> GetUserPermissions(const Context& ctx, const user::SignedInUser& user,
+                                                 Options options = {}) override;
+  void ClearUserPermissionCache(const user::SignedInUser& user) override;
+  Result<> DeleteUserPermissions(const Context& ctx, int64_t orgID, int64_t userID) override;
+  Result<> DeclareFixedRoles(std::vector<RoleRegistration> declared) override;
+  Result<> RegisterFixedRoles(const Context& ctx) override;
+  std::map<std::string, json::Value> GetUsageStats(const Context& ctx) override;
+  bool IsDisabled() const override;
+
+ private:
+  Result<user::PermissionSet> Assemble(const Context& ctx, const user::SignedInUser& user) const;
+
+  const Services services;
+  const AccessControlStore store;
+  const log::Logger logger = log::New("accesscontrol.service");
+
+  // Only the start-up, which is one task, changes these.
+  std::vector<RoleRegistration> registrations;
+  std::map<std::string, RoleDTO> basicRoles = BuildBasicRoleDefinitions();
+};
+
+/// Unless access control is disabled, also adds its route and declares its own fixed roles.
+Result<std::unique_ptr<RoleService>> ProvideService(const RoleService::Services& services,
+                                                    routing::RouteRegister& routes);
+
+}  // namespace lumeris::accesscontrol
