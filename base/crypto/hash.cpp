@@ -26,6 +26,8 @@ const EVP_MD* Implementation(Algorithm algorithm) {
       return EVP_sha1();
     case Algorithm::Sha256:
       return EVP_sha256();
+    case Algorithm::Sha384:
+      return EVP_sha384();
     case Algorithm::Sha512:
       break;
   }

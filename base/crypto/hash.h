@@ -11,7 +11,7 @@
 namespace lumeris::crypto {
 
 /// MD5 and SHA-1 are for stored checksums and for peers that ask for them, not for security.
-enum class Algorithm { Md5, Sha1, Sha256, Sha512 };
+enum class Algorithm { Md5, Sha1, Sha256, Sha384, Sha512 };
 
 std::string Digest(Algorithm algorithm, std::string_view data);
 

@@ -8,7 +8,7 @@
 #include "base/crypto/lifetime.h"
 #include "base/errors/error.h"
 
-/// What the files of this folder share for calling OpenSSL. Not for use elsewhere.
+/// What the files of this folder and of base/jose share for calling OpenSSL. Not for use elsewhere.
 namespace lumeris::crypto::library {
 
 /// Never null, since the library reads a null pointer as "keep the previous key".

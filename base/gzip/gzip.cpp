@@ -87,7 +87,7 @@ Result<> Writer::Deflate(std::string_view data, int flushMode) {
 }
 
 struct Reader::State {
-  State() { CheckStarted(inflateInit2(&stream, GzipWindowBits)); }
+  explicit State(Format format) { CheckStarted(inflateInit2(&stream, format == Format::Gzip ? GzipWindowBits : MAX_WBITS)); }
   State(const State&) = delete;
   State& operator=(const State&) = delete;
   ~State() { inflateEnd(&stream); }
@@ -99,7 +99,7 @@ struct Reader::State {
   bool outputPending = false;
 };
 
-Reader::Reader(io::Reader& source) : source(source), state(std::make_unique<State>()) {}
+Reader::Reader(io::Reader& source, Format format) : source(source), state(std::make_unique<State>(format)) {}
 
 Reader::~Reader() = default;
 
@@ -136,9 +136,9 @@ std::string Compress(std::string_view data) {
   return std::move(compressed.Text);
 }
 
-Result<std::string> Decompress(std::string compressed, size_t limit) {
+Result<std::string> Decompress(std::string compressed, size_t limit, Format format) {
   io::StringReader source(std::move(compressed));
-  Reader reader(source);
+  Reader reader(source, format);
   return io::ReadAll(reader, limit);
 }
 

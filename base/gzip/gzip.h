@@ -8,7 +8,7 @@
 #include "base/errors/result.h"
 #include "base/io/io.h"
 
-/// The gzip format (RFC 1952), as streams.
+/// The gzip format (RFC 1952), as streams; the zlib format (RFC 1950) can be read too.
 namespace lumeris::gzip {
 
 inline constexpr errors::Named ErrCorrupt{"gzip: invalid data"};
@@ -37,12 +37,14 @@ class Writer final : public io::Writer {
   std::unique_ptr<State> state;  ///< Null once closed.
 };
 
-/// Reads the plain bytes of one or more gzip streams in a row from `source`, which must outlive it. A stream cut
-/// short is `io::ErrUnexpectedEOF`, a damaged one `ErrCorrupt`. Little input can give very much output: read within
-/// a limit.
+/// What is wrapped around the compressed data.
+enum class Format { Gzip, Zlib };
+
+/// Reads the plain bytes of one or more streams in a row from `source`, which must outlive it. A stream cut short is
+/// `io::ErrUnexpectedEOF`, a damaged one `ErrCorrupt`. Little input can give very much output: read within a limit.
 class Reader final : public io::Reader {
  public:
-  explicit Reader(io::Reader& source);
+  explicit Reader(io::Reader& source, Format format = Format::Gzip);
   ~Reader() override;
 
   Result<size_t> Read(std::span<char> buffer) override;
@@ -57,6 +59,6 @@ class Reader final : public io::Reader {
 std::string Compress(std::string_view data);
 
 /// `io::ErrTooLarge` when the result would be more than `limit` bytes.
-Result<std::string> Decompress(std::string compressed, size_t limit);
+Result<std::string> Decompress(std::string compressed, size_t limit, Format format = Format::Gzip);
 
 }  // namespace lumeris::gzip

@@ -38,6 +38,14 @@ TEST(Gzip, FlushMakesEverythingReadableBeforeTheEnd) {
   EXPECT_TRUE(io::ReadAll(reader).Is(io::ErrUnexpectedEOF));
 }
 
+TEST(Gzip, ReadsZlibOnlyWhenAsked) {
+  const std::string zlib("\x78\x9c\xcb\x48\xcd\xc9\xc9\x57\xc8\x40\x90\x00\x3a\x2e\x06\x7d", 16);
+  EXPECT_EQ(MUST(Decompress(zlib, Plenty, Format::Zlib)), "hello hello hello");
+  EXPECT_TRUE(Decompress(zlib.substr(0, zlib.size() - 1), Plenty, Format::Zlib).Is(io::ErrUnexpectedEOF));
+  EXPECT_TRUE(Decompress(zlib, Plenty).Is(ErrCorrupt));
+  EXPECT_TRUE(Decompress(Compress("hello"), Plenty, Format::Zlib).Is(ErrCorrupt));
+}
+
 TEST(Gzip, ReportsBadInput) {
   const std::string good = Compress(std::string(1000, 'x'));
   std::string badChecksum = good;
