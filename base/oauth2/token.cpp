@@ -4,6 +4,11 @@
 
 namespace lumeris::oauth2 {
 
+bool Token::IsValidAt(Time now) const {
+  // The margin covers the way to whoever checks the token.
+  return !AccessToken.empty() && (Expiry.IsZero() || Expiry >= now + std::chrono::seconds(10));
+}
+
 std::string_view Token::Type() const {
   if (TokenType.empty()) {
     return "Bearer";

@@ -16,8 +16,11 @@ struct Token {
   std::string RefreshToken;
   /// Zero when it does not expire.
   Time Expiry;
-  /// An object of the answer's further members, or null. Copies of the token share it.
+  /// An object with what else is known, or null; from a token endpoint, its whole answer. Copies of the token share it.
   json::Value Extra;
+
+  /// Whether there is an access token that is good for at least ten more seconds.
+  bool IsValidAt(Time now) const;
 
   /// The scheme for an "Authorization" field: the well-known ones in their usual spelling, "Bearer" when none is named.
   std::string_view Type() const;
