@@ -87,7 +87,9 @@ Result<> Writer::Deflate(std::string_view data, int flushMode) {
 }
 
 struct Reader::State {
-  explicit State(Format format) { CheckStarted(inflateInit2(&stream, format == Format::Gzip ? GzipWindowBits : MAX_WBITS)); }
+  explicit State(Format format) {
+    CheckStarted(inflateInit2(&stream, format == Format::Gzip ? GzipWindowBits : MAX_WBITS));
+  }
   State(const State&) = delete;
   State& operator=(const State&) = delete;
   ~State() { inflateEnd(&stream); }

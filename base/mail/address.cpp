@@ -213,7 +213,8 @@ class Parser {
   }
 
   std::string_view TakeAtomsAndDots() {
-    return Take(std::ranges::find_if_not(rest, [](char byte) { return byte == '.' || IsAtomByte(byte); }) - rest.begin());
+    return Take(std::ranges::find_if_not(rest, [](char byte) { return byte == '.' || IsAtomByte(byte); }) -
+                rest.begin());
   }
 
   std::string_view TakeUnescaped() {
@@ -241,7 +242,8 @@ std::string Mailbox::String() const {
 }
 
 Result<Mailbox> ParseAddress(std::string_view text) {
-  if (!text::IsValidUtf8(text) || std::ranges::any_of(text, [](char byte) { return IsControl(byte) && byte != '\t'; })) {
+  if (!text::IsValidUtf8(text) ||
+      std::ranges::any_of(text, [](char byte) { return IsControl(byte) && byte != '\t'; })) {
     return errors::New("mail: invalid character in address");
   }
   return Parser(text).ReadWhole();

@@ -37,7 +37,8 @@ struct Config {
 /// `FetchToken` does.
 class Client {
  public:
-  Client(Config config, const tasks::Clock& clock) : config(std::move(config)), clock(clock), style(this->config.Style) {}
+  Client(Config config, const tasks::Clock& clock)
+      : config(std::move(config)), clock(clock), style(this->config.Style) {}
 
   /// Where to send the user's browser. `options` are further parameters.
   std::string AuthCodeURL(std::string_view state, url::Values options = {}) const;

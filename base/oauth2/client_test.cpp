@@ -47,7 +47,8 @@ TEST(TokenAnswer, FailsWithoutQuotingTheBody) {
       {{200, JSON, R"({"access_token":"secret")"}, "the token answer is neither a JSON object nor a form"},
       {{200, "text/plain", "access_token=%secret"}, "the token answer is neither a JSON object nor a form"},
       {{200, JSON, R"({"access_token":7,"refresh_token":"secret"})"}, "the token answer has no access_token"},
-      {{200, JSON, R"({"access_token":"secret","expires_in":"nan"})"}, R"("expires_in" in the token answer is no number)"},
+      {{200, JSON, R"({"access_token":"secret","expires_in":"nan"})"},
+       R"("expires_in" in the token answer is no number)"},
   };
   for (const auto& [answer, reason] : cases) {
     EXPECT_FAILS(ParseTokenAnswer(answer, Time()), "oauth2: " + reason);
@@ -74,7 +75,8 @@ class OAuthClient : public testing::Test {
   testkit::ManualClock clock;
   std::vector<std::pair<int, std::string>> answers;
   std::vector<std::string> seen;
-  const http::Client via{.Transport = http::RoundTripperFunc([this](const http::Request& sent) { return Answer(sent); })};
+  const http::Client via{.Transport =
+                             http::RoundTripperFunc([this](const http::Request& sent) { return Answer(sent); })};
 };
 
 TEST_F(OAuthClient, BuildsTheAuthorisationURL) {
@@ -119,10 +121,12 @@ TEST_F(OAuthClient, SendsNoCredentialsWhenItHasNone) {
 }
 
 TEST_F(OAuthClient, ReportsTheTellingRefusalWithoutSecrets) {
-  answers = {{400, R"({"error":"invalid_grant","error_description":"c0de of my id, s&cret, s%26cret, bXkraWQ6cyUyNmNyZXQ="})"},
-             {401, R"({"error":"invalid_client"})"}};
-  EXPECT_FAILS(With(AuthStyle::AutoDetect).Exchange(ctx, via, "c0de"),
-               R"(oauth2: cannot fetch token: 400 Bad Request: "invalid_grant": "xxxxx of my id, xxxxx, xxxxx, xxxxx")");
+  answers = {
+      {400, R"({"error":"invalid_grant","error_description":"c0de of my id, s&cret, s%26cret, bXkraWQ6cyUyNmNyZXQ="})"},
+      {401, R"({"error":"invalid_client"})"}};
+  EXPECT_FAILS(
+      With(AuthStyle::AutoDetect).Exchange(ctx, via, "c0de"),
+      R"(oauth2: cannot fetch token: 400 Bad Request: "invalid_grant": "xxxxx of my id, xxxxx, xxxxx, xxxxx")");
 }
 
 TEST_F(OAuthClient, RefusesAnEndlessAnswer) {
