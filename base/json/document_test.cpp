@@ -161,6 +161,16 @@ TEST(JsonWriter, RawTextKeepsOrderAndNumbersAndTakesTheIndentation) {
   EXPECT_FALSE(Marshal(Raw{"1 2"}));
 }
 
+TEST(JsonWriter, TakesSingleStringsAndValuesInAFormOfTheirOwn) {
+  Writer writer;
+  writer.BeginObject().Key("<", Escaping::Plain).String("<\xff", Escaping::Plain).Key("<").BeginArray();
+  EXPECT_TRUE(writer.Verbatim(R"( { "<" : 1.0 } )"));
+  EXPECT_FALSE(writer.Verbatim("1 2"));
+  EXPECT_FALSE(writer.Verbatim(""));
+  writer.Splice(Quote(">", Escaping::Plain)).String(">").EndArray().EndObject();
+  EXPECT_EQ(MUST(writer.Finish()), "{\"<\":\"<\xff\"," R"("\u003c":[ { "<" : 1.0 } ,">","\u003e"]})");
+}
+
 TEST(JsonWriter, StreamsLongOutputBeforeItIsFinished) {
   io::StringWriter sink;
   Writer writer(sink);

@@ -15,6 +15,7 @@ namespace lumeris::json {
 namespace {
 
 constexpr size_t FlushSize = 32 * 1024;
+constexpr size_t MaxIntegerLength = 20;
 
 // Whatever was read must be writable again inside some records; deeper is a cycle.
 constexpr size_t MaxWriteDepth = MaxDepth + 100;
@@ -71,6 +72,12 @@ void Writer::Grow(size_t count) {
   size_t size = std::max({size_t{256}, used + count, 2 * buffer.size()});
   buffer.resize(used);
   buffer.resize_and_overwrite(size, [size](char*, size_t) { return size; });
+}
+
+void Writer::Reserve(size_t count) {
+  if (sink == nullptr) {
+    Room(count);
+  }
 }
 
 void Writer::Flush() {
@@ -154,7 +161,11 @@ Writer& Writer::EndArray() {
 }
 
 Writer& Writer::Key(std::string_view key) {
-  String(key);
+  return Key(key, options.Escape);
+}
+
+Writer& Writer::Key(std::string_view key, Escaping escaping) {
+  String(key, escaping);
   EndKey();
   return *this;
 }
@@ -175,26 +186,44 @@ Writer& Writer::Bool(bool value) {
   return Token(value ? "true" : "false");
 }
 
+/// `print` is given room for the longest text, and answers where its own ends.
+template <class Printer>
+inline Writer& Writer::PutNumber(size_t longest, Printer print) {
+  Separate();
+  char* out = Room(longest);
+  used += static_cast<size_t>(print(out) - out);
+  return *this;
+}
+
 Writer& Writer::Int(int64_t value) {
-  char digits[20];
-  return Token({digits, std::to_chars(digits, std::end(digits), value).ptr});
+  return PutNumber(MaxIntegerLength, [=](char* out) { return std::to_chars(out, out + MaxIntegerLength, value).ptr; });
 }
 
 Writer& Writer::Uint(uint64_t value) {
-  char digits[20];
-  return Token({digits, std::to_chars(digits, std::end(digits), value).ptr});
+  return PutNumber(MaxIntegerLength, [=](char* out) { return std::to_chars(out, out + MaxIntegerLength, value).ptr; });
 }
 
 Writer& Writer::Double(double value) {
+  return Double(value, text::FloatLayout::Json);
+}
+
+Writer& Writer::Float(float value) {
+  return Float(value, text::FloatLayout::Json);
+}
+
+Writer& Writer::Double(double value, text::FloatLayout layout) {
   if (!std::isfinite(value)) {
     Fail(errors::Format("json: unsupported value: %v", value));
     return Null();
   }
-  return Token(text::FormatFloat(value, text::FloatLayout::Json));
+  return PutNumber(text::MaxFloatLength, [=](char* out) { return text::WriteFloat(out, value, layout); });
 }
 
-Writer& Writer::Float(float value) {
-  return std::isfinite(value) ? Token(text::FormatFloat(value, text::FloatLayout::Json)) : Double(value);
+Writer& Writer::Float(float value, text::FloatLayout layout) {
+  if (!std::isfinite(value)) {
+    return Double(value);
+  }
+  return PutNumber(text::MaxFloatLength, [=](char* out) { return text::WriteFloat(out, value, layout); });
 }
 
 Writer& Writer::Number(std::string_view literal) {
@@ -202,13 +231,17 @@ Writer& Writer::Number(std::string_view literal) {
 }
 
 Writer& Writer::String(std::string_view text) {
+  return String(text, options.Escape);
+}
+
+Writer& Writer::String(std::string_view text, Escaping escaping) {
   Separate();
-  PutQuoted(text);
+  PutQuoted(text, escaping);
   return *this;
 }
 
-void Writer::PutQuoted(std::string_view text) {
-  const ByteSet& copied = Copied[std::to_underlying(options.Escape)];
+void Writer::PutQuoted(std::string_view text, Escaping escaping) {
+  const ByteSet& copied = Copied[std::to_underlying(escaping)];
   Put('"');
   while (true) {
     char* out = Room(text.size());
@@ -323,6 +356,18 @@ Writer& Writer::Raw(std::string_view json) {
     json.remove_prefix(length);
   }
   return *this;
+}
+
+bool Writer::Verbatim(std::string_view json) {
+  if (!Validate(json)) {
+    return false;
+  }
+  Token(json);
+  return true;
+}
+
+Writer& Writer::Splice(std::string_view finished) {
+  return Token(finished);
 }
 
 void Writer::PutRawString(std::string_view literal) {

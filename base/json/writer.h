@@ -12,6 +12,10 @@ namespace lumeris::io {
 class Writer;
 }
 
+namespace lumeris::text {
+enum class FloatLayout;
+}
+
 namespace lumeris::json {
 
 /// Which characters of a string are written as escapes. Quotes, backslashes and control characters
@@ -43,6 +47,8 @@ class Writer {
 
   Writer& BeginObject();
   Writer& Key(std::string_view key);
+  /// With another escaping than the writer's own.
+  Writer& Key(std::string_view key, Escaping escaping);
   Writer& EndObject();
   Writer& BeginArray();
   Writer& EndArray();
@@ -54,13 +60,24 @@ class Writer {
   /// NaN and the infinities are failures.
   Writer& Double(double value);
   Writer& Float(float value);
+  /// In another layout than the browsers'.
+  Writer& Double(double value, text::FloatLayout layout);
+  Writer& Float(float value, text::FloatLayout layout);
   /// A number given as its text, which the caller vouches for.
   Writer& Number(std::string_view literal);
   Writer& String(std::string_view text);
+  Writer& String(std::string_view text, Escaping escaping);
   Writer& Write(const Value& value);
   /// Finished JSON text, which is checked and given this writer's white space. Numbers, the order
   /// of keys and existing escapes stay.
   Writer& Raw(std::string_view json);
+  /// Copies the text byte for byte if it is one JSON value. Otherwise writes nothing and answers false.
+  [[nodiscard]] bool Verbatim(std::string_view json);
+  /// Copies what another writer has finished, without a check: how a value gets options of its own.
+  Writer& Splice(std::string_view finished);
+
+  /// Makes room for this many further bytes at once. Does nothing with a sink.
+  void Reserve(size_t count);
 
   void Fail(Error error);
   /// Also true once the nesting is deeper than any value without a cycle, so that walks can stop.
@@ -82,7 +99,9 @@ class Writer {
   Writer& Open(char bracket);
   Writer& Close(char bracket);
   void EndKey();
-  void PutQuoted(std::string_view text);
+  template <class Printer>
+  Writer& PutNumber(size_t longest, Printer print);
+  void PutQuoted(std::string_view text, Escaping escaping);
   size_t PutSpecial(std::string_view rest);
   void PutUnicodeEscape(char32_t code);
   void PutRawString(std::string_view literal);

@@ -56,7 +56,16 @@ enum class FloatLayout {
   /// As browsers write JSON: an exponent below 1e-6 and from 1e+21, without padding. JSON has no special values;
   /// whoever writes it must test for them first.
   Json,
+  /// The cells of data frames: like `Json`, but with at least two digits in the exponent (1e-07).
+  JsonPadded,
 };
+
+/// The longest text of any layout: a sign, "0." and the 324 places of the smallest number.
+inline constexpr size_t MaxFloatLength = 327;
+
+/// Writes to where `MaxFloatLength` bytes are free, and answers the end of the text.
+char* WriteFloat(char* out, double value, FloatLayout layout);
+char* WriteFloat(char* out, float value, FloatLayout layout);
 
 std::string FormatFloat(double value, FloatLayout layout);
 std::string FormatFloat(float value, FloatLayout layout);

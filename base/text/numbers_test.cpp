@@ -128,6 +128,22 @@ TEST(FormatFloat, EachLayoutSwitchesAtItsOwnBounds) {
   EXPECT_EQ(FormatFloat(0.1F, FloatLayout::Plain), "0.1");
 }
 
+TEST(FormatFloat, PadsTheExponentOfFrameCellsAndComparesLimitsAtTheNumbersOwnWidth) {
+  const std::pair<double, std::string_view> wide[] = {
+      {1e-7, "1e-07"},     {1e-6, "0.000001"}, {-1.5e21, "-1.5e+21"},
+      {1e-300, "1e-300"}, {-0.0, "-0"},       {1.2345678901234567e20, "123456789012345670000"},
+  };
+  for (const auto& [value, text] : wide) {
+    EXPECT_EQ(FormatFloat(value, FloatLayout::JsonPadded), text);
+  }
+  const std::pair<float, std::string_view> narrow[] = {
+      {1e-6F, "0.000001"}, {9.9e-7F, "9.9e-07"}, {1e21F, "1e+21"}, {123456792.0F, "123456790"}, {0.1F, "0.1"}};
+  for (const auto& [value, text] : narrow) {
+    EXPECT_EQ(FormatFloat(value, FloatLayout::JsonPadded), text);
+  }
+  EXPECT_EQ(FormatFloat(-std::numeric_limits<double>::min(), FloatLayout::Plain).size(), MaxFloatLength);
+}
+
 TEST(FormatFixed, HasRoomForTheLargestNumber) {
   const std::string text = FormatFixed(std::numeric_limits<double>::lowest(), 2);
   EXPECT_EQ(text.size(), 313U);

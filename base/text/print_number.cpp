@@ -23,6 +23,10 @@ std::string_view SpecialText(double value) {
   return value > 0 ? "+Inf" : "-Inf";
 }
 
+char* Copy(char* out, std::string_view text) {
+  return out + text.copy(out, text.size());
+}
+
 /// The fewest digits that read back as a finite number that is not negative.
 class ShortestDigits {
  public:
@@ -44,34 +48,31 @@ class ShortestDigits {
 
   bool ExponentWithin(int lowest, int highest) const { return exponent >= lowest && exponent <= highest; }
 
-  void AppendWithExponent(std::string& out, bool padded) const {
-    out += mantissa;
-    out += exponent < 0 ? "e-" : "e+";
+  char* WriteWithExponent(char* out, bool padded) const {
+    out = Copy(out, mantissa);
+    out = Copy(out, exponent < 0 ? "e-" : "e+");
     if (padded && std::abs(exponent) < 10) {
-      out += '0';
+      *out++ = '0';
     }
-    AppendInt(out, std::abs(exponent));
+    return std::to_chars(out, out + 3, std::abs(exponent)).ptr;
   }
 
-  void AppendPlain(std::string& out) const {
+  char* WritePlain(char* out) const {
     const char first = mantissa.front();
     const std::string_view others = mantissa.substr(std::min<size_t>(2, mantissa.size()));
     if (exponent < 0) {
-      out += "0.";
-      out.append(static_cast<size_t>(-exponent - 1), '0');
-      out += first;
-      out += others;
-      return;
+      out = std::fill_n(Copy(out, "0."), -exponent - 1, '0');
+      *out++ = first;
+      return Copy(out, others);
     }
     const auto othersBeforePoint = static_cast<size_t>(exponent);
-    out += first;
-    out += others.substr(0, othersBeforePoint);
-    if (others.size() > othersBeforePoint) {
-      out += '.';
-      out += others.substr(othersBeforePoint);
-    } else {
-      out.append(othersBeforePoint - others.size(), '0');
+    *out++ = first;
+    out = Copy(out, others.substr(0, othersBeforePoint));
+    if (others.size() <= othersBeforePoint) {
+      return std::fill_n(out, othersBeforePoint - others.size(), '0');
     }
+    *out++ = '.';
+    return Copy(out, others.substr(othersBeforePoint));
   }
 
  private:
@@ -85,6 +86,7 @@ bool IsWrittenPlain(const ShortestDigits& digits, FloatLayout layout) {
     case FloatLayout::General:
       return digits.ExponentWithin(-4, 5);
     case FloatLayout::Json:
+    case FloatLayout::JsonPadded:
       return digits.ExponentWithin(-6, 20);
     case FloatLayout::Plain:
       return true;
@@ -94,21 +96,35 @@ bool IsWrittenPlain(const ShortestDigits& digits, FloatLayout layout) {
   return false;
 }
 
+/// Whether the library's fixed form is that of the layout, which spares most numbers a second pass. It is not for
+/// numbers too large to count in ones: there it gives the exact digits, not the fewest.
 template <class Float>
-void AppendShortest(std::string& out, Float value, FloatLayout layout) {
+bool IsLibraryFixed(Float magnitude, FloatLayout layout) {
+  constexpr auto CountsInOnes = static_cast<Float>(uint64_t{1} << std::numeric_limits<Float>::digits);
+  return (layout == FloatLayout::Json || layout == FloatLayout::JsonPadded) && magnitude >= static_cast<Float>(1e-6) &&
+         magnitude < CountsInOnes;
+}
+
+template <class Float>
+char* WriteShortest(char* out, Float value, FloatLayout layout) {
+  if (IsLibraryFixed(std::abs(value), layout)) {
+    return std::to_chars(out, out + MaxFloatLength, value, std::chars_format::fixed).ptr;
+  }
   if (!std::isfinite(value)) {
-    out += SpecialText(value);
-    return;
+    return Copy(out, SpecialText(value));
   }
   if (std::signbit(value)) {
-    out += '-';
+    *out++ = '-';
   }
   const ShortestDigits digits(std::abs(value));
-  if (IsWrittenPlain(digits, layout)) {
-    digits.AppendPlain(out);
-  } else {
-    digits.AppendWithExponent(out, layout != FloatLayout::Json);
-  }
+  return IsWrittenPlain(digits, layout) ? digits.WritePlain(out)
+                                        : digits.WriteWithExponent(out, layout != FloatLayout::Json);
+}
+
+template <class Float>
+void AppendShortest(std::string& out, Float value, FloatLayout layout) {
+  char buffer[MaxFloatLength];
+  out.append(buffer, static_cast<size_t>(WriteShortest(buffer, value, layout) - buffer));
 }
 
 std::string FormatRounded(double value, std::chars_format format, int precision) {
@@ -128,6 +144,12 @@ void AppendInt(std::string& out, int64_t value, int base) {
 }
 void AppendUint(std::string& out, uint64_t value, int base) {
   AppendInteger(out, value, base);
+}
+char* WriteFloat(char* out, double value, FloatLayout layout) {
+  return WriteShortest(out, value, layout);
+}
+char* WriteFloat(char* out, float value, FloatLayout layout) {
+  return WriteShortest(out, value, layout);
 }
 void AppendFloat(std::string& out, double value, FloatLayout layout) {
   AppendShortest(out, value, layout);
