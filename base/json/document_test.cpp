@@ -168,7 +168,9 @@ TEST(JsonWriter, TakesSingleStringsAndValuesInAFormOfTheirOwn) {
   EXPECT_FALSE(writer.Verbatim("1 2"));
   EXPECT_FALSE(writer.Verbatim(""));
   writer.Splice(Quote(">", Escaping::Plain)).String(">").EndArray().EndObject();
-  EXPECT_EQ(MUST(writer.Finish()), "{\"<\":\"<\xff\"," R"("\u003c":[ { "<" : 1.0 } ,">","\u003e"]})");
+  EXPECT_EQ(MUST(writer.Finish()),
+            "{\"<\":\"<\xff\","
+            R"("\u003c":[ { "<" : 1.0 } ,">","\u003e"]})");
 }
 
 TEST(JsonWriter, StreamsLongOutputBeforeItIsFinished) {

@@ -130,7 +130,7 @@ TEST(FormatFloat, EachLayoutSwitchesAtItsOwnBounds) {
 
 TEST(FormatFloat, PadsTheExponentOfFrameCellsAndComparesLimitsAtTheNumbersOwnWidth) {
   const std::pair<double, std::string_view> wide[] = {
-      {1e-7, "1e-07"},     {1e-6, "0.000001"}, {-1.5e21, "-1.5e+21"},
+      {1e-7, "1e-07"},    {1e-6, "0.000001"}, {-1.5e21, "-1.5e+21"},
       {1e-300, "1e-300"}, {-0.0, "-0"},       {1.2345678901234567e20, "123456789012345670000"},
   };
   for (const auto& [value, text] : wide) {
