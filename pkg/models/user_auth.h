@@ -34,6 +34,7 @@ struct UserAuth {
   /// Zero when the access token does not expire.
   Time OAuthExpiry;
 };
+RECORD(UserAuth);
 
 struct LoginUserQuery {
   /// Without one, no user quota is reached.

@@ -1,0 +1,116 @@
+#include "pkg/login/authenticator.h"
+
+#include "base/crypto/hash.h"
+#include "base/tasks/clock.h"
+#include "base/tasks/wait.h"
+#include "base/text/strings.h"
+#include "base/text/unicode.h"
+#include "pkg/login/directory.h"
+#include "pkg/login/errors.h"
+#include "pkg/services/ldap/errors.h"
+#include "pkg/services/login/login.h"
+#include "pkg/services/loginattempt/loginattempt.h"
+#include "pkg/services/user/user.h"
+#include "pkg/setting/cfg.h"
+#include "pkg/util/encoding.h"
+
+namespace lumeris::login {
+namespace {
+
+constexpr int64_t MaxFailedLogins = 5;
+constexpr Duration FailedLoginsWindow = 5min;
+
+constexpr const char* StoredPasswordModule = "zephrin";
+
+/// The name under which failures are counted: all spellings that reach one account share their tries.
+std::string CountedName(const setting::Cfg& cfg, const std::string& typed) {
+  if (cfg.LDAPEnabled) {
+    return text::ToLower(text::Join(text::Fields(typed), " "));
+  }
+  return cfg.CaseInsensitiveLogin ? text::ToLower(typed) : typed;
+}
+
+Result<> ComparePassword(std::string_view typed, std::string_view storedHash, std::string_view salt) {
+  // Hashing takes milliseconds, for which other connections should not wait.
+  tasks::AboutToWait();
+  if (!crypto::ConstantTimeEqual(util::EncodePassword(typed, salt), storedHash)) {
+    return ErrInvalidCredentials;
+  }
+  return {};
+}
+
+}  // namespace
+
+Authentication Authenticator::AuthenticateUser(const Context& ctx, const models::LoginUserQuery& query) const {
+  if (const Result<> allowed = CheckBruteForceLimit(ctx, query); !allowed) {
+    return {.User = allowed.Err()};
+  }
+  if (query.Password.empty()) {
+    return {.User = ErrPasswordEmpty};
+  }
+  Authentication outcome = CheckPassword(ctx, query);
+  if (outcome.User.Is(ErrInvalidCredentials) || outcome.User.Is(ldap::ErrInvalidCredentials)) {
+    if (const Result<> recorded = RecordFailedLogin(ctx, query); !recorded) {
+      logger.Error("Failed to save invalid login attempt", "err", recorded.Err());
+    }
+    outcome.User = ErrInvalidCredentials;
+  }
+  return outcome;
+}
+
+Result<> Authenticator::CheckBruteForceLimit(const Context& ctx, const models::LoginUserQuery& query) const {
+  if (services.Cfg.DisableBruteForceLoginProtection) {
+    return {};
+  }
+  const models::GetUserLoginAttemptCountQuery recent{.Username = CountedName(services.Cfg, query.Username),
+                                                     .Since = services.Clock.Now() - FailedLoginsWindow};
+  if (TRY(services.LoginAttempts.GetUserLoginAttemptCount(ctx, recent)) >= MaxFailedLogins) {
+    return ErrTooManyLoginAttempts;
+  }
+  return {};
+}
+
+Result<> Authenticator::RecordFailedLogin(const Context& ctx, const models::LoginUserQuery& query) const {
+  if (services.Cfg.DisableBruteForceLoginProtection) {
+    return {};
+  }
+  // A guess counts also when its client has hung up meanwhile.
+  return services.LoginAttempts
+      .CreateLoginAttempt(ctx.WithoutCancel(),
+                          {.Username = CountedName(services.Cfg, query.Username), .IpAddress = query.IpAddress})
+      .Status();
+}
+
+Authentication Authenticator::CheckPassword(const Context& ctx, const models::LoginUserQuery& query) const {
+  Result<user::User> stored = LoginWithStoredPassword(ctx, query);
+  const bool isRefused = stored.Is(user::ErrUserNotFound) || stored.Is(ErrInvalidCredentials) || stored.Is(ErrUserDisabled);
+  if (!isRefused) {
+    return {StoredPasswordModule, std::move(stored)};
+  }
+  if (!services.Cfg.LDAPEnabled || services.Directory == nullptr) {
+    return {.User = std::move(stored)};
+  }
+  Result<user::User> listed = LoginWithLDAP(ctx, query);
+  const bool staysDisabled = stored.Is(ErrUserDisabled) && listed.Is(ldap::ErrInvalidCredentials);
+  return {std::string(models::AuthModuleLDAP), std::move(staysDisabled ? stored : listed)};
+}
+
+Result<user::User> Authenticator::LoginWithStoredPassword(const Context& ctx,
+                                                          const models::LoginUserQuery& query) const {
+  user::User user = TRY(services.Users.GetByLogin(ctx, {.LoginOrEmail = query.Username}));
+  if (user.IsDisabled) {
+    return ErrUserDisabled;
+  }
+  TRY(ComparePassword(query.Password, user.Password, user.Salt));
+  return user;
+}
+
+Result<user::User> Authenticator::LoginWithLDAP(const Context& ctx, const models::LoginUserQuery& query) const {
+  const models::ExternalUserInfo external = TRY(services.Directory->Login(ctx, query));
+  return services.LoginService.UpsertUser(ctx, {.ReqContext = query.ReqContext,
+                                                .ExternalUser = external,
+                                                .UserLookupParams = {.Email = external.Email, .Login = external.Login},
+                                                .SignupAllowed = services.Cfg.LDAPAllowSignup});
+}
+
+}  // namespace lumeris::login

@@ -1,0 +1,80 @@
+#include "pkg/services/contexthandler/session.h"
+
+#include "pkg/infra/network/address.h"
+#include "pkg/infra/tracing/tracing.h"
+#include "pkg/middleware/cookies/cookies.h"
+#include "pkg/models/errors.h"
+#include "pkg/models/req_context.h"
+#include "pkg/models/user_token_service.h"
+#include "pkg/services/user/user.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::contexthandler {
+
+// The request's context owns `c`, so it is still there when the answer is written.
+bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
+  const std::string& cookieName = services.Cfg.LoginCookieName;
+  const std::string cookie = cookieName.empty() ? "" : c.GetCookie(cookieName);
+  if (cookie.empty()) {
+    return false;
+  }
+  const tracing::ScopedSpan span = services.Tracer.Start(c.Ctx(), "initContextWithToken");
+  Result<models::UserToken> token = services.AuthTokens.LookupToken(span.Context(), cookie);
+  if (!token) {
+    c.Logger.Warn("failed to look up session from cookie", "error", token.Err());
+    // A database that fails says nothing about the session, which keeps its cookie.
+    if (token.Is(models::ErrInvalidSessionToken) || token.Is(models::ErrUserTokenNotFound)) {
+      c.Resp().Before([this, &c](web::ResponseWriter& writer) { ExpireInvalidCookie(c, writer); });
+    }
+    c.LookupTokenErr = token.Err();
+    return false;
+  }
+
+  Result<user::SignedInUser> caller =
+      services.Users.GetSignedInUserWithCacheCtx(span.Context(), {.UserID = token->UserId, .OrgID = orgID});
+  if (!caller) {
+    c.Logger.Error("Failed to get user with id", "userId", token->UserId, "error", caller.Err());
+    return false;
+  }
+  c.User() = std::move(*caller);
+  c.IsSignedIn = true;
+  c.UserToken = std::make_shared<models::UserToken>(std::move(*token));
+  c.Resp().Before([this, &c](web::ResponseWriter& writer) { RotateToken(c, writer); });
+  return true;
+}
+
+void SessionMethod::ExpireInvalidCookie(const models::ReqContext& c, web::ResponseWriter& writer) const {
+  if (writer.Written()) {
+    c.Logger.Debug("Response written, skipping invalid cookie delete");
+    return;
+  }
+  // This request was a login, whose new cookie replaces the invalid one.
+  if (c.UserToken) {
+    return;
+  }
+  c.Logger.Debug("Expiring invalid cookie");
+  cookies::DeleteCookie(writer, services.Cfg.LoginCookieName);
+}
+
+/// It takes the session that the request has by now: after a login, the old one's new token would replace the cookie
+/// of the new one.
+void SessionMethod::RotateToken(const models::ReqContext& c, const web::ResponseWriter& writer) const {
+  // A client that has left would never learn the new token.
+  if (writer.Written() || !c.Ctx().Check()) {
+    return;
+  }
+  const tracing::ScopedSpan span = services.Tracer.Start(c.Ctx(), "rotateEndOfRequestFunc");
+  const std::string address = c.RemoteAddr();
+  const Result<net::IP> clientIP = network::GetIPFromAddress(address);
+  if (!clientIP) {
+    c.Logger.Debug("Failed to get client IP address", "addr", address, "err", clientIP.Err());
+  }
+  const bool rotated = TRY_OR(services.AuthTokens.TryRotateToken(span.Context(), *c.UserToken, clientIP.ToOptional(),
+                                                                 c.Req().Header.Get("User-Agent")),
+                              c.Logger.Error("Failed to rotate token", "error", error));
+  if (rotated) {
+    cookies::WriteSessionCookie(c, services.Cfg, c.UserToken->UnhashedToken, services.Cfg.LoginMaxLifetime);
+  }
+}
+
+}  // namespace lumeris::contexthandler

@@ -1,0 +1,92 @@
+#include "pkg/services/login/authinfoservice/service.h"
+
+#include "base/tasks/wait.h"
+#include "pkg/services/user/user.h"
+
+namespace lumeris::authinfoservice {
+namespace {
+
+/// Its providers need not name an id, so its links are also looked for from the user's side.
+constexpr std::string_view GenericOAuthModule = "oauth_generic_oauth";
+
+}  // namespace
+
+Result<models::ExternalUserInfo> Implementation::GetExternalUserInfoByLogin(
+    const Context& ctx, const models::GetExternalUserInfoByLoginQuery& query) {
+  const user::User user = TRY(services.Users.GetByLogin(ctx, {.LoginOrEmail = query.LoginOrEmail}));
+  const models::UserAuth link = TRY(GetAuthInfo(ctx, {.UserId = user.ID}));
+  return models::ExternalUserInfo{.AuthModule = link.AuthModule,
+                                  .AuthId = link.AuthId,
+                                  .UserId = user.ID,
+                                  .Email = user.Email,
+                                  .Login = user.Login,
+                                  .Name = user.Name,
+                                  .IsDisabled = user.IsDisabled};
+}
+
+Result<user::User> Implementation::LookupAndUpdate(const Context& ctx, const models::GetUserByAuthInfoQuery& query) {
+  std::optional<Match> match = TRY(LookupAndFix(ctx, query));
+  if (!match) {
+    user::User known = TRY(LookupByEmailAndLogin(ctx, query.UserLookupParams));
+    match = Match{.User = std::move(known)};
+  }
+  auto& [user, link] = *match;
+  if (query.AuthModule == GenericOAuthModule) {
+    const models::GetAuthInfoQuery own{.UserId = user.ID, .AuthModule = query.AuthModule, .AuthId = query.AuthId};
+    if (std::optional<models::UserAuth> found = TRY(FindLink(ctx, own))) {
+      link = std::move(found);
+    }
+  }
+  if (link) {
+    TRY(UpdateAuthInfoDate(ctx, *link));
+  } else if (!query.AuthModule.empty()) {
+    TRY(SetAuthInfo(ctx, {.AuthModule = query.AuthModule, .AuthId = query.AuthId, .UserId = user.ID}));
+  }
+  return std::move(user);
+}
+
+Result<std::optional<Implementation::Match>> Implementation::LookupAndFix(const Context& ctx,
+                                                                          const models::GetUserByAuthInfoQuery& query) {
+  if (query.AuthModule.empty() || query.AuthId.empty()) {
+    return std::nullopt;
+  }
+  const std::optional<models::UserAuth> link =
+      TRY(FindLink(ctx, {.AuthModule = query.AuthModule, .AuthId = query.AuthId}));
+  if (!link) {
+    return std::nullopt;
+  }
+  const int64_t expectedUserID = query.UserLookupParams.UserID.value_or(0);
+  if (expectedUserID == 0 || expectedUserID == link->UserId) {
+    Result<user::User> linked = services.Users.GetByID(ctx, {.ID = link->UserId});
+    if (!linked.Is(user::ErrUserNotFound)) {
+      user::User user = TRY(std::move(linked));
+      return Match{std::move(user), link};
+    }
+  }
+  if (const Result<> deleted = DeleteAuthInfo(ctx, *link); !deleted) {
+    logger.Error("Error removing user_auth entry", "error", deleted.Err());
+  }
+  return std::nullopt;
+}
+
+Result<user::User> Implementation::LookupByEmailAndLogin(const Context& ctx, const models::UserLookupParams& params) {
+  if (params.Email.value_or("").empty()) {
+    return user::ErrUserNotFound;
+  }
+  user::User user = TRY(services.Users.GetByEmail(ctx, {.Email = *params.Email}));
+  if (user.Login != params.Login) {
+    logger.Error(
+        "Login failed. Login user's Email is already used with another user. Please change this user's Email, change "
+        "another user's Email or delete another user in Lumeris.",
+        "login user", params.Login.value_or(""), "another user", user.Login, "Email", *params.Email);
+    return user::ErrUserNotFound;
+  }
+  return user;
+}
+
+Result<> Implementation::Run(const Context& ctx) {
+  logger.Debug("Started AuthInfo Metrics collection service");
+  return tasks::WaitForEnd(ctx);
+}
+
+}  // namespace lumeris::authinfoservice

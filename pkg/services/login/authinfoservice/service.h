@@ -1,0 +1,61 @@
+#pragma once
+
+#include "pkg/infra/log/log.h"
+#include "pkg/registry/registry.h"
+#include "pkg/services/login/authinfo.h"
+
+// clang-format off
+namespace lumeris {
+namespace db { class DB; }
+namespace secrets { class Service; }
+namespace tasks { class Clock; }
+namespace user { class Service; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::authinfoservice {
+
+/// The links in the table user_auth. Nothing keeps two rows from holding one identity; every reader takes the newest.
+class Implementation final : public loginservice::AuthInfoService, public registry::BackgroundService {
+ public:
+  struct Services {
+    const tasks::Clock& Clock;
+    db::DB& DB;
+    secrets::Service& Secrets;
+    user::Service& Users;
+  };
+
+  explicit Implementation(const Services& services) : services(services) {}
+
+  Result<models::UserAuth> GetAuthInfo(const Context& ctx, const models::GetAuthInfoQuery& query) override;
+  Result<models::ExternalUserInfo> GetExternalUserInfoByLogin(
+      const Context& ctx, const models::GetExternalUserInfoByLoginQuery& query) override;
+  Result<user::User> LookupAndUpdate(const Context& ctx, const models::GetUserByAuthInfoQuery& query) override;
+  Result<> SetAuthInfo(const Context& ctx, const models::SetAuthInfoCommand& command) override;
+  Result<> UpdateAuthInfo(const Context& ctx, const models::UpdateAuthInfoCommand& command) override;
+
+  Result<> Run(const Context& ctx) override;
+
+ private:
+  struct Match {
+    user::User User;
+    /// The identity's link to that user, if there is one yet.
+    std::optional<models::UserAuth> Link;
+  };
+
+  // store.cpp
+  Result<std::optional<models::UserAuth>> FindLink(const Context& ctx, const models::GetAuthInfoQuery& query);
+  Result<> UpdateAuthInfoDate(const Context& ctx, const models::UserAuth& link);
+  Result<> DeleteAuthInfo(const Context& ctx, const models::UserAuth& link);
+  Result<models::UserAuth> SealedLink(const Context& ctx, const models::SetAuthInfoCommand& command);
+
+  /// By the identity's link. One that leads to no user, or to another than the query names, is deleted.
+  Result<std::optional<Match>> LookupAndFix(const Context& ctx, const models::GetUserByAuthInfoQuery& query);
+  Result<user::User> LookupByEmailAndLogin(const Context& ctx, const models::UserLookupParams& params);
+
+  const Services services;
+  const log::Logger logger = log::New("login.authinfo");
+  const log::Logger storeLogger = log::New("login.authinfo.store");
+};
+
+}  // namespace lumeris::authinfoservice

@@ -1,0 +1,109 @@
+// The rows of user_auth, and the sealing of their tokens.
+
+#include "base/crypto/encoding.h"
+#include "base/tasks/clock.h"
+#include "pkg/services/login/authinfoservice/service.h"
+#include "pkg/services/secrets/secrets.h"
+#include "pkg/services/sqlstore/db/db.h"
+
+namespace lumeris::authinfoservice {
+namespace {
+
+using models::UserAuth;
+
+constexpr const char* ExpiryColumn = "o_auth_expiry";
+
+Result<std::string> Seal(const Context& ctx, secrets::Service& secrets, std::string_view value) {
+  return crypto::Base64Encode(TRY(secrets.Encrypt(ctx, value, secrets::RootScope)));
+}
+
+Result<std::string> Unseal(const Context& ctx, secrets::Service& secrets, std::string_view column) {
+  if (column.empty()) {
+    return std::string();
+  }
+  return secrets.Decrypt(ctx, TRY(crypto::Base64Decode(column)));
+}
+
+}  // namespace
+
+Result<std::optional<UserAuth>> Implementation::FindLink(const Context& ctx, const models::GetAuthInfoQuery& query) {
+  if (query.UserId == 0 && query.AuthId.empty()) {
+    return std::nullopt;
+  }
+  // The fields that are set are the conditions.
+  UserAuth link{.UserId = query.UserId, .AuthModule = query.AuthModule, .AuthId = query.AuthId};
+  if (!TRY(services.DB.FromSession(ctx, [&](db::DBSession& session) { return session.Desc("created", "id").Get(link); }))) {
+    return std::nullopt;
+  }
+  for (std::string* value : {&link.OAuthAccessToken, &link.OAuthRefreshToken, &link.OAuthTokenType, &link.OAuthIdToken}) {
+    *value = TRY(Unseal(ctx, services.Secrets, *value));
+  }
+  return link;
+}
+
+Result<UserAuth> Implementation::GetAuthInfo(const Context& ctx, const models::GetAuthInfoQuery& query) {
+  std::optional<UserAuth> link = TRY(FindLink(ctx, query));
+  if (!link) {
+    return user::ErrUserNotFound;
+  }
+  return std::move(*link);
+}
+
+/// Before the transaction opens: sealing may have to write a new data key.
+Result<UserAuth> Implementation::SealedLink(const Context& ctx, const models::SetAuthInfoCommand& command) {
+  UserAuth link{.UserId = command.UserId,
+                .AuthModule = command.AuthModule,
+                .AuthId = command.AuthId,
+                .Created = services.Clock.Now()};
+  if (const std::optional<oauth2::Token>& token = command.OAuthToken) {
+    link.OAuthAccessToken = TRY(Seal(ctx, services.Secrets, token->AccessToken));
+    link.OAuthRefreshToken = TRY(Seal(ctx, services.Secrets, token->RefreshToken));
+    link.OAuthTokenType = TRY(Seal(ctx, services.Secrets, token->TokenType));
+    if (!token->IDToken().empty()) {
+      link.OAuthIdToken = TRY(Seal(ctx, services.Secrets, token->IDToken()));
+    }
+    link.OAuthExpiry = token->Expiry;
+  }
+  return link;
+}
+
+Result<> Implementation::SetAuthInfo(const Context& ctx, const models::SetAuthInfoCommand& command) {
+  const UserAuth link = TRY(SealedLink(ctx, command));
+  return services.DB.WithTransactionalDbSession(ctx, [&](db::DBSession& session) {
+    UserAuth row = link;
+    return session.Nullable(ExpiryColumn).Insert(row).Status();
+  });
+}
+
+Result<> Implementation::UpdateAuthInfo(const Context& ctx, const models::UpdateAuthInfoCommand& command) {
+  const UserAuth changes = TRY(SealedLink(ctx, command));
+  const int64_t rows = TRY(services.DB.FromTransaction(ctx, [&](db::DBSession& session) {
+    session.Where("user_id = ? AND auth_module = ?", command.UserId, command.AuthModule);
+    if (!command.AuthId.empty()) {
+      session.And("auth_id = ?", command.AuthId);
+    }
+    if (command.OAuthToken) {
+      // The old token's expiry must not stay beside a new one that has none.
+      session.MustCols(ExpiryColumn).Nullable(ExpiryColumn);
+    }
+    return session.Update(changes);
+  }));
+  storeLogger.Debug("Updated user_auth", "user_id", command.UserId, "auth_module", command.AuthModule, "rows", rows);
+  return {};
+}
+
+Result<> Implementation::UpdateAuthInfoDate(const Context& ctx, const UserAuth& link) {
+  return services.DB.WithTransactionalDbSession(ctx, [&](db::DBSession& session) {
+    return session.Where("id = ? AND user_id = ? AND auth_module = ?", link.Id, link.UserId, link.AuthModule)
+        .Cols("created")
+        .Update(UserAuth{.Created = services.Clock.Now()})
+        .Status();
+  });
+}
+
+Result<> Implementation::DeleteAuthInfo(const Context& ctx, const UserAuth& link) {
+  return services.DB.WithTransactionalDbSession(
+      ctx, [&](db::DBSession& session) { return session.Exec("DELETE FROM user_auth WHERE id = ?", link.Id).Status(); });
+}
+
+}  // namespace lumeris::authinfoservice

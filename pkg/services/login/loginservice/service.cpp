@@ -1,0 +1,219 @@
+#include "pkg/services/login/loginservice/service.h"
+
+#include <set>
+
+#include "pkg/models/errors.h"
+#include "pkg/models/org.h"
+#include "pkg/models/org_user.h"
+#include "pkg/models/req_context.h"
+#include "pkg/models/user.h"
+#include "pkg/services/accesscontrol/accesscontrol.h"
+#include "pkg/services/login/authinfo.h"
+#include "pkg/services/org/org.h"
+#include "pkg/services/quota/quota.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/services/user/user.h"
+
+namespace lumeris::loginservice {
+namespace {
+
+using models::ExternalUserInfo;
+
+/// Takes over what the source says, if that is something new, and answers it; else "".
+std::string Adopt(std::string& stored, const std::string& external) {
+  if (external.empty() || external == stored) {
+    return {};
+  }
+  stored = external;
+  return external;
+}
+
+class Implementation final : public Service {
+ public:
+  explicit Implementation(const Dependencies& dependencies) : services(dependencies) {}
+
+  Result<user::User> CreateUser(const user::CreateUserCommand& command) override {
+    return services.SQLStore.CreateUser(Context::Background(), command);
+  }
+
+  Result<> DisableExternalUser(const Context& ctx, std::string_view loginOrEmail) override {
+    const ExternalUserInfo external =
+        TRY(services.AuthInfo.GetExternalUserInfoByLogin(ctx, {.LoginOrEmail = std::string(loginOrEmail)}));
+    if (external.IsDisabled) {
+      return {};
+    }
+    logger.Debug("Disabling external user", "user", external.Login);
+    Result<> disabled = services.Users.Disable(ctx, {.UserID = external.UserId, .IsDisabled = true});
+    if (!disabled) {
+      logger.Debug("Error disabling external user", "user", external.Login, "message", disabled.Err());
+    }
+    return disabled;
+  }
+
+  void SetTeamSyncFunc(TeamSyncFunc hook) override { teamSync = std::move(hook); }
+
+  Result<user::User> UpsertUser(const Context& ctx, const models::UpsertUserCommand& command) override {
+    const ExternalUserInfo& external = command.ExternalUser;
+    Result<user::User> found = services.AuthInfo.LookupAndUpdate(
+        ctx, {.AuthModule = external.AuthModule, .AuthId = external.AuthId, .UserLookupParams = command.UserLookupParams});
+    user::User user;
+    if (found.Is(user::ErrUserNotFound)) {
+      user = TRY(SignUp(ctx, command));
+    } else {
+      user = TRY(std::move(found));
+      TRY(Refresh(ctx, user, external));
+    }
+
+    TRY(SyncOrgRoles(ctx, user, external));
+    if (external.IsZephrinAdmin && *external.IsZephrinAdmin != user.IsAdmin) {
+      TRY(services.SQLStore.UpdateUserPermissions(user.ID, *external.IsZephrinAdmin));
+    }
+    if (teamSync) {
+      TRY(teamSync(user, external));
+    }
+    return user;
+  }
+
+ private:
+  static models::SetAuthInfoCommand LinkOf(const user::User& user, const ExternalUserInfo& external) {
+    return {.AuthModule = external.AuthModule,
+            .AuthId = external.AuthId,
+            .UserId = user.ID,
+            .OAuthToken = external.OAuthToken};
+  }
+
+  Result<> CheckSignUpAllowed(const models::UpsertUserCommand& command) {
+    const log::Logger& requestLogger = command.ReqContext != nullptr ? command.ReqContext->Logger : logger;
+    if (!command.SignupAllowed) {
+      requestLogger.Warn("Not allowing login, user not found in internal user database and allow signup = false",
+                         "authmode", command.ExternalUser.AuthModule);
+      return ErrSignupNotAllowed;
+    }
+    if (command.ReqContext == nullptr) {
+      return {};
+    }
+    const Result<bool> reached = services.Quotas.QuotaReached(*command.ReqContext, "user");
+    if (!reached) {
+      requestLogger.Warn("Error getting user quota.", "error", reached.Err());
+      return ErrGettingUserQuota;
+    }
+    if (*reached) {
+      return ErrUsersQuotaReached;
+    }
+    return {};
+  }
+
+  Result<user::User> SignUp(const Context& ctx, const models::UpsertUserCommand& command) {
+    TRY(CheckSignUpAllowed(command));
+    const ExternalUserInfo& external = command.ExternalUser;
+    user::User user = TRY(CreateUser({.Email = external.Email,
+                                      .Login = external.Login.empty() ? external.Email : external.Login,
+                                      .Name = external.Name,
+                                      .SkipOrgSetup = !external.OrgRoles.empty()}));
+    if (!external.AuthModule.empty()) {
+      TRY(services.AuthInfo.SetAuthInfo(ctx, LinkOf(user, external)));
+    }
+    return user;
+  }
+
+  Result<> Refresh(const Context& ctx, user::User& user, const ExternalUserInfo& external) {
+    TRY(UpdateUser(ctx, user, external));
+    if (!external.AuthModule.empty() && external.OAuthToken) {
+      logger.Debug("Updating user_auth info", "user_id", user.ID);
+      TRY(services.AuthInfo.UpdateAuthInfo(ctx, LinkOf(user, external)));
+    }
+    // Who was disabled for having left the directory is back.
+    if (external.AuthModule == models::AuthModuleLDAP && user.IsDisabled && !external.IsDisabled) {
+      TRY(services.Users.Disable(ctx, {.UserID = user.ID, .IsDisabled = false}));
+    }
+    return {};
+  }
+
+  Result<> UpdateUser(const Context& ctx, user::User& user, const ExternalUserInfo& external) {
+    const user::UpdateUserCommand update{.Name = Adopt(user.Name, external.Name),
+                                         .Email = Adopt(user.Email, external.Email),
+                                         .Login = Adopt(user.Login, external.Login),
+                                         .UserID = user.ID};
+    if (update.Name.empty() && update.Email.empty() && update.Login.empty()) {
+      return {};
+    }
+    logger.Debug("Syncing user info", "id", user.ID, "update", update);
+    return services.Users.Update(ctx, update);
+  }
+
+  Result<> SyncOrgRoles(const Context& ctx, user::User& user, const ExternalUserInfo& external) {
+    logger.Debug("Syncing organization roles", "id", user.ID, "extOrgRoles", external.OrgRoles);
+    if (external.OrgRoles.empty()) {
+      logger.Debug("Not syncing organization roles since external user doesn't have any");
+      return {};
+    }
+    const std::vector<models::UserOrgDTO> memberships = TRY(services.SQLStore.GetUserOrgList(ctx, {.UserId = user.ID}));
+    const std::set<int64_t> granted = TRY(GrantRoles(ctx, user.ID, memberships, external));
+    for (const models::UserOrgDTO& membership : memberships) {
+      if (!external.OrgRoles.contains(membership.OrgId)) {
+        TRY(RemoveMembership(ctx, user.ID, membership.OrgId));
+      }
+    }
+    if (external.OrgRoles.contains(user.OrgID)) {
+      return {};
+    }
+    // When none of the source's organisations exists, the store's refusal fails the login.
+    user.OrgID = granted.empty() ? external.OrgRoles.begin()->first : *granted.begin();
+    return services.SQLStore.SetUsingOrg(ctx, {.UserId = user.ID, .OrgId = user.OrgID});
+  }
+
+  /// Answers those of the source's organisations that exist.
+  Result<std::set<int64_t>> GrantRoles(const Context& ctx, int64_t userID,
+                                       const std::vector<models::UserOrgDTO>& memberships,
+                                       const ExternalUserInfo& external) {
+    std::set<int64_t> granted;
+    for (const models::UserOrgDTO& membership : memberships) {
+      const auto wanted = external.OrgRoles.find(membership.OrgId);
+      if (wanted == external.OrgRoles.end()) {
+        continue;
+      }
+      if (wanted->second != membership.Role) {
+        TRY(services.Orgs.UpdateOrgUser(ctx, {.Role = wanted->second, .OrgID = membership.OrgId, .UserID = userID}));
+      }
+      granted.insert(membership.OrgId);
+    }
+    for (const auto& [orgID, role] : external.OrgRoles) {
+      if (granted.contains(orgID)) {
+        continue;
+      }
+      const Result<> added = services.Orgs.AddOrgUser(ctx, {.Role = role, .OrgID = orgID, .UserID = userID});
+      if (!added.Is(models::ErrOrganizationNotFound)) {
+        TRY(added);
+        granted.insert(orgID);
+      }
+    }
+    return granted;
+  }
+
+  Result<> RemoveMembership(const Context& ctx, int64_t userID, int64_t orgID) {
+    logger.Debug("Removing user's organization membership as part of syncing with OAuth login", "userId", userID,
+                 "orgId", orgID);
+    const Result<> removed = services.SQLStore.RemoveOrgUser(ctx, {.UserId = userID, .OrgId = orgID}).Status();
+    if (removed.Is(models::ErrLastOrganizationAdmin)) {
+      logger.Error(removed.Err().Text(), "userId", userID, "orgId", orgID);
+      return {};
+    }
+    TRY(removed);
+    if (const Result<> deleted = services.AccessControl.DeleteUserPermissions(ctx, orgID, userID); !deleted) {
+      logger.Warn("failed to delete permissions for user", "userID", userID, "orgID", orgID, "error", deleted.Err());
+    }
+    return {};
+  }
+
+  const Dependencies services;
+  TeamSyncFunc teamSync;
+  const log::Logger logger = log::New("login.ext_user");
+};
+
+}  // namespace
+
+std::unique_ptr<Service> ProvideService(const Dependencies& dependencies) {
+  return std::make_unique<Implementation>(dependencies);
+}
+
+}  // namespace lumeris::loginservice

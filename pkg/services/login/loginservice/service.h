@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+
+#include "pkg/services/login/login.h"
+
+// clang-format off
+namespace lumeris {
+namespace accesscontrol { class Service; }
+namespace org { class Service; }
+namespace quota { class Service; }
+namespace sqlstore { class Store; }
+namespace user { class Service; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::loginservice {
+
+class AuthInfoService;
+
+struct Dependencies {
+  sqlstore::Store& SQLStore;
+  user::Service& Users;
+  quota::Service& Quotas;
+  AuthInfoService& AuthInfo;
+  accesscontrol::Service& AccessControl;
+  org::Service& Orgs;
+};
+
+std::unique_ptr<Service> ProvideService(const Dependencies& dependencies);
+
+}  // namespace lumeris::loginservice
