@@ -51,3 +51,16 @@ function(generate_from schema result)
   list(TRANSFORM files PREPEND ${GENERATED_FOLDER}/${folder}/)
   set(${result} ${files} PARENT_SCOPE)
 endfunction()
+
+# Builds a text file into the program: `#include <name>` gives it as one string literal.
+function(embed_text file name)
+  file(READ ${file} text)
+  file(WRITE ${CMAKE_BINARY_DIR}/embedding "R\"embedded(${text})embedded\"\n")
+  cmake_path(GET name PARENT_PATH folder)
+  file(MAKE_DIRECTORY ${GENERATED_FOLDER}/${folder})
+  file(COPY_FILE ${CMAKE_BINARY_DIR}/embedding ${GENERATED_FOLDER}/${name} ONLY_IF_DIFFERENT)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
+endfunction()
+
+find_file(USER_AGENT_RULES regexes.yaml PATHS /usr/share/uap-core REQUIRED)
+embed_text(${USER_AGENT_RULES} base/useragent/regexes.inc)

@@ -76,14 +76,15 @@ Result<> Authenticator::RecordFailedLogin(const Context& ctx, const models::Logi
   }
   // A guess counts also when its client has hung up meanwhile.
   return services.LoginAttempts
-      .CreateLoginAttempt(ctx.WithoutCancel(),
+      .CreateLoginAttempt(ctx.Detached(),
                           {.Username = CountedName(services.Cfg, query.Username), .IpAddress = query.IpAddress})
       .Status();
 }
 
 Authentication Authenticator::CheckPassword(const Context& ctx, const models::LoginUserQuery& query) const {
   Result<user::User> stored = LoginWithStoredPassword(ctx, query);
-  const bool isRefused = stored.Is(user::ErrUserNotFound) || stored.Is(ErrInvalidCredentials) || stored.Is(ErrUserDisabled);
+  const bool isRefused =
+      stored.Is(user::ErrUserNotFound) || stored.Is(ErrInvalidCredentials) || stored.Is(ErrUserDisabled);
   if (!isRefused) {
     return {StoredPasswordModule, std::move(stored)};
   }

@@ -39,7 +39,7 @@ bool BasicAuthMethod::Identify(models::ReqContext& c, int64_t orgID) {
                   user.Is(user::ErrUserNotFound) ? Error(loginservice::ErrInvalidCredentials) : user.Err());
   }
   Result<user::SignedInUser> caller =
-      services.Users.GetSignedInUserWithCacheCtx(c.Ctx(), {.UserID = user->ID, .OrgID = orgID});
+      services.Users.GetSignedInUserWithCacheCtx(c.Ctx(), {.UserId = user->ID, .OrgId = orgID});
   if (!caller) {
     c.Logger.Error("Failed at user signed in", "id", user->ID, "org", orgID);
     return Refuse(c, InvalidUsernamePassword, caller.Err());

@@ -13,8 +13,8 @@ namespace user { class Service; }
 
 namespace lumeris::contexthandler {
 
-/// A name and a password in the "Authorization" field. While it is switched on it refuses any other value of that field,
-/// so the methods that take tokens from there come before it.
+/// A name and a password in the "Authorization" field. While it is switched on it refuses any other value of that
+/// field, so the methods that take tokens from there come before it.
 class BasicAuthMethod final : public IdentityMethod {
  public:
   struct Services {

@@ -23,7 +23,7 @@ bool RenderKeyMethod::Identify(models::ReqContext& c, int64_t /*orgID*/) {
   c.User() = {.UserID = render->UserID, .OrgID = render->OrgID, .OrgRole = roletype::RoleType(render->OrgRole)};
   if (render->UserID != 0) {
     c.User() =
-        services.Users.GetSignedInUserWithCacheCtx(span.Context(), {.UserID = render->UserID, .OrgID = render->OrgID})
+        services.Users.GetSignedInUserWithCacheCtx(span.Context(), {.UserId = render->UserID, .OrgId = render->OrgID})
             .Or(c.User());
   }
   c.IsSignedIn = true;

@@ -31,7 +31,7 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
   }
 
   Result<user::SignedInUser> caller =
-      services.Users.GetSignedInUserWithCacheCtx(span.Context(), {.UserID = token->UserId, .OrgID = orgID});
+      services.Users.GetSignedInUserWithCacheCtx(span.Context(), {.UserId = token->UserId, .OrgId = orgID});
   if (!caller) {
     c.Logger.Error("Failed to get user with id", "userId", token->UserId, "error", caller.Err());
     return false;
@@ -57,10 +57,10 @@ void SessionMethod::ExpireInvalidCookie(const models::ReqContext& c, web::Respon
 }
 
 /// It takes the session that the request has by now: after a login, the old one's new token would replace the cookie
-/// of the new one.
+/// of the new one, and after a logout there is none.
 void SessionMethod::RotateToken(const models::ReqContext& c, const web::ResponseWriter& writer) const {
   // A client that has left would never learn the new token.
-  if (writer.Written() || !c.Ctx().Check()) {
+  if (writer.Written() || !c.UserToken || !c.Ctx().Check()) {
     return;
   }
   const tracing::ScopedSpan span = services.Tracer.Start(c.Ctx(), "rotateEndOfRequestFunc");
@@ -69,7 +69,7 @@ void SessionMethod::RotateToken(const models::ReqContext& c, const web::Response
   if (!clientIP) {
     c.Logger.Debug("Failed to get client IP address", "addr", address, "err", clientIP.Err());
   }
-  const bool rotated = TRY_OR(services.AuthTokens.TryRotateToken(span.Context(), *c.UserToken, clientIP.ToOptional(),
+  const bool rotated = TRY_OR(services.AuthTokens.TryRotateToken(span.Context(), *c.UserToken, clientIP.OrNothing(),
                                                                  c.Req().Header.Get("User-Agent")),
                               c.Logger.Error("Failed to rotate token", "error", error));
   if (rotated) {

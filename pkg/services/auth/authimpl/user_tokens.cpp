@@ -133,8 +133,8 @@ Result<UserToken> UserAuthTokenService::LookupWithCache(const Context& ctx, cons
 
 Result<UserToken> UserAuthTokenService::LookupInDatabase(const Context& ctx, const std::string& hash) {
   UserToken token;
-  const bool found = TRY(
-      services.DB.FromSession(ctx, [&](db::DBSession& session) { return session.SQL(LookupSQL, hash, hash).Get(token); }));
+  const bool found = TRY(services.DB.FromSession(
+      ctx, [&](db::DBSession& session) { return session.SQL(LookupSQL, hash, hash).Get(token); }));
   if (!found) {
     return models::ErrUserTokenNotFound;
   }
@@ -180,8 +180,9 @@ Result<> UserAuthTokenService::MarkSeen(const Context& ctx, UserToken& token, co
 Result<> UserAuthTokenService::MarkUnseen(const Context& ctx, const UserToken& token, const Time& now) {
   const int64_t rows = TRY(services.DB.FromTransaction(ctx, [&](db::DBSession& session) {
     return RowsAffected(
-        session, "UPDATE user_auth_token SET auth_token_seen = ? WHERE id = ? AND prev_auth_token = ? AND rotated_at < ?",
-        false, token.Id, token.PrevAuthToken, (now - UrgentRotateAge).Unix());
+        session,
+        "UPDATE user_auth_token SET auth_token_seen = ? WHERE id = ? AND prev_auth_token = ? AND rotated_at < ?", false,
+        token.Id, token.PrevAuthToken, (now - UrgentRotateAge).Unix());
   }));
   logger.FromContext(ctx).Debug(rows > 0 ? "prev seen token" : "prev seen token unchanged", "tokenId", token.Id,
                                 "userId", token.UserId);
@@ -241,8 +242,8 @@ Result<> UserAuthTokenService::BatchRevokeAllUserTokens(const Context& ctx, std:
   if (userIDs.empty()) {
     return {};
   }
-  const std::string statement =
-      text::Concat("DELETE from user_auth_token WHERE user_id IN (", brelko::builder::Placeholders(userIDs.size()), ")");
+  const std::string statement = text::Concat("DELETE from user_auth_token WHERE user_id IN (",
+                                             brelko::builder::Placeholders(userIDs.size()), ")");
   const int64_t rows = TRY(services.DB.FromTransaction(
       ctx, [&](db::DBSession& session) { return RowsAffected(session, statement, userIDs); }));
   logger.FromContext(ctx).Debug("all user tokens for given users revoked", "usersCount", userIDs.size(), "count", rows);
@@ -280,7 +281,8 @@ Result<> UserAuthTokenService::Run(const Context& ctx) {
   };
   tasks::Ticker ticker(services.Clock, CleanupTick);
   do {
-    const Result<> ran = services.ServerLock.LockAndExecute(ctx, "cleanup expired auth tokens", CleanupInterval, cleanUp);
+    const Result<> ran =
+        services.ServerLock.LockAndExecute(ctx, "cleanup expired auth tokens", CleanupInterval, cleanUp);
     if (!ran && ctx.Check()) {
       logger.Error("failed to lock and execute cleanup of expired auth token", "error", ran.Err());
     }

@@ -57,7 +57,7 @@ Result<std::optional<Implementation::Match>> Implementation::LookupAndFix(const 
   }
   const int64_t expectedUserID = query.UserLookupParams.UserID.value_or(0);
   if (expectedUserID == 0 || expectedUserID == link->UserId) {
-    Result<user::User> linked = services.Users.GetByID(ctx, {.ID = link->UserId});
+    Result<user::User> linked = services.Users.GetByID(ctx, {.Id = link->UserId});
     if (!linked.Is(user::ErrUserNotFound)) {
       user::User user = TRY(std::move(linked));
       return Match{std::move(user), link};

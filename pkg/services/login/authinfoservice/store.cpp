@@ -32,10 +32,12 @@ Result<std::optional<UserAuth>> Implementation::FindLink(const Context& ctx, con
   }
   // The fields that are set are the conditions.
   UserAuth link{.UserId = query.UserId, .AuthModule = query.AuthModule, .AuthId = query.AuthId};
-  if (!TRY(services.DB.FromSession(ctx, [&](db::DBSession& session) { return session.Desc("created", "id").Get(link); }))) {
+  if (!TRY(services.DB.FromSession(ctx,
+                                   [&](db::DBSession& session) { return session.Desc("created", "id").Get(link); }))) {
     return std::nullopt;
   }
-  for (std::string* value : {&link.OAuthAccessToken, &link.OAuthRefreshToken, &link.OAuthTokenType, &link.OAuthIdToken}) {
+  for (std::string* value :
+       {&link.OAuthAccessToken, &link.OAuthRefreshToken, &link.OAuthTokenType, &link.OAuthIdToken}) {
     *value = TRY(Unseal(ctx, services.Secrets, *value));
   }
   return link;
@@ -102,8 +104,9 @@ Result<> Implementation::UpdateAuthInfoDate(const Context& ctx, const UserAuth& 
 }
 
 Result<> Implementation::DeleteAuthInfo(const Context& ctx, const UserAuth& link) {
-  return services.DB.WithTransactionalDbSession(
-      ctx, [&](db::DBSession& session) { return session.Exec("DELETE FROM user_auth WHERE id = ?", link.Id).Status(); });
+  return services.DB.WithTransactionalDbSession(ctx, [&](db::DBSession& session) {
+    return session.Exec("DELETE FROM user_auth WHERE id = ?", link.Id).Status();
+  });
 }
 
 }  // namespace lumeris::authinfoservice

@@ -43,7 +43,7 @@ class Implementation final : public Service {
       return {};
     }
     logger.Debug("Disabling external user", "user", external.Login);
-    Result<> disabled = services.Users.Disable(ctx, {.UserID = external.UserId, .IsDisabled = true});
+    Result<> disabled = services.Users.Disable(ctx, {.UserId = external.UserId, .IsDisabled = true});
     if (!disabled) {
       logger.Debug("Error disabling external user", "user", external.Login, "message", disabled.Err());
     }
@@ -55,7 +55,8 @@ class Implementation final : public Service {
   Result<user::User> UpsertUser(const Context& ctx, const models::UpsertUserCommand& command) override {
     const ExternalUserInfo& external = command.ExternalUser;
     Result<user::User> found = services.AuthInfo.LookupAndUpdate(
-        ctx, {.AuthModule = external.AuthModule, .AuthId = external.AuthId, .UserLookupParams = command.UserLookupParams});
+        ctx,
+        {.AuthModule = external.AuthModule, .AuthId = external.AuthId, .UserLookupParams = command.UserLookupParams});
     user::User user;
     if (found.Is(user::ErrUserNotFound)) {
       user = TRY(SignUp(ctx, command));
@@ -93,7 +94,7 @@ class Implementation final : public Service {
       return {};
     }
     const Result<bool> reached = services.Quotas.QuotaReached(*command.ReqContext, "user");
-    if (!reached) {
+    if (!reached.Ok()) {
       requestLogger.Warn("Error getting user quota.", "error", reached.Err());
       return ErrGettingUserQuota;
     }
@@ -124,16 +125,16 @@ class Implementation final : public Service {
     }
     // Who was disabled for having left the directory is back.
     if (external.AuthModule == models::AuthModuleLDAP && user.IsDisabled && !external.IsDisabled) {
-      TRY(services.Users.Disable(ctx, {.UserID = user.ID, .IsDisabled = false}));
+      TRY(services.Users.Disable(ctx, {.UserId = user.ID, .IsDisabled = false}));
     }
     return {};
   }
 
   Result<> UpdateUser(const Context& ctx, user::User& user, const ExternalUserInfo& external) {
-    const user::UpdateUserCommand update{.Name = Adopt(user.Name, external.Name),
-                                         .Email = Adopt(user.Email, external.Email),
-                                         .Login = Adopt(user.Login, external.Login),
-                                         .UserID = user.ID};
+    const models::UpdateUserCommand update{.Name = Adopt(user.Name, external.Name),
+                                           .Email = Adopt(user.Email, external.Email),
+                                           .Login = Adopt(user.Login, external.Login),
+                                           .UserId = user.ID};
     if (update.Name.empty() && update.Email.empty() && update.Login.empty()) {
       return {};
     }
@@ -173,7 +174,7 @@ class Implementation final : public Service {
         continue;
       }
       if (wanted->second != membership.Role) {
-        TRY(services.Orgs.UpdateOrgUser(ctx, {.Role = wanted->second, .OrgID = membership.OrgId, .UserID = userID}));
+        TRY(services.Orgs.UpdateOrgUser(ctx, {.Role = wanted->second, .OrgId = membership.OrgId, .UserId = userID}));
       }
       granted.insert(membership.OrgId);
     }
@@ -181,7 +182,7 @@ class Implementation final : public Service {
       if (granted.contains(orgID)) {
         continue;
       }
-      const Result<> added = services.Orgs.AddOrgUser(ctx, {.Role = role, .OrgID = orgID, .UserID = userID});
+      const Result<> added = services.Orgs.AddOrgUser(ctx, {.Role = role, .OrgId = orgID, .UserId = userID});
       if (!added.Is(models::ErrOrganizationNotFound)) {
         TRY(added);
         granted.insert(orgID);

@@ -44,7 +44,9 @@ class SQLService final : public Service {
   Result<int64_t> GetUserLoginAttemptCount(const Context& ctx,
                                            const models::GetUserLoginAttemptCountQuery& query) override {
     return db.FromSession(ctx, [&](db::DBSession& session) {
-      return session.Where("username = ?", query.Username).And("created >= ?", query.Since.Unix()).Count(LoginAttempt{});
+      return session.Where("username = ?", query.Username)
+          .And("created >= ?", query.Since.Unix())
+          .Count(LoginAttempt{});
     });
   }
 
