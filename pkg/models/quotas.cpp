@@ -4,6 +4,8 @@ namespace lumeris::models {
 
 DESCRIBE(Quota, FIELD(Id), FIELD(OrgId), FIELD(UserId), FIELD(Target), FIELD(Limit), FIELD(Created), FIELD(Updated));
 
+DESCRIBE(QuotaScope, FIELD(Name), FIELD(Target), FIELD(DefaultLimit));
+
 DESCRIBE(OrgQuotaDTO, FIELD(OrgId, .json = "org_id"), FIELD(Target, .json = "target"), FIELD(Limit, .json = "limit"),
          FIELD(Used, .json = "used"));
 

@@ -22,6 +22,14 @@ struct Quota {
 };
 RECORD(Quota);
 
+/// One of the limits that are checked before an item is created.
+struct QuotaScope {
+  std::string Name;  ///< Whose rows count: "global", "org" or "user".
+  std::string Target;
+  int64_t DefaultLimit = 0;
+};
+RECORD(QuotaScope);
+
 struct OrgQuotaDTO {
   int64_t OrgId = 0;
   std::string Target;

@@ -4,6 +4,7 @@
 #include "base/sql/value.h"
 #include "base/text/numbers.h"
 #include "base/yaml/node.h"
+#include "pkg/components/simplejson/column.h"
 
 namespace lumeris::simplejson {
 namespace {
@@ -221,13 +222,18 @@ Result<> Json::ToValue(sql::Value& value) const {
 }
 
 Result<> Json::Scan(const sql::Value& source) {
-  if (source.Kind() != sql::Kind::Text && source.Kind() != sql::Kind::Bytes) {
-    return errors::Format("unsupported type: %s", TypeNameOf(source));
-  }
-  if (source.Text().empty()) {
+  const std::string_view document = TRY(DocumentIn(source));
+  if (document.empty()) {
     return {};
   }
-  return UnmarshalJSON(source.Text());
+  return UnmarshalJSON(document);
+}
+
+Result<std::string_view> DocumentIn(const sql::Value& column) {
+  if (column.Kind() != sql::Kind::Text && column.Kind() != sql::Kind::Bytes) {
+    return errors::Format("unsupported type: %s", TypeNameOf(column));
+  }
+  return std::string_view(column.Text());
 }
 
 }  // namespace lumeris::simplejson

@@ -1,11 +1,43 @@
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/services/org/orgimpl/org.h"
+#include "pkg/services/preference/prefimpl/preference.h"
+#include "pkg/services/quota/quotaimpl/quota.h"
+#include "pkg/services/searchusers/filters/filters.h"
+#include "pkg/services/searchusers/searchusers.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/star/starimpl/star.h"
+#include "pkg/services/tag/tagimpl/tag.h"
 #include "pkg/services/team/teamimpl/team.h"
+#include "pkg/services/teamguardian/manager/service.h"
+#include "pkg/services/temp_user/tempuserimpl/temp_user.h"
+#include "pkg/services/user/userimpl/user.h"
 
 namespace lumeris::wiring {
 
 void WireAccounts(Graph& graph) {
-  graph.Teams = graph.Keep(team::ProvideService(*graph.SQLStore, *graph.Cfg, *graph.Clock));
+  sqlstore::Store& store = *graph.SQLStore;
+  graph.Orgs = graph.Keep(org::ProvideService(store, *graph.Cfg, *graph.Clock));
+  graph.Quotas = graph.Keep(quota::ProvideService(store, *graph.Cfg, *graph.ActiveTokens));
+  graph.Stars = graph.Keep(star::ProvideService(store, *graph.Cfg));
+  graph.Tags = graph.Keep(tag::ProvideService(store));
+  graph.Teams = graph.Keep(team::ProvideService(store, *graph.Cfg, *graph.Clock));
+  graph.Preferences = graph.Keep(preference::ProvideService(store, *graph.Cfg, *graph.Toggles, *graph.Clock));
+  graph.TeamGuardian = graph.Keep(teamguardian::manager::ProvideService(store, *graph.Teams));
+  graph.TempUsers = graph.Keep(tempuser::ProvideService(store, *graph.Clock));
+}
+
+void WireUsers(Graph& graph) {
+  graph.Users = graph.Keep(user::ProvideService({.Store = *graph.SQLStore,
+                                                 .Features = *graph.Toggles,
+                                                 .Stars = *graph.Stars,
+                                                 .Orgs = *graph.Orgs,
+                                                 .Preferences = *graph.Preferences,
+                                                 .TeamGuardian = *graph.TeamGuardian,
+                                                 .UserAuth = *graph.UserAuth,
+                                                 .Quotas = *graph.Quotas,
+                                                 .AccessControl = *graph.AccessService}));
+  const user::SearchUserFilter* filters = graph.Keep(searchusers::filters::ProvideOSSSearchUserFilter(*graph.Clock));
+  graph.UserSearch = graph.Keep(searchusers::OSSService(*filters, *graph.Users, *graph.Cfg));
 }
 
 }  // namespace lumeris::wiring

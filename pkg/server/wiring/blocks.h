@@ -21,8 +21,11 @@ Result<> WireAccess(Graph& graph);
 /// What the quota and user services need of sessions and external identities.
 void WireSignInRecords(Graph& graph);
 
-/// Organisations, teams, and what is kept for each user: all that needs only the database.
+/// Organisations, teams, and what is kept for each user.
 void WireAccounts(Graph& graph);
+
+/// The user service, which follows all that keeps something for a user, since it has that removed with the account.
+void WireUsers(Graph& graph);
 
 /// The areas of the API, each with its routes.
 void WireRoutes(Graph& graph);

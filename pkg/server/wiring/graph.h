@@ -17,13 +17,22 @@ namespace kvstore { class KVStore; }
 namespace localcache { class CacheService; }
 namespace metrics { class Catalogue; class InternalMetricsService; }
 namespace models { class ActiveTokenService; }
+namespace org { class Service; }
+namespace preference { class Service; }
+namespace quota { class Service; }
 namespace routing { class RouteRegister; }
+namespace searchusers { class OSSService; }
 namespace server { class Server; }
 namespace setting { struct Cfg; class Provider; }
 namespace sqlstore { class Store; }
+namespace star { class Service; }
+namespace tag { class Service; }
 namespace tasks { class Clock; }
 namespace team { class Service; }
+namespace teamguardian { class TeamGuardian; }
+namespace tempuser { class Service; }
 namespace tracing { class Tracer; }
+namespace user { class Service; }
 namespace userauth { class Service; }
 }  // namespace lumeris
 // clang-format on
@@ -82,7 +91,17 @@ class Graph {
   models::ActiveTokenService* ActiveTokens = nullptr;
   userauth::Service* UserAuth = nullptr;
 
+  org::Service* Orgs = nullptr;
+  quota::Service* Quotas = nullptr;
+  star::Service* Stars = nullptr;
+  tag::Service* Tags = nullptr;
   team::Service* Teams = nullptr;
+  preference::Service* Preferences = nullptr;
+  teamguardian::TeamGuardian* TeamGuardian = nullptr;
+  tempuser::Service* TempUsers = nullptr;
+
+  user::Service* Users = nullptr;
+  searchusers::OSSService* UserSearch = nullptr;
 
   csrf::Service* Csrf = nullptr;
   api::HTTPServer* HTTPServer = nullptr;

@@ -17,6 +17,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireAccess(*graph));
   WireSignInRecords(*graph);
   WireAccounts(*graph);
+  WireUsers(*graph);
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
   TRY(WireServer(*graph, environment.Options));

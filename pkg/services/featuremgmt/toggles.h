@@ -69,4 +69,7 @@ inline constexpr std::string_view FlagUserRemoteCache = "userRemoteCache";
 inline constexpr std::string_view FlagDatasourceLogger = "datasourceLogger";
 inline constexpr std::string_view FlagSessionRemoteCache = "sessionRemoteCache";
 
+/// Not a built-in one: it is asked of the settings, which have it before the database is opened.
+inline constexpr std::string_view FlagNewDBLibrary = "newDBLibrary";
+
 }  // namespace lumeris::featuremgmt

@@ -54,6 +54,10 @@ Result<bool> HoldOrgAdmins(DBSession& session, int64_t orgID) {
 
 }  // namespace
 
+std::string SignedInUserCacheKey(int64_t userID, int64_t orgID) {
+  return text::Format("signed-in-user-%d-%d", userID, orgID);
+}
+
 std::string UserTable(const DBSession& session) {
   return session.GetDialect().Quote("user");
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-// The steps that the store's queries on users, organisations and members share. Each works in its caller's session.
+// What the store and the services of users, organisations and teams share. Each step works in its caller's session.
 
 #include <string>
 #include <string_view>
@@ -9,6 +9,10 @@
 #include "pkg/services/user/model.h"
 
 namespace lumeris::sqlstore {
+
+/// How long a cache keeps a signed-in user, and under which key.
+inline constexpr Duration SignedInUserLifetime = 5s;
+std::string SignedInUserCacheKey(int64_t userID, int64_t orgID);
 
 /// The name of the table of users, which is a reserved word, in the server's quotes.
 std::string UserTable(const DBSession& session);

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
+#include <vector>
 
 #include "base/records/records.h"
 
@@ -16,5 +18,9 @@ struct Tag {
   bool operator==(const Tag&) const = default;
 };
 RECORD(Tag);
+
+/// Reads texts of the form "key" or "key:value", without the blanks around either and without what follows a second
+/// colon. Pairs without a key and repeated ones are dropped.
+std::vector<Tag> ParseTagPairs(std::span<const std::string> texts);
 
 }  // namespace lumeris::tag

@@ -6,6 +6,7 @@
 #include "base/text/strings.h"
 #include "base/url/url.h"
 #include "pkg/infra/log/log.h"
+#include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/sqlstore/migrator/dialect.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/util/address.h"
@@ -86,7 +87,7 @@ Result<std::string> MySQLConnectionString(const DatabaseConfig& config, const se
   if (!config.IsolationLevel.empty()) {
     connection += "&tx_isolation=" + url::QueryEscape("'" + config.IsolationLevel + "'");
   }
-  const bool newLibrary = cfg.IsFeatureToggleEnabled("newDBLibrary");
+  const bool newLibrary = cfg.IsFeatureToggleEnabled(featuremgmt::FlagNewDBLibrary);
   if (newLibrary || cfg.IsFeatureToggleEnabled("mysqlAnsiQuotes")) {
     // Added to the server's modes: without its strict mode, values that are too long would be cut silently.
     connection += "&sql_mode=" + url::QueryEscape("CONCAT(@@sql_mode, ',ANSI_QUOTES')");

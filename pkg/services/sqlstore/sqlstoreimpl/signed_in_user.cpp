@@ -16,8 +16,6 @@ namespace {
 
 using brelko::builder::Fragment;
 
-constexpr Duration CacheLifetime = 5s;
-
 /// The only module whose id for the user is passed on.
 constexpr std::string_view CatalogPortalModule = "oauth_catalog_portal";
 
@@ -68,10 +66,6 @@ user::SignedInUser ReaderOfAllTeams(int64_t orgID) {
   return {.OrgID = orgID, .Permissions = {{orgID, readsAllTeams}}};
 }
 
-std::string CacheKey(int64_t userID, int64_t orgID) {
-  return text::Format("signed-in-user-%d-%d", userID, orgID);
-}
-
 }  // namespace
 
 Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const models::GetSignedInUserQuery& query) {
@@ -107,12 +101,12 @@ Result<user::SignedInUser> SQLStore::GetSignedInUserWithCacheCtx(const Context& 
   if (cache == nullptr || query.UserId <= 0) {
     return GetSignedInUser(ctx, query);
   }
-  if (auto cached = cache->Get<user::SignedInUser>(CacheKey(query.UserId, query.OrgId))) {
+  if (auto cached = cache->Get<user::SignedInUser>(SignedInUserCacheKey(query.UserId, query.OrgId))) {
     return std::move(*cached);
   }
   user::SignedInUser caller = TRY(GetSignedInUser(ctx, query));
   // Never under "the current organisation", so that a switch to another one shows at once.
-  cache->Set(CacheKey(query.UserId, caller.OrgID), caller, CacheLifetime);
+  cache->Set(SignedInUserCacheKey(query.UserId, caller.OrgID), caller, SignedInUserLifetime);
   return caller;
 }
 

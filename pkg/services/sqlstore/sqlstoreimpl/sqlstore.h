@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "pkg/infra/log/log.h"
+#include "pkg/services/sqlstore/org_choice.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/database_config.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/role_counts.h"
 #include "pkg/services/sqlstore/store.h"
@@ -29,8 +30,6 @@ class Tracer;
 }
 
 namespace lumeris::sqlstore {
-
-inline constexpr std::string_view MainOrgName = "Main Org.";
 
 /// What the store is built from. All of it outlives the store.
 struct Dependencies {
@@ -163,8 +162,6 @@ class SQLStore final : public Store {
 
   // user_creation.cpp
   Result<user::User> InsertUser(DBSession& session, user::CreateUserCommand command);
-  Result<int64_t> GetOrgIDForNewUser(DBSession& session, const user::CreateUserCommand& command);
-  Result<int64_t> GetOrCreateOrg(DBSession& session, std::string_view name);
 
   const setting::Cfg& cfg;
   localcache::CacheService* const cache;

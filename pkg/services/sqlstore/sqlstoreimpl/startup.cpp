@@ -67,7 +67,7 @@ Result<> SQLStore::EnsureMainOrgAndAdminUser(DBSession& session) {
     return {};
   }
   logger.Debug("Creating default org", "name", MainOrgName);
-  TRY_OR(GetOrCreateOrg(session, MainOrgName), MainOrgFailure(error));
+  TRY_OR(OrgChoice(session, cfg, logger).GetOrCreate(MainOrgName), MainOrgFailure(error));
   logger.Info("Created default organization");
   return {};
 }

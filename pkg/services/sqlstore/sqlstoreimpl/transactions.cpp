@@ -1,13 +1,9 @@
-#include "base/sql/sqlite/sqlite.h"
-#include "base/tasks/wait.h"
 #include "pkg/bus/bus.h"
+#include "pkg/services/sqlstore/retry.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 
 namespace lumeris::sqlstore {
 namespace {
-
-constexpr int MostRetries = 5;
-constexpr Duration RetryPause = 10ms;
 
 log::Logger TransactionLogger(const Context& ctx) {
   static const log::Logger logger = log::New("sqlstore.transactions");
@@ -95,11 +91,9 @@ Result<> SQLStore::RunTransaction(const Context& ctx, const sql::TxOptions& opti
     }
     TRY_OR(session.Rollback(),
            errors::Format("rolling back transaction due to error failed: %s: %w", error, done.Err()));
-    if (retry == MostRetries || !sql::sqlite::IsBusyOrLocked(done.Err())) {
+    if (!TRY(PauseForRetry(ctx, done.Err(), retry))) {
       return done;
     }
-    TRY(tasks::Sleep(ctx, RetryPause));
-    TransactionLogger(ctx).Info("Database locked, sleeping then retrying", "error", done.Err(), "retry", retry);
   }
 }
 

@@ -1,7 +1,6 @@
 #include "base/tasks/clock.h"
 #include "base/text/unicode.h"
 #include "pkg/events/events.h"
-#include "pkg/models/errors.h"
 #include "pkg/models/org.h"
 #include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
@@ -12,8 +11,6 @@
 namespace lumeris::sqlstore {
 namespace {
 
-constexpr int64_t MainOrgID = 1;
-constexpr int64_t NoOrgID = -1;
 constexpr size_t SaltLength = 10;
 
 user::User NewUser(const user::CreateUserCommand& command, int64_t orgID, const Time& now) {
@@ -52,7 +49,7 @@ Result<user::User> SQLStore::CreateUser(const Context& ctx, const user::CreateUs
 }
 
 Result<user::User> SQLStore::InsertUser(DBSession& session, user::CreateUserCommand command) {
-  const int64_t orgID = command.SkipOrgSetup ? NoOrgID : TRY(GetOrgIDForNewUser(session, command));
+  const int64_t orgID = TRY(OrgChoice(session, cfg, logger).ForNewUser(command));
   if (command.Email.empty()) {
     command.Email = command.Login;
   }
@@ -78,36 +75,6 @@ Result<user::User> SQLStore::InsertUser(DBSession& session, user::CreateUserComm
     TRY(session.Insert(membership));
   }
   return account;
-}
-
-Result<int64_t> SQLStore::GetOrgIDForNewUser(DBSession& session, const user::CreateUserCommand& command) {
-  if (cfg.AutoAssignOrg && command.OrgID != 0) {
-    if (!TRY(OrgExists(session, command.OrgID))) {
-      return models::ErrOrganizationNotFound;
-    }
-    return command.OrgID;
-  }
-  const std::string& ownName = command.Email.empty() ? command.Login : command.Email;
-  return GetOrCreateOrg(session, command.OrgName.empty() ? ownName : command.OrgName);
-}
-
-Result<int64_t> SQLStore::GetOrCreateOrg(DBSession& session, std::string_view name) {
-  const Time now = clock.Now();
-  models::Org org{.Name = std::string(name), .Created = now, .Updated = now};
-  if (!cfg.AutoAssignOrg) {
-    TRY(session.InsertOne(org));
-  } else if (TRY(OrgExists(session, cfg.AutoAssignOrgId))) {
-    return cfg.AutoAssignOrgId;
-  } else if (cfg.AutoAssignOrgId != MainOrgID) {
-    logger.Error("Could not create user: organization ID does not exist", "orgID", cfg.AutoAssignOrgId);
-    return errors::Format("could not create user: organization ID %d does not exist", cfg.AutoAssignOrgId);
-  } else {
-    org.Id = MainOrgID;
-    org.Name = MainOrgName;
-    TRY(session.InsertId(org));
-  }
-  session.PublishAfterCommit(events::OrgCreated{.Timestamp = now, .Id = org.Id, .Name = org.Name});
-  return org.Id;
 }
 
 }  // namespace lumeris::sqlstore

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "pkg/infra/log/log.h"
+#include "pkg/services/sqlstore/db_session.h"
+
+namespace lumeris::setting {
+struct Cfg;
+}
+namespace lumeris::user {
+struct CreateUserCommand;
+}
+
+namespace lumeris::sqlstore {
+
+inline constexpr std::string_view MainOrgName = "Main Org.";
+
+/// Finds or creates the organisation of a new user, in its caller's session and by the settings of [users].
+struct OrgChoice {
+  DBSession& Session;
+  const setting::Cfg& Cfg;
+  const log::Logger& Logger;
+
+  /// -1 with `SkipOrgSetup`. Under auto_assign_org the command's own organisation, if it names one, or else
+  /// `models::ErrOrganizationNotFound`. Otherwise `GetOrCreate` with the first of its name, the address and the login.
+  Result<int64_t> ForNewUser(const user::CreateUserCommand& command) const;
+
+  /// Under auto_assign_org the configured one, which is made if it is the main one. Otherwise a new one of that name.
+  Result<int64_t> GetOrCreate(std::string_view name) const;
+};
+
+}  // namespace lumeris::sqlstore

@@ -1,0 +1,25 @@
+#include "pkg/services/sqlstore/retry.h"
+
+#include "base/sql/sqlite/sqlite.h"
+#include "base/tasks/wait.h"
+#include "pkg/infra/log/log.h"
+
+namespace lumeris::sqlstore {
+namespace {
+
+constexpr int MostRetries = 5;
+constexpr Duration RetryPause = 10ms;
+
+}  // namespace
+
+Result<bool> PauseForRetry(const Context& ctx, const Error& failure, int retry) {
+  if (retry == MostRetries || !sql::sqlite::IsBusyOrLocked(failure)) {
+    return false;
+  }
+  TRY(tasks::Sleep(ctx, RetryPause));
+  static const log::Logger logger = log::New("sqlstore.transactions");
+  logger.FromContext(ctx).Info("Database locked, sleeping then retrying", "error", failure, "retry", retry);
+  return true;
+}
+
+}  // namespace lumeris::sqlstore

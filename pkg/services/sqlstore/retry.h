@@ -1,0 +1,11 @@
+#pragma once
+
+#include "base/context/context.h"
+
+namespace lumeris::sqlstore {
+
+/// Whether work that has just failed is to run again: when SQLite was busy or locked, and at most five times. If so,
+/// it pauses first. `retry` counts the repetitions so far.
+Result<bool> PauseForRetry(const Context& ctx, const Error& failure, int retry);
+
+}  // namespace lumeris::sqlstore
