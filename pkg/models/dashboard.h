@@ -83,6 +83,14 @@ struct SaveDashboardCommand {
 };
 RECORD(SaveDashboardCommand);
 
+/// What is 0 or empty is no condition.
+struct GetDashboardQuery {
+  std::string Slug;
+  int64_t Id = 0;
+  std::string Uid;
+  int64_t OrgId = 0;
+};
+
 /// The form of a title in URLs; for a title without any letter or digit, its base64. Slugs are stored and looked up.
 std::string SlugifyTitle(std::string_view title);
 

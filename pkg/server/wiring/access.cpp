@@ -1,6 +1,9 @@
+#include "pkg/server/wiring/access.h"
+
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/accesscontrol/acimpl/accesscontrol.h"
 #include "pkg/services/accesscontrol/acimpl/service.h"
+#include "pkg/services/accesscontrol/ossaccesscontrol/permissions_services.h"
 #include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::wiring {
@@ -15,6 +18,21 @@ Result<> WireAccess(Graph& graph) {
   graph.AccessService = roles;
   graph.RoleRegistry = roles;
   graph.AccessControl = graph.Keep(accesscontrol::ProvideAccessControl(*graph.Cfg, *graph.Clock, *graph.Metrics));
+  return {};
+}
+
+resourcepermissions::Services ResourcePermissionServices(const Graph& graph) {
+  return {.Cfg = *graph.Cfg,
+          .RouteRegister = *graph.RouteRegister,
+          .AccessControl = *graph.AccessControl,
+          .AccessService = *graph.AccessService,
+          .SQLStore = *graph.SQLStore,
+          .Teams = *graph.Teams,
+          .Clock = *graph.Clock};
+}
+
+Result<> WireResourcePermissions(Graph& graph) {
+  graph.TeamPermissions = graph.Keep(TRY(ossaccesscontrol::ProvideTeamPermissions(ResourcePermissionServices(graph))));
   return {};
 }
 

@@ -27,6 +27,9 @@ void WireAccounts(Graph& graph);
 /// The user service, which follows all that keeps something for a user, since it has that removed with the account.
 void WireUsers(Graph& graph);
 
+/// The permissions on single resources, with their routes.
+Result<> WireResourcePermissions(Graph& graph);
+
 /// The areas of the API, each with its routes.
 void WireRoutes(Graph& graph);
 

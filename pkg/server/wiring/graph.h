@@ -103,6 +103,8 @@ class Graph {
   user::Service* Users = nullptr;
   searchusers::OSSService* UserSearch = nullptr;
 
+  accesscontrol::PermissionsService* TeamPermissions = nullptr;
+
   csrf::Service* Csrf = nullptr;
   api::HTTPServer* HTTPServer = nullptr;
 

@@ -18,6 +18,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireSignInRecords(*graph);
   WireAccounts(*graph);
   WireUsers(*graph);
+  TRY(WireResourcePermissions(*graph));
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
   TRY(WireServer(*graph, environment.Options));

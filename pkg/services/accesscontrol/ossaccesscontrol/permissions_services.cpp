@@ -1,0 +1,160 @@
+#include "pkg/services/accesscontrol/ossaccesscontrol/permissions_services.h"
+
+#include "base/text/numbers.h"
+#include "pkg/services/accesscontrol/actions.h"
+#include "pkg/services/dashboards/accesscontrol.h"
+#include "pkg/services/dashboards/store.h"
+#include "pkg/services/serviceaccounts/accesscontrol.h"
+#include "pkg/services/serviceaccounts/store.h"
+#include "pkg/services/team/membership.h"
+#include "pkg/services/team/team.h"
+
+namespace lumeris::ossaccesscontrol {
+namespace {
+
+using Actions = std::vector<std::string>;
+using Levels = decltype(resourcepermissions::Options::PermissionsToActions);
+
+/// The actions, and then more.
+Actions With(Actions actions, std::initializer_list<std::string_view> more) {
+  actions.insert(actions.end(), more.begin(), more.end());
+  return actions;
+}
+
+Levels TeamLevels() {
+  using namespace accesscontrol;
+  const Actions member = With({}, {ActionTeamsRead});
+  return {{"Member", member},
+          {"Admin", With(member, {ActionTeamsDelete, ActionTeamsWrite, ActionTeamsPermissionsRead,
+                                  ActionTeamsPermissionsWrite})}};
+}
+
+Levels DashboardLevels() {
+  using namespace dashboards;
+  const Actions view = With({}, {ActionDashboardsRead});
+  const Actions edit = With(view, {ActionDashboardsWrite, ActionDashboardsDelete});
+  const Actions admin = With(edit, {ActionDashboardsPermissionsRead, ActionDashboardsPermissionsWrite});
+  return {{"View", view}, {"Edit", edit}, {"Admin", admin}};
+}
+
+Levels FolderLevels() {
+  using namespace accesscontrol;
+  using namespace dashboards;
+  const Actions view = With({}, {ActionFoldersRead, ActionAlertingRuleRead});
+  const Actions edit = With(view, {ActionFoldersWrite, ActionFoldersDelete, ActionDashboardsCreate,
+                                   ActionAlertingRuleCreate, ActionAlertingRuleWrite, ActionAlertingRuleDelete});
+  const Actions admin = With(edit, {ActionFoldersPermissionsRead, ActionFoldersPermissionsWrite});
+
+  Levels levels = DashboardLevels();
+  for (const auto& [level, own] : Levels{{"View", view}, {"Edit", edit}, {"Admin", admin}}) {
+    levels[level].insert(levels[level].end(), own.begin(), own.end());
+  }
+  return levels;
+}
+
+Levels ServiceAccountLevels() {
+  using namespace serviceaccounts;
+  const Actions edit = With({}, {ActionRead, ActionWrite});
+  return {{"Edit", edit}, {"Admin", With(edit, {ActionDelete, ActionPermissionsRead, ActionPermissionsWrite})}};
+}
+
+Result<> KeepMembershipInStep(sqlstore::DBSession& session, int64_t orgID, accesscontrol::User user,
+                              std::string_view resourceID, std::string_view level) {
+  const int64_t teamID = TRY(text::ParseInt(resourceID));
+  if (level.empty()) {
+    return team::RemoveTeamMember(session, {.OrgId = orgID, .UserId = user.ID, .TeamId = teamID});
+  }
+  if (level != "Member" && level != "Admin") {
+    return errors::Format("invalid team permission type %s", level);
+  }
+  const auto permission = level == "Admin" ? models::PermissionType::Admin : models::PermissionType::None;
+  return team::AddOrUpdateTeamMemberHook(session, user.ID, orgID, teamID, user.IsExternal, permission);
+}
+
+/// Dashboards and folders share one table, and so their uids.
+resourcepermissions::ResourceValidator DashboardRowValidator(dashboards::Store& store, bool isFolder) {
+  return [&store, isFolder](const Context& ctx, int64_t orgID, std::string_view uid) -> Result<> {
+    const models::Dashboard row = TRY(store.GetDashboard(ctx, {.Uid = std::string(uid), .OrgId = orgID}));
+    if (row.IsFolder != isFolder) {
+      return errors::New("not found");
+    }
+    return {};
+  };
+}
+
+resourcepermissions::InheritedScopesSolver ParentFolderSolver(dashboards::Store& store) {
+  return [&store](const Context& ctx, int64_t orgID, std::string_view uid) -> Result<std::vector<std::string>> {
+    const models::Dashboard dashboard = TRY(store.GetDashboard(ctx, {.Uid = std::string(uid), .OrgId = orgID}));
+    if (dashboard.FolderId <= 0) {
+      return {};
+    }
+    const models::Dashboard folder = TRY(store.GetDashboard(ctx, {.Id = dashboard.FolderId, .OrgId = orgID}));
+    return std::vector{dashboards::FolderScopes.GetResourceScopeUID(folder.Uid)};
+  };
+}
+
+}  // namespace
+
+Result<std::unique_ptr<accesscontrol::TeamPermissionsService>> ProvideTeamPermissions(
+    const resourcepermissions::Services& services) {
+  const auto validate = [&teams = services.Teams](const Context&, int64_t orgID, std::string_view id) -> Result<> {
+    const int64_t teamID = TRY(text::ParseInt(id));
+    return teams.GetTeamById(Context(), {.OrgId = orgID, .Id = teamID}).Status();
+  };
+  return resourcepermissions::New({.Resource = "teams",
+                                   .ResourceAttribute = "id",
+                                   .OnlyManaged = true,
+                                   .ResourceValidator = validate,
+                                   .Assignments = {.Users = true},
+                                   .PermissionsToActions = TeamLevels(),
+                                   .ReaderRoleName = "Team permission reader",
+                                   .WriterRoleName = "Team permission writer",
+                                   .RoleGroup = "Teams",
+                                   .OnSetUser = KeepMembershipInStep},
+                                  services);
+}
+
+Result<std::unique_ptr<accesscontrol::DashboardPermissionsService>> ProvideDashboardPermissions(
+    const resourcepermissions::Services& services, dashboards::Store& dashboards) {
+  return resourcepermissions::New({.Resource = "dashboards",
+                                   .ResourceAttribute = "uid",
+                                   .ResourceValidator = DashboardRowValidator(dashboards, /*isFolder=*/false),
+                                   .Assignments = {.Users = true, .Teams = true, .BuiltInRoles = true},
+                                   .PermissionsToActions = DashboardLevels(),
+                                   .ReaderRoleName = "Dashboard permission reader",
+                                   .WriterRoleName = "Dashboard permission writer",
+                                   .RoleGroup = "Dashboards",
+                                   .InheritedScopesSolver = ParentFolderSolver(dashboards)},
+                                  services);
+}
+
+Result<std::unique_ptr<accesscontrol::FolderPermissionsService>> ProvideFolderPermissions(
+    const resourcepermissions::Services& services, dashboards::Store& dashboards) {
+  return resourcepermissions::New({.Resource = "folders",
+                                   .ResourceAttribute = "uid",
+                                   .ResourceValidator = DashboardRowValidator(dashboards, /*isFolder=*/true),
+                                   .Assignments = {.Users = true, .Teams = true, .BuiltInRoles = true},
+                                   .PermissionsToActions = FolderLevels(),
+                                   .ReaderRoleName = "Folder permission reader",
+                                   .WriterRoleName = "Folder permission writer",
+                                   .RoleGroup = "Folders"},
+                                  services);
+}
+
+Result<std::unique_ptr<accesscontrol::ServiceAccountPermissionsService>> ProvideServiceAccountPermissions(
+    const resourcepermissions::Services& services, serviceaccounts::Store& serviceAccounts) {
+  const auto validate = [&serviceAccounts](const Context& ctx, int64_t orgID, std::string_view id) -> Result<> {
+    return serviceAccounts.RetrieveServiceAccount(ctx, orgID, TRY(text::ParseInt(id))).Status();
+  };
+  return resourcepermissions::New({.Resource = "serviceaccounts",
+                                   .ResourceAttribute = "id",
+                                   .ResourceValidator = validate,
+                                   .Assignments = {.Users = true, .Teams = true},
+                                   .PermissionsToActions = ServiceAccountLevels(),
+                                   .ReaderRoleName = "Service account permission reader",
+                                   .WriterRoleName = "Service account permission writer",
+                                   .RoleGroup = "Service accounts"},
+                                  services);
+}
+
+}  // namespace lumeris::ossaccesscontrol

@@ -1,0 +1,175 @@
+#include "pkg/services/accesscontrol/resourcepermissions/service.h"
+
+#include <set>
+
+#include "pkg/models/user.h"
+#include "pkg/services/accesscontrol/fixed_roles.h"
+#include "pkg/services/accesscontrol/resourcepermissions/api.h"
+#include "pkg/services/accesscontrol/resourcepermissions/store.h"
+#include "pkg/services/accesscontrol/scope.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/services/team/team.h"
+
+namespace lumeris::resourcepermissions {
+namespace {
+
+using accesscontrol::ResourcePermission;
+
+std::vector<std::string> ActionsOfAllLevels(const Options& options) {
+  std::set<std::string> all;
+  for (const auto& [level, actions] : options.PermissionsToActions) {
+    all.insert(actions.begin(), actions.end());
+  }
+  return {all.begin(), all.end()};
+}
+
+std::vector<accesscontrol::RoleRegistration> FixedRoles(const Options& options) {
+  const std::string all = accesscontrol::Scope({options.Resource, "*"});
+  return {{.Role = {.Name = text::Format("fixed:%s.permissions:reader", options.Resource),
+                    .DisplayName = options.ReaderRoleName,
+                    .Group = options.RoleGroup,
+                    .Permissions = accesscontrol::Allow({options.ReadAction()}, all)},
+           .Grants = {"Admin"}},
+          {.Role = {.Name = text::Format("fixed:%s.permissions:writer", options.Resource),
+                    .DisplayName = options.WriterRoleName,
+                    .Group = options.RoleGroup,
+                    .Permissions = accesscontrol::Allow({options.ReadAction(), options.WriteAction()}, all)},
+           .Grants = {"Admin"}}};
+}
+
+class Service final : public accesscontrol::PermissionsService {
+ public:
+  Service(Options kind, const Services& services) : options(std::move(kind)), services(services) {}
+
+  void RegisterEndpoints() const { api.RegisterEndpoints(services.RouteRegister, services.AccessControl); }
+
+  Result<std::vector<ResourcePermission>> GetPermissions(const Context& ctx, const user::SignedInUser& user,
+                                                         std::string_view resourceID) override {
+    GetResourcePermissionsQuery query{.Actions = actions,
+                                      .Resource = options.Resource,
+                                      .ResourceID = std::string(resourceID),
+                                      .ResourceAttribute = options.ResourceAttribute,
+                                      .OnlyManaged = options.OnlyManaged,
+                                      .User = &user};
+    if (options.InheritedScopesSolver) {
+      query.InheritedScopes = TRY(options.InheritedScopesSolver(ctx, user.OrgID, resourceID));
+    }
+    return store.GetResourcePermissions(ctx, user.OrgID, query);
+  }
+
+  Result<ResourcePermission> SetUserPermission(const Context& ctx, int64_t orgID, accesscontrol::User user,
+                                               std::string_view resourceID, std::string_view level) override {
+    const SetResourcePermissionCommand grant = TRY(Grant(resourceID, level));
+    TRY(ValidateResource(ctx, orgID, resourceID));
+    TRY(ValidateUser(ctx, orgID, user.ID));
+    return store.SetUserResourcePermission(ctx, orgID, user, grant, options.OnSetUser);
+  }
+
+  Result<ResourcePermission> SetTeamPermission(const Context& ctx, int64_t orgID, int64_t teamID,
+                                               std::string_view resourceID, std::string_view level) override {
+    const SetResourcePermissionCommand grant = TRY(Grant(resourceID, level));
+    TRY(ValidateTeam(ctx, orgID, teamID));
+    TRY(ValidateResource(ctx, orgID, resourceID));
+    return store.SetTeamResourcePermission(ctx, orgID, teamID, grant, options.OnSetTeam);
+  }
+
+  Result<ResourcePermission> SetBuiltInRolePermission(const Context& ctx, int64_t orgID, std::string_view builtInRole,
+                                                      std::string_view resourceID, std::string_view level) override {
+    const SetResourcePermissionCommand grant = TRY(Grant(resourceID, level));
+    TRY(ValidateBuiltInRole(builtInRole));
+    TRY(ValidateResource(ctx, orgID, resourceID));
+    return store.SetBuiltInResourcePermission(ctx, orgID, builtInRole, grant, options.OnSetBuiltInRole);
+  }
+
+  Result<std::vector<ResourcePermission>> SetPermissions(
+      const Context& ctx, int64_t orgID, std::string_view resourceID,
+      const std::vector<accesscontrol::SetResourcePermissionCommand>& commands) override {
+    TRY(ValidateResource(ctx, orgID, resourceID));
+    std::vector<SetResourcePermissionsCommand> writes;
+    for (const accesscontrol::SetResourcePermissionCommand& command : commands) {
+      TRY(ValidateHolder(ctx, orgID, command));
+      SetResourcePermissionCommand grant = TRY(Grant(resourceID, command.Permission));
+      writes.push_back({.User = {.ID = command.UserID},
+                        .TeamID = command.TeamID,
+                        .BuiltinRole = command.BuiltinRole,
+                        .Grant = std::move(grant)});
+    }
+    return store.SetResourcePermissions(ctx, orgID, writes,
+                                        {options.OnSetUser, options.OnSetTeam, options.OnSetBuiltInRole});
+  }
+
+  std::string MapActions(const ResourcePermission& permission) const override {
+    for (auto level = levels.rbegin(); level != levels.rend(); ++level) {
+      if (permission.Contains(options.PermissionsToActions.at(*level))) {
+        return *level;
+      }
+    }
+    return "";
+  }
+
+ private:
+  Result<SetResourcePermissionCommand> Grant(std::string_view resourceID, std::string_view level) const {
+    SetResourcePermissionCommand grant{.Resource = options.Resource,
+                                       .ResourceID = std::string(resourceID),
+                                       .ResourceAttribute = options.ResourceAttribute,
+                                       .Permission = std::string(level)};
+    if (const auto found = options.PermissionsToActions.find(level); found != options.PermissionsToActions.end()) {
+      grant.Actions = found->second;
+    } else if (!level.empty()) {
+      return ErrInvalidPermission;
+    }
+    return grant;
+  }
+
+  Result<> ValidateResource(const Context& ctx, int64_t orgID, std::string_view resourceID) const {
+    return options.ResourceValidator ? options.ResourceValidator(ctx, orgID, resourceID) : Result<>();
+  }
+
+  Result<> ValidateHolder(const Context& ctx, int64_t orgID,
+                          const accesscontrol::SetResourcePermissionCommand& command) const {
+    if (command.UserID != 0) {
+      return ValidateUser(ctx, orgID, command.UserID);
+    }
+    return command.TeamID != 0 ? ValidateTeam(ctx, orgID, command.TeamID) : ValidateBuiltInRole(command.BuiltinRole);
+  }
+
+  /// The user need not be a member of the organisation.
+  Result<> ValidateUser(const Context& ctx, int64_t orgID, int64_t userID) const {
+    if (!options.Assignments.Users) {
+      return ErrInvalidAssignment;
+    }
+    return services.SQLStore.GetSignedInUser(ctx, {.UserId = userID, .OrgId = orgID}).Status();
+  }
+
+  Result<> ValidateTeam(const Context& ctx, int64_t orgID, int64_t teamID) const {
+    if (!options.Assignments.Teams) {
+      return ErrInvalidAssignment;
+    }
+    return services.Teams.GetTeamById(ctx, {.OrgId = orgID, .Id = teamID}).Status();
+  }
+
+  Result<> ValidateBuiltInRole(std::string_view name) const {
+    if (!options.Assignments.BuiltInRoles) {
+      return ErrInvalidAssignment;
+    }
+    return accesscontrol::ValidateBuiltInRoles({std::string(name)});
+  }
+
+  const Options options;
+  const Services services;
+  const std::vector<std::string> levels = options.Levels();
+  const std::vector<std::string> actions = ActionsOfAllLevels(options);
+  const Store store{services.SQLStore, services.Clock};
+  const API api{services.Cfg, options, *this};
+};
+
+}  // namespace
+
+Result<std::unique_ptr<accesscontrol::PermissionsService>> New(Options options, const Services& services) {
+  TRY(services.AccessService.DeclareFixedRoles(FixedRoles(options)));
+  auto service = std::make_unique<Service>(std::move(options), services);
+  service->RegisterEndpoints();
+  return service;
+}
+
+}  // namespace lumeris::resourcepermissions
