@@ -176,6 +176,42 @@ TEST_P(DBTest, TextsAreNeverCutAtAZeroByte) {
   }
 }
 
+TEST_P(DBTest, LookingForAValueThatNoRowCanHoldFindsNothing) {
+  MUST(Insert(*db, 1));
+  const std::pair<std::string_view, Value> cases[] = {
+      {"id", int64_t{1} << 31}, {"id", INT64_MIN}, {"name", std::string("name\0x", 6)}, {"name", "name\xFF"}};
+  const auto tx = MUST(db->Begin(ctx));
+  for (const auto& [column, value] : cases) {
+    const auto on = [&](std::string_view statement) { return Native(text::ReplaceAll(statement, "#", column)); };
+    EXPECT_EQ(MUST(tx->QueryValue(ctx, on("SELECT COUNT(*) FROM item WHERE # = ?"), {value})), 0);
+    EXPECT_EQ(MUST(tx->QueryValue(ctx, on("SELECT COUNT(*) FROM item WHERE # NOT IN (?)"), {value})), 1);
+    if (database.IsPostgres()) {
+      EXPECT_EQ(MUST(tx->Exec(ctx, on("UPDATE item SET name = ? WHERE # = ?"), {"new", value})).RowsAffected, 0);
+      EXPECT_EQ(MUST(tx->Exec(ctx, on("DELETE FROM item WHERE # = ?"), {value})).RowsAffected, 0);
+      EXPECT_FALSE(db->Exec(ctx, on("UPDATE item SET # = ? WHERE id = 1"), {value}).Ok());
+    }
+  }
+  EXPECT_OK(tx->Commit());
+}
+
+TEST_P(DBTest, ARememberedStatementFollowsTheSchemaAndItsArguments) {
+  MUST(Insert(*db, 1));
+  const std::string query = Native("SELECT * FROM item WHERE id = ?");
+  EXPECT_THAT(MUST(MUST(db->Query(ctx, query, {1})).All()), ElementsAre(Values{1, "name"}));
+  MUST(database.Open()->Exec(ctx, "ALTER TABLE item ADD COLUMN extra INTEGER DEFAULT 2"));
+  EXPECT_THAT(MUST(MUST(db->Query(ctx, query, {"1"})).All()), ElementsAre(Values{1, "name", 2}));
+}
+
+TEST_P(DBTest, AReadOnlyTransactionSeesOneState) {
+  if (database.IsSQLite()) {
+    MUST(sqlite::UseWriteAheadLog(ctx, database.DataSource));
+  }
+  const auto reader = MUST(db->Begin(ctx, {.ReadOnly = true}));
+  EXPECT_EQ(MUST(reader->QueryValue(ctx, "SELECT COUNT(*) FROM item")), 0);
+  EXPECT_OK(Insert(*db, 1));
+  EXPECT_EQ(MUST(reader->QueryValue(ctx, "SELECT COUNT(*) FROM item")), 0);
+}
+
 TEST_P(DBTest, OnlyCommittedTransactionsAreStored) {
   const auto committed = MUST(db->Begin(ctx));
   MUST(Insert(*committed, 1));

@@ -2,14 +2,13 @@
 
 #include <utility>
 
-#include "base/tasks/clock.h"
 #include "base/tasks/wait.h"
 
 namespace lumeris::sql {
 namespace {
 
-bool Exceeds(Duration age, Duration limit) {
-  return limit > Duration::zero() && age >= limit;
+Instant EndOf(Instant start, Duration limit) {
+  return limit > Duration::zero() ? tasks::SaturatingAdd(start, limit) : Never;
 }
 
 }  // namespace
@@ -70,12 +69,13 @@ Result<std::shared_ptr<PooledConnection>> Pool::Acquire(const Context& ctx) {
 }
 
 Result<Pool::Place> Pool::TakePlace(const Context& ctx) {
+  const Instant now = clock.Monotonic();
   Leavers leavers;
   std::unique_lock lock(mutex);
   if (closed) {
     return ErrClosed;
   }
-  RetireAged(leavers);
+  RetireDue(now, leavers);
   if (HasFreePlace()) {
     return TakeFreePlace();
   }
@@ -103,14 +103,25 @@ void Pool::GiveBack(Place place) {
       place.reset();
     }
   }
+  const Instant now = clock.Monotonic();
   Leavers leavers;
   const std::lock_guard lock(mutex);
   inUse--;
   if (place) {
-    place->IdleSince = clock.Monotonic();
+    place->IdleSince = now;
+    ExpectRetirement(EndOfLife(*place));
     idle.push_back(std::move(place));
   }
-  Settle(leavers);
+  Settle(now, leavers);
+}
+
+void Pool::Sweep() {
+  sweeps.Start([this](const Context&) -> Result<> {
+    Leavers leavers;
+    const std::lock_guard lock(mutex);
+    RetireDue(clock.Monotonic(), leavers);
+    return {};
+  });
 }
 
 bool Pool::HasFreePlace() const {
@@ -128,44 +139,82 @@ Pool::Place Pool::TakeFreePlace() {
 }
 
 // Serves the waiters in their order, then retires the idle connections that the limits leave no room for.
-void Pool::Settle(Leavers& leavers) {
+void Pool::Settle(Instant now, Leavers& leavers) {
   if (closed) {
     leavers = std::exchange(idle, {});
     return;
   }
-  RetireAged(leavers);
+  if (!waiters.empty()) {
+    RetireAged(now, leavers);
+  }
   while (!waiters.empty() && HasFreePlace()) {
     Waiter* first = waiters.front();
     waiters.pop_front();
     first->granted = TakeFreePlace();
     first->woken.notify_one();
   }
-  const int room = limits.MaxOpen == 0 ? limits.MaxIdle : std::clamp(limits.MaxOpen - inUse, 0, limits.MaxIdle);
-  while (std::ssize(idle) > room && clock.Since(idle.front()->IdleSince) >= limits.SurplusIdleTime) {
-    leavers.push_back(std::move(idle.front()));
-    idle.erase(idle.begin());
-    counters.MaxIdleClosed++;
+  RetireSurplus(now, leavers);
+  ExpectRetirement(EndOfSurplus());
+  RetireDue(now, leavers);
+}
+
+void Pool::RetireDue(Instant now, Leavers& leavers) {
+  if (now < nextRetirement) {
+    return;
+  }
+  RetireAged(now, leavers);
+  RetireSurplus(now, leavers);
+  nextRetirement = Never;
+  ExpectRetirement(EndOfSurplus());
+  for (const Place& place : idle) {
+    ExpectRetirement(EndOfLife(*place));
   }
 }
 
-void Pool::RetireAged(Leavers& leavers) {
-  const Instant now = clock.Monotonic();
+void Pool::RetireAged(Instant now, Leavers& leavers) {
   for (Place& place : idle) {
-    if (Exceeds(now - place->OpenedAt, limits.MaxLifetime)) {
-      counters.MaxLifetimeClosed++;
-      leavers.push_back(std::move(place));
-    } else if (Exceeds(now - place->IdleSince, limits.MaxIdleTime)) {
-      counters.MaxIdleTimeClosed++;
+    if (now >= EndOfLife(*place)) {
+      (now >= EndOf(place->OpenedAt, limits.MaxLifetime) ? counters.MaxLifetimeClosed : counters.MaxIdleTimeClosed)++;
       leavers.push_back(std::move(place));
     }
   }
   std::erase(idle, nullptr);
 }
 
+void Pool::RetireSurplus(Instant now, Leavers& leavers) {
+  while (now >= EndOfSurplus()) {
+    leavers.push_back(std::move(idle.front()));
+    idle.erase(idle.begin());
+    counters.MaxIdleClosed++;
+  }
+}
+
+Instant Pool::EndOfLife(const PooledConnection& connection) const {
+  return std::min(EndOf(connection.OpenedAt, limits.MaxLifetime), EndOf(connection.IdleSince, limits.MaxIdleTime));
+}
+
+// When the connection that has been idle longest has to go for being one too many.
+Instant Pool::EndOfSurplus() const {
+  if (!idle.empty() && limits.MaxOpen != 0 && inUse + std::ssize(idle) > limits.MaxOpen) {
+    return Instant::min();
+  }
+  if (std::ssize(idle) <= limits.MaxIdle) {
+    return Never;
+  }
+  return limits.SurplusIdleTime > 0s ? EndOf(idle.front()->IdleSince, limits.SurplusIdleTime) : Instant::min();
+}
+
+void Pool::ExpectRetirement(Instant due) {
+  if (due < nextRetirement && !closed) {
+    nextRetirement = due;
+    sweepTimer.SetAt(due);
+  }
+}
+
 PoolStats Pool::Stats() {
   Leavers leavers;
   const std::lock_guard lock(mutex);
-  RetireAged(leavers);
+  RetireDue(clock.Monotonic(), leavers);
   PoolStats stats = counters;
   stats.MaxOpenConnections = limits.MaxOpen;
   stats.InUse = inUse;
@@ -176,12 +225,17 @@ PoolStats Pool::Stats() {
 
 void Pool::Close() {
   Leavers leavers;
-  const std::lock_guard lock(mutex);
-  closed = true;
-  Settle(leavers);
-  for (Waiter* waiter : waiters) {
-    waiter->woken.notify_one();
+  {
+    const std::lock_guard lock(mutex);
+    closed = true;
+    leavers = std::exchange(idle, {});
+    for (Waiter* waiter : waiters) {
+      waiter->woken.notify_one();
+    }
   }
+  // One after the other, so that the last connection to an SQLite file knows that it is, and clears the log away.
+  sweepTimer.Stop();
+  sweeps.Wait().Ignore();
 }
 
 }  // namespace lumeris::sql

@@ -8,10 +8,8 @@
 #include <vector>
 
 #include "base/sql/registry.h"
-
-namespace lumeris::tasks {
-class Clock;
-}
+#include "base/tasks/clock.h"
+#include "base/tasks/group.h"
 
 /// The inside of `DB`. Only for the .cpp files of base/sql.
 namespace lumeris::sql {
@@ -61,7 +59,8 @@ class Pool : public std::enable_shared_from_this<Pool> {
     Leavers leavers;
     const std::lock_guard lock(mutex);
     limits.*limit = std::max(value, T{});
-    Settle(leavers);
+    nextRetirement = Instant::min();
+    Settle(clock.Monotonic(), leavers);
   }
 
   PoolStats Stats();
@@ -84,12 +83,18 @@ class Pool : public std::enable_shared_from_this<Pool> {
   Result<Place> TakePlace(const Context& ctx);
   Result<Place> WaitForPlace(const Context& ctx, std::unique_lock<std::mutex>& lock);
   void GiveBack(Place place);
+  void Sweep();
 
   // With the lock held.
   bool HasFreePlace() const;
   Place TakeFreePlace();
-  void Settle(Leavers& leavers);
-  void RetireAged(Leavers& leavers);
+  void Settle(Instant now, Leavers& leavers);
+  void RetireDue(Instant now, Leavers& leavers);
+  void RetireAged(Instant now, Leavers& leavers);
+  void RetireSurplus(Instant now, Leavers& leavers);
+  Instant EndOfLife(const PooledConnection& connection) const;
+  Instant EndOfSurplus() const;
+  void ExpectRetirement(Instant due);
 
   const std::unique_ptr<driver::Connector> connector;
   const std::shared_ptr<Hooks> hooks;
@@ -102,6 +107,12 @@ class Pool : public std::enable_shared_from_this<Pool> {
   std::vector<Place> idle;  // The one used last is at the end, and is used next.
   std::deque<Waiter*> waiters;
   PoolStats counters;
+
+  // No idle connection is due before then, so that taking and giving back need not look at them all.
+  Instant nextRetirement = Never;
+  // For a pool that nobody calls. Closing a connection may take a while, which a timer's callback must not.
+  tasks::Group sweeps{{}, tasks::Group::OnFailure::KeepGoing};
+  tasks::Timer sweepTimer{clock, [this] { Sweep(); }};
 };
 
 }  // namespace lumeris::sql

@@ -1,6 +1,8 @@
 #include <thread>
 
+#include "base/os/file.h"
 #include "base/sql/db.h"
+#include "base/sql/testkit/databases.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 
@@ -37,6 +39,35 @@ TEST_F(PoolTest, KeepsTwoIdleConnections) {
   EXPECT_EQ(db->Stats().Idle, 1);
   db->SetMaxIdleConns(-1);
   EXPECT_EQ(db->Stats().Idle, 0);
+}
+
+TEST_F(PoolTest, SurplusConnectionsStayForAsLongAsTheyAreUsed) {
+  db->SetSurplusIdleTime(1s);
+  for (const int count : {5, 3, 3}) {
+    clock.Advance(600ms);
+    std::vector<Rows> held;
+    std::generate_n(std::back_inserter(held), count, [&] { return Hold(); });
+  }
+  EXPECT_EQ(db->Stats().Idle, 3);
+  EXPECT_EQ(db->Stats().MaxIdleClosed, 2);
+  clock.Advance(1h);
+  EXPECT_EQ(db->Stats().Idle, 2);
+}
+
+TEST_F(PoolTest, SurplusConnectionsGoAlthoughNobodyCalls) {
+  const testkit::TestDatabase file("sqlite3");
+  const auto quiet = MUST(Open(file.Driver, file.DataSource, clock));
+  quiet->SetMaxIdleConns(0);
+  quiet->SetSurplusIdleTime(1s);
+  MUST(quiet->Exec(ctx, "PRAGMA journal_mode = WAL; CREATE TABLE item (n)"));
+  // The log is there for as long as a connection is.
+  EXPECT_OK(os::Stat(file.Name + "-wal"));
+  clock.Advance(1s);
+  const CancelScope patient = ctx.WithTimeout(60s);
+  while (os::Stat(file.Name + "-wal")) {
+    ASSERT_OK(patient.Check());
+    std::this_thread::yield();
+  }
 }
 
 TEST_F(PoolTest, ServesWaitersInTheirOrder) {
@@ -96,8 +127,8 @@ TEST_F(PoolTest, ReplacesConnectionsThatAreTooOldOrIdleTooLong) {
 TEST_F(PoolTest, AFailedConnectionAttemptFreesItsPlace) {
   const auto unreachable = MUST(Open("sqlite3", "/no/such/folder/file.db"));
   unreachable->SetMaxOpenConns(1);
-  EXPECT_FAILS(unreachable->Ping(ctx), "unable to open database file");
-  EXPECT_FAILS(unreachable->Ping(ctx), "unable to open database file");
+  EXPECT_FAILS(unreachable->Ping(ctx), "/no/such/folder/file.db: unable to open database file");
+  EXPECT_FAILS(unreachable->Ping(ctx), "/no/such/folder/file.db: unable to open database file");
 }
 
 }  // namespace

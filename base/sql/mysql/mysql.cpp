@@ -1,12 +1,27 @@
 #include "base/sql/mysql/mysql.h"
 
+#include <errmsg.h>
+#include <mysqld_error.h>
+
 #include <utility>
 
 #include "base/sql/mysql/link.h"
 #include "base/sql/mysql/values.h"
+#include "base/sql/statement_cache.h"
+#include "base/text/strings.h"
 
 namespace lumeris::sql::mysql {
 namespace {
+
+/// For one connection. As it is shipped, a server takes 151 connections, and 16,382 statements from all of them.
+constexpr size_t MostCachedStatements = 100;
+
+constexpr errors::Named ErrColumnsChanged{"mysql: the columns of a statement have changed since it was prepared"};
+
+bool IsSelect(std::string_view statement) {
+  constexpr std::string_view Verb = "SELECT";
+  return text::AsciiEqualFold(text::TrimSpace(statement).substr(0, Verb.size()), Verb);
+}
 
 const Zone& ZoneOf(const DataSource& source) {
   return source.Location != nullptr ? *source.Location : Zone::Local();
@@ -116,6 +131,10 @@ class Statement final : public driver::Statement {
     Parameters parameters(args, ZoneOf(source));
     if ((!args.empty() && mysql_stmt_bind_param(statement.get(), parameters.Bindings()) != 0) ||
         TRY(link.Call(ctx, mysql_stmt_execute_start, mysql_stmt_execute_cont, statement.get())) != 0) {
+      if (mysql_stmt_errno(statement.get()) == CR_NEW_STMT_METADATA) {
+        TRY(DropResults(ctx, link, statement.get()));
+        return ErrColumnsChanged;
+      }
       return link.Failure(statement.get());
     }
     return {};
@@ -132,14 +151,21 @@ class Connection final : public driver::Connection {
 
   Result<ExecResult> Exec(const Context& ctx, std::string_view text, Args args) override {
     if (args.empty()) {
+      // It may change the default database or the SQL mode, and a prepared statement would keep the old ones.
+      cache.Clear();
       return link->Run(ctx, text);
     }
-    return TRY(Prepare(ctx, text))->Exec(ctx, args);
+    return RunPrepared(ctx, text, args, &driver::Statement::Exec);
   }
 
   // Prepared even without arguments, for only such statements answer with typed values.
   Result<std::unique_ptr<driver::Cursor>> Query(const Context& ctx, std::string_view text, Args args) override {
-    return TRY(Prepare(ctx, text))->Query(ctx, args);
+    auto cursor = RunPrepared(ctx, text, args, &driver::Statement::Query);
+    // Somebody else has altered a table. The statement has run by then, so only a reading can be repeated.
+    if (cursor.Is(ErrColumnsChanged) && IsSelect(text)) {
+      return RunPrepared(ctx, text, args, &driver::Statement::Query);
+    }
+    return cursor;
   }
 
   Result<std::unique_ptr<driver::Statement>> Prepare(const Context& ctx, std::string_view text) override {
@@ -176,8 +202,42 @@ class Connection final : public driver::Connection {
   bool IsStillConnected() override { return link->IsStillConnected(); }
 
  private:
+  using Kept = std::shared_ptr<driver::Statement>;
+
+  template <class T>
+  Result<T> RunPrepared(const Context& ctx, std::string_view text, Args args,
+                        Result<T> (driver::Statement::*run)(const Context&, Args)) {
+    const Kept statement = TRY(PrepareOnce(ctx, text));
+    Result<T> outcome = (*statement.*run)(ctx, args);
+    if (!outcome.Ok()) {
+      cache.Remove(text);  // Some refusals last until it is prepared anew.
+    }
+    return outcome;
+  }
+
+  /// Preparing costs a round trip of its own.
+  Result<Kept> PrepareOnce(const Context& ctx, std::string_view text) {
+    if (const Kept* known = cache.Find(text)) {
+      return *known;
+    }
+    auto prepared = Prepare(ctx, text);
+    if (!prepared && IsOutOfStatements(prepared.Err())) {
+      cache.Clear();
+      prepared = Prepare(ctx, text);
+    }
+    Kept statement = TRY(std::move(prepared));
+    cache.Add(text, statement);
+    return statement;
+  }
+
+  static bool IsOutOfStatements(const Error& error) {
+    const auto* refusal = error.As<ServerError>();
+    return refusal != nullptr && refusal->Number == ER_MAX_PREPARED_STMT_COUNT_REACHED;
+  }
+
   const std::unique_ptr<Link> link;
   const DataSource& source;
+  driver::StatementCache<Kept> cache{MostCachedStatements};
 };
 
 class Connector final : public driver::Connector {

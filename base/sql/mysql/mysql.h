@@ -11,7 +11,8 @@
 ///
 /// Integers and reals come back in their kinds, binary strings as bytes, and everything else as text: decimals,
 /// unsigned numbers beyond the signed range, and times unless the data source says parseTime. The server is never
-/// given a local file. A statement that is cancelled costs its connection, and with it an open transaction.
+/// given a local file. A statement that is cancelled costs its connection, and with it an open transaction. Each
+/// connection keeps the hundred statements that it has used last prepared.
 namespace lumeris::sql::mysql {
 
 /// The payload of what the server refuses.

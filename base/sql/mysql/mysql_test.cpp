@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "base/sql/testkit/databases.h"
+#include "base/sql/testkit/server.h"
 #include "base/testkit/expect.h"
 
 namespace lumeris::sql::mysql {
@@ -68,6 +69,37 @@ TEST_F(MySQLTest, TheFurtherResultsOfAProcedureAreDropped) {
   EXPECT_EQ(MUST(tx->QueryValue(ctx, "CALL twice(?)", {1})), 1);
   EXPECT_OK(tx->Exec(ctx, "CALL twice(?)", {2}));
   EXPECT_EQ(MUST(tx->QueryValue(ctx, "SELECT 3")), 3);
+}
+
+TEST_F(MySQLTest, KeepsTheStatementsInUsePreparedAndNoMoreThanAHundred) {
+  const auto db = database.Open();
+  const auto counter = [&](std::string_view name) {
+    const char* query =
+        "SELECT CAST(variable_value AS INT) FROM information_schema.session_status WHERE variable_name = ?";
+    return MUST(db->QueryValue(ctx, query, {name})).Int();
+  };
+  for (int other = 0; other < 300; other++) {
+    MUST(db->Exec(ctx, "DO ?", {other}));
+    EXPECT_EQ(MUST(db->QueryValue(ctx, text::Format("SELECT %d", other))), other);
+  }
+  EXPECT_EQ(counter("COM_STMT_PREPARE"), 302);
+  EXPECT_EQ(counter("COM_STMT_CLOSE"), 202);
+}
+
+TEST_F(MySQLTest, AKeptStatementFollowsTheDefaultDatabase) {
+  const auto db = database.Open();
+  EXPECT_EQ(MUST(db->QueryValue(ctx, "SELECT DATABASE()")), database.Name);
+  MUST(db->Exec(ctx, "USE mysql"));
+  EXPECT_EQ(MUST(db->QueryValue(ctx, "SELECT DATABASE()")), "mysql");
+}
+
+TEST(MySQLServerTest, AConnectionMakesRoomWhenTheServerTakesNoMoreStatements) {
+  testkit::Server server("mysql");
+  server.Start({"--max-prepared-stmt-count=3"});
+  const auto db = MUST(Open("mysql", server.DataSource()));
+  for (int number = 0; number < 10; number++) {
+    EXPECT_EQ(MUST(db->QueryValue({}, text::Format("SELECT %d", number))), number);
+  }
 }
 
 TEST_F(MySQLTest, TheLoserOfADeadlockStoresNothingMore) {

@@ -18,9 +18,9 @@ Result<std::string> Terminated(std::string_view text) {
 
 Result<> SendWithArguments(const Context& ctx, Link& link, std::string_view text, Args args) {
   const std::string statement = TRY(Terminated(text));
-  const Parameters parameters = TRY(EncodeArguments(args));
+  const Parameters parameters = TRY(EncodeArguments(link.Handle(), text, args));
   return link.Flush(
-      ctx, PQsendQueryParams(link.Handle(), statement.c_str(), static_cast<int>(args.size()), nullptr,
+      ctx, PQsendQueryParams(link.Handle(), statement.c_str(), static_cast<int>(args.size()), parameters.Types.data(),
                              parameters.Pointers.data(), parameters.Lengths.data(), parameters.Formats.data(), 0));
 }
 
@@ -126,7 +126,8 @@ class Connection final : public driver::Connection {
 
 class Statement final : public driver::Statement {
  public:
-  Statement(Connection& connection, std::string name) : connection(connection), name(std::move(name)) {}
+  Statement(Connection& connection, std::string name, std::string_view text)
+      : connection(connection), name(std::move(name)), text(text) {}
   ~Statement() override { connection.abandonedNames.push_back(name); }
 
   Result<ExecResult> Exec(const Context& ctx, Args args) override {
@@ -141,8 +142,8 @@ class Statement final : public driver::Statement {
 
  private:
   Result<> Send(const Context& ctx, Args args) {
-    const Parameters parameters = TRY(EncodeArguments(args));
     Link& link = connection.link;
+    const Parameters parameters = TRY(EncodeArguments(link.Handle(), text, args));
     return link.Flush(
         ctx, PQsendQueryPrepared(link.Handle(), name.c_str(), static_cast<int>(args.size()), parameters.Pointers.data(),
                                  parameters.Lengths.data(), parameters.Formats.data(), 0));
@@ -150,6 +151,7 @@ class Statement final : public driver::Statement {
 
   Connection& connection;
   const std::string name;
+  const std::string text;
 };
 
 Result<std::unique_ptr<driver::Statement>> Connection::Prepare(const Context& ctx, std::string_view text) {
@@ -158,7 +160,7 @@ Result<std::unique_ptr<driver::Statement>> Connection::Prepare(const Context& ct
   std::string name = text::Format("statement_%d", ++statementsPrepared);
   TRY(link.Flush(ctx, PQsendPrepare(link.Handle(), name.c_str(), statement.c_str(), 0, nullptr)));
   TRY(link.ReceiveLast(ctx));
-  return std::make_unique<Statement>(*this, std::move(name));
+  return std::make_unique<Statement>(*this, std::move(name), text);
 }
 
 class Connector final : public driver::Connector {

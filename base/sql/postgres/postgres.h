@@ -10,7 +10,11 @@
 ///
 /// Arguments go to the server as texts without a type, so it reads them as their place demands. Integers, reals,
 /// booleans, bytes, dates and timestamps come back in their kinds, everything else as text. A statement that is
-/// cancelled costs its connection, and with it an open transaction.
+/// cancelled costs its connection, and with it an open transaction. Statements have no name,
+/// which connection poolers need, unless the caller prepares them.
+///
+/// As on the other databases, looking for a value that no row can hold finds nothing, and only storing it is an error:
+/// a text with a zero byte or invalid UTF-8, and, in a statement without a name, a number beyond an INTEGER column.
 namespace lumeris::sql::postgres {
 
 /// The payload of what the server refuses.

@@ -3,15 +3,21 @@
 #include <algorithm>
 #include <climits>
 #include <memory>
+#include <utility>
 
+#include "base/crypto/random.h"
 #include "base/sql/driver.h"
+#include "base/sql/postgres/conditions.h"
 #include "base/text/numbers.h"
+#include "base/text/utf8.h"
 
 namespace lumeris::sql::postgres {
 namespace {
 
 constexpr int TextFormat = 0;
 constexpr int BinaryFormat = 1;
+constexpr Oid AnyType = 0;
+constexpr Oid Int8Type = 20;
 
 struct BuiltInType {
   Oid id;
@@ -110,12 +116,37 @@ std::string Write(const Value& value) {
   }
 }
 
+// Left to the server, a number takes the type of the column that it is compared with, and is refused unless it fits.
+Oid TypeToDeclare(const Value& value) {
+  return value.Kind() == Kind::Int && !std::in_range<int32_t>(value.Int()) ? Int8Type : AnyType;
+}
+
+bool ServerTakes(const PGconn* handle, std::string_view content) {
+  if (content.contains('\0')) {
+    return false;
+  }
+  if (text::IsValidUtf8(content)) {
+    return true;
+  }
+  const char* encoding = PQparameterStatus(handle, "client_encoding");
+  return encoding != nullptr && std::string_view(encoding) != "UTF8";
+}
+
+/// Stands in for a text that no row can hold. NULL would not do, for nothing is unequal to it either.
+const Value& TextOfNoRow() {
+  static const Value unheardOf = crypto::RandomText(32);
+  return unheardOf;
+}
+
 }  // namespace
 
-Result<Parameters> EncodeArguments(Args args) {
+Result<Parameters> EncodeArguments(const PGconn* handle, std::string_view statement, Args args) {
   Parameters parameters;
   parameters.Written.reserve(args.size());
-  for (const Value& value : args) {
+  for (const Value& given : args) {
+    const bool matchesNothing = given.Kind() == Kind::Text && !ServerTakes(handle, given.Text()) &&
+                                OnlyChoosesRows(statement, parameters.Pointers.size() + 1);
+    const Value& value = matchesNothing ? TextOfNoRow() : given;
     const bool isBytes = value.Kind() == Kind::Bytes;
     const bool asItIs = isBytes || value.Kind() == Kind::Text;
     const std::string& content = asItIs ? value.Text() : parameters.Written.emplace_back(Write(value));
@@ -126,6 +157,7 @@ Result<Parameters> EncodeArguments(Args args) {
     if (!isBytes && content.contains('\0')) {
       return errors::New("postgres: a text cannot hold a zero byte");
     }
+    parameters.Types.push_back(TypeToDeclare(value));
     parameters.Pointers.push_back(value.IsNull() ? nullptr : content.c_str());
     parameters.Lengths.push_back(static_cast<int>(content.size()));
     parameters.Formats.push_back(isBytes ? BinaryFormat : TextFormat);

@@ -4,6 +4,7 @@
 
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/sql/types.h"
@@ -14,13 +15,14 @@ namespace lumeris::sql::postgres {
 
 /// Arguments as libpq takes them. It points into the arguments, which must outlive it.
 struct Parameters {
+  std::vector<Oid> Types;  ///< 0 leaves it to the server.
   std::vector<const char*> Pointers;
   std::vector<int> Lengths;
   std::vector<int> Formats;
   std::vector<std::string> Written;  ///< The texts of those that are no texts; never grows once it is in use.
 };
 
-Result<Parameters> EncodeArguments(Args args);
+Result<Parameters> EncodeArguments(const PGconn* handle, std::string_view statement, Args args);
 
 std::vector<Column> DescribeColumns(const PGresult* result);
 

@@ -2,42 +2,64 @@
 
 #include <algorithm>
 #include <climits>
-#include <map>
 #include <mutex>
 #include <utility>
 
+#include "base/sql/sqlite/checkpoints.h"
 #include "base/sql/sqlite/values.h"
+#include "base/sql/sqlite/writer_queue.h"
+#include "base/sql/statement_cache.h"
 #include "base/tasks/clock.h"
 #include "base/tasks/wait.h"
+#include "base/text/strings.h"
 
 namespace lumeris::sql::sqlite {
 namespace {
 
-constexpr Duration BusyTimeout = 5s;
 constexpr Duration BusyPauseStep = 250us;
 constexpr Duration LongestBusyPause = 5ms;
 constexpr int StepsBetweenContextChecks = 1000;
-constexpr size_t MostCachedStatements = 64;
-constexpr size_t LongestCachedText = 8192;
+constexpr size_t MostCachedStatements = 1024;
+
+// A scan of wide rows spends its time in one system call for each page, and SQLite's own pages are 4 KiB: ours is the
+// size that a database gets if this connection is the first to write to it. A log that has outgrown the limit is cut
+// back when it starts over.
+constexpr std::string_view ConnectionSetup =
+    "PRAGMA page_size = 16384; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 20971520";
 
 /// Null stands for a text without a statement.
 using Compiled = std::shared_ptr<sqlite3_stmt>;
 
+/// What the connections of one pool share.
+struct Database {
+  const std::string DataSource;
+  WriterQueue Writers{tasks::Clock::System()};
+  sqlite::Checkpoints Checkpoints;
+};
+
+std::string_view PathOf(std::string_view dataSource) {
+  return text::ConsumePrefix(dataSource, "file:") ? text::Cut(dataSource, "?").Before : dataSource;
+}
+
 class Connection final : public driver::Connection {
  public:
-  ~Connection() override { sqlite3_close_v2(handle); }
+  explicit Connection(Database& database) : database(database) {}
 
-  Result<> Open(const std::string& dataSource) {
+  ~Connection() override {
+    cache.Clear();
+    sqlite3_close_v2(handle);
+  }
+
+  Result<> Open(const Context& ctx, std::string_view setup = ConnectionSetup) {
     constexpr int Flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX;
-    if (const int code = sqlite3_open_v2(dataSource.c_str(), &handle, Flags, nullptr); code != SQLITE_OK) {
+    if (const int code = sqlite3_open_v2(database.DataSource.c_str(), &handle, Flags, nullptr); code != SQLITE_OK) {
       return Failure(Context(), code);
     }
     sqlite3_extended_result_codes(handle, 1);
     sqlite3_busy_handler(handle, WaitForLock, this);
     sqlite3_progress_handler(handle, StepsBetweenContextChecks, ShouldInterrupt, this);
-    // A scan of wide rows spends its time in one system call for each page, and SQLite's own pages are 4 KiB. This
-    // touches no file: it is the size that a database gets if this connection is the first to write to it.
-    return Exec(Context(), "PRAGMA page_size = 16384", {}).Status();
+    sqlite3_wal_hook(handle, NoteCommit, this);
+    return Exec(ctx, setup, {}).Status();
   }
 
   Result<ExecResult> Exec(const Context& ctx, std::string_view text, Args args) override {
@@ -61,6 +83,7 @@ class Connection final : public driver::Connection {
     TRY(Command(ctx, options.ReadOnly ? "BEGIN" : "BEGIN IMMEDIATE"));
     inTransaction = true;
     readOnly = options.ReadOnly;
+    abortCause.reset();
     return {};
   }
 
@@ -79,7 +102,7 @@ class Connection final : public driver::Connection {
   bool IsStillConnected() override { return true; }
 
   Result<ExecResult> Run(const Context& ctx, const Compiled& statement, Args args) {
-    TRY(BindArguments(ctx, statement, args, SQLITE_STATIC));
+    TRY(MakeReady(ctx, statement, args, SQLITE_STATIC));
     const int64_t changesBefore = sqlite3_total_changes64(handle);
     while (TRY(Step(ctx, statement))) {
     }
@@ -102,6 +125,9 @@ class Connection final : public driver::Connection {
     }
     const Error failure = Failure(ctx, code);
     Reset(ctx, statement).Ignore();
+    if (WasAborted()) {
+      abortCause = failure;
+    }
     return failure;
   }
 
@@ -113,6 +139,9 @@ class Connection final : public driver::Connection {
     const int code = Watching(ctx, [&] { return sqlite3_reset(statement.get()); });
     Result<> outcome = code == SQLITE_OK ? Result<>() : Failure(ctx, code);
     sqlite3_clear_bindings(statement.get());
+    if (turn && sqlite3_txn_state(handle, nullptr) != SQLITE_TXN_WRITE) {
+      EndTurn(ctx);
+    }
     return outcome;
   }
 
@@ -131,7 +160,13 @@ class Connection final : public driver::Connection {
     return ctx != nullptr && ctx->IsDone() ? 1 : 0;
   }
 
-  // In place of SQLite's own busy time-out, whose sleep no context can end.
+  // In place of SQLite's own checkpoints.
+  static int NoteCommit(void* self, sqlite3*, const char*, int logPages) {
+    static_cast<Connection*>(self)->committedLogPages = logPages;
+    return SQLITE_OK;
+  }
+
+  // For locks that the queue knows nothing of. In place of SQLite's own busy time-out, whose sleep no context can end.
   static int WaitForLock(void* self, int earlierAttempts) {
     auto& connection = *static_cast<Connection*>(self);
     if (earlierAttempts == 0) {
@@ -149,7 +184,8 @@ class Connection final : public driver::Connection {
     if ((code == SQLITE_INTERRUPT || code == SQLITE_BUSY) && ctx.IsDone()) {
       return ctx.Check().Err();
     }
-    return errors::Of(EngineError{code, extendedCode, sqlite3_errmsg(handle)});
+    const Error failure = errors::Of(EngineError{code, extendedCode, sqlite3_errmsg(handle)});
+    return code == SQLITE_CANTOPEN ? errors::Format("%s: %w", PathOf(database.DataSource), failure) : failure;
   }
 
   /// Compiles the first statement of `text` and removes it from there.
@@ -173,48 +209,67 @@ class Connection final : public driver::Connection {
 
   /// The one statement of `text`, kept for the next time: compiling costs more than running most of them.
   Result<Compiled> CompileOnce(const Context& ctx, std::string_view text) {
-    if (const auto known = cache.find(text); known != cache.end()) {
-      return known->second;
+    if (const Compiled* known = cache.Find(text)) {
+      return *known;
     }
     std::string_view rest = text;
     Compiled statement = TRY(CompileNext(ctx, rest));
     if (TRY(CompileNext(ctx, rest))) {
       return errors::New("sql: a query, or a text with arguments, must be a single statement");
     }
-    if (text.size() <= LongestCachedText) {
-      if (cache.size() >= MostCachedStatements) {
-        cache.clear();
-      }
-      cache.emplace(text, statement);
-    }
+    cache.Add(text, statement);
     return statement;
   }
 
-  Result<> BindArguments(const Context& ctx, const Compiled& statement, Args args, sqlite3_destructor_type ownership) {
-    // An interrupted write takes its whole transaction with it. What follows must not run outside of one.
-    if (inTransaction && sqlite3_get_autocommit(handle) != 0) {
-      return ErrTxAborted;
-    }
-    if (inTransaction && readOnly && sqlite3_stmt_readonly(statement.get()) == 0) {
-      return errors::New("sql: cannot write in a read-only transaction");
+  /// A write that is interrupted, or finds the disk full, takes its whole transaction with it.
+  bool WasAborted() const { return inTransaction && sqlite3_get_autocommit(handle) != 0; }
+
+  /// All that comes before a statement's first step.
+  Result<> MakeReady(const Context& ctx, const Compiled& statement, Args args, sqlite3_destructor_type ownership) {
+    if (WasAborted()) {
+      return abortCause ? errors::Format("%w: %w", Error(ErrTxAborted), *abortCause) : ErrTxAborted;
     }
     TRY(driver::CheckArgumentCount(sqlite3_bind_parameter_count(statement.get()), args));
     if (const int code = Bind(statement.get(), args, ownership); code != SQLITE_OK) {
       return Failure(ctx, code);
     }
+    // BEGIN IMMEDIATE counts as a write.
+    return sqlite3_stmt_readonly(statement.get()) != 0 ? Result<>() : BeginTurn(ctx);
+  }
+
+  Result<> BeginTurn(const Context& ctx) {
+    if (inTransaction && readOnly) {
+      return errors::New("sql: cannot write in a read-only transaction");
+    }
+    // One who is reading already must not wait: the writer ahead would outdate what it has read, or wait for it in
+    // turn.
+    if (!turn && sqlite3_txn_state(handle, nullptr) == SQLITE_TXN_NONE) {
+      turn = TRY(database.Writers.Enter(ctx));
+    }
     return {};
+  }
+
+  void EndTurn(const Context& ctx) {
+    const WriterQueue::Turn ending = std::move(turn);
+    if (const int logPages = std::exchange(committedLogPages, 0); logPages > 0) {
+      database.Checkpoints.AfterCommit(ctx, handle, logPages);
+    }
   }
 
   Result<> Command(const Context& ctx, std::string_view text) {
     return Run(ctx, TRY(CompileOnce(ctx, text)), {}).Status();
   }
 
+  Database& database;
   sqlite3* handle = nullptr;
-  std::map<std::string, Compiled, std::less<>> cache;
+  driver::StatementCache<Compiled> cache{MostCachedStatements};
+  WriterQueue::Turn turn;  ///< Held for as long as SQLite's write lock is.
+  int committedLogPages = 0;
   const Context* watched = nullptr;
   Instant lockDeadline;
   bool inTransaction = false;
   bool readOnly = false;
+  std::optional<Error> abortCause;
 };
 
 class Cursor final : public driver::Cursor {
@@ -271,26 +326,60 @@ Result<std::unique_ptr<driver::Statement>> Connection::Prepare(const Context& ct
 }
 
 Result<std::unique_ptr<driver::Cursor>> Connection::Start(const Context& ctx, const Compiled& statement, Args args) {
-  TRY(BindArguments(ctx, statement, args, SQLITE_TRANSIENT));
+  TRY(MakeReady(ctx, statement, args, SQLITE_TRANSIENT));
   const bool hasFirstRow = TRY(Step(ctx, statement));
   return std::make_unique<Cursor>(*this, ctx, statement, hasFirstRow);
 }
 
 class Connector final : public driver::Connector {
  public:
-  explicit Connector(std::string_view dataSource) : dataSource(dataSource) {}
+  explicit Connector(std::string_view dataSource) : database(new Database{std::string(dataSource)}) {}
 
-  Result<std::unique_ptr<driver::Connection>> Connect(const Context&) const override {
-    auto connection = std::make_unique<Connection>();
-    TRY(connection->Open(dataSource));
+  Result<std::unique_ptr<driver::Connection>> Connect(const Context& ctx) const override {
+    auto connection = std::make_unique<Connection>(*database);
+    TRY(connection->Open(ctx));
     return connection;
   }
 
   const Zone& TimeZone() const override { return Zone::UTC(); }
 
  private:
-  const std::string dataSource;
+  const std::unique_ptr<Database> database;
 };
+
+/// Runs a pragma that asks for the journal's mode or sets it, and answers the mode.
+Result<std::string> JournalMode(const Context& ctx, driver::Connection& connection, std::string_view pragma) {
+  const auto cursor = TRY(connection.Query(ctx, pragma, {}));
+  Values row(cursor->Describe().size());
+  const Result<bool> found = cursor->Next(row);
+  TRY(cursor->Close());
+  TRY(found);
+  return row.at(0).Text();
+}
+
+/// Answers whether the file has changed over.
+Result<bool> SwitchToLog(const Context& ctx, Database& database) {
+  Connection connection(database);
+  TRY(connection.Open(ctx));
+  const std::string before = TRY(JournalMode(ctx, connection, "PRAGMA journal_mode"));
+  if (before == "wal" || before == "memory") {
+    return false;
+  }
+  const std::string after = TRY(JournalMode(ctx, connection, "PRAGMA journal_mode = WAL"));
+  if (after != "wal") {
+    return errors::Format("the journal mode stays %q", after);
+  }
+  return true;
+}
+
+void Initialise() {
+  static std::once_flag initialised;
+  std::call_once(initialised, [] {
+    // Counting memory takes one lock, shared by all connections, around every allocation.
+    sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+    sqlite3_initialize();
+  });
+}
 
 }  // namespace
 
@@ -299,13 +388,24 @@ bool IsBusyOrLocked(const Error& error) {
   return failure != nullptr && (failure->Code == Busy || failure->Code == Locked);
 }
 
+Result<> UseWriteAheadLog(const Context& ctx, std::string_view dataSource) {
+  Initialise();
+  Database database{std::string(dataSource)};
+  if (!TRY(SwitchToLog(ctx, database))) {
+    return {};
+  }
+  // Only now does it show whether the file system gives the log its shared memory. If not, the way back is open just
+  // to a connection that has the file to itself from the start, and so needs none.
+  const Result<> usable = Connection(database).Open(ctx, "BEGIN IMMEDIATE; ROLLBACK");
+  if (usable || IsBusyOrLocked(usable.Err())) {
+    return {};
+  }
+  TRY(Connection(database).Open(ctx, "PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE"));
+  return usable;
+}
+
 Result<std::unique_ptr<driver::Connector>> NewConnector(std::string_view dataSource) {
-  static std::once_flag initialised;
-  std::call_once(initialised, [] {
-    // Counting memory takes one lock, shared by all connections, around every allocation.
-    sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
-    sqlite3_initialize();
-  });
+  Initialise();
   return std::make_unique<Connector>(dataSource);
 }
 

@@ -9,8 +9,11 @@
 /// The driver "sqlite3". Its data source is a path or a "file:" URI with SQLite's own parameters.
 ///
 /// Columns declared DATETIME, DATE or TIMESTAMP give times, unless they hold a text that is none; BOOLEAN gives
-/// booleans. A connection waits up to five seconds for a lock that another one holds. A new database gets pages of
-/// 16 KiB; an existing one keeps its own.
+/// booleans. A new database gets pages of 16 KiB; an existing one keeps its own. A commit is on the disk before it is
+/// answered.
+///
+/// The writers of one pool, transactions and lone statements alike, take turns in order of arrival. A wait for a lock
+/// fails as busy when one holder has made it last five seconds.
 namespace lumeris::sql::sqlite {
 
 inline constexpr int Busy = 5;
@@ -28,6 +31,10 @@ struct EngineError {
 
 /// Whether another connection's lock is the cause, so that trying again may help.
 bool IsBusyOrLocked(const Error& error);
+
+/// Changes a database file over to the write-ahead log, for good, so that readers and the writer no longer wait for
+/// each other. After a failure it has its old journal. A database in memory is left as it is.
+Result<> UseWriteAheadLog(const Context& ctx, std::string_view dataSource);
 
 Result<std::unique_ptr<driver::Connector>> NewConnector(std::string_view dataSource);
 

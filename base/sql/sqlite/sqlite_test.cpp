@@ -1,5 +1,8 @@
 #include "base/sql/sqlite/sqlite.h"
 
+#include <thread>
+
+#include "base/os/file.h"
 #include "base/sql/testkit/databases.h"
 #include "base/testkit/expect.h"
 
@@ -67,11 +70,63 @@ TEST_F(SQLiteTest, AFailedCommitLeavesNoTransactionInThePool) {
   EXPECT_EQ(MUST(MUST(db->Begin(ctx))->QueryValue(ctx, "SELECT COUNT(*) FROM child")), 0);
 }
 
-TEST_F(SQLiteTest, ARememberedStatementFollowsTheSchema) {
-  MUST(db->Exec(ctx, "CREATE TABLE item (a); INSERT INTO item VALUES (1)"));
-  EXPECT_EQ(MUST(db->Query(ctx, "SELECT * FROM item")).Columns().size(), 1U);
-  MUST(db->Exec(ctx, "ALTER TABLE item ADD COLUMN b DEFAULT 2"));
-  EXPECT_EQ(MUST(MUST(db->Query(ctx, "SELECT * FROM item")).All()), (std::vector<Values>{{1, 2}}));
+TEST_F(SQLiteTest, AStatementInUseIsCompiledOnceAmongAnyNumberOfOthers) {
+  for (int other = 0; other < 2000; other++) {
+    MUST(db->QueryValue(ctx, "SELECT 'often'"));
+    MUST(db->QueryValue(ctx, text::Format("SELECT %d", other)));
+  }
+  EXPECT_EQ(MUST(db->QueryValue(ctx, "SELECT run FROM sqlite_stmt WHERE sql = ?", {"SELECT 'often'"})), 2000);
+  EXPECT_EQ(MUST(db->QueryValue(ctx, "SELECT COUNT(*) FROM sqlite_stmt")), 1024);
+}
+
+TEST_F(SQLiteTest, ATransactionThatWasGivenUpTellsWhy) {
+  db->SetMaxOpenConns(1);
+  MUST(db->Exec(ctx, "CREATE TABLE item (content); PRAGMA max_page_count = 3"));
+  const auto tx = MUST(db->Begin(ctx));
+  EXPECT_FAILS(tx->Exec(ctx, "INSERT INTO item VALUES (?)", {std::string(100000, 'x')}), "database or disk is full");
+  const Result<> committed = tx->Commit();
+  EXPECT_FAILS(committed, ErrTxAborted);
+  EXPECT_FAILS(committed, ::testing::EndsWith(": database or disk is full"));
+}
+
+class WriteAheadLogTest : public SQLiteTest {
+ protected:
+  static constexpr int64_t MiB = 1 << 20;
+
+  WriteAheadLogTest() {
+    MUST(UseWriteAheadLog(ctx, database.DataSource));
+    MUST(db->Exec(ctx, "CREATE TABLE item (content); INSERT INTO item VALUES (0)"));
+  }
+
+  /// Adds a mebibyte to the log so many times, and answers its size.
+  int64_t Write(int times) {
+    for (int i = 0; i < times; i++) {
+      MUST(db->Exec(ctx, "UPDATE item SET content = randomblob(?)", {MiB}));
+    }
+    return MUST(os::Stat(database.Name + "-wal")).Size;
+  }
+
+  std::unique_ptr<Tx> BeginReading() {
+    auto reader = MUST(db->Begin(ctx, {.ReadOnly = true}));
+    MUST(reader->QueryValue(ctx, "SELECT COUNT(*) FROM item"));
+    return reader;
+  }
+};
+
+TEST_F(WriteAheadLogTest, StaysShortAlthoughSomebodyIsAlwaysReading) {
+  const std::jthread readers([&](const std::stop_token& stop) {
+    for (auto reader = BeginReading(); !stop.stop_requested();) {
+      reader = BeginReading();
+    }
+  });
+  EXPECT_LT(Write(200), 100 * MiB);
+}
+
+TEST_F(WriteAheadLogTest, AReaderThatStaysStopsNoWriterAndTheLogShrinksAfterIt) {
+  auto reader = BeginReading();
+  EXPECT_GT(Write(30), 30 * MiB);
+  reader.reset();
+  EXPECT_LE(Write(20), 20 * MiB);
 }
 
 }  // namespace

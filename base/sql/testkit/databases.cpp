@@ -100,7 +100,9 @@ TestDatabase::~TestDatabase() {
     return;
   }
   if (IsSQLite()) {
-    os::Remove(Name).Ignore();
+    for (const char* suffix : {"", "-wal", "-shm"}) {
+      os::Remove(Name + suffix).Ignore();
+    }
     return;
   }
   const char* drop = IsPostgres() ? "DROP DATABASE %s WITH (FORCE)" : "SET lock_wait_timeout = 30; DROP DATABASE %s";

@@ -206,5 +206,23 @@ TEST_P(ToggledGroupsTest, TablesComeWithTheirToggleAndStay) {
   EXPECT_THAT(Rows("SELECT count(*) FROM dashboard_thumbnail, comment_group, comment"), ElementsAre("0"));
 }
 
+class InterruptedStartTest : public NewDatabaseTest {};
+INSTANTIATE_TEST_SUITE_P(, InterruptedStartTest, testing::Values("mysql"), sql::testkit::NameOfDriver);
+
+TEST_P(InterruptedStartTest, ARenameThatMissedItsRowInTheLogCountsAsDone) {
+  const Lines ids = RegisteredIDs();
+  Lines renames;
+  for (auto id = ids.begin(); id != ids.end(); ++id) {
+    if (text::AsciiLower(*id).starts_with("rename ")) {
+      MigrateUpTo(id[1]);
+      MUST(store->NewSession({}).Exec("DELETE FROM migration_log WHERE migration_id = ?", *id));
+      renames.push_back(*id);
+    }
+  }
+  ASSERT_OK(Migrate());
+  EXPECT_THAT(renames, testing::Contains("Rename table user to user_v1 - v1"));
+  EXPECT_THAT(LoggedIDs(), testing::IsSupersetOf(renames));
+}
+
 }  // namespace
 }  // namespace lumeris::migrations

@@ -27,6 +27,31 @@ class ExistenceCondition final : public MigrationCondition {
   std::string name;
 };
 
+class RenameCondition final : public MigrationCondition {
+ public:
+  using Check = std::function<CheckQuery(const Dialect&, std::string_view name)>;
+
+  RenameCondition(Check exists, std::string oldName, std::string newName)
+      : exists(std::move(exists)), oldName(std::move(oldName)), newName(std::move(newName)) {}
+
+  CheckQuery SQL(const Dialect& dialect) const override {
+    CheckQuery done = exists(dialect, newName);
+    if (!done.SQL.empty()) {
+      const CheckQuery old = exists(dialect, oldName);
+      done.SQL = text::Format("SELECT 1 FROM (%s) AS renamed WHERE NOT EXISTS (%s)", done.SQL, old.SQL);
+      done.Args.insert(done.Args.end(), old.Args.begin(), old.Args.end());
+    }
+    return done;
+  }
+
+  bool IsFulfilled(size_t rowCount) const override { return rowCount == 0; }
+
+ private:
+  Check exists;
+  std::string oldName;
+  std::string newName;
+};
+
 }  // namespace
 
 std::shared_ptr<const MigrationCondition> IfIndexExistsCondition(std::string tableName, std::string indexName) {
@@ -42,6 +67,18 @@ std::shared_ptr<const MigrationCondition> IfIndexNotExistsCondition(std::string 
 std::shared_ptr<const MigrationCondition> IfColumnNotExistsCondition(std::string tableName, std::string columnName) {
   return std::make_shared<ExistenceCondition>(&Dialect::ColumnCheckSQL, RunsWhen::Absent, std::move(tableName),
                                               std::move(columnName));
+}
+
+std::shared_ptr<const MigrationCondition> IfTableNotRenamedCondition(std::string oldName, std::string newName) {
+  return std::make_shared<RenameCondition>(&Dialect::TableCheckSQL, std::move(oldName), std::move(newName));
+}
+
+std::shared_ptr<const MigrationCondition> IfColumnNotRenamedCondition(std::string tableName, std::string oldName,
+                                                                      std::string newName) {
+  auto exists = [tableName = std::move(tableName)](const Dialect& dialect, std::string_view name) {
+    return dialect.ColumnCheckSQL(tableName, name);
+  };
+  return std::make_shared<RenameCondition>(std::move(exists), std::move(oldName), std::move(newName));
 }
 
 Result<> Migration::Exec(brelko::Session& session, Migrator& migrator) {
@@ -100,7 +137,9 @@ std::string DropTableMigration::SQL(const Dialect& dialect) const {
 }
 
 RenameTableMigration::RenameTableMigration(std::string oldName, std::string newName)
-    : oldName(std::move(oldName)), newName(std::move(newName)) {}
+    : oldName(std::move(oldName)), newName(std::move(newName)) {
+  Condition = IfTableNotRenamedCondition(this->oldName, this->newName);
+}
 
 std::string RenameTableMigration::SQL(const Dialect& dialect) const {
   return dialect.RenameTable(oldName, newName);
@@ -116,7 +155,9 @@ std::string AddColumnMigration::SQL(const Dialect& dialect) const {
 }
 
 RenameColumnMigration::RenameColumnMigration(Table table, Column column, std::string newName)
-    : table(std::move(table)), column(std::move(column)), newName(std::move(newName)) {}
+    : table(std::move(table)), column(std::move(column)), newName(std::move(newName)) {
+  Condition = IfColumnNotRenamedCondition(this->table.Name, this->column.Name, this->newName);
+}
 
 std::string RenameColumnMigration::SQL(const Dialect& dialect) const {
   return dialect.RenameColumn(table, column, newName);

@@ -37,6 +37,12 @@ std::shared_ptr<const MigrationCondition> IfIndexExistsCondition(std::string tab
 std::shared_ptr<const MigrationCondition> IfIndexNotExistsCondition(std::string tableName, std::string indexName);
 std::shared_ptr<const MigrationCondition> IfColumnNotExistsCondition(std::string tableName, std::string columnName);
 
+// A rename counts as done when the old name is gone and the new one is there. Only MySQL is asked: it commits a change
+// of the schema by itself, so a start that ends right then leaves the rename without its row in the log.
+std::shared_ptr<const MigrationCondition> IfTableNotRenamedCondition(std::string oldName, std::string newName);
+std::shared_ptr<const MigrationCondition> IfColumnNotRenamedCondition(std::string tableName, std::string oldName,
+                                                                      std::string newName);
+
 /// One change of the schema or of data.
 class Migration {
  public:
@@ -96,6 +102,7 @@ class DropTableMigration final : public Migration {
   std::string tableName;
 };
 
+/// Skipped when it is found done.
 class RenameTableMigration final : public Migration {
  public:
   RenameTableMigration(std::string oldName, std::string newName);
@@ -117,6 +124,7 @@ class AddColumnMigration final : public Migration {
   Column column;
 };
 
+/// Skipped when it is found done.
 class RenameColumnMigration final : public Migration {
  public:
   RenameColumnMigration(Table table, Column column, std::string newName);

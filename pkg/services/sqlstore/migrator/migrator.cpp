@@ -11,6 +11,11 @@ Error RollbackFailure(const Error& failure, const Error& cause) {
   return errors::Format("failed to roll back transaction due to error: %s: %w", failure, cause);
 }
 
+/// What keeps a failure out of the log is mostly its own consequence, as on a full disk, and says little by itself.
+Error RecordingFailure(const Error& failure, const Error& cause) {
+  return failure.Text().contains(cause.Text()) ? failure : errors::Format("%w, after: %w", failure, cause);
+}
+
 /// Runs `work` in the session's open transaction, and undoes only that work when it fails.
 Result<> InSavepoint(brelko::Session& session, const Migrator::Work& work) {
   TRY(session.Exec("SAVEPOINT migration"));
@@ -187,7 +192,8 @@ Result<> Migrator::RunAndRecord(const Step& step, const Atomically& atomically) 
     return record(session, done);
   });
   if (!outcome) {
-    TRY(atomically([&](brelko::Session& session) { return record(session, outcome); }));
+    TRY_OR(atomically([&](brelko::Session& session) { return record(session, outcome); }),
+           RecordingFailure(error, outcome.Err()));
   }
   return outcome;
 }

@@ -111,6 +111,33 @@ TEST_P(MigratorTest, RecordsWorkThatItFindsDone) {
   EXPECT_TRUE(MUST(mg->GetMigrationLog()).contains("drop missing index"));
 }
 
+TEST_P(MigratorTest, ARenameIsNotDoneWhileBothNamesOrNeitherAreThere) {
+  const auto run = [&](const auto& rename) {
+    const auto mg = NewStart();
+    mg->AddMigration("rename", rename);
+    return mg->Start(false, 0);
+  };
+  const auto failed = StartsWith("migration failed (id = rename): ");
+  EXPECT_FAILS(run(RenameTableMigration("note", "migration_log")), failed);
+  EXPECT_FAILS(run(RenameTableMigration("absent", "missing")), failed);
+  EXPECT_FAILS(run(RenameColumnMigration(Note, Note.Columns[1], "id")), failed);
+  EXPECT_FAILS(run(RenameColumnMigration(Note, Column("absent", Text), "missing")), failed);
+}
+
+TEST_P(MigratorTest, AnEscapedTextMatchesOnlyItself) {
+  MUST(NewStart()->Start(false, 0));
+  const std::vector<std::string> titles{"a%b", "a_b", "a!b", "a\\b", "a!%b", "axb", "ab"};
+  for (const std::string& title : titles) {
+    MUST(engine->NewSession().Exec("INSERT INTO note (title) VALUES (?)", title + "/rest"));
+  }
+  for (const std::string& title : titles) {
+    const LikeLiteral prefix = NewDialect(*engine)->EscapeLike(title);
+    const std::string query = "SELECT title FROM note WHERE title LIKE ?" + prefix.EscapeClause;
+    EXPECT_THAT(MUST(engine->NewSession().SQL(query, prefix.Pattern + "%").Find<std::string>()),
+                ElementsAre(title + "/rest"));
+  }
+}
+
 TEST_P(MigratorTest, AFailureIsUndoneRecordedAndTriedAgain) {
   const auto start = [&] {
     const auto mg = NewStart();

@@ -86,6 +86,11 @@ class MySQLDialect final : public Dialect {
         {tableName, indexName}};
   }
 
+  CheckQuery TableCheckSQL(std::string_view tableName) const override {
+    return {"SELECT 1 FROM `INFORMATION_SCHEMA`.`TABLES` WHERE `TABLE_SCHEMA` = DATABASE() AND `TABLE_NAME`=?",
+            {tableName}};
+  }
+
   CheckQuery ColumnCheckSQL(std::string_view tableName, std::string_view columnName) const override {
     return {
         "SELECT 1 FROM `INFORMATION_SCHEMA`.`COLUMNS` "

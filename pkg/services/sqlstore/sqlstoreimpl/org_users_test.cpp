@@ -1,4 +1,5 @@
 #include "pkg/models/errors.h"
+#include "pkg/models/org.h"
 #include "pkg/models/user.h"
 #include "pkg/services/sqlstore/testkit/accounts.h"
 
@@ -25,6 +26,18 @@ class OrgUsersTest : public AccountsTest {
   const int64_t robot = NewUser("robot", {.IsServiceAccount = true});
 };
 ON_ALL_DATABASES(OrgUsersTest);
+
+TEST_P(OrgUsersTest, WhatNoRowCanHoldIsNotFound) {
+  constexpr int64_t Huge = int64_t{1} << 40;
+  EXPECT_FAILS(store.GetUserById(ctx, {.Id = Huge}), user::ErrUserNotFound);
+  EXPECT_FAILS(store.DeleteUser(ctx, {.UserId = Huge}), user::ErrUserNotFound);
+  EXPECT_FAILS(store.AddOrgUser(ctx, {.Role = RoleEditor, .OrgId = Huge, .UserId = ann}),
+               models::ErrOrganizationNotFound);
+  for (const std::string& name : {std::string("x\0y", 3), std::string("x\xFF@y")}) {
+    EXPECT_FAILS(store.GetUserByLogin(ctx, {.LoginOrEmail = name}), user::ErrUserNotFound);
+    EXPECT_FAILS(store.GetOrgByName(name), models::ErrOrganizationNotFound);
+  }
+}
 
 TEST_P(OrgUsersTest, AddsKnownUsersToKnownOrganisationsOnce) {
   models::AddOrgUserCommand command{.Role = RoleEditor, .OrgId = otherOrg, .UserId = robot};

@@ -1,6 +1,7 @@
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 
 #include "base/prom/registry.h"
+#include "base/sql/sqlite/sqlite.h"
 #include "brelko/engine.h"
 #include "brelko/registry.h"
 #include "pkg/infra/log/stack.h"
@@ -16,6 +17,7 @@ namespace {
 
 /// Giving up a statement may take the driver one second more.
 constexpr Duration HealthQueryTimeout = 2s;
+constexpr Duration SurplusIdleTime = 1s;
 
 void SetUpQueryLog(brelko::Engine& engine, const setting::Cfg& cfg) {
   if (!cfg.Raw.Section("database").Key("log_queries").MustBool(false)) {
@@ -43,12 +45,16 @@ Result<std::unique_ptr<brelko::Engine>> OpenEngine(const Dependencies& dependenc
   logger.Info("Connecting to DB", "dbtype", driver);
   if (config.Type == migrator::SQLite) {
     TRY(PrepareSQLiteFile(connectionString, logger));
+    if (const Result<> switched = sql::sqlite::UseWriteAheadLog(Context(), connectionString); !switched) {
+      logger.Warn("SQLite database cannot use a write-ahead log", "error", switched.Err());
+    }
   }
 
   auto engine = TRY(brelko::NewEngine(driver, connectionString));
   engine->SetClock(dependencies.Clock);
   engine->SetMaxOpenConns(config.MaxOpenConn);
   engine->SetMaxIdleConns(config.MaxIdleConn);
+  engine->DB().SetSurplusIdleTime(SurplusIdleTime);
   engine->SetConnMaxLifetime(std::chrono::seconds(config.ConnMaxLifetime));
   SetUpQueryLog(*engine, cfg);
   return engine;

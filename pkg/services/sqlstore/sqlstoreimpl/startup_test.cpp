@@ -1,6 +1,8 @@
 #include <thread>
 
+#include "base/os/file.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/sandbox.h"
 #include "brelko/engine.h"
 #include "pkg/events/events.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -62,6 +64,44 @@ TEST_P(StartupTest, SkippingMigrationsLeavesTheSchemaAlone) {
   testkit::Surroundings around(testkit::DatabaseSettings(database) + "skip_migrations = true");
   EXPECT_FAILS(ProvideService(around.ForStore()), ::testing::StartsWith("could not determine if admin user exists: "));
   EXPECT_FALSE(database.Open()->Exec({}, "SELECT * FROM migration_log").Ok());
+}
+
+class SQLiteStartupTest : public ::testing::Test {
+ protected:
+  const lumeris::testkit::TempFolder folder;
+  const std::string file = folder / "store.db";
+  testkit::Surroundings around{text::Format("[database]\npath = %s\n", file)};
+};
+
+TEST_F(SQLiteStartupTest, RunsWithTheWriteAheadLogAndLeavesOneFile) {
+  auto store = MUST(ProvideService(around.ForStore()));
+  sql::DB& db = store->Engine().DB();
+  EXPECT_EQ(MUST(db.QueryValue({}, "PRAGMA journal_mode")), "wal");
+  EXPECT_EQ(MUST(db.QueryValue({}, "PRAGMA synchronous")), 2);
+  EXPECT_EQ(MUST(db.QueryValue({}, "PRAGMA page_size")), 16384);
+  EXPECT_EQ(MUST(os::Stat(file + "-wal")).Permissions, MUST(os::Stat(file)).Permissions);
+
+  store.reset();
+  EXPECT_FAILS(os::Stat(file + "-wal"), os::ErrNotExist);
+  EXPECT_FAILS(os::Stat(file + "-shm"), os::ErrNotExist);
+}
+
+TEST_F(SQLiteStartupTest, KeepsTheOldJournalWhereTheLogCannotBeHad) {
+  MUST(os::MakeDirectories(file + "-shm", 0700));
+  const lumeris::testkit::LogCapture log;
+  const auto store = MUST(ProvideService(around.ForStore()));
+  EXPECT_EQ(MUST(store->Engine().DB().QueryValue({}, "PRAGMA journal_mode")), "delete");
+  EXPECT_THAT(log.Find("SQLite database cannot use a write-ahead log"), SizeIs(1));
+}
+
+TEST_F(SQLiteStartupTest, AFirstStartThatRunsOutOfRoomSaysSo) {
+  const auto store = MUST(SQLStore::New(around.ForStore()));
+  store->Engine().SetMaxOpenConns(1);
+  // Each start is refused another statement, and only some of them cost the whole transaction.
+  for (int pages = 2; pages < 40; pages++) {
+    MUST(store->NewSession({}).Exec(text::Format("PRAGMA max_page_count = %d", pages)));
+    EXPECT_FAILS(store->Migrate(false), ::testing::HasSubstr("database or disk is full"));
+  }
 }
 
 class FirstAdministratorTest : public testkit::StoreTest {};

@@ -5,6 +5,18 @@ namespace lumeris::ualert {
 
 using namespace migrator;
 
+namespace {
+
+/// Unlike `RenameColumnMigration` it names no character set, and the column gets the table's.
+RawSQLMigration Rename(const std::string& oldName, const std::string& newName, std::string_view mysqlType) {
+  RawSQLMigration rename(text::Format("ALTER TABLE alert_instance RENAME COLUMN %s TO %s;", oldName, newName));
+  rename.Mysql(text::Format("ALTER TABLE alert_instance CHANGE %s %s %s;", oldName, newName, mysqlType));
+  rename.Condition = IfColumnNotRenamedCondition("alert_instance", oldName, newName);
+  return rename;
+}
+
+}  // namespace
+
 void AlertInstanceMigration(Migrator& mg) {
   const Table instance{
       .Name = "alert_instance",
@@ -33,12 +45,8 @@ void AlertInstanceMigration(Migrator& mg) {
   mg.AddMigration("remove index def_org_id, def_uid, current_state on alert_instance",
                   DropIndexMigration(instance, byDefinition));
   mg.AddMigration("remove index def_org_id, current_state on alert_instance", DropIndexMigration(instance, byOrg));
-  mg.AddMigration("rename def_org_id to rule_org_id in alert_instance",
-                  RawSQLMigration("ALTER TABLE alert_instance RENAME COLUMN def_org_id TO rule_org_id;")
-                      .Mysql("ALTER TABLE alert_instance CHANGE def_org_id rule_org_id BIGINT;"));
-  mg.AddMigration("rename def_uid to rule_uid in alert_instance",
-                  RawSQLMigration("ALTER TABLE alert_instance RENAME COLUMN def_uid TO rule_uid;")
-                      .Mysql("ALTER TABLE alert_instance CHANGE def_uid rule_uid VARCHAR(40);"));
+  mg.AddMigration("rename def_org_id to rule_org_id in alert_instance", Rename("def_org_id", "rule_org_id", "BIGINT"));
+  mg.AddMigration("rename def_uid to rule_uid in alert_instance", Rename("def_uid", "rule_uid", "VARCHAR(40)"));
   mg.AddMigration("add index rule_org_id, rule_uid, current_state on alert_instance",
                   AddIndexMigration(instance, PlainIndex({"rule_org_id", "rule_uid", "current_state"})));
   mg.AddMigration("add index rule_org_id, current_state on alert_instance",
