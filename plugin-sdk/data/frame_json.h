@@ -47,6 +47,8 @@ class FrameJSONCache {
  private:
   friend Result<FrameJSONCache> FrameToJSONCache(const Frame& frame);
 
+  void Write(json::Writer& writer, FrameInclude include) const;
+
   std::string schema;
   std::string data;
 };

@@ -1,0 +1,252 @@
+#include "plugin-sdk/data/time_series.h"
+
+#include <algorithm>
+#include <array>
+#include <tuple>
+#include <unordered_map>
+
+#include "base/text/byte_order.h"
+#include "base/text/numbers.h"
+#include "plugin-sdk/data/frame_meta.h"
+#include "plugin-sdk/data/numbers.h"
+
+namespace lumeris::data {
+namespace {
+
+template <Cell C>
+Result<Value> NumberAs(double number) {
+  using E = ElementOf<C>;
+  if constexpr (!NumericElement<E>) {
+    return errors::New("no numeric value");
+  } else if constexpr (std::integral<E>) {
+    return Value(C(TruncateClamped<E>(number)));
+  } else {
+    return Value(C(static_cast<E>(number)));
+  }
+}
+
+/// A null reads as the zero value, and so joins the series of the empty text or of false.
+std::string_view FactorText(const Field& factor, int64_t row) {
+  if (factor.Type().NonNullableType() == types::Bool) {
+    const bool* flag = factor.Find<bool>(row);
+    return text::FormatBool(flag != nullptr && *flag);
+  }
+  const auto* text = factor.Find<std::string>(row);
+  return text != nullptr ? std::string_view(*text) : std::string_view();
+}
+
+/// Copies a cell into a field of the same type or of its nullable twin.
+void CopyCell(const Field& from, int64_t fromRow, Field& to, int64_t toRow) {
+  VisitElementType(from.Type(), [&]<class E>() {
+    const E* element = from.Find<E>(fromRow);
+    element != nullptr ? to.Put(toRow, *element) : to.Set(toRow, nullptr);
+  });
+}
+
+/// Builds a wide frame from the rows of a long one, in order.
+class Widener {
+ public:
+  Widener(const Frame& source, const TimeSeriesSchema& schema, const std::optional<FillMissing>& fill)
+      : source(source),
+        schema(schema),
+        fill(fill),
+        wide(NewFrame(source.Name, {NewField<Time>(source.Fields[schema.TimeIndex]->Name)})),
+        times(wide->Fields[0]->As<Time>()) {}
+
+  Result<> AddRow(int64_t row) {
+    const Time* time = source.Fields[schema.TimeIndex]->Find<Time>(row);
+    if (time == nullptr) {
+      return errors::New("can not convert to wide series, input has null time values");
+    }
+    if (row == 0 || *time > times.Cells().back()) {
+      BeginWideRow(*time);
+    } else if (*time < times.Cells().back()) {
+      return errors::New("long series must be sorted ascending by time to be converted");
+    }
+    size_t target = TRY(FirstFieldOfSeries(row));
+    for (const int64_t index : schema.ValueIndices) {
+      CopyCell(*source.Fields[index], row, *wide->Fields[target++], WideRow());
+    }
+    return {};
+  }
+
+  const FramePtr& Wide() const { return wide; }
+
+ private:
+  int64_t WideRow() const { return times.Len() - 1; }
+
+  void BeginWideRow(const Time& time) {
+    times.Push(time);
+    for (size_t i = 1; i < wide->Fields.size(); ++i) {
+      Field& field = *wide->Fields[i];
+      field.PushNull();
+      FillRows(field, WideRow(), WideRow() + 1, WideRow() - 1);
+    }
+  }
+
+  void FillRows(Field& field, int64_t first, int64_t end, int64_t previousRow) const {
+    if (const Result<Value> missing = GetMissing(fill, field, previousRow)) {
+      for (int64_t row = first; row < end; ++row) {
+        field.Set(row, *missing);
+      }
+    }
+  }
+
+  /// The wide fields of a series lie side by side, one for each value field.
+  Result<size_t> FirstFieldOfSeries(int64_t row) {
+    key.clear();
+    for (const int64_t index : schema.FactorIndices) {
+      const std::string_view text = FactorText(*source.Fields[index], row);
+      text::AppendLittleEndian(key, text.size());
+      key += text;
+    }
+    const auto [series, isNew] = firstFields.try_emplace(key, wide->Fields.size());
+    if (isNew) {
+      AddSeries(TRY(LabelsOfRow(row)));
+    }
+    return series->second;
+  }
+
+  Result<Labels> LabelsOfRow(int64_t row) const {
+    std::vector<std::array<std::string_view, 2>> pairs;
+    for (const int64_t index : schema.FactorIndices) {
+      pairs.push_back({source.Fields[index]->Name, FactorText(*source.Fields[index], row)});
+    }
+    Labels labels;
+    for (const auto& [name, text] : pairs) {
+      if (!labels.emplace(name, text).second) {
+        return errors::Format("duplicate key '%v' in lables: %v", name, pairs);
+      }
+    }
+    return labels;
+  }
+
+  void AddSeries(const Labels& labels) {
+    const bool needsNulls = fill && fill->Mode != FillMode::Value;
+    for (const int64_t index : schema.ValueIndices) {
+      const Field& values = *source.Fields[index];
+      const FieldType type = needsNulls ? values.Type().NullableType() : values.Type();
+      Field& field = *wide->Fields.emplace_back(NewFieldFromFieldType(type, WideRow() + 1));
+      field.Name = values.Name;
+      field.Labels = labels;
+      FillRows(field, 0, WideRow(), WideRow() - 1);
+    }
+  }
+
+  const Frame& source;
+  const TimeSeriesSchema& schema;
+  const std::optional<FillMissing> fill;
+  const FramePtr wide;
+  TypedVector<Time>& times;
+  std::unordered_map<std::string, size_t> firstFields;  // By the factors of a series, each behind its length.
+  std::string key;
+};
+
+/// A field with what orders it, which is made once and not for each comparison.
+struct RankedField {
+  RankedField(FieldPtr field, const std::vector<std::string>& keys) : Field(std::move(field)) {
+    if (Field->Labels && keys.empty()) {
+      LabelTexts.push_back(Field->Labels->String());
+    } else if (Field->Labels) {
+      for (const std::string& key : keys) {
+        LabelTexts.emplace_back(Field->Labels->Get(key));
+      }
+    }
+  }
+
+  bool operator<(const RankedField& other) const {
+    return std::tie(Field->Name, LabelTexts) < std::tie(other.Field->Name, other.LabelTexts);
+  }
+
+  FieldPtr Field;
+  std::vector<std::string> LabelTexts;  ///< None for a field without labels, which thus comes first.
+};
+
+}  // namespace
+
+std::string_view String(TimeSeriesType type) {
+  return type == TimeSeriesType::Long ? "long" : type == TimeSeriesType::Wide ? "wide" : "not";
+}
+
+TimeSeriesSchema Frame::TimeSeriesSchema() const {
+  const std::vector<int64_t> timeIndices = TypeIndices({types::Time, types::NullableTime});
+  if (timeIndices.empty()) {
+    return {};
+  }
+  data::TimeSeriesSchema schema;
+  schema.TimeIndex = timeIndices.front();
+  schema.TimeIsNullable = Fields[schema.TimeIndex]->Nullable();
+  schema.FactorIndices = TypeIndices({types::String, types::NullableString, types::Bool, types::NullableBool});
+  for (int64_t i = 0; i < std::ssize(Fields); ++i) {
+    if (i != schema.TimeIndex && !std::ranges::binary_search(schema.FactorIndices, i)) {
+      schema.ValueIndices.push_back(i);
+    }
+  }
+  if (!schema.ValueIndices.empty()) {
+    schema.Type = schema.FactorIndices.empty() ? TimeSeriesType::Wide : TimeSeriesType::Long;
+  }
+  return schema;
+}
+
+Result<Value> GetMissing(const std::optional<FillMissing>& fill, const Field& field, int64_t previousRow) {
+  static constexpr errors::Named ErrDisabled{"fill missing is disabled"};
+  if (!fill) {
+    return ErrDisabled;
+  }
+  if (fill->Mode == FillMode::Value) {
+    return VisitCellType(field.Type(), [&]<class C>() { return NumberAs<C>(fill->Value); });
+  }
+  return fill->Mode == FillMode::Previous && previousRow >= 0 ? field.At(previousRow) : Value();
+}
+
+Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMissing>& fill) {
+  const TimeSeriesSchema schema = longFrame.TimeSeriesSchema();
+  if (schema.Type != TimeSeriesType::Long) {
+    return errors::Format("can not convert to wide series, expected long format series input but got %s series",
+                          schema.Type);
+  }
+  const int64_t rows = TRY(longFrame.RowLen());
+  if (rows == 0) {
+    return errors::New("can not convert to wide series, input fields have no rows");
+  }
+
+  Widener widener(longFrame, schema, fill);
+  for (int64_t row = 0; row < rows; ++row) {
+    TRY(widener.AddRow(row));
+  }
+  std::vector<std::string> factorNames;
+  for (const int64_t index : schema.FactorIndices) {
+    factorNames.push_back(longFrame.Fields[index]->Name);
+  }
+  FramePtr wide = widener.Wide();
+  TRY(SortWideFrameFields(*wide, factorNames));
+  wide->Meta = longFrame.Meta;
+  wide->EnsureMeta().Type = FrameTypeTimeSeriesWide;
+  return wide;
+}
+
+Result<> SortWideFrameFields(Frame& frame, const std::vector<std::string>& keys) {
+  const TimeSeriesSchema schema = frame.TimeSeriesSchema();
+  if (schema.Type != TimeSeriesType::Wide) {
+    return errors::New("field sorting for a wide time series frame called on a series that is not a wide frame");
+  }
+  if (const auto missing = std::ranges::find(frame.Fields, nullptr); missing != frame.Fields.end()) {
+    return errors::Format("frame's field at index %v is nil", missing - frame.Fields.begin());
+  }
+
+  // The last field takes the place of the time, which shows in the order of fields that rank equal.
+  std::swap(frame.Fields[schema.TimeIndex], frame.Fields.back());
+  std::vector<RankedField> ranked;
+  for (size_t i = 0; i + 1 < frame.Fields.size(); ++i) {
+    ranked.emplace_back(frame.Fields[i], keys);
+  }
+  std::stable_sort(ranked.begin(), ranked.end());
+
+  frame.Fields.front() = frame.Fields.back();
+  for (size_t i = 0; i < ranked.size(); ++i) {
+    frame.Fields[i + 1] = std::move(ranked[i].Field);
+  }
+  return {};
+}
+
+}  // namespace lumeris::data
