@@ -1,6 +1,7 @@
 #include "base/http/server.h"
 
 #include "base/http/server/connection.h"
+#include "base/http/server/exchange.h"
 #include "base/http/server/site.h"
 #include "base/net/listener.h"
 
@@ -48,6 +49,10 @@ void Server::Close() {
   for (const auto& connection : site->BeginToStop()) {
     connection->Sever();
   }
+}
+
+Header& TrailerOf(ResponseWriter& writer) {
+  return dynamic_cast<server::Exchange&>(writer).Trailer();
 }
 
 }  // namespace lumeris::http

@@ -33,10 +33,17 @@ struct ServerOptions {
   /// The time that a client has for a whole request from its first byte on, for the TLS handshake, and for being idle
   /// between requests. No limit when zero.
   Duration ReadTimeout{};
+  /// How long a client may take no byte of an answer, or send no byte of a request's body, before that stream or
+  /// connection is ended. No limit when zero, and none on connections that handlers took over.
+  Duration StallTimeout = 60s;
   /// The largest request line and header together.
   size_t MaxHeaderBytes = size_t{1} << 20;
   /// When present, every connection speaks TLS. HTTP/2 is on offer when its `NextProtos` hold "h2".
   std::optional<net::TLSConfig> TLS{};
+  /// Without TLS: a client that opens with the preface of HTTP/2 is served in that.
+  bool PlainHTTP2 = false;
+  /// The requests that a client may have open on one HTTP/2 connection.
+  uint32_t MaxStreams = 250;
   /// The number of event loops; 0 is one for every second core.
   unsigned Loops = 0;
   /// Hears of failed handlers and handshakes; the default logger when null. Must outlive the server.
@@ -44,7 +51,8 @@ struct ServerOptions {
 };
 
 /// Serves HTTP/1.1 and HTTP/2. Handlers are plain blocking code, and a connection costs a thread only while one runs
-/// for it. All methods may be called from any thread.
+/// for it: what a handler leaves unsent when it returns rests with the connection. All methods may be called from any
+/// thread.
 ///
 /// Beyond what `ResponseWriter` promises:
 /// - An answer gets a "Date", and a "Content-Length" when it is small and not flushed. A "Content-Type" set to the
@@ -80,5 +88,9 @@ class Server {
 
   std::unique_ptr<server::Site> site;
 };
+
+/// The fields that follow the body of an answer, for the handler to fill before it returns. `writer` must be the one
+/// that the server gave it. HTTP/1.1 carries them unless the handler sets a "Content-Length"; HTTP/1.0 never does.
+Header& TrailerOf(ResponseWriter& writer);
 
 }  // namespace lumeris::http

@@ -69,12 +69,17 @@ class EventLoop {
 
   Result<> Add(int descriptor, const std::shared_ptr<Watcher>& watcher) {
     const std::lock_guard lock(mutex);
-    TRY(poller.Watch(descriptor, EPOLLIN | EPOLLRDHUP | EPOLLET, ++lastToken));
+    TRY(poller.Watch(descriptor, InputEvents, ++lastToken));
     watcher->token = lastToken;
     watcher->descriptor = descriptor;
     watcher->loop = this;
     watchers.emplace(lastToken, watcher);
     return {};
+  }
+
+  Result<> Rewatch(const Watcher& watcher) {
+    const uint32_t events = watcher.watchesForRoom ? InputEvents | EPOLLOUT : InputEvents;
+    return poller.Watch(watcher.descriptor, events, watcher.token);
   }
 
   void Remove(const Watcher& watcher) {
@@ -112,6 +117,7 @@ class EventLoop {
 
  private:
   static constexpr uint64_t BellToken = 0;
+  static constexpr uint32_t InputEvents = EPOLLIN | EPOLLRDHUP | EPOLLET;
 
   /// Hands the loop on when its thread is about to wait.
   class Turn final : tasks::WaitObserver {
@@ -263,6 +269,13 @@ void Watcher::Wake() {
   }
 }
 
+// Not all the time: a Unix socket would announce room whenever the peer reads.
+void Watcher::WatchForRoom(bool wanted) {
+  if (std::exchange(watchesForRoom, wanted) != wanted) {
+    MUST(loop.load()->Rewatch(*this));
+  }
+}
+
 void Watcher::StopWatching() {
   if (!stopped.exchange(true)) {
     loop.load()->Remove(*this);
@@ -296,6 +309,16 @@ Result<std::unique_ptr<EventLoops>> EventLoops::Start(unsigned count) {
   }
   self->watchman->Start(std::move(started));
   return self;
+}
+
+Result<EventLoops*> EventLoops::ForClients() {
+  static std::mutex mutex;
+  static EventLoops* loops = nullptr;
+  const std::lock_guard lock(mutex);
+  if (loops == nullptr) {
+    loops = TRY(Start(1)).release();
+  }
+  return loops;
 }
 
 EventLoops::~EventLoops() {

@@ -29,6 +29,9 @@ class Watcher {
   /// The peer has left or finished sending. Called at once, also while `Advance` runs on another thread.
   virtual void OnPeerClosed() {}
 
+  /// From within `Advance`: whether it shall also be called when a socket that was full has room for output again.
+  void WatchForRoom(bool wanted);
+
   /// From within `Advance`, and before the descriptor is closed: the loop lets go of this watcher.
   void StopWatching();
 
@@ -39,6 +42,7 @@ class Watcher {
   std::atomic<EventLoop*> loop = nullptr;
   uint64_t token = 0;
   int descriptor = -1;
+  bool watchesForRoom = false;
   std::atomic<uint32_t> notices = 0;
   std::atomic<bool> stopped = false;
 };
@@ -54,6 +58,9 @@ class EventLoops {
   static Result<std::unique_ptr<EventLoops>> Start(unsigned count = 0);
   /// Waits for the watchers that are running and lets go of all, which nobody may wake any more.
   ~EventLoops();
+
+  /// One loop for the outgoing connections of the whole process. It starts at the first call and never ends.
+  static Result<EventLoops*> ForClients();
 
   /// Keeps the watcher until it stops watching. From any thread.
   Result<> Add(int descriptor, const std::shared_ptr<Watcher>& watcher);

@@ -54,19 +54,28 @@ Result<> Socket::Write(const Context& ctx, std::string_view bytes) {
     if (HasPassed(writeDeadline)) {
       return Failure("write", ErrTimeout);
     }
-    const ssize_t count =
-        tasks::SystemCall("send", [&] { return send(descriptor.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL); });
-    if (count >= 0) {
-      bytes.remove_prefix(static_cast<size_t>(count));
-    } else if (closed) {
-      return Failure("write", ErrClosed);
-    } else if (errno == EAGAIN) {
+    const size_t count = TRY(WriteNow(bytes));
+    bytes.remove_prefix(count);
+    if (count == 0) {
       TRY_OR(Await(ctx, POLLOUT, writeDeadline), Failure("write", error));
-    } else {
-      return Failure("write", os::LastError("write"));
     }
   }
   return {};
+}
+
+Result<size_t> Socket::WriteNow(std::string_view bytes) {
+  if (bytes.empty()) {
+    return size_t{0};
+  }
+  const ssize_t count =
+      tasks::SystemCall("send", [&] { return send(descriptor.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL); });
+  if (count >= 0) {
+    return static_cast<size_t>(count);
+  }
+  if (closed) {
+    return Failure("write", ErrClosed);
+  }
+  return errno == EAGAIN ? Result<size_t>(size_t{0}) : Failure("write", os::LastError("write"));
 }
 
 void Socket::CloseWrite() {

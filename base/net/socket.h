@@ -27,9 +27,14 @@ class Socket final : public Conn {
   Address RemoteAddr() const override { return remote; }
   int Descriptor() const override { return descriptor.Get(); }
 
+  /// Sends what there is room for, which may be nothing, and answers how much that was.
+  Result<size_t> WriteNow(std::string_view bytes);
+
+  /// An `OpError` of this socket.
+  Error Failure(std::string_view operation, Error cause) const;
+
  private:
   Result<> Await(const Context& ctx, short event, const std::atomic<Instant>& deadline) const;
-  Error Failure(std::string_view operation, Error cause) const;
 
   const os::Descriptor descriptor;
   const Network network;

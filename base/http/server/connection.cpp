@@ -11,11 +11,15 @@ namespace {
 /// Closing a socket with unread input resets it, and a reset may destroy an answer that the client has not read yet.
 constexpr Duration LingerTime = 500ms;
 
+/// How the preface of HTTP/2 begins.
+constexpr std::string_view HTTP2Opening = "PRI * HTTP/2.0";
+
 }  // namespace
 
-Connection::Connection(Site& site, std::unique_ptr<net::Conn> conn, net::TLSConn* tls)
+Connection::Connection(Site& site, std::unique_ptr<net::Conn> conn, net::Outbox& outbox, net::TLSConn* tls)
     : membership{site, *this},
       conn(std::move(conn)),
+      outbox(outbox),
       tls(tls),
       remoteAddr(this->conn->RemoteAddr().String()),
       input(*this->conn),
@@ -26,6 +30,24 @@ Connection::Connection(Site& site, std::unique_ptr<net::Conn> conn, net::TLSConn
 void Connection::Describe(Request& request) const {
   request.RemoteAddr = remoteAddr;
   request.TLS = tls != nullptr;
+}
+
+Result<> Connection::Post(std::string_view bytes) {
+  TRY(conn->Write(Context::Background(), bytes));
+  if (HasBacklog()) {
+    Wake();
+  }
+  return {};
+}
+
+Result<> Connection::Send(std::string_view bytes) {
+  TRY(conn->Write(Context::Background(), bytes));
+  Result<> delivered = outbox.Drain(Context::Background());
+  if (!delivered) {
+    net::Reset(*conn);
+    Sever();
+  }
+  return delivered;
 }
 
 void Connection::Sever() {
@@ -40,16 +62,9 @@ void Connection::OnPeerClosed() {
 
 void Connection::Advance() {
   drained = false;
-  Next next = Step();
-  if (next == Next::Linger) {
-    lingering = true;
-    conn->CloseWrite();
-    presence.Cancel();
-    SetReadDeadline(tasks::DeadlineAfter(LingerTime));
-    next = Linger();
-  }
+  const Next next = outbox.Deliver() ? Step() : Next::Reset;
   if (next == Next::Wait) {
-    AwaitInput();
+    Rest();
     return;
   }
   StopWatching();
@@ -62,10 +77,15 @@ void Connection::Advance() {
 }
 
 Next Connection::Step() {
-  if (lingering) {
-    return Linger();
+  if (!parting) {
+    const Next next = protocol ? protocol->Advance() : Negotiate();
+    if (next != Next::Close && next != Next::Linger) {
+      return next;
+    }
+    parting = next;
+    presence.Cancel();
   }
-  return protocol ? protocol->Advance() : Negotiate();
+  return Part();
 }
 
 Next Connection::Negotiate() {
@@ -77,8 +97,35 @@ Next Connection::Negotiate() {
     GetSite().Log().Debug("TLS handshake failed", "remote_addr", remoteAddr, "error", handshake.Err());
     return Next::Linger;
   }
+  if (tls == nullptr && GetSite().Options().PlainHTTP2) {
+    return NegotiateInTheClear();
+  }
   protocol = tls != nullptr && tls->NegotiatedProtocol() == "h2" ? NewHTTP2(*this) : NewHTTP1(*this);
   return protocol->Advance();
+}
+
+Next Connection::NegotiateInTheClear() {
+  while (HTTP2Opening.starts_with(input.Buffered())) {
+    if (const Arrival arrival = Receive(); arrival != Arrival::Bytes) {
+      return arrival == Arrival::End || GetSite().IsStopping() ? Next::Close : Next::Wait;
+    }
+  }
+  protocol = input.Buffered().starts_with(HTTP2Opening) ? NewHTTP2(*this) : NewHTTP1(*this);
+  return protocol->Advance();
+}
+
+Next Connection::Part() {
+  if (HasBacklog()) {
+    return Next::Wait;
+  }
+  if (parting == Next::Close) {
+    return Next::Close;
+  }
+  if (!std::exchange(lingering, true)) {
+    conn->CloseWrite();
+    SetReadDeadline(tasks::DeadlineAfter(LingerTime));
+  }
+  return Linger();
 }
 
 Next Connection::Linger() {
@@ -105,21 +152,29 @@ Connection::Arrival Connection::Receive() {
 }
 
 void Connection::RestartReadTimeout() {
-  if (const Duration timeout = GetSite().Options().ReadTimeout; timeout > 0s) {
-    SetReadDeadline(tasks::DeadlineAfter(timeout));
-  }
+  const Duration timeout = GetSite().Options().ReadTimeout;
+  SetRequestDeadline(timeout > 0s ? tasks::DeadlineAfter(timeout) : Never);
+}
+
+void Connection::SetRequestDeadline(Instant deadline) {
+  requestDeadline = deadline;
+  SetReadDeadline(deadline);
 }
 
 void Connection::SetReadDeadline(Instant deadline) {
-  readDeadline = deadline;
-  conn->SetReadDeadline(deadline);
+  if (std::exchange(readDeadline, deadline) != deadline) {
+    conn->SetReadDeadline(deadline);
+  }
 }
 
 // An alarm that rings too early is simply set again, so a busy connection rarely touches the clock's schedule.
-void Connection::AwaitInput() {
+void Connection::Rest() {
   input.Shrink();
-  if (readDeadline != Never && (readDeadline < alarmTime || alarmTime <= tasks::Clock::System().Monotonic())) {
-    alarmTime = readDeadline;
+  const bool hasBacklog = HasBacklog();
+  WatchForRoom(hasBacklog);
+  const Instant due = std::min(std::exchange(wakeTime, Never), hasBacklog ? outbox.NextLook() : readDeadline);
+  if (due != Never && (due < alarmTime || alarmTime <= tasks::Clock::System().Monotonic())) {
+    alarmTime = due;
     alarm.SetAt(alarmTime);
   }
 }
@@ -127,6 +182,7 @@ void Connection::AwaitInput() {
 std::unique_ptr<net::Conn> Connection::Surrender() {
   StopWatching();
   SuspendReadTimeout();
+  outbox.StopKeeping();
   GetSite().Excuse(*this);
   return net::WithReadAhead(conn, input.Buffered());
 }

@@ -2,12 +2,14 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "base/http/server/protocol.h"
 #include "base/http/server/site.h"
 #include "base/net/buffered_reader.h"
 #include "base/net/event_loops.h"
+#include "base/net/outbox.h"
 #include "base/tasks/clock.h"
 
 namespace lumeris::net {
@@ -22,8 +24,8 @@ class Connection final : public net::Watcher, public std::enable_shared_from_thi
  public:
   enum class Arrival { Bytes, Nothing, End };
 
-  /// `tls` is `conn` again when that speaks TLS, else null.
-  Connection(Site& site, std::unique_ptr<net::Conn> conn, net::TLSConn* tls);
+  /// `outbox` is the bottom of `conn`. `tls` is `conn` again when that speaks TLS, else null.
+  Connection(Site& site, std::unique_ptr<net::Conn> conn, net::Outbox& outbox, net::TLSConn* tls);
 
   // From any thread.
 
@@ -32,8 +34,12 @@ class Connection final : public net::Watcher, public std::enable_shared_from_thi
   const Context& Presence() const { return presence; }
   /// Fills in what a request learns from its connection.
   void Describe(Request& request) const;
-  /// Waits as long as the client takes to read. One thread at a time.
-  Result<> Send(std::string_view bytes) { return conn->Write(Context::Background(), bytes); }
+  /// Never waits: what the client has no room for becomes a backlog, which is delivered between the protocol's turns.
+  /// Nothing more should be posted while there is one. One thread at a time.
+  Result<> Post(std::string_view bytes);
+  bool HasBacklog() const { return outbox.HasBacklog(); }
+  /// Posts, and waits until the backlog is delivered. Breaks the connection off when the client stalls.
+  Result<> Send(std::string_view bytes);
   /// Ends the connection and its requests.
   void Sever();
 
@@ -43,7 +49,12 @@ class Connection final : public net::Watcher, public std::enable_shared_from_thi
   /// Adds to `Input` what has arrived, without waiting. A failure and a time-out count as the end.
   Arrival Receive();
   void RestartReadTimeout();
-  void SuspendReadTimeout() { SetReadDeadline(Never); }
+  void SuspendReadTimeout() { SetRequestDeadline(Never); }
+  /// While a body is due: reading fails when nothing comes within the stall time-out, counted from now.
+  void LimitSilence() { SetReadDeadline(std::min(requestDeadline, GetSite().StallDeadline())); }
+  void AllowSilence() { SetReadDeadline(requestDeadline); }
+  /// Asks for the next turn to come by then.
+  void WakeBy(Instant time) { wakeTime = time; }
   /// Gives the connection away, with what is in `Input`.
   std::unique_ptr<net::Conn> Surrender();
 
@@ -60,12 +71,16 @@ class Connection final : public net::Watcher, public std::enable_shared_from_thi
 
   Next Step();
   Next Negotiate();
+  Next NegotiateInTheClear();
+  Next Part();
   Next Linger();
+  void SetRequestDeadline(Instant deadline);
   void SetReadDeadline(Instant deadline);
-  void AwaitInput();
+  void Rest();
 
   const Membership membership;
   const std::shared_ptr<net::Conn> conn;
+  net::Outbox& outbox;
   net::TLSConn* const tls;
   const std::string remoteAddr;
   const CancelScope presence = Context::Background().WithCancel();
@@ -73,7 +88,10 @@ class Connection final : public net::Watcher, public std::enable_shared_from_thi
   net::BufferedReader input;
   std::unique_ptr<Protocol> protocol;
   bool drained = false;
+  std::optional<Next> parting;  // How it will end once the backlog is delivered.
   bool lingering = false;
+  Instant requestDeadline = Never;
+  Instant wakeTime = Never;
   Instant readDeadline = Never;
   Instant alarmTime = Never;
   tasks::Timer alarm;

@@ -14,7 +14,6 @@
 namespace lumeris::http::server {
 namespace {
 
-constexpr size_t BufferSize = 64 * 1024;
 constexpr int HighestStatus = 999;
 
 std::string_view CurrentDate() {
@@ -100,6 +99,7 @@ bool Exchange::Recover(const Error& error, const Request& request) {
     return false;
   }
   header.Clear();
+  trailer.Clear();
   buffer.clear();
   status = 0;
   written = 0;
@@ -151,11 +151,18 @@ Result<> Exchange::Write(std::string_view data) {
     buffer += data.substr(0, SniffLength - buffer.size());
     return {};
   }
-  while (buffer.size() + data.size() > BufferSize) {
+  if (buffer.size() + data.size() > BufferSize) {
     const size_t room = BufferSize - buffer.size();
     buffer += data.substr(0, room);
     data.remove_prefix(room);
     TRY(SendBuffer(/*last=*/false));
+  }
+  if (data.size() > BufferSize) {
+    // Whole buffers' worth go out without a copy.
+    const size_t direct = (data.size() - 1) / BufferSize * BufferSize;
+    health = Send(data.substr(0, direct), /*last=*/false);
+    TRY(health);
+    data.remove_prefix(direct);
   }
   buffer += data;
   return {};
@@ -168,6 +175,9 @@ void Exchange::Flush() {
 
 bool Exchange::Finish() {
   WriteHeader(StatusOK);
+  if (!wantsBody || !StatusAllowsBody(status)) {
+    trailer.Clear();
+  }
   const bool fallsShort = wantsBody && StatusAllowsBody(status) && written < declaredLength.value_or(0);
   return SendBuffer(/*last=*/!fallsShort) && !fallsShort;
 }
@@ -191,7 +201,7 @@ void Exchange::CompleteHead(bool last) {
     AddField("Content-Type", DetectContentType(buffer));
   }
   // A handler that writes nothing for HEAD has not said that there would be nothing for GET.
-  if (!declaredLength && last && (wantsBody || written > 0)) {
+  if (!declaredLength && last && trailer.empty() && (wantsBody || written > 0)) {
     declaredLength = written;
   }
   if (declaredLength) {

@@ -27,8 +27,12 @@ class Exchange : public ResponseWriter {
   void WriteHeader(int code) final;
   Result<> Write(std::string_view data) final;
   void Flush() final;
+  http::Header& Trailer() { return trailer; }
 
  protected:
+  /// What is gathered before anything is sent, and so the most that a handler leaves behind.
+  static constexpr size_t BufferSize = 64 * 1024;
+
   enum class BodyLength { NoBody, Declared, Unknown };
 
   Exchange(const Site& site, std::string_view method) : site(site), wantsBody(method != "HEAD") {}
@@ -42,6 +46,8 @@ class Exchange : public ResponseWriter {
   virtual Result<> SendInterimHead() = 0;
   /// The head goes out with the next `Send`.
   virtual void EndHead(BodyLength length) = 0;
+  /// Waits until the client has room for the data, which may be of any size. But the `last` data, which the trailer
+  /// follows, are left with the connection.
   virtual Result<> Send(std::string_view data, bool last) = 0;
 
   /// For giving the connection away: sends what is pending, and makes later reads and writes fail with `reason`.
@@ -62,6 +68,7 @@ class Exchange : public ResponseWriter {
   std::shared_ptr<Body> body;
 
   http::Header header;
+  http::Header trailer;
   int status = 0;
   std::optional<uint64_t> declaredLength;
   bool sniffs = false;

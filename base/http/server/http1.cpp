@@ -93,6 +93,7 @@ class HTTP1Exchange final : public Exchange {
     if (terms.ExpectsContinue) {
       TRY(SendContinue());
     }
+    connection.LimitSilence();
     Result<size_t> count = body->Read(ctx, into);
     bodyInTheWay = !count || body->KnownRest() > MaxSkippedBytes;
     return count;
@@ -145,18 +146,36 @@ class HTTP1Exchange final : public Exchange {
     return std::exchange(owesContinue, false);
   }
 
+  // In pieces, or all that the client has no room for would be copied.
   Result<> Send(std::string_view data, bool last) override {
+    for (; data.size() > BufferSize; data.remove_prefix(BufferSize)) {
+      TRY(SendPiece(data.substr(0, BufferSize), /*last=*/false));
+    }
+    return SendPiece(data, last);
+  }
+
+  Result<> SendPiece(std::string_view data, bool last) {
     if (chunked) {
       wire::AppendChunk(output, data);
-      output += last ? wire::LastChunk : "";
-    } else if (output.empty()) {
-      return connection.Send(data);
-    } else {
+      if (last) {
+        AppendLastChunk();
+      }
+    } else if (!output.empty()) {
       output += data;
     }
-    Result<> sent = connection.Send(output);
+    const std::string_view bytes = output.empty() ? data : output;
+    Result<> sent = last ? connection.Post(bytes) : connection.Send(bytes);
     output.clear();
     return sent;
+  }
+
+  void AppendLastChunk() {
+    output += wire::LastChunk;
+    output.resize(output.size() - wire::LineEnd.size());
+    for (const auto& [name, value] : Trailer()) {
+      wire::AppendField(output, name, value);
+    }
+    output += wire::LineEnd;
   }
 
   Connection& connection;
@@ -176,15 +195,15 @@ class HTTP1Exchange final : public Exchange {
   bool hijacked = false;
 };
 
-/// Answers the requests of a connection one after the other, on the thread that the event loop lends. Heads and
-/// unread bodies are awaited on the loop, so a client that dawdles over them holds no thread.
+/// Answers the requests of a connection one after the other, on the thread that the event loop lends. Heads,
+/// unread bodies and room for the end of an answer are awaited on the loop, so a client that dawdles holds no thread.
 class HTTP1 final : public Protocol {
  public:
   explicit HTTP1(Connection& connection) : connection(connection), input(connection.Input()) {}
 
   Next Advance() override {
     for (;;) {
-      if (const Next next = ServeBuffered(); next != Next::Wait) {
+      if (const Next next = ServeBuffered(); next != Next::Wait || connection.HasBacklog()) {
         return next;
       }
       const bool wasIdle = !body && input.Buffered().empty();
@@ -198,13 +217,18 @@ class HTTP1 final : public Protocol {
       }
       if (wasIdle) {
         connection.RestartReadTimeout();
+      } else if (body) {
+        connection.LimitSilence();
       }
     }
   }
 
  private:
   Next ServeBuffered() {
-    for (;;) {
+    while (!connection.HasBacklog()) {
+      if (std::exchange(answered, false)) {
+        AwaitNextRequest();
+      }
       if (body && !SkipBody()) {
         return Next::Linger;
       }
@@ -221,7 +245,15 @@ class HTTP1 final : public Protocol {
       if (const Next next = ServeRequest(*size); next != Next::Wait) {
         return next;
       }
-      connection.RestartReadTimeout();
+      answered = true;
+    }
+    return Next::Wait;
+  }
+
+  void AwaitNextRequest() {
+    connection.RestartReadTimeout();
+    if (!body->IsDone()) {
+      connection.LimitSilence();
     }
   }
 
@@ -250,6 +282,7 @@ class HTTP1 final : public Protocol {
     skipped += count.Or(0);
     if (count && body->IsDone()) {
       body.reset();
+      connection.AllowSilence();
       return true;
     }
     return count && skipped <= MaxSkippedBytes;
@@ -260,6 +293,7 @@ class HTTP1 final : public Protocol {
   wire::HeadScanner scanner;
   std::optional<wire::BodyReader> body;  // Until the last request's body is read or skipped to its end.
   size_t skipped = 0;
+  bool answered = false;  // The time for the next request begins when this answer is out.
 };
 
 }  // namespace

@@ -14,6 +14,13 @@ namespace {
 constexpr std::array<std::string_view, 5> ConnectionFields{"connection", "keep-alive", "proxy-connection", "te",
                                                            "upgrade"};
 
+void AddTo(FieldList& fields, std::string_view name, std::string_view value) {
+  std::string lowerName = text::AsciiLower(name);
+  if (IsToken(name) && std::ranges::count(ConnectionFields, lowerName) == 0) {
+    wire::AppendFieldValue(fields.emplace_back(std::move(lowerName), "").second, value);
+  }
+}
+
 // The session has made sure that the fields are well-formed and agree with the body.
 Result<> ReadHead(const Stream& stream, Request& request) {
   const Header& fields = stream.Fields;
@@ -61,12 +68,7 @@ class HTTP2Exchange final : public Exchange {
 
   void BeginHead(int code) override { head = {{":status", std::to_string(code)}}; }
 
-  void AddField(std::string_view name, std::string_view value) override {
-    std::string lowerName = text::AsciiLower(name);
-    if (IsToken(name) && std::ranges::count(ConnectionFields, lowerName) == 0) {
-      wire::AppendFieldValue(head.emplace_back(std::move(lowerName), "").second, value);
-    }
-  }
+  void AddField(std::string_view name, std::string_view value) override { AddTo(head, name, value); }
 
   Result<> SendInterimHead() override { return session.SendInterimHead(stream, head); }
 
@@ -76,7 +78,14 @@ class HTTP2Exchange final : public Exchange {
   }
 
   Result<> Send(std::string_view data, bool last) override {
-    return session.Send(stream, std::exchange(head, {}), data, last);
+    if (!last) {
+      return session.Send(stream, std::exchange(head, {}), data);
+    }
+    FieldList fields;
+    for (const auto& [name, value] : Trailer()) {
+      AddTo(fields, name, value);
+    }
+    return session.SendLast(stream, head, data, std::move(fields));
   }
 
   HTTP2Session& session;

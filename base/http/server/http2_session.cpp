@@ -18,9 +18,8 @@ using wire::EndsStream;
 
 constexpr errors::Named ErrStreamClosed{"http2: stream closed"};
 
-constexpr uint32_t MaxStreams = 250;
-/// The task of a stream that the client has reset may run on, and counts against this instead.
-constexpr size_t MaxTasks = 2 * MaxStreams;
+/// The task of a stream that the client has reset may run on, so there may be more tasks than streams.
+constexpr size_t TasksPerStream = 2;
 /// What a client may send ahead of the handlers' reading.
 constexpr uint32_t StreamWindow = 1 << 20;
 constexpr int32_t ConnectionWindow = 4 << 20;
@@ -29,7 +28,7 @@ constexpr size_t LargestHeadsHeld = 4;
 constexpr size_t FieldOverhead = 32;
 /// Frames that pile up for a client that asks and does not read.
 constexpr size_t MaxQueuedFrames = 10'000;
-constexpr size_t OutputBatchSize = 64 * 1024;
+constexpr int BatchesPerFlush = 4;
 
 Result<> Check(int code) {
   if (code != 0) {
@@ -116,17 +115,27 @@ struct HTTP2Session::Callbacks {
     return 0;
   }
 
-  static ssize_t ProvideData(nghttp2_session* /*library*/, int32_t id, uint8_t* buffer, size_t size, uint32_t* flags,
+  static ssize_t ProvideData(nghttp2_session* library, int32_t id, uint8_t* buffer, size_t size, uint32_t* flags,
                              nghttp2_data_source* /*source*/, void* self) {
     Stream* stream = Of(self).Find(id);
-    if (stream == nullptr || (stream->unsent.empty() && !stream->endPending)) {
+    if (stream == nullptr || !stream->HasUnsent()) {
       return NGHTTP2_ERR_DEFERRED;
     }
     const size_t count = stream->unsent.copy(reinterpret_cast<char*>(buffer), size);
     stream->unsent.remove_prefix(count);
-    if (stream->unsent.empty()) {
-      *flags |= std::exchange(stream->endPending, false) ? NGHTTP2_DATA_FLAG_EOF : NGHTTP2_DATA_FLAG_NONE;
-      stream->changed.notify_all();
+    stream->lastSent = Of(self).lastDataSent = tasks::Clock::System().Monotonic();
+    if (!stream->unsent.empty()) {
+      return static_cast<ssize_t>(count);
+    }
+    stream->changed.notify_all();
+    if (std::exchange(stream->endPending, false)) {
+      *flags |= NGHTTP2_DATA_FLAG_EOF;
+      if (const std::vector<nghttp2_nv> pairs = AsPairs(stream->trailer); !pairs.empty()) {
+        *flags |= NGHTTP2_DATA_FLAG_NO_END_STREAM;
+        if (nghttp2_submit_trailer(library, id, pairs.data(), pairs.size()) != 0) {
+          return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+        }
+      }
     }
     return static_cast<ssize_t>(count);
   }
@@ -161,7 +170,7 @@ std::unique_ptr<Protocol> NewHTTP2(Connection& connection) {
 
 HTTP2Session::HTTP2Session(Connection& connection) : connection(connection), library(Callbacks::NewSession(*this)) {
   const std::array<nghttp2_settings_entry, 3> settings{{
-      {NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, MaxStreams},
+      {NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, connection.GetSite().Options().MaxStreams},
       {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, StreamWindow},
       {NGHTTP2_SETTINGS_MAX_HEADER_LIST_SIZE, static_cast<uint32_t>(connection.GetSite().Options().MaxHeaderBytes)},
   }};
@@ -197,13 +206,15 @@ Next HTTP2Session::Sequel(Lock& lock) {
     nghttp2_submit_goaway(library, NGHTTP2_FLAG_NONE, nghttp2_session_get_last_proc_stream_id(library),
                           NGHTTP2_NO_ERROR, nullptr, 0);
   }
-  if (running > 0 && std::exchange(timingIdleness, false)) {
+  if (unfinished > 0 && std::exchange(timingIdleness, false)) {
     connection.SuspendReadTimeout();
-  } else if (running == 0 && !std::exchange(timingIdleness, true)) {
+  } else if (unfinished == 0 && !std::exchange(timingIdleness, true)) {
     connection.RestartReadTimeout();
   }
+  ResetStalledStreams();
   Flush(lock);
   if (!IsOver()) {
+    connection.WakeBy(nextStallCheck);
     return Next::Wait;
   }
   Break();
@@ -211,69 +222,54 @@ Next HTTP2Session::Sequel(Lock& lock) {
 }
 
 bool HTTP2Session::IsOver() const {
-  const bool libraryIsDone = nghttp2_session_want_read(library) == 0 && nghttp2_session_want_write(library) == 0;
-  return !flushing && (broken || libraryIsDone || (goingAway && running == 0));
+  const bool wantsToRead = nghttp2_session_want_read(library) != 0 && !(goingAway && unfinished == 0);
+  return !flushing && (broken || (!wantsToRead && nghttp2_session_want_write(library) == 0));
 }
 
-// The caller writes one batch. What has piled up meanwhile goes to a task, or a busy connection would never let the
-// caller go.
+// The caller writes a few batches. The rest is left to the loop, or a busy connection would never let the caller go.
 void HTTP2Session::Flush(Lock& lock) {
-  if (flushing) {
+  if (std::exchange(flushing, true)) {
     return;
   }
-  flushing = true;
-  WriteOut(lock, TakeOutput());
-  std::string rest = TakeOutput();
-  if (rest.empty()) {
-    EndFlush();
-    return;
-  }
-  auto writeRest = [this, owner = connection.shared_from_this(), output = std::move(rest)]() mutable {
-    Lock held(mutex);
-    for (; !output.empty(); output = TakeOutput()) {
-      WriteOut(held, output);
-    }
-    EndFlush();
-  };
-  if (!connection.GetSite().StartTask(std::move(writeRest))) {
-    Break();
-    EndFlush();
-  }
-}
-
-std::string HTTP2Session::TakeOutput() {
-  std::string output;
-  while (!broken && output.size() < OutputBatchSize) {
-    const uint8_t* bytes = nullptr;
-    const ssize_t size = nghttp2_session_mem_send(library, &bytes);
-    if (size == 0) {
+  int batches = 0;
+  for (; batches < BatchesPerFlush && !broken && !connection.HasBacklog(); batches++) {
+    const Result<std::string> output = wire::TakeOutput(library);
+    if (output && output->empty()) {
       break;
     }
-    if (size < 0) {
+    lock.unlock();
+    const bool posted = output && connection.Post(*output);
+    lock.lock();
+    if (!posted) {
       Break();
-    } else {
-      output += AsText(bytes, static_cast<size_t>(size));
     }
   }
-  return output;
+  flushing = false;
+  if (batches == BatchesPerFlush || IsOver()) {
+    connection.Wake();
+  }
 }
 
-void HTTP2Session::WriteOut(Lock& lock, std::string_view output) {
-  if (output.empty()) {
+// A stream whose own window is open only waits for its turn, which is no stall while the connection moves. Whether a
+// backlog moves is for the connection to judge.
+void HTTP2Session::ResetStalledStreams() {
+  const Instant now = tasks::Clock::System().Monotonic();
+  if (now < nextStallCheck) {
     return;
   }
-  lock.unlock();
-  const Result<> sent = connection.Send(output);
-  lock.lock();
-  if (!sent) {
-    Break();
-  }
-}
-
-void HTTP2Session::EndFlush() {
-  flushing = false;
-  if (IsOver()) {
-    connection.Wake();
+  nextStallCheck = Never;
+  const Instant connectionMoved = connection.HasBacklog() ? now : lastDataSent;
+  for (const auto& [id, stream] : streams) {
+    if (!stream->HasUnsent()) {
+      continue;
+    }
+    const bool isOpen = nghttp2_session_get_stream_remote_window_size(library, id) > 0;
+    const Instant moved = isOpen ? std::max(stream->lastSent, connectionMoved) : stream->lastSent;
+    if (const Instant deadline = connection.GetSite().StallDeadline(moved); deadline > now) {
+      nextStallCheck = std::min(nextStallCheck, deadline);
+    } else {
+      nghttp2_submit_rst_stream(library, NGHTTP2_FLAG_NONE, id, NGHTTP2_CANCEL);
+    }
   }
 }
 
@@ -305,18 +301,27 @@ void HTTP2Session::Start(const std::shared_ptr<Stream>& stream) {
     FinishTask(*stream);
     Flush(lock);
   };
-  if (goingAway || running >= MaxTasks || !connection.GetSite().StartTask(std::move(serve))) {
+  const size_t maxTasks = TasksPerStream * connection.GetSite().Options().MaxStreams;
+  if (goingAway || running >= maxTasks || !connection.GetSite().StartTask(std::move(serve))) {
     nghttp2_submit_rst_stream(library, NGHTTP2_FLAG_NONE, stream->ID, NGHTTP2_REFUSED_STREAM);
     return;
   }
   stream->started = stream->running = true;
   running++;
+  unfinished++;
 }
 
 void HTTP2Session::FinishTask(Stream& stream) {
   stream.running = false;
   Release(stream);
-  if (--running == 0 && connection.GetSite().Options().ReadTimeout > 0s) {
+  running--;
+  if (stream.closed) {
+    Retire();
+  }
+}
+
+void HTTP2Session::Retire() {
+  if (--unfinished == 0 && connection.GetSite().Options().ReadTimeout > 0s) {
     connection.Wake();  // It is idle from now on.
   }
 }
@@ -326,7 +331,9 @@ void HTTP2Session::CloseStream(const std::shared_ptr<Stream>& stream) {
   stream->changed.notify_all();
   if (!stream->started) {
     Release(*stream);
-  } else if (stream->running && !stream->sentAll) {
+  } else if (!stream->running) {
+    Retire();
+  } else if (!stream->sentAll) {
     // Not from here: those who listen to the context take locks of their own, and ours.
     connection.GetSite().StartTask([stream] { stream->Scope.Cancel(); });
   }
@@ -335,7 +342,7 @@ void HTTP2Session::CloseStream(const std::shared_ptr<Stream>& stream) {
 /// Gives back the stream's share of what the connection may hold.
 void HTTP2Session::Release(Stream& stream) {
   headBytesHeld -= std::exchange(stream.headSize, 0);
-  nghttp2_session_consume_connection(library, std::exchange(stream.received, {}).size());
+  nghttp2_session_consume_connection(library, std::exchange(stream.received, {}).size() - std::exchange(stream.readUpTo, 0));
 }
 
 // The contexts of the requests end with the connection's.
@@ -348,19 +355,21 @@ void HTTP2Session::Break() {
 }
 
 Result<size_t> HTTP2Session::Read(const Context& ctx, Stream& stream, std::span<char> buffer) {
-  const CancelScope limited = ctx.WithDeadline(stream.ReadDeadline);
+  const auto ready = [&stream] { return !stream.received.empty() || stream.receivedAll || stream.closed; };
+  CancelScope limited;  // Ends after the lock is given up: that waits for its timer, whose listener takes the lock.
   Lock lock(mutex);
-  const Result<> waited = tasks::WaitUntil(limited, lock, stream.changed, [&stream] {
-    return !stream.received.empty() || stream.receivedAll || stream.closed;
-  });
-  if (!waited) {
-    return ctx.IsDone() ? waited.Err() : Error(net::ErrTimeout);
+  if (!ready()) {
+    limited = ctx.WithDeadline(std::min(stream.ReadDeadline, connection.GetSite().StallDeadline()));
+    TRY_OR(tasks::WaitUntil(limited, lock, stream.changed, ready), ctx.IsDone() ? error : Error(net::ErrTimeout));
   }
   if (stream.received.empty()) {
     return stream.receivedAll ? Result<size_t>(size_t{0}) : ErrStreamClosed;
   }
-  const size_t count = stream.received.copy(buffer.data(), buffer.size());
-  stream.received.erase(0, count);
+  const size_t count = stream.received.copy(buffer.data(), buffer.size(), stream.readUpTo);
+  stream.readUpTo += count;
+  if (2 * stream.readUpTo >= stream.received.size()) {
+    stream.received.erase(0, std::exchange(stream.readUpTo, 0));
+  }
   nghttp2_session_consume(library, stream.ID, count);
   Flush(lock);
   return count;
@@ -378,27 +387,48 @@ Result<> HTTP2Session::SendInterimHead(Stream& stream, const FieldList& fields) 
   return {};
 }
 
-Result<> HTTP2Session::Send(Stream& stream, const FieldList& head, std::string_view data, bool last) {
-  const std::vector<nghttp2_nv> pairs = AsPairs(head);
+Result<> HTTP2Session::Send(Stream& stream, const FieldList& head, std::string_view data) {
   Lock lock(mutex);
+  TRY(Offer(lock, stream, head, data));
+  TRY(tasks::WaitUntil(Context::Background(), lock, stream.changed,
+                       [&stream] { return stream.unsent.empty() || stream.closed; }));
+  return stream.unsent.empty() ? Result<>() : ErrStreamClosed;
+}
+
+Result<> HTTP2Session::SendLast(Stream& stream, const FieldList& head, std::string_view data, FieldList trailer) {
+  Lock lock(mutex);
+  stream.trailer = std::move(trailer);
+  stream.endPending = true;
+  TRY(Offer(lock, stream, head, data));
+  stream.leftBehind = stream.unsent;
+  stream.unsent = stream.leftBehind;
+  return {};
+}
+
+/// Sends what can be sent at once, and sees to it that the rest will not wait for ever.
+Result<> HTTP2Session::Offer(Lock& lock, Stream& stream, const FieldList& head, std::string_view data) {
   if (stream.closed) {
     return ErrStreamClosed;
   }
-  const bool headEndsIt = !head.empty() && data.empty() && last;
   if (head.empty()) {
     nghttp2_session_resume_data(library, stream.ID);
   } else {
+    const bool headEndsIt = data.empty() && stream.trailer.empty() && std::exchange(stream.endPending, false);
+    const std::vector<nghttp2_nv> pairs = AsPairs(head);
     const nghttp2_data_provider provider{{}, Callbacks::ProvideData};
     TRY(Check(
         nghttp2_submit_response(library, stream.ID, pairs.data(), pairs.size(), headEndsIt ? nullptr : &provider)));
   }
   stream.unsent = data;
-  stream.endPending = last && !headEndsIt;
+  stream.lastSent = tasks::Clock::System().Monotonic();
   Flush(lock);
 
-  const auto taken = [&stream] { return stream.unsent.empty() && !stream.endPending; };
-  TRY(tasks::WaitUntil(Context::Background(), lock, stream.changed, [&] { return taken() || stream.closed; }));
-  return taken() ? Result<>() : ErrStreamClosed;
+  const Instant deadline = stream.HasUnsent() ? connection.GetSite().StallDeadline(stream.lastSent) : Never;
+  if (deadline < nextStallCheck) {
+    nextStallCheck = deadline;
+    connection.Wake();
+  }
+  return {};
 }
 
 void HTTP2Session::Reset(Stream& stream) {

@@ -17,6 +17,8 @@ namespace lumeris::http::server {
 
 class HTTP2Session;
 
+using FieldList = std::vector<std::pair<std::string, std::string>>;
+
 /// One request on an HTTP/2 connection.
 struct Stream {
   Stream(int32_t id, const Context& parent) : ID(id), Scope(parent.WithCancel()) {}
@@ -41,20 +43,24 @@ struct Stream {
   bool running = false;
   bool closed = false;
   std::string received;
+  size_t readUpTo = 0;
   bool receivedAll = false;
-  std::string_view unsent;  // The bytes of the task that waits in SendData.
+  std::string_view unsent;  // The bytes of the task that waits in `Send`, or of `leftBehind`.
+  std::string leftBehind;
+  FieldList trailer;
   bool endPending = false;
   bool sentAll = false;
-};
+  Instant lastSent;  // Or when it last began to have something to send.
 
-using FieldList = std::vector<std::pair<std::string, std::string>>;
+  bool HasUnsent() const { return !unsent.empty() || endPending; }
+};
 
 /// The task of a stream: makes a request of it and has that answered.
 void ServeStream(Connection& connection, HTTP2Session& session, Stream& stream);
 
 /// The framing, header compression and flow control of one HTTP/2 connection. Input is read on the event loop, and
 /// each request gets a task. Whoever has something to send writes to the connection directly unless somebody else is
-/// at it; the mutex is never held meanwhile.
+/// at it; the mutex is never held meanwhile. While the connection has a backlog, frames stay with the library.
 class HTTP2Session final : public Protocol {
  public:
   explicit HTTP2Session(Connection& connection);
@@ -68,7 +74,9 @@ class HTTP2Session final : public Protocol {
   Result<size_t> Read(const Context& ctx, Stream& stream, std::span<char> buffer);
   Result<> SendInterimHead(Stream& stream, const FieldList& fields);
   /// Sends the head, where there is one, and then the data. Waits until the client's windows have let that pass.
-  Result<> Send(Stream& stream, const FieldList& head, std::string_view data, bool last);
+  Result<> Send(Stream& stream, const FieldList& head, std::string_view data);
+  /// Ends the answer, and does not wait: what the client has no room for stays with the stream.
+  Result<> SendLast(Stream& stream, const FieldList& head, std::string_view data, FieldList trailer);
   void Reset(Stream& stream);
 
  private:
@@ -79,9 +87,10 @@ class HTTP2Session final : public Protocol {
   Next Sequel(Lock& lock);
   void Flush(Lock& lock);
   std::string TakeOutput();
-  void WriteOut(Lock& lock, std::string_view output);
-  void EndFlush();
   bool IsOver() const;
+
+  Result<> Offer(Lock& lock, Stream& stream, const FieldList& head, std::string_view data);
+  void ResetStalledStreams();
 
   Stream* Find(int32_t id);
   void AddField(Stream& stream, std::string_view name, std::string_view value);
@@ -89,6 +98,7 @@ class HTTP2Session final : public Protocol {
   void FinishTask(Stream& stream);
   void CloseStream(const std::shared_ptr<Stream>& stream);
   void Release(Stream& stream);
+  void Retire();
   void Break();
 
   Connection& connection;
@@ -96,6 +106,9 @@ class HTTP2Session final : public Protocol {
   nghttp2_session* library = nullptr;
   std::unordered_map<int32_t, std::shared_ptr<Stream>> streams;
   size_t running = 0;
+  size_t unfinished = 0;  // Requests whose task runs or whose stream is open.
+  Instant lastDataSent;
+  Instant nextStallCheck = Never;
   size_t headBytesHeld = 0;
   bool flushing = false;
   bool goingAway = false;

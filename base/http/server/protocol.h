@@ -8,8 +8,8 @@ class Connection;
 
 /// What is to become of a connection.
 enum class Next {
-  Wait,    ///< Keep it for more input.
-  Close,   ///< Close it now.
+  Wait,    ///< Keep it for more input, or until its backlog is delivered.
+  Close,   ///< Close it when its backlog is delivered.
   Linger,  ///< Close it when the client has had time to read what was sent: it may still be sending.
   Reset,   ///< Break it off so that the client meets an error.
   Leave,   ///< A handler has taken it.
@@ -20,7 +20,7 @@ class Protocol {
  public:
   virtual ~Protocol() = default;
 
-  /// Does all that the input at hand allows. Never called twice at a time, nor after any answer but `Wait`.
+  /// Does all that the input at hand and the backlog allow. Never called twice at a time, nor after any answer but `Wait`.
   virtual Next Advance() = 0;
 };
 

@@ -18,6 +18,8 @@ bool Site::StartTask(std::move_only_function<void()> job) {
 }
 
 Result<> Site::Admit(std::unique_ptr<net::Conn> conn) {
+  conn = std::make_unique<net::Outbox>(std::move(conn), options.StallTimeout);
+  auto& outbox = static_cast<net::Outbox&>(*conn);
   net::TLSConn* secured = nullptr;
   if (tls) {
     auto wrapped = TRY(net::TLSConn::Server(std::move(conn), *tls));
@@ -25,7 +27,7 @@ Result<> Site::Admit(std::unique_ptr<net::Conn> conn) {
     conn = std::move(wrapped);
   }
   const int descriptor = conn->Descriptor();
-  const auto connection = std::make_shared<Connection>(*this, std::move(conn), secured);
+  const auto connection = std::make_shared<Connection>(*this, std::move(conn), outbox, secured);
 
   const std::lock_guard lock(mutex);
   if (IsStopping()) {

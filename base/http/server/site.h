@@ -8,6 +8,7 @@
 #include "base/http/server.h"
 #include "base/logging/logger.h"
 #include "base/net/event_loops.h"
+#include "base/tasks/clock.h"
 #include "base/tasks/group.h"
 
 /// The inside of `http::Server`.
@@ -24,6 +25,11 @@ class Site {
   const http::Handler& Handler() const { return handler; }
   const ServerOptions& Options() const { return options; }
   const logging::Logger& Log() const { return options.Log != nullptr ? *options.Log : logging::Default(); }
+
+  /// When a client that has done nothing since `start` has stalled; perhaps `Never`.
+  Instant StallDeadline(Instant start = tasks::Clock::System().Monotonic()) const {
+    return options.StallTimeout > 0s ? tasks::SaturatingAdd(start, options.StallTimeout) : Never;
+  }
 
   /// Runs the job on a thread of its own; the site's destructor joins it. False when the system has no thread.
   bool StartTask(std::move_only_function<void()> job);

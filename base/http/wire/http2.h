@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "base/errors/result.h"
+
 namespace lumeris::http::wire {
 
 inline std::string_view AsText(const uint8_t* bytes, size_t size) {
@@ -32,6 +34,24 @@ inline std::vector<nghttp2_nv> AsPairs(std::span<const std::pair<std::string, st
 inline bool EndsStream(const nghttp2_frame& frame) {
   const bool carriesMessage = frame.hd.type == NGHTTP2_HEADERS || frame.hd.type == NGHTTP2_DATA;
   return carriesMessage && (frame.hd.flags & NGHTTP2_FLAG_END_STREAM) != 0;
+}
+
+/// The frames that the session has ready, as many as are worth one write.
+inline Result<std::string> TakeOutput(nghttp2_session* session) {
+  constexpr size_t BatchSize = 64 * 1024;
+  std::string output;
+  while (output.size() < BatchSize) {
+    const uint8_t* bytes = nullptr;
+    const ssize_t size = nghttp2_session_mem_send(session, &bytes);
+    if (size < 0) {
+      return errors::Format("http2: %s", nghttp2_strerror(static_cast<int>(size)));
+    }
+    if (size == 0) {
+      break;
+    }
+    output += AsText(bytes, static_cast<size_t>(size));
+  }
+  return output;
 }
 
 }  // namespace lumeris::http::wire

@@ -1,0 +1,91 @@
+#include "base/net/outbox.h"
+
+#include <poll.h>
+
+#include "base/net/errors.h"
+#include "base/net/socket.h"
+#include "base/tasks/wait.h"
+
+namespace lumeris::net {
+namespace {
+
+constexpr size_t LargeBacklog = 1 << 20;
+
+/// The system announces room only when there is much of it. That a slow peer has made a little shows only by trying.
+constexpr int LooksPerPatience = 20;
+
+}  // namespace
+
+Outbox::Outbox(std::unique_ptr<Conn> socket, Duration patience, const tasks::Clock& clock)
+    : Outbox(dynamic_cast<Socket&>(*socket), socket, patience, clock) {}
+
+Outbox::Outbox(Socket& socket, std::unique_ptr<Conn>& owner, Duration patience, const tasks::Clock& clock)
+    : ForwardingConn(std::move(owner)), socket(socket), patience(patience), clock(clock) {}
+
+Result<> Outbox::Write(const Context& ctx, std::string_view bytes) {
+  if (!keeping) {
+    TRY(Drain(ctx));
+    return socket.Write(ctx, bytes);
+  }
+  const std::lock_guard lock(mutex);
+  if (!HasBacklog()) {
+    bytes.remove_prefix(TRY(socket.WriteNow(bytes)));
+    if (bytes.empty()) {
+      return {};
+    }
+    lastTaken = clock.Monotonic();
+  }
+  kept.erase(0, kept.size() - backlogSize);
+  kept += bytes;
+  backlogSize = kept.size();
+  return {};
+}
+
+Result<size_t> Outbox::Read(const Context& ctx, std::span<char> buffer) {
+  if (backlogSize > LargeBacklog) {
+    TRY(Drain(ctx));
+  }
+  return socket.Read(ctx, buffer);
+}
+
+Result<size_t> Outbox::ReadNow(std::span<char> buffer) {
+  return backlogSize > LargeBacklog ? ErrWouldBlock : socket.ReadNow(buffer);
+}
+
+void Outbox::CloseWrite() {
+  const std::lock_guard lock(mutex);
+  kept.clear();
+  backlogSize = 0;
+  socket.CloseWrite();
+}
+
+Result<> Outbox::Deliver() {
+  if (!HasBacklog()) {
+    return {};
+  }
+  const std::lock_guard lock(mutex);
+  const size_t count = TRY(socket.WriteNow(std::string_view(kept).substr(kept.size() - backlogSize)));
+  backlogSize -= count;
+  if (!HasBacklog()) {
+    std::string().swap(kept);
+  } else if (count > 0) {
+    lastTaken = clock.Monotonic();
+  } else if (patience > 0s && clock.Since(lastTaken) >= patience) {
+    return socket.Failure("write", ErrTimeout);
+  }
+  return {};
+}
+
+Result<> Outbox::Drain(const Context& ctx) {
+  while (HasBacklog()) {
+    TRY_OR(tasks::WaitForDescriptor(ctx, Descriptor(), POLLOUT, NextLook()), socket.Failure("write", error));
+    TRY(Deliver());
+  }
+  return {};
+}
+
+Instant Outbox::NextLook() const {
+  return patience > 0s ? tasks::DeadlineAfter(patience / LooksPerPatience) : Never;
+}
+
+}  // namespace lumeris::net

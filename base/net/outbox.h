@@ -1,0 +1,58 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include "base/net/forwarding_conn.h"
+#include "base/tasks/clock.h"
+
+namespace lumeris::net {
+
+class Socket;
+
+/// A socket whose `Write` never waits: what the peer has no room for stays here as a backlog, so that a peer that does
+/// not read costs no thread. TLS goes on top of it. Safe to use from any thread.
+///
+/// Nothing bounds the backlog but the writers, who hold still while there is one. Its owner, usually a `Watcher`, calls
+/// `Deliver` when the socket has room, and by `NextLook` at the latest.
+class Outbox final : public ForwardingConn {
+ public:
+  /// `socket` is as `Dial` or a `Listener` made it. When the peer takes no byte of a backlog for as long as `patience`,
+  /// delivery fails with `ErrTimeout`; zero is no limit.
+  explicit Outbox(std::unique_ptr<Conn> socket, Duration patience = {},
+                  const tasks::Clock& clock = tasks::Clock::System());
+
+  Result<> Write(const Context& ctx, std::string_view bytes) override;
+  /// A peer with a large backlog is not listened to, for TLS answers some of what it reads by itself.
+  Result<size_t> Read(const Context& ctx, std::span<char> buffer) override;
+  Result<size_t> ReadNow(std::span<char> buffer) override;
+  /// Drops the backlog.
+  void CloseWrite() override;
+
+  bool HasBacklog() const { return backlogSize > 0; }
+  /// Sends as much of the backlog as there is room for.
+  Result<> Deliver();
+  /// Delivers until no backlog is left.
+  Result<> Drain(const Context& ctx);
+  /// A time of the system's clock, or `Never`.
+  Instant NextLook() const;
+
+  /// From now on `Write` waits like that of any connection. For handing it to an owner who knows nothing of backlogs.
+  void StopKeeping() { keeping = false; }
+
+ private:
+  Outbox(Socket& socket, std::unique_ptr<Conn>& owner, Duration patience, const tasks::Clock& clock);
+
+  Socket& socket;
+  const Duration patience;
+  const tasks::Clock& clock;
+  std::atomic<bool> keeping = true;
+  std::atomic<size_t> backlogSize = 0;
+
+  std::mutex mutex;
+  std::string kept;  // The backlog is its end.
+  Instant lastTaken;
+};
+
+}  // namespace lumeris::net
