@@ -48,6 +48,29 @@ TEST(Server, NegotiatesTheProtocolOverTLS) {
   EXPECT_THAT(MUST(plain.ReadToEnd()), testing::Not(HasSubstr("HTTP")));
 }
 
+TEST(Server, SpeaksHTTP2InTheClearOnlyWhenToldTo) {
+  const TestServer both(TellProtocol, {.PlainHTTP2 = true});
+  EXPECT_EQ(Curl({"--http2-prior-knowledge", both.URL()}), "HTTP/2.0");
+  EXPECT_EQ(Curl({"--data", "x", both.URL()}), "HTTP/1.1");
+  EXPECT_THAT(Curl({"--http2-prior-knowledge", TestServer(TellProtocol).URL()}), testing::StartsWith("curl: "));
+}
+
+TEST(Server, SendsTheTrailerAfterBodiesOfAnySize) {
+  const TestServer server(
+      [](ResponseWriter& writer, Request& request) {
+        MUST(writer.Write(std::string(std::stoul(request.URL.RawQuery), 'x')));
+        TrailerOf(writer).Set("X-Sum", "7");
+      },
+      {.PlainHTTP2 = true});
+  for (const size_t size : {0, 5, 300'000}) {
+    const std::string url = text::Format("%s/?%d", server.URL(), size);
+    const std::string body = "\r\n\r\n" + std::string(size, 'x');
+    EXPECT_TRUE(Curl({"--include", url}).ends_with(body + "X-Sum: 7\r\n")) << size;
+    const std::string frames = lumeris::testkit::Run({.Arguments = {"nghttp", "-nv", url}}).Output;
+    EXPECT_THAT(frames, testing::ContainsRegex("x-sum: 7\n[^\n]*recv HEADERS frame[^\n]*\n *; END_STREAM")) << size;
+  }
+}
+
 TEST(Server, ServesAUnixSocketAndRemovesItsFile) {
   const lumeris::testkit::TempFolder folder;
   const std::string path = folder / "socket";

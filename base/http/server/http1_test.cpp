@@ -300,5 +300,68 @@ TEST(HTTP1, DropsClientsThatTakeTooLong) {
   EXPECT_THAT(MUST(idle.ReadToEnd()), EndsWith("[GET / ]"));
 }
 
+/// More than the system buffers between two sockets.
+const std::string Ballast(24 << 20, 'x');
+
+TEST(HTTP1, TheEndOfAnAnswerOutlivesItsHandlerAndComesBeforeTheNext) {
+  for (const std::string& requests : {Get + LastGet, LastGet}) {
+    tasks::Queue<Context> contexts(2);
+    const TestServer server([&](ResponseWriter& writer, Request& request) {
+      writer.Header().Set("Ballast", Ballast);
+      Echo(writer, request);
+      MUST(contexts.Push(Forever, request.Context));
+    });
+    RawClient client(server.Address());
+    client.Send(requests);
+    // A request's context ends when its thread has nothing more to do.
+    ASSERT_EQ(tasks::WaitForEnd(MUST(contexts.Pop(Forever)).WithTimeout(30s)), Error(ErrCanceled));
+
+    const std::string answers = MUST(client.ReadToEnd());
+    EXPECT_EQ(Echoes(answers), requests == LastGet ? "[GET /last ]" : "[GET / ][GET /last ]");
+    EXPECT_EQ(answers.size() / Ballast.size(), requests == LastGet ? 1U : 2U);
+  }
+}
+
+TEST(HTTP1, AClientThatDoesNotReadIsCutOffAndHoldsUpNoShutdown) {
+  for (const bool handlerWaits : {true, false}) {
+    tasks::Queue<Result<>> outcomes(1);
+    TestServer server(
+        [&](ResponseWriter& writer, Request&) {
+          writer.Header().Set("Ballast", handlerWaits ? "" : Ballast);
+          MUST(outcomes.Push(Forever, writer.Write(handlerWaits ? Ballast : "")));
+        },
+        {.StallTimeout = 50ms});
+    RawClient client(server.Address());
+    client.Send(Get);
+    EXPECT_EQ(MUST(outcomes.Pop(Forever.WithTimeout(1min))).Is(net::ErrTimeout), handlerWaits);
+    EXPECT_OK(server.Shutdown(Forever.WithTimeout(1min)));
+    EXPECT_FAILS(client.ReadToEnd(), HasSubstr("connection reset"));
+  }
+}
+
+TEST(HTTP1, ABodyThatStopsComingEndsTheConnection) {
+  const TestServer server(Echo, {.StallTimeout = 50ms});
+  const std::string rest = " HTTP/1.1\r\nHost: a\r\nContent-Length: 9\r\n\r\npart";
+  EXPECT_THAT(Talk(server, "POST /" + rest), EndsWith("i/o timeout]"));
+  EXPECT_THAT(Talk(server, "POST /skip" + rest), EndsWith("[POST /skip ]"));
+}
+
+TEST(HTTP1, AConnectionThatWasTakenOverWaitsForItsPeerAsLongAsItsOwnerLikes) {
+  tasks::Queue<Result<>> outcomes(2);
+  const TestServer server(
+      [&](ResponseWriter& writer, Request& request) {
+        MUST(io::ReadAll(*request.Body));
+        const auto conn = MUST(writer.Hijack());
+        std::string byte = " ";
+        MUST(outcomes.Push(Forever, conn->Read(Forever.WithTimeout(100ms), byte).Status()));
+        MUST(outcomes.Push(Forever, conn->Write(Forever.WithTimeout(100ms), Ballast)));
+      },
+      {.StallTimeout = 1ms});
+  RawClient client(server.Address());
+  client.Send("POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 1\r\n\r\nx");
+  EXPECT_FAILS(MUST(outcomes.Pop(Forever)), ErrDeadlineExceeded);
+  EXPECT_FAILS(MUST(outcomes.Pop(Forever)), ErrDeadlineExceeded);
+}
+
 }  // namespace
 }  // namespace lumeris::http

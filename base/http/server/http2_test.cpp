@@ -4,6 +4,7 @@
 #include "base/http/testkit/test_server.h"
 #include "base/net/dial.h"
 #include "base/net/tls.h"
+#include "base/tasks/queue.h"
 #include "base/tasks/signal.h"
 #include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
@@ -29,7 +30,7 @@ Outcome RunTool(std::vector<std::string> arguments) {
   return lumeris::testkit::Run(command);
 }
 
-enum class FrameType : char { Data = 0, Headers = 1, Reset = 3, Settings = 4, Ping = 6, GoAway = 7 };
+enum class FrameType : char { Data = 0, Headers = 1, Reset = 3, Settings = 4, Ping = 6, GoAway = 7, Window = 8 };
 
 /// Speaks single frames, also such as no ordinary client would send.
 class FrameClient {
@@ -53,6 +54,10 @@ class FrameClient {
          "a" +
              moreFields);
   }
+
+  /// What the server may send on each stream before it must wait.
+  void SetWindows(uint32_t size) { Send(FrameType::Settings, 0, 0, "\x00\x04"s + Number(size)); }
+  void Allow(uint32_t stream, uint32_t size) { Send(FrameType::Window, 0, stream, Number(size)); }
 
   void Cancel(uint32_t stream) { Send(FrameType::Reset, 0, stream, Number(8)); }
 
@@ -190,6 +195,74 @@ TEST(HTTP2, TimesOutBodiesAndIdleConnections) {
   client.Open(1, 0);
   EXPECT_EQ(client.Await(FrameType::Data), "i/o timeout");
   EXPECT_FALSE(client.Await(FrameType::Data));
+}
+
+TEST(HTTP2, AnAnswerOutlivesItsTaskAndIsAwaitedByAShutdown) {
+  tasks::Queue<Context> requests(1);
+  auto server = TestServer::WithTLS([&](ResponseWriter& writer, Request& request) {
+    MUST(writer.Write("left behind"));
+    MUST(requests.Push(Forever, request.Context));
+  });
+  FrameClient client(server);
+  client.SetWindows(0);
+  client.Open(1);
+  // A request's context ends when its task has nothing more to do.
+  ASSERT_EQ(tasks::WaitForEnd(MUST(requests.Pop(Forever)).WithTimeout(30s)), Error(ErrCanceled));
+
+  tasks::Group stopping;
+  stopping.Start([&](const Context& ctx) { return server.Shutdown(ctx); });
+  EXPECT_TRUE(client.Await(FrameType::GoAway));
+  client.Allow(1, 4);
+  EXPECT_EQ(client.Await(FrameType::Data), "left");
+  client.Allow(1, 100);
+  EXPECT_EQ(client.Await(FrameType::Data), " behind");
+  EXPECT_OK(stopping.Wait());
+}
+
+TEST(HTTP2, AStreamWithoutAWindowIsResetAndHoldsUpNoShutdown) {
+  for (const size_t size : {10, 1'000'000}) {
+    tasks::Queue<bool> written(1);
+    auto server = TestServer::WithTLS(
+        [&](ResponseWriter& writer, Request&) { MUST(written.Push(Forever, writer.Write(std::string(size, 'x')).Ok())); },
+        {.StallTimeout = 50ms});
+    FrameClient client(server);
+    client.SetWindows(0);
+    client.Open(1);
+    EXPECT_EQ(client.Await(FrameType::Reset), FrameClient::Number(8));
+    EXPECT_EQ(MUST(written.Pop(Forever)), size == 10);
+
+    client.Open(3);
+    EXPECT_TRUE(client.Await(FrameType::Headers));
+    EXPECT_OK(server.Shutdown(Forever.WithTimeout(1min)));
+  }
+}
+
+TEST(HTTP2, AClientThatOpensItsWindowsAndDoesNotReadIsCutOff) {
+  tasks::Signal failed;
+  auto server = TestServer::WithTLS(
+      [&](ResponseWriter& writer, Request&) {
+        while (writer.Write(std::string(100'000, 'x'))) {
+        }
+        failed.Set();
+      },
+      {.StallTimeout = 50ms});
+  FrameClient client(server);
+  client.SetWindows(1 << 30);
+  client.Allow(0, 1 << 30);
+  client.Open(1);
+  EXPECT_OK(failed.Wait(Forever.WithTimeout(1min)));
+  EXPECT_OK(server.Shutdown(Forever.WithTimeout(1min)));
+}
+
+TEST(HTTP2, ABodyThatStopsComingEndsItsStream) {
+  const auto server = TestServer::WithTLS(
+      [](ResponseWriter& writer, Request& request) { MUST(writer.Write(io::ReadAll(*request.Body).Err().Text())); },
+      {.StallTimeout = 50ms});
+  FrameClient client(server);
+  client.Open(1, 0);
+  client.Send(FrameType::Data, 0, 1, "a start");
+  EXPECT_EQ(client.Await(FrameType::Data), "i/o timeout");
+  EXPECT_TRUE(client.Await(FrameType::Reset));
 }
 
 TEST(HTTP2, ShutdownLetsRunningStreamsFinish) {
