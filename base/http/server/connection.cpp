@@ -62,7 +62,7 @@ void Connection::OnPeerClosed() {
 
 void Connection::Advance() {
   drained = false;
-  const Next next = outbox.Deliver() ? Step() : Next::Reset;
+  const Next next = Step();
   if (next == Next::Wait) {
     Rest();
     return;
@@ -77,6 +77,12 @@ void Connection::Advance() {
 }
 
 Next Connection::Step() {
+  if (!outbox.Deliver()) {
+    if (protocol) {
+      protocol->GiveUp();
+    }
+    return Next::Reset;
+  }
   if (!parting) {
     const Next next = protocol ? protocol->Advance() : Negotiate();
     if (next != Next::Close && next != Next::Linger) {

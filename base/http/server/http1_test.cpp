@@ -309,12 +309,12 @@ TEST(HTTP1, TheEndOfAnAnswerOutlivesItsHandlerAndComesBeforeTheNext) {
     const TestServer server([&](ResponseWriter& writer, Request& request) {
       writer.Header().Set("Ballast", Ballast);
       Echo(writer, request);
-      MUST(contexts.Push(Forever, request.Context));
+      MUST(contexts.Send(Forever, request.Context));
     });
     RawClient client(server.Address());
     client.Send(requests);
     // A request's context ends when its thread has nothing more to do.
-    ASSERT_EQ(tasks::WaitForEnd(MUST(contexts.Pop(Forever)).WithTimeout(30s)), Error(ErrCanceled));
+    ASSERT_EQ(tasks::WaitForEnd(MUST(contexts.Receive(Forever)).WithTimeout(30s)), Error(ErrCanceled));
 
     const std::string answers = MUST(client.ReadToEnd());
     EXPECT_EQ(Echoes(answers), requests == LastGet ? "[GET /last ]" : "[GET / ][GET /last ]");
@@ -328,12 +328,12 @@ TEST(HTTP1, AClientThatDoesNotReadIsCutOffAndHoldsUpNoShutdown) {
     TestServer server(
         [&](ResponseWriter& writer, Request&) {
           writer.Header().Set("Ballast", handlerWaits ? "" : Ballast);
-          MUST(outcomes.Push(Forever, writer.Write(handlerWaits ? Ballast : "")));
+          MUST(outcomes.Send(Forever, writer.Write(handlerWaits ? Ballast : "")));
         },
         {.StallTimeout = 50ms});
     RawClient client(server.Address());
     client.Send(Get);
-    EXPECT_EQ(MUST(outcomes.Pop(Forever.WithTimeout(1min))).Is(net::ErrTimeout), handlerWaits);
+    EXPECT_EQ(MUST(outcomes.Receive(Forever.WithTimeout(1min))).Is(net::ErrTimeout), handlerWaits);
     EXPECT_OK(server.Shutdown(Forever.WithTimeout(1min)));
     EXPECT_FAILS(client.ReadToEnd(), HasSubstr("connection reset"));
   }
@@ -353,14 +353,14 @@ TEST(HTTP1, AConnectionThatWasTakenOverWaitsForItsPeerAsLongAsItsOwnerLikes) {
         MUST(io::ReadAll(*request.Body));
         const auto conn = MUST(writer.Hijack());
         std::string byte = " ";
-        MUST(outcomes.Push(Forever, conn->Read(Forever.WithTimeout(100ms), byte).Status()));
-        MUST(outcomes.Push(Forever, conn->Write(Forever.WithTimeout(100ms), Ballast)));
+        MUST(outcomes.Send(Forever, conn->Read(Forever.WithTimeout(100ms), byte).Status()));
+        MUST(outcomes.Send(Forever, conn->Write(Forever.WithTimeout(100ms), Ballast)));
       },
       {.StallTimeout = 1ms});
   RawClient client(server.Address());
   client.Send("POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 1\r\n\r\nx");
-  EXPECT_FAILS(MUST(outcomes.Pop(Forever)), ErrDeadlineExceeded);
-  EXPECT_FAILS(MUST(outcomes.Pop(Forever)), ErrDeadlineExceeded);
+  EXPECT_FAILS(MUST(outcomes.Receive(Forever)), ErrDeadlineExceeded);
+  EXPECT_FAILS(MUST(outcomes.Receive(Forever)), ErrDeadlineExceeded);
 }
 
 }  // namespace

@@ -201,6 +201,11 @@ Next HTTP2Session::Advance() {
   }
 }
 
+void HTTP2Session::GiveUp() {
+  const Lock lock(mutex);
+  Break();
+}
+
 Next HTTP2Session::Sequel(Lock& lock) {
   if (connection.GetSite().IsStopping() && !std::exchange(goingAway, true)) {
     nghttp2_submit_goaway(library, NGHTTP2_FLAG_NONE, nghttp2_session_get_last_proc_stream_id(library),
@@ -342,7 +347,8 @@ void HTTP2Session::CloseStream(const std::shared_ptr<Stream>& stream) {
 /// Gives back the stream's share of what the connection may hold.
 void HTTP2Session::Release(Stream& stream) {
   headBytesHeld -= std::exchange(stream.headSize, 0);
-  nghttp2_session_consume_connection(library, std::exchange(stream.received, {}).size() - std::exchange(stream.readUpTo, 0));
+  nghttp2_session_consume_connection(library,
+                                     std::exchange(stream.received, {}).size() - std::exchange(stream.readUpTo, 0));
 }
 
 // The contexts of the requests end with the connection's.

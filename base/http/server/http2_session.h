@@ -67,6 +67,7 @@ class HTTP2Session final : public Protocol {
   ~HTTP2Session() override;
 
   Next Advance() override;
+  void GiveUp() override;
 
   // For the task of a stream. They fail once the stream is closed.
 

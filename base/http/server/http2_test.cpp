@@ -201,13 +201,13 @@ TEST(HTTP2, AnAnswerOutlivesItsTaskAndIsAwaitedByAShutdown) {
   tasks::Queue<Context> requests(1);
   auto server = TestServer::WithTLS([&](ResponseWriter& writer, Request& request) {
     MUST(writer.Write("left behind"));
-    MUST(requests.Push(Forever, request.Context));
+    MUST(requests.Send(Forever, request.Context));
   });
   FrameClient client(server);
   client.SetWindows(0);
   client.Open(1);
   // A request's context ends when its task has nothing more to do.
-  ASSERT_EQ(tasks::WaitForEnd(MUST(requests.Pop(Forever)).WithTimeout(30s)), Error(ErrCanceled));
+  ASSERT_EQ(tasks::WaitForEnd(MUST(requests.Receive(Forever)).WithTimeout(30s)), Error(ErrCanceled));
 
   tasks::Group stopping;
   stopping.Start([&](const Context& ctx) { return server.Shutdown(ctx); });
@@ -222,14 +222,15 @@ TEST(HTTP2, AnAnswerOutlivesItsTaskAndIsAwaitedByAShutdown) {
 TEST(HTTP2, AStreamWithoutAWindowIsResetAndHoldsUpNoShutdown) {
   for (const size_t size : {10, 1'000'000}) {
     tasks::Queue<bool> written(1);
-    auto server = TestServer::WithTLS(
-        [&](ResponseWriter& writer, Request&) { MUST(written.Push(Forever, writer.Write(std::string(size, 'x')).Ok())); },
-        {.StallTimeout = 50ms});
+    auto server =
+        TestServer::WithTLS([&](ResponseWriter& writer,
+                                Request&) { MUST(written.Send(Forever, writer.Write(std::string(size, 'x')).Ok())); },
+                            {.StallTimeout = 50ms});
     FrameClient client(server);
     client.SetWindows(0);
     client.Open(1);
     EXPECT_EQ(client.Await(FrameType::Reset), FrameClient::Number(8));
-    EXPECT_EQ(MUST(written.Pop(Forever)), size == 10);
+    EXPECT_EQ(MUST(written.Receive(Forever)), size == 10);
 
     client.Open(3);
     EXPECT_TRUE(client.Await(FrameType::Headers));
