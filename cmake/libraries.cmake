@@ -18,7 +18,7 @@ set(BASE_MODULES
 )
 pkg_check_modules(BASE REQUIRED IMPORTED_TARGET ${BASE_MODULES})
 
-set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads backtrace cctz)
+set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads backtrace cctz hiredis)
 set(CONSOLE_LIBRARIES)
 
 # backtrace.h comes with g++ and lies among that compiler's own headers.

@@ -53,6 +53,18 @@ TEST(Hash, Pbkdf2) {
             "56fa6aa75548099dcc37d7f03425e0c3");
 }
 
+// A password longer than a block is hashed first. The keys are those of Python's hashlib.
+TEST(Hash, Pbkdf2AroundTheSizeOfABlock) {
+  for (const auto& [length, key] : {
+           std::pair{0, "bafac115a0022b2894f2983b5b5102455bdd3ba7cfbeb09f219a9fde8f3ee6a92a50915845925547"},
+           std::pair{64, "e2656522f26c0bed6fcddf084ea98e5ecc97345d297d422f0252d2e35d9d7c6b5001aaf6c131f445"},
+           std::pair{65, "4564d2d37b1d3b6c7fb921782cb1bcab00673a0b3c663ce0954bfc3111113d8e46eb27dd9ae976b2"},
+       }) {
+    EXPECT_EQ(HexEncode(Pbkdf2(Algorithm::Sha256, std::string(static_cast<size_t>(length), 'p'), "salt", 100, 40)),
+              key);
+  }
+}
+
 TEST(Hash, ConstantTimeEqual) {
   EXPECT_TRUE(ConstantTimeEqual("secret", "secret"));
   EXPECT_TRUE(ConstantTimeEqual({}, ""));

@@ -7,6 +7,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/library.h"
+#include "base/crypto/pbkdf2_sha256.h"
 
 namespace lumeris::crypto {
 namespace {
@@ -99,6 +100,9 @@ std::string Hmac(Algorithm algorithm, std::string_view key, std::string_view dat
 }
 
 std::string Pbkdf2(Algorithm algorithm, std::string_view password, std::string_view salt, int iterations, size_t size) {
+  if (algorithm == Algorithm::Sha256) {
+    return library::Pbkdf2Sha256(password, salt, iterations, size);
+  }
   std::string key(size, '\0');
   Require(PKCS5_PBKDF2_HMAC(password.data(), Length(password.size()), Input(salt), Length(salt.size()), iterations,
                             Implementation(algorithm), Length(size), Output(key)) == 1,

@@ -27,6 +27,8 @@ struct ServerLockExistsError {
   std::string Text() const { return "there is already a lock for this actionName: " + ActionName; }
 };
 
+struct ServerLock;
+
 /// The lock never learns whether a job succeeded.
 using Job = std::function<void(const Context&)>;
 
@@ -44,13 +46,11 @@ class ServerLockService {
   Result<> LockExecuteAndRelease(const Context& ctx, std::string_view actionName, Duration maxInterval, const Job& job);
 
  private:
-  struct Lock;
-
-  Result<Lock> GetOrCreate(const Context& ctx, std::string_view actionName);
-  Result<bool> AcquireLock(const Context& ctx, const Lock& lock);
-  bool IsLockWithinInterval(const Lock& lock, Duration maxInterval) const;
-  Result<Lock> AcquireForRelease(const Context& ctx, std::string_view actionName, Duration maxInterval);
-  Result<> ReleaseLock(const Context& ctx, const Lock& lock);
+  Result<ServerLock> GetOrCreate(const Context& ctx, std::string_view actionName);
+  Result<bool> AcquireLock(const Context& ctx, const ServerLock& lock);
+  bool IsLockWithinInterval(const ServerLock& lock, Duration maxInterval) const;
+  Result<ServerLock> AcquireForRelease(const Context& ctx, std::string_view actionName, Duration maxInterval);
+  Result<> ReleaseLock(const Context& ctx, const ServerLock& lock);
   void ExecuteFunc(const Context& ctx, std::string_view actionName, const Job& job);
 
   db::DB& db;

@@ -15,6 +15,9 @@ Result<> WirePlugins(Graph& graph);
 /// The stores and clients that the other services share.
 void WireInfrastructure(Graph& graph);
 
+/// Encryption, the data keys, and the remote cache, which may encrypt its values.
+Result<> WireSecrets(Graph& graph);
+
 /// Who has which permissions, and what they allow.
 Result<> WireAccess(Graph& graph);
 

@@ -10,6 +10,7 @@ namespace accesscontrol { class AccessControl; class PermissionsService; class R
 namespace api { class HTTPServer; }
 namespace bus { class Bus; }
 namespace csrf { class Service; }
+namespace encryption { class Internal; }
 namespace featuremgmt { class FeatureManager; class FeatureToggles; }
 namespace hooks { class HooksService; }
 namespace httpclient { class Provider; }
@@ -20,9 +21,13 @@ namespace models { class ActiveTokenService; }
 namespace org { class Service; }
 namespace preference { class Service; }
 namespace quota { class Service; }
+namespace remotecache { class RemoteCache; }
 namespace routing { class RouteRegister; }
 namespace searchusers { class OSSService; }
+namespace secrets { class Service; }
+namespace secrets::manager { class SecretsService; }
 namespace server { class Server; }
+namespace serverlock { class ServerLockService; }
 namespace setting { struct Cfg; class Provider; }
 namespace sqlstore { class Store; }
 namespace star { class Service; }
@@ -32,6 +37,7 @@ namespace team { class Service; }
 namespace teamguardian { class TeamGuardian; }
 namespace tempuser { class Service; }
 namespace tracing { class Tracer; }
+namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
 }  // namespace lumeris
@@ -83,6 +89,13 @@ class Graph {
   const featuremgmt::FeatureToggles* Toggles = nullptr;
 
   kvstore::KVStore* KVStore = nullptr;
+  serverlock::ServerLockService* ServerLock = nullptr;
+
+  usagestats::Service* UsageStats = nullptr;  ///< Records nothing: the real one needs the plug-in store.
+  encryption::Internal* Encryption = nullptr;
+  secrets::manager::SecretsService* SecretsService = nullptr;
+  secrets::Service* Secrets = nullptr;
+  remotecache::RemoteCache* RemoteCache = nullptr;
 
   accesscontrol::Service* AccessService = nullptr;
   accesscontrol::RoleRegistry* RoleRegistry = nullptr;

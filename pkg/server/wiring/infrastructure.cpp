@@ -1,4 +1,5 @@
 #include "pkg/infra/kvstore/kvstoreimpl/sql.h"
+#include "pkg/infra/serverlock/serverlock.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/sqlstore/store.h"
 
@@ -6,6 +7,7 @@ namespace lumeris::wiring {
 
 void WireInfrastructure(Graph& graph) {
   graph.KVStore = graph.Keep(kvstore::ProvideService(*graph.SQLStore, *graph.Clock));
+  graph.ServerLock = graph.Keep(serverlock::ProvideService(*graph.SQLStore, *graph.Tracer, *graph.Clock));
 }
 
 }  // namespace lumeris::wiring

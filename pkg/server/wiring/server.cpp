@@ -1,7 +1,9 @@
 #include "pkg/api/http_server.h"
 #include "pkg/infra/metrics/service.h"
+#include "pkg/infra/remotecache/remotecache.h"
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/services/secrets/manager/manager.h"
 
 namespace lumeris::wiring {
 
@@ -12,6 +14,8 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.HTTPServer,
       graph.InternalMetrics,
       graph.Tracer,
+      graph.RemoteCache,
+      graph.SecretsService,
   }};
   graph.Server = graph.Keep(TRY(server::Server::New(
       options, {.Cfg = *graph.Cfg, .Metrics = *graph.Metrics, .Background = background, .Roles = graph.RoleRegistry})));

@@ -14,6 +14,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireFoundation(*graph));
   TRY(WirePlugins(*graph));
   WireInfrastructure(*graph);
+  TRY(WireSecrets(*graph));
   TRY(WireAccess(*graph));
   WireSignInRecords(*graph);
   WireAccounts(*graph);

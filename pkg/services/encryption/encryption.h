@@ -12,9 +12,6 @@
 /// Payloads and secrets are raw bytes. Everything here is safe to use from any thread.
 namespace lumeris::encryption {
 
-inline constexpr std::string_view AesCfb = "aes-cfb";
-inline constexpr std::string_view AesGcm = "aes-gcm";
-
 class Cipher {
  public:
   virtual ~Cipher() = default;

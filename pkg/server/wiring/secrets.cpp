@@ -1,0 +1,35 @@
+#include "pkg/infra/metrics/metrics.h"
+#include "pkg/infra/remotecache/remotecacheimpl/service.h"
+#include "pkg/infra/usagestats/noop.h"
+#include "pkg/server/wiring/blocks.h"
+#include "pkg/services/encryption/provider/provider.h"
+#include "pkg/services/encryption/service/service.h"
+#include "pkg/services/kmsproviders/osskmsproviders/service.h"
+#include "pkg/services/secrets/database/database.h"
+#include "pkg/services/secrets/manager/manager.h"
+#include "pkg/services/sqlstore/store.h"
+
+namespace lumeris::wiring {
+
+Result<> WireSecrets(Graph& graph) {
+  graph.UsageStats = graph.Keep(std::make_unique<usagestats::NoopService>());
+
+  auto* dataKeys = graph.Keep(secrets::database::ProvideSecretsStore(*graph.SQLStore, *graph.Clock));
+  graph.Encryption = graph.Keep(TRY(encryption::service::ProvideEncryptionService(
+      encryption::provider::Provider(), *graph.UsageStats, *graph.SettingsProvider)));
+  auto* keyProviders = graph.Keep(osskmsproviders::ProvideService(*graph.Encryption, *graph.SettingsProvider));
+  graph.SecretsService = graph.Keep(TRY(secrets::manager::ProvideSecretsService({.Store = *dataKeys,
+                                                                                 .KMSProviders = *keyProviders,
+                                                                                 .Encryption = *graph.Encryption,
+                                                                                 .Settings = *graph.SettingsProvider,
+                                                                                 .Features = *graph.Toggles,
+                                                                                 .UsageStats = *graph.UsageStats,
+                                                                                 .Metrics = graph.Metrics->Registry(),
+                                                                                 .Clock = *graph.Clock})));
+  graph.Secrets = graph.SecretsService;
+  graph.RemoteCache =
+      graph.Keep(TRY(remotecache::ProvideService(*graph.Cfg, *graph.SQLStore, *graph.Secrets, *graph.Clock)));
+  return {};
+}
+
+}  // namespace lumeris::wiring
