@@ -40,14 +40,33 @@ struct DataResponse {
   /// Browsers are shown whether the list is absent or empty.
   std::optional<data::Frames> Frames;
   std::optional<lumeris::Error> Error;
+
+  /// {"error":"...","frames":[...]}, with the members that are present. Fails like `QueryDataResponse`.
+  Result<std::string> MarshalJSON() const;
+  Result<> WriteJSON(json::Writer& writer) const;
+  bool IsZero() const { return !Frames && !Error; }
 };
+RECORD(DataResponse);
 
 /// By the `RefID` of their queries.
 using Responses = std::map<std::string, DataResponse>;
 
 struct QueryDataResponse {
   backend::Responses Responses;
+
+  /// {"results":{"A":{...}}}: the body that browsers get. Of several frames that cannot be written, the last one's
+  /// error is the result. A writer with a sink needs little memory however many rows there are.
+  Result<std::string> MarshalJSON() const;
+  Result<> WriteJSON(json::Writer& writer) const;
+
+  /// "results" replaces the responses; an empty list of frames reads as an absent one. After an error the record is not
+  /// to be used.
+  Result<> UnmarshalJSON(std::string_view text);
+  Result<> ReadJSON(json::Reader& reader);
+
+  bool IsZero() const { return Responses.empty(); }
 };
+RECORD(QueryDataResponse);
 
 class QueryDataHandler {
  public:

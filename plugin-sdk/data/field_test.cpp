@@ -75,7 +75,8 @@ TEST(Field, MovesTheRowsOfEveryType) {
     field->Insert(0, second);
     field->Delete(1);
     ASSERT_EQ(field->Len(), 3);
-    EXPECT_THAT((std::vector{field->At(0), field->At(1), field->CopyAt(2)}), testing::ElementsAre(second, second, first));
+    EXPECT_THAT((std::vector{field->At(0), field->At(1), field->CopyAt(2)}),
+                testing::ElementsAre(second, second, first));
 
     // A new row does not bring back what was deleted.
     field->Delete(2);

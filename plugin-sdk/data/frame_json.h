@@ -25,6 +25,10 @@ Result<std::string> FrameToJSON(const Frame& frame, FrameInclude include);
 /// has been written and the writer has not failed.
 Result<> WriteDataFrame(const Frame& frame, json::Writer& writer, FrameInclude include);
 
+/// A generous guess at the length of the frame's JSON, made without a look at its cells: for `json::Writer::Reserve`.
+/// A large text that grows by doubling spends a third of its time on copies and fresh pages.
+size_t EstimateJSONSize(const Frame& frame);
+
 /// Reads one value into the frame; the schema's fields are added to those that it has. After an error the frame is not
 /// to be used.
 ///

@@ -27,7 +27,8 @@ Result<Frame> Read(const std::vector<std::string>& itemTypes, std::string_view d
   for (const std::string& type : itemTypes) {
     fields.Append(json::Value::Object({{"typeInfo", json::Value::Object({{"frame", type}})}}));
   }
-  return json::Unmarshal<Frame>(text::Format(R"({"schema":{"fields":%s},"data":%s})", MUST(json::Marshal(fields)), data));
+  return json::Unmarshal<Frame>(
+      text::Format(R"({"schema":{"fields":%s},"data":%s})", MUST(json::Marshal(fields)), data));
 }
 
 TEST(FrameJSON, WritesTheSchemaWithTwoEscapingsWhateverTheWritersOwn) {
@@ -69,9 +70,9 @@ TEST(FrameJSON, WritesEachKindOfCell) {
     EXPECT_EQ(MUST(FrameToJSON(*NewFrame("", {field}), IncludeDataPart)), R"({"data":{"values":[)" + values + "]}}");
   }
 
-  const FramePtr special = NewFrame("", {NewField<Optional<double>>("", {}, {-Infinity, nullptr, NAN, Infinity, NAN}),
-                                         NewFieldFromFieldType(types::NullableFloat64, 5),
-                                         NewField<float>("", {}, {1, 2, 3, 4, INFINITY})});
+  const FramePtr special =
+      NewFrame("", {NewField<Optional<double>>("", {}, {-Infinity, nullptr, NAN, Infinity, NAN}),
+                    NewFieldFromFieldType(types::NullableFloat64, 5), NewField<float>("", {}, {1, 2, 3, 4, INFINITY})});
   EXPECT_EQ(MUST(FrameToJSON(*special, IncludeDataPart)),
             R"({"data":{"values":[[null,null,null,null,null],[null,null,null,null,null],[1,2,3,4,null]],)"
             R"("entities":[{"NaN":[2,4],"Inf":[3],"NegInf":[0]},null,{"Inf":[4]}]}})");

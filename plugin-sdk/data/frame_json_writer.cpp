@@ -175,6 +175,20 @@ void WriteDataPart(const Frame& frame, json::Writer& writer) {
 DESCRIBE_OPAQUE(Frame);
 DESCRIBE_OPAQUE(FrameJSONCache);
 
+size_t EstimateJSONSize(const Frame& frame) {
+  constexpr size_t SchemaPerField = 256;
+  size_t size = 0;
+  for (const FieldPtr& field : frame.Fields) {
+    if (field) {
+      // Three characters for each byte of a number, a sign and a comma. Texts and times count as the longest number.
+      const size_t width =
+          VisitElementType(field->Type(), []<class E>() { return std::min(sizeof(E), sizeof(double)); });
+      size += SchemaPerField + static_cast<size_t>(field->Len()) * (3 * width + 2);
+    }
+  }
+  return size;
+}
+
 Result<> WriteDataFrame(const Frame& frame, json::Writer& writer, FrameInclude include) {
   std::string schema;
   if (HasSchemaPart(include)) {
@@ -196,6 +210,7 @@ Result<> WriteDataFrame(const Frame& frame, json::Writer& writer, FrameInclude i
 
 Result<std::string> FrameToJSON(const Frame& frame, FrameInclude include) {
   json::Writer writer;
+  writer.Reserve(HasDataPart(include) ? EstimateJSONSize(frame) : 0);
   TRY(WriteDataFrame(frame, writer, include));
   return writer.Finish();
 }
@@ -213,6 +228,7 @@ Result<FrameJSONCache> FrameToJSONCache(const Frame& frame) {
   cache.schema = TRY(SchemaPart(frame));
   TRY(frame.RowLen());
   json::Writer writer;
+  writer.Reserve(EstimateJSONSize(frame));
   WriteDataPart(frame, writer);
   cache.data = TRY(writer.Finish());
 
@@ -235,6 +251,7 @@ void FrameJSONCache::Write(json::Writer& writer, FrameInclude include) const {
 
 std::string FrameJSONCache::Bytes(FrameInclude include) const {
   json::Writer writer;
+  writer.Reserve(std::size(R"({"schema":,"data":})") + schema.size() + (HasDataPart(include) ? data.size() : 0));
   Write(writer, include);
   return MUST(writer.Finish());
 }

@@ -52,7 +52,8 @@ TEST(Frame, AppendsNoticesToMetadataThatItMakes) {
   EXPECT_EQ(FrameText(frame), "\"\" \"\" {}\n");
   frame.AppendNotices({{.Text = "a"}});
   frame.AppendNotices({{.Text = "b"}});
-  EXPECT_EQ(FrameText(frame), R"("" "" {"notices":[{"text":"a"},{"text":"b"}]})" "\n");
+  EXPECT_EQ(FrameText(frame), R"("" "" {"notices":[{"text":"a"},{"text":"b"}]})"
+                              "\n");
 }
 
 TEST(Frame, FiltersIntoCopiesWithoutMetadataAndConfiguration) {

@@ -21,15 +21,15 @@ std::string Rewritten(std::string_view text) {
 TEST(Labels, HaveTwoTextFormsInTheOrderOfTheirNames) {
   const Labels labels{{"b", "x=\"<y>\", z"}, {"a\n", "\xff"}};
   EXPECT_EQ(labels.String(), "a\n=\xff, b=x=\"<y>\", z");
-  EXPECT_EQ(MUST(json::Marshal(std::vector{labels, Labels()})),
-            "[{\"a\\n\":\"\xff\",\"b\":\"x=\\\"<y>\\\", z\"},{}]");
+  EXPECT_EQ(MUST(json::Marshal(std::vector{labels, Labels()})), "[{\"a\\n\":\"\xff\",\"b\":\"x=\\\"<y>\\\", z\"},{}]");
 }
 
 TEST(Labels, ContainTheirSubsets) {
   const Labels labels{{"a", "1"}, {"b", "2"}};
   const std::pair<Labels, bool> cases[] = {
-      {Labels(), true},           {labels, true},           {Labels{{"b", "2"}}, true},
-      {Labels{{"b", "1"}}, false}, {Labels{{"c", ""}}, false}, {Labels{{"a", "1"}, {"b", "2"}, {"c", "3"}}, false},
+      {Labels(), true},           {labels, true},
+      {Labels{{"b", "2"}}, true}, {Labels{{"b", "1"}}, false},
+      {Labels{{"c", ""}}, false}, {Labels{{"a", "1"}, {"b", "2"}, {"c", "3"}}, false},
   };
   for (const auto& [other, contained] : cases) {
     EXPECT_EQ(labels.Contains(other), contained) << other.String();
@@ -78,14 +78,14 @@ TEST(ValueMappings, AreReplacedOnlyByAListWhoseItemsAreSound) {
 }
 
 TEST(FrameMeta, KeepsEveryMemberInItsOrder) {
-  const std::string_view text =
-      R"({"type":"timeseries-many","path":"a.b","pathSeparator":".","custom":false,)"
-      R"("stats":[{"value":0},{"displayName":"Rows","unit":"short","value":1e-7}],)"
-      R"("notices":[{"text":""},{"severity":"warning","text":"w","link":"/l","inspect":2},)"
-      R"({"severity":"error","text":"e"}],"channel":"c","preferredVisualisationType":"logs",)"
-      R"("executedQueryString":"a \u0026 b","dataTopic":"annotations"})";
+  const std::string_view text = R"({"type":"timeseries-many","path":"a.b","pathSeparator":".","custom":false,)"
+                                R"("stats":[{"value":0},{"displayName":"Rows","unit":"short","value":1e-7}],)"
+                                R"("notices":[{"text":""},{"severity":"warning","text":"w","link":"/l","inspect":2},)"
+                                R"({"severity":"error","text":"e"}],"channel":"c","preferredVisualisationType":"logs",)"
+                                R"("executedQueryString":"a \u0026 b","dataTopic":"annotations"})";
   EXPECT_EQ(Rewritten<FrameMeta>(text), text);
-  const FrameMeta meta = MUST(FrameMetaFromJSON(R"({"TYPE":"x","other":1,"notices":[{"severity":"info","inspect":4}]})"));
+  const FrameMeta meta =
+      MUST(FrameMetaFromJSON(R"({"TYPE":"x","other":1,"notices":[{"severity":"info","inspect":4}]})"));
   EXPECT_EQ(MUST(json::Marshal(meta)), R"({"type":"x","notices":[{"text":"","inspect":4}]})");
   EXPECT_EQ(String(meta.Notices[0].Inspect), "stats");
 

@@ -56,19 +56,20 @@ TEST(LongToWide, FillsGapsByTheMode) {
     const FramePtr wide = MUST(LongToWide(*frame, fill));
     EXPECT_THAT(Series(*wide), ElementsAreArray(series));
     EXPECT_THAT(testkit::FrameText(*wide),
-                testing::StartsWith(R"("f" "" {"type":"timeseries-wide"})" "\n"
+                testing::StartsWith(R"("f" "" {"type":"timeseries-wide"})"
+                                    "\n"
                                     R"("time" []time.Time null null: 1970-01-01T00:00:01Z 1970-01-01T00:00:02Z )"
                                     "1970-01-01T00:00:03Z 1970-01-01T00:00:04Z\n"));
   }
 }
 
 TEST(LongToWide, MakesAFieldForEachValueAndCombinationOfFactors) {
-  const FramePtr frame = NewFrame(
-      "", {Times({1, 1, 1, 2, 2}), NewField<Optional<std::string>>("z", {}, {"ab", "a", nullptr, "", "a"}),
-           NewField<std::string>("y", {}, {"c", "bc", "x", "x", "bc"}),
-           NewField<Optional<bool>>("up", {}, {true, true, nullptr, false, true}),
-           NewField<Optional<int8_t>>("n", {}, {1, 2, 3, 4, nullptr}),
-           NewField<RawMessage>("j", {}, std::vector(5, RawMessage("1")))});
+  const FramePtr frame =
+      NewFrame("", {Times({1, 1, 1, 2, 2}), NewField<Optional<std::string>>("z", {}, {"ab", "a", nullptr, "", "a"}),
+                    NewField<std::string>("y", {}, {"c", "bc", "x", "x", "bc"}),
+                    NewField<Optional<bool>>("up", {}, {true, true, nullptr, false, true}),
+                    NewField<Optional<int8_t>>("n", {}, {1, 2, 3, 4, nullptr}),
+                    NewField<RawMessage>("j", {}, std::vector(5, RawMessage("1")))});
   frame->SetMeta({.Path = "p"});
   const FramePtr wide = MUST(LongToWide(*frame, FillMissing{FillMode::Value, 7.9}));
   EXPECT_THAT(Series(*wide),
@@ -84,9 +85,11 @@ TEST(LongToWide, RefusesFramesOfAnotherShapeAndLeavesThemAlone) {
   const FieldPtr values = NewField<double>("v", {}, {1, 2});
   const std::pair<std::vector<FieldPtr>, std::string> cases[] = {
       {{values}, "can not convert to wide series, expected long format series input but got not series"},
-      {{Times({1, 2}), values}, "can not convert to wide series, expected long format series input but got wide series"},
+      {{Times({1, 2}), values},
+       "can not convert to wide series, expected long format series input but got wide series"},
       {{Times({1}), factor, values}, "frame has different field lengths, field 0 is len 1 but field 1 is len 2"},
-      {{Times({}), NewField<bool>(""), NewField<double>("")}, "can not convert to wide series, input fields have no rows"},
+      {{Times({}), NewField<bool>(""), NewField<double>("")},
+       "can not convert to wide series, input fields have no rows"},
       {{NewField<Optional<Time>>("", {}, {Time(), nullptr}), factor, values},
        "can not convert to wide series, input has null time values"},
       {{Times({2, 1}), factor, values}, "long series must be sorted ascending by time to be converted"},
@@ -101,9 +104,13 @@ TEST(LongToWide, RefusesFramesOfAnotherShapeAndLeavesThemAlone) {
 }
 
 TEST(SortWideFrameFields, OrdersByNameAndLabelsWithTheTimeInFront) {
-  const std::vector<FieldPtr> fields = {
-      NewField<int8_t>("b"), NewField<int8_t>("a", Labels{{"x", "1"}, {"y", "2"}}), Times({}), NewField<int8_t>("a", Labels{{"x", "2"}}),
-      NewField<int8_t>("a", Labels()), NewField<int8_t>("a"), NewField<int16_t>("a")};
+  const std::vector<FieldPtr> fields = {NewField<int8_t>("b"),
+                                        NewField<int8_t>("a", Labels{{"x", "1"}, {"y", "2"}}),
+                                        Times({}),
+                                        NewField<int8_t>("a", Labels{{"x", "2"}}),
+                                        NewField<int8_t>("a", Labels()),
+                                        NewField<int8_t>("a"),
+                                        NewField<int16_t>("a")};
   const auto order = [&](const std::vector<std::string>& keys) {
     Frame frame{.Fields = fields};
     MUST(SortWideFrameFields(frame, keys));
