@@ -17,6 +17,8 @@
 #include "pkg/middleware/request_tracing.h"
 #include "pkg/middleware/route_name.h"
 #include "pkg/models/user.h"
+#include "pkg/services/accesscontrol/middleware.h"
+#include "pkg/services/contexthandler/context_handler.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/setting/process.h"
@@ -40,13 +42,7 @@ std::string_view CacheControl(std::string_view prefix) {
 void HTTPServer::ApplyRoutes() {
   AddMiddlewaresAndStaticRoutes();
   services.RouteRegister.Register(framework, namedMiddlewares);
-
-  web::Handlers notFound{middleware::ProvideRouteOperationName("notfound")};
-  if (services.ContextHandler) {
-    notFound.emplace_back(middleware::RequireSignedIn);
-  }
-  notFound.emplace_back(http::ReplyNotFound);
-  framework.NotFound(notFound);
+  framework.NotFound({middleware::ProvideRouteOperationName("notfound"), middleware::RequireSignedIn, http::ReplyNotFound});
 }
 
 void HTTPServer::AddMiddlewaresAndStaticRoutes() {
@@ -79,18 +75,17 @@ void HTTPServer::AddMiddlewaresAndStaticRoutes() {
   framework.Use([this](web::Context& context) { health.APIHealthHandler(context); });
   framework.Use(MetricsEndpoint(cfg, services.Metrics.Registry()));
 
-  if (services.ContextHandler) {
-    framework.Use(*services.ContextHandler);
-    framework.Use(
-        middleware::OrgRedirect(cfg, [&store = services.SQLStore](const Context& ctx, int64_t userID, int64_t orgID) {
-          return store.SetUsingOrg(ctx, {.UserId = userID, .OrgId = orgID});
-        }));
-    if (cfg.EnforceDomain) {
-      framework.Use(middleware::ValidateHostHeader(cfg));
-    }
-    framework.Use(middleware::HandleNoCacheHeader);
-    framework.Use(middleware::AddCSPHeader(cfg, logger));
+  framework.Use(services.ContextHandler.Middleware());
+  framework.Use(
+      middleware::OrgRedirect(cfg, [&store = services.SQLStore](const Context& ctx, int64_t userID, int64_t orgID) {
+        return store.SetUsingOrg(ctx, {.UserId = userID, .OrgId = orgID});
+      }));
+  framework.Use(accesscontrol::LoadPermissionsMiddleware(services.AccessControl));
+  if (cfg.EnforceDomain) {
+    framework.Use(middleware::ValidateHostHeader(cfg));
   }
+  framework.Use(middleware::HandleNoCacheHeader);
+  framework.Use(middleware::AddCSPHeader(cfg, logger));
 
   for (const web::Handler& added : middlewares) {
     framework.Use(added);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "base/net/listener.h"
 #include "pkg/api/health.h"
@@ -9,6 +8,12 @@
 #include "pkg/registry/registry.h"
 #include "pkg/web/framework.h"
 
+namespace lumeris::accesscontrol {
+class Service;
+}
+namespace lumeris::contexthandler {
+class ContextHandler;
+}
 namespace lumeris::csrf {
 class Service;
 }
@@ -38,10 +43,8 @@ class HTTPServer final : public registry::BackgroundService {
     const csrf::Service& Csrf;
     localcache::CacheService& CacheService;
     sqlstore::Store& SQLStore;
-
-    /// The link that finds the signed-in user and gives the request its `ReqContext`. The links that read one are
-    /// laid only behind it.
-    std::optional<web::Handler> ContextHandler;
+    const contexthandler::ContextHandler& ContextHandler;
+    accesscontrol::Service& AccessControl;
   };
 
   /// With a `listener` it serves on that, whatever the settings say.

@@ -28,6 +28,14 @@ std::string Ask(Console& console, std::string_view methodAndTarget, std::string_
   return MUST(client.ReadToEnd());
 }
 
+/// What a stranger gets for a page that no route and no file answers.
+const auto SentToLogin = testing::AllOf(StartsWith("HTTP/1.1 302 "), HasSubstr("Location: /login\r\n"));
+
+/// The field with which a request gets past the guard of unknown paths.
+std::string SessionOfAdmin(Console& console) {
+  return text::Format("Cookie: zephrin_session=%s\r\n", console.As(console.Admin()).Cookies.at("zephrin_session"));
+}
+
 testing::Matcher<std::string> Answer(int status, const std::string& excerpt = "") {
   return testing::AllOf(StartsWith(text::Format("HTTP/1.1 %d ", status)), HasSubstr(excerpt));
 }
@@ -41,7 +49,7 @@ TEST(HTTPServer, AnswersProbes) {
   process->Build = {.Version = "1.2.3", .Commit = "abc"};
   Console console;
   EXPECT_EQ(BodyOf(Ask(console, "GET /healthz")), "Ok");
-  EXPECT_THAT(Ask(console, "POST /healthz"), Answer(404));
+  EXPECT_THAT(Ask(console, "POST /healthz"), SentToLogin);
 
   const std::string health = Ask(console, "GET /api/health");
   EXPECT_THAT(health, Answer(200, "Content-Type: application/json; charset=UTF-8\r\n"));
@@ -52,7 +60,7 @@ TEST(HTTPServer, AnswersProbes) {
 TEST(HTTPServer, KeepsItsVersionAndMetricsToItselfWhenToldTo) {
   Console discreet("[auth.anonymous]\nhide_version = true\n[metrics]\nenabled = false");
   EXPECT_EQ(BodyOf(Ask(discreet, "GET /api/health")), "{\n  \"database\": \"ok\"\n}");
-  EXPECT_THAT(Ask(discreet, "GET /metrics"), Answer(404));
+  EXPECT_THAT(Ask(discreet, "GET /metrics"), SentToLogin);
 }
 
 TEST(HTTPServer, MetricsNeedTheirCredentialsAndComeAsAsked) {
@@ -107,8 +115,10 @@ TEST(HTTPServer, ServesStaticFilesAndNothingBesideThem) {
       {"GET /robots.txt/../../secret.ini", 404},
       {"GET /public/robots.txt%00.png", 404},
   };
+  const std::string session = SessionOfAdmin(console);
   for (const auto& [request, status, excerpt, fields] : cases) {
-    EXPECT_THAT(Ask(console, request, fields), Answer(status, excerpt)) << request;
+    // Files need no session, while only those who have one learn that there is none.
+    EXPECT_THAT(Ask(console, request, status == 404 ? session : fields), Answer(status, excerpt)) << request;
   }
 }
 
@@ -129,7 +139,7 @@ TEST(HTTPServer, AFailingHandlerGetsTheShippedErrorPage) {
   EXPECT_THAT(page, Not(HasSubstr("secret")));
 }
 
-TEST(HTTPServer, DISABLED_LinksBehindTheContextHandlerRunInOrder) {
+TEST(HTTPServer, LinksBehindTheContextHandlerRunInOrder) {
   Console console("[server]\nenforce_domain = true\n[security]\ncontent_security_policy = true");
   const auto mark = [](std::string name) {
     return [name](models::ReqContext& context) {

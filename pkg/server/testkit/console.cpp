@@ -2,12 +2,12 @@
 
 #include <mutex>
 
-#include "base/json/json.h"
 #include "base/text/strings.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/models/org.h"
 #include "pkg/models/org_user.h"
 #include "pkg/models/user.h"
+#include "pkg/models/user_token_service.h"
 #include "pkg/server/wiring/wiring.h"
 #include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/user/model.h"
@@ -108,10 +108,8 @@ Caller Console::Stranger() {
 
 Caller Console::As(const Account& account) {
   Caller browser = Stranger();
-  const json::Value form = json::Value::Object({{"user", account.Login}, {"password", account.Password}});
-  if (const Answer answer = browser.Post("/login", MUST(json::Marshal(form))); answer.Status != http::StatusOK) {
-    errors::Fail("%s could not sign in: %d %s", account.Login, answer.Status, answer.Body);
-  }
+  browser.Cookies[Services().Cfg->LoginCookieName] =
+      MUST(Services().AuthTokens->CreateToken({}, {.ID = account.ID}, std::nullopt, "")).UnhashedToken;
   return browser;
 }
 
