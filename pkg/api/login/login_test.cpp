@@ -1,0 +1,274 @@
+#include "pkg/api/login/login.h"
+
+#include "base/text/strings.h"
+#include "pkg/api/index/index_page.h"
+#include "pkg/api/login/sign_in.h"
+#include "pkg/api/routing/route_register.h"
+#include "pkg/infra/log/testkit/capture.h"
+#include "pkg/login/errors.h"
+#include "pkg/models/login_info.h"
+#include "pkg/models/req_context.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/hooks/hooks.h"
+#include "pkg/services/login/authinfo.h"
+#include "pkg/services/user/user.h"
+
+namespace lumeris::api {
+namespace {
+
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testkit::Answered;
+using testkit::Caller;
+using testkit::Console;
+using testkit::RedirectedTo;
+
+const std::string SessionCookie = "zephrin_session";
+constexpr const char* Refusal = R"({"message":"Invalid username or password"})";
+constexpr const char* UnderSubPath = "[server]\nroot_url = http://localhost/console/\n";
+
+testkit::Answer LogIn(Caller& browser, std::string_view name, std::string_view password) {
+  return browser.Post("/login", text::Format(R"({"user":"%s","password":"%s","remember":true})", name, password));
+}
+
+TEST(ValidateRedirectTo, AcceptsOnlyPathsOfTheConsole) {
+  const struct {
+    const char* address;
+    std::optional<Error> refusal;
+    const char* subURL = "";
+  } cases[] = {
+      {"/", {}},
+      {"/d/abc?next=//host#http://host", {}},
+      {"/a/../b", {}},
+      {"/a\\b", {}},
+      {"/console/d/abc", {}, "/console"},
+      {"/console", login::ErrInvalidRedirectTo, "/console"},
+      {"/consoles/d", login::ErrInvalidRedirectTo, "/console"},
+      {"/%zz", login::ErrInvalidRedirectTo},
+      {"/\t/host", login::ErrInvalidRedirectTo},
+      {"/a#\r\nSet-Cookie: a=b", login::ErrInvalidRedirectTo},
+      {"http://host/", login::ErrAbsoluteRedirectTo},
+      {"javascript:alert(1)", login::ErrAbsoluteRedirectTo},
+      {"", login::ErrForbiddenRedirectTo},
+      {"d/abc", login::ErrForbiddenRedirectTo},
+      {"//host/d", login::ErrForbiddenRedirectTo},
+      {"//@/d", login::ErrForbiddenRedirectTo},
+      {"///host", login::ErrForbiddenRedirectTo},
+      {"/%2Fhost", login::ErrForbiddenRedirectTo},
+      {"/\\host", login::ErrForbiddenRedirectTo},
+  };
+  for (const auto& [address, refusal, subURL] : cases) {
+    const Result<> verdict = ValidateRedirectTo(address, subURL);
+    EXPECT_TRUE(refusal ? verdict.Is(*refusal) : verdict.Ok()) << address << ": " << testkit::ErrorText(verdict);
+  }
+}
+
+class LoginTest : public testkit::ConsoleTest {
+ protected:
+  const testkit::Account ann = console.NewUser("ann");
+};
+ON_ALL_DATABASES(LoginTest);
+
+TEST_P(LoginTest, SignsInAndOutAndLogsNoSecret) {
+  const testkit::LogCapture capture;
+  Caller browser = console.Stranger();
+  EXPECT_THAT(browser.Get("/api/login/ping"), Answered(401, R"({"message":"Unauthorized"})"));
+
+  const testkit::Answer answer = LogIn(browser, "ann", ann.Password);
+  EXPECT_EQ(answer.Body, R"({"message":"Logged in"})");
+  const std::string token = browser.Cookies.at(SessionCookie);
+  EXPECT_EQ(answer.Header.Get("Set-Cookie"),
+            SessionCookie + "=" + token + "; Path=/; Max-Age=2592000; HttpOnly; SameSite=Lax");
+  EXPECT_EQ(browser.Get("/api/login/ping").Body, R"("Logged in")");
+  EXPECT_THAT(browser.Get("/metrics").Body, HasSubstr("api_login_post_total 1\n"));
+
+  // Signing out of a session that is due hands out no new token.
+  console.Clock.Advance(11min);
+  Caller thief = browser;
+  EXPECT_THAT(browser.Get("/logout"), RedirectedTo("/login"));
+  EXPECT_THAT(browser.Cookies, IsEmpty());
+  EXPECT_THAT(thief.Get("/api/login/ping"), Answered(401));
+  EXPECT_THAT(browser.Get("/logout"), RedirectedTo("/login"));
+
+  EXPECT_THAT(capture.Find("Successful Login"), testing::SizeIs(1));
+  EXPECT_THAT(capture.Lines(), testing::Each(Not(testing::AnyOf(HasSubstr(ann.Password), HasSubstr(token)))));
+}
+
+TEST_P(LoginTest, EveryRefusalReadsTheSame) {
+  const testkit::Account gone = console.NewUser("gone");
+  MUST(console.Services().Users->Disable(ctx, {.UserId = gone.ID, .IsDisabled = true}));
+  Caller browser = console.Stranger();
+  EXPECT_THAT(LogIn(browser, "ann", "wrong"), Answered(401, Refusal));
+  EXPECT_THAT(LogIn(browser, "gone", gone.Password), Answered(401, Refusal));
+  for (const std::string& name : {std::string("nobody"), std::string("a\\u0000b"), text::Repeat("x", 500)}) {
+    EXPECT_THAT(LogIn(browser, name, "wrong"), Answered(401, Refusal));
+  }
+  for (const char* body : {R"({"user":"ann"})", R"({"user":"","password":"x"})", "[", ""}) {
+    EXPECT_THAT(browser.Post("/login", body), Answered(400, R"({"message":"bad login data"})"));
+  }
+  EXPECT_THAT(browser.With("Content-Type", "text/plain").Post("/login", R"({"user":"admin","password":"admin"})"),
+              Answered(400));
+  EXPECT_THAT(browser.Cookies, IsEmpty());
+}
+
+TEST_P(LoginTest, FiveWrongPasswordsBlockTheNameOnASecondServerToo) {
+  Console second({.Beside = &console});
+  Caller guesser = console.Stranger();
+  for (int guess = 0; guess < 5; ++guess) {
+    LogIn(guesser, "ann", "wrong");
+  }
+  Caller browser = second.Stranger();
+  EXPECT_THAT(LogIn(browser, "ann", ann.Password), Answered(401, Refusal));
+  EXPECT_THAT(browser.WithBasicAuth("ann", ann.Password).Get("/api/login/ping"), Answered(401));
+  console.Clock.Advance(5min + 1s);
+  EXPECT_THAT(LogIn(browser, "ann", ann.Password), Answered(200));
+}
+
+TEST_P(LoginTest, TheCookieThatALoginComesWithDoesNotReplaceTheNewOne) {
+  Caller dead = console.Stranger();
+  dead.Cookies[SessionCookie] = "made-up";
+  Caller due = console.As(console.Admin());
+  console.Clock.Advance(11min);
+  for (Caller* browser : {&dead, &due}) {
+    LogIn(*browser, "ann", ann.Password);
+    const testkit::LogCapture capture;
+    browser->Get("/logout");
+    EXPECT_EQ(capture.Find("Successful Logout").at(0).at("User"), "ann@example.org");
+  }
+}
+
+TEST(Login, LeadsBackToWhereTheGuardStoppedTheVisitor) {
+  Console console;
+  Caller browser = console.Stranger();
+  EXPECT_THAT(browser.Get("/d/abc?from=a%2Bb"), RedirectedTo("/login"));
+  EXPECT_THAT(browser.Get("/login"), Answered(404)) << "without an index page";
+  EXPECT_THAT(LogIn(browser, "admin", console.Admin().Password),
+              Answered(200, R"({"redirectUrl":"/d/abc?from=a%2Bb"})"));
+  EXPECT_FALSE(browser.Cookies.contains("redirect_to"));
+
+  browser.Cookies["redirect_to"] = "%2F%5Chost";
+  EXPECT_EQ(LogIn(browser, "admin", console.Admin().Password).Body, R"({"message":"Logged in"})");
+  EXPECT_FALSE(browser.Cookies.contains("redirect_to"));
+}
+
+TEST(Login, HooksLearnOfEveryAttemptThatCouldBeRead) {
+  for (const bool formDisabled : {false, true}) {
+    Console console(text::Format("[auth]\ndisable_login_form = %v", formDisabled));
+    std::vector<std::string> heard;
+    console.Services().Hooks->AddLoginHook([&](models::LoginInfo& info, models::ReqContext&) {
+      heard.push_back(text::Format("%s|%s|%d|%d|%s", info.LoginUsername, info.AuthModule, info.HTTPStatus,
+                                   info.User ? info.User->ID : 0, info.Error ? info.Error->Text() : ""));
+    });
+    Caller browser = console.Stranger();
+    browser.Post("/login", "{}");
+    LogIn(browser, "admin", "wrong");
+    LogIn(browser, "admin", console.Admin().Password);
+    if (formDisabled) {
+      EXPECT_THAT(heard, testing::ElementsAre("admin||401|0|Login is disabled", "admin||401|0|Login is disabled"));
+    } else {
+      EXPECT_THAT(heard, testing::ElementsAre("admin||401|0|invalid username or password", "admin|zephrin|200|1|"));
+    }
+  }
+}
+
+TEST(Login, TheSessionQuotaStopsFurtherLogins) {
+  Console console("[quota]\nenabled = true\nglobal_session = 1");
+  for (const int status : {200, 200, 403}) {
+    Caller browser = console.Stranger();
+    EXPECT_THAT(LogIn(browser, "admin", console.Admin().Password), Answered(status));
+  }
+  EXPECT_THAT(console.Stranger().Get("/api/login/ping"), Answered(403, R"({"message":"session Quota reached"})"));
+}
+
+TEST(Logout, GoesWhereTheSettingsSay) {
+  Console console(text::Concat(UnderSubPath, "[auth]\nsignout_redirect_url = https://example.org/bye\n",
+                               "[auth.saml]\nenabled = true\nsingle_logout = true"));
+  EXPECT_THAT(console.As(console.Admin()).Get("/logout"), RedirectedTo("https://example.org/bye"));
+
+  const testkit::Account sam = console.NewUser("sam");
+  MUST(console.Services().AuthInfo->SetAuthInfo({}, {"auth.saml", "sam", sam.ID}));
+  Caller browser = console.As(sam);
+  EXPECT_THAT(browser.Get("/logout"), RedirectedTo("/console/logout/saml"));
+  EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
+}
+
+/// The login routes once more below "/paged", with a page that is the settings that were added to it, and "/fail",
+/// which is a login that fails elsewhere.
+class PagedConsole final : public Console, private IndexPage {
+ public:
+  explicit PagedConsole(std::string_view settings) : Console(text::Concat(UnderSubPath, settings)) {
+    graph.RouteRegister->Group("/paged", [this](routing::RouteRegister& routes) { api.RegisterRoutes(routes); });
+    graph.RouteRegister->Get("/fail", [&signIn = *graph.SignIn](models::ReqContext& c) {
+      signIn.RedirectWithError(c, login::ErrNoEmail, {"provider", "okta"});
+    });
+  }
+
+ private:
+  Result<Render> SetIndexViewData(models::ReqContext& c) override {
+    if (c.QueryBool("broken")) {
+      return errors::New("no preferences");
+    }
+    return [&c](const json::Value& moreSettings) { c.JSON(http::StatusOK, moreSettings); };
+  }
+
+  wiring::Graph& graph = Services();
+  const LoginAPI api{{*graph.Cfg, *graph.SettingsProvider, *graph.Metrics, *graph.Hooks, *graph.Quotas,
+                      *graph.Authenticator, *graph.SignIn, *graph.AuthTokens, *graph.AuthInfo, *graph.Social, this}};
+};
+
+constexpr const char* AutoLoginThroughOkta =
+    "[auth]\noauth_auto_login = true\n[auth.okta]\nenabled = true\nname = Work\nicon = key\n";
+
+TEST(LoginView, LogsInAutomaticallyUnlessThatHasJustFailed) {
+  PagedConsole console(AutoLoginThroughOkta);
+  Caller browser = console.Stranger();
+  const auto expectAutoLogin = [&] {
+    const testkit::Answer answer = browser.Get("/paged/login");
+    EXPECT_THAT(answer, Answered(307));
+    EXPECT_EQ(answer.Header.Get("Location"), "/console/login/okta");
+  };
+  expectAutoLogin();
+  EXPECT_EQ(browser.Get("/paged/login?disableAutoLogin").Body, "{}\n");
+  EXPECT_THAT(browser.Get("/paged/login?broken=1").Body, HasSubstr("Failed to get settings"));
+
+  const testkit::Answer failed = browser.Get("/fail");
+  EXPECT_THAT(failed, RedirectedTo("/console/login"));
+  EXPECT_THAT(failed.Header.Get("Set-Cookie"),
+              testing::MatchesRegex("login_error=[0-9a-f]+; Path=/console; Max-Age=60; HttpOnly; SameSite=Lax"));
+  EXPECT_THAT(browser.Get("/paged/login"),
+              Answered(200, R"({"loginError":"login provider didn't return an email address",
+                                "oauth":{"okta":{"name":"Work","icon":"key"}},"samlEnabled":false,"samlName":"SAML"})"));
+  expectAutoLogin();
+  for (const char* forged : {"not hexadecimal", "2301"}) {
+    browser.Cookies["login_error"] = forged;
+    expectAutoLogin();
+  }
+}
+
+TEST(LoginView, SendsOnWhoIsSignedIn) {
+  PagedConsole console(text::Concat(AutoLoginThroughOkta, "[auth.github]\nenabled = true"));
+  EXPECT_THAT(console.Stranger().Get("/paged/login"), Answered(200, R"({"oauth":{"okta":{},"github":{}}})"));
+
+  Caller browser = console.As(console.Admin());
+  for (const auto& [cookie, target] : {std::pair("%2Fconsole%2Fd%3Fa%3Db%252B", "/console/d?a=b%2B"),
+                                       std::pair("%2Felsewhere", "/console/"), std::pair("%2F%2Fhost", "/console/")}) {
+    browser.Cookies["redirect_to"] = cookie;
+    EXPECT_THAT(browser.Get("/login"), RedirectedTo(target));
+    EXPECT_FALSE(browser.Cookies.contains("redirect_to"));
+  }
+  const testkit::Answer plain = browser.Get("/login");
+  EXPECT_THAT(plain, RedirectedTo("/console/"));
+  EXPECT_FALSE(plain.Header.Has("Set-Cookie"));
+}
+
+TEST(LoginView, GivesASessionToWhomTheProxyHasSignedIn) {
+  Console console("[auth.proxy]\nenabled = true\nenable_login_token = true");
+  const testkit::Answer answer = console.Stranger().WithBasicAuth("admin", console.Admin().Password).Get("/login");
+  Caller browser = console.Stranger();
+  browser.Cookies[SessionCookie] = answer.Cookie(SessionCookie).value().Value;
+  EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
+}
+
+}  // namespace
+}  // namespace lumeris::api

@@ -1,0 +1,128 @@
+#include "pkg/login/authenticator.h"
+
+#include "pkg/login/directory.h"
+#include "pkg/login/errors.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/ldap/errors.h"
+#include "pkg/services/loginattempt/loginattempt.h"
+#include "pkg/services/user/user.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::login {
+namespace {
+
+constexpr errors::Named ErrUnreachable{"connection refused"};
+
+/// Everybody is listed, with the password "listed".
+class FakeDirectory final : public Directory {
+  Result<models::ExternalUserInfo> Login(const Context&, const models::LoginUserQuery& query) override {
+    if (query.Password != "listed") {
+      return query.Password == "while down" ? Error(ErrUnreachable) : Error(ldap::ErrInvalidCredentials);
+    }
+    return models::ExternalUserInfo{.AuthModule = "ldap",
+                                    .AuthId = "cn=" + query.Username,
+                                    .Email = query.Username + "@example.org",
+                                    .Login = query.Username};
+  }
+};
+
+class AuthenticatorTest : public testkit::ConsoleTest {
+ protected:
+  Authentication Try(const std::string& name, const std::string& password) const {
+    return authenticator.AuthenticateUser(ctx, {.Username = name, .Password = password});
+  }
+
+  wiring::Graph& graph = console.Services();
+  setting::Cfg& cfg = *graph.Cfg;
+  FakeDirectory directory;
+  const Authenticator authenticator{
+      {cfg, console.Clock, *graph.LoginService, *graph.LoginAttempts, *graph.Users, &directory}};
+  const testkit::Account ann = console.NewUser("ann");
+};
+ON_ALL_DATABASES(AuthenticatorTest);
+
+TEST_P(AuthenticatorTest, AsksTheStoreAndThenTheDirectory) {
+  const testkit::Account gone = console.NewUser("gone");
+  MUST(graph.Users->Disable(ctx, {.UserId = gone.ID, .IsDisabled = true}));
+
+  const struct {
+    bool ldap;
+    std::string name;
+    std::string password;
+    const char* module;
+    std::optional<Error> refusal = {};
+    int64_t recorded = 0;
+  } cases[] = {
+      {false, "ann", ann.Password, "zephrin"},
+      {false, "ann@example.org", ann.Password, "zephrin"},
+      {false, "ann", "listed", "", ErrInvalidCredentials, 1},
+      {false, "ann", "", "", ErrPasswordEmpty},
+      {false, "nobody", "wrong", "", user::ErrUserNotFound},
+      {false, "gone", gone.Password, "", ErrUserDisabled},
+      {true, "ann", ann.Password, "zephrin"},
+      {true, "ann", "listed", "ldap"},
+      {true, "ann", "wrong", "ldap", ErrInvalidCredentials, 1},
+      {true, "ann", "while down", "ldap", ErrUnreachable},
+      {true, "nobody", "wrong", "ldap", ErrInvalidCredentials, 1},
+      {true, "newcomer", "listed", "ldap"},
+      {true, "gone", gone.Password, "ldap", ErrUserDisabled},
+      {true, "gone", "listed", "ldap"},
+  };
+  for (const auto& [ldap, name, password, module, refusal, recorded] : cases) {
+    SCOPED_TRACE(text::Format("%v %s %s", ldap, name, password));
+    console.Clock.Advance(1s);
+    cfg.LDAPEnabled = ldap;
+    const Authentication outcome = Try(name, password);
+    EXPECT_EQ(outcome.AuthModule, module);
+    if (refusal) {
+      EXPECT_FAILS(outcome.User, *refusal);
+    } else {
+      EXPECT_EQ(outcome.User->ID, MUST(graph.Users->GetByLogin(ctx, {name})).ID);
+    }
+    EXPECT_EQ(MUST(graph.LoginAttempts->GetUserLoginAttemptCount(ctx, {name, console.Clock.Now()})), recorded);
+  }
+
+  cfg.LDAPAllowSignup = false;
+  EXPECT_FAILS(Try("latecomer", "listed").User, "system administrator has disabled signup");
+}
+
+TEST_P(AuthenticatorTest, FiveFailuresBlockANameUntilTheFirstIsFiveMinutesOld) {
+  for (int failures = 0; failures < 5; ++failures) {
+    EXPECT_OK(Try("ann", ann.Password).User);
+    EXPECT_FAILS(Try("ann", "wrong").User, ErrInvalidCredentials);
+    console.Clock.Advance(1min);
+  }
+  for (const std::string& password : {ann.Password, std::string("wrong"), std::string()}) {
+    EXPECT_FAILS(Try("ann", password).User, ErrTooManyLoginAttempts);
+  }
+  EXPECT_OK(Try("admin", console.Admin().Password).User);
+  console.Clock.Advance(1s);
+  EXPECT_OK(Try("ann", ann.Password).User);
+}
+
+TEST_P(AuthenticatorTest, TheSpellingsOfOneAccountShareTheirTries) {
+  cfg.CaseInsensitiveLogin = true;
+  for (const char* name : {"ann", "Ann", "aNn", "anN", "ANN"}) {
+    EXPECT_FAILS(Try(name, "wrong").User, ErrInvalidCredentials);
+  }
+  EXPECT_FAILS(Try("ANn", ann.Password).User, ErrTooManyLoginAttempts);
+
+  cfg.CaseInsensitiveLogin = false;
+  cfg.LDAPEnabled = true;
+  for (const char* name : {"jo doe", " jo doe", "Jo Doe ", "jo   doe", "jo\tdoe"}) {
+    EXPECT_FAILS(Try(name, "wrong").User, ErrInvalidCredentials);
+  }
+  EXPECT_FAILS(Try("JO  DOE", "listed").User, ErrTooManyLoginAttempts);
+}
+
+TEST_P(AuthenticatorTest, WithoutTheProtectionNothingIsCounted) {
+  cfg.DisableBruteForceLoginProtection = true;
+  for (int failures = 0; failures < 6; ++failures) {
+    EXPECT_FAILS(Try("ann", "wrong").User, ErrInvalidCredentials);
+  }
+  cfg.DisableBruteForceLoginProtection = false;
+  EXPECT_OK(Try("ann", ann.Password).User);
+}
+
+}  // namespace
+}  // namespace lumeris::login

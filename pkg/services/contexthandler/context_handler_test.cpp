@@ -1,0 +1,219 @@
+#include "pkg/services/contexthandler/context_handler.h"
+
+#include "base/tasks/group.h"
+#include "base/text/strings.h"
+#include "pkg/api/routing/route_register.h"
+#include "pkg/infra/tracing/testkit/tracer.h"
+#include "pkg/models/org_user.h"
+#include "pkg/models/req_context.h"
+#include "pkg/models/user_token_service.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/contexthandler/auth_headers.h"
+#include "pkg/services/contexthandler/render_key.h"
+#include "pkg/services/contexthandler/session.h"
+#include "pkg/services/rendering/rendering.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/services/user/user.h"
+#include "pkg/setting/cfg.h"
+#include "pkg/web/testkit/app.h"
+
+namespace lumeris::contexthandler {
+namespace {
+
+using testkit::Answered;
+using testkit::Caller;
+
+const std::string SessionCookie = "zephrin_session";
+
+/// Answers with what the context handler has found.
+void WhoAmI(models::ReqContext& c) {
+  const AuthHTTPHeaderList* headers = AuthHTTPHeaderListFromContext(c.Ctx());
+  c.JSON(http::StatusOK, json::Value::Object({{"login", c.Login},
+                                              {"org", c.OrgID},
+                                              {"role", text::Format("%s", c.OrgRole)},
+                                              {"signedIn", c.IsSignedIn},
+                                              {"anonymous", c.IsAnonymous && c.AllowAnonymous},
+                                              {"render", c.IsRenderCall},
+                                              {"credentials", headers ? text::Join(headers->Items, ",") : ""}}));
+}
+
+class ContextHandlerTest : public testkit::ConsoleTest {
+ protected:
+  ContextHandlerTest() : ConsoleTest("[feature_toggles]\nenable = returnUnameHeader") {
+    graph.RouteRegister->Get("/who", WhoAmI);
+  }
+
+  Time LastSeen() { return MUST(graph.Users->GetByID(ctx, {ann.ID})).LastSeenAt; }
+
+  wiring::Graph& graph = console.Services();
+  const testkit::Account ann = console.NewUser("ann", "Editor");
+};
+ON_ALL_DATABASES(ContextHandlerTest);
+
+TEST_P(ContextHandlerTest, SelectsTheOrganizationThatTheRequestAsksFor) {
+  const int64_t second = console.NewOrg("Second");
+  ASSERT_EQ(second, 2);
+  ASSERT_EQ(console.NewOrg("Foreign"), 3);
+  MUST(graph.SQLStore->AddOrgUser(ctx, {.Role = roletype::RoleViewer, .OrgId = second, .UserId = ann.ID}));
+
+  const struct {
+    const char* header;
+    const char* query;
+    const char* expected;
+  } cases[] = {
+      {"", "", R"({"org":1,"role":"Editor"})"},
+      {"2", "", R"({"org":2,"role":"Viewer"})"},
+      {"two", "", R"({"org":1})"},
+      {"3", "?targetOrgId=2", R"({"org":2})"},
+      {"2", "?targetOrgId=one", R"({"org":2})"},
+      {"", "?bad=%zz&targetOrgId=2", R"({"org":2})"},
+      {"3", "", R"({"org":-1,"role":"","signedIn":true})"},
+      {"9223372036854775807", "", R"({"org":-1,"role":"","signedIn":true})"},
+  };
+  for (const Caller& caller : {console.As(ann), console.Stranger().WithBasicAuth(ann.Login, ann.Password)}) {
+    for (const auto& [header, query, expected] : cases) {
+      EXPECT_THAT(caller.With("X-Zephrin-Org-Id", header).Get(text::Concat("/who", query)), Answered(200, expected))
+          << header << query;
+    }
+  }
+}
+
+TEST_P(ContextHandlerTest, BasicAuthenticationComesBeforeTheSessionAndRefusesAlike) {
+  const Caller admin = console.As(console.Admin());
+  const testkit::Answer answer = admin.WithBasicAuth(ann.Login, ann.Password).Get("/who");
+  EXPECT_THAT(answer, Answered(200, R"({"login":"ann","signedIn":true,"credentials":"Authorization"})"));
+  EXPECT_EQ(answer.Header.Get("Zephrin-Uname"), "ann");
+
+  const testkit::Account gone = console.NewUser("gone");
+  MUST(graph.Users->Disable(ctx, {.UserId = gone.ID, .IsDisabled = true}));
+  for (const auto& [login, password] : std::vector<std::pair<std::string, std::string>>{
+           {"ann", "wrong"}, {"ann", ""}, {"nobody", "x"}, {"\xFF", "x"}, {"gone", gone.Password}}) {
+    EXPECT_THAT(admin.WithBasicAuth(login, password).Get("/who"),
+                Answered(401, R"({"message":"invalid username or password"})"));
+  }
+  for (const char* header : {"Basic", "Basic !!!", "Basic YW5u", "bearer abc"}) {
+    EXPECT_THAT(admin.With("Authorization", header).Get("/who"),
+                Answered(401, R"({"message":"Invalid Basic Auth Header"})"));
+  }
+}
+
+TEST_P(ContextHandlerTest, WithBasicAuthenticationOffTheSearchGoesOn) {
+  graph.Cfg->BasicAuthEnabled = false;
+  EXPECT_THAT(console.As(console.Admin()).WithBasicAuth(ann.Login, ann.Password).Get("/who"),
+              Answered(200, R"({"login":"admin","credentials":""})"));
+}
+
+TEST_P(ContextHandlerTest, ParallelRequestsRotateADueSessionOnce) {
+  Caller browser = console.As(ann);
+  for (int round = 0; round < 5; ++round) {
+    console.Clock.Advance(11min);
+    std::vector<testkit::Answer> answers(12);
+    tasks::Group requests;
+    for (testkit::Answer& answer : answers) {
+      requests.Start([&answer, tab = browser](const Context&) mutable -> Result<> {
+        answer = tab.Get("/who");
+        return {};
+      });
+    }
+    ASSERT_OK(requests.Wait());
+    EXPECT_THAT(answers, testing::Each(Answered(200, R"({"login":"ann"})")));
+    std::erase_if(answers, [](const testkit::Answer& answer) { return !answer.Cookie(SessionCookie); });
+    ASSERT_THAT(answers, testing::SizeIs(1));
+    const http::Cookie rotated = *answers[0].Cookie(SessionCookie);
+    EXPECT_EQ(rotated.MaxAge, 30 * 24 * 3600);
+    EXPECT_NE(rotated.Value, std::exchange(browser.Cookies[SessionCookie], rotated.Value));
+  }
+}
+
+TEST_P(ContextHandlerTest, DeletesACookieThatLeadsToNoSession) {
+  Caller expired = console.As(ann);
+  console.Clock.Advance(7 * 24h);
+  Caller revoked = console.As(ann);
+  MUST(graph.AuthTokens->RevokeToken(ctx, MUST(graph.AuthTokens->GetUserTokens(ctx, ann.ID)).at(0), /*soft=*/true));
+  Caller unknown = console.Stranger();
+  unknown.Cookies[SessionCookie] = "made-up";
+
+  for (const auto& [caller, message] :
+       {std::pair(&expired, "Unauthorized"), std::pair(&revoked, "Token revoked"), std::pair(&unknown, "Unauthorized")}) {
+    EXPECT_THAT(caller->Get("/api/user/auth-tokens"), Answered(401, text::Format(R"({"message":"%s"})", message)));
+    EXPECT_THAT(caller->Cookies, testing::IsEmpty());
+  }
+}
+
+TEST_P(ContextHandlerTest, KeepsTheCookieWhileTheDatabaseFails) {
+  Caller browser = console.As(ann);
+  MUST(graph.SQLStore->FromSession(ctx, [](db::DBSession& session) { return session.Exec("DROP TABLE user_auth_token"); }));
+  EXPECT_THAT(browser.Get("/who"), Answered(200, R"({"signedIn":false})"));
+  EXPECT_THAT(browser.Cookies, testing::SizeIs(1));
+}
+
+TEST_P(ContextHandlerTest, AnonymousAccessTakesWhoeverIsLeft) {
+  graph.Cfg->AnonymousEnabled = true;
+  graph.Cfg->AnonymousOrgName = "Public";
+  graph.Cfg->AnonymousOrgRole = "Editor";
+  Caller visitor = console.Stranger();
+  EXPECT_THAT(visitor.Get("/who"), Answered(200, R"({"anonymous":false,"signedIn":false,"org":0})"));
+
+  console.NewOrg("Public");
+  visitor.Cookies[SessionCookie] = "made-up";
+  EXPECT_THAT(visitor.Get("/who?targetOrgId=1"),
+              Answered(200, R"({"anonymous":true,"signedIn":false,"org":2,"role":"Editor"})"));
+  EXPECT_THAT(visitor.Get("/api/login/ping"), Answered(200));
+  EXPECT_THAT(visitor.Get("/api/user/auth-tokens"), Answered(401));
+  EXPECT_THAT(console.As(ann).Get("/who"), Answered(200, R"({"anonymous":false,"login":"ann"})"));
+}
+
+TEST_P(ContextHandlerTest, NotesAVisitOnceInFiveMinutes) {
+  Caller browser = console.As(ann);
+  const Time first = console.Clock.Now();
+  for (const auto& [later, seen] : {std::pair(0s, 0s), std::pair(300s, 0s), std::pair(1s, 301s)}) {
+    console.Clock.Advance(later);
+    browser.Get("/who");
+    EXPECT_EQ(LastSeen(), first + seen);
+  }
+}
+
+class FakeRenderer final : public rendering::Service {
+ public:
+  std::optional<rendering::RenderUser> GetRenderUser(const Context&, std::string_view key) override {
+    const auto found = Keys.find(std::string(key));
+    return found != Keys.end() ? std::optional(found->second) : std::nullopt;
+  }
+
+  std::map<std::string, rendering::RenderUser> Keys;
+};
+
+TEST_P(ContextHandlerTest, ARenderKeyDecidesAloneAndIsNoVisit) {
+  FakeRenderer renderer;
+  renderer.Keys = {{"of ann", {1, ann.ID, "Viewer"}}, {"alert", {4, 0, "Admin"}}, {"deleted", {1, 999, "Viewer"}}};
+  tracing::testkit::RecordingTracer tracer;
+  RenderKeyMethod renderKey({console.Clock, tracer, renderer, *graph.Users});
+  SessionMethod session({*graph.Cfg, tracer, *graph.AuthTokens, *graph.Users});
+  const ContextHandler handler({console.Clock, tracer, *graph.Toggles, *graph.Users}, {&renderKey, &session});
+  const std::string adminSession = MUST(graph.AuthTokens->CreateToken(ctx, {.ID = 1}, {}, "")).UnhashedToken;
+  const Time neverSeen = LastSeen();
+
+  const struct {
+    const char* key;
+    int status;
+    const char* expected;
+  } cases[] = {
+      {"", 200, R"({"login":"admin","render":false})"},
+      {"unknown", 401, R"({"message":"Invalid Render Key"})"},
+      {"alert", 200, R"({"login":"","org":4,"role":"Admin","render":true,"signedIn":true})"},
+      {"deleted", 200, R"({"login":"","org":1,"role":"Viewer","render":true,"signedIn":true})"},
+      {"of+ann", 200, R"({"login":"ann","org":1,"role":"Editor","render":true,"signedIn":true})"},
+  };
+  for (const auto& [key, status, expected] : cases) {
+    const web::testkit::Recorder answer = web::testkit::ServeThrough(
+        {handler.Middleware(), WhoAmI}, "/",
+        {{"Cookie", text::Format("%s=%s; renderKey=%s", SessionCookie, adminSession, key)}});
+    EXPECT_THAT((testkit::Answer{.Status = answer.Status, .Body = answer.Body}), Answered(status, expected));
+  }
+  EXPECT_EQ(LastSeen(), neverSeen);
+  EXPECT_EQ(tracer.Ended().back().Name, "Auth - Middleware");
+  EXPECT_THAT(tracer.Ended().back().Events, testing::Contains(testing::Pair("uname", tracing::EventValue{"ann"})));
+}
+
+}  // namespace
+}  // namespace lumeris::contexthandler

@@ -1,0 +1,107 @@
+#include "base/text/strings.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/login/authinfo.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/services/userauth/userauth.h"
+
+namespace lumeris::authinfoservice {
+namespace {
+
+using testing::_;
+using testing::FieldsAre;
+using user::ErrUserNotFound;
+
+class AuthInfoTest : public testkit::ConsoleTest {
+ protected:
+  /// The table as it is stored.
+  std::vector<std::vector<std::string>> Rows(std::string_view columns) {
+    return MUST(console.Services().SQLStore->FromSession(ctx, [&](db::DBSession& session) {
+      return session.QuerySliceString(text::Concat("SELECT ", columns, " FROM user_auth ORDER BY id"));
+    }));
+  }
+
+  loginservice::AuthInfoService& links = *console.Services().AuthInfo;
+  const testkit::Account ann = console.NewUser("ann");
+};
+ON_ALL_DATABASES(AuthInfoTest);
+
+TEST_P(AuthInfoTest, SealsTokensAndReplacesThoseOfOneLink) {
+  const Time expiry = console.Clock.Now() + 1h;
+  const oauth2::Token first{"access-1", "Bearer", "", expiry, json::Value::Object({{"id_token", "identity-1"}})};
+  MUST(links.SetAuthInfo(ctx, {"oauth_okta", "work", ann.ID, first}));
+  MUST(links.SetAuthInfo(ctx, {"oauth_okta", "home", ann.ID, first}));
+  EXPECT_THAT(Rows("o_auth_access_token, o_auth_refresh_token, o_auth_token_type, o_auth_id_token"),
+              testing::Each(testing::Each(testing::MatchesRegex("[A-Za-z0-9+/]{40,}=*"))));
+
+  console.Clock.Advance(1min);
+  MUST(links.UpdateAuthInfo(ctx, {"oauth_okta", "work", ann.ID, oauth2::Token{"access-2", "MAC", "refresh-2"}}));
+  EXPECT_THAT(MUST(links.GetAuthInfo(ctx, {.UserId = ann.ID})),
+              FieldsAre(_, ann.ID, "oauth_okta", "work", console.Clock.Now(), "access-2", "refresh-2", "identity-1",
+                        "MAC", Time()));
+  EXPECT_THAT(Rows("CASE WHEN o_auth_expiry IS NULL THEN 'none' ELSE 'set' END"),
+              testing::ElementsAre(testing::ElementsAre("none"), testing::ElementsAre("set")));
+  EXPECT_THAT(MUST(links.GetAuthInfo(ctx, {.AuthId = "home"})),
+              FieldsAre(_, ann.ID, "oauth_okta", "home", _, "access-1", "", "identity-1", "Bearer", expiry));
+
+  MUST(links.UpdateAuthInfo(ctx, {"oauth_okta", "", ann.ID, oauth2::Token{.AccessToken = "access-3", .Expiry = expiry}}));
+  MUST(links.UpdateAuthInfo(ctx, {"oauth_okta", "", ann.ID}));
+  for (const char* id : {"work", "home"}) {
+    EXPECT_THAT(MUST(links.GetAuthInfo(ctx, {.AuthId = id})), FieldsAre(_, _, _, id, _, "access-3", "", _, "", expiry));
+  }
+}
+
+TEST_P(AuthInfoTest, AnswersTheLinkThatWasUsedLast) {
+  EXPECT_FAILS(links.GetExternalUserInfoByLogin(ctx, {"ann"}), ErrUserNotFound);
+  MUST(links.SetAuthInfo(ctx, {"ldap", "cn=ann", ann.ID}));
+  MUST(links.SetAuthInfo(ctx, {"jwt", "1234", ann.ID}));
+  MUST(links.SetAuthInfo(ctx, {"jwt", "1", console.Admin().ID}));
+  EXPECT_EQ(MUST(links.GetAuthInfo(ctx, {.UserId = ann.ID})).AuthModule, "jwt");
+  EXPECT_FAILS(links.GetAuthInfo(ctx, {.AuthModule = "jwt"}), ErrUserNotFound);
+
+  console.Clock.Advance(1s);
+  EXPECT_EQ(MUST(links.LookupAndUpdate(ctx, {"ldap", "cn=ann"})).ID, ann.ID);
+  EXPECT_THAT(MUST(links.GetExternalUserInfoByLogin(ctx, {"ann@example.org"})),
+              FieldsAre(_, "ldap", "cn=ann", ann.ID, "ann@example.org", "ann", _, _, _, _, false));
+
+  MUST(console.Services().UserAuth->Delete(ctx, ann.ID));
+  EXPECT_THAT(Rows("auth_id"), testing::ElementsAre(testing::ElementsAre("1")));
+}
+
+TEST_P(AuthInfoTest, AnIdentityTakesOverAnAccountOnlyWithItsAddressAndLogin) {
+  const models::UserLookupParams refused[] = {
+      {},
+      {.UserID = ann.ID},
+      {.Login = "ann"},
+      {.Email = "ann@example.org"},
+      {.Email = "ann@example.org", .Login = "Ann"},
+      {.Email = "", .Login = "ann"},
+      {.Email = "other@example.org", .Login = "ann"},
+  };
+  for (const models::UserLookupParams& params : refused) {
+    EXPECT_FAILS(links.LookupAndUpdate(ctx, {"jwt", "1234", params}), ErrUserNotFound);
+  }
+  EXPECT_THAT(Rows("id"), testing::IsEmpty());
+
+  const models::UserLookupParams both{.Email = "ann@example.org", .Login = "ann"};
+  for (int login = 0; login < 2; ++login) {
+    EXPECT_EQ(MUST(links.LookupAndUpdate(ctx, {"jwt", "1234", both})).ID, ann.ID);
+    EXPECT_EQ(MUST(links.LookupAndUpdate(ctx, {"oauth_generic_oauth", "", both})).ID, ann.ID);
+    EXPECT_EQ(MUST(links.LookupAndUpdate(ctx, {"", "", both})).ID, ann.ID);
+  }
+  EXPECT_THAT(Rows("id"), testing::SizeIs(2));
+  EXPECT_FAILS(links.LookupAndUpdate(ctx, {"oauth_generic_oauth", ""}), ErrUserNotFound);
+  EXPECT_FAILS(links.LookupAndUpdate(ctx, {"authproxy", "1234"}), ErrUserNotFound);
+}
+
+TEST_P(AuthInfoTest, DeletesALinkToNobodyOrToAnotherUser) {
+  MUST(links.SetAuthInfo(ctx, {"ldap", "dangling", 999}));
+  MUST(links.SetAuthInfo(ctx, {"ldap", "moved", console.Admin().ID}));
+  EXPECT_EQ(MUST(links.LookupAndUpdate(ctx, {"ldap", "dangling", {.Email = "ann@example.org", .Login = "ann"}})).ID,
+            ann.ID);
+  EXPECT_OK(links.LookupAndUpdate(ctx, {"ldap", "dangling", {.UserID = ann.ID}}));
+  EXPECT_FAILS(links.LookupAndUpdate(ctx, {"ldap", "moved", {.UserID = ann.ID}}), ErrUserNotFound);
+  EXPECT_THAT(Rows("auth_id, user_id"), testing::ElementsAre(testing::ElementsAre("dangling", std::to_string(ann.ID))));
+}
+
+}  // namespace
+}  // namespace lumeris::authinfoservice
