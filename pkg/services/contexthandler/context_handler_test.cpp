@@ -3,7 +3,7 @@
 #include "base/tasks/group.h"
 #include "base/text/strings.h"
 #include "pkg/api/routing/route_register.h"
-#include "pkg/infra/tracing/testkit/tracer.h"
+#include "pkg/infra/tracing/testkit/recording_tracer.h"
 #include "pkg/models/org_user.h"
 #include "pkg/models/req_context.h"
 #include "pkg/models/user_token_service.h"
