@@ -25,7 +25,8 @@ using Database = std::unique_ptr<sqlite3, decltype(&sqlite3_close)>;
 /// As the script gives it to the server.
 constexpr std::string_view SecretKey = "bench";
 
-constexpr const char* TokenSQL = "SELECT * FROM user_auth_token WHERE (auth_token = ?1 OR prev_auth_token = ?1) LIMIT 1";
+constexpr const char* TokenSQL =
+    "SELECT * FROM user_auth_token WHERE (auth_token = ?1 OR prev_auth_token = ?1) LIMIT 1";
 
 constexpr const char* UserSQL = R"(SELECT u.id, u.is_admin, u.email, u.login, u.name, u.is_disabled, u.help_flags1,
   u.last_seen_at, (SELECT COUNT(*) FROM org_user where org_user.user_id = u.id), user_auth.auth_module,

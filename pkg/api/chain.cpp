@@ -42,7 +42,8 @@ std::string_view CacheControl(std::string_view prefix) {
 void HTTPServer::ApplyRoutes() {
   AddMiddlewaresAndStaticRoutes();
   services.RouteRegister.Register(framework, namedMiddlewares);
-  framework.NotFound({middleware::ProvideRouteOperationName("notfound"), middleware::RequireSignedIn, http::ReplyNotFound});
+  framework.NotFound(
+      {middleware::ProvideRouteOperationName("notfound"), middleware::RequireSignedIn, http::ReplyNotFound});
 }
 
 void HTTPServer::AddMiddlewaresAndStaticRoutes() {

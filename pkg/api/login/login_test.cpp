@@ -214,7 +214,7 @@ class PagedConsole final : public Console, private IndexPage {
 
   wiring::Graph& graph = Services();
   const LoginAPI api{{*graph.Cfg, *graph.SettingsProvider, *graph.Metrics, *graph.Hooks, *graph.Quotas,
-                      *graph.Authenticator, *graph.SignIn, *graph.AuthTokens, *graph.AuthInfo, *graph.Social, this}};
+                      *graph.Authenticator, *graph.SignIn, *graph.AuthTokens, *graph.AuthInfo, nullptr, this}};
 };
 
 constexpr const char* AutoLoginThroughOkta =

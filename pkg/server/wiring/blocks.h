@@ -33,6 +33,9 @@ void WireUsers(Graph& graph);
 /// The permissions on single resources, with their routes.
 Result<> WireResourcePermissions(Graph& graph);
 
+/// Sessions, passwords, external identities, and the context handler with its ways to tell who is calling.
+void WireSignIn(Graph& graph);
+
 /// The areas of the API, each with its routes.
 void WireRoutes(Graph& graph);
 

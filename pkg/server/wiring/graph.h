@@ -7,8 +7,9 @@
 // clang-format off
 namespace lumeris {
 namespace accesscontrol { class AccessControl; class PermissionsService; class RoleRegistry; class Service; }
-namespace api { class HTTPServer; }
+namespace api { class HTTPServer; class SignIn; }
 namespace bus { class Bus; }
+namespace contexthandler { class ContextHandler; }
 namespace csrf { class Service; }
 namespace encryption { class Internal; }
 namespace featuremgmt { class FeatureManager; class FeatureToggles; }
@@ -16,11 +17,15 @@ namespace hooks { class HooksService; }
 namespace httpclient { class Provider; }
 namespace kvstore { class KVStore; }
 namespace localcache { class CacheService; }
+namespace login { class Authenticator; }
+namespace loginattempt { class Service; }
+namespace loginservice { class AuthInfoService; class Service; }
 namespace metrics { class Catalogue; class InternalMetricsService; }
-namespace models { class ActiveTokenService; }
+namespace models { class ActiveTokenService; class UserTokenService; }
 namespace org { class Service; }
 namespace preference { class Service; }
 namespace quota { class Service; }
+namespace registry { class BackgroundService; }
 namespace remotecache { class RemoteCache; }
 namespace routing { class RouteRegister; }
 namespace searchusers { class OSSService; }
@@ -117,6 +122,16 @@ class Graph {
   searchusers::OSSService* UserSearch = nullptr;
 
   accesscontrol::PermissionsService* TeamPermissions = nullptr;
+
+  loginservice::AuthInfoService* AuthInfo = nullptr;
+  registry::BackgroundService* AuthInfoMetrics = nullptr;
+  models::UserTokenService* AuthTokens = nullptr;
+  registry::BackgroundService* AuthTokenCleanup = nullptr;
+  loginattempt::Service* LoginAttempts = nullptr;
+  loginservice::Service* LoginService = nullptr;
+  login::Authenticator* Authenticator = nullptr;
+  api::SignIn* SignIn = nullptr;
+  contexthandler::ContextHandler* ContextHandler = nullptr;
 
   csrf::Service* Csrf = nullptr;
   api::HTTPServer* HTTPServer = nullptr;

@@ -14,7 +14,9 @@ void WireHTTPServer(Graph& graph, std::unique_ptr<net::Listener> listener) {
                                                         .Metrics = *graph.Metrics,
                                                         .Csrf = *graph.Csrf,
                                                         .CacheService = *graph.LocalCache,
-                                                        .SQLStore = *graph.SQLStore},
+                                                        .SQLStore = *graph.SQLStore,
+                                                        .ContextHandler = *graph.ContextHandler,
+                                                        .AccessControl = *graph.AccessService},
                                                        std::move(listener)));
 }
 

@@ -1,4 +1,6 @@
 #include "pkg/api/documentation/documentation.h"
+#include "pkg/api/login/login.h"
+#include "pkg/api/usertoken/user_token.h"
 #include "pkg/server/wiring/blocks.h"
 
 namespace lumeris::wiring {
@@ -12,6 +14,16 @@ void Serve(Graph& graph, const typename Area::Services& services) {
 }  // namespace
 
 void WireRoutes(Graph& graph) {
+  Serve<api::LoginAPI>(graph, {.Cfg = *graph.Cfg,
+                               .Settings = *graph.SettingsProvider,
+                               .Metrics = *graph.Metrics,
+                               .Hooks = *graph.Hooks,
+                               .Quotas = *graph.Quotas,
+                               .Authenticator = *graph.Authenticator,
+                               .SignIn = *graph.SignIn,
+                               .AuthTokens = *graph.AuthTokens,
+                               .AuthInfo = *graph.AuthInfo});
+  Serve<api::UserTokenAPI>(graph, {.Users = *graph.Users, .AuthTokens = *graph.AuthTokens});
   Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
 }
 

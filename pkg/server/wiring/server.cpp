@@ -12,10 +12,12 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
 
   const registry::BackgroundServiceRegistry background{{
       graph.HTTPServer,
+      graph.AuthTokenCleanup,
       graph.InternalMetrics,
       graph.Tracer,
       graph.RemoteCache,
       graph.SecretsService,
+      graph.AuthInfoMetrics,
   }};
   graph.Server = graph.Keep(TRY(server::Server::New(
       options, {.Cfg = *graph.Cfg, .Metrics = *graph.Metrics, .Background = background, .Roles = graph.RoleRegistry})));

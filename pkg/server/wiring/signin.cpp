@@ -1,13 +1,76 @@
+#include "pkg/api/login/sign_in.h"
+#include "pkg/login/authenticator.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/auth/authimpl/active_tokens.h"
+#include "pkg/services/auth/authimpl/user_tokens.h"
+#include "pkg/services/contexthandler/anonymous.h"
+#include "pkg/services/contexthandler/basic_auth.h"
+#include "pkg/services/contexthandler/context_handler.h"
+#include "pkg/services/contexthandler/session.h"
+#include "pkg/services/login/authinfoservice/service.h"
+#include "pkg/services/login/loginservice/service.h"
+#include "pkg/services/loginattempt/loginattemptimpl/service.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/userauth/userauthimpl/service.h"
 
 namespace lumeris::wiring {
+namespace {
+
+template <class Service>
+Service* Make(Graph& graph, const typename Service::Services& services) {
+  return graph.Keep(std::make_unique<Service>(services));
+}
+
+/// The first that handles a request wins. The whole order is: render key, JWT, API key, basic authentication, auth
+/// proxy, session, anonymous.
+std::vector<contexthandler::IdentityMethod*> IdentityMethods(Graph& graph) {
+  using namespace contexthandler;
+  return {
+      Make<BasicAuthMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.Authenticator, *graph.Users}),
+      Make<SessionMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.AuthTokens, *graph.Users}),
+      Make<AnonymousMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.SQLStore}),
+  };
+}
+
+}  // namespace
 
 void WireSignInRecords(Graph& graph) {
   graph.ActiveTokens = graph.Keep(auth::ProvideActiveAuthTokenService(*graph.Cfg, *graph.SQLStore, *graph.Clock));
   graph.UserAuth = graph.Keep(userauth::ProvideService(*graph.SQLStore));
+}
+
+void WireSignIn(Graph& graph) {
+  auto* authInfo = Make<authinfoservice::Implementation>(
+      graph, {.Clock = *graph.Clock, .DB = *graph.SQLStore, .Secrets = *graph.Secrets, .Users = *graph.Users});
+  graph.AuthInfo = authInfo;
+  graph.AuthInfoMetrics = authInfo;
+
+  auto* tokens = Make<auth::UserAuthTokenService>(graph, {.Cfg = *graph.Cfg,
+                                                          .Clock = *graph.Clock,
+                                                          .DB = *graph.SQLStore,
+                                                          .ServerLock = *graph.ServerLock,
+                                                          .RemoteCache = *graph.RemoteCache,
+                                                          .Features = *graph.Toggles});
+  graph.AuthTokens = tokens;
+  graph.AuthTokenCleanup = tokens;
+
+  graph.LoginAttempts = graph.Keep(loginattempt::ProvideService(*graph.SQLStore, *graph.Clock));
+  graph.LoginService = graph.Keep(loginservice::ProvideService({.SQLStore = *graph.SQLStore,
+                                                                .Users = *graph.Users,
+                                                                .Quotas = *graph.Quotas,
+                                                                .AuthInfo = *graph.AuthInfo,
+                                                                .AccessControl = *graph.AccessService,
+                                                                .Orgs = *graph.Orgs}));
+  graph.Authenticator = Make<login::Authenticator>(graph, {.Cfg = *graph.Cfg,
+                                                           .Clock = *graph.Clock,
+                                                           .LoginService = *graph.LoginService,
+                                                           .LoginAttempts = *graph.LoginAttempts,
+                                                           .Users = *graph.Users});
+  graph.SignIn =
+      Make<api::SignIn>(graph, {.Cfg = *graph.Cfg, .AuthTokens = *graph.AuthTokens, .Secrets = *graph.Secrets});
+  graph.ContextHandler = graph.Keep(contexthandler::ContextHandler(
+      {.Clock = *graph.Clock, .Tracer = *graph.Tracer, .Features = *graph.Toggles, .Users = *graph.Users},
+      IdentityMethods(graph)));
 }
 
 }  // namespace lumeris::wiring

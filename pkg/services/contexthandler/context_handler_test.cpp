@@ -133,8 +133,8 @@ TEST_P(ContextHandlerTest, DeletesACookieThatLeadsToNoSession) {
   Caller unknown = console.Stranger();
   unknown.Cookies[SessionCookie] = "made-up";
 
-  for (const auto& [caller, message] :
-       {std::pair(&expired, "Unauthorized"), std::pair(&revoked, "Token revoked"), std::pair(&unknown, "Unauthorized")}) {
+  for (const auto& [caller, message] : {std::pair(&expired, "Unauthorized"), std::pair(&revoked, "Token revoked"),
+                                        std::pair(&unknown, "Unauthorized")}) {
     EXPECT_THAT(caller->Get("/api/user/auth-tokens"), Answered(401, text::Format(R"({"message":"%s"})", message)));
     EXPECT_THAT(caller->Cookies, testing::IsEmpty());
   }
@@ -142,7 +142,8 @@ TEST_P(ContextHandlerTest, DeletesACookieThatLeadsToNoSession) {
 
 TEST_P(ContextHandlerTest, KeepsTheCookieWhileTheDatabaseFails) {
   Caller browser = console.As(ann);
-  MUST(graph.SQLStore->FromSession(ctx, [](db::DBSession& session) { return session.Exec("DROP TABLE user_auth_token"); }));
+  MUST(graph.SQLStore->FromSession(ctx,
+                                   [](db::DBSession& session) { return session.Exec("DROP TABLE user_auth_token"); }));
   EXPECT_THAT(browser.Get("/who"), Answered(200, R"({"signedIn":false})"));
   EXPECT_THAT(browser.Cookies, testing::SizeIs(1));
 }
@@ -205,9 +206,9 @@ TEST_P(ContextHandlerTest, ARenderKeyDecidesAloneAndIsNoVisit) {
       {"of+ann", 200, R"({"login":"ann","org":1,"role":"Editor","render":true,"signedIn":true})"},
   };
   for (const auto& [key, status, expected] : cases) {
-    const web::testkit::Recorder answer = web::testkit::ServeThrough(
-        {handler.Middleware(), WhoAmI}, "/",
-        {{"Cookie", text::Format("%s=%s; renderKey=%s", SessionCookie, adminSession, key)}});
+    const web::testkit::Recorder answer =
+        web::testkit::ServeThrough({handler.Middleware(), WhoAmI}, "/",
+                                   {{"Cookie", text::Format("%s=%s; renderKey=%s", SessionCookie, adminSession, key)}});
     EXPECT_THAT((testkit::Answer{.Status = answer.Status, .Body = answer.Body}), Answered(status, expected));
   }
   EXPECT_EQ(LastSeen(), neverSeen);

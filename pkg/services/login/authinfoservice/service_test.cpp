@@ -43,7 +43,8 @@ TEST_P(AuthInfoTest, SealsTokensAndReplacesThoseOfOneLink) {
   EXPECT_THAT(MUST(links.GetAuthInfo(ctx, {.AuthId = "home"})),
               FieldsAre(_, ann.ID, "oauth_okta", "home", _, "access-1", "", "identity-1", "Bearer", expiry));
 
-  MUST(links.UpdateAuthInfo(ctx, {"oauth_okta", "", ann.ID, oauth2::Token{.AccessToken = "access-3", .Expiry = expiry}}));
+  MUST(links.UpdateAuthInfo(ctx,
+                            {"oauth_okta", "", ann.ID, oauth2::Token{.AccessToken = "access-3", .Expiry = expiry}}));
   MUST(links.UpdateAuthInfo(ctx, {"oauth_okta", "", ann.ID}));
   for (const char* id : {"work", "home"}) {
     EXPECT_THAT(MUST(links.GetAuthInfo(ctx, {.AuthId = id})), FieldsAre(_, _, _, id, _, "access-3", "", _, "", expiry));

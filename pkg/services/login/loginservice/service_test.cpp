@@ -38,9 +38,9 @@ class LoginServiceTest : public testkit::ConsoleTest {
 
   template <class... Args>
   int64_t Exec(std::string_view statement, const Args&... args) {
-    return MUST(graph.SQLStore->FromSession(ctx, [&](db::DBSession& session) {
-             return session.Exec(statement, args...);
-           })).RowsAffected;
+    return MUST(graph.SQLStore->FromSession(ctx,
+                                            [&](db::DBSession& session) { return session.Exec(statement, args...); }))
+        .RowsAffected;
   }
 
   wiring::Graph& graph = console.Services();
@@ -62,7 +62,8 @@ TEST_P(LoginServiceTest, SignsUpOnceAndThenFollowsTheSource) {
   ann.Email = "Ann@example.org";
   ann.Name = "";
   for (const user::User& user : {MUST(logins.UpsertUser(ctx, {.ExternalUser = ann})), Stored(made.ID)}) {
-    EXPECT_EQ(std::tie(user.ID, user.Login, user.Email, user.Name), std::tuple(made.ID, "ann", "Ann@example.org", "Ann"));
+    EXPECT_EQ(std::tie(user.ID, user.Login, user.Email, user.Name),
+              std::tuple(made.ID, "ann", "Ann@example.org", "Ann"));
   }
   EXPECT_EQ(MUST(graph.AuthInfo->GetAuthInfo(ctx, {.UserId = made.ID})).OAuthAccessToken, "second");
 
@@ -82,7 +83,9 @@ TEST_P(LoginServiceTest, TheUserQuotaStopsOnlyNewUsers) {
   http::testkit::Recorder writer;
   const models::ReqContext c({}, log::New("context"));
   const web::Context::Binding binding(c, writer, request);
-  const auto upsert = [&] { return logins.UpsertUser(ctx, {.ReqContext = &c, .ExternalUser = ann, .SignupAllowed = true}); };
+  const auto upsert = [&] {
+    return logins.UpsertUser(ctx, {.ReqContext = &c, .ExternalUser = ann, .SignupAllowed = true});
+  };
   EXPECT_EQ(MUST(upsert()).ID, known);
   ann = {.AuthModule = "jwt", .AuthId = "bob", .Email = "bob@example.org"};
   EXPECT_FAILS(upsert(), ErrUsersQuotaReached);
