@@ -24,9 +24,10 @@ Result<> Fill(sqlstore::DBSession& session, int orgs) {
   const Time now = Time::FromUnix(1'700'000'000);
   for (int user = 0; user < orgs * UsersEach; ++user) {
     const std::string login = text::Format("user%d", user);
-    TRY(session.Exec(
-        "INSERT INTO user (id, version, login, email, org_id, is_admin, created, updated) VALUES (?, 0, ?, ?, ?, 0, ?, ?)",
-        user + 1, login, login, user % orgs + 1, now, now));
+    TRY(
+        session.Exec("INSERT INTO user (id, version, login, email, org_id, is_admin, created, updated) VALUES (?, 0, "
+                     "?, ?, ?, 0, ?, ?)",
+                     user + 1, login, login, user % orgs + 1, now, now));
   }
   for (int team = 0; team < orgs * TeamsEach; ++team) {
     const int org = team % orgs + 1;
@@ -34,8 +35,8 @@ Result<> Fill(sqlstore::DBSession& session, int orgs) {
                      text::Format("Team %03d", team / orgs * 37 % TeamsEach), now, now));
     for (int member = 0; member < MembersEach; ++member) {
       const int user = (team / orgs + member) % UsersEach * orgs + org;
-      TRY(session.Exec("INSERT INTO team_member (org_id, team_id, user_id, created, updated) VALUES (?, ?, ?, ?, ?)", org,
-                       team + 1, user, now, now));
+      TRY(session.Exec("INSERT INTO team_member (org_id, team_id, user_id, created, updated) VALUES (?, ?, ?, ?, ?)",
+                       org, team + 1, user, now, now));
     }
   }
   return {};

@@ -32,5 +32,7 @@ class BothStoresTest : public ::testing::TestWithParam<std::tuple<std::string_vi
 }  // namespace lumeris::testkit
 
 /// Runs the tests of such a fixture with each store on each database.
-#define ON_BOTH_STORES(Fixture) \
-  INSTANTIATE_TEST_SUITE_P(, Fixture, ::testing::Combine(::testing::ValuesIn(::lumeris::sql::testkit::AllDrivers), ::testing::Bool()), ::lumeris::testkit::BothStoresTest::NameOf)
+#define ON_BOTH_STORES(Fixture)                                                                                   \
+  INSTANTIATE_TEST_SUITE_P(                                                                                       \
+      , Fixture, ::testing::Combine(::testing::ValuesIn(::lumeris::sql::testkit::AllDrivers), ::testing::Bool()), \
+      ::lumeris::testkit::BothStoresTest::NameOf)

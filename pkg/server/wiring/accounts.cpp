@@ -28,6 +28,7 @@ void WireAccounts(Graph& graph) {
 
 void WireUsers(Graph& graph) {
   graph.Users = graph.Keep(user::ProvideService({.Store = *graph.SQLStore,
+                                                 .RemoteCache = *graph.RemoteCache,
                                                  .Features = *graph.Toggles,
                                                  .Stars = *graph.Stars,
                                                  .Orgs = *graph.Orgs,

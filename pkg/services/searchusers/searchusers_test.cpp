@@ -72,7 +72,8 @@ TEST_P(UserSearchTest, PagesAndFilters) {
 }
 
 TEST_P(UserSearchTest, ShowsAvatarsAndHowUsersSignIn) {
-  EXPECT_THAT(Get("/found?query=ann"), Answered(200, R"([{"authLabels":[],"avatarUrl":"/avatar/8b5a6a28fc840441be692d74a81ccd1a"}])"));
+  EXPECT_THAT(Get("/found?query=ann"),
+              Answered(200, R"([{"authLabels":[],"avatarUrl":"/avatar/8b5a6a28fc840441be692d74a81ccd1a"}])"));
 
   const std::pair<const char*, const char*> labels[] = {
       {"oauth_github", "GitHub"}, {"", "LDAP"}, {"oauth_catalog_portal", ""}, {"oauth_GitHub", "OAuth"}};

@@ -80,7 +80,8 @@ TEST_P(OrgsTest, MembersComeAndGo) {
   const models::OrgUser membership{0, lab, ann, roletype::RoleEditor, now, now};
   EXPECT_EQ(MUST(orgs->InsertOrgUser(ctx, membership)), 1);
   EXPECT_TRUE(store.GetDialect().IsUniqueConstraintViolation(orgs->InsertOrgUser(ctx, membership).Err()));
-  EXPECT_THAT(Pluck(MUST(orgs->GetUserOrgList(ctx, {ann})), &models::UserOrgDTO::Name), ElementsAre("lab", "Main Org."));
+  EXPECT_THAT(Pluck(MUST(orgs->GetUserOrgList(ctx, {ann})), &models::UserOrgDTO::Name),
+              ElementsAre("lab", "Main Org."));
   EXPECT_FAILS(orgs->RemoveOrgUser(ctx, {AdminID, lab}), models::ErrLastOrganizationAdmin);
 
   MUST(orgs->DeleteUserFromAll(ctx, ann));

@@ -83,8 +83,9 @@ TEST_P(PreferencesTest, SaveReplacesTheWholeRow) {
                 "navbar":{"savedItems":[{"id":"a","text":"é\\"}]},"queryHistory":{"homeTab":"starred"}})");
   EXPECT_EQ(Summary(Stored(Ann)), "light|utc|monday|3|fr-FR|1|starred");
   EXPECT_EQ(Stored(Ann).Version, 0);
-  EXPECT_EQ(MUST(store.NewSession(ctx).Query("SELECT json_data FROM preferences")).at(0).at("json_data"),
-            R"({"locale":"fr-FR","navbar":{"savedItems":[{"id":"a","text":"é\\"}]},"queryHistory":{"homeTab":"starred"}})");
+  EXPECT_EQ(
+      MUST(store.NewSession(ctx).Query("SELECT json_data FROM preferences")).at(0).at("json_data"),
+      R"({"locale":"fr-FR","navbar":{"savedItems":[{"id":"a","text":"é\\"}]},"queryHistory":{"homeTab":"starred"}})");
 
   console.Clock.Advance(1min);
   Save(Ann, "{}");
@@ -118,8 +119,13 @@ TEST_P(PreferencesTest, PatchChangesOnlyWhatIsGiven) {
 TEST_P(PreferencesTest, ReadsAndChangesRowsOfOlderVersions) {
   const auto insert = [&](int64_t userID, const sql::Value& document) {
     InsertRow(store, "preferences",
-              {{"org_id", 1}, {"user_id", userID}, {"team_id", 0}, {"home_dashboard_id", 4}, {"theme", "light"},
-               {"timezone", "utc"}, {"json_data", document}});
+              {{"org_id", 1},
+               {"user_id", userID},
+               {"team_id", 0},
+               {"home_dashboard_id", 4},
+               {"theme", "light"},
+               {"timezone", "utc"},
+               {"json_data", document}});
   };
   insert(5, nullptr);
   insert(6, "");
@@ -148,7 +154,8 @@ TEST_P(PreferencesTest, DeletesAUsersRowsInAllOrganisations) {
 TEST_P(PreferencesTest, OnlyTheORMJoinsATransaction) {
   MUST(store.InTransaction(ctx, [&](const Context& inside) -> Result<> {
     const Time now = console.Clock.Now();
-    TRY(NewSQLStore(store)->Insert(inside, {.OrgID = 1, .UserID = 5, .Theme = "light", .Created = now, .Updated = now}));
+    TRY(NewSQLStore(store)->Insert(inside,
+                                   {.OrgID = 1, .UserID = 5, .Theme = "light", .Created = now, .Updated = now}));
     EXPECT_EQ(TRY(preferences.Get(inside, Ann)).Theme, isPlain ? "" : "light");
     return {};
   }));

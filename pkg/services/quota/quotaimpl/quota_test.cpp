@@ -109,9 +109,7 @@ TEST_P(QuotasTest, SessionsAreRefusedOnlyBeyondTheLimit) {
 TEST_P(QuotasTest, ARequestCountsForItsCallerOnlyWhenSignedIn) {
   limits.User.Org = 1;
   for (const bool signedIn : {true, false}) {
-    const web::Handler check = [&](models::ReqContext& c) {
-      c.JSON(200, MUST(quotas->QuotaReached(c, "org")));
-    };
+    const web::Handler check = [&](models::ReqContext& c) { c.JSON(200, MUST(quotas->QuotaReached(c, "org"))); };
     const auto identify = [&](models::ReqContext& c) {
       c.IsSignedIn = signedIn;
       c.OrgID = 7;

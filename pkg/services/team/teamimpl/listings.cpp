@@ -31,8 +31,10 @@ Fragment FromTeams(int64_t orgID, int64_t memberID) {
   Fragment from{" FROM team AS team", {}};
   if (memberID != 0) {
     // With the organisation, which is always the team's, the unique index finds the membership at once.
-    from.Append({" INNER JOIN team_member ON team.id = team_member.team_id AND team.org_id = team_member.org_id"
-                 " AND team_member.user_id = ?", {memberID}});
+    from.Append(
+        {" INNER JOIN team_member ON team.id = team_member.team_id AND team.org_id = team_member.org_id"
+         " AND team_member.user_id = ?",
+         {memberID}});
   }
   from.Append({" WHERE team.org_id = ?", {orgID}});
   return from;

@@ -111,7 +111,9 @@ TEST_P(TeamsTest, SearchesFiltersAndPages) {
       {{.UserIdFilter = ann}, {"ops", "sales"}, 2},
       {{.SignedInUser = &limited}, {"ops"}, 1},
       {{.SignedInUser = &blind}, {}, 0},
-      {{.Query = "p", .Name = "ops", .UserIdFilter = ann, .SignedInUser = &limited, .HiddenUsers = {"x", "y"}}, {"ops"}, 1},
+      {{.Query = "p", .Name = "ops", .UserIdFilter = ann, .SignedInUser = &limited, .HiddenUsers = {"x", "y"}},
+       {"ops"},
+       1},
   };
   for (auto [query, names, total] : cases) {
     query.OrgId = MainOrgID;
@@ -121,7 +123,8 @@ TEST_P(TeamsTest, SearchesFiltersAndPages) {
     EXPECT_EQ(found.TotalCount, total);
   }
   EXPECT_THAT(Pluck(MUST(teams->GetTeamsByUser(ctx, {MainOrgID, ann, &limited})), &TeamDTO::Id), ElementsAre(ops));
-  EXPECT_FAILS(teams->GetTeamById(ctx, {.OrgId = MainOrgID, .Id = sales, .UserIdFilter = bob}), models::ErrTeamNotFound);
+  EXPECT_FAILS(teams->GetTeamById(ctx, {.OrgId = MainOrgID, .Id = sales, .UserIdFilter = bob}),
+               models::ErrTeamNotFound);
 
   const models::SearchTeamsQuery byNobody{.OrgId = MainOrgID, .UserIdFilter = ann};
   EXPECT_FAILS(teams->SearchTeams(ctx, byNobody), "missing permissions");
@@ -157,7 +160,8 @@ TEST_P(TeamsTest, AMemberIsAddedChangedAndRemoved) {
   EXPECT_FAILS(teams->AddTeamMember(ann, MainOrgID, ops, false, PermissionType::None), models::ErrUserAlreadyInTeam);
 
   using enum PermissionType;
-  for (const auto& [asked, stored] : {std::pair(Admin, Admin), {Admin, Admin}, {View, None}, {Admin, Admin}, {None, None}}) {
+  for (const auto& [asked, stored] :
+       {std::pair(Admin, Admin), {Admin, Admin}, {View, None}, {Admin, Admin}, {None, None}}) {
     MUST(teams->UpdateTeamMember(ctx, {ann, MainOrgID, ops, asked}));
     EXPECT_EQ(PermissionOf(ann, ops), stored);
     EXPECT_EQ(MUST(teams->IsAdminOfTeams(ctx, caller)), stored == Admin);
@@ -198,7 +202,8 @@ TEST_P(TeamsTest, ListsThePeopleWhomTheCallerMaySee) {
   Add(NewUser("robot", {.IsServiceAccount = true}), ops);
   Add(ann, devops);
   MUST(teams->AddTeamMember(ann, OtherOrgID, foreign, true, PermissionType::None));
-  InsertRow(store, "user_auth", {{"user_id", ann}, {"auth_module", "oauth_github"}, {"created", "2023-01-01 00:00:00"}});
+  InsertRow(store, "user_auth",
+            {{"user_id", ann}, {"auth_module", "oauth_github"}, {"created", "2023-01-01 00:00:00"}});
   InsertRow(store, "user_auth", {{"user_id", ann}, {"auth_module", "ldap"}, {"created", "2022-01-01 00:00:00"}});
 
   const auto members = MUST(teams->GetTeamMembers(ctx, {MainOrgID, ops, 0, false, &reader}));

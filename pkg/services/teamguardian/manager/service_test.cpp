@@ -32,14 +32,10 @@ TEST_P(TeamGuardianTest, AdmitsTheAdministratorsOfOrganisationAndTeam) {
   const std::string refused = "user not allowed to update team";
   const std::string elsewhere = "user not allowed to update team in another org";
   const std::tuple<int64_t, const char*, int64_t, int64_t, std::string> cases[] = {
-      {AdminID, "Admin", MainOrgID, ops, allowed},
-      {AdminID, "Admin", 2, foreign, elsewhere},
-      {lead, "Viewer", MainOrgID, ops, allowed},
-      {lead, "Editor", MainOrgID, sales, refused},
-      {lead, "Editor", MainOrgID, 0, refused},
-      {lead, "Editor", MainOrgID, foreign, refused},
-      {lead, "Editor", 2, foreign, elsewhere},
-      {member, "Editor", MainOrgID, ops, refused},
+      {AdminID, "Admin", MainOrgID, ops, allowed}, {AdminID, "Admin", 2, foreign, elsewhere},
+      {lead, "Viewer", MainOrgID, ops, allowed},   {lead, "Editor", MainOrgID, sales, refused},
+      {lead, "Editor", MainOrgID, 0, refused},     {lead, "Editor", MainOrgID, foreign, refused},
+      {lead, "Editor", 2, foreign, elsewhere},     {member, "Editor", MainOrgID, ops, refused},
       {0, "Editor", MainOrgID, ops, refused},
   };
   for (const auto& [userID, role, orgID, teamID, expected] : cases) {

@@ -30,7 +30,7 @@ class UserService final : public Service {
       }
     }
     SignedInUser caller = TRY(store.GetSignedInUserWithCacheCtx(ctx, query));
-    if (const Result<> kept = services.RemoteCache->Set(ctx, key, caller, sqlstore::SignedInUserLifetime); !kept) {
+    if (const Result<> kept = services.RemoteCache.Set(ctx, key, caller, sqlstore::SignedInUserLifetime); !kept) {
       logger.Warn("could not cache user in remote cache", "cacheKey", key, "error", kept.Err());
     }
     return caller;
@@ -100,7 +100,7 @@ class UserService final : public Service {
 
  private:
   std::optional<SignedInUser> FromRemoteCache(const Context& ctx, const std::string& key) {
-    Result<SignedInUser> cached = services.RemoteCache->Get<SignedInUser>(ctx, key);
+    Result<SignedInUser> cached = services.RemoteCache.Get<SignedInUser>(ctx, key);
     if (cached) {
       return std::move(*cached);
     }
@@ -114,8 +114,7 @@ class UserService final : public Service {
 
   const Dependencies services;
   sqlstore::Store& store = services.Store;
-  const bool usesRemoteCache =
-      services.RemoteCache != nullptr && services.Features.IsEnabled(featuremgmt::FlagUserRemoteCache);
+  const bool usesRemoteCache = services.Features.IsEnabled(featuremgmt::FlagUserRemoteCache);
   const log::Logger logger = log::New("user.service");
 };
 

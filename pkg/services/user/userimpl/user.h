@@ -43,7 +43,7 @@ namespace lumeris::user {
 /// What the service is built from. All of it outlives the service.
 struct Dependencies {
   sqlstore::Store& Store;
-  remotecache::RemoteCache* RemoteCache = nullptr;
+  remotecache::RemoteCache& RemoteCache;
   const featuremgmt::FeatureToggles& Features;
 
   // Those that keep something for each user.

@@ -99,7 +99,8 @@ TEST_P(UsersTest, AFailedCleanUpStopsNoOther) {
 }
 
 TEST_P(UsersTest, ACleanUpThatFindsSQLiteBusyRunsAgain) {
-  const Result<> busy = errors::Of(sql::sqlite::EngineError{.Code = sql::sqlite::Busy, .Message = "database is locked"});
+  const Result<> busy =
+      errors::Of(sql::sqlite::EngineError{.Code = sql::sqlite::Busy, .Message = "database is locked"});
   const int64_t ann = NewBusyUser("ann");
   const int64_t bob = NewBusyUser("bob");
   Dashboards dashboards;
