@@ -21,7 +21,7 @@ class UserTokenAPITest : public testkit::ConsoleTest {
 ON_ALL_DATABASES(UserTokenAPITest);
 
 TEST_P(UserTokenAPITest, ListsTheCallersSessionsWithTheirDevices) {
-  const auto timeText = [&] { return console.Clock.Now().Local().Format(layout::RFC3339); };
+  const auto timeText = [&] { return console.Clock.Now().Local().Format(layouts::RFC3339); };
   const std::string created = timeText();
   console.As(console.Admin());
   Caller phone = console.Stranger()
