@@ -1,9 +1,9 @@
 #include "pkg/api/metrics_endpoint.h"
 
-#include "base/crypto/hash.h"
 #include "base/gzip/gzip.h"
 #include "base/prom/exposition.h"
 #include "base/prom/registry.h"
+#include "pkg/api/basic_auth.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/setting/cfg.h"
 
@@ -36,10 +36,7 @@ bool MetricsEndpoint::IsAllowed(const http::Request& request) const {
   if (cfg.MetricsEndpointBasicAuthUsername.empty() || cfg.MetricsEndpointBasicAuthPassword.empty()) {
     return true;
   }
-  const http::Credentials given = request.BasicAuth().value_or(http::Credentials());
-  const bool rightName = crypto::ConstantTimeEqual(given.Username, cfg.MetricsEndpointBasicAuthUsername);
-  const bool rightPassword = crypto::ConstantTimeEqual(given.Password, cfg.MetricsEndpointBasicAuthPassword);
-  return rightName && rightPassword;
+  return BasicAuthenticatedRequest(request, cfg.MetricsEndpointBasicAuthUsername, cfg.MetricsEndpointBasicAuthPassword);
 }
 
 }  // namespace lumeris::api
