@@ -118,6 +118,18 @@ TEST(Guards, RefusePagesWithRedirects) {
   EXPECT_EQ(Guarded(RequireOrgAdmin, Anonymous, "/apikeys").Body, "{\"message\":\"Permission denied\"}\n");
 }
 
+TEST(Guards, KeepAJWTOutOfTheRedirectCookie) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"/d?z=1&auth_token=secret&a=x%20y&auth_token=again", "/d?a=x+y&z=1"},
+      {"/d?auth%5Ftoken=secret", "/d"},
+      {"/d?z=1&a=x%20y&my_auth_token=1", "/d?z=1&a=x%20y&my_auth_token=1"},
+  };
+  for (const auto& [target, remembered] : cases) {
+    EXPECT_THAT(std::string(Guarded(RequireSignedIn, Nobody, target).Sent.Get("Set-Cookie")),
+                testing::StartsWith("redirect_to=" + url::QueryEscape(remembered) + ";"));
+  }
+}
+
 TEST(Guards, TellOfARevokedSession) {
   const auto revoked = [](ReqContext& context) {
     context.LookupTokenErr =

@@ -1,0 +1,228 @@
+#include "pkg/services/accesscontrol/ossaccesscontrol/permissions_services.h"
+
+#include "base/text/strings.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/server/wiring/access.h"
+#include "pkg/services/accesscontrol/role_registry.h"
+#include "pkg/services/accesscontrol/testkit/roles.h"
+#include "pkg/services/dashboards/store.h"
+#include "pkg/services/serviceaccounts/store.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/services/team/team.h"
+
+namespace lumeris::ossaccesscontrol {
+namespace {
+
+using accesscontrol::Allow;
+using accesscontrol::testkit::Grant;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testkit::Account;
+using testkit::Answered;
+using testkit::Caller;
+
+constexpr errors::Named ErrNoRow{"no such row"};
+
+class DashboardTable final : public dashboards::Store {
+ public:
+  explicit DashboardTable(db::DB& db) : db(db) {}
+
+  int64_t Add(const std::string& uid, int64_t folderID, bool isFolder, int64_t orgID = 1) const {
+    models::Dashboard row = models::NewDashboard(uid);
+    row.Uid = uid;
+    row.OrgId = orgID;
+    row.FolderId = folderID;
+    row.IsFolder = isFolder;
+    MUST(db.NewSession({}).Insert(row));
+    return row.Id;
+  }
+
+  Result<models::Dashboard> GetDashboard(const Context& ctx, const models::GetDashboardQuery& query) override {
+    const auto row = TRY(db.NewSession(ctx).Get<models::Dashboard>("org_id = ? AND (id = ? OR uid = ?)", query.OrgId,
+                                                                   query.Id, query.Uid));
+    if (!row) {
+      return ErrNoRow;
+    }
+    return *row;
+  }
+
+ private:
+  db::DB& db;
+};
+
+class OneServiceAccount final : public serviceaccounts::Store {
+ public:
+  Result<serviceaccounts::ServiceAccountProfileDTO> RetrieveServiceAccount(const Context&, int64_t orgID,
+                                                                           int64_t id) override {
+    if (orgID != 1 || id != 40) {
+      return serviceaccounts::ErrServiceAccountNotFound;
+    }
+    return {};
+  }
+};
+
+std::string Level(std::string_view level) {
+  return text::Format(R"({"permission":"%s"})", level);
+}
+
+class PermissionRoutesTest : public testkit::ConsoleTest {
+ protected:
+  PermissionRoutesTest() : ConsoleTest("app_mode = development\n[rbac]\npermission_cache = false") {
+    const resourcepermissions::Services services = wiring::ResourcePermissionServices(graph);
+    graph.Keep(MUST(ProvideDashboardPermissions(services, table)));
+    graph.Keep(MUST(ProvideFolderPermissions(services, table)));
+    graph.Keep(MUST(ProvideServiceAccountPermissions(services, serviceAccounts)));
+    MUST(graph.RoleRegistry->RegisterFixedRoles(ctx));
+    Grant(*graph.SQLStore, {.BuiltInRole = "Admin"}, Allow({"teams:read"}, "teams:*"));
+
+    table.Add("sales", table.Add("shop", 0, true), false);
+    table.Add("home", 0, false);
+    table.Add("foreign", 0, false, 2);
+  }
+
+  /// A route of the permissions; "{vera}" and "{crew}" stand for their ids.
+  std::string Route(std::string_view path) const {
+    const std::string withUser = text::ReplaceAll(path, "{vera}", std::to_string(vera.ID));
+    return "/api/access-control/" + text::ReplaceAll(withUser, "{crew}", std::to_string(crew));
+  }
+
+  std::vector<models::PermissionType> MembershipsOfVera() const {
+    std::vector<models::PermissionType> permissions;
+    for (const auto& membership : MUST(graph.Teams->GetUserTeamMemberships(ctx, 1, vera.ID, false))) {
+      permissions.push_back(membership.Permission);
+    }
+    return permissions;
+  }
+
+  wiring::Graph& graph = console.Services();
+  DashboardTable table{*graph.SQLStore};
+  OneServiceAccount serviceAccounts;
+  const Account vera = console.NewUser("vera");
+  const Account adam = console.NewUser("adam", "Admin");
+  const int64_t crew = MUST(graph.Teams->CreateTeam("crew", "", 1)).Id;
+};
+ON_ALL_DATABASES(PermissionRoutesTest);
+
+TEST_P(PermissionRoutesTest, EachKindDescribesItselfAndHasOnlyItsRoutes) {
+  Caller admin = console.As(adam);
+  Caller viewer = console.As(vera);
+  const std::string_view forAll =
+      R"({"assignments":{"users":true,"teams":true,"builtInRoles":true},"permissions":["View","Edit","Admin"]})";
+  const std::pair<std::string, std::string_view> kinds[] = {
+      {"teams", R"({"assignments":{"users":true,"teams":false,"builtInRoles":false},"permissions":["Member","Admin"]})"},
+      {"dashboards", forAll},
+      {"folders", forAll},
+      {"serviceaccounts",
+       R"({"assignments":{"users":true,"teams":true,"builtInRoles":false},"permissions":["Edit","Admin"]})"},
+  };
+  for (const auto& [kind, description] : kinds) {
+    EXPECT_THAT(admin.Get(Route(kind + "/description")), Answered(200, description));
+    EXPECT_THAT(viewer.Get(Route(kind + "/description")), Answered(403));
+  }
+  for (const char* path : {"teams/{crew}/teams/{crew}", "teams/{crew}/builtInRoles/Viewer",
+                           "serviceaccounts/40/builtInRoles/Viewer"}) {
+    EXPECT_THAT(admin.Post(Route(path), Level("Admin")), Answered(404)) << path;
+  }
+}
+
+TEST_P(PermissionRoutesTest, AViewerGetsInAfterAGrantToHerHerTeamOrHerRole) {
+  MUST(graph.Teams->AddTeamMember(vera.ID, 1, crew, false, models::PermissionType::None));
+  Caller admin = console.As(adam);
+  Caller viewer = console.As(vera);
+  for (const std::string holder : {"users/{vera}", "teams/{crew}", "builtInRoles/Viewer"}) {
+    SCOPED_TRACE(holder);
+    const std::string grant = Route("dashboards/home/" + holder);
+    EXPECT_THAT(admin.Post(grant, Level("Edit")), Answered(200, R"({"message":"Permission updated"})"));
+    EXPECT_THAT(viewer.Get(Route("dashboards/home")), Answered(403));
+    EXPECT_THAT(viewer.Post(grant, Level("Admin")), Answered(403));
+    EXPECT_THAT(viewer.Post(Route("dashboards/home"), "{}"), Answered(403));
+
+    EXPECT_THAT(admin.Post(grant, Level("Admin")), Answered(200));
+    EXPECT_THAT(viewer.Get(Route("dashboards/home")), Answered(200));
+    EXPECT_THAT(viewer.Get(Route("dashboards/sales")), Answered(403));
+    EXPECT_THAT(viewer.With("Content-Type", "application/json").Post(grant),
+                Answered(200, R"({"message":"Permission removed"})"));
+    EXPECT_THAT(admin.Get(Route("dashboards/home")), Answered(200, "[]"));
+  }
+}
+
+TEST_P(PermissionRoutesTest, ADashboardListsTheGrantsOnItsFolderAsInherited) {
+  Caller admin = console.As(adam);
+  const std::string grants = text::Format(
+      R"({"permissions":[{"teamId":%d,"permission":"Edit"},{"userId":%d,"permission":"Admin"}]})", crew, vera.ID);
+  EXPECT_THAT(admin.Post(Route("folders/shop"), grants), Answered(200, R"({"message":"Permissions updated"})"));
+  EXPECT_THAT(admin.Post(Route("dashboards/sales/users/{vera}"), Level("View")), Answered(200));
+  Grant(*graph.SQLStore, {.BuiltInRole = "Editor"}, Allow({"dashboards:write"}, "dashboards:*"));  // No level.
+
+  const testkit::Answer listing = admin.Get(Route("dashboards/sales"));
+  EXPECT_THAT(listing, Answered(200, R"([
+    {"userLogin":"vera","permission":"View","isManaged":true,"isInherited":false,"actions":["dashboards:read"],
+     "userAvatarUrl":"/public/img/user_profile.png"},
+    {"userLogin":"vera","permission":"Admin","isManaged":false,"isInherited":true},
+    {"team":"crew","permission":"Edit","isManaged":false,"isInherited":true,
+     "teamAvatarUrl":"/public/img/user_profile.png"}])"));
+  EXPECT_EQ(text::Count(listing.Body, "teamAvatarUrl"), 1U);
+  EXPECT_THAT(admin.Get(Route("dashboards/home")), Answered(200, "[]"));
+  EXPECT_THAT(admin.Get(Route("folders/shop")), Answered(200, R"([
+    {"userLogin":"vera","permission":"Admin","isManaged":true,"actions":[
+      "dashboards:read","dashboards:write","dashboards:delete","dashboards.permissions:read",
+      "dashboards.permissions:write","folders:read","alert.rules:read","folders:write","folders:delete",
+      "dashboards:create","alert.rules:create","alert.rules:write","alert.rules:delete","folders.permissions:read",
+      "folders.permissions:write"]},
+    {"team":"crew","permission":"Edit","isManaged":true}])"));
+}
+
+TEST_P(PermissionRoutesTest, ALevelOnATeamIsAMembership) {
+  Caller admin = console.As(adam);
+  const std::string grant = Route("teams/{crew}/users/{vera}");
+  Grant(*graph.SQLStore, {.UserID = adam.ID}, Allow({"teams:read"}, "teams:*"));  // Not managed, so never listed.
+
+  EXPECT_THAT(admin.Post(grant, Level("Admin")), Answered(200));
+  EXPECT_THAT(MembershipsOfVera(), ElementsAre(models::PermissionType::Admin));
+  EXPECT_THAT(console.As(vera).Post(grant, Level("Member")), Answered(200));
+  EXPECT_THAT(MembershipsOfVera(), ElementsAre(models::PermissionType::None));
+  EXPECT_THAT(admin.Post(grant, Level("")), Answered(200));
+  EXPECT_THAT(MembershipsOfVera(), IsEmpty());
+  EXPECT_THAT(admin.Get(Route("teams/{crew}")), Answered(200, "[]"));
+
+  // Without a membership to end, the permission stays too.
+  EXPECT_THAT(admin.Post(grant, Level("Member")), Answered(200));
+  MUST(graph.Teams->RemoveTeamMember(ctx, {.OrgId = 1, .UserId = vera.ID, .TeamId = crew}));
+  EXPECT_THAT(admin.Post(grant, Level("")), Answered(400, R"({"error":"team member not found"})"));
+  EXPECT_THAT(admin.Get(Route("teams/{crew}")), Answered(200, R"([{"userLogin":"vera","permission":"Member"}])"));
+}
+
+TEST_P(PermissionRoutesTest, RefusesBadRequests) {
+  Caller admin = console.As(adam);
+  const std::string edit = Level("Edit");
+  const std::tuple<std::string_view, std::string, std::string_view, std::string_view> cases[] = {
+      {"dashboards/home/users/x", edit, "userID is invalid", "invalid syntax"},
+      {"dashboards/home/teams/9223372036854775808", edit, "teamID is invalid", "out of range"},
+      {"dashboards/home/users/{vera}", R"({"permission":1})", "bad request data", ""},
+      {"dashboards/home", R"({"permissions":{}})", "bad request data", ""},
+      {"dashboards/home/users/{vera}", Level("Member"), "failed to set user permission", "invalid permission"},
+      {"dashboards/home/users/9223372036854775807", edit, "failed to set user permission", "user not found"},
+      {"dashboards/home/teams/99", edit, "failed to set team permission", "team not found"},
+      {"dashboards/home/builtInRoles/Owner", edit, "failed to set role permission", "built-in role is not valid"},
+      {"dashboards/foreign/users/{vera}", edit, "failed to set user permission", "no such row"},
+      {"dashboards/shop/users/{vera}", edit, "failed to set user permission", "not found"},
+      {"folders/home", "{}", "failed to set permissions", "not found"},
+      {"teams/x", "{}", "failed to set permissions", "invalid syntax"},
+      {"teams/99", "{}", "failed to set permissions", "team not found"},
+      {"teams/{crew}", R"({"permissions":[{"builtInRole":"Viewer"}]})", "failed to set permissions", "invalid assignment"},
+      {"serviceaccounts/41/users/{vera}", edit, "failed to set user permission", "service account not found"},
+  };
+  for (const auto& [path, body, message, cause] : cases) {
+    const testkit::Answer answer = admin.Post(Route(path), body);
+    EXPECT_THAT(answer, Answered(400, text::Format(R"({"message":"%s"})", message))) << path;
+    EXPECT_THAT(answer.Body, testing::HasSubstr(std::string(cause))) << path;
+  }
+  EXPECT_THAT(admin.Get(Route("dashboards/foreign")), Answered(500, R"({"message":"failed to get permissions"})"));
+
+  EXPECT_THAT(admin.Post(Route("serviceaccounts/40/teams/{crew}"), edit), Answered(200));
+  EXPECT_THAT(admin.Get(Route("serviceaccounts/40")),
+              Answered(200, R"([{"team":"crew","actions":["serviceaccounts:read","serviceaccounts:write"]}])"));
+}
+
+}  // namespace
+}  // namespace lumeris::ossaccesscontrol
