@@ -59,8 +59,9 @@ void Run() {
     withFew += MicrosecondsPerRequest(few) / Rounds;
     withMany += MicrosecondsPerRequest(many) / Rounds;
   }
-  std::printf("A guarded request, 10,000 permissions against 100: %.1f us against %.1f us, ratio %.2f (target: 2 or less)\n",
-              withMany, withFew, withMany / withFew);
+  std::printf(
+      "A guarded request, 10,000 permissions against 100: %.1f us against %.1f us, ratio %.2f (target: 2 or less)\n",
+      withMany, withFew, withMany / withFew);
 }
 
 }  // namespace

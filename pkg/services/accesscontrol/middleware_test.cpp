@@ -44,6 +44,7 @@ void AddRoutes(const Console& console) {
   routing::RouteRegister& routes = *graph.RouteRegister;
   routes.Get("/api/crews/:teamId", authorize(RequireOrgAdmin, {ActionTeamsRead, TeamByURLParamScope}), passed);
   routes.Get("/crews", authorize(RequireOrgAdmin, ActionTeamsRead), passed);
+  routes.Get("/api/no-parameter", authorize(RequireOrgAdmin, {ActionTeamsRead, TeamByURLParamScope}), passed);
   routes.Get("/api/unresolved", authorize(RequireOrgAdmin, {ActionTeamsRead, "crews:name:x"}), passed);
   routes.Get("/api/misspelt", authorize(RequireOrgAdmin, {ActionTeamsRead, "crews:id:{{ index"}), passed);
   routes.Get("/api/in/:orgId", authorizeInOrg(RequireServerAdmin, UseOrgFromContextParams, ActionOrgUsersRead), passed);
@@ -89,6 +90,9 @@ TEST_P(GuardsTest, ADenialNamesTheActionAndAnIDThatTheLogShows) {
   EXPECT_THAT(id, testing::MatchesRegex("ACE[0-9]{10}"));
   EXPECT_THAT(denied, Answered(403, R"({"accessErrorId":")" + id + R"("})"));
   EXPECT_EQ(records[0].at("permissions"), "action:teams:read scopes:teams:id:6");
+
+  EXPECT_THAT(browser.Get("/api/no-parameter"), Answered(403));
+  EXPECT_EQ(log.Find("Access denied").back().at("permissions"), "action:teams:read scopes:teams:id:");
 
   // A parameter is a value: neither a wildcard nor a template.
   for (const std::string teamID : {"*", "50", "%7B%7B5%7D%7D"}) {

@@ -109,7 +109,8 @@ TEST_P(PermissionRoutesTest, EachKindDescribesItselfAndHasOnlyItsRoutes) {
   const std::string_view forAll =
       R"({"assignments":{"users":true,"teams":true,"builtInRoles":true},"permissions":["View","Edit","Admin"]})";
   const std::pair<std::string, std::string_view> kinds[] = {
-      {"teams", R"({"assignments":{"users":true,"teams":false,"builtInRoles":false},"permissions":["Member","Admin"]})"},
+      {"teams",
+       R"({"assignments":{"users":true,"teams":false,"builtInRoles":false},"permissions":["Member","Admin"]})"},
       {"dashboards", forAll},
       {"folders", forAll},
       {"serviceaccounts",
@@ -119,8 +120,8 @@ TEST_P(PermissionRoutesTest, EachKindDescribesItselfAndHasOnlyItsRoutes) {
     EXPECT_THAT(admin.Get(Route(kind + "/description")), Answered(200, description));
     EXPECT_THAT(viewer.Get(Route(kind + "/description")), Answered(403));
   }
-  for (const char* path : {"teams/{crew}/teams/{crew}", "teams/{crew}/builtInRoles/Viewer",
-                           "serviceaccounts/40/builtInRoles/Viewer"}) {
+  for (const char* path :
+       {"teams/{crew}/teams/{crew}", "teams/{crew}/builtInRoles/Viewer", "serviceaccounts/40/builtInRoles/Viewer"}) {
     EXPECT_THAT(admin.Post(Route(path), Level("Admin")), Answered(404)) << path;
   }
 }
@@ -209,7 +210,8 @@ TEST_P(PermissionRoutesTest, RefusesBadRequests) {
       {"folders/home", "{}", "failed to set permissions", "not found"},
       {"teams/x", "{}", "failed to set permissions", "invalid syntax"},
       {"teams/99", "{}", "failed to set permissions", "team not found"},
-      {"teams/{crew}", R"({"permissions":[{"builtInRole":"Viewer"}]})", "failed to set permissions", "invalid assignment"},
+      {"teams/{crew}", R"({"permissions":[{"builtInRole":"Viewer"}]})", "failed to set permissions",
+       "invalid assignment"},
       {"serviceaccounts/41/users/{vera}", edit, "failed to set user permission", "service account not found"},
   };
   for (const auto& [path, body, message, cause] : cases) {

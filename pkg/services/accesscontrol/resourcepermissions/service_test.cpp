@@ -40,16 +40,17 @@ class ResourcePermissionsTest : public testkit::ConsoleTest {
       hooked.push_back(text::Format("%s %s %s", name, id, level));
       return name == "Editor" && level == "Own" ? Result<>(ErrHook) : Result<>();
     };
-    return {.Resource = "books",
-            .ResourceAttribute = "uid",
-            .ResourceValidator = [](const Context&, int64_t,
-                                    std::string_view id) { return id == "lost" ? Result<>(ErrNoBook) : Result<>(); },
-            .Assignments = {.Users = true, .Teams = true, .BuiltInRoles = true},
-            .PermissionsToActions = {{"Read", {"read"}}, {"Write", {"read", "write"}}, {"Own", {"read", "write", "burn"}}},
-            .OnSetUser = hook,
-            .OnSetTeam = hook,
-            .OnSetBuiltInRole = hook,
-            .InheritedScopesSolver = [](const Context&, int64_t, std::string_view) { return Lines{"shelves:uid:top"}; }};
+    return {
+        .Resource = "books",
+        .ResourceAttribute = "uid",
+        .ResourceValidator = [](const Context&, int64_t,
+                                std::string_view id) { return id == "lost" ? Result<>(ErrNoBook) : Result<>(); },
+        .Assignments = {.Users = true, .Teams = true, .BuiltInRoles = true},
+        .PermissionsToActions = {{"Read", {"read"}}, {"Write", {"read", "write"}}, {"Own", {"read", "write", "burn"}}},
+        .OnSetUser = hook,
+        .OnSetTeam = hook,
+        .OnSetBuiltInRole = hook,
+        .InheritedScopesSolver = [](const Context&, int64_t, std::string_view) { return Lines{"shelves:uid:top"}; }};
   }
 
   std::unique_ptr<PermissionsService> Make(Options options) const {
@@ -125,7 +126,8 @@ TEST_P(ResourcePermissionsTest, SetsManyOrNone) {
   EXPECT_THAT(hooked, ElementsAre("Lumeris Admin a Own", text::Format("%d a Write", crew), "user a Read"));
   EXPECT_THAT(Listed("a"), ElementsAre("ann Read managed", "crew Write managed", "Lumeris Admin Own managed"));
 
-  EXPECT_THAT(MUST(Store(store, console.Clock).SetResourcePermissions(ctx, 1, {{.BuiltinRole = "Owner"}}, {})), IsEmpty());
+  EXPECT_THAT(MUST(Store(store, console.Clock).SetResourcePermissions(ctx, 1, {{.BuiltinRole = "Owner"}}, {})),
+              IsEmpty());
 }
 
 TEST_P(ResourcePermissionsTest, RefusesWhatDoesNotExist) {

@@ -26,10 +26,15 @@ Result<int64_t> Assign(db::DBSession& session, const Holder& holder, int64_t rol
 void Grant(db::DB& db, const Holder& holder, const std::vector<Permission>& permissions, const std::string& name) {
   const std::string uid = util::GenerateShortUID();
   MUST(db.WithTransactionalDbSession({}, [&](db::DBSession& session) -> Result<> {
-    Role role{.OrgID = holder.OrgID, .UID = uid, .Name = name.empty() ? "custom:" + uid : name, .Updated = Then, .Created = Then};
+    Role role{.OrgID = holder.OrgID,
+              .UID = uid,
+              .Name = name.empty() ? "custom:" + uid : name,
+              .Updated = Then,
+              .Created = Then};
     TRY(session.Insert(role));
     for (const Permission& permission : permissions) {
-      Permission row{.RoleID = role.ID, .Action = permission.Action, .Scope = permission.Scope, .Updated = Then, .Created = Then};
+      Permission row{
+          .RoleID = role.ID, .Action = permission.Action, .Scope = permission.Scope, .Updated = Then, .Created = Then};
       TRY(session.Insert(row));
     }
     return Assign(session, holder, role.ID).Status();
