@@ -18,11 +18,5 @@ set(BASE_MODULES
 )
 pkg_check_modules(BASE REQUIRED IMPORTED_TARGET ${BASE_MODULES})
 
-set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads backtrace cctz hiredis)
+set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads cctz dw hiredis)
 set(CONSOLE_LIBRARIES)
-
-# backtrace.h comes with g++ and lies among that compiler's own headers.
-if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
-  execute_process(COMMAND g++ -print-file-name=include OUTPUT_VARIABLE gcc_headers OUTPUT_STRIP_TRAILING_WHITESPACE)
-  set_source_files_properties(base/errors/stack.cpp PROPERTIES COMPILE_OPTIONS "-idirafter${gcc_headers}")
-endif()

@@ -1,3 +1,7 @@
+#include <unistd.h>
+
+#include <fstream>
+
 #include "base/errors/guard.h"
 #include "base/errors/stack.h"
 #include "base/testkit/expect.h"
@@ -65,6 +69,18 @@ TEST(Guard, KeepsTheStackOfAThrowInsideALibrary) {
   const Result<> outcome = Guard([] { ReadBeyondTheEnd(); });
   ASSERT_FAILS(outcome, HasSubstr("range_check"));
   EXPECT_THAT(outcome.Err().As<Caught>()->Stack, HasSubstr("ReadBeyondTheEnd\n\tbase/errors/error_test.cpp:"));
+}
+
+TEST(Stack, LeavesLittleMemoryBehind) {
+  const auto residentBytes = [] {
+    size_t size = 0;
+    size_t resident = 0;
+    std::ifstream("/proc/self/statm") >> size >> resident;
+    return resident * getpagesize();
+  };
+  const size_t before = residentBytes();
+  EXPECT_EQ(CurrentStack().at(0).File, "base/errors/error_test.cpp");
+  EXPECT_LT(residentBytes(), before + (10 << 20));
 }
 
 TEST(Stack, BeginsAtTheCaller) {

@@ -1,16 +1,18 @@
 #include "base/errors/stack.h"
 
-#include <backtrace.h>
 #include <cxxabi.h>
 #include <dlfcn.h>
 #include <execinfo.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <mutex>
+#include <unordered_map>
 
 #include "base/errors/guard.h"
+#include "base/errors/symbols.h"
 
 namespace lumeris::errors {
 namespace {
@@ -22,53 +24,26 @@ struct Addresses {
 
 thread_local Addresses lastThrow;
 
-void IgnoreProblem(void*, const char*, int) {}
+/// What has been looked up before. The tables themselves are many times larger, and are not kept.
+struct Memory {
+  static constexpr size_t MaxAddresses = 4096;
 
-std::string WithoutParameters(std::string function) {
-  if ((!function.ends_with(')') && !function.ends_with(") const")) || function.ends_with("operator()")) {
-    return function;
+  static Memory& Get() {
+    static auto* const memory = new Memory;  // Never destroyed: tasks may still fail while the process ends.
+    return *memory;
   }
-  int depth = 0;
-  for (size_t at = function.rfind(')'); at != std::string::npos; --at) {
-    depth += (function[at] == ')') - (function[at] == '(');
-    if (depth == 0) {
-      function.resize(at);
-      break;
-    }
-  }
-  return function;
-}
 
-int AddFrame(void* frames, uintptr_t address, const char* file, int line, const char* function) {
-  std::string_view path = file != nullptr ? file : "";
-  while (path.starts_with("./") || path.starts_with("../") || path.starts_with("build")) {
-    path.remove_prefix(std::min(path.find('/'), path.size() - 1) + 1);
-  }
-  static_cast<std::vector<Frame>*>(frames)->push_back(
-      {WithoutParameters(Demangle(function)), std::string(path), line, address});
-  return 0;
-}
-
-// Threads that came together for the first time would each read the tables, and each copy would stay for good.
-std::mutex tablesMutex;
-
-backtrace_state* Tables() {
-  static backtrace_state* const tables = backtrace_create_state(nullptr, /*threaded=*/1, IgnoreProblem, nullptr);
-  return tables;
-}
-
-void NameBySymbol(void* frame, uintptr_t, const char* symbol, uintptr_t, uintptr_t) {
-  if (symbol != nullptr) {
-    static_cast<Frame*>(frame)->Function = WithoutParameters(Demangle(symbol));
-  }
-}
+  std::mutex mutex;
+  std::unordered_map<uintptr_t, std::vector<Frame>> frames;
+  std::optional<Symbols> symbols;
+  int keepers = 0;
+};
 
 std::vector<Frame> Resolve(const Addresses& addresses, int skip) {
-  const std::lock_guard lock(tablesMutex);
+  const KeepSymbols keep;
   std::vector<Frame> frames;
   for (int i = 0; i < addresses.count; ++i) {
-    // A return address points behind the call, possibly into the next line.
-    backtrace_pcinfo(Tables(), reinterpret_cast<uintptr_t>(addresses.entries[i]) - 1, AddFrame, IgnoreProblem, &frames);
+    std::ranges::move(FramesAt(reinterpret_cast<uintptr_t>(addresses.entries[i])), std::back_inserter(frames));
   }
   // Sanitizers put a frame of their own in front.
   const auto own =
@@ -100,22 +75,39 @@ std::vector<Frame> StackOfLastThrow() {
 }
 
 std::vector<Frame> FramesAt(uintptr_t returnAddress) {
-  const uintptr_t call = returnAddress - 1;
-  std::vector<Frame> frames;
-  {
-    const std::lock_guard lock(tablesMutex);
-    backtrace_pcinfo(Tables(), call, AddFrame, IgnoreProblem, &frames);
-    if (frames.empty()) {
-      frames.push_back({.Address = call});
-    }
-    // The line tables know no system library, and know local functions only by their unqualified names.
-    backtrace_syminfo(Tables(), call, NameBySymbol, IgnoreProblem, &frames.back());
+  const KeepSymbols keep;
+  Memory& memory = Memory::Get();
+  const std::lock_guard lock(memory.mutex);
+  if (const auto known = memory.frames.find(returnAddress); known != memory.frames.end()) {
+    return known->second;
   }
-  if (Dl_info library; frames.back().Function.empty() && dladdr(reinterpret_cast<void*>(call), &library) != 0) {
-    const std::string_view path = library.dli_fname;
-    frames.back().Function = text::Format("[%s]", path.substr(path.rfind('/') + 1));
+  if (!memory.symbols) {
+    memory.symbols.emplace();
+  }
+  if (memory.frames.size() >= Memory::MaxAddresses) {
+    memory.frames.clear();
+  }
+  // A return address points behind the call, possibly into the next line.
+  std::vector<Frame> frames = memory.symbols->Resolve(returnAddress - 1);
+  if (memory.symbols->AreReadable()) {
+    memory.frames.emplace(returnAddress, frames);
   }
   return frames;
+}
+
+KeepSymbols::KeepSymbols() {
+  Memory& memory = Memory::Get();
+  const std::lock_guard lock(memory.mutex);
+  ++memory.keepers;
+}
+
+KeepSymbols::~KeepSymbols() {
+  Memory& memory = Memory::Get();
+  const std::lock_guard lock(memory.mutex);
+  if (--memory.keepers == 0 && memory.symbols) {
+    memory.symbols.reset();
+    malloc_trim(0);
+  }
 }
 
 std::string FormatStack(const std::vector<Frame>& frames) {

@@ -108,8 +108,8 @@ std::optional<bool> ReadBool(std::string_view text) {
   return text::ParseBool(text).OrNothing();
 }
 
-std::optional<int> ReadInt(std::string_view text) {
-  return text::ParseInt(text, text::BaseFromPrefix, 32).OrNothing();
+std::optional<int64_t> ReadInt(std::string_view text) {
+  return text::ParseInt(text, text::BaseFromPrefix).OrNothing();
 }
 
 /// Reading and storing are one step, so that a value set meanwhile is never overwritten by a fallback.
@@ -162,11 +162,15 @@ bool Key::MustBool(bool fallback) const {
   return ReadOrStore(*data, fallback, ReadBool);
 }
 
-int Key::MustInt(int fallback) const {
+int64_t Key::MustInt(int64_t fallback) const {
   return ReadOrStore(*data, fallback, ReadInt);
 }
 
-int Key::MustInt() const {
+Error Key::Blame(const Error& cause) const {
+  return errors::Format("[%s] %s: %w", data->section.name, data->name, cause);
+}
+
+int64_t Key::MustInt() const {
   return ReadInt(String()).value_or(0);
 }
 

@@ -48,14 +48,17 @@ class Key {
   /// Integers may have a base prefix such as 0x; durations are in the plain notation.
   std::string MustString(std::string_view fallback) const;
   bool MustBool(bool fallback) const;
-  int MustInt(int fallback) const;
+  int64_t MustInt(int64_t fallback) const;
   int64_t MustInt64(int64_t fallback) const;
   uint64_t MustUint64(uint64_t fallback) const;
   double MustFloat64(double fallback) const;
   Duration MustDuration(Duration fallback) const;
 
   /// The value, or 0 when it cannot be read. Stores nothing.
-  int MustInt() const;
+  int64_t MustInt() const;
+
+  /// A failure to make sense of the value, with the key's place in front: "[auth] lifetime: missing unit".
+  Error Blame(const Error& cause) const;
 
  private:
   friend class Section;

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "base/logging/logger.h"
+#include "base/logging/throttle.h"
 #include "base/net/errors.h"
 #include "base/net/resolver.h"
 #include "base/net/socket.h"
@@ -19,11 +21,14 @@ namespace {
 
 constexpr Duration ShortagePause = 20ms;
 
-bool IsShortage(int code) {
-  return code == EMFILE || code == ENFILE || code == ENOBUFS || code == ENOMEM;
+void LogShortage(const Error& shortage) {
+  static logging::Throttle throttle;
+  if (throttle.Admits()) {
+    logging::Default().Error("Cannot take new connections", "error", shortage);
+  }
 }
 
-// Any other failure of accept() is that of one connection, which died while it waited.
+// But for a shortage, any other failure of accept() is that of one connection, which died while it waited.
 bool IsBrokenListener(int code) {
   return code == EBADF || code == EINVAL || code == ENOTSOCK;
 }
@@ -73,12 +78,14 @@ Result<std::unique_ptr<Conn>> Listener::Accept(const Context& ctx) {
     if (accepted >= 0) {
       return std::make_unique<Socket>(os::Descriptor(accepted), network, peer.ToAddress());
     }
-    if (errno == EAGAIN) {
+    const int code = errno;
+    if (code == EAGAIN) {
       TRY_OR(tasks::WaitForDescriptor(ctx, descriptor.Get(), POLLIN), Failure(error));
-    } else if (IsShortage(errno)) {
+    } else if (const Error failure = os::LastError("accept"); failure.Is(os::ErrShortage)) {
+      LogShortage(Failure(failure));
       TRY_OR(tasks::Sleep(ctx, ShortagePause), Failure(error));
-    } else if (IsBrokenListener(errno) && !closed) {
-      return Failure(os::LastError("accept"));
+    } else if (IsBrokenListener(code) && !closed) {
+      return Failure(failure);
     }
   }
   return Failure(ErrClosed);

@@ -12,7 +12,8 @@ std::string SystemError::Text() const {
 
 bool SystemError::Is(const Error& target) const {
   return (target == ErrNotExist && Code == ENOENT) || (target == ErrExist && (Code == EEXIST || Code == ENOTEMPTY)) ||
-         (target == ErrPermission && (Code == EACCES || Code == EPERM));
+         (target == ErrPermission && (Code == EACCES || Code == EPERM)) ||
+         (target == ErrShortage && (Code == EMFILE || Code == ENFILE || Code == ENOBUFS || Code == ENOMEM));
 }
 
 std::string ErrorText(int code) {

@@ -11,6 +11,8 @@ namespace lumeris::os {
 inline constexpr errors::Named ErrNotExist{"file does not exist"};
 inline constexpr errors::Named ErrExist{"file already exists"};
 inline constexpr errors::Named ErrPermission{"permission denied"};
+/// No descriptor or no memory is to be had at the moment.
+inline constexpr errors::Named ErrShortage{"out of system resources"};
 
 /// The payload of a failed system call: "open /etc/tessaly.ini: no such file or directory".
 struct SystemError {

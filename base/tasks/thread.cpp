@@ -3,23 +3,33 @@
 #include <pthread.h>
 
 #include <csignal>
+#include <system_error>
 
 #include "base/errors/guard.h"
 #include "base/logging/logger.h"
+#include "base/logging/throttle.h"
 
 namespace lumeris::tasks {
 
 std::thread StartThread(const char* name, std::function<void()> body) {
-  return std::thread([name, body = std::move(body)] {
-    sigset_t signals;
-    sigemptyset(&signals);
-    for (const int signal : {SIGHUP, SIGINT, SIGTERM, SIGPIPE}) {
-      sigaddset(&signals, signal);
+  try {
+    return std::thread([name, body = std::move(body)] {
+      sigset_t signals;
+      sigemptyset(&signals);
+      for (const int signal : {SIGHUP, SIGINT, SIGTERM, SIGPIPE}) {
+        sigaddset(&signals, signal);
+      }
+      pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+      pthread_setname_np(pthread_self(), name);
+      body();
+    });
+  } catch (const std::system_error& refusal) {
+    static logging::Throttle throttle;
+    if (throttle.Admits()) {
+      logging::Default().Error("Cannot start a thread", "error", refusal.what());
     }
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-    pthread_setname_np(pthread_self(), name);
-    body();
-  });
+    throw;
+  }
 }
 
 void LogIfCaught(std::string_view message, const Result<>& outcome) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 // The notations of durations. Each place in the system uses exactly one of them; they differ in what a year is.
 
 #include <string>
@@ -9,6 +10,13 @@
 #include "base/time/duration.h"
 
 namespace lumeris {
+
+/// So many of a positive unit, for a count from outside: what is beyond a hundred years counts as those, so that it can
+/// still be added to the present.
+constexpr Duration SpanOf(int64_t count, Duration unit) {
+  const int64_t most = std::chrono::years(100) / unit;
+  return std::clamp(count, -most, most) * unit;
+}
 
 /// The plain notation, which `FormatDuration` writes: an optional sign, then numbers with optional fractions and the
 /// units ns, us (also with a Greek mu), ms, s, m and h, such as "1h30m" or "-1.5s". "0" needs no unit.

@@ -97,9 +97,11 @@ void HTTPServer::MapStatic(std::string_view directory, std::string prefix, std::
   const auto addHeaders = [value = CacheControl(prefix)](web::Context& context) {
     context.Resp().Header().Set("Cache-Control", value);
   };
-  framework.Use(httpstatic::Static(
-      directory,
-      {.Prefix = std::move(prefix), .SkipLogging = true, .AddHeaders = addHeaders, .Exclude = std::move(exclude)}));
+  framework.Use(httpstatic::Static(directory, {.Prefix = std::move(prefix),
+                                               .SubPath = services.Cfg.AppSubURL,
+                                               .SkipLogging = true,
+                                               .AddHeaders = addHeaders,
+                                               .Exclude = std::move(exclude)}));
 }
 
 }  // namespace lumeris::api

@@ -29,6 +29,7 @@ Result<> HTTPServer::Run(const Context& ctx) {
   }
   logger.Info("HTTP Server Listen", "address", listener->Addr(), "protocol", cfg.Protocol, "subUrl", cfg.AppSubURL,
               "socket", cfg.SocketPath);
+  listening.Set();
 
   // Leaving this function waits for the watcher, and so for the requests in flight.
   tasks::Group watcher(ctx);

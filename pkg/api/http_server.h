@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "base/net/listener.h"
+#include "base/tasks/signal.h"
 #include "pkg/api/health.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/registry/registry.h"
@@ -31,7 +32,7 @@ namespace lumeris::api {
 
 /// The console's web server: it lays the global chain, hands the routes to the router, listens and serves.
 /// It holds only what those need; each area of the API is a class in a folder of its own, which registers its routes.
-class HTTPServer final : public registry::BackgroundService {
+class HTTPServer final : public registry::BackgroundService, public registry::TakesTimeToStart {
  public:
   /// All of them outlive the server.
   struct Services {
@@ -60,6 +61,8 @@ class HTTPServer final : public registry::BackgroundService {
   /// in flight are answered, however long they take.
   Result<> Run(const Context& ctx) override;
 
+  Result<> AwaitReady(const Context& ctx) const override { return listening.Wait(ctx); }
+
  private:
   // chain.cpp
   void ApplyRoutes();
@@ -73,6 +76,7 @@ class HTTPServer final : public registry::BackgroundService {
   web::Handlers middlewares;
   std::vector<routing::RegisterNamedMiddleware> namedMiddlewares;
   web::Framework framework;
+  tasks::Signal listening;
 };
 
 std::unique_ptr<HTTPServer> ProvideHTTPServer(HTTPServer::Services services,

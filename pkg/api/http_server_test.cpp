@@ -128,6 +128,7 @@ TEST(HTTPServer, UnderASubPathInDevelopment) {
   console.Folder.Write("public/build/app.js", "");
   EXPECT_THAT(Ask(console, "GET /console/public/build/app.js"),
               Answer(200, "Cache-Control: max-age=0, must-revalidate, no-cache"));
+  EXPECT_THAT(Ask(console, "GET /console/public/build"), Answer(302, "Location: /console/public/build/\r\n"));
   EXPECT_THAT(Ask(console, "GET /console/healthz"), Answer(200));
 }
 

@@ -29,6 +29,15 @@ class CanBeDisabled {
   virtual bool IsDisabled() const = 0;
 };
 
+/// The server is ready only when each running background service that also has this role has said so.
+class TakesTimeToStart {
+ public:
+  virtual ~TakesTimeToStart() = default;
+
+  /// Returns when the service is of use to others, or fails when the context ends first.
+  virtual Result<> AwaitReady(const Context& ctx) const = 0;
+};
+
 class ProvidesUsageStats {
  public:
   virtual ~ProvidesUsageStats() = default;

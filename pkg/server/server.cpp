@@ -28,6 +28,16 @@ bool IsDisabled(const registry::BackgroundService& service) {
   return switchable != nullptr && switchable->IsDisabled();
 }
 
+Result<> AwaitReady(const registry::BackgroundServiceRegistry& background, const Context& ctx) {
+  for (const registry::BackgroundService* service : background.GetServices()) {
+    const auto* starting = dynamic_cast<const registry::TakesTimeToStart*>(service);
+    if (starting != nullptr && !IsDisabled(*service)) {
+      TRY(starting->AwaitReady(ctx));
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<std::unique_ptr<Server>> Server::New(const Options& options, const Services& services) {
@@ -53,7 +63,9 @@ Result<> Server::Run() {
       childRoutines.Start([this, service](const Context& ctx) { return RunService(ctx, *service); });
     }
   }
-  NotifySystemd("READY=1");
+  if (AwaitReady(background, childRoutines.GetContext())) {
+    NotifySystemd("READY=1");
+  }
 
   logger.Debug("Waiting on services...");
   Result<> outcome = childRoutines.Wait();

@@ -46,8 +46,8 @@ class Server {
   /// provisioners. A PID file that cannot be written ends the process with status 1.
   static Result<std::unique_ptr<Server>> New(const Options& options, const Services& services);
 
-  /// Starts every background service that is not disabled, tells the service manager, and waits until all have
-  /// ended. The first that fails stops the others, and its failure is the answer. Called once.
+  /// Starts every background service that is not disabled, tells the service manager once they are ready, and waits
+  /// until all have ended. The first that fails stops the others, and its failure is the answer. Called once.
   Result<> Run();
 
   /// Asks the services to stop and waits for `Run` to return, or fails when the context ends first.

@@ -15,12 +15,12 @@ struct LegacyAlertingSettings {
   /// Never on together with unified alerting. Absent when neither section says anything.
   std::optional<bool> Enabled;
   bool ExecuteAlerts = false;
-  int RenderLimit = 0;
+  int64_t RenderLimit = 0;
   std::string ErrorOrTimeout;
   std::string NoDataOrNullValues;
   Duration EvaluationTimeout{};
   Duration NotificationTimeout{};
-  int MaxAttempts = 0;
+  int64_t MaxAttempts = 0;
   int64_t MinIntervalSeconds = 0;
 };
 

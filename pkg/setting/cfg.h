@@ -98,14 +98,14 @@ struct Cfg {
   // [dataproxy]. Times are in seconds.
   bool SendUserHeader = false;
   bool DataProxyLogging = false;
-  int DataProxyTimeout = 0;
-  int DataProxyDialTimeout = 0;
-  int DataProxyTLSHandshakeTimeout = 0;
-  int DataProxyExpectContinueTimeout = 0;
-  int DataProxyMaxConnsPerHost = 0;
-  int DataProxyMaxIdleConns = 0;
-  int DataProxyKeepAlive = 0;
-  int DataProxyIdleConnTimeout = 0;
+  int64_t DataProxyTimeout = 0;
+  int64_t DataProxyDialTimeout = 0;
+  int64_t DataProxyTLSHandshakeTimeout = 0;
+  int64_t DataProxyExpectContinueTimeout = 0;
+  int64_t DataProxyMaxConnsPerHost = 0;
+  int64_t DataProxyMaxIdleConns = 0;
+  int64_t DataProxyKeepAlive = 0;
+  int64_t DataProxyIdleConnTimeout = 0;
   int64_t ResponseLimit = 0;
   int64_t DataProxyRowLimit = 0;
 
@@ -121,7 +121,7 @@ struct Cfg {
   bool XSSProtectionHeader = false;
   bool ContentTypeProtectionHeader = false;
   bool StrictTransportSecurity = false;
-  int StrictTransportSecurityMaxAge = 0;
+  int64_t StrictTransportSecurityMaxAge = 0;
   bool StrictTransportSecurityPreload = false;
   bool StrictTransportSecuritySubDomains = false;
   bool CSPEnabled = false;
@@ -141,7 +141,7 @@ struct Cfg {
   bool AllowUserSignUp = false;
   bool AllowUserOrgCreate = false;
   bool AutoAssignOrg = false;
-  int AutoAssignOrgId = 0;
+  int64_t AutoAssignOrgId = 0;
   std::string AutoAssignOrgRole;
   bool VerifyEmailEnabled = false;
   bool CaseInsensitiveLogin = false;
@@ -162,14 +162,14 @@ struct Cfg {
   std::string LoginCookieName;
   Duration LoginMaxInactiveLifetime{};
   Duration LoginMaxLifetime{};
-  int TokenRotationIntervalMinutes = 0;
+  int64_t TokenRotationIntervalMinutes = 0;
   int64_t ApiKeyMaxSecondsToLive = 0;
   bool DisableSyncLock = false;
   bool DisableLoginForm = false;
   bool DisableSignoutMenu = false;
   std::string SignoutRedirectUrl;
   bool OAuthAutoLogin = false;
-  int OAuthCookieMaxAge = 0;
+  int64_t OAuthCookieMaxAge = 0;
   bool OAuthAllowInsecureEmailLookup = false;
   bool OAuthSkipOrgRoleUpdateSync = false;
   bool SigV4AuthEnabled = false;
@@ -192,7 +192,7 @@ struct Cfg {
   std::string AuthProxyWhitelist;
   std::map<std::string, std::string> AuthProxyHeaders;
   bool AuthProxyHeadersEncoded = false;
-  int AuthProxySyncTTL = 0;  ///< Minutes.
+  int64_t AuthProxySyncTTL = 0;  ///< Minutes.
 
   // [auth.jwt]
   bool JWTAuthEnabled = false;
@@ -221,7 +221,7 @@ struct Cfg {
   // [aws] and [azure]
   std::vector<std::string> AWSAllowedAuthProviders;
   bool AWSAssumeRoleEnabled = false;
-  int AWSListMetricsPageLimit = 0;
+  int64_t AWSListMetricsPageLimit = 0;
   azsettings::AzureSettings Azure;
 
   // [plugins] and [panels]
@@ -242,7 +242,7 @@ struct Cfg {
   std::string RendererUrl;
   std::string RendererCallbackUrl;
   std::string RendererAuthToken;
-  int RendererConcurrentRequestLimit = 0;
+  int64_t RendererConcurrentRequestLimit = 0;
 
   // [metrics]
   bool MetricsEndpointEnabled = false;
@@ -268,7 +268,7 @@ struct Cfg {
   std::string ApplicationInsightsEndpointUrl;
 
   // [dashboards]
-  int DashboardVersionsToKeep = 0;
+  int64_t DashboardVersionsToKeep = 0;
   std::string MinRefreshInterval;
   bool AutoRefreshEnabled = false;
   std::string DefaultHomeDashboardPath;
@@ -288,7 +288,7 @@ struct Cfg {
   AnnotationCleanupSettings APIAnnotationCleanupSettings;
 
   // [live]
-  int LiveMaxConnections = 0;
+  int64_t LiveMaxConnections = 0;
   std::string LiveHAEngine;
   std::string LiveHAEngineAddress;
   std::vector<std::string> LiveAllowedOrigins;
@@ -303,7 +303,7 @@ struct Cfg {
   bool ProfileEnabled = false;
   bool QueryHistoryEnabled = false;
   bool ExpressionsEnabled = false;
-  int DataSourceLimit = 0;
+  int64_t DataSourceLimit = 0;
   std::string ImageUploadProvider;
 
   // Sections with a record of their own.
@@ -320,7 +320,7 @@ struct Cfg {
   SearchSettings Search;
 
   // Set by services while the server is wired.
-  int EmailCodeValidMinutes = 0;
+  int64_t EmailCodeValidMinutes = 0;
   /// Answers from [feature_toggles] until the feature manager takes over.
   std::function<bool(std::string_view)> IsFeatureToggleEnabled = [](std::string_view) { return false; };
 

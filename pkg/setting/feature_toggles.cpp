@@ -12,7 +12,7 @@ Result<ToggleValues> ReadFeatureTogglesFromInitFile(const ini::Section& section)
   }
   for (const ini::Key& key : section.Keys()) {
     if (key.Name() != "enable") {
-      toggles[key.Name()] = TRY(text::ParseBool(key.Value()));
+      toggles[key.Name()] = TRY_OR(text::ParseBool(key.Value()), key.Blame(error));
     }
   }
   return toggles;

@@ -34,8 +34,8 @@ struct Sentry {
   std::string DSN;
   std::string CustomEndpoint;
   double SampleRate = 0;
-  int EndpointRPS = 0;
-  int EndpointBurst = 0;
+  int64_t EndpointRPS = 0;
+  int64_t EndpointBurst = 0;
 };
 RECORD(Sentry);
 
@@ -43,8 +43,8 @@ RECORD(Sentry);
 struct ZephrinJavascriptAgent {
   bool Enabled = false;
   std::string CustomEndpoint;
-  int EndpointRPS = 0;
-  int EndpointBurst = 0;
+  int64_t EndpointRPS = 0;
+  int64_t EndpointBurst = 0;
   bool ErrorInstrumentalizationEnabled = false;
   bool ConsoleInstrumentalizationEnabled = false;
   bool WebVitalsInstrumentalizationEnabled = false;

@@ -10,6 +10,10 @@
 namespace lumeris::setting {
 namespace {
 
+Result<Duration> ReadLifetime(const ini::Key& key, std::string_view fallback) {
+  return TRY_OR(ParseExtendedDuration(key.MustString(fallback)), key.Blame(error));
+}
+
 void ReadCookieSettings(Cfg& cfg, const ini::Section& section) {
   cfg.CookieSecure = section.Key("cookie_secure").MustBool(false);
   const std::string sameSite = section.Key("cookie_samesite").MustString("lax");
@@ -37,11 +41,10 @@ void ReadSecurityHeaders(Cfg& cfg, const ini::Section& section) {
 }
 
 Result<> ReadSessionSettings(Cfg& cfg, const ini::Section& section) {
-  constexpr int ShortestRotationMinutes = 2;
+  constexpr int64_t ShortestRotationMinutes = 2;
   cfg.LoginCookieName = section.Key("login_cookie_name").MustString("zephrin_session");
-  cfg.LoginMaxInactiveLifetime =
-      TRY(ParseExtendedDuration(section.Key("login_maximum_inactive_lifetime_duration").MustString("7d")));
-  cfg.LoginMaxLifetime = TRY(ParseExtendedDuration(section.Key("login_maximum_lifetime_duration").MustString("30d")));
+  cfg.LoginMaxInactiveLifetime = TRY(ReadLifetime(section.Key("login_maximum_inactive_lifetime_duration"), "7d"));
+  cfg.LoginMaxLifetime = TRY(ReadLifetime(section.Key("login_maximum_lifetime_duration"), "30d"));
   cfg.TokenRotationIntervalMinutes =
       std::max(section.Key("token_rotation_interval_minutes").MustInt(10), ShortestRotationMinutes);
   return {};
@@ -133,8 +136,7 @@ Result<> ReadUserSettings(Cfg& cfg) {
   const std::vector<std::string> hidden = SplitAtCommasDroppingEmpty(section.Key("hidden_users").String());
   cfg.HiddenUsers.insert(hidden.begin(), hidden.end());
 
-  cfg.UserInviteMaxLifetime =
-      TRY(ParseExtendedDuration(section.Key("user_invite_max_lifetime_duration").MustString("24h")));
+  cfg.UserInviteMaxLifetime = TRY(ReadLifetime(section.Key("user_invite_max_lifetime_duration"), "24h"));
   if (cfg.UserInviteMaxLifetime < 15min) {
     return errors::New(
         "the minimum supported value for the `user_invite_max_lifetime_duration` configuration is 15m (15 minutes)");

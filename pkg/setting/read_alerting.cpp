@@ -14,7 +14,7 @@ using std::chrono::seconds;
 
 constexpr Duration BaseInterval = 10s;
 constexpr Duration UsualEvaluationTimeout = 30s;
-constexpr int UsualMaxAttempts = 3;
+constexpr int64_t UsualMaxAttempts = 3;
 
 constexpr std::string_view DefaultAlertmanagerConfiguration = R"({
 	"alertmanager_config": {
@@ -39,7 +39,7 @@ constexpr std::string_view DefaultAlertmanagerConfiguration = R"({
 )";
 
 Result<Duration> ReadExtendedDuration(const ini::Key& key, Duration fallback) {
-  return ParseExtendedDuration(key.MustString(FormatDuration(fallback)));
+  return TRY_OR(ParseExtendedDuration(key.MustString(FormatDuration(fallback))), key.Blame(error));
 }
 
 /// Whether unified alerting runs. Also settles the legacy switch, so that never both are on.
@@ -108,7 +108,7 @@ Result<> ReadEvaluationLimits(Cfg& cfg, const ini::Section& section) {
   settings.EvaluationTimeout =
       WithLegacyFallback(cfg, timeout, UsualEvaluationTimeout, legacy.EvaluationTimeout, "evaluation_timeout_seconds");
 
-  const int attempts = section.Key("max_attempts").MustInt(UsualMaxAttempts);
+  const int64_t attempts = section.Key("max_attempts").MustInt(UsualMaxAttempts);
   settings.MaxAttempts = WithLegacyFallback(cfg, attempts, UsualMaxAttempts, legacy.MaxAttempts, "max_attempts");
 
   const Duration interval = ReadExtendedDuration(section.Key("min_interval"), BaseInterval).Or(BaseInterval);
@@ -142,8 +142,8 @@ void ReadAlertingSettings(Cfg& cfg) {
   settings.RenderLimit = section.Key("concurrent_render_limit").MustInt(5);
   settings.ErrorOrTimeout = section.Key("error_or_timeout").MustString("alerting");
   settings.NoDataOrNullValues = section.Key("nodata_or_nullvalues").MustString("no_data");
-  settings.EvaluationTimeout = seconds(section.Key("evaluation_timeout_seconds").MustInt(30));
-  settings.NotificationTimeout = seconds(section.Key("notification_timeout_seconds").MustInt(30));
+  settings.EvaluationTimeout = SpanOf(section.Key("evaluation_timeout_seconds").MustInt(30), 1s);
+  settings.NotificationTimeout = SpanOf(section.Key("notification_timeout_seconds").MustInt(30), 1s);
   settings.MaxAttempts = section.Key("max_attempts").MustInt(UsualMaxAttempts);
   settings.MinIntervalSeconds = section.Key("min_interval_seconds").MustInt(1);
 }
@@ -154,7 +154,7 @@ Result<> ReadUnifiedAlertingSettings(Cfg& cfg) {
   settings.Enabled = TRY_OR(DecideEnabled(cfg, section.Key("enabled")),
                             errors::Format("failed to read unified alerting enabled setting: %w", error));
   for (const std::string& id : util::SplitString(section.Key("disabled_orgs").String())) {
-    settings.DisabledOrgs.insert(TRY(text::ParseInt(id)));
+    settings.DisabledOrgs.insert(TRY_OR(text::ParseInt(id), section.Key("disabled_orgs").Blame(error)));
   }
   TRY(ReadPollingAndCluster(settings, section));
   TRY(ReadEvaluationLimits(cfg, section));

@@ -65,7 +65,7 @@ Result<> ReadServerSettings(Cfg& cfg) {
     cfg.Logger.Error("Failed to detect generated javascript files in public/build");
   }
   if (const std::string cdn = section.Key("cdn_url").String(); !cdn.empty()) {
-    cfg.CDNRootURL = TRY(url::Parse(cdn));
+    cfg.CDNRootURL = TRY_OR(url::Parse(cdn), section.Key("cdn_url").Blame(error));
   }
   return {};
 }
@@ -115,7 +115,8 @@ Result<> ReadLiveSettings(Cfg& cfg) {
   }
   cfg.LiveHAEngineAddress = section.Key("ha_engine_address").MustString("127.0.0.1:6379");
   cfg.LiveAllowedOrigins = SplitAtCommasDroppingEmpty(section.Key("allowed_origins").String());
-  return GetAllowedOriginGlobs(cfg.LiveAllowedOrigins).Status();
+  TRY_OR(GetAllowedOriginGlobs(cfg.LiveAllowedOrigins), section.Key("allowed_origins").Blame(error));
+  return {};
 }
 
 }  // namespace lumeris::setting

@@ -203,24 +203,32 @@ TEST(Settings, DecideWhichAlertingRuns) {
   }
 }
 
+TEST(Settings, HaveSixtyFourBits) {
+  const Cfg cfg = LoadCfg(
+      "[security]\nstrict_transport_security_max_age_seconds = 3153600000\n[alerting]\nevaluation_timeout_seconds = "
+      "9000000000000000000");
+  EXPECT_EQ(cfg.StrictTransportSecurityMaxAge, 3153600000);
+  EXPECT_EQ(cfg.LegacyAlerting.EvaluationTimeout, std::chrono::years(100));
+}
+
 TEST(Settings, ThatAreRefused) {
   const std::pair<std::string_view, std::string> cases[] = {
-      {"[server]\ncdn_url=http://h:port", "invalid port"},
+      {"[server]\ncdn_url=http://h:port", "[server] cdn_url: parse"},
       {"[users]\nuser_invite_max_lifetime_duration=14m", "configuration is 15m (15 minutes)"},
-      {"[auth]\nlogin_maximum_lifetime_duration=30 days", R"(in duration "30 days")"},
-      {"[feature_toggles]\nc=yes", R"("yes")"},
+      {"[auth]\nlogin_maximum_lifetime_duration=30 days", R"([auth] login_maximum_lifetime_duration: time: )"},
+      {"[feature_toggles]\nc=yes", R"([feature_toggles] c: parsing "yes")"},
       {"[annotations]\ntags_length=4097", "exceeds the maximum allowed (4096)"},
       {"[metrics.environment_info]\n1a=x",
        R"(invalid label name in [metrics.environment_info] configuration. name "1a")"},
       {"[metrics.environment_info]\na=\xff", R"(name "a" value "\xff")"},
       {"[live]\nmax_connections=-2", "unexpected value -2 for [live] max_connections"},
       {"[live]\nha_engine=Redis", "unsupported live HA engine type: Redis"},
-      {"[live]\nallowed_origins=a,[b", "error parsing origin pattern: "},
+      {"[live]\nallowed_origins=a,[b", "[live] allowed_origins: error parsing origin pattern: "},
       {"[alerting]\nenabled=true\n[unified_alerting]\nenabled=true", "cannot both be enabled at the same time"},
       {"[unified_alerting]\nenabled=maybe",
        "failed to read unified alerting enabled setting: invalid value maybe, should be either true or false"},
-      {"[unified_alerting]\ndisabled_orgs=1,x", R"(parsing "x")"},
-      {"[unified_alerting]\nha_peer_timeout=5", "missing unit"},
+      {"[unified_alerting]\ndisabled_orgs=1,x", R"([unified_alerting] disabled_orgs: parsing "x")"},
+      {"[unified_alerting]\nha_peer_timeout=5", "[unified_alerting] ha_peer_timeout: time: missing unit"},
       {"[unified_alerting]\nmin_interval=5s", "should be greater than the base interval (10s)"},
       {"[unified_alerting]\nmin_interval=15s", "should be times of base interval (10s)"},
   };

@@ -59,7 +59,7 @@ struct StorageSettings {
 struct SearchSettings {
   Duration FullReindexInterval{};
   Duration IndexUpdateInterval{};
-  int DashboardLoadingBatchSize = 0;
+  int64_t DashboardLoadingBatchSize = 0;
 };
 
 }  // namespace lumeris::setting

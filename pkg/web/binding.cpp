@@ -1,6 +1,8 @@
 #include "pkg/web/binding.h"
 
 #include "base/http/content_type.h"
+#include "pkg/models/req_context.h"
+#include "pkg/services/contexthandler/from_context.h"
 
 namespace lumeris::web {
 namespace {
@@ -15,17 +17,53 @@ Result<> CheckRequired(const records::Field& field, records::Ref value) {
   return errors::Format("required %s %s must not be empty", isList ? "slice" : "value", field.name);
 }
 
+Error TooLarge(size_t limit) {
+  return errors::New(text::Format("request body is larger than the limit of %d bytes", limit), io::ErrTooLarge);
+}
+
+/// Unlike `io::LimitedReader`, it fails where there is more.
+class BoundedBody final : public io::Reader {
+ public:
+  BoundedBody(io::Reader& body, size_t limit) : body(body), limit(limit) {}
+
+  Result<size_t> Read(std::span<char> buffer) override {
+    const size_t count = TRY(body.Read(buffer));
+    total += count;
+    if (total > limit) {
+      return TooLarge(limit);
+    }
+    return count;
+  }
+
+ private:
+  io::Reader& body;
+  const size_t limit;
+  size_t total = 0;
+};
+
+Result<> Decode(io::Reader& body, int64_t announced, size_t limit, json::Target target) {
+  if (std::cmp_greater(announced, limit)) {
+    return TooLarge(limit);
+  }
+  BoundedBody bounded(body, limit);
+  const Result<> decoded = json::UnmarshalFirst(bounded, target);
+  return decoded.Is(json::ErrEmpty) ? Result<>() : decoded;
+}
+
 }  // namespace
 
-Result<> Bind(http::Request& request, json::Target target) {
+size_t BodyLimit(const http::Request& request) {
+  const models::ReqContext* caller = contexthandler::FromContext(request.Context);
+  return caller != nullptr && (caller->IsSignedIn || caller->AllowAnonymous) ? MaxBodySize : MaxStrangersBodySize;
+}
+
+Result<> Bind(http::Request& request, json::Target target, std::optional<size_t> limit) {
   const std::shared_ptr<io::Reader> body = std::move(request.Body);
   if (TRY(http::ParseMediaType(request.Header.Get("Content-Type"))).Type != "application/json") {
     return errors::New("bad content type");
   }
   if (body) {
-    if (Result<> decoded = json::UnmarshalFirst(*body, target); !decoded && !decoded.Is(json::ErrEmpty)) {
-      return decoded;
-    }
+    TRY(Decode(*body, request.ContentLength, limit.value_or(BodyLimit(request)), target));
   }
   return Validate(target);
 }

@@ -2,6 +2,7 @@
 
 #include "base/http/testkit/recorder.h"
 #include "base/testkit/expect.h"
+#include "pkg/web/testkit/app.h"
 
 namespace lumeris::web {
 namespace {
@@ -32,7 +33,7 @@ DESCRIBE(Order, FIELD(Name, .json = "title", .binding = "Required"), FIELD(Items
 std::string BindingError(std::string_view contentType, std::string body) {
   http::Request request = http::testkit::IncomingRequest("POST", "/", {{"Content-Type", contentType}}, std::move(body));
   Order order;
-  return testkit::ErrorText(Bind(request, order));
+  return lumeris::testkit::ErrorText(Bind(request, order));
 }
 
 TEST(Bind, WantsJSON) {
@@ -42,6 +43,33 @@ TEST(Bind, WantsJSON) {
   EXPECT_EQ(BindingError("text/plain", ""), "bad content type");
   EXPECT_EQ(BindingError("", valid), "mime: no media type");
   EXPECT_NE(BindingError("application/json", R"({"title": 1, "items": [{"id": 1}]})"), "(no error)");
+}
+
+TEST(Bind, TakesLittleFromStrangersAndNotEverythingFromAnybody) {
+  const auto bind = [](const web::testkit::Identify& caller, size_t size, bool announced) {
+    std::string outcome;
+    web::testkit::App app;
+    app.NotFound({web::testkit::WithReqContext(caller), [&](Context& context) {
+                    if (!announced) {
+                      context.Req().ContentLength = http::UnknownLength;
+                    }
+                    const std::shared_ptr<io::Reader> body = context.Req().Body;
+                    std::string text;
+                    outcome = lumeris::testkit::ErrorText(Bind(context.Req(), text));
+                    outcome += MUST(io::ReadAll(*body)).empty() ? "" : ", rest unread";
+                  }});
+    app.Serve("POST", "/", {{"Content-Type", "application/json"}}, '"' + std::string(size - 2, 'x') + '"');
+    return outcome;
+  };
+  const auto anonymous = [](models::ReqContext& context) { context.AllowAnonymous = true; };
+  const web::testkit::Identify user = web::testkit::SignedInAs(roletype::RoleViewer);
+  for (const bool announced : {true, false}) {
+    EXPECT_EQ(bind({}, 1 << 20, announced), "(no error)");
+    EXPECT_EQ(bind({}, 4 << 20, announced), "request body is larger than the limit of 1048576 bytes, rest unread");
+    EXPECT_EQ(bind(anonymous, 2 << 20, announced), "(no error)");
+    EXPECT_EQ(bind(user, 2 << 20, announced), "(no error)");
+    EXPECT_THAT(bind(user, (32 << 20) + 1, announced), testing::HasSubstr("limit of 33554432 bytes"));
+  }
 }
 
 TEST(Bind, Validates) {

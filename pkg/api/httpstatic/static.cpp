@@ -5,6 +5,9 @@
 #include <algorithm>
 
 #include "base/http/content.h"
+#include "base/http/reply.h"
+#include "base/logging/throttle.h"
+#include "base/os/error.h"
 #include "base/os/file.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
@@ -38,7 +41,7 @@ class Mount {
     if (entry && entry->info.IsDirectory()) {
       if (!request.URL.Path.ends_with('/')) {
         // With one leading slash and backslashes escaped, no browser takes it for another host.
-        context.Redirect(text::Concat("/", text::TrimLeft(request.URL.EscapedPath(), "/"), "/"));
+        context.Redirect(text::Concat(options.SubPath, "/", text::TrimLeft(request.URL.EscapedPath(), "/"), "/"));
         return;
       }
       name = path::Join(*name, options.IndexFile);
@@ -46,6 +49,8 @@ class Mount {
     }
     if (entry && entry->info.IsRegular()) {
       Serve(context, *name, *entry);
+    } else if (entry.Is(os::ErrShortage)) {
+      ReportShortage(context, entry.Err());
     }
   }
 
@@ -70,6 +75,15 @@ class Mount {
     os::File file = TRY(os::File::Open(path::Join(directory, name), O_RDONLY | O_NONBLOCK, 0));
     os::FileInfo info = TRY(file.Stat());
     return Entry{std::move(file), std::move(info)};
+  }
+
+  void ReportShortage(web::Context& context, const Error& shortage) const {
+    static logging::Throttle throttle;
+    if (throttle.Admits()) {
+      logger.Error("Cannot open static file", "error", shortage);
+    }
+    http::ReplyError(context.Resp(), http::StatusText(http::StatusInternalServerError),
+                     http::StatusInternalServerError);
   }
 
   void Serve(web::Context& context, std::string_view name, Entry& entry) const {

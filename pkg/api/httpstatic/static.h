@@ -11,6 +11,8 @@ namespace lumeris::httpstatic {
 struct StaticOptions {
   /// The start of the paths that the mount answers, in whole segments. Empty: all paths.
   std::string Prefix;
+  /// What stands before those paths in the addresses that browsers use.
+  std::string SubPath;
   bool SkipLogging = false;
   /// What a directory is answered with. Empty: "index.html".
   std::string IndexFile;
@@ -21,7 +23,7 @@ struct StaticOptions {
 };
 
 /// Answers GET and HEAD with the files below `directory`, or with that file if it is one. No path leads out of it.
-/// What it cannot find or open goes on down the chain.
+/// What it cannot find or open goes on down the chain, unless the system is short of descriptors or memory: 500.
 web::Handler Static(std::string_view directory, StaticOptions options);
 
 }  // namespace lumeris::httpstatic

@@ -1,5 +1,6 @@
 #include <csignal>
 
+#include "base/os/limits.h"
 #include "base/os/memory.h"
 #include "pkg/cmd/tessaly/application.h"
 
@@ -7,6 +8,7 @@ int main(int argc, char** argv) {
   // A reader of our output or a peer that has gone away is a failed write, not the end of the process.
   std::signal(SIGPIPE, SIG_IGN);
   lumeris::os::KeepFreedMemory();
+  lumeris::os::RaiseDescriptorLimit();
 
   // The definitions come from cmake/build_information.cmake.
   const lumeris::commands::Build build{.Version = BUILD_VERSION,

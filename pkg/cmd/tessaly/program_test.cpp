@@ -1,9 +1,12 @@
 // The built program, started and asked as its users would.
 
 #include <csignal>
+#include <deque>
 
 #include "base/http/testkit/raw_client.h"
 #include "base/json/json.h"
+#include "base/net/dial.h"
+#include "base/net/listener.h"
 #include "base/net/testkit/certificates.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
@@ -132,6 +135,47 @@ TEST_F(Program, AHangUpOpensTheLogFileAgain) {
   EXPECT_THAT(MUST(os::ReadFile(file)), HasSubstr(R"("msg":"Shutdown started")"));
 }
 
+TEST_F(Program, IsReadyOnlyOnceItListens) {
+  const auto manager = MUST(net::ListenPacket({}, net::Network::UnixDatagram, "@ready-" + port));
+  testkit::Command command = Server();
+  command.Environment = {{"NOTIFY_SOCKET", "@ready-" + port}};
+  char message[16];
+  {
+    const auto rival = MUST(net::Listen({}, net::Network::TCP, address));
+    EXPECT_EQ(testkit::Run(command).Status, 1);
+    MUST(MUST(net::Dial({}, net::Network::UnixDatagram, "@ready-" + port))->Write({}, "nothing"));
+    EXPECT_EQ(std::string_view(message, MUST(manager->Read({}, message))), "nothing");
+  }
+  testkit::Process server(command);
+  EXPECT_EQ(std::string_view(message, MUST(manager->Read({}, message))), "READY=1");
+  EXPECT_OK(net::Dial({}, net::Network::TCP, address));
+  Stop(server);
+}
+
+TEST_F(Program, TakesAllDescriptorsThatItMayAndSaysWhenTheyRunOut) {
+  testkit::Command command = Server();
+  command.Arguments = Words{"prlimit", "--nofile=64:256"} + command.Arguments;
+  const auto server = Start(command);
+  std::deque<http::testkit::RawClient> clients;
+  const auto ask = [](http::testkit::RawClient& client, std::string_view path) {
+    client.Send(text::Format("HEAD %s HTTP/1.1\r\nHost: localhost\r\n\r\n", path));
+    return client.ReadThrough("\r\n\r\n");
+  };
+  while (clients.size() < 100) {
+    ASSERT_THAT(ask(clients.emplace_back(address), "/robots.txt"), StartsWith("HTTP/1.1 200"));
+  }
+  while (clients.size() < 300) {
+    clients.emplace_back(address);
+  }
+  server->AwaitOutput("Cannot take new connections");
+  EXPECT_THAT(ask(clients.front(), "/robots.txt"), StartsWith("HTTP/1.1 500"));
+  EXPECT_THAT(server->AwaitOutput("Cannot open static file"), HasSubstr("too many open files"));
+
+  clients.clear();
+  EXPECT_EQ(Curl({address + "/healthz"}), "Ok");
+  Stop(*server);
+}
+
 TEST_F(Program, OffersProfilesAndWritesATrace) {
   const std::string profilingPort = std::to_string(testkit::FreePort());
   const std::string traceFile = home.Write("trace.json", "from an earlier run");
@@ -168,6 +212,9 @@ TEST_F(Program, AFailedStartSaysWhyAndKeepsSecrets) {
   const std::pair<Words, const char*> cases[] = {
       {{"--config", "/missing.ini"}, "/missing.ini"},
       {{"--pidfile", "/proc/version/pid", "cfg:log.enabled=false"}, "Failed to verify pid directory"},
+      {{"--pidfile", "/proc/version/pid", "cfg:log.mode=file", "cfg:log.file.file_name=/dev/full",
+        "cfg:log.file.log_rotate=false"},
+       "Failed to verify pid directory"},
       {{"cfg:database.url=postgres://admin:hunter2@" + address + "/db"}, "Failed to start Lumeris. error: "},
       {{"--tracing", "--tracing-file", "/missing/trace.out"}, "Critical error"},
       {{"cfg:server.protocol=https"}, "cert_file cannot be empty when using HTTPS"},

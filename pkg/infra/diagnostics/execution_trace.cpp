@@ -133,6 +133,7 @@ class EventWriter {
   }
 
   io::Writer& output;
+  const errors::KeepSymbols keep;
   const pid_t process = getpid();
   const Instant start = tasks::Clock::System().Monotonic();
   std::map<CallStack, errors::Frame> origins;

@@ -1,5 +1,6 @@
 #include "pkg/infra/diagnostics/profiling_server.h"
 
+#include "base/errors/stack.h"
 #include "base/http/reply.h"
 #include "base/http/server.h"
 #include "base/logging/logger.h"
@@ -85,6 +86,7 @@ Result<> Answer(http::ResponseWriter& writer, http::Request& request) {
 }
 
 void Handle(http::ResponseWriter& writer, http::Request& request) {
+  const errors::KeepSymbols keep;
   const Result<> outcome = Answer(writer, request);
   if (outcome) {
     return;

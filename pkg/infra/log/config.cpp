@@ -69,7 +69,7 @@ Filters ReadFilters(const ini::Section& section) {
 
 FileOptions ReadFileOptions(const ini::Section& section, Formatter format, std::string_view logsPath) {
   const FileOptions usual;
-  const int sizeShift = section.Key("max_size_shift").MustInt(28);
+  const int64_t sizeShift = section.Key("max_size_shift").MustInt(28);
   return {.Filename = section.Key("file_name").MustString(path::Join(logsPath, "tessaly.log")),
           .Format = format,
           .Rotate = section.Key("log_rotate").MustBool(usual.Rotate),

@@ -125,14 +125,11 @@ Result<> Logger::Log(std::span<const text::Arg> pairs) const {
 
 void Logger::ReportList(std::string_view message, std::span<const text::Arg> pairs) const {
   const Level level = Level::Error;
-  if (Enabled(level)) {
-    Write(level, message, pairs);
-    return;
-  }
   const Time now = tasks::Clock::System().Now();
-  StreamOutput(StreamOutput::StandardError, FormatText)
-      .Log(Assemble(now, {"level", level, "msg", message}, pairs))
-      .Ignore();
+  const std::vector<text::Arg> record = Assemble(now, {"level", level, "msg", message}, pairs);
+  if (!Enabled(level) || !Deliver(*source->route, record, level)) {
+    StreamOutput(StreamOutput::StandardError, FormatText).Log(record).Ignore();
+  }
 }
 
 }  // namespace lumeris::log

@@ -1,5 +1,8 @@
 #include "pkg/infra/httpclient/httpclientprovider/provider.h"
 
+#include <climits>
+
+#include "base/time/duration_text.h"
 #include "pkg/infra/httpclient/httpclientprovider/metrics.h"
 #include "pkg/infra/httpclient/httpclientprovider/middleware.h"
 #include "pkg/setting/cfg.h"
@@ -10,16 +13,20 @@ namespace {
 
 namespace sdk = backend::httpclient;
 
+int AsCount(int64_t setting) {
+  return static_cast<int>(std::clamp<int64_t>(setting, INT_MIN, INT_MAX));
+}
+
 sdk::TimeoutOptions DataProxyTimeouts(const setting::Cfg& cfg) {
-  return {.Timeout = cfg.DataProxyTimeout * 1s,
-          .DialTimeout = cfg.DataProxyDialTimeout * 1s,
-          .KeepAlive = cfg.DataProxyKeepAlive * 1s,
-          .TLSHandshakeTimeout = cfg.DataProxyTLSHandshakeTimeout * 1s,
-          .ExpectContinueTimeout = cfg.DataProxyExpectContinueTimeout * 1s,
-          .MaxConnsPerHost = cfg.DataProxyMaxConnsPerHost,
-          .MaxIdleConns = cfg.DataProxyMaxIdleConns,
-          .MaxIdleConnsPerHost = cfg.DataProxyMaxIdleConns,
-          .IdleConnTimeout = cfg.DataProxyIdleConnTimeout * 1s};
+  return {.Timeout = SpanOf(cfg.DataProxyTimeout, 1s),
+          .DialTimeout = SpanOf(cfg.DataProxyDialTimeout, 1s),
+          .KeepAlive = SpanOf(cfg.DataProxyKeepAlive, 1s),
+          .TLSHandshakeTimeout = SpanOf(cfg.DataProxyTLSHandshakeTimeout, 1s),
+          .ExpectContinueTimeout = SpanOf(cfg.DataProxyExpectContinueTimeout, 1s),
+          .MaxConnsPerHost = AsCount(cfg.DataProxyMaxConnsPerHost),
+          .MaxIdleConns = AsCount(cfg.DataProxyMaxIdleConns),
+          .MaxIdleConnsPerHost = AsCount(cfg.DataProxyMaxIdleConns),
+          .IdleConnTimeout = SpanOf(cfg.DataProxyIdleConnTimeout, 1s)};
 }
 
 }  // namespace

@@ -49,7 +49,7 @@ Result<ToggleFile> ReadToggleFile(const std::string& path) {
   if (os::Stat(path)) {
     log::New("featuremgmt").Info("[experimental] loading features from config file", "path", path);
     const std::string content = TRY(os::ReadFile(path));
-    TRY(yaml::Unmarshal(content, file));
+    TRY_OR(yaml::Unmarshal(content, file), errors::Format("%s: %w", path, error));
   }
   return file;
 }

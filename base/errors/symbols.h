@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/errors/stack.h"
+
+struct Dwfl;
+struct Dwfl_Module;
+
+namespace lumeris::errors {
+
+/// The running program's symbols and line tables. They are read as far as they are asked, and all their memory goes
+/// with this object. For one thread at a time.
+class Symbols {
+ public:
+  Symbols();
+  Symbols(const Symbols&) = delete;
+  Symbols& operator=(const Symbols&) = delete;
+  ~Symbols();
+
+  /// False when the program's file could not be opened, as when descriptors are short. Frames then have no lines.
+  bool AreReadable() const { return program != nullptr; }
+
+  /// As `FramesAt`, for the address of the call itself.
+  std::vector<Frame> Resolve(uintptr_t call) const;
+
+ private:
+  Dwfl* session;
+  Dwfl_Module* program = nullptr;
+};
+
+}  // namespace lumeris::errors
