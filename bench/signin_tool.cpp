@@ -37,12 +37,10 @@ constexpr const char* UserSQL = R"(SELECT u.id, u.is_admin, u.email, u.login, u.
   LEFT OUTER JOIN org on org.id = org_user.org_id
   WHERE u.id = ?1)";
 
-constexpr const char* TeamsSQL = R"(SELECT team.id, team.org_id, team.name, team.email,
-  (SELECT COUNT(*) FROM team_member WHERE team_member.team_id = team.id)
-  FROM team INNER JOIN team_member on team.id = team_member.team_id
-  WHERE team.org_id = 1 and team_member.user_id = ?1)";
+constexpr const char* TeamsSQL = R"(SELECT id FROM team WHERE org_id = 1 AND EXISTS (SELECT 1 FROM team_member
+  WHERE team_member.org_id = team.org_id AND team_member.team_id = team.id AND team_member.user_id = ?1))";
 
-/// Takes the number of users. Ten of them make a team.
+/// Takes the number of users. Each is in one of twenty teams.
 constexpr std::string_view FillSQL = R"(BEGIN;
   CREATE TEMP TABLE numbers AS
     WITH RECURSIVE n(i) AS (SELECT 2 UNION ALL SELECT i + 1 FROM n WHERE i <= %d) SELECT i FROM n;
@@ -51,9 +49,9 @@ constexpr std::string_view FillSQL = R"(BEGIN;
   INSERT INTO org_user (org_id, user_id, role, created, updated)
     SELECT 1, i, 'Viewer', datetime(), datetime() FROM numbers;
   INSERT INTO team (id, org_id, name, created, updated)
-    SELECT DISTINCT i / 10 + 1, 1, 'team' || (i / 10), datetime(), datetime() FROM numbers;
+    SELECT DISTINCT i %% 20 + 1, 1, 'team' || (i %% 20), datetime(), datetime() FROM numbers;
   INSERT INTO team_member (org_id, team_id, user_id, created, updated)
-    SELECT 1, i / 10 + 1, i, datetime(), datetime() FROM numbers;
+    SELECT 1, i %% 20 + 1, i, datetime(), datetime() FROM numbers;
   INSERT INTO user_auth_token (user_id, auth_token, prev_auth_token, user_agent, client_ip, auth_token_seen, seen_at,
                                rotated_at, created_at, updated_at, revoked_at)
     SELECT i, hash(i), hash(i), 'wrk', '127.0.0.1', 1, unixepoch(), unixepoch(), unixepoch(), unixepoch(), 0 FROM numbers;
@@ -99,13 +97,16 @@ class Statement {
   ~Statement() { sqlite3_finalize(handle); }
 
   void ReadTheRow() const {
-    if (sqlite3_step(handle) != SQLITE_ROW) {
-      errors::Fail("no row for %s", sqlite3_sql(handle));
-    }
-    for (int column = 0; column < sqlite3_column_count(handle); ++column) {
-      sqlite3_column_text(handle, column);
+    int rows = 0;
+    for (; sqlite3_step(handle) == SQLITE_ROW; ++rows) {
+      for (int column = 0; column < sqlite3_column_count(handle); ++column) {
+        sqlite3_column_text(handle, column);
+      }
     }
     sqlite3_reset(handle);
+    if (rows != 1) {
+      errors::Fail("%d rows for %s", rows, sqlite3_sql(handle));
+    }
   }
 
  private:

@@ -5,7 +5,6 @@
 #include "pkg/models/user.h"
 #include "pkg/services/accesscontrol/actions.h"
 #include "pkg/services/accesscontrol/filter.h"
-#include "pkg/services/accesscontrol/scope.h"
 #include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 #include "pkg/services/sqlstore/teams.h"
@@ -42,6 +41,12 @@ constexpr std::string_view SignedInUserSQL = R"(SELECT
   LEFT OUTER JOIN org on org.id = org_user.org_id
   WHERE %s)";
 
+/// Runs for nearly every request. No index of team_member begins with the user, so a join would read all memberships of
+/// the organisation; this asks the unique index once for each team.
+constexpr std::string_view TeamIDsOfUserSQL = R"(SELECT id FROM team WHERE org_id = ? AND EXISTS (
+  SELECT 1 FROM team_member
+  WHERE team_member.org_id = team.org_id AND team_member.team_id = team.id AND team_member.user_id = ?))";
+
 constexpr std::string_view FromTeamsOfUserSQL = R"( FROM team as team
   INNER JOIN team_member on team.id = team_member.team_id
   WHERE team.org_id = ? and team_member.user_id = ?)";
@@ -57,13 +62,6 @@ Result<Fragment> UserCondition(const setting::Cfg& cfg, const models::GetSignedI
     return Fragment{cfg.CaseInsensitiveLogin ? "LOWER(u.email)=LOWER(?)" : "u.email=?", {query.Email}};
   }
   return user::ErrUserNotFound;
-}
-
-/// Somebody whom the access-control filter lets see every team of the organisation.
-user::SignedInUser ReaderOfAllTeams(int64_t orgID) {
-  static const user::PermissionSet readsAllTeams{
-      {std::string(accesscontrol::ActionTeamsRead), {std::string(accesscontrol::ScopeTeamsAll)}}};
-  return {.OrgID = orgID, .Permissions = {{orgID, readsAllTeams}}};
 }
 
 }  // namespace
@@ -88,11 +86,9 @@ Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const m
     caller.ExternalAuthID.clear();
   }
 
-  const user::SignedInUser reader = ReaderOfAllTeams(caller.OrgID);
-  const models::GetTeamsByUserQuery ownTeams{.OrgId = caller.OrgID, .UserId = caller.UserID, .SignedInUser = &reader};
-  for (const models::TeamDTO& team : TRY(GetTeamsByUser(ctx, ownTeams))) {
-    caller.Teams.push_back(team.Id);
-  }
+  caller.Teams = TRY(FromSession(ctx, [&](DBSession& session) {
+    return session.SQL(TeamIDsOfUserSQL, caller.OrgID, caller.UserID).Find<int64_t>();
+  }));
   return caller;
 }
 
