@@ -116,6 +116,8 @@ void OnSQLite() {
   ManyWriters(writer);
 }
 
+// A bare client has a connection for each thread, and takes the row out as texts.
+
 Call BarePostgres(const sql::testkit::TestDatabase& database, const std::string& query) {
   const std::shared_ptr<PGconn> connection(PQconnectdb(database.DataSource.c_str()), PQfinish);
   return [connection, query, id = std::to_string(AdminID)] {
@@ -123,6 +125,10 @@ Call BarePostgres(const sql::testkit::TestDatabase& database, const std::string&
     PGresult* rows = PQexecParams(connection.get(), query.c_str(), 1, nullptr, &argument, nullptr, nullptr, 0);
     if (PQntuples(rows) != 1) {
       errors::Fail("libpq found no user: %s", PQerrorMessage(connection.get()));
+    }
+    std::vector<std::string> user(PQnfields(rows));
+    for (int column = 0; column < std::ssize(user); column++) {
+      user[column] = PQgetvalue(rows, 0, column);
     }
     PQclear(rows);
   };
@@ -136,8 +142,13 @@ Call BareMySQL(const sql::testkit::TestDatabase& database, const std::string& qu
   return [connection, filled = text::ReplaceAll(query, "?", std::to_string(AdminID))] {
     MYSQL_RES* rows =
         mysql_query(connection.get(), filled.c_str()) == 0 ? mysql_store_result(connection.get()) : nullptr;
-    if (rows == nullptr || mysql_fetch_row(rows) == nullptr) {
+    const MYSQL_ROW row = rows != nullptr ? mysql_fetch_row(rows) : nullptr;
+    if (row == nullptr) {
       errors::Fail("the client library found no user: %s", mysql_error(connection.get()));
+    }
+    std::vector<std::string> user(mysql_num_fields(rows));
+    for (size_t column = 0; column < user.size(); column++) {
+      user[column] = row[column] != nullptr ? row[column] : "";
     }
     mysql_free_result(rows);
   };

@@ -24,6 +24,9 @@ std::string IdFilter::Do(std::string sql, const Dialect& dialect, const Table* t
 }
 
 std::string QuoteFilter::Do(std::string sql, const Dialect& dialect, const Table* /*table*/) const {
+  if (!sql.contains('`')) {
+    return sql;
+  }
   const std::string quotes = dialect.Quote("");
   if (quotes.size() != 2) {
     return sql;
@@ -50,17 +53,16 @@ std::string SeqFilter::Number(std::string_view sql) const {
   numbered.reserve(sql.size() + sql.size() / 4);
   bool inLiteral = false;
   int number = Start;
-  for (const char character : sql) {
-    if (character == '\'') {
+  for (size_t mark = sql.find('?'); mark != std::string_view::npos; mark = sql.find('?')) {
+    const std::string_view before = sql.substr(0, mark);
+    for (size_t quote = before.find('\''); quote != std::string_view::npos; quote = before.find('\'', quote + 1)) {
       inLiteral = !inLiteral;
     }
-    if (character == '?' && !inLiteral) {
-      numbered += Prefix;
-      numbered += std::to_string(number++);
-    } else {
-      numbered += character;
-    }
+    numbered += before;
+    numbered += inLiteral ? "?" : std::string(Prefix) + std::to_string(number++);
+    sql.remove_prefix(mark + 1);
   }
+  numbered += sql;
   return numbered;
 }
 

@@ -53,9 +53,8 @@ Result<std::optional<Operation::Row>> FirstRow(sql::Rows rows) {
   if (!TRY(rows.Next())) {
     return std::nullopt;
   }
-  Operation::Row first{rows.Columns(), {rows.Row().begin(), rows.Row().end()}};
   TRY(rows.Close());
-  return first;
+  return Operation::Row{rows.Columns(), rows.Row(), std::move(rows)};
 }
 
 }  // namespace

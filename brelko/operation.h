@@ -31,8 +31,9 @@ class Operation {
 
   /// The first row of a query, if it has one.
   struct Row {
-    std::vector<sql::Column> Columns;
-    sql::Values Values;
+    std::span<const sql::Column> Columns;
+    std::span<const sql::Value> Values;
+    sql::Rows Owner;  ///< Closed already.
   };
   Result<std::optional<Row>> QueryRow(builder::Fragment query);
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/text/strings.h"
 #include "brelko/bean_access.h"
 #include "brelko/convert.h"
 #include "brelko/engine.h"
@@ -64,16 +63,14 @@ Scanner::Scanner(Operation& operation, TablePtr mapped, std::span<const sql::Col
       engine(operation.GetEngine()),
       table(std::move(mapped)),
       processors(Processors::Of(*table->Type)),
+      columns(columns),
       beforeClosures(operation.State().BeforeClosures),
       afterClosures(operation.State().AfterClosures) {
-  for (const sql::Column& result : columns) {
-    // In a join the second column called id goes to the second field called so.
-    const auto earlier =
-        std::ranges::count_if(names, [&](const std::string& name) { return text::AsciiEqualFold(name, result.Name); });
-    if (const Column* column = table->GetColumnIdx(result.Name, static_cast<size_t>(earlier))) {
-      targets.push_back({names.size(), column, RoadOf(*column), WithoutOptional(column->Field.FieldType()).kind});
+  targets.reserve(columns.size());
+  for (size_t position = 0; position < columns.size(); ++position) {
+    if (const Column* column = FreeColumn(columns[position].Name)) {
+      targets.push_back({position, column, RoadOf(*column), WithoutOptional(column->Field.FieldType()).kind});
     }
-    names.push_back(result.Name);
   }
   if (operation.Statement.UseCascade) {
     cascade = [&operation](Ref related, const sql::Value& key) {
@@ -82,6 +79,16 @@ Scanner::Scanner(Operation& operation, TablePtr mapped, std::span<const sql::Col
       lookup.Statement.UseCascade = false;
       return GetRow(lookup, related);
     };
+  }
+}
+
+// In a join the second column called id goes to the second field called so.
+const Column* Scanner::FreeColumn(std::string_view name) const {
+  for (size_t occurrence = 0;; ++occurrence) {
+    const Column* column = table->GetColumnIdx(name, occurrence);
+    if (std::ranges::find(targets, column, &Target::Column) == targets.end()) {
+      return column;
+    }
   }
 }
 
@@ -119,7 +126,7 @@ Result<> Scanner::Scan(std::span<const sql::Value> row, Ref bean) const {
   sql::Values cells(row.begin(), row.end());
   const auto showCells = [&](Processors::CellStep step) {
     for (size_t i = 0; step != nullptr && i < cells.size(); ++i) {
-      step(bean.value, names[i], cells[i]);
+      step(bean.value, columns[i].Name, cells[i]);
     }
   };
   showCells(processors.BeforeSet);
@@ -185,7 +192,8 @@ Result<> Scanner::SetPlain(const Target& target, Ref field, const sql::Value& ra
     return {};
   }
   if (raw.Kind() == sql::Kind::Int && (records::IsSigned(target.Kind) || records::IsUnsigned(target.Kind))) {
-    TRY_OR(Int64ToIntValue(raw.Int(), field), errors::Format("arg %v as int: %w", names[target.Position], error));
+    TRY_OR(Int64ToIntValue(raw.Int(), field),
+           errors::Format("arg %v as int: %w", columns[target.Position].Name, error));
     return {};
   }
   if (raw.Kind() == sql::Kind::Bytes && (target.Kind == Kind::Bytes || IsByteArray(WithoutOptional(*field.type)))) {
@@ -201,7 +209,7 @@ Result<> Scanner::SetPlain(const Target& target, Ref field, const sql::Value& ra
 
 Result<> Scanner::SetFromJSON(const Target& target, Ref field, const sql::Value& raw) const {
   if (!HoldsBytes(raw)) {
-    return errors::Format("unsupported database data type: %s %v", names[target.Position], KindName(raw.Kind()));
+    return errors::Format("unsupported database data type: %s %v", columns[target.Position].Name, KindName(raw.Kind()));
   }
   if (target.Kind == Kind::Text && !raw.Text().empty()) {
     Held<std::string>(field) = raw.Text();
@@ -231,8 +239,8 @@ Result<Time> Scanner::ReadTime(const Target& target, const sql::Value& raw) cons
   // Only a reading without a zone is placed in the database's; any other value is an instant already.
   Time time = raw.Instant();
   if (const Zone& zone = engine.ZoneOf(*target.Column); raw.IsZoneless() && &zone != &Zone::UTC() && !time.IsZero()) {
-    engine.Logger().Debugf("empty zone key[%v] : %v | zone: %v | location: %+v\n", names[target.Position], time, "",
-                           time.Location().Name());
+    engine.Logger().Debugf("empty zone key[%v] : %v | zone: %v | location: %+v\n", columns[target.Position].Name, time,
+                           "", time.Location().Name());
     time = Time::FromCivil(time.ToCivil(), zone);
   }
   return time.In(engine.GetTZLocation());

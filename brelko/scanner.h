@@ -16,7 +16,7 @@ namespace lumeris::brelko {
 /// worked out once. Columns without a field are skipped, and NULL leaves a field as it was.
 class Scanner {
  public:
-  /// `operation` outlives the scanner.
+  /// `operation` and `columns` outlive the scanner.
   Scanner(Operation& operation, TablePtr table, std::span<const sql::Column> columns);
 
   /// Whether `Scan` or `AfterLoad` may run queries of their own, for which the result must let its connection go.
@@ -49,6 +49,8 @@ class Scanner {
     records::Kind Kind;
   };
 
+  /// The first of the table's columns of that name that is no target yet; null when there is none.
+  const Column* FreeColumn(std::string_view name) const;
   static Road RoadOf(const Column& column);
 
   Result<> SetFields(std::span<const sql::Value> row, records::Ref bean) const;
@@ -62,7 +64,7 @@ class Scanner {
   Engine& engine;
   TablePtr table;
   const Processors& processors;
-  std::vector<std::string> names;
+  std::span<const sql::Column> columns;
   std::vector<Target> targets;
   std::vector<BeanClosure> beforeClosures;
   std::vector<BeanClosure> afterClosures;

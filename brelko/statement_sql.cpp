@@ -26,7 +26,9 @@ std::string ChosenColumns(const Statement& statement) {
 }
 
 std::string MappedColumns(const Statement& statement) {
+  constexpr size_t UsualEntrySize = 16;
   std::string list;
+  list.reserve(statement.RefTable->Columns().size() * UsualEntrySize);
   for (const Column& column : statement.RefTable->Columns()) {
     if (column.MapType != MapType::OnlyToDB && !statement.Excludes(column)) {
       list += list.empty() ? "" : ", ";

@@ -7,6 +7,10 @@
 namespace lumeris::sql {
 namespace {
 
+/// A connection that has answered this recently is not asked whether it is still there: that costs a system call, and
+/// the answer would be as old by the time a statement arrives.
+constexpr Duration JustNow = 100us;
+
 Instant EndOf(Instant start, Duration limit) {
   return limit > Duration::zero() ? tasks::SaturatingAdd(start, limit) : Never;
 }
@@ -50,8 +54,9 @@ Pool::Pool(std::unique_ptr<driver::Connector> connector, std::shared_ptr<Hooks> 
 
 Result<std::shared_ptr<PooledConnection>> Pool::Acquire(const Context& ctx) {
   TRY(ctx.Check());
-  Place place = TRY(TakePlace(ctx));
-  if (place && !place->Driver->IsStillConnected()) {
+  const Instant now = clock.Monotonic();
+  Place place = TRY(TakePlace(ctx, now));
+  if (place && now - place->IdleSince >= JustNow && !place->Driver->IsStillConnected()) {
     place.reset();
   }
   if (!place) {
@@ -68,8 +73,7 @@ Result<std::shared_ptr<PooledConnection>> Pool::Acquire(const Context& ctx) {
       place.release(), [pool = shared_from_this()](PooledConnection* used) { pool->GiveBack(Place(used)); });
 }
 
-Result<Pool::Place> Pool::TakePlace(const Context& ctx) {
-  const Instant now = clock.Monotonic();
+Result<Pool::Place> Pool::TakePlace(const Context& ctx, Instant now) {
   Leavers leavers;
   std::unique_lock lock(mutex);
   if (closed) {
@@ -109,6 +113,7 @@ void Pool::GiveBack(Place place) {
   inUse--;
   if (place) {
     place->IdleSince = now;
+    place->LastUser = std::this_thread::get_id();
     ExpectRetirement(EndOfLife(*place));
     idle.push_back(std::move(place));
   }
@@ -128,13 +133,20 @@ bool Pool::HasFreePlace() const {
   return limits.MaxOpen == 0 || inUse < limits.MaxOpen;
 }
 
+// The connection that this thread has used last, whose memory, and whose end in a local server, are on its processor.
+// Otherwise the one that anybody has used last, so that those which are not needed stay idle and can go.
 Pool::Place Pool::TakeFreePlace() {
   inUse++;
   if (idle.empty()) {
     return nullptr;
   }
-  Place place = std::move(idle.back());
-  idle.pop_back();
+  auto chosen = std::find_if(idle.rbegin(), idle.rend(),
+                             [](const Place& place) { return place->LastUser == std::this_thread::get_id(); });
+  if (chosen == idle.rend()) {
+    chosen = idle.rbegin();
+  }
+  Place place = std::move(*chosen);
+  idle.erase(std::next(chosen).base());
   return place;
 }
 

@@ -5,6 +5,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "base/sql/registry.h"
@@ -35,6 +36,7 @@ struct PooledConnection {
 
   Instant OpenedAt;
   Instant IdleSince;
+  std::thread::id LastUser;
   bool Spoilt = false;  ///< It may still be inside a transaction, so nobody else must get it.
 };
 
@@ -80,7 +82,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
     std::optional<Place> granted;
   };
 
-  Result<Place> TakePlace(const Context& ctx);
+  Result<Place> TakePlace(const Context& ctx, Instant now);
   Result<Place> WaitForPlace(const Context& ctx, std::unique_lock<std::mutex>& lock);
   void GiveBack(Place place);
   void Sweep();
@@ -104,7 +106,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
   Limits limits;
   bool closed = false;
   int inUse = 0;
-  std::vector<Place> idle;  // The one used last is at the end, and is used next.
+  std::vector<Place> idle;  // The one used last is at the end.
   std::deque<Waiter*> waiters;
   PoolStats counters;
 

@@ -70,6 +70,15 @@ TEST_F(PoolTest, SurplusConnectionsGoAlthoughNobodyCalls) {
   }
 }
 
+TEST_F(PoolTest, AThreadGetsBackTheConnectionThatItUsedLast) {
+  MUST(db->Exec(ctx, "CREATE TABLE only_on_this_connection (n)"));
+  Rows own = Hold();
+  Rows other = Hold();
+  MUST(own.Close());
+  std::jthread([&] { MUST(other.Close()); }).join();
+  EXPECT_OK(db->Exec(ctx, "SELECT * FROM only_on_this_connection"));
+}
+
 TEST_F(PoolTest, ServesWaitersInTheirOrder) {
   db->SetMaxOpenConns(1);
   Rows held = Hold();

@@ -167,6 +167,7 @@ void ReadCell(const Cell& cell, ScanType type, Value& value) {
 }  // namespace
 
 Parameters::Parameters(Args args, const Zone& zone) : cells(args.size()) {
+  bindings.reserve(args.size());
   for (size_t i = 0; i < args.size(); i++) {
     bindings.push_back(BindArgument(args[i], zone, cells[i]));
   }
@@ -174,6 +175,8 @@ Parameters::Parameters(Args args, const Zone& zone) : cells(args.size()) {
 
 RowBuffer::RowBuffer(MYSQL_STMT* statement, bool parseTime)
     : statement(statement), cells(mysql_stmt_field_count(statement)) {
+  columns.reserve(cells.size());
+  bindings.reserve(cells.size());
   for (const MYSQL_FIELD& field : std::span(mariadb_stmt_fetch_fields(statement), cells.size())) {
     columns.push_back(Describe(field, parseTime));
     bindings.push_back(BindColumn(columns.back().Scan, cells[bindings.size()]));

@@ -27,8 +27,31 @@ constexpr size_t MostCachedStatements = 1024;
 constexpr std::string_view ConnectionSetup =
     "PRAGMA page_size = 16384; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 20971520";
 
-/// Null stands for a text without a statement.
-using Compiled = std::shared_ptr<sqlite3_stmt>;
+/// A statement, which may be that of a text without one: its handle is then null.
+class CompiledStatement {
+ public:
+  explicit CompiledStatement(sqlite3_stmt* handle) : Handle(handle) {}
+  CompiledStatement(const CompiledStatement&) = delete;
+  CompiledStatement& operator=(const CompiledStatement&) = delete;
+  ~CompiledStatement() { sqlite3_finalize(Handle); }
+
+  /// Asked after the first step, in which SQLite compiles it anew if the schema has changed.
+  const std::vector<Column>& Columns() {
+    const int recompiled = Handle != nullptr ? sqlite3_stmt_status(Handle, SQLITE_STMTSTATUS_REPREPARE, 0) : 0;
+    if (std::exchange(describedAfter, recompiled) != recompiled) {
+      columns = DescribeColumns(Handle);
+    }
+    return columns;
+  }
+
+  sqlite3_stmt* const Handle;
+
+ private:
+  std::vector<Column> columns;
+  int describedAfter = -1;
+};
+
+using Compiled = std::shared_ptr<CompiledStatement>;
 
 /// What the connections of one pool share.
 struct Database {
@@ -67,10 +90,13 @@ class Connection final : public driver::Connection {
       return Run(ctx, TRY(CompileOnce(ctx, text)), args);
     }
     ExecResult last;
-    while (const Compiled statement = TRY(CompileNext(ctx, text))) {
+    while (true) {
+      const Compiled statement = TRY(CompileNext(ctx, text));
+      if (statement->Handle == nullptr) {
+        return last;
+      }
       last = TRY(Run(ctx, statement, {}));
     }
-    return last;
   }
 
   Result<std::unique_ptr<driver::Cursor>> Query(const Context& ctx, std::string_view text, Args args) override {
@@ -116,10 +142,10 @@ class Connection final : public driver::Connection {
 
   /// True when the statement has produced a row. A statement that fails is reset.
   Result<bool> Step(const Context& ctx, const Compiled& statement) {
-    if (!statement) {
+    if (statement->Handle == nullptr) {
       return false;
     }
-    const int code = Watching(ctx, [&] { return sqlite3_step(statement.get()); });
+    const int code = Watching(ctx, [&] { return sqlite3_step(statement->Handle); });
     if (code == SQLITE_ROW || code == SQLITE_DONE) {
       return code == SQLITE_ROW;
     }
@@ -133,12 +159,12 @@ class Connection final : public driver::Connection {
 
   /// Releases the statement's locks and arguments. Outside a transaction this commits one that was left half read.
   Result<> Reset(const Context& ctx, const Compiled& statement) {
-    if (!statement) {
+    if (statement->Handle == nullptr) {
       return {};
     }
-    const int code = Watching(ctx, [&] { return sqlite3_reset(statement.get()); });
+    const int code = Watching(ctx, [&] { return sqlite3_reset(statement->Handle); });
     Result<> outcome = code == SQLITE_OK ? Result<>() : Failure(ctx, code);
-    sqlite3_clear_bindings(statement.get());
+    sqlite3_clear_bindings(statement->Handle);
     if (turn && sqlite3_txn_state(handle, nullptr) != SQLITE_TXN_WRITE) {
       EndTurn(ctx);
     }
@@ -191,7 +217,7 @@ class Connection final : public driver::Connection {
   /// Compiles the first statement of `text` and removes it from there.
   Result<Compiled> CompileNext(const Context& ctx, std::string_view& text) {
     if (text.empty()) {
-      return nullptr;
+      return std::make_shared<CompiledStatement>(nullptr);
     }
     if (text.size() > INT_MAX) {
       return errors::New("sql: the statement is too long");
@@ -204,7 +230,7 @@ class Connection final : public driver::Connection {
       return Failure(ctx, code);
     }
     text.remove_prefix(rest - text.data());
-    return statement != nullptr ? Compiled(statement, sqlite3_finalize) : nullptr;
+    return std::make_shared<CompiledStatement>(statement);
   }
 
   /// The one statement of `text`, kept for the next time: compiling costs more than running most of them.
@@ -214,7 +240,7 @@ class Connection final : public driver::Connection {
     }
     std::string_view rest = text;
     Compiled statement = TRY(CompileNext(ctx, rest));
-    if (TRY(CompileNext(ctx, rest))) {
+    if (TRY(CompileNext(ctx, rest))->Handle != nullptr) {
       return errors::New("sql: a query, or a text with arguments, must be a single statement");
     }
     cache.Add(text, statement);
@@ -229,12 +255,12 @@ class Connection final : public driver::Connection {
     if (WasAborted()) {
       return abortCause ? errors::Format("%w: %w", Error(ErrTxAborted), *abortCause) : ErrTxAborted;
     }
-    TRY(driver::CheckArgumentCount(sqlite3_bind_parameter_count(statement.get()), args));
-    if (const int code = Bind(statement.get(), args, ownership); code != SQLITE_OK) {
+    TRY(driver::CheckArgumentCount(sqlite3_bind_parameter_count(statement->Handle), args));
+    if (const int code = Bind(statement->Handle, args, ownership); code != SQLITE_OK) {
       return Failure(ctx, code);
     }
     // BEGIN IMMEDIATE counts as a write.
-    return sqlite3_stmt_readonly(statement.get()) != 0 ? Result<>() : BeginTurn(ctx);
+    return sqlite3_stmt_readonly(statement->Handle) != 0 ? Result<>() : BeginTurn(ctx);
   }
 
   Result<> BeginTurn(const Context& ctx) {
@@ -275,22 +301,19 @@ class Connection final : public driver::Connection {
 class Cursor final : public driver::Cursor {
  public:
   Cursor(Connection& connection, Context ctx, Compiled statement, bool hasFirstRow)
-      : connection(connection), ctx(std::move(ctx)), statement(std::move(statement)), firstStep(hasFirstRow) {}
+      : connection(connection),
+        ctx(std::move(ctx)),
+        statement(std::move(statement)),
+        columns(this->statement->Columns()),
+        firstStep(hasFirstRow) {}
 
-  std::vector<Column> Describe() override {
-    std::vector<Column> columns = DescribeColumns(statement.get());
-    types.reserve(columns.size());
-    for (const Column& column : columns) {
-      types.push_back(column.Scan);
-    }
-    return columns;
-  }
+  std::vector<Column> Describe() override { return columns; }
 
   Result<bool> Next(std::span<Value> row) override {
     const bool found = firstStep ? *firstStep : TRY(connection.Step(ctx, statement));
     firstStep.reset();
     if (found) {
-      ReadRow(statement.get(), types, row);
+      ReadRow(statement->Handle, columns, row);
     }
     return found;
   }
@@ -301,8 +324,8 @@ class Cursor final : public driver::Cursor {
   Connection& connection;
   const Context ctx;
   const Compiled statement;
+  const std::vector<Column>& columns;
   std::optional<bool> firstStep;
-  std::vector<ScanType> types;
 };
 
 class Statement final : public driver::Statement {

@@ -100,19 +100,19 @@ std::vector<Column> DescribeColumns(sqlite3_stmt* statement) {
   return columns;
 }
 
-void ReadRow(sqlite3_stmt* statement, std::span<const ScanType> types, std::span<Value> row) {
+void ReadRow(sqlite3_stmt* statement, std::span<const Column> columns, std::span<Value> row) {
   for (size_t i = 0; i < row.size(); i++) {
     // One look-up for each cell. Reading it directly is safe, as no other thread uses the connection meanwhile.
     sqlite3_value* cell = sqlite3_column_value(statement, static_cast<int>(i));
     switch (sqlite3_value_type(cell)) {
       case SQLITE_INTEGER:
-        ReadInteger(sqlite3_value_int64(cell), types[i], row[i]);
+        ReadInteger(sqlite3_value_int64(cell), columns[i].Scan, row[i]);
         break;
       case SQLITE_FLOAT:
         row[i].SetFloat(sqlite3_value_double(cell));
         break;
       case SQLITE_TEXT:
-        ReadText(Content(cell, sqlite3_value_text(cell)), types[i], row[i]);
+        ReadText(Content(cell, sqlite3_value_text(cell)), columns[i].Scan, row[i]);
         break;
       case SQLITE_BLOB:
         row[i].SetBytes(Content(cell, sqlite3_value_blob(cell)));

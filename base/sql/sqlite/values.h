@@ -16,7 +16,6 @@ int Bind(sqlite3_stmt* statement, Args args, sqlite3_destructor_type ownership);
 
 std::vector<Column> DescribeColumns(sqlite3_stmt* statement);
 
-/// `types` has the scan type of each column.
-void ReadRow(sqlite3_stmt* statement, std::span<const ScanType> types, std::span<Value> row);
+void ReadRow(sqlite3_stmt* statement, std::span<const Column> columns, std::span<Value> row);
 
 }  // namespace lumeris::sql::sqlite
