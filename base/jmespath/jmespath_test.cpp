@@ -34,14 +34,16 @@ void ExpectCompliance(const Value& given, const Value& test) {
   const Value& expected = test["result"];
   const bool reordered = DependsOnTheOrderOfMembers(expression) && found->IsArray() && expected.IsArray() &&
                          std::ranges::is_permutation(found->Items(), expected.Items());
-  EXPECT_TRUE(*found == expected || reordered) << MUST(json::Marshal(*found)) << " for " << MUST(json::Marshal(expected));
+  EXPECT_TRUE(*found == expected || reordered)
+      << MUST(json::Marshal(*found)) << " for " << MUST(json::Marshal(expected));
 }
 
 TEST(JMESPath, PassesTheComplianceCases) {
   int count = 0;
   for (const char* name : {"basic", "boolean", "current", "escape", "filters", "functions", "identifiers", "indices",
                            "literal", "multiselect", "pipe", "slice", "syntax", "unicode", "wildcard"}) {
-    const Value suites = MUST(json::Parse(MUST(os::ReadFile(text::Concat("node_modules/jmespath/test/compliance/", name, ".json")))));
+    const Value suites =
+        MUST(json::Parse(MUST(os::ReadFile(text::Concat("node_modules/jmespath/test/compliance/", name, ".json")))));
     for (const Value& suite : suites.Items()) {
       for (const Value& test : suite["cases"].Items()) {
         ExpectCompliance(suite["given"], test);
@@ -53,7 +55,8 @@ TEST(JMESPath, PassesTheComplianceCases) {
 }
 
 TEST(JMESPath, HandlesWhatThoseCasesLeaveOut) {
-  const Value document = MUST(json::Parse(R"({"groups":["dev","ops"],"id":9007199254740993,"o":{"b":{"x":{"y":1}},"a":{"x":{"y":2}}}})"));
+  const Value document =
+      MUST(json::Parse(R"({"groups":["dev","ops"],"id":9007199254740993,"o":{"b":{"x":{"y":1}},"a":{"x":{"y":2}}}})"));
   const std::pair<std::string, std::string> cases[] = {
       {"contains(groups[*], 'adm') && 'Admin' || contains(groups[*], 'ops') && 'Editor' || 'Viewer'", R"("Editor")"},
       {"to_string(id)", R"("9007199254740993")"},
@@ -66,7 +69,8 @@ TEST(JMESPath, HandlesWhatThoseCasesLeaveOut) {
       {"[merge(o, {a: id}).a, o.a.x.y]", "[9007199254740993,2]"},
   };
   for (const auto& [expression, expected] : cases) {
-    EXPECT_EQ(MUST(json::Marshal(MUST(MUST(Expression::Compile(expression)).Search(document)))), expected) << expression;
+    EXPECT_EQ(MUST(json::Marshal(MUST(MUST(Expression::Compile(expression)).Search(document)))), expected)
+        << expression;
   }
   EXPECT_FAILS(Search("type(&id)", document), ErrInvalidType);
   EXPECT_FAILS(Search("a.b[?c = 1]", document), R"(syntax error: unexpected "=" at offset 7)");

@@ -144,7 +144,8 @@ class Parser {
       return ReadProjection(std::move(subject), Power::Wildcard);
     }
     Node selection = Make(Then, std::move(subject), TRY(ReadIndexOrSlice()));
-    return selection.Children[1].Does == Slice ? ReadProjection(std::move(selection), Power::Wildcard) : std::move(selection);
+    return selection.Children[1].Does == Slice ? ReadProjection(std::move(selection), Power::Wildcard)
+                                               : std::move(selection);
   }
 
   Result<Node> ReadIndexOrSlice() {
@@ -233,7 +234,9 @@ class Parser {
     return found != std::end(Infixes) ? found : nullptr;
   }
 
-  static bool IsName(const Token& token) { return token.Is == Token::Kind::Name || token.Is == Token::Kind::QuotedName; }
+  static bool IsName(const Token& token) {
+    return token.Is == Token::Kind::Name || token.Is == Token::Kind::QuotedName;
+  }
 
   const Token& Peek(size_t ahead = 0) const { return tokens[std::min(position + ahead, tokens.size() - 1)]; }
   const Token& Take() { return tokens[position++]; }

@@ -34,7 +34,7 @@ void WireUsers(Graph& graph);
 Result<> WireResourcePermissions(Graph& graph);
 
 /// Sessions, passwords, external identities, and the context handler with its ways to tell who is calling.
-void WireSignIn(Graph& graph);
+Result<> WireSignIn(Graph& graph);
 
 /// The areas of the API, each with its routes.
 void WireRoutes(Graph& graph);

@@ -21,7 +21,8 @@ namespace login { class Authenticator; }
 namespace loginattempt { class Service; }
 namespace loginservice { class AuthInfoService; class Service; }
 namespace metrics { class Catalogue; class InternalMetricsService; }
-namespace models { class ActiveTokenService; class UserTokenService; }
+namespace models { class ActiveTokenService; class JWTService; class UserTokenService; }
+namespace oauthtoken { class OAuthTokenService; }
 namespace org { class Service; }
 namespace preference { class Service; }
 namespace quota { class Service; }
@@ -34,6 +35,7 @@ namespace secrets::manager { class SecretsService; }
 namespace server { class Server; }
 namespace serverlock { class ServerLockService; }
 namespace setting { struct Cfg; class Provider; }
+namespace social { class Service; }
 namespace sqlstore { class Store; }
 namespace star { class Service; }
 namespace tag { class Service; }
@@ -131,6 +133,9 @@ class Graph {
   loginservice::Service* LoginService = nullptr;
   login::Authenticator* Authenticator = nullptr;
   api::SignIn* SignIn = nullptr;
+  social::Service* Social = nullptr;
+  oauthtoken::OAuthTokenService* OAuthTokens = nullptr;
+  models::JWTService* JWT = nullptr;
   contexthandler::ContextHandler* ContextHandler = nullptr;
 
   csrf::Service* Csrf = nullptr;

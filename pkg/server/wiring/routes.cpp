@@ -1,5 +1,6 @@
 #include "pkg/api/documentation/documentation.h"
 #include "pkg/api/login/login.h"
+#include "pkg/api/oauth/login_oauth.h"
 #include "pkg/api/usertoken/user_token.h"
 #include "pkg/server/wiring/blocks.h"
 
@@ -22,7 +23,15 @@ void WireRoutes(Graph& graph) {
                                .Authenticator = *graph.Authenticator,
                                .SignIn = *graph.SignIn,
                                .AuthTokens = *graph.AuthTokens,
-                               .AuthInfo = *graph.AuthInfo});
+                               .AuthInfo = *graph.AuthInfo,
+                               .Social = graph.Social});
+  Serve<api::OAuthLoginAPI>(graph, {.Cfg = *graph.Cfg,
+                                    .Metrics = *graph.Metrics,
+                                    .Hooks = *graph.Hooks,
+                                    .Quotas = *graph.Quotas,
+                                    .Social = *graph.Social,
+                                    .Login = *graph.LoginService,
+                                    .SignIn = *graph.SignIn});
   Serve<api::UserTokenAPI>(graph, {.Users = *graph.Users, .AuthTokens = *graph.AuthTokens});
   Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
 }

@@ -1,15 +1,19 @@
 #include "pkg/api/login/sign_in.h"
 #include "pkg/login/authenticator.h"
+#include "pkg/login/social/socialimpl/service.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/auth/authimpl/active_tokens.h"
 #include "pkg/services/auth/authimpl/user_tokens.h"
+#include "pkg/services/auth/jwt/auth.h"
 #include "pkg/services/contexthandler/anonymous.h"
 #include "pkg/services/contexthandler/basic_auth.h"
 #include "pkg/services/contexthandler/context_handler.h"
+#include "pkg/services/contexthandler/jwt.h"
 #include "pkg/services/contexthandler/session.h"
 #include "pkg/services/login/authinfoservice/service.h"
 #include "pkg/services/login/loginservice/service.h"
 #include "pkg/services/loginattempt/loginattemptimpl/service.h"
+#include "pkg/services/oauthtoken/oauth_token.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/userauth/userauthimpl/service.h"
 
@@ -26,6 +30,7 @@ Service* Make(Graph& graph, const typename Service::Services& services) {
 std::vector<contexthandler::IdentityMethod*> IdentityMethods(Graph& graph) {
   using namespace contexthandler;
   return {
+      Make<JWTMethod>(graph, {*graph.Cfg, *graph.JWT, *graph.LoginService, *graph.Users}),
       Make<BasicAuthMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.Authenticator, *graph.Users}),
       Make<SessionMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.AuthTokens, *graph.Users}),
       Make<AnonymousMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.SQLStore}),
@@ -39,7 +44,7 @@ void WireSignInRecords(Graph& graph) {
   graph.UserAuth = graph.Keep(userauth::ProvideService(*graph.SQLStore));
 }
 
-void WireSignIn(Graph& graph) {
+Result<> WireSignIn(Graph& graph) {
   auto* authInfo = Make<authinfoservice::Implementation>(
       graph, {.Clock = *graph.Clock, .DB = *graph.SQLStore, .Secrets = *graph.Secrets, .Users = *graph.Users});
   graph.AuthInfo = authInfo;
@@ -68,9 +73,13 @@ void WireSignIn(Graph& graph) {
                                                            .Users = *graph.Users});
   graph.SignIn =
       Make<api::SignIn>(graph, {.Cfg = *graph.Cfg, .AuthTokens = *graph.AuthTokens, .Secrets = *graph.Secrets});
+  graph.Social = graph.Keep(social::ProvideService(*graph.Cfg, *graph.Clock));
+  graph.OAuthTokens = graph.Keep(oauthtoken::OAuthTokenService(*graph.Social, *graph.AuthInfo));
+  graph.JWT = graph.Keep(TRY(jwt::ProvideService(*graph.Cfg, *graph.RemoteCache, *graph.Clock)));
   graph.ContextHandler = graph.Keep(contexthandler::ContextHandler(
       {.Clock = *graph.Clock, .Tracer = *graph.Tracer, .Features = *graph.Toggles, .Users = *graph.Users},
       IdentityMethods(graph)));
+  return {};
 }
 
 }  // namespace lumeris::wiring

@@ -20,7 +20,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireAccounts(*graph);
   WireUsers(*graph);
   TRY(WireResourcePermissions(*graph));
-  WireSignIn(*graph);
+  TRY(WireSignIn(*graph));
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
   TRY(WireServer(*graph, environment.Options));

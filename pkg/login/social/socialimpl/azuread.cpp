@@ -1,7 +1,7 @@
 #include "base/jose/token.h"
 #include "base/text/unicode.h"
+#include "pkg/login/external_role.h"
 #include "pkg/login/social/socialimpl/base.h"
-#include "pkg/services/login/external_role.h"
 
 namespace lumeris::social {
 namespace {
@@ -98,7 +98,7 @@ class SocialAzureAD final : public SocialBase {
     const auto holds = [&](std::string_view wanted) {
       return std::ranges::any_of(appRoles, [&](std::string_view role) { return text::EqualFold(role, wanted); });
     };
-    if (holds(loginservice::ClaimedZephrinAdmin)) {
+    if (holds(login::ClaimedZephrinAdmin)) {
       return {roletype::RoleAdmin, true};
     }
     for (const roletype::RoleType& role : {roletype::RoleAdmin, roletype::RoleEditor, roletype::RoleViewer}) {

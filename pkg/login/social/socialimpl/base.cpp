@@ -5,7 +5,7 @@
 #include "base/regex/regex.h"
 #include "base/text/strings.h"
 #include "base/text/unicode.h"
-#include "pkg/services/login/external_role.h"
+#include "pkg/login/external_role.h"
 #include "pkg/util/strings.h"
 
 namespace lumeris::social {
@@ -109,7 +109,7 @@ ExtractedRole SocialBase::ExtractRoleAndAdmin(std::string_view document, const T
   if (found.empty()) {
     return {DefaultRole(false)};
   }
-  if (text::EqualFold(found, loginservice::ClaimedZephrinAdmin)) {
+  if (text::EqualFold(found, login::ClaimedZephrinAdmin)) {
     return {roletype::RoleAdmin, true};
   }
   return {roletype::RoleType(text::TitleCase(found))};

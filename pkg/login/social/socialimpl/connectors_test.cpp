@@ -57,8 +57,9 @@ class Connectors : public testing::Test {
  private:
   std::string Outcome(std::string_view provider, const Case& test) {
     Script(test.Answers);
-    const setting::Cfg cfg = testkit::LoadCfg(Filled(text::Format(
-        "[auth.%s]\nenabled = true\napi_url = https://{host}/api\ntls_client_ca = %s\n%s", provider, roots, test.Settings)));
+    const setting::Cfg cfg = testkit::LoadCfg(
+        Filled(text::Format("[auth.%s]\nenabled = true\napi_url = https://{host}/api\ntls_client_ca = %s\n%s", provider,
+                            roots, test.Settings)));
     const std::unique_ptr<Service> social = ProvideService(cfg, clock);
     const SocialConnector& connector = *MUST(social->GetConnector(provider));
     const json::Value idToken = test.Claims.empty() ? json::Value(7) : json::Value(Token(Filled(test.Claims)));
@@ -69,9 +70,10 @@ class Connectors : public testing::Test {
     if (!user) {
       return text::Concat(user.Err().As<Error>() != nullptr ? "shown: " : "error: ", user.Err().Text());
     }
-    return text::Join({user->Id, user->Name, user->Email, user->Login, user->Role.String(),
-                       user->IsZephrinAdmin ? text::FormatBool(*user->IsZephrinAdmin) : "", text::Join(user->Groups, " ")},
-                      "|");
+    return text::Join(
+        {user->Id, user->Name, user->Email, user->Login, user->Role.String(),
+         user->IsZephrinAdmin ? text::FormatBool(*user->IsZephrinAdmin) : "", text::Join(user->Groups, " ")},
+        "|");
   }
 
   void Script(const std::vector<Scripted>& answers) {
@@ -84,7 +86,8 @@ class Connectors : public testing::Test {
     const std::string body = request.Body ? MUST(io::ReadAll(*request.Body)) : "";
     const std::scoped_lock lock(mutex);
     EXPECT_EQ(request.Header.Get("Authorization"), authorization);
-    EXPECT_EQ(request.Method + body, request.RequestURI.ends_with("Objects") ? R"(POST{"securityEnabledOnly":false})" : "GET");
+    EXPECT_EQ(request.Method + body,
+              request.RequestURI.ends_with("Objects") ? R"(POST{"securityEnabledOnly":false})" : "GET");
     const auto found = std::ranges::find(script, request.RequestURI, &Scripted::Target);
     const Scripted answer = found != script.end() ? *found : Scripted{"", "nothing here", http::StatusNotFound};
     writer.Header().Set("Link", text::ReplaceAll(answer.Link, "{host}", request.Host));
@@ -112,47 +115,73 @@ const std::string Strict = "role_attribute_strict = true\n";
 TEST_F(Connectors, GenericTakesEachFieldFromTheFirstPlaceThatHasIt) {
   const std::string paths = "login_attribute_path = p.l\nname_attribute_path = p.n\nemail_attribute_path = p.e\n";
   const std::string longest = text::Repeat("é", 190);
-  Expect("generic_oauth", {
-      {"", R"({"sub":"s1","SUB":"no","email":"t@x","preferred_username":"tp"})",
-       {{"/api", R"({"sub":"s2","email":"a@x","login":"al","display_name":"A D"})"}}, "s1|A D|t@x|tp|||"},
-      {"", R"({"sub":7,"name":"T","display_name":"no"})", {{"/api", R"({"sub":"s2","email":"a@x"})"}}, "s2|T|a@x|a@x|||"},
-      {"", R"({"sub":")" + longest + R"(x"})", {{"/api", R"({"email":"a@x","sub":")" + longest + "\"}"}}, longest + "||a@x|a@x|||"},
-      {paths, R"({"name":"no","username":"no","upn":"no@x","p":{"l":"pl","n":"pn","e":"p@x"}})", {}, "|pn|p@x|pl|||"},
-      {paths, R"({"login":"l","email":"e@x","p":{"l":"no","n":1,"e":"no"}})", {}, "||e@x|l|||"},
-      {"login_attribute_path = (\nname_attribute_path = (", R"({"name":"n","username":"u","preferred_username":"no","email":"e@x"})", {}, "|n|e@x|u|||"},
-      {"", R"({"attributes":{"email:primary":["1@x","2@x"]},"upn":"no@x"})", {}, "||1@x|1@x|||"},
-      {"", R"({"attributes":{"email:primary":[]},"upn":"Ann <u@x>"})", {}, "||u@x|u@x|||"},
-      {"", R"({"email":7,"name":"no"})", {{"/api", R"({"email":"a@x"})"}}, "||a@x|a@x|||"},
-      {"id_token_attribute_name = access_token", R"({"email":"no@x"})", {}, "||access@x|access@x|||"},
-      {"groups_attribute_path = g", R"({"email":"e@x","g":[]})", {{"/api", R"({"g":["a",1,"b"]})"}}, "||e@x|e@x|||a b"},
-  });
+  Expect("generic_oauth",
+         {
+             {"",
+              R"({"sub":"s1","SUB":"no","email":"t@x","preferred_username":"tp"})",
+              {{"/api", R"({"sub":"s2","email":"a@x","login":"al","display_name":"A D"})"}},
+              "s1|A D|t@x|tp|||"},
+             {"",
+              R"({"sub":7,"name":"T","display_name":"no"})",
+              {{"/api", R"({"sub":"s2","email":"a@x"})"}},
+              "s2|T|a@x|a@x|||"},
+             {"",
+              R"({"sub":")" + longest + R"(x"})",
+              {{"/api", R"({"email":"a@x","sub":")" + longest + "\"}"}},
+              longest + "||a@x|a@x|||"},
+             {paths,
+              R"({"name":"no","username":"no","upn":"no@x","p":{"l":"pl","n":"pn","e":"p@x"}})",
+              {},
+              "|pn|p@x|pl|||"},
+             {paths, R"({"login":"l","email":"e@x","p":{"l":"no","n":1,"e":"no"}})", {}, "||e@x|l|||"},
+             {"login_attribute_path = (\nname_attribute_path = (",
+              R"({"name":"n","username":"u","preferred_username":"no","email":"e@x"})",
+              {},
+              "|n|e@x|u|||"},
+             {"", R"({"attributes":{"email:primary":["1@x","2@x"]},"upn":"no@x"})", {}, "||1@x|1@x|||"},
+             {"", R"({"attributes":{"email:primary":[]},"upn":"Ann <u@x>"})", {}, "||u@x|u@x|||"},
+             {"", R"({"email":7,"name":"no"})", {{"/api", R"({"email":"a@x"})"}}, "||a@x|a@x|||"},
+             {"id_token_attribute_name = access_token", R"({"email":"no@x"})", {}, "||access@x|access@x|||"},
+             {"groups_attribute_path = g",
+              R"({"email":"e@x","g":[]})",
+              {{"/api", R"({"g":["a",1,"b"]})"}},
+              "||e@x|e@x|||a b"},
+         });
 }
 
 TEST_F(Connectors, GenericAsksForAnAddressThatIsPrimaryAndNotUnverified) {
-  Expect("generic_oauth", {
-      {"", R"({"upn":"DOMAIN\\ann"})", {{"/api/emails", R"([{"email":"0@x"},{"email":"1@x","primary":true,"verified":false},
-          {"email":"2@x","primary":true},{"email":"3@x","primary":true}])"}}, "||2@x|2@x|||"},
-      {"", "", {{"/api/emails", R"({"values":[{"email":"1@x","is_primary":true,"is_confirmed":false},
-          {"email":"2@x","is_primary":true,"is_confirmed":true}]})"}}, "||2@x|2@x|||"},
-      {"", "", {{"/api", "<html>"}, {"/api/emails", "[]"}}, "||||||"},
-      {"", "", {}, "error: Error getting email address: nothing here"},
-      {"", "", {{"/api/emails", "7"}}, StartsWith("error: Error decoding email addresses response: ")},
-      {"", "", {{"/api/emails", "[]" + std::string(oauth2::MaxAnswerSize, ' ')}}, HasSubstr("too large")},
-  });
+  Expect("generic_oauth",
+         {
+             {"",
+              R"({"upn":"DOMAIN\\ann"})",
+              {{"/api/emails", R"([{"email":"0@x"},{"email":"1@x","primary":true,"verified":false},
+          {"email":"2@x","primary":true},{"email":"3@x","primary":true}])"}},
+              "||2@x|2@x|||"},
+             {"",
+              "",
+              {{"/api/emails", R"({"values":[{"email":"1@x","is_primary":true,"is_confirmed":false},
+          {"email":"2@x","is_primary":true,"is_confirmed":true}]})"}},
+              "||2@x|2@x|||"},
+             {"", "", {{"/api", "<html>"}, {"/api/emails", "[]"}}, "||||||"},
+             {"", "", {}, "error: Error getting email address: nothing here"},
+             {"", "", {{"/api/emails", "7"}}, StartsWith("error: Error decoding email addresses response: ")},
+             {"", "", {{"/api/emails", "[]" + std::string(oauth2::MaxAnswerSize, ' ')}}, HasSubstr("too large")},
+         });
 }
 
 TEST_F(Connectors, GenericFindsTheRole) {
   const std::string path = "role_attribute_path = role\n";
   const auto claiming = [](const std::string& role) { return R"({"email":"e","role":")" + role + "\"}"; };
-  Expect("generic_oauth", {
-      {path + Strict, claiming("eDITOR"), {{"/api", claiming("Admin")}}, "||e|e|Editor||"},
-      {path + MayAssignAdmin, claiming(""), {{"/api", claiming("zephrinadmin")}}, "||e|e|Admin|true|"},
-      {path, claiming("ZephrinAdmin"), {}, "||e|e|Admin||"},
-      {path + MayAssignAdmin, claiming("super user"), {}, "||e|e|Super User|false|"},
-      {path + MayAssignAdmin, claiming(""), {}, "||e|e|||"},
-      {path + Strict, claiming("super user"), {}, NoValidRole},
-      {Strict, claiming("Admin"), {}, NoValidRole},
-  });
+  Expect("generic_oauth",
+         {
+             {path + Strict, claiming("eDITOR"), {{"/api", claiming("Admin")}}, "||e|e|Editor||"},
+             {path + MayAssignAdmin, claiming(""), {{"/api", claiming("zephrinadmin")}}, "||e|e|Admin|true|"},
+             {path, claiming("ZephrinAdmin"), {}, "||e|e|Admin||"},
+             {path + MayAssignAdmin, claiming("super user"), {}, "||e|e|Super User|false|"},
+             {path + MayAssignAdmin, claiming(""), {}, "||e|e|||"},
+             {path + Strict, claiming("super user"), {}, NoValidRole},
+             {Strict, claiming("Admin"), {}, NoValidRole},
+         });
 }
 
 TEST_F(Connectors, GenericRequiresTeamsAndOrganisations) {
@@ -161,22 +190,25 @@ TEST_F(Connectors, GenericRequiresTeamsAndOrganisations) {
   const std::string noTeam = "error: user not a member of one of the required teams";
   const std::string noOrganization = "error: user not a member of one of the required organizations";
   const std::string byURL = "teams_url = https://{host}/t\nteam_ids = 7, a b\\,c ,d\n";
-  Expect("generic_oauth", {
-      {"team_ids = 1, 2", claims, {{"/api/teams", R"([{"id":3},{"id":2}])"}}, admitted},
-      {"team_ids = 1 2", claims, {{"/api/teams", R"([{"id":1},{"id":2}])"}}, noTeam},
-      {"team_ids = 1", claims, {{"/api/teams", R"([{"id":1}])", 500}}, noTeam},
-      {byURL + "team_ids_attribute_path = [*].id", claims, {{"/t", R"([{"id":"a b,c"}])"}}, admitted},
-      {byURL + "team_ids_attribute_path = [*].id", claims, {{"/t", R"([{"id":7},{"id":"c"}])"}}, noTeam},
-      {byURL, claims, {{"/t", R"(["7"])"}, {"/api/teams", R"([{"id":7}])"}}, noTeam},
-      {"allowed_organizations = a b", claims, {{"/api/orgs", R"([{"login":"b"}])"}}, admitted},
-      {"allowed_organizations = a b", claims, {{"/api/orgs", R"([{"login":"B"}])"}}, noOrganization},
-      {"allowed_organizations = a b", claims, {{"/api/orgs", "{}"}}, noOrganization},
-  });
+  Expect("generic_oauth",
+         {
+             {"team_ids = 1, 2", claims, {{"/api/teams", R"([{"id":3},{"id":2}])"}}, admitted},
+             {"team_ids = 1 2", claims, {{"/api/teams", R"([{"id":1},{"id":2}])"}}, noTeam},
+             {"team_ids = 1", claims, {{"/api/teams", R"([{"id":1}])", 500}}, noTeam},
+             {byURL + "team_ids_attribute_path = [*].id", claims, {{"/t", R"([{"id":"a b,c"}])"}}, admitted},
+             {byURL + "team_ids_attribute_path = [*].id", claims, {{"/t", R"([{"id":7},{"id":"c"}])"}}, noTeam},
+             {byURL, claims, {{"/t", R"(["7"])"}, {"/api/teams", R"([{"id":7}])"}}, noTeam},
+             {"allowed_organizations = a b", claims, {{"/api/orgs", R"([{"login":"b"}])"}}, admitted},
+             {"allowed_organizations = a b", claims, {{"/api/orgs", R"([{"login":"B"}])"}}, noOrganization},
+             {"allowed_organizations = a b", claims, {{"/api/orgs", "{}"}}, noOrganization},
+         });
 }
 
 TEST(IDToken, IsInflatedWithinALimit) {
   const auto deflated = [](const std::string& expression) {
-    return testkit::Run({.Arguments = {"python3", "-c", "import sys, zlib; sys.stdout.buffer.write(zlib.compress(" + expression + "))"}}).Output;
+    return testkit::Run({.Arguments = {"python3", "-c",
+                                       "import sys, zlib; sys.stdout.buffer.write(zlib.compress(" + expression + "))"}})
+        .Output;
   };
   const std::string zipped = R"({"zip":"DEF"})";
   const std::string claims = deflated("b'{}'");
@@ -209,38 +241,53 @@ TEST_F(Connectors, GitHub) {
       user,
       {teams, R"([{"id":1,"slug":"lone","html_url":"u1"}])", 200, R"(<https://{host}/2>; rel="next")"},
       {"/2", "[]", 200, R"(<https://{host}/1>; rel="prev", <https://{host}/3>; rel="next")"},
-      {"/3", R"([{"id":16,"slug":"ops","html_url":"u2","organization":{"login":"o"}}])", 200, R"(<https://{host}/2>; rel="prev")"}};
+      {"/3", R"([{"id":16,"slug":"ops","html_url":"u2","organization":{"login":"o"}}])", 200,
+       R"(<https://{host}/2>; rel="prev")"}};
   const std::string byGroup = "role_attribute_path = contains(groups[*], '@o/ops') && 'Editor'\n";
-  Expect("github", {
-      {byGroup + "team_ids = x, 0x10", "", threePages, "5|ann|a@x|ann|Editor||u1 u2 @o/ops"},
-      {"team_ids = 10", "", threePages, "shown: user not a member of one of the required teams"},
-      {byGroup + MayAssignAdmin, "", {user, none}, "5|ann|a@x|ann||false|"},
-      {byGroup + Strict, "", {user, none}, NoValidRole},
-      {"allowed_organizations = o", "", {user, none, {"/api/orgs", R"([{"login":"o"}])"}}, "5|ann|a@x|ann|||"},
-      {"allowed_organizations = o", "", {user, none}, "shown: user not a member of one of the required organizations"},
-      {"", "", {unlisted, none, {"/api/emails", R"([{"email":"1@x","primary":true},{"email":"2@x","primary":true,"verified":true},
-          {"email":"3@x","primary":true,"verified":false},{"email":"4@x"}])"}}, "5|Ann|2@x|ann|||"},
-      {"", "", {unlisted, none}, "error: Error getting email address: nothing here"},
-      {"", "", {}, "error: error getting user info: nothing here"},
-      {"", "", {{"/api", R"({"id":"5"})"}}, StartsWith("error: error unmarshalling user info: ")},
-      {"", "", {user, {teams, "[]", 200, "<https://{host}" + teams + R"(>; rel="next")"}},
-       "error: error getting user teams: Error getting team memberships: the list has more than 100 pages"},
-  });
+  Expect("github",
+         {
+             {byGroup + "team_ids = x, 0x10", "", threePages, "5|ann|a@x|ann|Editor||u1 u2 @o/ops"},
+             {"team_ids = 10", "", threePages, "shown: user not a member of one of the required teams"},
+             {byGroup + MayAssignAdmin, "", {user, none}, "5|ann|a@x|ann||false|"},
+             {byGroup + Strict, "", {user, none}, NoValidRole},
+             {"allowed_organizations = o", "", {user, none, {"/api/orgs", R"([{"login":"o"}])"}}, "5|ann|a@x|ann|||"},
+             {"allowed_organizations = o",
+              "",
+              {user, none},
+              "shown: user not a member of one of the required organizations"},
+             {"",
+              "",
+              {unlisted,
+               none,
+               {"/api/emails", R"([{"email":"1@x","primary":true},{"email":"2@x","primary":true,"verified":true},
+          {"email":"3@x","primary":true,"verified":false},{"email":"4@x"}])"}},
+              "5|Ann|2@x|ann|||"},
+             {"", "", {unlisted, none}, "error: Error getting email address: nothing here"},
+             {"", "", {}, "error: error getting user info: nothing here"},
+             {"", "", {{"/api", R"({"id":"5"})"}}, StartsWith("error: error unmarshalling user info: ")},
+             {"",
+              "",
+              {user, {teams, "[]", 200, "<https://{host}" + teams + R"(>; rel="next")"}},
+              "error: error getting user teams: Error getting team memberships: the list has more than 100 pages"},
+         });
 }
 
 TEST_F(Connectors, GitLab) {
   const Scripted user{"/api/user", R"({"id":5,"username":"ann","email":"a@x","name":"Ann","state":"active"})"};
   const Scripted first{"/api/groups", R"([{"full_path":"a/b"}])", 200, R"(<https://{host}/2>; rel="next")"};
   const Scripted second{"/2", R"([{"full_path":"c"}])"};
-  Expect("gitlab", {
-      {"allowed_groups = c\nrole_attribute_path = groups[1] == 'c' && 'ZephrinAdmin'\n" + MayAssignAdmin, "",
-       {user, first, second}, "5|Ann|a@x|ann|Admin|true|a/b c"},
-      {"", "", {user, first, {"/2", "{}"}}, "5|Ann|a@x|ann|||a/b"},
-      {"allowed_groups = c", "", {user, first}, NotInGroups},
-      {Strict, "", {user}, NoValidRole},
-      {"", "", {{"/api/user", R"({"username":"ann","state":"blocked"})"}}, "error: user ann is inactive"},
-      {"", "", {}, "error: Error getting user info: nothing here"},
-  });
+  Expect("gitlab",
+         {
+             {"allowed_groups = c\nrole_attribute_path = groups[1] == 'c' && 'ZephrinAdmin'\n" + MayAssignAdmin,
+              "",
+              {user, first, second},
+              "5|Ann|a@x|ann|Admin|true|a/b c"},
+             {"", "", {user, first, {"/2", "{}"}}, "5|Ann|a@x|ann|||a/b"},
+             {"allowed_groups = c", "", {user, first}, NotInGroups},
+             {Strict, "", {user}, NoValidRole},
+             {"", "", {{"/api/user", R"({"username":"ann","state":"blocked"})"}}, "error: user ann is inactive"},
+             {"", "", {}, "error: Error getting user info: nothing here"},
+         });
   EXPECT_EQ(log.Find("Error parsing JSON from GitLab API").size(), 1U);
   EXPECT_EQ(log.Find("Error getting groups from GitLab API").size(), 2U);
 }
@@ -251,65 +298,79 @@ TEST_F(Connectors, Google) {
   const std::string admitted = "5|Ann|a@corp.org|a@corp.org|||";
   const std::string refused = "shown: required email domain not fulfilled";
   Expect("google", {
-      {Strict + MayAssignAdmin, "", {personal}, admitted},
-      {"hosted_domain = corp.ORG", "", {hosted}, admitted},
-      {"hosted_domain = *", "", {hosted}, admitted},
-      {"hosted_domain = other.org", "", {hosted}, refused},
-      {"hosted_domain = corp.org", "", {personal}, refused},
-      {"hosted_domain = *", "", {personal}, refused},
-      {"", "", {{"/api", "[]"}}, StartsWith("error: Error getting user info: ")},
-  });
+                       {Strict + MayAssignAdmin, "", {personal}, admitted},
+                       {"hosted_domain = corp.ORG", "", {hosted}, admitted},
+                       {"hosted_domain = *", "", {hosted}, admitted},
+                       {"hosted_domain = other.org", "", {hosted}, refused},
+                       {"hosted_domain = corp.org", "", {personal}, refused},
+                       {"hosted_domain = *", "", {personal}, refused},
+                       {"", "", {{"/api", "[]"}}, StartsWith("error: Error getting user info: ")},
+                   });
 }
 
 TEST_F(Connectors, Okta) {
   const std::string claims = R"({"sub":"s","name":"Ann","preferred_username":"p@x"})";
   const Scripted member{"/api", R"({"name":"no","groups":["g"],"role":"viewer"})"};
-  Expect("okta", {
-      {"allowed_groups = g\nrole_attribute_path = role\n" + MayAssignAdmin, claims, {member}, "s|Ann|p@x|p@x|Viewer|false|g"},
-      {"", R"({"email":"e@x","preferred_username":"no"})", {{"/api", "{}"}}, "||e@x|e@x|||"},
-      {"allowed_groups = h", claims, {member}, NotInGroups},
-      {Strict, claims, {member}, NoValidRole},
-      {"", claims, {}, "error: error getting user info response: nothing here"},
-      {"", claims, {{"/api", R"({"groups":"g"})"}}, StartsWith("error: error decoding user info response: ")},
-      {"", "", {member}, "error: no id_token found"},
-      {"", "{}", {member}, "error: error getting user info: no email found in access token"},
-  });
+  Expect("okta",
+         {
+             {"allowed_groups = g\nrole_attribute_path = role\n" + MayAssignAdmin,
+              claims,
+              {member},
+              "s|Ann|p@x|p@x|Viewer|false|g"},
+             {"", R"({"email":"e@x","preferred_username":"no"})", {{"/api", "{}"}}, "||e@x|e@x|||"},
+             {"allowed_groups = h", claims, {member}, NotInGroups},
+             {Strict, claims, {member}, NoValidRole},
+             {"", claims, {}, "error: error getting user info response: nothing here"},
+             {"", claims, {{"/api", R"({"groups":"g"})"}}, StartsWith("error: error decoding user info response: ")},
+             {"", "", {member}, "error: no id_token found"},
+             {"", "{}", {member}, "error: error getting user info: no email found in access token"},
+         });
 }
 
 TEST_F(Connectors, AzureADTakesTheHighestRole) {
-  const auto claiming = [](const std::string& roles) { return R"({"oid":"o","name":"Ann","preferred_username":"e","roles":)" + roles + "}"; };
-  Expect("azuread", {
-      {Strict + MayAssignAdmin, claiming(R"(["Viewer","editor","other"])"), {}, "o|Ann|e|e|Editor|false|"},
-      {MayAssignAdmin, claiming(R"(["Admin","zephrinadmin"])"), {}, "o|Ann|e|e|Admin|true|"},
-      {"[users]\nauto_assign_org_role = Editor", claiming(R"(["other"])"), {}, "o|Ann|e|e|Editor||"},
-      {Strict, claiming("[]"), {}, NoValidRole},
-      {"", claiming("7"), {}, StartsWith("error: error getting claims from id token: ")},
-      {"", "", {}, "error: id_token not found"},
-      {"", "{}", {}, "error: error getting user info: no email found in access token"},
-  });
+  const auto claiming = [](const std::string& roles) {
+    return R"({"oid":"o","name":"Ann","preferred_username":"e","roles":)" + roles + "}";
+  };
+  Expect("azuread",
+         {
+             {Strict + MayAssignAdmin, claiming(R"(["Viewer","editor","other"])"), {}, "o|Ann|e|e|Editor|false|"},
+             {MayAssignAdmin, claiming(R"(["Admin","zephrinadmin"])"), {}, "o|Ann|e|e|Admin|true|"},
+             {"[users]\nauto_assign_org_role = Editor", claiming(R"(["other"])"), {}, "o|Ann|e|e|Editor||"},
+             {Strict, claiming("[]"), {}, NoValidRole},
+             {"", claiming("7"), {}, StartsWith("error: error getting claims from id token: ")},
+             {"", "", {}, "error: id_token not found"},
+             {"", "{}", {}, "error: error getting user info: no email found in access token"},
+         });
 }
 
 TEST_F(Connectors, AzureADAsksTheGraphForGroupsThatTheTokenLacks) {
   const std::string graph = "graph_host = {host}\n";
   const std::string forced = graph + "force_use_graph_api = true\n";
-  const auto claiming = [](const std::string& more) { return R"({"oid":"o","email":"e","roles":["Viewer"],)" + more + "}"; };
+  const auto claiming = [](const std::string& more) {
+    return R"({"oid":"o","email":"e","roles":["Viewer"],)" + more + "}";
+  };
   const std::string withGroups = claiming(R"("tid":"t","groups":["claimed"])");
   const auto referringTo = [&](const std::string& endpoint) {
     return claiming(R"("_claim_names":{"groups":"src"},"_claim_sources":{"src":{"endpoint":")" + endpoint + "\"}}");
   };
   const std::string built = "/v1.0/t/users/o/getMemberObjects";
   const std::string groups = R"({"value":["g1","g2"]})";
-  Expect("azuread", {
-      {graph + "allowed_groups = claimed", withGroups, {{built, groups}}, "o||e|e|Viewer||claimed"},
-      {forced, withGroups, {{built, groups}}, "o||e|e|Viewer||g1 g2"},
-      {graph, referringTo("https://{host}/ownObjects"), {{"/ownObjects", groups}}, "o||e|e|Viewer||g1 g2"},
-      {graph, referringTo("https://graph.windows.net/t"), {{"/v1.0/of-access/users/o/getMemberObjects", groups}}, "o||e|e|Viewer||g1 g2"},
-      {forced, withGroups, {{built, groups, 403}}, "o||e|e|Viewer||"},
-      {forced + "allowed_groups = g1", withGroups, {{built, groups, 500}}, NotInGroups},
-      {forced, withGroups, {{built, "<html>"}}, StartsWith("error: failed to extract groups: ")},
-  });
+  Expect("azuread",
+         {
+             {graph + "allowed_groups = claimed", withGroups, {{built, groups}}, "o||e|e|Viewer||claimed"},
+             {forced, withGroups, {{built, groups}}, "o||e|e|Viewer||g1 g2"},
+             {graph, referringTo("https://{host}/ownObjects"), {{"/ownObjects", groups}}, "o||e|e|Viewer||g1 g2"},
+             {graph,
+              referringTo("https://graph.windows.net/t"),
+              {{"/v1.0/of-access/users/o/getMemberObjects", groups}},
+              "o||e|e|Viewer||g1 g2"},
+             {forced, withGroups, {{built, groups, 403}}, "o||e|e|Viewer||"},
+             {forced + "allowed_groups = g1", withGroups, {{built, groups, 500}}, NotInGroups},
+             {forced, withGroups, {{built, "<html>"}}, StartsWith("error: failed to extract groups: ")},
+         });
   accessToken = "opaque";
-  Expect("azuread", {{graph, referringTo(""), {}, StartsWith("error: failed to extract groups: error parsing access token: ")}});
+  Expect("azuread",
+         {{graph, referringTo(""), {}, StartsWith("error: failed to extract groups: error parsing access token: ")}});
 }
 
 }  // namespace

@@ -64,7 +64,8 @@ class SocialGithub final : public SocialBase {
     const Page answer = TRY_OR(HttpGet(ctx, client, info.ApiUrl), errors::Format("error getting user info: %s", error));
     const GithubUser user =
         TRY_OR(json::Unmarshal<GithubUser>(answer.Body), errors::Format("error unmarshalling user info: %s", error));
-    const Teams teams = TRY_OR(FetchTeamMemberships(ctx, client), errors::Format("error getting user teams: %s", error));
+    const Teams teams =
+        TRY_OR(FetchTeamMemberships(ctx, client), errors::Format("error getting user teams: %s", error));
     const Texts groups = ConvertToGroupList(teams);
     const ExtractedRole extracted = ExtractRoleAndAdmin(answer.Body, groups);
     TRY(CheckRole(extracted.Role));
@@ -108,7 +109,8 @@ class SocialGithub final : public SocialBase {
     const Result<Texts> logins = FetchOrganizations(ctx, client);
     if (!logins) {
       // The user is only told that they are no member.
-      logger.Warn("Membership could not be checked", "error", errors::Format("error getting organizations: %s", logins.Err()));
+      logger.Warn("Membership could not be checked", "error",
+                  errors::Format("error getting organizations: %s", logins.Err()));
     }
     return IsMember(allowedOrganizations, logins.Or({}));
   }

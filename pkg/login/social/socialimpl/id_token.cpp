@@ -28,7 +28,8 @@ std::optional<std::string> Inflate(const std::string& payload, const logging::Lo
   return inflated.OrNothing();
 }
 
-std::optional<std::string> Unpack(const std::string& payload, std::string_view headerJSON, const logging::Logger& logger) {
+std::optional<std::string> Unpack(const std::string& payload, std::string_view headerJSON,
+                                  const logging::Logger& logger) {
   const Result<Header> header = json::Unmarshal<Header>(headerJSON);
   if (!header) {
     logger.Error("Error deserializing header", "error", header.Err());

@@ -51,7 +51,8 @@ TEST(SocialService, KnowsTheEnabledProviders) {
 TEST(SocialService, ReadsOnlyKeysThatAreShippedSoThatVariablesReachThem) {
   const std::pair<std::string, int> types[] = {{"github", 1}, {"google", 2},  {"generic_oauth", 4},
                                                {"gitlab", 6}, {"azuread", 7}, {"okta", 8}};
-  const std::set<std::string> genericOnly{"email_attribute_name", "email_attribute_path", "groups_attribute_path", "team_ids_attribute_path", "teams_url"};
+  const std::set<std::string> genericOnly{"email_attribute_name", "email_attribute_path", "groups_attribute_path",
+                                          "team_ids_attribute_path", "teams_url"};
   const ini::Document shipped = MUST(ini::Document::Load("conf/defaults.ini"));
   for (const auto& [key, type] : types) {
     const Configured with("[auth." + key + "]\nenabled = true");
@@ -68,8 +69,9 @@ TEST(SocialService, SendsUsersBackBelowTheRootURL) {
   const std::string common = "/a?client_id=c&redirect_uri=https%3A%2F%2Fh%2Fsub%2Flogin%2Fokta&response_type=code";
   EXPECT_EQ(Configured(okta + "[server]\nroot_url = https://h/sub").Connector("okta").AuthCodeURL("s"),
             common + "&scope=x+y+z&state=s");
-  EXPECT_EQ(Configured(okta + "empty_scopes = true\n[server]\nroot_url = https://h/sub/").Connector("okta").AuthCodeURL("s"),
-            common + "&state=s");
+  EXPECT_EQ(
+      Configured(okta + "empty_scopes = true\n[server]\nroot_url = https://h/sub/").Connector("okta").AuthCodeURL("s"),
+      common + "&state=s");
 }
 
 TEST(SocialService, ReadsTheAuthStyle) {
@@ -83,15 +85,21 @@ TEST(SocialService, ReadsTheAuthStyle) {
     const auto endpoint = std::make_shared<http::testkit::FakeTransport>();
     endpoint->Status = http::StatusUnauthorized;
     with.Connector("github").Exchange({}, {.Transport = endpoint}, "code").Ignore();
-    EXPECT_EQ(text::Join(endpoint->Requests, "", [](const auto& sent) { return sent.BasicAuth() ? "header " : "form "; }), expected);
+    EXPECT_EQ(
+        text::Join(endpoint->Requests, "", [](const auto& sent) { return sent.BasicAuth() ? "header " : "form "; }),
+        expected);
     EXPECT_EQ(log.Find("Invalid auth style specified, defaulting to auth style AutoDetect").size(), warnings);
   }
 }
 
 TEST(SocialService, AllowsAddressesAtExactlyTheListedDomains) {
   const Configured with("[auth.google]\nenabled = true\nallowed_domains = a.org B.org\n[auth.okta]\nenabled = true");
-  for (const auto& [email, allowed] : {std::pair("ann@a.org", true), {"Ann@b.ORG", true}, {"ann@sub.a.org", false},
-                                       {"ann@b.org.evil", false}, {"ann@a.org@evil", false}, {"a.org", false}}) {
+  for (const auto& [email, allowed] : {std::pair("ann@a.org", true),
+                                       {"Ann@b.ORG", true},
+                                       {"ann@sub.a.org", false},
+                                       {"ann@b.org.evil", false},
+                                       {"ann@a.org@evil", false},
+                                       {"a.org", false}}) {
     EXPECT_EQ(with.Connector("google").IsEmailAllowed(email), allowed) << email;
     EXPECT_TRUE(with.Connector("okta").IsEmailAllowed(email));
   }
@@ -100,11 +108,13 @@ TEST(SocialService, AllowsAddressesAtExactlyTheListedDomains) {
 TEST(SocialService, NamesTheTLSFileThatIsAmiss) {
   const testkit::TempFolder folder;
   const auto clientWith = [&](const std::string& key) {
-    return Configured("[auth.okta]\nenabled = true\n" + key + " = " + folder / "missing").Social->GetOAuthHttpClient("okta");
+    return Configured("[auth.okta]\nenabled = true\n" + key + " = " + folder / "missing")
+        .Social->GetOAuthHttpClient("okta");
   };
   EXPECT_FAILS(clientWith("tls_client_cert"), StartsWith("failed to setup TlsClientCert: "));
   EXPECT_FAILS(clientWith("tls_client_key"), StartsWith("failed to setup TlsClientCert: "));
-  EXPECT_FAILS(clientWith("tls_client_ca"), testing::AllOf(StartsWith("failed to setup TlsClientCa: "), HasSubstr("missing")));
+  EXPECT_FAILS(clientWith("tls_client_ca"),
+               testing::AllOf(StartsWith("failed to setup TlsClientCa: "), HasSubstr("missing")));
 }
 
 }  // namespace

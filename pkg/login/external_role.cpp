@@ -1,10 +1,10 @@
-#include "pkg/services/login/external_role.h"
+#include "pkg/login/external_role.h"
 
 #include "base/logging/logger.h"
 #include "pkg/models/roletype/roletype.h"
 #include "pkg/setting/cfg.h"
 
-namespace lumeris::loginservice {
+namespace lumeris::login {
 
 int64_t OrgOfExternalRole(const setting::Cfg& cfg, const roletype::RoleType& role, const logging::Logger& logger) {
   const bool assigned = cfg.AutoAssignOrg && cfg.AutoAssignOrgId > 0;
@@ -15,4 +15,4 @@ int64_t OrgOfExternalRole(const setting::Cfg& cfg, const roletype::RoleType& rol
   return orgID;
 }
 
-}  // namespace lumeris::loginservice
+}  // namespace lumeris::login

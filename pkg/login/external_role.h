@@ -12,7 +12,7 @@ namespace setting { struct Cfg; }
 // clang-format on
 
 /// For sources of identities that know a role, but no organisations.
-namespace lumeris::loginservice {
+namespace lumeris::login {
 
 /// In place of a role in a provider's claims: an Admin who is also a server administrator.
 inline constexpr std::string_view ClaimedZephrinAdmin = "ZephrinAdmin";
@@ -20,4 +20,4 @@ inline constexpr std::string_view ClaimedZephrinAdmin = "ZephrinAdmin";
 /// Where the role holds: in the organisation that new users are assigned to, or else in the first. Logs which it is.
 int64_t OrgOfExternalRole(const setting::Cfg& cfg, const roletype::RoleType& role, const logging::Logger& logger);
 
-}  // namespace lumeris::loginservice
+}  // namespace lumeris::login
