@@ -93,10 +93,10 @@ struct Sink final : io::Writer {
   size_t PeakHeap = 0;
 };
 
-void Stream(const backend::QueryDataResponse& response, Sink& sink) {
+Result<std::string> Stream(const backend::QueryDataResponse& response, Sink& sink) {
   json::Writer writer(sink);
-  MUST(json::Write(writer, response));
-  MUST(writer.Finish());
+  TRY(json::Write(writer, response));
+  return writer.Finish();
 }
 
 /// The best time of some work. What the work makes is freed after the clock has stopped.
@@ -127,7 +127,7 @@ void MeasureEncodings(std::span<const Point> points, const backend::QueryDataRes
   Timing bare, streamed, whole, encoded, decoded;
   for (int round = 0; round < Rounds; ++round) {
     bare.Run([&] { return PrintNumbers(points); });
-    streamed.Run([&] { return Stream(response, sink), true; });
+    streamed.Run([&] { return MUST(Stream(response, sink)); });
     whole.Run([&] { return MUST(response.MarshalJSON()); });
     encoded.Run([&] { return MUST(data::MarshalArrow(frames)); });
     decoded.Run([&] { return MUST(data::UnmarshalArrowFrames(files)); });
@@ -142,7 +142,7 @@ void MeasureMemory(const backend::QueryDataResponse& response) {
   Sink sink;
   sink.WatchHeap = true;
   size_t before = HeapInUse();
-  Stream(response, sink);
+  MUST(Stream(response, sink));
   std::printf("Frames, heap for streaming them as JSON: %zu KiB (under 1024)\n", (sink.PeakHeap - before) / 1024);
 
   before = HeapInUse();

@@ -173,6 +173,15 @@ TEST(JsonWriter, TakesSingleStringsAndValuesInAFormOfTheirOwn) {
             R"("\u003c":[ { "<" : 1.0 } ,">","\u003e"]})");
 }
 
+TEST(JsonWriter, WritesIntegersOfEveryLength) {
+  for (int64_t power = 1; power <= INT64_MAX / 10; power *= 10) {
+    for (const int64_t number : {power - 1, power, -10 * power, INT64_MAX / power, INT64_MIN / power}) {
+      EXPECT_EQ(MUST(Marshal(number)), std::to_string(number));
+    }
+  }
+  EXPECT_EQ(MUST(Marshal(UINT64_MAX)), "18446744073709551615");
+}
+
 TEST(JsonWriter, StreamsLongOutputBeforeItIsFinished) {
   io::StringWriter sink;
   Writer writer(sink);

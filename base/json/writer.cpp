@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 
 #include "base/io/io.h"
 #include "base/json/reader.h"
@@ -39,6 +40,32 @@ constexpr ByteSet CopiedBytes(Escaping escaping) {
 
 constexpr ByteSet Copied[] = {CopiedBytes(Escaping::Html), CopiedBytes(Escaping::Unicode),
                               CopiedBytes(Escaping::Plain)};
+
+constexpr auto DigitPairs = [] {
+  std::array<std::array<char, 2>, 100> pairs{};
+  for (size_t number = 0; number < pairs.size(); ++number) {
+    pairs[number] = {static_cast<char>('0' + number / 10), static_cast<char>('0' + number % 10)};
+  }
+  return pairs;
+}();
+
+/// Times are long numbers, and half of what a query answers. The library's loop makes each division wait for the one
+/// before; those of a group of eight digits run side by side.
+char* WriteDigits(char* out, uint64_t value) {
+  constexpr uint32_t Group = 100'000'000;
+  if (value < Group) {
+    return std::to_chars(out, out + 8, static_cast<uint32_t>(value)).ptr;
+  }
+  out = WriteDigits(out, value / Group);
+  const auto group = static_cast<uint32_t>(value % Group);
+  const uint32_t high = group / 10'000;
+  const uint32_t low = group % 10'000;
+  std::memcpy(out, &DigitPairs[high / 100], 2);
+  std::memcpy(out + 2, &DigitPairs[high % 100], 2);
+  std::memcpy(out + 4, &DigitPairs[low / 100], 2);
+  std::memcpy(out + 6, &DigitPairs[low % 100], 2);
+  return out + 8;
+}
 
 /// The length of the string literal that valid JSON text starts with.
 size_t LiteralLength(std::string_view json) {
@@ -196,11 +223,17 @@ inline Writer& Writer::PutNumber(size_t longest, Printer print) {
 }
 
 Writer& Writer::Int(int64_t value) {
-  return PutNumber(MaxIntegerLength, [=](char* out) { return std::to_chars(out, out + MaxIntegerLength, value).ptr; });
+  if (value >= 0) {
+    return Uint(static_cast<uint64_t>(value));
+  }
+  return PutNumber(MaxIntegerLength, [=](char* out) {
+    *out = '-';
+    return WriteDigits(out + 1, 0 - static_cast<uint64_t>(value));
+  });
 }
 
 Writer& Writer::Uint(uint64_t value) {
-  return PutNumber(MaxIntegerLength, [=](char* out) { return std::to_chars(out, out + MaxIntegerLength, value).ptr; });
+  return PutNumber(MaxIntegerLength, [=](char* out) { return WriteDigits(out, value); });
 }
 
 Writer& Writer::Double(double value) {
