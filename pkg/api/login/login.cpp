@@ -40,11 +40,6 @@ response::Response LoginAPIPing(models::ReqContext& c) {
   return response::JSON(http::StatusOK, R"("Logged in")");
 }
 
-const social::OAuthInfos& Providers(const social::Service* social) {
-  static const social::OAuthInfos none;
-  return social != nullptr ? social->GetOAuthInfoProviders() : none;
-}
-
 Result<IndexPage::Render> PreparePage(IndexPage* page, models::ReqContext& c) {
   if (page == nullptr) {
     return [&c](const json::Value&) { http::ReplyNotFound(c.Resp(), c.Req()); };
@@ -92,7 +87,7 @@ void LoginAPI::LoginView(models::ReqContext& c) const {
 
 json::Value LoginAPI::LoginPageSettings() const {
   json::Value providers = json::Value::Object();
-  for (const auto& [key, provider] : Providers(services.Social)) {
+  for (const auto& [key, provider] : services.Social.GetOAuthInfoProviders()) {
     providers.Set(key, json::Value::Object({{"name", provider.Name}, {"icon", provider.Icon}}));
   }
   return json::Value::Object({{"oauth", providers},
@@ -104,7 +99,7 @@ bool LoginAPI::TryOAuthAutoLogin(const models::ReqContext& c) const {
   if (!services.Cfg.OAuthAutoLogin) {
     return false;
   }
-  const social::OAuthInfos& providers = Providers(services.Social);
+  const social::OAuthInfos& providers = services.Social.GetOAuthInfoProviders();
   if (providers.size() != 1) {
     c.Logger.Warn("Skipping OAuth auto login because multiple OAuth providers are configured");
     return false;

@@ -34,7 +34,7 @@ class LoginAPI {
     const api::SignIn& SignIn;
     models::UserTokenService& AuthTokens;
     loginservice::AuthInfoService& AuthInfo;
-    const social::Service* Social = nullptr;
+    const social::Service& Social;
     /// Without one, the login page is not found.
     api::IndexPage* IndexPage = nullptr;
   };

@@ -214,7 +214,7 @@ class PagedConsole final : public Console, private IndexPage {
 
   wiring::Graph& graph = Services();
   const LoginAPI api{{*graph.Cfg, *graph.SettingsProvider, *graph.Metrics, *graph.Hooks, *graph.Quotas,
-                      *graph.Authenticator, *graph.SignIn, *graph.AuthTokens, *graph.AuthInfo, nullptr, this}};
+                      *graph.Authenticator, *graph.SignIn, *graph.AuthTokens, *graph.AuthInfo, *graph.Social, this}};
 };
 
 constexpr const char* AutoLoginThroughOkta =
@@ -268,6 +268,14 @@ TEST(LoginView, GivesASessionToWhomTheProxyHasSignedIn) {
   Caller browser = console.Stranger();
   browser.Cookies[SessionCookie] = answer.Cookie(SessionCookie).value().Value;
   EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
+}
+
+TEST(SignIn, OpensNoSessionForACallerWhoIsNoUser) {
+  Console console;
+  console.Services().RouteRegister->Get("/key", [&](models::ReqContext& c) {
+    EXPECT_FAILS(console.Services().SignIn->LoginUserWithUser({}, c), "could not login user");
+  });
+  EXPECT_FALSE(console.Stranger().Get("/key").Header.Has("Set-Cookie"));
 }
 
 }  // namespace

@@ -24,7 +24,7 @@ void WireRoutes(Graph& graph) {
                                .SignIn = *graph.SignIn,
                                .AuthTokens = *graph.AuthTokens,
                                .AuthInfo = *graph.AuthInfo,
-                               .Social = graph.Social});
+                               .Social = *graph.Social});
   Serve<api::OAuthLoginAPI>(graph, {.Cfg = *graph.Cfg,
                                     .Metrics = *graph.Metrics,
                                     .Hooks = *graph.Hooks,

@@ -4,6 +4,7 @@
 #include "base/tasks/ticker.h"
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
+#include "base/time/duration_text.h"
 #include "pkg/infra/remotecache/remotecache.h"
 #include "pkg/infra/serverlock/serverlock.h"
 #include "pkg/models/errors.h"
@@ -77,7 +78,7 @@ std::string UserAuthTokenService::HashToken(std::string_view unhashedToken) cons
 }
 
 Duration UserAuthTokenService::RotationInterval() const {
-  return std::chrono::minutes(services.Cfg.TokenRotationIntervalMinutes);
+  return SpanOf(services.Cfg.TokenRotationIntervalMinutes, 1min);
 }
 
 Result<UserToken> UserAuthTokenService::CreateToken(const Context& ctx, const user::User& user,
