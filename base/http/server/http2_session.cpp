@@ -14,6 +14,8 @@ namespace {
 
 using wire::AsPairs;
 using wire::AsText;
+using wire::BatchesPerFlush;
+using wire::Check;
 using wire::EndsStream;
 
 constexpr errors::Named ErrStreamClosed{"http2: stream closed"};
@@ -25,17 +27,8 @@ constexpr uint32_t StreamWindow = 1 << 20;
 constexpr int32_t ConnectionWindow = 4 << 20;
 /// A few compressed bytes can stand for a huge head, so all requests of a connection share room for this many.
 constexpr size_t LargestHeadsHeld = 4;
-constexpr size_t FieldOverhead = 32;
 /// Frames that pile up for a client that asks and does not read.
 constexpr size_t MaxQueuedFrames = 10'000;
-constexpr int BatchesPerFlush = 4;
-
-Result<> Check(int code) {
-  if (code != 0) {
-    return errors::Format("http2: %s", nghttp2_strerror(code));
-  }
-  return {};
-}
 
 bool OpensRequest(const nghttp2_frame& frame) {
   return frame.hd.type == NGHTTP2_HEADERS && frame.headers.cat == NGHTTP2_HCAT_REQUEST;
@@ -141,9 +134,8 @@ struct HTTP2Session::Callbacks {
   }
 
   static nghttp2_session* NewSession(HTTP2Session& self) {
-    nghttp2_session_callbacks* callbacks = nullptr;
-    MUST(Check(nghttp2_session_callbacks_new(&callbacks)));
-    const std::shared_ptr<void> callbacksOwner(callbacks, nghttp2_session_callbacks_del);
+    const auto owner = wire::NewCallbacks();
+    nghttp2_session_callbacks* callbacks = owner.get();
     nghttp2_session_callbacks_set_on_begin_headers_callback(callbacks, OnBeginHeaders);
     nghttp2_session_callbacks_set_on_header_callback(callbacks, OnHeader);
     nghttp2_session_callbacks_set_on_data_chunk_recv_callback(callbacks, OnData);
@@ -152,14 +144,8 @@ struct HTTP2Session::Callbacks {
     nghttp2_session_callbacks_set_on_frame_not_send_callback(callbacks, OnFrameNotSent);
     nghttp2_session_callbacks_set_on_stream_close_callback(callbacks, OnStreamClosed);
 
-    nghttp2_option* options = nullptr;
-    MUST(Check(nghttp2_option_new(&options)));
-    const std::shared_ptr<void> optionsOwner(options, nghttp2_option_del);
-    nghttp2_option_set_no_auto_window_update(options, 1);
-    nghttp2_option_set_no_closed_streams(options, 1);
-
     nghttp2_session* library = nullptr;
-    MUST(Check(nghttp2_session_server_new2(&library, callbacks, &self, options)));
+    MUST(Check(nghttp2_session_server_new2(&library, callbacks, &self, wire::NewOptions().get())));
     return library;
   }
 };
@@ -285,7 +271,7 @@ Stream* HTTP2Session::Find(int32_t id) {
 
 void HTTP2Session::AddField(Stream& stream, std::string_view name, std::string_view value) {
   const size_t limit = connection.GetSite().Options().MaxHeaderBytes;
-  const size_t size = name.size() + value.size() + FieldOverhead;
+  const size_t size = name.size() + value.size() + wire::FieldOverhead;
   stream.HeadTooLarge |= stream.headSize + size > limit || headBytesHeld + size > LargestHeadsHeld * limit ||
                          stream.Fields.size() >= wire::MaxFields;
   if (!stream.HeadTooLarge) {

@@ -4,6 +4,7 @@
 
 #include <nghttp2/nghttp2.h>
 
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -13,6 +14,34 @@
 #include "base/errors/result.h"
 
 namespace lumeris::http::wire {
+
+/// What a field counts for beyond its name and value (RFC 9113, section 6.5.2).
+inline constexpr size_t FieldOverhead = 32;
+
+/// How often one task takes output and writes it, before it leaves the rest to the event loop.
+inline constexpr int BatchesPerFlush = 4;
+
+inline Result<> Check(int code) {
+  if (code != 0) {
+    return errors::Format("http2: %s", nghttp2_strerror(code));
+  }
+  return {};
+}
+
+inline std::shared_ptr<nghttp2_session_callbacks> NewCallbacks() {
+  nghttp2_session_callbacks* callbacks = nullptr;
+  MUST(Check(nghttp2_session_callbacks_new(&callbacks)));
+  return {callbacks, nghttp2_session_callbacks_del};
+}
+
+/// For a session that gives windows back itself, as its readers get on.
+inline std::shared_ptr<nghttp2_option> NewOptions() {
+  nghttp2_option* options = nullptr;
+  MUST(Check(nghttp2_option_new(&options)));
+  nghttp2_option_set_no_auto_window_update(options, 1);
+  nghttp2_option_set_no_closed_streams(options, 1);
+  return {options, nghttp2_option_del};
+}
 
 inline std::string_view AsText(const uint8_t* bytes, size_t size) {
   return {reinterpret_cast<const char*>(bytes), size};
@@ -44,7 +73,7 @@ inline Result<std::string> TakeOutput(nghttp2_session* session) {
     const uint8_t* bytes = nullptr;
     const ssize_t size = nghttp2_session_mem_send(session, &bytes);
     if (size < 0) {
-      return errors::Format("http2: %s", nghttp2_strerror(static_cast<int>(size)));
+      return Check(static_cast<int>(size)).Err();
     }
     if (size == 0) {
       break;

@@ -148,7 +148,7 @@ TEST(ToPprof, IsReadByAnotherDecoder) {
                         .Period = 10,
                         .Comments = {"A remark."}};
   const testkit::Outcome decoded =
-      testkit::Run({.Arguments = {"protoc", "--decode=Profile", "pkg/infra/diagnostics/testdata/profile.proto"},
+      testkit::Run({.Arguments = {"protoc", "--decode=lumeris.diagnostics.pprof.Profile", "pkg/infra/diagnostics/profile.proto"},
                     .Input = MUST(gzip::Decompress(ToPprof(profile), 1 << 20))});
   ASSERT_EQ(decoded.Status, 0) << decoded.Output;
 

@@ -6,40 +6,12 @@
 #include "base/errors/stack.h"
 #include "base/gzip/gzip.h"
 #include "base/os/file.h"
-#include "base/protobuf/writer.h"
+#include "base/protobuf/protobuf.h"
 #include "base/tasks/clock.h"
+#include "pkg/infra/diagnostics/profile.pb.h"
 
 namespace lumeris::diagnostics {
 namespace {
-
-using protobuf::IfZero;
-
-// The field numbers of profile.proto.
-struct ProfileField {
-  enum { SampleType = 1, Sample, Mapping, Location, Function, StringTable };
-  enum { TimeNanos = 9, DurationNanos, PeriodType, Period, Comment };
-};
-struct ValueTypeField {
-  enum { Type = 1, Unit };
-};
-struct SampleField {
-  enum { LocationID = 1, Value, Label };
-};
-struct LabelField {
-  enum { Key = 1, Text };
-};
-struct MappingField {
-  enum { ID = 1, MemoryLimit = 3, FileName = 5, HasFunctions = 7, HasFileNames, HasLineNumbers, HasInlineFrames };
-};
-struct LocationField {
-  enum { ID = 1, MappingID, Address, Line };
-};
-struct LineField {
-  enum { FunctionID = 1, Line };
-};
-struct FunctionField {
-  enum { ID = 1, Name, FileName = 4 };
-};
 
 /// Numbers distinct values from `first` on, in the order in which they come.
 template <class T>
@@ -68,21 +40,19 @@ class Encoder {
  public:
   std::string Encode(const Profile& profile) && {
     strings.Of("");
-    WriteDescription(profile);
+    AddDescription(profile);
     for (const Profile::Sample& sample : profile.Samples) {
-      out.Message(ProfileField::Sample, [&] { WriteSample(sample); });
+      AddSample(sample);
     }
-    out.Message(ProfileField::Mapping, [&] { WriteMapping(); });
+    AddMapping();
     for (const uintptr_t address : locations.Values()) {
-      out.Message(ProfileField::Location, [&] { WriteLocation(address); });
+      AddLocation(address);
     }
     for (const Function& function : functions.Values()) {
-      out.Message(ProfileField::Function, [&] { WriteFunction(function); });
+      AddFunction(function);
     }
-    for (const std::string& text : strings.Values()) {
-      out.String(ProfileField::StringTable, text, IfZero::Write);
-    }
-    return std::move(out).Finish();
+    out.mutable_string_table()->Add(strings.Values().begin(), strings.Values().end());
+    return MUST(protobuf::Marshal(out));
   }
 
  private:
@@ -95,70 +65,70 @@ class Encoder {
     auto operator<=>(const Function&) const = default;
   };
 
-  void WriteDescription(const Profile& profile) {
+  void AddDescription(const Profile& profile) {
     for (const Profile::Quantity& quantity : profile.Quantities) {
-      out.Message(ProfileField::SampleType, [&] { WriteQuantity(quantity); });
+      SetQuantity(*out.add_sample_type(), quantity);
     }
-    out.Int(ProfileField::TimeNanos, tasks::Clock::System().Now().UnixNano() - profile.Length.count());
-    out.Int(ProfileField::DurationNanos, profile.Length.count());
-    out.Message(ProfileField::PeriodType, [&] { WriteQuantity(profile.PeriodQuantity); });
-    out.Int(ProfileField::Period, profile.Period);
+    out.set_time_nanos(tasks::Clock::System().Now().UnixNano() - profile.Length.count());
+    out.set_duration_nanos(profile.Length.count());
+    SetQuantity(*out.mutable_period_type(), profile.PeriodQuantity);
+    out.set_period(profile.Period);
     for (const std::string& comment : profile.Comments) {
-      out.Int(ProfileField::Comment, strings.Of(comment));
+      out.add_comment(strings.Of(comment));
     }
   }
 
-  void WriteQuantity(const Profile::Quantity& quantity) {
-    out.Int(ValueTypeField::Type, strings.Of(quantity.Name));
-    out.Int(ValueTypeField::Unit, strings.Of(quantity.Unit));
+  void SetQuantity(pprof::ValueType& type, const Profile::Quantity& quantity) {
+    type.set_type(strings.Of(quantity.Name));
+    type.set_unit(strings.Of(quantity.Unit));
   }
 
-  void WriteSample(const Profile::Sample& sample) {
+  void AddSample(const Profile::Sample& sample) {
+    pprof::Sample& added = *out.add_sample();
     for (const uintptr_t address : sample.Stack) {
-      out.Int(SampleField::LocationID, locations.Of(address));
+      added.add_location_id(locations.Of(address));
     }
-    for (const int64_t value : sample.Values) {
-      out.Int(SampleField::Value, value, IfZero::Write);
-    }
+    added.mutable_value()->Add(sample.Values.begin(), sample.Values.end());
     if (!sample.Thread.empty()) {
-      out.Message(SampleField::Label, [&] {
-        out.Int(LabelField::Key, strings.Of("thread"));
-        out.Int(LabelField::Text, strings.Of(sample.Thread));
-      });
+      pprof::Label& label = *added.add_label();
+      label.set_key(strings.Of("thread"));
+      label.set_str(strings.Of(sample.Thread));
     }
   }
 
   // One for the whole address space, which tells the viewer that there is nothing left to look up.
-  void WriteMapping() {
-    out.Int(MappingField::ID, OnlyMapping);
-    out.Uint(MappingField::MemoryLimit, UINT64_MAX);
-    out.Int(MappingField::FileName, strings.Of(os::RealPath("/proc/self/exe").Or("")));
-    for (const auto promise : {MappingField::HasFunctions, MappingField::HasFileNames, MappingField::HasLineNumbers,
-                               MappingField::HasInlineFrames}) {
-      out.Bool(promise, true);
-    }
+  void AddMapping() {
+    pprof::Mapping& mapping = *out.add_mapping();
+    mapping.set_id(OnlyMapping);
+    mapping.set_memory_limit(UINT64_MAX);
+    mapping.set_filename(strings.Of(os::RealPath("/proc/self/exe").Or("")));
+    mapping.set_has_functions(true);
+    mapping.set_has_filenames(true);
+    mapping.set_has_line_numbers(true);
+    mapping.set_has_inline_frames(true);
   }
 
-  void WriteLocation(uintptr_t returnAddress) {
+  void AddLocation(uintptr_t returnAddress) {
     const std::vector<errors::Frame> frames = errors::FramesAt(returnAddress);
-    out.Int(LocationField::ID, locations.Of(returnAddress));
-    out.Int(LocationField::MappingID, OnlyMapping);
-    out.Uint(LocationField::Address, frames.front().Address);
+    pprof::Location& location = *out.add_location();
+    location.set_id(locations.Of(returnAddress));
+    location.set_mapping_id(OnlyMapping);
+    location.set_address(frames.front().Address);
     for (const errors::Frame& frame : frames) {
-      out.Message(LocationField::Line, [&] {
-        out.Int(LineField::FunctionID, functions.Of({strings.Of(frame.Function), strings.Of(frame.File)}));
-        out.Int(LineField::Line, frame.Line);
-      });
+      pprof::Line& line = *location.add_line();
+      line.set_function_id(functions.Of({strings.Of(frame.Function), strings.Of(frame.File)}));
+      line.set_line(frame.Line);
     }
   }
 
-  void WriteFunction(const Function& function) {
-    out.Int(FunctionField::ID, functions.Of(function));
-    out.Int(FunctionField::Name, function.name);
-    out.Int(FunctionField::FileName, function.file);
+  void AddFunction(const Function& function) {
+    pprof::Function& added = *out.add_function();
+    added.set_id(functions.Of(function));
+    added.set_name(function.name);
+    added.set_filename(function.file);
   }
 
-  protobuf::Writer out;
+  pprof::Profile out;
   Numbering<std::string> strings{0};
   Numbering<uintptr_t> locations{1};
   Numbering<Function> functions{1};

@@ -1,75 +1,26 @@
 #include "base/grpc/channel.h"
-#include "base/protobuf/writer.h"
 #include "base/text/byte_order.h"
 #include "pkg/infra/tracing/tracingimpl/exporters.h"
+#include "pkg/infra/tracing/tracingimpl/otlp.pb.h"
 
 namespace lumeris::tracing::tracingimpl {
 namespace {
 
-using protobuf::IfZero;
-using protobuf::Writer;
+namespace otlp = opentelemetry::proto::collector::trace::v1;
 
 constexpr std::string_view ExportMethod = "/opentelemetry.proto.collector.trace.v1.TraceService/Export";
+constexpr size_t MaxAnswerSize = 4 << 20;
 
-// The numbers of the fields, by message.
-struct RequestField {
-  enum : uint32_t { ResourceSpans = 1 };
-};
-struct ResourceSpansField {
-  enum : uint32_t { Resource = 1, ScopeSpans };
-};
-struct ResourceField {
-  enum : uint32_t { Attributes = 1 };
-};
-struct ScopeSpansField {
-  enum : uint32_t { Scope = 1, Spans };
-};
-struct ScopeField {
-  enum : uint32_t { Name = 1 };
-};
-struct KeyValueField {
-  enum : uint32_t { Key = 1, Value };
-};
-struct ValueField {
-  enum : uint32_t { String = 1, Bool, Int, Double };
-};
-/// The first fields of both spans and links.
-struct IdentityField {
-  enum : uint32_t { Trace = 1, Span, TraceState };
-};
-struct SpanField {
-  enum : uint32_t {
-    ParentID = 4,
-    Name,
-    Kind,
-    Start,
-    End,
-    Attributes,
-    DroppedAttributes,
-    Events,
-    DroppedEvents,
-    Links,
-    DroppedLinks,
-    Status,
-  };
-};
-struct EventField {
-  enum : uint32_t { Time = 1, Name, Attributes, DroppedAttributes };
-};
-struct StatusField {
-  enum : uint32_t { Message = 2, Code };
-};
-
-int KindNumber(SpanKind kind) {
+otlp::Span::Kind KindOf(SpanKind kind) {
   switch (kind) {
     case SpanKind::Internal:
-      return 1;
+      return otlp::Span::INTERNAL;
     case SpanKind::Server:
-      return 2;
+      return otlp::Span::SERVER;
     case SpanKind::Client:
-      return 3;
+      return otlp::Span::CLIENT;
   }
-  return 0;
+  return otlp::Span::UNSPECIFIED;
 }
 
 std::string IDBytes(uint64_t id) {
@@ -82,95 +33,84 @@ uint64_t UnixNano(const Time& time) {
   return static_cast<uint64_t>(time.UnixNano());
 }
 
-void WriteValue(Writer& writer, const std::string& value) {
-  writer.String(ValueField::String, value, IfZero::Write);
-}
+struct ValueSetter {
+  void operator()(const std::string& value) const { Out.set_string_value(value); }
+  void operator()(bool value) const { Out.set_bool_value(value); }
+  void operator()(int64_t value) const { Out.set_int_value(value); }
+  void operator()(double value) const { Out.set_double_value(value); }
 
-void WriteValue(Writer& writer, bool value) {
-  writer.Bool(ValueField::Bool, value, IfZero::Write);
-}
+  otlp::AnyValue& Out;
+};
 
-void WriteValue(Writer& writer, int64_t value) {
-  writer.Int(ValueField::Int, value, IfZero::Write);
-}
-
-void WriteValue(Writer& writer, double value) {
-  writer.Double(ValueField::Double, value, IfZero::Write);
-}
-
-void WriteAttributes(Writer& writer, uint32_t field, const Attributes& attributes) {
-  const auto writeValue = [&writer](const auto& value) { WriteValue(writer, value); };
+void AddAttributes(auto& out, const Attributes& attributes) {
   for (const Attribute& attribute : attributes) {
-    writer.Message(field, [&] {
-      writer.String(KeyValueField::Key, attribute.Key);
-      writer.Message(KeyValueField::Value, [&] { std::visit(writeValue, attribute.Value); });
-    });
+    otlp::KeyValue& pair = *out.add_attributes();
+    pair.set_key(attribute.Key);
+    std::visit(ValueSetter{*pair.mutable_value()}, attribute.Value);
   }
 }
 
-void WriteIdentity(Writer& writer, const SpanContext& span) {
-  writer.Bytes(IdentityField::Trace, IDBytes(span.Trace.High) + IDBytes(span.Trace.Low));
-  writer.Bytes(IdentityField::Span, IDBytes(span.SpanID));
-  writer.String(IdentityField::TraceState, span.TraceState);
+/// For spans and links.
+void SetIdentity(auto& out, const SpanContext& span) {
+  out.set_trace_id(IDBytes(span.Trace.High) + IDBytes(span.Trace.Low));
+  out.set_span_id(IDBytes(span.SpanID));
+  out.set_trace_state(span.TraceState);
 }
 
-void WriteEvent(Writer& writer, const Event& event) {
-  writer.Fixed64(EventField::Time, UnixNano(event.At));
-  writer.String(EventField::Name, event.Name);
-  WriteAttributes(writer, EventField::Attributes, event.Attributes);
-  writer.Uint(EventField::DroppedAttributes, event.DroppedAttributes);
+void SetEvent(otlp::Span::Event& out, const Event& event) {
+  out.set_time_unix_nano(UnixNano(event.At));
+  out.set_name(event.Name);
+  AddAttributes(out, event.Attributes);
+  out.set_dropped_attributes_count(event.DroppedAttributes);
 }
 
-void WriteStatus(Writer& writer, const SpanData& span) {
-  constexpr int OkNumber = 1;
-  constexpr int ErrorNumber = 2;
-  writer.String(StatusField::Message, span.StatusDescription);
+void SetStatus(otlp::Status& out, const SpanData& span) {
+  out.set_message(span.StatusDescription);
   if (span.Status != StatusCode::Unset) {
-    writer.Int(StatusField::Code, span.Status == StatusCode::Ok ? OkNumber : ErrorNumber);
+    out.set_code(span.Status == StatusCode::Ok ? otlp::Status::OK : otlp::Status::ERROR);
   }
 }
 
-void WriteSpan(Writer& writer, const SpanData& span) {
-  WriteIdentity(writer, span.Context);
+void SetSpan(otlp::Span& out, const SpanData& span) {
+  SetIdentity(out, span.Context);
   if (span.Context.ParentID != 0) {
-    writer.Bytes(SpanField::ParentID, IDBytes(span.Context.ParentID));
+    out.set_parent_span_id(IDBytes(span.Context.ParentID));
   }
-  writer.String(SpanField::Name, span.Name);
-  writer.Int(SpanField::Kind, KindNumber(span.Kind));
-  writer.Fixed64(SpanField::Start, UnixNano(span.Start));
-  writer.Fixed64(SpanField::End, UnixNano(span.Start + span.Elapsed));
-  WriteAttributes(writer, SpanField::Attributes, span.Attributes);
-  writer.Uint(SpanField::DroppedAttributes, span.DroppedAttributes);
+  out.set_name(span.Name);
+  out.set_kind(KindOf(span.Kind));
+  out.set_start_time_unix_nano(UnixNano(span.Start));
+  out.set_end_time_unix_nano(UnixNano(span.Start + span.Elapsed));
+  AddAttributes(out, span.Attributes);
+  out.set_dropped_attributes_count(span.DroppedAttributes);
   for (const Event& event : span.Events) {
-    writer.Message(SpanField::Events, [&] { WriteEvent(writer, event); });
+    SetEvent(*out.add_events(), event);
   }
-  writer.Uint(SpanField::DroppedEvents, span.DroppedEvents);
+  out.set_dropped_events_count(span.DroppedEvents);
   for (const SpanContext& link : span.Links) {
-    writer.Message(SpanField::Links, [&] { WriteIdentity(writer, link); });
+    SetIdentity(*out.add_links(), link);
   }
-  writer.Uint(SpanField::DroppedLinks, span.DroppedLinks);
-  writer.Message(SpanField::Status, [&] { WriteStatus(writer, span); });
+  out.set_dropped_links_count(span.DroppedLinks);
+  SetStatus(*out.mutable_status(), span);
 }
 
-void WriteResourceSpans(Writer& writer, const Origin& origin, std::span<const SpanData> spans) {
-  writer.Message(ResourceSpansField::Resource,
-                 [&] { WriteAttributes(writer, ResourceField::Attributes, origin.Resource); });
-  writer.Message(ResourceSpansField::ScopeSpans, [&] {
-    writer.Message(ScopeSpansField::Scope, [&] { writer.String(ScopeField::Name, origin.Scope); });
-    for (const SpanData& span : spans) {
-      writer.Message(ScopeSpansField::Spans, [&] { WriteSpan(writer, span); });
-    }
-  });
+otlp::ExportTraceServiceRequest RequestFor(const Origin& origin, std::span<const SpanData> spans) {
+  otlp::ExportTraceServiceRequest request;
+  otlp::ResourceSpans& ofResource = *request.add_resource_spans();
+  AddAttributes(*ofResource.mutable_resource(), origin.Resource);
+  otlp::ScopeSpans& ofScope = *ofResource.add_scope_spans();
+  ofScope.mutable_scope()->set_name(origin.Scope);
+  for (const SpanData& span : spans) {
+    SetSpan(*ofScope.add_spans(), span);
+  }
+  return request;
 }
 
 class OTLPExporter final : public Exporter {
  public:
-  OTLPExporter(std::string address, Origin origin) : channel(std::move(address)), origin(std::move(origin)) {}
+  OTLPExporter(std::string address, Origin origin) : channel(net::Network::TCP, std::move(address), {.MaxReceiveSize = MaxAnswerSize}), origin(std::move(origin)) {}
 
   Result<> Export(const Context& ctx, std::span<const SpanData> spans) override {
-    Writer writer;
-    writer.Message(RequestField::ResourceSpans, [&] { WriteResourceSpans(writer, origin, spans); });
-    return channel.Call(ctx, ExportMethod, std::move(writer).Finish()).Status();
+    return channel.Unary<otlp::ExportTraceServiceResponse>(ctx, ExportMethod, RequestFor(origin, spans)).Status();
   }
 
  private:

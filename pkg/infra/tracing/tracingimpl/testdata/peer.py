@@ -92,7 +92,7 @@ def serve_collector(folder):
 
 
 def serve_otlp(folder):
-    subprocess.run(["protoc", f"-I{HERE}", f"--python_out={folder}", "otlp.proto"], check=True)
+    subprocess.run(["protoc", f"-I{os.path.dirname(HERE)}", f"--python_out={folder}", "otlp.proto"], check=True)
     import grpc
     import otlp_pb2
 
