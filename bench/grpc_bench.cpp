@@ -44,10 +44,10 @@ double Seconds(const Work& work) {
 }
 
 double RateOfH2load(const std::string& socket, const std::string& bodyFile) {
-  const testkit::Outcome load = testkit::Run(
-      {.Arguments = {"h2load", "-B", "unix:" + socket, text::Format("-n%d", Callers * CallsEach), "-c1",
-                     text::Format("-m%d", Callers), "-H", "content-type: application/grpc", "-H", "te: trailers", "-d",
-                     bodyFile, "http://localhost/bench.Service/Echo"}});
+  const testkit::Outcome load =
+      testkit::Run({.Arguments = {"h2load", "-B", "unix:" + socket, text::Format("-n%d", Callers * CallsEach), "-c1",
+                                  text::Format("-m%d", Callers), "-H", "content-type: application/grpc", "-H",
+                                  "te: trailers", "-d", bodyFile, "http://localhost/bench.Service/Echo"}});
   if (!load.Output.contains(text::Format("%d succeeded", Callers * CallsEach))) {
     errors::Fail("h2load failed: %s", load.Output);
   }
@@ -80,9 +80,10 @@ void MeasureSmallCalls(grpc::Channel& channel, const testkit::TempFolder& folder
     theirs = std::max(theirs, RateOfH2load(folder / "grpc", folder.Write("request", body)));
     ours = std::max(ours, RateOfChannel(channel, request));
   }
-  std::printf("gRPC calls a second, %d at once, our client against h2load: %.0f against %.0f, ratio %.2f "
-              "(target: 0.5 or more)\n",
-              Callers, ours, theirs, ours / theirs);
+  std::printf(
+      "gRPC calls a second, %d at once, our client against h2load: %.0f against %.0f, ratio %.2f "
+      "(target: 0.5 or more)\n",
+      Callers, ours, theirs, ours / theirs);
 }
 
 /// Like an answer, the bytes end up in memory that is new to the receiver.
@@ -100,16 +101,19 @@ void MeasureHugeAnswer(grpc::Channel& channel, const testkit::TempFolder& folder
   const auto listener = MUST(net::Listen(Forever, net::Network::Unix, folder / "bare"));
   const auto receiver = MUST(net::Dial(Forever, net::Network::Unix, folder / "bare"));
   const auto sender = MUST(listener->Accept(Forever));
-  const auto call = [&] { MUST(MUST(channel.Streaming<BytesValue>(Forever, "/bench.Service/Huge", BytesValue())).Recv()); };
+  const auto call = [&] {
+    MUST(MUST(channel.Streaming<BytesValue>(Forever, "/bench.Service/Huge", BytesValue())).Recv());
+  };
   double ours = 0;
   double bare = 0;
   for (int round = 0; round < Rounds; round++) {
     bare = std::max(bare, (HugeSize >> 20) / Seconds([&] { SendBare(*sender, *receiver, bytes); }));
     ours = std::max(ours, (HugeSize >> 20) / Seconds(call));
   }
-  std::printf("MiB a second of one answer of 64 MiB, encoded and decoded, against the bare socket into new memory: "
-              "%.0f against %.0f, ratio %.2f (target: 0.33 or more)\n",
-              ours, bare, ours / bare);
+  std::printf(
+      "MiB a second of one answer of 64 MiB, encoded and decoded, against the bare socket into new memory: "
+      "%.0f against %.0f, ratio %.2f (target: 0.33 or more)\n",
+      ours, bare, ours / bare);
 }
 
 }  // namespace

@@ -52,7 +52,8 @@ class ClientStream::Call {
   void Attach(std::shared_ptr<Connection> carrier, std::shared_ptr<Stream> opened) {
     connection = std::move(carrier);
     stream = std::move(opened);
-    cancellation = Outgoing.Ctx.OnDone([this] { connection->Cancel(*stream, StatusOfContext(Outgoing.Ctx.Check().Err())); });
+    cancellation =
+        Outgoing.Ctx.OnDone([this] { connection->Cancel(*stream, StatusOfContext(Outgoing.Ctx.Check().Err())); });
   }
 
   /// False at the end of a call that succeeded.

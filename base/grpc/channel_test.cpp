@@ -27,7 +27,8 @@ class ChannelTest : public testing::Test {
     server->AwaitOutput("listening");
   }
 
-  Result<std::string> Call(const std::string& method, std::string_view request = "", const Context& ctx = {}, const CallOptions& options = {}) {
+  Result<std::string> Call(const std::string& method, std::string_view request = "", const Context& ctx = {},
+                           const CallOptions& options = {}) {
     BytesValue message;
     message.set_value(std::string(request));
     return TRY(channel.Unary<BytesValue>(ctx, "/test.Service/" + method, message, options)).value();

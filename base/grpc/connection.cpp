@@ -66,7 +66,8 @@ Code CodeOfHTTPStatus(uint64_t status) {
 Result<> CheckHead(const http::Header& head) {
   const uint64_t status = text::ParseUint(head.Get(":status"), 10, 16).Or(0);
   if (const std::string_view type = head.Get("Content-Type"); status != http::StatusOK || !wire::IsContentType(type)) {
-    return Status(CodeOfHTTPStatus(status), text::Format("the answer is not gRPC: HTTP status %d, type %q", status, type));
+    return Status(CodeOfHTTPStatus(status),
+                  text::Format("the answer is not gRPC: HTTP status %d, type %q", status, type));
   }
   return {};
 }

@@ -19,7 +19,8 @@ constexpr uint32_t MaxCalls = 1 << 30;
 
 /// The one message of a request's body.
 Result<std::string> ReadRequest(const http::Request& request, size_t limit) {
-  if (const std::string_view encoding = request.Header.Get("Grpc-Encoding"); !encoding.empty() && encoding != "identity") {
+  if (const std::string_view encoding = request.Header.Get("Grpc-Encoding");
+      !encoding.empty() && encoding != "identity") {
     return Status(Code::Unimplemented, text::Format("the compression %q is not supported", encoding));
   }
   wire::MessageReader reader(limit);

@@ -64,7 +64,8 @@ class ServerTest : public testing::Test {
   void Start(ServerOptions options = {}, ChannelOptions channelOptions = {}) {
     options.Log = &log;
     server = MUST(Server::New(std::move(options)));
-    server->Register("test.Service", {Unary("Do", service, &Service::Do), Streaming("Stream", service, &Service::Stream)});
+    server->Register("test.Service",
+                     {Unary("Do", service, &Service::Do), Streaming("Stream", service, &Service::Stream)});
     serving.Start([this](const Context&) { return server->Serve(*listener); });
     channel.emplace(net::Network::TCP, listener->Addr().String(), std::move(channelOptions));
   }
@@ -90,7 +91,8 @@ TEST_F(ServerTest, TurnsEveryFailureIntoAStatus) {
   Start({.MaxReceiveSize = 500, .MaxSendSize = 1000}, {.MaxSendSize = 10'000'000});
   EXPECT_FAILS(channel->Unary<StringValue>(ctx, "/test.Other/Do", Text("")),
                "gRPC status 12 (UNIMPLEMENTED): unknown method /test.Other/Do");
-  EXPECT_FAILS(Do(std::string(9'000'000, 'x')), HasSubstr("(RESOURCE_EXHAUSTED): a message of 9000005 bytes is over the limit of 500"));
+  EXPECT_FAILS(Do(std::string(9'000'000, 'x')),
+               HasSubstr("(RESOURCE_EXHAUSTED): a message of 9000005 bytes is over the limit of 500"));
   EXPECT_FAILS(Do(std::string(10'000'000, 'x')), HasSubstr("over the limit of 10000000"));
   EXPECT_FAILS(Do("large"), HasSubstr("over the limit of 1000"));
 
@@ -154,10 +156,12 @@ TEST_F(ServerTest, InterceptorsOfBothSidesSeeEveryCallInOrder) {
   const ServerInterceptor noting = [](ServerCall& call, const protobuf::Message&, const auto& proceed) {
     return proceed(call.Ctx().With(NoteKey, text::Format("%s %s", call.FullMethod(), call.Metadata().Get("x-note"))));
   };
-  const ServerInterceptor vetoing = [](ServerCall& call, const protobuf::Message& request, const auto& proceed) -> Result<> {
+  const ServerInterceptor vetoing = [](ServerCall& call, const protobuf::Message& request,
+                                       const auto& proceed) -> Result<> {
     EXPECT_NE(call.Ctx().Value(NoteKey), nullptr);
     TRY(proceed(call.Ctx()));
-    return dynamic_cast<const StringValue&>(request).value() == "veto" ? Status(Code::PermissionDenied, "no") : Result<>();
+    return dynamic_cast<const StringValue&>(request).value() == "veto" ? Status(Code::PermissionDenied, "no")
+                                                                       : Result<>();
   };
   Start({.Interceptors = {noting, vetoing}}, {.Interceptors = {onClient("a"), onClient("b")}});
 

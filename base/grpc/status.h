@@ -5,8 +5,8 @@
 
 #include "base/errors/result.h"
 
-/// gRPC over HTTP/2 on TCP and Unix sockets: calls of one request, answered by one message or by a stream of them. There
-/// is no compression and no transport security.
+/// gRPC over HTTP/2 on TCP and Unix sockets: calls of one request, answered by one message or by a stream of them.
+/// There is no compression and no transport security.
 namespace lumeris::grpc {
 
 enum class Code : int {

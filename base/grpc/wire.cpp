@@ -28,10 +28,10 @@ constexpr int64_t MostOfEightDigits = 99'999'999;
 /// Escaped, it still fits into one field of HTTP/2.
 constexpr size_t LongestStatusMessage = 16 * 1024;
 
-constexpr auto ReservedNames = std::to_array<std::string_view>(
-    {"content-length", "content-type", "date", "te", "host", "connection", "keep-alive", "proxy-connection",
-     "transfer-encoding", "upgrade", "grpc-accept-encoding", "grpc-encoding", "grpc-message", "grpc-status",
-     "grpc-timeout"});
+constexpr auto ReservedNames =
+    std::to_array<std::string_view>({"content-length", "content-type", "date", "te", "host", "connection", "keep-alive",
+                                     "proxy-connection", "transfer-encoding", "upgrade", "grpc-accept-encoding",
+                                     "grpc-encoding", "grpc-message", "grpc-status", "grpc-timeout"});
 
 bool IsMetadata(std::string_view name) {
   const auto isIt = [name](std::string_view reserved) { return text::AsciiEqualFold(name, reserved); };

@@ -15,8 +15,8 @@ namespace {
 using google::protobuf::FieldDescriptor;
 using google::protobuf::LogLevel;
 
-/// The library checks each string field as it writes it, and tells of a bad one only through its log. While one of these
-/// lives, it gets its thread's complaints in place of the logger.
+/// The library checks each string field as it writes it, and tells of a bad one only through its log. While one of
+/// these lives, it gets its thread's complaints in place of the logger.
 struct Complaints {
   Complaints() { Current = this; }
   Complaints(const Complaints&) = delete;
@@ -56,9 +56,9 @@ void MendField(Message& message, const FieldDescriptor* field) {
     return;
   }
   for (int i = 0; i < fields.FieldSize(message, field); i++) {
-    isMessage ? MendTexts(*fields.MutableRepeatedMessage(&message, field, i))
-              : fields.SetRepeatedString(&message, field, i,
-                                         text::ToValidUtf8(fields.GetRepeatedString(message, field, i)));
+    isMessage
+        ? MendTexts(*fields.MutableRepeatedMessage(&message, field, i))
+        : fields.SetRepeatedString(&message, field, i, text::ToValidUtf8(fields.GetRepeatedString(message, field, i)));
   }
 }
 

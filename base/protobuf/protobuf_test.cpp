@@ -1,7 +1,7 @@
 #include "base/protobuf/protobuf.h"
 
-#include <google/protobuf/type.pb.h>
 #include <google/protobuf/struct.pb.h>
+#include <google/protobuf/type.pb.h>
 
 #include "base/testkit/captured_log.h"
 #include "base/testkit/expect.h"

@@ -1,8 +1,9 @@
 #pragma once
 
-// Numbers of a fixed width, as binary formats store them.
+// Numbers as binary formats store them.
 
 #include <concepts>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -20,6 +21,15 @@ void AppendBigEndian(std::string& out, Number value) {
   for (size_t i = sizeof(Number); i > 0; --i) {
     out += static_cast<char>(value >> (8 * (i - 1)));
   }
+}
+
+/// Seven bits to a byte, the lowest first; the high bit says that more follow.
+inline void AppendVarint(std::string& out, uint64_t value) {
+  constexpr uint64_t MoreFollows = 0x80;
+  for (; value >= MoreFollows; value >>= 7) {
+    out += static_cast<char>(value | MoreFollows);
+  }
+  out += static_cast<char>(value);
 }
 
 /// The number in the first bytes, of which there must be enough.

@@ -8,18 +8,11 @@
 namespace lumeris::thrift {
 namespace {
 
+using text::AppendVarint;
+
 /// What the compact protocol can put into the upper half of a byte.
 constexpr int MaxFieldDelta = 15;
 constexpr size_t MaxShortListSize = 14;
-
-/// Seven bits to a byte, the lowest first.
-void AppendVarint(std::string& out, uint64_t value) {
-  constexpr uint64_t MoreFollows = 0x80;
-  for (; value >= MoreFollows; value >>= 7) {
-    out += static_cast<char>(value | MoreFollows);
-  }
-  out += static_cast<char>(value);
-}
 
 /// Folds the sign into the lowest bit, so that small negative numbers stay short.
 void AppendZigZag(std::string& out, int64_t value) {

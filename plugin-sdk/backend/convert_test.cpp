@@ -27,8 +27,8 @@ TEST(ConvertToProtobuf, SendsEveryFieldOfAContextButTheType) {
       .PluginID = "plug",
       .User = User{"login", "name", "a@b.c", "role"},
       .AppInstanceSettings = AppInstanceSettings{"{}", {{"key", "secret"}}, Time::FromUnix(3)},
-      .DataSourceInstanceSettings = DataSourceInstanceSettings{7, "uid", "type", "name", "url", "user", "db", true,
-                                                               "basic", "[]", {{"word", "a\xff"}}, Time::FromUnix(4)}};
+      .DataSourceInstanceSettings = DataSourceInstanceSettings{
+          7, "uid", "type", "name", "url", "user", "db", true, "basic", "[]", {{"word", "a\xff"}}, Time::FromUnix(4)}};
   EXPECT_EQ(OnTheWire(ConvertToProtobuf::PluginContext(context)),
             R"(1: 2 2: "plug" 3 { 1: "login" 2: "name" 3: "a@b.c" 4: "role" } )"
             R"(4 { 3: "{}" 4 { 1: "key" 2: "secret" } 5: 3000 } )"
@@ -38,10 +38,11 @@ TEST(ConvertToProtobuf, SendsEveryFieldOfAContextButTheType) {
 }
 
 TEST(ConvertToProtobuf, SendsEveryFieldOfARequest) {
-  const QueryDataRequest data{{.OrgID = 2},
-                              {{"name", "value"}},
-                              {{"B", "type", 100, 1500ms, {Time::FromUnix(1), Time::FromUnix(2)}, "{}"},
-                               {.RefID = "A", .Interval = 999'999ns, .TimeRange = {Time::FromUnix(0), Time::FromUnix(0)}}}};
+  const QueryDataRequest data{
+      {.OrgID = 2},
+      {{"name", "value"}},
+      {{"B", "type", 100, 1500ms, {Time::FromUnix(1), Time::FromUnix(2)}, "{}"},
+       {.RefID = "A", .Interval = 999'999ns, .TimeRange = {Time::FromUnix(0), Time::FromUnix(0)}}}};
   EXPECT_EQ(OnTheWire(ConvertToProtobuf::QueryDataRequest(data)),
             R"(1 { 1: 2 } 2 { 1: "name" 2: "value" } )"
             R"(3 { 1: "B" 2: 100 3: 1500 4 { 1: 1000 2: 2000 } 5: "{}" 6: "type" } 3 { 1: "A" 4: "" } )");
@@ -78,7 +79,8 @@ TEST(ConvertFromProtobuf, DecodesAllFramesOrNone) {
   EXPECT_EQ(MUST(response.MarshalJSON()), R"({"results":{"B":{"error":"100% wrong","frames":[]},"C":{"frames":[]}}})");
 
   answers["C"].add_frames("no frame");
-  EXPECT_FAILS(ConvertFromProtobuf::QueryDataResponse(message), testkit::ErrorText(data::UnmarshalArrowFrame("no frame")));
+  EXPECT_FAILS(ConvertFromProtobuf::QueryDataResponse(message),
+               testkit::ErrorText(data::UnmarshalArrowFrame("no frame")));
 }
 
 TEST(Protocol, NamesTheValuesOfItsEnumerations) {

@@ -147,9 +147,9 @@ TEST(ToPprof, IsReadByAnotherDecoder) {
                         .Samples = {{{here, here}, {42}, "7 task"}},
                         .Period = 10,
                         .Comments = {"A remark."}};
-  const testkit::Outcome decoded =
-      testkit::Run({.Arguments = {"protoc", "--decode=lumeris.diagnostics.pprof.Profile", "pkg/infra/diagnostics/profile.proto"},
-                    .Input = MUST(gzip::Decompress(ToPprof(profile), 1 << 20))});
+  const testkit::Outcome decoded = testkit::Run(
+      {.Arguments = {"protoc", "--decode=lumeris.diagnostics.pprof.Profile", "pkg/infra/diagnostics/profile.proto"},
+       .Input = MUST(gzip::Decompress(ToPprof(profile), 1 << 20))});
   ASSERT_EQ(decoded.Status, 0) << decoded.Output;
 
   std::vector<std::string> strings;

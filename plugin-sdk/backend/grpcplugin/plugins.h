@@ -2,8 +2,8 @@
 
 #include "plugin-sdk/backend/pluginv2/services.h"
 
-/// The kinds of plug-in, one for each service of the protocol. A kind has two hooks: in a plug-in's process `GRPCServer`
-/// puts the implementation, which must be set, on the server; in the host `GRPCClient` makes the client.
+/// The kinds of plug-in, one for each service of the protocol. A kind has two hooks: in a plug-in's process
+/// `GRPCServer` puts the implementation, which must be set, on the server; in the host `GRPCClient` makes the client.
 namespace lumeris::backend::grpcplugin {
 
 using pluginv2::DataClient;

@@ -107,7 +107,8 @@ class PeerTest : public testing::TestWithParam<Network> {
  protected:
   testkit::Command Python(const std::string& role) const {
     const std::string target = GetParam() == Network::Unix ? "unix:" + address : address;
-    return {.Arguments = {"/usr/bin/python3", "plugin-sdk/backend/grpcplugin/testdata/peer.py", folder.Path(), target, role}};
+    return {.Arguments = {"/usr/bin/python3", "plugin-sdk/backend/grpcplugin/testdata/peer.py", folder.Path(), target,
+                          role}};
   }
 
   const CancelScope ctx = Context().WithTimeout(5min);

@@ -60,7 +60,8 @@ struct StreamClient {
   grpc::Channel& Channel;
 };
 
-// What a plug-in implements. It is called from many tasks at once, and must outlive the server that it is registered on.
+// What a plug-in implements. It is called from many tasks at once, and must outlive the server that it is registered
+// on.
 
 class ResourceServer {
  public:

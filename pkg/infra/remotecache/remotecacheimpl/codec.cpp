@@ -4,16 +4,16 @@
 #include <bit>
 
 #include "base/json/json.h"
-#include "base/protobuf/writer.h"
+#include "base/text/byte_order.h"
 #include "base/time/time.h"
 
 namespace lumeris::remotecache {
 namespace {
 
-using protobuf::AppendVarint;
 using records::ConstRef;
 using records::Kind;
 using records::Ref;
+using text::AppendVarint;
 
 constexpr errors::Named ErrMalformed{"malformed cache item"};
 constexpr int MostDepth = 100;

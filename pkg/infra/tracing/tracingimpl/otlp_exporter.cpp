@@ -107,7 +107,8 @@ otlp::ExportTraceServiceRequest RequestFor(const Origin& origin, std::span<const
 
 class OTLPExporter final : public Exporter {
  public:
-  OTLPExporter(std::string address, Origin origin) : channel(net::Network::TCP, std::move(address), {.MaxReceiveSize = MaxAnswerSize}), origin(std::move(origin)) {}
+  OTLPExporter(std::string address, Origin origin)
+      : channel(net::Network::TCP, std::move(address), {.MaxReceiveSize = MaxAnswerSize}), origin(std::move(origin)) {}
 
   Result<> Export(const Context& ctx, std::span<const SpanData> spans) override {
     return channel.Unary<otlp::ExportTraceServiceResponse>(ctx, ExportMethod, RequestFor(origin, spans)).Status();
