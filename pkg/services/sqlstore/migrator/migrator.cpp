@@ -13,7 +13,7 @@ Error RollbackFailure(const Error& failure, const Error& cause) {
 
 /// What keeps a failure out of the log is mostly its own consequence, as on a full disk, and says little by itself.
 Error RecordingFailure(const Error& failure, const Error& cause) {
-  return failure.Text().contains(cause.Text()) ? failure : errors::Format("%w, after: %w", failure, cause);
+  return failure.Is(sql::ErrTxAborted) ? cause : errors::Format("%w, after: %w", failure, cause);
 }
 
 /// Runs `work` in the session's open transaction, and undoes only that work when it fails.
@@ -21,7 +21,8 @@ Result<> InSavepoint(brelko::Session& session, const Migrator::Work& work) {
   TRY(session.Exec("SAVEPOINT migration"));
   const Result<> done = work(session);
   if (!done) {
-    TRY_OR(session.Exec("ROLLBACK TO migration"), RollbackFailure(error, done.Err()));
+    TRY_OR(session.Exec("ROLLBACK TO migration"),
+           error.Is(sql::ErrTxAborted) ? done.Err() : RollbackFailure(error, done.Err()));
   }
   TRY(session.Exec("RELEASE migration"));
   return done;

@@ -1,5 +1,8 @@
 #include "pkg/services/sqlstore/sqlstoreimpl/database_config.h"
 
+#include <algorithm>
+#include <climits>
+
 #include "base/os/file.h"
 #include "base/sql/mysql/tls.h"
 #include "base/text/path.h"
@@ -32,6 +35,10 @@ Result<> ReadURL(std::string_view setting, DatabaseConfig& config) {
   }
   config.UrlQueryParams = address.Query();
   return {};
+}
+
+int ClampedInt(int64_t number) {
+  return static_cast<int>(std::clamp<int64_t>(number, INT_MIN, INT_MAX));
 }
 
 std::string Verbatim(std::string_view value) {
@@ -144,9 +151,9 @@ Result<DatabaseConfig> ReadConfig(const setting::Cfg& cfg) {
     config.ConnectionString = section.Key("connection_string").String();
     config.Pwd = section.Key("password").String();
   }
-  config.MaxOpenConn = section.Key("max_open_conn").MustInt(0);
-  config.MaxIdleConn = section.Key("max_idle_conn").MustInt(2);
-  config.ConnMaxLifetime = section.Key("conn_max_lifetime").MustInt(14400);
+  config.MaxOpenConn = ClampedInt(section.Key("max_open_conn").MustInt(0));
+  config.MaxIdleConn = ClampedInt(section.Key("max_idle_conn").MustInt(2));
+  config.ConnMaxLifetime = ClampedInt(section.Key("conn_max_lifetime").MustInt(14400));
   config.SslMode = section.Key("ssl_mode").String();
   config.CaCertPath = section.Key("ca_cert_path").String();
   config.ClientKeyPath = section.Key("client_key_path").String();
@@ -156,7 +163,7 @@ Result<DatabaseConfig> ReadConfig(const setting::Cfg& cfg) {
   config.IsolationLevel = section.Key("isolation_level").String();
   config.CacheMode = section.Key("cache_mode").MustString("private");
   config.SkipMigrations = section.Key("skip_migrations").MustBool(false);
-  config.MigrationLockAttemptTimeout = section.Key("locking_attempt_timeout_sec").MustInt(0);
+  config.MigrationLockAttemptTimeout = ClampedInt(section.Key("locking_attempt_timeout_sec").MustInt(0));
   return config;
 }
 

@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <climits>
+
 #include "base/net/testkit/certificates.h"
 #include "base/os/file.h"
 #include "base/sql/mysql/tls.h"
@@ -34,6 +36,15 @@ class DatabaseConfigTest : public ::testing::Test {
 
   const lumeris::testkit::TempFolder folder;
 };
+
+TEST_F(DatabaseConfigTest, HugeNumbersDoNotWrapAround) {
+  setting::Cfg cfg;
+  cfg.Raw = MUST(ini::Document::Parse("[database]\nmax_open_conn = 4294967297\nconn_max_lifetime = 4294967297"));
+  const DatabaseConfig config = MUST(ReadConfig(cfg));
+  EXPECT_EQ(config.MaxOpenConn, INT_MAX);
+  EXPECT_EQ(config.ConnMaxLifetime, INT_MAX);
+  EXPECT_EQ(config.MaxIdleConn, 2);
+}
 
 TEST_F(DatabaseConfigTest, BuildsConnectionStrings) {
   const std::string mysqlOptions = "?collation=utf8mb4_unicode_ci&allowNativePasswords=true";

@@ -100,7 +100,8 @@ TEST_F(SQLiteStartupTest, AFirstStartThatRunsOutOfRoomSaysSo) {
   // Each start is refused another statement, and only some of them cost the whole transaction.
   for (int pages = 2; pages < 40; pages++) {
     MUST(store->NewSession({}).Exec(text::Format("PRAGMA max_page_count = %d", pages)));
-    EXPECT_FAILS(store->Migrate(false), ::testing::HasSubstr("database or disk is full"));
+    EXPECT_FAILS(store->Migrate(false), ::testing::AllOf(::testing::EndsWith(": database or disk is full"),
+                                                         ::testing::Not(::testing::HasSubstr("rolled back"))));
   }
 }
 
