@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "pkg/infra/usagestats/noop.h"
+#include "pkg/infra/usagestats/testkit/recorder.h"
 #include "pkg/services/encryption/encryption.h"
 #include "pkg/services/featuremgmt/testkit/toggles.h"
 #include "pkg/services/kmsproviders/osskmsproviders/service.h"
@@ -24,7 +24,7 @@ struct Secrets {
 
   lumeris::testkit::Toggles Features;
   setting::OSSImpl Settings;
-  usagestats::NoopService UsageStats;
+  usagestats::testkit::Recorder UsageStats;
   prom::Registry Metrics;
   const std::unique_ptr<secrets::Store> Store;
   const std::unique_ptr<encryption::Internal> Encryption;
