@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/http/content_type.h"
+#include "base/http/transport.h"
 #include "base/json/reader.h"
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
@@ -94,14 +95,15 @@ Result<Token> ParseTokenAnswer(const TokenAnswer& answer, Time now, std::span<co
                               .Description = Blanked(TextOf(members["error_description"]), secrets)});
   }
   if (members.IsNull()) {
-    return errors::New("oauth2: the token answer is neither a JSON object nor a form");
+    return errors::Format("oauth2: the token answer with status %d is neither a JSON object nor a form",
+                          answer.StatusCode);
   }
   Token token{.AccessToken = TextOf(members["access_token"]),
               .TokenType = TextOf(members["token_type"]),
               .RefreshToken = TextOf(members["refresh_token"]),
               .Extra = members};
   if (token.AccessToken.empty()) {
-    return errors::New("oauth2: the token answer has no access_token");
+    return errors::Format("oauth2: the token answer with status %d has no access_token", answer.StatusCode);
   }
   token.Expiry = TRY(ReadExpiry(members, now));
   return token;
@@ -115,6 +117,11 @@ Result<Token> FetchToken(const http::Client& client, http::Request request, cons
   const std::string body =
       TRY_OR(io::ReadAll(*response.Body, MaxAnswerSize), errors::Format("oauth2: cannot fetch token: %w", error));
   return ParseTokenAnswer({response.StatusCode, response.Header.Get("Content-Type"), body}, clock.Now(), secrets);
+}
+
+http::Client MetadataClient() {
+  return {.Transport = http::NewTransport({.Dial = http::DialTCP({.Timeout = 2s}), .Proxy = nullptr}),
+          .FollowRedirects = false};
 }
 
 }  // namespace lumeris::oauth2
