@@ -15,7 +15,7 @@ Result<> WirePlugins(Graph& graph);
 /// The stores and clients that the other services share.
 void WireInfrastructure(Graph& graph);
 
-/// Encryption, the data keys, and the remote cache, which may encrypt its values.
+/// Encryption, the stores of secrets, and the remote cache, which may encrypt its values.
 Result<> WireSecrets(Graph& graph);
 
 /// Who has which permissions, and what they allow.

@@ -30,7 +30,8 @@ namespace registry { class BackgroundService; }
 namespace remotecache { class RemoteCache; }
 namespace routing { class RouteRegister; }
 namespace searchusers { class OSSService; }
-namespace secrets { class Service; }
+namespace secrets { class Migrator; class Service; }
+namespace secrets::kvstore { class RemotePlugin; class SecretsKVStore; }
 namespace secrets::manager { class SecretsService; }
 namespace server { class Server; }
 namespace serverlock { class ServerLockService; }
@@ -103,6 +104,9 @@ class Graph {
   secrets::manager::SecretsService* SecretsService = nullptr;
   secrets::Service* Secrets = nullptr;
   remotecache::RemoteCache* RemoteCache = nullptr;
+  secrets::kvstore::RemotePlugin* SecretsPlugin = nullptr;
+  secrets::kvstore::SecretsKVStore* SecretsStore = nullptr;
+  secrets::Migrator* SecretsMigrator = nullptr;
 
   accesscontrol::Service* AccessService = nullptr;
   accesscontrol::RoleRegistry* RoleRegistry = nullptr;

@@ -12,6 +12,16 @@ class DataSourceService {
  public:
   virtual ~DataSourceService() = default;
 
+  /// Of all organisations, by name.
+  virtual Result<std::vector<DataSource>> GetAllDataSources(const Context& ctx) = 0;
+
+  /// The secure settings in the clear: from the secrets store if it has them, else from the data source's own column.
+  virtual Result<std::map<std::string, std::string>> DecryptedValues(const Context& ctx,
+                                                                     const DataSource& dataSource) = 0;
+
+  /// Also writes the secure settings into the secrets store, and empties `Password` and `BasicAuthPassword`.
+  virtual Result<DataSource> UpdateDataSource(const Context& ctx, const UpdateDataSourceCommand& command) = 0;
+
   /// By ascending id. Fails for an empty type.
   virtual Result<std::vector<DataSource>> GetDataSourcesByType(const Context& ctx,
                                                                const GetDataSourcesByTypeQuery& query) = 0;

@@ -43,6 +43,27 @@ struct DataSource {
 };
 RECORD(DataSource);
 
+/// An empty text keeps the stored one, except for `User`.
+struct UpdateDataSourceCommand {
+  std::string Name;
+  std::string Type;
+  DsAccess Access;
+  std::string Url;
+  std::string User;
+  std::string Database;
+  bool BasicAuth = false;
+  std::string BasicAuthUser;
+  bool WithCredentials = false;
+  bool IsDefault = false;
+  simplejson::Json JsonData;
+  std::map<std::string, std::string> SecureJsonData;  ///< In the clear. Stored settings that it lacks are kept.
+  int64_t Version = 0;                                ///< The one that was read; 0 skips the check.
+  std::string Uid;
+  int64_t OrgId = 0;
+  int64_t Id = 0;
+  bool ReadOnly = false;
+};
+
 struct GetDataSourcesByTypeQuery {
   int64_t OrgId = 0;  ///< 0 or less: all organisations.
   std::string Type;

@@ -47,6 +47,14 @@ class StoredDataSources final : public datasources::DataSourceService {
     return provider.GetTransport();
   }
 
+  Result<std::vector<DataSource>> GetAllDataSources(const Context&) override { errors::Fail("not asked for"); }
+  Result<std::map<std::string, std::string>> DecryptedValues(const Context&, const DataSource&) override {
+    errors::Fail("not asked for");
+  }
+  Result<DataSource> UpdateDataSource(const Context&, const datasources::UpdateDataSourceCommand&) override {
+    errors::Fail("not asked for");
+  }
+
  private:
   db::DB& db;
 };

@@ -1,0 +1,205 @@
+#include "base/crypto/encoding.h"
+#include "base/prom/exposition.h"
+#include "base/testkit/expect.h"
+#include "pkg/services/datasources/errors.h"
+#include "pkg/services/secrets/kvstore/cache.h"
+#include "pkg/services/secrets/kvstore/plugin.h"
+#include "pkg/services/secrets/kvstore/testkit/fixture.h"
+#include "pkg/services/sqlstore/testkit/rows.h"
+
+namespace lumeris::secrets::kvstore {
+namespace {
+
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+using OnStart = testkit::MemoryPlugin::OnStart;
+
+class SecretsKVStoreTest : public testkit::SecretsStoreTest {
+ protected:
+  std::optional<std::string> Get(SecretsKVStore& from, std::string_view space, int64_t orgId = 1) {
+    return MUST(from.Get(ctx, orgId, space, "t"));
+  }
+
+  int64_t Rows() { return sqlstore::testkit::CountRows(store, "secrets"); }
+};
+ON_ALL_DATABASES(SecretsKVStoreTest);
+
+TEST_P(SecretsKVStoreTest, TheTableAndThePluginKeepSecretsByAddress) {
+  for (const bool usePlugin : {true, false}) {
+    Configure("use_plugin", usePlugin);
+    ASSERT_OK(Restart());
+    SecretsKVStore& uncached = *MUST(GetUnwrappedStoreFromCache(*served));
+    for (const int64_t orgId : {-1, 0, 1}) {
+      ASSERT_OK(served->Set(ctx, orgId, "a", "t", "first"));
+    }
+    ASSERT_OK(served->Set(ctx, 0, "a", "t", ""));
+    ASSERT_OK(served->Set(ctx, 1, "a", "other type", "x"));
+    EXPECT_EQ(Get(uncached, "a", 0), "");
+    EXPECT_EQ(Get(uncached, "a", 1), "first");
+    EXPECT_EQ(Get(uncached, "", 1), std::nullopt);
+    EXPECT_THAT(MUST(served->Keys(ctx, 0, "a", "t")), UnorderedElementsAre(Key{0, "a", "t"}));
+    EXPECT_EQ(MUST(served->Keys(ctx, AllOrganizations, "a", "t")).size(), 3U);
+
+    ASSERT_OK(served->Del(ctx, -1, "a", "t"));
+    ASSERT_OK(served->Del(ctx, -1, "a", "t"));
+    ASSERT_OK(served->Rename(ctx, 1, "a", "t", "b"));
+    ASSERT_OK(served->Rename(ctx, 1, "missing", "t", "b"));
+    EXPECT_EQ(Get(*served, "a", -1), std::nullopt);
+    EXPECT_EQ(Get(*served, "a"), std::nullopt);
+    std::vector<std::string> all;
+    for (const Item& item : MUST(served->GetAll(ctx))) {
+      all.push_back(text::Format("%d/%s/%s=%s", item.OrgId, item.Namespace, item.Type, item.Value));
+    }
+    EXPECT_THAT(all, UnorderedElementsAre("0/a/t=", "1/b/t=first", "1/a/other type=x"));
+    EXPECT_EQ(Rows(), usePlugin ? 0 : 3);
+  }
+}
+
+TEST_P(SecretsKVStoreTest, ARowIsUnpaddedBase64OfAnEnvelopeAndIsDecryptedOnce) {
+  ASSERT_OK(table->Set(ctx, 1, "a", "t", "hunter22"));
+  const std::string stored = MUST(store.NewSession(ctx).Find<Item>()).at(0).Value;
+  EXPECT_NE(stored.size() % 4, 0U);
+  EXPECT_TRUE(Envelope::Marks(MUST(crypto::Base64Decode(stored, crypto::Base64::StandardUnpadded))));
+
+  EXPECT_EQ(Get(*table, "a"), "hunter22");
+  EXPECT_EQ(Get(*table, "a"), "hunter22");
+  around.Clock.Advance(1500ms);
+  ASSERT_OK(table->Set(ctx, 1, "a", "t", "changed"));
+  EXPECT_EQ(Get(*table, "a"), "changed");
+  EXPECT_THAT(prom::Expose(secrets.Metrics.Gather()), HasSubstr("{operation=\"decrypt\",success=\"true\"} 1\n"));
+  const Item row = MUST(table->GetAll(ctx)).at(0);
+  EXPECT_EQ(row.Updated - row.Created, 1s);
+}
+
+TEST_P(SecretsKVStoreTest, WritesWithinOneSecondLeaveNoOldValueInUse) {
+  ASSERT_OK(table->Set(ctx, 1, "a", "t", "old"));
+  EXPECT_EQ(Get(*table, "a"), "old");
+  ASSERT_OK(OpenTable()->Set(ctx, 1, "a", "t", "by another instance"));
+  EXPECT_EQ(Get(*table, "a"), "by another instance");
+
+  EXPECT_FAILS(store.InTransaction(ctx, [&](const Context& within) -> Result<> {
+    TRY(table->Set(within, 1, "a", "t", "never committed"));
+    return errors::New("rolled back");
+  }), "rolled back");
+  EXPECT_EQ(Get(*table, "a"), "by another instance");
+}
+
+TEST_P(SecretsKVStoreTest, ARenameReplacesWhatWasLeftOverButNotItself) {
+  const auto cached = WithCache(OpenTable(), around.Clock, 5s, 5min);
+  ASSERT_OK(cached->Set(ctx, 1, "b", "t", "left over"));
+  ASSERT_OK(table->Set(ctx, 2, "b", "t", "of another organisation"));
+  ASSERT_OK(table->Set(ctx, 1, "a", "t", "moved"));
+
+  ASSERT_OK(cached->Rename(ctx, 1, "a", "t", "b"));
+  EXPECT_EQ(Get(*cached, "b"), "moved");
+  ASSERT_OK(cached->Rename(ctx, 1, "b", "t", "B"));
+  EXPECT_EQ(Get(*table, "B"), "moved");
+  EXPECT_EQ(Rows(), 2);
+}
+
+TEST_P(SecretsKVStoreTest, ADamagedRowIsAnErrorOrIsMarked) {
+  sqlstore::testkit::InsertRow(store, "secrets", {{"org_id", 1}, {"namespace", "a"}, {"type", "t"}, {"value", "!!"}});
+  ASSERT_OK(table->Set(ctx, 1, "b", "t", ""));
+  EXPECT_FAILS(table->Get(ctx, 1, "a", "t"), HasSubstr("illegal base64"));
+  for (const Item& item : MUST(table->GetAll(ctx))) {
+    EXPECT_EQ(item.Value, "");
+    EXPECT_EQ(item.Undecryptable, item.Namespace == "a");
+  }
+}
+
+TEST_P(SecretsKVStoreTest, TheCacheKeepsFindingsForFiveSecondsAndNoFailures) {
+  ASSERT_OK(Restart());
+  EXPECT_EQ(Get(*served, "1ab"), std::nullopt);
+  plugin.Held = {{{1, "1ab", "t"}, "one"}, {{11, "ab", "t"}, "eleven"}, {{1, "1a", "bt"}, "shifted"}};
+  EXPECT_EQ(Get(*served, "1ab"), "one");
+  EXPECT_EQ(Get(*served, "ab", 11), "eleven");
+  EXPECT_EQ(MUST(served->Get(ctx, 1, "1a", "bt")), "shifted");
+
+  plugin.Objection = [](std::string_view) { return "sealed"; };
+  EXPECT_FAILS(served->Set(ctx, 1, "1ab", "t", "refused"), "sealed");
+  around.Clock.Advance(4s);
+  EXPECT_EQ(Get(*served, "1ab"), "one");
+  around.Clock.Advance(2s);
+  EXPECT_FAILS(served->Get(ctx, 1, "1ab", "t"), "sealed");
+  EXPECT_FAILS(GetUnwrappedStoreFromCache(*table), "SecretsKVStore is not a CachedKVStore");
+}
+
+TEST_P(SecretsKVStoreTest, ThePluginsOwnWordsAreToldFromAFailedCall) {
+  ASSERT_OK(Restart());
+  for (const bool friendly : {true, false}) {
+    plugin.Objection = [&](std::string_view) { return friendly ? Result<std::string>("sealed") : errors::New("sealed"); };
+    for (const Result<>& outcome :
+         {served->Get(ctx, 1, "a", "t").Status(), served->Set(ctx, 1, "a", "t", "v"), served->Del(ctx, 1, "a", "t"),
+          served->Keys(ctx, 1, "a", "t").Status(), served->Rename(ctx, 1, "a", "t", "b"), served->GetAll(ctx).Status()}) {
+      ASSERT_FAILS(outcome, "sealed");
+      EXPECT_EQ(outcome.Err().As<datasources::ErrDatasourceSecretsPluginUserFriendly>() != nullptr, friendly);
+    }
+  }
+}
+
+TEST_P(SecretsKVStoreTest, TheFallbackAnswersOnlyWhileItIsEnabled) {
+  ASSERT_OK(Restart());
+  auto& inPlugin = dynamic_cast<SecretsKVStorePlugin&>(*MUST(GetUnwrappedStoreFromCache(*served)));
+  ASSERT_OK(table->Set(ctx, 1, "both", "t", "table"));
+  ASSERT_OK(table->Set(ctx, 1, "table only", "t", "table"));
+  ASSERT_OK(inPlugin.Set(ctx, 1, "both", "t", "plug-in"));
+
+  EXPECT_FAILS(inPlugin.WithFallbackEnabled(ctx, [&] {
+    EXPECT_EQ(Get(inPlugin, "both"), "plug-in");
+    EXPECT_EQ(Get(inPlugin, "table only"), "table");
+    const auto agreeable = std::exchange(plugin.Objection, [](std::string_view) { return "sealed"; });
+    EXPECT_EQ(Get(inPlugin, "both"), "table");
+    plugin.Objection = agreeable;
+    return errors::New("gave up");
+  }), "gave up");
+  EXPECT_EQ(Get(inPlugin, "table only"), std::nullopt);
+}
+
+TEST_P(SecretsKVStoreTest, AServerThatHasReliedOnThePluginDoesNotStartWithoutIt) {
+  const auto startsWithout = [&] {
+    plugin.Starting = OnStart::Fail;
+    Result<> started = Restart();
+    plugin.Starting = OnStart::Run;
+    return started;
+  };
+  features = {featuremgmt::FlagDisableSecretsCompatibility};
+  ASSERT_OK(Restart());
+  EXPECT_EQ(Get(*served, "a"), std::nullopt);
+  ASSERT_OK(startsWithout());
+  ASSERT_OK(served->Set(ctx, 1, "a", "t", "v"));
+  EXPECT_EQ(Rows(), 1);
+  EXPECT_EQ(MUST(remote->StartAndReturnPlugin(ctx)), nullptr);
+
+  plugin.Held = {{{1, "a", "t"}, "v"}};
+  ASSERT_OK(Restart());
+  EXPECT_EQ(Get(*served, "a"), "v");
+  EXPECT_EQ(MUST(values->Get(ctx, -1, "secretsmanagerplugin", "quit_on_secrets_plugin_startup_failure")), "true");
+  EXPECT_FAILS(startsWithout(), "no such executable");
+  plugin.Starting = OnStart::GiveNoClient;
+  EXPECT_FAILS(Restart(), "secrets management plugin is required but did not start");
+
+  features = {};
+  plugin.Starting = OnStart::Run;
+  ASSERT_OK(Restart());
+  ASSERT_OK(served->Set(ctx, 1, "a", "t", "v"));
+  EXPECT_OK(startsWithout());
+
+  ASSERT_OK(store.NewSession(ctx).Exec("DROP TABLE kv_store"));
+  EXPECT_FAILS(startsWithout(),
+               testing::StartsWith("error retrieving key quit_on_secrets_plugin_startup_failure from kvstore. error: "));
+}
+
+TEST_P(SecretsKVStoreTest, APluginIsUsedOnlyWhenConfiguredAndInstalled) {
+  plugin.Installed = false;
+  ASSERT_OK(Restart());
+  EXPECT_FAILS(remote->EvaluateRemoteSecretsPlugin(ctx), ErrPluginNotInstalled);
+  EXPECT_FAILS(remote->StartAndReturnPlugin(ctx), ErrPluginNotInstalled);
+  plugin.Installed = true;
+  Configure("use_plugin", false);
+  ASSERT_OK(Restart());
+  EXPECT_FAILS(remote->EvaluateRemoteSecretsPlugin(ctx), ErrPluginDisabledByConfig);
+  EXPECT_EQ(plugin.Starts, 0);
+}
+
+}  // namespace
+}  // namespace lumeris::secrets::kvstore

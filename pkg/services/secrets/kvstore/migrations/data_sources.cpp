@@ -1,0 +1,75 @@
+#include "pkg/infra/kvstore/kvstore.h"
+#include "pkg/services/datasources/datasources.h"
+#include "pkg/services/featuremgmt/toggles.h"
+#include "pkg/services/secrets/kvstore/migrations/migrations.h"
+#include "pkg/services/secrets/kvstore/migrations/progress.h"
+
+namespace lumeris::secrets::kvstore::migrations {
+namespace {
+
+constexpr std::string_view StatusKey = "secretMigrationStatus";
+
+class DataSourceSecretMigrationService final : public SecretMigrationService {
+ public:
+  DataSourceSecretMigrationService(datasources::DataSourceService& dataSources, lumeris::kvstore::KVStore& values,
+                                   const featuremgmt::FeatureToggles& features)
+      : dataSources(dataSources), state(values, 0, "datasource"), features(features) {}
+
+  std::string_view Name() const override { return "DataSourceSecretMigrationService"; }
+
+  Result<> Migrate(const Context& ctx) override {
+    const std::string status = TRY(state.Get(ctx, StatusKey)).value_or("");
+    Logger().Debug("secret migration status is " + status);
+    const bool compatibilityDisabled = features.IsEnabled(featuremgmt::FlagDisableSecretsCompatibility);
+    const std::string wanted = compatibilityDisabled ? "complete" : "compatible";
+    if (status == wanted) {
+      return {};
+    }
+    Logger().Debug("performing secret migration", "needs migration", compatibilityDisabled, "needs compatibility",
+                   !compatibilityDisabled);
+    for (const datasources::DataSource& dataSource : TRY(dataSources.GetAllDataSources(ctx))) {
+      TRY(Rewrite(ctx, dataSource));
+    }
+    TRY(state.Set(ctx, StatusKey, wanted));
+    Logger().Debug("set secret migration status to " + wanted);
+    return {};
+  }
+
+ private:
+  Result<> Rewrite(const Context& ctx, const datasources::DataSource& dataSource) {
+    std::map<std::string, std::string> secure = TRY(dataSources.DecryptedValues(ctx, dataSource));
+    // The update empties these two columns, which for an old row hold the only copy.
+    if (!dataSource.Password.empty()) {
+      secure.try_emplace("password", dataSource.Password);
+    }
+    if (!dataSource.BasicAuthPassword.empty()) {
+      secure.try_emplace("basicAuthPassword", dataSource.BasicAuthPassword);
+    }
+    const datasources::UpdateDataSourceCommand command{.Name = dataSource.Name,
+                                                       .User = dataSource.User,
+                                                       .BasicAuth = dataSource.BasicAuth,
+                                                       .WithCredentials = dataSource.WithCredentials,
+                                                       .IsDefault = dataSource.IsDefault,
+                                                       .JsonData = dataSource.JsonData,
+                                                       .SecureJsonData = std::move(secure),
+                                                       .Uid = dataSource.Uid,
+                                                       .OrgId = dataSource.OrgId,
+                                                       .Id = dataSource.Id,
+                                                       .ReadOnly = dataSource.ReadOnly};
+    return dataSources.UpdateDataSource(ctx, command).Status();
+  }
+
+  datasources::DataSourceService& dataSources;
+  const lumeris::kvstore::NamespacedKVStore state;
+  const featuremgmt::FeatureToggles& features;
+};
+
+}  // namespace
+
+std::unique_ptr<SecretMigrationService> ProvideDataSourceMigrationService(datasources::DataSourceService& dataSources,
+                                                                          lumeris::kvstore::KVStore& values,
+                                                                          const featuremgmt::FeatureToggles& features) {
+  return std::make_unique<DataSourceSecretMigrationService>(dataSources, values, features);
+}
+
+}  // namespace lumeris::secrets::kvstore::migrations

@@ -1,0 +1,88 @@
+#include "pkg/services/secrets/kvstore/migrations/migrations.h"
+#include "pkg/services/secrets/kvstore/migrations/progress.h"
+#include "pkg/services/secrets/kvstore/plugin.h"
+#include "pkg/services/secrets/kvstore/sql.h"
+
+namespace lumeris::secrets::kvstore::migrations {
+namespace {
+
+void LogFailure(std::string_view message, const Item& item) {
+  Logger().Error(message, "orgId", item.OrgId, "namespace", item.Namespace, "type", item.Type);
+}
+
+Result<> Move(const Context& ctx, SecretsKVStore& from, SecretsKVStore& to) {
+  const Result<std::vector<Item>> items = from.GetAll(ctx);
+  if (!items) {
+    Logger().Error("Failed to retrieve all secrets from plugin");
+    return items.Err();
+  }
+  Logger().Debug("retrieved all secrets from plugin", "num secrets", items->size());
+
+  for (size_t index = 0; const Item& item : *items) {
+    LogMigrating(index++, items->size());
+    if (Result<> copied = to.Set(ctx, item.OrgId, item.Namespace, item.Type, item.Value); !copied) {
+      LogFailure("Error adding secret to unified secrets", item);
+      return copied;
+    }
+  }
+  for (size_t index = 0; const Item& item : *items) {
+    LogCleaning(index++, items->size());
+    if (!from.Del(ctx, item.OrgId, item.Namespace, item.Type)) {
+      LogFailure("Error deleting secret from plugin after migration", item);
+    }
+  }
+  return {};
+}
+
+class MigrateFromPluginService final : public SecretMigrationService {
+ public:
+  MigrateFromPluginService(db::DB& db, Service& secrets, RemotePlugin& plugin, const tasks::Clock& clock)
+      : db(db), secrets(secrets), plugin(plugin), clock(clock) {}
+
+  std::string_view Name() const override { return "MigrateFromPluginService"; }
+
+  Result<> Migrate(const Context& ctx) override {
+    Logger().Debug("starting migration of plugin secrets to unified secrets");
+    // The plug-in's process may outlive this call.
+    PluginClient client = plugin.StartAndReturnPlugin(Context::Background()).Or(nullptr);
+    if (!client) {
+      return errors::New("remote secret management plugin is unavailable");
+    }
+    // Not the server's store, which may be either of the two.
+    SecretsKVStorePlugin store(std::move(client), plugin, false, NewSQLSecretsKVStore(db, secrets, clock, Logger()));
+    TRY(Move(ctx, store, store.Fallback()));
+    Logger().Debug("Completed migration of secrets from plugin");
+    ReleasePlugin(ctx);
+    return {};
+  }
+
+ private:
+  void ReleasePlugin(const Context& ctx) {
+    if (const Result<> removed = plugin.SetPluginStartupErrorFatal(ctx, false); !removed) {
+      Logger().Error("Failed to remove plugin error fatal flag", "error", removed.Err());
+    }
+    plugin.ResetPlugin();
+    Logger().Debug("Shutting down secrets plugin now that migration is complete");
+    if (plugin.IsConfigured()) {
+      return;
+    }
+    if (const Result<> stopped = plugin.StopPlugin(ctx); !stopped) {
+      Logger().Error("Error stopping secrets plugin after migration", "error", stopped.Err());
+    }
+  }
+
+  db::DB& db;
+  Service& secrets;
+  RemotePlugin& plugin;
+  const tasks::Clock& clock;
+};
+
+}  // namespace
+
+std::unique_ptr<SecretMigrationService> ProvideMigrateFromPluginService(db::DB& db, Service& secrets,
+                                                                        RemotePlugin& plugin,
+                                                                        const tasks::Clock& clock) {
+  return std::make_unique<MigrateFromPluginService>(db, secrets, plugin, clock);
+}
+
+}  // namespace lumeris::secrets::kvstore::migrations

@@ -1,0 +1,99 @@
+#include "pkg/services/secrets/kvstore/plugin.h"
+
+#include "pkg/plugins/backendplugin/secretsmanagerplugin/secretsmanager.h"
+#include "pkg/services/datasources/errors.h"
+
+namespace lumeris::secrets::kvstore {
+namespace {
+
+secretsmanagerplugin::Key Descriptor(int64_t orgId, std::string_view space, std::string_view type) {
+  return {orgId, std::string(space), std::string(type)};
+}
+
+/// The response of a call that failed neither on its way nor in the plug-in.
+template <class Response>
+Result<Response> Accepted(Result<Response> response) {
+  if (response && !response->UserFriendlyError.empty()) {
+    return errors::Of(datasources::ErrDatasourceSecretsPluginUserFriendly{response->UserFriendlyError});
+  }
+  return response;
+}
+
+/// Keeps a flag set while it lives.
+class Raised {
+ public:
+  explicit Raised(std::atomic<bool>& flag) : flag(flag) { flag = true; }
+  Raised(const Raised&) = delete;
+  Raised& operator=(const Raised&) = delete;
+  ~Raised() { flag = false; }
+
+ private:
+  std::atomic<bool>& flag;
+};
+
+}  // namespace
+
+Result<std::optional<std::string>> SecretsKVStorePlugin::Get(const Context& ctx, int64_t orgId, std::string_view space,
+                                                             std::string_view type) {
+  Result<std::optional<std::string>> value = GetFromPlugin(ctx, orgId, space, type);
+  if (fallbackEnabled && !(value && value->has_value())) {
+    return fallbackStore->Get(ctx, orgId, space, type);
+  }
+  return value;
+}
+
+Result<std::optional<std::string>> SecretsKVStorePlugin::GetFromPlugin(const Context& ctx, int64_t orgId,
+                                                                       std::string_view space, std::string_view type) {
+  auto answer = client->GetSecret(ctx, {Descriptor(orgId, space, type)});
+  if (answer && answer->Exists) {
+    plugin.UpdateFatalFlag(ctx, backwardsCompatibilityDisabled);
+  }
+  auto response = TRY(Accepted(std::move(answer)));
+  return response.Exists ? std::optional(std::move(response.DecryptedValue)) : std::nullopt;
+}
+
+Result<> SecretsKVStorePlugin::Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
+                                   std::string_view value) {
+  Result<> done = Accepted(client->SetSecret(ctx, {Descriptor(orgId, space, type), std::string(value)})).Status();
+  plugin.UpdateFatalFlag(ctx, backwardsCompatibilityDisabled);
+  return done;
+}
+
+Result<> SecretsKVStorePlugin::Del(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type) {
+  return Accepted(client->DeleteSecret(ctx, {Descriptor(orgId, space, type)})).Status();
+}
+
+Result<std::vector<Key>> SecretsKVStorePlugin::Keys(const Context& ctx, int64_t orgId, std::string_view space,
+                                                    std::string_view type) {
+  auto response = TRY(Accepted(client->ListSecrets(ctx, {Descriptor(orgId, space, type), orgId == AllOrganizations})));
+  std::vector<Key> keys;
+  for (secretsmanagerplugin::Key& key : response.Keys) {
+    keys.push_back({key.OrgId, std::move(key.Namespace), std::move(key.Type)});
+  }
+  return keys;
+}
+
+Result<> SecretsKVStorePlugin::Rename(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
+                                      std::string_view newSpace) {
+  return Accepted(client->RenameSecret(ctx, {Descriptor(orgId, space, type), std::string(newSpace)})).Status();
+}
+
+Result<std::vector<Item>> SecretsKVStorePlugin::GetAll(const Context& ctx) {
+  auto response = TRY(Accepted(client->GetAllSecrets(ctx)));
+  std::vector<Item> items;
+  for (secretsmanagerplugin::Item& item : response.Items) {
+    items.push_back({.OrgId = item.Key.OrgId,
+                     .Namespace = std::move(item.Key.Namespace),
+                     .Type = std::move(item.Key.Type),
+                     .Value = std::move(item.Value)});
+  }
+  return items;
+}
+
+Result<> SecretsKVStorePlugin::WithFallbackEnabled(const Context& ctx, const std::function<Result<>()>& work) {
+  const auto lock = TRY(fallbackMutex.Lock(ctx));
+  const Raised enabled(fallbackEnabled);
+  return work();
+}
+
+}  // namespace lumeris::secrets::kvstore

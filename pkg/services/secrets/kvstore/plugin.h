@@ -1,0 +1,48 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "pkg/services/secrets/kvstore/kvstore.h"
+#include "pkg/services/secrets/kvstore/remote_plugin.h"
+
+namespace lumeris::secrets::kvstore {
+
+/// The store in a plug-in: one call for each operation. What the plug-in has to say to users comes back as
+/// `datasources::ErrDatasourceSecretsPluginUserFriendly`.
+class SecretsKVStorePlugin final : public SecretsKVStore {
+ public:
+  SecretsKVStorePlugin(PluginClient client, RemotePlugin& plugin, bool backwardsCompatibilityDisabled,
+                       std::unique_ptr<SecretsKVStore> fallbackStore)
+      : client(std::move(client)),
+        plugin(plugin),
+        backwardsCompatibilityDisabled(backwardsCompatibilityDisabled),
+        fallbackStore(std::move(fallbackStore)) {}
+
+  Result<std::optional<std::string>> Get(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type) override;
+  Result<> Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type, std::string_view value) override;
+  Result<> Del(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type) override;
+  Result<std::vector<Key>> Keys(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type) override;
+  Result<> Rename(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type, std::string_view newSpace) override;
+  Result<std::vector<Item>> GetAll(const Context& ctx) override;
+
+  /// The store in the database.
+  SecretsKVStore& Fallback() const { return *fallbackStore; }
+
+  /// While `work` runs, `Get` asks the fallback store for what the plug-in lacks or fails to give. One at a time.
+  Result<> WithFallbackEnabled(const Context& ctx, const std::function<Result<>()>& work);
+
+ private:
+  Result<std::optional<std::string>> GetFromPlugin(const Context& ctx, int64_t orgId, std::string_view space,
+                                                   std::string_view type);
+
+  const PluginClient client;
+  RemotePlugin& plugin;
+  const bool backwardsCompatibilityDisabled;
+  const std::unique_ptr<SecretsKVStore> fallbackStore;
+  tasks::Mutex fallbackMutex;
+  std::atomic<bool> fallbackEnabled = false;
+};
+
+}  // namespace lumeris::secrets::kvstore
