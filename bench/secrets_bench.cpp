@@ -1,5 +1,6 @@
 // What a stored secret costs, beside the key derivation of OpenSSL and beside one decryption; and a read of the remote
-// cache beside the blocking client of hiredis. The two sides of each ratio take turns, and the best round of each counts.
+// cache beside the blocking client of hiredis. The two sides of each ratio take turns, and the best round of each
+// counts.
 
 #include <hiredis/hiredis.h>
 #include <openssl/evp.h>
@@ -80,17 +81,26 @@ class Bench {
             "at least 3");
     const auto table = OpenTable();
     const auto cached = secrets::kvstore::WithCache(OpenTable(), tasks::Clock::System(), 5s, 5min);
-    Compare({"Get from the table", 1000, [&] { MUST(table->Get(ctx, 1, "99", "datasource")); }}, decrypt, "at most 0.1");
-    Compare({"Get from the cache", 1000, [&] { MUST(cached->Get(ctx, 1, "99", "datasource")); }}, decrypt, "at most 0.1");
+    Compare({"Get from the table", 1000, [&] { MUST(table->Get(ctx, 1, "99", "datasource")); }}, decrypt,
+            "at most 0.1");
+    Compare({"Get from the cache", 1000, [&] { MUST(cached->Get(ctx, 1, "99", "datasource")); }}, decrypt,
+            "at most 0.1");
   }
 
   void RemoteCache() {
     const redis::testkit::Server server;
     around.Cfg.RemoteCacheOptions = {.Name = "redis", .ConnStr = "pool_size=1,addr=" + server.Address()};
     const auto cache = MUST(remotecache::ProvideService(around.Cfg, *store, service, tasks::Clock::System()));
-    const user::SignedInUser edna{.UserID = 5, .OrgID = 1, .OrgName = "Main Org.", .OrgRole = roletype::RoleType("Editor"),
-                                  .Login = "edna", .Name = "Edna Example", .Email = "edna@example.org", .OrgCount = 1,
-                                  .LastSeenAt = around.Clock.Now(), .Teams = {1, 2, 3}};
+    const user::SignedInUser edna{.UserID = 5,
+                                  .OrgID = 1,
+                                  .OrgName = "Main Org.",
+                                  .OrgRole = roletype::RoleType("Editor"),
+                                  .Login = "edna",
+                                  .Name = "Edna Example",
+                                  .Email = "edna@example.org",
+                                  .OrgCount = 1,
+                                  .LastSeenAt = around.Clock.Now(),
+                                  .Teams = {1, 2, 3}};
     MUST(cache->Set(ctx, "signed-in-user-5-1", edna, 1h));
 
     const auto port = static_cast<int>(MUST(text::ParseInt(MUST(net::SplitHostPort(server.Address())).Port)));

@@ -6,9 +6,9 @@
 #include "pkg/services/encryption/service/service.h"
 #include "pkg/services/kmsproviders/osskmsproviders/service.h"
 #include "pkg/services/secrets/database/database.h"
-#include "pkg/services/secrets/manager/manager.h"
 #include "pkg/services/secrets/kvstore/provide.h"
 #include "pkg/services/secrets/kvstore/remote_plugin.h"
+#include "pkg/services/secrets/manager/manager.h"
 #include "pkg/services/secrets/migrator/migrator.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/setting/cfg.h"
@@ -36,11 +36,15 @@ Result<> WireSecrets(Graph& graph) {
 
   graph.SecretsPlugin =
       graph.Keep(std::make_unique<secrets::kvstore::RemotePlugin>(*graph.Cfg, /*manager=*/nullptr, *graph.KVStore));
-  graph.SecretsStore = graph.Keep(TRY(secrets::kvstore::ProvideService(*graph.SQLStore, *graph.Secrets,
-      *graph.SecretsPlugin, *graph.Toggles, *graph.Clock)));
+  graph.SecretsStore = graph.Keep(TRY(secrets::kvstore::ProvideService(
+      *graph.SQLStore, *graph.Secrets, *graph.SecretsPlugin, *graph.Toggles, *graph.Clock)));
   graph.SecretsMigrator = graph.Keep(secrets::migrator::ProvideSecretsMigrator({.Encryption = *graph.Encryption,
-      .Secrets = *graph.SecretsService, .DB = *graph.SQLStore, .Settings = *graph.SettingsProvider,
-      .Features = *graph.Toggles, .Clock = *graph.Clock, .DataPath = graph.Cfg->DataPath}));
+                                                                                .Secrets = *graph.SecretsService,
+                                                                                .DB = *graph.SQLStore,
+                                                                                .Settings = *graph.SettingsProvider,
+                                                                                .Features = *graph.Toggles,
+                                                                                .Clock = *graph.Clock,
+                                                                                .DataPath = graph.Cfg->DataPath}));
   return {};
 }
 

@@ -77,10 +77,12 @@ TEST_P(SecretsKVStoreTest, WritesWithinOneSecondLeaveNoOldValueInUse) {
   ASSERT_OK(OpenTable()->Set(ctx, 1, "a", "t", "by another instance"));
   EXPECT_EQ(Get(*table, "a"), "by another instance");
 
-  EXPECT_FAILS(store.InTransaction(ctx, [&](const Context& within) -> Result<> {
-    TRY(table->Set(within, 1, "a", "t", "never committed"));
-    return errors::New("rolled back");
-  }), "rolled back");
+  EXPECT_FAILS(store.InTransaction(ctx,
+                                   [&](const Context& within) -> Result<> {
+                                     TRY(table->Set(within, 1, "a", "t", "never committed"));
+                                     return errors::New("rolled back");
+                                   }),
+               "rolled back");
   EXPECT_EQ(Get(*table, "a"), "by another instance");
 }
 
@@ -127,10 +129,12 @@ TEST_P(SecretsKVStoreTest, TheCacheKeepsFindingsForFiveSecondsAndNoFailures) {
 TEST_P(SecretsKVStoreTest, ThePluginsOwnWordsAreToldFromAFailedCall) {
   ASSERT_OK(Restart());
   for (const bool friendly : {true, false}) {
-    plugin.Objection = [&](std::string_view) { return friendly ? Result<std::string>("sealed") : errors::New("sealed"); };
-    for (const Result<>& outcome :
-         {served->Get(ctx, 1, "a", "t").Status(), served->Set(ctx, 1, "a", "t", "v"), served->Del(ctx, 1, "a", "t"),
-          served->Keys(ctx, 1, "a", "t").Status(), served->Rename(ctx, 1, "a", "t", "b"), served->GetAll(ctx).Status()}) {
+    plugin.Objection = [&](std::string_view) {
+      return friendly ? Result<std::string>("sealed") : errors::New("sealed");
+    };
+    for (const Result<>& outcome : {served->Get(ctx, 1, "a", "t").Status(), served->Set(ctx, 1, "a", "t", "v"),
+                                    served->Del(ctx, 1, "a", "t"), served->Keys(ctx, 1, "a", "t").Status(),
+                                    served->Rename(ctx, 1, "a", "t", "b"), served->GetAll(ctx).Status()}) {
       ASSERT_FAILS(outcome, "sealed");
       EXPECT_EQ(outcome.Err().As<datasources::ErrDatasourceSecretsPluginUserFriendly>() != nullptr, friendly);
     }
@@ -144,14 +148,17 @@ TEST_P(SecretsKVStoreTest, TheFallbackAnswersOnlyWhileItIsEnabled) {
   ASSERT_OK(table->Set(ctx, 1, "table only", "t", "table"));
   ASSERT_OK(inPlugin.Set(ctx, 1, "both", "t", "plug-in"));
 
-  EXPECT_FAILS(inPlugin.WithFallbackEnabled(ctx, [&] {
-    EXPECT_EQ(Get(inPlugin, "both"), "plug-in");
-    EXPECT_EQ(Get(inPlugin, "table only"), "table");
-    const auto agreeable = std::exchange(plugin.Objection, [](std::string_view) { return "sealed"; });
-    EXPECT_EQ(Get(inPlugin, "both"), "table");
-    plugin.Objection = agreeable;
-    return errors::New("gave up");
-  }), "gave up");
+  EXPECT_FAILS(inPlugin.WithFallbackEnabled(ctx,
+                                            [&] {
+                                              EXPECT_EQ(Get(inPlugin, "both"), "plug-in");
+                                              EXPECT_EQ(Get(inPlugin, "table only"), "table");
+                                              const auto agreeable = std::exchange(
+                                                  plugin.Objection, [](std::string_view) { return "sealed"; });
+                                              EXPECT_EQ(Get(inPlugin, "both"), "table");
+                                              plugin.Objection = agreeable;
+                                              return errors::New("gave up");
+                                            }),
+               "gave up");
   EXPECT_EQ(Get(inPlugin, "table only"), std::nullopt);
 }
 
@@ -185,8 +192,9 @@ TEST_P(SecretsKVStoreTest, AServerThatHasReliedOnThePluginDoesNotStartWithoutIt)
   EXPECT_OK(startsWithout());
 
   ASSERT_OK(store.NewSession(ctx).Exec("DROP TABLE kv_store"));
-  EXPECT_FAILS(startsWithout(),
-               testing::StartsWith("error retrieving key quit_on_secrets_plugin_startup_failure from kvstore. error: "));
+  EXPECT_FAILS(
+      startsWithout(),
+      testing::StartsWith("error retrieving key quit_on_secrets_plugin_startup_failure from kvstore. error: "));
 }
 
 TEST_P(SecretsKVStoreTest, APluginIsUsedOnlyWhenConfiguredAndInstalled) {

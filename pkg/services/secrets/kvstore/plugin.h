@@ -20,11 +20,15 @@ class SecretsKVStorePlugin final : public SecretsKVStore {
         backwardsCompatibilityDisabled(backwardsCompatibilityDisabled),
         fallbackStore(std::move(fallbackStore)) {}
 
-  Result<std::optional<std::string>> Get(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type) override;
-  Result<> Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type, std::string_view value) override;
+  Result<std::optional<std::string>> Get(const Context& ctx, int64_t orgId, std::string_view space,
+                                         std::string_view type) override;
+  Result<> Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
+               std::string_view value) override;
   Result<> Del(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type) override;
-  Result<std::vector<Key>> Keys(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type) override;
-  Result<> Rename(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type, std::string_view newSpace) override;
+  Result<std::vector<Key>> Keys(const Context& ctx, int64_t orgId, std::string_view space,
+                                std::string_view type) override;
+  Result<> Rename(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
+                  std::string_view newSpace) override;
   Result<std::vector<Item>> GetAll(const Context& ctx) override;
 
   /// The store in the database.

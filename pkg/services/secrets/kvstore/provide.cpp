@@ -37,7 +37,9 @@ Result<std::unique_ptr<SecretsKVStore>> ProvideService(db::DB& db, Service& secr
                                                        const featuremgmt::FeatureToggles& features,
                                                        tasks::Clock& clock) {
   const log::Logger logger = log::New("secrets.kvstore");
-  const auto cached = [&](std::unique_ptr<SecretsKVStore> store) { return WithCache(std::move(store), clock, 5s, 5min); };
+  const auto cached = [&](std::unique_ptr<SecretsKVStore> store) {
+    return WithCache(std::move(store), clock, 5s, 5min);
+  };
 
   std::unique_ptr<SecretsKVStore> database = cached(NewSQLSecretsKVStore(db, secrets, clock, logger));
   PluginClient client = TRY(StartPluginIfWanted(plugin, logger));
@@ -45,8 +47,9 @@ Result<std::unique_ptr<SecretsKVStore>> ProvideService(db::DB& db, Service& secr
     logger.Debug("secrets kvstore is using the default (SQL) implementation for secrets management");
     return database;
   }
-  return cached(std::make_unique<SecretsKVStorePlugin>(
-      std::move(client), plugin, features.IsEnabled(featuremgmt::FlagDisableSecretsCompatibility), std::move(database)));
+  return cached(std::make_unique<SecretsKVStorePlugin>(std::move(client), plugin,
+                                                       features.IsEnabled(featuremgmt::FlagDisableSecretsCompatibility),
+                                                       std::move(database)));
 }
 
 }  // namespace lumeris::secrets::kvstore

@@ -55,8 +55,9 @@ Result<> RemotePlugin::StopPlugin(const Context& ctx) const {
 }
 
 Result<bool> RemotePlugin::IsPluginStartupErrorFatal(const Context& ctx) const {
-  const std::optional<std::string> flag = TRY_OR(
-      state.Get(ctx, FatalFlagKey), errors::Format("error retrieving key %s from kvstore. error: %w", FatalFlagKey, error));
+  const std::optional<std::string> flag =
+      TRY_OR(state.Get(ctx, FatalFlagKey),
+             errors::Format("error retrieving key %s from kvstore. error: %w", FatalFlagKey, error));
   return flag.has_value();
 }
 

@@ -25,7 +25,8 @@ using PluginClient = std::shared_ptr<secretsmanagerplugin::SecretsManagerPlugin>
 class RemotePlugin {
  public:
   /// Without a `manager` no plug-in is installed.
-  RemotePlugin(const setting::Cfg& cfg, const plugins::SecretsPluginManager* manager, lumeris::kvstore::KVStore& values);
+  RemotePlugin(const setting::Cfg& cfg, const plugins::SecretsPluginManager* manager,
+               lumeris::kvstore::KVStore& values);
 
   /// [secrets] use_plugin.
   bool IsConfigured() const;

@@ -162,8 +162,8 @@ TEST_P(SecretsServiceTest, ATransactionsKeyIsItsOwnUntilTheCommit) {
 
   std::string kept;
   ASSERT_OK(store.InTransaction(ctx, [&](const Context& within) -> Result<> {
-    const SecureJsonData secure =
-        TRY(service->EncryptJsonDataWithDBSession(ctx, {{"password", "hunter2"}}, RootScope, db::CarriedTransaction(within)));
+    const SecureJsonData secure = TRY(service->EncryptJsonDataWithDBSession(ctx, {{"password", "hunter2"}}, RootScope,
+                                                                            db::CarriedTransaction(within)));
     EXPECT_EQ(service->GetDecryptedValue(within, secure, "password", "fallback"), "hunter2");
     kept = AsText(secure.at("password"));
     return {};

@@ -39,7 +39,8 @@ Result<std::vector<Row>> ReadRows(brelko::Session& session, const Source& source
 Result<> WriteRow(db::DBSession& session, const Source& source, const Row& row, const Time& now) {
   const sql::Value stored = source.Form == Form::Raw ? sql::Value(ToBytes(row.Stored)) : sql::Value(row.Stored);
   if (source.HasUpdatedColumn) {
-    const std::string update = text::Format("UPDATE %s SET %s = ?, updated = ? WHERE id = ?", source.Table, source.Column);
+    const std::string update =
+        text::Format("UPDATE %s SET %s = ?, updated = ? WHERE id = ?", source.Table, source.Column);
     return session.Exec(update, stored, now, row.ID).Status();
   }
   const std::string update = text::Format("UPDATE %s SET %s = ? WHERE id = ?", source.Table, source.Column);

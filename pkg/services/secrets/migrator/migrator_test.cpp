@@ -79,8 +79,9 @@ class SecretsMigratorTest : public sqlstore::testkit::StoreTest {
 
   void Put(const Place& place, std::string_view payload) {
     const sql::Value stored =
-        place.Encoding ? sql::Value(text::Concat(place.Before, crypto::Base64Encode(payload, *place.Encoding), place.After))
-                       : sql::Value(ToBytes(payload));
+        place.Encoding
+            ? sql::Value(text::Concat(place.Before, crypto::Base64Encode(payload, *place.Encoding), place.After))
+            : sql::Value(ToBytes(payload));
     InsertRow(store, place.Table, {{std::string(place.Column), stored}});
   }
 
@@ -166,7 +167,8 @@ TEST_P(SecretsMigratorTest, WhatFailsStaysAsItIsAndKeepsTheKeysButStopsNothingEl
     EXPECT_THAT(Payloads(place), testing::ElementsAre(orphan, testing::StartsWith("*")));
   }
 
-  InsertRow(store, "alert_configuration", {{"alertmanager_configuration", R"({"alertmanager_config":{"receivers":{}}})"}});
+  InsertRow(store, "alert_configuration",
+            {{"alertmanager_configuration", R"({"alertmanager_config":{"receivers":{}}})"}});
   EXPECT_FALSE(MUST(migrator->RollBackSecrets(ctx)));
   for (const std::string line : {
            R"(msg="Could not decrypt secret while re-encrypting it" table=user_auth id=1 error="data key not found")",
@@ -217,8 +219,8 @@ TEST_P(SecretsMigratorTest, TheKeysOfThePipelinesFileStay) {
   EXPECT_EQ(CountRows(store, "data_keys"), 2);
 
   const std::string file = data.Write(
-      "pipeline/write-configs.json",
-      text::Format(R"({"writeConfigs":[{"secureSettings":{"basicAuthPassword":"%s"}}]})", crypto::Base64Encode(inFile)));
+      "pipeline/write-configs.json", text::Format(R"({"writeConfigs":[{"secureSettings":{"basicAuthPassword":"%s"}}]})",
+                                                  crypto::Base64Encode(inFile)));
   EXPECT_FALSE(MUST(migrator->RollBackSecrets(ctx)));
   EXPECT_EQ(CountRows(store, "data_keys"), 1);
   EXPECT_EQ(Decrypt(inFile), "hunter2");

@@ -103,7 +103,8 @@ void Report::Unreadable() const {
 
 void Report::RowFailed(int64_t id, const Error& error) const {
   const StepError failure = error.As<StepError>() != nullptr ? *error.As<StepError>() : StepError{Step::Update, error};
-  const std::string_view format = wording.Failed.at(wording.Failed.contains(failure.Step) ? failure.Step : Step::Decrypt);
+  const std::string_view format =
+      wording.Failed.at(wording.Failed.contains(failure.Step) ? failure.Step : Step::Decrypt);
   const std::string message = text::ReplaceAll(format, "%d", std::to_string(id));
   if (source.Form != Form::AlertingConfiguration) {
     Logger().Warn(message, "table", source.Table, "id", id, "error", error);

@@ -75,8 +75,14 @@ class SecretMigrationsTest : public testkit::SecretsStoreTest {
 ON_ALL_DATABASES(SecretMigrationsTest);
 
 TEST_P(SecretMigrationsTest, DataSourcesAreRewrittenOnceForEachSwitchOfTheToggle) {
-  dataSources.All = {{.Id = 1, .OrgId = 2, .Name = "old", .Password = "p", .User = "u", .BasicAuthPassword = "b",
-                      .IsDefault = true, .ReadOnly = true},
+  dataSources.All = {{.Id = 1,
+                      .OrgId = 2,
+                      .Name = "old",
+                      .Password = "p",
+                      .User = "u",
+                      .BasicAuthPassword = "b",
+                      .IsDefault = true,
+                      .ReadOnly = true},
                      {.Id = 2, .Name = "new"}};
   dataSources.Secure[1] = {{"password", "newer"}};
   dataSources.Refused = 2;
