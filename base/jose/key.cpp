@@ -184,8 +184,10 @@ Result<std::optional<Key::Material>> ReadJWK(const json::Value& jwk) {
 
 }  // namespace
 
-Key::Key(std::string id, Material material)
-    : id(std::move(id)), material(std::make_shared<const Material>(std::move(material))) {}
+Key::Key(std::string id, Material read) : id(std::move(id)) {
+  read.Prepare();
+  material = std::make_shared<const Material>(std::move(read));
+}
 
 Result<Key> Key::FromPEM(std::string_view pem) {
   LibraryKey key = TRY(Decode(TRY(ReadFirstBlock(pem))));

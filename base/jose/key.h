@@ -38,7 +38,7 @@ class Key {
   struct Material;
 
  private:
-  Key(std::string id, Material material);
+  Key(std::string id, Material read);
 
   std::string id;
   std::shared_ptr<const Material> material;

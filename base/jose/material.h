@@ -43,6 +43,11 @@ struct Key::Material {
   KeyType Type;
   LibraryKey Asymmetric{};
   std::string Secret{};
+  /// Setting the library up takes a quarter of a check, so for the usual algorithm it is done once, and copied. May be
+  /// null.
+  KeyContext ReadyForRS256{};
+
+  void Prepare();
 };
 
 }  // namespace lumeris::jose

@@ -56,16 +56,20 @@ KeyContext Begin(EVP_PKEY& key, const Scheme& scheme, int (*begin)(EVP_PKEY_CTX*
   return fits ? std::move(context) : nullptr;
 }
 
-bool VerifyDigest(EVP_PKEY& key, const Scheme& scheme, std::string_view message, std::string_view signature) {
+bool VerifyDigest(const Key::Material& key, const Scheme& scheme, std::string_view message,
+                  std::string_view signature) {
   const std::string digest = crypto::Digest(scheme.Hash, message);
-  const KeyContext context = Begin(key, scheme, EVP_PKEY_verify_init);
+  const KeyContext context = scheme.Name == RS256.Name && key.ReadyForRS256
+                                 ? KeyContext(EVP_PKEY_CTX_dup(key.ReadyForRS256.get()))
+                                 : Begin(*key.Asymmetric, scheme, EVP_PKEY_verify_init);
   return context &&
          EVP_PKEY_verify(context.get(), Input(signature), signature.size(), Input(digest), digest.size()) == 1;
 }
 
 /// A token has r and s side by side, each as wide as the curve; the library wants them in DER.
-bool VerifyOnCurve(EVP_PKEY& key, const Scheme& scheme, std::string_view message, std::string_view signature) {
-  const size_t width = (static_cast<size_t>(EVP_PKEY_get_bits(&key)) + 7) / 8;
+bool VerifyOnCurve(const Key::Material& key, const Scheme& scheme, std::string_view message,
+                   std::string_view signature) {
+  const size_t width = (static_cast<size_t>(EVP_PKEY_get_bits(key.Asymmetric.get())) + 7) / 8;
   if (signature.size() != 2 * width) {
     return false;
   }
@@ -90,7 +94,7 @@ bool Holds(const Key::Material& key, const Scheme& scheme, std::string_view mess
     case KeyType::Secret:
       return crypto::ConstantTimeEqual(crypto::Hmac(scheme.Hash, key.Secret, message), signature);
     case KeyType::RSA:
-      return VerifyDigest(*key.Asymmetric, scheme, message, signature);
+      return VerifyDigest(key, scheme, message, signature);
     case KeyType::Ed25519:
       return VerifyEd25519(*key.Asymmetric, message, signature);
     case KeyType::P256:
@@ -98,10 +102,17 @@ bool Holds(const Key::Material& key, const Scheme& scheme, std::string_view mess
     case KeyType::P521:
       break;
   }
-  return VerifyOnCurve(*key.Asymmetric, scheme, message, signature);
+  return VerifyOnCurve(key, scheme, message, signature);
 }
 
 }  // namespace
+
+void Key::Material::Prepare() {
+  if (Type == KeyType::RSA) {
+    ReadyForRS256 = Begin(*Asymmetric, RS256, EVP_PKEY_verify_init);
+    ERR_clear_error();
+  }
+}
 
 Result<> Key::Verify(std::string_view algorithm, std::string_view message, std::string_view signature) const {
   const Scheme* scheme = std::ranges::find(Schemes, algorithm, &Scheme::Name);
