@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/crypto/encoding.h"
+#include "base/os/memory.h"
 #include "base/text/byte_order.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
@@ -125,7 +126,7 @@ void MessageReader::Append(std::string_view bytes) {
     while (room / Growth >= needed) {
       room /= Growth;
     }
-    partial.reserve(room);
+    os::ReserveToFill(partial, room);
   }
   partial += bytes;
 }

@@ -1,9 +1,16 @@
 #pragma once
 
+#include <cstddef>
+#include <string>
+
 namespace lumeris::os {
 
 /// Lets each of the allocator's heaps keep up to 16 MiB of freed memory. Left alone, it gives back all but 128 KiB, and
 /// the next large document or result spends most of its time in page faults. Call it first in a program that serves.
 void KeepFreedMemory();
+
+/// `text.reserve(size)`, for room that will soon be filled. Many megabytes are asked to come in huge pages: they are
+/// always new to the process, and faulting them in page by page takes longer than filling them.
+void ReserveToFill(std::string& text, size_t size);
 
 }  // namespace lumeris::os

@@ -7,6 +7,7 @@
 
 #include "base/io/io.h"
 #include "base/logging/logger.h"
+#include "base/os/memory.h"
 #include "base/text/utf8.h"
 
 namespace lumeris::protobuf {
@@ -76,6 +77,7 @@ Result<std::string> Write(const Message& message) {
     return errors::Format("protobuf: %s of %d bytes: %w", message.GetTypeName(), size, Error(io::ErrTooLarge));
   }
   std::string bytes;
+  os::ReserveToFill(bytes, size);
   bytes.resize_and_overwrite(size, [&](char* room, size_t /*roomSize*/) {
     message.SerializeWithCachedSizesToArray(reinterpret_cast<uint8_t*>(room));
     return size;
