@@ -5,6 +5,7 @@ find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
 set(BASE_MODULES
+  ldap
   libcares
   libmariadb
   libnghttp2

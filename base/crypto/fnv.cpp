@@ -1,0 +1,21 @@
+#include "base/crypto/fnv.h"
+
+namespace lumeris::crypto {
+
+std::string Fnv1a128(std::string_view data) {
+  using Wide = __uint128_t;
+  constexpr Wide offsetBasis = (Wide{0x6c62272e07bb0142} << 64U) | 0x62b821756295c58d;
+  constexpr Wide prime = (Wide{1} << 88U) | 0x13b;
+
+  Wide hash = offsetBasis;
+  for (const char byte : data) {
+    hash = (hash ^ static_cast<unsigned char>(byte)) * prime;
+  }
+  std::string bytes;
+  for (int shift = 120; shift >= 0; shift -= 8) {
+    bytes += static_cast<char>(hash >> shift);
+  }
+  return bytes;
+}
+
+}  // namespace lumeris::crypto

@@ -1,0 +1,17 @@
+#include "base/crypto/fnv.h"
+
+#include <gtest/gtest.h>
+
+#include "base/crypto/encoding.h"
+
+namespace lumeris::crypto {
+namespace {
+
+TEST(Fnv1a128, GivesThePublishedValues) {
+  EXPECT_EQ(HexEncode(Fnv1a128("")), "6c62272e07bb014262b821756295c58d");
+  EXPECT_EQ(HexEncode(Fnv1a128("a")), "d228cb696f1a8caf78912b704e4a8964");
+  EXPECT_EQ(HexEncode(Fnv1a128("foobar")), "343e1662793c64bf6f0d3597ba446f18");
+}
+
+}  // namespace
+}  // namespace lumeris::crypto

@@ -1,0 +1,331 @@
+// libldap only makes and takes apart the messages. Its own dialling, TLS and waiting know no context, so it gets our
+// connection as the one layer of its socket buffer, and never touches the descriptor.
+
+#include "base/ldapclient/connection.h"
+
+#include <ldap.h>
+#include <openldap.h>
+
+#include <cerrno>
+#include <mutex>
+#include <optional>
+
+#include "base/io/io.h"
+#include "base/net/tls.h"
+#include "base/tasks/wait.h"
+#include "base/text/strings.h"
+
+namespace lumeris::ldapclient {
+namespace {
+
+/// The most that a server may send in answer to one request.
+constexpr ber_len_t MaxAnswerSize = 64 << 20;
+
+constexpr errors::Named ErrAnswerTooLarge{"ldap: the server's answer is too large"};
+constexpr errors::Named ErrMalformedAnswer{"ldap: malformed answer from the server"};
+constexpr errors::Named ErrDisconnected{"ldap: the server ended the session"};
+
+template <auto Free>
+struct FreeWith {
+  void operator()(auto* memory) const { Free(memory); }
+};
+
+void FreeCursor(BerElement* cursor) {
+  ber_free(cursor, /*freebuf=*/0);
+}
+
+using Messages = std::unique_ptr<LDAPMessage, FreeWith<ldap_msgfree>>;
+
+std::string TextOf(const berval& value) {
+  return {value.bv_val, value.bv_len};
+}
+
+/// The library would cut such a text short, and so ask for something else.
+Result<> RefuseNUL(std::string_view text) {
+  if (text.contains('\0')) {
+    return errors::New("ldap: a name or filter holds a NUL byte");
+  }
+  return {};
+}
+
+/// The library sets itself up at its first use, which reads files and is not safe for two threads at once.
+void SetUpLibrary() {
+  static std::once_flag once;
+  tasks::AboutToWait();
+  std::call_once(once, [] {
+    int version = 0;
+    ldap_get_option(nullptr, LDAP_OPT_PROTOCOL_VERSION, &version);
+  });
+}
+
+}  // namespace
+
+class Connection::Session {
+ public:
+  explicit Session(std::unique_ptr<net::Conn> transport) : transport(std::move(transport)) {}
+  Session(const Session&) = delete;
+  Session& operator=(const Session&) = delete;
+
+  ~Session() {
+    if (handle != nullptr) {
+      // Under an ended context the farewell goes out only if it need not wait.
+      const CancelScope ended = Context().WithCancel();
+      ended.Cancel();
+      current = ended;
+      ldap_unbind_ext(handle, nullptr, nullptr);
+    }
+  }
+
+  Result<> Open() {
+    static Sockbuf_IO layer{.sbi_setup = Attach,
+                            .sbi_remove = nullptr,
+                            .sbi_ctrl = Control,
+                            .sbi_read = Read,
+                            .sbi_write = Write,
+                            .sbi_close = Close};
+    SetUpLibrary();
+    TRY(Check(ldap_init_fd(transport->Descriptor(), LDAP_PROTO_EXT, nullptr, &handle)));
+    Sockbuf* buffer = nullptr;
+    TRY(Check(ldap_get_option(handle, LDAP_OPT_SOCKBUF, static_cast<void*>(&buffer))));
+    TRY(Check(ber_sockbuf_add_io(buffer, &layer, LBER_SBIOD_LEVEL_PROVIDER, this)));
+    ber_len_t largestMessage = MaxAnswerSize;
+    ber_sockbuf_ctrl(buffer, LBER_SB_OPT_SET_MAX_INCOMING, &largestMessage);
+
+    // Whatever the system's ldap.conf says.
+    for (const auto& [option, value] : {std::pair{LDAP_OPT_PROTOCOL_VERSION, LDAP_VERSION3},
+                                        {LDAP_OPT_DEREF, LDAP_DEREF_NEVER},
+                                        {LDAP_OPT_TIMELIMIT, LDAP_NO_LIMIT}}) {
+      TRY(Check(ldap_set_option(handle, option, &value)));
+    }
+    return Check(ldap_set_option(handle, LDAP_OPT_REFERRALS, LDAP_OPT_OFF));
+  }
+
+  Result<> Bind(const Context& ctx, const std::string& name, std::string_view password) {
+    TRY(RefuseNUL(name));
+    berval credentials{.bv_len = password.size(), .bv_val = const_cast<char*>(password.data())};
+    const auto send = [&](int* id) {
+      return ldap_sasl_bind(handle, name.c_str(), LDAP_SASL_SIMPLE, &credentials, nullptr, nullptr, id);
+    };
+    return Exchange(ctx, send, LDAP_RES_BIND).Status();
+  }
+
+  Result<> StartTLS(const Context& ctx, const net::TLSContext& tls, std::string_view host) {
+    const auto send = [&](int* id) {
+      return ldap_extended_operation(handle, LDAP_EXOP_START_TLS, nullptr, nullptr, nullptr, id);
+    };
+    TRY(Exchange(ctx, send, LDAP_RES_EXTENDED));
+    std::unique_ptr<net::TLSConn> secured = TRY_OR(net::TLSConn::Client(std::move(transport), tls, host), Break(error));
+    TRY_OR(secured->Handshake(ctx), Break(error));
+    transport = std::move(secured);
+    return {};
+  }
+
+  Result<std::vector<Entry>> Search(const Context& ctx, const SearchRequest& request) {
+    TRY(RefuseNUL(request.BaseDN));
+    TRY(RefuseNUL(request.Filter));
+    std::vector<char*> attributes;
+    for (const std::string& name : request.Attributes) {
+      attributes.push_back(const_cast<char*>(name.c_str()));
+    }
+    attributes.push_back(nullptr);
+    const auto send = [&](int* id) {
+      return ldap_search_ext(handle, request.BaseDN.c_str(), LDAP_SCOPE_SUBTREE, request.Filter.c_str(),
+                             attributes.data(), /*attrsonly=*/0, nullptr, nullptr, nullptr, LDAP_NO_LIMIT, id);
+    };
+    const Messages answer = TRY(Exchange(ctx, send, LDAP_RES_SEARCH_RESULT));
+
+    std::vector<Entry> entries;
+    for (LDAPMessage* message = ldap_first_entry(handle, answer.get()); message != nullptr;
+         message = ldap_next_entry(handle, message)) {
+      entries.push_back(TRY(ReadEntry(message)));
+    }
+    return entries;
+  }
+
+ private:
+  /// Sends a request and answers all messages up to its result, which is of the `expected` type and says "success".
+  Result<Messages> Exchange(const Context& ctx, const auto& send, ber_tag_t expected) {
+    // Asked to send without a connection, the library would dial the default server of the system's ldap.conf.
+    if (failure) {
+      return *failure;
+    }
+    current = ctx;
+    received = 0;
+    int id = 0;
+    TRY(Check(send(&id)));
+
+    timeval noLimit{.tv_sec = -1, .tv_usec = 0};
+    LDAPMessage* first = nullptr;
+    const int type = ldap_result(handle, id, LDAP_MSG_ALL, &noLimit, &first);
+    Messages answer(first);
+    if (type <= 0) {
+      return Break(ErrMalformedAnswer);
+    }
+    TRY(CheckResult(first, expected));
+    return answer;
+  }
+
+  Result<> CheckResult(LDAPMessage* message, ber_tag_t expected) {
+    while (LDAPMessage* next = ldap_next_message(handle, message)) {
+      message = next;
+    }
+    int code = 0;
+    char* words = nullptr;
+    const bool isResult = std::cmp_equal(ldap_msgtype(message), expected) &&
+                          ldap_parse_result(handle, message, &code, nullptr, &words, nullptr, nullptr, 0) == 0;
+    const std::unique_ptr<char, FreeWith<ldap_memfree>> diagnostic(words);
+    if (!isResult) {
+      return Break(ErrMalformedAnswer);
+    }
+    if (code != LDAP_SUCCESS) {
+      return errors::Of(ResultError{code, diagnostic ? diagnostic.get() : ""});
+    }
+    return {};
+  }
+
+  Result<Entry> ReadEntry(LDAPMessage* message) {
+    BerElement* position = nullptr;
+    berval name{};
+    const int started = ldap_get_dn_ber(handle, message, &position, &name);
+    const std::unique_ptr<BerElement, FreeWith<FreeCursor>> cursor(position);
+    if (started != LDAP_SUCCESS) {
+      return Break(ErrMalformedAnswer);
+    }
+    Entry entry{.DN = TextOf(name)};
+    while (true) {
+      berval* first = nullptr;
+      if (ldap_get_attribute_ber(handle, message, cursor.get(), &name, &first) != LDAP_SUCCESS) {
+        return Break(ErrMalformedAnswer);
+      }
+      const std::unique_ptr<berval, FreeWith<ber_memfree>> values(first);
+      if (name.bv_val == nullptr) {
+        return entry;
+      }
+      Attribute& attribute = entry.Attributes.emplace_back(TextOf(name));
+      for (const berval* value = first; value != nullptr && value->bv_val != nullptr; ++value) {
+        attribute.Values.push_back(TextOf(*value));
+      }
+    }
+  }
+
+  /// For the library's own codes. Where the transport has failed, it knows the reason better.
+  Result<> Check(int code) const {
+    if (code == LDAP_SUCCESS) {
+      return {};
+    }
+    return failure ? *failure : errors::Format("ldap: %s", ldap_err2string(code));
+  }
+
+  /// Ends the session for good, and answers the first reason.
+  Error Break(const Error& reason) {
+    if (!failure) {
+      failure = reason;
+    }
+    return *failure;
+  }
+
+  Result<size_t> Receive(std::span<char> buffer) {
+    // A server that keeps talking never makes us wait.
+    TRY(current.Check());
+    const size_t count = TRY(transport->Read(current, buffer));
+    if (count == 0) {
+      return errors::Format("%w: %w", Error(ErrDisconnected), Error(io::ErrUnexpectedEOF));
+    }
+    received += count;
+    if (received > MaxAnswerSize) {
+      return ErrAnswerTooLarge;
+    }
+    return count;
+  }
+
+  // The layer.
+
+  static Session& Of(const Sockbuf_IO_Desc* layer) { return *static_cast<Session*>(layer->sbiod_pvt); }
+
+  static int Attach(Sockbuf_IO_Desc* layer, void* session) {
+    layer->sbiod_pvt = session;
+    return 0;
+  }
+
+  /// Claiming that there is always something to read keeps the library from polling: the wait is in `Read`.
+  static int Control(Sockbuf_IO_Desc* /*layer*/, int option, void* /*argument*/) {
+    return option == LBER_SB_OPT_DATA_READY ? 1 : 0;
+  }
+
+  static ber_slen_t Read(Sockbuf_IO_Desc* layer, void* buffer, ber_len_t size) {
+    Session& session = Of(layer);
+    const size_t count = TRY_OR(session.Receive({static_cast<char*>(buffer), size}), session.FailTransfer(error));
+    // An EAGAIN left over from our own waiting would make the library take a malformed message for an incomplete one.
+    errno = 0;
+    return static_cast<ber_slen_t>(count);
+  }
+
+  static ber_slen_t Write(Sockbuf_IO_Desc* layer, void* bytes, ber_len_t size) {
+    Session& session = Of(layer);
+    if (session.failure) {
+      return session.FailTransfer(*session.failure);
+    }
+    TRY_OR(session.transport->Write(session.current, {static_cast<char*>(bytes), size}), session.FailTransfer(error));
+    return static_cast<ber_slen_t>(size);
+  }
+
+  static int Close(Sockbuf_IO_Desc* layer) {
+    std::ignore = Of(layer).Break(ErrDisconnected);
+    return 0;
+  }
+
+  ber_slen_t FailTransfer(const Error& reason) {
+    std::ignore = Break(reason);
+    errno = EIO;
+    return -1;
+  }
+
+  std::unique_ptr<net::Conn> transport;
+  LDAP* handle = nullptr;
+  std::optional<Error> failure;
+
+  // Of the request under way.
+  Context current;
+  size_t received = 0;
+};
+
+std::string ResultError::Text() const {
+  return text::Format("LDAP Result Code %d %q%s%s", Code, ldap_err2string(Code), Diagnostic.empty() ? "" : ": ",
+                      Diagnostic);
+}
+
+std::string SearchRequest::String() const {
+  return text::Format("base=%s filter=%s attributes=%s", BaseDN, Filter, text::Join(Attributes, ","));
+}
+
+Connection::Connection(std::unique_ptr<Session> session) : session(std::move(session)) {}
+Connection::Connection(Connection&&) noexcept = default;
+Connection& Connection::operator=(Connection&&) noexcept = default;
+Connection::~Connection() = default;
+
+Result<Connection> Connection::Over(std::unique_ptr<net::Conn> transport) {
+  auto session = std::make_unique<Session>(std::move(transport));
+  TRY(session->Open());
+  return Connection(std::move(session));
+}
+
+Result<> Connection::StartTLS(const Context& ctx, const net::TLSContext& tls, std::string_view host) {
+  return session->StartTLS(ctx, tls, host);
+}
+
+Result<> Connection::Bind(const Context& ctx, const std::string& name, std::string_view password) {
+  if (password.empty()) {
+    return ErrEmptyPassword;
+  }
+  return session->Bind(ctx, name, password);
+}
+
+Result<> Connection::UnauthenticatedBind(const Context& ctx, const std::string& name) {
+  return session->Bind(ctx, name, "");
+}
+
+Result<std::vector<Entry>> Connection::Search(const Context& ctx, const SearchRequest& request) {
+  return session->Search(ctx, request);
+}
+
+}  // namespace lumeris::ldapclient
