@@ -49,7 +49,7 @@ Authentication Authenticator::AuthenticateUser(const Context& ctx, const models:
     return {.User = ErrPasswordEmpty};
   }
   Authentication outcome = CheckPassword(ctx, query);
-  if (outcome.User.Is(ErrInvalidCredentials) || outcome.User.Is(ldap::ErrInvalidCredentials)) {
+  if (outcome.User.Is(ErrInvalidCredentials) || outcome.User.Is(ldap::ErrInvalidUsernameOrPassword)) {
     if (const Result<> recorded = RecordFailedLogin(ctx, query); !recorded) {
       logger.Error("Failed to save invalid login attempt", "err", recorded.Err());
     }
@@ -88,11 +88,11 @@ Authentication Authenticator::CheckPassword(const Context& ctx, const models::Lo
   if (!isRefused) {
     return {StoredPasswordModule, std::move(stored)};
   }
-  if (!services.Cfg.LDAPEnabled || services.Directory == nullptr) {
+  if (!services.Cfg.LDAPEnabled) {
     return {.User = std::move(stored)};
   }
   Result<user::User> listed = LoginWithLDAP(ctx, query);
-  const bool staysDisabled = stored.Is(ErrUserDisabled) && listed.Is(ldap::ErrInvalidCredentials);
+  const bool staysDisabled = stored.Is(ErrUserDisabled) && listed.Is(ldap::ErrInvalidUsernameOrPassword);
   return {std::string(models::AuthModuleLDAP), std::move(staysDisabled ? stored : listed)};
 }
 
@@ -107,7 +107,7 @@ Result<user::User> Authenticator::LoginWithStoredPassword(const Context& ctx,
 }
 
 Result<user::User> Authenticator::LoginWithLDAP(const Context& ctx, const models::LoginUserQuery& query) const {
-  const models::ExternalUserInfo external = TRY(services.Directory->Login(ctx, query));
+  const models::ExternalUserInfo external = TRY(services.Directory.Login(ctx, query));
   return services.LoginService.UpsertUser(ctx, {.ReqContext = query.ReqContext,
                                                 .ExternalUser = external,
                                                 .UserLookupParams = {.Email = external.Email, .Login = external.Login},

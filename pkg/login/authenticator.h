@@ -37,8 +37,7 @@ class Authenticator {
     loginservice::Service& LoginService;
     loginattempt::Service& LoginAttempts;
     user::Service& Users;
-    /// Without one, LDAP counts as switched off.
-    login::Directory* Directory = nullptr;
+    login::Directory& Directory;
   };
 
   explicit Authenticator(const Services& services) : services(services) {}

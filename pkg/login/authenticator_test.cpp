@@ -17,7 +17,7 @@ constexpr errors::Named ErrUnreachable{"connection refused"};
 class FakeDirectory final : public Directory {
   Result<models::ExternalUserInfo> Login(const Context&, const models::LoginUserQuery& query) override {
     if (query.Password != "listed") {
-      return query.Password == "while down" ? Error(ErrUnreachable) : Error(ldap::ErrInvalidCredentials);
+      return query.Password == "while down" ? Error(ErrUnreachable) : Error(ldap::ErrInvalidUsernameOrPassword);
     }
     return models::ExternalUserInfo{.AuthModule = "ldap",
                                     .AuthId = "cn=" + query.Username,
@@ -36,7 +36,7 @@ class AuthenticatorTest : public testkit::ConsoleTest {
   setting::Cfg& cfg = *graph.Cfg;
   FakeDirectory directory;
   const Authenticator authenticator{
-      {cfg, console.Clock, *graph.LoginService, *graph.LoginAttempts, *graph.Users, &directory}};
+      {cfg, console.Clock, *graph.LoginService, *graph.LoginAttempts, *graph.Users, directory}};
   const testkit::Account ann = console.NewUser("ann");
 };
 ON_ALL_DATABASES(AuthenticatorTest);

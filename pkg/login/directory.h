@@ -10,7 +10,7 @@ class Directory {
  public:
   virtual ~Directory() = default;
 
-  /// The identity that the name and password belong to. Every refusal is `ldap::ErrInvalidCredentials`; a
+  /// The identity that the name and password belong to. Every refusal is `ldap::ErrInvalidUsernameOrPassword`; a
   /// configuration that can't be read is "Failed to get LDAP config" around its cause.
   virtual Result<models::ExternalUserInfo> Login(const Context& ctx, const models::LoginUserQuery& query) = 0;
 };

@@ -16,6 +16,7 @@ namespace featuremgmt { class FeatureManager; class FeatureToggles; }
 namespace hooks { class HooksService; }
 namespace httpclient { class Provider; }
 namespace kvstore { class KVStore; }
+namespace ldap { class ConfigFile; class Groups; }
 namespace localcache { class CacheService; }
 namespace login { class Authenticator; }
 namespace loginattempt { class Service; }
@@ -135,6 +136,8 @@ class Graph {
   registry::BackgroundService* AuthTokenCleanup = nullptr;
   loginattempt::Service* LoginAttempts = nullptr;
   loginservice::Service* LoginService = nullptr;
+  ldap::ConfigFile* LDAPConfig = nullptr;
+  const ldap::Groups* LDAPGroups = nullptr;
   login::Authenticator* Authenticator = nullptr;
   api::SignIn* SignIn = nullptr;
   social::Service* Social = nullptr;

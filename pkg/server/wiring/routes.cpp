@@ -1,4 +1,5 @@
 #include "pkg/api/documentation/documentation.h"
+#include "pkg/api/ldap/ldap_debug.h"
 #include "pkg/api/login/login.h"
 #include "pkg/api/oauth/login_oauth.h"
 #include "pkg/api/usertoken/user_token.h"
@@ -33,6 +34,8 @@ void WireRoutes(Graph& graph) {
                                     .Login = *graph.LoginService,
                                     .SignIn = *graph.SignIn});
   Serve<api::UserTokenAPI>(graph, {.Users = *graph.Users, .AuthTokens = *graph.AuthTokens});
+  Serve<api::LDAPDebugAPI>(graph, {.Cfg = *graph.Cfg,
+ .AccessControl = *graph.AccessControl, .LDAPConfig = *graph.LDAPConfig, .LDAPGroups = *graph.LDAPGroups, .Users = *graph.Users, .Orgs = *graph.Orgs, .Login = *graph.LoginService, .AuthInfo = *graph.AuthInfo, .AuthTokens = *graph.AuthTokens});
   Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
 }
 

@@ -6,13 +6,17 @@
 #include "pkg/services/auth/authimpl/user_tokens.h"
 #include "pkg/services/auth/jwt/auth.h"
 #include "pkg/services/contexthandler/anonymous.h"
+#include "pkg/services/contexthandler/auth_proxy.h"
 #include "pkg/services/contexthandler/basic_auth.h"
 #include "pkg/services/contexthandler/context_handler.h"
 #include "pkg/services/contexthandler/jwt.h"
 #include "pkg/services/contexthandler/session.h"
+#include "pkg/services/ldap/groups.h"
+#include "pkg/services/ldap/settings.h"
 #include "pkg/services/login/authinfoservice/service.h"
 #include "pkg/services/login/loginservice/service.h"
 #include "pkg/services/loginattempt/loginattemptimpl/service.h"
+#include "pkg/services/multildap/directory.h"
 #include "pkg/services/oauthtoken/oauth_token.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/userauth/userauthimpl/service.h"
@@ -29,9 +33,12 @@ Service* Make(Graph& graph, const typename Service::Services& services) {
 /// proxy, session, anonymous.
 std::vector<contexthandler::IdentityMethod*> IdentityMethods(Graph& graph) {
   using namespace contexthandler;
+  const auto* authProxy = Make<authproxy::AuthProxy>(
+      graph, {*graph.Cfg, *graph.RemoteCache, *graph.LoginService, *graph.SQLStore, *graph.LDAPConfig});
   return {
       Make<JWTMethod>(graph, {*graph.Cfg, *graph.JWT, *graph.LoginService, *graph.Users}),
       Make<BasicAuthMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.Authenticator, *graph.Users}),
+      Make<AuthProxyMethod>(graph, {*graph.Cfg, *graph.Tracer, *authProxy}),
       Make<SessionMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.AuthTokens, *graph.Users}),
       Make<AnonymousMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.SQLStore}),
   };
@@ -66,11 +73,14 @@ Result<> WireSignIn(Graph& graph) {
                                                                 .AuthInfo = *graph.AuthInfo,
                                                                 .AccessControl = *graph.AccessService,
                                                                 .Orgs = *graph.Orgs}));
+  graph.LDAPConfig = graph.Keep(std::make_unique<ldap::ConfigFile>(*graph.Cfg));
+  graph.LDAPGroups = graph.Keep(ldap::OSSGroups());
+  auto* directory = graph.Keep(multildap::Directory(*graph.Cfg, *graph.LDAPConfig));
   graph.Authenticator = Make<login::Authenticator>(graph, {.Cfg = *graph.Cfg,
                                                            .Clock = *graph.Clock,
                                                            .LoginService = *graph.LoginService,
                                                            .LoginAttempts = *graph.LoginAttempts,
-                                                           .Users = *graph.Users});
+                                                           .Users = *graph.Users, .Directory = *directory});
   graph.SignIn =
       Make<api::SignIn>(graph, {.Cfg = *graph.Cfg, .AuthTokens = *graph.AuthTokens, .Secrets = *graph.Secrets});
   graph.Social = graph.Keep(social::ProvideService(*graph.Cfg, *graph.Clock));

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "pkg/infra/log/log.h"
+#include "pkg/models/user_auth.h"
+#include "pkg/services/ldap/errors.h"
+#include "pkg/services/ldap/settings.h"
+
+namespace lumeris::ldap {
+class Server;
+}
+
+namespace lumeris::multildap {
+
+inline constexpr errors::Named ErrNoServersConfigured{"no LDAP servers are configured"};
+inline constexpr errors::Named ErrUserNotFoundOnServers{"did not find a user"};
+
+struct ServerStatus {
+  std::string Host;
+  int64_t Port = 0;
+  bool Available = false;
+  std::optional<lumeris::Error> Error;
+};
+
+struct FoundUser {
+  models::ExternalUserInfo User;
+  /// The entry of the server that knew the user. It lives as long as the `MultiLDAP`.
+  const ldap::ServerConfig* Server = nullptr;
+};
+
+/// The servers of one configuration, asked in their order, each over a new connection. One that cannot be reached is
+/// passed over, unless it is the last: then its error is the answer. Without a server every operation is
+/// `ErrNoServersConfigured`.
+class MultiLDAP {
+ public:
+  MultiLDAP(const setting::Cfg& cfg, std::shared_ptr<const ldap::Config> config)
+      : cfg(cfg), config(std::move(config)) {}
+
+  /// Whether each server takes a connection.
+  Result<std::vector<ServerStatus>> Ping(const Context& ctx) const;
+
+  /// By the first server that accepts the login; `ldap::ErrInvalidUsernameOrPassword` when all refuse it or don't know
+  /// the user. Any other failure of a server ends the search.
+  Result<models::ExternalUserInfo> Login(const Context& ctx, const models::LoginUserQuery& query) const;
+
+  /// By the first server that knows the login, or `ErrUserNotFoundOnServers`.
+  Result<FoundUser> User(const Context& ctx, const std::string& login) const;
+
+  /// The users of all servers: a login that two know comes twice.
+  Result<std::vector<models::ExternalUserInfo>> Users(const Context& ctx, std::span<const std::string> logins) const;
+
+ private:
+  Result<std::span<const ldap::ServerConfig>> Servers() const;
+  /// Nothing for a server that is passed over.
+  Result<std::optional<ldap::Server>> Dial(const Context& ctx, const ldap::ServerConfig& entry) const;
+  Result<std::vector<models::ExternalUserInfo>> UsersOf(const Context& ctx, const ldap::ServerConfig& entry,
+                                                        std::span<const std::string> logins) const;
+
+  const setting::Cfg& cfg;
+  const std::shared_ptr<const ldap::Config> config;
+  const log::Logger logger = log::New("ldap");
+};
+
+}  // namespace lumeris::multildap
