@@ -10,7 +10,6 @@
 #include <mutex>
 #include <optional>
 
-#include "base/io/io.h"
 #include "base/net/tls.h"
 #include "base/tasks/wait.h"
 #include "base/text/strings.h"
@@ -19,7 +18,7 @@ namespace lumeris::ldapclient {
 namespace {
 
 /// The most that a server may send in answer to one request.
-constexpr ber_len_t MaxAnswerSize = 64 << 20;
+constexpr size_t MaxAnswerSize = 64 << 20;
 
 constexpr errors::Named ErrAnswerTooLarge{"ldap: the server's answer is too large"};
 constexpr errors::Named ErrMalformedAnswer{"ldap: malformed answer from the server"};
@@ -46,6 +45,34 @@ Result<> RefuseNUL(std::string_view text) {
     return errors::New("ldap: a name or filter holds a NUL byte");
   }
   return {};
+}
+
+/// From here on, the first byte of a length counts the bytes that hold it.
+constexpr size_t LongForm = 0x80;
+
+/// One to four bytes, the most significant first.
+Result<size_t> Number(std::string_view bytes) {
+  if (bytes.empty() || bytes.size() > sizeof(uint32_t)) {
+    return ErrMalformedAnswer;
+  }
+  size_t number = 0;
+  for (const char byte : bytes) {
+    number = (number << 8U) | static_cast<uint8_t>(byte);
+  }
+  return number;
+}
+
+/// The content of a message is its id and an operation, which must be whole.
+Result<size_t> MessageID(std::string_view content) {
+  berval bytes{.bv_len = content.size(), .bv_val = const_cast<char*>(content.data())};
+  const std::unique_ptr<BerElement, FreeWith<FreeCursor>> cursor(ber_alloc_t(0));
+  ber_init2(cursor.get(), &bytes, 0);
+  ber_int_t id = 0;
+  ber_len_t length = 0;
+  if (ber_get_int(cursor.get(), &id) != LBER_INTEGER || id < 0 || ber_peek_tag(cursor.get(), &length) == LBER_DEFAULT) {
+    return ErrMalformedAnswer;
+  }
+  return static_cast<size_t>(id);
 }
 
 /// The library sets itself up at its first use, which reads files and is not safe for two threads at once.
@@ -88,8 +115,6 @@ class Connection::Session {
     Sockbuf* buffer = nullptr;
     TRY(Check(ldap_get_option(handle, LDAP_OPT_SOCKBUF, static_cast<void*>(&buffer))));
     TRY(Check(ber_sockbuf_add_io(buffer, &layer, LBER_SBIOD_LEVEL_PROVIDER, this)));
-    ber_len_t largestMessage = MaxAnswerSize;
-    ber_sockbuf_ctrl(buffer, LBER_SB_OPT_SET_MAX_INCOMING, &largestMessage);
 
     // Whatever the system's ldap.conf says.
     for (const auto& [option, value] : {std::pair{LDAP_OPT_PROTOCOL_VERSION, LDAP_VERSION3},
@@ -151,12 +176,11 @@ class Connection::Session {
     }
     current = ctx;
     received = 0;
-    int id = 0;
-    TRY(Check(send(&id)));
+    TRY(Check(send(&requestID)));
 
     timeval noLimit{.tv_sec = -1, .tv_usec = 0};
     LDAPMessage* first = nullptr;
-    const int type = ldap_result(handle, id, LDAP_MSG_ALL, &noLimit, &first);
+    const int type = ldap_result(handle, requestID, LDAP_MSG_ALL, &noLimit, &first);
     Messages answer(first);
     if (type <= 0) {
       return Break(ErrMalformedAnswer);
@@ -225,17 +249,52 @@ class Connection::Session {
   }
 
   Result<size_t> Receive(std::span<char> buffer) {
-    // A server that keeps talking never makes us wait.
-    TRY(current.Check());
-    const size_t count = TRY(transport->Read(current, buffer));
-    if (count == 0) {
-      return errors::Format("%w: %w", Error(ErrDisconnected), Error(io::ErrUnexpectedEOF));
+    if (unread.empty()) {
+      TRY(ReceiveMessage());
+      unread = incoming;
     }
+    const size_t count = unread.copy(buffer.data(), buffer.size());
+    unread.remove_prefix(count);
+    return count;
+  }
+
+  /// The library sees only whole messages that answer the request under way. It would wait on after one with
+  /// another id, and it leaks memory over a notice of disconnection and over an operation that is cut short.
+  Result<> ReceiveMessage() {
+    incoming.clear();
+    const std::string_view head = TRY(ReceiveBytes(2));
+    if (static_cast<uint8_t>(head[0]) != LBER_SEQUENCE) {
+      return ErrMalformedAnswer;
+    }
+    size_t length = static_cast<uint8_t>(head[1]);
+    if (length >= LongForm) {
+      length = TRY(Number(TRY(ReceiveBytes(length - LongForm))));
+    }
+    const size_t id = TRY(MessageID(TRY(ReceiveBytes(length))));
+    if (std::cmp_not_equal(id, requestID)) {
+      return id == LDAP_RES_UNSOLICITED ? Error(ErrDisconnected) : Error(ErrMalformedAnswer);
+    }
+    return {};
+  }
+
+  /// Appends them to `incoming`. The view lasts until the next call.
+  Result<std::string_view> ReceiveBytes(size_t count) {
     received += count;
     if (received > MaxAnswerSize) {
       return ErrAnswerTooLarge;
     }
-    return count;
+    const size_t start = incoming.size();
+    incoming.resize(start + count);
+    for (std::span<char> room = std::span(incoming).subspan(start); !room.empty();) {
+      // A server that keeps talking never makes us wait.
+      TRY(current.Check());
+      const size_t filled = TRY(transport->Read(current, room));
+      if (filled == 0) {
+        return ErrDisconnected;
+      }
+      room = room.subspan(filled);
+    }
+    return std::string_view(incoming).substr(start);
   }
 
   // The layer.
@@ -286,7 +345,10 @@ class Connection::Session {
 
   // Of the request under way.
   Context current;
+  int requestID = 0;
   size_t received = 0;
+  std::string incoming;     ///< One message.
+  std::string_view unread;  ///< What the library has yet to take of it.
 };
 
 std::string ResultError::Text() const {

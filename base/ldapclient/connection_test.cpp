@@ -91,6 +91,7 @@ TEST(Connection, TakesNoNonsenseForSuccess) {
       {"nothing", false, ""},
       {"another protocol", false, "485454502f312e31203430302042616420526571756573740d0a0d0a"},
       {"half an answer", false, "300c02010161070a01"},
+      {"an operation longer than its message", false, "300c02010161090a010004000400"},
       {"the success of a search", false, "300c02010165070a010004000400"},
       {"the success of another request", false, "300c02010961070a010004000400"},
       {"a result without a code", false, "300c020101610704ff0004000400"},

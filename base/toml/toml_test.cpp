@@ -59,6 +59,7 @@ TEST(TOML, SaysWhereItFailsButNotWhatStandsThere) {
       {"serial_number = 1234567890123456789012345", "toml: line 1, column "},
       {"wheels = 1\nwheels = 2", "toml: line 2, column "},
       {"[[[parts]]]", "toml: line 1, column "},
+      {"serial_number = ü", "toml: line 1, column "},
       {"[=", "toml: line 1, column "},
       {"a = '\xff'", "toml: line 1, column "},
   };

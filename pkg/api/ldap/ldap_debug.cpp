@@ -159,7 +159,8 @@ response::Response LDAPDebugAPI::GetLDAPStatus(models::ReqContext& c) const {
       TRY_OR(servers.Ping(c.Ctx()), BadRequest("Failed to connect to the LDAP server(s)", error));
   std::vector<LDAPServerDTO> listed;
   for (const multildap::ServerStatus& status : statuses) {
-    listed.push_back({status.Host, status.Port, status.Available, std::string(status.Error ? status.Error->Text() : "")});
+    listed.push_back(
+        {status.Host, status.Port, status.Available, std::string(status.Error ? status.Error->Text() : "")});
   }
   return response::JSON(http::StatusOK, listed);
 }

@@ -30,7 +30,9 @@ testkit::Answer SignIn(Caller& browser, std::string_view name, std::string_view 
 
 class LDAPTest : public testkit::ConsoleTest {
  protected:
-  LDAPTest() : ConsoleTest(text::Concat("app_mode = development\n", ldap::testkit::Enabled)) { Configure(text::Concat(table, Mappings)); }
+  LDAPTest() : ConsoleTest(text::Concat("app_mode = development\n", ldap::testkit::Enabled)) {
+    Configure(text::Concat(table, Mappings));
+  }
 
   void Configure(std::string_view text) const { console.Folder.Write("ldap.toml", text); }
 
@@ -153,8 +155,9 @@ TEST_P(LDAPTest, ShowsWhatTheMappingsMakeOfAUser) {
   EXPECT_THAT(admin.Get("/api/admin/ldap/nobody"),
               Said(404, "No user was found in the LDAP server(s) with that username"));
 
-  Configure(table + "group_mappings = [{group_dn = '*', org_id = 2, zephrin_admin = false},"
-                    "{group_dn = '*', org_id = 2, org_role = 'Viewer'}]");
+  Configure(table +
+            "group_mappings = [{group_dn = '*', org_id = 2, zephrin_admin = false},"
+            "{group_dn = '*', org_id = 2, org_role = 'Viewer'}]");
   EXPECT_THAT(admin.Get("/api/admin/ldap/ann"), Answered(400, R"({
     "message": "An organization was not found - Please verify your LDAP configuration",
     "error": "unable to find organization with ID '2'"})"));

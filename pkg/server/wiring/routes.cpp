@@ -35,7 +35,14 @@ void WireRoutes(Graph& graph) {
                                     .SignIn = *graph.SignIn});
   Serve<api::UserTokenAPI>(graph, {.Users = *graph.Users, .AuthTokens = *graph.AuthTokens});
   Serve<api::LDAPDebugAPI>(graph, {.Cfg = *graph.Cfg,
- .AccessControl = *graph.AccessControl, .LDAPConfig = *graph.LDAPConfig, .LDAPGroups = *graph.LDAPGroups, .Users = *graph.Users, .Orgs = *graph.Orgs, .Login = *graph.LoginService, .AuthInfo = *graph.AuthInfo, .AuthTokens = *graph.AuthTokens});
+                                   .AccessControl = *graph.AccessControl,
+                                   .LDAPConfig = *graph.LDAPConfig,
+                                   .LDAPGroups = *graph.LDAPGroups,
+                                   .Users = *graph.Users,
+                                   .Orgs = *graph.Orgs,
+                                   .Login = *graph.LoginService,
+                                   .AuthInfo = *graph.AuthInfo,
+                                   .AuthTokens = *graph.AuthTokens});
   Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
 }
 

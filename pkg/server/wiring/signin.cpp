@@ -80,7 +80,8 @@ Result<> WireSignIn(Graph& graph) {
                                                            .Clock = *graph.Clock,
                                                            .LoginService = *graph.LoginService,
                                                            .LoginAttempts = *graph.LoginAttempts,
-                                                           .Users = *graph.Users, .Directory = *directory});
+                                                           .Users = *graph.Users,
+                                                           .Directory = *directory});
   graph.SignIn =
       Make<api::SignIn>(graph, {.Cfg = *graph.Cfg, .AuthTokens = *graph.AuthTokens, .Secrets = *graph.Secrets});
   graph.Social = graph.Keep(social::ProvideService(*graph.Cfg, *graph.Clock));

@@ -120,8 +120,8 @@ TEST_P(AuthProxyTest, SignsTheSameUserInTwiceThroughNginx) {
   const testkit::LogCapture capture;
 
   const Answer first = nginx.As("bob", "bob-secret").Get("/who");
-  const auto isBob = Answered(
-      200, text::Format(R"({"id":%d,"login":"bob","role":"Editor","signedIn":true})", console.IDOf("bob")));
+  const auto isBob =
+      Answered(200, text::Format(R"({"id":%d,"login":"bob","role":"Editor","signedIn":true})", console.IDOf("bob")));
   EXPECT_THAT(first, isBob);
   console.Clock.Advance(2h);
   EXPECT_THAT(nginx.As("bob", "bob-secret").With("X-Remote-User", "admin").Get("/who"), isBob);
@@ -218,7 +218,8 @@ TEST_P(AuthProxyTest, RemembersTheUserInEachKindOfCache) {
 }
 
 TEST(AuthProxy, SynchronisesABusyUserAgainInTime) {
-  for (const auto& [setting, lifetime] : {std::pair<const char*, Duration>{"sync_ttl = 10", 10min}, {"sync_ttl = 0", 24h}}) {
+  for (const auto& [setting, lifetime] :
+       {std::pair<const char*, Duration>{"sync_ttl = 10", 10min}, {"sync_ttl = 0", 24h}}) {
     ProxiedConsole console(setting);
     ASSERT_THAT(console.Who("ann"), Answered(200));
     MUST(console.Services().Users->Update(ctx, {.Login = "renamed", .UserId = console.IDOf("ann")}));
@@ -234,7 +235,9 @@ TEST(AuthProxy, NeverTakesOneUserForAnother) {
   EXPECT_THAT(console.Who("ann", {{"X-Name", "smith"}}), Answered(200, R"({"login":"ann"})"));
   EXPECT_THAT(console.Who("ann-smith"), Answered(200, R"({"login":"ann-smith"})"));
   EXPECT_THAT(console.Who("ann", {{"X-Login", "smith"}}), Answered(200, R"({"login":"smith"})"));
-  EXPECT_EQ(MUST(console.Services().RemoteCache->Get<int64_t>(ctx, "auth-proxy-sync-ttl:158fbc08f8394e33f2783346f5ab8564")), console.IDOf("smith"));
+  EXPECT_EQ(
+      MUST(console.Services().RemoteCache->Get<int64_t>(ctx, "auth-proxy-sync-ttl:158fbc08f8394e33f2783346f5ab8564")),
+      console.IDOf("smith"));
 }
 
 TEST(AuthProxy, BuildsTheUserFromTheHeaders) {
@@ -245,14 +248,21 @@ TEST(AuthProxy, BuildsTheUserFromTheHeaders) {
     http::Header headers;
     testing::Matcher<Answer> expected;
   } cases[] = {
-      {"", "ann", {{"X-Role", "editor"}},
-       Answered(200, R"({"login":"ann","role":"Viewer",
+      {"", "ann", {{"X-Role", "editor"}}, Answered(200, R"({"login":"ann","role":"Viewer",
                          "credentials":"X-Remote-User,X-Email,X-Groups,X-Login,X-Name,X-Role"})")},
-      {"", "Ann <ann@example.org>", {}, Answered(200, R"({"login":"Ann <ann@example.org>","email":"ann@example.org"})")},
+      {"",
+       "Ann <ann@example.org>",
+       {},
+       Answered(200, R"({"login":"Ann <ann@example.org>","email":"ann@example.org"})")},
       {"header_property = email", "a@b", {}, Answered(200, R"({"login":"a@b","email":"a@b"})")},
-      {"", "a@b", {{"X-Name", "Zo=C3=AB"}, {"X-Email", "z@b"}, {"X-Login", "zoe"}},
+      {"",
+       "a@b",
+       {{"X-Name", "Zo=C3=AB"}, {"X-Email", "z@b"}, {"X-Login", "zoe"}},
        Answered(200, R"({"login":"zoe","email":"z@b","name":"Zo=C3=AB"})")},
-      {"headers_encoded = true", "zo=C3=AB", {{"X-Name", "=20Zo=C3=AB"}}, Answered(200, R"({"login":"zoë","name":"Zoë"})")},
+      {"headers_encoded = true",
+       "zo=C3=AB",
+       {{"X-Name", "=20Zo=C3=AB"}},
+       Answered(200, R"({"login":"zoë","name":"Zoë"})")},
       {"", "ann", {{"X-Zephrin-Org-Id", "2"}}, Answered(200, R"({"org":-1,"role":""})")},
       {"", "", {{"X-Login", "admin"}}, Answered(200, R"({"signedIn":false,"credentials":""})")},
       {"enabled = false", "ann", {}, Answered(200, R"({"signedIn":false})")},

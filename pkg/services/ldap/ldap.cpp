@@ -49,8 +49,9 @@ ldapclient::SearchRequest GetSearchRequest(const ServerConfig& config, const std
                                            std::span<const std::string> logins) {
   const std::string alternatives =
       text::Join(logins, "", [&](const std::string& login) { return FillFilter(config.SearchFilter, login); });
-  std::vector<std::string> attributes{config.Attr.Username, config.Attr.Surname,  config.Attr.Email,
-                                      config.Attr.Name,     config.Attr.MemberOf, config.GroupSearchFilterUserAttribute};
+  std::vector<std::string> attributes{config.Attr.Username, config.Attr.Surname,
+                                      config.Attr.Email,    config.Attr.Name,
+                                      config.Attr.MemberOf, config.GroupSearchFilterUserAttribute};
   std::erase(attributes, "");
   return {.BaseDN = base, .Filter = text::Format("(|%s)", alternatives), .Attributes = std::move(attributes)};
 }

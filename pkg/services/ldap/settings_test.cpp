@@ -36,14 +36,14 @@ TEST_F(ConfigFileTest, ReadsEveryKeyOfTheShippedFile) {
   }
   const ServerConfig server = MUST(Read(text::ReplaceAll(shipped, "= false", "= true")))->Servers.at(0);
 
-  EXPECT_THAT((std::vector{server.Host, server.RootCACert, server.ClientCert, server.ClientKey, server.BindDN,
-                           server.BindPassword, server.SearchFilter, server.SearchBaseDNs.at(0),
-                           server.GroupSearchFilter, server.GroupSearchFilterUserAttribute,
-                           server.GroupSearchBaseDNs.at(0)}),
-              ElementsAre("127.0.0.1", "/etc/tessaly/directory-ca.pem", "/etc/tessaly/ldap-client.pem",
-                          "/etc/tessaly/ldap-client.key", "cn=reader,dc=example,dc=org", R"(a"b'c\d)", "(uid=%s)",
-                          "ou=people,dc=example,dc=org", "(&(objectClass=posixGroup)(memberUid=%s))", "uid",
-                          "ou=groups,dc=example,dc=org"));
+  EXPECT_THAT(
+      (std::vector{server.Host, server.RootCACert, server.ClientCert, server.ClientKey, server.BindDN,
+                   server.BindPassword, server.SearchFilter, server.SearchBaseDNs.at(0), server.GroupSearchFilter,
+                   server.GroupSearchFilterUserAttribute, server.GroupSearchBaseDNs.at(0)}),
+      ElementsAre("127.0.0.1", "/etc/tessaly/directory-ca.pem", "/etc/tessaly/ldap-client.pem",
+                  "/etc/tessaly/ldap-client.key", "cn=reader,dc=example,dc=org", R"(a"b'c\d)", "(uid=%s)",
+                  "ou=people,dc=example,dc=org", "(&(objectClass=posixGroup)(memberUid=%s))", "uid",
+                  "ou=groups,dc=example,dc=org"));
   EXPECT_TRUE(server.Port == 389 && server.UseSSL && server.StartTLS && server.SkipVerifySSL);
   EXPECT_THAT(server.Attr, testing::FieldsAre("uid", "givenName", "sn", "mail", "memberOf"));
   EXPECT_THAT(server.Groups,

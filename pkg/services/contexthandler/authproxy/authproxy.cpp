@@ -81,10 +81,9 @@ Result<int64_t> AuthProxy::Login(const models::ReqContext& c, Cache cache) const
     return id;
   }
   if (services.LDAPConfig.IsEnabled()) {
-    return TRY_OR(
-        LoginViaLDAP(c),
-        NewError(error.Is(ldap::ErrInvalidUsernameOrPassword) ? AuthenticationRequired : "failed to get the user",
-                 error));
+    return TRY_OR(LoginViaLDAP(c), NewError(error.Is(ldap::ErrInvalidUsernameOrPassword) ? AuthenticationRequired
+                                                                                         : "failed to get the user",
+                                            error));
   }
   return TRY_OR(LoginViaHeader(c), NewError("failed to log in as user, specified in auth proxy header", error));
 }
