@@ -12,6 +12,7 @@ set(BASE_MODULES
   libpq
   openssl
   protobuf
+  pugixml
   re2
   sqlite3
   yaml-0.1
