@@ -7,10 +7,13 @@
 #include "base/tasks/clock.h"
 #include "base/tasks/once.h"
 #include "base/text/path.h"
+#include "base/text/strings.h"
 #include "plugin-sdk/aws/sigv4/services.h"
 
 namespace lumeris::sigv4 {
 namespace {
+
+constexpr errors::Named ErrNoWebIdentity{"no web identity"};
 
 std::string FirstNotEmpty(std::string first, std::string second) {
   return first.empty() ? std::move(second) : std::move(first);
@@ -20,10 +23,23 @@ bool HasKeys(const Credentials& credentials) {
   return !credentials.AccessKey.empty() && !credentials.SecretKey.empty();
 }
 
-Credentials EnvironmentCredentials() {
-  return {.AccessKey = os::GetEnv("AWS_ACCESS_KEY_ID"),
-          .SecretKey = os::GetEnv("AWS_SECRET_ACCESS_KEY"),
-          .SessionToken = os::GetEnv("AWS_SESSION_TOKEN")};
+Result<Credentials> ReadEnvironment() {
+  Credentials credentials{.AccessKey = os::GetEnv("AWS_ACCESS_KEY_ID"),
+                          .SecretKey = os::GetEnv("AWS_SECRET_ACCESS_KEY"),
+                          .SessionToken = os::GetEnv("AWS_SESSION_TOKEN")};
+  if (!HasKeys(credentials)) {
+    return errors::New("none in the environment");
+  }
+  return credentials;
+}
+
+/// Fails with `ErrNoWebIdentity` when there is none to try.
+Result<Credentials> AssumeWebIdentity(const Context& ctx, std::string_view region) {
+  const std::string tokenFile = os::GetEnv("AWS_WEB_IDENTITY_TOKEN_FILE");
+  if (tokenFile.empty()) {
+    return ErrNoWebIdentity;
+  }
+  return AssumeRoleWithWebIdentity(ctx, tokenFile, os::GetEnv("AWS_ROLE_ARN"), region);
 }
 
 Result<Credentials> ReadSharedFile(const std::string& wanted) {
@@ -44,11 +60,11 @@ Result<Credentials> ReadSharedFile(const std::string& wanted) {
 }
 
 Result<Credentials> FindDefault(const Context& ctx, const std::string& region) {
-  if (Credentials fromEnvironment = EnvironmentCredentials(); HasKeys(fromEnvironment)) {
+  if (Result<Credentials> fromEnvironment = ReadEnvironment()) {
     return fromEnvironment;
   }
-  if (const std::string tokenFile = os::GetEnv("AWS_WEB_IDENTITY_TOKEN_FILE"); !tokenFile.empty()) {
-    return AssumeRoleWithWebIdentity(ctx, tokenFile, os::GetEnv("AWS_ROLE_ARN"), region);
+  if (Result<Credentials> assumed = AssumeWebIdentity(ctx, region); !assumed.Is(ErrNoWebIdentity)) {
+    return assumed;
   }
   const Result<Credentials> shared = ReadSharedFile("");
   if (shared) {
@@ -114,12 +130,39 @@ CredentialSource StaticCredentials(Credentials credentials) {
   };
 }
 
+CredentialSource EnvironmentCredentials() {
+  return [](const Context&) { return ReadEnvironment(); };
+}
+
+CredentialSource WebIdentityCredentials(std::string region) {
+  return [region = std::move(region)](const Context& ctx) { return AssumeWebIdentity(ctx, region); };
+}
+
 CredentialSource SharedFileCredentials(std::string profile) {
   return [profile = std::move(profile)](const Context&) { return ReadSharedFile(profile); };
 }
 
 CredentialSource InstanceRoleCredentials() {
   return FetchInstanceRole;
+}
+
+CredentialSource ContainerRoleCredentials() {
+  return FetchContainerRole;
+}
+
+CredentialSource ChainCredentials(std::vector<CredentialSource> sources) {
+  return [sources = std::move(sources)](const Context& ctx) -> Result<Credentials> {
+    std::vector<std::string> reasons;
+    for (const CredentialSource& source : sources) {
+      Result<Credentials> found = source(ctx);
+      if (found) {
+        return found;
+      }
+      TRY(ctx.Check());
+      reasons.emplace_back(found.Err().Text());
+    }
+    return errors::Format("no AWS credentials found: %s", text::Join(reasons, "; "));
+  };
 }
 
 CredentialSource DefaultCredentials(std::string region) {

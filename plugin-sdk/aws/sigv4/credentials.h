@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "base/context/context.h"
 #include "plugin-sdk/aws/sigv4/signature.h"
@@ -19,6 +20,13 @@ using CredentialSource = std::function<Result<Credentials>(const Context& ctx)>;
 /// Fails when a key is empty.
 CredentialSource StaticCredentials(Credentials credentials);
 
+/// The keys in AWS_ACCESS_KEY_ID and AWS_SECRET_ACCESS_KEY, with AWS_SESSION_TOKEN.
+CredentialSource EnvironmentCredentials();
+
+/// The role AWS_ROLE_ARN for the token in AWS_WEB_IDENTITY_TOKEN_FILE, in a session named AWS_ROLE_SESSION_NAME or else
+/// after the time. From the region's token service (or AWS_ENDPOINT_URL_STS).
+CredentialSource WebIdentityCredentials(std::string region);
+
 /// A profile of the file AWS_SHARED_CREDENTIALS_FILE, or else ~/.aws/credentials. Without a name it is AWS_PROFILE, or
 /// else "default".
 CredentialSource SharedFileCredentials(std::string profile);
@@ -26,8 +34,14 @@ CredentialSource SharedFileCredentials(std::string profile);
 /// The role of the EC2 instance, from its metadata service (or AWS_EC2_METADATA_SERVICE_ENDPOINT).
 CredentialSource InstanceRoleCredentials();
 
-/// The first of these that is there: the keys in AWS_ACCESS_KEY_ID and AWS_SECRET_ACCESS_KEY; the role AWS_ROLE_ARN
-/// for the token in AWS_WEB_IDENTITY_TOKEN_FILE; the shared file; the role of the container; that of the instance.
+/// The role of the container, from AWS_CONTAINER_CREDENTIALS_RELATIVE_URI or else AWS_CONTAINER_CREDENTIALS_FULL_URI.
+CredentialSource ContainerRoleCredentials();
+
+/// Those of the first source that does not fail. When all do, the error gives every reason.
+CredentialSource ChainCredentials(std::vector<CredentialSource> sources);
+
+/// The first of these that is there: the keys in the environment; the web identity, whose failure is final; the shared
+/// file; the role of the container; that of the instance.
 CredentialSource DefaultCredentials(std::string region);
 
 /// A session of 15 minutes in another role, from the region's token service (or AWS_ENDPOINT_URL_STS).

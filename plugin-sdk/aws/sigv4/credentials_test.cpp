@@ -28,7 +28,7 @@ void ServeTokens(http::ResponseWriter& writer, http::Request& request) {
   }
   MUST(writer.Write(text::Format(
       "<Credentials>\n<AccessKeyId>%s %s %s%s</AccessKeyId><SecretAccessKey>s</SecretAccessKey>"
-      "<SessionToken>t</SessionToken><Expiration>2030-01-02T03:04:05.123Z</Expiration>",
+      "<SessionToken>t</SessionToken><Expiration>2030-01-02T03:04:05.123Z</Expiration></Credentials>",
       call.Get("Action"), call.Get("RoleArn"), call.Get("WebIdentityToken"), request.Header.Get("Authorization"))));
 }
 

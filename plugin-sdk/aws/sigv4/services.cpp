@@ -10,6 +10,7 @@
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "base/xml/xml.h"
 
 namespace lumeris::sigv4 {
 namespace {
@@ -88,11 +89,10 @@ Result<Credentials> AskContainer(const Context& ctx) {
   return IssuedAsJSON(TRY(Fetch(LocalClient(), ctx, "GET", ContainerURL(), header)));
 }
 
-/// The text of the first element of that name. The token service's answers are flat, and what is read here has no
-/// markup or entities in it.
-std::string_view ElementText(std::string_view xml, std::string_view name) {
-  const std::string_view fromStart = text::Cut(xml, text::Concat("<", name, ">")).After;
-  return text::TrimSpace(text::Cut(fromStart, "<").Before);
+/// The text of the first element of that name, wherever it lies: each action wraps its answer in elements of its own.
+std::string_view ElementText(const xml::Element& answer, std::string_view name) {
+  const xml::Element* element = answer.Find(name);
+  return element == nullptr ? "" : text::TrimSpace(element->Text);
 }
 
 Result<std::string> TokenServiceURL(std::string_view region) {
@@ -114,7 +114,9 @@ Result<Credentials> AskTokenService(const Context& ctx, url::Values call, std::s
                                     const Credentials* caller) {
   const Time now = tasks::Clock::System().Now();
   call.Set("Version", "2011-06-15");
-  call.Set("RoleSessionName", text::FormatInt(now.UnixNano()));
+  if (call.Get("RoleSessionName").empty()) {
+    call.Set("RoleSessionName", text::FormatInt(now.UnixNano()));
+  }
   const std::string form = call.Encode();
 
   const std::string url = TRY(TokenServiceURL(region));
@@ -127,7 +129,7 @@ Result<Credentials> AskTokenService(const Context& ctx, url::Values call, std::s
 
   const http::Client client{.Timeout = 30s, .FollowRedirects = false};
   const http::Response response = TRY(client.Do(std::move(request)));
-  const std::string answer = TRY(io::ReadAll(*response.Body, MaxAnswerSize));
+  const xml::Element answer = xml::Parse(TRY(io::ReadAll(*response.Body, MaxAnswerSize))).Or({});
   const auto element = [&](std::string_view name) { return ElementText(answer, name); };
   if (response.StatusCode != http::StatusOK) {
     return errors::Format("%s: %s: %s", response.Status, element("Code"), element("Message"));
@@ -159,8 +161,11 @@ Result<Credentials> AssumeRole(const Context& ctx, const Credentials& own, std::
 Result<Credentials> AssumeRoleWithWebIdentity(const Context& ctx, std::string_view tokenFile, std::string_view roleARN,
                                               std::string_view region) {
   const std::string token = TRY(os::ReadFile(tokenFile));
-  const url::Values call{
-      {"Action", "AssumeRoleWithWebIdentity"}, {"RoleArn", roleARN}, {"WebIdentityToken", text::TrimSpace(token)}};
+  const std::string sessionName = os::GetEnv("AWS_ROLE_SESSION_NAME");
+  const url::Values call{{"Action", "AssumeRoleWithWebIdentity"},
+                         {"RoleArn", roleARN},
+                         {"RoleSessionName", sessionName},
+                         {"WebIdentityToken", text::TrimSpace(token)}};
   return TRY_OR(AskTokenService(ctx, call, region, nullptr),
                 errors::Format("failed to assume the role %q with a web identity: %w", roleARN, error));
 }

@@ -7,6 +7,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/text/strings.h"
+#include "base/url/strict_escape.h"
 
 namespace lumeris::sigv4 {
 namespace {
@@ -14,15 +15,9 @@ namespace {
 constexpr std::string_view Algorithm = "AWS4-HMAC-SHA256";
 constexpr std::string_view Terminator = "aws4_request";
 
-/// Every byte but letters, digits and "-_.~" as an escape.
-std::string Escape(std::string_view plain) {
-  return text::ReplaceAll(url::QueryEscape(plain), "+", "%20");
-}
-
-/// The path as it is sent, escaped once more.
-std::string CanonicalPath(const url::URL& url) {
-  const std::string sent = url.EscapedPath();
-  return sent.empty() ? "/" : text::Join(text::SplitViews(sent, "/"), "/", Escape);
+/// The path as it is sent, escaped once more; S3 alone expects it escaped only once.
+std::string CanonicalPath(const url::URL& url, std::string_view service) {
+  return url.Path.empty() ? "/" : url::StrictEscapePath(service == "s3" ? url.Path : url.EscapedPath());
 }
 
 Result<std::string> CanonicalQuery(std::string_view query) {
@@ -31,7 +26,7 @@ Result<std::string> CanonicalQuery(std::string_view query) {
     const text::Halves halves = text::Cut(pair, "=");
     const std::string name = TRY(url::QueryUnescape(halves.Before));
     const std::string value = TRY(url::QueryUnescape(halves.After));
-    pairs.emplace_back(Escape(name), Escape(value));
+    pairs.emplace_back(url::StrictEscape(name), url::StrictEscape(value));
   }
   std::ranges::sort(pairs);
   return text::Join(pairs, "&", [](const auto& pair) { return pair.first + "=" + pair.second; });
@@ -94,9 +89,9 @@ Result<SignedTexts> Sign(http::Request& request, std::string_view body, const Cr
   const CanonicalHeader header(request);
   const std::string scopeText = text::Join({day, scope.Region, scope.Service, Terminator}, "/");
   SignedTexts texts;
-  texts.CanonicalRequest = text::Join(
-      {request.Method, CanonicalPath(request.URL), request.URL.RawQuery, header.Lines, header.Names, payloadHash},
-      "\n");
+  texts.CanonicalRequest = text::Join({request.Method, CanonicalPath(request.URL, scope.Service), request.URL.RawQuery,
+                                       header.Lines, header.Names, payloadHash},
+                                      "\n");
   texts.StringToSign = text::Join({Algorithm, instant, scopeText, crypto::Sha256Hex(texts.CanonicalRequest)}, "\n");
 
   const std::string signature =

@@ -52,6 +52,17 @@ TEST(Sign, AgreesWithThePublishedTestSuite) {
   }
 }
 
+TEST(Sign, AgreesWithThePublishedExampleOfS3) {
+  auto request =
+      OutgoingRequest("PUT", "https://examplebucket.s3.amazonaws.com/test%24file.text",
+                      {{"Date", "Fri, 24 May 2013 00:00:00 GMT"}, {"X-Amz-Storage-Class", "REDUCED_REDUNDANCY"}});
+  const Credentials credentials{.AccessKey = "AKIDEXAMPLE", .SecretKey = "wJalrXUtnFEMI/K7MDENG/bPxRfiCYEXAMPLEKEY"};
+  const Scope scope{"s3", "us-east-1", MUST(Time::Parse(layouts::RFC3339, "2013-05-24T00:00:00Z"))};
+  ASSERT_OK(Sign(request, "Welcome to Amazon S3.", credentials, scope));
+  EXPECT_THAT(request.Header.Get("Authorization"),
+              testing::EndsWith("Signature=98ad721746da40c64f1a55b78f14c238d841ea1380cd77a1b5971af0ece108bd"));
+}
+
 TEST(Sign, AgreesWithCurl) {
   const http::testkit::TestServer peer([](http::ResponseWriter& writer, http::Request& received) {
     const Time at = MUST(Time::Parse("%Y%m%dT%H%M%SZ", received.Header.Get("X-Amz-Date")));
