@@ -31,12 +31,18 @@ Result<std::string> ExpandFile(std::string_view path) {
 // In this order, so that a variable can name a file.
 constexpr Expander Expanders[] = {{"env", ExpandEnvironment, true}, {"file", ExpandFile}};
 
-Result<std::string> Apply(const Expander& expander, std::string_view text) {
+/// What looks like a reference in this key, but is for its reader to fill in.
+std::string_view PlaceholderOf(const ini::Section& section, const ini::Key& key) {
+  return section.Name() == "external_image_storage.webdav" && key.Name() == "public_url" ? "${file}" : "";
+}
+
+Result<std::string> Apply(const Expander& expander, std::string_view text, std::string_view placeholder = {}) {
   static const regex::Regex Reference = regex::Regex::MustCompile(R"(\$(?:__(\w+))?\{([^}]+)\})");
   std::string expanded;
   size_t copied = 0;
   for (const regex::Match& reference : Reference.FindAll(text)) {
-    if (reference[1] == expander.name || (reference[1].empty() && expander.takesUnnamed)) {
+    const bool isOwn = reference[1] == expander.name || (reference[1].empty() && expander.takesUnnamed);
+    if (isOwn && reference[0] != placeholder) {
       expanded += text.substr(copied, reference.Begin() - copied);
       expanded += TRY(expander.expand(reference[2]));
       copied = reference.End();
@@ -60,7 +66,7 @@ Result<> ExpandConfig(const ini::Document& document) {
   for (const Expander& expander : Expanders) {
     for (const ini::Section& section : document.Sections()) {
       for (const ini::Key& key : section.Keys()) {
-        const Result<std::string> expanded = Apply(expander, key.Value());
+        const Result<std::string> expanded = Apply(expander, key.Value(), PlaceholderOf(section, key));
         if (!expanded) {
           return errors::Format("got error while expanding %s.%s with expander '%s': %w", section.Name(), key.Name(),
                                 expander.name, expanded.Err());

@@ -12,7 +12,7 @@ namespace lumeris::setting {
 /// of that file without the white space around them. Other references stay as they are.
 Result<std::string> ExpandVar(std::string_view text);
 
-/// The same for every value of a document.
+/// The same for every value of a document. Only the `${file}` of the WebDAV image store's public_url stays.
 Result<> ExpandConfig(const ini::Document& document);
 
 }  // namespace lumeris::setting
