@@ -1,26 +1,13 @@
 #pragma once
 
-#include <algorithm>
-#include <cstddef>
 #include <vector>
 
 #include "brelko/session.h"
+#include "pkg/services/sqlstore/batch.h"
 
 namespace lumeris::migrations::accesscontrol {
 
-/// The most rows or ids in one statement; servers limit the number of its arguments.
-inline constexpr size_t InsertBatchSize = 500;
-
-/// Calls `Result<> work(std::vector<T>& batch)` with copies of `InsertBatchSize` items at a time, until it fails.
-template <class T, class Work>
-Result<> Batch(const std::vector<T>& items, Work work) {
-  for (size_t start = 0; start < items.size(); start += InsertBatchSize) {
-    const size_t end = std::min(start + InsertBatchSize, items.size());
-    std::vector<T> batch(items.begin() + start, items.begin() + end);
-    TRY(work(batch));
-  }
-  return {};
-}
+using sqlstore::Batch;
 
 /// Inserts any number of records, none included, and answers how many rows that made.
 template <class T>

@@ -1,0 +1,278 @@
+#include "pkg/infra/filestorage/blob_storage.h"
+
+#include "base/text/strings.h"
+#include "base/text/unicode.h"
+#include "pkg/infra/filestorage/paths.h"
+#include "pkg/infra/filestorage/wrapper.h"
+
+namespace lumeris::filestorage {
+namespace {
+
+constexpr const char* OriginalPathKey = "__zq_original_path__";
+constexpr std::string_view FolderMarker = ".___zq_dir_marker___";
+
+// The content types with which other tools make objects that stand for folders.
+constexpr std::string_view ForeignFolderType = "application/x-directory; charset=UTF-8";
+constexpr std::string_view ForeignPlaceholderType = "text/plain";
+
+std::string KeyOf(const RootedPath& path) {
+  return text::ToLower(path.Text);
+}
+
+std::string PrefixOf(const RootedPath& folder) {
+  return AsPrefix(KeyOf(folder));
+}
+
+std::string MarkerPath(std::string_view folder) {
+  return text::Concat(folder, Delimiter, FolderMarker);
+}
+
+/// Nothing in place of `ErrObjectNotFound`.
+template <class T>
+Result<std::optional<T>> IfFound(Result<T> result) {
+  if (result.Is(ErrObjectNotFound)) {
+    return std::nullopt;
+  }
+  return std::optional<T>(TRY(std::move(result)));
+}
+
+/// The path in the letter case of its first write, which a folder's marker records.
+Result<std::optional<std::string>> RecordedFolder(const Context& ctx, Bucket& bucket, std::string_view markerKey) {
+  const std::optional<ObjectAttributes> marker = TRY(IfFound(bucket.Attributes(ctx, markerKey)));
+  if (!marker || !marker->Metadata.contains(OriginalPathKey)) {
+    return std::nullopt;
+  }
+  return std::string(GetParentFolderPath(marker->Metadata.at(OriginalPathKey)));
+}
+
+/// `unrecordedPath` serves for an object that another tool has written.
+StoredFile FileOf(ObjectAttributes attributes, std::string_view unrecordedPath, std::string contents) {
+  const auto recorded = attributes.Metadata.extract(OriginalPathKey);
+  const std::string path(recorded ? recorded.mapped() : unrecordedPath);
+  return {.Path = {path},
+          .Rest = {FileMetadata{.MimeType = DetectContentType(path, attributes.ContentType),
+                                .Modified = attributes.Modified,
+                                .Created = attributes.Created,
+                                .Size = attributes.Size,
+                                .Properties = std::move(attributes.Metadata)},
+                   std::move(contents)}};
+}
+
+/// The walk that collects one page: depth first, which is the order of the keys when a folder's ends with "/".
+class PageWalk {
+ public:
+  PageWalk(const Context& ctx, const log::Logger& logger, Bucket& bucket, const RootedPath& folder,
+           const ListQuery& query)
+      : ctx(ctx), logger(logger), bucket(bucket), folder(folder), query(query), cursor(KeyOf(query.After)) {}
+
+  Result<StoredPage> Run() {
+    TRY(Visit(PrefixOf(folder)));
+    return StoredPage::Of(std::move(found), query.PageSize);
+  }
+
+ private:
+  Result<> Visit(std::string_view prefix) {
+    const std::map<std::string, BucketEntry> entries = TRY(EntriesByLowerKey(prefix));
+    if (entries.contains(AsPrefix(cursor))) {
+      cursor = AsPrefix(cursor);  // It names a folder.
+    }
+    for (const auto& [key, entry] : entries) {
+      if (key > cursor && query.Filter.IsAllowed({key})) {
+        TRY(entry.IsDirectory ? AddFolder(entry) : AddFile(key, entry));
+      }
+      const bool reachesPastCursor = key > cursor || cursor.starts_with(key);
+      if (entry.IsDirectory && query.Recursive && reachesPastCursor && !IsFull()) {
+        TRY(Visit(key));
+      }
+      if (IsFull()) {
+        break;
+      }
+    }
+    return {};
+  }
+
+  /// One more than a page tells that there is another.
+  bool IsFull() const { return found.size() > query.PageSize; }
+
+  /// The cursor is in lower case, so the order must be too: in the bucket's own, another tool's README would stand
+  /// before a.txt and yet come again on every later page. Of keys that differ only in case, the last one counts.
+  Result<std::map<std::string, BucketEntry>> EntriesByLowerKey(std::string_view prefix) const {
+    Result<std::vector<BucketEntry>> listed = bucket.List(ctx, prefix);
+    if (!listed) {
+      logger.Error("Failed while iterating over files", "err", listed.Err());
+      return listed.Err();
+    }
+    std::map<std::string, BucketEntry> entries;
+    for (const BucketEntry& entry : *listed) {
+      entries[text::ToLower(entry.Key)] = entry;
+    }
+    return entries;
+  }
+
+  Result<> AddFolder(const BucketEntry& entry) {
+    if (!query.WithFolders) {
+      return {};
+    }
+    std::string path = TRY(RecordedFolder(ctx, bucket, text::Concat(entry.Key, FolderMarker))).value_or("");
+    if (path.empty()) {
+      path = text::TrimSuffix(entry.Key, Delimiter);
+    }
+    found.push_back({.Path = {std::move(path)}, .Rest = {FileMetadata{.MimeType = std::string(DirectoryMimeType)}}});
+    return {};
+  }
+
+  Result<> AddFile(std::string_view key, const BucketEntry& entry) {
+    if (!query.WithFiles || entry.Key.ends_with(FolderMarker)) {
+      return {};
+    }
+    ObjectAttributes attributes = TRY(AttributesOf(key, entry));
+    if (StandsForAFolder(entry, attributes)) {
+      return {};
+    }
+    std::string contents = query.WithContents ? TRY(IfFound(bucket.ReadAll(ctx, key))).value_or("") : "";
+    found.push_back(FileOf(std::move(attributes), text::TrimSuffix(entry.Key, Delimiter), std::move(contents)));
+    return {};
+  }
+
+  Result<ObjectAttributes> AttributesOf(std::string_view key, const BucketEntry& entry) const {
+    Result<ObjectAttributes> attributes = bucket.Attributes(ctx, key);
+    if (attributes.Is(ErrObjectNotFound)) {
+      attributes = bucket.Attributes(ctx, entry.Key);
+    }
+    if (!attributes) {
+      logger.Error("Failed while retrieving attributes", "path", entry.Key, "err", attributes.Err());
+    }
+    return attributes;
+  }
+
+  bool StandsForAFolder(const BucketEntry& entry, const ObjectAttributes& attributes) const {
+    return attributes.ContentType == ForeignFolderType || (attributes.ContentType == ForeignPlaceholderType &&
+                                                           attributes.Size == 0 && entry.Key == AsPrefix(folder.Text));
+  }
+
+  const Context& ctx;
+  const log::Logger& logger;
+  Bucket& bucket;
+  const RootedPath& folder;
+  const ListQuery& query;
+  std::string cursor;  ///< The page begins behind this key.
+  std::vector<StoredFile> found;
+};
+
+class BlobFileStorage final : public Backend {
+ public:
+  BlobFileStorage(log::Logger logger, std::unique_ptr<Bucket> bucket)
+      : logger(std::move(logger)), bucket(std::move(bucket)) {}
+
+  Result<std::optional<StoredFile>> Get(const Context& ctx, const RootedPath& path,
+                                        const GetFileOptions& options) override {
+    return IfFound(Read(ctx, path, options));
+  }
+
+  Result<> Delete(const Context& ctx, const RootedPath& path) override {
+    const Result<> deleted = bucket->Delete(ctx, KeyOf(path));
+    return deleted.Is(ErrObjectNotFound) ? Result<>() : deleted;
+  }
+
+  Result<> Upsert(const Context& ctx, const RootedPath& path, const UpsertFileCommand& command) override {
+    const StoredFile before = TRY(Get(ctx, path, {.WithContents = !command.Contents})).value_or(StoredFile{path});
+    ObjectMetadata metadata = command.Properties.value_or(before.Rest.Properties);
+    metadata[OriginalPathKey] = before.Path.Text;
+    return bucket->WriteAll(ctx, KeyOf(path), command.Contents ? *command.Contents : before.Rest.Contents, metadata);
+  }
+
+  Result<StoredPage> List(const Context& ctx, const RootedPath& folder, const ListQuery& query) override {
+    return PageWalk(ctx, logger, *bucket, folder, query).Run();
+  }
+
+  Result<> CreateFolder(const Context& ctx, const RootedPath& folder) override {
+    logger.Info("Creating folder", "path", folder.Text);
+    const std::vector<std::string_view> folders = PrecedingFolders(text::TrimSuffix(folder.Text, Delimiter));
+
+    // The deepest folder that exists vouches for those above it.
+    size_t firstMissing = folders.size();
+    std::optional<std::string> recordedParent;
+    for (; firstMissing > 0; --firstMissing) {
+      recordedParent = TRY(RecordedFolder(ctx, *bucket, text::ToLower(MarkerPath(folders[firstMissing - 1]))));
+      if (recordedParent) {
+        break;
+      }
+    }
+    for (const std::string_view missing : std::span(folders).subspan(firstMissing)) {
+      // Only the first new folder takes on its parent's recorded case.
+      const std::optional<std::string> parent = std::exchange(recordedParent, std::nullopt);
+      TRY(WriteMarker(ctx, parent ? text::Concat(*parent, Delimiter, GetName(missing)) : std::string(missing)));
+    }
+    return {};
+  }
+
+  Result<> DeleteEmptyFolder(const Context& ctx, const RootedPath& folder) override {
+    return bucket->Delete(ctx, text::Concat(PrefixOf(folder), FolderMarker));
+  }
+
+  Result<> ForceDeleteFolder(const Context& ctx, const RootedPath& folder, const WrappedPathFilter& access) override {
+    const Result<std::vector<std::string>> keys = KeysBelow(ctx, PrefixOf(folder));
+    if (!keys) {
+      logger.Error("force folder delete: failed to retrieve next object", "err", keys.Err());
+      return keys.Err();
+    }
+    for (const std::string& key : *keys) {
+      if (!access.IsAllowed({key})) {
+        logger.Error("force folder delete: unauthorized access", "path", key);
+        return errors::Format("force folder delete error, unauthorized access to %s", key);
+      }
+    }
+    Result<> lastFailure;
+    for (const std::string& key : *keys) {
+      if (const Result<> deleted = bucket->Delete(ctx, key); !deleted) {
+        logger.Error("force folder delete: failed while deleting a file", "err", deleted.Err(), "path", key);
+        lastFailure = deleted;
+      }
+    }
+    return lastFailure;
+  }
+
+ private:
+  Result<StoredFile> Read(const Context& ctx, const RootedPath& path, const GetFileOptions& options) const {
+    const std::string key = KeyOf(path);
+    std::string contents = options.WithContents ? TRY(bucket->ReadAll(ctx, key)) : "";
+    ObjectAttributes attributes = TRY(bucket->Attributes(ctx, key));
+    const std::string& unrecordedPath = attributes.Metadata.empty() ? path.Text : key;
+    return FileOf(std::move(attributes), unrecordedPath, std::move(contents));
+  }
+
+  Result<> WriteMarker(const Context& ctx, std::string_view folder) const {
+    const std::string marker = MarkerPath(folder);
+    TRY(bucket->WriteAll(ctx, text::ToLower(marker), "", {{OriginalPathKey, marker}}));
+    logger.Info("Created folder", "path", folder, "marker", marker);
+    return {};
+  }
+
+  /// Of every depth and in lower case, the markers included.
+  Result<std::vector<std::string>> KeysBelow(const Context& ctx, std::string_view prefix) const {
+    const std::vector<BucketEntry> entries = TRY(bucket->List(ctx, prefix));
+    std::vector<std::string> keys;
+    for (const BucketEntry& entry : entries) {
+      if (entry.IsDirectory) {
+        std::vector<std::string> deeper = TRY(KeysBelow(ctx, entry.Key));
+        std::ranges::move(deeper, std::back_inserter(keys));
+      } else {
+        keys.push_back(text::ToLower(entry.Key));
+      }
+    }
+    return keys;
+  }
+
+  const log::Logger logger;
+  const std::unique_ptr<Bucket> bucket;
+};
+
+}  // namespace
+
+std::unique_ptr<FileStorage> NewBlobStorage(log::Logger logger, std::unique_ptr<Bucket> bucket, PathFilterPtr filter,
+                                            std::string_view rootFolder) {
+  return NewWrapper(logger, std::make_unique<BlobFileStorage>(logger, std::move(bucket)), std::move(filter),
+                    rootFolder);
+}
+
+}  // namespace lumeris::filestorage
