@@ -85,8 +85,9 @@ class Google(BaseHTTPRequestHandler):
             return False
         values = dict(parse_qsl(query))
         request = f"GET\n{url.path}\n{query}\nhost:{self.headers['Host']}\n\nhost\nUNSIGNED-PAYLOAD"
-        signed = "\n".join([values["X-Goog-Algorithm"], values["X-Goog-Date"],
-                            values["X-Goog-Credential"].partition("/")[2], hashlib.sha256(request.encode()).hexdigest()])
+        scope = values["X-Goog-Credential"].partition("/")[2]
+        digest = hashlib.sha256(request.encode()).hexdigest()
+        signed = "\n".join([values["X-Goog-Algorithm"], values["X-Goog-Date"], scope, digest])
         try:
             public_key.verify(bytes.fromhex(signature), signed.encode(), padding.PKCS1v15(), hashes.SHA256())
         except InvalidSignature:
