@@ -7,6 +7,7 @@
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/models/user.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/server/testkit/secrecy.h"
 #include "pkg/services/ldap/testkit/config.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/user/user.h"
@@ -90,8 +91,9 @@ TEST_P(LDAPTest, SignsTheSameUserInTwiceWithTheRoleOfTheDirectory) {
   Configure(text::ReplaceAll(table, "reader-secret", "stale-secret"));
   EXPECT_EQ(StatusOfLogin("bob", "bob-secret"), 401);
   EXPECT_EQ(capture.Find("Cannot authenticate admin user in LDAP. Verify bind configuration").size(), 1);
-  EXPECT_THAT(capture.Lines(), testing::AllOf(testing::Contains(HasSubstr("LDAP users found")),
-                                              testing::Each(testing::Not(HasSubstr("-secret")))));
+  EXPECT_THAT(capture.Lines(), testing::Contains(HasSubstr("LDAP users found")));
+  testkit::ExpectKeptSecret({"ann-secret", "bob-secret", "eve-secret", "wrong-secret", "reader-secret", "stale-secret"},
+                            console, capture);
 }
 
 TEST_P(LDAPTest, ABrokenFileOrServerFailsThatLoginOnly) {

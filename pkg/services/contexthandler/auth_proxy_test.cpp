@@ -11,6 +11,7 @@
 #include "pkg/models/req_context.h"
 #include "pkg/models/user.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/server/testkit/secrecy.h"
 #include "pkg/services/contexthandler/auth_headers.h"
 #include "pkg/services/ldap/testkit/config.h"
 #include "pkg/services/login/login.h"
@@ -137,7 +138,7 @@ TEST_P(AuthProxyTest, SignsTheSameUserInTwiceThroughNginx) {
   EXPECT_THAT(direct.With("X-Remote-User", "admin").With("X-Real-IP", "127.0.0.2").Get("/who"),
               ErrorPage(407, "proxy authentication required",
                         "request for user from 127.0.0.1 is not from the authentication proxy"));
-  EXPECT_THAT(capture.Lines(), testing::Each(testing::Not(HasSubstr("-secret"))));
+  testkit::ExpectKeptSecret({"ann-secret", "bob-secret", direct.Cookies.at("zephrin_session")}, console, capture);
 }
 
 TEST_P(AuthProxyTest, SignsInAllFirstRequestsOfAUserAtOnce) {
