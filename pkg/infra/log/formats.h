@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "base/logging/forms.h"
 #include "pkg/infra/log/output.h"
 
 namespace lumeris::log {
@@ -15,8 +16,7 @@ Result<std::string> FormatConsole(Record record);
 /// logfmt: `logger=sqlstore t=... level=info msg="Connecting to DB"`. Fails on a key that is absent or empty.
 Result<std::string> FormatText(Record record);
 
-/// One object with its keys in byte order; of equal keys the last counts. Fails on a value that JSON cannot hold.
-Result<std::string> FormatJSON(Record record);
+using logging::FormatJSON;
 
 /// "json"; "console", if standard output is a terminal; for anything else the text format.
 Formatter FormatterNamed(std::string_view name);
