@@ -2,17 +2,18 @@
 
 #include <utility>
 
-#include "base/logging/logger.h"
+#include "base/json/json.h"
 #include "base/os/environment.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/time/duration_text.h"
+#include "plugin-sdk/backend/log/log.h"
 
 namespace lumeris::awsds {
 namespace {
 
 /// The first name of a type is its proper one.
-constexpr std::pair<std::string_view, AuthType> Names[] = {
+constexpr std::pair<std::string_view, AuthType::Kind> Names[] = {
     {"default", AuthType::Default},         {"arn", AuthType::Default}, {"credentials", AuthType::SharedCreds},
     {"sharedCreds", AuthType::SharedCreds}, {"keys", AuthType::Keys},   {"ec2_iam_role", AuthType::EC2IAMRole},
 };
@@ -25,7 +26,7 @@ std::vector<std::string> ReadAllowedProviders() {
     }
   }
   if (providers.empty()) {
-    logging::Default().Warn("could not find allowed auth providers. falling back to 'default, keys, credentials'");
+    backend::Logger().Warn("could not find allowed auth providers. falling back to 'default, keys, credentials'");
     return {"default", "keys", "credentials"};
   }
   return providers;
@@ -35,12 +36,12 @@ bool ReadAssumeRoleEnabled() {
   constexpr std::string_view Variable = "AWS_AUTH_AssumeRoleEnabled";
   const std::string value = os::GetEnv(Variable);
   if (value.empty()) {
-    logging::Default().Warn("environment variable missing. falling back to enable assume role", "var", Variable);
+    backend::Logger().Warn("environment variable missing. falling back to enable assume role", "var", Variable);
     return true;
   }
   const Result<bool> enabled = text::ParseBool(value);
   if (!enabled.Ok()) {
-    logging::Default().Error("could not parse env variable", "var", Variable);
+    backend::Logger().Error("could not parse env variable", "var", Variable);
   }
   return enabled.Or(true);
 }
@@ -53,7 +54,7 @@ std::optional<Duration> ReadSessionDuration() {
   }
   const Result<Duration> duration = ParseExtendedDuration(value);
   if (!duration) {
-    logging::Default().Error("could not parse env variable", "var", Variable);
+    backend::Logger().Error("could not parse env variable", "var", Variable);
     return std::nullopt;
   }
   return *duration;
@@ -67,7 +68,7 @@ std::string_view String(AuthType type) {
       return name;
     }
   }
-  errors::Fail("Unrecognized auth type %d", std::to_underlying(type));
+  errors::Fail("Unrecognized auth type %d", static_cast<int>(type));
 }
 
 Result<AuthType> ToAuthType(std::string_view name) {
@@ -78,6 +79,19 @@ Result<AuthType> ToAuthType(std::string_view name) {
   }
   return errors::Format("invalid auth type: %s", name);
 }
+
+Result<> AuthType::WriteJSON(json::Writer& writer) const {
+  return writer.String(String(*this)).Status();
+}
+
+Result<> AuthType::ReadJSON(json::Reader& reader) {
+  const std::string_view name = reader.ReadString();
+  TRY(reader.Status());
+  *this = ToAuthType(name).Or(Default);
+  return {};
+}
+
+DESCRIBE_OPAQUE(AuthType);
 
 AuthSettings ReadAuthSettingsFromEnvironmentVariables() {
   return {.AllowedAuthProviders = ReadAllowedProviders(),

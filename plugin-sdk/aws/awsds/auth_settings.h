@@ -6,17 +6,33 @@
 #include <vector>
 
 #include "base/errors/result.h"
+#include "base/records/records.h"
 #include "base/time/duration.h"
 
 /// The ways in which a data source may prove itself to AWS, and which of them the operator allows.
 namespace lumeris::awsds {
 
-enum class AuthType {
-  Default,      ///< The first credentials that the machine offers.
-  SharedCreds,  ///< A profile of the shared credentials file.
-  Keys,         ///< The data source's own keys.
-  EC2IAMRole,   ///< The role of the EC2 instance.
+/// Used like an enumeration; it is a class for the sake of its JSON form, which is its name.
+class AuthType {
+ public:
+  enum Kind : int {
+    Default,      ///< The first credentials that the machine offers.
+    SharedCreds,  ///< A profile of the shared credentials file.
+    Keys,         ///< The data source's own keys.
+    EC2IAMRole,   ///< The role of the EC2 instance.
+  };
+
+  constexpr AuthType(Kind kind = Default) : kind(kind) {}
+  constexpr operator Kind() const { return kind; }
+
+  Result<> WriteJSON(json::Writer& writer) const;
+  /// Takes any string: an unknown name is `Default`.
+  Result<> ReadJSON(json::Reader& reader);
+
+ private:
+  Kind kind;
 };
+RECORD(AuthType);
 
 /// "default", "credentials", "keys" or "ec2_iam_role".
 std::string_view String(AuthType type);

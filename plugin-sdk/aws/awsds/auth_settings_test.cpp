@@ -1,5 +1,6 @@
 #include "plugin-sdk/aws/awsds/auth_settings.h"
 
+#include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/sandbox.h"
 
@@ -10,6 +11,14 @@ TEST(AuthType, OlderNamesLeadToTheProperOnes) {
   EXPECT_EQ(String(MUST(ToAuthType("arn"))), "default");
   EXPECT_EQ(String(MUST(ToAuthType("sharedCreds"))), "credentials");
   EXPECT_FAILS(ToAuthType("Keys"), "invalid auth type: Keys");
+}
+
+TEST(AuthType, IsItsNameInJSON) {
+  const auto types = MUST(json::Unmarshal<std::vector<AuthType>>(
+      R"(["keys","credentials","sharedCreds","ec2_iam_role","default","arn","Keys"])"));
+  EXPECT_EQ(MUST(json::Marshal(types)),
+            R"(["keys","credentials","credentials","ec2_iam_role","default","default","default"])");
+  EXPECT_FAILS(json::Unmarshal<AuthType>("2"), testing::HasSubstr("string"));
 }
 
 TEST(AuthSettings, ComeFromTheEnvironment) {

@@ -8,11 +8,11 @@
 #include "base/crypto/hash.h"
 #include "base/http/inspect.h"
 #include "base/http/transport.h"
-#include "base/logging/logger.h"
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
 #include "plugin-sdk/aws/awsds/auth_settings.h"
 #include "plugin-sdk/aws/sigv4/credentials.h"
+#include "plugin-sdk/backend/log/log.h"
 
 namespace lumeris::sigv4 {
 namespace {
@@ -91,7 +91,7 @@ class SourceCache {
 class SigningRoundTripper final : public http::RoundTripper {
  public:
   SigningRoundTripper(Config settings, http::Sender next, Opts opts)
-      : config(std::move(settings)), fingerprint(Fingerprint(config)), next(std::move(next)), opts(opts) {}
+      : config(std::move(settings)), fingerprint(Fingerprint(config)), next(std::move(next)), opts(std::move(opts)) {}
 
   Result<http::Response> RoundTrip(http::Request request) override {
     const CredentialSource* source = TRY(SourceCache::Shared().Get(fingerprint, config));
@@ -116,18 +116,14 @@ class SigningRoundTripper final : public http::RoundTripper {
   }
 
  private:
-  const logging::Logger& Log() const { return opts.Log != nullptr ? *opts.Log : logging::Default(); }
+  const logging::Logger& Log() const { return opts.Log != nullptr ? *opts.Log : backend::Logger(); }
 
   void LogRequest(const http::Request& request, std::string_view body, std::string_view stage) const {
     if (!opts.VerboseMode) {
       return;
     }
     http::Request masked = request;
-    for (const std::string_view name : {"Authorization", "Cookie", "X-Amz-Security-Token"}) {
-      if (masked.Header.Has(name)) {
-        masked.Header.Set(name, Mask);
-      }
-    }
+    opts.SecretHeaders.MaskIn(masked.Header, Mask);
     Log().Debug("Request dump", "dump", http::DumpRequest(masked, body), "stage", stage);
   }
 
@@ -149,7 +145,8 @@ class SigningRoundTripper final : public http::RoundTripper {
 
 Result<http::Sender> New(Config config, http::Sender next, Opts opts) {
   TRY(awsds::ToAuthType(config.AuthType));
-  return std::make_shared<SigningRoundTripper>(std::move(config), next ? next : http::DefaultTransport(), opts);
+  return std::make_shared<SigningRoundTripper>(std::move(config), next ? next : http::DefaultTransport(),
+                                               std::move(opts));
 }
 
 }  // namespace lumeris::sigv4

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "base/http/round_tripper.h"
+#include "plugin-sdk/backend/httpclient/secret_headers.h"
 
 namespace lumeris::logging {
 class Logger;
@@ -28,7 +29,9 @@ struct Config {
 struct Opts {
   /// Logs each request before and after signing, and the texts that were signed, at debug level and without secrets.
   bool VerboseMode = false;
-  /// The default logger when null. Must outlive the round tripper.
+  /// Their values are masked in what is logged.
+  backend::httpclient::SecretHeaders SecretHeaders{};
+  /// The SDK's default logger when null. Must outlive the round tripper.
   const logging::Logger* Log = nullptr;
 };
 

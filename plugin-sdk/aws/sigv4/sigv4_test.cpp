@@ -59,7 +59,11 @@ TEST_F(SigV4Test, SignsAllButTheCallersFields) {
 
 TEST_F(SigV4Test, LogsOnlyWhenAskedAndNoSecrets) {
   const testkit::CapturedLog log;
-  const auto request = OutgoingRequest("GET", "https://a.test", {{"Authorization", "secret"}, {"Cookie", "a=secret"}});
+  const auto request = OutgoingRequest("GET", "https://a.test",
+                                       {{"Authorization", "secret"},
+                                        {"Cookie", "a=secret"},
+                                        {"X-ID-Token", "secret"},
+                                        {"Proxy-Authorization", "secret"}});
   ASSERT_OK(Send(request, {.Log = &log}));
   ASSERT_OK(Send(request, {.VerboseMode = true, .Log = &log}));
   EXPECT_THAT(log.Lines(), ElementsAre(HasSubstr("stage=pre-signature"), HasSubstr("[AWS SigV4 log]"),

@@ -28,7 +28,12 @@ class HTTPLogger final : public http::RoundTripper {
   HTTPLogger(http::Sender proxied, Options options)
       : enabled(std::move(options.EnabledFn)),
         proxied(std::move(proxied)),
-        fixture(storage::NewHARStorage(std::move(options.Path), tasks::Clock::System())) {}
+        fixture(storage::NewHARStorage(std::move(options.Path), tasks::Clock::System())) {
+    fixture.WithRequestProcessor([secrets = std::move(options.SecretHeaders)](http::Request& request) {
+      fixture::DefaultProcessRequest(request);
+      secrets.RemoveFrom(request.Header);
+    });
+  }
 
   Result<http::Response> RoundTrip(http::Request request) override {
     if (!enabled()) {
@@ -46,7 +51,7 @@ class HTTPLogger final : public http::RoundTripper {
  private:
   const std::function<bool()> enabled;
   const http::Sender proxied;
-  const fixture::Fixture fixture;
+  fixture::Fixture fixture;
 };
 
 }  // namespace

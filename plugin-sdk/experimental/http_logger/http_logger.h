@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/http/round_tripper.h"
+#include "plugin-sdk/backend/httpclient/secret_headers.h"
 
 /// A debugging aid for data source back ends: records their outgoing HTTP traffic.
 namespace lumeris::experimental::http_logger {
@@ -14,6 +15,8 @@ struct Options {
   std::string Path;
   /// Asked for each request. Null: whether ZQ_PLUGIN_HAR_LOG_ENABLED is "true".
   std::function<bool()> EnabledFn;
+  /// Sent, but left out of the archive.
+  backend::httpclient::SecretHeaders SecretHeaders{};
 };
 
 /// A round tripper that passes each request on to `next` and, unless an equal one is there already, records the

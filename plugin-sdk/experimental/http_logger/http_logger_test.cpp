@@ -28,9 +28,12 @@ class HTTPLoggerTest : public testing::Test {
 };
 
 TEST_F(HTTPLoggerTest, RecordsAnExchangeWithoutItsSecrets) {
-  http::Request request =
-      OutgoingRequest("POST", "http://me:secret@a.test/q?x=1&x=2",
-                      {{"Authorization", "secret"}, {"Cookie", "b=secret"}, {"X-A", "1"}, {"X-A", "2"}});
+  http::Request request = OutgoingRequest("POST", "http://me:secret@a.test/q?x=1&x=2",
+                                          {{"Authorization", "secret"},
+                                           {"Cookie", "b=secret"},
+                                           {"X-Amz-Security-Token", "secret"},
+                                           {"X-A", "1"},
+                                           {"X-A", "2"}});
   request.Body = std::make_shared<io::StringReader>("query");
   const Result<http::Response> response = logger->RoundTrip(request);
   EXPECT_EQ(MUST(BodyOf(response)), "answer");

@@ -96,14 +96,12 @@ http::Response ResponseOf(const Value& record) {
 
 }  // namespace
 
-Result<Value> ToHAREntry(http::Request& request, http::Response& response, std::string_view started,
-                         std::string_view id) {
+Result<Value> ToHAREntry(http::Request& request, http::Response& response, std::string_view started) {
   const std::string sent = TRY(http::PeekBody(request));
   const std::string received = TRY(http::PeekBody(response));
   return Value::Object({
       {"startedDateTime", started},
       {"time", 0},
-      {"comment", id},
       {"cache", Value::Object({{"comment", "Not cached"}})},
       {"timings", Value::Object({{"send", 0}, {"wait", 0}, {"receive", 0}})},
       {"request", RequestRecord(request, sent)},

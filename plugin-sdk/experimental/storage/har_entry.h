@@ -9,8 +9,8 @@
 
 namespace lumeris::experimental::storage {
 
-Result<json::Value> ToHAREntry(http::Request& request, http::Response& response, std::string_view started,
-                               std::string_view id);
+/// All but the "comment", in which the storage names it.
+Result<json::Value> ToHAREntry(http::Request& request, http::Response& response, std::string_view started);
 
 /// Fails when the entry's method or URL is invalid.
 Result<Entry> FromHAREntry(const json::Value& stored);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "base/http/request.h"
 #include "base/http/response.h"
@@ -22,6 +23,10 @@ class Storage {
   virtual ~Storage() = default;
 
   virtual Result<> Add(http::Request& request, http::Response& response) = 0;
+  /// Removes the first entry that matches. False when there is none, or when it could not be removed, which is logged.
+  virtual bool Delete(http::Request& request) = 0;
+  /// In the order in which they were added. One whose request is invalid is logged and left out.
+  virtual std::vector<Entry> Entries() = 0;
   /// The response of the first entry that matches.
   virtual std::optional<http::Response> Match(http::Request& request) = 0;
 };

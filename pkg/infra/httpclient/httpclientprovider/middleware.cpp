@@ -11,6 +11,7 @@
 namespace lumeris::httpclientprovider {
 namespace {
 
+using backend::httpclient::SecretHeaders;
 using httpclient::Middleware;
 using httpclient::Options;
 using Texts = std::map<std::string, std::string>;
@@ -58,7 +59,7 @@ Result<http::Response> SendAndValidateRedirect(const models::PluginRequestValida
   return response;
 }
 
-http::Sender Signing(const backend::httpclient::SigV4Config& options, http::Sender next, bool verbose) {
+http::Sender Signing(const backend::httpclient::SigV4Config& options, http::Sender next, sigv4::Opts opts) {
   sigv4::Config config{.AuthType = options.AuthType,
                        .Profile = options.Profile,
                        .Service = options.Service,
@@ -67,7 +68,7 @@ http::Sender Signing(const backend::httpclient::SigV4Config& options, http::Send
                        .AssumeRoleARN = options.AssumeRoleARN,
                        .ExternalID = options.ExternalID,
                        .Region = options.Region};
-  const Result<http::Sender> signing = sigv4::New(std::move(config), std::move(next), {.VerboseMode = verbose});
+  const Result<http::Sender> signing = sigv4::New(std::move(config), std::move(next), std::move(opts));
   if (signing) {
     return *signing;
   }
@@ -137,7 +138,10 @@ Middleware RedirectLimitMiddleware(const models::PluginRequestValidator& validat
 
 Middleware SigV4Middleware(bool verboseLogging) {
   const auto create = [verboseLogging](const Options& options, http::Sender next) {
-    return options.SigV4 ? Signing(*options.SigV4, next, verboseLogging) : next;
+    if (!options.SigV4) {
+      return next;
+    }
+    return Signing(*options.SigV4, next, {.VerboseMode = verboseLogging, .SecretHeaders = SecretHeaders(options)});
   };
   return {"sigv4", create};
 }
@@ -150,8 +154,8 @@ Middleware HTTPLoggerMiddleware(setting::PluginSettings plugins) {
       return next;
     }
     const std::string path = ValueOf(logged.at(type->second), "har_log_path");
-    return experimental::http_logger::NewHTTPLogger(type->second, next,
-                                                    {.Path = path, .EnabledFn = [] { return true; }});
+    return experimental::http_logger::NewHTTPLogger(
+        type->second, next, {.Path = path, .EnabledFn = [] { return true; }, .SecretHeaders = SecretHeaders(options)});
   };
   return {"http-logger", create};
 }

@@ -16,6 +16,7 @@
 #include "pkg/models/validations.h"
 #include "pkg/setting/cfg.h"
 #include "plugin-sdk/backend/httpclient/middleware.h"
+#include "plugin-sdk/backend/log/testkit/scoped_logger.h"
 
 namespace lumeris::httpclientprovider {
 namespace {
@@ -199,6 +200,24 @@ TEST_F(ProviderTest, SignsAndRecordsForTheClientsThatAsk) {
 
   options.SigV4->AuthType = "magic";
   EXPECT_FAILS(Fetch(options, ""), HasSubstr("invalid SigV4 configuration: invalid auth type: magic"));
+}
+
+TEST_F(ProviderTest, KeepsSecretHeadersOutOfDumpsAndArchives) {
+  const testkit::TempFolder folder;
+  const testkit::ScopedEnv providers("AWS_AUTH_AllowedAuthProviders", "keys");
+  const testkit::ScopedSDKLog log;
+  cfg.SigV4AuthEnabled = true;
+  cfg.SigV4VerboseLogging = true;
+  cfg.PluginSettings["db"] = {{"har_log_enabled", "true"}, {"har_log_path", folder / "db.har"}};
+
+  Options options = named;
+  options.SigV4 = {.AuthType = "keys", .Service = "es", .AccessKey = "id", .SecretKey = "key", .Region = "here"};
+  options.Headers = {{"x-api-key", "hush"}};
+  EXPECT_OK(Fetch(options, "", {{"X-ID-Token", "hush"}, {"X-Open", "shown"}}));
+  for (const std::string& kept : {MUST(os::ReadFile(folder / "db.har")), text::Join(log.Lines(), "\n")}) {
+    EXPECT_THAT(kept, testing::AllOf(HasSubstr("shown"), testing::Not(HasSubstr("hush"))));
+  }
+  EXPECT_EQ(MUST(Fetch(options, "echo=X-Api-Key")), "hush");
 }
 
 TEST_F(ProviderTest, ForwardsOnlyAllowedCookies) {

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/http/header.h"
+
+namespace lumeris::backend::httpclient {
+
+struct Options;
+
+/// The names of the request headers that no log or archive may show.
+class SecretHeaders {
+ public:
+  /// Those that carry credentials in any client.
+  SecretHeaders();
+  /// Also the options' custom headers, whose values are secure settings.
+  explicit SecretHeaders(const Options& options);
+
+  void RemoveFrom(http::Header& header) const;
+  /// Puts `mask` in place of the values of those that are there.
+  void MaskIn(http::Header& header, std::string_view mask) const;
+
+ private:
+  std::vector<std::string> names;
+};
+
+}  // namespace lumeris::backend::httpclient
