@@ -32,4 +32,18 @@ std::string NormalizeAzureCloud(std::string_view name) {
   return std::string(name);
 }
 
+std::vector<std::string> WriteToEnvStr(const AzureSettings& settings) {
+  std::vector<std::string> entries;
+  if (!settings.Cloud.empty()) {
+    entries.push_back("ZQAZPL_AZURE_CLOUD=" + settings.Cloud);
+  }
+  if (settings.ManagedIdentityEnabled) {
+    entries.emplace_back("ZQAZPL_MANAGED_IDENTITY_ENABLED=true");
+    if (!settings.ManagedIdentityClientId.empty()) {
+      entries.push_back("ZQAZPL_MANAGED_IDENTITY_CLIENT_ID=" + settings.ManagedIdentityClientId);
+    }
+  }
+  return entries;
+}
+
 }  // namespace lumeris::azsettings

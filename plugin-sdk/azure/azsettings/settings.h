@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace lumeris::azsettings {
 
@@ -19,5 +20,8 @@ struct AzureSettings {
 
 /// The proper name of a cloud that is known under `name` in any letter case; any other name as it is.
 std::string NormalizeAzureCloud(std::string_view name);
+
+/// The settings as "NAME=value" entries for the environment of a plug-in's process.
+std::vector<std::string> WriteToEnvStr(const AzureSettings& settings);
 
 }  // namespace lumeris::azsettings
