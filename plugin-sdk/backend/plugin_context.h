@@ -13,6 +13,10 @@
 /// on the way reads. Requests hold decrypted secrets, and so have no description by which they could be logged.
 namespace lumeris::backend {
 
+namespace httpclient {
+struct Options;
+}
+
 /// The signed-in user on whose behalf a back end is called.
 struct User {
   std::string Login;
@@ -28,6 +32,9 @@ struct AppInstanceSettings {
   std::string JSONData;
   std::map<std::string, std::string> DecryptedSecureJSONData;
   Time Updated;
+
+  /// What the well-known keys say; see http_settings.h. Fails only when `JSONData` is no object.
+  Result<httpclient::Options> HTTPClientOptions() const;
 };
 
 /// One configured data source, as its back end sees it.
@@ -44,6 +51,10 @@ struct DataSourceInstanceSettings {
   std::string JSONData;
   std::map<std::string, std::string> DecryptedSecureJSONData;
   Time Updated;
+
+  /// Like that of `AppInstanceSettings`, with the labels "datasource_name", "datasource_uid" and "datasource_type".
+  /// Basic credentials are those of `BasicAuthUser` where enabled, else of `User` if there is one, else the JSON's.
+  Result<httpclient::Options> HTTPClientOptions() const;
 };
 
 /// Who calls, and with which configuration.

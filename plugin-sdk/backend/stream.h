@@ -6,7 +6,15 @@
 #include "base/context/context.h"
 #include "plugin-sdk/backend/plugin_context.h"
 
+namespace lumeris::data {
+struct Frame;
+enum FrameInclude : int;
+}  // namespace lumeris::data
+
 namespace lumeris::backend {
+
+/// The bytes are not exactly one JSON value, with or without white space around it.
+inline constexpr errors::Named ErrInvalidJSON{"invalid JSON data"};
 
 // In all of these, `Path` names a stream among the plug-in's channels, and `Data` is JSON.
 
@@ -29,6 +37,9 @@ class InitialData {
  private:
   std::string data;
 };
+
+Result<InitialData> NewInitialData(std::string json);
+Result<InitialData> NewInitialFrame(const data::Frame& frame, data::FrameInclude include);
 
 struct SubscribeStreamResponse {
   SubscribeStreamStatus Status = SubscribeStreamStatus::OK;
@@ -74,6 +85,9 @@ class StreamSender {
 
   /// One packet of the bytes as they are.
   Result<> SendBytes(std::string data) { return packetSender.Send({std::move(data)}); }
+  /// These send nothing unless they have valid JSON to send.
+  Result<> SendJSON(std::string json);
+  Result<> SendFrame(const data::Frame& frame, data::FrameInclude include);
 
  private:
   StreamPacketSender& packetSender;
