@@ -250,9 +250,10 @@ Result<Mailbox> ParseAddress(std::string_view text) {
 }
 
 std::string EncodeWords(std::string_view text) {
-  if (IsPlain(text)) {
-    return std::string(text);
-  }
+  return IsPlain(text) ? std::string(text) : ForceEncodedWords(text);
+}
+
+std::string ForceEncodedWords(std::string_view text) {
   constexpr size_t BytesPerWord = 45;  // 60 digits, and 12 characters around them.
   std::vector<std::string> words;
   while (!text.empty()) {

@@ -31,4 +31,7 @@ Result<Mailbox> ParseAddress(std::string_view text);
 /// characters with blanks between them, where the line may be folded.
 std::string EncodeWords(std::string_view text);
 
+/// Encoded words for any text, such as one that has no blank at which its line could be folded.
+std::string ForceEncodedWords(std::string_view text);
+
 }  // namespace lumeris::mail

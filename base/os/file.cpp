@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <glob.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -155,28 +156,54 @@ Result<FileInfo> StatLink(std::string_view path) {
 }
 
 Result<std::vector<FileInfo>> ReadDirectory(std::string_view path) {
+  const std::vector<std::string> names = TRY(ReadNames(path));
+  std::vector<FileInfo> entries;
+  for (const std::string& name : names) {
+    Result<FileInfo> info = StatLink(std::string(path) + "/" + name);
+    if (!info.Is(ErrNotExist)) {  // It may have been removed since it was listed.
+      entries.push_back(TRY(std::move(info)));
+    }
+  }
+  return entries;
+}
+
+Result<std::vector<std::string>> ReadNames(std::string_view path) {
   std::unique_ptr<DIR, int (*)(DIR*)> folder(nullptr, &closedir);
   TRY(OnPath("open", path, [&](const char* name) {
     folder.reset(opendir(name));
     return folder ? 0 : -1;
   }));
 
-  std::vector<FileInfo> entries;
+  std::vector<std::string> names;
   for (errno = 0; const dirent* entry = readdir(folder.get()); errno = 0) {
-    const std::string_view name = entry->d_name;
-    if (name == "." || name == "..") {
-      continue;
-    }
-    Result<FileInfo> info = StatLink(std::string(path) + "/" + entry->d_name);
-    if (!info.Is(ErrNotExist)) {  // It may have been removed since it was listed.
-      entries.push_back(TRY(std::move(info)));
+    if (const std::string_view name = entry->d_name; name != "." && name != "..") {
+      names.emplace_back(name);
     }
   }
   if (errno != 0) {
     return LastError("readdir", path);
   }
-  std::ranges::sort(entries, {}, &FileInfo::Name);
-  return entries;
+  std::ranges::sort(names);
+  return names;
+}
+
+std::vector<std::string> Glob(std::string_view folder, std::string_view pattern) {
+  std::string literal;
+  for (const char byte : folder) {
+    if (std::string_view("*?[\\").contains(byte)) {
+      literal += '\\';
+    }
+    literal += byte;
+  }
+  const std::string whole = path::Join(literal, pattern);
+  std::vector<std::string> paths;
+  glob_t matches{};
+  if (!whole.contains('\0') && glob(whole.c_str(), GLOB_NOSORT, nullptr, &matches) == 0) {
+    paths.assign(matches.gl_pathv, matches.gl_pathv + matches.gl_pathc);
+  }
+  globfree(&matches);
+  std::ranges::sort(paths);
+  return paths;
 }
 
 Result<> MakeDirectories(std::string_view path, unsigned permissions) {

@@ -75,6 +75,13 @@ Result<FileInfo> StatLink(std::string_view path);
 /// The entries of a folder in byte order of their names. Links are not followed.
 Result<std::vector<FileInfo>> ReadDirectory(std::string_view path);
 
+/// Only their names.
+Result<std::vector<std::string>> ReadNames(std::string_view path);
+
+/// The paths that a shell's pattern, such as "mail/*.txt", matches below a folder, in byte order. What can't be read
+/// matches nothing.
+std::vector<std::string> Glob(std::string_view folder, std::string_view pattern);
+
 /// Makes a folder and the missing ones above it. One that exists is fine.
 Result<> MakeDirectories(std::string_view path, unsigned permissions = 0755);
 

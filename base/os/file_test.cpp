@@ -19,6 +19,17 @@ TEST(File, FailuresNameTheOperationThePathAndTheirKind) {
   EXPECT_FAILS(WriteFile("/dev/full", "x"), "write /dev/full: no space left on device");
 }
 
+TEST(File, GlobTakesTheFolderLiterally) {
+  const testkit::TempFolder folder;
+  const std::string second = folder.Write("[a]*/mail/b.txt", "");
+  const std::string first = folder.Write("[a]*/mail/B.txt", "");
+  for (const char* other : {"[a]*/mail/.b.txt", "[a]*/mail/b.html", "[a]*/mail/deep/c.txt", "a/mail/d.txt"}) {
+    folder.Write(other, "");
+  }
+  EXPECT_THAT(Glob(folder / "[a]*", "m?il/*.txt"), testing::ElementsAre(first, second));
+  EXPECT_THAT(Glob(folder / "missing", "*"), testing::IsEmpty());
+}
+
 TEST(File, ListingAndRemovingDoNotFollowLinks) {
   const testkit::TempFolder folder;
   const std::string outside = folder.Write("outside/kept", "text");

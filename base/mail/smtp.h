@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "base/context/context.h"
+#include "base/mail/message.h"
+#include "base/net/tls_config.h"
+
+namespace lumeris::mail {
+
+enum class Encryption : uint8_t {
+  OpportunisticStartTLS,  ///< when the server offers it; one that does and then fails is not used in plain text
+  MandatoryStartTLS,
+  NoStartTLS,
+  ImplicitTLS,  ///< from the first byte
+};
+
+/// How to reach a mail server (SMTP, RFC 5321). A value, usable from many tasks at once.
+struct Dialer {
+  std::string Host;
+  uint16_t Port = 0;
+  mail::Encryption Encryption = mail::Encryption::OpportunisticStartTLS;
+  net::TLSConfig TLS{};
+
+  /// With a user, it signs in where the server offers that: by CRAM-MD5, PLAIN or LOGIN, preferred in this order.
+  /// The last two show the password, and so fail without TLS; PLAIN is also spoken to the local host without.
+  std::string User{};
+  std::string Password{};
+
+  /// What it calls itself in its greeting.
+  std::string LocalName = "localhost";
+
+  /// For each of: connecting; greeting, TLS and signing in; handing the mail over.
+  Duration Timeout = 10s;
+
+  /// Hands one mail over on a connection of its own, to all of its recipients or to none. When the connection is lost
+  /// or silent at the mail's first command, it connects once more. A refusal has the server's `Reply` as its payload.
+  Result<> Send(const Context& ctx, const Envelope& envelope) const;
+};
+
+}  // namespace lumeris::mail
