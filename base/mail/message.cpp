@@ -188,7 +188,8 @@ Result<Envelope> Compose(const Message& message) {
   content += SubjectField(message.Subject);
   content += Field("Date", message.Date.Format("%a, %d %b %Y %H:%M:%S %z"));
   // Some providers refuse a mail without one.
-  content += Field("Message-ID", text::Concat("<", crypto::NewUuid(), "@", text::CutLast(from.Address, "@").After, ">"));
+  content +=
+      Field("Message-ID", text::Concat("<", crypto::NewUuid(), "@", text::CutLast(from.Address, "@").After, ">"));
   content += Field("MIME-Version", "1.0");
   for (const auto& [name, value] : entity.Header) {
     content += Field(name, value);

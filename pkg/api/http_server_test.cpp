@@ -19,7 +19,9 @@ using testing::Not;
 using testing::StartsWith;
 using testkit::Console;
 
-constexpr const char* OwnStaticFiles = "[server]\nstatic_root_path = {folder}/public\n";
+// They hold no mail templates, so the list of those is emptied.
+constexpr const char* OwnStaticFiles =
+    "[emails]\ntemplates_pattern = ,\n[server]\nstatic_root_path = {folder}/public\n";
 
 /// The whole answer to a request that is sent exactly as given.
 std::string Ask(Console& console, std::string_view methodAndTarget, std::string_view fields = "") {

@@ -1,10 +1,15 @@
 #pragma once
 
+#include "base/time/time.h"
 #include "pkg/util/errutil/errutil.h"
 
-/// The kinds of failure of the short-URL service.
 namespace lumeris::models {
 
+struct DeleteShortUrlCommand {
+  Time OlderThan;
+};
+
+// The kinds of failure of the short-URL service.
 inline constexpr auto ErrShortURLBadRequest = errutil::NewBase(errutil::StatusBadRequest, "shorturl.bad-request");
 inline constexpr auto ErrShortURLNotFound = errutil::NewBase(errutil::StatusNotFound, "shorturl.not-found");
 inline constexpr auto ErrShortURLAbsolutePath = errutil::NewBase(

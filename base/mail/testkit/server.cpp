@@ -20,9 +20,9 @@ Server::Server(const ServerOptions& options) {
   const net::testkit::Credentials own = Authority.Issue();
   folder.Write("server.pem", own.Certificate + own.Key);
   folder.Write("root.pem", Authority.Root());
-  process.emplace(lumeris::testkit::Command{.Arguments = {"/usr/bin/python3", "-B", "base/mail/testdata/server.py",
-                                                          MUST(json::Marshal(options)), folder.Path(),
-                                                          std::to_string(Port)}});
+  process.emplace(
+      lumeris::testkit::Command{.Arguments = {"/usr/bin/python3", "-B", "base/mail/testdata/server.py",
+                                              MUST(json::Marshal(options)), folder.Path(), std::to_string(Port)}});
   process->AwaitOutput("listening\n");
 }
 

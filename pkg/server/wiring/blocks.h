@@ -36,6 +36,12 @@ Result<> WireResourcePermissions(Graph& graph);
 /// Sessions, passwords, external identities, and the context handler with its ways to tell who is calling.
 Result<> WireSignIn(Graph& graph);
 
+/// E-mail and webhooks.
+Result<> WireNotifications(Graph& graph);
+
+/// The periodic clean-up, which follows all whose data it prunes, and the update check.
+void WireMaintenance(Graph& graph);
+
 /// The areas of the API, each with its routes.
 void WireRoutes(Graph& graph);
 

@@ -9,6 +9,7 @@ namespace lumeris {
 namespace accesscontrol { class AccessControl; class PermissionsService; class RoleRegistry; class Service; }
 namespace api { class HTTPServer; class SignIn; }
 namespace bus { class Bus; }
+namespace cleanup { class CleanUpService; }
 namespace contexthandler { class ContextHandler; }
 namespace csrf { class Service; }
 namespace encryption { class Internal; }
@@ -23,6 +24,7 @@ namespace loginattempt { class Service; }
 namespace loginservice { class AuthInfoService; class Service; }
 namespace metrics { class Catalogue; class InternalMetricsService; }
 namespace models { class ActiveTokenService; class JWTService; class UserTokenService; }
+namespace notifications { class PasswordResets; class Service; }
 namespace oauthtoken { class OAuthTokenService; }
 namespace org { class Service; }
 namespace preference { class Service; }
@@ -46,6 +48,7 @@ namespace team { class Service; }
 namespace teamguardian { class TeamGuardian; }
 namespace tempuser { class Service; }
 namespace tracing { class Tracer; }
+namespace updatechecker { class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
@@ -144,6 +147,13 @@ class Graph {
   oauthtoken::OAuthTokenService* OAuthTokens = nullptr;
   models::JWTService* JWT = nullptr;
   contexthandler::ContextHandler* ContextHandler = nullptr;
+
+  notifications::Service* Notifications = nullptr;
+  notifications::PasswordResets* PasswordResets = nullptr;
+  registry::BackgroundService* MailQueue = nullptr;
+
+  cleanup::CleanUpService* CleanUp = nullptr;
+  updatechecker::ZephrinService* UpdateChecker = nullptr;
 
   csrf::Service* Csrf = nullptr;
   api::HTTPServer* HTTPServer = nullptr;

@@ -3,7 +3,9 @@
 #include "pkg/infra/remotecache/remotecache.h"
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/secrets/manager/manager.h"
+#include "pkg/services/updatechecker/zephrin.h"
 
 namespace lumeris::wiring {
 
@@ -12,7 +14,10 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
 
   const registry::BackgroundServiceRegistry background{{
       graph.HTTPServer,
+      graph.CleanUp,
+      graph.MailQueue,
       graph.AuthTokenCleanup,
+      graph.UpdateChecker,
       graph.InternalMetrics,
       graph.Tracer,
       graph.RemoteCache,

@@ -21,6 +21,8 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireUsers(*graph);
   TRY(WireResourcePermissions(*graph));
   TRY(WireSignIn(*graph));
+  TRY(WireNotifications(*graph));
+  WireMaintenance(*graph);
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
   TRY(WireServer(*graph, environment.Options));

@@ -1,0 +1,18 @@
+#include "pkg/server/wiring/blocks.h"
+#include "pkg/services/cleanup/cleanup.h"
+#include "pkg/services/updatechecker/zephrin.h"
+
+namespace lumeris::wiring {
+
+void WireMaintenance(Graph& graph) {
+  graph.CleanUp = graph.Keep(cleanup::ProvideService({.Cfg = *graph.Cfg,
+                                                      .Clock = *graph.Clock,
+                                                      .Tracer = *graph.Tracer,
+                                                      .ServerLock = *graph.ServerLock,
+                                                      .LoginAttempts = *graph.LoginAttempts,
+                                                      .TempUsers = *graph.TempUsers}));
+  // The definition comes from CMakeLists.txt.
+  graph.UpdateChecker = graph.Keep(updatechecker::ProvideZephrinService(*graph.Cfg, *graph.Clock, UPDATE_DOCUMENT_URL));
+}
+
+}  // namespace lumeris::wiring

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "base/mail/smtp.h"
+#include "pkg/services/notifications/notificationsimpl/mailer.h"
+#include "pkg/setting/services.h"
+
+namespace lumeris::prom {
+class Counter;
+class Registry;
+}  // namespace lumeris::prom
+namespace lumeris::setting {
+struct Cfg;
+}
+namespace lumeris::tasks {
+class Clock;
+}
+
+namespace lumeris::notifications {
+
+/// Hands mails to the server that [smtp] names, each on a connection of its own.
+class SmtpClient final : public Mailer {
+ public:
+  /// Keeps a copy of the settings that it needs.
+  SmtpClient(const setting::Cfg& settings, prom::Registry& registry, const tasks::Clock& clock);
+
+  Delivery Send(const Context& ctx, std::span<const Message> messages) override;
+
+  /// Reads the client certificate anew, so that a renewed one needs no restart.
+  Result<mail::Dialer> CreateDialer() const;
+
+ private:
+  Result<> SendOne(const Context& ctx, const mail::Dialer& dialer, const Message& message) const;
+  Result<mail::Message> BuildEmail(const Message& message) const;
+
+  const setting::SmtpSettings cfg;
+  const std::string instanceName;
+  const tasks::Clock& clock;
+  prom::Counter& attempts;
+  prom::Counter& failures;
+};
+
+std::unique_ptr<SmtpClient> ProvideSmtpService(const setting::Cfg& cfg, prom::Registry& registry,
+                                               const tasks::Clock& clock);
+
+}  // namespace lumeris::notifications

@@ -1,0 +1,74 @@
+#include "pkg/services/notifications/notificationsimpl/templates.h"
+
+#include "base/testkit/expect.h"
+#include "base/testkit/sandbox.h"
+#include "pkg/models/errors.h"
+#include "pkg/setting/testkit/cfg.h"
+
+namespace lumeris::notifications {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Pair;
+
+class Templates : public testing::Test {
+ protected:
+  Templates() {
+    cfg.StaticRootPath = folder.Path();
+    cfg.BuildVersion = "9.2.0";
+    cfg.BuildStamp = 1234;
+    cfg.EmailCodeValidMinutes = 179;
+    folder.Write("emails/hello.html", R"({{Subject .Subject "HTML for {{.Name}}"}}<b>{{.Name}}</b>)");
+    folder.Write("emails/hello.txt", R"({{Subject .Subject "Text for {{.Name}}"}}{{.Name}})");
+    folder.Write("emails/facts.html", "{{.AppUrl}} {{.BuildVersion}} {{.BuildStamp}} {{.EmailCodeValidHours}}");
+  }
+
+  Result<Message> Build(const models::SendEmailCommand& command) const {
+    return TRY(MailTemplates::Load(cfg)).BuildEmailMessage(cfg, command);
+  }
+
+  const testkit::TempFolder folder;
+  setting::Cfg cfg = testkit::LoadCfg("[server]\nroot_url = http://example.org/c\n[smtp]\nenabled = true");
+};
+
+TEST_F(Templates, OnlyHTMLIsEscapedAndNoValueIsATemplate) {
+  const std::string name = "<Tom> & {{.AppUrl}}";
+  const models::SendEmailCommand command{.Template = "hello", .Data = {{"Name", name}}};
+  Message message = MUST(Build(command));
+  EXPECT_THAT(message.Body, ElementsAre(Pair("text/html", "<b>&lt;Tom&gt; &amp; {{.AppUrl}}</b>")));
+  EXPECT_EQ(message.Subject, "HTML for " + name);
+
+  cfg.Smtp.ContentTypes = {"text/html", "text/plain"};
+  message = MUST(Build(command));
+  EXPECT_THAT(message.Body, ElementsAre(Pair("text/html", testing::_), Pair("text/plain", name)));
+  EXPECT_EQ(message.Subject, "Text for " + name);
+
+  EXPECT_EQ(MUST(Build({.Template = "hello", .Subject = "{{.AppUrl}}"})).Subject, "{{.AppUrl}}");
+}
+
+TEST_F(Templates, AddTheServersOwnValuesAndSender) {
+  cfg.Smtp.FromName = "Console, East";
+  const Message message = MUST(Build({.Template = "facts", .Subject = "s", .Data = {{"AppUrl", "forged"}}}));
+  EXPECT_EQ(message.Body.at("text/html"), "http://example.org/c/ 9.2.0 1234 2");
+  EXPECT_EQ(message.From, R"("Console, East" <tessaly@localhost.localdomain>)");
+}
+
+TEST_F(Templates, Failures) {
+  folder.Write("emails/bad_subject.html", R"({{Subject .Subject "{{"}})");
+  EXPECT_FAILS(Build({.Template = "bad_subject"}), HasSubstr("subject"));
+  EXPECT_FAILS(Build({.Template = "facts"}), "missing subject in template facts");
+  EXPECT_FAILS(Build({.Template = "absent"}), HasSubstr("absent.html"));
+  cfg.Smtp.ContentTypes = {"text/html", "text/rtf"};
+  EXPECT_FAILS(Build({.Template = "hello"}), R"(unrecognized content type "text/rtf")");
+  cfg.Smtp.Enabled = false;
+  EXPECT_FAILS(Build({.Template = "hello"}), models::ErrSmtpNotConfigured);
+
+  cfg.Smtp.TemplatesPatterns.push_back("more/*.txt");
+  EXPECT_FAILS(MailTemplates::Load(cfg), HasSubstr("pattern matches no files"));
+  folder.Write("more/broken.txt", "{{if}}");
+  EXPECT_FAILS(MailTemplates::Load(cfg), HasSubstr("broken.txt"));
+}
+
+}  // namespace
+}  // namespace lumeris::notifications
