@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # What it costs to know the caller, on SQLite: a session's request beside its three statements alone, the same among a
-# hundred times the users and sessions, a JSON Web Token beside a session, and basic authentication beside the password
-# hash alone.
+# hundred times the users and sessions, a service account's token and a JSON Web Token beside a session, and basic
+# authentication beside the password hash alone.
 # Usage: bench/signin.sh BUILD_FOLDER
 set -euo pipefail
 source "$(dirname "$0")/lib/load.sh"
@@ -33,11 +33,24 @@ rate() {
   run_wrk "$@" "$url" | awk '/^Requests\/sec/ { printf "%d\n", $2 }'
 }
 
+# create PATH MEMBER: posts a name as the administrator, and prints one member of the answer.
+create() {
+  curl --silent --fail --noproxy '*' --user admin:admin --json '{"name":"bench"}' "http://127.0.0.1:$port$1" |
+    sed -E 's/.*"'"$2"'":"?([^",]*).*/\1/'
+}
+
 start_server 1000 "$half"
 ours=$(rate --threads "$server_cores" --connections 64 --header "$cookie")
 theirs=$(taskset -c "$half" "$tool" statements "$database" "$user" "$server_cores" "$load_seconds")
 print_ratio "Pings with a cookie a second, against their three statements alone" "$ours" "$theirs" "0.5 or more"
 few=$(rate --threads 1 --connections 1 --header "$cookie")
+
+bearer="Authorization: Bearer $(create "/api/serviceaccounts/$(create /api/serviceaccounts id)/tokens" key)"
+for round in first second; do
+  tokens=$(rate --threads "$server_cores" --connections 64 --header "$bearer")
+  echo "After the $round load with a token: $(process_status "$pid" Threads) threads, $(process_status "$pid" VmRSS) KiB"
+done
+print_ratio "Pings with a service account's token a second, against those with a cookie" "$tokens" "$ours" "0.7 or more"
 stop_started
 
 start_server 100000 "$half"

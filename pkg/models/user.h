@@ -66,6 +66,9 @@ RECORD(ChangeUserPasswordCommand);
 
 struct UpdateUserLastSeenAtCommand {
   int64_t UserId = 0;
+  /// The cached view of the user in this organisation is dropped. With its old time, every request for the rest of its
+  /// life would write again.
+  int64_t OrgId = 0;
 };
 
 struct SetUsingOrgCommand {

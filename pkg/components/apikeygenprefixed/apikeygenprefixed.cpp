@@ -9,7 +9,6 @@
 namespace lumeris::apikeygenprefixed {
 namespace {
 
-constexpr std::string_view Prefix = "vx";
 constexpr size_t SecretLength = 32;
 
 }  // namespace

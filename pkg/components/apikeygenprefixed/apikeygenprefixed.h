@@ -10,6 +10,8 @@
 /// "vx" + service id + "_" + secret + "_" + checksum.
 namespace lumeris::apikeygenprefixed {
 
+inline constexpr std::string_view Prefix = "vx";
+
 /// The payload of the error for a text that is no such key. The error also is `apikeygen::ErrInvalidApiKey`.
 struct ErrInvalidApiKey {
   std::string Text() const { return std::string(apikeygen::ErrInvalidApiKey.Text); }

@@ -33,6 +33,9 @@ void WireUsers(Graph& graph);
 /// The permissions on single resources, with their routes.
 Result<> WireResourcePermissions(Graph& graph);
 
+/// API keys, and service accounts with their tokens, permissions and routes.
+Result<> WireServiceAccounts(Graph& graph);
+
 /// Sessions, passwords, external identities, and the context handler with its ways to tell who is calling.
 Result<> WireSignIn(Graph& graph);
 

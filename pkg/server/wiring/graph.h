@@ -8,6 +8,7 @@
 namespace lumeris {
 namespace accesscontrol { class AccessControl; class PermissionsService; class RoleRegistry; class Service; }
 namespace api { class HTTPServer; class SignIn; }
+namespace apikey { class Service; }
 namespace bus { class Bus; }
 namespace cleanup { class CleanUpService; }
 namespace contexthandler { class ContextHandler; }
@@ -38,6 +39,7 @@ namespace secrets::kvstore { class RemotePlugin; class SecretsKVStore; }
 namespace secrets::manager { class SecretsService; }
 namespace server { class Server; }
 namespace serverlock { class ServerLockService; }
+namespace serviceaccounts { class Service; class Store; }
 namespace setting { struct Cfg; class Provider; }
 namespace social { class Service; }
 namespace sqlstore { class Store; }
@@ -132,6 +134,12 @@ class Graph {
   searchusers::OSSService* UserSearch = nullptr;
 
   accesscontrol::PermissionsService* TeamPermissions = nullptr;
+
+  apikey::Service* APIKeys = nullptr;
+  serviceaccounts::Store* ServiceAccountStore = nullptr;
+  accesscontrol::PermissionsService* ServiceAccountPermissions = nullptr;
+  serviceaccounts::Service* ServiceAccounts = nullptr;
+  registry::BackgroundService* ServiceAccountMetrics = nullptr;
 
   loginservice::AuthInfoService* AuthInfo = nullptr;
   registry::BackgroundService* AuthInfoMetrics = nullptr;

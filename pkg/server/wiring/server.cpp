@@ -22,6 +22,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.Tracer,
       graph.RemoteCache,
       graph.SecretsService,
+      graph.ServiceAccountMetrics,
       graph.AuthInfoMetrics,
   }};
   graph.Server = graph.Keep(TRY(server::Server::New(

@@ -6,6 +6,7 @@
 #include "pkg/services/auth/authimpl/user_tokens.h"
 #include "pkg/services/auth/jwt/auth.h"
 #include "pkg/services/contexthandler/anonymous.h"
+#include "pkg/services/contexthandler/api_key.h"
 #include "pkg/services/contexthandler/auth_proxy.h"
 #include "pkg/services/contexthandler/basic_auth.h"
 #include "pkg/services/contexthandler/context_handler.h"
@@ -37,6 +38,7 @@ std::vector<contexthandler::IdentityMethod*> IdentityMethods(Graph& graph) {
       graph, {*graph.Cfg, *graph.RemoteCache, *graph.LoginService, *graph.SQLStore, *graph.LDAPConfig});
   return {
       Make<JWTMethod>(graph, {*graph.Cfg, *graph.JWT, *graph.LoginService, *graph.Users}),
+      Make<APIKeyMethod>(graph, {*graph.Clock, *graph.Tracer, *graph.APIKeys, *graph.Users}),
       Make<BasicAuthMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.Authenticator, *graph.Users}),
       Make<AuthProxyMethod>(graph, {*graph.Cfg, *graph.Tracer, *authProxy}),
       Make<SessionMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.AuthTokens, *graph.Users}),

@@ -20,6 +20,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireAccounts(*graph);
   WireUsers(*graph);
   TRY(WireResourcePermissions(*graph));
+  TRY(WireServiceAccounts(*graph));
   TRY(WireSignIn(*graph));
   TRY(WireNotifications(*graph));
   WireMaintenance(*graph);

@@ -107,7 +107,8 @@ void ContextHandler::UpdateLastSeen(const models::ReqContext& c) const {
     return;
   }
   c.Logger.Debug("Updating last user_seen_at", "user_id", c.UserID);
-  if (const Result<> updated = services.Users.UpdateLastSeenAt(c.Ctx(), {.UserId = c.UserID}); !updated) {
+  if (const Result<> updated = services.Users.UpdateLastSeenAt(c.Ctx(), {.UserId = c.UserID, .OrgId = c.OrgID});
+      !updated) {
     c.Logger.Error("Failed to update last_seen_at", "error", updated.Err());
   }
 }

@@ -122,17 +122,20 @@ Result<> ValidateOneAdminLeftInOrg(DBSession& session, int64_t orgID) {
   return {};
 }
 
-Result<> DeleteUserInTransaction(DBSession& session, int64_t userID) {
-  TRY(LockServerAdmins(session));
-  TRY(GetOrdinaryUser(session, userID));
-  const std::string deletions[] = {
+std::vector<std::string> UserDeletions(const DBSession& session) {
+  return {
       "DELETE FROM star WHERE user_id = ?",        "DELETE FROM " + UserTable(session) + " WHERE id = ?",
       "DELETE FROM org_user WHERE user_id = ?",    "DELETE FROM dashboard_acl WHERE user_id = ?",
       "DELETE FROM preferences WHERE user_id = ?", "DELETE FROM team_member WHERE user_id = ?",
       "DELETE FROM user_auth WHERE user_id = ?",   "DELETE FROM user_auth_token WHERE user_id = ?",
       "DELETE FROM quota WHERE user_id = ?",
   };
-  for (const std::string& deletion : deletions) {
+}
+
+Result<> DeleteUserInTransaction(DBSession& session, int64_t userID) {
+  TRY(LockServerAdmins(session));
+  TRY(GetOrdinaryUser(session, userID));
+  for (const std::string& deletion : UserDeletions(session)) {
     TRY(session.Exec(deletion, userID));
   }
   TRY(ValidateOneAdminLeft(session));

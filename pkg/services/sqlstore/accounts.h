@@ -4,6 +4,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "pkg/services/sqlstore/db_session.h"
 #include "pkg/services/user/model.h"
@@ -33,6 +34,9 @@ Result<bool> OrgExists(DBSession& session, int64_t orgID);
 
 /// Sets the user's current organisation, unchecked. 0 is none.
 Result<> SetUsingOrgInTransaction(DBSession& session, int64_t userID, int64_t orgID);
+
+/// The statements that remove an account and the rows kept for it. Each takes the account's id.
+std::vector<std::string> UserDeletions(const DBSession& session);
 
 // A change that can take the last administrator away has three steps in one transaction: lock, change, validate.
 // Without the lock, two changes would each count on the administrator whom the other one removes. Lock before any

@@ -50,17 +50,6 @@ class DashboardTable final : public dashboards::Store {
   db::DB& db;
 };
 
-class OneServiceAccount final : public serviceaccounts::Store {
- public:
-  Result<serviceaccounts::ServiceAccountProfileDTO> RetrieveServiceAccount(const Context&, int64_t orgID,
-                                                                           int64_t id) override {
-    if (orgID != 1 || id != 40) {
-      return serviceaccounts::ErrServiceAccountNotFound;
-    }
-    return {};
-  }
-};
-
 std::string Level(std::string_view level) {
   return text::Format(R"({"permission":"%s"})", level);
 }
@@ -71,7 +60,6 @@ class PermissionRoutesTest : public testkit::ConsoleTest {
     const resourcepermissions::Services services = wiring::ResourcePermissionServices(graph);
     graph.Keep(MUST(ProvideDashboardPermissions(services, table)));
     graph.Keep(MUST(ProvideFolderPermissions(services, table)));
-    graph.Keep(MUST(ProvideServiceAccountPermissions(services, serviceAccounts)));
     MUST(graph.RoleRegistry->RegisterFixedRoles(ctx));
     Grant(*graph.SQLStore, {.BuiltInRole = "Admin"}, Allow({"teams:read"}, "teams:*"));
 
@@ -80,10 +68,11 @@ class PermissionRoutesTest : public testkit::ConsoleTest {
     table.Add("foreign", 0, false, 2);
   }
 
-  /// A route of the permissions; "{vera}" and "{crew}" stand for their ids.
+  /// A route of the permissions; "{vera}", "{bot}" and "{crew}" stand for their ids.
   std::string Route(std::string_view path) const {
     const std::string withUser = text::ReplaceAll(path, "{vera}", std::to_string(vera.ID));
-    return "/api/access-control/" + text::ReplaceAll(withUser, "{crew}", std::to_string(crew));
+    const std::string withBot = text::ReplaceAll(withUser, "{bot}", std::to_string(bot));
+    return "/api/access-control/" + text::ReplaceAll(withBot, "{crew}", std::to_string(crew));
   }
 
   std::vector<models::PermissionType> MembershipsOfVera() const {
@@ -96,10 +85,10 @@ class PermissionRoutesTest : public testkit::ConsoleTest {
 
   wiring::Graph& graph = console.Services();
   DashboardTable table{*graph.SQLStore};
-  OneServiceAccount serviceAccounts;
   const Account vera = console.NewUser("vera");
   const Account adam = console.NewUser("adam", "Admin");
   const int64_t crew = MUST(graph.Teams->CreateTeam("crew", "", 1)).Id;
+  const int64_t bot = MUST(graph.ServiceAccountStore->CreateServiceAccount(ctx, 1, {.Name = "bot"})).Id;
 };
 ON_ALL_DATABASES(PermissionRoutesTest);
 
@@ -121,7 +110,7 @@ TEST_P(PermissionRoutesTest, EachKindDescribesItselfAndHasOnlyItsRoutes) {
     EXPECT_THAT(viewer.Get(Route(kind + "/description")), Answered(403));
   }
   for (const char* path :
-       {"teams/{crew}/teams/{crew}", "teams/{crew}/builtInRoles/Viewer", "serviceaccounts/40/builtInRoles/Viewer"}) {
+       {"teams/{crew}/teams/{crew}", "teams/{crew}/builtInRoles/Viewer", "serviceaccounts/{bot}/builtInRoles/Viewer"}) {
     EXPECT_THAT(admin.Post(Route(path), Level("Admin")), Answered(404)) << path;
   }
 }
@@ -212,7 +201,7 @@ TEST_P(PermissionRoutesTest, RefusesBadRequests) {
       {"teams/99", "{}", "failed to set permissions", "team not found"},
       {"teams/{crew}", R"({"permissions":[{"builtInRole":"Viewer"}]})", "failed to set permissions",
        "invalid assignment"},
-      {"serviceaccounts/41/users/{vera}", edit, "failed to set user permission", "service account not found"},
+      {"serviceaccounts/{vera}/users/{vera}", edit, "failed to set user permission", "service account not found"},
   };
   for (const auto& [path, body, message, cause] : cases) {
     const testkit::Answer answer = admin.Post(Route(path), body);
@@ -221,8 +210,8 @@ TEST_P(PermissionRoutesTest, RefusesBadRequests) {
   }
   EXPECT_THAT(admin.Get(Route("dashboards/foreign")), Answered(500, R"({"message":"failed to get permissions"})"));
 
-  EXPECT_THAT(admin.Post(Route("serviceaccounts/40/teams/{crew}"), edit), Answered(200));
-  EXPECT_THAT(admin.Get(Route("serviceaccounts/40")),
+  EXPECT_THAT(admin.Post(Route("serviceaccounts/{bot}/teams/{crew}"), edit), Answered(200));
+  EXPECT_THAT(admin.Get(Route("serviceaccounts/{bot}")),
               Answered(200, R"([{"team":"crew","actions":["serviceaccounts:read","serviceaccounts:write"]}])"));
 }
 

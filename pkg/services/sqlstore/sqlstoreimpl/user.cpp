@@ -5,6 +5,7 @@
 #include "base/tasks/clock.h"
 #include "base/text/unicode.h"
 #include "pkg/events/events.h"
+#include "pkg/infra/localcache/cache.h"
 #include "pkg/models/org.h"
 #include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
@@ -131,9 +132,13 @@ Result<> SQLStore::ChangeUserPassword(const Context& ctx, const models::ChangeUs
 }
 
 Result<> SQLStore::UpdateUserLastSeenAt(const Context& ctx, const models::UpdateUserLastSeenAtCommand& command) {
-  return WithTransactionalDbSession(ctx, [&](DBSession& session) {
+  TRY(WithTransactionalDbSession(ctx, [&](DBSession& session) {
     return session.ID(command.UserId).Cols("last_seen_at").Update(user::User{.LastSeenAt = clock.Now()}).Status();
-  });
+  }));
+  if (cache != nullptr) {
+    cache->Delete(SignedInUserCacheKey(command.UserId, command.OrgId));
+  }
+  return {};
 }
 
 Result<> SQLStore::SetUserHelpFlag(const Context& ctx, const models::SetUserHelpFlagCommand& command) {

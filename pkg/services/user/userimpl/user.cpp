@@ -71,7 +71,12 @@ class UserService final : public Service {
   }
 
   Result<> UpdateLastSeenAt(const Context& ctx, const models::UpdateUserLastSeenAtCommand& command) override {
-    return store.UpdateUserLastSeenAt(ctx, command);
+    TRY(store.UpdateUserLastSeenAt(ctx, command));
+    if (usesRemoteCache) {
+      // An entry that stays expires within seconds. Some caches also fail for one that is not there.
+      services.RemoteCache.Delete(ctx, sqlstore::SignedInUserCacheKey(command.UserId, command.OrgId)).Ignore();
+    }
+    return {};
   }
 
   Result<> SetUserHelpFlag(const Context& ctx, const models::SetUserHelpFlagCommand& command) override {
