@@ -2,6 +2,7 @@
 
 #include "pkg/infra/localcache/cache.h"
 #include "pkg/infra/log/log.h"
+#include "pkg/services/sqlstore/db_session.h"
 
 namespace lumeris::secrets::kvstore {
 namespace {
@@ -21,6 +22,9 @@ class CachedKVStore final : public SecretsKVStore {
 
   Result<std::optional<std::string>> Get(const Context& ctx, int64_t orgId, std::string_view space,
                                          std::string_view type) override {
+    if (sqlstore::CarriedTransaction(ctx) != nullptr) {
+      return store->Get(ctx, orgId, space, type);
+    }
     const std::string key = CacheKey(orgId, space, type);
     if (std::optional<std::string> cached = cache.Get<std::string>(key)) {
       logger.Debug("got secret value from cache", "orgId", orgId, "type", type, "namespace", space);
@@ -36,13 +40,13 @@ class CachedKVStore final : public SecretsKVStore {
   Result<> Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
                std::string_view value) override {
     TRY(store->Set(ctx, orgId, space, type, value));
-    cache.Set(CacheKey(orgId, space, type), std::string(value), localcache::DefaultExpiration);
+    NoteWrite(ctx, CacheKey(orgId, space, type), std::string(value));
     return {};
   }
 
   Result<> Del(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type) override {
     TRY(store->Del(ctx, orgId, space, type));
-    cache.Delete(CacheKey(orgId, space, type));
+    NoteWrite(ctx, CacheKey(orgId, space, type), std::nullopt);
     return {};
   }
 
@@ -55,19 +59,28 @@ class CachedKVStore final : public SecretsKVStore {
                   std::string_view newSpace) override {
     TRY(store->Rename(ctx, orgId, space, type, newSpace));
     const std::string from = CacheKey(orgId, space, type);
-    const std::string to = CacheKey(orgId, newSpace, type);
-    if (std::optional<std::string> moved = cache.Get<std::string>(from)) {
-      cache.Delete(from);
-      cache.Set(to, std::move(*moved), localcache::DefaultExpiration);
-    } else {
-      cache.Delete(to);  // The secret that was replaced.
-    }
+    std::optional<std::string> moved = cache.Get<std::string>(from);
+    NoteWrite(ctx, from, std::nullopt);
+    NoteWrite(ctx, CacheKey(orgId, newSpace, type), std::move(moved));
     return {};
   }
 
   Result<std::vector<Item>> GetAll(const Context& ctx) override { return store->GetAll(ctx); }
 
  private:
+  /// Without a `value`, the next read goes to the store.
+  void NoteWrite(const Context& ctx, const std::string& key, std::optional<std::string> value) {
+    if (sqlstore::DBSession* transaction = sqlstore::CarriedTransaction(ctx)) {
+      // A plug-in has the new value at once; from the database others read the old one until the commit.
+      cache.Delete(key);
+      transaction->AfterCommit([this, key] { cache.Delete(key); });
+    } else if (value) {
+      cache.Set(key, std::move(*value), localcache::DefaultExpiration);
+    } else {
+      cache.Delete(key);
+    }
+  }
+
   const std::unique_ptr<SecretsKVStore> store;
   localcache::CacheService cache;
   const log::Logger logger = log::New("secrets.kvstore");

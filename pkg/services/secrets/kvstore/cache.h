@@ -11,7 +11,8 @@ class Clock;
 namespace lumeris::secrets::kvstore {
 
 /// `store` behind a cache of the secrets that were found or written. What others write is seen once the entry has
-/// expired. Lists and misses are not cached.
+/// expired. Lists and misses are not cached. A transaction goes past the cache: what it writes may be rolled back, and
+/// what it reads it may write again, which would make an outdated value permanent.
 std::unique_ptr<SecretsKVStore> WithCache(std::unique_ptr<SecretsKVStore> store, tasks::Clock& clock,
                                           Duration defaultExpiration, Duration cleanupInterval);
 

@@ -99,6 +99,53 @@ TEST_P(SecretsKVStoreTest, ARenameReplacesWhatWasLeftOverButNotItself) {
   EXPECT_EQ(Rows(), 2);
 }
 
+TEST_P(SecretsKVStoreTest, TheSecondRowOfSimultaneousFirstWritesNeverComesToLight) {
+  const auto writeTwice = [&](std::string_view space) {
+    MUST(table->Set(ctx, 1, "other", "t", "first"));
+    MUST(table->Set(ctx, 1, space, "t", "second"));
+    MUST(store.NewSession(ctx).Exec("UPDATE secrets SET namespace = ? WHERE namespace = 'other'", space));
+  };
+  for (const std::string_view space : {"set", "deleted", "renamed"}) {
+    writeTwice(space);
+    EXPECT_EQ(Get(*table, space), "first");
+  }
+  ASSERT_OK(table->Set(ctx, 1, "set", "t", "changed"));
+  ASSERT_OK(table->Del(ctx, 1, "deleted", "t"));
+  ASSERT_OK(table->Rename(ctx, 1, "renamed", "t", "new name"));
+  EXPECT_EQ(Get(*table, "set"), "changed");
+  EXPECT_EQ(Get(*table, "new name"), "first");
+  EXPECT_EQ(Rows(), 2);
+}
+
+TEST_P(SecretsKVStoreTest, TheCacheKeepsNothingOfATransactionThatIsRolledBack) {
+  const auto cached = WithCache(OpenTable(), around.Clock, 5s, 5min);
+  ASSERT_OK(cached->Set(ctx, 1, "a", "t", "of a"));
+  ASSERT_OK(cached->Set(ctx, 1, "b", "t", "of b"));
+  EXPECT_FAILS(store.InTransaction(ctx,
+                                   [&](const Context& within) -> Result<> {
+                                     TRY(cached->Rename(within, 1, "a", "t", "b"));
+                                     TRY(cached->Set(within, 1, "a", "t", "never committed"));
+                                     EXPECT_EQ(TRY(cached->Get(within, 1, "a", "t")), "never committed");
+                                     return errors::New("rolled back");
+                                   }),
+               "rolled back");
+  EXPECT_EQ(Get(*cached, "a"), "of a");
+  EXPECT_EQ(Get(*cached, "b"), "of b");
+}
+
+TEST_P(SecretsKVStoreTest, ATransactionBuildsOnWhatIsStoredAndItsCommitIsSeenAtOnce) {
+  const auto cached = WithCache(OpenTable(), around.Clock, 5s, 5min);
+  ASSERT_OK(cached->Set(ctx, 1, "a", "t", "cached"));
+  ASSERT_OK(table->Set(ctx, 1, "a", "t", "by another instance"));
+  ASSERT_OK(store.InTransaction(ctx, [&](const Context& within) -> Result<> {
+    const std::string stored = TRY(cached->Get(within, 1, "a", "t")).value();
+    TRY(cached->Set(within, 1, "a", "t", stored + ", amended"));
+    EXPECT_EQ(Get(*cached, "a"), "by another instance");
+    return {};
+  }));
+  EXPECT_EQ(Get(*cached, "a"), "by another instance, amended");
+}
+
 TEST_P(SecretsKVStoreTest, ADamagedRowIsAnErrorOrIsMarked) {
   sqlstore::testkit::InsertRow(store, "secrets", {{"org_id", 1}, {"namespace", "a"}, {"type", "t"}, {"value", "!!"}});
   ASSERT_OK(table->Set(ctx, 1, "b", "t", ""));

@@ -64,10 +64,10 @@ struct SecretLog {
   }
 };
 
-/// The row that a write is about, if there is one.
-Result<std::optional<Item>> Check(db::DBSession& session, const SecretLog& secret) {
-  return TRY_OR(session.Get<Item>(AtAddress, secret.OrgId, secret.Namespace, secret.Type),
-                secret.Failed("error checking secret value", error));
+/// No index keeps two simultaneous first writes from making a row each. The one with the lowest id counts: without an
+/// order, PostgreSQL would give first the one that was not updated.
+brelko::Session& RowsOf(db::DBSession& session, const SecretLog& secret) {
+  return session.Where(AtAddress, secret.OrgId, secret.Namespace, secret.Type).Asc("id");
 }
 
 class SecretsKVStoreSQL final : public SecretsKVStore {
@@ -78,7 +78,7 @@ class SecretsKVStoreSQL final : public SecretsKVStore {
   Result<std::optional<std::string>> Get(const Context& ctx, int64_t orgId, std::string_view space,
                                          std::string_view type) override {
     const SecretLog secret{logger, orgId, space, type};
-    const auto read = [&](db::DBSession& session) { return session.Get<Item>(AtAddress, orgId, space, type); };
+    const auto read = [&](db::DBSession& session) { return RowsOf(session, secret).Get<Item>(); };
     const std::optional<Item> row =
         TRY_OR(db.FromSession(ctx, read), secret.Failed("error getting secret value", error));
     std::optional<std::string> value;
@@ -180,6 +180,16 @@ class SecretsKVStoreSQL final : public SecretsKVStore {
     std::string plain = TRY(secrets.Decrypt(ctx, TRY(crypto::Base64Decode(row.Value, StoredForm))));
     decrypted.Keep(row, plain);
     return plain;
+  }
+
+  /// The row that a write is about, if there is one. Any others are deleted, lest they come to light in its place.
+  Result<std::optional<Item>> Check(db::DBSession& session, const SecretLog& secret) {
+    std::vector<Item> rows =
+        TRY_OR(RowsOf(session, secret).Find<Item>(), secret.Failed("error checking secret value", error));
+    for (; rows.size() > 1; rows.pop_back()) {
+      TRY_OR(Delete(session, rows.back().Id), secret.Failed("error deleting secret value", error));
+    }
+    return rows.empty() ? std::nullopt : std::optional(std::move(rows.front()));
   }
 
   Result<> Delete(db::DBSession& session, int64_t id) {
