@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <limits>
+
 #include "base/tasks/ticker.h"
 #include "base/time/time.h"
 #include "pkg/infra/log/log.h"
@@ -37,7 +40,8 @@ class DatabaseCache final : public CacheStorage {
   Result<> Set(const Context& ctx, std::string_view key, std::string_view data, Duration expire) override {
     const migrator::Dialect& dialect = db.GetDialect();
     const sql::Value bytes = ToBytes(data);
-    const int64_t seconds = expire / 1s;
+    // The column has 32 bits.
+    const int64_t seconds = std::min<int64_t>(expire / 1s, std::numeric_limits<int32_t>::max());
     db::DBSession session = db.NewSession(ctx.Detached());
     Result<> inserted = session
                             .Exec("INSERT INTO cache_data (cache_key,data,created_at,expires) VALUES(?,?,?,?)", key,

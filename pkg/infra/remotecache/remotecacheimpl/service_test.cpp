@@ -80,6 +80,8 @@ TEST_P(RemoteCacheTest, AnEntryLastsItsLifetimeFromItsLastWrite) {
     EXPECT_FAILS(cache->Get<int>(ctx, "k"), ErrCacheItemNotFound);
     EXPECT_EQ(Rows(), 0);
   }
+  ASSERT_OK(cache->Set(ctx, "k", 2, Duration::max()));
+  EXPECT_EQ(MUST(cache->Get<int>(ctx, "k")), 2);
 }
 
 TEST_P(RemoteCacheTest, SimultaneousWritesOfANewKeyAllSucceed) {
