@@ -2,6 +2,8 @@
 #include <thread>
 
 #include "base/crypto/hash.h"
+#include "base/redis/client.h"
+#include "base/redis/testkit/server.h"
 #include "base/tasks/group.h"
 #include "base/text/strings.h"
 #include "pkg/infra/remotecache/remotecache.h"
@@ -249,6 +251,46 @@ TEST_P(CachedUserTokensTest, KeepsNoneThatIsAboutToBeRotated) {
   MUST(tokens.LookupToken(ctx, made.UnhashedToken));
   MUST(tokens.RevokeToken(ctx, made, /*soft=*/false));
   EXPECT_FAILS(tokens.LookupToken(ctx, made.UnhashedToken), ErrUserTokenNotFound);
+}
+
+class SessionsInRedisTest : public testing::TestWithParam<std::string_view> {
+ protected:
+  const Context ctx;
+  redis::testkit::Server redis;
+  testkit::Console console{{.Driver = GetParam(),
+                            .Settings = "[feature_toggles]\nenable = sessionRemoteCache userRemoteCache\n"
+                                        "[remote_cache]\ntype = redis\nencryption = true\nconnstr = addr=" +
+                                        redis.Address()}};
+};
+ON_ALL_DATABASES(SessionsInRedisTest);
+
+TEST_P(SessionsInRedisTest, TheDatabaseServesWhileRedisIsDownAndNoLonger) {
+  const wiring::Graph& graph = console.Services();
+  const testkit::Account ann = console.NewUser("ann");
+  const auto expectRedisInUse = [&](testkit::Caller& browser) {
+    // Counted, not looked for: what the server stores there expires in real time.
+    redis::Client direct({.Address = redis.Address()});
+    EXPECT_THAT(browser.Get("/api/login/ping"), testkit::Answered(200));
+    EXPECT_THAT(MUST(direct.Do(ctx, {"INFO", "commandstats"})).Text, testing::HasSubstr("cmdstat_set:"));
+
+    const UserToken token = MUST(graph.AuthTokens->GetUserTokens(ctx, ann.ID)).at(0);
+    MUST(graph.RemoteCache->Set(ctx, "auth_token:" + token.AuthToken, token, 1h));
+    MUST(graph.AuthTokens->RevokeToken(ctx, token, /*soft=*/false));
+    EXPECT_THAT(browser.Get("/api/login/ping"), testkit::Answered(200)) << "only Redis knows this session";
+  };
+  testkit::Caller revoked = console.As(ann);
+  expectRedisInUse(revoked);
+
+  redis.Stop();
+  console.Clock.Advance(6s);  // The process forgets the user.
+  EXPECT_THAT(revoked.Get("/api/login/ping"), testkit::Answered(401));
+  testkit::Caller browser = console.Stranger();
+  ASSERT_THAT(browser.Post("/login", text::Format(R"({"user":"ann","password":%q})", ann.Password)),
+              testkit::Answered(200));
+  EXPECT_THAT(browser.Get("/api/login/ping"), testkit::Answered(200));
+
+  redis.Start();
+  expectRedisInUse(browser);
 }
 
 }  // namespace
