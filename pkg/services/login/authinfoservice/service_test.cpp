@@ -94,6 +94,19 @@ TEST_P(AuthInfoTest, AnIdentityTakesOverAnAccountOnlyWithItsAddressAndLogin) {
   EXPECT_FAILS(links.LookupAndUpdate(ctx, {"authproxy", "1234"}), ErrUserNotFound);
 }
 
+TEST_P(AuthInfoTest, ASubjectThatOnlyResemblesAnotherIsSomebodyElse) {
+  const int64_t bob = console.NewUser("bob").ID;
+  for (const char* module : {"jwt", "oauth_generic_oauth", "oauth_okta"}) {
+    MUST(links.SetAuthInfo(ctx, {module, "ann", ann.ID}));
+    for (const char* lookalike : {"Ann", "ánn", "ann "}) {
+      EXPECT_FAILS(links.LookupAndUpdate(ctx, {module, lookalike}), ErrUserNotFound) << module << " " << lookalike;
+    }
+    MUST(links.SetAuthInfo(ctx, {module, "Ann", bob}));
+    EXPECT_EQ(MUST(links.LookupAndUpdate(ctx, {module, "ann"})).ID, ann.ID);
+    EXPECT_EQ(MUST(links.LookupAndUpdate(ctx, {module, "Ann"})).ID, bob);
+  }
+}
+
 TEST_P(AuthInfoTest, DeletesALinkToNobodyOrToAnotherUser) {
   MUST(links.SetAuthInfo(ctx, {"ldap", "dangling", 999}));
   MUST(links.SetAuthInfo(ctx, {"ldap", "moved", console.Admin().ID}));

@@ -1,5 +1,7 @@
 // The rows of user_auth, and the sealing of their tokens.
 
+#include <algorithm>
+
 #include "base/crypto/encoding.h"
 #include "base/tasks/clock.h"
 #include "pkg/services/login/authinfoservice/service.h"
@@ -24,6 +26,13 @@ Result<std::string> Unseal(const Context& ctx, secrets::Service& secrets, std::s
   return secrets.Decrypt(ctx, TRY(crypto::Base64Decode(column)));
 }
 
+/// MySQL finds "ann" also for "Ann" and "ánn". That suits the names of a directory or a proxy, but the subjects of an
+/// issuer are different people unless they are equal to the byte.
+bool IsLinkOf(const UserAuth& found, std::string_view authID) {
+  return authID.empty() || found.AuthId == authID || found.AuthModule == models::AuthModuleLDAP ||
+         found.AuthModule == models::AuthModuleProxy;
+}
+
 }  // namespace
 
 Result<std::optional<UserAuth>> Implementation::FindLink(const Context& ctx, const models::GetAuthInfoQuery& query) {
@@ -31,11 +40,15 @@ Result<std::optional<UserAuth>> Implementation::FindLink(const Context& ctx, con
     return std::nullopt;
   }
   // The fields that are set are the conditions.
-  UserAuth link{.UserId = query.UserId, .AuthModule = query.AuthModule, .AuthId = query.AuthId};
-  if (!TRY(services.DB.FromSession(ctx,
-                                   [&](db::DBSession& session) { return session.Desc("created", "id").Get(link); }))) {
+  const UserAuth wanted{.UserId = query.UserId, .AuthModule = query.AuthModule, .AuthId = query.AuthId};
+  std::vector<UserAuth> candidates;
+  TRY(services.DB.WithDbSession(
+      ctx, [&](db::DBSession& session) { return session.Desc("created", "id").Find(candidates, wanted); }));
+  const auto newest = std::ranges::find_if(candidates, [&](const UserAuth& row) { return IsLinkOf(row, query.AuthId); });
+  if (newest == candidates.end()) {
     return std::nullopt;
   }
+  UserAuth link = std::move(*newest);
   for (std::string* value :
        {&link.OAuthAccessToken, &link.OAuthRefreshToken, &link.OAuthTokenType, &link.OAuthIdToken}) {
     *value = TRY(Unseal(ctx, services.Secrets, *value));
