@@ -112,8 +112,9 @@ bool LoginAPI::TryOAuthAutoLogin(const models::ReqContext& c) const {
 
 void LoginAPI::RedirectSignedInUser(models::ReqContext& c) const {
   const setting::Cfg& cfg = services.Cfg;
-  // With a session, the proxy has to vouch for the user on this page only.
-  if (cfg.AuthProxyEnabled && cfg.AuthProxyEnableLoginToken) {
+  // With a session, the proxy has to vouch for the user on this page only. Who came with a key or a service
+  // account's token gets none: it would go on working when that is revoked or has expired.
+  if (cfg.AuthProxyEnabled && cfg.AuthProxyEnableLoginToken && c.IsRealUser() && !c.IsRenderCall) {
     TRY_OR(services.SignIn.LoginUserWithUser({.ID = c.UserID, .Email = c.Email, .Login = c.Login}, c),
            c.Handle(cfg, http::StatusInternalServerError, "Failed to sign in user", error));
   }

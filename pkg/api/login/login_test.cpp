@@ -11,6 +11,7 @@
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/hooks/hooks.h"
 #include "pkg/services/login/authinfo.h"
+#include "pkg/services/serviceaccounts/testkit/keys.h"
 #include "pkg/services/user/user.h"
 
 namespace lumeris::api {
@@ -270,10 +271,22 @@ TEST(LoginView, GivesASessionToWhomTheProxyHasSignedIn) {
   EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
 }
 
+TEST(LoginView, GivesNoSessionThatWouldOutliveAKeyOrAToken) {
+  Console console("[auth.proxy]\nenabled = true\nenable_login_token = true");
+  const int64_t robot = testkit::NewServiceAccount(console, "robot");
+  for (const auto& key : {testkit::NewToken(console, robot, "token"), testkit::NewPlainKey(console, "key")}) {
+    const testkit::Answer answer = console.Stranger().WithBearer(key.Secret).Get("/login");
+    EXPECT_THAT(answer, RedirectedTo("/"));
+    EXPECT_FALSE(answer.Header.Has("Set-Cookie"));
+  }
+}
+
 TEST(SignIn, OpensNoSessionForACallerWhoIsNoUser) {
   Console console;
   console.Services().RouteRegister->Get("/key", [&](models::ReqContext& c) {
     EXPECT_FAILS(console.Services().SignIn->LoginUserWithUser({}, c), "could not login user");
+    EXPECT_FAILS(console.Services().SignIn->LoginUserWithUser({.ID = 1, .IsServiceAccount = true}, c),
+                 "could not login user");
   });
   EXPECT_FALSE(console.Stranger().Get("/key").Header.Has("Set-Cookie"));
 }

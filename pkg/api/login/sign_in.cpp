@@ -52,8 +52,8 @@ Result<> SignIn::ValidateRedirectTo(std::string_view address) const {
 }
 
 Result<> SignIn::LoginUserWithUser(const user::User& user, models::ReqContext& c) const {
-  // Such as an API key, which is signed in and yet is nobody.
-  if (user.ID <= 0) {
+  // Sessions are for people.
+  if (user.ID <= 0 || user.IsServiceAccount) {
     return errors::New("could not login user");
   }
   const std::string address = c.RemoteAddr();

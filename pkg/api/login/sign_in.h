@@ -38,7 +38,7 @@ class SignIn {
 
   explicit SignIn(const Services& services) : services(services) {}
 
-  /// Opens a session for the request's browser and writes its cookie.
+  /// Opens a session for the request's browser and writes its cookie. A service account is refused.
   Result<> LoginUserWithUser(const user::User& user, models::ReqContext& c) const;
 
   Result<> ValidateRedirectTo(std::string_view address) const;
