@@ -68,6 +68,7 @@ TEST_F(JWTServiceTest, HoldsClaimsAgainstTheClockAndTheExpectations) {
   } cases[] = {
       {"{}", R"({"exp":940,"nbf":1060.9,"iat":1060})", Accepted},
       {"{}", R"({"exp":1e300,"nbf":null,"iat":-1e300})", Accepted},
+      {"{}", R"({"exp":1e999})", HasSubstr("number out of range")},
       {"{}", R"({"exp":939.9})", HasSubstr("(exp)")},
       {"{}", R"({"exp":0})", HasSubstr("(exp)")},
       {"{}", R"({"nbf":1061})", HasSubstr("(nbf)")},

@@ -53,10 +53,11 @@ struct Registered {
     if (member.IsNull()) {
       return std::nullopt;
     }
-    if (!member.IsNumber()) {
+    const std::optional<double> seconds = member.AsDouble();
+    if (!seconds) {
       return Invalid(name, "has", member, "number");
     }
-    return Time::FromUnix(static_cast<int64_t>(std::clamp(*member.AsDouble(), -FarAway, FarAway)));
+    return Time::FromUnix(static_cast<int64_t>(std::clamp(*seconds, -FarAway, FarAway)));
   }
 
   Result<Parties> ReadParties() const {

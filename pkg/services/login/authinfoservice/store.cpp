@@ -44,7 +44,8 @@ Result<std::optional<UserAuth>> Implementation::FindLink(const Context& ctx, con
   std::vector<UserAuth> candidates;
   TRY(services.DB.WithDbSession(
       ctx, [&](db::DBSession& session) { return session.Desc("created", "id").Find(candidates, wanted); }));
-  const auto newest = std::ranges::find_if(candidates, [&](const UserAuth& row) { return IsLinkOf(row, query.AuthId); });
+  const auto newest =
+      std::ranges::find_if(candidates, [&](const UserAuth& row) { return IsLinkOf(row, query.AuthId); });
   if (newest == candidates.end()) {
     return std::nullopt;
   }
