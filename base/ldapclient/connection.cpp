@@ -89,7 +89,8 @@ void SetUpLibrary() {
 
 class Connection::Session {
  public:
-  explicit Session(std::unique_ptr<net::Conn> transport) : transport(std::move(transport)) {}
+  Session(std::unique_ptr<net::Conn> transport, Duration requestTimeout)
+      : transport(std::move(transport)), requestTimeout(requestTimeout) {}
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
 
@@ -174,7 +175,17 @@ class Connection::Session {
     if (failure) {
       return *failure;
     }
-    current = ctx;
+    const CancelScope limited = ctx.WithTimeout(requestTimeout);
+    current = limited;
+    Result<Messages> answer = SendAndReceive(send, expected);
+    if (failure && limited.IsDone() && !ctx.IsDone()) {
+      failure = ErrNoAnswer;
+      return *failure;
+    }
+    return answer;
+  }
+
+  Result<Messages> SendAndReceive(const auto& send, ber_tag_t expected) {
     received = 0;
     TRY(Check(send(&requestID)));
 
@@ -340,6 +351,7 @@ class Connection::Session {
   }
 
   std::unique_ptr<net::Conn> transport;
+  const Duration requestTimeout;
   LDAP* handle = nullptr;
   std::optional<Error> failure;
 
@@ -365,8 +377,8 @@ Connection::Connection(Connection&&) noexcept = default;
 Connection& Connection::operator=(Connection&&) noexcept = default;
 Connection::~Connection() = default;
 
-Result<Connection> Connection::Over(std::unique_ptr<net::Conn> transport) {
-  auto session = std::make_unique<Session>(std::move(transport));
+Result<Connection> Connection::Over(std::unique_ptr<net::Conn> transport, Duration requestTimeout) {
+  auto session = std::make_unique<Session>(std::move(transport), requestTimeout);
   TRY(session->Open());
   return Connection(std::move(session));
 }

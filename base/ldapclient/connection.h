@@ -12,6 +12,7 @@
 namespace lumeris::ldapclient {
 
 inline constexpr errors::Named ErrEmptyPassword{"ldap: empty password not allowed by the client"};
+inline constexpr errors::Named ErrNoAnswer{"ldap: the server did not answer in time"};
 
 inline constexpr int ResultInvalidCredentials = 49;
 
@@ -44,13 +45,13 @@ struct Entry {
   std::vector<Attribute> Attributes;
 };
 
-/// One session with a server, for one task. Its waits end with the context and have no other limit. After a
-/// `ResultError` it can be used further; once the transport has failed or the server has talked nonsense, every call
-/// fails. Destroying it ends the session without waiting.
+/// One session with a server, for one task. Its waits end with the context. After a `ResultError` it can be used
+/// further; once the transport has failed or the server has kept silent or talked nonsense, every call fails.
+/// Destroying it ends the session without waiting.
 class Connection {
  public:
-  /// Over a plain or a TLS connection.
-  static Result<Connection> Over(std::unique_ptr<net::Conn> transport);
+  /// Over a plain or a TLS connection. A request whose answer is not whole after `requestTimeout` is `ErrNoAnswer`.
+  static Result<Connection> Over(std::unique_ptr<net::Conn> transport, Duration requestTimeout);
   Connection(Connection&&) noexcept;
   Connection& operator=(Connection&&) noexcept;
   ~Connection();

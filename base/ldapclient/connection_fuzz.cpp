@@ -30,7 +30,7 @@ class Recording final : public net::Conn {
 
 void Exercise(std::string_view answers) {
   const Context ctx;
-  Connection connection = MUST(Connection::Over(std::make_unique<Recording>(answers)));
+  Connection connection = MUST(Connection::Over(std::make_unique<Recording>(answers), 1h));
   connection.Bind(ctx, "cn=a", "b").Ignore();
   connection.Search(ctx, {.Filter = "(a=b)"}).Ignore();
 }

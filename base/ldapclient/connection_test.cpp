@@ -19,8 +19,9 @@ using testing::HasSubstr;
 const Context ctx;
 const std::string Ann = "uid=ann,ou=people,dc=example,dc=org";
 
-Connection Connect(int port) {
-  return MUST(Connection::Over(MUST(net::Dial(ctx, net::Network::TCP, text::Format("127.0.0.1:%d", port)))));
+Connection Connect(int port, Duration requestTimeout = 1h) {
+  return MUST(
+      Connection::Over(MUST(net::Dial(ctx, net::Network::TCP, text::Format("127.0.0.1:%d", port))), requestTimeout));
 }
 
 TEST(Escape, LeavesNothingOfMeaning) {
@@ -125,6 +126,16 @@ TEST(Connection, StopsWaitingWithItsContext) {
       return {};
     });
     EXPECT_FAILS(Connect(peer.Port()).Bind(scope, Ann, "password"), ErrCanceled);
+  }
+}
+
+TEST(Connection, GivesUpAServerThatHangs) {
+  for (const std::string_view beginning : {"", "\x30\x0c\x02"}) {
+    const Peer peer([&](const Context& serving, net::Conn& conn) { return conn.Write(serving, beginning); });
+    Connection connection = Connect(peer.Port(), 20ms);
+    EXPECT_FAILS(connection.Search(ctx, {"", "(a=b)"}), ErrNoAnswer);
+    // The late answer must not be taken for that of the next request.
+    EXPECT_FAILS(connection.Bind(ctx, Ann, "password"), ErrNoAnswer);
   }
 }
 

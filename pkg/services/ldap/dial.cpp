@@ -43,7 +43,7 @@ Result<Connection> DialHost(const Context& ctx, const ServerConfig& config, cons
     TRY(secured->Handshake(limited));
     transport = std::move(secured);
   }
-  Connection connection = TRY(Connection::Over(std::move(transport)));
+  Connection connection = TRY(Connection::Over(std::move(transport), config.RequestTimeout));
   if (tls && config.StartTLS) {
     TRY(connection.StartTLS(limited, *tls, host));
   }

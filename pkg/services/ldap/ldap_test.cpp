@@ -303,5 +303,12 @@ TEST_F(ServerTest, GivesUpAHostThatHangsWhileConnecting) {
   }
 }
 
+TEST_F(ServerTest, GivesUpAHostThatHangsAfterConnecting) {
+  const auto silent = MUST(net::Listen(ctx, net::Network::TCP, "127.0.0.1:0"));
+  config.Port = silent->Addr().Port;
+  config.RequestTimeout = 20ms;
+  EXPECT_FAILS(Login(), ldapclient::ErrNoAnswer);
+}
+
 }  // namespace
 }  // namespace lumeris::ldap

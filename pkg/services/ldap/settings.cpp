@@ -4,6 +4,7 @@
 
 #include "base/os/file.h"
 #include "base/text/unicode.h"
+#include "base/time/duration_text.h"
 #include "base/toml/toml.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/setting/cfg.h"
@@ -22,7 +23,8 @@ DESCRIBE(ServerConfig, FIELD(Host), FIELD(Port), FIELD(UseSSL, .yaml = "use_ssl"
          FIELD(Attr, .yaml = "attributes"), FIELD(SearchFilter, .yaml = "search_filter"),
          FIELD(SearchBaseDNs, .yaml = "search_base_dns"), FIELD(GroupSearchFilter, .yaml = "group_search_filter"),
          FIELD(GroupSearchFilterUserAttribute, .yaml = "group_search_filter_user_attribute"),
-         FIELD(GroupSearchBaseDNs, .yaml = "group_search_base_dns"), FIELD(Groups, .yaml = "group_mappings"));
+         FIELD(GroupSearchBaseDNs, .yaml = "group_search_base_dns"), FIELD(Groups, .yaml = "group_mappings"),
+         FIELD(RequestTimeout, .yaml = "-"));
 DESCRIBE(Config, FIELD(Servers));
 
 namespace {
@@ -53,6 +55,7 @@ Result<> ValidateAndComplete(ServerConfig& server) {
   if (server.Timeout == 0) {
     server.Timeout = DefaultTimeoutSeconds;
   }
+  server.RequestTimeout = std::max(server.RequestTimeout, SpanOf(server.Timeout, 1s));
   return {};
 }
 

@@ -16,7 +16,7 @@ namespace lumeris::setting {
 struct Cfg;
 }
 
-/// conf/ldap.toml explains each field of these records.
+/// conf/ldap.toml explains the fields of these records.
 namespace lumeris::ldap {
 
 /// The names of the attributes that carry a user's details. "dn", in any case, is the entry's distinguished name.
@@ -59,6 +59,9 @@ struct ServerConfig {
   std::string GroupSearchFilterUserAttribute;
   std::vector<std::string> GroupSearchBaseDNs;
   std::vector<GroupToOrgRole> Groups;
+  /// For each bind and search, so that a server that hangs holds neither a login nor the shutdown for ever. No key of
+  /// the file: a longer `Timeout` raises it, but a short one, meant for passing on to the next host, does not lower it.
+  Duration RequestTimeout = std::chrono::seconds(30);
 };
 
 struct Config {

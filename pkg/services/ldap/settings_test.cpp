@@ -56,7 +56,7 @@ TEST_F(ConfigFileTest, FillsInDefaultsAndReferences) {
   const auto config = MUST(Read(Least + "timeout = 0\nhost = '${NOBODY_SETS_THIS}'\nbind_password = '$__file{" +
                                 folder.Write("password", " secret\n") +
                                 "}'\ngroup_mappings = [{zephrin_admin = false}, {org_id = 7, org_role = 'editor'}]\n" +
-                                Least + "timeout = 3"));
+                                Least + "timeout = 3\n" + Least + "timeout = 90"));
   const ServerConfig& first = config->Servers.at(0);
   EXPECT_EQ(first.Timeout, 10);
   EXPECT_EQ(first.Host, "");
@@ -64,6 +64,8 @@ TEST_F(ConfigFileTest, FillsInDefaultsAndReferences) {
   EXPECT_THAT(first.Groups, ElementsAre(testing::FieldsAre("", 1, false, roletype::RoleType()),
                                         testing::FieldsAre("", 7, std::nullopt, roletype::RoleType("editor"))));
   EXPECT_EQ(config->Servers.at(1).Timeout, 3);
+  EXPECT_EQ(config->Servers.at(1).RequestTimeout, 30s);
+  EXPECT_EQ(config->Servers.at(2).RequestTimeout, 90s);
 }
 
 TEST_F(ConfigFileTest, RefusesWhatIsWrong) {

@@ -10,7 +10,8 @@ ServerConfig EntryFor(int port) {
           .Timeout = 600,
           .Attr = {.Username = "uid", .Name = "givenName", .Surname = "sn", .Email = "mail", .MemberOf = "memberOf"},
           .SearchFilter = "(uid=%s)",
-          .SearchBaseDNs = {"ou=people,dc=example,dc=org"}};
+          .SearchBaseDNs = {"ou=people,dc=example,dc=org"},
+          .RequestTimeout = 10min};
 }
 
 std::string TableFor(int port) {
