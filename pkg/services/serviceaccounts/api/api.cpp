@@ -1,5 +1,7 @@
 #include "pkg/services/serviceaccounts/api/api.h"
 
+#include <algorithm>
+
 #include "pkg/api/dtos/gravatar.h"
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"
@@ -184,9 +186,17 @@ Response ServiceAccountsAPI::ConvertToServiceAccount(ReqContext& c) const {
 }
 
 Response ServiceAccountsAPI::RevertApiKey(ReqContext& c) const {
+  constexpr std::string_view Failed = "error reverting to API key";
   const int64_t keyID = TRY(request::IDParam(c, ":keyId", "key ID is invalid"));
   const int64_t id = TRY(request::IDParam(c, ":serviceAccountId", "service account ID is invalid"));
-  TRY_OR(services.Store.RevertApiKey(c.Ctx(), c.OrgID, id, keyID), response::For(error, "error reverting to API key"));
+
+  // The key gets back the role that it had before its conversion, however far its account has been demoted since.
+  const std::vector<apikey::APIKey> tokens = TRY_OR(
+      services.Store.ListTokens(c.Ctx(), {.OrgID = c.OrgID, .ServiceAccountID = id}), response::For(error, Failed));
+  if (const auto key = std::ranges::find(tokens, keyID, &apikey::APIKey::Id); key != tokens.end()) {
+    TRY(CheckRole(c, key->Role));
+  }
+  TRY_OR(services.Store.RevertApiKey(c.Ctx(), c.OrgID, id, keyID), response::For(error, Failed));
   return response::Success("reverted service account to API key");
 }
 

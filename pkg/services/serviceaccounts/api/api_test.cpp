@@ -243,6 +243,42 @@ TEST_P(ServiceAccountsAPITest, ACreatorAdministersHerAccountButGivesNoHigherRole
   }
 }
 
+TEST_P(ServiceAccountsAPITest, RevertingGivesAKeyNoRoleAboveTheCallers) {
+  const testkit::IssuedKey key = NewPlainKey(console, "old", "Admin");
+  ASSERT_THAT(admin.Post(Root + "/migrate"), Answered(200));
+  const int64_t demoted = MUST(graph.ServiceAccountStore->RetrieveServiceAccountIdByName(ctx, 1, "sa-autogen-old"));
+  ASSERT_THAT(admin.Patch(Path(demoted), R"({"role":"Viewer"})"), Answered(200));
+  const testkit::Account edna = console.NewUser("edna", "Editor");
+  Grant(*graph.SQLStore, {.UserID = edna.ID}, Allow({"serviceaccounts:delete"}, "serviceaccounts:*"));
+  Caller editor = console.As(edna);
+
+  const std::string revert = Path(demoted, text::Format("/revert/%d", key.ID));
+  EXPECT_THAT(editor.Post(revert), Says(403, "can not assign a role higher than user's role"));
+  EXPECT_THAT(console.Stranger().WithBearer(key.Secret).Get(Root + "/search"), Answered(403));
+  EXPECT_THAT(editor.Post(Path(bot, text::Format("/revert/%d", token.ID))), Answered(200));
+  EXPECT_THAT(admin.Post(revert), Answered(200));
+}
+
+TEST_P(ServiceAccountsAPITest, AProgramHasOnlyItsRoleAndOnlyInItsOwnOrganisation) {
+  const int64_t other = console.NewOrg("Other");
+  const auto asking = [&](const testkit::IssuedKey& key) {
+    return console.Stranger().WithBearer(key.Secret).With("X-Zephrin-Org-Id", "1");
+  };
+  // The token is that of the very account that the routes name.
+  Caller lowly[] = {asking(token), asking(NewPlainKey(console, "editor", "Editor"))};
+  for (Caller& caller : lowly) {
+    for (const Route& route : Routes) {
+      EXPECT_THAT(Call(caller, route), Answered(403)) << route.method << " " << route.path;
+    }
+  }
+  Caller foreign[] = {asking(NewToken(console, NewServiceAccount(console, "chief", "Admin", other), "chief", 0, other)),
+                      asking(NewPlainKey(console, "plain", "Admin", 0, other))};
+  for (Caller& caller : foreign) {
+    EXPECT_THAT(caller.Post(Path(bot, "/tokens"), R"({"name":"mine"})"), Answered(404));
+    EXPECT_THAT(caller.Get(Root + "/search"), Answered(200, R"({"serviceAccounts":[{"name":"chief"}]})"));
+  }
+}
+
 TEST_P(ServiceAccountsAPITest, AnAdminOfAnotherOrganisationGetsNothing) {
   const int64_t plain = NewPlainKey(console, "plain").ID;
   Caller outsider = console.As(console.NewUser("otto", "Admin", console.NewOrg("Other")));
