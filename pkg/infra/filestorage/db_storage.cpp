@@ -46,6 +46,13 @@ namespace {
 
 namespace builder = brelko::builder;
 
+/// The hash decides between paths that MySQL takes for equal: those that differ only in trailing blanks.
+constexpr std::string_view ListOrder = "path, path_hash";
+
+/// A cursor that is the path of both a file and a folder means the folder, unless it ends with this. Other rows can lie
+/// between the two: "a", "a.txt", "a/". No valid path has a "?".
+constexpr std::string_view FileCursorMark = "?file";
+
 /// The path of a folder's row, which ends with "/". That of a file's row is its rooted path.
 class FolderRowPath {
  public:
@@ -226,11 +233,30 @@ Result<std::string> HashText(const sql::Value& hash) {
   return invalid("null");
 }
 
-/// The path of the row behind which a page begins.
-Result<std::string> CursorRow(db::DBSession& session, const RootedPath& after) {
-  const FolderRowPath asFolder(after);
-  const bool isFolder = TRY(session.Where(PathHash(asFolder).Condition()).Exist(FileRow{}));
-  return isFolder ? asFolder.Text() : after.Text;
+/// Only the columns by which a listing is ordered.
+Result<std::optional<FileRow>> PlaceOf(db::DBSession& session, const PathHash& hash) {
+  return session.Cols("path, path_hash").Where(hash.Condition()).Get<FileRow>();
+}
+
+/// What the cursor behind a page's last row needs beyond that row's path.
+Result<std::string_view> CursorMarkOf(db::DBSession& session, const FileRow& last) {
+  const bool hasAFoldersName =
+      !IsFolder(last) && TRY(session.Where(PathHash(FolderRowPath({last.Path})).Condition()).Exist(FileRow{}));
+  return hasAFoldersName ? FileCursorMark : "";
+}
+
+/// The rows behind a cursor. Where its own row still exists the stored path counts, whose root may have capitals.
+Result<builder::Cond> Behind(db::DBSession& session, const RootedPath& cursor) {
+  const RootedPath path{std::string(text::TrimSuffix(cursor.Text, FileCursorMark))};
+  std::optional<FileRow> row;
+  if (!cursor.Text.ends_with(FileCursorMark)) {
+    row = TRY(PlaceOf(session, PathHash(FolderRowPath(path))));
+  }
+  if (!row) {
+    row = TRY(PlaceOf(session, PathHash(path)));
+  }
+  const FileRow last = row.value_or(FileRow{.Path = path.Text, .PathHash = PathHash(path).Hex()});
+  return builder::Expr("path >= ? AND (path > ? OR path_hash > ?)", last.Path, last.Path, last.PathHash);
 }
 
 Result<builder::Cond> ListCondition(db::DBSession& session, const FolderRowPath& folder, const ListQuery& query) {
@@ -244,7 +270,7 @@ Result<builder::Cond> ListCondition(db::DBSession& session, const FolderRowPath&
   }
   condition.AndWith(AllowedBy(session.GetDialect(), query.Filter));
   if (!query.After.Text.empty()) {
-    condition.AndWith(builder::Expr("path > ?", TRY(CursorRow(session, query.After))));
+    condition.AndWith(TRY(Behind(session, query.After)));
   }
   return condition;
 }
@@ -297,9 +323,11 @@ class DBFileStorage final : public Backend {
       const builder::Cond condition = TRY(ListCondition(session, FolderRowPath(folder), query));
       std::vector<FileRow> rows = TRY(session.Cols(ColumnsToRead(query.WithContents))
                                           .Where(condition)
-                                          .OrderBy("path")
+                                          .OrderBy(ListOrder)
                                           .Limit(static_cast<int64_t>(query.PageSize) + 1)
                                           .Find<FileRow>());
+      const std::string_view cursorMark =
+          rows.size() > query.PageSize ? TRY(CursorMarkOf(session, rows[query.PageSize - 1])) : "";
       std::vector<std::string> fileHashes;
       for (const FileRow& row : rows | std::views::take(query.PageSize)) {
         if (!IsFolder(row)) {
@@ -313,7 +341,9 @@ class DBFileStorage final : public Backend {
         PropertyMap& own = properties[row.PathHash];
         found.push_back(FileOf(std::move(row), std::move(own)));
       }
-      return StoredPage::Of(std::move(found), query.PageSize);
+      StoredPage page = StoredPage::Of(std::move(found), query.PageSize);
+      page.CursorMark = cursorMark;
+      return page;
     });
   }
 

@@ -46,8 +46,33 @@ TEST_P(DBStorageTest, RowsAreFoundByTheHashesOfTheirPathsInLowerCase) {
 }
 
 TEST_P(DBStorageTest, TheRootIsRemovedInAnyCase) {
-  Fill(*NewDBStorage({}, store, around.Clock, nullptr, "/1/"), {"/RES/f"});
-  EXPECT_EQ(ListAll(*storage), Paths{"/f"});
+  Fill(*NewDBStorage({}, store, around.Clock, nullptr, "/1/"), {"/RES/f", "/RES/g"});
+  EXPECT_EQ(ListAll(*storage, "/", {}, 1), (Paths{"/f", "/g"}));
+}
+
+TEST_P(DBStorageTest, PagesLoseNothingBehindAFileThatHasAFoldersName) {
+  const Paths tree{"/A", "/a.txt", "/a/", "/a/x", "/a/x-y", "/a/x/", "/a/x/z", "/b"};
+  Fill(*storage, {"/a/", "/a/x/"});
+  Fill(*storage, tree);
+  EXPECT_THAT(ListAll(*storage), testing::UnorderedElementsAreArray(tree));
+  for (const ListOptions& options : {testkit::Everything, ListOptions(), ListOptions{.Recursive = true},
+                                     ListOptions{.Recursive = true, .WithFolders = true}}) {
+    const Paths whole = ListAll(*storage, "/", options);
+    for (int pageSize = 1; pageSize < std::ssize(whole); ++pageSize) {
+      EXPECT_EQ(ListAll(*storage, "/", options, pageSize), whole) << pageSize;
+    }
+  }
+
+  // A caller may delete each page before it asks for the next.
+  const ListResponse first = MUST(storage->List(ctx, "/", {.First = 1}));
+  ASSERT_OK(storage->Delete(ctx, first.Files->at(0).FullPath));
+  EXPECT_EQ(testkit::PathsOf(MUST(storage->List(ctx, "/", {.After = first.LastPath}))), (Paths{"/a.txt", "/b"}));
+}
+
+TEST_P(DBStorageTest, PagesLoseNoNamesThatDifferOnlyInTrailingBlanks) {
+  const Paths files{"/a", "/a ", "/a  ", "/b"};
+  Fill(*storage, files);
+  EXPECT_THAT(ListAll(*storage, "/", {}, 1), testing::UnorderedElementsAreArray(files));
 }
 
 TEST_P(DBStorageTest, HeadersChangeOnlyWithTheContentsAndAreNeverEmptied) {

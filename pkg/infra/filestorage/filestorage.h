@@ -71,7 +71,9 @@ struct Paging {
 struct ListResponse {
   std::optional<std::vector<File>> Files;  ///< Present in every answer of `List`.
   bool HasMore = false;
-  std::string LastPath;  ///< Empty for an empty page.
+  /// The cursor for the next page: the last entry's `FullPath`, with a mark behind it when that is a file which has the
+  /// name of a folder and more follows. Empty for an empty page.
+  std::string LastPath;
 };
 
 /// The form for logs. The response may be null.
@@ -98,7 +100,7 @@ class FileStorage {
   /// A missing file is fine.
   virtual Result<> Delete(const Context& ctx, std::string_view path) = 0;
 
-  /// Creates the missing folders above the file first.
+  /// Creates the missing folders above the file first. Fails for "/".
   virtual Result<> Upsert(const Context& ctx, UpsertFileCommand command) = 0;
 
   /// In the order of the paths, a folder directly followed by what it holds. The path of a file lists that file, and a

@@ -255,6 +255,14 @@ TEST_P(FileStorageTest, ARootFolderConfinesItsCallers) {
   EXPECT_EQ(ListAll(*whole), (Paths{"/1/", "/1/rxs/", "/1/rxs/d/", "/1/rxs/d/g", "/top"}));
 }
 
+TEST_P(FileStorageTest, TheRootFolderIsNotWrittenOrDeletedAsAFile) {
+  const auto confined = Open(nullptr, "/1/");
+  Fill(*confined, {"/f"});
+  EXPECT_FAILS(confined->Upsert(ctx, {.Path = "/", .Contents = "text"}), ErrPathEndsWithDelimiter);
+  EXPECT_OK(confined->Delete(ctx, "/"));
+  EXPECT_EQ(ListAll(*Open(nullptr, "")), (Paths{"/1/", "/1/f"}));
+}
+
 TEST_P(FileStorageTest, EveryOperationValidatesItsPath) {
   const lumeris::testkit::LogCapture capture;
   EXPECT_FAILS(storage.Get(ctx, "a"), ErrRelativePath);

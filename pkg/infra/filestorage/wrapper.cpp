@@ -23,11 +23,14 @@ class Wrapper final : public FileStorage {
 
   Result<> Delete(const Context& ctx, std::string_view path) override {
     const RootedPath rooted = TRY(Rooted(path));
-    return filter.IsAllowed(rooted) ? wrapped->Delete(ctx, rooted) : Result<>();
+    return MayBeAFile(rooted, filter) ? wrapped->Delete(ctx, rooted) : Result<>();
   }
 
   Result<> Upsert(const Context& ctx, UpsertFileCommand command) override {
     const RootedPath rooted = TRY(Rooted(command.Path));
+    if (command.Path == Delimiter) {
+      return ErrPathEndsWithDelimiter;
+    }
     if (!filter.IsAllowed(rooted)) {
       return {};
     }
@@ -86,9 +89,14 @@ class Wrapper final : public FileStorage {
     return root.Add(path);
   }
 
+  /// Never the root, under whose path a back end may keep the record of that folder.
+  bool MayBeAFile(const RootedPath& path, const WrappedPathFilter& access) const {
+    return path.Text != root.Text() && access.IsAllowed(path);
+  }
+
   Result<std::optional<StoredFile>> Find(const Context& ctx, const RootedPath& path, const WrappedPathFilter& access,
                                          const GetFileOptions& options) const {
-    if (!access.IsAllowed(path) || path.Text == root.Text()) {
+    if (!MayBeAFile(path, access)) {
       return std::nullopt;
     }
     return wrapped->Get(ctx, path, options);
@@ -117,7 +125,7 @@ class Wrapper final : public FileStorage {
     for (StoredFile& stored : page.Files) {
       files.push_back(ForCaller(std::move(stored)));
     }
-    std::string lastPath = files.empty() ? "" : files.back().FullPath;
+    std::string lastPath = files.empty() ? "" : files.back().FullPath + page.CursorMark;
     return {.Files = std::move(files), .HasMore = page.HasMore, .LastPath = std::move(lastPath)};
   }
 

@@ -63,12 +63,14 @@ struct ListQuery {
   bool WithContents = false;
   WrappedPathFilter Filter;
   RootedPath After;  ///< Empty for the first page. It has not been validated.
-  size_t PageSize = 0;
+  size_t PageSize = 0;  ///< At least 1.
 };
 
 struct StoredPage {
   std::vector<StoredFile> Files;
   bool HasMore = false;
+  /// For a back end to which the last entry's path does not tell where to go on. It comes back at the end of `After`.
+  std::string CursorMark{};
 
   /// Of a listing that went on to one entry more than `pageSize`, if there was one.
   static StoredPage Of(std::vector<StoredFile> found, size_t pageSize);
