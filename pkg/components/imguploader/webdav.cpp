@@ -4,6 +4,7 @@
 #include "base/http/transport.h"
 #include "base/os/file.h"
 #include "base/text/strings.h"
+#include "pkg/components/imguploader/transfer.h"
 #include "pkg/util/encoding.h"
 
 namespace lumeris::imguploader {
@@ -52,7 +53,7 @@ class WebdavUploader final : public ImageUploader {
       return {};
     }
     const std::string body =
-        TRY_OR(io::ReadAll(*response.Body), errors::Format("failed to read response body: %w", error));
+        TRY_OR(ReadRefusal(response), errors::Format("failed to read response body: %w", error));
     return errors::Format("failed to upload image, statuscode: %d, body: %s", response.StatusCode, body);
   }
 

@@ -99,6 +99,13 @@ TEST_F(WebdavTest, OnlyCreatedCountsAsStored) {
   }
 }
 
+TEST_F(WebdavTest, ALongRefusalIsCutOff) {
+  const std::string mebibyte(size_t{1} << 20, 'x');
+  AnswerWith(500)->Body = mebibyte + "more";
+  const std::string failure = lumeris::testkit::ErrorText(Upload("url = https://dav.test"));
+  EXPECT_TRUE(failure == "failed to upload image, statuscode: 500, body: " + mebibyte) << failure.size();
+}
+
 TEST_F(WebdavTest, APasswordGoesOnlyWithAUserAndIntoNoError) {
   const auto peer = AnswerWith(201);
   ASSERT_OK(Upload("url = https://dav.test\npassword = sesame"));
