@@ -9,7 +9,7 @@
 #include "base/mail/address.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
-#include "base/url/escape.h"
+#include "base/url/strict_escape.h"
 
 namespace lumeris::mail {
 namespace {
@@ -99,16 +99,12 @@ std::string Base64Lines(std::string_view bytes) {
   return lines;
 }
 
-std::string PercentEncoded(std::string_view name) {
-  return text::ReplaceAll(url::QueryEscape(name), "+", "%20");
-}
-
 /// In the form of RFC 2231 unless quotes will do.
 std::string NameParameter(std::string_view parameter, std::string_view name) {
   if (EncodeWords(name) == name && name.find_first_of("\"\\") == std::string_view::npos) {
     return text::Concat("; ", parameter, "=\"", name, "\"");
   }
-  return text::Concat("; ", parameter, "*=utf-8''", PercentEncoded(name));
+  return text::Concat("; ", parameter, "*=utf-8''", url::StrictEscape(name));
 }
 
 Entity FileEntity(const File& file, std::string_view disposition) {
@@ -149,7 +145,7 @@ Result<Entity> ContentOf(const Message& message) {
   related.push_back(TRY(Group("alternative", std::move(alternatives))));
   for (const File& file : message.Embedded) {
     related.push_back(FileEntity(file, "inline"));
-    related.back().Header.AddVerbatim("Content-ID", text::Concat("<", PercentEncoded(file.Name), ">"));
+    related.back().Header.AddVerbatim("Content-ID", text::Concat("<", url::StrictEscape(file.Name), ">"));
   }
 
   std::vector<Entity> mixed;
