@@ -4,6 +4,7 @@
 #include "base/http/client.h"
 #include "base/http/reverse_proxy.h"
 #include "base/http/testkit/calls.h"
+#include "base/http/testkit/nginx.h"
 #include "base/http/testkit/test_server.h"
 #include "base/http/transport.h"
 #include "base/net/testkit/certificates.h"
@@ -23,31 +24,22 @@ using testkit::BodyOf;
 using testkit::OutgoingRequest;
 
 constexpr std::string_view NginxConfiguration = R"(
-daemon off;
-master_process off;
-pid nginx.pid;
-error_log stderr notice;
-events {}
-http {
-  access_log off;
-  client_body_temp_path .; proxy_temp_path .; fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;
-  server {
-    listen 127.0.0.1:%d;
-    listen 127.0.0.1:%d ssl;
-    ssl_certificate server.pem;
-    ssl_certificate_key server.key;
-    ssl_client_certificate root.pem;
-    ssl_verify_client optional;
-    root files;
-    gzip on;
-    gzip_types *;
-    client_max_body_size 4m;
-    keepalive_requests 3;
-    location / { dav_methods PUT; }
-    location /moved { return 307 /uploaded; }
-    location /count { return 200 $connection_requests; }
-    location /peer { return 200 "$ssl_client_verify $ssl_protocol via=$http_via auth=$http_proxy_authorization"; }
-  }
+server {
+  listen 127.0.0.1:%d;
+  listen 127.0.0.1:%d ssl;
+  ssl_certificate server.pem;
+  ssl_certificate_key server.key;
+  ssl_client_certificate root.pem;
+  ssl_verify_client optional;
+  root files;
+  gzip on;
+  gzip_types *;
+  client_max_body_size 4m;
+  keepalive_requests 3;
+  location / { dav_methods PUT; }
+  location /moved { return 307 /uploaded; }
+  location /count { return 200 $connection_requests; }
+  location /peer { return 200 "$ssl_client_verify $ssl_protocol via=$http_via auth=$http_proxy_authorization"; }
 })";
 
 constexpr std::string_view TinyproxyConfiguration = R"(
@@ -67,10 +59,7 @@ class ClientPeersTest : public testing::Test {
     folder.Write("server.key", credentials.Key);
     folder.Write("root.pem", authority.Root());
     folder.Write("files/large", large);
-    folder.Write("nginx.conf", text::Format(NginxConfiguration, plainPort, securePort));
-    nginx.emplace(
-        lumeris::testkit::Command{{"/usr/sbin/nginx", "-e", "stderr", "-p", folder.Path(), "-c", "nginx.conf"}});
-    nginx->AwaitOutput("getrlimit");
+    nginx.emplace(folder, text::Format(NginxConfiguration, plainPort, securePort));
     tls.RootCAs.emplace().AppendCertsFromPEM(authority.Root());
   }
 
@@ -82,7 +71,7 @@ class ClientPeersTest : public testing::Test {
   const int securePort = FreePort();
   const net::testkit::Authority authority;
   const lumeris::testkit::TempFolder folder;
-  std::optional<Process> nginx;
+  std::optional<testkit::Nginx> nginx;
   net::TLSConfig tls;
 };
 

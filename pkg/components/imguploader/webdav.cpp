@@ -52,8 +52,7 @@ class WebdavUploader final : public ImageUploader {
     if (response.StatusCode == http::StatusCreated) {
       return {};
     }
-    const std::string body =
-        TRY_OR(ReadRefusal(response), errors::Format("failed to read response body: %w", error));
+    const std::string body = TRY_OR(ReadRefusal(response), errors::Format("failed to read response body: %w", error));
     return errors::Format("failed to upload image, statuscode: %d, body: %s", response.StatusCode, body);
   }
 

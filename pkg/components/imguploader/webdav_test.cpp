@@ -1,6 +1,6 @@
 #include "base/http/testkit/calls.h"
+#include "base/http/testkit/nginx.h"
 #include "base/os/file.h"
-#include "base/testkit/process.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "pkg/components/imguploader/testkit/fixture.h"
@@ -14,31 +14,17 @@ using testing::Not;
 
 /// Anybody may read below /pictures, and only "ann" may write. /moved redirects there.
 constexpr std::string_view NginxSettings = R"(
-daemon off;
-master_process off;
-pid nginx.pid;
-error_log stderr notice;
-events {}
-http {
-  access_log off;
-  types { image/png png; }
-  client_body_temp_path body;
-  fastcgi_temp_path body;
-  proxy_temp_path body;
-  scgi_temp_path body;
-  uwsgi_temp_path body;
-  server {
-    listen ADDRESS;
-    location /pictures/ {
-      root .;
-      dav_methods PUT;
-      create_full_put_path on;
-      limit_except GET { auth_basic "pictures"; auth_basic_user_file users; }
-    }
-    location /moved/ { rewrite ^/moved/(.*) /pictures/$1 permanent; }
+types { image/png png; }
+server {
+  listen %s;
+  location /pictures/ {
+    root .;
+    dav_methods PUT;
+    create_full_put_path on;
+    limit_except GET { auth_basic "pictures"; auth_basic_user_file users; }
   }
-}
-)";
+  location /moved/ { rewrite ^/moved/(.*) /pictures/$1 permanent; }
+})";
 
 class WebdavTest : public testkit::UploaderTest {
  protected:
@@ -57,9 +43,7 @@ class WebdavTest : public testkit::UploaderTest {
 TEST_F(WebdavTest, AnImageReachesNginxAndComesBack) {
   const std::string address = text::Format("127.0.0.1:%d", lumeris::testkit::FreePort());
   folder.Write("users", "ann:{PLAIN}open sesame\n");
-  lumeris::testkit::Process nginx({{"/usr/sbin/nginx", "-e", "stderr", "-p", folder.Path(), "-c",
-                                    folder.Write("nginx.conf", text::ReplaceAll(NginxSettings, "ADDRESS", address))}});
-  nginx.AwaitOutput("event method");
+  const http::testkit::Nginx nginx(folder, text::Format(NginxSettings, address));
 
   const std::string login = "\nusername = ann\npassword = open sesame";
   for (const std::string& keys : {"url = http://" + address + "/pictures/a%20b" + login,

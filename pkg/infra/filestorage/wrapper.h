@@ -62,7 +62,7 @@ struct ListQuery {
   bool WithFolders = false;
   bool WithContents = false;
   WrappedPathFilter Filter;
-  RootedPath After;  ///< Empty for the first page. It has not been validated.
+  RootedPath After;     ///< Empty for the first page. It has not been validated.
   size_t PageSize = 0;  ///< At least 1.
 };
 

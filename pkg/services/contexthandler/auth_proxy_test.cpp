@@ -1,5 +1,6 @@
 #include "pkg/services/contexthandler/auth_proxy.h"
 
+#include "base/http/testkit/nginx.h"
 #include "base/ldapclient/testkit/slapd.h"
 #include "base/memcached/testkit/server.h"
 #include "base/redis/testkit/server.h"
@@ -73,9 +74,7 @@ class Nginx {
  public:
   explicit Nginx(const std::string& upstream) {
     folder.Write("passwords", "ann:{PLAIN}ann-secret\nbob:{PLAIN}bob-secret\n");
-    folder.Write("nginx.conf", text::Format(Configuration, port, upstream));
-    process.emplace(testkit::Command{{"/usr/sbin/nginx", "-e", "stderr", "-p", folder.Path(), "-c", "nginx.conf"}});
-    process->AwaitOutput("getrlimit");
+    server.emplace(folder, text::Format(Configuration, port, upstream));
   }
 
   Caller As(std::string_view name, std::string_view password) const {
@@ -84,32 +83,23 @@ class Nginx {
 
  private:
   static constexpr std::string_view Configuration = R"(
-daemon off;
-master_process off;
-pid nginx.pid;
-error_log stderr notice;
-events {}
-http {
-  access_log off;
-  client_body_temp_path .; proxy_temp_path .; fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;
-  map $remote_user $role { ann Admin; bob Editor; }
-  server {
-    listen 127.0.0.1:%d;
-    auth_basic console;
-    auth_basic_user_file passwords;
-    location / {
-      proxy_pass http://%s;
-      proxy_bind 127.0.0.2;
-      proxy_set_header Authorization "";
-      proxy_set_header X-Remote-User $remote_user;
-      proxy_set_header X-Role $role;
-    }
+map $remote_user $role { ann Admin; bob Editor; }
+server {
+  listen 127.0.0.1:%d;
+  auth_basic console;
+  auth_basic_user_file passwords;
+  location / {
+    proxy_pass http://%s;
+    proxy_bind 127.0.0.2;
+    proxy_set_header Authorization "";
+    proxy_set_header X-Remote-User $remote_user;
+    proxy_set_header X-Role $role;
   }
 })";
 
   const int port = testkit::FreePort();
   const testkit::TempFolder folder;
-  std::optional<testkit::Process> process;
+  std::optional<http::testkit::Nginx> server;
 };
 
 class AuthProxyTest : public testing::TestWithParam<std::string_view> {};
