@@ -44,7 +44,6 @@ class Services final : public dashboards::DashboardService, public quota::Servic
   Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context&, const user::SignedInUser&) override {
     return answer;
   }
-  Result<> DeleteACLByUser(const Context&, int64_t) override { return answer.Status(); }
   Result<bool> QuotaReached(const ReqContext&, std::string_view) override { return answer; }
   Result<bool> CheckQuotaReached(const Context&, std::string_view,
                                  const std::optional<quota::ScopeParameters>&) override {

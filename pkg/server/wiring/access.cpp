@@ -32,7 +32,11 @@ resourcepermissions::Services ResourcePermissionServices(const Graph& graph) {
 }
 
 Result<> WireResourcePermissions(Graph& graph) {
-  graph.TeamPermissions = graph.Keep(TRY(ossaccesscontrol::ProvideTeamPermissions(ResourcePermissionServices(graph))));
+  const resourcepermissions::Services services = ResourcePermissionServices(graph);
+  dashboards::Store& store = *graph.DashboardStore;
+  graph.TeamPermissions = graph.Keep(TRY(ossaccesscontrol::ProvideTeamPermissions(services)));
+  graph.FolderPermissions = graph.Keep(TRY(ossaccesscontrol::ProvideFolderPermissions(services, store)));
+  graph.DashboardPermissions = graph.Keep(TRY(ossaccesscontrol::ProvideDashboardPermissions(services, store)));
   return {};
 }
 

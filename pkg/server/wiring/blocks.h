@@ -27,6 +27,9 @@ void WireSignInRecords(Graph& graph);
 /// Organisations, teams, and what is kept for each user.
 void WireAccounts(Graph& graph);
 
+/// The store of dashboards and folders, on which the user service and their permissions stand.
+void WireDashboardStore(Graph& graph);
+
 /// The user service, which follows all that keeps something for a user, since it has that removed with the account.
 void WireUsers(Graph& graph);
 

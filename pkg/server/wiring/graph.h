@@ -13,6 +13,7 @@ namespace bus { class Bus; }
 namespace cleanup { class CleanUpService; }
 namespace contexthandler { class ContextHandler; }
 namespace csrf { class Service; }
+namespace dashboards { class Store; }
 namespace encryption { class Internal; }
 namespace featuremgmt { class FeatureManager; class FeatureToggles; }
 namespace hooks { class HooksService; }
@@ -130,10 +131,14 @@ class Graph {
   teamguardian::TeamGuardian* TeamGuardian = nullptr;
   tempuser::Service* TempUsers = nullptr;
 
+  dashboards::Store* DashboardStore = nullptr;
+
   user::Service* Users = nullptr;
   searchusers::OSSService* UserSearch = nullptr;
 
   accesscontrol::PermissionsService* TeamPermissions = nullptr;
+  accesscontrol::PermissionsService* FolderPermissions = nullptr;
+  accesscontrol::PermissionsService* DashboardPermissions = nullptr;
 
   apikey::Service* APIKeys = nullptr;
   serviceaccounts::Store* ServiceAccountStore = nullptr;

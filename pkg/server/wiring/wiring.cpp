@@ -18,6 +18,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireAccess(*graph));
   WireSignInRecords(*graph);
   WireAccounts(*graph);
+  WireDashboardStore(*graph);
   WireUsers(*graph);
   TRY(WireResourcePermissions(*graph));
   TRY(WireServiceAccounts(*graph));

@@ -15,9 +15,6 @@ class DashboardService {
 
   /// Whether the user administers the server, the current organisation, or at least one dashboard or folder in it.
   virtual Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context& ctx, const user::SignedInUser& user) = 0;
-
-  /// Removes what the user is allowed on dashboards and folders, in all organisations.
-  virtual Result<> DeleteACLByUser(const Context& ctx, int64_t userID) = 0;
 };
 
 }  // namespace lumeris::dashboards

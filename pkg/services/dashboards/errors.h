@@ -16,6 +16,10 @@ struct DashboardErr {
   bool operator==(const DashboardErr&) const = default;
 };
 
+inline const Error ErrDashboardIdentifierMissing =
+    errors::Of(DashboardErr{.StatusCode = 400, .Reason = "Unique identifier needed to be able to get a dashboard"});
+inline const Error ErrDashboardNotFound =
+    errors::Of(DashboardErr{.StatusCode = 404, .Status = "not-found", .Reason = "Dashboard not found"});
 inline const Error ErrDashboardUidGenerationFailed =
     errors::Of(DashboardErr{.StatusCode = 500, .Reason = "Failed to generate unique dashboard id"});
 

@@ -1,11 +1,9 @@
 #include "pkg/services/accesscontrol/ossaccesscontrol/permissions_services.h"
 
 #include "base/text/strings.h"
+#include "pkg/models/dashboard.h"
 #include "pkg/server/testkit/console.h"
-#include "pkg/server/wiring/access.h"
-#include "pkg/services/accesscontrol/role_registry.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
-#include "pkg/services/dashboards/store.h"
 #include "pkg/services/serviceaccounts/store.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/team/team.h"
@@ -21,35 +19,6 @@ using testkit::Account;
 using testkit::Answered;
 using testkit::Caller;
 
-constexpr errors::Named ErrNoRow{"no such row"};
-
-class DashboardTable final : public dashboards::Store {
- public:
-  explicit DashboardTable(db::DB& db) : db(db) {}
-
-  int64_t Add(const std::string& uid, int64_t folderID, bool isFolder, int64_t orgID = 1) const {
-    models::Dashboard row = models::NewDashboard(uid);
-    row.Uid = uid;
-    row.OrgId = orgID;
-    row.FolderId = folderID;
-    row.IsFolder = isFolder;
-    MUST(db.NewSession({}).Insert(row));
-    return row.Id;
-  }
-
-  Result<models::Dashboard> GetDashboard(const Context& ctx, const models::GetDashboardQuery& query) override {
-    const auto row = TRY(db.NewSession(ctx).Get<models::Dashboard>("org_id = ? AND (id = ? OR uid = ?)", query.OrgId,
-                                                                   query.Id, query.Uid));
-    if (!row) {
-      return ErrNoRow;
-    }
-    return *row;
-  }
-
- private:
-  db::DB& db;
-};
-
 std::string Level(std::string_view level) {
   return text::Format(R"({"permission":"%s"})", level);
 }
@@ -57,15 +26,21 @@ std::string Level(std::string_view level) {
 class PermissionRoutesTest : public testkit::ConsoleTest {
  protected:
   PermissionRoutesTest() : ConsoleTest("app_mode = development\n[rbac]\npermission_cache = false") {
-    const resourcepermissions::Services services = wiring::ResourcePermissionServices(graph);
-    graph.Keep(MUST(ProvideDashboardPermissions(services, table)));
-    graph.Keep(MUST(ProvideFolderPermissions(services, table)));
-    MUST(graph.RoleRegistry->RegisterFixedRoles(ctx));
     Grant(*graph.SQLStore, {.BuiltInRole = "Admin"}, Allow({"teams:read"}, "teams:*"));
 
-    table.Add("sales", table.Add("shop", 0, true), false);
-    table.Add("home", 0, false);
-    table.Add("foreign", 0, false, 2);
+    AddDashboard("sales", AddDashboard("shop", 0, true), false);
+    AddDashboard("home", 0, false);
+    AddDashboard("foreign", 0, false, 2);
+  }
+
+  int64_t AddDashboard(const std::string& uid, int64_t folderID, bool isFolder, int64_t orgID = 1) const {
+    models::Dashboard row = models::NewDashboard(uid);
+    row.Uid = uid;
+    row.OrgId = orgID;
+    row.FolderId = folderID;
+    row.IsFolder = isFolder;
+    MUST(graph.SQLStore->NewSession(ctx).Insert(row));
+    return row.Id;
   }
 
   /// A route of the permissions; "{vera}", "{bot}" and "{crew}" stand for their ids.
@@ -84,7 +59,6 @@ class PermissionRoutesTest : public testkit::ConsoleTest {
   }
 
   wiring::Graph& graph = console.Services();
-  DashboardTable table{*graph.SQLStore};
   const Account vera = console.NewUser("vera");
   const Account adam = console.NewUser("adam", "Admin");
   const int64_t crew = MUST(graph.Teams->CreateTeam("crew", "", 1)).Id;
@@ -194,7 +168,7 @@ TEST_P(PermissionRoutesTest, RefusesBadRequests) {
       {"dashboards/home/users/9223372036854775807", edit, "failed to set user permission", "user not found"},
       {"dashboards/home/teams/99", edit, "failed to set team permission", "team not found"},
       {"dashboards/home/builtInRoles/Owner", edit, "failed to set role permission", "built-in role is not valid"},
-      {"dashboards/foreign/users/{vera}", edit, "failed to set user permission", "no such row"},
+      {"dashboards/foreign/users/{vera}", edit, "failed to set user permission", "Dashboard not found"},
       {"dashboards/shop/users/{vera}", edit, "failed to set user permission", "not found"},
       {"folders/home", "{}", "failed to set permissions", "not found"},
       {"teams/x", "{}", "failed to set permissions", "invalid syntax"},

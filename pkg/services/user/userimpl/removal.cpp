@@ -2,7 +2,7 @@
 
 #include "base/tasks/group.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
-#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/store.h"
 #include "pkg/services/org/org.h"
 #include "pkg/services/preference/preference.h"
 #include "pkg/services/quota/quota.h"
@@ -17,6 +17,7 @@ namespace lumeris::user {
 namespace {
 
 constexpr int64_t AllOrgs = 0;
+constexpr Duration CleanUpTimeout = 1min;
 
 using CleanUp = std::function<Result<>(const Context&)>;
 
@@ -30,9 +31,10 @@ Result<> DeleteRow(db::DBSession& session, int64_t userID) {
 }
 
 std::vector<CleanUp> CleanUpsFor(const Dependencies& services, int64_t userID) {
-  std::vector<CleanUp> cleanUps{
+  return {
       [&, userID](const Context& ctx) { return services.Stars.DeleteByUser(ctx, userID); },
       [&, userID](const Context& ctx) { return services.Orgs.DeleteUserFromAll(ctx, userID); },
+      [&, userID](const Context& ctx) { return services.Dashboards.DeleteACLByUser(ctx, userID); },
       [&, userID](const Context& ctx) { return services.Preferences.DeleteByUser(ctx, userID); },
       [&, userID](const Context& ctx) { return services.TeamGuardian.DeleteByUser(ctx, userID); },
       [&, userID](const Context& ctx) { return services.UserAuth.Delete(ctx, userID); },
@@ -40,11 +42,6 @@ std::vector<CleanUp> CleanUpsFor(const Dependencies& services, int64_t userID) {
       [&, userID](const Context& ctx) { return services.Quotas.DeleteByUser(ctx, userID); },
       [&, userID](const Context& ctx) { return services.AccessControl.DeleteUserPermissions(ctx, AllOrgs, userID); },
   };
-  if (services.Dashboards != nullptr) {
-    cleanUps.emplace_back(
-        [&, userID](const Context& ctx) { return services.Dashboards->DeleteACLByUser(ctx, userID); });
-  }
-  return cleanUps;
 }
 
 /// The clean-ups compete for SQLite's one write lock, and most have no transaction that would be repeated.
@@ -73,7 +70,8 @@ Result<> RemoveAccount(const Context& ctx, const Dependencies& services, int64_t
                                                 [&](db::DBSession& session) { return DeleteRow(session, userID); }));
   const std::vector<CleanUp> cleanUps = CleanUpsFor(services, userID);
   if (db::CarriedTransaction(ctx) == nullptr) {
-    return RunSideBySide(ctx, cleanUps);
+    // The account cannot be deleted a second time, so what a caller who hangs up left undone would stay for ever.
+    return RunSideBySide(ctx.Detached().WithTimeout(CleanUpTimeout), cleanUps);
   }
   // A caller's transaction serves one task at a time, and a failure takes back all of it.
   for (const CleanUp& cleanUp : cleanUps) {

@@ -8,7 +8,7 @@ namespace lumeris::accesscontrol {
 class Service;
 }
 namespace lumeris::dashboards {
-class DashboardService;
+class Store;
 }
 namespace lumeris::featuremgmt {
 class FeatureToggles;
@@ -49,7 +49,7 @@ struct Dependencies {
   // Those that keep something for each user.
   star::Service& Stars;
   org::Service& Orgs;
-  dashboards::DashboardService* Dashboards = nullptr;  ///< Null in a server without dashboards.
+  dashboards::Store& Dashboards;
   preference::Service& Preferences;
   teamguardian::TeamGuardian& TeamGuardian;
   userauth::Service& UserAuth;

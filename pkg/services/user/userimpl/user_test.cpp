@@ -7,7 +7,7 @@
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/infra/remotecache/remotecache.h"
 #include "pkg/server/testkit/console.h"
-#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/store.h"
 #include "pkg/services/sqlstore/testkit/rows.h"
 
 namespace lumeris::user {
@@ -18,12 +18,13 @@ using sqlstore::testkit::InsertRow;
 using testing::ElementsAre;
 using testkit::MainOrgID;
 
-constexpr const char* TablesByUser[] = {"star",      "org_user",        "preferences", "team_member",
-                                        "user_auth", "user_auth_token", "quota",       "user_role"};
+constexpr const char* TablesByUser[] = {"star",        "org_user",  "preferences",
+                                        "team_member", "user_auth", "user_auth_token",
+                                        "quota",       "user_role", "dashboard_acl"};
 
-class Dashboards : public dashboards::DashboardService {
+class Dashboards : public dashboards::Store {
  public:
-  MOCK_METHOD(Result<bool>, HasAdminPermissionInDashboardsOrFolders, (const Context&, const SignedInUser&), (override));
+  MOCK_METHOD(Result<models::Dashboard>, GetDashboard, (const Context&, const models::GetDashboardQuery&), (override));
   MOCK_METHOD(Result<>, DeleteACLByUser, (const Context&, int64_t), (override));
 };
 
@@ -59,7 +60,7 @@ class UsersTest : public testkit::ConsoleTest {
   bool IsWhole(int64_t userID) { return TablesWith(userID).size() == std::size(TablesByUser) + 1; }
 
   std::unique_ptr<Service> With(Dashboards& dashboards) {
-    return ProvideService({store, *graph.RemoteCache, *graph.Toggles, *graph.Stars, *graph.Orgs, &dashboards,
+    return ProvideService({store, *graph.RemoteCache, *graph.Toggles, *graph.Stars, *graph.Orgs, dashboards,
                            *graph.Preferences, *graph.TeamGuardian, *graph.UserAuth, *graph.Quotas,
                            *graph.AccessService});
   }
@@ -95,6 +96,18 @@ TEST_P(UsersTest, AFailedCleanUpStopsNoOther) {
   Dashboards dashboards;
   EXPECT_CALL(dashboards, DeleteACLByUser(testing::_, ann)).WillOnce(testing::Return(errors::New("disk is full")));
   EXPECT_FAILS(With(dashboards)->Delete(ctx, {ann}), "disk is full");
+  EXPECT_THAT(TablesWith(ann), ElementsAre("dashboard_acl"));
+}
+
+TEST_P(UsersTest, ACallerWhoHangsUpStopsNoCleanUp) {
+  const int64_t ann = NewBusyUser("ann");
+  const CancelScope request = ctx.WithCancel();
+  Dashboards dashboards;
+  EXPECT_CALL(dashboards, DeleteACLByUser(testing::_, ann)).WillOnce([&](const Context& taskCtx, int64_t userID) {
+    request.Cancel();
+    return graph.DashboardStore->DeleteACLByUser(taskCtx, userID);
+  });
+  EXPECT_OK(With(dashboards)->Delete(request, {ann}));
   EXPECT_THAT(TablesWith(ann), ElementsAre());
 }
 

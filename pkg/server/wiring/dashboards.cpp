@@ -1,0 +1,11 @@
+#include "pkg/server/wiring/blocks.h"
+#include "pkg/services/dashboards/database/store.h"
+#include "pkg/services/sqlstore/store.h"
+
+namespace lumeris::wiring {
+
+void WireDashboardStore(Graph& graph) {
+  graph.DashboardStore = graph.Keep(dashboards::database::ProvideDashboardStore(*graph.SQLStore));
+}
+
+}  // namespace lumeris::wiring
