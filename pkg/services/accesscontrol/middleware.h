@@ -35,7 +35,7 @@ class Middleware {
 
 using OrgIDGetter = std::function<Result<int64_t>(const models::ReqContext&)>;
 
-/// The route's parameter ":orgId"; `models::ErrOrganizationNotFound` when that is 0 or no number.
+/// The route's parameter ":orgId"; `models::ErrOrganizationNotFound` unless that is a positive number.
 Result<int64_t> UseOrgFromContextParams(const models::ReqContext& c);
 Result<int64_t> UseGlobalOrg(const models::ReqContext& c);
 

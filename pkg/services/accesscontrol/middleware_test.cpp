@@ -133,13 +133,14 @@ TEST_P(GuardsTest, AnotherOrganisationCountsWithItsOwnRoleAndTeams) {
   const Account gil = console.NewUser("gil");
   Grant(store, {.OrgID = GlobalOrgID, .UserID = gil.ID}, Allow({ActionOrgUsersRead}, ScopeUsersAll));
 
-  const std::string targets[] = {"/api/in/1", text::Format("/api/in/%d", second), text::Format("/api/in/%d", third),
-                                 "/api/global", "/api/in/0"};
+  const std::string targets[] = {
+      "/api/in/1", text::Format("/api/in/%d", second), text::Format("/api/in/%d", third), "/api/global", "/api/in/0",
+      "/api/in/-2"};
   const std::tuple<Account, std::vector<int>, std::string_view> cases[] = {
-      {adam, {200, 403, 403, 403, 403}, R"({"global":false,"here":true})"},
-      {vera, {403, 200, 200, 403, 403}, R"({"global":false,"here":false})"},
-      {gil, {200, 200, 200, 200, 403}, R"({"global":true,"here":true})"},
-      {console.Admin(), {200, 200, 200, 200, 403}, R"({"global":true,"here":true})"},
+      {adam, {200, 403, 403, 403, 403, 403}, R"({"global":false,"here":true})"},
+      {vera, {403, 200, 200, 403, 403, 403}, R"({"global":false,"here":false})"},
+      {gil, {200, 200, 200, 200, 403, 403}, R"({"global":true,"here":true})"},
+      {console.Admin(), {200, 200, 200, 200, 403, 403}, R"({"global":true,"here":true})"},
   };
   for (const auto& [account, expected, checks] : cases) {
     Caller browser = console.As(account);

@@ -58,6 +58,16 @@ Levels ServiceAccountLevels() {
   return {{"Edit", edit}, {"Admin", With(edit, {ActionDelete, ActionPermissionsRead, ActionPermissionsWrite})}};
 }
 
+/// The text goes into the scope as it is. A grant on "07" would open resource 7, but be missing from its list and
+/// outlast a removal there.
+Result<int64_t> ParseResourceID(std::string_view resourceID) {
+  const int64_t id = TRY(text::ParseInt(resourceID));
+  if (text::FormatInt(id) != resourceID) {
+    return errors::Format("invalid resource id %q", resourceID);
+  }
+  return id;
+}
+
 Result<> KeepMembershipInStep(sqlstore::DBSession& session, int64_t orgID, accesscontrol::User user,
                               std::string_view resourceID, std::string_view level) {
   const int64_t teamID = TRY(text::ParseInt(resourceID));
@@ -98,7 +108,7 @@ resourcepermissions::InheritedScopesSolver ParentFolderSolver(dashboards::Store&
 Result<std::unique_ptr<accesscontrol::TeamPermissionsService>> ProvideTeamPermissions(
     const resourcepermissions::Services& services) {
   const auto validate = [&teams = services.Teams](const Context&, int64_t orgID, std::string_view id) -> Result<> {
-    const int64_t teamID = TRY(text::ParseInt(id));
+    const int64_t teamID = TRY(ParseResourceID(id));
     return teams.GetTeamById(Context(), {.OrgId = orgID, .Id = teamID}).Status();
   };
   return resourcepermissions::New({.Resource = "teams",
@@ -144,7 +154,7 @@ Result<std::unique_ptr<accesscontrol::FolderPermissionsService>> ProvideFolderPe
 Result<std::unique_ptr<accesscontrol::ServiceAccountPermissionsService>> ProvideServiceAccountPermissions(
     const resourcepermissions::Services& services, serviceaccounts::Store& serviceAccounts) {
   const auto validate = [&serviceAccounts](const Context& ctx, int64_t orgID, std::string_view id) -> Result<> {
-    return serviceAccounts.RetrieveServiceAccount(ctx, orgID, TRY(text::ParseInt(id))).Status();
+    return serviceAccounts.RetrieveServiceAccount(ctx, orgID, TRY(ParseResourceID(id))).Status();
   };
   return resourcepermissions::New({.Resource = "serviceaccounts",
                                    .ResourceAttribute = "id",

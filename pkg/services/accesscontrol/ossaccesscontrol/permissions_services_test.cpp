@@ -172,6 +172,8 @@ TEST_P(PermissionRoutesTest, RefusesBadRequests) {
       {"dashboards/shop/users/{vera}", edit, "failed to set user permission", "not found"},
       {"folders/home", "{}", "failed to set permissions", "not found"},
       {"teams/x", "{}", "failed to set permissions", "invalid syntax"},
+      {"teams/0{crew}/users/{vera}", Level("Admin"), "failed to set user permission", "invalid resource id"},
+      {"serviceaccounts/+{bot}/users/{vera}", edit, "failed to set user permission", "invalid resource id"},
       {"teams/99", "{}", "failed to set permissions", "team not found"},
       {"teams/{crew}", R"({"permissions":[{"builtInRole":"Viewer"}]})", "failed to set permissions",
        "invalid assignment"},
