@@ -51,6 +51,17 @@ class PreferencesTest : public testkit::BothStoresTest {
 };
 ON_BOTH_STORES(PreferencesTest);
 
+TEST_P(PreferencesTest, AChangeTakesEffectAfterTwoFirstWritesMadeARowEach) {
+  for (const char* theme : {"light", "dark"}) {
+    InsertRow(store, "preferences", {{"org_id", Ann.OrgID}, {"user_id", Ann.UserID}, {"team_id", 0}, {"theme", theme}});
+  }
+  for (const std::string theme : {"sepia", "light"}) {
+    Patch(Ann, text::Format(R"({"theme":"%s"})", theme));
+    EXPECT_EQ(Stored(Ann).Theme, theme);
+    EXPECT_EQ(MUST(preferences.GetWithDefaults(ctx, {.OrgID = Ann.OrgID, .UserID = Ann.UserID})).Theme, theme);
+  }
+}
+
 TEST_P(PreferencesTest, MergesDefaultsOrganisationTeamsAndUser) {
   // Written strongest first, so that the order of the rows is no help.
   Save(Ann, R"({"timezone":"Asia/Tokyo","homeDashboardId":50,"navbar":{"savedItems":[]}})");

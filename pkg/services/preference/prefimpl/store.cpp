@@ -10,7 +10,7 @@ namespace {
 using brelko::builder::Fragment;
 using db::DBSession;
 
-constexpr std::string_view WeakestFirst = "user_id ASC, team_id ASC";
+constexpr std::string_view WeakestFirst = "user_id ASC, team_id ASC, id ASC";
 constexpr std::string_view DeleteByUserSQL = "DELETE FROM preferences WHERE user_id = ?";
 
 Fragment OneRow(const GetPreferenceQuery& query) {
@@ -29,7 +29,7 @@ Fragment RowsThatApply(const GetPreferenceWithDefaultsQuery& query) {
   return condition;
 }
 
-/// What the two stores have in common: a row is the first of a list.
+/// What the two stores have in common: a row is the last of a list.
 class ListingStore : public Store {
  public:
   Result<Preference> Get(const Context& ctx, const GetPreferenceQuery& query) final {
@@ -37,7 +37,8 @@ class ListingStore : public Store {
     if (rows.empty()) {
       return ErrPreferenceNotFound;
     }
-    return std::move(rows.front());
+    // No index keeps two simultaneous first writes from making a row each. Changes must go to the one that prevails.
+    return std::move(rows.back());
   }
 
   Result<std::vector<Preference>> List(const Context& ctx, const GetPreferenceWithDefaultsQuery& query) final {
