@@ -66,6 +66,18 @@ std::string NotServiceAccountFilter(const DBSession& session) {
   return text::Format("%s.is_service_account = %s", UserTable(session), session.GetDialect().BooleanStr(false));
 }
 
+bool CanIdentifyUser(std::string_view text) {
+  return !text.empty() && !text.contains('\0');
+}
+
+Result<brelko::builder::Fragment> UserIdentifiedBy(std::string_view column, std::string_view text, bool ignoreCase) {
+  if (!CanIdentifyUser(text)) {
+    return user::ErrUserNotFound;
+  }
+  return brelko::builder::Fragment{
+      ignoreCase ? text::Format("LOWER(%s)=LOWER(?)", column) : text::Format("%s=?", column), {text}};
+}
+
 brelko::builder::Cond UserContains(const DBSession& session, std::string_view part) {
   if (part.empty()) {
     return {};

@@ -21,6 +21,13 @@ std::string UserTable(const DBSession& session);
 /// A condition on that table.
 std::string NotServiceAccountFilter(const DBSession& session);
 
+/// Whether a login, an address or an external id can be anybody's. None with NUL is, and the database must not be asked:
+/// MySQL's collations pass over NUL, so it would answer with another user.
+bool CanIdentifyUser(std::string_view text);
+
+/// The condition that a column of logins or addresses holds the text; `user::ErrUserNotFound` if nobody's can.
+Result<brelko::builder::Fragment> UserIdentifiedBy(std::string_view column, std::string_view text, bool ignoreCase);
+
 /// The condition that a user's address, name or login contains a text; none for the empty text.
 brelko::builder::Cond UserContains(const DBSession& session, std::string_view part);
 

@@ -107,6 +107,16 @@ TEST_P(AuthInfoTest, ASubjectThatOnlyResemblesAnotherIsSomebodyElse) {
   }
 }
 
+TEST_P(AuthInfoTest, AnIdentityWithNulIsNobodys) {
+  MUST(links.SetAuthInfo(ctx, {"authproxy", "ann", ann.ID}));
+  const std::string name("ann\0", 4);
+  EXPECT_FAILS(links.GetAuthInfo(ctx, {.AuthId = name}), ErrUserNotFound);
+  EXPECT_FAILS(links.GetExternalUserInfoByLogin(ctx, {name}), ErrUserNotFound);
+  EXPECT_FAILS(links.LookupAndUpdate(ctx, {"authproxy", name}), ErrUserNotFound);
+  EXPECT_FAILS(links.LookupAndUpdate(ctx, {"authproxy", "other", {.Email = name + "@example.org", .Login = "ann"}}),
+               ErrUserNotFound);
+}
+
 TEST_P(AuthInfoTest, DeletesALinkToNobodyOrToAnotherUser) {
   MUST(links.SetAuthInfo(ctx, {"ldap", "dangling", 999}));
   MUST(links.SetAuthInfo(ctx, {"ldap", "moved", console.Admin().ID}));

@@ -6,6 +6,7 @@
 #include "base/tasks/clock.h"
 #include "pkg/services/login/authinfoservice/service.h"
 #include "pkg/services/secrets/secrets.h"
+#include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/db/db.h"
 
 namespace lumeris::authinfoservice {
@@ -36,7 +37,8 @@ bool IsLinkOf(const UserAuth& found, std::string_view authID) {
 }  // namespace
 
 Result<std::optional<UserAuth>> Implementation::FindLink(const Context& ctx, const models::GetAuthInfoQuery& query) {
-  if (query.UserId == 0 && query.AuthId.empty()) {
+  const bool byUserAlone = query.UserId != 0 && query.AuthId.empty();
+  if (!byUserAlone && !sqlstore::CanIdentifyUser(query.AuthId)) {
     return std::nullopt;
   }
   // The fields that are set are the conditions.

@@ -55,13 +55,8 @@ Result<Fragment> UserCondition(const setting::Cfg& cfg, const models::GetSignedI
   if (query.UserId > 0) {
     return Fragment{"u.id=?", {query.UserId}};
   }
-  if (!query.Login.empty()) {
-    return Fragment{cfg.CaseInsensitiveLogin ? "LOWER(u.login)=LOWER(?)" : "u.login=?", {query.Login}};
-  }
-  if (!query.Email.empty()) {
-    return Fragment{cfg.CaseInsensitiveLogin ? "LOWER(u.email)=LOWER(?)" : "u.email=?", {query.Email}};
-  }
-  return user::ErrUserNotFound;
+  return query.Login.empty() ? UserIdentifiedBy("u.email", query.Email, cfg.CaseInsensitiveLogin)
+                             : UserIdentifiedBy("u.login", query.Login, cfg.CaseInsensitiveLogin);
 }
 
 }  // namespace

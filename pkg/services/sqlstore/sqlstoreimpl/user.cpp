@@ -30,13 +30,9 @@ Result<> CheckLoginConflict(DBSession& session, const setting::Cfg& cfg, const u
 /// The user who has the value in the first of the columns in which anybody has it.
 Result<user::User> FindUser(DBSession& session, const setting::Cfg& cfg, std::string_view value,
                             std::initializer_list<std::string_view> columns) {
-  if (value.empty()) {
-    return user::ErrUserNotFound;
-  }
   for (const std::string_view column : columns) {
-    const std::string equal =
-        cfg.CaseInsensitiveLogin ? text::Format("LOWER(%s)=LOWER(?)", column) : text::Format("%s=?", column);
-    if (auto account = TRY(session.Where(NotServiceAccountFilter(session)).Get<user::User>(equal, value))) {
+    const auto equal = TRY(UserIdentifiedBy(column, value, cfg.CaseInsensitiveLogin));
+    if (auto account = TRY(session.Where(NotServiceAccountFilter(session)).Get<user::User>(equal.Text, equal.Args))) {
       TRY(CheckLoginConflict(session, cfg, *account));
       return std::move(*account);
     }

@@ -86,6 +86,22 @@ TEST_P(UserStoreTest, LeavesServiceAccountsAlone) {
   EXPECT_EQ(stored.LastSeenAt, around.Clock.Now());
 }
 
+TEST_P(UserStoreTest, ANameWithNulIsNobodys) {
+  NewUser("bob");
+  for (const bool ignoreCase : {false, true}) {
+    around.Cfg.CaseInsensitiveLogin = ignoreCase;
+    for (const size_t position : {0, 2, 3}) {
+      const std::string login = std::string("bob").insert(position, 1, '\0');
+      const std::string email = login + "@example.org";
+      EXPECT_FAILS(store.GetUserByLogin(ctx, {login}), user::ErrUserNotFound);
+      EXPECT_FAILS(store.GetUserByLogin(ctx, {email}), user::ErrUserNotFound);
+      EXPECT_FAILS(store.GetUserByEmail(ctx, {email}), user::ErrUserNotFound);
+      EXPECT_FAILS(store.GetSignedInUser(ctx, {.Login = login}), user::ErrUserNotFound);
+      EXPECT_FAILS(store.GetSignedInUser(ctx, {.Email = email}), user::ErrUserNotFound);
+    }
+  }
+}
+
 TEST_P(UserStoreTest, IgnoresCaseWhenToldTo) {
   const int64_t bob = NewUser("Bob");
   around.Cfg.CaseInsensitiveLogin = true;
