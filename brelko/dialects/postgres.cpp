@@ -153,7 +153,11 @@ class Postgres final : public Dialect {
 
   Result<std::vector<Table>> GetTables(const Context& ctx) const override {
     if (schema().empty()) {
-      return ReadTableNames(ctx, {"SELECT tablename FROM pg_tables", {}});
+      // Only those that their bare names lead to can be read or changed afterwards, and the server's own are nobody's.
+      return ReadTableNames(ctx, {"SELECT c.relname FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace"
+                                  " WHERE c.relkind IN ('r', 'p') AND pg_table_is_visible(c.oid)"
+                                  " AND n.nspname NOT IN ('pg_catalog', 'information_schema')",
+                                  {}});
     }
     return ReadTableNames(ctx, {"SELECT tablename FROM pg_tables WHERE schemaname = $1", {schema()}});
   }

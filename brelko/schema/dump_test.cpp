@@ -123,6 +123,23 @@ TEST_P(DumpTest, ImportStopsAtTheFirstFailure) {
   EXPECT_EQ(MUST(engine->Count(Entry{})), 2);
 }
 
+TEST(PostgresDumpTest, WithoutASchemaTakesTheTablesOfTheSearchPath) {
+  const TestDatabase database("postgres");
+  const auto engine = MUST(NewEngine(database.Driver, database.DataSource));
+  engine->SetSchema("");
+  ASSERT_OK(
+      engine->Exec("CREATE TABLE near (n INTEGER); INSERT INTO near VALUES (7); CREATE SCHEMA other;"
+                   "CREATE TABLE other.near (m INTEGER); CREATE TABLE other.far (m INTEGER)"));
+  io::StringWriter dump;
+  ASSERT_OK(engine->DumpAll(dump));
+
+  const TestDatabase other("postgres");
+  ASSERT_EQ(LoadWithClient(other, dump.Text).Status, 0) << dump.Text;
+  const auto copy = MUST(NewEngine(other.Driver, other.DataSource));
+  EXPECT_EQ(MUST(copy->DBMetas()).size(), 1);
+  EXPECT_EQ(MUST(copy->Query("SELECT * FROM near")), MUST(engine->Query("SELECT * FROM near")));
+}
+
 TEST(DumpTextTest, HeaderTargetsAndTextsInNumericColumns) {
   lumeris::testkit::ManualClock clock(Summer);
   const auto engine = testkit::EngineWithDialect("sqlite3");
