@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "base/text/numbers.h"
@@ -13,6 +14,10 @@ namespace lumeris::regex {
 namespace {
 
 constexpr size_t NoPosition = std::string_view::npos;
+
+// A search that reports groups keeps the bounds of all of them for each place of the program that it is in.
+constexpr int MaxGroups = 1000;
+constexpr int64_t MaxGroupsTimesProgramSize = 10'000'000;
 
 /// The text that the engine searches. It lets no wildcard match a byte that is not UTF-8, so one such byte would get
 /// any text past a pattern like ".*"; in that rare case it is given a mended copy.
@@ -58,6 +63,17 @@ RE2::Options QuietOptions() {
   RE2::Options options;
   options.set_log_errors(false);
   return options;
+}
+
+/// The engine tries a pattern at every byte. That is harmless but for \B, which holds between two bytes of a character.
+/// For a pattern with it, this is an engine that passes over whole characters itself, and whose group 1 is the match.
+std::unique_ptr<RE2> EngineByCharacters(std::string_view pattern) {
+  auto engine = std::make_unique<RE2>(text::Concat("(?s:.*?)(", pattern, ")"), QuietOptions());
+  if (engine->error_code() == RE2::ErrorMissingParen) {
+    // The pattern ends inside a \Q.
+    engine = std::make_unique<RE2>(text::Concat("(?s:.*?)(", pattern, R"(\E))"), QuietOptions());
+  }
+  return engine;
 }
 
 /// Takes the name or number that follows a "$" off the text; empty, and nothing taken, when none follows.
@@ -121,26 +137,57 @@ std::string Match::Expand(std::string_view replacement) const {
 }
 
 struct Regex::Program {
-  explicit Program(std::string_view pattern) : Engine(pattern, QuietOptions()) {
-    if (Engine.ok()) {
-      GroupNames.resize(static_cast<size_t>(Engine.NumberOfCapturingGroups()) + 1);
-      for (const auto& [group, name] : Engine.CapturingGroupNames()) {
-        GroupNames[static_cast<size_t>(group)] = name;
+  explicit Program(std::string_view pattern) : Engine(pattern, QuietOptions()) {}
+
+  /// Checks the engine and sets up the rest.
+  Result<> Prepare() {
+    if (!Engine.ok()) {
+      return errors::New(Engine.error());
+    }
+    const int groups = Engine.NumberOfCapturingGroups();
+    if (groups > MaxGroups) {
+      return errors::Format("more than %d groups", MaxGroups);
+    }
+    if (int64_t{groups} * Engine.ProgramSize() > MaxGroupsTimesProgramSize) {
+      return errors::Format("pattern too large for %d groups", groups);
+    }
+    GroupNames.resize(static_cast<size_t>(groups) + 1);
+    for (const auto& [group, name] : Engine.CapturingGroupNames()) {
+      GroupNames[static_cast<size_t>(group)] = name;
+    }
+    if (Engine.pattern().contains(R"(\B)")) {
+      ByCharacters = EngineByCharacters(Engine.pattern());
+      if (!ByCharacters->ok()) {
+        return errors::New(ByCharacters->error());
       }
     }
+    return {};
+  }
+
+  /// Looks for the first match from that offset on, and fills in as many of its groups as there are pieces.
+  bool Search(std::string_view text, size_t from, std::span<re2::StringPiece> pieces) const {
+    // Only a match of \C ends inside a character, and asks for bytes.
+    if (!ByCharacters || (from < text.size() && !text::IsRuneStart(text[from]))) {
+      return Engine.Match(text, from, text.size(), RE2::UNANCHORED, pieces.data(), static_cast<int>(pieces.size()));
+    }
+    std::vector<re2::StringPiece> all(pieces.empty() ? 0 : pieces.size() + 1);
+    if (!ByCharacters->Match(text, from, text.size(), RE2::ANCHOR_START, all.data(), static_cast<int>(all.size()))) {
+      return false;
+    }
+    std::ranges::copy(std::span(all).last(pieces.size()), pieces.begin());
+    return true;
   }
 
   RE2 Engine;
+  std::unique_ptr<RE2> ByCharacters;
   std::vector<std::string> GroupNames;
 };
 
 Regex::Regex(std::shared_ptr<const Program> compiled) : program(std::move(compiled)) {}
 
 Result<Regex> Regex::Compile(std::string_view pattern) {
-  auto compiled = std::make_shared<const Program>(pattern);
-  if (!compiled->Engine.ok()) {
-    return errors::Format("error parsing regexp: %s", compiled->Engine.error());
-  }
+  auto compiled = std::make_shared<Program>(pattern);
+  TRY_OR(compiled->Prepare(), errors::Format("error parsing regexp: %w", error));
   return Regex(std::move(compiled));
 }
 
@@ -157,7 +204,7 @@ const std::vector<std::string>& Regex::GroupNames() const {
 }
 
 bool Regex::Matches(std::string_view text) const {
-  return RE2::PartialMatch(Subject(text).Text(), program->Engine);
+  return program->Search(Subject(text).Text(), 0, {});
 }
 
 bool Regex::MatchesWhole(std::string_view text) const {
@@ -175,8 +222,7 @@ void Regex::ForEachMatch(std::string_view text, const std::function<bool(const M
 
   size_t from = 0;
   size_t previousEnd = NoPosition;
-  while (from <= searched.size() && program->Engine.Match(searched, from, searched.size(), RE2::UNANCHORED,
-                                                          pieces.data(), static_cast<int>(pieces.size()))) {
+  while (from <= searched.size() && program->Search(searched, from, pieces)) {
     match.groups.clear();
     for (const re2::StringPiece piece : pieces) {
       match.groups.push_back(piece.data() == nullptr ? Match::Range()

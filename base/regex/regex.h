@@ -55,7 +55,8 @@ class Match {
 /// A compiled expression. Immutable, cheap to copy, and safe to share between threads.
 class Regex {
  public:
-  /// The error reads "error parsing regexp: missing ): (a".
+  /// The error reads "error parsing regexp: missing ): (a". Groups cost a search memory in proportion to the pattern's
+  /// size, so more than 1,000 are refused, and fewer in a pattern that is huge once its repetitions are written out.
   static Result<Regex> Compile(std::string_view pattern);
 
   /// For patterns written in the program, usually as a function-local static. Fails hard on a bad one.

@@ -16,5 +16,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (expression->ReplaceAll(text, "$0") != text) {
     std::abort();
   }
+  if (expression->Matches(text) != expression->Find(text).has_value()) {
+    std::abort();
+  }
   return 0;
 }

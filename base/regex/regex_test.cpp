@@ -1,6 +1,7 @@
 #include "base/regex/regex.h"
 
 #include "base/testkit/expect.h"
+#include "base/text/strings.h"
 
 namespace lumeris::regex {
 namespace {
@@ -62,6 +63,29 @@ TEST(Regex, BadBytesAreCharactersLikeAnyOther) {
 // \C matches one byte, so a match can end inside the character that stands in for a bad one.
 TEST(Regex, PositionsStayInOrderInsideCharacters) {
   EXPECT_EQ(Regex::MustCompile(R"(\C)").ReplaceAll("\xff\xffä", "$0"), "\xff\xffä");
+}
+
+TEST(Regex, NoMatchBeginsInsideACharacter) {
+  const struct {
+    std::string_view pattern, text, expected;
+  } cases[] = {
+      {R"(\B)", "aäa€a😀a", "aäa€a😀a"},         {R"(\B)", "a\xffz", "a\xffz"},
+      {R"(\B)", "abä\n€", "a<>bä<>\n<>€<>"},     {R"(x*\B|(z))", "aäz", "aä<z>"},
+      {R"((?i)^a|\B(B)$)", "aaäab", "<>aäa<b>"}, {R"(\B(\.)\Q.))", "ä..)", "ä<.>"},
+  };
+  for (const auto& [pattern, text, expected] : cases) {
+    const auto expression = Regex::MustCompile(pattern);
+    EXPECT_EQ(expression.ReplaceAll(text, "<$1>"), expected) << pattern;
+    EXPECT_EQ(expression.Matches(text), text != expected) << pattern;
+  }
+}
+
+TEST(Regex, GroupsAreBounded) {
+  const auto nested = [](size_t count) { return text::Repeat("(", count) + "a" + text::Repeat(")", count); };
+  EXPECT_EQ(Regex::MustCompile(nested(1000)).ReplaceAll("a", "<$1000>"), "<a>");
+  EXPECT_FAILS(Regex::Compile(nested(1001)), "error parsing regexp: more than 1000 groups");
+  EXPECT_FAILS(Regex::Compile("(?:" + text::Repeat("(a?)", 500) + "){100}"),
+               "error parsing regexp: pattern too large for 500 groups");
 }
 
 TEST(Regex, ReportsBadPatterns) {
