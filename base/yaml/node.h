@@ -81,8 +81,8 @@ struct Entry {
   Node Value;
 };
 
-/// Reads the first document of a text; null if it has none. Nesting beyond 1,000 levels and aliases
-/// that would blow the document up out of all proportion are errors.
+/// Reads the first document of a text; null if it has none. Nesting beyond 1,000 levels, and aliases
+/// or merges that would blow the document up out of all proportion are errors.
 Result<Node> Parse(std::string_view text);
 
 }  // namespace lumeris::yaml

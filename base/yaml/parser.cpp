@@ -12,7 +12,8 @@
 namespace lumeris::yaml {
 namespace {
 
-/// Aliases may add this much to a document, weighed as below, and so many times its own length.
+/// Aliases, merges and abbreviated tags repeat what stands elsewhere. They may add this much to a document, weighed as
+/// below, and so many times its own length.
 constexpr size_t AliasAllowance = size_t{16} << 20;
 constexpr size_t AliasAllowancePerByte = 16;
 /// What a node weighs besides its text.
@@ -63,6 +64,18 @@ class Events {
         return View(event.data.sequence_start.anchor);
       default:
         return View(event.data.mapping_start.anchor);
+    }
+  }
+
+  /// Of a node that is no alias, with its prefix written out.
+  std::string_view Tag() const {
+    switch (event.type) {
+      case YAML_SCALAR_EVENT:
+        return View(event.data.scalar.tag);
+      case YAML_SEQUENCE_START_EVENT:
+        return View(event.data.sequence_start.tag);
+      default:
+        return View(event.data.mapping_start.tag);
     }
   }
 
@@ -138,6 +151,7 @@ class Composer {
     if (type != YAML_SCALAR_EVENT && depth == json::MaxDepth) {
       return TooDeep();
     }
+    TRY(Charge(events.Tag().size()));
     std::string anchor(events.Anchor());
     Result<Measured> composed = type == YAML_SCALAR_EVENT           ? Scalar()
                                 : type == YAML_SEQUENCE_START_EVENT ? Sequence(depth + 1)
@@ -158,16 +172,21 @@ class Composer {
     if (depth + target.height > json::MaxDepth) {
       return TooDeep();
     }
-    if (target.weight > aliasAllowance) {
+    TRY(Charge(target.weight));
+    return target;
+  }
+
+  Result<> Charge(size_t weight) {
+    if (weight > aliasAllowance) {
       return Problem("document contains excessive aliasing");
     }
-    aliasAllowance -= target.weight;
-    return target;
+    aliasAllowance -= weight;
+    return {};
   }
 
   Result<Kind> ScalarKind() const {
     const auto& scalar = events.Current().data.scalar;
-    std::string_view tag = View(scalar.tag);
+    std::string_view tag = events.Tag();
     if (tag.empty()) {
       return scalar.style == YAML_PLAIN_SCALAR_STYLE ? ImplicitKind(events.ScalarText()) : Kind::String;
     }
@@ -229,10 +248,14 @@ class Composer {
     return mapping;
   }
 
-  Result<> AddMergeSources(const Node& value, std::vector<Node>& sources) const {
+  Result<> AddMergeSources(const Node& value, std::vector<Node>& sources) {
     for (const Node& source : value.GetKind() == Kind::Sequence ? value.Items() : std::span(&value, 1)) {
       if (source.GetKind() != Kind::Mapping) {
         return Problem("a merge needs a mapping or a sequence of mappings");
+      }
+      // Each merge compares the keys and lists the entries anew, also those of a source that is written out in place.
+      for (const Entry& entry : source.Entries()) {
+        TRY(Charge(2 * NodeWeight + entry.Key.Text().size()));
       }
       sources.push_back(source);
     }

@@ -55,6 +55,24 @@ TEST(YamlNodes, DepthAndExpansionAreBounded) {
   EXPECT_TRUE(AsJson(doubling).ends_with("document contains excessive aliasing"));
 }
 
+TEST(YamlNodes, MergesAndTagsAreChargedLikeAliases) {
+  const auto merged = [](size_t depth) {
+    std::string keys;
+    for (int i = 0; i < 100; ++i) {
+      keys += text::Format("%0500d: 1, ", i);
+    }
+    return text::Concat(text::Repeat("&a {<<: ", depth), "{", keys, text::Repeat("}", depth + 1));
+  };
+  EXPECT_EQ(MUST(Parse(merged(20))).Entries().size(), 100U);
+  EXPECT_TRUE(AsJson(merged(990)).ends_with("document contains excessive aliasing"));
+
+  const std::string longPrefix = "%TAG ! " + std::string(100'000, 'x') + "\n---\n";
+  EXPECT_EQ(AsJson(longPrefix + "[!a b]"), R"(["b"])");
+  for (const std::string_view item : {"- !a b\n", "- !a []\n", "- !a {}\n"}) {
+    EXPECT_TRUE(AsJson(longPrefix + text::Repeat(item, 1000)).ends_with("document contains excessive aliasing"));
+  }
+}
+
 constexpr errors::Named ErrNoName{"a receiver needs a name"};
 
 struct Receiver {
