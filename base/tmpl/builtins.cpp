@@ -4,18 +4,14 @@
 #include <compare>
 
 #include "base/text/html.h"
-#include "base/text/numbers.h"
-#include "base/text/strings.h"
 #include "base/tmpl/escape.h"
+#include "base/tmpl/print.h"
 #include "base/url/escape.h"
 
 namespace lumeris::tmpl {
 namespace {
 
 using Kind = Value::Kind;
-
-/// What the widths and precisions of one format may add up to.
-constexpr int64_t MaxPadding = 100'000;
 
 Result<size_t> Length(const Value& value) {
   const Kind kind = value.GetKind();
@@ -52,9 +48,10 @@ Result<Value> ElementOf(const Value& collection, const Value& index) {
   }
 }
 
-Result<Value> Index(Value collection, Arguments indexes) {
+Result<Value> Index(Budget& budget, Value collection, Arguments indexes) {
   for (const Value& index : indexes) {
     collection = TRY(ElementOf(collection, index));
+    TRY(collection.ChargeTo(budget));
   }
   return collection;
 }
@@ -76,69 +73,19 @@ Result<Value> Slice(const Value& whole, Arguments bounds) {
   return whole.Slice(limits[0], limits[1]);
 }
 
-/// Blanks go between arguments of which neither is a text.
-std::string Print(Arguments values) {
-  std::string printed;
-  for (size_t i = 0; i < values.size(); ++i) {
-    if (i > 0 && values[i - 1].GetKind() != Kind::Text && values[i].GetKind() != Kind::Text) {
-      printed += ' ';
-    }
-    printed += values[i].String();
-  }
-  return printed;
+Result<Html> PrintForHtml(Budget& budget, Arguments values) {
+  std::string escaped = text::EscapeHtml(TRY(Print(budget, values)));
+  return Html{std::move(escaped)};
 }
 
-std::string PrintLine(Arguments values) {
-  return text::Join(values, " ", [](const Value& value) { return value.String(); }) + "\n";
+Result<ScriptString> PrintForScript(Budget& budget, Arguments values) {
+  std::string escaped = EscapeScriptString(TRY(Print(budget, values)));
+  return ScriptString{std::move(escaped)};
 }
 
-/// A duration or a JSON number is its own text under "%s" and a number under "%d".
-text::Arg ArgFor(const Value& value, char verb) {
-  if (value.HasOwnText() && (verb == 'v' || verb == 's' || verb == 'q')) {
-    return value;
-  }
-  switch (value.GetKind()) {
-    case Kind::Missing:
-    case Kind::Nil:
-      return nullptr;
-    case Kind::Bool:
-      return value.Bool();
-    case Kind::Int:
-    case Kind::Uint:
-      if (std::string_view("eEfFgG").contains(verb)) {
-        return value.Float();
-      }
-      return value.GetKind() == Kind::Int ? text::Arg(value.Int()) : text::Arg(value.Uint());
-    case Kind::Float:
-      return value.Float();
-    case Kind::Text:
-      return value.Text();
-    default:
-      return value;
-  }
-}
-
-Result<std::string> PrintFormatted(std::string_view format, Arguments values) {
-  std::vector<text::Arg> args;
-  int64_t padding = 0;
-  for (size_t at = format.find('%'); at != std::string_view::npos; at = format.find('%', at + 1)) {
-    const size_t verb = std::min(format.find_first_not_of("+-# .0123456789", at + 1), format.size() - 1);
-    for (const std::string& number : text::FieldsBy(format.substr(at + 1, verb - at), "+-# .")) {
-      const std::string digits = number.substr(0, number.find_first_not_of("0123456789"));
-      padding += std::min(text::ParseIntClamped(digits), MaxPadding + 1);
-    }
-    if (format[verb] != '%' && args.size() < values.size()) {
-      args.push_back(ArgFor(values[args.size()], format[verb]));
-    }
-    at = verb;
-  }
-  if (padding > MaxPadding) {
-    return errors::Format("widths or precisions too large");
-  }
-  while (args.size() < values.size()) {
-    args.push_back(ArgFor(values[args.size()], 'v'));
-  }
-  return text::FormatList(format, args);
+Result<Url> PrintForQuery(Budget& budget, Arguments values) {
+  std::string escaped = url::QueryEscape(TRY(Print(budget, values)));
+  return Url{std::move(escaped)};
 }
 
 Error Incomparable(const Value& left, const Value& right) {
@@ -188,21 +135,21 @@ Function Ordering(bool (*holds)(std::partial_ordering)) {
   return [holds](const Value& left, const Value& right) -> Result<bool> { return holds(TRY(Compare(left, right))); };
 }
 
-Result<Value> Call(const Value& function, Arguments arguments) {
+Result<Value> Call(Budget& budget, const Value& function, Arguments arguments) {
   if (function.GetKind() != Kind::Function) {
     return errors::Format("cannot call %s", function.TypeName());
   }
-  return function.Callable()(arguments);
+  return function.Callable()(budget, arguments);
 }
 
 }  // namespace
 
-Result<Value> Function::operator()(Arguments arguments) const {
+Result<Value> Function::operator()(Budget& budget, Arguments arguments) const {
   if (arguments.size() < fixedCount || (arguments.size() > fixedCount && !variadic)) {
     return errors::Format("wrong number of arguments: want %s%d, got %d", variadic ? "at least " : "", fixedCount,
                           arguments.size());
   }
-  return call(arguments);
+  return call(budget, arguments);
 }
 
 const FuncMap& BuiltInFunctions() {
@@ -214,9 +161,9 @@ const FuncMap& BuiltInFunctions() {
       {"print", Print},
       {"printf", PrintFormatted},
       {"println", PrintLine},
-      {"html", [](Arguments values) { return Html{text::EscapeHtml(Print(values))}; }},
-      {"js", [](Arguments values) { return EscapeScriptString(Print(values)); }},
-      {"urlquery", [](Arguments values) { return Url{url::QueryEscape(Print(values))}; }},
+      {"html", PrintForHtml},
+      {"js", PrintForScript},
+      {"urlquery", PrintForQuery},
       {"eq", EqualsAny},
       {"ne", NotEqual},
       {"lt", Ordering([](std::partial_ordering order) { return std::is_lt(order); })},
@@ -226,11 +173,6 @@ const FuncMap& BuiltInFunctions() {
       {"call", Call},
   };
   return functions;
-}
-
-bool PrintsArguments(std::string_view name) {
-  return name == "print" || name == "printf" || name == "println" || name == "html" || name == "js" ||
-         name == "urlquery";
 }
 
 }  // namespace lumeris::tmpl

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/json/json.h"
 #include "base/text/format.h"
 #include "base/text/html.h"
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
+#include "base/tmpl/print.h"
 
 namespace lumeris::tmpl {
 namespace {
@@ -16,14 +16,46 @@ using Content = HtmlScanner::Content;
 
 constexpr char Refused[] = "unsafe";
 
-template <class Language>
-bool IsTrusted(const Value& value) {
-  return value.As<Language>() != nullptr;
+/// A value and its text, not escaped yet.
+struct Printed {
+  const Value& Original;
+  std::string Text;
+
+  template <class Language>
+  bool IsTrusted() const {
+    return Original.As<Language>() != nullptr;
+  }
+
+  /// The characters that it stands for, where HTML has references but no elements.
+  std::string Characters() const {
+    if (!IsTrusted<Html>()) {
+      return Text;
+    }
+    // The ampersand comes last, so that nothing is undone twice.
+    std::string characters = Text;
+    for (const std::string_view special : {"<", ">", "\"", "'", "&"}) {
+      characters = text::ReplaceAll(characters, text::EscapeHtml(special), special);
+    }
+    return characters;
+  }
+};
+
+bool InScriptCode(const HtmlScanner& page) {
+  return page.CurrentContent() == Content::Script && page.Script().Current() == ScriptScanner::Place::Code;
 }
 
-/// What is absent leaves no trace on a page.
-std::string Printed(const Value& value) {
-  return value.IsAbsent() ? std::string() : value.String();
+/// In a script's code a value is JSON. Elsewhere, what is absent leaves no trace.
+Result<std::string> TextAt(const HtmlScanner& page, const Value& value, Budget& budget) {
+  if (InScriptCode(page) && value.As<Script>() == nullptr) {
+    const std::string literal = TRY(PrintJSON(value, budget));
+    // A number or a word must not run into its neighbours.
+    return literal.find_first_of("\"[{") == 0 ? literal : text::Concat(" ", literal, " ");
+  }
+  std::string printed;
+  if (!value.IsAbsent()) {
+    TRY(AppendPrinted(printed, value, budget));
+  }
+  return printed;
 }
 
 bool IsOneOf(char byte, std::string_view punctuation) {
@@ -58,24 +90,16 @@ bool HasSafeScheme(std::string_view url, UrlScanner::Place place) {
   return place == UrlScanner::Place::Start && (scheme == "http" || scheme == "https" || scheme == "mailto");
 }
 
-std::string ForUrl(const UrlScanner& url, const Value& value) {
-  std::string printed = Printed(value);
-  bool trusted = IsTrusted<Url>(value);
-  if (!trusted && (url.Current() == UrlScanner::Place::Code || !HasSafeScheme(printed, url.Current()))) {
+std::string ForUrl(const UrlScanner& url, const Printed& value) {
+  const std::string printed = value.Characters();
+  bool trusted = value.IsTrusted<Url>();
+  // After "javascript:" the browser undoes a URL's escapes, so those of a trusted one protect nothing either.
+  if (url.Current() == UrlScanner::Place::Code || (!trusted && !HasSafeScheme(printed, url.Current()))) {
     return text::Concat("#", Refused);
   }
   bool isComponent = !trusted && url.Current() == UrlScanner::Place::Query;
   std::string_view kept = isComponent ? "-._~" : "-._~!#$%&*+,/:;=?@[]";
   return EscapeBytes(printed, "%%%02X", [kept](char byte) { return IsOneOf(byte, kept); });
-}
-
-Result<std::string> ForScriptCode(const Value& value) {
-  if (IsTrusted<Script>(value)) {
-    return Printed(value);
-  }
-  std::string literal = TRY(json::Marshal(value));
-  // A number or a word must not run into its neighbours.
-  return literal.find_first_of("\"[{") == 0 ? literal : text::Concat(" ", literal, " ");
 }
 
 std::string ForPattern(std::string_view plain) {
@@ -91,14 +115,14 @@ std::string ForPattern(std::string_view plain) {
   return escaped;
 }
 
-Result<std::string> ForScript(const ScriptScanner& script, const Value& value) {
+Result<std::string> ForScript(const ScriptScanner& script, const Printed& value) {
   switch (script.Current()) {
     case ScriptScanner::Place::Code:
-      return ForScriptCode(value);
+      return value.Text;
     case ScriptScanner::Place::String:
-      return EscapeScriptString(Printed(value));
+      return value.IsTrusted<ScriptString>() ? value.Text : EscapeScriptString(value.Text);
     case ScriptScanner::Place::Pattern:
-      return ForPattern(Printed(value));
+      return ForPattern(value.Text);
     case ScriptScanner::Place::Comment:
       return std::string();
     default:
@@ -106,13 +130,13 @@ Result<std::string> ForScript(const ScriptScanner& script, const Value& value) {
   }
 }
 
-Result<std::string> ForStyle(const StyleScanner& style, const Value& value) {
-  std::string printed = Printed(value);
+Result<std::string> ForStyle(const StyleScanner& style, const Printed& value) {
+  const std::string& printed = value.Text;
   switch (style.Current()) {
     case StyleScanner::Place::Code: {
       bool harmless =
           ConsistsOf(printed, " #%+,-._!") && text::AsciiFindFold(printed, "expression") == std::string::npos;
-      return harmless || IsTrusted<Style>(value) ? printed : Refused;
+      return harmless || value.IsTrusted<Style>() ? printed : Refused;
     }
     case StyleScanner::Place::String:
       return EscapeBytes(printed, "\\%06x", [](char byte) { return !text::IsAscii(byte) || IsOneOf(byte, " ,-._"); });
@@ -126,7 +150,7 @@ Result<std::string> ForStyle(const StyleScanner& style, const Value& value) {
 }
 
 /// The value in the language of the element or attribute, before any escaping for HTML.
-Result<std::string> ForContent(const HtmlScanner& page, const Value& value) {
+Result<std::string> ForContent(const HtmlScanner& page, const Printed& value) {
   switch (page.CurrentContent()) {
     case Content::Url:
       return ForUrl(page.Url(), value);
@@ -135,9 +159,9 @@ Result<std::string> ForContent(const HtmlScanner& page, const Value& value) {
     case Content::Style:
       return ForStyle(page.Style(), value);
     case Content::Document:
-      return IsTrusted<Html>(value) ? Printed(value) : text::EscapeHtml(Printed(value));
+      return value.IsTrusted<Html>() ? value.Text : text::EscapeHtml(value.Text);
     default:
-      return Printed(value);
+      return value.Characters();
   }
 }
 
@@ -149,12 +173,8 @@ std::string Detached(std::string escaped) {
   return text::Format("&#%d;%s", static_cast<int>(escaped[0]), escaped.substr(1));
 }
 
-Result<std::string> ForAttributeValue(const HtmlScanner& page, const Value& value) {
+Result<std::string> ForAttributeValue(const HtmlScanner& page, const Printed& value) {
   const std::string content = TRY(ForContent(page, value));
-  // Without any value, the next attribute would be taken for it.
-  if (content.empty() && page.Current() == Place::BeforeAttributeValue) {
-    return R"("")";
-  }
   const auto needsNoQuotes = [](char byte) { return !text::IsAscii(byte) || IsOneOf(byte, "!#$%()*+,-./:;?@_~"); };
   std::string escaped =
       page.InQuotedAttribute() ? text::EscapeHtml(content) : EscapeBytes(content, "&#%d;", needsNoQuotes);
@@ -170,26 +190,30 @@ std::string ForAttributeName(Place place, std::string name) {
 
 }  // namespace
 
-Result<std::string> EscapeForPlace(const HtmlScanner& page, const Value& value) {
+DESCRIBE_AS(ScriptString, std::string);
+
+Result<std::string> EscapeForPlace(const HtmlScanner& page, const Value& original, Budget& budget) {
+  std::string printed = TRY(TextAt(page, original, budget));
+  const Printed value{original, std::move(printed)};
   switch (page.Current()) {
     case Place::Text:
-      return IsTrusted<Html>(value) ? Printed(value) : text::EscapeHtml(Printed(value));
+      return value.IsTrusted<Html>() ? value.Text : text::EscapeHtml(value.Text);
     case Place::RawText:
       if (page.CurrentContent() == Content::Plain) {
-        return text::EscapeHtml(Printed(value));
+        return text::EscapeHtml(value.Characters());
       }
       return ForContent(page, value);
     case Place::Comment:
       return std::string();
     case Place::TagOpen:
-      return Detached(text::EscapeHtml(Printed(value)));
+      return Detached(text::EscapeHtml(value.Characters()));
     case Place::TagName:
-      return text::IsAsciiDigits(Printed(value)) ? Printed(value) : Refused;
+      return text::IsAsciiDigits(value.Text) ? value.Text : Refused;
     case Place::BeforeAttributeValue:
     case Place::AttributeValue:
       return ForAttributeValue(page, value);
     default:
-      return ForAttributeName(page.Current(), Printed(value));
+      return ForAttributeName(page.Current(), value.Text);
   }
 }
 

@@ -11,9 +11,15 @@ namespace lumeris::tmpl {
 
 /// The text that stands for the value at the scanner's place and cannot leave that place. What
 /// cannot be made safe there (a "javascript:" link, code for a style) becomes the word "unsafe".
-Result<std::string> EscapeForPlace(const HtmlScanner& page, const Value& value);
+Result<std::string> EscapeForPlace(const HtmlScanner& page, const Value& value, Budget& budget);
 
 /// The text as the content of a script's string literal, whatever its quotes.
 std::string EscapeScriptString(std::string_view text);
+
+/// What `EscapeScriptString` has answered, and a string literal therefore takes as it is.
+struct ScriptString {
+  std::string Text;
+};
+RECORD(ScriptString);
 
 }  // namespace lumeris::tmpl

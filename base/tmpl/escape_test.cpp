@@ -36,6 +36,30 @@ TEST(HtmlTemplates, TextAndAttributes) {
   });
 }
 
+TEST(HtmlTemplates, AnEmptyValueWithoutQuotes) {
+  ExpectPages({
+      {"<a href={{.}}/login>", "", "<a href=/login>"},
+      {"<a id={{.}}{{`b`}} title={{.}}{{.}}\nlang={{.}}>", "", "<a id=b title=\"\"\nlang=\"\">"},
+      {"<a href={{.}}{{`javascript:x`}}>", "", "<a href=#unsafe>"},
+      {"<a id={{.}}{{if 1}} {{end}}title={{.}}", "", R"(<a id="" title="")"},
+  });
+}
+
+TEST(HtmlTemplates, WhatAFunctionHasEscapedIsNotEscapedAgain) {
+  ExpectPages({
+      {R"(<a title="{{html .}}">)", "<\"'&lt;", R"(<a title="&lt;&#34;&#39;&amp;lt;">)"},
+      {"<a title={{html .}}><textarea>{{html .}}", "< >", "<a title=&#60;&#32;&#62;><textarea>&lt; &gt;"},
+      {R"(<a href="{{html .}}">)", "/a?b='&c", R"(<a href="/a?b=%27&amp;c">)"},
+      {R"(<a href="{{html .}}">)", "javascript:x", R"(<a href="#unsafe">)"},
+      {R"x(<a onclick="f('{{js .}}')"><script>"{{js .}}")x", "'\\",
+       R"x(<a onclick="f('\u0027\\')"><script>"\u0027\\")x"},
+      // Here the escapes are meant for whoever reads the string or the document.
+      {"<script>p.innerHTML = '{{html .}}'", "<", R"(<script>p.innerHTML = '\u0026lt;')"},
+      {R"(<iframe srcdoc="{{html .}}">)", "<", R"(<iframe srcdoc="&amp;lt;">)"},
+      {R"x(<a href="javascript:go('{{urlquery .}}')">)x", "');f('", R"x(<a href="javascript:go('#unsafe')">)x"},
+  });
+}
+
 TEST(HtmlTemplates, Urls) {
   ExpectPages({
       {R"(<a href="{{.}}">)", "https://a/b c?d=\"&e", R"(<a href="https://a/b%20c?d=%22&amp;e">)"},

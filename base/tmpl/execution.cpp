@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/tmpl/builtins.h"
+#include "base/text/ascii.h"
 #include "base/tmpl/escape.h"
+#include "base/tmpl/print.h"
 
 namespace lumeris::tmpl {
 namespace {
@@ -12,30 +13,23 @@ namespace {
 /// How deep calls of templates, blocks and parentheses may nest, all counted together.
 constexpr int MaxDepth = 300;
 
-constexpr size_t BytesPerUnitOfWork = 8;
+/// Comparing the names of variables is this much cheaper than other work.
 constexpr size_t NamesPerUnitOfWork = 16;
-
-/// The work of copying a value; lists and maps are shared.
-size_t WeightOf(const Value& value) {
-  return 1 + value.Text().size() / BytesPerUnitOfWork;
-}
-
-/// The work of printing a value, beyond that of copying it.
-size_t PrintedWeightOf(const Value& value) {
-  return value.GetKind() > Value::Kind::Text ? value.String().size() / BytesPerUnitOfWork : 0;
-}
 
 }  // namespace
 
 Execution::Execution(const Set& set, std::string& out)
-    : set(set), out(out), outputLeft(set.options.MaxOutput), workLeft(set.options.MaxWork) {
+    : set(set), out(out), outputLeft(set.options.MaxOutput), budget(set.options.MaxWork) {
   if (set.options.Produces == Output::Html) {
     page.emplace();
   }
 }
 
 Result<> Execution::Run(std::string_view name, const Value& data) {
-  const Result<> outcome = RunTemplate(name, data);
+  Result<> outcome = RunTemplate(name, data.AsGiven());
+  if (outcome) {
+    outcome = EndEmptyAttribute();
+  }
   if (outcome) {
     return {};
   }
@@ -45,22 +39,15 @@ Result<> Execution::Run(std::string_view name, const Value& data) {
   return errors::Format("template: %s:%d: executing %q: %w", tree->Source, line, tree->Name, outcome.Err());
 }
 
-Result<> Execution::Charge(size_t work) {
-  if (work > workLeft) {
-    return errors::Format("too much work");
-  }
-  workLeft -= work;
-  return {};
-}
-
 Result<> Execution::Descend() {
   if (++depth > MaxDepth) {
     return errors::Format("nested deeper than %d levels", MaxDepth);
   }
-  return Charge(1);
+  return budget.Charge(1);
 }
 
 Result<> Execution::RunTemplate(std::string_view name, const Value& data) {
+  TRY(budget.ChargeBytes(name.size()));
   const auto found = set.trees->find(name);
   if (found == set.trees->end()) {
     return errors::Format("no template %q is defined", name);
@@ -139,12 +126,14 @@ Result<Execution::Flow> Execution::RunRange(const Node& node, const Value& dot) 
     return RunBody(node.Otherwise, dot);
   }
 
-  TRY(Charge(isMap ? length : 0));
-  const auto entries = isMap ? collection.Entries() : std::vector<std::pair<Value, Value>>();
+  std::vector<std::pair<Value, Value>> entries;
+  if (isMap) {
+    entries = TRY(collection.Entries(budget));
+  }
   const std::vector<std::string>& names = loop.Subject.Variables;
   for (size_t i = 0; i < length; ++i) {
-    const Value element = isMap ? entries[i].second : collection.At(i);
-    TRY(Charge(WeightOf(element)));
+    Value element = isMap ? std::move(entries[i].second) : collection.At(i);
+    TRY(element.ChargeTo(budget));
     if (names.size() == 2) {
       TRY(Assign(names.front(), isMap ? entries[i].first : Value(i)));
     }
@@ -163,15 +152,31 @@ Result<> Execution::Print(const Value& value) {
     return errors::Format("can't print a function");
   }
   if (page) {
-    return Write(TRY(EscapeForPlace(*page, value)));
+    const std::string escaped = TRY(EscapeForPlace(*page, value, budget));
+    if (escaped.empty() && page->Current() == HtmlScanner::Place::BeforeAttributeValue) {
+      attributeIsEmpty = true;
+    }
+    return Write(escaped);
   }
   if (value.GetKind() == Value::Kind::Missing) {
     return Write(set.options.OnMissingKey == MissingKey::Zero ? "" : "<no value>");
   }
-  return Write(value.String());
+  std::string printed;
+  TRY(AppendPrinted(printed, value, budget));
+  return Write(printed);
+}
+
+/// Without any value, the next attribute would be taken for it.
+Result<> Execution::EndEmptyAttribute() {
+  return std::exchange(attributeIsEmpty, false) ? Write(R"("")") : Result<>();
 }
 
 Result<> Execution::Write(std::string_view text) {
+  // Only what follows an empty value tells whether it was all of the attribute or just its beginning.
+  if (attributeIsEmpty && !text.empty()) {
+    attributeIsEmpty = text::IsAsciiSpace(text.front()) || text.front() == '>';
+    TRY(EndEmptyAttribute());
+  }
   if (text.size() > outputLeft) {
     return errors::Format("output is longer than %d bytes", set.options.MaxOutput);
   }
@@ -190,7 +195,9 @@ Result<Value*> Execution::FindVariable(std::string_view name) {
   if (found == variables.rend()) {
     return errors::Format("undefined variable %q", name);
   }
-  TRY(Charge(static_cast<size_t>(found - variables.rbegin()) / NamesPerUnitOfWork));
+  const size_t compared = static_cast<size_t>(found - variables.rbegin()) + 1;
+  TRY(budget.Charge(compared / NamesPerUnitOfWork));
+  TRY(budget.ChargeBytes(compared * name.size() / NamesPerUnitOfWork));
   return &found->value;
 }
 
@@ -225,10 +232,10 @@ Result<Value> Execution::EvaluateOperand(const Operand& operand, const Call& cal
   const Call bare{call.dot};
   const std::vector<std::string>& selections = operand.Selections;
   Value value = TRY(EvaluateTerm(operand, selections.empty() ? call : bare));
-  TRY(Charge(WeightOf(value)));
+  TRY(value.ChargeTo(budget));
   for (const std::string& name : selections) {
     value = TRY(Select(value, name, &name == &selections.back() ? call : bare));
-    TRY(Charge(WeightOf(value)));
+    TRY(value.ChargeTo(budget));
   }
   if (!selections.empty() && value.GetKind() == Value::Kind::Missing && set.options.OnMissingKey == MissingKey::Zero) {
     return "";
@@ -257,6 +264,7 @@ Result<Value> Execution::EvaluateTerm(const Operand& operand, const Call& call) 
 }
 
 Result<Value> Execution::Select(const Value& from, std::string_view name, const Call& call) {
+  TRY(budget.ChargeBytes(name.size()));
   Value receiver;
   if (const Function* method = from.FindMethod(name, receiver)) {
     return Invoke(name, *method, {receiver}, call);
@@ -298,16 +306,7 @@ Result<Value> Execution::Invoke(std::string_view name, const Function& function,
   if (call.piped != nullptr) {
     arguments.push_back(*call.piped);
   }
-  // Charged beforehand: one call can name a large record thousands of times.
-  if (PrintsArguments(name)) {
-    for (const Value& argument : arguments) {
-      TRY(Charge(PrintedWeightOf(argument)));
-    }
-  }
-  Value answer = TRY_OR(function(arguments), errors::Format("error calling %s: %w", name, error));
-  // The elements of a list or map that it answers were probably made for this call.
-  TRY(Charge(answer.GetKind() == Value::Kind::Text ? 0 : answer.Length()));
-  return answer;
+  return TRY_OR(function(budget, arguments), errors::Format("error calling %s: %w", name, error));
 }
 
 }  // namespace lumeris::tmpl

@@ -43,6 +43,7 @@ class Execution {
   Result<Flow> RunRange(const Node& node, const Value& dot);
   Result<> Print(const Value& value);
   Result<> Write(std::string_view text);
+  Result<> EndEmptyAttribute();
 
   Result<Value> Evaluate(const Pipeline& pipeline, const Value& dot);
   Result<Value> EvaluateOperand(const Operand& operand, const Call& call);
@@ -53,14 +54,15 @@ class Execution {
 
   Result<> Assign(std::string_view name, const Value& value);
   Result<Value*> FindVariable(std::string_view name);
-  Result<> Charge(size_t work);
   Result<> Descend();
 
   const Set& set;
   std::string& out;
   size_t outputLeft;
-  size_t workLeft;
+  Budget budget;
   std::optional<HtmlScanner> page;
+  /// An empty value stands where an attribute's value begins, without quotes, and nothing has followed it yet.
+  bool attributeIsEmpty = false;
   std::vector<Variable> variables;
   int depth = 0;
 

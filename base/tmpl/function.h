@@ -23,15 +23,24 @@ namespace detail {
 template <class T>
 class Parameter {
  public:
-  Result<> Bind(Arguments arguments) {
+  /// Takes its argument off the front.
+  Result<> Bind(Arguments& arguments, Budget& budget) {
     if constexpr (std::is_same_v<T, Arguments>) {
       converted = arguments;
-    } else if constexpr (std::is_same_v<T, Value>) {
-      found = &arguments[0];
-    } else if (found = arguments[0].As<Stored>(); found == nullptr) {
-      return arguments[0].AssignTo(records::Ref::To(converted));
+      return {};
+    } else {
+      const Value& argument = arguments.front();
+      arguments = arguments.subspan(1);
+      if constexpr (std::is_same_v<T, Value>) {
+        found = &argument;
+        return {};
+      } else {
+        found = argument.As<Stored>();
+        // Whoever asks for a list or a map of a certain type is going to walk it.
+        return found != nullptr ? budget.Charge(argument.GetKind() == Value::Kind::Text ? 0 : argument.Length())
+                                : argument.AssignTo(records::Ref::To(converted), budget);
+      }
     }
-    return {};
   }
 
   const auto& Get() const { return found != nullptr ? *found : converted; }
@@ -43,9 +52,23 @@ class Parameter {
   Stored converted{};
 };
 
+template <>
+class Parameter<Budget> {
+ public:
+  Result<> Bind(Arguments& /*arguments*/, Budget& budget) {
+    found = &budget;
+    return {};
+  }
+
+  Budget& Get() const { return *found; }
+
+ private:
+  Budget* found = nullptr;
+};
+
 template <class T>
 Result<Value> Answer(T answer) {
-  if constexpr (std::is_convertible_v<T, Value>) {
+  if constexpr (std::is_convertible_v<T, Value> && !std::is_same_v<T, json::Value>) {
     return Value(std::move(answer));
   } else {
     return Value::Own(std::move(answer));
@@ -62,6 +85,10 @@ Result<Value> Answer(Result<T> answer) {
 /// Something that templates can call, made from a function, a lambda or a pointer to a constant method, whose receiver
 /// is then the first argument. Parameters are `Value`, `std::string_view`, any described type or, last, `Arguments`;
 /// the result is anything a `Value` can hold or keep, or a `Result` of that. Several tasks may call it at once.
+///
+/// The execution is charged for the arguments and, afterwards, for the result. A function whose work or result can be
+/// far larger than its arguments (a replacement in each place of a text) also has a parameter `Budget&`, which takes no
+/// argument, and charges it as it goes.
 class Function {
  public:
   template <class Callable>
@@ -70,7 +97,7 @@ class Function {
     Wrap(callable, static_cast<decltype(SignatureOf(callable))*>(nullptr));
   }
 
-  Result<Value> operator()(Arguments arguments) const;
+  Result<Value> operator()(Budget& budget, Arguments arguments) const;
 
  private:
   template <class Callable>
@@ -81,24 +108,24 @@ class Function {
   template <class Callable, class Answer, class... Parameters>
   void Wrap(Callable callable, std::function<Answer(Parameters...)>* /*signature*/) {
     variadic = (std::is_same_v<std::remove_cvref_t<Parameters>, Arguments> || ...);
-    fixedCount = sizeof...(Parameters) - (variadic ? 1 : 0);
-    call = [callable](Arguments arguments) {
+    fixedCount = sizeof...(Parameters) - (variadic ? 1 : 0) - (size_t{std::is_same_v<Parameters, Budget&>} + ... + 0);
+    call = [callable](Budget& budget, Arguments arguments) {
       std::tuple<detail::Parameter<std::remove_cvref_t<Parameters>>...> parameters;
-      return std::apply([&](auto&... parameter) { return Invoke(callable, arguments, parameter...); }, parameters);
+      return std::apply([&](auto&... parameter) { return Invoke(callable, budget, arguments, parameter...); },
+                        parameters);
     };
   }
 
   template <class Callable, class... Parameters>
-  static Result<Value> Invoke(const Callable& callable, [[maybe_unused]] Arguments arguments,
-                              Parameters&... parameters) {
-    [[maybe_unused]] size_t position = 0;
+  static Result<Value> Invoke(const Callable& callable, [[maybe_unused]] Budget& budget,
+                              [[maybe_unused]] Arguments arguments, Parameters&... parameters) {
     Result<> bound;
-    ((bound = bound ? parameters.Bind(arguments.subspan(position++)) : bound), ...);
+    ((bound = bound ? parameters.Bind(arguments, budget) : bound), ...);
     TRY(bound);
     return detail::Answer(std::invoke(callable, parameters.Get()...));
   }
 
-  std::function<Result<Value>(Arguments)> call;
+  std::function<Result<Value>(Budget&, Arguments)> call;
   size_t fixedCount = 0;
   bool variadic = false;
 };

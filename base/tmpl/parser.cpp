@@ -45,11 +45,18 @@ class Parser {
       ++next;
       return Unexpected("the top level");
     }
-    trees.push_back({std::string(name), std::string(name), std::move(nodes)});
+    AddTree(std::string(name), std::move(nodes));
     return std::move(trees);
   }
 
  private:
+  void AddTree(std::string defined, Body nodes) {
+    const bool blank = std::ranges::all_of(nodes, [](const Node& node) {
+      return node.Kind == Node::Form::Text && node.Text.find_first_not_of(" \t\r\n") == std::string::npos;
+    });
+    trees.push_back({std::move(defined), std::string(name), std::move(nodes), blank});
+  }
+
   const Token& Peek(size_t ahead = 0) const { return tokens[std::min(next + ahead, tokens.size() - 1)]; }
 
   bool Take(TokenKind kind) {
@@ -201,7 +208,7 @@ class Parser {
     auto outerVariables = std::exchange(variables, {"$"});
     int outerLoops = std::exchange(loops, 0);
     Body nodes = TRY(ParseBody());
-    trees.push_back({std::move(defined), std::string(name), std::move(nodes)});
+    AddTree(std::move(defined), std::move(nodes));
     variables = std::move(outerVariables);
     loops = outerLoops;
     return ExpectEnd("definition");
@@ -378,12 +385,6 @@ class Parser {
 };
 
 }  // namespace
-
-bool Tree::IsBlank() const {
-  return std::ranges::all_of(Nodes, [](const Node& node) {
-    return node.Kind == Node::Form::Text && node.Text.find_first_not_of(" \t\r\n") == std::string::npos;
-  });
-}
 
 Result<std::vector<Tree>> ParseTrees(std::string_view name, std::string_view source, const Syntax& syntax) {
   return Parser(name, source, syntax).Run();

@@ -40,7 +40,7 @@ Result<> Set::Parse(std::string_view name, std::string_view text) {
   auto extended = std::make_shared<Trees>(*trees);
   for (Tree& tree : parsed) {
     std::shared_ptr<const Tree>& slot = (*extended)[tree.Name];
-    if (slot == nullptr || slot->IsBlank() || !tree.IsBlank()) {
+    if (slot == nullptr || slot->IsBlank || !tree.IsBlank) {
       slot = std::make_shared<Tree>(std::move(tree));
     }
   }

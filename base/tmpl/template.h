@@ -44,10 +44,9 @@ struct Options {
   std::string RightDelimiter = "}}";
   MissingKey OnMissingKey = MissingKey::NoValue;
 
-  /// Users write templates, so one execution is bounded: in the bytes it writes, and in its work, counted as one for
-  /// each value handled and for each few bytes of text.
+  /// Users write templates, so one execution is bounded: in the bytes it writes, and in its work (see `Budget`).
   size_t MaxOutput = size_t{32} << 20;
-  size_t MaxWork = 10'000'000;
+  size_t MaxWork = DefaultMaxWork;
 };
 
 /// Named templates that can call each other. A copy is an independent clone and costs next to nothing. Any number of

@@ -10,9 +10,10 @@ void Exercise(std::string_view text) {
                                 {"c", MUST(json::Parse(R"({"a":[1e999,{}],"b":null})"))},
                                 {"d", Value::Own(std::map<int, std::vector<std::string>>{{1, {"x"}}})},
                                 {"e", Value(Function([](int8_t number) { return number; }))}};
+  static const FuncMap functions = {{"args", [](Arguments values) { return List(values.begin(), values.end()); }}};
   for (const Output output : {Output::Text, Output::Html}) {
     const MissingKey missing = output == Output::Text ? MissingKey::Zero : MissingKey::NoValue;
-    Set set({.Produces = output, .OnMissingKey = missing, .MaxOutput = 100'000, .MaxWork = 10'000});
+    Set set({.Produces = output, .OnMissingKey = missing, .MaxOutput = 100'000, .MaxWork = 10'000}, functions);
     if (set.Parse("", text)) {
       set.Render("", data).Ignore();
     }

@@ -48,10 +48,19 @@ struct Alert : Event {
 DESCRIBE(Alert, EMBEDDED(Event), FIELD(Tags), FIELD(Numbers), FIELD(Ports), FIELD(Cause), FIELD(Start), FIELD(For),
          FIELD(Huge), FIELD(Extra), FIELD(Model));
 
+struct Args {
+  List All;
+};
+DESCRIBE(Args, FIELD(All));
+
 FuncMap Functions() {
   return {
       {"join", [](std::string_view glue, const std::vector<std::string>& texts) { return text::Join(texts, glue); }},
       {"list", [](Arguments values) { return List(values.begin(), values.end()); }},
+      {"args",
+       [](Arguments values) {
+         return Args{{values.begin(), values.end()}};
+       }},
       {"fail", []() -> Result<bool> { return ErrBroken; }},
       {"adder", [](int first) { return Value(Function([first](int8_t second) { return first + second; })); }},
   };
@@ -135,6 +144,21 @@ TEST(Templates, BuiltInFunctions) {
   });
 }
 
+TEST(Templates, Printf) {
+  ExpectOutcomes({
+      {R"({{printf "%q %02d %q" (list "a" (list "b")) .Numbers .Tags}})",
+       R"(["a" ["b"]] [01 02 03 04] map["env":"prod" "team":"ops"])"},
+      {R"({{printf "%q %.1f %s" .Extra.list (args 1 .Extra.n) (list .For)}})", R"([map["a":"b"]] {[1.0 1.5]} [1m30s])"},
+      {R"({{printf "%[2]s %[1]q %s %3[1]s" "a" "b" "unused"}})", R"(b "a" b   a)"},
+      {R"({{printf "%.*f|%*d|%0*d|%*d|%.f" 2 1.234 3 7 3 7 -3 7 2.0}})", "1.23|  7|007|7  |2"},
+      {R"({{printf "%[3]*.[2]*[1]f" 12.0 2 6}})", " 12.00"},
+      {R"({{printf "%[3]d %[0]d %[d %d" 1}})", "%!d(BADINDEX) %!d(BADINDEX) %!d(BADINDEX) 1"},
+      {R"({{printf "%*d %.*d %ä %d %" "a" 1 -1 2 3}})",
+       "%!(BADWIDTH)1 %!(BADPREC)2 %!ä(int=3) %!d(MISSING) %!(NOVERB)"},
+      {R"({{printf "%T" .Numbers "a" nil .Tags}})", "[]int32%!(EXTRA string=a, <nil>, Labels=map[env:prod team:ops])"},
+  });
+}
+
 TEST(Templates, ParseErrors) {
   ExpectOutcomes({
       {"a\n{{nope}}", R"(!template: t:2: function "nope" not defined)"},
@@ -165,6 +189,7 @@ TEST(Templates, ExecutionErrorsKeepTheOutputSoFar) {
       {"slice .Status 3 2", "error calling slice: slice indexes out of order"},
       {"lt 1 `a`", "error calling lt: cannot compare int64 with string"},
       {"printf `%999999999d` 1", "error calling printf: widths or precisions too large"},
+      {"printf `%*d` -999999999 1", "error calling printf: widths or precisions too large"},
       {"range 3}}{{end", "range can't iterate over int64"},
       {"template `x`", R"(no template "x" is defined)"},
   };
@@ -186,6 +211,81 @@ TEST(Templates, ExecutionIsBounded) {
   Set set({.MaxWork = 1000});
   MUST(set.Parse("t", R"({{printf "%.1v%.1v%.1v%.1v" . . . .}})"));
   EXPECT_TRUE(set.Render("t", List{std::string(4000, 'x')}).Err().Text().ends_with("too much work"));
+}
+
+TEST(Templates, ValuesAreBoundedInDepth) {
+  const auto afterRounds = [](size_t ranges, std::string_view step) {
+    return Outcome(text::Concat("{{$a := list 0}}", text::Repeat("{{range $.Numbers}}", ranges), "{{$a = ", step, "}}",
+                                text::Repeat("{{end}}", ranges), "{{len (print $a)}}"));
+  };
+  EXPECT_EQ(afterRounds(4, "list $a"), "515");
+  // A part keeps its whole alive.
+  for (const std::string_view step : {"list $a", "args $a", "(args $a).All", "slice (list $a) 0"}) {
+    EXPECT_TRUE(afterRounds(5, step).ends_with("value nested deeper than 1000 levels")) << step;
+  }
+  for (const std::string_view step : {"slice $a 0", "index (list $a) 0"}) {
+    EXPECT_EQ(afterRounds(5, step), "3") << step;
+  }
+
+  const Value circle = Map{};
+  (*circle.EditableMap())["a"] = circle;
+  EXPECT_EQ(circle.String(), text::Repeat("map[a:", 1000) + "...");
+  circle.EditableMap()->clear();
+}
+
+TEST(Templates, PrintingIsChargedAsItGoes) {
+  // Four to the power of 64 texts.
+  const std::string huge = text::Concat("{{$a := printf `%999d` 0}}", text::Repeat("{{$a = args $a $a $a $a}}", 64));
+  for (const Output output : {Output::Text, Output::Html}) {
+    const Options options{.Produces = output, .MaxWork = 100'000};
+    EXPECT_EQ(Outcome(huge, options), "");
+    for (const char* use : {"{{$a}}", "<script>{{$a}}", "{{print $a}}", "{{println $a}}", "{{printf `%.0s` $a}}",
+                            "{{printf `` $a}}", "{{html $a}}", "{{js $a}}", "{{urlquery $a}}"}) {
+      EXPECT_TRUE(Outcome(huge + use, options).ends_with("too much work")) << use;
+    }
+  }
+}
+
+// Each of these writes next to nothing, and is cheap but for one thing that is large.
+TEST(Templates, AllWorkIsCharged) {
+  const std::string name(40'000, 'n');
+  Labels many;
+  for (int i = 0; i < 300; ++i) {
+    many[std::to_string(i)];
+  }
+  const std::vector<json::Raw> documents{{json::Quote(name)}};
+  const Map data{{"rounds", List(100, 0)},           {"many", Value::Of(many)},
+                 {"longKey", Map{{name, 1}}},        {"longLabel", Value::Own(Labels{{{"a", name}}})},
+                 {"longText", List{name}},           {"texts", List(2000, "")},
+                 {"documents", Value::Of(documents)}};
+  const std::string cases[] = {
+      "{{range $.many}}{{break}}{{end}}",
+      "{{range $.longKey}}{{end}}",
+      "{{template `" + name + "`}}",
+      "{{$.many." + name + "}}",
+      "{{$" + name + " := 1}}" + text::Repeat("{{$" + name + " = 2}}", 5),
+      "{{$.longText}}",
+      "{{index $.longText 0 0}}",
+      "{{if slice $.longText 0}}{{end}}",
+      "{{if $.longLabel.Remove (list)}}{{end}}",
+      "{{if list" + text::Repeat(" 1", 200) + "}}{{end}}",
+      "{{join `` $.texts}}",
+      "{{printf `%.9999g%.9999[1]g` 1}}",
+      "{{range $.documents}}{{end}}",
+  };
+  for (const std::string& body : cases) {
+    Set set({.Produces = Output::Html, .MaxWork = 100'000}, Functions());
+    MUST(set.Parse("t", text::Concat("{{define `", name, "`}}{{end}}{{define `once`}}", body, "{{end}}",
+                                     "<style>{{range .rounds}}{{template `once` $}}{{end}}")));
+    EXPECT_TRUE(set.Render("once", data).Ok()) << body.substr(0, 40);
+    EXPECT_TRUE(set.Render("t", data).Is(ErrTooMuchWork)) << body.substr(0, 40);
+  }
+}
+
+TEST(Templates, TheSizeOfTheDataIsNoWork) {
+  Set set({.MaxWork = 1000});
+  MUST(set.Parse("t", "{{range slice .all 0 10}}{{index $.all 9999}}{{end}}{{len .all}}"));
+  EXPECT_EQ(set.Render("t", Map{{"all", List(10'000, 7)}}).Or("failed"), "777777777710000");
 }
 
 TEST(Templates, ClonesAreIndependentAndBlankDefinitionsReplaceNothing) {

@@ -58,9 +58,7 @@ struct Tree {
   std::string Name;
   std::string Source;  ///< the name of the text it stands in, for messages
   Body Nodes;
-
-  /// Whether it holds nothing but white space.
-  bool IsBlank() const;
+  bool IsBlank = false;  ///< It holds nothing but white space.
 };
 
 struct Syntax {

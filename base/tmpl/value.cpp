@@ -8,12 +8,18 @@
 #include "base/records/map_keys.h"
 #include "base/text/strings.h"
 #include "base/tmpl/function.h"
+#include "base/tmpl/print.h"
 
 namespace lumeris::tmpl {
 namespace {
 
 using records::ConstRef;
 using TypeKind = records::Kind;
+
+constexpr size_t MaxValueDepth = json::MaxDepth;
+
+/// What a map needs for an entry besides its key and its element.
+constexpr size_t MapNodeBytes = 48;
 
 /// The method of a type or, failing that, of its base classes; `receiver` becomes the part that has it.
 const Function* MethodOf(ConstRef& receiver, std::string_view name) {
@@ -59,6 +65,92 @@ DESCRIBE_AS(Script, std::string);
 DESCRIBE_AS(Style, std::string);
 DESCRIBE_OPAQUE(Value);
 
+Result<> CheckValueDepth(size_t depth) {
+  if (depth > MaxValueDepth) {
+    return errors::Format("value nested deeper than %d levels", MaxValueDepth);
+  }
+  return {};
+}
+
+/// The memory and the depth of a described value. The `Value`s in it know their own and are not entered, so measuring
+/// takes no longer than making it did, however much they share.
+class Value::Extent {
+ public:
+  explicit Extent(ConstRef ref) : Size(ref.type->size) { Add(ref); }
+
+  size_t Size;
+  size_t Depth = 0;
+
+ private:
+  /// Adds what lies beyond the object's own bytes.
+  void Add(ConstRef ref) {
+    const records::Type& type = *ref.type;
+    if (&type == &records::TypeOf<Value>()) {
+      const auto& value = *static_cast<const Value*>(ref.value);
+      Size += value.text.size() + value.unpaidBytes;
+      Depth = std::max(Depth, level + value.depth);
+    } else if (&type == &records::TypeOf<json::Value>()) {
+      AddDocument(*static_cast<const json::Value*>(ref.value));
+    } else if (type.kind == TypeKind::Text) {
+      Size += static_cast<const std::string*>(ref.value)->size();
+    } else if (type.kind == TypeKind::Record || type.length != nullptr) {
+      Below([&] { AddParts(ref); });
+    }
+  }
+
+  void AddParts(ConstRef ref) {
+    const records::Type& type = *ref.type;
+    if (type.kind == TypeKind::Record) {
+      for (const records::Field& field : type.fields) {
+        Add(ref[field]);
+      }
+    } else if (type.kind == TypeKind::Map) {
+      auto addEntry = [&](const void* key, const void* element) {
+        Size += MapNodeBytes + type.key().size + type.element().size;
+        Add({type.key(), key});
+        Add({type.element(), element});
+      };
+      type.each(ref.value, &addEntry, [](void* state, const void* key, const void* element) {
+        (*static_cast<decltype(addEntry)*>(state))(key, element);
+      });
+    } else {
+      for (size_t i = 0, length = type.length(ref.value); i < length; ++i) {
+        Size += type.element().size;
+        Add({type.element(), type.at(ref.value, i)});
+      }
+    }
+  }
+
+  void AddDocument(const json::Value& document) {
+    if (!document.IsArray() && !document.IsObject()) {
+      Size += document.AsString().value_or("").size();
+      return;
+    }
+    Below([&] {
+      for (const json::Value& item : document.Items()) {
+        Size += sizeof(item);
+        AddDocument(item);
+      }
+      for (const json::Member& member : document.Members()) {
+        Size += sizeof(member) + member.Key().size();
+        AddDocument(member.GetValue());
+      }
+    });
+  }
+
+  /// Once it is too deep, the rest makes no difference.
+  template <class Step>
+  void Below(Step step) {
+    Depth = std::max(Depth, ++level);
+    if (Depth <= MaxValueDepth) {
+      step();
+    }
+    --level;
+  }
+
+  size_t level = 0;
+};
+
 Value::Value(List items) : Value(Own(std::move(items))) {}
 
 Value::Value(Map entries) : Value(Own(std::move(entries))) {
@@ -79,10 +171,38 @@ Value::Value(const json::Value& document) : Value(ScalarOf(document)) {
 
 Value::Value(Function function) : kind(Kind::Function), owner(std::make_shared<Function>(std::move(function))) {}
 
+Value Value::Keep(ConstRef ref, std::shared_ptr<const void> owner) {
+  const Extent extent(ref);
+  Value value = Describe(ref, std::move(owner));
+  value.depth = std::max(value.depth, static_cast<uint32_t>(extent.Depth));
+  value.unpaidBytes += extent.Size;
+  return value;
+}
+
+Value Value::Inner(ConstRef ref) const {
+  Value inner = Describe(ref, owner);
+  if (inner.owner == owner) {
+    inner.depth = depth;
+  }
+  return inner;
+}
+
+Value Value::AsGiven() const {
+  Value given = *this;
+  given.unpaidBytes = 0;
+  return given;
+}
+
+Result<> Value::ChargeTo(Budget& budget) {
+  TRY(CheckValueDepth(depth));
+  TRY(budget.Charge(1));
+  return budget.ChargeBytes(text.size() + std::exchange(unpaidBytes, 0));
+}
+
 Value Value::Describe(ConstRef ref, std::shared_ptr<const void> owner) {
   const records::Type& type = *ref.type;
   if (&type == &records::TypeOf<Value>()) {
-    return *static_cast<const Value*>(ref.value);
+    return static_cast<const Value*>(ref.value)->AsGiven();
   }
   if (&type == &records::TypeOf<json::Value>()) {
     return *static_cast<const json::Value*>(ref.value);
@@ -94,7 +214,7 @@ Value Value::Describe(ConstRef ref, std::shared_ptr<const void> owner) {
   // An opaque type that can show itself only as JSON is a document.
   if (type.kind == TypeKind::Opaque && type.hooks.String == nullptr) {
     if (const Result<json::Value> document = json::ToValue(ref)) {
-      return *document;
+      return Own(*document);
     }
   }
   Value value = Plain(ref);
@@ -195,7 +315,7 @@ Value Value::Slice(size_t first, size_t end) const {
   for (size_t i = first; i < end; ++i) {
     type.element().copy(type.append(part->Get().value), type.at(source.value, i));
   }
-  return Describe(part->Get(), part);
+  return Keep(part->Get(), part);
 }
 
 std::optional<Value> Value::Find(std::string_view name) const {
@@ -222,16 +342,24 @@ Value Value::ZeroElement() const {
   return Describe(zero->Get(), zero);
 }
 
-std::vector<std::pair<Value, Value>> Value::Entries() const {
+Result<std::vector<std::pair<Value, Value>>> Value::Entries(Budget& budget) const {
   std::vector<std::pair<Value, Value>> entries;
+  TRY(budget.ChargeBytes(Length() * 2 * sizeof(Value)));
+  entries.reserve(Length());
+  const auto add = [&](Value key, Value element) -> Result<> {
+    TRY(key.ChargeTo(budget));
+    TRY(element.ChargeTo(budget));
+    entries.emplace_back(std::move(key), std::move(element));
+    return {};
+  };
   if (const auto* document = As<json::Value>()) {
     for (const json::Member& member : document->Members()) {
-      entries.emplace_back(member.Key(), member.GetValue());
+      TRY(add(member.Key(), member.GetValue()));
     }
     return entries;
   }
   for (const records::MapEntry& entry : records::SortedEntries(source)) {
-    entries.emplace_back(Inner(entry.Key), Inner(entry.Element));
+    TRY(add(Inner(entry.Key), Inner(entry.Element)));
   }
   if (source.type->key().kind != TypeKind::Text) {
     std::ranges::stable_sort(entries, {}, [](const auto& entry) { return entry.first.Float(); });
@@ -248,9 +376,10 @@ const Function* Value::FindMethod(std::string_view name, Value& receiver) const 
   return method;
 }
 
-Result<> Value::AssignTo(records::Ref target) const {
+Result<> Value::AssignTo(records::Ref target, Budget& budget) const {
   const records::Type& type = *target.type;
   if (source.type == &type) {
+    TRY(budget.ChargeBytes(Extent(source).Size));
     type.copy(target.value, source.value);
     return {};
   }
@@ -259,17 +388,21 @@ Result<> Value::AssignTo(records::Ref target) const {
     return {};
   }
   if (type.kind == TypeKind::Optional) {
-    return IsAbsent() ? Result<>() : AssignTo(records::OwnValue(target));
+    return IsAbsent() ? Result<>() : AssignTo(records::OwnValue(target), budget);
   }
   if (kind == Kind::List && type.kind == TypeKind::List) {
+    TRY(budget.ChargeBytes(Length() * type.element().size));
     for (size_t i = 0; i < Length(); ++i) {
-      TRY(At(i).AssignTo({type.element(), type.append(target.value)}));
+      Value element = At(i);
+      TRY(element.ChargeTo(budget));
+      TRY(element.AssignTo({type.element(), type.append(target.value)}, budget));
     }
     return {};
   }
   if (kind == Kind::Map && type.kind == TypeKind::Map && type.key().kind == TypeKind::Text) {
-    for (const auto& [key, element] : Entries()) {
-      TRY(element.AssignTo(records::NewEntry(target, key.String())));
+    const auto entries = TRY(Entries(budget));
+    for (const auto& [key, element] : entries) {
+      TRY(element.AssignTo(records::NewEntry(target, key.String()), budget));
     }
     return {};
   }
@@ -297,42 +430,12 @@ bool Value::AssignScalarTo(records::Ref target) const {
 }
 
 std::string Value::String() const {
-  if (HasOwnText()) {
-    return source.type->hooks.String(source.value);
+  Budget budget(DefaultMaxWork);
+  std::string printed;
+  if (!AppendPrinted(printed, *this, budget)) {
+    printed += "...";
   }
-  std::vector<std::string> parts;
-  switch (kind) {
-    case Kind::Missing:
-    case Kind::Nil:
-      return "<nil>";
-    case Kind::Bool:
-      return text::ToString(Bool());
-    case Kind::Int:
-      return text::ToString(integer);
-    case Kind::Uint:
-      return text::ToString(Uint());
-    case Kind::Float:
-      return As<float>() != nullptr ? text::ToString(*As<float>()) : text::ToString(real);
-    case Kind::Text:
-      return text;
-    case Kind::Function:
-      return "<function>";
-    case Kind::List:
-      for (size_t i = 0; i < Length(); ++i) {
-        parts.push_back(At(i).String());
-      }
-      return text::Concat("[", text::Join(parts, " "), "]");
-    case Kind::Map:
-      for (const auto& [key, element] : Entries()) {
-        parts.push_back(text::Concat(key.String(), ":", element.String()));
-      }
-      return text::Concat("map[", text::Join(parts, " "), "]");
-    case Kind::Record:
-      for (const records::Field& field : source.type->fields) {
-        parts.push_back(Inner(source[field]).String());
-      }
-  }
-  return text::Concat("{", text::Join(parts, " "), "}");
+  return printed;
 }
 
 std::string Value::TypeName() const {

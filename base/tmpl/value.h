@@ -12,6 +12,7 @@
 #include "base/errors/result.h"
 #include "base/json/value.h"
 #include "base/records/records.h"
+#include "base/tmpl/budget.h"
 
 namespace lumeris::tmpl {
 
@@ -21,8 +22,12 @@ class Value;
 using List = std::vector<Value>;
 using Map = std::map<std::string, Value>;
 
+/// Refuses more than 1,000 levels of lists, maps and records. Values are printed and destroyed by recursion.
+Result<> CheckValueDepth(size_t depth);
+
 /// Texts that the program vouches for, as fields of records or results of functions. HTML templates insert each
 /// unescaped where its language is spoken, and treat it as any text elsewhere. A trusted URL may have any scheme.
+/// In an attribute or a title, what `text::EscapeHtml` wrote into trusted HTML is not escaped a second time.
 struct Html {
   std::string Text;
 };
@@ -74,6 +79,7 @@ class Value {
   Value(List items);
   Value(Map entries);
   Value(const json::Value& document);
+  /// What it captures is not measured, so it must not keep a template's lists, maps or functions.
   explicit Value(Function function);
 
   /// Refers to a described value, which must outlive this one and everything selected from it.
@@ -86,12 +92,18 @@ class Value {
   template <class T>
   static Value Own(T described) {
     auto kept = std::make_shared<T>(std::move(described));
-    return Describe(records::ConstRef::To(*kept), kept);
+    return Keep(records::ConstRef::To(*kept), kept);
   }
 
   Kind GetKind() const { return kind; }
   bool IsAbsent() const { return kind <= Kind::Nil; }
   bool IsNumber() const { return kind >= Kind::Int && kind <= Kind::Float; }
+
+  /// Charges for handling this copy and, the first time, for the memory of what was newly made for it. Fails too if it
+  /// is nested too deeply. An execution does this to every value that it comes by.
+  Result<> ChargeTo(Budget& budget);
+  /// A copy whose making costs an execution nothing.
+  Value AsGiven() const;
 
   /// False for what is absent, false, zero or empty.
   bool IsTrue() const;
@@ -123,29 +135,40 @@ class Value {
   std::optional<Value> Find(std::string_view name) const;
   /// What stands for an absent key of a map: zero or the empty text where the map holds those, otherwise missing.
   Value ZeroElement() const;
-  /// The keys and elements of a map, keys ascending.
-  std::vector<std::pair<Value, Value>> Entries() const;
+  /// The keys and elements of a map, keys ascending, all charged.
+  Result<std::vector<std::pair<Value, Value>>> Entries(Budget& budget) const;
+  /// The fields of a record in their order; a base class is one of them.
+  size_t FieldCount() const { return source.type->fields.size(); }
+  Value FieldAt(size_t index) const { return Inner(source[source.type->fields[index]]); }
 
   /// The method of that name (see `Methods`) and, in `receiver`, its first argument; null if there is none.
   const Function* FindMethod(std::string_view name, Value& receiver) const;
 
   /// Stores into a described type of a kind that fits.
-  Result<> AssignTo(records::Ref target) const;
+  Result<> AssignTo(records::Ref target, Budget& budget) const;
 
-  /// The printed form: a type's own, "[a b]", "map[k:v]", "{a b}", "<nil>".
+  /// The printed form: a type's own, "[a b]", "map[k:v]", "{a b}", "<nil>". What is too large or too deep for an
+  /// execution is cut off with "...".
   std::string String() const;
   bool HasOwnText() const { return source.type != nullptr && source.type->hooks.String != nullptr; }
+  std::string OwnText() const { return source.type->hooks.String(source.value); }
   std::string TypeName() const;
   Result<> WriteJSON(json::Writer& writer) const;
 
  private:
+  class Extent;
+
+  /// Describes and measures what was newly made.
+  static Value Keep(records::ConstRef ref, std::shared_ptr<const void> owner);
   static Value Describe(records::ConstRef ref, std::shared_ptr<const void> owner);
   static Value Plain(records::ConstRef ref);
-  Value Inner(records::ConstRef ref) const { return Describe(ref, owner); }
+  Value Inner(records::ConstRef ref) const;
   bool AssignScalarTo(records::Ref target) const;
 
   Kind kind = Kind::Missing;
   bool editable = false;
+  uint32_t depth = 0;      // of all that `owner` keeps alive
+  size_t unpaidBytes = 0;  // newly made, and not charged yet
   int64_t integer = 0;
   double real = 0;
   std::string text;
