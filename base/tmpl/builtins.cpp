@@ -73,19 +73,14 @@ Result<Value> Slice(const Value& whole, Arguments bounds) {
   return whole.Slice(limits[0], limits[1]);
 }
 
-Result<Html> PrintForHtml(Budget& budget, Arguments values) {
-  std::string escaped = text::EscapeHtml(TRY(Print(budget, values)));
-  return Html{std::move(escaped)};
-}
-
-Result<ScriptString> PrintForScript(Budget& budget, Arguments values) {
-  std::string escaped = EscapeScriptString(TRY(Print(budget, values)));
-  return ScriptString{std::move(escaped)};
-}
-
-Result<Url> PrintForQuery(Budget& budget, Arguments values) {
-  std::string escaped = url::QueryEscape(TRY(Print(budget, values)));
-  return Url{std::move(escaped)};
+/// Prints its arguments and escapes them for a language.
+template <class Language>
+Function Escaper(std::string (*escape)(std::string_view)) {
+  return [escape](Budget& budget, Arguments values) -> Result<Language> {
+    const std::string printed = TRY(Print(budget, values));
+    TRY(ChargeEscaping(budget, printed));
+    return Language{escape(printed)};
+  };
 }
 
 Error Incomparable(const Value& left, const Value& right) {
@@ -161,9 +156,9 @@ const FuncMap& BuiltInFunctions() {
       {"print", Print},
       {"printf", PrintFormatted},
       {"println", PrintLine},
-      {"html", PrintForHtml},
-      {"js", PrintForScript},
-      {"urlquery", PrintForQuery},
+      {"html", Escaper<Html>(text::EscapeHtml)},
+      {"js", Escaper<ScriptString>(EscapeScriptString)},
+      {"urlquery", Escaper<Url>(url::QueryEscape)},
       {"eq", EqualsAny},
       {"ne", NotEqual},
       {"lt", Ordering([](std::partial_ordering order) { return std::is_lt(order); })},

@@ -194,6 +194,7 @@ DESCRIBE_AS(ScriptString, std::string);
 
 Result<std::string> EscapeForPlace(const HtmlScanner& page, const Value& original, Budget& budget) {
   std::string printed = TRY(TextAt(page, original, budget));
+  TRY(ChargeEscaping(budget, printed));
   const Printed value{original, std::move(printed)};
   switch (page.Current()) {
     case Place::Text:
@@ -215,6 +216,10 @@ Result<std::string> EscapeForPlace(const HtmlScanner& page, const Value& origina
     default:
       return ForAttributeName(page.Current(), value.Text);
   }
+}
+
+Result<> ChargeEscaping(Budget& budget, std::string_view text) {
+  return budget.Charge(text.size() - static_cast<size_t>(std::ranges::count_if(text, text::IsAsciiAlphanumeric)));
 }
 
 std::string EscapeScriptString(std::string_view plain) {

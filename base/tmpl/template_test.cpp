@@ -253,11 +253,15 @@ TEST(Templates, AllWorkIsCharged) {
   for (int i = 0; i < 300; ++i) {
     many[std::to_string(i)];
   }
-  const std::vector<json::Raw> documents{{json::Quote(name)}};
-  const Map data{{"rounds", List(100, 0)},           {"many", Value::Of(many)},
-                 {"longKey", Map{{name, 1}}},        {"longLabel", Value::Own(Labels{{{"a", name}}})},
-                 {"longText", List{name}},           {"texts", List(2000, "")},
-                 {"documents", Value::Of(documents)}};
+  const std::vector<json::Raw> documents{{"[" + json::Quote(name) + "]"}};
+  const Map data{{"rounds", List(100, 0)},
+                 {"many", Value::Of(many)},
+                 {"longKey", Map{{name, 1}}},
+                 {"longLabel", Value::Own(Labels{{{"a", name}}})},
+                 {"longText", List{name}},
+                 {"texts", List(2000, "")},
+                 {"documents", Value::Of(documents)},
+                 {"longNumber", json::Value::Array({json::Value::Number("0." + std::string(40'000, '1'))})}};
   const std::string cases[] = {
       "{{range $.many}}{{break}}{{end}}",
       "{{range $.longKey}}{{end}}",
@@ -272,6 +276,9 @@ TEST(Templates, AllWorkIsCharged) {
       "{{join `` $.texts}}",
       "{{printf `%.9999g%.9999[1]g` 1}}",
       "{{range $.documents}}{{end}}",
+      "{{range $.longNumber}}{{end}}",
+      "{{`" + std::string(1500, '<') + "`}}",
+      "{{if html `" + std::string(700, '<') + "`}}{{end}}",
   };
   for (const std::string& body : cases) {
     Set set({.Produces = Output::Html, .MaxWork = 100'000}, Functions());

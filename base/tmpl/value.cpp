@@ -160,7 +160,9 @@ Value::Value(Map entries) : Value(Own(std::move(entries))) {
 Value::Value(const json::Value& document) : Value(ScalarOf(document)) {
   if (document.IsArray() || document.IsObject()) {
     kind = document.IsArray() ? Kind::List : Kind::Map;
-  } else if (!document.IsLiteralNumber()) {
+  } else if (document.IsLiteralNumber()) {
+    unpaidBytes = document.NumberText().size();  // All of it was read.
+  } else {
     return;
   }
   // Containers are read from the document, and numbers print as they were written.

@@ -21,8 +21,8 @@ std::string UserTable(const DBSession& session);
 /// A condition on that table.
 std::string NotServiceAccountFilter(const DBSession& session);
 
-/// Whether a login, an address or an external id can be anybody's. None with NUL is, and the database must not be asked:
-/// MySQL's collations pass over NUL, so it would answer with another user.
+/// Whether a login, an address or an external id can be anybody's. None with NUL is, and the database must not be
+/// asked: MySQL's collations pass over NUL, so it would answer with another user.
 bool CanIdentifyUser(std::string_view text);
 
 /// The condition that a column of logins or addresses holds the text; `user::ErrUserNotFound` if nobody's can.
