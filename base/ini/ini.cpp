@@ -174,11 +174,6 @@ int64_t Key::MustInt() const {
   return ReadInt(String()).value_or(0);
 }
 
-int64_t Key::MustInt64(int64_t fallback) const {
-  return ReadOrStore(*data, fallback,
-                     [](std::string_view text) { return text::ParseInt(text, text::BaseFromPrefix).OrNothing(); });
-}
-
 uint64_t Key::MustUint64(uint64_t fallback) const {
   return ReadOrStore(*data, fallback,
                      [](std::string_view text) { return text::ParseUint(text, text::BaseFromPrefix).OrNothing(); });

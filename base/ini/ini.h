@@ -49,7 +49,6 @@ class Key {
   std::string MustString(std::string_view fallback) const;
   bool MustBool(bool fallback) const;
   int64_t MustInt(int64_t fallback) const;
-  int64_t MustInt64(int64_t fallback) const;
   uint64_t MustUint64(uint64_t fallback) const;
   double MustFloat64(double fallback) const;
   Duration MustDuration(Duration fallback) const;

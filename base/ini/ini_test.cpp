@@ -104,7 +104,7 @@ TEST(Ini, TypedReadsStoreTheirFallback) {
   const Document document = MUST(Document::Parse("b=yEs\ni=1.5\nu=-1\nd=2d\nkept=x"));
   const Section section = document.Section("");
   EXPECT_TRUE(section.Key("b").MustBool(true));
-  EXPECT_EQ(section.Key("i").MustInt64(-7), -7);
+  EXPECT_EQ(section.Key("i").MustInt(-7), -7);
   EXPECT_EQ(section.Key("u").MustUint64(6), 6U);
   EXPECT_EQ(section.Key("d").MustDuration(12h), 12h);
   EXPECT_EQ(section.Key("kept").MustInt(), 0);

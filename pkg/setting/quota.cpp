@@ -45,21 +45,21 @@ void ReadQuotaSettings(Cfg& cfg) {
   const ini::Section section = cfg.Raw.Section("quota");
   QuotaSettings& quota = cfg.Quota;
   quota.Enabled = section.Key("enabled").MustBool(false);
-  quota.Org.User = section.Key("org_user").MustInt64(10);
-  quota.Org.DataSource = section.Key("org_data_source").MustInt64(10);
-  quota.Org.Dashboard = section.Key("org_dashboard").MustInt64(10);
-  quota.Org.ApiKey = section.Key("org_api_key").MustInt64(10);
-  quota.User.Org = section.Key("user_org").MustInt64(10);
-  quota.Global.User = section.Key("global_user").MustInt64(-1);
-  quota.Global.Org = section.Key("global_org").MustInt64(-1);
-  quota.Global.DataSource = section.Key("global_data_source").MustInt64(-1);
-  quota.Global.Dashboard = section.Key("global_dashboard").MustInt64(-1);
-  quota.Global.ApiKey = section.Key("global_api_key").MustInt64(-1);
-  quota.Global.Session = section.Key("global_session").MustInt64(-1);
-  quota.Global.File = section.Key("global_file").MustInt64(-1);
+  quota.Org.User = section.Key("org_user").MustInt(10);
+  quota.Org.DataSource = section.Key("org_data_source").MustInt(10);
+  quota.Org.Dashboard = section.Key("org_dashboard").MustInt(10);
+  quota.Org.ApiKey = section.Key("org_api_key").MustInt(10);
+  quota.User.Org = section.Key("user_org").MustInt(10);
+  quota.Global.User = section.Key("global_user").MustInt(-1);
+  quota.Global.Org = section.Key("global_org").MustInt(-1);
+  quota.Global.DataSource = section.Key("global_data_source").MustInt(-1);
+  quota.Global.Dashboard = section.Key("global_dashboard").MustInt(-1);
+  quota.Global.ApiKey = section.Key("global_api_key").MustInt(-1);
+  quota.Global.Session = section.Key("global_session").MustInt(-1);
+  quota.Global.File = section.Key("global_file").MustInt(-1);
   if (cfg.UnifiedAlerting.IsEnabled()) {
-    quota.Org.AlertRule = section.Key("org_alert_rule").MustInt64(100);
-    quota.Global.AlertRule = section.Key("global_alert_rule").MustInt64(-1);
+    quota.Org.AlertRule = section.Key("org_alert_rule").MustInt(100);
+    quota.Global.AlertRule = section.Key("global_alert_rule").MustInt(-1);
   }
 }
 

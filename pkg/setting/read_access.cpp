@@ -147,7 +147,7 @@ Result<> ReadUserSettings(Cfg& cfg) {
 Result<> ReadAuthSettings(Cfg& cfg) {
   const ini::Section section = cfg.Raw.Section("auth");
   TRY(ReadSessionSettings(cfg, section));
-  cfg.ApiKeyMaxSecondsToLive = section.Key("api_key_max_seconds_to_live").MustInt64(-1);
+  cfg.ApiKeyMaxSecondsToLive = section.Key("api_key_max_seconds_to_live").MustInt(-1);
   cfg.DisableSyncLock = section.Key("disable_sync_lock").MustBool(false);
   cfg.DisableLoginForm = section.Key("disable_login_form").MustBool(false);
   cfg.DisableSignoutMenu = section.Key("disable_signout_menu").MustBool(false);

@@ -128,7 +128,7 @@ Result<> ReadEvaluationLimits(Cfg& cfg, const ini::Section& section) {
 
 UnifiedAlertingScreenshotSettings ReadScreenshots(const ini::Section& section) {
   return {.Capture = section.Key("capture").MustBool(false),
-          .MaxConcurrentScreenshots = section.Key("max_concurrent_screenshots").MustInt64(5),
+          .MaxConcurrentScreenshots = section.Key("max_concurrent_screenshots").MustInt(5),
           .UploadExternalImageStorage = section.Key("upload_external_image_storage").MustBool(false)};
 }
 

@@ -83,8 +83,8 @@ void ReadDataProxySettings(Cfg& cfg) {
   cfg.DataProxyMaxConnsPerHost = section.Key("max_conns_per_host").MustInt(0);
   cfg.DataProxyMaxIdleConns = section.Key("max_idle_connections").MustInt();
   cfg.DataProxyIdleConnTimeout = section.Key("idle_conn_timeout_seconds").MustInt(90);
-  cfg.ResponseLimit = section.Key("response_limit").MustInt64(0);
-  cfg.DataProxyRowLimit = section.Key("row_limit").MustInt64(UsualRowLimit);
+  cfg.ResponseLimit = section.Key("response_limit").MustInt(0);
+  cfg.DataProxyRowLimit = section.Key("row_limit").MustInt(UsualRowLimit);
   if (cfg.DataProxyRowLimit <= 0) {
     cfg.DataProxyRowLimit = UsualRowLimit;
   }

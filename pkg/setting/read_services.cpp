@@ -40,7 +40,7 @@ void Export(const Cfg& cfg, std::string_view name, std::string_view value) {
 Result<int64_t> ReadTagsLength(const Cfg& cfg, const ini::Key& key) {
   constexpr int64_t Shortest = 500;
   constexpr int64_t Longest = 4096;
-  const int64_t length = key.MustInt64(Shortest);
+  const int64_t length = key.MustInt(Shortest);
   if (length > Longest) {
     return errors::Format("[annotations.tags_length] configuration exceeds the maximum allowed (%d)", Longest);
   }
@@ -56,7 +56,7 @@ Result<int64_t> ReadTagsLength(const Cfg& cfg, const ini::Key& key) {
 
 AnnotationCleanupSettings ReadCleanup(const ini::Section& section, std::string_view ageKey) {
   return {.MaxAge = ParseExtendedDuration(section.Key(ageKey).String()).Or(0s),
-          .MaxCount = section.Key("max_annotations_to_keep").MustInt64(0)};
+          .MaxCount = section.Key("max_annotations_to_keep").MustInt(0)};
 }
 
 }  // namespace
@@ -116,7 +116,7 @@ void ReadSmtpSettings(Cfg& cfg) {
 
 Result<> ReadAnnotationSettings(Cfg& cfg) {
   const ini::Section section = cfg.Raw.Section("annotations");
-  cfg.AnnotationCleanupJobBatchSize = section.Key("cleanupjob_batchsize").MustInt64(100);
+  cfg.AnnotationCleanupJobBatchSize = section.Key("cleanupjob_batchsize").MustInt(100);
   cfg.AnnotationMaximumTagsLength = TRY(ReadTagsLength(cfg, section.Key("tags_length")));
   cfg.AlertingAnnotationCleanupSetting = ReadCleanup(cfg.Raw.Section("alerting"), "max_annotation_age");
   cfg.DashboardAnnotationCleanupSettings = ReadCleanup(cfg.Raw.Section("annotations.dashboard"), "max_age");

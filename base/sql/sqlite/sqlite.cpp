@@ -23,9 +23,10 @@ constexpr size_t MostCachedStatements = 1024;
 
 // A scan of wide rows spends its time in one system call for each page, and SQLite's own pages are 4 KiB: ours is the
 // size that a database gets if this connection is the first to write to it. A log that has outgrown the limit is cut
-// back when it starts over.
+// back when it starts over. The cache may grow to as many of our pages as SQLite's default holds of its own.
 constexpr std::string_view ConnectionSetup =
-    "PRAGMA page_size = 16384; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 20971520";
+    "PRAGMA page_size = 16384; PRAGMA cache_size = -8192; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = "
+    "20971520";
 
 /// A statement, which may be that of a text without one: its handle is then null.
 class CompiledStatement {

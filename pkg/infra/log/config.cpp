@@ -73,10 +73,10 @@ FileOptions ReadFileOptions(const ini::Section& section, Formatter format, std::
   return {.Filename = section.Key("file_name").MustString(path::Join(logsPath, "tessaly.log")),
           .Format = format,
           .Rotate = section.Key("log_rotate").MustBool(usual.Rotate),
-          .Maxlines = section.Key("max_lines").MustInt64(usual.Maxlines),
+          .Maxlines = section.Key("max_lines").MustInt(usual.Maxlines),
           .Maxsize = sizeShift >= 0 && sizeShift < 63 ? int64_t{1} << sizeShift : 0,
           .Daily = section.Key("daily_rotate").MustBool(usual.Daily),
-          .Maxdays = section.Key("max_days").MustInt64(usual.Maxdays)};
+          .Maxdays = section.Key("max_days").MustInt(usual.Maxdays)};
 }
 
 /// Null when the file cannot be had.

@@ -30,7 +30,7 @@ void LogForBridge(std::span<const text::Arg> values) {
 Result<std::optional<graphitebridge::Config>> ReadSettings(const setting::Cfg& cfg, const prom::Registry& registry) {
   const ini::Section section =
       TRY_OR(cfg.Raw.GetSection("metrics"), errors::Format("unable to find metrics config section: %w", error));
-  const int64_t intervalSeconds = section.Key("interval_seconds").MustInt64(10);
+  const int64_t intervalSeconds = section.Key("interval_seconds").MustInt(10);
 
   const Result<ini::Section> graphite = cfg.Raw.GetSection("metrics.graphite");
   const std::string address = graphite ? graphite->Key("address").String() : "";

@@ -56,7 +56,7 @@ struct Owners final : dashboardsnapshots::Service,
   Result<int64_t> Note(const Context& ctx, std::string call) {
     EXPECT_LE(ctx.Deadline(), tasks::DeadlineAfter(9min));
     Calls.push_back(std::move(call));
-    OnCall(Calls.back());
+    WhenCalled(Calls.back());
     if (Failure) {
       return *Failure;
     }
@@ -65,7 +65,7 @@ struct Owners final : dashboardsnapshots::Service,
 
   const tasks::Clock& Clock;
   std::vector<std::string> Calls;
-  std::function<void(const std::string&)> OnCall = [](const std::string&) {};
+  std::function<void(const std::string&)> WhenCalled = [](const std::string&) {};
   std::optional<Error> Failure;
 };
 
@@ -140,7 +140,7 @@ TEST_F(CleanUp, NoFailureEndsThePass) {
 
 TEST_F(CleanUp, TheEndOfItsTimeSkipsTheRest) {
   const CancelScope scope = Context().WithCancel();
-  owners.OnCall = [&](const std::string& call) {
+  owners.WhenCalled = [&](const std::string& call) {
     if (call == "annotations") {
       owners.Failure = errors::Format("deleting: %w", Error(ErrDeadlineExceeded));
       scope.Cancel();
@@ -183,7 +183,7 @@ TEST_F(CleanUp, RemovesWhatItCanOfTheStaleFiles) {
 
 TEST_F(CleanUp, TheFirstPassComesAfterTenMinutes) {
   tasks::Queue<Time> passes(10);
-  owners.OnCall = [&](const std::string&) { passes.Offer(clock.Now()); };
+  owners.WhenCalled = [&](const std::string&) { passes.Offer(clock.Now()); };
   const Time start = clock.Now();
   tasks::Group running;
   running.Start([&](const Context& ctx) { return service.Run(ctx); });
