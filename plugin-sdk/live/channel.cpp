@@ -4,7 +4,7 @@
 
 #include "base/text/strings.h"
 
-namespace lumeris::live {
+namespace lumeris::plugin_sdk::live {
 namespace {
 
 constexpr size_t MaxChannelLength = 160;
@@ -41,4 +41,4 @@ Result<Channel> ParseChannel(std::string_view id) {
   return channel;
 }
 
-}  // namespace lumeris::live
+}  // namespace lumeris::plugin_sdk::live

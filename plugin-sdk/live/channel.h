@@ -6,7 +6,8 @@
 #include "base/errors/result.h"
 #include "base/records/records.h"
 
-namespace lumeris::live {
+/// Nested, because plain `live` is the server's live service.
+namespace lumeris::plugin_sdk::live {
 
 inline constexpr errors::Named ErrInvalidChannelID{"invalid channel ID"};
 
@@ -30,4 +31,4 @@ RECORD(Channel);
 /// A valid channel of at most 160 bytes, or `ErrInvalidChannelID`.
 Result<Channel> ParseChannel(std::string_view id);
 
-}  // namespace lumeris::live
+}  // namespace lumeris::plugin_sdk::live

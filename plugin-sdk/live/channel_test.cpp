@@ -3,7 +3,7 @@
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 
-namespace lumeris::live {
+namespace lumeris::plugin_sdk::live {
 namespace {
 
 TEST(Channel, IsThreePartsOfAllowedCharacters) {
@@ -45,4 +45,4 @@ TEST(Channel, IsWrittenWithoutItsEmptyParts) {
 }
 
 }  // namespace
-}  // namespace lumeris::live
+}  // namespace lumeris::plugin_sdk::live
