@@ -9,6 +9,10 @@
 namespace lumeris::data {
 namespace {
 
+Error Unsupported(FieldType type) {
+  return errors::Format("unsupported field type %s", type);
+}
+
 template <class E>
 Result<std::optional<double>> NumberAt(const Field& field, int64_t row) {
   const E* element = field.Find<E>(row);
@@ -22,7 +26,7 @@ Result<std::optional<double>> NumberAt(const Field& field, int64_t row) {
   } else if constexpr (std::is_same_v<E, std::string>) {
     return TRY(text::ParseFloat(*element));
   } else {
-    return errors::Format("unsupported field type %s", field.Type());
+    return Unsupported(field.Type());
   }
 }
 
@@ -48,6 +52,9 @@ FieldConfig& Field::EnsureConfig() {
 }
 
 Result<double> Field::FloatAt(int64_t row) const {
+  if (Type().JSON()) {
+    return Unsupported(Type());
+  }
   return TRY(NullableFloatAt(row)).value_or(std::numeric_limits<double>::quiet_NaN());
 }
 

@@ -112,9 +112,9 @@ class Field {
   void Reserve(int64_t rows) { vector->Reserve(rows); }
 
   /// A row as a number: a text parsed, a boolean 1 or 0, a time its `EpochMilliseconds`, null NaN. An error for a text
-  /// that is no number, and for JSON.
+  /// that is no number, and for any row of a JSON field.
   Result<double> FloatAt(int64_t row) const;
-  /// Likewise, but null is nothing.
+  /// Likewise, but null is nothing, in a JSON field too.
   Result<std::optional<double>> NullableFloatAt(int64_t row) const;
 
  private:

@@ -184,7 +184,8 @@ TEST(Field, ConvertsCellsToFloats) {
   EXPECT_FAILS(texts->FloatAt(1), text::ErrSyntax);
   EXPECT_FAILS(NewFieldFromFieldType(types::JSON, 1)->FloatAt(0), "unsupported field type []json.RawMessage");
   const FieldPtr nullDocument = NewFieldFromFieldType(types::NullableJSON, 1);
-  EXPECT_TRUE(std::isnan(MUST(nullDocument->FloatAt(0))));
+  EXPECT_FAILS(nullDocument->FloatAt(0), "unsupported field type []*json.RawMessage");
+  EXPECT_EQ(MUST(nullDocument->NullableFloatAt(0)), std::nullopt);
   nullDocument->Put(0, RawMessage("1"));
   EXPECT_FAILS(nullDocument->NullableFloatAt(0), "unsupported field type []*json.RawMessage");
 }
