@@ -88,6 +88,15 @@ TEST_F(ChannelTest, EndsWithItsContext) {
   EXPECT_OK(Call("Echo"));
 }
 
+TEST_F(ChannelTest, FailsACallWhoseServerIsKilledAndDoesNotRepeatIt) {
+  tasks::Group caller;
+  caller.Start([this](const Context& ctx) { return Call("Hang", "", ctx).Status(); });
+  server->AwaitOutput("hanging");
+  server.reset();
+  // A second try would have been refused.
+  EXPECT_FAILS(caller.Wait(), HasSubstr("(UNAVAILABLE): the connection was lost"));
+}
+
 TEST_F(ChannelTest, ConnectsAgainAfterARestartOfTheServer) {
   EXPECT_OK(Call("Echo"));
   server.reset();

@@ -3,8 +3,10 @@
 #include "base/http/reply.h"
 #include "base/http/testkit/calls.h"
 #include "base/http/testkit/test_server.h"
+#include "base/http/transport.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
+#include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
 
 namespace lumeris::oauth2 {
@@ -135,6 +137,33 @@ TEST_F(OAuthClient, ReportsTheTellingRefusalWithoutSecrets) {
 TEST_F(OAuthClient, RefusesAnEndlessAnswer) {
   answers = {{200, Granted + std::string(MaxAnswerSize, ' ')}};
   EXPECT_FAILS(With(AuthStyle::AutoDetect).Exchange(ctx, via, "c"), io::ErrTooLarge);
+}
+
+TEST_F(OAuthClient, GivesAnExchangeThirtySecondsAtMost) {
+  Instant deadline = Never;
+  const http::Client watched{.Transport = http::RoundTripperFunc([&](const http::Request& sent) {
+                               deadline = sent.Context.Deadline();
+                               return Answer(sent);
+                             })};
+  answers = {{200, Granted}};
+  ASSERT_OK(With(AuthStyle::InParams).Grant(ctx, watched, {}));
+  EXPECT_LE(deadline, tasks::Clock::System().Monotonic() + 30s);
+}
+
+TEST(MetadataClient, GoesPastTheProxyOfTheEnvironment) {
+  const auto answering = [](std::string name) {
+    return [name](http::ResponseWriter& writer, http::Request&) { writer.Write(name).Ignore(); };
+  };
+  const http::testkit::TestServer proxy(answering("proxy"));
+  const http::testkit::TestServer machine(answering("machine"));
+  const testkit::ScopedEnv variable("HTTP_PROXY", proxy.URL());
+  const testkit::ScopedEnv noExemptions("NO_PROXY", "none.test");
+  // This address leads to the loopback host too, but unlike 127.0.0.1 it is not exempt from proxies.
+  const std::string url = text::ReplaceAll(machine.URL(), "127.0.0.1", "0.0.0.0");
+
+  const http::Client ordinary{.Transport = http::NewTransport({.Proxy = http::ProxyFromEnvironment()})};
+  ASSERT_EQ(MUST(http::testkit::BodyOf(ordinary.Get({}, url))), "proxy");
+  EXPECT_EQ(MUST(http::testkit::BodyOf(MetadataClient().Get({}, url))), "machine");
 }
 
 TEST_F(OAuthClient, RenewsATokenInItsLastTenSeconds) {

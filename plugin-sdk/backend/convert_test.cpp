@@ -83,6 +83,40 @@ TEST(ConvertFromProtobuf, DecodesAllFramesOrNone) {
                testkit::ErrorText(data::UnmarshalArrowFrame("no frame")));
 }
 
+// The peers of the other tests are generated from our own backend.proto, and would follow a changed number.
+TEST(Protocol, KeepsTheNumbersOfWhatNoConversionSends) {
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {"QueryDataResponse", R"(responses { key: "A" value { frames: "f" error: "e" jsonMeta: "m" } })",
+       R"(1 { 1: "A" 2 { 1: "f" 2: "e" 3: "m" } } )"},
+      {"CallResourceResponse", R"(code: 201 headers { key: "k" value { values: "v" } } body: "b")",
+       R"(1: 201 2 { 1: "k" 2 { 1: "v" } } 3: "b" )"},
+      {"CollectMetricsRequest", "pluginContext { orgId: 7 }", "1 { 1: 7 } "},
+      {"CollectMetricsResponse", R"(metrics { prometheus: "p" })", R"(1 { 1: "p" } )"},
+      {"CheckHealthRequest", R"(pluginContext { orgId: 7 } headers { key: "k" value: "v" })",
+       R"(1 { 1: 7 } 2 { 1: "k" 2: "v" } )"},
+      {"CheckHealthResponse", R"(status: OK message: "m" jsonDetails: "d")", R"(1: 1 2: "m" 3: "d" )"},
+      {"CheckHealthResponse", "status: ERROR", "1: 2 "},
+      {"SubscribeStreamRequest", R"(pluginContext { orgId: 7 } path: "p" data: "d")", R"(1 { 1: 7 } 2: "p" 3: "d" )"},
+      {"SubscribeStreamResponse", R"(status: NOT_FOUND data: "d")", R"(1: 1 2: "d" )"},
+      {"SubscribeStreamResponse", "status: PERMISSION_DENIED", "1: 2 "},
+      {"PublishStreamRequest", R"(pluginContext { orgId: 7 } path: "p" data: "d")", R"(1 { 1: 7 } 2: "p" 3: "d" )"},
+      {"PublishStreamResponse", R"(status: NOT_FOUND data: "d")", R"(1: 1 2: "d" )"},
+      {"PublishStreamResponse", "status: PERMISSION_DENIED", "1: 2 "},
+      {"RunStreamRequest", R"(pluginContext { orgId: 7 } path: "p" data: "d")", R"(1 { 1: 7 } 2: "p" 3: "d" )"},
+      {"StreamPacket", R"(data: "d")", R"(1: "d" )"},
+  };
+  const google::protobuf::FileDescriptor& schema = *pluginv2::StreamPacket::descriptor()->file();
+  EXPECT_EQ(schema.name(), "backend.proto");
+  for (const auto& [name, byNames, byNumbers] : cases) {
+    const google::protobuf::Descriptor* type = schema.FindMessageTypeByName(name);
+    ASSERT_NE(type, nullptr) << name;
+    const std::unique_ptr<protobuf::Message> message(
+        google::protobuf::MessageFactory::generated_factory()->GetPrototype(type)->New());
+    ASSERT_TRUE(google::protobuf::TextFormat::ParseFromString(byNames, message.get())) << name;
+    EXPECT_EQ(OnTheWire(*message), byNumbers) << name;
+  }
+}
+
 TEST(Protocol, NamesTheValuesOfItsEnumerations) {
   EXPECT_EQ(pluginv2::String(pluginv2::CheckHealthResponse().status()), "UNKNOWN");
   EXPECT_EQ(pluginv2::String(pluginv2::SubscribeStreamResponse::Status{2}), "PERMISSION_DENIED");
