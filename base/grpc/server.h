@@ -121,7 +121,7 @@ struct ServerOptions {
 };
 
 /// Answers calls, each on a task of its own; those of methods that nobody has registered with `Unimplemented`. It
-/// trusts its clients: nothing limits how many calls they make, nor how long they leave a stream unread.
+/// trusts its clients: nothing limits how many calls they make or cancel, nor how long they leave a stream unread.
 class Server {
  public:
   static Result<std::unique_ptr<Server>> New(ServerOptions options = {});

@@ -175,6 +175,16 @@ TEST_F(ServerTest, InterceptorsOfBothSidesSeeEveryCallInOrder) {
   EXPECT_THAT(ends, ElementsAre("b0", "a0", "b7", "a7", "b1", "a1", "b0", "a0"));
 }
 
+TEST_F(ServerTest, KeepsTheConnectionOfAClientThatCancelsAnyNumberOfCalls) {
+  Start();
+  ASSERT_OK(Do("connect"));
+  listener->Close();  // So that no second connection can hide the end of the first.
+  for (int i = 0; i < 2000; i++) {
+    ASSERT_OK(Stream("dropped").Header()) << i;
+  }
+  EXPECT_OK(Do("still here"));
+}
+
 TEST_F(ServerTest, AShutdownLetsRunningCallsFinishAndTakesNoMore) {
   Start();
   Receiver<StringValue> stream = Stream("last");

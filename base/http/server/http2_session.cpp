@@ -2,6 +2,7 @@
 
 #include <nghttp2/nghttp2.h>
 
+#include <algorithm>
 #include <array>
 
 #include "base/http/wire/head.h"
@@ -144,8 +145,15 @@ struct HTTP2Session::Callbacks {
     nghttp2_session_callbacks_set_on_frame_not_send_callback(callbacks, OnFrameNotSent);
     nghttp2_session_callbacks_set_on_stream_close_callback(callbacks, OnStreamClosed);
 
+    // The library sends a client away that resets more streams than a burst of 1,000 and 33 a second. One that may
+    // have many open must also be able to cancel that many.
+    const uint64_t streams = self.connection.GetSite().Options().MaxStreams;
+    const auto options = wire::NewOptions();
+    nghttp2_option_set_stream_reset_rate_limit(options.get(), std::max<uint64_t>(1000, 4 * streams),
+                                               std::max<uint64_t>(33, streams / 8));
+
     nghttp2_session* library = nullptr;
-    MUST(Check(nghttp2_session_server_new2(&library, callbacks, &self, wire::NewOptions().get())));
+    MUST(Check(nghttp2_session_server_new2(&library, callbacks, &self, options.get())));
     return library;
   }
 };
