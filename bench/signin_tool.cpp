@@ -139,6 +139,8 @@ void Run(const std::vector<std::string>& arguments) {
   if (arguments.at(0) == "fill") {
     Fill(arguments.at(1), number(2));
   } else if (arguments.at(0) == "statements") {
+    // As in the server. Otherwise these threads would queue for one lock around every allocation.
+    sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     PrintRate(number(3), number(4), [&](const Repeat& repeat) {
       const Database database = Open(arguments.at(1));
       const Statement token(database, TokenSQL, HashOfSession(number(2)));

@@ -6,6 +6,7 @@
 #include "brelko/error.h"
 #include "brelko/mapper.h"
 #include "brelko/mapping.h"
+#include "brelko/statement_sql.h"
 
 namespace lumeris::brelko {
 namespace {
@@ -47,8 +48,9 @@ Result<TablePtr> Engine::AutoMapType(const records::Type& record) {
   // Mapped under the lock, so that a cache tag makes one cacher however many threads come first.
   const std::unique_lock lock(tablesLock);
   if (!tables.contains(&record)) {
-    TablePtr table = std::make_shared<const brelko::Table>(TRY(MapType(record)));
-    tables.emplace(&record, std::move(table));
+    brelko::Table table = TRY(MapType(record));
+    table.SelectList = ReadColumns(*this, table);
+    tables.emplace(&record, std::make_shared<const brelko::Table>(std::move(table)));
   }
   return tables.at(&record);
 }

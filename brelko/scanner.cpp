@@ -67,8 +67,13 @@ Scanner::Scanner(Operation& operation, TablePtr mapped, std::span<const sql::Col
       beforeClosures(operation.State().BeforeClosures),
       afterClosures(operation.State().AfterClosures) {
   targets.reserve(columns.size());
+  // Most results list the table's columns in their order, and for as long as one does there is nothing to search.
+  const std::vector<Column>& own = table->Columns();
+  bool inOrder = true;
   for (size_t position = 0; position < columns.size(); ++position) {
-    if (const Column* column = FreeColumn(columns[position].Name)) {
+    const std::string& name = columns[position].Name;
+    inOrder = inOrder && position < own.size() && own[position].Name == name;
+    if (const Column* column = inOrder ? &own[position] : FreeColumn(name)) {
       targets.push_back({position, column, RoadOf(*column), WithoutOptional(column->Field.FieldType()).kind});
     }
   }

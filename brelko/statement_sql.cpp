@@ -26,16 +26,8 @@ std::string ChosenColumns(const Statement& statement) {
 }
 
 std::string MappedColumns(const Statement& statement) {
-  constexpr size_t UsualEntrySize = 16;
-  std::string list;
-  list.reserve(statement.RefTable->Columns().size() * UsualEntrySize);
-  for (const Column& column : statement.RefTable->Columns()) {
-    if (column.MapType != MapType::OnlyToDB && !statement.Excludes(column)) {
-      list += list.empty() ? "" : ", ";
-      statement.Engine->QuoteTo(list, column.Name);
-    }
-  }
-  return list;
+  const Table& table = *statement.RefTable;
+  return statement.OmitCols.Empty() ? table.SelectList : ReadColumns(*statement.Engine, table, statement.OmitCols);
 }
 
 std::string SelectList(const Statement& statement) {
@@ -141,6 +133,17 @@ Result<Fragment> Select(const Statement& statement, std::string_view list, Pagin
 }
 
 }  // namespace
+
+std::string ReadColumns(const Engine& engine, const Table& table, const ColumnSet& omitted) {
+  std::string list;
+  for (const Column& column : table.Columns()) {
+    if (column.MapType != MapType::OnlyToDB && !omitted.Contains(column.Name)) {
+      list += list.empty() ? "" : ", ";
+      engine.QuoteTo(list, column.Name);
+    }
+  }
+  return list;
+}
 
 Result<Fragment> GenSelectSQL(const Statement& statement) {
   return Select(statement, SelectList(statement), Paging::With);

@@ -11,6 +11,9 @@
 
 namespace lumeris::brelko {
 
+/// The quoted names of the table's columns that are read and not omitted, with commas between them.
+std::string ReadColumns(const Engine& engine, const Table& table, const ColumnSet& omitted = {});
+
 /// The rows that the statement describes, in its order and within its limit.
 Result<builder::Fragment> GenSelectSQL(const Statement& statement);
 

@@ -110,6 +110,8 @@ class Table {
   std::string StoreEngine;
   std::string Charset;
   std::string Comment;
+  /// The quoted names of all columns that are read, as a SELECT lists them. Only `Engine::AutoMapType` fills it in.
+  std::string SelectList;
 
   /// Also notes the column as a key or an automatic column.
   void AddColumn(Column column);

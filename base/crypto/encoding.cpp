@@ -100,12 +100,12 @@ Result<std::string> Base64Decode(std::string_view encoded, Base64 variant) {
 }
 
 std::string HexEncode(std::string_view bytes) {
-  std::string encoded;
-  encoded.reserve(2 * bytes.size());
+  std::string encoded(2 * bytes.size(), '\0');
+  char* next = encoded.data();
   for (const char byte : bytes) {
     const auto value = static_cast<unsigned char>(byte);
-    encoded += text::LowerHexDigit(value >> 4U);
-    encoded += text::LowerHexDigit(value);
+    *next++ = text::LowerHexDigit(value >> 4U);
+    *next++ = text::LowerHexDigit(value);
   }
   return encoded;
 }

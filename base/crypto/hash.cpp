@@ -19,20 +19,28 @@ using library::Require;
 
 using DigestContext = std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)>;
 
+/// Once for the process: given `EVP_sha256()` or its like, the library searches under a shared lock at every use.
+template <const EVP_MD* (*Named)()>
+const EVP_MD* Fetched() {
+  static const EVP_MD* const fetched = EVP_MD_fetch(nullptr, EVP_MD_get0_name(Named()), nullptr);
+  Require(fetched != nullptr, "finding a digest");
+  return fetched;
+}
+
 const EVP_MD* Implementation(Algorithm algorithm) {
   switch (algorithm) {
     case Algorithm::Md5:
-      return EVP_md5();
+      return Fetched<EVP_md5>();
     case Algorithm::Sha1:
-      return EVP_sha1();
+      return Fetched<EVP_sha1>();
     case Algorithm::Sha256:
-      return EVP_sha256();
+      return Fetched<EVP_sha256>();
     case Algorithm::Sha384:
-      return EVP_sha384();
+      return Fetched<EVP_sha384>();
     case Algorithm::Sha512:
       break;
   }
-  return EVP_sha512();
+  return Fetched<EVP_sha512>();
 }
 
 std::string RoomForDigest(const EVP_MD* implementation) {

@@ -149,11 +149,17 @@ bool IsTokenByte(char byte) {
 }
 
 bool IsToken(std::string_view text) {
-  return !text.empty() && std::all_of(text.begin(), text.end(), IsTokenByte);
+  return !text.empty() && std::ranges::all_of(text, [](char byte) { return IsTokenByte(byte); });
 }
 
 std::string_view TrimBlanks(std::string_view text) {
-  return text::Trim(text, " \t");
+  while (text.starts_with(' ') || text.starts_with('\t')) {
+    text.remove_prefix(1);
+  }
+  while (text.ends_with(' ') || text.ends_with('\t')) {
+    text.remove_suffix(1);
+  }
+  return text;
 }
 
 }  // namespace lumeris::http

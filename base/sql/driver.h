@@ -21,8 +21,8 @@ class Cursor {
  public:
   virtual ~Cursor() = default;
 
-  /// Asked once, before the first row.
-  virtual std::vector<Column> Describe() = 0;
+  /// Asked once, before the first row. Results of one statement may share their description.
+  virtual std::shared_ptr<const std::vector<Column>> Describe() = 0;
   /// Fills one value for each column; false at the end. Not called again after the end or a failure.
   virtual Result<bool> Next(std::span<Value> row) = 0;
   /// Drops the rows that are left and frees the connection. Called exactly once.

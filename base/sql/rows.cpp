@@ -7,7 +7,7 @@
 namespace lumeris::sql {
 
 Rows::Rows(std::shared_ptr<PooledConnection> reading)
-    : connection(std::move(reading)), columns(connection->Cursor->Describe()), row(columns.size()) {}
+    : connection(std::move(reading)), columns(connection->Cursor->Describe()), row(columns->size()) {}
 
 Rows& Rows::operator=(Rows&& other) noexcept {
   Close().Ignore();

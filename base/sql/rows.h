@@ -26,7 +26,7 @@ class Rows {
   Rows& operator=(Rows&& other) noexcept;
   ~Rows();
 
-  const std::vector<Column>& Columns() const { return columns; }
+  const std::vector<Column>& Columns() const { return *columns; }
 
   /// Moves to the next row; false when there is none.
   Result<bool> Next();
@@ -48,7 +48,7 @@ class Rows {
   explicit Rows(std::shared_ptr<PooledConnection> reading);
 
   std::shared_ptr<PooledConnection> connection;
-  std::vector<Column> columns;
+  std::shared_ptr<const std::vector<Column>> columns;
   Values row;
 };
 

@@ -59,6 +59,19 @@ size_t ConsumeNumber(std::string_view& format) {
   return number;
 }
 
+/// The bare "%s", "%d" and "%v" of a text or an integer, which nearly all directives are. False for any other.
+bool AppendPlainly(std::string& out, char verb, const Arg& value) {
+  if (value.GetKind() == Kind::Text && (verb == 's' || verb == 'v')) {
+    out += value.AsText();
+    return true;
+  }
+  if (value.GetKind() == Kind::Int && (verb == 'd' || verb == 'v')) {
+    AppendInt(out, value.AsInt());
+    return true;
+  }
+  return false;
+}
+
 /// Reads what follows a "%".
 Directive ConsumeDirective(std::string_view& format) {
   Directive directive;
@@ -384,12 +397,17 @@ class Printer {
 
 void AppendFormatted(std::string& out, std::string_view format, std::span<const Arg> args) {
   while (true) {
-    const auto [literal, rest, found] = Cut(format, "%");
-    out += literal;
-    if (!found) {
+    const size_t mark = format.find('%');
+    out += format.substr(0, mark);
+    if (mark == std::string_view::npos) {
       break;
     }
-    format = rest;
+    format.remove_prefix(mark + 1);
+    if (!format.empty() && !args.empty() && AppendPlainly(out, format.front(), args.front())) {
+      format.remove_prefix(1);
+      args = args.subspan(1);
+      continue;
+    }
     const Directive directive = ConsumeDirective(format);
     if (directive.Verb == '%') {
       out += '%';

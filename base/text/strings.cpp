@@ -50,7 +50,7 @@ size_t LengthBeforeSpace(std::string_view text) {
 }
 
 bool SameIgnoringCase(char left, char right) {
-  return AsciiLower(left) == AsciiLower(right);
+  return left == right || AsciiLower(left) == AsciiLower(right);
 }
 
 }  // namespace
@@ -222,7 +222,12 @@ std::string AsciiUpper(std::string_view text) {
 }
 
 bool AsciiEqualFold(std::string_view left, std::string_view right) {
-  return std::equal(left.begin(), left.end(), right.begin(), right.end(), SameIgnoringCase);
+  if (left.size() != right.size()) {
+    return false;
+  }
+  // Texts that differ mostly do so at once, and those that match are mostly spelt alike.
+  return left.empty() || (SameIgnoringCase(left.front(), right.front()) &&
+                          (left == right || std::equal(left.begin(), left.end(), right.begin(), SameIgnoringCase)));
 }
 
 bool AsciiStartsWithFold(std::string_view text, std::string_view prefix) {

@@ -37,7 +37,10 @@ Result<std::unique_ptr<net::Conn>> RecordingWriter::Hijack() {
   return connection;
 }
 
-Rw::Rw(http::ResponseWriter& writer, const http::Request& request) : recording(dynamic_cast<ResponseWriter*>(&writer)) {
+// Every link of a chain comes here, nearly always with a recording writer, which is far quicker to recognise.
+Rw::Rw(http::ResponseWriter& writer, const http::Request& request)
+    : recording(typeid(writer) == typeid(RecordingWriter) ? static_cast<RecordingWriter*>(&writer)
+                                                          : dynamic_cast<ResponseWriter*>(&writer)) {
   if (recording == nullptr) {
     recording = &own.emplace(request.Method, writer);
   }

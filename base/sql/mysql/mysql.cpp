@@ -67,11 +67,11 @@ class Cursor final : public driver::Cursor {
     if (!buffer.Bind()) {
       return link.Failure(statement.get());
     }
-    firstFetch = !buffer.Columns().empty() && TRY(Fetch());
+    firstFetch = !buffer.Columns()->empty() && TRY(Fetch());
     return {};
   }
 
-  std::vector<Column> Describe() override { return buffer.Columns(); }
+  std::shared_ptr<const std::vector<Column>> Describe() override { return buffer.Columns(); }
 
   Result<bool> Next(std::span<Value> row) override {
     const bool found = firstFetch ? *firstFetch : TRY(Fetch());

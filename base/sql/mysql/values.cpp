@@ -1,5 +1,6 @@
 #include "base/sql/mysql/values.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "base/sql/driver.h"
@@ -122,7 +123,7 @@ MYSQL_BIND BindArgument(const Value& value, const Zone& zone, Cell& cell) {
   }
 }
 
-MYSQL_BIND BindColumn(ScanType type, Cell& cell) {
+MYSQL_BIND BindColumn(ScanType type, Cell& cell, char* firstBuffer) {
   MYSQL_BIND binding;
   if (IsInteger(type)) {
     binding = Binding(MYSQL_TYPE_LONGLONG, &cell.Integer, sizeof cell.Integer);
@@ -132,8 +133,7 @@ MYSQL_BIND BindColumn(ScanType type, Cell& cell) {
   } else if (type == ScanType::Float64) {
     binding = Binding(MYSQL_TYPE_DOUBLE, &cell.Real, sizeof cell.Real);
   } else {
-    cell.Text.resize(FirstBufferSize);
-    binding = Binding(MYSQL_TYPE_STRING, cell.Text.data(), cell.Text.size());
+    binding = Binding(MYSQL_TYPE_STRING, firstBuffer, FirstBufferSize);
   }
   binding.length = &cell.Length;
   binding.is_null = &cell.IsNull;
@@ -145,8 +145,9 @@ double Widen(float value) {
   return text::ParseFloat(text::FormatFloat(value, text::FloatLayout::Exponent)).Or(value);
 }
 
-void ReadCell(const Cell& cell, ScanType type, Value& value) {
-  const std::string_view content = std::string_view(cell.Text).substr(0, cell.Length);
+void ReadCell(const Cell& cell, const MYSQL_BIND& binding, ScanType type, Value& value) {
+  const std::string_view content(static_cast<const char*>(binding.buffer),
+                                 std::min(cell.Length, binding.buffer_length));
   if (type == ScanType::Uint64 && cell.Integer < 0) {
     value.SetText(text::FormatUint(static_cast<uint64_t>(cell.Integer)));
   } else if (IsInteger(type)) {
@@ -174,12 +175,15 @@ Parameters::Parameters(Args args, const Zone& zone) : cells(args.size()) {
 }
 
 RowBuffer::RowBuffer(MYSQL_STMT* statement, bool parseTime)
-    : statement(statement), cells(mysql_stmt_field_count(statement)) {
-  columns.reserve(cells.size());
+    : statement(statement),
+      cells(mysql_stmt_field_count(statement)),
+      firstBuffers(std::make_unique_for_overwrite<char[]>(cells.size() * FirstBufferSize)) {
+  columns->reserve(cells.size());
   bindings.reserve(cells.size());
   for (const MYSQL_FIELD& field : std::span(mariadb_stmt_fetch_fields(statement), cells.size())) {
-    columns.push_back(Describe(field, parseTime));
-    bindings.push_back(BindColumn(columns.back().Scan, cells[bindings.size()]));
+    const size_t i = bindings.size();
+    columns->push_back(Describe(field, parseTime));
+    bindings.push_back(BindColumn(columns->back().Scan, cells[i], &firstBuffers[i * FirstBufferSize]));
   }
 }
 
@@ -194,13 +198,13 @@ bool RowBuffer::Read(std::span<Value> row) {
       row[i].SetNull();
       continue;
     }
-    if (bindings[i].buffer_type == MYSQL_TYPE_STRING && cells[i].Length > cells[i].Text.size()) {
+    if (bindings[i].buffer_type == MYSQL_TYPE_STRING && cells[i].Length > bindings[i].buffer_length) {
       grown = true;
       if (!FetchWhole(i)) {
         return false;
       }
     }
-    ReadCell(cells[i], columns[i].Scan, row[i]);
+    ReadCell(cells[i], bindings[i], (*columns)[i].Scan, row[i]);
   }
   // Only now: binding makes the library forget where the columns of this row lie.
   return !grown || Bind();

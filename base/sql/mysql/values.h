@@ -2,6 +2,7 @@
 
 #include <mysql.h>
 
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -43,7 +44,7 @@ class RowBuffer {
   RowBuffer(const RowBuffer&) = delete;
   RowBuffer& operator=(const RowBuffer&) = delete;
 
-  const std::vector<Column>& Columns() const { return columns; }
+  const std::shared_ptr<std::vector<Column>>& Columns() const { return columns; }
 
   /// Comes before the first fetch.
   bool Bind();
@@ -54,8 +55,10 @@ class RowBuffer {
   bool FetchWhole(unsigned column);
 
   MYSQL_STMT* const statement;
-  std::vector<Column> columns;
+  const std::shared_ptr<std::vector<Column>> columns = std::make_shared<std::vector<Column>>();
   std::vector<Cell> cells;
+  /// One block with some room for each column. A text that outgrows it moves into its cell.
+  const std::unique_ptr<char[]> firstBuffers;
   std::vector<MYSQL_BIND> bindings;
 };
 

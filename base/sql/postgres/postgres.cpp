@@ -46,7 +46,9 @@ class Cursor final : public driver::Cursor {
 
   Cursor(Link& link, Context ctx, Reply first) : link(link), ctx(std::move(ctx)), first(std::move(first)) {}
 
-  std::vector<Column> Describe() override { return DescribeColumns(first.get()); }
+  std::shared_ptr<const std::vector<Column>> Describe() override {
+    return std::make_shared<const std::vector<Column>>(DescribeColumns(first.get()));
+  }
 
   Result<bool> Next(std::span<Value> row) override {
     Reply reply = std::move(first);

@@ -37,10 +37,10 @@ class CompiledStatement {
   ~CompiledStatement() { sqlite3_finalize(Handle); }
 
   /// Asked after the first step, in which SQLite compiles it anew if the schema has changed.
-  const std::vector<Column>& Columns() {
+  std::shared_ptr<const std::vector<Column>> Columns() {
     const int recompiled = Handle != nullptr ? sqlite3_stmt_status(Handle, SQLITE_STMTSTATUS_REPREPARE, 0) : 0;
     if (std::exchange(describedAfter, recompiled) != recompiled) {
-      columns = DescribeColumns(Handle);
+      columns = std::make_shared<const std::vector<Column>>(DescribeColumns(Handle));
     }
     return columns;
   }
@@ -48,7 +48,7 @@ class CompiledStatement {
   sqlite3_stmt* const Handle;
 
  private:
-  std::vector<Column> columns;
+  std::shared_ptr<const std::vector<Column>> columns;
   int describedAfter = -1;
 };
 
@@ -308,13 +308,13 @@ class Cursor final : public driver::Cursor {
         columns(this->statement->Columns()),
         firstStep(hasFirstRow) {}
 
-  std::vector<Column> Describe() override { return columns; }
+  std::shared_ptr<const std::vector<Column>> Describe() override { return columns; }
 
   Result<bool> Next(std::span<Value> row) override {
     const bool found = firstStep ? *firstStep : TRY(connection.Step(ctx, statement));
     firstStep.reset();
     if (found) {
-      ReadRow(statement->Handle, columns, row);
+      ReadRow(statement->Handle, *columns, row);
     }
     return found;
   }
@@ -325,7 +325,7 @@ class Cursor final : public driver::Cursor {
   Connection& connection;
   const Context ctx;
   const Compiled statement;
-  const std::vector<Column>& columns;
+  const std::shared_ptr<const std::vector<Column>> columns;
   std::optional<bool> firstStep;
 };
 
@@ -374,7 +374,7 @@ class Connector final : public driver::Connector {
 /// Runs a pragma that asks for the journal's mode or sets it, and answers the mode.
 Result<std::string> JournalMode(const Context& ctx, driver::Connection& connection, std::string_view pragma) {
   const auto cursor = TRY(connection.Query(ctx, pragma, {}));
-  Values row(cursor->Describe().size());
+  Values row(cursor->Describe()->size());
   const Result<bool> found = cursor->Next(row);
   TRY(cursor->Close());
   TRY(found);

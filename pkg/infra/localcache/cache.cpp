@@ -15,8 +15,10 @@ CacheService::CacheService(tasks::Clock& clock, Duration defaultExpiration, Dura
 void CacheService::Set(std::string key, std::any value, Duration expiry) {
   const Duration lifetime = expiry == DefaultExpiration ? defaultExpiration : expiry;
   const Instant expires = lifetime > 0s ? tasks::SaturatingAdd(clock.Monotonic(), lifetime) : Never;
+  Entry entry{std::move(value), expires};
+  // The earlier value is destroyed after the lock is released.
   const std::lock_guard lock(mutex);
-  entries.insert_or_assign(std::move(key), Entry{std::move(value), expires});
+  std::swap(entries[std::move(key)], entry);
 }
 
 void CacheService::Delete(std::string_view key) {

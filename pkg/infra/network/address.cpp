@@ -1,17 +1,22 @@
 #include "pkg/infra/network/address.h"
 
-#include "base/regex/regex.h"
+#include <algorithm>
+
+#include "base/text/strings.h"
 
 namespace lumeris::network {
 namespace {
 
+bool IsPort(std::string_view text) {
+  return !text.empty() && std::ranges::all_of(text, text::IsAsciiDigit);
+}
+
 std::string_view WithoutPortAndBrackets(std::string_view input) {
-  static const auto pattern = regex::Regex::MustCompile(R"(^(?:(\d+\.\d+\.\d+\.\d+):\d+|\[(.+)\](?::\d+)?)$)");
-  const auto match = pattern.Find(input);
-  if (!match) {
-    return input;
-  }
-  return (*match)[match->Has(1) ? 1 : 2];
+  const text::Halves halves = text::CutLast(input, ":");
+  // The last group of an IPv6 address without brackets is no port.
+  const bool hasPort = IsPort(halves.After) && (halves.Before.ends_with(']') || !halves.Before.contains(':'));
+  const std::string_view host = hasPort ? halves.Before : input;
+  return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
 }
 
 }  // namespace

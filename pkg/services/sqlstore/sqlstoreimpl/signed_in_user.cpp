@@ -64,27 +64,22 @@ Result<Fragment> UserCondition(const setting::Cfg& cfg, const models::GetSignedI
 Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const models::GetSignedInUserQuery& query) {
   const Fragment condition = TRY(UserCondition(cfg, query));
   const std::string org = query.OrgId > 0 ? std::to_string(query.OrgId) : "u.org_id";
-  user::SignedInUser caller;
-  const bool found = TRY(FromSession(ctx, [&](DBSession& session) {
-    return session.SQL(text::Format(SignedInUserSQL, UserTable(session), org, condition.Text), condition.Args)
-        .Get(caller);
-  }));
-  if (!found) {
-    return user::ErrUserNotFound;
-  }
-
-  if (caller.OrgRole.Empty()) {
-    caller.OrgID = -1;
-    caller.OrgName = "Org missing";
-  }
-  if (caller.ExternalAuthModule != CatalogPortalModule) {
-    caller.ExternalAuthID.clear();
-  }
-
-  caller.Teams = TRY(FromSession(ctx, [&](DBSession& session) {
-    return session.SQL(TeamIDsOfUserSQL, caller.OrgID, caller.UserID).Find<int64_t>();
-  }));
-  return caller;
+  return FromSession(ctx, [&](DBSession& session) -> Result<user::SignedInUser> {
+    user::SignedInUser caller;
+    session.SQL(text::Format(SignedInUserSQL, UserTable(session), org, condition.Text), condition.Args);
+    if (!TRY(session.Get(caller))) {
+      return user::ErrUserNotFound;
+    }
+    if (caller.OrgRole.Empty()) {
+      caller.OrgID = -1;
+      caller.OrgName = "Org missing";
+    }
+    if (caller.ExternalAuthModule != CatalogPortalModule) {
+      caller.ExternalAuthID.clear();
+    }
+    caller.Teams = TRY(session.SQL(TeamIDsOfUserSQL, caller.OrgID, caller.UserID).Find<int64_t>());
+    return caller;
+  });
 }
 
 Result<user::SignedInUser> SQLStore::GetSignedInUserWithCacheCtx(const Context& ctx,
