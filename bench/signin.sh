@@ -12,6 +12,7 @@ url=http://127.0.0.1:$port/api/login/ping
 user=500
 cookie="Cookie: zephrin_session=session-$user"
 half=0-$((server_cores - 1))
+other_half=$(($(nproc) - server_cores))-$(($(nproc) - 1))
 all=0-$(($(nproc) - 1))
 
 # start_server USERS CORES [SETTING...]: on a new database with so many users and sessions, whose path it leaves in $database.
@@ -28,10 +29,11 @@ start_server() {
   "$tool" fill "$database" "$1"
 }
 
-# rate WRK_ARGUMENT...
-rate() {
+# rate WRK_ARGUMENT...: on the other cores, or the load would be drawn onto those of the server that wakes it.
+rate() (
+  taskset --cpu-list --pid "$other_half" "$BASHPID" >/dev/null
   run_wrk "$@" "$url" | awk '/^Requests\/sec/ { printf "%d\n", $2 }'
-}
+)
 
 # create PATH MEMBER: posts a name as the administrator, and prints one member of the answer.
 create() {
