@@ -51,7 +51,7 @@ uint64_t NumberAt(const Version& version, size_t place) {
 
 std::weak_ordering Version::operator<=>(const Version& other) const {
   for (size_t place = 0; place < std::max(Numbers.size(), other.Numbers.size()); ++place) {
-    if (const auto order = NumberAt(*this, place) <=> NumberAt(other, place); order != 0) {
+    if (const auto order = NumberAt(*this, place) <=> NumberAt(other, place); std::is_neq(order)) {
       return order;
     }
   }

@@ -21,7 +21,7 @@ struct Version {
   std::string Build{};
 
   std::weak_ordering operator<=>(const Version& other) const;
-  bool operator==(const Version& other) const { return (*this <=> other) == 0; }
+  bool operator==(const Version& other) const { return std::is_eq(*this <=> other); }
 };
 
 /// Reads an optional "v", one or more numbers between dots, an optional pre-release part (after "-", or at once when it

@@ -8,7 +8,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const auto [first, second, found] = text::Cut({reinterpret_cast<const char*>(data), size}, " ");
   const Result<semver::Version> left = semver::Parse(first);
   const Result<semver::Version> right = semver::Parse(second);
-  if (left && right && (*left <=> *right) != (0 <=> (*right <=> *left))) {
+  if (left && right && ((*left < *right) != (*right > *left) || (*left > *right) != (*right < *left))) {
     errors::Fail("the order of %q and %q depends on which is asked", first, second);
   }
   return 0;
