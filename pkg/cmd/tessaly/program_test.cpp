@@ -164,6 +164,9 @@ TEST_F(Program, TakesAllDescriptorsThatItMayAndSaysWhenTheyRunOut) {
   while (clients.size() < 100) {
     ASSERT_THAT(ask(clients.emplace_back(address), "/robots.txt"), StartsWith("HTTP/1.1 200"));
   }
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer's check of dynamic types needs descriptors of its own, and fails without";
+#endif
   while (clients.size() < 300) {
     clients.emplace_back(address);
   }
