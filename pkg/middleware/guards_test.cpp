@@ -2,7 +2,7 @@
 
 #include "base/testkit/expect.h"
 #include "pkg/models/user_token.h"
-#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/testkit/idle.h"
 #include "pkg/services/quota/quota.h"
 #include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/team/teamimpl/team.h"
@@ -37,7 +37,7 @@ void ServerAdmin(ReqContext& context) {
 }
 
 /// Answers every question of the guards alike.
-class Services final : public dashboards::DashboardService, public quota::Service {
+class Services final : public dashboards::testkit::IdleDashboards, public quota::Service {
  public:
   explicit Services(Result<bool> answer) : answer(std::move(answer)) {}
 

@@ -1,49 +1,15 @@
-#include "pkg/api/documentation/documentation.h"
-#include "pkg/api/ldap/ldap_debug.h"
-#include "pkg/api/login/login.h"
-#include "pkg/api/oauth/login_oauth.h"
-#include "pkg/api/usertoken/user_token.h"
+#include "pkg/server/wiring/routes.h"
+
 #include "pkg/server/wiring/blocks.h"
 
 namespace lumeris::wiring {
-namespace {
-
-template <class Area>
-void Serve(Graph& graph, const typename Area::Services& services) {
-  graph.Keep(std::make_unique<Area>(services))->RegisterRoutes(*graph.RouteRegister);
-}
-
-}  // namespace
 
 void WireRoutes(Graph& graph) {
-  Serve<api::LoginAPI>(graph, {.Cfg = *graph.Cfg,
-                               .Settings = *graph.SettingsProvider,
-                               .Metrics = *graph.Metrics,
-                               .Hooks = *graph.Hooks,
-                               .Quotas = *graph.Quotas,
-                               .Authenticator = *graph.Authenticator,
-                               .SignIn = *graph.SignIn,
-                               .AuthTokens = *graph.AuthTokens,
-                               .AuthInfo = *graph.AuthInfo,
-                               .Social = *graph.Social});
-  Serve<api::OAuthLoginAPI>(graph, {.Cfg = *graph.Cfg,
-                                    .Metrics = *graph.Metrics,
-                                    .Hooks = *graph.Hooks,
-                                    .Quotas = *graph.Quotas,
-                                    .Social = *graph.Social,
-                                    .Login = *graph.LoginService,
-                                    .SignIn = *graph.SignIn});
-  Serve<api::UserTokenAPI>(graph, {.Users = *graph.Users, .AuthTokens = *graph.AuthTokens});
-  Serve<api::LDAPDebugAPI>(graph, {.Cfg = *graph.Cfg,
-                                   .AccessControl = *graph.AccessControl,
-                                   .LDAPConfig = *graph.LDAPConfig,
-                                   .LDAPGroups = *graph.LDAPGroups,
-                                   .Users = *graph.Users,
-                                   .Orgs = *graph.Orgs,
-                                   .Login = *graph.LoginService,
-                                   .AuthInfo = *graph.AuthInfo,
-                                   .AuthTokens = *graph.AuthTokens});
-  Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
+  WireSignInRoutes(graph);
+  WireAccountRoutes(graph);
+  WireContentRoutes(graph);
+  WireDataRoutes(graph);
+  WireShellRoutes(graph);
 }
 
 }  // namespace lumeris::wiring

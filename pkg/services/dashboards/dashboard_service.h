@@ -1,20 +1,95 @@
 #pragma once
 
-#include "base/context/context.h"
+#include <optional>
+#include <string_view>
+#include <vector>
 
-namespace lumeris::user {
-struct SignedInUser;
-}
+#include "base/context/context.h"
+#include "pkg/models/dashboard.h"
+#include "pkg/models/search_hit.h"
+#include "pkg/services/dashboards/models.h"
+
+namespace lumeris::models {
+struct DashboardACL;
+struct DashboardACLInfoDTO;
+}  // namespace lumeris::models
 
 namespace lumeris::dashboards {
 
-/// Dashboards and folders. Safe to use from any thread.
+/// Dashboards and folders: the one road on which they are saved, found and deleted. Safe to use from any thread.
+///
+/// Reading asks for no permission: callers ask a guardian (pkg/services/guardian). Saving asks itself, for the user of
+/// the save. Where no comment stands, a call is that of `Store`.
 class DashboardService {
  public:
   virtual ~DashboardService() = default;
 
+  /// Checks a save in every way and answers what `Store::SaveDashboard` takes. For those who save by other ways than
+  /// the ones below.
+  virtual Result<models::SaveDashboardCommand> BuildSaveDashboardCommand(const Context& ctx, SaveDashboardDTO& dto,
+                                                                         bool validateAlerts,
+                                                                         bool validateProvisionedDashboard) = 0;
+
+  /// Gives a new dashboard or folder its default permissions. Without `allowUiUpdate` a provisioned one is refused.
+  virtual Result<models::Dashboard> SaveDashboard(const Context& ctx, SaveDashboardDTO& dto, bool allowUiUpdate) = 0;
+
+  /// Validates no alerts and stores none. Refuses a provisioned dashboard.
+  virtual Result<models::Dashboard> ImportDashboard(const Context& ctx, SaveDashboardDTO& dto) = 0;
+
+  /// Refuses a provisioned dashboard.
+  virtual Result<> DeleteDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) = 0;
+
+  /// Replaces the permission list: Admin for the user and, if asked for, Edit for Editors and View for Viewers.
+  virtual Result<> MakeUserAdmin(const Context& ctx, int64_t orgID, int64_t userID, int64_t dashboardID,
+                                 bool setViewAndEditPermissions) = 0;
+
+  /// In the order of the query's sort option.
+  virtual Result<models::HitList> SearchDashboards(const Context& ctx, const FindPersistedDashboardsQuery& query) = 0;
+
+  virtual Result<std::vector<DashboardSearchProjection>> FindDashboards(const Context& ctx,
+                                                                        const FindPersistedDashboardsQuery& query) = 0;
+  virtual Result<models::Dashboard> GetDashboard(const Context& ctx, const models::GetDashboardQuery& query) = 0;
+  virtual Result<DashboardRef> GetDashboardUIDById(const Context& ctx, int64_t id) = 0;
+  virtual Result<std::vector<models::Dashboard>> GetDashboards(const Context& ctx, const GetDashboardsQuery& query) = 0;
+  virtual Result<std::vector<DashboardTagCloudItem>> GetDashboardTags(const Context& ctx, int64_t orgID) = 0;
+  virtual Result<std::vector<models::DashboardACLInfoDTO>> GetDashboardACLInfoList(const Context& ctx, int64_t orgID,
+                                                                                   int64_t dashboardID) = 0;
+  virtual Result<> UpdateDashboardACL(const Context& ctx, int64_t dashboardID,
+                                      std::vector<models::DashboardACL> items) = 0;
+  virtual Result<> DeleteACLByUser(const Context& ctx, int64_t userID) = 0;
+  virtual Result<bool> HasEditPermissionInFolders(const Context& ctx, const user::SignedInUser& user) = 0;
+
   /// Whether the user administers the server, the current organisation, or at least one dashboard or folder in it.
   virtual Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context& ctx, const user::SignedInUser& user) = 0;
+};
+
+/// Dashboards that come from files. The saves run as an administrator made up for the call, whoever is in the DTO.
+class DashboardProvisioningService {
+ public:
+  virtual ~DashboardProvisioningService() = default;
+
+  virtual Result<models::Dashboard> SaveProvisionedDashboard(const Context& ctx, SaveDashboardDTO& dto,
+                                                             const DashboardProvisioning& provisioning) = 0;
+  virtual Result<models::Dashboard> SaveFolderForProvisionedDashboards(const Context& ctx, SaveDashboardDTO& dto) = 0;
+  virtual Result<> DeleteProvisionedDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) = 0;
+  virtual Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx,
+                                                                                 std::string_view name) = 0;
+  virtual Result<std::optional<DashboardProvisioning>> GetProvisionedDashboardDataByDashboardID(
+      const Context& ctx, int64_t dashboardID) = 0;
+  virtual Result<DashboardProvisioning> GetProvisionedDashboardDataByDashboardUID(const Context& ctx, int64_t orgID,
+                                                                                  std::string_view uid) = 0;
+  virtual Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) = 0;
+  virtual Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
+                                                       const std::vector<std::string>& readerNames) = 0;
+};
+
+/// The dashboards that app plug-ins have installed.
+class PluginService {
+ public:
+  virtual ~PluginService() = default;
+
+  virtual Result<std::vector<models::Dashboard>> GetDashboardsByPluginID(const Context& ctx, int64_t orgID,
+                                                                         std::string_view pluginID) = 0;
 };
 
 }  // namespace lumeris::dashboards

@@ -1,11 +1,24 @@
 #pragma once
 
+#include <optional>
+#include <string_view>
+#include <vector>
+
 #include "base/context/context.h"
 #include "pkg/models/dashboard.h"
+#include "pkg/models/folder.h"
+#include "pkg/services/dashboards/models.h"
+
+namespace lumeris::models {
+struct Alert;
+struct DashboardACL;
+struct DashboardACLInfoDTO;
+}  // namespace lumeris::models
 
 namespace lumeris::dashboards {
 
-/// The dashboards and folders, with the rows that hang off them. Safe to use from any thread.
+/// The dashboards and folders, with the rows that hang off them. Whoever is not a service of this package goes through
+/// those services. Every call joins the transaction that its context carries. Safe to use from any thread.
 class Store {
  public:
   virtual ~Store() = default;
@@ -14,8 +27,79 @@ class Store {
   /// query has neither id, slug nor uid.
   virtual Result<models::Dashboard> GetDashboard(const Context& ctx, const models::GetDashboardQuery& query) = 0;
 
+  /// Of a dashboard in any organisation.
+  virtual Result<DashboardRef> GetDashboardUIDById(const Context& ctx, int64_t id) = 0;
+
+  virtual Result<std::vector<models::Dashboard>> GetDashboards(const Context& ctx, const GetDashboardsQuery& query) = 0;
+
+  /// By term.
+  virtual Result<std::vector<DashboardTagCloudItem>> GetDashboardTags(const Context& ctx, int64_t orgID) = 0;
+
+  virtual Result<std::vector<models::Dashboard>> GetDashboardsByPluginID(const Context& ctx, int64_t orgID,
+                                                                         std::string_view pluginID) = 0;
+
+  // These fail with `ErrFolderNotFound`, also for a dashboard.
+
+  virtual Result<models::Folder> GetFolderByTitle(const Context& ctx, int64_t orgID, std::string_view title) = 0;
+  virtual Result<models::Folder> GetFolderByID(const Context& ctx, int64_t orgID, int64_t id) = 0;
+  virtual Result<models::Folder> GetFolderByUID(const Context& ctx, int64_t orgID, std::string_view uid) = 0;
+
+  /// Checks a save for conflicts and saves nothing. The record takes over the id, uid and version of the row that it
+  /// will replace. Answers whether the save puts a dashboard into another folder than it is in.
+  virtual Result<bool> ValidateDashboardBeforeSave(const Context& ctx, models::Dashboard& dashboard,
+                                                   bool overwrite) = 0;
+
+  /// Stores a new version. Of several writers who have read the same version one succeeds, and the others get
+  /// `ErrDashboardChangedElsewhere`. The command's model then has the id, uid and version of the row; after a failure
+  /// it is as it was.
+  virtual Result<models::Dashboard> SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command) = 0;
+
+  virtual Result<models::Dashboard> SaveProvisionedDashboard(const Context& ctx,
+                                                             const models::SaveDashboardCommand& command,
+                                                             const DashboardProvisioning& provisioning) = 0;
+
+  /// With all that belongs to it, and a folder with its dashboards.
+  virtual Result<> DeleteDashboard(const Context& ctx, const DeleteDashboardCommand& command) = 0;
+
+  virtual Result<std::optional<DashboardProvisioning>> GetProvisionedDataByDashboardID(const Context& ctx,
+                                                                                       int64_t dashboardID) = 0;
+
+  /// `ErrDashboardNotFound`, or `ErrDashboardNotProvisioned`.
+  virtual Result<DashboardProvisioning> GetProvisionedDataByDashboardUID(const Context& ctx, int64_t orgID,
+                                                                         std::string_view uid) = 0;
+
+  /// Of one reader.
+  virtual Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx,
+                                                                                 std::string_view name) = 0;
+
+  /// Makes it an ordinary dashboard.
+  virtual Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) = 0;
+
+  /// Deletes the dashboards of all readers but these.
+  virtual Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
+                                                       const std::vector<std::string>& readerNames) = 0;
+
+  /// Makes these the legacy alerts of the dashboard. Those of the same panel keep their ids and states.
+  virtual Result<> SaveAlerts(const Context& ctx, int64_t dashboardID, std::vector<models::Alert> alerts) = 0;
+
+  /// The entries of the dashboard and its folder, or the default ones. Dashboard 0 has the default ones.
+  virtual Result<std::vector<models::DashboardACLInfoDTO>> GetDashboardACLInfoList(const Context& ctx, int64_t orgID,
+                                                                                   int64_t dashboardID) = 0;
+
+  virtual Result<bool> HasEditPermissionInFolders(const Context& ctx, const user::SignedInUser& user) = 0;
+
+  /// Whether the user administers the server, the current organisation, or at least one dashboard or folder in it.
+  virtual Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context& ctx, const user::SignedInUser& user) = 0;
+
   /// Removes the user's entries from the permission lists of dashboards and folders, in all organisations.
   virtual Result<> DeleteACLByUser(const Context& ctx, int64_t userID) = 0;
+
+  /// Replaces the dashboard's own entries. Those of its folder go on to apply, the default ones don't.
+  virtual Result<> UpdateDashboardACL(const Context& ctx, int64_t dashboardID,
+                                      std::vector<models::DashboardACL> items) = 0;
+
+  virtual Result<std::vector<DashboardSearchProjection>> FindDashboards(const Context& ctx,
+                                                                        const FindPersistedDashboardsQuery& query) = 0;
 };
 
 }  // namespace lumeris::dashboards

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "base/records/records.h"
 #include "base/text/text_type.h"
@@ -39,9 +40,34 @@ struct DataSource {
   bool ReadOnly = false;                        ///< Managed by provisioning.
   std::string Uid;
   Time Created;
-  Time Updated;
+  Time Updated;  ///< Of each change a later second: whatever is made of a record is made anew when this differs.
+
+  /// The names of the caller's cookies that may reach it.
+  std::vector<std::string> AllowedCookies() const;
 };
 RECORD(DataSource);
+
+struct AddDataSourceCommand {
+  std::string Name;
+  std::string Type;
+  DsAccess Access;
+  std::string Url;
+  std::string Database;
+  std::string User;
+  bool BasicAuth = false;
+  std::string BasicAuthUser;
+  bool WithCredentials = false;
+  bool IsDefault = false;
+  simplejson::Json JsonData;
+  std::map<std::string, std::string> SecureJsonData;  ///< In the clear.
+  std::string Uid;                                    ///< Empty for a new one.
+
+  // Not of the JSON form.
+  int64_t OrgId = 0;
+  int64_t UserId = 0;  ///< Who makes it, or 0.
+  bool ReadOnly = false;
+};
+RECORD(AddDataSourceCommand);
 
 /// An empty text keeps the stored one, except for `User`.
 struct UpdateDataSourceCommand {
@@ -59,9 +85,33 @@ struct UpdateDataSourceCommand {
   std::map<std::string, std::string> SecureJsonData;  ///< In the clear. Stored settings that it lacks are kept.
   int64_t Version = 0;                                ///< The one that was read; 0 skips the check.
   std::string Uid;
+
+  // Not of the JSON form.
   int64_t OrgId = 0;
   int64_t Id = 0;
   bool ReadOnly = false;
+};
+RECORD(UpdateDataSourceCommand);
+
+/// Give the name as well: under it lie the secure settings.
+struct DeleteDataSourceCommand {
+  int64_t ID = 0;
+  std::string UID;
+  std::string Name;
+  int64_t OrgID = 0;
+};
+
+/// All that is set must match. The organisation and one of the others are needed.
+struct GetDataSourceQuery {
+  int64_t Id = 0;
+  std::string Uid;
+  std::string Name;
+  int64_t OrgId = 0;
+};
+
+struct GetDataSourcesQuery {
+  int64_t OrgId = 0;
+  int64_t DataSourceLimit = 0;  ///< 0 or less: none.
 };
 
 struct GetDataSourcesByTypeQuery {

@@ -54,7 +54,7 @@ void UsageStats::RegisterSendReportCallback(SendReportCallbackFunc callback) {
 }
 
 bool UsageStats::ShouldBeReported(const Context& ctx, std::string_view pluginID) const {
-  const std::optional<plugins::PluginDTO> plugin = pluginStore.Plugin(ctx, pluginID);
+  const plugins::PluginPtr plugin = pluginStore.Plugin(ctx, pluginID);
   return plugin && (plugin->Signature.IsValid() || plugin->Signature.IsInternal());
 }
 

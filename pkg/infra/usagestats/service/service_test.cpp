@@ -100,7 +100,8 @@ TEST_P(UsageStatsTest, OnlyServerAdministratorsGetThePreview) {
 
 TEST_P(UsageStatsTest, NamesOnlyBuiltInAndValidlySignedPlugins) {
   for (const std::string status : {"internal", "valid", "invalid", "modified", "unsigned"}) {
-    plugins.Loaded = {{.ID = "p", .Signature = plugins::SignatureStatus(status)}};
+    plugins.Clear();
+    plugins.Load("p", plugins::TypePanel, plugins::SignatureStatus(status));
     EXPECT_EQ(usageStats->ShouldBeReported(ctx, "p"), status == "internal" || status == "valid") << status;
     EXPECT_FALSE(usageStats->ShouldBeReported(ctx, "unknown"));
   }

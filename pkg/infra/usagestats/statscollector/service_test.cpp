@@ -16,7 +16,7 @@
 #include "pkg/login/social/social.h"
 #include "pkg/models/alert_notification.h"
 #include "pkg/plugins/testkit/store.h"
-#include "pkg/services/datasources/datasources.h"
+#include "pkg/services/datasources/testkit/idle.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 #include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/user/model.h"
@@ -32,7 +32,7 @@ using testing::IsSupersetOf;
 using testing::SizeIs;
 
 /// The rows of the table, each reached over a plain transport.
-class StoredDataSources final : public datasources::DataSourceService {
+class StoredDataSources final : public datasources::testkit::IdleDataSources {
  public:
   explicit StoredDataSources(db::DB& db) : db(db) {}
 
@@ -45,14 +45,6 @@ class StoredDataSources final : public datasources::DataSourceService {
   Result<http::Sender> GetHTTPTransport(const Context&, const DataSource&, const httpclient::Provider& provider,
                                         std::vector<httpclient::Middleware>) override {
     return provider.GetTransport();
-  }
-
-  Result<std::vector<DataSource>> GetAllDataSources(const Context&) override { errors::Fail("not asked for"); }
-  Result<std::map<std::string, std::string>> DecryptedValues(const Context&, const DataSource&) override {
-    errors::Fail("not asked for");
-  }
-  Result<DataSource> UpdateDataSource(const Context&, const datasources::UpdateDataSourceCommand&) override {
-    errors::Fail("not asked for");
   }
 
  private:
@@ -133,7 +125,9 @@ TEST_P(CollectorTest, DescribesTheInstance) {
   around.Cfg.Packaging = "deb";
   around.Cfg.ReportingDistributor = "us";
   around.Cfg.LDAPEnabled = true;
-  plugins.Loaded = {{"a", plugins::TypePanel}, {"b", plugins::TypePanel}, {"c", plugins::TypeApp}};
+  plugins.Load("a", plugins::TypePanel);
+  plugins.Load("b", plugins::TypePanel);
+  plugins.Load("c", plugins::TypeApp);
   AddTokens(1, 7);
   EXPECT_THAT(Reported("avg_"), ElementsAre("auth_token_per_user.count=7"));
 
@@ -183,8 +177,8 @@ TEST_P(CollectorTest, CountsUsersByTheirTokensOnceAnHour) {
 TEST_P(CollectorTest, KeepsTheNamesOfUnsignedDataSourcesOut) {
   EXPECT_THAT(Reported("ds"), ElementsAre(".other.count=0"));
 
-  plugins.Loaded = {{.ID = "homemade", .Signature = plugins::SignatureUnsigned},
-                    {.ID = "signed", .Signature = plugins::SignatureValid}};
+  plugins.Load("homemade", plugins::TypeDataSource, plugins::SignatureUnsigned);
+  plugins.Load("signed", plugins::TypeDataSource, plugins::SignatureValid);
   Add("signed", "Proxy");
   Add("signed", "direct");
   Add("signed", "direct");

@@ -1,5 +1,7 @@
 #include "pkg/services/dashboards/database/store.h"
 
+#include "pkg/models/alert.h"
+#include "pkg/models/dashboard_acl.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/sqlstore/db/db.h"
 
@@ -31,6 +33,65 @@ class DashboardStore final : public Store {
     return db.WithTransactionalDbSession(ctx, [&](DBSession& session) {
       return session.Exec("DELETE FROM dashboard_acl WHERE user_id = ?", userID).Status();
     });
+  }
+
+  Result<DashboardRef> GetDashboardUIDById(const Context&, int64_t) override { errors::Fail("not built yet"); }
+  Result<std::vector<models::Dashboard>> GetDashboards(const Context&, const GetDashboardsQuery&) override {
+    errors::Fail("not built yet");
+  }
+  Result<std::vector<DashboardTagCloudItem>> GetDashboardTags(const Context&, int64_t) override {
+    errors::Fail("not built yet");
+  }
+  Result<std::vector<models::Dashboard>> GetDashboardsByPluginID(const Context&, int64_t, std::string_view) override {
+    errors::Fail("not built yet");
+  }
+  Result<models::Folder> GetFolderByTitle(const Context&, int64_t, std::string_view) override {
+    errors::Fail("not built yet");
+  }
+  Result<models::Folder> GetFolderByID(const Context&, int64_t, int64_t) override { errors::Fail("not built yet"); }
+  Result<models::Folder> GetFolderByUID(const Context&, int64_t, std::string_view) override {
+    errors::Fail("not built yet");
+  }
+  Result<bool> ValidateDashboardBeforeSave(const Context&, models::Dashboard&, bool) override {
+    errors::Fail("not built yet");
+  }
+  Result<models::Dashboard> SaveDashboard(const Context&, const models::SaveDashboardCommand&) override {
+    errors::Fail("not built yet");
+  }
+  Result<models::Dashboard> SaveProvisionedDashboard(const Context&, const models::SaveDashboardCommand&,
+                                                     const DashboardProvisioning&) override {
+    errors::Fail("not built yet");
+  }
+  Result<> DeleteDashboard(const Context&, const DeleteDashboardCommand&) override { errors::Fail("not built yet"); }
+  Result<std::optional<DashboardProvisioning>> GetProvisionedDataByDashboardID(const Context&, int64_t) override {
+    errors::Fail("not built yet");
+  }
+  Result<DashboardProvisioning> GetProvisionedDataByDashboardUID(const Context&, int64_t, std::string_view) override {
+    errors::Fail("not built yet");
+  }
+  Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context&, std::string_view) override {
+    errors::Fail("not built yet");
+  }
+  Result<> UnprovisionDashboard(const Context&, int64_t) override { errors::Fail("not built yet"); }
+  Result<> DeleteOrphanedProvisionedDashboards(const Context&, const std::vector<std::string>&) override {
+    errors::Fail("not built yet");
+  }
+  Result<> SaveAlerts(const Context&, int64_t, std::vector<models::Alert>) override { errors::Fail("not built yet"); }
+  Result<std::vector<models::DashboardACLInfoDTO>> GetDashboardACLInfoList(const Context&, int64_t, int64_t) override {
+    errors::Fail("not built yet");
+  }
+  Result<bool> HasEditPermissionInFolders(const Context&, const user::SignedInUser&) override {
+    errors::Fail("not built yet");
+  }
+  Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context&, const user::SignedInUser&) override {
+    errors::Fail("not built yet");
+  }
+  Result<> UpdateDashboardACL(const Context&, int64_t, std::vector<models::DashboardACL>) override {
+    errors::Fail("not built yet");
+  }
+  Result<std::vector<DashboardSearchProjection>> FindDashboards(const Context&,
+                                                                const FindPersistedDashboardsQuery&) override {
+    errors::Fail("not built yet");
   }
 
  private:

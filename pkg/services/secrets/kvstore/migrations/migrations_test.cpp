@@ -3,7 +3,7 @@
 #include "base/testkit/expect.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/infra/serverlock/serverlock.h"
-#include "pkg/services/datasources/datasources.h"
+#include "pkg/services/datasources/testkit/idle.h"
 #include "pkg/services/secrets/kvstore/testkit/fixture.h"
 #include "pkg/services/sqlstore/testkit/rows.h"
 
@@ -15,7 +15,7 @@ using sqlstore::testkit::CountRows;
 using Held = testkit::MemoryPlugin::Secrets;
 
 /// Keeps the updates that it is asked for.
-struct RecordedDataSources final : datasources::DataSourceService {
+struct RecordedDataSources final : datasources::testkit::IdleDataSources {
   Result<std::vector<DataSource>> GetAllDataSources(const Context&) override { return All; }
 
   Result<PlainJsonData> DecryptedValues(const Context&, const DataSource& dataSource) override {
@@ -28,16 +28,6 @@ struct RecordedDataSources final : datasources::DataSourceService {
     }
     Updates.push_back(command);
     return DataSource{};
-  }
-
-  Result<std::vector<DataSource>> GetDataSourcesByType(const Context&,
-                                                       const datasources::GetDataSourcesByTypeQuery&) override {
-    errors::Fail("not asked for");
-  }
-
-  Result<http::Sender> GetHTTPTransport(const Context&, const DataSource&, const httpclient::Provider&,
-                                        std::vector<httpclient::Middleware>) override {
-    errors::Fail("not asked for");
   }
 
   std::vector<DataSource> All;

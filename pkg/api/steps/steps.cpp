@@ -1,0 +1,41 @@
+#include "pkg/api/steps/steps.h"
+
+#include "pkg/models/req_context.h"
+#include "pkg/services/accesscontrol/accesscontrol.h"
+#include "pkg/services/user/user.h"
+
+namespace lumeris::api {
+
+std::map<std::string, accesscontrol::Metadata> GetMultiAccessControlMetadata(
+    const accesscontrol::AccessControl& accessControl, const models::ReqContext& c, int64_t orgID,
+    std::string_view prefix, const std::set<std::string>& resourceIDs) {
+  const user::PermissionSet* permissions = c.PermissionsIn(orgID);
+  if (accessControl.IsDisabled() || !c.QueryBool("accesscontrol") || permissions == nullptr) {
+    return {};
+  }
+  return accesscontrol::GetResourcesMetadata(*permissions, prefix, resourceIDs);
+}
+
+accesscontrol::Metadata GetAccessControlMetadata(const accesscontrol::AccessControl& accessControl,
+                                                 const models::ReqContext& c, int64_t orgID, std::string_view prefix,
+                                                 std::string_view resourceID) {
+  const std::string id(resourceID);
+  return GetMultiAccessControlMetadata(accessControl, c, orgID, prefix, {id})[id];
+}
+
+std::string GetUserLogin(const Context& ctx, user::Service& users, int64_t userID) {
+  if (userID < 1) {
+    return "Anonymous";
+  }
+  Result<user::User> found = users.GetByID(ctx, {.Id = userID});
+  return found ? std::move(found->Login) : "Anonymous";
+}
+
+response::Response DashboardGuardianResponse(const Result<bool>& answer) {
+  if (!answer.Ok()) {
+    return response::Error(http::StatusInternalServerError, "Error while checking dashboard permissions", answer.Err());
+  }
+  return response::Error(http::StatusForbidden, "Access denied to this dashboard");
+}
+
+}  // namespace lumeris::api

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "pkg/api/response/response.h"
+#include "pkg/services/accesscontrol/metadata.h"
+
+namespace lumeris::accesscontrol {
+class AccessControl;
+}
+
+namespace lumeris::models {
+class ReqContext;
+}
+
+namespace lumeris::user {
+class Service;
+}
+
+/// What the handlers of several areas do alike.
+namespace lumeris::api {
+
+/// What the caller may do with each of the resources, whose ids follow `prefix` in their scopes. Empty unless the
+/// request asks for it with "accesscontrol=true". A resource on which nothing is allowed has no entry.
+std::map<std::string, accesscontrol::Metadata> GetMultiAccessControlMetadata(
+    const accesscontrol::AccessControl& accessControl, const models::ReqContext& c, int64_t orgID,
+    std::string_view prefix, const std::set<std::string>& resourceIDs);
+
+/// The same for one resource.
+accesscontrol::Metadata GetAccessControlMetadata(const accesscontrol::AccessControl& accessControl,
+                                                 const models::ReqContext& c, int64_t orgID, std::string_view prefix,
+                                                 std::string_view resourceID);
+
+/// Who made or changed something; "Anonymous" for an id below 1 and for a user who is gone.
+std::string GetUserLogin(const Context& ctx, user::Service& users, int64_t userID);
+
+/// The answer after a guardian said no, or failed.
+response::Response DashboardGuardianResponse(const Result<bool>& answer);
+
+}  // namespace lumeris::api

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "pkg/server/wiring/graph.h"
+
+// The areas of the API by subject, so that no source file includes all of them.
+
+namespace lumeris::wiring {
+
+/// Makes an area of the API and registers its routes.
+template <class Area>
+void Serve(Graph& graph, const typename Area::Services& services) {
+  graph.Keep(std::make_unique<Area>(services))->RegisterRoutes(*graph.RouteRegister);
+}
+
+/// Signing in and out.
+void WireSignInRoutes(Graph& graph);
+
+/// Users, organisations, teams, keys and the server's administration.
+void WireAccountRoutes(Graph& graph);
+
+/// Dashboards, folders and what people keep beside them.
+void WireContentRoutes(Graph& graph);
+
+/// Data sources, plug-ins and queries.
+void WireDataRoutes(Graph& graph);
+
+/// The front end's pages and what its browser side reports.
+void WireShellRoutes(Graph& graph);
+
+}  // namespace lumeris::wiring

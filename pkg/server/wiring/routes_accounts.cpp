@@ -1,0 +1,7 @@
+#include "pkg/server/wiring/routes.h"
+
+namespace lumeris::wiring {
+
+void WireAccountRoutes(Graph&) {}
+
+}  // namespace lumeris::wiring

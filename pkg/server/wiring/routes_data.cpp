@@ -1,0 +1,7 @@
+#include "pkg/server/wiring/routes.h"
+
+namespace lumeris::wiring {
+
+void WireDataRoutes(Graph&) {}
+
+}  // namespace lumeris::wiring

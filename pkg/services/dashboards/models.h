@@ -1,0 +1,114 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/records/records.h"
+#include "base/time/time.h"
+#include "pkg/models/dashboard.h"
+#include "pkg/models/permission.h"
+#include "pkg/services/sqlstore/searchstore/filter.h"
+
+namespace lumeris::user {
+struct SignedInUser;
+}
+
+namespace lumeris::dashboards {
+
+/// The uid that stands for the root in scopes such as "folders:uid:general". No row has it.
+inline constexpr std::string_view GeneralFolderUID = "general";
+
+/// The input of every save. Saving brings the record and its model into line with what is stored: it trims the title
+/// and the uid, and sets id, uid and version.
+struct SaveDashboardDTO {
+  int64_t OrgId = 0;
+  Time UpdatedAt;                            ///< When it was changed, if not now.
+  const user::SignedInUser* User = nullptr;  ///< Never null; outlives the call.
+  std::string Message;
+  /// Also over a version that the caller hasn't read, and over another dashboard of the same name in the folder.
+  bool Overwrite = false;
+  models::Dashboard Dashboard;
+};
+
+struct DeleteDashboardCommand {
+  int64_t Id = 0;
+  int64_t OrgId = 0;  ///< 0: any.
+  /// A folder is deleted with its rules of unified alerting, which otherwise keep it.
+  bool ForceDeleteFolderRules = false;
+};
+
+/// A row of the table "dashboard_provisioning": the file that a dashboard comes from.
+struct DashboardProvisioning {
+  int64_t Id = 0;
+  int64_t DashboardId = 0;
+  std::string Name;        ///< Of the reader that found the file.
+  std::string ExternalId;  ///< The file's path.
+  std::string CheckSum;
+  int64_t Updated = 0;  ///< Unix seconds.
+};
+RECORD(DashboardProvisioning);
+
+struct DashboardRef {
+  std::string Uid;
+  std::string Slug;
+};
+RECORD(DashboardRef);
+
+/// Finds by ids if there are any, else by uids; in all organisations.
+struct GetDashboardsQuery {
+  std::vector<int64_t> DashboardIds;
+  std::vector<std::string> DashboardUIds;
+};
+
+struct DashboardTagCloudItem {
+  std::string Term;
+  int64_t Count = 0;
+};
+RECORD(DashboardTagCloudItem);
+
+/// An order in which a search can answer.
+struct SortOption {
+  std::string Name;
+  std::string DisplayName;
+  std::string Description;
+  int Index = 0;         ///< Its place in the list of options.
+  std::string MetaName;  ///< Of the extra column that its filters add, if they do.
+  std::vector<searchstore::Filter> Filter;
+};
+
+/// What is 0 or empty is no condition.
+struct FindPersistedDashboardsQuery {
+  std::string Title;
+  int64_t OrgId = 0;                                 ///< 0: the user's.
+  const user::SignedInUser* SignedInUser = nullptr;  ///< Never null; outlives the call.
+  bool IsStarred = false;
+  std::vector<int64_t> DashboardIds;
+  std::vector<std::string> DashboardUIDs;
+  std::string Type;
+  std::vector<int64_t> FolderIds;
+  std::vector<std::string> Tags;
+  int64_t Limit = 0;
+  int64_t Page = 0;
+  models::PermissionType Permission = models::PermissionType::None;  ///< The least that the user must have.
+  SortOption Sort;
+  std::vector<searchstore::Filter> Filters;
+};
+
+/// A row of a search: a dashboard with one of its tags.
+struct DashboardSearchProjection {
+  int64_t ID = 0;
+  std::string UID;
+  std::string Title;
+  std::string Slug;
+  std::string Term;
+  bool IsFolder = false;
+  int64_t FolderID = 0;
+  std::string FolderUID;
+  std::string FolderSlug;
+  std::string FolderTitle;
+  int64_t SortMeta = 0;
+};
+RECORD(DashboardSearchProjection);
+
+}  // namespace lumeris::dashboards
