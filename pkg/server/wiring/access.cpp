@@ -1,5 +1,6 @@
 #include "pkg/server/wiring/access.h"
 
+#include "pkg/api/roles/roles.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/accesscontrol/acimpl/accesscontrol.h"
 #include "pkg/services/accesscontrol/acimpl/service.h"
@@ -17,6 +18,7 @@ Result<> WireAccess(Graph& graph) {
   accesscontrol::RoleService* roles = graph.Keep(TRY(accesscontrol::ProvideService(services, *graph.RouteRegister)));
   graph.AccessService = roles;
   graph.RoleRegistry = roles;
+  TRY(api::DeclareFixedRoles(*roles, *graph.Cfg));
   graph.AccessControl = graph.Keep(accesscontrol::ProvideAccessControl(*graph.Cfg, *graph.Clock, *graph.Metrics));
   return {};
 }
