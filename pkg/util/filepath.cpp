@@ -23,11 +23,12 @@ class Walker {
   Walker(WalkOptions options, const WalkFunc& visit) : options(options), visit(visit) {}
 
   Result<> Visit(const Place& place, const os::FileInfo& info) {
+    const bool isLink = info.Kind == os::FileInfo::Type::Link;
     const Result<> verdict = visit(place.ResolvedPath, info, std::nullopt);
     if (!verdict) {
-      return info.IsDirectory() && verdict.Is(ErrWalkSkipDir) ? Result<>() : verdict;
+      return (info.IsDirectory() || isLink) && verdict.Is(ErrWalkSkipDir) ? Result<>() : verdict;
     }
-    if (options.FollowLinks && info.Kind == os::FileInfo::Type::Link) {
+    if (options.FollowLinks && isLink) {
       return FollowLink(place);
     }
     return info.IsDirectory() ? VisitContent(place, info) : Result<>();

@@ -10,7 +10,8 @@
 
 namespace lumeris::util {
 
-/// What a `WalkFunc` answers for a directory whose content it does not want.
+/// What a `WalkFunc` answers for a directory whose content it does not want, or for a link that it does not want
+/// followed.
 inline constexpr errors::Named ErrWalkSkipDir{"skip this directory"};
 
 /// Called for each entry, and once more, with the error, for a directory that can't be read. Its failure ends the walk.

@@ -52,6 +52,7 @@ TEST_F(WalkTest, FollowsLinksToDirectoriesOnlyWhenAsked) {
   folder.Write("outside/b", "");
   Link("root/directory", "../outside");
   Link("root/file", "../outside/b");
+  Link("root/skipped", "../nowhere");
 
   ASSERT_OK(WalkRoot(Following));
   EXPECT_THAT(visited, ElementsAre("root", "root/a", "root/directory", "outside", "outside/b", "root/file"));

@@ -1,0 +1,44 @@
+#include "pkg/plugins/storage/fs.h"
+
+#include <mutex>
+
+#include "base/os/file.h"
+#include "base/text/path.h"
+#include "base/text/strings.h"
+#include "pkg/infra/fs/exists.h"
+
+namespace lumeris::plugins::storage {
+
+void FS::Register(std::string id, std::string directory) {
+  const std::lock_guard lock(mutex);
+  store.insert_or_assign(std::move(id), std::move(directory));
+}
+
+Result<std::string> FS::RemovableDirectory(std::string_view id) const {
+  std::string directory;
+  {
+    const std::shared_lock lock(mutex);
+    const auto found = store.find(id);
+    if (found == store.end()) {
+      return errors::Format("%s does not exist", id);
+    }
+    directory = path::Clean(found->second);
+  }
+  if (!directory.starts_with(text::Concat(path::Clean(pluginsDir), "/"))) {
+    return errors::New("cannot uninstall a plugin outside of the plugins directory");
+  }
+  // What can't be looked up counts as there.
+  if (!fs::Exists(path::Join(directory, "plugin.json")).Or(true) &&
+      !fs::Exists(path::Join(directory, "dist", "plugin.json")).Or(true)) {
+    return errors::New("cannot recognize as plugin folder");
+  }
+  return directory;
+}
+
+Result<> FS::Remove(std::string_view id) {
+  const std::string directory = TRY(RemovableDirectory(id));
+  logger.Info(text::Concat("Uninstalling plugin ", directory));
+  return os::RemoveAll(directory);
+}
+
+}  // namespace lumeris::plugins::storage
