@@ -4,6 +4,7 @@
 
 #include "base/errors/error.h"
 #include "pkg/plugins/models.h"
+#include "pkg/util/errutil/errutil.h"
 
 namespace lumeris::plugins {
 
@@ -35,5 +36,15 @@ struct SignatureError {
 inline constexpr errors::Named ErrInstallCorePlugin{"cannot install a Core plugin"};
 inline constexpr errors::Named ErrUninstallCorePlugin{"cannot uninstall a Core plugin"};
 inline constexpr errors::Named ErrPluginNotInstalled{"plugin is not installed"};
+
+// What API clients are told when a back end can't be asked.
+inline constexpr auto ErrPluginNotRegistered = errutil::NewBase(errutil::StatusNotFound, "plugin.notRegistered");
+inline constexpr auto ErrPluginHealthCheck = errutil::NewBase(errutil::StatusInternal, "plugin.failedHealthCheck");
+inline constexpr auto ErrPluginUnavailable = errutil::NewBase(errutil::StatusInternal, "plugin.unavailable");
+inline constexpr auto ErrMethodNotImplemented =
+    errutil::NewBase(errutil::StatusNotImplemented, "plugin.notImplemented");
+inline constexpr auto ErrPluginDownstreamError =
+    errutil::NewBase(errutil::StatusInternal, "plugin.downstreamError",
+                     errutil::WithPublicMessage("An error occurred within the plugin"));
 
 }  // namespace lumeris::plugins

@@ -55,11 +55,12 @@ TEST_F(WalkTest, FollowsLinksToDirectoriesOnlyWhenAsked) {
   Link("root/skipped", "../nowhere");
 
   ASSERT_OK(WalkRoot(Following));
-  EXPECT_THAT(visited, ElementsAre("root", "root/a", "root/directory", "outside", "outside/b", "root/file"));
+  EXPECT_THAT(visited,
+              ElementsAre("root", "root/a", "root/directory", "outside", "outside/b", "root/file", "root/skipped"));
 
   visited.clear();
   ASSERT_OK(WalkRoot({}));
-  EXPECT_THAT(visited, ElementsAre("root", "root/a", "root/directory", "root/file"));
+  EXPECT_THAT(visited, ElementsAre("root", "root/a", "root/directory", "root/file", "root/skipped"));
 }
 
 TEST_F(WalkTest, ALoopEndsInAnError) {

@@ -74,7 +74,7 @@ class Console {
   /// A browser with a new session of that user.
   Caller As(const Account& account);
 
-  /// Holds the server's data folder, "data".
+  /// Holds the server's data folder, "data", and the one for installed plug-ins, "plugins".
   const TempFolder Folder;
 
  private:

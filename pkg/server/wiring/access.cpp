@@ -1,6 +1,7 @@
 #include "pkg/server/wiring/access.h"
 
 #include "pkg/api/roles/roles.h"
+#include "pkg/plugins/roles.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/accesscontrol/acimpl/accesscontrol.h"
 #include "pkg/services/accesscontrol/acimpl/service.h"
@@ -18,6 +19,7 @@ Result<> WireAccess(Graph& graph) {
   accesscontrol::RoleService* roles = graph.Keep(TRY(accesscontrol::ProvideService(services, *graph.RouteRegister)));
   graph.AccessService = roles;
   graph.RoleRegistry = roles;
+  TRY(plugins::DeclareRBACRoles(*roles, *graph.Cfg));
   TRY(api::DeclareFixedRoles(*roles, *graph.Cfg));
   graph.AccessControl = graph.Keep(accesscontrol::ProvideAccessControl(*graph.Cfg, *graph.Clock, *graph.Metrics));
   return {};

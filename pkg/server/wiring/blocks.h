@@ -9,8 +9,11 @@ namespace lumeris::wiring {
 /// Routes, tracing, events and the database.
 Result<> WireFoundation(Graph& graph);
 
-/// What the plug-ins and the data sources stand on.
+/// What the plug-ins and the data sources stand on, and then the plug-ins, loaded and with their back ends started.
 Result<> WirePlugins(Graph& graph);
+
+/// The back ends of data sources that run inside the server. Part of the former.
+void WireBackEnds(Graph& graph);
 
 /// The stores and clients that the other services share.
 void WireInfrastructure(Graph& graph);

@@ -12,6 +12,7 @@ namespace apikey { class Service; }
 namespace bus { class Bus; }
 namespace cleanup { class CleanUpService; }
 namespace contexthandler { class ContextHandler; }
+namespace coreplugin { class Registry; }
 namespace csrf { class Service; }
 namespace dashboards { class Store; }
 namespace encryption { class Internal; }
@@ -29,6 +30,12 @@ namespace models { class ActiveTokenService; class JWTService; class UserTokenSe
 namespace notifications { class PasswordResets; class Service; }
 namespace oauthtoken { class OAuthTokenService; }
 namespace org { class Service; }
+namespace plugins { class Client; class ErrorResolver; class SecretsPluginManager; class StaticRouteResolver; class Store; }
+namespace plugins::config { struct Cfg; }
+namespace plugins::loader { class Loader; }
+namespace plugins::process { class Manager; }
+namespace plugins::registry { class InMemory; }
+namespace plugins::storage { class FS; }
 namespace preference { class Service; }
 namespace quota { class Service; }
 namespace registry { class BackgroundService; }
@@ -51,7 +58,7 @@ namespace team { class Service; }
 namespace teamguardian { class TeamGuardian; }
 namespace tempuser { class Service; }
 namespace tracing { class Tracer; }
-namespace updatechecker { class ZephrinService; }
+namespace updatechecker { class PluginsService; class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
@@ -103,10 +110,23 @@ class Graph {
   featuremgmt::FeatureManager* FeatureManager = nullptr;
   const featuremgmt::FeatureToggles* Toggles = nullptr;
 
+  coreplugin::Registry* CoreBackEnds = nullptr;
+  const plugins::config::Cfg* PluginCfg = nullptr;
+  plugins::registry::InMemory* PluginRegistry = nullptr;
+  plugins::process::Manager* PluginProcesses = nullptr;
+  plugins::storage::FS* PluginStorage = nullptr;
+  plugins::loader::Loader* PluginLoader = nullptr;
+  const plugins::ErrorResolver* PluginErrors = nullptr;
+  const plugins::Store* PluginStore = nullptr;
+  const plugins::StaticRouteResolver* PluginRoutes = nullptr;
+  const plugins::SecretsPluginManager* SecretsPlugins = nullptr;
+  plugins::Client* PluginClient = nullptr;
+
   kvstore::KVStore* KVStore = nullptr;
   serverlock::ServerLockService* ServerLock = nullptr;
 
-  usagestats::Service* UsageStats = nullptr;  ///< Records nothing: the real one needs the plug-in store.
+  usagestats::Service* UsageStats = nullptr;
+  registry::BackgroundService* UsageReports = nullptr;
   encryption::Internal* Encryption = nullptr;
   secrets::manager::SecretsService* SecretsService = nullptr;
   secrets::Service* Secrets = nullptr;
@@ -167,6 +187,7 @@ class Graph {
 
   cleanup::CleanUpService* CleanUp = nullptr;
   updatechecker::ZephrinService* UpdateChecker = nullptr;
+  updatechecker::PluginsService* PluginUpdateChecker = nullptr;
 
   csrf::Service* Csrf = nullptr;
   api::HTTPServer* HTTPServer = nullptr;

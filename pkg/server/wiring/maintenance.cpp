@@ -1,5 +1,6 @@
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/cleanup/cleanup.h"
+#include "pkg/services/updatechecker/plugins.h"
 #include "pkg/services/updatechecker/zephrin.h"
 
 namespace lumeris::wiring {
@@ -13,6 +14,7 @@ void WireMaintenance(Graph& graph) {
                                                       .TempUsers = *graph.TempUsers}));
   // The definition comes from CMakeLists.txt.
   graph.UpdateChecker = graph.Keep(updatechecker::ProvideZephrinService(*graph.Cfg, *graph.Clock, UPDATE_DOCUMENT_URL));
+  graph.PluginUpdateChecker = graph.Keep(updatechecker::ProvidePluginsService(*graph.Cfg, *graph.PluginStore));
 }
 
 }  // namespace lumeris::wiring

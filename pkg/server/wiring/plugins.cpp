@@ -1,13 +1,54 @@
 #include "pkg/infra/httpclient/httpclientprovider/provider.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/infra/metrics/metrics.h"
+#include "pkg/plugins/backendplugin/coreplugin/registry.h"
+#include "pkg/plugins/manager/client/client.h"
+#include "pkg/plugins/manager/loader/loader.h"
+#include "pkg/plugins/manager/store/store.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 #include "pkg/services/hooks/hooks.h"
 #include "pkg/services/validations/oss.h"
+#include "pkg/setting/cfg.h"
 #include "plugin-sdk/backend/log/log.h"
 
 namespace lumeris::wiring {
+namespace {
+
+Result<plugins::signature::Signature> CalculateSignature(const plugins::Plugin& plugin) {
+  return plugins::signature::Signature{.Status = plugin.IsCorePlugin() ? plugins::SignatureInternal
+                                                                       : plugins::SignatureUnsigned};
+}
+
+/// Fills the store and all that works on the same plug-ins.
+Result<> LoadPlugins(Graph& graph) {
+  plugins::config::Cfg* cfg = graph.Keep(plugins::config::NewCfg(*graph.SettingsProvider, *graph.Cfg));
+  graph.PluginCfg = cfg;
+  graph.PluginRegistry = graph.Keep(std::make_unique<plugins::registry::InMemory>());
+  graph.PluginProcesses = graph.Keep(std::make_unique<plugins::process::Manager>());
+  graph.PluginStorage = graph.Keep(std::make_unique<plugins::storage::FS>(cfg->PluginsPath, log::New("loader.fs")));
+  const plugins::loader::Services services{
+      .Cfg = *cfg,
+      .Registry = *graph.PluginRegistry,
+      .BackEnds = [&graph](const auto& plugin) { return graph.CoreBackEnds->Get(plugin->ID); },
+      .Signatures = CalculateSignature,
+      .Processes = *graph.PluginProcesses,
+      .Storage = *graph.PluginStorage,
+      .Metrics = *graph.Metrics};
+  graph.PluginLoader = graph.Keep(std::make_unique<plugins::loader::Loader>(services));
+  graph.PluginErrors = graph.PluginLoader;
+
+  auto* store =
+      graph.Keep(TRY(plugins::store::ProvideService(*graph.Cfg, *cfg, *graph.PluginRegistry, *graph.PluginLoader)));
+  graph.PluginStore = store;
+  graph.PluginRoutes = store;
+  graph.SecretsPlugins = store;
+  graph.PluginClient = graph.Keep(
+      std::make_unique<plugins::client::Service>(*graph.PluginRegistry, *cfg, graph.Metrics->Registry(), *graph.Clock));
+  return {};
+}
+
+}  // namespace
 
 Result<> WirePlugins(Graph& graph) {
   // Not the graph's, since the SDK keeps it for the life of the process.
@@ -20,7 +61,9 @@ Result<> WirePlugins(Graph& graph) {
       graph.Keep(httpclientprovider::New(*graph.Cfg, *validator, *graph.Tracer, graph.Metrics->Registry()));
   graph.FeatureManager = graph.Keep(TRY(featuremgmt::ProvideManagerService(*graph.Cfg, graph.Metrics->Registry())));
   graph.Toggles = graph.FeatureManager;
-  return {};
+
+  WireBackEnds(graph);
+  return LoadPlugins(graph);
 }
 
 }  // namespace lumeris::wiring

@@ -1,6 +1,6 @@
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/infra/remotecache/remotecacheimpl/service.h"
-#include "pkg/infra/usagestats/noop.h"
+#include "pkg/infra/usagestats/service/service.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/encryption/provider/provider.h"
 #include "pkg/services/encryption/service/service.h"
@@ -16,7 +16,10 @@
 namespace lumeris::wiring {
 
 Result<> WireSecrets(Graph& graph) {
-  graph.UsageStats = graph.Keep(std::make_unique<usagestats::NoopService>());
+  auto* usageStats = graph.Keep(usagestats::service::ProvideService(*graph.Cfg, *graph.PluginStore, *graph.KVStore,
+                                                                    *graph.RouteRegister, *graph.Clock));
+  graph.UsageStats = usageStats;
+  graph.UsageReports = usageStats;
 
   auto* dataKeys = graph.Keep(secrets::database::ProvideSecretsStore(*graph.SQLStore, *graph.Clock));
   graph.Encryption = graph.Keep(TRY(encryption::service::ProvideEncryptionService(
@@ -35,7 +38,7 @@ Result<> WireSecrets(Graph& graph) {
       graph.Keep(TRY(remotecache::ProvideService(*graph.Cfg, *graph.SQLStore, *graph.Secrets, *graph.Clock)));
 
   graph.SecretsPlugin =
-      graph.Keep(std::make_unique<secrets::kvstore::RemotePlugin>(*graph.Cfg, /*manager=*/nullptr, *graph.KVStore));
+      graph.Keep(std::make_unique<secrets::kvstore::RemotePlugin>(*graph.Cfg, graph.SecretsPlugins, *graph.KVStore));
   graph.SecretsStore = graph.Keep(TRY(secrets::kvstore::ProvideService(
       *graph.SQLStore, *graph.Secrets, *graph.SecretsPlugin, *graph.Toggles, *graph.Clock)));
   graph.SecretsMigrator = graph.Keep(secrets::migrator::ProvideSecretsMigrator({.Encryption = *graph.Encryption,

@@ -5,6 +5,7 @@
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/secrets/manager/manager.h"
+#include "pkg/services/updatechecker/plugins.h"
 #include "pkg/services/updatechecker/zephrin.h"
 
 namespace lumeris::wiring {
@@ -18,6 +19,8 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.MailQueue,
       graph.AuthTokenCleanup,
       graph.UpdateChecker,
+      graph.PluginUpdateChecker,
+      graph.UsageReports,
       graph.InternalMetrics,
       graph.Tracer,
       graph.RemoteCache,
