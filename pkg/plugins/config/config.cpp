@@ -15,21 +15,6 @@ std::vector<std::string> ListOr(const setting::KeyValue& key, const std::vector<
   return list.empty() ? fallback : text::Split(list, ",");
 }
 
-std::map<std::string, std::map<std::string, std::string>> PluginSettings(const setting::Provider& settings) {
-  constexpr std::string_view Prefix = "plugin.";
-  std::map<std::string, std::map<std::string, std::string>> byID;
-  for (const auto& [name, keys] : settings.Current()) {
-    if (!name.starts_with(Prefix)) {
-      continue;
-    }
-    auto& values = byID[name.substr(Prefix.size())];
-    for (const auto& [key, redacted] : keys) {
-      values[key] = settings.Section(name).KeyValue(key).Value();
-    }
-  }
-  return byID;
-}
-
 }  // namespace
 
 Cfg NewCfg(const setting::Provider& settings, const setting::Cfg& cfg) {
@@ -40,7 +25,7 @@ Cfg NewCfg(const setting::Provider& settings, const setting::Cfg& cfg) {
   return {
       .DevMode = mode.MustBool(mode.MustString(setting::Dev) == setting::Dev),
       .PluginsPath = cfg.PluginsPath,
-      .PluginSettings = PluginSettings(settings),
+      .PluginSettings = cfg.PluginSettings,
       .PluginsAllowUnsigned = ListOr(plugins.KeyValue("allow_loading_unsigned_plugins"), cfg.PluginsAllowUnsigned),
       .AWSAllowedAuthProviders = ListOr(aws.KeyValue("allowed_auth_providers"), cfg.AWSAllowedAuthProviders),
       .AWSAssumeRoleEnabled = aws.KeyValue("assume_role_enabled").MustBool(cfg.AWSAssumeRoleEnabled),
