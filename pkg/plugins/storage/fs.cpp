@@ -8,6 +8,14 @@
 #include "pkg/infra/fs/exists.h"
 
 namespace lumeris::plugins::storage {
+namespace {
+
+/// Without links, since a plug-in is found under the path that they lead to.
+std::string Resolved(const std::string& folder) {
+  return os::RealPath(folder).Or(path::Clean(folder));
+}
+
+}  // namespace
 
 void FS::Register(std::string id, std::string directory) {
   const std::lock_guard lock(mutex);
@@ -22,9 +30,9 @@ Result<std::string> FS::RemovableDirectory(std::string_view id) const {
     if (found == store.end()) {
       return errors::Format("%s does not exist", id);
     }
-    directory = path::Clean(found->second);
+    directory = Resolved(found->second);
   }
-  if (!directory.starts_with(text::Concat(path::Clean(pluginsDir), "/"))) {
+  if (!directory.starts_with(Resolved(pluginsDir) + "/")) {
     return errors::New("cannot uninstall a plugin outside of the plugins directory");
   }
   // What can't be looked up counts as there.

@@ -27,14 +27,17 @@ Result<> LoadPlugins(Graph& graph) {
   graph.PluginRegistry = graph.Keep(std::make_unique<plugins::registry::InMemory>());
   graph.PluginProcesses = graph.Keep(std::make_unique<plugins::process::Manager>());
   graph.PluginStorage = graph.Keep(std::make_unique<plugins::storage::FS>(cfg->PluginsPath, log::New("loader.fs")));
-  const plugins::loader::Services services{
-      .Cfg = *cfg,
-      .Registry = *graph.PluginRegistry,
-      .BackEnds = [&graph](const auto& plugin) { return graph.CoreBackEnds->Get(plugin->ID); },
-      .Signatures = CalculateSignature,
-      .Processes = *graph.PluginProcesses,
-      .Storage = *graph.PluginStorage,
-      .Metrics = *graph.Metrics};
+  const plugins::loader::Services services{.Cfg = *cfg,
+                                           .Registry = *graph.PluginRegistry,
+                                           .BackEnds =
+                                               [&graph](const auto& plugin) {
+                                                 return plugin->IsCorePlugin() ? graph.CoreBackEnds->Get(plugin->ID)
+                                                                               : nullptr;
+                                               },
+                                           .Signatures = CalculateSignature,
+                                           .Processes = *graph.PluginProcesses,
+                                           .Storage = *graph.PluginStorage,
+                                           .Metrics = *graph.Metrics};
   graph.PluginLoader = graph.Keep(std::make_unique<plugins::loader::Loader>(services));
   graph.PluginErrors = graph.PluginLoader;
 
