@@ -32,7 +32,7 @@ Result<std::optional<double>> NumberAt(const Field& field, int64_t row) {
 
 }  // namespace
 
-Field::Field(std::string name, std::optional<data::Labels> labels, std::unique_ptr<Vector> values)
+Field::Field(std::string name, std::optional<data::Labels> labels, std::shared_ptr<Vector> values)
     : Name(std::move(name)), Labels(std::move(labels)), vector(std::move(values)) {}
 
 Field::~Field() = default;
@@ -40,6 +40,12 @@ Field::~Field() = default;
 const Labels& Field::LabelsOrEmpty() const {
   static const data::Labels none;
   return Labels ? *Labels : none;
+}
+
+std::shared_ptr<Field> Field::ShareCells() const {
+  auto field = std::make_shared<Field>(Name, Labels, vector);
+  field->Config = Config;
+  return field;
 }
 
 Field& Field::SetConfig(FieldConfig config) {
@@ -70,8 +76,8 @@ FieldPtr NewFieldFromFieldType(FieldType type, int64_t rows) {
   if (!type.Valid()) {
     errors::Fail("unsupported FieldType");
   }
-  std::unique_ptr<Vector> values =
-      VisitCellType(type, []<class C>() { return std::unique_ptr<Vector>(new TypedVector<C>(std::vector<C>())); });
+  std::shared_ptr<Vector> values = VisitCellType(
+      type, []<class C>() -> std::shared_ptr<Vector> { return std::make_shared<TypedVector<C>>(std::vector<C>()); });
   values->Extend(rows);
   return std::make_shared<Field>("", std::nullopt, std::move(values));
 }

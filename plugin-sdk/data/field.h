@@ -26,7 +26,7 @@ struct FieldConfig;
 ///   for (const Optional<double>& cell : load->Cells<Optional<double>>()) { sum += cell ? *cell : 0; }
 class Field {
  public:
-  Field(std::string name, std::optional<data::Labels> labels, std::unique_ptr<Vector> values);
+  Field(std::string name, std::optional<data::Labels> labels, std::shared_ptr<Vector> values);
   Field(const Field&) = delete;
   Field& operator=(const Field&) = delete;
   ~Field();
@@ -37,6 +37,10 @@ class Field {
   std::shared_ptr<FieldConfig> Config;
 
   const data::Labels& LabelsOrEmpty() const;
+
+  /// A field whose name, labels and configuration are its own, and whose cells are this one's: a change to them is seen
+  /// in both.
+  std::shared_ptr<Field> ShareCells() const;
 
   Field& SetConfig(FieldConfig config);
   /// The configuration, which is made if there is none.
@@ -120,7 +124,7 @@ class Field {
  private:
   [[noreturn]] void FailNotOfType(FieldType wanted) const;
 
-  const std::unique_ptr<Vector> vector;
+  const std::shared_ptr<Vector> vector;
 };
 
 using FieldPtr = std::shared_ptr<Field>;
@@ -129,7 +133,7 @@ using FieldPtr = std::shared_ptr<Field>;
 template <Cell C>
 FieldPtr NewField(std::string name, std::optional<Labels> labels = {}, std::vector<C> values = {}) {
   return std::make_shared<Field>(std::move(name), std::move(labels),
-                                 std::make_unique<TypedVector<C>>(std::move(values)));
+                                 std::make_shared<TypedVector<C>>(std::move(values)));
 }
 
 /// A field without a name whose rows are zero, or null. Fails hard for a type that is not valid.

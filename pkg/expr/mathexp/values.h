@@ -1,11 +1,13 @@
 #pragma once
 
-// What expressions compute on. Each value wraps one data frame, and copies of a value share it: whoever changes one
-// must have made it. A null is the absence of a number, which NaN is not.
+// What expressions compute on: numbers and time series with labels. They become data frames at the end. A null is the
+// absence of a number, which NaN is not.
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -13,7 +15,6 @@
 
 #include "pkg/expr/mathexp/parse/return_type.h"
 #include "plugin-sdk/data/frame.h"
-#include "plugin-sdk/data/frame_meta.h"
 
 namespace lumeris::mathexp {
 
@@ -22,132 +23,112 @@ using parse::ReturnType;
 /// A number, or null.
 using NullableFloat = std::optional<double>;
 
-class ReduceMapper;
-
-/// What all kinds of value have in common.
-class Framed {
- public:
-  /// The value's own frame, not a copy.
-  const data::FramePtr& AsDataFrame() const { return frame; }
-
-  /// What the metadata hold of the value's maker; null when there is nothing.
-  json::Value GetMeta() const;
-  void SetMeta(json::Value custom);
-  void AddNotice(data::Notice notice);
-
- protected:
-  explicit Framed(data::FramePtr frame) : frame(std::move(frame)) {}
-
-  data::FramePtr frame;
-};
+/// Labels, which the values that are computed from one another share. Null when there are none.
+using SharedLabels = std::shared_ptr<const data::Labels>;
 
 /// The mark of an empty answer.
-class NoData : public Framed {
- public:
-  static constexpr ReturnType Type = ReturnType::NoData;
-
+struct NoData {
   NoData();
   /// Keeps what a data source says beside its empty answer.
-  explicit NoData(data::FramePtr frame) : Framed(std::move(frame)) {}
+  explicit NoData(data::FramePtr frame) : Frame(std::move(frame)) {}
+
+  data::FramePtr AsDataFrame() const { return Frame; }
+
+  data::FramePtr Frame;
 };
 
 /// A number without labels.
-class Scalar : public Framed {
- public:
-  static constexpr ReturnType Type = ReturnType::Scalar;
+struct Scalar {
+  data::FramePtr AsDataFrame() const;
 
-  Scalar(std::string name, NullableFloat value);
-
-  NullableFloat GetFloat64Value() const;
+  std::string Name;
+  NullableFloat Value;
 };
 
 /// A number with labels.
-class Number : public Framed {
- public:
-  static constexpr ReturnType Type = ReturnType::NumberSet;
+struct Number {
+  data::FramePtr AsDataFrame() const;
 
-  Number(std::string name, std::optional<data::Labels> labels, NullableFloat value = {});
-
-  NullableFloat GetFloat64Value() const;
-  void SetValue(NullableFloat value);
+  std::string Name;
+  SharedLabels Labels;
+  NullableFloat Value;
+  std::shared_ptr<data::FieldConfig> Config;
+  std::shared_ptr<data::FrameMeta> Meta;
 };
 
-/// The points of a time series, in the order in which they came.
-class Series : public Framed {
+/// What a reduction does with the points that are null, NaN or infinite. It may also drop or replace its own result.
+struct ReduceMapper {
+  enum Kind { None, DropNonNumber, ReplaceNonNumberWithValue };
+
+  Kind Mode = None;
+  double Value = 0;
+};
+
+/// The points of a time series, in the order in which they came. It doesn't change, and copies share everything.
+class Series {
  public:
-  static constexpr ReturnType Type = ReturnType::SeriesSet;
+  /// `times` is a field of times without null, which many series may share. `values` has a number for each; see
+  /// numbers.h.
+  Series(std::string_view name, SharedLabels labels, data::FieldPtr times, std::shared_ptr<const double[]> values);
 
-  struct Point {
-    Time At;
-    NullableFloat Value;
-  };
+  /// Of a frame with a time field and one that reads as numbers. The fields are kept, and may be shared. If
+  /// `neighbour`, another series of the same answer, has the same times, both share them from then on.
+  static Result<Series> FromFrame(const data::Frame& frame, const Series* neighbour = nullptr);
 
-  /// Points with the zero time and null.
-  Series(std::string name, std::optional<data::Labels> labels, int64_t length);
+  const std::string& GetName() const { return content->Name; }
+  const SharedLabels& GetLabels() const { return content->Labels; }
+  size_t Len() const { return Times().size(); }
 
-  const std::string& GetName() const;
-  int64_t Len() const;
+  std::span<const Time> Times() const { return std::as_const(*content->Times).Cells<Time>(); }
+  const data::FieldPtr& TimeField() const { return content->Times; }
+  /// In which `Null` of numbers.h stands for null.
+  std::span<const double> Values() const { return {content->Values.get(), Len()}; }
 
-  /// Fail hard for an index that is not there.
-  Point GetPoint(int64_t index) const;
-  Time GetTime(int64_t index) const;
-  NullableFloat GetValue(int64_t index) const;
-  void SetPoint(int64_t index, const Time& time, NullableFloat value);
-  void AppendPoint(const Time& time, NullableFloat value);
+  /// A time field, and a nullable field of values.
+  data::FramePtr AsDataFrame() const;
 
-  /// Points of one time may end in any order.
-  void SortByTime(bool descending);
+  /// The series as one number. `reducer` is a name that `GetReduceFunc` knows.
+  Result<Number> Reduce(std::string_view refID, std::string_view reducer, const ReduceMapper& mapper) const;
 
-  /// The series as one number named `refID`. `reducer` is a name that `GetReduceFunc` knows; `mapper` may be null.
-  Result<Number> Reduce(std::string_view refID, std::string_view reducer, const ReduceMapper* mapper) const;
-
-  /// The series on the grid of `from`, `from + window` and so on up to `to`. What falls between two points of the grid
-  /// belongs to the later one; `downsampler` makes one number of it ("mean", "max", "min", "sum"). `upsampler` fills
-  /// the points to which nothing belongs ("pad", "backfilling", "fillna").
-  Result<Series> Resample(std::string_view refID, Duration window, std::string_view downsampler,
-                          std::string_view upsampler, const Time& from, const Time& to) const;
+  /// The series at the times of `grid`, which ascend. The points between two of them belong to the later one, and
+  /// `downsampler` makes one number of them: "mean", "max", "min" or "sum". Where there are none, `upsampler` says what
+  /// is taken: the last point ("pad"), the next one ("backfilling") or null ("fillna").
+  Result<Series> Resample(std::string_view refID, const data::FieldPtr& grid, std::string_view downsampler,
+                          std::string_view upsampler) const;
 
  private:
-  friend Result<Series> SeriesFromFrame(data::FramePtr frame);
+  struct Content {
+    std::string Name;
+    SharedLabels Labels;
+    data::FieldPtr Times;
+    std::shared_ptr<const double[]> Values;
+    data::FramePtr Source;  // What the data source gave, without a value field if that has to be made.
+  };
 
-  explicit Series(data::FramePtr frame) : Framed(std::move(frame)) {}
+  explicit Series(Content content) : content(std::make_shared<const Content>(std::move(content))) {}
+
+  std::shared_ptr<const Content> content;
 };
-
-/// Makes a series of a frame with a time field and one that reads as numbers. The frame is rewritten and belongs to the
-/// series from then on; its fields are not changed, so they may be shared.
-Result<Series> SeriesFromFrame(data::FramePtr frame);
 
 /// One value of any kind: `if (const auto* series = value.As<Series>())`.
 class Value {
  public:
-  template <std::derived_from<Framed> Kind>
-  Value(Kind value) : held(std::move(value)) {}
+  Value(NoData value) : held(std::move(value)) {}
+  Value(Scalar value) : held(std::move(value)) {}
+  Value(Number value) : held(std::move(value)) {}
+  Value(Series value) : held(std::move(value)) {}
 
   ReturnType Type() const;
-  const data::FramePtr& AsDataFrame() const { return Base().AsDataFrame(); }
-
-  /// None when there are none, as always for a scalar and for no data.
-  const std::optional<data::Labels>& GetLabels() const;
-  /// Changes nothing on a scalar and on no data.
-  void SetLabels(std::optional<data::Labels> labels);
-
-  json::Value GetMeta() const { return Base().GetMeta(); }
-  void SetMeta(json::Value custom) { Base().SetMeta(std::move(custom)); }
-  void AddNotice(data::Notice notice) { Base().AddNotice(std::move(notice)); }
+  data::FramePtr AsDataFrame() const;
+  /// A scalar and no data never have any.
+  const SharedLabels& GetLabels() const;
 
   template <class Kind>
   const Kind* As() const {
     return std::get_if<Kind>(&held);
   }
-  template <class Kind>
-  Kind* As() {
-    return std::get_if<Kind>(&held);
-  }
 
  private:
-  const Framed& Base() const;
-  Framed& Base() { return const_cast<Framed&>(std::as_const(*this).Base()); }
-
   std::variant<NoData, Scalar, Number, Series> held;
 };
 
@@ -155,11 +136,16 @@ class Value {
 struct Results {
   std::vector<Value> Values;
 
-  /// A frame for each value, with headers of its own, which name `refID`. The fields and metadata stay shared.
+  /// A frame for each value, whose headers are its own and name `refID`.
   data::Frames AsDataFrames(std::string_view refID) const;
 };
 
 /// By the reference ids of the queries and expressions that they come from.
 using Vars = std::map<std::string, Results, std::less<>>;
+
+/// How many points one step of an expression may make out of fewer, so that a short request can't take all memory.
+inline constexpr int64_t MaxPoints = 10'000'000;
+/// What a value counts as at least.
+inline constexpr int64_t MinPointsOfValue = 100;
 
 }  // namespace lumeris::mathexp

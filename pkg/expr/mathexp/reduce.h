@@ -1,0 +1,21 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "pkg/expr/mathexp/values.h"
+
+namespace lumeris::mathexp {
+
+/// Makes one number of many, among which `Null` stands for null; see numbers.h. Any null or NaN makes it NaN, but for
+/// the count and the last number.
+using Reducer = double (*)(std::span<const double> values);
+
+/// "sum", "mean", "min", "max", "count" or "last", in any letter case.
+Result<Reducer> GetReduceFunc(std::string_view name);
+
+/// The times from `from` to `to`, a window apart, as a field for resampling `count` series, which are at least one. An
+/// error when it would have a single time, and when the series together would have more than `MaxPoints`.
+Result<data::FieldPtr> NewGrid(Duration window, const Time& from, const Time& to, size_t count);
+
+}  // namespace lumeris::mathexp
