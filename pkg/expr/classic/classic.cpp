@@ -167,7 +167,7 @@ class ConditionsCmd final : public expr::Command {
                                     : number != nullptr ? number->Value
                                                         : std::nullopt;
       if (condition.Evaluator.Fires(reduced)) {
-        const std::string_view metric = series != nullptr ? series->GetName() : number != nullptr ? number->Name : "";
+        const std::string metric = series != nullptr ? series->GetName() : number != nullptr ? number->Name : "";
         matches.Append(Match(metric, value.GetLabels(), reduced));
         outcome.Fires = true;
       }

@@ -77,10 +77,10 @@ class Pairing {
       partners.emplace(KeyOf(LabelsOf(right[index]), common), index);
     }
     for (const size_t index : leftMembers) {
-      const auto [first, last] = partners.equal_range(KeyOf(LabelsOf(left[index]), common));
-      for (const auto& [key, partner] : std::ranges::subrange(first, last)) {
-        pairs.push_back({index, partner});
-        points += PointsOf(left[index], right[partner]);
+      const auto found = partners.equal_range(KeyOf(LabelsOf(left[index]), common));
+      for (auto partner = found.first; partner != found.second; ++partner) {
+        pairs.push_back({index, partner->second});
+        points += PointsOf(left[index], right[partner->second]);
         if (points > MaxPoints && pairs.size() > left.size() + right.size()) {
           return errors::Format("combining %d values with %d would make more than %d points", left.size(), right.size(),
                                 MaxPoints);
