@@ -139,6 +139,20 @@ TEST(Field, SharesNullableValuesWithWhoeverGaveOrTookThem) {
   EXPECT_EQ(CellsText(*documents), "[2]");
 }
 
+TEST(Field, SharesItsCellsWithAFieldOfAnotherName) {
+  FieldPtr field = NewField<double>("a", Labels{{"host", "a"}}, {1, 2});
+  const FieldPtr other = field->ShareCells();
+  EXPECT_EQ(other->Labels, field->Labels);
+  other->Name = "b";
+  other->Labels.reset();
+  other->Push(3.0);
+  EXPECT_EQ(field->Len(), 3);
+  EXPECT_EQ(field->Name, "a");
+  EXPECT_TRUE(field->Labels);
+  field.reset();
+  EXPECT_THAT(other->Cells<double>(), testing::ElementsAre(1, 2, 3));
+}
+
 TEST(Field, HasCellsThatTasksCopyTogetherAndThatOutliveIt) {
   const auto textOf = [](size_t row) { return text::Format("a text too long to lie in the string itself %d", row); };
   FieldPtr field = NewField<Optional<std::string>>("");

@@ -113,8 +113,8 @@ void CombineWith(ItemType symbol, Operand left, Operand right, std::span<double>
   }
 }
 
-/// Tells whether two series have the same times, strictly ascending. Many share theirs, so it remembers the last
-/// answer, which holds while the series live.
+/// Tells whether two operands have the same times, strictly ascending. Many share theirs, so it remembers the last
+/// answer. All operands must be there from the start: new times could lie where others were freed.
 class TimeComparison {
  public:
   bool AreSame(std::span<const Time> left, std::span<const Time> right) {
