@@ -49,14 +49,12 @@ class Tree {
   /// In the order of the text, with repetitions.
   std::vector<std::string> VarNames() const;
 
-  /// The expression with its blanks set evenly, and without parentheses.
-  std::string String() const { return String(nodes.size() - 1); }
-
  private:
   friend class Parser;
 
   Tree() = default;
 
+  /// A part of the expression for messages: its blanks are set evenly, and its parentheses are missing.
   std::string String(size_t root) const;
   Result<> Check() const;
   Result<> CheckNode(size_t index) const;
