@@ -5,7 +5,12 @@
 namespace lumeris::wiring {
 
 void WireDashboardStore(Graph& graph) {
-  graph.DashboardStore = graph.Keep(dashboards::database::ProvideDashboardStore(*graph.SQLStore));
+  graph.DashboardStore = graph.Keep(dashboards::database::ProvideDashboardStore({.DB = *graph.SQLStore,
+                                                                                 .Cfg = *graph.Cfg,
+                                                                                 .Features = *graph.Toggles,
+                                                                                 .Tags = *graph.Tags,
+                                                                                 .Clock = *graph.Clock,
+                                                                                 .Metrics = *graph.Metrics}));
 }
 
 }  // namespace lumeris::wiring
