@@ -52,6 +52,7 @@ namespace setting { struct Cfg; class Provider; }
 namespace social { class Service; }
 namespace sqlstore { class Store; }
 namespace star { class Service; }
+namespace store { class EntityEventsService; }
 namespace tag { class Service; }
 namespace tasks { class Clock; }
 namespace team { class Service; }
@@ -151,6 +152,7 @@ class Graph {
   teamguardian::TeamGuardian* TeamGuardian = nullptr;
   tempuser::Service* TempUsers = nullptr;
 
+  store::EntityEventsService* EntityEvents = nullptr;
   dashboards::Store* DashboardStore = nullptr;
 
   user::Service* Users = nullptr;
