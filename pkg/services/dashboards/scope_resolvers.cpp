@@ -8,6 +8,8 @@ namespace {
 
 using Scopes = std::vector<std::string>;
 
+constexpr std::string_view FolderNamePrefix = "folders:name:";
+
 /// Refuses the scopes of other prefixes, and those that hold nothing else.
 template <class Resolve>
 ScopeResolver ForPrefix(std::string_view prefix, Resolve resolve) {
@@ -38,25 +40,26 @@ Result<Scopes> DashboardScopesOf(Store& store, const Context& ctx, const models:
 }  // namespace
 
 ScopeResolver NewFolderNameScopeResolver(Store& store) {
-  constexpr std::string_view Prefix = "folders:name:";
-  return ForPrefix(Prefix, [&](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<Scopes> {
-    const std::string_view title = std::string_view(scope).substr(Prefix.size());
-    const models::Folder folder = TRY(store.GetFolderByTitle(ctx, orgID, title));
-    return Scopes{FolderScopes.GetResourceScopeUID(folder.Uid)};
-  });
+  return ForPrefix(FolderNamePrefix,
+                   [&store](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<Scopes> {
+                     const std::string_view title = std::string_view(scope).substr(FolderNamePrefix.size());
+                     const models::Folder folder = TRY(store.GetFolderByTitle(ctx, orgID, title));
+                     return Scopes{FolderScopes.GetResourceScopeUID(folder.Uid)};
+                   });
 }
 
 ScopeResolver NewFolderIDScopeResolver(Store& store) {
-  return ForPrefix("folders:id:", [&](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<Scopes> {
-    const int64_t id = TRY(accesscontrol::ParseScopeID(scope));
-    const std::string found = TRY(FolderScope(store, ctx, orgID, id));
-    return Scopes{found};
-  });
+  return ForPrefix(
+      "folders:id:", [&store](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<Scopes> {
+        const int64_t id = TRY(accesscontrol::ParseScopeID(scope));
+        const std::string found = TRY(FolderScope(store, ctx, orgID, id));
+        return Scopes{found};
+      });
 }
 
 ScopeResolver NewDashboardIDScopeResolver(Store& store) {
   return ForPrefix(
-      "dashboards:id:", [&](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<Scopes> {
+      "dashboards:id:", [&store](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<Scopes> {
         const int64_t id = TRY(accesscontrol::ParseScopeID(scope));
         return DashboardScopesOf(store, ctx, {.Id = id, .OrgId = orgID, .WithoutData = true});
       });
@@ -64,7 +67,7 @@ ScopeResolver NewDashboardIDScopeResolver(Store& store) {
 
 ScopeResolver NewDashboardUIDScopeResolver(Store& store) {
   return ForPrefix(
-      "dashboards:uid:", [&](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<Scopes> {
+      "dashboards:uid:", [&store](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<Scopes> {
         const std::string uid = TRY(accesscontrol::ParseScopeUID(scope));
         return DashboardScopesOf(store, ctx, {.Uid = uid, .OrgId = orgID, .WithoutData = true});
       });

@@ -24,12 +24,27 @@ class PermissionListsTest : public testkit::DashboardsTest {
     });
   }
 
-  static DashboardACL For(const roletype::RoleType& role, models::PermissionType permission, int64_t dashboardID) {
-    return {.OrgID = OrgID, .DashboardID = dashboardID, .Role = role, .Permission = permission};
+  DashboardACL Entry(int64_t dashboardID, models::PermissionType permission) {
+    const Time now = around.Clock.Now();
+    return {.OrgID = OrgID, .DashboardID = dashboardID, .Permission = permission, .Created = now, .Updated = now};
   }
 
-  static DashboardACL ForUser(int64_t userID, models::PermissionType permission, int64_t dashboardID) {
-    return {.OrgID = OrgID, .DashboardID = dashboardID, .UserID = userID, .Permission = permission};
+  DashboardACL For(const roletype::RoleType& role, models::PermissionType permission, int64_t dashboardID) {
+    DashboardACL entry = Entry(dashboardID, permission);
+    entry.Role = role;
+    return entry;
+  }
+
+  DashboardACL ForUser(int64_t userID, models::PermissionType permission, int64_t dashboardID) {
+    DashboardACL entry = Entry(dashboardID, permission);
+    entry.UserID = userID;
+    return entry;
+  }
+
+  DashboardACL ForTeam(int64_t teamID, models::PermissionType permission, int64_t dashboardID) {
+    DashboardACL entry = Entry(dashboardID, permission);
+    entry.TeamID = teamID;
+    return entry;
   }
 
   void Replace(int64_t dashboardID, std::vector<DashboardACL> items) {
@@ -53,7 +68,7 @@ TEST_P(PermissionListsTest, AddWhatIsInheritedAndTheDefaults) {
 
   Replace(inside, {ForUser(5, Admin, inside), For(roletype::RoleViewer, None, inside)});
   EXPECT_EQ(List(inside), "Viewer View<, Editor Edit<, ann Admin, Viewer ");
-  Replace(folder, {{.OrgID = OrgID, .DashboardID = folder, .TeamID = 6, .Permission = Edit}});
+  Replace(folder, {ForTeam(6, Edit, folder)});
   EXPECT_EQ(List(inside), "ann Admin, Viewer , ops Edit<");
   EXPECT_EQ(List(folder), "ops Edit");
   Replace(top, {});

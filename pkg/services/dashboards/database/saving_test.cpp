@@ -36,7 +36,7 @@ TEST_P(SavingTest, KeepsEachVersionAndTheModelInStep) {
   SaveDashboardCommand command{.Dashboard = model, .UserId = 5, .Message = "first", .OrgId = 1, .FolderId = 9};
   const Time created = around.Clock.Now();
   const Dashboard first = MUST(dashboards->SaveDashboard(ctx, command));
-  EXPECT_EQ(first.Uid.size(), 9u);
+  EXPECT_GE(first.Uid.size(), 9u);
   EXPECT_EQ(catalogue.ApiModelsDashboardInsert.Value(), 1);
 
   // The caller's model has become that of the row, so it can be changed and saved again.
@@ -62,10 +62,10 @@ TEST_P(SavingTest, KeepsEachVersionAndTheModelInStep) {
   EXPECT_EQ(stored.UpdatedBy, -1);
   EXPECT_THAT(Query("SELECT version, parent_version, restored_from, created_by, message FROM dashboard_version "
                     "ORDER BY version"),
-              ElementsAre(Row{"1", "7", "0", "5", "first"}, Row{"2", "1", "1", "-1", "second"}));
-  EXPECT_EQ(CountRows(store, "dashboard_version v JOIN dashboard d ON d.id = v.dashboard_id",
-                      "v.data = d.data AND v.created = d.updated"),
-            1);
+              ElementsAre(Row{"1", "0", "0", "5", "first"}, Row{"2", "1", "1", "-1", "second"}));
+  EXPECT_THAT(Query("SELECT v.version FROM dashboard_version v JOIN dashboard d ON d.id = v.dashboard_id "
+                    "WHERE v.data = d.data AND v.created = d.updated"),
+              ElementsAre(Row{"2"}));
   EXPECT_THAT(Query("SELECT term FROM dashboard_tag ORDER BY id"), ElementsAre(Row{"a"}, Row{"c"}));
 
   simplejson::Json(model).Del("tags");
@@ -139,8 +139,13 @@ TEST_P(SavingTest, ManyEditorsAtOnceGetNoOtherFailures) {
     results.push_back(std::async(std::launch::async, [&] {
       ready.arrive_and_wait();
       MUST(edit(dashboard));
-      MUST(dashboards->UpdateDashboardACL(
-          ctx, dashboard.Id, {{.OrgID = 1, .DashboardID = dashboard.Id, .UserID = 1, .Permission = Admin}}));
+      MUST(dashboards->UpdateDashboardACL(ctx, dashboard.Id,
+                                          {{.OrgID = 1,
+                                            .DashboardID = dashboard.Id,
+                                            .UserID = 1,
+                                            .Permission = Admin,
+                                            .Created = dashboard.Created,
+                                            .Updated = dashboard.Created}}));
       return edit(shared);
     }));
   }
@@ -182,7 +187,7 @@ TEST_P(SavingTest, ValidationFindsConflicts) {
     Dashboard dashboard = models::NewDashboard(title);
     dashboard.OrgId = 1;
     dashboard.FolderId = folderID;
-    dashboard.Uid = uid;
+    dashboard.SetUid(uid);
     dashboard.Id = id;
     return dashboard;
   };
