@@ -54,7 +54,6 @@ Result<int64_t> StoreAlert(DBSession& session, models::Alert alert, const models
 
 Result<> LinkTags(const Context& ctx, DBSession& session, tag::Service& tags, int64_t alertID,
                   const models::Alert& alert) {
-  TRY(session.Exec("DELETE FROM alert_rule_tag WHERE alert_id = ?", alertID));
   // Tags that differ only in their letter case are one on MySQL.
   std::set<int64_t> tagIDs;
   for (const tag::Tag& tag : TRY(tags.EnsureTagsExist(ctx, alert.GetTagsFromSettings()))) {
@@ -72,7 +71,11 @@ Result<> ReplaceAlerts(const Context& ctx, DBSession& session, tag::Service& tag
                        const std::vector<models::Alert>& alerts, const Time& now, const log::Logger& logger) {
   const auto existing = TRY(session.Where("dashboard_id = ?", dashboardID).Asc("id").Find<models::Alert>());
   for (const models::Alert& alert : alerts) {
-    const int64_t id = TRY(StoreAlert(session, alert, OfPanel(existing, alert.PanelId), now, logger));
+    const models::Alert* replaced = OfPanel(existing, alert.PanelId);
+    const int64_t id = TRY(StoreAlert(session, alert, replaced, now, logger));
+    if (replaced != nullptr) {
+      TRY(session.Exec("DELETE FROM alert_rule_tag WHERE alert_id = ?", id));
+    }
     TRY(LinkTags(ctx, session, tags, id, alert));
   }
   for (const models::Alert& alert : existing) {
