@@ -13,6 +13,7 @@ using db::DBSession;
 struct DashboardRow {
   int64_t Id = 0;
   std::string Uid;
+  std::string Slug;
   int64_t OrgId = 0;
   int64_t Version = 0;
   std::string PluginId;

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "base/tasks/clock.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/dashboards/database/dashboard_store.h"
@@ -30,8 +28,8 @@ Result<> CheckReplacing(const DashboardRow& stored, models::Dashboard& dashboard
   return {};
 }
 
-/// Looks for a row that the dashboard will replace by its id or uid, and answers whether that lies in another folder.
-Result<bool> CheckIdentity(DBSession& session, models::Dashboard& dashboard, bool overwrite) {
+/// Finds the row that the dashboard will replace by its id or uid, if there is one.
+Result<std::optional<DashboardRow>> CheckIdentity(DBSession& session, models::Dashboard& dashboard, bool overwrite) {
   std::optional<DashboardRow> byID;
   if (dashboard.Id > 0) {
     byID = TRY_OR(session.Get<DashboardRow>("id=? AND org_id=?", dashboard.Id, dashboard.OrgId),
@@ -61,7 +59,7 @@ Result<bool> CheckIdentity(DBSession& session, models::Dashboard& dashboard, boo
     return ErrDashboardUidExists;
   }
   if (!byID && !byUID) {
-    return false;
+    return std::nullopt;
   }
   if (!byID) {
     dashboard.SetId(byUID->Id);
@@ -72,7 +70,7 @@ Result<bool> CheckIdentity(DBSession& session, models::Dashboard& dashboard, boo
     return ErrDashboardFolderTypeChange;
   }
   TRY(CheckReplacing(stored, dashboard, overwrite));
-  return !dashboard.IsFolder && dashboard.FolderId != stored.FolderId;
+  return stored;
 }
 
 /// Looks for another folder of this name, or a dashboard of this name in the same folder, and answers whether the save
@@ -90,8 +88,7 @@ Result<bool> CheckName(DBSession& session, models::Dashboard& dashboard, bool ov
   TRY_OR(find("is_folder=?", true, namesakes), errors::Format(failed, error));
   TRY_OR(find("folder_id=?", dashboard.FolderId, namesakes), errors::Format(failed, error));
 
-  // What has its name already keeps it.
-  if (namesakes.empty() || std::ranges::find(namesakes, dashboard.Id, &DashboardRow::Id) != namesakes.end()) {
+  if (namesakes.empty()) {
     return changesFolder;
   }
   const DashboardRow& stored = namesakes.front();
@@ -184,7 +181,12 @@ Result<bool> DashboardStore::ValidateDashboardBeforeSave(const Context& ctx, mod
   const bool changesFolder = TRY(uses.DB.FromReadTransaction(ctx, [&](DBSession& session) -> Result<bool> {
     checked = dashboard;
     checked.Data = {};
-    const bool moves = TRY(CheckIdentity(session, checked, overwrite));
+    const auto stored = TRY(CheckIdentity(session, checked, overwrite));
+    const bool moves = stored && !checked.IsFolder && checked.FolderId != stored->FolderId;
+    // What has its name and folder already keeps them.
+    if (stored && !moves && checked.Slug == stored->Slug) {
+      return false;
+    }
     return CheckName(session, checked, overwrite, moves);
   }));
   if (checked.Id != dashboard.Id) {
