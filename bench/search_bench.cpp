@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "base/os/memory.h"
 #include "base/testkit/process.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
@@ -171,6 +172,8 @@ void Measure() {
     accessControl = std::min(accessControl, MillisecondsInStore(*store, byScopes));
     legacy = std::min(legacy, MillisecondsInStore(*store, byRows));
     shell = std::min(shell, MillisecondsInShell(database->Name, FirstPage(*store, byRows)));
+    // The second one counts: starting the shell has made our memory slow to touch for the first time.
+    MillisecondsInDashboards(*dashboards, reader);
     large = std::min(large, MillisecondsInDashboards(*dashboards, reader));
     largeInShell = std::min(
         largeInShell, MillisecondsInShell(database->Name, FirstPage(*store, byScopes, LargePageSize), LargePageSize));
@@ -187,5 +190,6 @@ void Measure() {
 }  // namespace lumeris
 
 int main() {
+  lumeris::os::KeepFreedMemory();  // As the server does.
   lumeris::Measure();
 }
