@@ -14,18 +14,17 @@ TEST(DashboardWiring, APermissionOnAFolderIsFoundUnderEveryScopeThatItCovers) {
   const testkit::Console console;
   Graph& graph = console.Services();
   MUST(graph.RoleRegistry->RegisterFixedRoles({}));
-  const testkit::Account editor = console.NewUser("edna", "Editor");
-  user::SignedInUser edna = console.Identity(editor);
-  const models::Folder folder = MUST(graph.Folders->CreateFolder({}, edna, testkit::MainOrgID, "Shop", "shop"));
+  user::SignedInUser user = console.Identity(console.Admin());
+  const models::Folder folder = MUST(graph.Folders->CreateFolder({}, user, testkit::MainOrgID, "Shop", "shop"));
   dashboards::SaveDashboardDTO sales{
-      .OrgId = testkit::MainOrgID, .User = &edna, .Dashboard = models::NewDashboard("Sales")};
+      .OrgId = testkit::MainOrgID, .User = &user, .Dashboard = models::NewDashboard("Sales")};
   sales.Dashboard.FolderId = folder.Id;
   const models::Dashboard dashboard = MUST(graph.Dashboards->SaveDashboard({}, sales, true));
 
-  edna.Permissions[testkit::MainOrgID] = {{"dashboards:read", {"folders:uid:shop"}}};
+  user.Permissions[testkit::MainOrgID] = {{"dashboards:read", {"folders:uid:shop"}}};
   for (const std::string& scope : {std::string("folders:name:Shop"), text::Format("folders:id:%d", folder.Id),
                                    "dashboards:uid:" + dashboard.Uid, text::Format("dashboards:id:%d", dashboard.Id)}) {
-    EXPECT_TRUE(MUST(graph.AccessControl->Evaluate({}, edna, {dashboards::ActionDashboardsRead, scope}))) << scope;
+    EXPECT_TRUE(MUST(graph.AccessControl->Evaluate({}, user, {dashboards::ActionDashboardsRead, scope}))) << scope;
   }
 }
 

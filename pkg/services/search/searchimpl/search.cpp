@@ -46,7 +46,7 @@ class SearchService final : public Service {
     }
     models::HitList hits = TRY(dashboards.SearchDashboards(ctx, find));
     if (query.Sort.empty()) {
-      std::ranges::stable_sort(hits, models::Less);
+      models::Sort(hits);
       for (models::Hit& hit : hits) {
         std::ranges::sort(hit.Tags);
       }
