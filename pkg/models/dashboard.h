@@ -89,6 +89,8 @@ struct GetDashboardQuery {
   int64_t Id = 0;
   std::string Uid;
   int64_t OrgId = 0;
+  /// Leaves the model in the database, which spares reading it when only columns are asked for.
+  bool WithoutData = false;
 };
 
 /// The form of a title in URLs; for a title without any letter or digit, its base64. Slugs are stored and looked up.

@@ -1,7 +1,5 @@
 #include "pkg/models/dashboard.h"
 
-#include <algorithm>
-
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "pkg/models/dashboard_acl.h"
@@ -139,7 +137,7 @@ TEST(Hit, FoldersComeFirstThenTitlesInAnyCase) {
   HitList hits{{.Title = "Beta", .Type = HitTypeDashboard},
                {.Title = "Zeta", .Type = HitTypeFolder},
                {.Title = "alpha", .Type = HitTypeDashboard}};
-  std::sort(hits.begin(), hits.end(), Less);
+  Sort(hits);
   EXPECT_THAT(hits, ElementsAre(Field(&Hit::Title, "Zeta"), Field(&Hit::Title, "alpha"), Field(&Hit::Title, "Beta")));
   EXPECT_EQ(MUST(json::Marshal(hits[0])),
             R"({"id":0,"uid":"","title":"Zeta","uri":"","url":"","slug":"","type":"dash-folder","tags":[],)"

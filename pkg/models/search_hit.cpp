@@ -1,5 +1,8 @@
 #include "pkg/models/search_hit.h"
 
+#include <algorithm>
+#include <tuple>
+
 #include "base/text/unicode.h"
 
 namespace lumeris::models {
@@ -13,12 +16,19 @@ DESCRIBE(Hit, FIELD(ID, .json = "id"), FIELD(UID, .json = "uid"), FIELD(Title, .
          FIELD(FolderTitle, .json = "folderTitle,omitempty"), FIELD(FolderURL, .json = "folderUrl,omitempty"),
          FIELD(SortMeta, .json = "sortMeta"), FIELD(SortMetaName, .json = "sortMetaName,omitempty"));
 
-bool Less(const Hit& left, const Hit& right) {
-  const bool leftIsFolder = left.Type == HitTypeFolder;
-  if (leftIsFolder != (right.Type == HitTypeFolder)) {
-    return leftIsFolder;
+void Sort(HitList& hits) {
+  // The titles are lowered once, and not for each comparison.
+  std::vector<std::tuple<bool, std::string, size_t>> keys;
+  for (const Hit& hit : hits) {
+    keys.emplace_back(hit.Type != HitTypeFolder, text::ToLower(hit.Title), keys.size());
   }
-  return text::ToLower(left.Title) < text::ToLower(right.Title);
+  std::ranges::sort(keys);
+  HitList sorted;
+  sorted.reserve(hits.size());
+  for (const auto& [isDashboard, title, place] : keys) {
+    sorted.push_back(std::move(hits[place]));
+  }
+  hits = std::move(sorted);
 }
 
 }  // namespace lumeris::models

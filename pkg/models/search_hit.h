@@ -39,7 +39,7 @@ RECORD(Hit);
 
 using HitList = std::vector<Hit>;
 
-/// The order of a `HitList`: folders first, then by title without regard to case.
-bool Less(const Hit& left, const Hit& right);
+/// Puts folders first, and orders by title without regard to case.
+void Sort(HitList& hits);
 
 }  // namespace lumeris::models

@@ -9,8 +9,11 @@
 #include "pkg/models/user.h"
 #include "pkg/models/user_token_service.h"
 #include "pkg/server/wiring/wiring.h"
+#include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/user/model.h"
+#include "pkg/services/user/signed_in_user.h"
+#include "pkg/services/user/user.h"
 #include "pkg/setting/testkit/cfg.h"
 
 namespace lumeris::testkit {
@@ -96,6 +99,13 @@ Account Console::NewUser(const std::string& login, std::string_view role, int64_
       {}, {.Email = login + "@example.org", .Login = login, .Password = password, .SkipOrgSetup = true}));
   MUST(store.AddOrgUser({}, {.Role = roletype::RoleType(std::string(role)), .OrgId = orgID, .UserId = made.ID}));
   return {made.ID, login, password};
+}
+
+user::SignedInUser Console::Identity(const Account& account, int64_t orgID) const {
+  const wiring::Graph& graph = Services();
+  user::SignedInUser user = MUST(graph.Users->GetSignedInUser({}, {.UserId = account.ID, .OrgId = orgID}));
+  user.Permissions[orgID] = MUST(graph.AccessService->GetUserPermissions({}, user, {.ReloadCache = true}));
+  return user;
 }
 
 int64_t Console::NewOrg(std::string_view name) const {

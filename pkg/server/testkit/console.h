@@ -10,6 +10,10 @@
 #include "pkg/server/testkit/caller.h"
 #include "pkg/server/wiring/graph.h"
 
+namespace lumeris::user {
+struct SignedInUser;
+}
+
 /// The whole server inside a test: the real wiring, chain, guards and services, on a free port and a database of its
 /// own.
 ///
@@ -64,6 +68,10 @@ class Console {
 
   /// A member of one organisation, whose address is the login at example.org.
   Account NewUser(const std::string& login, std::string_view role = "Viewer", int64_t orgID = MainOrgID) const;
+
+  /// Who the services see when the account calls, with its present permissions. Only after `RegisterFixedRoles` does it
+  /// have those of its basic role.
+  user::SignedInUser Identity(const Account& account, int64_t orgID = MainOrgID) const;
 
   /// With the first administrator as its Admin.
   int64_t NewOrg(std::string_view name) const;

@@ -32,7 +32,7 @@ void WireUsers(Graph& graph) {
                                                  .Features = *graph.Toggles,
                                                  .Stars = *graph.Stars,
                                                  .Orgs = *graph.Orgs,
-                                                 .Dashboards = *graph.DashboardStore,
+                                                 .Dashboards = *graph.Dashboards,
                                                  .Preferences = *graph.Preferences,
                                                  .TeamGuardian = *graph.TeamGuardian,
                                                  .UserAuth = *graph.UserAuth,

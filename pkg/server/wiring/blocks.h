@@ -30,14 +30,17 @@ void WireSignInRecords(Graph& graph);
 /// Organisations, teams, and what is kept for each user.
 void WireAccounts(Graph& graph);
 
-/// The store of dashboards and folders, on which the user service and their permissions stand.
+/// The store of dashboards and folders, on which their permissions stand.
 void WireDashboardStore(Graph& graph);
-
-/// The user service, which follows all that keeps something for a user, since it has that removed with the account.
-void WireUsers(Graph& graph);
 
 /// The permissions on single resources, with their routes.
 Result<> WireResourcePermissions(Graph& graph);
+
+/// The services of dashboards and folders.
+void WireDashboards(Graph& graph);
+
+/// The user service, which follows all that keeps something for a user, since it has that removed with the account.
+void WireUsers(Graph& graph);
 
 /// API keys, and service accounts with their tokens, permissions and routes.
 Result<> WireServiceAccounts(Graph& graph);

@@ -14,9 +14,10 @@ namespace cleanup { class CleanUpService; }
 namespace contexthandler { class ContextHandler; }
 namespace coreplugin { class Registry; }
 namespace csrf { class Service; }
-namespace dashboards { class Store; }
+namespace dashboards { class DashboardProvisioningService; class DashboardService; class FolderService; class PluginService; class Store; }
 namespace encryption { class Internal; }
 namespace featuremgmt { class FeatureManager; class FeatureToggles; }
+namespace guardian { class Guardians; }
 namespace hooks { class HooksService; }
 namespace httpclient { class Provider; }
 namespace kvstore { class KVStore; }
@@ -41,6 +42,7 @@ namespace quota { class Service; }
 namespace registry { class BackgroundService; }
 namespace remotecache { class RemoteCache; }
 namespace routing { class RouteRegister; }
+namespace search { class Service; }
 namespace searchusers { class OSSService; }
 namespace secrets { class Migrator; class Service; }
 namespace secrets::kvstore { class RemotePlugin; class SecretsKVStore; }
@@ -52,6 +54,7 @@ namespace setting { struct Cfg; class Provider; }
 namespace social { class Service; }
 namespace sqlstore { class Store; }
 namespace star { class Service; }
+namespace store { class EntityEventsService; }
 namespace tag { class Service; }
 namespace tasks { class Clock; }
 namespace team { class Service; }
@@ -151,14 +154,22 @@ class Graph {
   teamguardian::TeamGuardian* TeamGuardian = nullptr;
   tempuser::Service* TempUsers = nullptr;
 
+  store::EntityEventsService* EntityEvents = nullptr;
   dashboards::Store* DashboardStore = nullptr;
-
-  user::Service* Users = nullptr;
-  searchusers::OSSService* UserSearch = nullptr;
 
   accesscontrol::PermissionsService* TeamPermissions = nullptr;
   accesscontrol::PermissionsService* FolderPermissions = nullptr;
   accesscontrol::PermissionsService* DashboardPermissions = nullptr;
+
+  guardian::Guardians* Guardians = nullptr;
+  dashboards::DashboardService* Dashboards = nullptr;
+  dashboards::DashboardProvisioningService* DashboardProvisioning = nullptr;
+  dashboards::PluginService* DashboardsOfPlugins = nullptr;
+  search::Service* DashboardSearch = nullptr;
+  dashboards::FolderService* Folders = nullptr;
+
+  user::Service* Users = nullptr;
+  searchusers::OSSService* UserSearch = nullptr;
 
   apikey::Service* APIKeys = nullptr;
   serviceaccounts::Store* ServiceAccountStore = nullptr;

@@ -5,6 +5,7 @@
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/secrets/manager/manager.h"
+#include "pkg/services/store/entity_events.h"
 #include "pkg/services/updatechecker/plugins.h"
 #include "pkg/services/updatechecker/zephrin.h"
 
@@ -25,6 +26,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.Tracer,
       graph.RemoteCache,
       graph.SecretsService,
+      graph.EntityEvents,
       graph.ServiceAccountMetrics,
       graph.AuthInfoMetrics,
   }};

@@ -19,8 +19,9 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireSignInRecords(*graph);
   WireAccounts(*graph);
   WireDashboardStore(*graph);
-  WireUsers(*graph);
   TRY(WireResourcePermissions(*graph));
+  WireDashboards(*graph);
+  WireUsers(*graph);
   TRY(WireServiceAccounts(*graph));
   TRY(WireSignIn(*graph));
   TRY(WireNotifications(*graph));

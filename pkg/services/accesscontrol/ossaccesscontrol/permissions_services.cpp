@@ -84,7 +84,8 @@ Result<> KeepMembershipInStep(sqlstore::DBSession& session, int64_t orgID, acces
 /// Dashboards and folders share one table, and so their uids.
 resourcepermissions::ResourceValidator DashboardRowValidator(dashboards::Store& store, bool isFolder) {
   return [&store, isFolder](const Context& ctx, int64_t orgID, std::string_view uid) -> Result<> {
-    const models::Dashboard row = TRY(store.GetDashboard(ctx, {.Uid = std::string(uid), .OrgId = orgID}));
+    const models::Dashboard row =
+        TRY(store.GetDashboard(ctx, {.Uid = std::string(uid), .OrgId = orgID, .WithoutData = true}));
     if (row.IsFolder != isFolder) {
       return errors::New("not found");
     }
@@ -94,11 +95,13 @@ resourcepermissions::ResourceValidator DashboardRowValidator(dashboards::Store& 
 
 resourcepermissions::InheritedScopesSolver ParentFolderSolver(dashboards::Store& store) {
   return [&store](const Context& ctx, int64_t orgID, std::string_view uid) -> Result<std::vector<std::string>> {
-    const models::Dashboard dashboard = TRY(store.GetDashboard(ctx, {.Uid = std::string(uid), .OrgId = orgID}));
+    const models::Dashboard dashboard =
+        TRY(store.GetDashboard(ctx, {.Uid = std::string(uid), .OrgId = orgID, .WithoutData = true}));
     if (dashboard.FolderId <= 0) {
       return {};
     }
-    const models::Dashboard folder = TRY(store.GetDashboard(ctx, {.Id = dashboard.FolderId, .OrgId = orgID}));
+    const models::Dashboard folder =
+        TRY(store.GetDashboard(ctx, {.Id = dashboard.FolderId, .OrgId = orgID, .WithoutData = true}));
     return std::vector{dashboards::FolderScopes.GetResourceScopeUID(folder.Uid)};
   };
 }

@@ -1,107 +1,41 @@
 #include "pkg/services/dashboards/database/store.h"
 
+#include "base/tasks/clock.h"
 #include "pkg/models/alert.h"
-#include "pkg/models/dashboard_acl.h"
-#include "pkg/services/dashboards/errors.h"
-#include "pkg/services/sqlstore/db/db.h"
+#include "pkg/services/dashboards/database/dashboard_store.h"
+#include "pkg/services/featuremgmt/toggles.h"
+#include "pkg/services/sqlstore/legacy_alerts.h"
 
 namespace lumeris::dashboards::database {
-namespace {
 
-using db::DBSession;
+DESCRIBE(DashboardRow, FIELD(Id), FIELD(Uid), FIELD(Slug), FIELD(OrgId), FIELD(Version), FIELD(PluginId),
+         FIELD(FolderId), FIELD(IsFolder));
 
-class DashboardStore final : public Store {
- public:
-  explicit DashboardStore(db::DB& db) : db(db) {}
+DashboardStore::DashboardStore(const Dependencies& dependencies) : uses(dependencies) {}
 
-  Result<models::Dashboard> GetDashboard(const Context& ctx, const models::GetDashboardQuery& query) override {
-    if (query.Id == 0 && query.Slug.empty() && query.Uid.empty()) {
-      return ErrDashboardIdentifierMissing;
-    }
-    // The fields that are set are the conditions.
-    models::Dashboard row{.Id = query.Id, .Uid = query.Uid, .Slug = query.Slug, .OrgId = query.OrgId};
-    if (!TRY(db.FromSession(ctx, [&](DBSession& session) { return session.Get(row); }))) {
-      return ErrDashboardNotFound;
-    }
-    // The stored model may lack these, or have others.
-    row.SetId(row.Id);
-    row.SetUid(row.Uid);
-    return row;
-  }
-
-  Result<> DeleteACLByUser(const Context& ctx, int64_t userID) override {
-    return db.WithTransactionalDbSession(ctx, [&](DBSession& session) {
-      return session.Exec("DELETE FROM dashboard_acl WHERE user_id = ?", userID).Status();
+Result<> DashboardStore::SaveAlerts(const Context& ctx, int64_t dashboardID, std::vector<models::Alert> alerts) {
+  return uses.DB.InTransaction(ctx, [&](const Context& inner) {
+    return uses.DB.WithDbSession(inner, [&](DBSession& session) {
+      return sqlstore::ReplaceAlerts(inner, session, uses.Tags, dashboardID, alerts, uses.Clock.Now(), logger);
     });
-  }
+  });
+}
 
-  Result<DashboardRef> GetDashboardUIDById(const Context&, int64_t) override { errors::Fail("not built yet"); }
-  Result<std::vector<models::Dashboard>> GetDashboards(const Context&, const GetDashboardsQuery&) override {
-    errors::Fail("not built yet");
+Result<> DashboardStore::LogEvent(DBSession& session, const store::EntityEventType& type, int64_t orgID,
+                                  std::string_view uid, bool isFolder) const {
+  if (!uses.Features.IsEnabled(featuremgmt::FlagPanelTitleSearch)) {
+    return {};
   }
-  Result<std::vector<DashboardTagCloudItem>> GetDashboardTags(const Context&, int64_t) override {
-    errors::Fail("not built yet");
-  }
-  Result<std::vector<models::Dashboard>> GetDashboardsByPluginID(const Context&, int64_t, std::string_view) override {
-    errors::Fail("not built yet");
-  }
-  Result<models::Folder> GetFolderByTitle(const Context&, int64_t, std::string_view) override {
-    errors::Fail("not built yet");
-  }
-  Result<models::Folder> GetFolderByID(const Context&, int64_t, int64_t) override { errors::Fail("not built yet"); }
-  Result<models::Folder> GetFolderByUID(const Context&, int64_t, std::string_view) override {
-    errors::Fail("not built yet");
-  }
-  Result<bool> ValidateDashboardBeforeSave(const Context&, models::Dashboard&, bool) override {
-    errors::Fail("not built yet");
-  }
-  Result<models::Dashboard> SaveDashboard(const Context&, const models::SaveDashboardCommand&) override {
-    errors::Fail("not built yet");
-  }
-  Result<models::Dashboard> SaveProvisionedDashboard(const Context&, const models::SaveDashboardCommand&,
-                                                     const DashboardProvisioning&) override {
-    errors::Fail("not built yet");
-  }
-  Result<> DeleteDashboard(const Context&, const DeleteDashboardCommand&) override { errors::Fail("not built yet"); }
-  Result<std::optional<DashboardProvisioning>> GetProvisionedDataByDashboardID(const Context&, int64_t) override {
-    errors::Fail("not built yet");
-  }
-  Result<DashboardProvisioning> GetProvisionedDataByDashboardUID(const Context&, int64_t, std::string_view) override {
-    errors::Fail("not built yet");
-  }
-  Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context&, std::string_view) override {
-    errors::Fail("not built yet");
-  }
-  Result<> UnprovisionDashboard(const Context&, int64_t) override { errors::Fail("not built yet"); }
-  Result<> DeleteOrphanedProvisionedDashboards(const Context&, const std::vector<std::string>&) override {
-    errors::Fail("not built yet");
-  }
-  Result<> SaveAlerts(const Context&, int64_t, std::vector<models::Alert>) override { errors::Fail("not built yet"); }
-  Result<std::vector<models::DashboardACLInfoDTO>> GetDashboardACLInfoList(const Context&, int64_t, int64_t) override {
-    errors::Fail("not built yet");
-  }
-  Result<bool> HasEditPermissionInFolders(const Context&, const user::SignedInUser&) override {
-    errors::Fail("not built yet");
-  }
-  Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context&, const user::SignedInUser&) override {
-    errors::Fail("not built yet");
-  }
-  Result<> UpdateDashboardACL(const Context&, int64_t, std::vector<models::DashboardACL>) override {
-    errors::Fail("not built yet");
-  }
-  Result<std::vector<DashboardSearchProjection>> FindDashboards(const Context&,
-                                                                const FindPersistedDashboardsQuery&) override {
-    errors::Fail("not built yet");
-  }
+  const store::EntityType& entity = isFolder ? store::EntityTypeFolder : store::EntityTypeDashboard;
+  return session
+      .Insert(store::EntityEvent{.EventType = type,
+                                 .EntityId = store::CreateDatabaseEntityId(uid, orgID, entity),
+                                 .Created = uses.Clock.Now().Unix()})
+      .Status();
+}
 
- private:
-  db::DB& db;
-};
-
-}  // namespace
-
-std::unique_ptr<Store> ProvideDashboardStore(db::DB& db) {
-  return std::make_unique<DashboardStore>(db);
+std::unique_ptr<Store> ProvideDashboardStore(const Dependencies& dependencies) {
+  return std::make_unique<DashboardStore>(dependencies);
 }
 
 }  // namespace lumeris::dashboards::database

@@ -1,5 +1,3 @@
-#include <future>
-
 #include "pkg/models/errors.h"
 #include "pkg/models/org.h"
 #include "pkg/models/user.h"
@@ -15,27 +13,10 @@ using Road = std::function<Result<>(const Context&, int64_t userID)>;
 
 class LastAdminTest : public AccountsTest {
  protected:
-  /// The first change is held back before its commit until the second has ended or waits for a lock.
+  /// What becomes of the second change.
   Result<> Race(const Road& first, int64_t firstUser, const Road& second, int64_t secondUser) {
-    std::future<Result<>> rival;
-    MUST(store.InTransaction(ctx, [&](const Context& inside) -> Result<> {
-      TRY(first(inside, firstUser));
-      rival = std::async(std::launch::async, second, ctx, secondUser);
-      while (!IsSomebodyWaiting() && rival.wait_for(10ms) != std::future_status::ready) {
-      }
-      return {};
-    }));
-    return rival.get();
-  }
-
-  bool IsSomebodyWaiting() {
-    // On SQLite a second writer cannot even begin. On MySQL a statement on a few rows lasts only when it is blocked.
-    const char* waiters =
-        database->IsPostgres()
-            ? "SELECT 1 FROM pg_stat_activity WHERE datname = current_database() AND wait_event_type = 'Lock'"
-            : "SELECT 1 FROM information_schema.processlist WHERE db = DATABASE() AND id <> CONNECTION_ID() "
-              "AND info IS NOT NULL AND time_ms > 100";
-    return database->IsSQLite() || !MUST(store.NewSession(ctx).Query(waiters)).empty();
+    return AccountsTest::Race([&](const Context& inside) { return first(inside, firstUser); },
+                              [&] { return second(ctx, secondUser); });
   }
 
   int64_t Count(std::string_view table, std::string_view condition) {

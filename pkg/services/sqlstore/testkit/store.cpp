@@ -1,5 +1,7 @@
 #include "pkg/services/sqlstore/testkit/store.h"
 
+#include <future>
+
 #include "pkg/setting/testkit/cfg.h"
 
 namespace lumeris::sqlstore::testkit {
@@ -34,5 +36,28 @@ Dependencies Surroundings::ForStore() {
 }
 
 StoreTest::StoreTest(localcache::CacheService* cache) : ownedStore(NewStore(around, cache)) {}
+
+Result<> StoreTest::Race(const std::function<Result<>(const Context&)>& first,
+                         const std::function<Result<>()>& second) {
+  std::future<Result<>> rival;
+  MUST(store.InTransaction(ctx, [&](const Context& inside) -> Result<> {
+    TRY(first(inside));
+    rival = std::async(std::launch::async, second);
+    while (!IsSomebodyWaiting() && rival.wait_for(10ms) != std::future_status::ready) {
+    }
+    return {};
+  }));
+  return rival.get();
+}
+
+bool StoreTest::IsSomebodyWaiting() {
+  // On SQLite a second writer cannot even begin. On MySQL a statement on a few rows lasts only when it is blocked.
+  const char* waiters =
+      database->IsPostgres()
+          ? "SELECT 1 FROM pg_stat_activity WHERE datname = current_database() AND wait_event_type = 'Lock'"
+          : "SELECT 1 FROM information_schema.processlist WHERE db = DATABASE() AND id <> CONNECTION_ID() "
+            "AND info IS NOT NULL AND time_ms > 100";
+  return database->IsSQLite() || !MUST(store.NewSession(ctx).Query(waiters)).empty();
+}
 
 }  // namespace lumeris::sqlstore::testkit

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -52,11 +53,18 @@ class StoreTest : public ::testing::TestWithParam<std::string_view> {
   /// `cache` must outlive the fixture's store.
   explicit StoreTest(localcache::CacheService* cache = nullptr);
 
+  /// Runs `first` in a transaction whose commit is held back until `second`, which runs beside it, has ended or waits
+  /// for a lock. Answers what became of the second.
+  Result<> Race(const std::function<Result<>(const Context&)>& first, const std::function<Result<>()>& second);
+
   const Context ctx;
   const std::unique_ptr<sql::testkit::TestDatabase> database = MigratedDatabase(GetParam());
   Surroundings around{DatabaseSettings(*database)};
   const std::unique_ptr<SQLStore> ownedStore;
   SQLStore& store = *ownedStore;
+
+ private:
+  bool IsSomebodyWaiting();
 };
 
 }  // namespace lumeris::sqlstore::testkit

@@ -2,7 +2,7 @@
 
 #include "base/tasks/group.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
-#include "pkg/services/dashboards/store.h"
+#include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/org/org.h"
 #include "pkg/services/preference/preference.h"
 #include "pkg/services/quota/quota.h"

@@ -8,7 +8,7 @@ namespace lumeris::accesscontrol {
 class Service;
 }
 namespace lumeris::dashboards {
-class Store;
+class DashboardService;
 }
 namespace lumeris::featuremgmt {
 class FeatureToggles;
@@ -49,7 +49,7 @@ struct Dependencies {
   // Those that keep something for each user.
   star::Service& Stars;
   org::Service& Orgs;
-  dashboards::Store& Dashboards;
+  dashboards::DashboardService& Dashboards;
   preference::Service& Preferences;
   teamguardian::TeamGuardian& TeamGuardian;
   userauth::Service& UserAuth;

@@ -7,7 +7,7 @@
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/infra/remotecache/remotecache.h"
 #include "pkg/server/testkit/console.h"
-#include "pkg/services/dashboards/store.h"
+#include "pkg/services/dashboards/testkit/idle.h"
 #include "pkg/services/sqlstore/testkit/rows.h"
 
 namespace lumeris::user {
@@ -22,9 +22,8 @@ constexpr const char* TablesByUser[] = {"star",        "org_user",  "preferences
                                         "team_member", "user_auth", "user_auth_token",
                                         "quota",       "user_role", "dashboard_acl"};
 
-class Dashboards : public dashboards::Store {
+class Dashboards : public dashboards::testkit::IdleDashboards {
  public:
-  MOCK_METHOD(Result<models::Dashboard>, GetDashboard, (const Context&, const models::GetDashboardQuery&), (override));
   MOCK_METHOD(Result<>, DeleteACLByUser, (const Context&, int64_t), (override));
 };
 
@@ -105,7 +104,7 @@ TEST_P(UsersTest, ACallerWhoHangsUpStopsNoCleanUp) {
   Dashboards dashboards;
   EXPECT_CALL(dashboards, DeleteACLByUser(testing::_, ann)).WillOnce([&](const Context& taskCtx, int64_t userID) {
     request.Cancel();
-    return graph.DashboardStore->DeleteACLByUser(taskCtx, userID);
+    return graph.Dashboards->DeleteACLByUser(taskCtx, userID);
   });
   EXPECT_OK(With(dashboards)->Delete(request, {ann}));
   EXPECT_THAT(TablesWith(ann), ElementsAre());

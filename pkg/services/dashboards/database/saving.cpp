@@ -1,0 +1,280 @@
+#include "base/tasks/clock.h"
+#include "pkg/infra/metrics/metrics.h"
+#include "pkg/services/dashboards/database/dashboard_store.h"
+#include "pkg/services/dashboards/errors.h"
+#include "pkg/util/shortid.h"
+
+namespace lumeris::dashboards::database {
+namespace {
+
+struct DashboardTag {
+  int64_t Id = 0;
+  int64_t DashboardId = 0;
+  std::string Term;
+};
+DESCRIBE(DashboardTag, FIELD(Id), FIELD(DashboardId), FIELD(Term));
+
+/// Refuses to replace what the caller doesn't know or what belongs to a plug-in, unless told to overwrite.
+Result<> CheckReplacing(const DashboardRow& stored, models::Dashboard& dashboard, bool overwrite) {
+  if (stored.Version != dashboard.Version) {
+    if (!overwrite) {
+      return ErrDashboardChangedElsewhere;
+    }
+    dashboard.SetVersion(stored.Version);
+  }
+  if (!stored.PluginId.empty() && !overwrite) {
+    return errors::Of(UpdatePluginDashboardError{stored.PluginId});
+  }
+  return {};
+}
+
+/// Finds the row that the dashboard will replace by its id or uid, if there is one.
+Result<std::optional<DashboardRow>> CheckIdentity(DBSession& session, models::Dashboard& dashboard, bool overwrite) {
+  std::optional<DashboardRow> byID;
+  if (dashboard.Id > 0) {
+    byID = TRY_OR(session.Get<DashboardRow>("id=? AND org_id=?", dashboard.Id, dashboard.OrgId),
+                  errors::Format("SQL query for existing dashboard by ID failed: %w", error));
+    if (!byID) {
+      return ErrDashboardNotFound;
+    }
+    if (dashboard.Uid.empty()) {
+      dashboard.SetUid(byID->Uid);
+    }
+  }
+  std::optional<DashboardRow> byUID;
+  if (!dashboard.Uid.empty()) {
+    byUID = TRY_OR(session.Get<DashboardRow>("org_id=? AND uid=?", dashboard.OrgId, dashboard.Uid),
+                   errors::Format("SQL query for existing dashboard by UID failed: %w", error));
+  }
+  if (dashboard.FolderId > 0) {
+    const auto folder = TRY_OR(
+        session.Get<DashboardRow>("org_id=? AND id=? AND is_folder=?", dashboard.OrgId, dashboard.FolderId, true),
+        errors::Format("SQL query for folder failed: %w", error));
+    if (!folder) {
+      return ErrParentFolderNotFound;
+    }
+  }
+
+  if (byID && byUID && byID->Id != byUID->Id) {
+    return ErrDashboardUidExists;
+  }
+  if (!byID && !byUID) {
+    return std::nullopt;
+  }
+  if (!byID) {
+    dashboard.SetId(byUID->Id);
+    dashboard.SetUid(byUID->Uid);
+  }
+  const DashboardRow& stored = byID ? *byID : *byUID;
+  if (stored.IsFolder != dashboard.IsFolder) {
+    return ErrDashboardFolderTypeChange;
+  }
+  TRY(CheckReplacing(stored, dashboard, overwrite));
+  return stored;
+}
+
+/// Looks for another folder of this name, or a dashboard of this name in the same folder, and answers whether the save
+/// changes the folder of what it will replace.
+Result<bool> CheckName(DBSession& session, models::Dashboard& dashboard, bool overwrite, bool changesFolder) {
+  // Apart, since there is an index for either condition but none for both, nor for slugs.
+  const auto find = [&](std::string_view condition, const sql::Value& value, std::vector<DashboardRow>& rows) {
+    return session.Where("org_id=? AND slug=?", dashboard.OrgId, dashboard.Slug)
+        .And(condition, value)
+        .Asc("id")
+        .Find(rows);
+  };
+  const std::string_view failed = "SQL query for existing dashboard by org ID or folder ID failed: %w";
+  std::vector<DashboardRow> namesakes;
+  TRY_OR(find("is_folder=?", true, namesakes), errors::Format(failed, error));
+  TRY_OR(find("folder_id=?", dashboard.FolderId, namesakes), errors::Format(failed, error));
+
+  if (namesakes.empty()) {
+    return changesFolder;
+  }
+  const DashboardRow& stored = namesakes.front();
+  if (stored.IsFolder && !dashboard.IsFolder) {
+    return ErrDashboardNameSameAsFolder;
+  }
+  if (!stored.IsFolder && dashboard.IsFolder) {
+    return ErrFolderNameSameAsDashboard;
+  }
+  if (!overwrite) {
+    return ErrDashboardNameExistsInFolder;
+  }
+  changesFolder |= !dashboard.IsFolder && (dashboard.FolderId != stored.FolderId || dashboard.Id == 0);
+  dashboard.SetId(stored.Id);
+  dashboard.SetUid(stored.Uid);
+  dashboard.SetVersion(stored.Version);
+  return changesFolder;
+}
+
+Result<std::string> GenerateNewDashboardUid(DBSession& session, int64_t orgID) {
+  constexpr int Attempts = 3;
+  for (int attempt = 0; attempt < Attempts; ++attempt) {
+    std::string uid = util::GenerateShortUID();
+    if (!TRY(session.Get<DashboardRow>("org_id=? AND uid=?", orgID, uid))) {
+      return uid;
+    }
+  }
+  return ErrDashboardUidGenerationFailed;
+}
+
+/// Another object with the same members.
+simplejson::Json CopyOf(const simplejson::Json& model) {
+  if (!model.Interface().IsObject()) {
+    return model;
+  }
+  json::Value copy = json::Value::Object();
+  for (const json::Member& member : model.Interface().Members()) {
+    copy.Set(member.Key(), member.GetValue());
+  }
+  return simplejson::Json(std::move(copy));
+}
+
+/// Makes the caller's model that of the saved row. Until then it must not change: an attempt that fails would leave
+/// behind a version that doesn't exist.
+models::Dashboard ShareModel(models::Dashboard saved, const models::SaveDashboardCommand& command) {
+  saved.Data = command.Dashboard;
+  saved.SetId(saved.Id);
+  saved.SetUid(saved.Uid);
+  saved.SetVersion(saved.Version);
+  return saved;
+}
+
+Result<> InsertVersion(DBSession& session, const models::Dashboard& saved, int64_t parentVersion,
+                       const models::SaveDashboardCommand& command, const Time& now) {
+  // The database copies the document itself.
+  const sql::ExecResult inserted =
+      TRY(session.Exec("INSERT INTO dashboard_version "
+                       "(dashboard_id, parent_version, restored_from, version, created, created_by, message, data) "
+                       "SELECT id, ?, ?, version, ?, updated_by, ?, data FROM dashboard WHERE id=?",
+                       parentVersion, command.RestoredFrom, now, command.Message, saved.Id));
+  if (inserted.RowsAffected == 0) {
+    return ErrDashboardNotFound;
+  }
+  return {};
+}
+
+Result<> ReplaceTags(DBSession& session, const models::Dashboard& saved) {
+  const std::vector<std::string> terms = saved.GetTags();
+  const auto stored =
+      TRY(session.Table("dashboard_tag").Cols("term").Where("dashboard_id=?", saved.Id).Asc("id").Find<std::string>());
+  if (stored == terms) {
+    return {};
+  }
+  // Deleting nothing would lock the place for new rows on MySQL, and make simultaneous saves wait for each other.
+  if (!stored.empty()) {
+    TRY(session.Exec("DELETE FROM dashboard_tag WHERE dashboard_id=?", saved.Id));
+  }
+  std::vector<DashboardTag> tags;
+  for (const std::string& term : terms) {
+    tags.push_back({.DashboardId = saved.Id, .Term = term});
+  }
+  return session.InsertMulti(tags).Status();
+}
+
+}  // namespace
+
+Result<bool> DashboardStore::ValidateDashboardBeforeSave(const Context& ctx, models::Dashboard& dashboard,
+                                                         bool overwrite) {
+  models::Dashboard checked;
+  const bool changesFolder = TRY(uses.DB.FromReadTransaction(ctx, [&](DBSession& session) -> Result<bool> {
+    checked = dashboard;
+    checked.Data = {};
+    const auto stored = TRY(CheckIdentity(session, checked, overwrite));
+    const bool moves = stored && !checked.IsFolder && checked.FolderId != stored->FolderId;
+    // What has its name and folder already keeps them.
+    if (stored && !moves && checked.Slug == stored->Slug) {
+      return false;
+    }
+    return CheckName(session, checked, overwrite, moves);
+  }));
+  if (checked.Id != dashboard.Id) {
+    dashboard.SetId(checked.Id);
+  }
+  if (checked.Uid != dashboard.Uid) {
+    dashboard.SetUid(checked.Uid);
+  }
+  if (checked.Version != dashboard.Version) {
+    dashboard.SetVersion(checked.Version);
+  }
+  return changesFolder;
+}
+
+Result<models::Dashboard> DashboardStore::SaveDashboard(const Context& ctx,
+                                                        const models::SaveDashboardCommand& command) {
+  models::Dashboard saved =
+      TRY(uses.DB.FromTransaction(ctx, [&](DBSession& session) { return Save(session, command); }));
+  return ShareModel(std::move(saved), command);
+}
+
+Result<models::Dashboard> DashboardStore::SaveProvisionedDashboard(const Context& ctx,
+                                                                   const models::SaveDashboardCommand& command,
+                                                                   const DashboardProvisioning& provisioning) {
+  models::Dashboard saved = TRY(uses.DB.FromTransaction(ctx, [&](DBSession& session) -> Result<models::Dashboard> {
+    models::Dashboard dashboard = TRY(Save(session, command));
+    DashboardProvisioning row = provisioning;
+    row.DashboardId = dashboard.Id;
+    if (row.Updated == 0) {
+      row.Updated = dashboard.Updated.Unix();
+    }
+    const auto stored =
+        TRY(session.Get<DashboardProvisioning>("dashboard_id=? AND name = ?", row.DashboardId, row.Name));
+    if (stored) {
+      row.Id = stored->Id;
+      TRY(session.ID(row.Id).Update(row));
+    } else {
+      row.Id = 0;
+      TRY(session.Insert(row));
+    }
+    return dashboard;
+  }));
+  return ShareModel(std::move(saved), command);
+}
+
+Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveDashboardCommand command) {
+  command.Dashboard = CopyOf(command.Dashboard);
+  models::Dashboard dashboard = command.GetDashboardModel();
+  const bool isNew = dashboard.Id == 0;
+  if (dashboard.Id > 0) {
+    // The lock makes simultaneous saves of one version follow each other, so that the second finds another version.
+    const auto stored = TRY(session.ForUpdate().Get<DashboardRow>("id=? AND org_id=?", dashboard.Id, dashboard.OrgId));
+    if (!stored) {
+      return ErrDashboardNotFound;
+    }
+    TRY(CheckReplacing(*stored, dashboard, command.Overwrite));
+    if (dashboard.Uid.empty()) {
+      dashboard.SetUid(stored->Uid);
+    }
+  }
+  if (dashboard.Uid.empty()) {
+    dashboard.SetUid(TRY(GenerateNewDashboardUid(session, dashboard.OrgId)));
+  }
+
+  const Time now = uses.Clock.Now();
+  const int64_t parentVersion = dashboard.Version;
+  int64_t written = 0;
+  if (isNew) {
+    dashboard.SetVersion(1);
+    dashboard.Created = now;
+    dashboard.CreatedBy = dashboard.UpdatedBy;
+    dashboard.Updated = now;
+    written = TRY(session.Insert(dashboard));
+    session.AfterCommit([&counter = uses.Metrics.ApiModelsDashboardInsert] { counter.Inc(); });
+  } else {
+    dashboard.SetVersion(parentVersion + 1);
+    dashboard.Created = {};
+    dashboard.Updated = command.UpdatedAt.IsZero() ? now : command.UpdatedAt;
+    written = TRY(session.ID(dashboard.Id).MustCols("folder_id").Update(dashboard));
+  }
+  if (written == 0) {
+    return ErrDashboardNotFound;
+  }
+
+  TRY(InsertVersion(session, dashboard, parentVersion, command, now));
+  TRY(ReplaceTags(session, dashboard));
+  TRY(LogEvent(session, store::EntityEventTypeUpdate, dashboard.OrgId, dashboard.Uid, dashboard.IsFolder));
+  return dashboard;
+}
+
+}  // namespace lumeris::dashboards::database

@@ -1,0 +1,240 @@
+#include <future>
+#include <latch>
+
+#include "pkg/models/dashboard_acl.h"
+#include "pkg/services/dashboards/errors.h"
+#include "pkg/services/dashboards/testkit/store.h"
+
+namespace lumeris::dashboards::database {
+namespace {
+
+using enum models::PermissionType;
+using models::Dashboard;
+using models::SaveDashboardCommand;
+using sqlstore::testkit::CountRows;
+using sqlstore::testkit::InsertRow;
+using testing::ElementsAre;
+using Row = std::vector<std::string>;
+
+class SavingTest : public testkit::DashboardsTest {
+ protected:
+  std::vector<Row> Query(std::string_view query) { return MUST(store.NewSession(ctx).QuerySliceString(query)); }
+
+  Dashboard Stored(int64_t id) { return MUST(dashboards->GetDashboard(ctx, {.Id = id})); }
+
+  Result<Dashboard> SaveModel(std::string_view model, SaveDashboardCommand command = {}) {
+    command.Dashboard = MUST(simplejson::NewJson(model));
+    command.OrgId = 1;
+    return dashboards->SaveDashboard(ctx, command);
+  }
+};
+ON_ALL_DATABASES(SavingTest);
+
+TEST_P(SavingTest, KeepsEachVersionAndTheModelInStep) {
+  const simplejson::Json model =
+      MUST(simplejson::NewJson(R"({"title":"Sales","tags":["b","a"],"version":7,"n":1.50})"));
+  SaveDashboardCommand command{.Dashboard = model, .UserId = 5, .Message = "first", .OrgId = 1, .FolderId = 9};
+  const Time created = around.Clock.Now();
+  const Dashboard first = MUST(dashboards->SaveDashboard(ctx, command));
+  EXPECT_GE(first.Uid.size(), 9u);
+  EXPECT_EQ(catalogue.ApiModelsDashboardInsert.Value(), 1);
+
+  // The caller's model has become that of the row, so it can be changed and saved again.
+  around.Clock.Advance(1h);
+  command.Message = "second";
+  command.UserId = 0;
+  command.FolderId = 0;
+  command.RestoredFrom = 1;
+  simplejson::Json(model).Set("tags", json::Value::Array({"a", "c"}));
+  const Dashboard second = MUST(dashboards->SaveDashboard(ctx, command));
+  EXPECT_EQ(second.Id, first.Id);
+
+  const Dashboard stored = Stored(first.Id);
+  EXPECT_EQ(MUST(stored.Data.Encode()),
+            text::Format(R"({"id":%d,"n":1.50,"tags":["a","c"],"title":"Sales","uid":"%s","version":2})", first.Id,
+                         first.Uid));
+  EXPECT_EQ(stored.Version, 2);
+  EXPECT_EQ(stored.FolderId, 0);
+  EXPECT_EQ(stored.Slug, "sales");
+  EXPECT_EQ(stored.Created, created);
+  EXPECT_EQ(stored.Updated, around.Clock.Now());
+  EXPECT_EQ(stored.CreatedBy, 5);
+  EXPECT_EQ(stored.UpdatedBy, -1);
+  EXPECT_THAT(Query("SELECT version, parent_version, restored_from, created_by, message FROM dashboard_version "
+                    "ORDER BY version"),
+              ElementsAre(Row{"1", "0", "0", "5", "first"}, Row{"2", "1", "1", "-1", "second"}));
+  EXPECT_THAT(Query("SELECT v.version FROM dashboard_version v JOIN dashboard d ON d.id = v.dashboard_id "
+                    "WHERE v.data = d.data AND v.created = d.updated"),
+              ElementsAre(Row{"2"}));
+  EXPECT_THAT(Query("SELECT term FROM dashboard_tag ORDER BY id"), ElementsAre(Row{"a"}, Row{"c"}));
+
+  simplejson::Json(model).Del("tags");
+  MUST(dashboards->SaveDashboard(ctx, command));
+  EXPECT_EQ(CountRows(store, "dashboard_tag"), 0);
+  EXPECT_EQ(CountRows(store, "entity_event"), 0);
+}
+
+TEST_P(SavingTest, RefusesToReplaceWhatTheCallerHasNotRead) {
+  const Dashboard app = Save("App", {.PluginId = "app"});
+  const Dashboard foreign = Save("Foreign", {.OrgId = 2});
+  const auto model = [](const Dashboard& dashboard, int64_t version) {
+    return text::Format(R"({"id":%d,"title":"Changed","version":%d})", dashboard.Id, version);
+  };
+  EXPECT_FAILS(SaveModel(model(foreign, 1)), ErrDashboardNotFound);
+  EXPECT_FAILS(SaveModel(model(foreign, 1), {.Overwrite = true}), ErrDashboardNotFound);
+  EXPECT_FAILS(SaveModel(R"({"id":-3,"title":"Changed","version":1})"), ErrDashboardNotFound);
+  EXPECT_FAILS(SaveModel(model(app, 0)), ErrDashboardChangedElsewhere);
+  const Result<Dashboard> refused = SaveModel(model(app, 1));
+  ASSERT_FALSE(refused.Ok());
+  ASSERT_NE(refused.Err().As<UpdatePluginDashboardError>(), nullptr);
+  EXPECT_EQ(refused.Err().As<UpdatePluginDashboardError>()->PluginId, "app");
+
+  const Dashboard overwritten = MUST(SaveModel(model(app, 9), {.Overwrite = true}));
+  EXPECT_EQ(overwritten.Version, 2);
+  // A model without a uid changes none.
+  EXPECT_EQ(overwritten.Uid, app.Uid);
+}
+
+TEST_P(SavingTest, AFailureLeavesTheStoredVersionAndTheCallersModel) {
+  const Dashboard saved = Save("Sales");
+  InsertRow(store, "dashboard_version", {{"dashboard_id", saved.Id}, {"version", 2}});
+  const std::string before = MUST(saved.Data.Encode());
+  SaveDashboardCommand command{.Dashboard = saved.Data, .OrgId = 1};
+  EXPECT_FALSE(dashboards->SaveDashboard(ctx, command).Ok());
+  EXPECT_EQ(MUST(saved.Data.Encode()), before);
+  EXPECT_EQ(Stored(saved.Id).Version, 1);
+
+  store.NewSession(ctx).Exec("DELETE FROM dashboard_version WHERE version = 2").Take();
+  EXPECT_OK(dashboards->SaveDashboard(ctx, command));
+}
+
+TEST_P(SavingTest, OfSimultaneousSavesOfOneVersionOneWins) {
+  const Dashboard saved = Save("Sales");
+  const auto save = [&](const Context& ctx, bool overwrite) {
+    SaveDashboardCommand command{.Dashboard = saved.Data.DeepCopy(), .Overwrite = overwrite, .OrgId = 1};
+    return dashboards->SaveDashboard(ctx, command).Status();
+  };
+  const auto first = [&](const Context& inside) { return save(inside, true); };
+  EXPECT_FAILS(Race(first, [&] { return save(ctx, false); }), ErrDashboardChangedElsewhere);
+  EXPECT_EQ(Stored(saved.Id).Version, 2);
+  EXPECT_OK(Race(first, [&] { return save(ctx, true); }));
+  EXPECT_EQ(Stored(saved.Id).Version, 4);
+}
+
+TEST_P(SavingTest, ManyEditorsAtOnceGetNoOtherFailures) {
+  constexpr int Editors = 8;
+  const Dashboard shared = Save("Shared");
+  std::vector<Dashboard> own;
+  for (int editor = 0; editor < Editors; ++editor) {
+    own.push_back(Save(text::Format("Own %d", editor)));
+  }
+  const auto edit = [&](const Dashboard& dashboard) {
+    const simplejson::Json model = dashboard.Data.DeepCopy();
+    simplejson::Json(model).Set("tags", json::Value::Array({"a", "b"}));
+    return dashboards->SaveDashboard(ctx, {.Dashboard = model, .OrgId = 1}).Status();
+  };
+  std::latch ready(Editors);
+  std::vector<std::future<Result<>>> results;
+  for (const Dashboard& dashboard : own) {
+    results.push_back(std::async(std::launch::async, [&] {
+      ready.arrive_and_wait();
+      MUST(edit(dashboard));
+      MUST(dashboards->UpdateDashboardACL(ctx, dashboard.Id,
+                                          {{.OrgID = 1,
+                                            .DashboardID = dashboard.Id,
+                                            .UserID = 1,
+                                            .Permission = Admin,
+                                            .Created = dashboard.Created,
+                                            .Updated = dashboard.Created}}));
+      return edit(shared);
+    }));
+  }
+  int winners = 0;
+  for (std::future<Result<>>& result : results) {
+    const Result<> saved = result.get();
+    winners += saved.Ok() ? 1 : 0;
+    EXPECT_TRUE(saved.Ok() || saved.Is(ErrDashboardChangedElsewhere)) << lumeris::testkit::ErrorText(saved);
+  }
+  EXPECT_EQ(winners, 1);
+  EXPECT_EQ(Stored(shared.Id).Version, 2);
+}
+
+TEST_P(SavingTest, ValidationFindsConflicts) {
+  const Dashboard folder = Save("Folder", {.IsFolder = true});
+  const Dashboard other = Save("Other folder", {.IsFolder = true});
+  const Dashboard inside = Save("Inside", {.FolderId = folder.Id});
+  const Dashboard top = Save("Top");
+  const Dashboard app = Save("App", {.PluginId = "app"});
+  Save("Foreign", {.OrgId = 2});
+
+  const Error belongsToPlugin = errors::Of(UpdatePluginDashboardError{"app"});
+  struct Case {
+    Dashboard Saved;
+    std::string Expected;  // An error, or what the record becomes.
+    std::string Overwriting;
+  };
+  const auto row = [](const Dashboard& dashboard, std::string_view outcome = "same folder") {
+    return text::Format("%d %s v%d, %s", dashboard.Id, dashboard.Uid, dashboard.Version, outcome);
+  };
+  const auto text = [](const Error& error) { return std::string(error.Text()); };
+  const auto with = [](Dashboard dashboard, std::string_view title, int64_t folderID) {
+    dashboard.Data = dashboard.Data.DeepCopy();
+    dashboard.SetTitle(title);
+    dashboard.FolderId = folderID;
+    return dashboard;
+  };
+  const auto fresh = [](std::string_view title, int64_t folderID = 0, std::string_view uid = "", int64_t id = 0) {
+    Dashboard dashboard = models::NewDashboard(title);
+    dashboard.OrgId = 1;
+    dashboard.FolderId = folderID;
+    dashboard.SetUid(uid);
+    dashboard.Id = id;
+    return dashboard;
+  };
+  const auto freshFolder = [&](std::string_view title, std::string_view uid = "") {
+    Dashboard dashboard = fresh(title, 0, uid);
+    dashboard.IsFolder = true;
+    return dashboard;
+  };
+  const std::string unsaved = "0  v0, same folder";
+  const Case cases[] = {
+      {fresh("New"), unsaved, unsaved},
+      {fresh("Foreign"), unsaved, unsaved},
+      {fresh("Inside"), unsaved, unsaved},
+      {fresh("New", 0, "", 999), text(ErrDashboardNotFound), text(ErrDashboardNotFound)},
+      {fresh("New", top.Id), text(ErrParentFolderNotFound), text(ErrParentFolderNotFound)},
+      {fresh("New", 0, inside.Uid, top.Id), text(ErrDashboardUidExists), text(ErrDashboardUidExists)},
+      {fresh("New", 0, folder.Uid), text(ErrDashboardFolderTypeChange), text(ErrDashboardFolderTypeChange)},
+      {fresh("New", 0, top.Uid), text(ErrDashboardChangedElsewhere), row(top)},
+      {fresh("New", folder.Id, top.Uid), text(ErrDashboardChangedElsewhere), row(top, "other folder")},
+      {fresh("folder", folder.Id), text(ErrDashboardNameSameAsFolder), text(ErrDashboardNameSameAsFolder)},
+      {freshFolder("Top"), text(ErrFolderNameSameAsDashboard), text(ErrFolderNameSameAsDashboard)},
+      {freshFolder("Inside"), unsaved, unsaved},
+      {freshFolder("Folder"), text(ErrDashboardNameExistsInFolder), row(folder)},
+      {fresh("Inside", folder.Id), text(ErrDashboardNameExistsInFolder), row(inside, "other folder")},
+      {with(top, "Top", 0), row(top), row(top)},
+      {with(top, "Top", folder.Id), row(top, "other folder"), row(top, "other folder")},
+      {with(top, "Inside", folder.Id), text(ErrDashboardNameExistsInFolder), row(inside, "other folder")},
+      {with(folder, "Folder", 0), row(folder), row(folder)},
+      {with(folder, "Other folder", 0), text(ErrDashboardNameExistsInFolder), row(other)},
+      {with(app, "App", 0), text(belongsToPlugin), row(app)},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    for (const bool overwrite : {false, true}) {
+      Dashboard record = cases[i].Saved;
+      record.Data = record.Data.DeepCopy();
+      const Result<bool> moves = dashboards->ValidateDashboardBeforeSave(ctx, record, overwrite);
+      EXPECT_EQ(moves.Ok() ? row(record, *moves ? "other folder" : "same folder") : lumeris::testkit::ErrorText(moves),
+                overwrite ? cases[i].Overwriting : cases[i].Expected)
+          << "case " << i << (overwrite ? ", overwriting" : "");
+      if (moves.Ok() && record.Id != cases[i].Saved.Id) {
+        EXPECT_EQ(record.Data.Get("id").MustInt64(), record.Id);
+        EXPECT_EQ(record.Data.Get("uid").MustString(), record.Uid);
+        EXPECT_EQ(record.Data.Get("version").MustInt64(), record.Version);
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace lumeris::dashboards::database

@@ -1,0 +1,153 @@
+#include "pkg/services/dashboards/service/folder_service.h"
+
+#include "pkg/bus/bus.h"
+#include "pkg/events/events.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
+#include "pkg/services/dashboards/store.h"
+#include "pkg/services/guardian/guardian.h"
+#include "pkg/services/search/search.h"
+#include "pkg/services/sqlstore/db_session.h"
+#include "pkg/services/sqlstore/searchstore/filters.h"
+#include "pkg/services/user/signed_in_user.h"
+
+namespace lumeris::dashboards::service {
+namespace {
+
+/// The failure of a save in the words of folders, if it has such words.
+Error ToFolderError(const Error& error) {
+  const std::pair<const Error&, const errors::Named&> words[] = {
+      {ErrEmptyDashboardTitle, ErrEmptyFolderTitle},
+      {ErrAccessDeniedToSave, ErrAccessDeniedToFolder},
+      {ErrDashboardNameExistsInFolder, ErrNameExistsInGeneralFolder},
+      {ErrDashboardUidExists, ErrFolderUidExists},
+      {ErrDashboardChangedElsewhere, ErrFolderChangedElsewhere},
+      {ErrDashboardNotFound, ErrFolderNotFound},
+      {ErrDashboardUidGenerationFailed, ErrFolderUidGenerationFailed},
+  };
+  for (const auto& [ofDashboards, ofFolders] : words) {
+    if (error.Is(ofDashboards)) {
+      return ofFolders;
+    }
+  }
+  return error;
+}
+
+class FolderServiceImpl final : public FolderService {
+ public:
+  explicit FolderServiceImpl(const FolderDependencies& services) : services(services) {}
+
+  Result<std::vector<models::Folder>> GetFolders(const Context& ctx, const user::SignedInUser& user, int64_t,
+                                                 int64_t limit, int64_t page) override {
+    std::vector<models::Folder> folders;
+    for (const models::Hit& hit :
+         TRY(services.Search.SearchHandler(ctx, {.SignedInUser = &user,
+                                                .Limit = limit,
+                                                .Page = page,
+                                                .Type = std::string(searchstore::TypeFolder),
+                                                .Permission = models::PermissionType::View}))) {
+      folders.push_back({.Id = hit.ID, .Uid = hit.UID, .Title = hit.Title});
+    }
+    return folders;
+  }
+
+  Result<models::Folder> GetFolderByID(const Context& ctx, const user::SignedInUser& user, int64_t id,
+                                       int64_t orgID) override {
+    if (id == 0) {
+      return models::Folder{.Title = "General"};
+    }
+    return IfVisible(ctx, user, orgID, TRY(services.Store.GetFolderByID(ctx, orgID, id)));
+  }
+
+  Result<models::Folder> GetFolderByUID(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
+                                        std::string_view uid) override {
+    return IfVisible(ctx, user, orgID, TRY(services.Store.GetFolderByUID(ctx, orgID, uid)));
+  }
+
+  Result<models::Folder> GetFolderByTitle(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
+                                          std::string_view title) override {
+    return IfVisible(ctx, user, orgID, TRY(services.Store.GetFolderByTitle(ctx, orgID, title)));
+  }
+
+  Result<models::Folder> CreateFolder(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
+                                      std::string_view title, std::string_view uid) override {
+    models::Dashboard folder = models::NewDashboardFolder(title);
+    folder.SetUid(uid);
+    return Save(ctx, {.OrgId = orgID, .User = &user, .Dashboard = std::move(folder)});
+  }
+
+  Result<models::Folder> UpdateFolder(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
+                                      std::string_view uid, const models::UpdateFolderCommand& command) override {
+    models::Dashboard row =
+        TRY_OR(services.Store.GetDashboard(ctx, {.Uid = std::string(uid), .OrgId = orgID}), ToFolderError(error));
+    if (!row.IsFolder) {
+      return ErrFolderNotFound;
+    }
+    const std::string oldTitle = row.Title;
+    command.UpdateDashboardModel(row, orgID, user.UserID);
+    models::Folder folder =
+        TRY(Save(ctx, {.OrgId = orgID, .User = &user, .Overwrite = command.Overwrite, .Dashboard = std::move(row)}));
+    if (folder.Title != oldTitle) {
+      Announce(ctx, orgID, folder);
+    }
+    return folder;
+  }
+
+  Result<models::Folder> DeleteFolder(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
+                                      std::string_view uid, bool forceDeleteRules) override {
+    models::Folder folder = TRY(services.Store.GetFolderByUID(ctx, orgID, uid));
+    TRY(Require(services.Guardians.New(ctx, folder.Id, orgID, user)->CanDelete()));
+    TRY_OR(services.Store.DeleteDashboard(
+               ctx, {.Id = folder.Id, .OrgId = orgID, .ForceDeleteFolderRules = forceDeleteRules}),
+           ToFolderError(error));
+    return folder;
+  }
+
+  Result<> MakeUserAdmin(const Context& ctx, int64_t orgID, int64_t userID, int64_t folderID,
+                         bool setViewAndEditPermissions) override {
+    return services.Dashboards.MakeUserAdmin(ctx, orgID, userID, folderID, setViewAndEditPermissions);
+  }
+
+ private:
+  static Result<> Require(const Result<bool>& permission) {
+    const bool isAllowed = TRY_OR(permission, ToFolderError(error));
+    return isAllowed ? Result<>() : ErrAccessDeniedToFolder;
+  }
+
+  Result<models::Folder> IfVisible(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
+                                   models::Folder folder) const {
+    TRY(Require(services.Guardians.New(ctx, folder.Id, orgID, user)->CanView()));
+    return folder;
+  }
+
+  Result<models::Folder> Save(const Context& ctx, SaveDashboardDTO dto) const {
+    const models::Dashboard saved =
+        TRY_OR(services.Dashboards.SaveDashboard(ctx, dto, /*allowUiUpdate=*/true), ToFolderError(error));
+    return services.Store.GetFolderByID(ctx, dto.OrgId, saved.Id);
+  }
+
+  void Announce(const Context& ctx, int64_t orgID, const models::Folder& folder) const {
+    const events::FolderTitleUpdated event{
+        .Timestamp = folder.Updated, .Title = folder.Title, .ID = folder.Id, .UID = folder.Uid, .OrgID = orgID};
+    if (sqlstore::DBSession* transaction = sqlstore::CarriedTransaction(ctx)) {
+      transaction->PublishAfterCommit(event);
+      return;
+    }
+    if (const Result<> published = services.Bus.Publish(ctx, event); !published) {
+      logger.Error("failed to publish FolderTitleUpdated event", "folder", folder.Title, "user", folder.UpdatedBy,
+                   "error", published.Err());
+    }
+  }
+
+  const FolderDependencies services;
+  const log::Logger logger = log::New("folder-service");
+};
+
+}  // namespace
+
+std::unique_ptr<FolderService> ProvideFolderService(const FolderDependencies& dependencies) {
+  return std::make_unique<FolderServiceImpl>(dependencies);
+}
+
+}  // namespace lumeris::dashboards::service

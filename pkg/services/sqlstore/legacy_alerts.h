@@ -1,0 +1,29 @@
+#pragma once
+
+// The rows that legacy alerting keeps for dashboards. Each step works in its caller's session.
+
+#include <cstdint>
+#include <vector>
+
+#include "pkg/infra/log/log.h"
+#include "pkg/services/sqlstore/db_session.h"
+
+namespace lumeris::models {
+struct Alert;
+}
+namespace lumeris::tag {
+class Service;
+}
+
+namespace lumeris::sqlstore {
+
+/// Makes these the alerts of the dashboard. Those of the same panel keep their ids and states. `ctx` must carry the
+/// session's transaction.
+Result<> ReplaceAlerts(const Context& ctx, DBSession& session, tag::Service& tags, int64_t dashboardID,
+                       const std::vector<models::Alert>& alerts, const Time& now, const log::Logger& logger);
+
+/// With all that hangs on them.
+Result<> DeleteAlertsOfDashboards(DBSession& session, const std::vector<int64_t>& dashboardIDs,
+                                  const log::Logger& logger);
+
+}  // namespace lumeris::sqlstore

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/records/records.h"
+#include "base/text/text_type.h"
+#include "pkg/registry/registry.h"
+
+/// The log of what was changed, by which the search index keeps up. It is written only while the toggle
+/// "panelTitleSearch" is on.
+namespace lumeris::store {
+
+struct EntityType : text::TextType<EntityType> {
+  using TextType::TextType;
+};
+RECORD(EntityType);
+
+inline const EntityType EntityTypeDashboard{"dashboard"};
+inline const EntityType EntityTypeFolder{"folder"};
+
+struct EntityEventType : text::TextType<EntityEventType> {
+  using TextType::TextType;
+};
+RECORD(EntityEventType);
+
+inline const EntityEventType EntityEventTypeUpdate{"update"};
+inline const EntityEventType EntityEventTypeDelete{"delete"};
+
+/// A row of the table "entity_event". Whoever changes an entity inserts it in the same transaction.
+struct EntityEvent {
+  int64_t Id = 0;  ///< Grows with each event.
+  EntityEventType EventType;
+  std::string EntityId;
+  int64_t Created = 0;  ///< Unix seconds.
+};
+RECORD(EntityEvent);
+
+/// "database/ORG/TYPE/ID". The last part may itself hold slashes.
+std::string CreateDatabaseEntityId(std::string_view internalID, int64_t orgID, const EntityType& type);
+std::string CreateDatabaseEntityId(int64_t internalID, int64_t orgID, const EntityType& type);
+
+/// Reads the log, and in the background removes what is older than a day. Safe to use from any thread.
+class EntityEventsService : public registry::BackgroundService {
+ public:
+  /// By ascending id.
+  virtual Result<std::vector<EntityEvent>> GetAllEventsAfter(const Context& ctx, int64_t id) = 0;
+
+  virtual Result<std::optional<EntityEvent>> GetLastEvent(const Context& ctx) = 0;
+};
+
+}  // namespace lumeris::store
