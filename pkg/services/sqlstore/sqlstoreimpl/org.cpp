@@ -59,7 +59,7 @@ Result<std::vector<models::OrgDTO>> SQLStore::SearchOrgs(const Context& ctx, con
     if (query.Limit > 0) {
       session.Limit(query.Limit, PageOffset(query.Limit, query.Page, 0));
     }
-    return session.Table("org").Cols("id", "name").Find<models::OrgDTO>();
+    return session.Table("org").Cols("id", "name").Asc("name").Find<models::OrgDTO>();
   });
 }
 
