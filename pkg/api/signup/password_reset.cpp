@@ -1,0 +1,74 @@
+#include "pkg/api/signup/password_reset.h"
+
+#include "pkg/api/request/request.h"
+#include "pkg/api/routing/route_register.h"
+#include "pkg/api/steps/accounts.h"
+#include "pkg/models/errors.h"
+#include "pkg/services/notifications/notifications.h"
+#include "pkg/services/user/user.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::api {
+namespace {
+
+struct SendResetPasswordEmailForm {
+  std::string UserOrEmail;
+};
+DESCRIBE(SendResetPasswordEmailForm, FIELD(UserOrEmail, .json = "userOrEmail", .binding = "Required"));
+
+struct ResetUserPasswordForm {
+  std::string Code;
+  std::string NewPassword;
+  std::string ConfirmPassword;
+};
+DESCRIBE(ResetUserPasswordForm, FIELD(Code, .json = "code"), FIELD(NewPassword, .json = "newPassword"),
+         FIELD(ConfirmPassword, .json = "confirmPassword"));
+
+}  // namespace
+
+void PasswordResetAPI::RegisterRoutes(routing::RouteRegister& routes) const {
+  routes.Post("/api/user/password/send-reset-email", routing::Wrap(this, &PasswordResetAPI::SendResetPasswordEmail));
+  routes.Post("/api/user/password/reset", routing::Wrap(this, &PasswordResetAPI::ResetPassword));
+}
+
+response::Response PasswordResetAPI::SendResetPasswordEmail(models::ReqContext& c) const {
+  const auto form = TRY(request::Bound<SendResetPasswordEmailForm>(c));
+  if (services.Cfg.DisableLoginForm) {
+    return response::Error(http::StatusUnauthorized, "Not allowed to reset password when login form is disabled");
+  }
+  // Callers are not told who has an account.
+  const response::NormalResponse sent = response::Success("Email sent");
+  const Result<user::User> user = services.Users.GetByLogin(c.Ctx(), {.LoginOrEmail = form.UserOrEmail});
+  if (!user) {
+    c.Logger.Info("Requested password reset for user that was not found", "user", form.UserOrEmail, "error",
+                  user.Err());
+    return sent;
+  }
+  if (user->IsDisabled) {
+    c.Logger.Info("Requested password reset for disabled user", "user", form.UserOrEmail);
+    return sent;
+  }
+  if (HasPasswordElsewhere(c.Ctx(), services.AuthInfo, user->ID)) {
+    return response::Error(http::StatusUnauthorized, "Not allowed to reset password for LDAP or Auth Proxy user");
+  }
+  TRY_OR(services.PasswordResets.SendResetPasswordEmail(c.Ctx(), {.User = *user}),
+         response::For(error, "Failed to send email"));
+  return sent;
+}
+
+response::Response PasswordResetAPI::ResetPassword(models::ReqContext& c) const {
+  const auto form = TRY(request::Bound<ResetUserPasswordForm>(c));
+  const auto userByLogin = [this](const Context& ctx, const std::string& login) {
+    return services.Users.GetByLogin(ctx, {.LoginOrEmail = login});
+  };
+  const user::User user =
+      TRY_OR(services.PasswordResets.ValidateResetPasswordCode(c.Ctx(), {.Code = form.Code}, userByLogin),
+             response::For(error, "Unknown error validating email code",
+                           {{models::ErrEmailCodeInvalid, 400, "Invalid or expired reset password code"}}));
+  if (form.NewPassword != form.ConfirmPassword) {
+    return response::Error(http::StatusBadRequest, "Passwords do not match");
+  }
+  return ChangePassword(c.Ctx(), services.Users, user, form.NewPassword);
+}
+
+}  // namespace lumeris::api

@@ -1,0 +1,223 @@
+// Accounts that begin with a mail, through the whole server and a real mail server.
+
+#include "base/mail/testkit/server.h"
+#include "base/text/strings.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/login/authinfo.h"
+#include "pkg/services/user/user.h"
+
+namespace lumeris::api {
+namespace {
+
+using mail::testkit::ReceivedMail;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testkit::Account;
+using testkit::Answer;
+using testkit::Answered;
+using testkit::Caller;
+using testkit::Console;
+
+const std::string Root = "https://example.org/console/";
+constexpr const char* AccessControlOff = "[rbac]\nenabled = false\n";
+constexpr const char* OpenSignUp = "[users]\nallow_sign_up = true\n";
+constexpr const char* VerifiedSignUp = "[users]\nallow_sign_up = true\nverify_email_enabled = true\n";
+
+class AccountsByMail : public testing::TestWithParam<std::string_view> {
+ protected:
+  Console::Options WithMail(std::string_view settings) const {
+    return {.Driver = GetParam(),
+            .Settings = text::Concat(settings, "[server]\nroot_url = ", Root,
+                                     "\n[smtp]\nenabled = true\nhost = ", server.Address())};
+  }
+
+  /// What the link of the next mail, which must go to this recipient, has behind `start`.
+  std::string NextLink(const std::string& recipient, std::string_view start) {
+    const ReceivedMail mail = server.Next();
+    EXPECT_THAT(mail.To, ElementsAre(recipient));
+    const std::string& link = mail.Parts.at(0).Links.at(0);
+    EXPECT_THAT(link, testing::StartsWith(Root + std::string(start)));
+    return link.substr(Root.size() + start.size());
+  }
+
+  mail::testkit::Server server;
+};
+ON_ALL_DATABASES(AccountsByMail);
+
+Answer LogIn(Console& console, std::string_view login, std::string_view password) {
+  return console.Stranger().Post("/login", text::Format(R"({"user":"%s","password":"%s"})", login, password));
+}
+
+TEST_P(AccountsByMail, AnInvitationLeadsToAnAccount) {
+  for (const char* settings : {"", AccessControlOff}) {
+    SCOPED_TRACE(settings);
+    Console console(WithMail(settings));
+    const int64_t lab = console.NewOrg("Lab");
+    Caller chief = console.As(console.NewUser("adam", "Admin", lab));
+    ASSERT_THAT(
+        chief.Post("/api/org/invites", R"({"loginOrEmail":"ann@example.org","role":"Editor","sendEmail":true})"),
+        Answered(200, R"({"message":"Sent invite to ann@example.org"})"));
+    const std::string code = NextLink("ann@example.org", "invite/");
+    EXPECT_THAT(chief.Get("/api/org/invites"), Answered(200, R"([{"emailSent":true}])"));
+
+    Caller ann = console.Stranger();
+    EXPECT_THAT(ann.Get("/api/user/invite/" + code),
+                Answered(200, R"({"email":"ann@example.org","username":"ann@example.org","invitedBy":"adam"})"));
+    const auto complete = [&](std::string_view email, std::string_view username) {
+      return ann.Post("/api/user/invite/complete",
+                      text::Format(R"({"inviteCode":"%s","email":"%s","username":"%s","password":"sesame"})", code,
+                                   email, username));
+    };
+    EXPECT_THAT(
+        complete("eve@example.org", ""),
+        Answered(400, R"({"message":"The provided email is different from the address that is found in the invite"})"));
+    EXPECT_THAT(complete("ann", ""), Answered(400, R"({"message":"Invalid email address provided"})"));
+    EXPECT_THAT(complete("ann@example.org", " adam "),
+                Answered(412, R"({"message":"User with email 'ann@example.org' or username 'adam' already exists"})"));
+    EXPECT_THAT(complete("Ann <ann@example.org>", ""), Answered(200, R"({"message":"User created and logged in"})"));
+
+    EXPECT_THAT(ann.Get("/api/org"), Answered(200, R"({"name":"Lab"})"));
+    EXPECT_THAT(chief.Get("/api/org/users?query=ann"),
+                Answered(200, R"([{"login":"ann@example.org","email":"ann@example.org","role":"Editor"}])"));
+    EXPECT_THAT(LogIn(console, "ann@example.org", "sesame"), Answered(200));
+    EXPECT_THAT(complete("ann@example.org", "second"),
+                Answered(412, R"({"message":"Invite cannot be used in status Completed"})"));
+    EXPECT_THAT(ann.Get("/api/user/invite/" + code), Answered(404, R"({"message":"Invite not found"})"));
+    EXPECT_THAT(ann.Get("/metrics").Body, testing::AllOf(HasSubstr("api_user_signup_completed_total 1\n"),
+                                                         HasSubstr("api_user_signup_invite_total 1\n")));
+  }
+}
+
+TEST_P(AccountsByMail, AVerifiedSignUpBringsTheInvitationsOfThatAddress) {
+  Console console(WithMail(VerifiedSignUp));
+  const int64_t lab = console.NewOrg("Lab");
+  Caller chief = console.As(console.NewUser("adam", "Admin", lab));
+  // The other address is one that MySQL takes for the first.
+  for (const char* address : {"ann@example.org", "ann@exámple.org"}) {
+    ASSERT_THAT(chief.Post("/api/org/invites", text::Format(R"({"loginOrEmail":"%s","role":"Admin"})", address)),
+                Answered(200));
+  }
+  const std::string invitation = chief.Get("/api/org/invites").Json().At(0)["code"].String();
+
+  Caller ann = console.Stranger();
+  EXPECT_THAT(ann.Get("/api/user/signup/options"),
+              Answered(200, R"({"verifyEmailEnabled":true,"autoAssignOrg":true})"));
+  const auto finish = [&](std::string_view email, std::string_view code) {
+    return ann.Post("/api/user/signup/step2",
+                    text::Format(R"({"email":"%s","code":"%s","username":"ann","password":"sesame"})", email, code));
+  };
+  const Answer begun = ann.Post("/api/user/signup", R"({"email":"Ann <ann@example.org>"})");
+  EXPECT_EQ(begun.Body, R"({"status":"SignUpCreated"})");
+  const std::string code = NextLink("ann@example.org", "signup/?email=ann%40example.org&code=");
+
+  constexpr const char* invalid = R"({"message":"Invalid email verification code"})";
+  EXPECT_THAT(finish("ann@example.org", ""), Answered(404, invalid));
+  EXPECT_THAT(finish("ann@example.org", invitation), Answered(404, invalid));
+  EXPECT_THAT(finish("eve@example.org", code),
+              Answered(404, R"({"message":"Email verification code does not match email"})"));
+  EXPECT_THAT(finish(" ann@example.org ", code),
+              Answered(200, R"({"message":"User sign up completed successfully","code":"redirect-to-select-org"})"));
+  EXPECT_TRUE(MUST(console.Services().Users->GetByLogin({}, {.LoginOrEmail = "ann"})).EmailVerified);
+  EXPECT_THAT(ann.Get("/api/org"), Answered(200, R"({"name":"Main Org."})"));
+  EXPECT_THAT(chief.Get("/api/org/users?query=ann"), Answered(200, R"([{"role":"Admin"}])"));
+  EXPECT_THAT(chief.Get("/api/org/invites"), Answered(200, R"([{"email":"ann@exámple.org"}])"));
+
+  EXPECT_THAT(finish("ann@example.org", code), Answered(404, invalid));
+  EXPECT_THAT(ann.Post("/api/user/signup", R"({"email":"ann@example.org"})"),
+              Answered(422, R"({"message":"User with same email address already exists"})"));
+}
+
+TEST_P(AccountsByMail, AForgottenPasswordIsReplaced) {
+  Console console(WithMail(""));
+  const Account ann = console.NewUser("ann");
+  const Account gone = console.NewUser("gone");
+  const Account lena = console.NewUser("lena");
+  MUST(console.Services().Users->Disable({}, {.UserId = gone.ID, .IsDisabled = true}));
+  MUST(console.Services().AuthInfo->SetAuthInfo({}, {"ldap", "lena", lena.ID}));
+
+  Caller browser = console.Stranger();
+  const auto request = [&](std::string_view name) {
+    return browser.Post("/api/user/password/send-reset-email", text::Format(R"({"userOrEmail":"%s"})", name));
+  };
+  EXPECT_THAT(request("lena"),
+              Answered(401, R"({"message":"Not allowed to reset password for LDAP or Auth Proxy user"})"));
+  // Only the last of these gets a mail.
+  for (const char* name : {"nobody", "gone", "ann@example.org"}) {
+    EXPECT_EQ(request(name).Body, R"({"message":"Email sent"})");
+  }
+  const std::string code = NextLink("ann@example.org", "user/password/reset?code=");
+
+  const auto reset = [&](std::string_view withCode, std::string_view password, std::string_view confirmed) {
+    return browser.Post(
+        "/api/user/password/reset",
+        text::Format(R"({"code":"%s","newPassword":"%s","confirmPassword":"%s"})", withCode, password, confirmed));
+  };
+  constexpr const char* invalid = R"({"message":"Invalid or expired reset password code"})";
+  EXPECT_THAT(reset("", "sesame", "sesame"), Answered(400, invalid));
+  EXPECT_THAT(reset(code.substr(0, 82) + "61646d696e", "sesame", "sesame"), Answered(400, invalid));  // "admin"
+  EXPECT_THAT(reset(code, "1234", "12345"), Answered(400, R"({"message":"Passwords do not match"})"));
+  EXPECT_THAT(reset(code, "1234", "1234"), Answered(400, R"({"message":"New password is too short"})"));
+  EXPECT_THAT(LogIn(console, "ann", ann.Password), Answered(200));
+  EXPECT_THAT(reset(code, "12345", "12345"), Answered(200, R"({"message":"User password changed"})"));
+  EXPECT_THAT(LogIn(console, "ann", ann.Password), Answered(401));
+  EXPECT_THAT(LogIn(console, "ann", "12345"), Answered(200));
+  EXPECT_THAT(reset(code, "sesame", "sesame"), Answered(400, invalid));
+}
+
+TEST(SignUp, AnUnverifiedAddressBringsNoInvitations) {
+  Console console(OpenSignUp);
+  Caller admin = console.As(console.Admin());
+  ASSERT_THAT(admin.Post("/api/org/invites", R"({"loginOrEmail":"ann@example.org","role":"Admin"})"), Answered(200));
+
+  Caller eve = console.Stranger();
+  EXPECT_THAT(eve.Post("/api/user/signup/step2", R"({"email":" ","username":" ","password":"sesame"})"),
+              Answered(400, R"({"message":"Invalid email address"})"));
+  // An empty address would match every invitation.
+  for (const char* body : {R"({"username":"eve"})", R"({"email":"ann@example.org","orgName":"Hers"})"}) {
+    EXPECT_THAT(eve.Post("/api/user/signup/step2", body), Answered(200, R"({"code":"redirect-to-landing-page"})"));
+    EXPECT_THAT(eve.Get("/api/org/users"), Answered(403));
+  }
+  EXPECT_THAT(admin.Get("/api/org/invites"), Answered(200, R"([{"email":"ann@example.org"}])"));
+  EXPECT_FALSE(MUST(console.Services().Users->GetByLogin({}, {.LoginOrEmail = "ann@example.org"})).EmailVerified);
+  EXPECT_THAT(eve.Post("/api/user/signup/step2", R"({"email":"ann@example.org"})"),
+              Answered(401, R"({"message":"User with same email address already exists"})"));
+}
+
+TEST(SignUp, SettingsThatCloseADoor) {
+  const struct {
+    const char* settings;
+    const char* path;
+    const char* body;
+    int status;
+    const char* message;
+  } cases[] = {
+      {"", "signup", R"({"email":"a@b.org"})", 401, "User signup is disabled"},
+      {"", "signup/step2", R"({"email":"a@b.org"})", 401, "User signup is disabled"},
+      {OpenSignUp, "signup", R"({"email":"nobody"})", 400, "Invalid email address"},
+      {OpenSignUp, "signup", "{}", 400, "bad request data"},
+      {OpenSignUp, "signup/step2", "[", 400, "bad request data"},
+      {"[quota]\nenabled = true\nglobal_user = 1\n", "signup", "{}", 403, "user Quota reached"},
+      {"[auth]\ndisable_login_form = true\n", "password/send-reset-email", R"({"userOrEmail":"admin"})", 401,
+       "Not allowed to reset password when login form is disabled"},
+      {"", "password/send-reset-email", R"({"userOrEmail":"admin"})", 500, "Failed to send email"},
+  };
+  for (const auto& [settings, path, body, status, message] : cases) {
+    Console console(settings);
+    EXPECT_THAT(console.Stranger().Post(std::string("/api/user/") + path, body),
+                Answered(status, text::Format(R"({"message":"%s"})", message)))
+        << settings << path;
+  }
+}
+
+TEST(Invitations, WithoutAMailServerTheInvitationStays) {
+  Console console;
+  Caller admin = console.As(console.Admin());
+  EXPECT_THAT(
+      admin.Post("/api/org/invites", R"({"loginOrEmail":"ann@example.org","role":"Viewer","sendEmail":true})"),
+      Answered(412,
+               R"({"message":"SMTP not configured, check your user.conf config file's ZQ_SMTP_XXX properties."})"));
+  EXPECT_THAT(admin.Get("/api/org/invites"), Answered(200, R"([{"emailSent":false}])"));
+}
+
+}  // namespace
+}  // namespace lumeris::api
