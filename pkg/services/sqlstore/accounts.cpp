@@ -70,12 +70,18 @@ bool CanIdentifyUser(std::string_view text) {
   return !text.empty() && !text.contains('\0');
 }
 
-Result<brelko::builder::Fragment> UserIdentifiedBy(std::string_view column, std::string_view text, bool ignoreCase) {
+Result<brelko::builder::Fragment> UserIdentifiedBy(const migrator::Dialect& dialect, std::string_view column,
+                                                   std::string_view text, bool ignoreCase) {
   if (!CanIdentifyUser(text)) {
     return user::ErrUserNotFound;
   }
-  return brelko::builder::Fragment{
+  brelko::builder::Fragment condition{
       ignoreCase ? text::Format("LOWER(%s)=LOWER(?)", column) : text::Format("%s=?", column), {text}};
+  if (dialect.DriverName() == migrator::MySQL) {
+    // Its collation takes "ann@exámple.org" for "ann@example.org", which may be somebody else's.
+    condition.Append({text::Format(" AND LOWER(%s) COLLATE utf8mb4_bin = LOWER(?)", column), {text}});
+  }
+  return condition;
 }
 
 brelko::builder::Cond UserContains(const DBSession& session, std::string_view part) {

@@ -26,7 +26,8 @@ std::string NotServiceAccountFilter(const DBSession& session);
 bool CanIdentifyUser(std::string_view text);
 
 /// The condition that a column of logins or addresses holds the text; `user::ErrUserNotFound` if nobody's can.
-Result<brelko::builder::Fragment> UserIdentifiedBy(std::string_view column, std::string_view text, bool ignoreCase);
+Result<brelko::builder::Fragment> UserIdentifiedBy(const migrator::Dialect& dialect, std::string_view column,
+                                                   std::string_view text, bool ignoreCase);
 
 /// The condition that a user's address, name or login contains a text; none for the empty text.
 brelko::builder::Cond UserContains(const DBSession& session, std::string_view part);

@@ -51,18 +51,19 @@ constexpr std::string_view FromTeamsOfUserSQL = R"( FROM team as team
   INNER JOIN team_member on team.id = team_member.team_id
   WHERE team.org_id = ? and team_member.user_id = ?)";
 
-Result<Fragment> UserCondition(const setting::Cfg& cfg, const models::GetSignedInUserQuery& query) {
+Result<Fragment> UserCondition(const migrator::Dialect& dialect, const setting::Cfg& cfg,
+                               const models::GetSignedInUserQuery& query) {
   if (query.UserId > 0) {
     return Fragment{"u.id=?", {query.UserId}};
   }
-  return query.Login.empty() ? UserIdentifiedBy("u.email", query.Email, cfg.CaseInsensitiveLogin)
-                             : UserIdentifiedBy("u.login", query.Login, cfg.CaseInsensitiveLogin);
+  return query.Login.empty() ? UserIdentifiedBy(dialect, "u.email", query.Email, cfg.CaseInsensitiveLogin)
+                             : UserIdentifiedBy(dialect, "u.login", query.Login, cfg.CaseInsensitiveLogin);
 }
 
 }  // namespace
 
 Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const models::GetSignedInUserQuery& query) {
-  const Fragment condition = TRY(UserCondition(cfg, query));
+  const Fragment condition = TRY(UserCondition(*dialect, cfg, query));
   const std::string org = query.OrgId > 0 ? std::to_string(query.OrgId) : "u.org_id";
   return FromSession(ctx, [&](DBSession& session) -> Result<user::SignedInUser> {
     user::SignedInUser caller;

@@ -31,7 +31,7 @@ Result<> CheckLoginConflict(DBSession& session, const setting::Cfg& cfg, const u
 Result<user::User> FindUser(DBSession& session, const setting::Cfg& cfg, std::string_view value,
                             std::initializer_list<std::string_view> columns) {
   for (const std::string_view column : columns) {
-    const auto equal = TRY(UserIdentifiedBy(column, value, cfg.CaseInsensitiveLogin));
+    const auto equal = TRY(UserIdentifiedBy(session.GetDialect(), column, value, cfg.CaseInsensitiveLogin));
     if (auto account = TRY(session.Where(NotServiceAccountFilter(session)).Get<user::User>(equal.Text, equal.Args))) {
       TRY(CheckLoginConflict(session, cfg, *account));
       return std::move(*account);

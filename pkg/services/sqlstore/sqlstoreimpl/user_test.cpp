@@ -86,12 +86,12 @@ TEST_P(UserStoreTest, LeavesServiceAccountsAlone) {
   EXPECT_EQ(stored.LastSeenAt, around.Clock.Now());
 }
 
-TEST_P(UserStoreTest, ANameWithNulIsNobodys) {
+TEST_P(UserStoreTest, ANameThatOnlyACollationTakesForAnotherIsNobodys) {
   NewUser("bob");
   for (const bool ignoreCase : {false, true}) {
     around.Cfg.CaseInsensitiveLogin = ignoreCase;
-    for (const size_t position : {0, 2, 3}) {
-      const std::string login = std::string("bob").insert(position, 1, '\0');
+    for (const std::string& login :
+         {std::string("\0bob", 4), std::string("bo\0b", 4), std::string("bob\0", 4), std::string("böb")}) {
       const std::string email = login + "@example.org";
       EXPECT_FAILS(store.GetUserByLogin(ctx, {login}), user::ErrUserNotFound);
       EXPECT_FAILS(store.GetUserByLogin(ctx, {email}), user::ErrUserNotFound);
