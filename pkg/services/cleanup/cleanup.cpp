@@ -164,7 +164,7 @@ void CleanUpService::DeleteStaleShortURLs(const Context& ctx) const {
 }
 
 void CleanUpService::DeleteStaleQueryHistory(const Context& ctx) const {
-  queryhistory::Service* history = services.QueryHistory;
+  queryhistory::Cleaner* history = services.QueryHistory;
   if (history == nullptr) {
     return;
   }

@@ -14,10 +14,10 @@ namespace dashboardsnapshots { class Service; }
 namespace dashver { class Service; }
 namespace image { class DeleteExpiredService; }
 namespace loginattempt { class Service; }
-namespace queryhistory { class Service; }
+namespace queryhistory { class Cleaner; }
 namespace serverlock { class ServerLockService; }
 namespace setting { struct Cfg; }
-namespace shorturls { class Service; }
+namespace shorturls { class Cleaner; }
 namespace tasks { class Clock; }
 namespace tempuser { class Service; }
 namespace tracing { class Tracer; }
@@ -39,8 +39,8 @@ struct Dependencies {
   dashver::Service* DashboardVersions = nullptr;
   image::DeleteExpiredService* AlertImages = nullptr;
   annotations::Cleaner* Annotations = nullptr;
-  shorturls::Service* ShortURLs = nullptr;
-  queryhistory::Service* QueryHistory = nullptr;
+  shorturls::Cleaner* ShortURLs = nullptr;
+  queryhistory::Cleaner* QueryHistory = nullptr;
 };
 
 /// Prunes what has outlived its use, each kind through the service that owns it. Every server of an installation runs

@@ -32,8 +32,8 @@ struct Owners final : dashboardsnapshots::Service,
                       dashver::Service,
                       image::DeleteExpiredService,
                       annotations::Cleaner,
-                      shorturls::Service,
-                      queryhistory::Service {
+                      shorturls::Cleaner,
+                      queryhistory::Cleaner {
   explicit Owners(const tasks::Clock& clock) : Clock(clock) {}
 
   Result<int64_t> DeleteExpiredSnapshots(const Context& ctx) override { return Note(ctx, "snapshots"); }
