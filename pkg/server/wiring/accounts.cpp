@@ -1,9 +1,12 @@
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/org/orgimpl/org.h"
+#include "pkg/services/playlist/playlistimpl/playlist.h"
 #include "pkg/services/preference/prefimpl/preference.h"
+#include "pkg/services/queryhistory/queryhistoryimpl/service.h"
 #include "pkg/services/quota/quotaimpl/quota.h"
 #include "pkg/services/searchusers/filters/filters.h"
 #include "pkg/services/searchusers/searchusers.h"
+#include "pkg/services/shorturls/shorturlimpl/shorturl.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/star/starimpl/star.h"
 #include "pkg/services/tag/tagimpl/tag.h"
@@ -24,6 +27,9 @@ void WireAccounts(Graph& graph) {
   graph.Preferences = graph.Keep(preference::ProvideService(store, *graph.Cfg, *graph.Toggles, *graph.Clock));
   graph.TeamGuardian = graph.Keep(teamguardian::manager::ProvideService(store, *graph.Teams));
   graph.TempUsers = graph.Keep(tempuser::ProvideService(store, *graph.Clock));
+  graph.Playlists = graph.Keep(playlist::ProvideService(store, *graph.Cfg));
+  graph.QueryHistory = graph.Keep(queryhistory::ProvideService(store, *graph.Clock));
+  graph.ShortURLs = graph.Keep(shorturls::ProvideService(store, *graph.Clock));
 }
 
 void WireUsers(Graph& graph) {

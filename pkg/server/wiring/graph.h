@@ -37,7 +37,9 @@ namespace plugins::loader { class Loader; }
 namespace plugins::process { class Manager; }
 namespace plugins::registry { class InMemory; }
 namespace plugins::storage { class FS; }
+namespace playlist { class Service; }
 namespace preference { class Service; }
+namespace queryhistory { class Service; }
 namespace quota { class Service; }
 namespace registry { class BackgroundService; }
 namespace remotecache { class RemoteCache; }
@@ -52,6 +54,7 @@ namespace serverlock { class ServerLockService; }
 namespace serviceaccounts { class Service; class Store; }
 namespace setting { struct Cfg; class Provider; }
 namespace social { class Service; }
+namespace shorturls { class Service; }
 namespace sqlstore { class Store; }
 namespace star { class Service; }
 namespace store { class EntityEventsService; }
@@ -153,6 +156,9 @@ class Graph {
   preference::Service* Preferences = nullptr;
   teamguardian::TeamGuardian* TeamGuardian = nullptr;
   tempuser::Service* TempUsers = nullptr;
+  playlist::Service* Playlists = nullptr;
+  queryhistory::Service* QueryHistory = nullptr;
+  shorturls::Service* ShortURLs = nullptr;
 
   store::EntityEventsService* EntityEvents = nullptr;
   dashboards::Store* DashboardStore = nullptr;

@@ -1,5 +1,7 @@
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/cleanup/cleanup.h"
+#include "pkg/services/queryhistory/service.h"
+#include "pkg/services/shorturls/service.h"
 #include "pkg/services/updatechecker/plugins.h"
 #include "pkg/services/updatechecker/zephrin.h"
 
@@ -11,7 +13,9 @@ void WireMaintenance(Graph& graph) {
                                                       .Tracer = *graph.Tracer,
                                                       .ServerLock = *graph.ServerLock,
                                                       .LoginAttempts = *graph.LoginAttempts,
-                                                      .TempUsers = *graph.TempUsers}));
+                                                      .TempUsers = *graph.TempUsers,
+                                                      .ShortURLs = graph.ShortURLs,
+                                                      .QueryHistory = graph.QueryHistory}));
   // The definition comes from CMakeLists.txt.
   graph.UpdateChecker = graph.Keep(updatechecker::ProvideZephrinService(*graph.Cfg, *graph.Clock, UPDATE_DOCUMENT_URL));
   graph.PluginUpdateChecker = graph.Keep(updatechecker::ProvidePluginsService(*graph.Cfg, *graph.PluginStore));
