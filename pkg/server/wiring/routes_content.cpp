@@ -1,9 +1,14 @@
+#include "pkg/api/playlist/playlist.h"
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/queryhistory/api/api.h"
 
 namespace lumeris::wiring {
 
 void WireContentRoutes(Graph& graph) {
+  Serve<api::PlaylistAPI>(graph, {.Playlists = *graph.Playlists,
+                                  .Dashboards = *graph.Dashboards,
+                                  .Search = *graph.DashboardSearch,
+                                  .Guardians = *graph.Guardians});
   Serve<queryhistory::api::QueryHistoryAPI>(
       graph, {.Cfg = *graph.Cfg, .Clock = *graph.Clock, .QueryHistory = *graph.QueryHistory});
 }
