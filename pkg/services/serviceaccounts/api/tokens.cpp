@@ -1,10 +1,10 @@
 #include "base/tasks/clock.h"
 #include "pkg/api/dtos/api_key.h"
 #include "pkg/api/request/request.h"
+#include "pkg/api/steps/key_lifetime.h"
 #include "pkg/components/apikeygenprefixed/apikeygenprefixed.h"
 #include "pkg/services/serviceaccounts/api/api.h"
 #include "pkg/services/serviceaccounts/store.h"
-#include "pkg/setting/cfg.h"
 
 namespace lumeris::serviceaccounts::api {
 namespace {
@@ -14,9 +14,6 @@ using response::Response;
 
 /// What the text of a token says about its kind.
 constexpr std::string_view ServiceID = "sa";
-
-/// The value of [auth] api_key_max_seconds_to_live that lets tokens last for ever.
-constexpr int64_t NoLifetimeLimit = -1;
 
 constexpr Duration ExpiringSoon = 7 * 24h;
 
@@ -51,20 +48,6 @@ TokenDTO Listed(const apikey::APIKey& key, const Time& now) {
   return token;
 }
 
-response::OrAnswer<> CheckLifetime(int64_t secondsToLive, int64_t limit) {
-  if (limit == NoLifetimeLimit) {
-    return {};
-  }
-  if (secondsToLive == 0) {
-    return response::Error(http::StatusBadRequest, "Number of seconds before expiration should be set");
-  }
-  if (secondsToLive > limit) {
-    return response::Error(http::StatusBadRequest,
-                           "Number of seconds before expiration is greater than the global limit");
-  }
-  return {};
-}
-
 }  // namespace
 
 Response ServiceAccountsAPI::ListTokens(ReqContext& c) const {
@@ -83,7 +66,7 @@ Response ServiceAccountsAPI::ListTokens(ReqContext& c) const {
 Response ServiceAccountsAPI::CreateToken(ReqContext& c) const {
   const int64_t id = TRY(Account(c)).Id;
   auto command = TRY(request::Bound<AddServiceAccountTokenCommand>(c, BadRequestData));
-  TRY(CheckLifetime(command.SecondsToLive, services.Cfg.ApiKeyMaxSecondsToLive));
+  TRY(lumeris::api::CheckKeyLifetime(services.Cfg, command.SecondsToLive));
 
   const apikeygen::GeneratedKey generated = apikeygenprefixed::New(ServiceID);
   command.OrgId = c.OrgID;

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "pkg/api/response/or_answer.h"
+
+// clang-format off
+namespace lumeris {
+namespace accesscontrol { class AccessControl; }
+namespace dashboards { class DashboardService; }
+namespace preference { class Service; struct GetPreferenceQuery; struct PatchPreferenceCommand;
+                       struct SavePreferenceCommand; }
+namespace routing { class RouteRegister; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::api {
+
+/// The display preferences of the caller and of the current organisation. The teams' routes hand their rows to the
+/// two operations, which check no rights.
+class PreferencesAPI {
+ public:
+  struct Services {
+    accesscontrol::AccessControl& AccessControl;
+    preference::Service& Preferences;
+    dashboards::DashboardService& Dashboards;
+  };
+
+  explicit PreferencesAPI(const Services& services) : services(services) {}
+
+  void RegisterRoutes(routing::RouteRegister& routes) const;
+
+  /// What is stored for that owner, without what others set.
+  response::Response GetPreferencesFor(const Context& ctx, const preference::GetPreferenceQuery& owner) const;
+
+  /// Replaces all that is stored for the command's owner.
+  response::Response UpdatePreferencesFor(const Context& ctx, preference::SavePreferenceCommand command) const;
+
+ private:
+  response::Response GetUserPreferences(models::ReqContext& c) const;
+  response::Response UpdateUserPreferences(models::ReqContext& c) const;
+  response::Response PatchUserPreferences(models::ReqContext& c) const;
+  response::Response SetHomeDashboard(models::ReqContext& c) const;
+
+  response::Response GetOrgPreferences(models::ReqContext& c) const;
+  response::Response UpdateOrgPreferences(models::ReqContext& c) const;
+  response::Response PatchOrgPreferences(models::ReqContext& c) const;
+
+  response::Response PatchPreferencesFor(const Context& ctx, preference::PatchPreferenceCommand command) const;
+
+  /// The id of the dashboard with that uid, and 0 for the empty one.
+  response::OrAnswer<int64_t> DashboardID(const Context& ctx, int64_t orgID, const std::string& uid) const;
+
+  const Services services;
+};
+
+}  // namespace lumeris::api
