@@ -1,9 +1,16 @@
+#include "pkg/api/admin_users/admin_users.h"
+#include "pkg/api/apikey/apikey.h"
 #include "pkg/api/org/invites.h"
 #include "pkg/api/org/members.h"
 #include "pkg/api/org/orgs.h"
+#include "pkg/api/preferences/preferences.h"
+#include "pkg/api/quota/quota.h"
 #include "pkg/api/signup/password_reset.h"
 #include "pkg/api/signup/signup.h"
+#include "pkg/api/team/team.h"
+#include "pkg/api/user/user.h"
 #include "pkg/server/wiring/routes.h"
+#include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::wiring {
 
@@ -43,6 +50,39 @@ void WireAccountRoutes(Graph& graph) {
   Serve<api::PasswordResetAPI>(
       graph,
       {.Cfg = *graph.Cfg, .Users = *graph.Users, .AuthInfo = *graph.AuthInfo, .PasswordResets = *graph.PasswordResets});
+  Serve<api::UserAPI>(graph, {.Cfg = *graph.Cfg,
+                              .AccessControl = *graph.AccessControl,
+                              .Users = *graph.Users,
+                              .Orgs = *graph.Orgs,
+                              .Teams = *graph.Teams,
+                              .AuthInfo = *graph.AuthInfo,
+                              .UserSearch = *graph.UserSearch});
+  Serve<api::TeamAPI>(graph, {.Cfg = *graph.Cfg,
+                              .AccessControl = *graph.AccessControl,
+                              .AccessService = *graph.AccessService,
+                              .TeamPermissions = *graph.TeamPermissions,
+                              .Orgs = *graph.Orgs,
+                              .Teams = *graph.Teams,
+                              .TeamGuardian = *graph.TeamGuardian,
+                              .Preferences = *graph.Preferences,
+                              .Dashboards = *graph.Dashboards});
+  Serve<api::PreferencesAPI>(
+      graph,
+      {.AccessControl = *graph.AccessControl, .Preferences = *graph.Preferences, .Dashboards = *graph.Dashboards});
+  Serve<api::QuotaAPI>(graph, {.Cfg = *graph.Cfg,
+                               .AccessControl = *graph.AccessControl,
+                               .AccessService = *graph.AccessService,
+                               .Users = *graph.Users,
+                               .Store = *graph.SQLStore});
+  Serve<api::APIKeyAPI>(
+      graph,
+      {.Cfg = *graph.Cfg, .AccessControl = *graph.AccessControl, .Quotas = *graph.Quotas, .APIKeys = *graph.APIKeys});
+  Serve<api::AdminUsersAPI>(graph, {.Metrics = *graph.Metrics,
+                                    .AccessControl = *graph.AccessControl,
+                                    .Login = *graph.LoginService,
+                                    .AuthInfo = *graph.AuthInfo,
+                                    .Users = *graph.Users,
+                                    .AuthTokens = *graph.AuthTokens});
 }
 
 }  // namespace lumeris::wiring
