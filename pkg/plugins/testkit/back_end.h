@@ -12,6 +12,9 @@ class BackEnd final : public backendplugin::Plugin {
   /// The answer to every call that can fail; success when absent.
   std::optional<Error> Failure;
   backend::QueryDataResponse Response;
+  backend::CheckHealthResult Health{.Status = backend::HealthStatus::Ok};
+  /// The last request.
+  backend::CheckHealthRequest CheckedHealth;
 
   std::vector<std::string> Environment;
   int Starts = 0;
@@ -45,8 +48,9 @@ class BackEnd final : public backendplugin::Plugin {
                         backend::CallResourceResponseSender&) override {
     return Outcome();
   }
-  Result<backend::CheckHealthResult> CheckHealth(const Context&, const backend::CheckHealthRequest&) override {
-    return Answer(backend::CheckHealthResult{.Status = backend::HealthStatus::Ok});
+  Result<backend::CheckHealthResult> CheckHealth(const Context&, const backend::CheckHealthRequest& request) override {
+    CheckedHealth = request;
+    return Answer(Health);
   }
   Result<backend::CollectMetricsResult> CollectMetrics(const Context&, const backend::CollectMetricsRequest&) override {
     return Answer(backend::CollectMetricsResult{.PrometheusMetrics = "up 1"});

@@ -24,6 +24,9 @@ Result<> WireSecrets(Graph& graph);
 /// Who has which permissions, and what they allow.
 Result<> WireAccess(Graph& graph);
 
+/// Data sources and the settings of plug-ins, and the migrations of secrets.
+void WireDataSources(Graph& graph);
+
 /// What the quota and user services need of sessions and external identities.
 void WireSignInRecords(Graph& graph);
 

@@ -15,6 +15,9 @@ namespace contexthandler { class ContextHandler; }
 namespace coreplugin { class Registry; }
 namespace csrf { class Service; }
 namespace dashboards { class DashboardProvisioningService; class DashboardService; class FolderService; class PluginService; class Store; }
+namespace dashboards { class Store; }
+namespace datasources { class CacheService; class DataSourceService; }
+namespace datasources::permissions { class DatasourcePermissionsService; }
 namespace encryption { class Internal; }
 namespace featuremgmt { class FeatureManager; class FeatureToggles; }
 namespace guardian { class Guardians; }
@@ -27,7 +30,7 @@ namespace login { class Authenticator; }
 namespace loginattempt { class Service; }
 namespace loginservice { class AuthInfoService; class Service; }
 namespace metrics { class Catalogue; class InternalMetricsService; }
-namespace models { class ActiveTokenService; class JWTService; class UserTokenService; }
+namespace models { class ActiveTokenService; class JWTService; class PluginRequestValidator; class UserTokenService; }
 namespace notifications { class PasswordResets; class Service; }
 namespace oauthtoken { class OAuthTokenService; }
 namespace org { class Service; }
@@ -38,6 +41,8 @@ namespace plugins::process { class Manager; }
 namespace plugins::registry { class InMemory; }
 namespace plugins::storage { class FS; }
 namespace playlist { class Service; }
+namespace plugincontext { class Provider; }
+namespace pluginsettings { class Service; }
 namespace preference { class Service; }
 namespace queryhistory { class Service; }
 namespace quota { class Service; }
@@ -48,6 +53,7 @@ namespace search { class Service; }
 namespace searchusers { class OSSService; }
 namespace secrets { class Migrator; class Service; }
 namespace secrets::kvstore { class RemotePlugin; class SecretsKVStore; }
+namespace secrets::kvstore::migrations { class SecretMigrationProvider; }
 namespace secrets::manager { class SecretsService; }
 namespace server { class Server; }
 namespace serverlock { class ServerLockService; }
@@ -112,6 +118,7 @@ class Graph {
   setting::Provider* SettingsProvider = nullptr;
 
   hooks::HooksService* Hooks = nullptr;
+  const models::PluginRequestValidator* RequestValidator = nullptr;
   httpclient::Provider* HTTPClientProvider = nullptr;
   featuremgmt::FeatureManager* FeatureManager = nullptr;
   const featuremgmt::FeatureToggles* Toggles = nullptr;
@@ -144,6 +151,14 @@ class Graph {
   accesscontrol::Service* AccessService = nullptr;
   accesscontrol::RoleRegistry* RoleRegistry = nullptr;
   accesscontrol::AccessControl* AccessControl = nullptr;
+
+  accesscontrol::PermissionsService* DataSourcePermissions = nullptr;
+  datasources::DataSourceService* DataSources = nullptr;
+  datasources::CacheService* DataSourceCache = nullptr;
+  datasources::permissions::DatasourcePermissionsService* DataSourceFilter = nullptr;
+  pluginsettings::Service* PluginSettings = nullptr;
+  plugincontext::Provider* PluginContexts = nullptr;
+  secrets::kvstore::migrations::SecretMigrationProvider* SecretMigrations = nullptr;
 
   models::ActiveTokenService* ActiveTokens = nullptr;
   userauth::Service* UserAuth = nullptr;

@@ -59,9 +59,9 @@ Result<> WirePlugins(Graph& graph) {
   backend::log::SetDefaultLogger(*sdkLogger);
 
   graph.Hooks = graph.Keep(hooks::ProvideService());
-  auto* validator = graph.Keep(validations::ProvideValidator());
-  graph.HTTPClientProvider =
-      graph.Keep(httpclientprovider::New(*graph.Cfg, *validator, *graph.Tracer, graph.Metrics->Registry()));
+  graph.RequestValidator = graph.Keep(validations::ProvideValidator());
+  graph.HTTPClientProvider = graph.Keep(
+      httpclientprovider::New(*graph.Cfg, *graph.RequestValidator, *graph.Tracer, graph.Metrics->Registry()));
   graph.FeatureManager = graph.Keep(TRY(featuremgmt::ProvideManagerService(*graph.Cfg, graph.Metrics->Registry())));
   graph.Toggles = graph.FeatureManager;
 

@@ -76,8 +76,11 @@ TEST(PluginWiring, RolesSayWhoAdministersPlugins) {
 
 TEST(PluginWiring, TheUsageReportIsForServerAdministrators) {
   testkit::Console console;
-  EXPECT_THAT(console.As(console.Admin()).Get("/api/admin/usage-report-preview"),
-              testkit::Answered(200, R"({"metrics": {"stats.serviceaccounts.count": 0}})"));
+  testkit::Caller admin = console.As(console.Admin());
+  ASSERT_THAT(admin.Post("/api/datasources", R"({"name":"m","type":"mixed","access":"proxy"})"),
+              testkit::Answered(200));
+  EXPECT_THAT(admin.Get("/api/admin/usage-report-preview"),
+              testkit::Answered(200, R"({"metrics": {"stats.serviceaccounts.count": 0, "stats.ds.mixed.count": 1}})"));
   EXPECT_THAT(console.As(console.NewUser("ada", "Admin")).Get("/api/admin/usage-report-preview"),
               testkit::Answered(403));
 }

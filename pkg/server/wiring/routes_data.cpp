@@ -1,7 +1,21 @@
+#include "pkg/api/datasource/datasource.h"
 #include "pkg/server/wiring/routes.h"
 
 namespace lumeris::wiring {
 
-void WireDataRoutes(Graph&) {}
+void WireDataRoutes(Graph& graph) {
+  Serve<api::DataSourceAPI>(graph, {.Cfg = *graph.Cfg,
+                                    .AccessControl = *graph.AccessControl,
+                                    .AccessService = *graph.AccessService,
+                                    .Quotas = *graph.Quotas,
+                                    .DataSources = *graph.DataSources,
+                                    .Cache = *graph.DataSourceCache,
+                                    .Filter = *graph.DataSourceFilter,
+                                    .Plugins = *graph.PluginStore,
+                                    .PluginClient = *graph.PluginClient,
+                                    .PluginContexts = *graph.PluginContexts,
+                                    .Validator = *graph.RequestValidator,
+                                    .OAuthTokens = *graph.OAuthTokens});
+}
 
 }  // namespace lumeris::wiring

@@ -2,8 +2,12 @@
 #include "pkg/infra/metrics/service.h"
 #include "pkg/infra/remotecache/remotecache.h"
 #include "pkg/infra/tracing/tracing.h"
+#include "pkg/infra/usagestats/statscollector/service.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
+#include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
+#include "pkg/services/secrets/kvstore/migrations/migrations.h"
 #include "pkg/services/secrets/manager/manager.h"
 #include "pkg/services/store/entity_events.h"
 #include "pkg/services/updatechecker/plugins.h"
@@ -14,6 +18,21 @@ namespace lumeris::wiring {
 Result<> WireServer(Graph& graph, const server::Options& options) {
   graph.InternalMetrics = graph.Keep(TRY(metrics::ProvideService(*graph.Cfg, *graph.Metrics, *graph.Clock)));
 
+  statscollector::Service* collector =
+      graph.Keep(std::make_unique<statscollector::Service>(statscollector::Dependencies{
+          .UsageStats = *graph.UsageStats,
+          .Cfg = *graph.Cfg,
+          .SQLStore = *graph.SQLStore,
+          .Social = *graph.Social,
+          .Plugins = *graph.PluginStore,
+          .Features = *graph.FeatureManager,
+          .DataSources = *graph.DataSources,
+          .HTTPClientProvider = *graph.HTTPClientProvider,
+          .Metrics = *graph.Metrics,
+          .Clock = *graph.Clock,
+      }));
+  collector->RegisterProviders({graph.AccessService});
+
   const registry::BackgroundServiceRegistry background{{
       graph.HTTPServer,
       graph.CleanUp,
@@ -21,14 +40,16 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.AuthTokenCleanup,
       graph.UpdateChecker,
       graph.PluginUpdateChecker,
-      graph.UsageReports,
       graph.InternalMetrics,
+      graph.UsageReports,
+      collector,
       graph.Tracer,
       graph.RemoteCache,
       graph.SecretsService,
       graph.EntityEvents,
       graph.ServiceAccountMetrics,
       graph.AuthInfoMetrics,
+      graph.SecretMigrations,
   }};
   graph.Server = graph.Keep(TRY(server::Server::New(
       options, {.Cfg = *graph.Cfg, .Metrics = *graph.Metrics, .Background = background, .Roles = graph.RoleRegistry})));

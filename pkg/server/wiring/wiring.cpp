@@ -16,6 +16,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireInfrastructure(*graph);
   TRY(WireSecrets(*graph));
   TRY(WireAccess(*graph));
+  WireDataSources(*graph);
   WireSignInRecords(*graph);
   WireAccounts(*graph);
   WireDashboardStore(*graph);

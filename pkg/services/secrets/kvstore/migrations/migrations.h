@@ -34,9 +34,10 @@ class SecretMigrationService {
   virtual Result<> Migrate(const Context& ctx) = 0;
 };
 
-/// Writes every data source anew when the toggle "disableSecretsCompatibility" has changed, or was never acted on. That
-/// puts its secrets into the store, and fills or empties its column.
+/// When the toggle "disableSecretsCompatibility" has changed, or was never acted on, writes those data sources anew
+/// whose secrets are not where they belong. That puts them into the store, and fills or empties the column.
 std::unique_ptr<SecretMigrationService> ProvideDataSourceMigrationService(datasources::DataSourceService& dataSources,
+                                                                          SecretsKVStore& secretsStore,
                                                                           lumeris::kvstore::KVStore& values,
                                                                           const featuremgmt::FeatureToggles& features);
 

@@ -3,6 +3,7 @@
 #include "base/testkit/expect.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/infra/serverlock/serverlock.h"
+#include "pkg/services/datasources/errors.h"
 #include "pkg/services/datasources/testkit/idle.h"
 #include "pkg/services/secrets/kvstore/testkit/fixture.h"
 #include "pkg/services/sqlstore/testkit/rows.h"
@@ -24,7 +25,7 @@ struct RecordedDataSources final : datasources::testkit::IdleDataSources {
 
   Result<DataSource> UpdateDataSource(const Context&, const datasources::UpdateDataSourceCommand& command) override {
     if (command.Id == Refused) {
-      return errors::New("refused");
+      return Refusal;
     }
     Updates.push_back(command);
     return DataSource{};
@@ -33,6 +34,7 @@ struct RecordedDataSources final : datasources::testkit::IdleDataSources {
   std::vector<DataSource> All;
   std::map<int64_t, PlainJsonData> Secure;
   int64_t Refused = 0;
+  Error Refusal = errors::New("refused");
   std::vector<datasources::UpdateDataSourceCommand> Updates;
 };
 
@@ -43,7 +45,7 @@ class SecretMigrationsTest : public testkit::SecretsStoreTest {
     MUST(Restart());
     provider = ProvideSecretMigrationProvider(
         around.Cfg, locks,
-        {ProvideDataSourceMigrationService(dataSources, *values, features),
+        {ProvideDataSourceMigrationService(dataSources, *served, *values, features),
          ProvideMigrateToPluginService(*served, *remote, around.Clock),
          ProvideMigrateFromPluginService(store, *secrets.Service, *remote, around.Clock)});
     MUST(provider->Run(ctx));
@@ -81,11 +83,16 @@ TEST_P(SecretMigrationsTest, DataSourcesAreRewrittenOnceForEachSwitchOfTheToggle
   EXPECT_EQ(capture.Find("Stopped secret migration service").at(0).at("reason"), "refused");
   EXPECT_EQ(capture.Find("Finished secret migration service").size(), 2U);
   const datasources::UpdateDataSourceCommand update = dataSources.Updates.at(0);
-  EXPECT_EQ(update.SecureJsonData, (PlainJsonData{{"password", "newer"}, {"basicAuthPassword", "b"}}));
+  EXPECT_EQ(update.SecureJsonData, (PlainJsonData{{"password", "newer"}}));
   EXPECT_TRUE(update.OrgId == 2 && update.Name == "old" && update.User == "u" && update.IsDefault && update.ReadOnly);
 
+  // Somebody was quicker.
+  dataSources.Refusal = datasources::DataSourceOldVersionError;
+  Start();
+  EXPECT_EQ(Status(), "compatible");
+
   dataSources.Refused = 0;
-  for (const bool disabled : {false, true, false}) {
+  for (const bool disabled : {true, false, true}) {
     features = {disabled ? featuremgmt::FlagDisableSecretsCompatibility : ""};
     dataSources.Updates.clear();
     Start();

@@ -1,0 +1,185 @@
+#include "pkg/services/datasources/service/service.h"
+
+#include "base/json/json.h"
+#include "base/tasks/clock.h"
+#include "pkg/models/roletype/roletype.h"
+#include "pkg/services/accesscontrol/accesscontrol.h"
+#include "pkg/services/accesscontrol/scope.h"
+#include "pkg/services/datasources/accesscontrol.h"
+#include "pkg/services/featuremgmt/toggles.h"
+#include "pkg/services/secrets/kvstore/cache.h"
+#include "pkg/services/secrets/secrets.h"
+#include "pkg/services/sqlstore/db/db.h"
+
+namespace lumeris::datasources::service {
+namespace {
+
+/// The type of our entries in the secrets store.
+constexpr std::string_view SecretType = "datasource";
+
+constexpr std::string_view SecretsFailed = "Failed to update datasource secrets -- rolling back update";
+
+/// How long after a change the cache of the secrets store may still hold what was there before, with a margin for the
+/// clock of another instance.
+constexpr Duration SecretsSettleWithin = 10s;
+
+std::vector<std::string> UidScope(const DataSource& dataSource) {
+  return {Scopes.GetResourceScopeUID(dataSource.Uid)};
+}
+
+void RegisterScopeResolvers(accesscontrol::AccessControl& accessControl, Service& dataSources) {
+  accessControl.RegisterScopeAttributeResolver(
+      Scopes.GetResourceScopeName(""),
+      [&dataSources](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<std::vector<std::string>> {
+        const std::string name = TRY(accesscontrol::ParseScopeUID(scope));
+        return UidScope(TRY(dataSources.GetDataSource(ctx, {.Name = name, .OrgId = orgID})));
+      });
+  accessControl.RegisterScopeAttributeResolver(
+      Scopes.GetResourceScope(""),
+      [&dataSources](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<std::vector<std::string>> {
+        const int64_t id = TRY(accesscontrol::ParseScopeID(scope));
+        return UidScope(TRY(dataSources.GetDataSource(ctx, {.Id = id, .OrgId = orgID})));
+      });
+}
+
+}  // namespace
+
+std::unique_ptr<Service> ProvideService(const Dependencies& dependencies) {
+  auto dataSources = std::make_unique<Service>(dependencies);
+  RegisterScopeResolvers(dependencies.AccessControl, *dataSources);
+  return dataSources;
+}
+
+Service::Service(const Dependencies& dependencies)
+    : dependencies(dependencies), store(dependencies.DB, dependencies.Clock, dependencies.Metrics) {}
+
+Result<DataSource> Service::GetDataSource(const Context& ctx, const GetDataSourceQuery& query) {
+  return store.GetDataSource(ctx, query);
+}
+
+Result<std::vector<DataSource>> Service::GetDataSources(const Context& ctx, const GetDataSourcesQuery& query) {
+  return store.GetDataSources(ctx, query);
+}
+
+Result<std::vector<DataSource>> Service::GetAllDataSources(const Context& ctx) {
+  return store.GetAllDataSources(ctx);
+}
+
+Result<std::vector<DataSource>> Service::GetDataSourcesByType(const Context& ctx,
+                                                              const GetDataSourcesByTypeQuery& query) {
+  return store.GetDataSourcesByType(ctx, query);
+}
+
+Result<DataSource> Service::GetDefaultDataSource(const Context& ctx, int64_t orgID) {
+  return store.GetDefaultDataSource(ctx, orgID);
+}
+
+Result<DataSource> Service::AddDataSource(const Context& ctx, const AddDataSourceCommand& command) {
+  DataSource added;
+  TRY(dependencies.DB.InTransaction(ctx, [&](const Context& inside) -> Result<> {
+    const encryption::SecureJsonData encrypted = TRY(EncryptForColumn(inside, command.SecureJsonData));
+    added = TRY(store.AddDataSource(inside, command, encrypted));
+    TRY(StoreSecrets(inside, command.OrgId, command.Name, command.SecureJsonData));
+    if (dependencies.AccessControl.IsDisabled()) {
+      return {};
+    }
+    std::vector<accesscontrol::SetResourcePermissionCommand> permissions{
+        {.BuiltinRole = roletype::RoleViewer.String(), .Permission = "Query"},
+        {.BuiltinRole = roletype::RoleEditor.String(), .Permission = "Query"}};
+    if (command.UserId != 0) {
+      permissions.push_back({.UserID = command.UserId, .Permission = "Edit"});
+    }
+    return dependencies.Permissions.SetPermissions(inside, command.OrgId, added.Uid, permissions).Status();
+  }));
+  return added;
+}
+
+Result<DataSource> Service::UpdateDataSource(const Context& ctx, const UpdateDataSourceCommand& command) {
+  DataSource updated;
+  TRY(dependencies.DB.InTransaction(ctx, [&](const Context& inside) -> Result<> {
+    const DataSource stored = TRY(store.GetForUpdate(inside, command.OrgId, command.Id));
+    SecureSettings merged = command.SecureJsonData;
+    merged.merge(TRY(DecryptedValues(inside, stored)));
+    // For an old row, these two columns hold the only copy. They are emptied now.
+    if (!stored.Password.empty()) {
+      merged.try_emplace("password", stored.Password);
+    }
+    if (!stored.BasicAuthPassword.empty()) {
+      merged.try_emplace("basicAuthPassword", stored.BasicAuthPassword);
+    }
+    updated = TRY(store.UpdateDataSource(inside, stored, command, TRY(EncryptForColumn(inside, merged))));
+    const Result<> moved = MoveSecrets(inside, stored, command.Name.empty() ? stored.Name : command.Name, merged);
+    if (!moved) {
+      logger.Error(SecretsFailed, "UID", stored.Uid, "name", stored.Name, "type", stored.Type, "orgId", stored.OrgId);
+    }
+    return moved;
+  }));
+  return updated;
+}
+
+Result<int64_t> Service::DeleteDataSource(const Context& ctx, const DeleteDataSourceCommand& command) {
+  int64_t deleted = 0;
+  TRY(dependencies.DB.InTransaction(ctx, [&](const Context& inside) -> Result<> {
+    deleted = TRY(store.DeleteDataSource(inside, command));
+    const Result<> removed = dependencies.SecretsStore.Del(inside, command.OrgID, command.Name, SecretType);
+    if (!removed) {
+      logger.Error(SecretsFailed, "UID", command.UID, "name", command.Name, "orgId", command.OrgID);
+    }
+    return removed;
+  }));
+  return deleted;
+}
+
+Result<encryption::SecureJsonData> Service::EncryptForColumn(const Context& ctx, const SecureSettings& values) const {
+  if (dependencies.Features.IsEnabled(featuremgmt::FlagDisableSecretsCompatibility)) {
+    return {};
+  }
+  return dependencies.Secrets.EncryptJsonData(ctx, values, secrets::RootScope);
+}
+
+Result<> Service::StoreSecrets(const Context& ctx, int64_t orgID, std::string_view name,
+                               const SecureSettings& values) const {
+  return dependencies.SecretsStore.Set(ctx, orgID, name, SecretType, TRY(json::Marshal(values)));
+}
+
+Result<> Service::MoveSecrets(const Context& ctx, const DataSource& stored, const std::string& name,
+                              const SecureSettings& values) const {
+  if (name != stored.Name) {
+    TRY(dependencies.SecretsStore.Rename(ctx, stored.OrgId, stored.Name, SecretType, name));
+  }
+  return StoreSecrets(ctx, stored.OrgId, name, values);
+}
+
+Result<Service::SecureSettings> Service::DecryptedValues(const Context& ctx, const DataSource& dataSource) {
+  secrets::kvstore::SecretsKVStore* secretsStore = &dependencies.SecretsStore;
+  // What is made of the settings lasts until the next change, so after a change they must not be outdated.
+  if (dependencies.Clock.Now() - dataSource.Updated < SecretsSettleWithin) {
+    secretsStore = secrets::kvstore::GetUnwrappedStoreFromCache(*secretsStore).Or(secretsStore);
+  }
+  const std::optional<std::string> entry = TRY(secretsStore->Get(ctx, dataSource.OrgId, dataSource.Name, SecretType));
+  if (entry) {
+    Result<SecureSettings> values = json::Unmarshal<SecureSettings>(*entry);
+    if (values) {
+      return values;
+    }
+    logger.Debug("failed to unmarshal secret value, using legacy secrets", "err", values.Err());
+  }
+  return dependencies.Secrets.DecryptJsonData(ctx, dataSource.SecureJsonData);
+}
+
+Result<std::optional<std::string>> Service::DecryptedValue(const Context& ctx, const DataSource& dataSource,
+                                                           std::string_view key) {
+  SecureSettings values = TRY(DecryptedValues(ctx, dataSource));
+  const auto found = values.find(std::string(key));
+  return found != values.end() ? std::optional(std::move(found->second)) : std::nullopt;
+}
+
+Result<std::string> Service::DecryptedBasicAuthPassword(const Context& ctx, const DataSource& dataSource) {
+  return TRY(DecryptedValue(ctx, dataSource, "basicAuthPassword")).value_or("");
+}
+
+Result<std::string> Service::DecryptedPassword(const Context& ctx, const DataSource& dataSource) {
+  return TRY(DecryptedValue(ctx, dataSource, "password")).value_or("");
+}
+
+}  // namespace lumeris::datasources::service

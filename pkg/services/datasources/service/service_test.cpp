@@ -1,0 +1,431 @@
+#include "pkg/services/datasources/service/service.h"
+
+#include <atomic>
+
+#include "base/tasks/group.h"
+#include "pkg/bus/bus.h"
+#include "pkg/events/events.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/accesscontrol/testkit/roles.h"
+#include "pkg/services/datasources/errors.h"
+#include "pkg/services/secrets/kvstore/kvstore.h"
+#include "pkg/services/secrets/kvstore/migrations/migrations.h"
+#include "pkg/services/sqlstore/testkit/accounts.h"
+#include "pkg/services/user/signed_in_user.h"
+
+namespace lumeris::datasources::service {
+namespace {
+
+using sqlstore::testkit::CountRows;
+using sqlstore::testkit::Pluck;
+using testing::ElementsAre;
+using testing::Field;
+using testing::HasSubstr;
+using Secure = std::map<std::string, std::string>;
+
+constexpr int64_t Org = testkit::MainOrgID;
+constexpr int64_t OtherOrg = 77;
+
+class DataSourcesTest : public testkit::ConsoleTest {
+ protected:
+  using ConsoleTest::ConsoleTest;
+
+  static AddDataSourceCommand Named(std::string name, int64_t orgID = Org) {
+    return {.Name = std::move(name), .Type = "prometheus", .Access = DsAccess("proxy"), .OrgId = orgID};
+  }
+
+  static UpdateDataSourceCommand ChangeOf(const DataSource& dataSource) {
+    return {.Name = dataSource.Name,
+            .Type = dataSource.Type,
+            .Access = dataSource.Access,
+            .OrgId = dataSource.OrgId,
+            .Id = dataSource.Id};
+  }
+
+  DataSource Add(AddDataSourceCommand command) { return MUST(service.AddDataSource(ctx, command)); }
+  DataSource Stored(const DataSource& of) { return MUST(service.GetDataSource(ctx, {.Id = of.Id, .OrgId = of.OrgId})); }
+  Secure Decrypted(const DataSource& of) { return MUST(service.DecryptedValues(ctx, Stored(of))); }
+
+  std::optional<std::string> SecretEntry(std::string_view name) {
+    return MUST(graph.SecretsStore->Get(ctx, Org, name, "datasource"));
+  }
+
+  /// A row as the database has it, with the texts of all columns.
+  std::map<std::string, std::string> Row(int64_t id) {
+    return MUST(store.NewSession(ctx).Query("SELECT * FROM data_source WHERE id = ?", id)).at(0);
+  }
+
+  /// While the work runs, the table is gone.
+  template <class Work>
+  void Without(const std::string& table, const Work& work) {
+    MUST(store.NewSession(ctx).Exec("ALTER TABLE " + table + " RENAME TO out_of_reach"));
+    work();
+    MUST(store.NewSession(ctx).Exec("ALTER TABLE out_of_reach RENAME TO " + table));
+  }
+
+  template <class Event>
+  std::shared_ptr<std::vector<Event>> Listen() {
+    auto heard = std::make_shared<std::vector<Event>>();
+    graph.Bus->AddEventListener<Event>([heard](const Context&, const Event& event) -> Result<> {
+      heard->push_back(event);
+      return {};
+    });
+    return heard;
+  }
+
+  wiring::Graph& graph = console.Services();
+  sqlstore::SQLStore& store = dynamic_cast<sqlstore::SQLStore&>(*graph.SQLStore);
+  DataSourceService& service = *graph.DataSources;
+};
+ON_ALL_DATABASES(DataSourcesTest);
+
+TEST_P(DataSourcesTest, WritesEveryColumn) {
+  const auto created = Listen<events::DataSourceCreated>();
+  AddDataSourceCommand command = Named("metrics");
+  command.Url = "http://db:9090";
+  command.Database = "main";
+  command.User = "ann";
+  command.BasicAuth = command.WithCredentials = command.IsDefault = command.ReadOnly = true;
+  command.BasicAuthUser = "bob";
+  command.JsonData = MUST(simplejson::NewJson(R"({"keepCookies":["a","b"],"n":1.50})"));
+  command.SecureJsonData = {{"password", "s3cret"}};
+  const DataSource added = Add(command);
+  EXPECT_THAT(*created, ElementsAre(AllOf(Field(&events::DataSourceCreated::ID, added.Id),
+                                          Field(&events::DataSourceCreated::UID, added.Uid),
+                                          Field(&events::DataSourceCreated::OrgID, Org))));
+
+  DataSource stored = Stored(added);
+  EXPECT_EQ(std::tie(stored.Version, stored.Name, stored.Type, stored.Access, stored.Url, stored.User, stored.Database,
+                     stored.BasicAuthUser, stored.JsonData, stored.Uid),
+            std::tuple(1, "metrics", "prometheus", DsAccess("proxy"), "http://db:9090", "ann", "main", "bob",
+                       command.JsonData, added.Uid));
+  EXPECT_TRUE(stored.BasicAuth && stored.WithCredentials && stored.IsDefault && stored.ReadOnly);
+  EXPECT_EQ(stored.Created, console.Clock.Now());
+  EXPECT_EQ(stored.Updated, console.Clock.Now());
+  EXPECT_THAT(stored.AllowedCookies(), ElementsAre("a", "b"));
+  EXPECT_EQ(Row(added.Id)["json_data"], R"({"keepCookies":["a","b"],"n":1.50})");
+
+  // What is empty in an update keeps its column, but for eight.
+  MUST(store.NewSession(ctx).Exec("UPDATE data_source SET password = 'p', basic_auth_password = 'b'"));
+  ASSERT_OK(service.UpdateDataSource(ctx, {.Name = "metrics", .OrgId = Org, .Id = added.Id}));
+  stored = Stored(added);
+  EXPECT_EQ(std::tie(stored.Version, stored.Type, stored.Access, stored.Url, stored.User, stored.Database,
+                     stored.BasicAuthUser, stored.Uid, stored.Password, stored.BasicAuthPassword),
+            std::tuple(1, "prometheus", DsAccess("proxy"), "http://db:9090", "", "main", "bob", added.Uid, "", ""));
+  EXPECT_FALSE(stored.BasicAuth || stored.WithCredentials || stored.IsDefault || stored.ReadOnly);
+  EXPECT_EQ(stored.Created, console.Clock.Now());
+  EXPECT_EQ(Row(added.Id)["json_data"], "{}");
+  EXPECT_EQ(Decrypted(added), (Secure{{"basicAuthPassword", "b"}, {"password", "s3cret"}}));
+
+  command = Named("metrics-2");
+  command.Uid = "mine";
+  const int64_t id = Add(command).Id;
+  EXPECT_EQ(Row(id)["uid"], "mine");
+  EXPECT_EQ(Row(id)["secure_json_data"], "{}");
+  ASSERT_OK(service.UpdateDataSource(ctx, {.Name = "renamed",
+                                           .Type = "t",
+                                           .Access = DsAccess("direct"),
+                                           .Url = "u",
+                                           .User = "v",
+                                           .Database = "w",
+                                           .BasicAuth = true,
+                                           .BasicAuthUser = "x",
+                                           .WithCredentials = true,
+                                           .Version = 1,
+                                           .Uid = "yours",
+                                           .OrgId = Org,
+                                           .Id = id,
+                                           .ReadOnly = true}));
+  std::map<std::string, std::string> row = Row(id);
+  std::string texts;
+  for (const char* column :
+       {"name", "type", "access", "url", "user", "database", "basic_auth_user", "uid", "version"}) {
+    texts += row[column] + " ";
+  }
+  EXPECT_EQ(texts, "renamed t direct u v w x yours 2 ");
+}
+
+TEST_P(DataSourcesTest, LooksUpWithinOneOrganisationByAllThatIsGiven) {
+  const DataSource one = Add(Named("b-one"));
+  const DataSource two = Add(Named("a-two"));
+  const DataSource foreign = Add(Named("b-one", OtherOrg));
+
+  const std::pair<GetDataSourceQuery, const errors::Named*> cases[] = {
+      {{.Id = one.Id, .OrgId = Org}, nullptr},
+      {{.Id = one.Id, .Uid = one.Uid, .Name = "b-one", .OrgId = Org}, nullptr},
+      {{.Id = one.Id, .Name = "a-two", .OrgId = Org}, &DataSourceNotFoundError},
+      {{.Uid = foreign.Uid, .OrgId = Org}, &DataSourceNotFoundError},
+      {{.Id = one.Id, .OrgId = OtherOrg}, &DataSourceNotFoundError},
+      {{.Id = one.Id}, &DataSourceIdentifierMissingError},
+      {{.OrgId = Org}, &DataSourceIdentifierMissingError},
+  };
+  for (const auto& [query, failure] : cases) {
+    SCOPED_TRACE(text::Format("id %d, uid %q, name %q, org %d", query.Id, query.Uid, query.Name, query.OrgId));
+    const Result<DataSource> found = service.GetDataSource(ctx, query);
+    if (failure != nullptr) {
+      EXPECT_FAILS(found, *failure);
+    } else {
+      EXPECT_EQ(MUST(found).Id, one.Id);
+    }
+  }
+  EXPECT_FAILS(service.DeleteDataSource(ctx, {.ID = one.Id}), DataSourceIdentifierMissingError);
+  EXPECT_FAILS(service.DeleteDataSource(ctx, {.OrgID = Org}), DataSourceIdentifierMissingError);
+
+  const auto ids = [](const Result<std::vector<DataSource>>& found) { return Pluck(MUST(found), &DataSource::Id); };
+  EXPECT_THAT(ids(service.GetDataSources(ctx, {.OrgId = Org})), ElementsAre(two.Id, one.Id));
+  EXPECT_THAT(ids(service.GetDataSources(ctx, {.OrgId = Org, .DataSourceLimit = 1})), ElementsAre(two.Id));
+  EXPECT_THAT(ids(service.GetDataSources(ctx, {.OrgId = 0})), ElementsAre());
+  EXPECT_EQ(ids(service.GetAllDataSources(ctx)).size(), 3U);
+  EXPECT_THAT(ids(service.GetDataSourcesByType(ctx, {.Type = "prometheus"})), ElementsAre(one.Id, two.Id, foreign.Id));
+  EXPECT_THAT(ids(service.GetDataSourcesByType(ctx, {.OrgId = OtherOrg, .Type = "prometheus"})),
+              ElementsAre(foreign.Id));
+  EXPECT_FAILS(service.GetDataSourcesByType(ctx, {.OrgId = Org}), "datasource type cannot be empty");
+}
+
+TEST_P(DataSourcesTest, NamesAndUidsAreTakenWithinOneOrganisation) {
+  AddDataSourceCommand command = Named("one");
+  command.Uid = "u";
+  Add(command);
+  EXPECT_FAILS(service.AddDataSource(ctx, command), DataSourceNameExistsError);
+  command.Name = "two";
+  EXPECT_FAILS(service.AddDataSource(ctx, command), DataSourceUidExistsError);
+  EXPECT_EQ(SecretEntry("two"), std::nullopt);
+  command.OrgId = OtherOrg;
+  EXPECT_OK(service.AddDataSource(ctx, command));
+}
+
+TEST_P(DataSourcesTest, AnOrganisationHasOneDefault) {
+  const auto asDefault = [](AddDataSourceCommand command) {
+    command.IsDefault = true;
+    return command;
+  };
+  EXPECT_FAILS(service.GetDefaultDataSource(ctx, Org), DataSourceNotFoundError);
+  const DataSource first = Add(asDefault(Named("first")));
+  const DataSource foreign = Add(asDefault(Named("foreign", OtherOrg)));
+  const DataSource second = Add(asDefault(Named("second")));
+  EXPECT_FALSE(Stored(first).IsDefault);
+  EXPECT_EQ(MUST(service.GetDefaultDataSource(ctx, Org)).Id, second.Id);
+
+  UpdateDataSourceCommand change = ChangeOf(first);
+  change.IsDefault = true;
+  ASSERT_OK(service.UpdateDataSource(ctx, change));
+  EXPECT_FALSE(Stored(second).IsDefault);
+  EXPECT_EQ(MUST(service.GetDefaultDataSource(ctx, Org)).Id, first.Id);
+  EXPECT_EQ(MUST(service.GetDefaultDataSource(ctx, OtherOrg)).Id, foreign.Id);
+
+  Without("data_source", [&] {
+    const Result<DataSource> unread = service.GetDefaultDataSource(ctx, Org);
+    EXPECT_FALSE(unread.Ok() || unread.Err().Is(DataSourceNotFoundError));
+  });
+}
+
+TEST_P(DataSourcesTest, AnUpdateNeedsTheVersionThatIsStored) {
+  const DataSource dataSource = Add(Named("one"));
+  const std::pair<int64_t, int64_t> cases[] = {{1, 2}, {1, 0},  {2, 3},         {10, 11},
+                                               {3, 0}, {-1, 0}, {INT64_MAX, 0}, {0, 1}};
+  for (const auto& [version, storedAs] : cases) {
+    SCOPED_TRACE(version);
+    UpdateDataSourceCommand change = ChangeOf(dataSource);
+    change.Version = version;
+    const DataSource before = Stored(dataSource);
+    const Result<DataSource> updated = service.UpdateDataSource(ctx, change);
+    if (storedAs == 0) {
+      EXPECT_FAILS(updated, DataSourceOldVersionError);
+      EXPECT_EQ(Stored(dataSource).Version, before.Version);
+      continue;
+    }
+    EXPECT_OK(updated);
+    EXPECT_EQ(Stored(dataSource).Version, storedAs);
+    // The clock stands still.
+    EXPECT_EQ(Stored(dataSource).Updated, before.Updated + 1s);
+  }
+  console.Clock.Advance(1h);
+  ASSERT_OK(service.UpdateDataSource(ctx, ChangeOf(dataSource)));
+  EXPECT_EQ(Stored(dataSource).Updated, console.Clock.Now());
+
+  UpdateDataSourceCommand foreign = ChangeOf(dataSource);
+  foreign.OrgId = OtherOrg;
+  EXPECT_FAILS(service.UpdateDataSource(ctx, foreign), DataSourceNotFoundError);
+}
+
+TEST_P(DataSourcesTest, OneOfSeveralSimultaneousUpdatesWins) {
+  UpdateDataSourceCommand change = ChangeOf(Add(Named("one")));
+  change.Version = 1;
+  std::atomic<int> winners = 0;
+  tasks::Group users;
+  for (int count = 0; count < 4; count++) {
+    users.Start([&](const Context&) -> Result<> {
+      const Result<DataSource> updated = service.UpdateDataSource(ctx, change);
+      winners += updated ? 1 : 0;
+      EXPECT_TRUE(updated || updated.Err().Is(DataSourceOldVersionError)) << testkit::ErrorText(updated);
+      return {};
+    });
+  }
+  ASSERT_OK(users.Wait());
+  EXPECT_EQ(winners, 1);
+}
+
+TEST_P(DataSourcesTest, SecureSettingsAreMergedAndFollowARename) {
+  AddDataSourceCommand command = Named("old");
+  command.SecureJsonData = {{"password", "one"}, {"token", "two"}};
+  const DataSource dataSource = Add(command);
+  EXPECT_EQ(SecretEntry("old"), R"({"password":"one","token":"two"})");
+  EXPECT_EQ(Stored(dataSource).SecureJsonData.size(), 2U);
+
+  UpdateDataSourceCommand change = ChangeOf(dataSource);
+  change.Name = "new";
+  change.SecureJsonData = {{"password", ""}, {"more", "three"}};
+  ASSERT_OK(service.UpdateDataSource(ctx, change));
+  const Secure merged{{"more", "three"}, {"password", ""}, {"token", "two"}};
+  EXPECT_EQ(Decrypted(dataSource), merged);
+  EXPECT_EQ(SecretEntry("old"), std::nullopt);
+  EXPECT_EQ(MUST(service.DecryptedValue(ctx, Stored(dataSource), "token")), "two");
+  EXPECT_EQ(MUST(service.DecryptedValue(ctx, Stored(dataSource), "other")), std::nullopt);
+
+  // The column stands in for an entry that is missing or no object of texts.
+  for (const std::optional<std::string>& entry : {std::optional<std::string>(), {"[]"}}) {
+    ASSERT_OK(graph.SecretsStore->Del(ctx, Org, "new", "datasource"));
+    if (entry) {
+      ASSERT_OK(graph.SecretsStore->Set(ctx, Org, "new", "datasource", *entry));
+    }
+    EXPECT_EQ(Decrypted(dataSource), merged);
+  }
+  ASSERT_OK(graph.SecretsStore->Set(ctx, Org, "new", "datasource", "null"));
+  EXPECT_EQ(Decrypted(dataSource), Secure());
+  EXPECT_EQ(MUST(service.DecryptedPassword(ctx, Stored(dataSource))), "");
+}
+
+TEST_P(DataSourcesTest, ARecordAndItsSecretsChangeTogetherOrNotAtAll) {
+  AddDataSourceCommand command = Named("one");
+  command.SecureJsonData = {{"password", "first"}};
+  const DataSource dataSource = Add(command);
+  UpdateDataSourceCommand change = ChangeOf(dataSource);
+  change.Name = "renamed";
+  change.SecureJsonData = {{"password", "second"}};
+  Without("secrets", [&] {
+    EXPECT_FALSE(service.AddDataSource(ctx, Named("two")).Ok());
+    EXPECT_FALSE(service.UpdateDataSource(ctx, change).Ok());
+    EXPECT_FALSE(service.DeleteDataSource(ctx, {.ID = dataSource.Id, .Name = "one", .OrgID = Org}).Ok());
+  });
+  EXPECT_EQ(CountRows(store, "data_source"), 1);
+
+  // The name is taken, which shows only when the row is written.
+  command = Named("renamed");
+  command.SecureJsonData = {{"password", "other"}};
+  Add(command);
+  EXPECT_FALSE(service.UpdateDataSource(ctx, change).Ok());
+  EXPECT_EQ(Stored(dataSource).Name, "one");
+  EXPECT_EQ(Decrypted(dataSource), (Secure{{"password", "first"}}));
+  EXPECT_EQ(SecretEntry("renamed"), R"({"password":"other"})");
+}
+
+TEST_P(DataSourcesTest, ANewPasswordIsReadAtOnceByEveryInstance) {
+  testkit::Console second({.Driver = GetParam(), .Beside = &console});
+  DataSourceService& beside = *second.Services().DataSources;
+  AddDataSourceCommand command = Named("one");
+  command.SecureJsonData = {{"password", "first"}};
+  const DataSource dataSource = Add(command);
+  console.Clock.Advance(1min);
+  const auto seenBeside = [&] {
+    return MUST(beside.DecryptedPassword(ctx, MUST(beside.GetDataSource(ctx, {.Id = dataSource.Id, .OrgId = Org}))));
+  };
+  EXPECT_EQ(seenBeside(), "first");
+
+  UpdateDataSourceCommand change = ChangeOf(dataSource);
+  change.SecureJsonData = {{"password", "second"}};
+  ASSERT_OK(service.UpdateDataSource(ctx, change));
+  EXPECT_EQ(seenBeside(), "second");
+}
+
+TEST_P(DataSourcesTest, DeletesWithItsSecretsAndOwnPermissions) {
+  const auto deleted = Listen<events::DataSourceDeleted>();
+  AddDataSourceCommand command = Named("one");
+  command.Uid = "shared";
+  const DataSource dataSource = Add(command);
+  command.OrgId = OtherOrg;
+  Add(command);
+  for (const int64_t org : {Org, OtherOrg}) {
+    accesscontrol::testkit::Grant(store, {.OrgID = org, .UserID = 1},
+                                  {{.Action = "datasources:read", .Scope = "datasources:uid:shared"},
+                                   {.Action = "datasources:read", .Scope = "datasources:uid:shared2"}});
+  }
+
+  const DeleteDataSourceCommand deletion{.UID = "shared", .Name = "one", .OrgID = Org};
+  EXPECT_EQ(MUST(service.DeleteDataSource(ctx, deletion)), 1);
+  EXPECT_EQ(SecretEntry("one"), std::nullopt);
+  EXPECT_EQ(CountRows(store, "data_source", "org_id = ?", {OtherOrg}), 1);
+  EXPECT_EQ(CountRows(store, "permission", "scope = 'datasources:uid:shared'"), 1);
+  EXPECT_EQ(CountRows(store, "permission", "scope = 'datasources:uid:shared2'"), 2);
+
+  ASSERT_OK(graph.SecretsStore->Set(ctx, Org, "one", "datasource", "{}"));
+  EXPECT_EQ(MUST(service.DeleteDataSource(ctx, deletion)), 0);
+  EXPECT_EQ(SecretEntry("one"), std::nullopt);
+  EXPECT_THAT(*deleted, ElementsAre(AllOf(Field(&events::DataSourceDeleted::ID, dataSource.Id),
+                                          Field(&events::DataSourceDeleted::UID, "shared"),
+                                          Field(&events::DataSourceDeleted::OrgID, Org))));
+}
+
+TEST_P(DataSourcesTest, TheCacheAnswersForFiveSecondsAndOnlyItsOrganisation) {
+  const DataSource dataSource = Add(Named("old"));
+  CacheService& cache = *graph.DataSourceCache;
+  const user::SignedInUser member{.OrgID = Org};
+  const auto byID = [&](bool skipCache) {
+    return MUST(cache.GetDatasource(ctx, dataSource.Id, member, skipCache))->Name;
+  };
+  const auto byUID = [&](bool skipCache) {
+    return MUST(cache.GetDatasourceByUID(ctx, dataSource.Uid, member, skipCache))->Name;
+  };
+  const auto rename = [&](const std::string& name) {
+    UpdateDataSourceCommand change = ChangeOf(dataSource);
+    change.Name = name;
+    MUST(service.UpdateDataSource(ctx, change));
+  };
+  EXPECT_EQ(byID(false), "old");
+  rename("new");
+  EXPECT_EQ(byID(false), "old");
+  EXPECT_EQ(byUID(false), "old");
+  EXPECT_EQ(byUID(true), "new");
+  EXPECT_EQ(byID(false), "new");
+  rename("newer");
+  console.Clock.Advance(5s + 1ns);
+  EXPECT_EQ(byID(false), "newer");
+
+  const user::SignedInUser outsider{.OrgID = OtherOrg};
+  EXPECT_FAILS(cache.GetDatasource(ctx, dataSource.Id, outsider, false), DataSourceNotFoundError);
+  EXPECT_FAILS(cache.GetDatasourceByUID(ctx, dataSource.Uid, outsider, false), DataSourceNotFoundError);
+  EXPECT_FAILS(cache.GetDatasource(ctx, dataSource.Id, {}, false), DataSourceIdentifierMissingError);
+  EXPECT_FAILS(cache.GetDatasourceByUID(ctx, "", member, false), "can not get data source by uid, uid is empty");
+  EXPECT_FAILS(cache.GetDatasourceByUID(ctx, "x", {}, false), "can not get data source by uid, orgId is missing");
+}
+
+TEST_P(DataSourcesTest, AStartMovesThePasswordsOfOldRowsAndLeavesTheOthersAlone) {
+  AddDataSourceCommand command = Named("new");
+  command.SecureJsonData = {{"password", "one"}};
+  const DataSource added = Add(command);
+  sqlstore::testkit::InsertRow(store, "data_source",
+                               {{"org_id", Org}, {"name", "old"}, {"uid", "o"}, {"password", "plain"}});
+  ASSERT_OK(graph.SecretMigrations->Run(ctx));
+  EXPECT_EQ(MUST(service.GetDataSource(ctx, {.Uid = "o", .OrgId = Org})).Password, "");
+  EXPECT_EQ(SecretEntry("old"), R"({"password":"plain"})");
+  EXPECT_EQ(Stored(added).Updated, added.Updated);
+}
+
+class WithoutCompatibilityTest : public DataSourcesTest {
+ protected:
+  WithoutCompatibilityTest() : DataSourcesTest("[feature_toggles]\nenable = disableSecretsCompatibility") {}
+};
+ON_ALL_DATABASES(WithoutCompatibilityTest);
+
+TEST_P(WithoutCompatibilityTest, TheColumnStaysEmpty) {
+  AddDataSourceCommand command = Named("one");
+  command.SecureJsonData = {{"password", "first"}};
+  const DataSource dataSource = Add(command);
+  EXPECT_EQ(Row(dataSource.Id)["secure_json_data"], "{}");
+  MUST(store.NewSession(ctx).Exec(R"(UPDATE data_source SET secure_json_data = '{"a":"YQ=="}')"));
+  ASSERT_OK(service.UpdateDataSource(ctx, ChangeOf(dataSource)));
+  EXPECT_EQ(Row(dataSource.Id)["secure_json_data"], "{}");
+  EXPECT_EQ(Decrypted(dataSource), command.SecureJsonData);
+}
+
+}  // namespace
+}  // namespace lumeris::datasources::service
