@@ -2,8 +2,9 @@
 
 #include <openssl/rand.h>
 
-#include <cmath>
+#include <array>
 #include <limits>
+#include <utility>
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/library.h"
@@ -22,9 +23,14 @@ std::string RandomBytes(size_t count) {
 }
 
 uint64_t RandomUint64() {
-  uint64_t value = 0;
-  FillRandom(std::as_writable_bytes(std::span(&value, 1)));
-  return value;
+  // A call of the library costs far more than the bytes that it makes.
+  thread_local std::array<uint64_t, 512> supply;
+  thread_local size_t left = 0;
+  if (left == 0) {
+    FillRandom(std::as_writable_bytes(std::span(supply)));
+    left = supply.size();
+  }
+  return std::exchange(supply[--left], 0);
 }
 
 uint64_t RandomBelow(uint64_t bound) {
@@ -42,7 +48,7 @@ uint64_t RandomBelow(uint64_t bound) {
 
 double RandomFraction() {
   constexpr int Bits = std::numeric_limits<double>::digits;
-  return std::ldexp(static_cast<double>(RandomUint64() >> (64 - Bits)), -Bits);
+  return static_cast<double>(RandomUint64() >> (64 - Bits)) / static_cast<double>(uint64_t{1} << Bits);
 }
 
 std::string RandomText(size_t length, std::string_view alphabet) {

@@ -1,0 +1,58 @@
+#pragma once
+
+// What the scenarios share: their model of a query, the names and labels of series, and the way to an answer.
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "pkg/components/simplejson/simplejson.h"
+#include "plugin-sdk/backend/data.h"
+
+namespace lumeris::testdatasource {
+
+inline constexpr errors::Named ErrTooMuchData{"too much test data requested"};
+
+/// The memory that the frames of one request may still take, since a query of a few bytes can ask for any number of
+/// series and points. Whoever makes something takes its share first, also for a point that is then left out.
+class Budget {
+ public:
+  /// The cells of a row, and the bytes of its texts.
+  Result<> TakeRow(int64_t cells, size_t textBytes = 0);
+  /// A new frame with its fields.
+  Result<> TakeFrame(const data::Frame& frame);
+
+ private:
+  Result<> Take(int64_t bytes);
+
+  int64_t left = 256 << 20;
+};
+
+/// Makes the frames of one query. An error fails the whole request, except for `ErrTooMuchData`.
+using FrameMaker = std::function<Result<data::Frames>(const backend::DataQuery& query, Budget& budget)>;
+
+/// Asks for the frames of each query in turn. Queries with the same reference id share an entry, and one without
+/// frames has none.
+Result<backend::QueryDataResponse> AnswerEach(const backend::QueryDataRequest& request, const FrameMaker& make);
+
+/// The time range of a query in milliseconds, and its interval, which is never negative.
+struct Steps {
+  explicit Steps(const backend::DataQuery& query);
+
+  /// How many points lie in the range, its end not included, but at most so many.
+  int64_t Count(int64_t most) const;
+
+  int64_t From;
+  int64_t To;
+  int64_t Step;
+};
+
+/// The "alias" of the query, or a name made of its reference id. Two special aliases give each series another name.
+std::string FrameNameForQuery(const simplejson::Json& model, int64_t index, const backend::DataQuery& query);
+
+/// The "labels" of the query.
+data::Labels ParseLabels(const simplejson::Json& model);
+/// Reads `{a="1", b=2}`, with or without braces and quotes. A part without "=" counts for nothing.
+data::Labels ParseLabelsString(std::string_view text);
+
+}  // namespace lumeris::testdatasource

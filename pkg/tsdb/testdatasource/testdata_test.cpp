@@ -1,0 +1,256 @@
+#include "pkg/tsdb/testdatasource/testdata.h"
+
+#include "base/crypto/encoding.h"
+#include "base/json/json.h"
+#include "base/testkit/expect.h"
+#include "base/testkit/sandbox.h"
+#include "base/text/strings.h"
+#include "pkg/plugins/client.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/setting/cfg.h"
+#include "pkg/tsdb/testdatasource/answers.h"
+#include "pkg/tsdb/testdatasource/csv_data.h"
+#include "plugin-sdk/data/arrow.h"
+#include "plugin-sdk/data/testkit/frames.h"
+
+namespace lumeris::testdatasource {
+namespace {
+
+using testing::HasSubstr;
+
+/// A query over the first ten seconds of 1970, a point every four.
+backend::DataQuery Query(std::string refID, std::string type, std::string json) {
+  return {.RefID = std::move(refID),
+          .QueryType = std::move(type),
+          .MaxDataPoints = 100,
+          .Interval = 4s,
+          .TimeRange = {.From = Time::FromUnix(0), .To = Time::FromUnix(10)},
+          .JSON = std::move(json)};
+}
+
+/// "name[field{label=value} cell cell, field cell cell]"
+std::string Text(const data::Frame& frame) {
+  return frame.Name + "[" +
+         text::Join(
+             frame.Fields, ", ",
+             [](const data::FieldPtr& field) {
+               const std::string labels = field->Labels ? "{" + field->Labels->String() + "}" : "";
+               return std::string(text::TrimRightSpace(field->Name + labels + " " + data::testkit::CellsText(*field)));
+             }) +
+         "]";
+}
+
+/// "A: frame frame (error)", a line for each entry.
+std::string Text(const backend::QueryDataResponse& response) {
+  std::string text;
+  for (const auto& [refID, entry] : response.Responses) {
+    text += refID + ":";
+    for (const data::FramePtr& frame : entry.Frames.value_or(data::Frames())) {
+      text += " " + Text(*frame);
+    }
+    text += entry.Error ? text::Format(" (%v)\n", *entry.Error) : "\n";
+  }
+  return text;
+}
+
+class TestData : public testing::Test {
+ protected:
+  TestData() { cfg.StaticRootPath = folder.Path(); }
+
+  Result<backend::QueryDataResponse> Ask(std::vector<backend::DataQuery> queries) {
+    return service.QueryData(ctx, {.PluginContext = {}, .Headers = {}, .Queries = std::move(queries)});
+  }
+
+  const Context ctx;
+  const testkit::TempFolder folder;
+  setting::Cfg cfg;
+  Service service{cfg};
+};
+
+constexpr std::string_view Times = "1970-01-01T00:00:00Z 1970-01-01T00:00:04Z 1970-01-01T00:00:08Z";
+
+TEST_F(TestData, ScenariosAnswer) {
+  folder.Write("testdata/a_1.csv", "n\n1\n");
+  const std::string arrow =
+      crypto::Base64Encode(MUST(data::MarshalArrow(*data::NewFrame("own", {data::NewField<double>("x", {}, {1.5})}))));
+  const std::string times(Times);
+  const struct {
+    std::string Type;
+    std::string Model;
+    std::string Answer;
+  } cases[] = {
+      {"random_walk", R"({"startValue": 7, "spread": 0})", "A: [time " + times + ", A-series{} 7 7 7]\n"},
+      {"random_walk", R"({"startValue": 7, "noise": 5, "spread": 5, "min": 10, "max": 10, "labels": "{a=\"1\"}"})",
+       "A: [time " + times + ", A-series{a=1} 10 10 10]\n"},
+      {"random_walk", R"({"drop": 100, "seriesCount": 3, "alias": "__house_locations"})",
+       "A: [time, Cellar{}] [time, Living room{}] [time, Porch{}]\n"},
+      {"random_walk", R"({"seriesCount": 0})", ""},
+      {"random_walk", "{", ""},
+      {"slow_query", R"({"startValue": 7, "spread": 0, "stringInput": "abc"})",
+       "A: [time " + times + ", A-series{} 7 7 7]\n"},
+      {"random_walk_with_error", R"({"startValue": 7, "spread": 0})",
+       "A: [time " + times + ", A-series{} 7 7 7] (this is an error and it can include URLs http://localhost/)\n"},
+      {"datapoints_outside_range", "{}", "A: A-series[Time 1969-12-31T23:00:00Z, Value 10]\n"},
+      {"csv_metric_values", R"({"stringInput": "1, 20,90"})",
+       "A: [time 1970-01-01T00:00:00Z 1970-01-01T00:00:05Z 1970-01-01T00:00:10Z, A-series 1 20 90]\n"},
+      {"server_error_500", R"({"stringInput": "1", "alias": "b"})", "A: [time 1970-01-01T00:00:00Z, b 1]\n"},
+      {"table_static", "",
+       "A: A[Time " + times +
+           ", Message This is a message This is a message This is a message, "
+           "Description Description Description Description, Value 23.1 23.1 23.1]\n"},
+      {"arrow", R"({"stringInput": ")" + arrow + R"("})", "A: own[x 1.5]\n"},
+      {"arrow", "{}", ""},
+      {"csv_content", R"({"csvContent": "a,b\n1,x\n", "alias": "t"})", "A: t[a 1, b x]\n"},
+      {"csv_content", "{}", ""},
+      {"csv_file", R"({"csvFileName": "a_1.csv"})", "A: a_1.csv[n 1]\n"},
+      {"csv_file", "{}", ""},
+      {"live", "{}", ""},
+      {"node_graph", "{}", ""},
+  };
+  for (const auto& [type, model, answer] : cases) {
+    EXPECT_EQ(Text(MUST(Ask({Query("A", type, model)}))), answer) << type << " " << model;
+  }
+}
+
+TEST_F(TestData, TablesAndHeatmapsHaveTheirShape) {
+  const auto frame = [&](const std::string& type, const std::string& model, Duration interval) {
+    backend::DataQuery query = Query("A", type, model);
+    query.Interval = interval;
+    return MUST(Ask({query})).Responses.at("A").Frames->front();
+  };
+  EXPECT_EQ(frame("random_walk", "{}", 0ns)->Rows(), 10'000);
+  EXPECT_EQ(frame("random_walk", "{}", -1h)->Rows(), 10'000);
+
+  const data::FramePtr table = frame("random_walk_table", R"({"startValue": 50, "withNil": true})", 0ns);
+  ASSERT_EQ(table->Rows(), 100);
+  for (int64_t row = 0; row < 100; ++row) {
+    const double value = MUST(table->FloatAt(1, row));
+    EXPECT_FALSE(MUST(table->FloatAt(2, row)) >= value);
+    EXPECT_FALSE(MUST(table->FloatAt(3, row)) <= value);
+    EXPECT_THAT(*table->Fields[4]->Find<std::string>(row), testing::AnyOf("up", "down", "up fast", "down fast"));
+  }
+
+  for (const auto& [type, names] : {std::pair("exponential_heatmap_bucket_data", "time 1 2 4 8 16 32 64 128 256 512"),
+                                    {"linear_heatmap_bucket_data", "time 0 10 20 30 40 50 60 70 80 90"}}) {
+    const data::FramePtr heatmap = frame(type, "{}", 10ms);
+    EXPECT_EQ(text::Join(heatmap->Fields, " ", [](const auto& field) { return field->Name; }), names);
+    EXPECT_EQ(heatmap->Rows(), 20);
+    EXPECT_THAT(data::testkit::CellsText(*heatmap->Fields[0]), HasSubstr("00:00:00.5Z 1970-01-01T00:00:01Z"));
+  }
+}
+
+TEST_F(TestData, BadQueriesFailTheRequest) {
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {"arrow", R"({"stringInput": "QQ="})", "illegal base64 data"},
+      {"arrow", R"({"stringInput": "QUFB"})", ""},
+      {"arrow", "{", ""},
+      {"csv_content", "{", "failed to parse query json: "},
+      {"csv_content", R"({"csvContent": "a\n1,2"})", "failed to read line: record on line 2: wrong number of fields"},
+      {"csv_content", R"({"csvContent": "\n"})", "failed to read header line: EOF"},
+      {"csv_file", "{", "failed to parse query json "},
+      {"csv_file", R"({"csvFileName": "../a.csv"})", R"(invalid csv file name: "../a.csv")"},
+      {"csv_file", R"({"csvFileName": "a.csv\n"})", R"(invalid csv file name: "a.csv\n")"},
+      {"csv_file", R"({"csvFileName": "a.csv"})", "failed open file: "},
+  };
+  for (const auto& [type, model, error] : cases) {
+    EXPECT_FAILS(Ask({Query("A", type, model)}), HasSubstr(error)) << type << " " << model;
+  }
+}
+
+TEST_F(TestData, AQueryNamesItsScenarioByTypeOrInItsModel) {
+  const std::string flat = R"("startValue": 1, "spread": 0, "stringInput": "5")";
+  const backend::QueryDataResponse response = MUST(Ask(
+      {Query("A", "", "{" + flat + "}"), Query("B", "random_walk", R"({"scenarioId": "table_static",)" + flat + "}"),
+       Query("C", "other", R"({"scenarioId": "csv_metric_values",)" + flat + "}"),
+       Query("C", "other", R"({"scenarioId": "csv_metric_values",)" + flat + "}"),
+       Query("D", "", R"({"scenarioId": "missing"})"), Query("E", "", "{"),
+       Query("F", "", R"({"scenarioId": "csv_file", "csvFileName": "missing.csv"})")}));
+  const std::string times(Times);
+  EXPECT_EQ(Text(response), "A: [time " + times + ", A-series{} 1 1 1]\nB: [time " + times +
+                                ", B-series{} 1 1 1]\n"
+                                "C: [time 1970-01-01T00:00:00Z, C-series 5] [time 1970-01-01T00:00:00Z, C-series 5]\n");
+}
+
+TEST_F(TestData, OneRequestMakesALimitedAmount) {
+  const std::string model =
+      R"({"seriesCount": 9223372036854775807, "drop": 100, "alias": ")" + std::string(10'000'000, 'x') + R"("})";
+  EXPECT_EQ(Text(MUST(Ask({Query("A", "random_walk", R"({"min": 1, "max": 1})"), Query("B", "random_walk", model)}))),
+            "A: [time " + std::string(Times) + ", A-series{} 1 1 1]\nB: (too much test data requested)\n");
+}
+
+TEST_F(TestData, ASlowQueryEndsWithItsContext) {
+  const CancelScope left = ctx.WithTimeout(1ms);
+  EXPECT_FAILS(service.QueryData(left, {.PluginContext = {},
+                                        .Headers = {},
+                                        .Queries = {Query("A", "slow_query", R"({"stringInput": "1h"})")}}),
+               ErrDeadlineExceeded);
+}
+
+TEST_F(TestData, TheConditionalErrorIsAHardFailure) {
+  EXPECT_THROW(
+      Ask({Query("A", "server_error_500", R"({"stringInput": "1"})"), Query("B", "server_error_500", "{}")}).Ignore(),
+      errors::HardFailure);
+}
+
+TEST(TestDataSeries, HaveNamesAndLabels) {
+  const auto name = [](const std::string& alias, int64_t index) {
+    return FrameNameForQuery(MUST(simplejson::NewJson(text::Format(R"({"alias": %q})", alias))), index,
+                             Query("B", "", ""));
+  };
+  EXPECT_EQ(name("", 0), "B-series");
+  EXPECT_EQ(name("", 3), "B-series3");
+  EXPECT_EQ(name("__server_names", 28), "Zookeeper-04");
+  EXPECT_EQ(name("__server_names", 29), "__server_names");
+
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"", ""},       {"{}", ""},   {"{x}", ""},           {"{a=b, c = \"d\"}", "a=b, c=d"},
+      {"a,b=", "b="}, {"==", "=="}, {"a=b=c,a=2,", "a=2"}, {"{{a=b=c}}", "a=b=c"},
+  };
+  for (const auto& [text, labels] : cases) {
+    EXPECT_EQ(ParseLabelsString(text).String(), labels) << text;
+  }
+}
+
+TEST(CsvData, ColumnsBecomeFields) {
+  const struct {
+    std::string_view Content;
+    std::string_view Frame;
+  } cases[] = {
+      {"a", "[]"},
+      {" a b ,c\n x ,\tx\n", "[a b x, c \tx]"},
+      {"b\nt\nx\nNULL\n\"\"\nTRUE", "[b true false null null true]"},
+      {"s\nnull\ntrue", "[s null true]"},
+      {"i,f,g,h\n1,1,,0x1p4\nnull,2.5,1e3,1_0", "[i 1 null, f 1 2.5, g null 1000, h 16 10]"},
+      {"big\n9223372036854775808", "[big 9.223372036854776e+18]"},
+      {"mixed,empty\n1,\nx,null", "[mixed 1 x, empty null null]"},
+      {"Runtime,time\n1000,no\n,date", "[Runtime 1970-01-01T00:00:01Z null, time no date]"},
+      {"time\n1e300\n2.9", "[time null 1970-01-01T00:00:00.002Z]"},
+      {"Timestamp\n2021-03-04T05:06:07.5+01:00\nx", "[Timestamp 2021-03-04T04:06:07.5Z null]"},
+  };
+  for (const auto& [content, frame] : cases) {
+    io::StringReader reader{std::string(content)};
+    EXPECT_EQ(Text(*MUST(LoadCsvContent(reader, ""))), frame);
+  }
+  EXPECT_EQ(CsvLineToField("1, 2 ,3")->Type(), data::types::NullableInt64);
+  EXPECT_EQ(data::testkit::CellsText(*CsvLineToField("")), "null");
+}
+
+TEST(TestDataOnTheServer, AnswersWithTheShippedFiles) {
+  const testkit::Console console;
+  backend::QueryDataRequest request;
+  request.PluginContext.PluginID = "testdata";
+  for (const std::string name : {"hall_climate", "servers", "sites"}) {
+    request.Queries.push_back(Query(name, "csv_file", R"({"csvFileName": ")" + name + R"(.csv"})"));
+  }
+  const backend::QueryDataResponse response = MUST(console.Services().PluginClient->QueryData({}, request));
+  const auto types = [&](const std::string& name) {
+    return text::Join(response.Responses.at(name).Frames->front()->Fields, " ",
+                      [](const data::FieldPtr& field) { return field->Type().ItemTypeString(); });
+  };
+  EXPECT_EQ(types("hall_climate"), "*time.Time *float64 *float64 *float64");
+  EXPECT_EQ(types("servers"), "*string *string *int64 *float64 *bool *string *string");
+  EXPECT_EQ(types("sites"), "*string *float64 *float64 *int64 *float64");
+}
+
+}  // namespace
+}  // namespace lumeris::testdatasource
