@@ -19,6 +19,14 @@ std::string GetEnv(std::string_view name) {
   return LookupEnv(name).value_or("");
 }
 
+std::vector<std::string> AllEnv() {
+  std::vector<std::string> entries;
+  for (char** entry = environ; *entry != nullptr; ++entry) {
+    entries.emplace_back(*entry);
+  }
+  return entries;
+}
+
 Result<> SetEnv(std::string_view name, std::string_view value) {
   if (setenv(std::string(name).c_str(), std::string(value).c_str(), /*replace=*/1) < 0) {
     return LastError("setenv");
