@@ -1,7 +1,7 @@
 #include "pkg/infra/httpclient/httpclientprovider/provider.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/infra/metrics/metrics.h"
-#include "pkg/plugins/backendplugin/coreplugin/registry.h"
+#include "pkg/plugins/backendplugin/provider/provider.h"
 #include "pkg/plugins/manager/client/client.h"
 #include "pkg/plugins/manager/loader/loader.h"
 #include "pkg/plugins/manager/store/store.h"
@@ -25,15 +25,11 @@ Result<> LoadPlugins(Graph& graph) {
   plugins::config::Cfg* cfg = graph.Keep(plugins::config::NewCfg(*graph.SettingsProvider, *graph.Cfg));
   graph.PluginCfg = cfg;
   graph.PluginRegistry = graph.Keep(std::make_unique<plugins::registry::InMemory>());
-  graph.PluginProcesses = graph.Keep(std::make_unique<plugins::process::Manager>());
+  graph.PluginProcesses = graph.Keep(std::make_unique<plugins::process::Manager>(*graph.PluginRegistry, *graph.Clock));
   graph.PluginStorage = graph.Keep(std::make_unique<plugins::storage::FS>(cfg->PluginsPath, log::New("loader.fs")));
   const plugins::loader::Services services{.Cfg = *cfg,
                                            .Registry = *graph.PluginRegistry,
-                                           .BackEnds =
-                                               [&graph](const auto& plugin) {
-                                                 return plugin->IsCorePlugin() ? graph.CoreBackEnds->Get(plugin->ID)
-                                                                               : nullptr;
-                                               },
+                                           .BackEnds = provider::ProvideService(*graph.CoreBackEnds, *graph.Tracer),
                                            .Signatures = CalculateSignature,
                                            .Processes = *graph.PluginProcesses,
                                            .Storage = *graph.PluginStorage,

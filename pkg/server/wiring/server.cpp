@@ -3,6 +3,7 @@
 #include "pkg/infra/remotecache/remotecache.h"
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/infra/usagestats/statscollector/service.h"
+#include "pkg/plugins/manager/process/manager.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
@@ -40,6 +41,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.AuthTokenCleanup,
       graph.UpdateChecker,
       graph.PluginUpdateChecker,
+      graph.PluginProcesses,
       graph.InternalMetrics,
       graph.UsageReports,
       collector,

@@ -12,6 +12,21 @@
 namespace lumeris::backend::pluginv2 {
 
 using namespace ::pluginv2;
+// One by one, or the records of `backend` with the same names would hide them.
+using ::pluginv2::CallResourceRequest;
+using ::pluginv2::CallResourceResponse;
+using ::pluginv2::CheckHealthRequest;
+using ::pluginv2::CheckHealthResponse;
+using ::pluginv2::CollectMetricsRequest;
+using ::pluginv2::CollectMetricsResponse;
+using ::pluginv2::PublishStreamRequest;
+using ::pluginv2::PublishStreamResponse;
+using ::pluginv2::QueryDataRequest;
+using ::pluginv2::QueryDataResponse;
+using ::pluginv2::RunStreamRequest;
+using ::pluginv2::StreamPacket;
+using ::pluginv2::SubscribeStreamRequest;
+using ::pluginv2::SubscribeStreamResponse;
 
 /// The name of an enumeration's value in backend.proto, or else its number.
 template <class Enum>

@@ -137,7 +137,7 @@ Result<> Loader::StartPlugin(const Context& ctx, const std::shared_ptr<Plugin>& 
   return services.Processes.Start(ctx, plugin);
 }
 
-Result<> Loader::Unload(const Context& ctx, std::string_view id) {
+Result<> Loader::Unload(const Context& /*ctx*/, std::string_view id) {
   const std::shared_ptr<Plugin> plugin = services.Registry.Plugin(id);
   if (!plugin) {
     return ErrPluginNotInstalled;
@@ -147,19 +147,19 @@ Result<> Loader::Unload(const Context& ctx, std::string_view id) {
   }
   TRY(services.Storage.CheckRemovable(id));
 
-  TRY(StopPlugin(ctx, *plugin));
+  TRY(StopPlugin(*plugin));
   for (const auto& child : plugin->Children) {
     // It may have been refused, and another plug-in have its id.
     if (services.Registry.Plugin(child->ID) == child) {
-      TRY(StopPlugin(ctx, *child));
+      TRY(StopPlugin(*child));
     }
   }
   return services.Storage.Remove(id);
 }
 
-Result<> Loader::StopPlugin(const Context& ctx, Plugin& plugin) {
+Result<> Loader::StopPlugin(Plugin& plugin) {
   logger.Debug("Stopping plugin process", "pluginId", plugin.ID);
-  TRY(services.Processes.Stop(ctx, plugin));
+  TRY(services.Processes.Stop(plugin));
   TRY(services.Registry.Remove(plugin.ID));
   logger.Debug("Plugin unregistered", "pluginId", plugin.ID);
   return {};

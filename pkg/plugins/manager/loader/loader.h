@@ -55,7 +55,7 @@ class Loader final : public ErrorResolver {
   void CalculateSignatures(Found& plugins) const;
   bool MayLoad(Plugin& plugin);
   Result<> StartPlugin(const Context& ctx, const std::shared_ptr<Plugin>& plugin);
-  Result<> StopPlugin(const Context& ctx, Plugin& plugin);
+  Result<> StopPlugin(Plugin& plugin);
 
   const Services services;
   const Finder pluginFinder;

@@ -4,6 +4,7 @@
 
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
 #include "base/testkit/sandbox.h"
 #include "base/text/path.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -54,7 +55,8 @@ class LoaderTest : public testing::Test {
   metrics::Catalogue metrics{metricsRegistry};
   config::Cfg cfg{.PluginsPath = root, .PluginsAllowUnsigned = {"app", "panel", "nested", "other"}};
   registry::InMemory registry;
-  process::Manager processes;
+  lumeris::testkit::ManualClock clock;
+  process::Manager processes{registry, clock};
   storage::FS storage{root, log::New("loader.fs")};
   std::map<std::string, SignatureStatus, std::less<>> signatures;  ///< Unsigned where absent.
   std::map<std::string, std::shared_ptr<BackEnd>, std::less<>> backEnds;

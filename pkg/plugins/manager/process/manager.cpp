@@ -1,5 +1,8 @@
 #include "pkg/plugins/manager/process/manager.h"
 
+#include "base/tasks/ticker.h"
+#include "base/tasks/wait.h"
+
 namespace lumeris::plugins::process {
 
 Result<> Manager::Start(const Context& ctx, const std::shared_ptr<Plugin>& plugin) {
@@ -8,19 +11,70 @@ Result<> Manager::Start(const Context& ctx, const std::shared_ptr<Plugin>& plugi
   }
   {
     const auto lock = TRY(mutex.Lock(ctx));
-    TRY(plugin->Start(ctx));
+    const Context& running = supervision.GetContext();
+    const CancelScope starting = ctx.WithCancel();
+    const Subscription shutdown = running.OnDone([&] { starting.Cancel(); });
+    TRY(plugin->Start(starting));
+    if (!plugin->IsCorePlugin()) {
+      supervision.Start([this, plugin](const Context& supervising) { return KeepRunning(supervising, *plugin); });
+    }
   }
   plugin->Logger().Debug("Successfully started backend plugin process");
   return {};
 }
 
-Result<> Manager::Stop(const Context& ctx, Plugin& plugin) {
+Result<> Manager::KeepRunning(const Context& ctx, Plugin& plugin) const {
+  const log::Logger& pluginLogger = plugin.Logger();
+  tasks::Ticker ticker(clock, 1s);
+  while (ticker.Wait(ctx)) {
+    if (plugin.IsDecommissioned()) {
+      pluginLogger.Debug("Plugin decommissioned");
+      return {};
+    }
+    if (!plugin.Client()->Exited()) {
+      continue;
+    }
+    pluginLogger.Debug("Restarting plugin");
+    if (const Result<> started = plugin.Start(ctx); started) {
+      pluginLogger.Debug("Plugin restarted");
+    } else {
+      pluginLogger.Error("Failed to restart plugin", "error", started.Err());
+    }
+  }
+  return {};
+}
+
+Result<> Manager::Stop(Plugin& plugin) {
   logger.Debug("Stopping plugin process", "pluginID", plugin.ID);
-  const auto lock = TRY(mutex.Lock(ctx));
+  // Comes first, since it calls off a start that is under way.
   if (plugin.Client() != nullptr) {
     TRY(plugin.Client()->Decommission());
   }
+  const Context ctx;
+  const auto lock = TRY(mutex.Lock(ctx));
   return plugin.Stop(ctx);
+}
+
+Result<> Manager::Run(const Context& ctx) {
+  const Error end = tasks::WaitForEnd(ctx);
+
+  // Or what is stopped here would be started again.
+  supervision.Cancel();
+  supervision.Wait().Ignore();
+  const auto lock = MUST(mutex.Lock({}));
+  tasks::Group stopping({}, tasks::Group::OnFailure::KeepGoing);
+  for (const registry::PluginRecord& plugin : pluginRegistry.Plugins()) {
+    stopping.Start([plugin](const Context& running) -> Result<> {
+      plugin->Logger().Debug("Stopping plugin");
+      if (const Result<> stopped = plugin->Stop(running); !stopped) {
+        plugin->Logger().Error("Failed to stop plugin", "error", stopped.Err());
+      }
+      plugin->Logger().Debug("Plugin stopped");
+      return {};
+    });
+  }
+  stopping.Wait().Ignore();
+  return end;
 }
 
 }  // namespace lumeris::plugins::process
