@@ -1,0 +1,68 @@
+#include <csignal>
+
+#include "base/text/numbers.h"
+#include "pkg/plugins/client.h"
+#include "pkg/plugins/testkit/process.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/secrets/kvstore/kvstore.h"
+#include "pkg/services/sqlstore/store.h"
+
+namespace lumeris::wiring {
+namespace {
+
+using plugins::testkit::PeerScript;
+using plugins::testkit::WriteExecutable;
+
+class PluginProcesses : public testing::Test {
+ protected:
+  PluginProcesses() {
+    folder.Write("plugins/a/plugin.json",
+                 R"({"id": "ext", "type": "datasource", "backend": true, "executable": "run"})");
+    WriteExecutable(folder, "plugins/a/run_linux_amd64", PeerScript("Data Diagnostics"));
+    folder.Write("plugins/b/plugin.json", R"({"id": "vault", "type": "secretsmanager", "backend": true})");
+    WriteExecutable(folder, "plugins/b/secrets_plugin_start_linux_amd64", PeerScript("Diagnostics SecretsManager"));
+    console.emplace(testkit::Console::Options{
+        .Settings = "[paths]\nplugins = " + folder.Path() +
+                    "/plugins\n[plugins]\nallow_loading_unsigned_plugins = ext,vault\n[secrets]\nuse_plugin = true",
+        .RealTime = true});
+    console->Start();
+  }
+
+  Result<pid_t> ProcessOf(const std::string& id) const {
+    const backend::CheckHealthResult health = TRY(
+        console->Services().PluginClient->CheckHealth({}, {.PluginContext = {.PluginID = id}, .Headers = {{"X", ""}}}));
+    return static_cast<pid_t>(MUST(text::ParseInt(health.JSONDetails)));
+  }
+
+  const testkit::TempFolder folder;
+  std::optional<testkit::Console> console;
+};
+
+TEST_F(PluginProcesses, ComeBackWhenKilledAndGoWithTheServer) {
+  const pid_t first = MUST(ProcessOf("ext"));
+  const pid_t vault = MUST(ProcessOf("vault"));
+  kill(first, SIGKILL);
+  Result<pid_t> second = ProcessOf("ext");
+  for (const Instant end = tasks::DeadlineAfter(1min); !second && tasks::Clock::System().Monotonic() < end;) {
+    second = ProcessOf("ext");
+  }
+  EXPECT_NE(MUST(second), first);
+  console.reset();
+  EXPECT_EQ(kill(*second, 0), -1);
+  EXPECT_EQ(kill(vault, 0), -1);
+}
+
+TEST_F(PluginProcesses, KeepTheServersSecrets) {
+  const Context ctx;
+  secrets::kvstore::SecretsKVStore& store = *console->Services().SecretsStore;
+  ASSERT_OK(store.Set(ctx, 1, "db", "datasource", R"({"password":"geheim"})"));
+  EXPECT_EQ(MUST(store.Get(ctx, 1, "db", "datasource")), R"({"password":"geheim"})");
+  EXPECT_EQ(MUST(store.Keys(ctx, 1, "db", "datasource")).size(), 1U);
+  EXPECT_EQ(MUST(console->Services().SQLStore->FromSession(
+                ctx, [](db::DBSession& session) { return session.Table("secrets").Count(); })),
+            0);
+  EXPECT_FAILS(store.Set(ctx, 1, "db", "datasource", "refused"), std::string("The vault is sealed"));
+}
+
+}  // namespace
+}  // namespace lumeris::wiring
