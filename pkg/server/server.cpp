@@ -8,7 +8,6 @@
 #include "base/os/file.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
-#include "pkg/infra/log/config.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/accesscontrol/role_registry.h"
 #include "pkg/services/provisioning/provisioning.h"
@@ -45,7 +44,7 @@ Result<std::unique_ptr<Server>> Server::New(const Options& options, const Servic
   const Context& ctx = server->childRoutines.GetContext();
 
   if (!options.PidFile.empty()) {
-    server->WritePIDFile(options.PidFile);
+    TRY(server->WritePIDFile(options.PidFile));
   }
   services.Metrics.SetEnvironmentInformation(services.Cfg.MetricsZephrinEnvironmentInfo);
   if (services.Roles != nullptr) {
@@ -96,17 +95,18 @@ int Server::ExitCode(const Result<>& outcome) const {
   return 1;
 }
 
-void Server::WritePIDFile(const std::string& path) const {
+Result<> Server::WritePIDFile(const std::string& path) const {
   if (const Result<> made = os::MakeDirectories(path::Dir(path), 0700); !made) {
     logger.Report("Failed to verify pid directory", "error", made.Err());
-    log::ExitWithFailure();
+    return made;
   }
   const std::string pid = std::to_string(getpid());
   if (const Result<> written = os::WriteFile(path, pid, 0644); !written) {
     logger.Report("Failed to write pidfile", "error", written.Err());
-    log::ExitWithFailure();
+    return written;
   }
   logger.Info("Writing PID file", "path", path, "pid", pid);
+  return {};
 }
 
 Result<> Server::RunService(const Context& ctx, registry::BackgroundService& service) const {

@@ -43,7 +43,7 @@ class Server {
   };
 
   /// Writes the PID file, publishes the environment metric, registers the fixed roles and runs the start-up
-  /// provisioners. A PID file that cannot be written ends the process with status 1.
+  /// provisioners.
   static Result<std::unique_ptr<Server>> New(const Options& options, const Services& services);
 
   /// Starts every background service that is not disabled, tells the service manager once they are ready, and waits
@@ -60,7 +60,7 @@ class Server {
  private:
   explicit Server(registry::BackgroundServiceRegistry background) : background(std::move(background)) {}
 
-  void WritePIDFile(const std::string& path) const;
+  Result<> WritePIDFile(const std::string& path) const;
   Result<> RunService(const Context& ctx, registry::BackgroundService& service) const;
   void NotifySystemd(std::string_view state) const;
 

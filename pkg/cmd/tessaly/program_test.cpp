@@ -9,6 +9,7 @@
 #include "base/net/listener.h"
 #include "base/net/testkit/certificates.h"
 #include "base/os/file.h"
+#include "base/regex/regex.h"
 #include "base/testkit/expect.h"
 #include "pkg/server/testkit/installation.h"
 #include "pkg/services/sqlstore/testkit/store.h"
@@ -209,6 +210,17 @@ TEST_F(Program, RunsOnDatabaseServers) {
     EXPECT_EQ(MUST(database.Open()->QueryValue({}, "SELECT name FROM org")).Text(), "Main Org.");
     Stop(*server);
   }
+}
+
+TEST_F(Program, ASignalDuringTheStartLeavesNoPluginBehind) {
+  home.Write("data/plugins/a/plugin.json", R"({"id": "a", "type": "app", "backend": true, "executable": "run"})");
+  const std::string script = "#!/bin/sh\necho \"I am $$.\" >&2\nexec sleep 1000\n";
+  MUST(os::ChangePermissions(home.Write("data/plugins/a/run_linux_amd64", script), 0755));
+  testkit::Process server(Server({"cfg:plugins.allow_loading_unsigned_plugins=a"}));
+  const auto plugin = regex::Regex::MustCompile(R"(I am (\d+)\.)").Find(server.AwaitOutput("I am "));
+  Stop(server);
+  ASSERT_TRUE(plugin);
+  EXPECT_EQ(kill(std::stoi(std::string((*plugin)[1])), 0), -1);
 }
 
 TEST_F(Program, AFailedStartSaysWhyAndKeepsSecrets) {

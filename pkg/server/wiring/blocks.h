@@ -10,7 +10,7 @@ namespace lumeris::wiring {
 Result<> WireFoundation(Graph& graph);
 
 /// What the plug-ins and the data sources stand on, and then the plug-ins, loaded and with their back ends started.
-Result<> WirePlugins(Graph& graph);
+Result<> WirePlugins(Graph& graph, const Context& ctx);
 
 /// The back ends of data sources that run inside the server. Part of the former.
 void WireBackEnds(Graph& graph);

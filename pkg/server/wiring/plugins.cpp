@@ -21,7 +21,7 @@ Result<plugins::signature::Signature> CalculateSignature(const plugins::Plugin& 
 }
 
 /// Fills the store and all that works on the same plug-ins.
-Result<> LoadPlugins(Graph& graph) {
+Result<> LoadPlugins(Graph& graph, const Context& ctx) {
   plugins::config::Cfg* cfg = graph.Keep(plugins::config::NewCfg(*graph.SettingsProvider, *graph.Cfg));
   graph.PluginCfg = cfg;
   graph.PluginRegistry = graph.Keep(std::make_unique<plugins::registry::InMemory>());
@@ -37,8 +37,8 @@ Result<> LoadPlugins(Graph& graph) {
   graph.PluginLoader = graph.Keep(std::make_unique<plugins::loader::Loader>(services));
   graph.PluginErrors = graph.PluginLoader;
 
-  auto* store =
-      graph.Keep(TRY(plugins::store::ProvideService(*graph.Cfg, *cfg, *graph.PluginRegistry, *graph.PluginLoader)));
+  auto* store = graph.Keep(
+      TRY(plugins::store::ProvideService(ctx, *graph.Cfg, *cfg, *graph.PluginRegistry, *graph.PluginLoader)));
   graph.PluginStore = store;
   graph.PluginRoutes = store;
   graph.SecretsPlugins = store;
@@ -49,7 +49,7 @@ Result<> LoadPlugins(Graph& graph) {
 
 }  // namespace
 
-Result<> WirePlugins(Graph& graph) {
+Result<> WirePlugins(Graph& graph, const Context& ctx) {
   // Not the graph's, since the SDK keeps it for the life of the process.
   static const auto* const sdkLogger = new log::Logger(log::New("plugin.coreplugin"));
   backend::log::SetDefaultLogger(*sdkLogger);
@@ -62,7 +62,7 @@ Result<> WirePlugins(Graph& graph) {
   graph.Toggles = graph.FeatureManager;
 
   WireBackEnds(graph);
-  return LoadPlugins(graph);
+  return LoadPlugins(graph, ctx);
 }
 
 }  // namespace lumeris::wiring

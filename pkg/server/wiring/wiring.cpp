@@ -12,7 +12,10 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   graph->Cfg = graph->Keep(std::move(cfg));
 
   TRY(WireFoundation(*graph));
-  TRY(WirePlugins(*graph));
+  if (environment.BeforePlugins) {
+    TRY(environment.BeforePlugins());
+  }
+  TRY(WirePlugins(*graph, environment.Starting));
   WireInfrastructure(*graph);
   TRY(WireSecrets(*graph));
   TRY(WireAccess(*graph));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "base/net/listener.h"
@@ -14,6 +15,9 @@ struct Environment {
   metrics::Catalogue& Metrics;  ///< Takes the metrics of one server only.
   server::Options Options;
   std::unique_ptr<net::Listener> Listener;  ///< If there is one, the HTTP server serves on that.
+  /// Called before the first process of a plug-in is started. From then on the server must not end without the graph.
+  std::function<Result<>()> BeforePlugins;
+  Context Starting;  ///< Once it ends, no plug-in's process is waited for.
 };
 
 /// Builds every service of the server, once each and in a fixed order. When it returns, the database is migrated, all

@@ -9,6 +9,8 @@
 #include "base/os/console.h"
 #include "base/os/signals.h"
 #include "base/tasks/clock.h"
+#include "base/tasks/group.h"
+#include "base/tasks/signal.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/time/time.h"
@@ -26,10 +28,9 @@ namespace {
 constexpr Duration ShutdownPatience = 30s;
 
 Result<std::unique_ptr<wiring::Graph>> LoadAndWire(const setting::CommandLineArgs& arguments,
-                                                   const server::Options& options) {
+                                                   wiring::Environment environment) {
   setting::Cfg cfg = TRY(setting::NewCfgFromArgs(arguments));
-  return wiring::Initialize(
-      std::move(cfg), {.Clock = tasks::Clock::System(), .Metrics = metrics::Catalogue::Default(), .Options = options});
+  return wiring::Initialize(std::move(cfg), std::move(environment));
 }
 
 struct ServerFlags {
@@ -102,19 +103,15 @@ void WarnOfElevatedPrivileges() {
   }
 }
 
-/// Acts on signals up to the first that asks for the end. Later ones have no effect.
-Result<> ListenToSystemSignals(const Context& ctx, server::Server& server) {
+/// Acts on signals up to the first that asks for the end, and answers that. Later ones have no effect.
+Result<std::string> AwaitEndSignal(const Context& ctx) {
   int signal = TRY(os::AwaitSignal(ctx));
   for (; signal == SIGHUP; signal = TRY(os::AwaitSignal(ctx))) {
     if (const Result<> reloaded = log::Reload(); !reloaded) {
       os::PrintError("Failed to reload loggers: %s\n", reloaded.Err());
     }
   }
-  const std::string reason = text::Format("System signal: %s", signal == SIGINT ? "interrupt" : "terminated");
-  if (!server.Shutdown(ctx.WithTimeout(ShutdownPatience), reason)) {
-    os::PrintError("Timed out waiting for server to shut down\n");
-  }
-  return {};
+  return text::Format("System signal: %s", signal == SIGINT ? "interrupt" : "terminated");
 }
 
 Result<> StartAndRun(const Build& build, const ServerFlags& flags) {
@@ -122,17 +119,35 @@ Result<> StartAndRun(const Build& build, const ServerFlags& flags) {
   RecordBuild(build, flags.packaging);
   WarnOfElevatedPrivileges();
 
-  const Result<std::unique_ptr<wiring::Graph>> graph = LoadAndWire(flags.settings, flags.options);
+  Result<std::unique_ptr<wiring::Graph>> graph;
+  const CancelScope starting = Context::Background().WithCancel();
+  tasks::Signal started;
+  tasks::Group listener;
+  const auto handleSignals = [&]() -> Result<> {
+    TRY(os::CatchSignals({SIGHUP, SIGINT, SIGTERM}));
+    listener.Start([&](const Context& ctx) -> Result<> {
+      const std::string reason = TRY(AwaitEndSignal(ctx));
+      starting.Cancel();
+      TRY(started.Wait(ctx));
+      if (!(*graph)->Server->Shutdown(ctx.WithTimeout(ShutdownPatience), reason)) {
+        os::PrintError("Timed out waiting for server to shut down\n");
+      }
+      return {};
+    });
+    return {};
+  };
+
+  graph = LoadAndWire(flags.settings, {.Clock = tasks::Clock::System(),
+                                       .Metrics = metrics::Catalogue::Default(),
+                                       .Options = flags.options,
+                                       .BeforePlugins = handleSignals,
+                                       .Starting = starting});
   if (!graph) {
     os::PrintError("Failed to start Lumeris. error: %s\n", graph.Err());
     return graph.Err();
   }
+  started.Set();
   server::Server& server = *(*graph)->Server;
-
-  TRY(os::CatchSignals({SIGHUP, SIGINT, SIGTERM}));
-  tasks::Group listener;
-  listener.Start([&server](const Context& ctx) { return ListenToSystemSignals(ctx, server); });
-
   Result<> outcome = server.Run();
   return server.ExitCode(outcome) == 0 ? Result<>() : outcome;
 }

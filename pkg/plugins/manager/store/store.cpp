@@ -53,8 +53,9 @@ std::shared_ptr<plugins::Plugin> Service::Renderer(const Context& /*ctx*/) const
   return First(TypeRenderer);
 }
 
-Result<std::unique_ptr<Service>> ProvideService(const setting::Cfg& cfg, const config::Cfg& pluginCfg,
-                                                const registry::InMemory& pluginRegistry, loader::Loader& loader) {
+Result<std::unique_ptr<Service>> ProvideService(const Context& ctx, const setting::Cfg& cfg,
+                                                const config::Cfg& pluginCfg, const registry::InMemory& pluginRegistry,
+                                                loader::Loader& loader) {
   std::vector<std::string> installed = {pluginCfg.PluginsPath};
   for (const auto& [id, settings] : pluginCfg.PluginSettings) {
     if (const auto path = settings.find("path"); path != settings.end() && !path->second.empty()) {
@@ -62,7 +63,6 @@ Result<std::unique_ptr<Service>> ProvideService(const setting::Cfg& cfg, const c
     }
   }
 
-  const Context ctx;
   const std::string core = path::Join(cfg.StaticRootPath, "app/plugins");
   TRY(loader.Load(ctx, ClassCore, {path::Join(core, "datasource"), path::Join(core, "panel")}));
   TRY(loader.Load(ctx, ClassBundled, {cfg.BundledPluginsPath}));

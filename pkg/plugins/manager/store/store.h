@@ -38,8 +38,9 @@ class Service final : public Store, public StaticRouteResolver, public SecretsPl
 };
 
 /// Loads the plug-ins of the server, then those delivered with it, then the installed ones, and starts their back ends.
-/// Of equal ids the first holds.
-Result<std::unique_ptr<Service>> ProvideService(const setting::Cfg& cfg, const config::Cfg& pluginCfg,
-                                                const registry::InMemory& pluginRegistry, loader::Loader& loader);
+/// Of equal ids the first holds. Once the context ends, no more back ends are started.
+Result<std::unique_ptr<Service>> ProvideService(const Context& ctx, const setting::Cfg& cfg,
+                                                const config::Cfg& pluginCfg, const registry::InMemory& pluginRegistry,
+                                                loader::Loader& loader);
 
 }  // namespace lumeris::plugins::store
