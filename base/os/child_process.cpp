@@ -31,6 +31,7 @@ struct Pipe {
     }
     Pipe pipe{Descriptor(ends[0]), Descriptor(ends[1])};
     fcntl(ends[0], F_SETFL, O_NONBLOCK);
+    fcntl(ends[0], F_SETPIPE_SZ, 1 << 20);  // A talkative child must not stall while its reader is busy.
     return pipe;
   }
 
@@ -84,7 +85,8 @@ class Differences {
 Result<std::unique_ptr<ChildProcess>> ChildProcess::Start(const ChildCommand& command) {
   Pipe output = TRY(Pipe::New());
   Pipe errors = TRY(Pipe::New());
-  const Differences differences(command.Input, output.Childs.Get(), errors.Childs.Get());
+  const Differences differences(command.Input, output.Childs.Get(),
+                                (command.MergeErrors ? output : errors).Childs.Get());
   const std::string& path = command.Arguments.at(0);
   pid_t id = 0;
   const int failure = posix_spawn(&id, path.c_str(), &differences.files, &differences.attributes,

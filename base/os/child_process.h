@@ -14,6 +14,7 @@ struct ChildCommand {
   std::vector<std::string> Arguments;    ///< The first is the path of the program.
   std::vector<std::string> Environment;  ///< All of it, each as "NAME=value".
   int Input = 0;                         ///< The descriptor that it reads as its standard input.
+  bool MergeErrors = false;              ///< What it writes to standard error comes as standard output.
 };
 
 /// A program that runs as a child of this process. It shares nothing with us but its standard input, and gets signals

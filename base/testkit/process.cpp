@@ -1,17 +1,7 @@
 #include "base/testkit/process.h"
 
-#include <fcntl.h>
-#include <poll.h>
-#include <sys/prctl.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <array>
-#include <csignal>
-
+#include "base/os/environment.h"
 #include "base/os/file.h"
-#include "base/tasks/clock.h"
-#include "base/tasks/wait.h"
 #include "base/text/path.h"
 
 namespace lumeris::testkit {
@@ -19,8 +9,8 @@ namespace {
 
 constexpr Duration Patience = 2min;
 
-std::vector<std::string> WithEnvironment(const Command& command) {
-  std::vector<std::string> words{"/usr/bin/env"};
+std::unique_ptr<os::ChildProcess> Start(const Command& command) {
+  std::vector<std::string> words{"/usr/bin/setpriv", "--pdeathsig=KILL", "env"};
   if (!command.Directory.empty()) {
     words.push_back("--chdir=" + command.Directory);
   }
@@ -28,74 +18,30 @@ std::vector<std::string> WithEnvironment(const Command& command) {
     words.push_back(name + "=" + value);
   }
   words.insert(words.end(), command.Arguments.begin(), command.Arguments.end());
-  return words;
-}
 
-/// In the child, where only system calls are safe.
-[[noreturn]] void Become(char* const* arguments, int input, int output) {
-  prctl(PR_SET_PDEATHSIG, SIGKILL);
-  sigset_t none;
-  sigemptyset(&none);
-  sigprocmask(SIG_SETMASK, &none, nullptr);
-  dup2(input, STDIN_FILENO);
-  dup2(output, STDOUT_FILENO);
-  dup2(output, STDERR_FILENO);
-  execv(arguments[0], arguments);
-  _exit(127);
+  os::File input = MUST(os::File::CreateAnonymous());
+  MUST(input.Write(command.Input));
+  MUST(input.SeekTo(0));
+  return MUST(os::ChildProcess::Start({.Arguments = std::move(words),
+                                       .Environment = os::AllEnv(),
+                                       .Input = input.GetDescriptor(),
+                                       .MergeErrors = true}));
 }
 
 }  // namespace
 
-Process::Process(const Command& command) {
-  os::File input = MUST(os::File::CreateAnonymous());
-  MUST(input.Write(command.Input));
-  MUST(input.SeekTo(0));
-
-  std::array<int, 2> ends{};
-  if (pipe2(ends.data(), O_CLOEXEC) < 0) {
-    errors::Fail(os::LastError("pipe"));
-  }
-  pipe = os::Descriptor(ends[0]);
-  const os::Descriptor childEnd(ends[1]);
-  fcntl(pipe.Get(), F_SETPIPE_SZ, 1 << 20);  // A talkative server must not stall while the test does something else.
-
-  std::vector<std::string> words = WithEnvironment(command);
-  std::vector<char*> arguments;
-  for (std::string& word : words) {
-    arguments.push_back(word.data());
-  }
-  arguments.push_back(nullptr);
-
-  id = fork();
-  if (id == 0) {
-    Become(arguments.data(), input.GetDescriptor(), childEnd.Get());
-  }
-  if (id < 0) {
-    errors::Fail(os::LastError("fork"));
-  }
-}
-
-Process::~Process() {
-  if (id > 0) {
-    Signal(SIGKILL);
-    waitpid(id, nullptr, 0);
-  }
-}
-
-void Process::Signal(int number) const {
-  if (id > 0) {
-    kill(id, number);
-  }
-}
+Process::Process(const Command& command) : child(Start(command)) {}
 
 bool Process::ReadMore() {
-  if (MUST(tasks::WaitForDescriptor({}, pipe.Get(), POLLIN, tasks::DeadlineAfter(Patience))) == 0) {
+  const auto written = child->Read(Context::Background().WithTimeout(Patience));
+  if (written.Is(ErrDeadlineExceeded)) {
     errors::Fail("the program hangs; its output so far:\n%s", output);
   }
-  std::array<char, 16 * 1024> chunk;
-  const ssize_t count = read(pipe.Get(), chunk.data(), chunk.size());
-  output.append(chunk.data(), std::max<ssize_t>(count, 0));
-  return count > 0;
+  if (!*written) {
+    return false;
+  }
+  output += (*written)->Text;
+  return true;
 }
 
 std::string Process::AwaitOutput(std::string_view text) {
@@ -111,11 +57,7 @@ std::string Process::AwaitOutput(std::string_view text) {
 Outcome Process::Wait() {
   while (ReadMore()) {
   }
-  int status = 0;
-  if (id <= 0 || waitpid(std::exchange(id, 0), &status, 0) < 0) {
-    errors::Fail("the program was already waited for");
-  }
-  return {WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status), output};
+  return {MUST(child->Wait({})), output};
 }
 
 Outcome Run(const Command& command) {

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "base/os/descriptor.h"
+#include "base/os/child_process.h"
 
 namespace lumeris::testkit {
 
@@ -26,13 +26,10 @@ struct Outcome {
 class Process {
  public:
   explicit Process(const Command& command);
-  Process(const Process&) = delete;
-  Process& operator=(const Process&) = delete;
-  ~Process();
 
-  int ID() const { return id; }
+  int ID() const { return child->ID(); }
 
-  void Signal(int number) const;
+  void Signal(int number) const { child->Signal(number); }
 
   /// Waits until the program has written `text`, after what earlier calls found, and answers all output so far.
   /// Fails hard when the program ends without.
@@ -43,8 +40,7 @@ class Process {
  private:
   bool ReadMore();
 
-  int id = 0;
-  os::Descriptor pipe;
+  const std::unique_ptr<os::ChildProcess> child;
   std::string output;
   size_t searchFrom = 0;
 };
