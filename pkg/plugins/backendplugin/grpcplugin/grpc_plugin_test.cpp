@@ -191,6 +191,8 @@ TEST_F(GRPCPluginTest, ABadStartSaysWhy) {
     EXPECT_TRUE(plugin->Exited()) << script;
     EXPECT_FAILS(plugin->QueryData(ctx, {}), PluginUnavailableError);
   }
+  EXPECT_FAILS(New("exec sleep 1000")->Start(ctx.WithTimeout(1ms)),
+               std::string("timeout while waiting for plugin to start"));
   // Trying this one again would not help.
   const auto missing = MUST(NewFactory({.ExecutablePath = folder / "missing"}, tracer)("x", {}, {}));
   EXPECT_FAILS(missing->Start(ctx), os::ErrNotExist);

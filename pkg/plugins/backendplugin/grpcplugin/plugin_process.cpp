@@ -5,7 +5,7 @@
 namespace lumeris::grpcplugin {
 namespace {
 
-constexpr Duration HandshakePatience = 60s;
+constexpr Duration StartPatience = 60s;
 constexpr Duration StopPatience = 2s;
 constexpr size_t LongestHandshake = 4096;
 
@@ -15,8 +15,10 @@ Result<std::unique_ptr<PluginProcess>> PluginProcess::Connect(const Context& ctx
                                                               std::unique_ptr<os::ChildProcess> child,
                                                               const log::Logger& logger, grpc::ChannelOptions options) {
   std::unique_ptr<PluginProcess> process(new PluginProcess(std::move(child), logger));
-  Endpoint endpoint = TRY(process->AwaitHandshake(ctx));
-  TRY_OR(net::Dial(ctx, endpoint.Network, endpoint.Address), errors::Format("failed to connect to plugin: %w", error));
+  const CancelScope limited = ctx.WithTimeout(StartPatience);
+  Endpoint endpoint = TRY(process->AwaitHandshake(limited));
+  TRY_OR(net::Dial(limited, endpoint.Network, endpoint.Address),
+         errors::Format("failed to connect to plugin: %w", error));
 
   process->channel = std::make_shared<grpc::Channel>(endpoint.Network, std::move(endpoint.Address), std::move(options));
   process->reading.Start([process = process.get()](const Context& running) -> Result<> {
@@ -42,11 +44,10 @@ PluginProcess::~PluginProcess() {
 }
 
 Result<Endpoint> PluginProcess::AwaitHandshake(const Context& ctx) {
-  const CancelScope limited = ctx.WithTimeout(HandshakePatience);
   std::string line;
   while (line.size() <= LongestHandshake) {
-    const Result<std::optional<os::ChildProcess::Output>> output = child->Read(limited);
-    if (output.Is(ErrDeadlineExceeded) && ctx.Check()) {
+    const Result<std::optional<os::ChildProcess::Output>> output = child->Read(ctx);
+    if (output.Is(ErrDeadlineExceeded)) {
       return errors::New("timeout while waiting for plugin to start");
     }
     TRY(output.Status());
