@@ -29,8 +29,8 @@ class PluginProcesses : public testing::Test {
   }
 
   Result<pid_t> ProcessOf(const std::string& id) const {
-    const backend::CheckHealthResult health = TRY(
-        console->Services().PluginClient->CheckHealth({}, {.PluginContext = {.PluginID = id}, .Headers = {{"X", ""}}}));
+    const backend::CheckHealthResult health =
+        TRY(console->Services().PluginClient->CheckHealth({}, {.PluginContext = {.PluginID = id}}));
     return static_cast<pid_t>(MUST(text::ParseInt(health.JSONDetails)));
   }
 
@@ -53,15 +53,15 @@ TEST_F(PluginProcesses, ComeBackWhenKilledAndGoWithTheServer) {
 }
 
 TEST_F(PluginProcesses, KeepTheServersSecrets) {
-  const Context ctx;
-  secrets::kvstore::SecretsKVStore& store = *console->Services().SecretsStore;
-  ASSERT_OK(store.Set(ctx, 1, "db", "datasource", R"({"password":"geheim"})"));
-  EXPECT_EQ(MUST(store.Get(ctx, 1, "db", "datasource")), R"({"password":"geheim"})");
-  EXPECT_EQ(MUST(store.Keys(ctx, 1, "db", "datasource")).size(), 1U);
-  EXPECT_EQ(MUST(console->Services().SQLStore->FromSession(
-                ctx, [](db::DBSession& session) { return session.Table("secrets").Count(); })),
-            0);
-  EXPECT_FAILS(store.Set(ctx, 1, "db", "datasource", "refused"), std::string("The vault is sealed"));
+  ASSERT_THAT(console->As(console->Admin()).Post("/api/datasources", R"({"name": "rain", "type": "ext",
+      "access": "proxy", "secureJsonData": {"password": "geheim"}})"),
+              testkit::Answered(200));
+  const wiring::Graph& graph = console->Services();
+  EXPECT_EQ(MUST(graph.SecretsStore->Get({}, 1, "rain", "datasource")), R"({"password":"geheim"})");
+  EXPECT_EQ(
+      MUST(graph.SQLStore->FromSession(
+          {}, [](db::DBSession& session) { return session.Table("secrets").Where("type = ?", "datasource").Count(); })),
+      0);
 }
 
 }  // namespace

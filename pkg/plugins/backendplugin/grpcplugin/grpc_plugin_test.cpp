@@ -201,7 +201,7 @@ TEST_F(GRPCPluginTest, ABadStartSaysWhy) {
 
 TEST_F(GRPCPluginTest, AProcessThatEndsIsMissedAtOnceAndCanBeStartedAgain) {
   const auto plugin = Started("Diagnostics");
-  const auto pid = [&] { return std::stoi(MUST(plugin->CheckHealth(ctx, {.Headers = {{"X", ""}}})).JSONDetails); };
+  const auto pid = [&] { return std::stoi(MUST(plugin->CheckHealth(ctx, {})).JSONDetails); };
   const pid_t first = pid();
   kill(first, SIGKILL);
   while (!plugin->Exited()) {
