@@ -1,0 +1,64 @@
+#include "pkg/expr/service.h"
+
+#include "base/tasks/clock.h"
+#include "pkg/expr/commands.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::expr {
+namespace {
+
+Result<bool> IsHidden(const Node& node) {
+  if (!node.Hide.IsNull() && !node.Hide.IsBool()) {
+    return errors::Format("expected hide to be a bool, got type %s for refId %v", TypeName(node.Hide), node.RefID);
+  }
+  return node.Hide.AsBool().value_or(false);
+}
+
+}  // namespace
+
+Service::Service(const Dependencies& dependencies)
+    : cfg(dependencies.Cfg),
+      clock(dependencies.Clock),
+      services{dependencies.BackEnds, dependencies.DataSources, logger},
+      durations(dependencies.Metrics.AddVec<prom::Summary>({.Name = "expressions_queries_duration_milliseconds",
+                                                            .Help = "Expressions query summary",
+                                                            .Objectives = {{0.5, 0.05}, {0.9, 0.01}, {0.99, 0.001}}},
+                                                           {"status"})) {}
+
+Result<backend::QueryDataResponse> Service::TransformData(const Context& ctx, const Request& request) const {
+  if (!cfg.ExpressionsEnabled) {
+    return errors::New("server side expressions are disabled");
+  }
+  const Instant start = clock.Monotonic();
+  Result<backend::QueryDataResponse> response = Transform(ctx, request);
+  const std::chrono::duration<double, std::milli> elapsed = clock.Since(start);
+  durations.With({response.Ok() ? "success" : "failure"}).Observe(elapsed.count());
+  return response;
+}
+
+Result<backend::QueryDataResponse> Service::Transform(const Context& ctx, const Request& request) const {
+  const DataPipeline pipeline = TRY(BuildPipeline(request));
+  backend::QueryDataResponse response = TRY(ExecutePipeline(ctx, pipeline));
+  for (const Node& node : pipeline) {
+    if (TRY(IsHidden(node))) {
+      response.Responses.erase(node.RefID);
+    }
+  }
+  return response;
+}
+
+Result<backend::QueryDataResponse> Service::ExecutePipeline(const Context& ctx, const DataPipeline& pipeline) const {
+  mathexp::Vars vars;
+  for (const Node& node : pipeline) {
+    const auto* command = std::get_if<CMDNode>(&node.Kind);
+    vars[node.RefID] = TRY(command != nullptr ? command->Command->Execute(ctx, vars)
+                                              : std::get<DSNode>(node.Kind).Execute(ctx, services));
+  }
+  backend::QueryDataResponse response;
+  for (const auto& [refID, results] : vars) {
+    response.Responses[refID].Frames = results.AsDataFrames(refID);
+  }
+  return response;
+}
+
+}  // namespace lumeris::expr
