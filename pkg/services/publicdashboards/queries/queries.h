@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "pkg/components/simplejson/simplejson.h"
+
+/// Reads which data sources the queries of a dashboard name.
+namespace lumeris::queries {
+
+/// The data source of a query or panel: {"datasource": {"uid": "..."}} or, in older documents, {"datasource": "..."}.
+/// Empty when it names none.
+std::string GetDataSourceUidFromJson(const simplejson::Json& query);
+
+/// Whether one of them is an expression, which the server computes itself.
+bool HasExpressionQuery(const std::vector<simplejson::Json>& queries);
+
+/// A group for each data source, the missing one too, with its queries in their order.
+std::vector<std::vector<simplejson::Json>> GroupQueriesByDataSource(const std::vector<simplejson::Json>& queries);
+
+}  // namespace lumeris::queries

@@ -1,0 +1,44 @@
+#include "pkg/services/publicdashboards/queries/queries.h"
+
+#include "base/testkit/expect.h"
+
+namespace lumeris::queries {
+namespace {
+
+std::vector<simplejson::Json> ListOf(std::string_view text) {
+  return MUST(simplejson::NewJson(text)).MustArray();
+}
+
+TEST(QueriesTest, TellsWhichDataSourceAQueryNames) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {R"({"datasource":{"uid":"a"}})", "a"}, {R"({"datasource":"b"})", "b"}, {R"({"datasource":{"uid":7}})", ""},
+      {R"({"datasource":null})", ""},         {R"({"uid":"a"})", ""},         {"[]", ""},
+  };
+  for (const auto& [query, uid] : cases) {
+    EXPECT_EQ(GetDataSourceUidFromJson(MUST(simplejson::NewJson(query))), uid) << query;
+  }
+}
+
+TEST(QueriesTest, FindsExpressions) {
+  EXPECT_TRUE(HasExpressionQuery(ListOf(R"([{}, {"datasource":{"uid":"__expr__"}}])")));
+  EXPECT_TRUE(HasExpressionQuery(ListOf(R"([{"datasource":"-100"}])")));
+  EXPECT_FALSE(HasExpressionQuery(ListOf(R"([{"datasource":-100}, {"datasource":{"uid":"__EXPR__"}}])")));
+  EXPECT_FALSE(HasExpressionQuery({}));
+}
+
+TEST(QueriesTest, GroupsKeepTheirOrder) {
+  const auto groups = GroupQueriesByDataSource(
+      ListOf(R"([{"n":1,"datasource":"a"}, {"n":2}, {"n":3,"datasource":{"uid":"b"}}, {"n":4,"datasource":{"uid":"a"}},
+                 {"n":5,"datasource":""}])"));
+  std::vector<std::vector<int64_t>> numbers;
+  for (const auto& group : groups) {
+    std::vector<int64_t>& each = numbers.emplace_back();
+    std::ranges::transform(group, std::back_inserter(each), [](const auto& query) { return query.Get("n").MustInt(); });
+  }
+  EXPECT_THAT(numbers, testing::UnorderedElementsAre(std::vector<int64_t>{1, 4}, std::vector<int64_t>{2, 5},
+                                                     std::vector<int64_t>{3}));
+  EXPECT_TRUE(GroupQueriesByDataSource({}).empty());
+}
+
+}  // namespace
+}  // namespace lumeris::queries
