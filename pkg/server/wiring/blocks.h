@@ -51,6 +51,9 @@ Result<> WireServiceAccounts(Graph& graph);
 /// Sessions, passwords, external identities, and the context handler with its ways to tell who is calling.
 Result<> WireSignIn(Graph& graph);
 
+/// Queries of data sources, which may be sent the caller's own OAuth token.
+void WireQueries(Graph& graph);
+
 /// E-mail and webhooks.
 Result<> WireNotifications(Graph& graph);
 

@@ -19,6 +19,7 @@ namespace dashboards { class Store; }
 namespace datasources { class CacheService; class DataSourceService; }
 namespace datasources::permissions { class DatasourcePermissionsService; }
 namespace encryption { class Internal; }
+namespace expr { class Service; }
 namespace featuremgmt { class FeatureManager; class FeatureToggles; }
 namespace guardian { class Guardians; }
 namespace hooks { class HooksService; }
@@ -45,6 +46,7 @@ namespace plugincontext { class Provider; }
 namespace pluginsettings { class Service; }
 namespace preference { class Service; }
 namespace queryhistory { class Service; }
+namespace query { class Service; }
 namespace quota { class Service; }
 namespace registry { class BackgroundService; }
 namespace remotecache { class RemoteCache; }
@@ -212,6 +214,9 @@ class Graph {
   oauthtoken::OAuthTokenService* OAuthTokens = nullptr;
   models::JWTService* JWT = nullptr;
   contexthandler::ContextHandler* ContextHandler = nullptr;
+
+  const expr::Service* Expressions = nullptr;
+  query::Service* Queries = nullptr;
 
   notifications::Service* Notifications = nullptr;
   notifications::PasswordResets* PasswordResets = nullptr;

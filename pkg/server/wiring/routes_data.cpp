@@ -1,4 +1,5 @@
 #include "pkg/api/datasource/datasource.h"
+#include "pkg/api/query/query.h"
 #include "pkg/server/wiring/routes.h"
 
 namespace lumeris::wiring {
@@ -16,6 +17,8 @@ void WireDataRoutes(Graph& graph) {
                                     .PluginContexts = *graph.PluginContexts,
                                     .Validator = *graph.RequestValidator,
                                     .OAuthTokens = *graph.OAuthTokens});
+  Serve<api::QueryAPI>(graph,
+                       {.AccessControl = *graph.AccessControl, .Toggles = *graph.Toggles, .Queries = *graph.Queries});
 }
 
 }  // namespace lumeris::wiring

@@ -28,6 +28,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireUsers(*graph);
   TRY(WireServiceAccounts(*graph));
   TRY(WireSignIn(*graph));
+  WireQueries(*graph);
   TRY(WireNotifications(*graph));
   WireMaintenance(*graph);
   WireRoutes(*graph);
