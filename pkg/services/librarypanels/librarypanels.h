@@ -10,7 +10,11 @@ struct SignedInUser;
 
 namespace lumeris::librarypanels {
 
-/// Panels that several dashboards share. A dashboard is stored with references to them. Safe to use from any thread.
+inline constexpr errors::Named ErrPanelHeaderNoUID{"library panel header is missing required property uid"};
+inline constexpr errors::Named ErrPanelHeaderNoName{"library panel header is missing required property name"};
+
+/// Panels that several dashboards share. A dashboard is stored with references to them. After a failure a model may be
+/// changed in part. Safe to use from any thread.
 class Service {
  public:
   virtual ~Service() = default;

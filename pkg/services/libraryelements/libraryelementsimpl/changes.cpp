@@ -1,0 +1,236 @@
+#include "base/json/json.h"
+#include "base/tasks/clock.h"
+#include "base/text/strings.h"
+#include "pkg/services/dashboards/errors.h"
+#include "pkg/services/dashboards/folder_service.h"
+#include "pkg/services/guardian/guardian.h"
+#include "pkg/services/libraryelements/libraryelementsimpl/element_service.h"
+#include "pkg/services/user/signed_in_user.h"
+#include "pkg/util/shortid.h"
+
+namespace lumeris::libraryelements {
+namespace {
+
+using dashboards::ErrAccessDeniedToFolder;
+
+Result<> CheckKind(int64_t kind) {
+  return kind == PanelElement || kind == VariableElement ? Result<>() : ErrElementKindUnsupported;
+}
+
+Result<> CheckUID(std::string_view uid) {
+  if (!util::IsValidShortUID(uid)) {
+    return ErrElementUIDIllegal;
+  }
+  return util::IsShortUIDTooLong(uid) ? ErrElementUIDTooLong : Result<>();
+}
+
+/// Takes the text from the model, or else gives it to the model.
+Result<> SyncText(json::Value& model, std::string_view key, std::string& text) {
+  const json::Value* stored = model.Find(key);
+  if (stored == nullptr) {
+    model.Set(key, text);
+    return {};
+  }
+  const auto value = stored->AsString();
+  if (!value) {
+    return errors::Format("the %s of a library element must be a string", key);
+  }
+  text = *value;
+  return {};
+}
+
+Result<> SyncFieldsWithModel(LibraryElement& element) {
+  json::Value model;
+  TRY(json::Unmarshal(element.Model, model, json::Numbers::Double));
+  if (!model.IsObject()) {
+    return errors::New("the model of a library element must be an object");
+  }
+  if (element.Kind == VariableElement) {
+    model.Set("name", element.Name);
+  }
+  TRY(SyncText(model, "type", element.Type));
+  TRY(SyncText(model, "description", element.Description));
+  element.Model = TRY(json::Marshal(model));
+  return {};
+}
+
+/// The outcome of writing an element.
+Result<int64_t> Written(const DBSession& session, const Result<int64_t>& written) {
+  if (!written && session.GetDialect().IsUniqueConstraintViolation(written.Err())) {
+    return ErrElementNameOrUIDTaken;
+  }
+  return written;
+}
+
+/// `db::DB::FromTransaction` for work that also asks other services, with the context that it is given.
+template <class Work, class Answer = std::invoke_result_t<const Work&, const Context&, DBSession&>>
+Answer FromSharedTransaction(db::DB& db, const Context& ctx, const Work& work) {
+  std::optional<Answer> answer;
+  TRY(db.InTransaction(ctx, [&](const Context& transaction) {
+    return answer.emplace(work(transaction, *db::CarriedTransaction(transaction))).Status();
+  }));
+  return std::move(*answer);
+}
+
+}  // namespace
+
+DESCRIBE(LibraryElement, FIELD(ID, .orm = "pk autoincr 'id'"), FIELD(OrgID, .orm = "org_id"),
+         FIELD(FolderID, .orm = "folder_id"), FIELD(UID, .orm = "uid"), FIELD(Name), FIELD(Kind), FIELD(Type),
+         FIELD(Description), FIELD(Model), FIELD(Version), FIELD(Created), FIELD(Updated), FIELD(CreatedBy),
+         FIELD(UpdatedBy));
+
+DESCRIBE(LibraryElementWithMeta, EMBEDDED(LibraryElement), FIELD(FolderName), FIELD(FolderUID, .orm = "folder_uid"),
+         FIELD(ConnectedDashboards), FIELD(CreatedByName), FIELD(CreatedByEmail), FIELD(UpdatedByName),
+         FIELD(UpdatedByEmail));
+
+DESCRIBE(LibraryElementKey, FIELD(ID, .orm = "'id'"), FIELD(FolderID, .orm = "folder_id"), FIELD(Version));
+
+Result<LibraryElementKey> LockLibraryElement(DBSession& session, std::string_view uid, int64_t orgID) {
+  const auto locked = TRY(session.ForUpdate().Get<LibraryElementKey>("uid = ? AND org_id = ?", uid, orgID));
+  return locked ? Result<LibraryElementKey>(*locked) : ErrElementNotFound;
+}
+
+Result<LibraryElementDTO> LibraryElementService::CreateElement(const Context& ctx, const user::SignedInUser& user,
+                                                               const CreateLibraryElementCommand& command) {
+  TRY(CheckKind(command.Kind));
+  TRY(CheckUID(command.UID));
+  const Time now = services.Clock.Now();
+  LibraryElementWithMeta made;
+  made.OrgID = user.OrgID;
+  made.FolderID = command.FolderID;
+  made.UID = command.UID.empty() ? util::GenerateShortUID() : command.UID;
+  made.Name = command.Name;
+  made.Kind = command.Kind;
+  made.Model = command.Model.Text;
+  made.Version = 1;
+  made.Created = made.Updated = now;
+  made.CreatedBy = made.UpdatedBy = user.UserID;
+  made.CreatedByName = made.UpdatedByName = user.Login;
+  made.CreatedByEmail = made.UpdatedByEmail = user.Email;
+  TRY(SyncFieldsWithModel(made));
+
+  made.ID = TRY(
+      FromSharedTransaction(services.DB, ctx, [&](const Context& transaction, DBSession& session) -> Result<int64_t> {
+        TRY(RequireEditPermissionsOnFolder(transaction, user, made.FolderID));
+        LibraryElement row = made;
+        TRY(Written(session, session.Insert(row)));
+        return row.ID;
+      }));
+  return DTOOf(made);
+}
+
+Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Context& ctx, const user::SignedInUser& user,
+                                                                     const PatchLibraryElementCommand& command,
+                                                                     std::string_view uid) {
+  TRY(CheckKind(command.Kind));
+  const auto patch = [&](const Context& transaction, DBSession& session) -> Result<LibraryElementDTO> {
+    if (TRY(LockLibraryElement(session, uid, user.OrgID)).Version != command.Version) {
+      return ErrElementChangedElsewhere;
+    }
+    LibraryElementWithMeta element = TRY(GetLibraryElement(session, uid, user.OrgID));
+    if (!command.UID.empty() && command.UID != element.UID) {
+      TRY(CheckUID(command.UID));
+      session.Where("uid = ? AND org_id = ? AND id <> ?", command.UID, user.OrgID, element.ID);
+      if (TRY(session.Exist(LibraryElement{}))) {
+        return ErrElementNameOrUIDTaken;
+      }
+      element.UID = command.UID;
+    }
+    if (command.FolderID != PatchLibraryElementCommand::SameFolder && command.FolderID != element.FolderID) {
+      TRY(RequireEditPermissionsOnFolder(transaction, user, command.FolderID));
+    }
+    TRY(RequireEditPermissionsOnFolder(transaction, user, element.FolderID));
+
+    if (command.FolderID != PatchLibraryElementCommand::SameFolder) {
+      element.FolderID = command.FolderID;
+    }
+    if (!command.Name.empty()) {
+      element.Name = command.Name;
+    }
+    if (!command.Model.Text.empty()) {
+      element.Model = command.Model.Text;
+    }
+    ++element.Version;
+    element.Updated = services.Clock.Now();
+    element.UpdatedBy = user.UserID;
+    TRY(SyncFieldsWithModel(element));
+    const LibraryElement& row = element;
+    if (TRY(Written(session, session.ID(row.ID).AllCols().Update(row))) != 1) {
+      return ErrElementNotFound;
+    }
+
+    element.FolderName.clear();
+    element.FolderUID.clear();
+    element.UpdatedByName = user.Login;
+    element.UpdatedByEmail = user.Email;
+    return DTOOf(element);
+  };
+  return FromSharedTransaction(services.DB, ctx, patch);
+}
+
+Result<int64_t> LibraryElementService::DeleteLibraryElement(const Context& ctx, const user::SignedInUser& user,
+                                                            std::string_view uid) {
+  return FromSharedTransaction(
+      services.DB, ctx, [&](const Context& transaction, DBSession& session) -> Result<int64_t> {
+        const LibraryElementKey element = TRY(LockLibraryElement(session, uid, user.OrgID));
+        TRY(RequireEditPermissionsOnFolder(transaction, user, element.FolderID));
+        TRY(DeleteConnections(session, text::Concat("element_id = ? AND ", LeftoverCondition), element.ID));
+        if (TRY(session.Where("element_id = ?", element.ID).Exist(LibraryElementConnection{}))) {
+          return ErrElementInUse;
+        }
+        if (TRY(session.ID(element.ID).Delete(LibraryElement{})) != 1) {
+          return ErrElementNotFound;
+        }
+        return element.ID;
+      });
+}
+
+Result<> LibraryElementService::DeleteLibraryElementsInFolder(const Context& ctx, const user::SignedInUser& user,
+                                                              std::string_view folderUID) {
+  return services.DB.InTransaction(ctx, [&](const Context& transaction) -> Result<> {
+    DBSession& session = *db::CarriedTransaction(transaction);
+    int64_t folderID = 0;
+    session.Table("dashboard")
+        .Cols("id")
+        .Where("uid = ? AND org_id = ? AND is_folder = ?", folderUID, user.OrgID, true);
+    if (!TRY(session.Get(folderID))) {
+      return dashboards::ErrFolderNotFound;
+    }
+    TRY(RequireEditPermissionsOnFolder(transaction, user, folderID));
+
+    std::vector<LibraryElementKey> elements;
+    session.Where("folder_id = ? AND org_id = ?", folderID, user.OrgID).Asc("uid").ForUpdate();
+    TRY(session.Find(elements));
+    constexpr std::string_view Theirs = "element_id IN (SELECT id FROM library_element WHERE folder_id = ?)";
+    TRY(DeleteConnections(session, text::Concat(Theirs, " AND ", LeftoverCondition), folderID));
+    if (TRY(session.Where(Theirs, folderID).Exist(LibraryElementConnection{}))) {
+      return ErrFolderHasConnectedLibraryElements;
+    }
+    return session.Where("folder_id = ? AND org_id = ?", folderID, user.OrgID).Delete(LibraryElement{}).Status();
+  });
+}
+
+Result<> LibraryElementService::RequireEditPermissionsOnFolder(const Context& ctx, const user::SignedInUser& user,
+                                                               int64_t folderID) const {
+  if (folderID == 0 && user.HasRole(roletype::RoleEditor)) {
+    return {};
+  }
+  if (folderID == 0 && user.HasRole(roletype::RoleViewer)) {
+    return ErrAccessDeniedToFolder;
+  }
+  const models::Folder folder = TRY(services.Folders.GetFolderByID(ctx, user, folderID, user.OrgID));
+  const bool mayEdit = TRY(services.Guardians.New(ctx, folder.Id, user.OrgID, user)->CanEdit());
+  return mayEdit ? Result<>() : ErrAccessDeniedToFolder;
+}
+
+Result<> LibraryElementService::RequireViewPermissionsOnFolder(const Context& ctx, const user::SignedInUser& user,
+                                                               int64_t folderID) const {
+  if (folderID == 0 && user.HasRole(roletype::RoleViewer)) {
+    return {};
+  }
+  const models::Folder folder = TRY(services.Folders.GetFolderByID(ctx, user, folderID, user.OrgID));
+  const bool mayView = TRY(services.Guardians.New(ctx, folder.Id, user.OrgID, user)->CanView());
+  return mayView ? Result<>() : ErrAccessDeniedToFolder;
+}
+
+}  // namespace lumeris::libraryelements
