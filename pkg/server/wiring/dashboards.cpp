@@ -5,6 +5,8 @@
 #include "pkg/services/dashboards/service/dashboard_service.h"
 #include "pkg/services/dashboards/service/folder_service.h"
 #include "pkg/services/guardian/guardianimpl/guardians.h"
+#include "pkg/services/libraryelements/libraryelementsimpl/service.h"
+#include "pkg/services/librarypanels/librarypanelsimpl/service.h"
 #include "pkg/services/search/searchimpl/search.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/store/storeimpl/entity_events.h"
@@ -52,6 +54,12 @@ void WireDashboards(Graph& graph) {
                                                                         .Search = *graph.DashboardSearch,
                                                                         .Guardians = *graph.Guardians,
                                                                         .Bus = *graph.Bus}));
+  graph.LibraryElements = graph.Keep(libraryelements::ProvideService({.Cfg = *graph.Cfg,
+                                                                      .Clock = *graph.Clock,
+                                                                      .DB = *graph.SQLStore,
+                                                                      .Folders = *graph.Folders,
+                                                                      .Guardians = *graph.Guardians}));
+  graph.LibraryPanels = graph.Keep(librarypanels::ProvideService(*graph.LibraryElements));
 }
 
 }  // namespace lumeris::wiring

@@ -26,6 +26,8 @@ namespace hooks { class HooksService; }
 namespace httpclient { class Provider; }
 namespace kvstore { class KVStore; }
 namespace ldap { class ConfigFile; class Groups; }
+namespace libraryelements { class Service; }
+namespace librarypanels { class Service; }
 namespace localcache { class CacheService; }
 namespace login { class Authenticator; }
 namespace loginattempt { class Service; }
@@ -190,6 +192,8 @@ class Graph {
   dashboards::PluginService* DashboardsOfPlugins = nullptr;
   search::Service* DashboardSearch = nullptr;
   dashboards::FolderService* Folders = nullptr;
+  libraryelements::Service* LibraryElements = nullptr;
+  librarypanels::Service* LibraryPanels = nullptr;
 
   user::Service* Users = nullptr;
   searchusers::OSSService* UserSearch = nullptr;

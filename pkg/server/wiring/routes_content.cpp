@@ -1,5 +1,6 @@
 #include "pkg/api/playlist/playlist.h"
 #include "pkg/server/wiring/routes.h"
+#include "pkg/services/libraryelements/api/api.h"
 #include "pkg/services/queryhistory/api/api.h"
 
 namespace lumeris::wiring {
@@ -11,6 +12,8 @@ void WireContentRoutes(Graph& graph) {
                                   .Guardians = *graph.Guardians});
   Serve<queryhistory::api::QueryHistoryAPI>(
       graph, {.Cfg = *graph.Cfg, .Clock = *graph.Clock, .QueryHistory = *graph.QueryHistory});
+  Serve<libraryelements::api::LibraryElementsAPI>(graph,
+                                                  {.Elements = *graph.LibraryElements, .Folders = *graph.Folders});
 }
 
 }  // namespace lumeris::wiring
