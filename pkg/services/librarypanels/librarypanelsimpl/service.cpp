@@ -72,12 +72,13 @@ void SetPlaceAndID(json::Value& panel, const json::Value& other) {
 }
 
 Result<json::Value> Header(const LibraryElementDTO& element) {
+  const json::Value meta = TRY(json::ToValue(element.Meta));
   return json::Value::Object({{"uid", element.UID},
                               {"name", element.Name},
                               {"type", element.Type},
                               {"description", element.Description},
                               {"version", element.Version},
-                              {"meta", TRY(json::ToValue(element.Meta))}});
+                              {"meta", meta}});
 }
 
 class LibraryPanelService final : public Service {
@@ -144,11 +145,12 @@ class LibraryPanelService final : public Service {
       }
       json::Value model = definitions.Interface()[place.UID]["model"].DeepCopy();
       model.Set("libraryPanel", Reference(place.UID));
+      const std::string definition = TRY(json::Marshal(model));
       return elements
           .CreateElement(ctx, user,
                          {.FolderID = folderID,
                           .Name = name,
-                          .Model = {TRY(json::Marshal(model))},
+                          .Model = {definition},
                           .Kind = libraryelements::PanelElement,
                           .UID = place.UID})
           .Status();
