@@ -1,0 +1,42 @@
+#include "pkg/services/dashboardimport/api/api.h"
+
+#include "pkg/api/apierrors/apierrors.h"
+#include "pkg/api/request/request.h"
+#include "pkg/api/routing/route_register.h"
+#include "pkg/middleware/guards.h"
+#include "pkg/services/accesscontrol/middleware.h"
+#include "pkg/services/dashboardimport/dashboardimport.h"
+#include "pkg/services/dashboards/accesscontrol.h"
+#include "pkg/services/quota/quota.h"
+
+namespace lumeris::dashboardimport::api {
+
+void ImportDashboardAPI::RegisterRoutes(routing::RouteRegister& routes) const {
+  using middleware::RequireSignedIn;
+  const accesscontrol::Middleware authorize(services.AccessControl);
+  routes.Group(
+      "/api/dashboards",
+      [&](routing::RouteRegister& dashboards) {
+        dashboards.Post("/import", authorize(RequireSignedIn, dashboards::ActionDashboardsCreate),
+                        routing::Wrap(this, &ImportDashboardAPI::ImportDashboard));
+      },
+      RequireSignedIn);
+}
+
+response::Response ImportDashboardAPI::ImportDashboard(models::ReqContext& c) const {
+  const auto command = TRY(request::Bound<ImportDashboardRequest>(c));
+  if (command.PluginId.empty() && command.Dashboard.IsZero()) {
+    return response::Error(http::StatusUnprocessableEntity, "Dashboard must be set");
+  }
+  const bool isFull = TRY_OR(services.Quotas.QuotaReached(c, "dashboard"), response::For(error, "failed to get quota"));
+  if (isFull) {
+    return response::Error(http::StatusForbidden, "Quota reached");
+  }
+  ImportDashboardResponse imported = TRY_OR(services.Import.ImportDashboard(c.Ctx(), c.User(), command),
+                                            apierrors::ToDashboardErrorResponse(c.Ctx(), services.Plugins, error));
+  // The next request must find what the importer may do with the dashboard.
+  services.AccessService.ClearUserPermissionCache(c.User());
+  return response::JSON(http::StatusOK, imported);
+}
+
+}  // namespace lumeris::dashboardimport::api

@@ -1,0 +1,102 @@
+#include "base/json/json.h"
+#include "base/text/strings.h"
+#include "pkg/server/testkit/both_accesses.h"
+#include "pkg/services/dashboardimport/template_evaluator.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/libraryelements/libraryelements.h"
+
+namespace lumeris::dashboardimport::api {
+namespace {
+
+using testkit::Answer;
+using testkit::Answered;
+using testkit::Caller;
+
+class ImportDashboardAPITest : public testkit::BothAccessesTest {
+ protected:
+  ImportDashboardAPITest() : BothAccessesTest("[quota]\nenabled = true\norg_dashboard = 5") {}
+
+  static Answer Import(Caller& caller, const std::string& dashboard, const std::string& more = "") {
+    return caller.Post("/api/dashboards/import", text::Concat(R"({"dashboard":)", dashboard, more, "}"));
+  }
+
+  json::Value Stored(const std::string& uid) {
+    return MUST(graph.Dashboards->GetDashboard(ctx, {.Uid = uid, .OrgId = testkit::MainOrgID})).Data;
+  }
+
+  Caller editor = console.As(console.NewUser("edna", "Editor"));
+  Caller viewer = console.As(console.NewUser("vera"));
+};
+WITH_AND_WITHOUT_ACCESS_CONTROL(ImportDashboardAPITest);
+
+TEST_P(ImportDashboardAPITest, PutsTheInputsIntoATemplate) {
+  const std::string model = R"({"uid":"sales","title":"Sales of ${SHOP}","revision":3,"__requires":[],
+      "__inputs":[{"name":"DS","type":"datasource"},{"name":"SHOP","type":"constant"},
+                  {"name":"EXPR","type":"datasource","pluginId":"__expr__"}],
+      "__elements":[{"uid":"old","model":{"type":"x"}},{"uid":"load","model":{"type":"graph","title":"${SHOP}"}}],
+      "list":["${DS}","x-${DS}-${DS}","${EXPR}","${OTHER} ${}",1.50,true,null,{"__inputs":1,"${DS}":"$${DS}"}],
+      "panels":[{"id":2,"libraryPanel":{"uid":"load","name":"Load"}}]})";
+  EXPECT_THAT(Import(editor, model), Answered(500, R"({"message":"Failed to save dashboard"})"));
+  const std::string inputs = R"(,"inputs":[{"type":"x","name":"*","value":"wrong"},
+      {"type":"datasource","name":"*","value":"prom"},{"type":"constant","name":"SHOP","value":"${DS}"}])";
+  EXPECT_THAT(Import(editor, model, inputs),
+              Answered(200, R"({"uid":"sales","pluginId":"","title":"Sales of ${DS}","imported":true,
+                  "importedUri":"db/sales-of-ds","importedUrl":"/d/sales/sales-of-ds","slug":"sales-of-ds","folderId":0,
+                  "importedRevision":3,"revision":3,"description":"","path":"","removed":false})"));
+  const json::Value stored = Stored("sales");
+  EXPECT_EQ(MUST(json::Marshal(stored["list"])),
+            R"(["prom","x-prom-prom","__expr__","${OTHER} ${}",1.50,true,null,{"${DS}":"$prom"}])");
+  for (const std::string_view key : {"__inputs", "__elements", "__requires"}) {
+    EXPECT_EQ(stored.Find(key), nullptr) << key;
+  }
+
+  // The importer may go on with the dashboard at once, and finds its library panel.
+  EXPECT_THAT(Import(editor, R"({"uid":"sales","title":"Other"})", R"(,"overwrite":true)"),
+              Answered(200, R"({"title":"Other","revision":1})"));
+  EXPECT_THAT(viewer.Get("/api/library-elements/load"),
+              Answered(200, R"({"result":{"name":"Load","model":{"type":"graph","title":"${DS}"}}})"));
+}
+
+TEST_P(ImportDashboardAPITest, Refuses) {
+  ASSERT_THAT(Import(editor, R"({"uid":"a","title":"A"})"), Answered(200));
+  Caller stranger = console.Stranger();
+  EXPECT_THAT(Import(stranger, R"({"title":"B"})"), Answered(401));
+  EXPECT_THAT(Import(viewer, R"({"title":"B"})"), Answered(403));
+  const struct {
+    std::string dashboard;
+    std::string more;
+    int status;
+    std::string message;
+  } cases[] = {
+      {"null", "", 422, "Dashboard must be set"},
+      {"5", R"(,"inputs":{})", 400, "bad request data"},
+      {"[]", "", 400, "Dashboard title cannot be empty"},
+      {R"({"title":"A"})", "", 412, "A dashboard with the same name in the folder already exists"},
+      {R"({"title":"B"})", R"(,"folderId":999)", 404, "Folder not found"},
+      {R"({"title":"B"})", R"(,"pluginId":"none","path":"a.json")", 500, "Failed to save dashboard"},
+      {R"({"title":"B","panels":[{"libraryPanel":{}}]})", "", 500, "Failed to save dashboard"},
+  };
+  for (const auto& request : cases) {
+    EXPECT_THAT(Import(editor, request.dashboard, request.more),
+                Answered(request.status, text::Format(R"({"message":"%s"})", request.message)))
+        << request.dashboard;
+  }
+  for (const std::string title : {"C", "D", "E"}) {
+    EXPECT_THAT(Import(editor, R"({"title":")" + title + "\"}"), Answered(200));
+  }
+  EXPECT_THAT(Import(editor, R"({"title":"F"})"), Answered(403, R"({"message":"Quota reached"})"));
+}
+
+TEST(TemplateEvaluator, InputsCannotFillTheMemory) {
+  std::string title;
+  for (int i = 0; i < 100; ++i) {
+    title += "${A}";
+  }
+  const json::Value inputs = json::Value::Array({json::Value::Object({{"name", "A"}})});
+  const simplejson::Json dashboard(json::Value::Object({{"title", title}, {"__inputs", inputs}}));
+  EXPECT_FAILS(EvaluateTemplate(dashboard, {{.Name = "A", .Value = std::string(1 << 20, 'x')}}),
+               std::string("the inputs make the dashboard too large"));
+}
+
+}  // namespace
+}  // namespace lumeris::dashboardimport::api

@@ -1,0 +1,146 @@
+#include "pkg/services/plugindashboards/service/dashboard_updater.h"
+
+#include "pkg/bus/bus.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/models/plugin_events.h"
+#include "pkg/plugins/store.h"
+#include "pkg/services/dashboardimport/dashboardimport.h"
+#include "pkg/services/dashboards/accesscontrol.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/plugindashboards/plugindashboards.h"
+#include "pkg/services/pluginsettings/pluginsettings.h"
+#include "pkg/services/user/signed_in_user.h"
+
+namespace lumeris::plugindashboards::service {
+namespace {
+
+/// The updater saves as nobody in particular, who may do just that. An imported dashboard's library panels lie in
+/// folders too.
+user::SignedInUser UpdatingUser(int64_t orgID) {
+  const std::string allFolders = dashboards::FolderScopes.GetResourceAllScope();
+  user::ScopesByAction permissions;
+  for (const std::string_view action : {dashboards::ActionDashboardsCreate, dashboards::ActionDashboardsWrite,
+                                        dashboards::ActionFoldersRead, dashboards::ActionFoldersWrite}) {
+    permissions[std::string(action)] = {allFolders};
+  }
+  return {.OrgID = orgID,
+          .OrgRole = roletype::RoleAdmin,
+          .Login = "zephrin_dashboard_updater",
+          .Permissions = {{orgID, std::move(permissions)}}};
+}
+
+class DashboardUpdater final : public registry::BackgroundService {
+ public:
+  explicit DashboardUpdater(const UpdaterDependencies& services) : services(services) {
+    services.Bus.AddEventListener<models::PluginStateChangedEvent>(
+        [this](const Context& ctx, const models::PluginStateChangedEvent& event) {
+          return HandlePluginStateChanged(ctx, event);
+        });
+  }
+
+  /// Only the apps that have changed since the last time.
+  Result<> Run(const Context& ctx) override {
+    logger.Debug("Looking for app dashboard updates");
+    const auto settings = services.PluginSettings.GetPluginSettings(ctx, 0);
+    if (!settings) {
+      logger.Error("Failed to get all plugin settings", "error", settings.Err());
+      return {};
+    }
+    for (const pluginsettings::InfoDTO& setting : *settings) {
+      const plugins::PluginPtr plugin = setting.Enabled ? services.Plugins.Plugin(ctx, setting.PluginID) : nullptr;
+      if (plugin && plugin->Info.Version != setting.PluginVersion) {
+        SyncPluginDashboards(ctx, *plugin, setting.OrgID);
+      }
+    }
+    return {};
+  }
+
+ private:
+  Result<> HandlePluginStateChanged(const Context& ctx, const models::PluginStateChangedEvent& event) {
+    logger.Info("Plugin state changed", "pluginId", event.PluginId, "enabled", event.Enabled);
+    if (event.Enabled) {
+      const plugins::PluginPtr plugin = services.Plugins.Plugin(ctx, event.PluginId);
+      if (!plugin) {
+        return errors::Format("plugin %s not found. Could not sync plugin dashboards", event.PluginId);
+      }
+      SyncPluginDashboards(ctx, *plugin, event.OrgId);
+      return {};
+    }
+    for (const models::Dashboard& dashboard :
+         TRY(services.DashboardsOfPlugins.GetDashboardsByPluginID(ctx, event.OrgId, event.PluginId))) {
+      TRY(Delete(ctx, event.OrgId, event.PluginId, dashboard.Id, dashboard.Slug));
+    }
+    return {};
+  }
+
+  /// Failures are logged. As long as there are any, the next start tries again.
+  void SyncPluginDashboards(const Context& ctx, const plugins::PluginDTO& plugin, int64_t orgID) {
+    logger.Info("Syncing plugin dashboards to DB", "pluginId", plugin.ID);
+    const auto listed = services.PluginDashboards.ListPluginDashboards(ctx, orgID, plugin.ID);
+    if (!listed) {
+      logger.Error("Failed to load app dashboards", "error", listed.Err());
+      return;
+    }
+    if (const Result<> updated = Update(ctx, orgID, plugin.ID, *listed); !updated) {
+      logger.Error("Failed to auto update app dashboard", "pluginId", plugin.ID, "error", updated.Err());
+      return;
+    }
+    if (const auto setting = services.PluginSettings.GetPluginSettingByPluginID(ctx, orgID, plugin.ID); !setting) {
+      logger.Error("Failed to read plugin setting by ID", "error", setting.Err());
+      return;
+    }
+    if (const Result<> noted =
+            services.PluginSettings.UpdatePluginSettingPluginVersion(ctx, orgID, plugin.ID, plugin.Info.Version);
+        !noted) {
+      logger.Error("Failed to update plugin setting version", "error", noted.Err());
+    }
+  }
+
+  Result<> Update(const Context& ctx, int64_t orgID, const std::string& pluginID,
+                  const std::vector<PluginDashboard>& listed) {
+    // First, since a file whose title has changed still has the uid of the dashboard that is to go.
+    for (const PluginDashboard& entry : listed) {
+      if (entry.Removed) {
+        TRY(Delete(ctx, orgID, pluginID, entry.DashboardId, entry.Slug));
+      }
+    }
+    for (const PluginDashboard& entry : listed) {
+      if (!entry.Removed && entry.ImportedRevision != entry.Revision) {
+        TRY(AutoUpdateAppDashboard(ctx, orgID, entry));
+      }
+    }
+    return {};
+  }
+
+  Result<> AutoUpdateAppDashboard(const Context& ctx, int64_t orgID, const PluginDashboard& entry) {
+    logger.Info("Auto updating App dashboard", "dashboard", entry.Title, "newRev", entry.Revision, "oldRev",
+                entry.ImportedRevision);
+    dashboardimport::ImportDashboardRequest request{.PluginId = entry.PluginId, .Path = entry.Reference};
+    if (entry.Imported) {
+      // It stays in its folder: another dashboard in the General folder may have its name.
+      const models::Dashboard imported =
+          TRY(services.Dashboards.GetDashboard(ctx, {.Id = entry.DashboardId, .OrgId = orgID, .WithoutData = true}));
+      request.Overwrite = true;
+      request.Uid = imported.Uid;
+      request.FolderId = imported.FolderId;
+    }
+    return services.Import.ImportDashboard(ctx, UpdatingUser(orgID), request).Status();
+  }
+
+  Result<> Delete(const Context& ctx, int64_t orgID, std::string_view pluginID, int64_t dashboardID,
+                  std::string_view slug) {
+    logger.Info("Deleting plugin dashboard", "pluginId", pluginID, "dashboard", slug);
+    return services.Dashboards.DeleteDashboard(ctx, dashboardID, orgID);
+  }
+
+  const UpdaterDependencies services;
+  const log::Logger logger = log::New("plugindashboards");
+};
+
+}  // namespace
+
+std::unique_ptr<registry::BackgroundService> ProvideDashboardUpdater(const UpdaterDependencies& dependencies) {
+  return std::make_unique<DashboardUpdater>(dependencies);
+}
+
+}  // namespace lumeris::plugindashboards::service

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+
+#include "pkg/registry/registry.h"
+
+// clang-format off
+namespace lumeris {
+namespace bus { class Bus; }
+namespace dashboardimport { class Service; }
+namespace dashboards { class DashboardService; class PluginService; }
+namespace plugindashboards { class Service; }
+namespace plugins { class Store; }
+namespace pluginsettings { class Service; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::plugindashboards::service {
+
+struct UpdaterDependencies {
+  bus::Bus& Bus;
+  const plugins::Store& Plugins;
+  plugindashboards::Service& PluginDashboards;
+  dashboardimport::Service& Import;
+  pluginsettings::Service& PluginSettings;
+  dashboards::PluginService& DashboardsOfPlugins;
+  dashboards::DashboardService& Dashboards;
+};
+
+/// Keeps the dashboards that apps bring along in step with the apps. In each organisation they come when the app is
+/// enabled and go when it is disabled. At the start of the server those are renewed whose app has another version than
+/// before. It replaces and deletes only what the same app has brought.
+std::unique_ptr<registry::BackgroundService> ProvideDashboardUpdater(const UpdaterDependencies& dependencies);
+
+}  // namespace lumeris::plugindashboards::service
