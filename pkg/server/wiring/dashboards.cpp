@@ -1,5 +1,6 @@
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
+#include "pkg/services/dashboardimport/service/service.h"
 #include "pkg/services/dashboards/database/store.h"
 #include "pkg/services/dashboards/scope_resolvers.h"
 #include "pkg/services/dashboards/service/dashboard_service.h"
@@ -7,6 +8,8 @@
 #include "pkg/services/guardian/guardianimpl/guardians.h"
 #include "pkg/services/libraryelements/libraryelementsimpl/service.h"
 #include "pkg/services/librarypanels/librarypanelsimpl/service.h"
+#include "pkg/services/plugindashboards/service/dashboard_updater.h"
+#include "pkg/services/plugindashboards/service/service.h"
 #include "pkg/services/search/searchimpl/search.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/store/storeimpl/entity_events.h"
@@ -60,6 +63,21 @@ void WireDashboards(Graph& graph) {
                                                                       .Folders = *graph.Folders,
                                                                       .Guardians = *graph.Guardians}));
   graph.LibraryPanels = graph.Keep(librarypanels::ProvideService(*graph.LibraryElements));
+
+  graph.PluginDashboards =
+      graph.Keep(plugindashboards::service::ProvideService(*graph.PluginStore, *graph.DashboardsOfPlugins));
+  graph.DashboardImport =
+      graph.Keep(dashboardimport::service::ProvideService({.Dashboards = *graph.Dashboards,
+                                                           .LibraryPanels = *graph.LibraryPanels,
+                                                           .PluginDashboards = *graph.PluginDashboards}));
+  graph.PluginDashboardUpdater =
+      graph.Keep(plugindashboards::service::ProvideDashboardUpdater({.Bus = *graph.Bus,
+                                                                     .Plugins = *graph.PluginStore,
+                                                                     .PluginDashboards = *graph.PluginDashboards,
+                                                                     .Import = *graph.DashboardImport,
+                                                                     .PluginSettings = *graph.PluginSettings,
+                                                                     .DashboardsOfPlugins = *graph.DashboardsOfPlugins,
+                                                                     .Dashboards = *graph.Dashboards}));
 }
 
 }  // namespace lumeris::wiring

@@ -14,6 +14,7 @@ namespace cleanup { class CleanUpService; }
 namespace contexthandler { class ContextHandler; }
 namespace coreplugin { class Registry; }
 namespace csrf { class Service; }
+namespace dashboardimport { class Service; }
 namespace dashboards { class DashboardProvisioningService; class DashboardService; class FolderService; class PluginService; class Store; }
 namespace dashboards { class Store; }
 namespace datasources { class CacheService; class DataSourceService; }
@@ -37,6 +38,7 @@ namespace models { class ActiveTokenService; class JWTService; class PluginReque
 namespace notifications { class PasswordResets; class Service; }
 namespace oauthtoken { class OAuthTokenService; }
 namespace org { class Service; }
+namespace plugindashboards { class Service; }
 namespace plugins { class Client; class ErrorResolver; class SecretsPluginManager; class StaticRouteResolver; class Store; }
 namespace plugins::config { struct Cfg; }
 namespace plugins::loader { class Loader; }
@@ -194,6 +196,9 @@ class Graph {
   dashboards::FolderService* Folders = nullptr;
   libraryelements::Service* LibraryElements = nullptr;
   librarypanels::Service* LibraryPanels = nullptr;
+  plugindashboards::Service* PluginDashboards = nullptr;
+  dashboardimport::Service* DashboardImport = nullptr;
+  registry::BackgroundService* PluginDashboardUpdater = nullptr;
 
   user::Service* Users = nullptr;
   searchusers::OSSService* UserSearch = nullptr;

@@ -49,6 +49,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.RemoteCache,
       graph.SecretsService,
       graph.EntityEvents,
+      graph.PluginDashboardUpdater,
       graph.ServiceAccountMetrics,
       graph.AuthInfoMetrics,
       graph.SecretMigrations,
