@@ -1,5 +1,6 @@
 #include <cstdint>
 
+#include "base/json/json.h"
 #include "pkg/services/dashboardimport/template_evaluator.h"
 #include "pkg/services/libraryelements/testkit/idle.h"
 #include "pkg/services/librarypanels/librarypanelsimpl/service.h"
@@ -13,7 +14,10 @@ class Elements final : public libraryelements::testkit::IdleElements {
  public:
   Result<libraryelements::LibraryElementDTO> GetElement(const Context&, const user::SignedInUser&,
                                                         std::string_view uid) override {
-    return uid == "a" ? Result(Panel()) : libraryelements::ErrElementNotFound;
+    if (uid != "a") {
+      return libraryelements::ErrElementNotFound;
+    }
+    return Panel();
   }
   Result<std::map<std::string, libraryelements::LibraryElementDTO>> GetElementsForDashboard(const Context&,
                                                                                             int64_t) override {
