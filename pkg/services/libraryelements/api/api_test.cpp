@@ -5,6 +5,7 @@
 #include "pkg/services/dashboards/folder_service.h"
 #include "pkg/services/dashboards/testkit/permissions.h"
 #include "pkg/services/libraryelements/libraryelements.h"
+#include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::libraryelements::api {
 namespace {
@@ -299,6 +300,12 @@ TEST_P(LibraryElementsAPITest, GoWithTheirFolderUnlessTheyAreUsed) {
   EXPECT_FAILS(clear(vera, "open"), dashboards::ErrAccessDeniedToFolder);
   EXPECT_THAT(Found(editor, ""), ElementsAre("a", "b", "c", "3"));
   MUST(Connect({"c"}, home.Id));
+  const auto clearAndFail = [&](const Context& transaction) -> Result<> {
+    TRY(graph.LibraryElements->DeleteLibraryElementsInFolder(transaction, identity, "open"));
+    return errors::New("after the clean-up");
+  };
+  EXPECT_FAILS(graph.SQLStore->InTransaction(ctx, clearAndFail), std::string("after the clean-up"));
+  EXPECT_THAT(Found(editor, ""), ElementsAre("a", "b", "c", "3"));
   MUST(clear(identity, "open"));
   EXPECT_THAT(Found(editor, ""), ElementsAre("c", "1"));
 }
