@@ -281,6 +281,25 @@ TEST_P(LibraryElementsAPITest, RemembersWhichDashboardsUseThem) {
   EXPECT_THAT(editor.Delete(Root + "b"), Answered(200));
 }
 
+TEST_P(LibraryElementsAPITest, SimultaneousSavesOfDashboardsAllConnect) {
+  for (const std::string name : {"a", "b", "c"}) {
+    ASSERT_THAT(New(editor, name), Answered(200));
+  }
+  const int64_t dashboardIDs[] = {NewDashboard("Home").Id, NewDashboard("Sales").Id};
+  tasks::Group saves;
+  for (int i = 0; i < 12; ++i) {
+    saves.Start([&, i](const Context&) {
+      return Connect(i % 3 == 0 ? std::vector<std::string>{"c", "a"} : std::vector<std::string>{"a", "b", "c"},
+                     dashboardIDs[i % 2]);
+    });
+  }
+  MUST(saves.Wait());
+  for (const int64_t id : dashboardIDs) {
+    MUST(Connect({"b", "a"}, id));
+    EXPECT_EQ(MUST(graph.LibraryElements->GetElementsForDashboard(ctx, id)).size(), 2);
+  }
+}
+
 TEST_P(LibraryElementsAPITest, GoWithTheirFolderUnlessTheyAreUsed) {
   ASSERT_THAT(New(editor, "a", "open"), Answered(200));
   ASSERT_THAT(New(editor, "b", "open"), Answered(200));
