@@ -26,6 +26,8 @@ namespace hooks { class HooksService; }
 namespace httpclient { class Provider; }
 namespace kvstore { class KVStore; }
 namespace ldap { class ConfigFile; class Groups; }
+namespace libraryelements { class Service; }
+namespace librarypanels { class Service; }
 namespace localcache { class CacheService; }
 namespace login { class Authenticator; }
 namespace loginattempt { class Service; }
@@ -47,6 +49,7 @@ namespace pluginsettings { class Service; }
 namespace preference { class Service; }
 namespace queryhistory { class Service; }
 namespace query { class Service; }
+namespace publicdashboards { class Service; }
 namespace quota { class Service; }
 namespace registry { class BackgroundService; }
 namespace remotecache { class RemoteCache; }
@@ -190,6 +193,9 @@ class Graph {
   dashboards::PluginService* DashboardsOfPlugins = nullptr;
   search::Service* DashboardSearch = nullptr;
   dashboards::FolderService* Folders = nullptr;
+  libraryelements::Service* LibraryElements = nullptr;
+  librarypanels::Service* LibraryPanels = nullptr;
+  publicdashboards::Service* PublicDashboards = nullptr;
 
   user::Service* Users = nullptr;
   searchusers::OSSService* UserSearch = nullptr;
