@@ -1,6 +1,9 @@
-// Saves an existing dashboard of 100 KB: ours reads the model, looks for conflicts and stores the new version. The
-// yardstick reads and writes the model once with RapidJSON and commits the same rows over SQLite's own interface, with
-// the same journal and syncing. Ours should take at most 3 times as long. $TMPDIR has to be on a real disk.
+// Dashboards over HTTP, with a session's cookie and access control, on SQLite.
+//
+// Reading and saving one of 100 KB should take at most 3 times as long as to read its row, or commit the same rows,
+// over SQLite's own interface, with the same journal and syncing, and to parse and write the model once with RapidJSON.
+// A Viewer should read one among 10,000 in at most twice the time as among 100, where each has permissions of its own.
+// $TMPDIR has to be on a real disk.
 
 #include <rapidjson/document.h>
 #include <rapidjson/writer.h>
@@ -10,18 +13,18 @@
 #include <cstdio>
 
 #include "base/os/memory.h"
+#include "base/text/strings.h"
 #include "pkg/infra/log/output.h"
-#include "pkg/infra/metrics/metrics.h"
-#include "pkg/services/dashboards/database/store.h"
-#include "pkg/services/featuremgmt/testkit/toggles.h"
-#include "pkg/services/sqlstore/testkit/store.h"
-#include "pkg/services/tag/tagimpl/tag.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/sqlstore/store.h"
 
 namespace lumeris {
 namespace {
 
 constexpr size_t DashboardSize = 100'000;
 constexpr int Rounds = 200;
+constexpr int Few = 100;
+constexpr int Many = 10'000;
 
 std::string MakeDashboard() {
   std::string dashboard = R"({"title":"Storage overview","uid":"abc","tags":["a","b"],"panels":[)";
@@ -44,7 +47,7 @@ double Milliseconds(const std::function<void()>& work) {
 
 class Yardstick {
  public:
-  Yardstick(const std::string& path, int64_t dashboardID) : dashboardID(std::to_string(dashboardID)) {
+  explicit Yardstick(const std::string& path) {
     Check(sqlite3_open(path.c_str(), &database));
     Run("PRAGMA synchronous = FULL");
   }
@@ -52,25 +55,40 @@ class Yardstick {
   Yardstick& operator=(const Yardstick&) = delete;
   ~Yardstick() { sqlite3_close(database); }
 
-  void Save(const std::string& model) {
-    rapidjson::Document document;
-    document.Parse(model.c_str());
-    rapidjson::StringBuffer buffer;
-    rapidjson::Writer writer(buffer);
-    document.Accept(writer);
+  void Read() {
+    sqlite3_stmt* row = nullptr;
+    Check(sqlite3_prepare_v2(database, "SELECT * FROM dashboard WHERE org_id = 1 AND uid = 'abc'", -1, &row, nullptr));
+    Check(sqlite3_step(row));
+    for (int column = 0; column < sqlite3_column_count(row); ++column) {
+      const char* text = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
+      if (std::string_view(sqlite3_column_name(row, column)) == "data") {
+        Rewrite(text);
+      }
+    }
+    sqlite3_finalize(row);
+  }
 
+  void Save(const std::string& model) {
+    const rapidjson::StringBuffer written = Rewrite(model.c_str());
     Run("BEGIN IMMEDIATE");
-    Run("UPDATE dashboard SET version = version + 1, updated = '2024-01-01 00:00:00', data = ? WHERE id = " +
-            dashboardID,
-        buffer.GetString());
+    Run("UPDATE dashboard SET version = version + 1, updated = '2024-01-01 00:00:00', data = ? WHERE uid = 'abc'",
+        written.GetString());
     Run("INSERT INTO dashboard_version (dashboard_id, parent_version, restored_from, version, created, created_by, "
-        "message, data) SELECT id, version - 1, 0, version, updated, 1, '', ? FROM dashboard WHERE id = " +
-            dashboardID,
-        buffer.GetString());
+        "message, data) SELECT id, version - 1, 0, version, updated, 1, '', ? FROM dashboard WHERE uid = 'abc'",
+        written.GetString());
     Run("COMMIT");
   }
 
  private:
+  static rapidjson::StringBuffer Rewrite(const char* model) {
+    rapidjson::Document document;
+    document.Parse(model);
+    rapidjson::StringBuffer written;
+    rapidjson::Writer writer(written);
+    document.Accept(writer);
+    return written;
+  }
+
   void Check(int status) {
     if (status != SQLITE_OK && status != SQLITE_DONE && status != SQLITE_ROW) {
       errors::Fail("SQLite: %s", sqlite3_errmsg(database));
@@ -88,41 +106,81 @@ class Yardstick {
   }
 
   sqlite3* database = nullptr;
-  const std::string dashboardID;
 };
 
-void Measure() {
-  log::SetOutputs({});
-  const auto database = sqlstore::testkit::MigratedDatabase("sqlite3");
-  sqlstore::testkit::Surroundings around(sqlstore::testkit::DatabaseSettings(*database));
-  const auto store = MUST(sqlstore::SQLStore::New(around.ForStore()));
-  const testkit::Toggles toggles;
-  const auto tags = tag::ProvideService(*store);
-  metrics::Catalogue catalogue(around.Metrics);
-  const auto dashboards = dashboards::database::ProvideDashboardStore({.DB = *store,
-                                                                       .Cfg = around.Cfg,
-                                                                       .Features = toggles,
-                                                                       .Tags = *tags,
-                                                                       .Clock = around.Clock,
-                                                                       .Metrics = catalogue});
+void Expect(const testkit::Answer& answer) {
+  if (answer.Status != http::StatusOK) {
+    errors::Fail("%d: %s", answer.Status, answer.Body);
+  }
+}
+
+void Report(const char* what, double ours, const char* other, double theirs, int most) {
+  std::printf("%s: %.2f ms, %s %.2f ms, ratio %.2f (at most %d)\n", what, ours, other, theirs, ours / theirs, most);
+}
+
+void MeasureLargeOne(testkit::Console& console) {
+  testkit::Caller editor = console.As(console.NewUser("edna", "Editor"));
   const std::string model = MakeDashboard();
-  const auto save = [&] {
-    models::Dashboard dashboard = models::NewDashboardFromJson(MUST(simplejson::NewJson(model)));
-    dashboard.OrgId = 1;
-    MUST(dashboards->ValidateDashboardBeforeSave({}, dashboard, true));
-    return MUST(dashboards->SaveDashboard({}, {.Dashboard = dashboard.Data, .Overwrite = true, .OrgId = 1})).Id;
-  };
-  Yardstick yardstick(database->Name, save());
+  const std::string command = text::Concat(R"({"overwrite":true,"dashboard":)", model, "}");
+  const auto save = [&] { Expect(editor.Post("/api/dashboards/db", command)); };
+  const auto read = [&] { Expect(editor.Get("/api/dashboards/uid/abc")); };
+  save();
+  std::string path;
+  MUST(console.Services().SQLStore->NewSession({}).SQL("SELECT file FROM pragma_database_list").Get(path));
+  Yardstick yardstick(path);
 
   // The sides take turns and the best round of each counts, so that other load on the machine cancels out.
-  double ours = 1e9;
-  double bare = 1e9;
+  double reading = 1e9;
+  double bareReading = 1e9;
+  double saving = 1e9;
+  double bareSaving = 1e9;
   for (int round = 0; round < Rounds; ++round) {
-    ours = std::min(ours, Milliseconds([&] { save(); }));
-    bare = std::min(bare, Milliseconds([&] { yardstick.Save(model); }));
+    reading = std::min(reading, Milliseconds(read));
+    bareReading = std::min(bareReading, Milliseconds([&] { yardstick.Read(); }));
+    saving = std::min(saving, Milliseconds(save));
+    bareSaving = std::min(bareSaving, Milliseconds([&] { yardstick.Save(model); }));
   }
-  std::printf("Dashboard of 100 KB saved: ours %.2f ms, RapidJSON and SQLite alone %.2f ms, ratio %.2f (at most 3)\n",
-              ours, bare, ours / bare);
+  constexpr const char* bare = "RapidJSON and SQLite alone";
+  Report("Dashboard of 100 KB read", reading, bare, bareReading, 3);
+  Report("Dashboard of 100 KB saved", saving, bare, bareSaving, 3);
+}
+
+/// Copies the dashboard "d0" at the root with all its permissions, up to that number.
+void Fill(sqlstore::Store& store, int count) {
+  const std::string numbers =
+      text::Format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d) ", count - 1);
+  MUST(store.WithTransactionalDbSession({}, [&](sqlstore::DBSession& session) -> Result<> {
+    TRY(session.Exec(numbers + "INSERT INTO permission (role_id, action, scope, created, updated) "
+                               "SELECT role_id, action, 'dashboards:uid:d' || i, created, updated FROM permission, n "
+                               "WHERE scope = 'dashboards:uid:d0' AND 'd' || i NOT IN (SELECT uid FROM dashboard)"));
+    return session
+        .Exec(
+            numbers +
+            "INSERT INTO dashboard (org_id, uid, slug, title, data, version, folder_id, is_folder, has_acl, created, "
+            "updated, created_by, updated_by) SELECT org_id, 'd' || i, 'd' || i, 'd' || i, data, 1, 0, 0, 0, created, "
+            "updated, created_by, updated_by FROM dashboard, n "
+            "WHERE uid = 'd0' AND 'd' || i NOT IN (SELECT uid FROM dashboard)")
+        .Status();
+  }));
+}
+
+void MeasureAmongMany(testkit::Console& console) {
+  Expect(console.As(console.NewUser("emil", "Editor"))
+             .Post("/api/dashboards/db", R"({"dashboard":{"uid":"d0","title":"d0"}})"));
+  const auto read = [&](int count) {
+    Fill(*console.Services().SQLStore, count);
+    // A new one, whose permissions nobody remembers yet.
+    testkit::Caller viewer = console.As(console.NewUser(text::Format("viewer%d", count)));
+    const double first = Milliseconds([&] { Expect(viewer.Get("/api/dashboards/uid/d7")); });
+    std::printf("First read by a Viewer among %d dashboards: %.2f ms\n", count, first);
+    double best = 1e9;
+    for (int round = 0; round < Rounds; ++round) {
+      best = std::min(best, Milliseconds([&] { Expect(viewer.Get("/api/dashboards/uid/d7")); }));
+    }
+    return best;
+  };
+  const double amongFew = read(Few);
+  Report("Dashboard read by a Viewer among 10,000", read(Many), "among 100", amongFew, 2);
 }
 
 }  // namespace
@@ -130,5 +188,10 @@ void Measure() {
 
 int main() {
   lumeris::os::KeepFreedMemory();  // As the server does.
-  lumeris::Measure();
+  // The databases of tests are in memory, which hides what syncing costs.
+  lumeris::testkit::Console console(
+      lumeris::testkit::Console::Options{.Settings = "[database]\npath = {folder}/console.db", .RealTime = true});
+  lumeris::log::SetOutputs({});
+  lumeris::MeasureLargeOne(console);
+  lumeris::MeasureAmongMany(console);
 }

@@ -1,6 +1,6 @@
 // The first page of a search through 10,000 dashboards on SQLite, from the user's permissions to the rows as records.
 // With access control it should take under 50 ms; without, at most 1.2 times as long as in the database's own shell.
-// The first 1,000 dashboards, through the dashboard store, should take at most 1.3 times as long.
+// The first 1,000 dashboards, over HTTP with a session's cookie, should take at most 1.3 times as long.
 
 #include <algorithm>
 #include <cstdio>
@@ -9,14 +9,13 @@
 #include "base/testkit/process.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
-#include "pkg/infra/metrics/metrics.h"
-#include "pkg/services/dashboards/database/store.h"
-#include "pkg/services/featuremgmt/testkit/toggles.h"
+#include "pkg/infra/log/output.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/sqlstore/permissions/dashboard.h"
 #include "pkg/services/sqlstore/searchstore/builder.h"
 #include "pkg/services/sqlstore/searchstore/filters.h"
-#include "pkg/services/sqlstore/testkit/store.h"
-#include "pkg/services/tag/tagimpl/tag.h"
+#include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 #include "pkg/services/user/signed_in_user.h"
 
 namespace lumeris {
@@ -32,6 +31,7 @@ constexpr int PageSize = 50;
 constexpr int LargePageSize = 1000;
 constexpr int TagsEach = 2;
 constexpr int Rounds = 15;
+constexpr int RunsEach = 3;
 constexpr int64_t OrgID = 1;
 constexpr int64_t UserID = 2;
 
@@ -78,19 +78,20 @@ Result<> Fill(sqlstore::DBSession& session) {
   return {};
 }
 
-/// Somebody who may read three folders in four with what they hold, and 500 single dashboards.
-user::SignedInUser Reader() {
-  user::ScopesByAction held;
+/// Three folders in four with what they hold, and 500 single dashboards.
+std::vector<accesscontrol::Permission> Readable() {
+  std::vector<accesscontrol::Permission> held;
   for (int id = 1; id <= Folders; ++id) {
     if (id % 4 != 2) {
-      held["folders:read"].push_back(text::Format("folders:uid:uid%d", id));
+      const std::string scope = text::Format("folders:uid:uid%d", id);
+      held.push_back({.Action = "folders:read", .Scope = scope});
+      held.push_back({.Action = "dashboards:read", .Scope = scope});
     }
   }
-  held["dashboards:read"] = held["folders:read"];
   for (int id = Folders + 1; id <= Folders + Dashboards; id += 20) {
-    held["dashboards:read"].push_back(text::Format("dashboards:uid:uid%d", id));
+    held.push_back({.Action = "dashboards:read", .Scope = text::Format("dashboards:uid:uid%d", id)});
   }
-  return {.UserID = UserID, .OrgID = OrgID, .Permissions = {{OrgID, std::move(held)}}};
+  return held;
 }
 
 template <class Permitted>
@@ -98,13 +99,12 @@ Fragment FirstPage(const SQLStore& store, const Permitted& permitted, int pageSi
   return searchstore::Builder{store.GetDialect(), {permitted, searchstore::OrgFilter{OrgID}}}.ToSQL(pageSize, 1);
 }
 
-double MillisecondsInDashboards(dashboards::Store& dashboards, const user::SignedInUser& reader) {
+double MillisecondsOverHTTP(testkit::Caller& caller) {
   const auto start = std::chrono::steady_clock::now();
-  const auto hits = MUST(dashboards.FindDashboards(
-      {}, {.SignedInUser = &reader, .Limit = LargePageSize, .Permission = PermissionType::View}));
+  const testkit::Answer answer = caller.Get(text::Format("/api/search?limit=%d", LargePageSize));
   const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-  if (hits.size() != LargePageSize * TagsEach) {
-    errors::Fail("the large page has %d rows", hits.size());
+  if (text::Count(answer.Body, "\"tags\":[\"tag") != LargePageSize) {
+    errors::Fail("the large page is %d: %.200s", answer.Status, answer.Body);
   }
   return taken.count();
 }
@@ -130,37 +130,41 @@ std::string WithLiterals(const Fragment& statement) {
   return written + ";\n";
 }
 
-/// By the shell's own timer, and of a second run, when it has read the schema and filled its cache as the store has.
+/// By the shell's own timer. The first run doesn't count: it reads the schema and fills the cache.
 double MillisecondsInShell(const std::string& path, const Fragment& search, size_t pageSize = PageSize) {
-  const std::string statement = WithLiterals(search);
-  const testkit::Outcome shell =
-      testkit::Run({.Arguments = {"sqlite3", "-bail", path}, .Input = ".timer on\n" + statement + statement});
-  if (shell.Status != 0 || text::Count(shell.Output, "|tag") != 2 * pageSize * TagsEach) {
+  std::string input = ".timer on\n";
+  for (int run = 0; run <= RunsEach; ++run) {
+    input += WithLiterals(search);
+  }
+  const testkit::Outcome shell = testkit::Run({.Arguments = {"sqlite3", "-bail", path}, .Input = input});
+  if (shell.Status != 0 || text::Count(shell.Output, "|tag") != (RunsEach + 1) * pageSize * TagsEach) {
     errors::Fail("the shell answered: %s", shell.Output);
   }
-  const std::string_view timing = text::CutLast(shell.Output, "Run Time: real ").After;
-  return MUST(text::ParseFloat(text::Cut(timing, " ").Before)) * 1000;
+  const std::vector<std::string_view> timings = text::SplitViews(shell.Output, "Run Time: real ");
+  double best = 1e9;
+  for (size_t run = 2; run < timings.size(); ++run) {
+    best = std::min(best, MUST(text::ParseFloat(text::Cut(timings[run], " ").Before)) * 1000);
+  }
+  return best;
 }
 
 void Measure() {
-  const auto database = sqlstore::testkit::MigratedDatabase("sqlite3");
-  sqlstore::testkit::Surroundings around(sqlstore::testkit::DatabaseSettings(*database));
-  const auto store = MUST(SQLStore::New(around.ForStore()));
-  MUST(store->WithTransactionalDbSession({}, Fill));
+  testkit::Console console({.RealTime = true});
+  log::SetOutputs({});
+  auto& store = dynamic_cast<SQLStore&>(*console.Services().SQLStore);
+  MUST(store.WithTransactionalDbSession({}, Fill));
+  const testkit::Account account = console.NewUser("reader");
+  if (account.ID != UserID) {
+    errors::Fail("the reader's id is %d", account.ID);
+  }
+  accesscontrol::testkit::Grant(store, {.UserID = account.ID}, Readable());
+  testkit::Caller caller = console.As(account);
+  std::string path;
+  MUST(store.NewSession({}).SQL("SELECT file FROM pragma_database_list").Get(path));
 
-  const user::SignedInUser reader = Reader();
+  const user::SignedInUser reader = console.Identity(account);
   const permissions::AccessControlDashboardPermissionFilter byScopes(reader, PermissionType::View);
-  const permissions::DashboardPermissionFilter byRows{roletype::RoleViewer, store->GetDialect(), UserID, OrgID};
-
-  const testkit::Toggles toggles;
-  const auto tags = tag::ProvideService(*store);
-  metrics::Catalogue catalogue(around.Metrics);
-  const auto dashboards = dashboards::database::ProvideDashboardStore({.DB = *store,
-                                                                       .Cfg = around.Cfg,
-                                                                       .Features = toggles,
-                                                                       .Tags = *tags,
-                                                                       .Clock = around.Clock,
-                                                                       .Metrics = catalogue});
+  const permissions::DashboardPermissionFilter byRows{roletype::RoleViewer, store.GetDialect(), UserID, OrgID};
 
   // The sides take turns and the best round of each counts, so that other load on the machine cancels out.
   double accessControl = 1e9;
@@ -169,21 +173,23 @@ void Measure() {
   double large = 1e9;
   double largeInShell = 1e9;
   for (int round = 0; round < Rounds; ++round) {
-    accessControl = std::min(accessControl, MillisecondsInStore(*store, byScopes));
-    legacy = std::min(legacy, MillisecondsInStore(*store, byRows));
-    shell = std::min(shell, MillisecondsInShell(database->Name, FirstPage(*store, byRows)));
-    // The second one counts: starting the shell has made our memory slow to touch for the first time.
-    MillisecondsInDashboards(*dashboards, reader);
-    large = std::min(large, MillisecondsInDashboards(*dashboards, reader));
-    largeInShell = std::min(
-        largeInShell, MillisecondsInShell(database->Name, FirstPage(*store, byScopes, LargePageSize), LargePageSize));
+    shell = std::min(shell, MillisecondsInShell(path, FirstPage(store, byRows)));
+    largeInShell =
+        std::min(largeInShell, MillisecondsInShell(path, FirstPage(store, byScopes, LargePageSize), LargePageSize));
+    // Starting the shell has made our memory slow to touch for the first time.
+    for (int run = 0; run <= RunsEach; ++run) {
+      accessControl = std::min(accessControl, MillisecondsInStore(store, byScopes));
+      legacy = std::min(legacy, MillisecondsInStore(store, byRows));
+      large = std::min(large, MillisecondsOverHTTP(caller));
+    }
   }
   std::printf("Search, first 50 of 10,000 dashboards, access-control filter: %.1f ms (under 50)\n", accessControl);
   std::printf(
       "Search, the same with the legacy filter: ours %.1f ms, sqlite3 shell %.1f ms, ratio %.2f (at most 1.2)\n",
       legacy, shell, legacy / shell);
-  std::printf("Search, first 1,000 dashboards: ours %.1f ms, sqlite3 shell %.1f ms, ratio %.2f (at most 1.3)\n", large,
-              largeInShell, large / largeInShell);
+  std::printf(
+      "Search, first 1,000 dashboards over HTTP: ours %.1f ms, sqlite3 shell %.1f ms, ratio %.2f (at most 1.3)\n",
+      large, largeInShell, large / largeInShell);
 }
 
 }  // namespace

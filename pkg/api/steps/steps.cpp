@@ -2,6 +2,7 @@
 
 #include "pkg/models/req_context.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
+#include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/user/user.h"
 
 namespace lumeris::api {
@@ -31,7 +32,13 @@ std::string GetUserLogin(const Context& ctx, user::Service& users, int64_t userI
   return found ? std::move(found->Login) : "Anonymous";
 }
 
-response::Response DashboardGuardianResponse(const Result<bool>& answer) {
+response::OrAnswer<models::Dashboard> GetDashboardHelper(const Context& ctx, dashboards::DashboardService& dashboards,
+                                                         const models::GetDashboardQuery& query) {
+  return TRY_OR(dashboards.GetDashboard(ctx, query),
+                response::Error(http::StatusNotFound, "Dashboard not found", error));
+}
+
+response::NormalResponse DashboardGuardianResponse(const Result<bool>& answer) {
   if (!answer.Ok()) {
     return response::Error(http::StatusInternalServerError, "Error while checking dashboard permissions", answer.Err());
   }

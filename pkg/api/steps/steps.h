@@ -6,16 +6,22 @@
 #include <string>
 #include <string_view>
 
-#include "pkg/api/response/response.h"
+#include "pkg/api/response/or_answer.h"
 #include "pkg/services/accesscontrol/metadata.h"
 
 namespace lumeris::accesscontrol {
 class AccessControl;
 }
 
-namespace lumeris::models {
-class ReqContext;
+namespace lumeris::dashboards {
+class DashboardService;
 }
+
+namespace lumeris::models {
+struct Dashboard;
+struct GetDashboardQuery;
+class ReqContext;
+}  // namespace lumeris::models
 
 namespace lumeris::user {
 class Service;
@@ -38,7 +44,11 @@ accesscontrol::Metadata GetAccessControlMetadata(const accesscontrol::AccessCont
 /// Who made or changed something; "Anonymous" for an id below 1 and for a user who is gone.
 std::string GetUserLogin(const Context& ctx, user::Service& users, int64_t userID);
 
+/// A dashboard or folder; after any failure the answer is 404 "Dashboard not found".
+response::OrAnswer<models::Dashboard> GetDashboardHelper(const Context& ctx, dashboards::DashboardService& dashboards,
+                                                         const models::GetDashboardQuery& query);
+
 /// The answer after a guardian said no, or failed.
-response::Response DashboardGuardianResponse(const Result<bool>& answer);
+response::NormalResponse DashboardGuardianResponse(const Result<bool>& answer);
 
 }  // namespace lumeris::api

@@ -51,6 +51,7 @@ namespace pluginsettings { class Service; }
 namespace preference { class Service; }
 namespace queryhistory { class Service; }
 namespace query { class Service; }
+namespace publicdashboards { class Service; }
 namespace quota { class Service; }
 namespace registry { class BackgroundService; }
 namespace remotecache { class RemoteCache; }
@@ -199,6 +200,7 @@ class Graph {
   plugindashboards::Service* PluginDashboards = nullptr;
   dashboardimport::Service* DashboardImport = nullptr;
   registry::BackgroundService* PluginDashboardUpdater = nullptr;
+  publicdashboards::Service* PublicDashboards = nullptr;
 
   user::Service* Users = nullptr;
   searchusers::OSSService* UserSearch = nullptr;

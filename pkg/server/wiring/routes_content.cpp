@@ -1,8 +1,14 @@
+#include "pkg/api/dashboard_permissions/dashboard_permissions.h"
+#include "pkg/api/dashboards/dashboards.h"
+#include "pkg/api/folders/folders.h"
 #include "pkg/api/playlist/playlist.h"
+#include "pkg/api/search/search.h"
+#include "pkg/api/stars/stars.h"
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/dashboardimport/api/api.h"
 #include "pkg/services/libraryelements/api/api.h"
 #include "pkg/services/queryhistory/api/api.h"
+#include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::wiring {
 
@@ -20,6 +26,48 @@ void WireContentRoutes(Graph& graph) {
                                                           .Plugins = *graph.PluginStore,
                                                           .AccessControl = *graph.AccessControl,
                                                           .AccessService = *graph.AccessService});
+  const auto* saving = graph.Keep(std::make_unique<api::DashboardSaving>(
+      api::DashboardSaving::Services{.Cfg = *graph.Cfg,
+                                     .Metrics = *graph.Metrics,
+                                     .AccessService = *graph.AccessService,
+                                     .Plugins = *graph.PluginStore,
+                                     .Quotas = *graph.Quotas,
+                                     .Dashboards = *graph.Dashboards,
+                                     .ProvisionedDashboards = *graph.DashboardProvisioning,
+                                     .Folders = *graph.Folders,
+                                     .LibraryPanels = graph.LibraryPanels}));
+  Serve<api::DashboardAPI>(graph, {.Cfg = *graph.Cfg,
+                                   .Features = *graph.Toggles,
+                                   .Metrics = *graph.Metrics,
+                                   .AccessControl = *graph.AccessControl,
+                                   .Guardians = *graph.Guardians,
+                                   .Dashboards = *graph.Dashboards,
+                                   .ProvisionedDashboards = *graph.DashboardProvisioning,
+                                   .Stars = *graph.Stars,
+                                   .Users = *graph.Users,
+                                   .Preferences = *graph.Preferences,
+                                   .Saving = *saving,
+                                   .LibraryPanels = graph.LibraryPanels,
+                                   .LibraryElements = graph.LibraryElements,
+                                   .PublicDashboards = graph.PublicDashboards});
+  Serve<api::FolderAPI>(graph, {.DB = *graph.SQLStore,
+                                .AccessControl = *graph.AccessControl,
+                                .AccessService = *graph.AccessService,
+                                .Guardians = *graph.Guardians,
+                                .Folders = *graph.Folders,
+                                .Users = *graph.Users,
+                                .LibraryElements = graph.LibraryElements});
+  Serve<api::DashboardPermissionsAPI>(graph, {.Cfg = *graph.Cfg,
+                                              .Clock = *graph.Clock,
+                                              .AccessControl = *graph.AccessControl,
+                                              .FolderPermissions = *graph.FolderPermissions,
+                                              .DashboardPermissions = *graph.DashboardPermissions,
+                                              .Guardians = *graph.Guardians,
+                                              .Dashboards = *graph.Dashboards,
+                                              .Folders = *graph.Folders});
+  Serve<api::SearchAPI>(
+      graph, {.Metrics = *graph.Metrics, .AccessControl = *graph.AccessControl, .Search = *graph.DashboardSearch});
+  Serve<api::StarAPI>(graph, {.Stars = *graph.Stars, .Dashboards = *graph.Dashboards});
 }
 
 }  // namespace lumeris::wiring

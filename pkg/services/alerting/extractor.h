@@ -18,6 +18,9 @@ struct SignedInUser;
 /// Legacy alerting: rules inside the panels of dashboards.
 namespace lumeris::alerting {
 
+/// Whoever saves a dashboard tells the extraction whether unified alerting is on.
+inline constexpr ContextKey<bool> UnifiedAlertingEnabledKey;
+
 /// The payload of the refusal of a dashboard whose rules are not valid.
 struct ValidationError {
   std::string Reason;

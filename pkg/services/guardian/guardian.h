@@ -19,8 +19,8 @@ namespace lumeris::guardian {
 inline constexpr errors::Named ErrPermissionAlreadyExists{"permission already exists"};
 inline constexpr errors::Named ErrOverrideNotHigher{"you can only override a permission to be higher"};
 
-/// What one user may do with one dashboard or folder. Made for one request or operation, whose context and user must
-/// outlive it: it remembers what it has read. For one thread only.
+/// What one user may do with one dashboard or folder. Made for one request or operation, whose user must outlive it: it
+/// remembers what it has read. For one thread only.
 ///
 /// A failure to read the dashboard, also because it isn't in the organisation, fails the question. But without access
 /// control an organisation's Admin passes unread, so look the dashboard up in its organisation first.
@@ -62,7 +62,7 @@ class Guardians {
  public:
   virtual ~Guardians() = default;
 
-  /// `dashboardID` is that of a dashboard or folder; 0 is the root. The references must outlive the guardian.
+  /// `dashboardID` is that of a dashboard or folder; 0 is the root. The user must outlive the guardian.
   virtual std::unique_ptr<DashboardGuardian> New(const Context& ctx, int64_t dashboardID, int64_t orgID,
                                                  const user::SignedInUser& user) = 0;
 };

@@ -11,7 +11,7 @@ namespace lumeris::guardian {
 struct Assignment {
   const Dependencies& Services;
   const log::Logger& Logger;
-  const Context& Ctx;
+  Context Ctx;
   int64_t DashboardID;
   int64_t OrgID;
   const user::SignedInUser& User;

@@ -1,0 +1,107 @@
+#include "pkg/api/dashboards/saving.h"
+
+#include "pkg/api/apierrors/apierrors.h"
+#include "pkg/api/response/or_answer.h"
+#include "pkg/infra/metrics/metrics.h"
+#include "pkg/models/req_context.h"
+#include "pkg/services/accesscontrol/accesscontrol.h"
+#include "pkg/services/alerting/extractor.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
+#include "pkg/services/dashboards/folder_service.h"
+#include "pkg/services/librarypanels/librarypanels.h"
+#include "pkg/services/live/dashboard_activity.h"
+#include "pkg/services/provisioning/dashboard_readers.h"
+#include "pkg/services/quota/quota.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::api {
+
+using models::ReqContext;
+using response::Response;
+
+Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardCommand command) const {
+  command.OrgId = c.OrgID;
+  command.UserId = c.UserID;
+  if (!command.FolderUid.empty()) {
+    const models::Folder folder =
+        TRY_OR(services.Folders.GetFolderByUID(c.Ctx(), c.User(), c.OrgID, command.FolderUid),
+               response::For(error, "Error while checking folder ID",
+                             {{dashboards::ErrFolderNotFound, http::StatusBadRequest, "Folder not found"}}));
+    command.FolderId = folder.Id;
+  }
+  dashboards::SaveDashboardDTO save{.OrgId = c.OrgID,
+                                    .User = &c.User(),
+                                    .Message = command.Message,
+                                    .Overwrite = command.Overwrite,
+                                    .Dashboard = command.GetDashboardModel()};
+  const bool isNew = save.Dashboard.Id == 0;
+  if (isNew && TRY_OR(services.Quotas.QuotaReached(c, "dashboard"), response::For(error, "failed to get quota"))) {
+    return response::Error(http::StatusForbidden, "Quota reached");
+  }
+  const bool allowUIUpdates = TRY(AllowsUIUpdates(c, save.Dashboard));
+  if (services.LibraryPanels != nullptr) {
+    TRY_OR(services.LibraryPanels->CleanLibraryPanelsForDashboard(save.Dashboard),
+           response::For(error, "Error while cleaning library panels"));
+  }
+
+  const Context ctx =
+      c.Ctx().With(alerting::UnifiedAlertingEnabledKey, services.Cfg.UnifiedAlerting.Enabled.value_or(true));
+  const Result<models::Dashboard> saved = services.Dashboards.SaveDashboard(ctx, save, allowUIUpdates);
+  const bool isTold = services.Live != nullptr && Tell(c, save, saved);
+  if (!saved.Ok()) {
+    if (isTold && services.Live->HasGitOpsObserver(c.OrgID)) {
+      return response::JSON(
+          http::StatusAccepted,
+          json::Value::Object({{"status", "pending"}, {"message", "changes were broadcast to the gitops listener"}}));
+    }
+    return apierrors::ToDashboardErrorResponse(c.Ctx(), services.Plugins, saved.Err());
+  }
+
+  if (isNew && !services.AccessService.IsDisabled()) {
+    services.AccessService.ClearUserPermissionCache(c.User());
+  }
+  if (services.LibraryPanels != nullptr) {
+    TRY_OR(services.LibraryPanels->ConnectLibraryPanelsForDashboard(c.Ctx(), c.User(), *saved),
+           response::For(error, "Error while connecting library panels"));
+  }
+  c.TimeRequest(services.Metrics.ApiDashboardSave);
+  return response::JSON(http::StatusOK, json::Value::Object({{"status", "success"},
+                                                             {"slug", saved->Slug},
+                                                             {"version", saved->Version},
+                                                             {"id", saved->Id},
+                                                             {"uid", saved->Uid},
+                                                             {"url", saved->GetUrl()}}));
+}
+
+response::OrAnswer<bool> DashboardSaving::AllowsUIUpdates(const ReqContext& c,
+                                                          const models::Dashboard& dashboard) const {
+  std::optional<dashboards::DashboardProvisioning> file;
+  if (dashboard.Id != 0) {
+    file = TRY_OR(services.ProvisionedDashboards.GetProvisionedDashboardDataByDashboardID(c.Ctx(), dashboard.Id),
+                  response::For(error, "Error while checking if dashboard is provisioned using ID"));
+  } else if (!dashboard.Uid.empty()) {
+    auto found =
+        services.ProvisionedDashboards.GetProvisionedDashboardDataByDashboardUID(c.Ctx(), c.OrgID, dashboard.Uid);
+    if (found.Ok()) {
+      file = std::move(found).Take();
+    } else if (!found.Err().Is(dashboards::ErrDashboardNotProvisioned) &&
+               !found.Err().Is(dashboards::ErrDashboardNotFound)) {
+      return response::For(found.Err(), "Error while checking if dashboard is provisioned");
+    }
+  }
+  return !file || (services.Provisioning != nullptr && services.Provisioning->GetAllowUIUpdatesFromConfig(file->Name));
+}
+
+bool DashboardSaving::Tell(const ReqContext& c, const dashboards::SaveDashboardDTO& save,
+                           const Result<models::Dashboard>& saved) const {
+  const std::optional<Error> failure = saved.Ok() ? std::nullopt : std::optional(saved.Err());
+  const Result<> told = services.Live->DashboardSaved(c.OrgID, c.ToUserDisplayDTO(), save.Message,
+                                                      saved.Ok() ? *saved : save.Dashboard, failure);
+  if (!told.Ok()) {
+    c.Logger.Warn("unable to broadcast save event", "uid", save.Dashboard.Uid, "error", told.Err());
+  }
+  return told.Ok();
+}
+
+}  // namespace lumeris::api

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "pkg/api/response/or_answer.h"
+#include "pkg/models/dashboard.h"
+
+// clang-format off
+namespace lumeris {
+namespace accesscontrol { class Service; }
+namespace dashboards { class DashboardProvisioningService; class DashboardService; class FolderService; struct SaveDashboardDTO; }
+namespace librarypanels { class Service; }
+namespace live { class DashboardActivityChannel; }
+namespace metrics { class Catalogue; }
+namespace plugins { class Store; }
+namespace provisioning { class DashboardReaders; }
+namespace quota { class Service; }
+namespace setting { struct Cfg; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::api {
+
+/// The road of every save that the API takes: of a new model as of an old version. Safe to use from any thread.
+class DashboardSaving {
+ public:
+  struct Services {
+    const setting::Cfg& Cfg;
+    metrics::Catalogue& Metrics;
+    accesscontrol::Service& AccessService;
+    const plugins::Store& Plugins;
+    quota::Service& Quotas;
+    dashboards::DashboardService& Dashboards;
+    dashboards::DashboardProvisioningService& ProvisionedDashboards;
+    dashboards::FolderService& Folders;
+    librarypanels::Service* LibraryPanels = nullptr;               ///< Null: models are stored as they are.
+    const provisioning::DashboardReaders* Provisioning = nullptr;  ///< Null: no provisioned dashboard may be changed.
+    live::DashboardActivityChannel* Live = nullptr;                ///< Null: nobody is told.
+  };
+
+  explicit DashboardSaving(const Services& services) : services(services) {}
+
+  /// Saves as the caller, in the caller's organisation, and answers the request.
+  response::Response PostDashboard(models::ReqContext& c, models::SaveDashboardCommand command) const;
+
+ private:
+  /// Not for a dashboard that comes from a file, unless the file's reader lets it be changed here.
+  response::OrAnswer<bool> AllowsUIUpdates(const models::ReqContext& c, const models::Dashboard& dashboard) const;
+
+  /// Tells those who look at the dashboard how the save went; false when that failed.
+  bool Tell(const models::ReqContext& c, const dashboards::SaveDashboardDTO& save,
+            const Result<models::Dashboard>& saved) const;
+
+  const Services services;
+};
+
+}  // namespace lumeris::api

@@ -1,0 +1,118 @@
+#include "pkg/api/folders/folders.h"
+
+#include "base/text/strings.h"
+#include "pkg/api/routing/route_register.h"
+#include "pkg/server/testkit/both_accesses.h"
+#include "pkg/services/libraryelements/libraryelements.h"
+#include "pkg/services/sqlstore/testkit/rows.h"
+
+namespace lumeris::api {
+namespace {
+
+using sqlstore::testkit::CountRows;
+using sqlstore::testkit::InsertRow;
+using testkit::Answered;
+using testkit::Caller;
+
+/// Library elements of which a folder has all there are.
+class Library : public libraryelements::Service {
+ public:
+  explicit Library(db::DB& db) : db(db) {}
+
+  Result<> DisconnectElementsFromDashboard(const Context&, int64_t) override { errors::Fail("not asked for"); }
+
+  Result<> DeleteLibraryElementsInFolder(const Context& ctx, const user::SignedInUser&, std::string_view) override {
+    if (IsInUse) {
+      return libraryelements::ErrFolderHasConnectedLibraryElements;
+    }
+    return db.WithTransactionalDbSession(
+        ctx, [](sqlstore::DBSession& session) { return session.Exec("DELETE FROM library_element").Status(); });
+  }
+
+  bool IsInUse = true;
+
+ private:
+  db::DB& db;
+};
+
+class FolderAPITest : public testkit::BothAccessesTest {
+ protected:
+  /// Also the routes of `api`, which have to be there before the server starts.
+  Caller Serve() {
+    graph.RouteRegister->Group("/full", [&](routing::RouteRegister& routes) { api.RegisterRoutes(routes); });
+    return console.As(console.Admin());
+  }
+
+  sqlstore::SQLStore& store = dynamic_cast<sqlstore::SQLStore&>(*graph.SQLStore);
+  Library library{store};
+  const FolderAPI api{{.DB = store,
+                       .AccessControl = *graph.AccessControl,
+                       .AccessService = *graph.AccessService,
+                       .Guardians = *graph.Guardians,
+                       .Folders = *graph.Folders,
+                       .Users = *graph.Users,
+                       .LibraryElements = &library}};
+  Caller admin = Serve();
+};
+WITH_AND_WITHOUT_ACCESS_CONTROL(FolderAPITest);
+
+TEST_P(FolderAPITest, AFolderIsMadeFoundRenamedAndDeleted) {
+  EXPECT_THAT(admin.Get("/api/folders"), Answered(200, "[]"));
+  const testkit::Answer made = admin.Post("/api/folders", R"({"uid":"shop","title":"Shop"})");
+  const int64_t id = made.Json()["id"].AsInt64().value();
+  const struct {
+    const char* method;
+    std::string path;
+    const char* body;
+    int status;
+    const char* answer;
+  } steps[] = {
+      {"POST", "", R"({"title":"general"})", 400, R"({"message":"A folder with that name already exists"})"},
+      {"POST", "", R"({"title":"Shop"})", 409, "{}"},
+      {"POST", "", R"({"title":"New","uid":"a/b"})", 400, R"({"message":"uid contains illegal characters"})"},
+      {"POST", "", R"({"title":1})", 400, R"({"message":"bad request data"})"},
+      {"GET", text::Format("/id/%d", id), "", 200, R"({"uid":"shop","createdBy":"admin","canAdmin":true})"},
+      {"GET", "/id/0", "", 200, R"({"id":0,"uid":"","title":"General","createdBy":"Anonymous"})"},
+      {"GET", "/id/x", "", 400, R"({"message":"id is invalid"})"},
+      {"GET", "/none", "", 404, R"({"status":"not-found","message":"folder not found"})"},
+      {"PUT", "/shop", R"({"title":"Store","version":7})", 412, R"({"status":"version-mismatch"})"},
+      {"PUT", "/shop", R"({"title":" ","version":1})", 400, R"({"message":"folder title cannot be empty"})"},
+      {"PUT", "/shop", R"({"title":"Store","version":7,"overwrite":true})", 200, R"({"uid":"shop","title":"Store"})"},
+      {"GET", "", "", 200, R"([{"uid":"shop","title":"Store"}])"},
+      {"DELETE", "/shop", "", 200, R"({"title":"Store","message":"Folder Store deleted"})"},
+      {"DELETE", "/shop", "", 404, R"({"status":"not-found"})"},
+  };
+  for (const auto& [method, path, body, status, answer] : steps) {
+    EXPECT_THAT(admin.Do(method, "/api/folders" + path, body), Answered(status, answer)) << method << path << body;
+  }
+}
+
+TEST_P(FolderAPITest, ListsWhatMayBeDoneWhenAsked) {
+  ASSERT_THAT(admin.Post("/api/folders", R"({"uid":"shop","title":"Shop"})"), Answered(200));
+  for (const char* path : {"/api/folders", "/api/folders/shop"}) {
+    EXPECT_THAT(admin.Get(path).Body, Not(testing::HasSubstr("accessControl"))) << path;
+    const std::string asked = admin.Get(text::Concat(path, "?accesscontrol=true")).Body;
+    EXPECT_EQ(asked.contains(R"("folders:write":true)"), hasAccessControl) << path;
+  }
+}
+
+TEST_P(FolderAPITest, AFolderThatHasToStayKeepsItsLibraryElements) {
+  ASSERT_THAT(admin.Post("/full/api/folders", R"({"uid":"shop","title":"Shop"})"), Answered(200));
+  InsertRow(store, "library_element", {{"org_id", testkit::MainOrgID}});
+  InsertRow(store, "alert_rule", {{"org_id", testkit::MainOrgID}, {"namespace_uid", "shop"}});
+
+  const std::string path = "/full/api/folders/shop";
+  EXPECT_THAT(
+      admin.Delete(path),
+      Answered(403, R"({"message":"Folder could not be deleted because it contains library elements in use"})"));
+  library.IsInUse = false;
+  EXPECT_THAT(admin.Delete(path),
+              Answered(400, R"({"message":"folder cannot be deleted: folder contains alert rules"})"));
+  EXPECT_EQ(CountRows(store, "library_element"), 1);
+  EXPECT_THAT(admin.Delete(path + "?forceDeleteRules=true"), Answered(200));
+  EXPECT_EQ(CountRows(store, "library_element"), 0);
+  EXPECT_EQ(CountRows(store, "alert_rule"), 0);
+}
+
+}  // namespace
+}  // namespace lumeris::api
