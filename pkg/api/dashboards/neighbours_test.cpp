@@ -8,7 +8,7 @@
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/featuremgmt/testkit/toggles.h"
-#include "pkg/services/libraryelements/libraryelements.h"
+#include "pkg/services/libraryelements/testkit/idle.h"
 #include "pkg/services/librarypanels/librarypanels.h"
 #include "pkg/services/live/dashboard_activity.h"
 #include "pkg/services/provisioning/dashboard_readers.h"
@@ -27,7 +27,7 @@ constexpr errors::Named ErrRefused{"refused"};
 
 /// All those services at once. They note what they are told.
 class Neighbours : public librarypanels::Service,
-                   public libraryelements::Service,
+                   public libraryelements::testkit::IdleElements,
                    public publicdashboards::Service,
                    public provisioning::DashboardReaders,
                    public live::DashboardActivityChannel,
@@ -54,9 +54,6 @@ class Neighbours : public librarypanels::Service,
   Result<> DisconnectElementsFromDashboard(const Context&, int64_t) override {
     Notes.emplace_back("disconnected");
     return ErrRefused;
-  }
-  Result<> DeleteLibraryElementsInFolder(const Context&, const user::SignedInUser&, std::string_view) override {
-    errors::Fail("not asked for");
   }
 
   Result<bool> PublicDashboardEnabled(const Context&, int64_t orgID, std::string_view uid) override {

@@ -132,7 +132,7 @@ Response FolderAPI::DeleteFolder(ReqContext& c) const {
     deleted = TRY(services.Folders.DeleteFolder(transaction, c.User(), c.OrgID, uid, c.QueryBool("forceDeleteRules")));
     return {};
   });
-  if (done.Is(libraryelements::ErrFolderHasConnectedLibraryElements)) {
+  if (done.Is(libraryelements::ErrFolderHasElementsInUse)) {
     return response::Error(http::StatusForbidden,
                            "Folder could not be deleted because it contains library elements in use", done.Err());
   }

@@ -3,7 +3,7 @@
 #include "base/text/strings.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/server/testkit/both_accesses.h"
-#include "pkg/services/libraryelements/libraryelements.h"
+#include "pkg/services/libraryelements/testkit/idle.h"
 #include "pkg/services/sqlstore/testkit/rows.h"
 
 namespace lumeris::api {
@@ -15,15 +15,13 @@ using testkit::Answered;
 using testkit::Caller;
 
 /// Library elements of which a folder has all there are.
-class Library : public libraryelements::Service {
+class Library : public libraryelements::testkit::IdleElements {
  public:
   explicit Library(db::DB& db) : db(db) {}
 
-  Result<> DisconnectElementsFromDashboard(const Context&, int64_t) override { errors::Fail("not asked for"); }
-
   Result<> DeleteLibraryElementsInFolder(const Context& ctx, const user::SignedInUser&, std::string_view) override {
     if (IsInUse) {
-      return libraryelements::ErrFolderHasConnectedLibraryElements;
+      return libraryelements::ErrFolderHasElementsInUse;
     }
     return db.WithTransactionalDbSession(
         ctx, [](sqlstore::DBSession& session) { return session.Exec("DELETE FROM library_element").Status(); });

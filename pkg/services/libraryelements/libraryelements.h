@@ -18,8 +18,7 @@ inline constexpr errors::Named ErrElementNotFound{"library element could not be 
 inline constexpr errors::Named ErrElementInUse{"the library element has connections"};
 inline constexpr errors::Named ErrElementChangedElsewhere{"the library element has been changed by someone else"};
 inline constexpr errors::Named ErrElementKindUnsupported{"the element kind is not supported"};
-inline constexpr errors::Named ErrFolderHasConnectedLibraryElements{
-    "folder contains library elements that are linked in use"};
+inline constexpr errors::Named ErrFolderHasElementsInUse{"folder contains library elements that are linked in use"};
 inline constexpr errors::Named ErrElementUIDIllegal{"uid contains illegal characters"};
 inline constexpr errors::Named ErrElementUIDTooLong{"uid too long, max 40 characters"};
 
@@ -62,7 +61,7 @@ class Service {
                                                                           const user::SignedInUser& user,
                                                                           std::string_view uid) = 0;
 
-  /// `ErrFolderHasConnectedLibraryElements` while a dashboard uses one.
+  /// `ErrFolderHasElementsInUse` while a dashboard uses one.
   virtual Result<> DeleteLibraryElementsInFolder(const Context& ctx, const user::SignedInUser& user,
                                                  std::string_view folderUID) = 0;
 

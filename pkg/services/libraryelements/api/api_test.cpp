@@ -314,7 +314,7 @@ TEST_P(LibraryElementsAPITest, GoWithTheirFolderUnlessTheyAreUsed) {
   };
   const user::SignedInUser vera = console.Identity(console.NewUser("vanda"));
 
-  EXPECT_FAILS(clear(identity, "open"), ErrFolderHasConnectedLibraryElements);
+  EXPECT_FAILS(clear(identity, "open"), ErrFolderHasElementsInUse);
   EXPECT_FAILS(clear(identity, home.Uid), dashboards::ErrFolderNotFound);
   EXPECT_FAILS(clear(vera, "open"), dashboards::ErrAccessDeniedToFolder);
   EXPECT_THAT(Found(editor, ""), ElementsAre("a", "b", "c", "3"));

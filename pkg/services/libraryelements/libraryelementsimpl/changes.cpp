@@ -204,7 +204,7 @@ Result<> LibraryElementService::DeleteLibraryElementsInFolder(const Context& ctx
     constexpr std::string_view Theirs = "element_id IN (SELECT id FROM library_element WHERE folder_id = ?)";
     TRY(DeleteConnections(session, text::Concat(Theirs, " AND ", LeftoverCondition), folderID));
     if (TRY(session.Where(Theirs, folderID).Exist(LibraryElementConnection{}))) {
-      return ErrFolderHasConnectedLibraryElements;
+      return ErrFolderHasElementsInUse;
     }
     return session.Where("folder_id = ? AND org_id = ?", folderID, user.OrgID).Delete(LibraryElement{}).Status();
   });
