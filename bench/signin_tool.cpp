@@ -1,4 +1,4 @@
-// What bench/signin.sh needs beside the server:
+// What the benchmarks of signed-in callers need beside the server:
 //   signin_tool fill DATABASE COUNT      adds so many users, each with the session "session-N"
 //   signin_tool statements DATABASE N THREADS SECONDS
 //                                        prints how often a second the three statements of that session's request run

@@ -40,13 +40,9 @@ struct Printed {
   }
 };
 
-bool InScriptCode(const HtmlScanner& page) {
-  return page.CurrentContent() == Content::Script && page.Script().Current() == ScriptScanner::Place::Code;
-}
-
-/// In a script's code a value is JSON. Elsewhere, what is absent leaves no trace.
+/// Outside of code, what is absent leaves no trace.
 Result<std::string> TextAt(const HtmlScanner& page, const Value& value, Budget& budget) {
-  if (InScriptCode(page) && value.As<Script>() == nullptr) {
+  if (IsWrittenAsJSON(page, value)) {
     const std::string literal = TRY(PrintJSON(value, budget));
     // A number or a word must not run into its neighbours.
     return literal.find_first_of("\"[{") == 0 ? literal : text::Concat(" ", literal, " ");
@@ -191,6 +187,11 @@ std::string ForAttributeName(Place place, std::string name) {
 }  // namespace
 
 DESCRIBE_AS(ScriptString, std::string);
+
+bool IsWrittenAsJSON(const HtmlScanner& page, const Value& value) {
+  return page.CurrentContent() == Content::Script && page.Script().Current() == ScriptScanner::Place::Code &&
+         value.As<Script>() == nullptr;
+}
 
 Result<std::string> EscapeForPlace(const HtmlScanner& page, const Value& original, Budget& budget) {
   std::string printed = TRY(TextAt(page, original, budget));

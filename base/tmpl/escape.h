@@ -13,6 +13,9 @@ namespace lumeris::tmpl {
 /// cannot be made safe there (a "javascript:" link, code for a style) becomes the word "unsafe".
 Result<std::string> EscapeForPlace(const HtmlScanner& page, const Value& value, Budget& budget);
 
+/// Whether that text is the value's JSON, as it is in a script's code.
+bool IsWrittenAsJSON(const HtmlScanner& page, const Value& value);
+
 /// Escaping can turn one byte into ten, so it is charged beforehand: a unit for each that is no letter or digit.
 Result<> ChargeEscaping(Budget& budget, std::string_view text);
 

@@ -89,6 +89,8 @@ TEST(HtmlTemplates, Scripts) {
       {"<script>{{.}}", Value::Own(Script{"f(1)"}), "<script>f(1)"},
       {R"(<script>"\{{.}}")", "a", "failed"},
       {"<script>'</{{.}}>'; {{`f()`}}</script\n>{{.}}", "scripts", "<script>'</scripts>'; \"f()\"</script\n>scripts"},
+      {"<script>'</s<</SCRIPT>{{.}}", "<b>", "<script>'</s<</SCRIPT>&lt;b&gt;"},
+      {"<script>a = {{.}}/2; b = '{{`/`}}'", List{"'"}, R"(<script>a = ["'"]/2; b = '\/')"},
       {"<a onclick=\"go('?a&{{.}}')\">", "#39;", "<a onclick=\"go('?a&&#35;39;')\">"},
       {R"x(<a onclick="f({{.}}, &quot;{{.}}&quot;)">)x", "'",
        R"x(<a onclick="f(&#34;&#39;&#34;, &quot;\u0027&quot;)">)x"},

@@ -156,7 +156,9 @@ Result<> Execution::Print(const Value& value) {
     if (escaped.empty() && page->Current() == HtmlScanner::Place::BeforeAttributeValue) {
       attributeIsEmpty = true;
     }
-    return Write(escaped);
+    const bool isDocument = page->Current() == HtmlScanner::Place::RawText && IsWrittenAsJSON(*page, value) &&
+                            escaped.find_first_of("\"[{") == 0;
+    return Write(escaped, isDocument);
   }
   if (value.GetKind() == Value::Kind::Missing) {
     return Write(set.options.OnMissingKey == MissingKey::Zero ? "" : "<no value>");
@@ -171,7 +173,7 @@ Result<> Execution::EndEmptyAttribute() {
   return std::exchange(attributeIsEmpty, false) ? Write(R"("")") : Result<>();
 }
 
-Result<> Execution::Write(std::string_view text) {
+Result<> Execution::Write(std::string_view text, bool isDocument) {
   // Only what follows an empty value tells whether it was all of the attribute or just its beginning.
   if (attributeIsEmpty && !text.empty()) {
     attributeIsEmpty = text::IsAsciiSpace(text.front()) || text.front() == '>';
@@ -182,7 +184,9 @@ Result<> Execution::Write(std::string_view text) {
   }
   outputLeft -= text.size();
   out += text;
-  if (page) {
+  if (isDocument) {
+    page->AdvanceDocument(text);
+  } else if (page) {
     page->Advance(text);
   }
   return {};

@@ -42,7 +42,7 @@ class Execution {
   Result<Flow> RunCondition(const Node& node, const Value& dot);
   Result<Flow> RunRange(const Node& node, const Value& dot);
   Result<> Print(const Value& value);
-  Result<> Write(std::string_view text);
+  Result<> Write(std::string_view text, bool isDocument = false);
   Result<> EndEmptyAttribute();
 
   Result<Value> Evaluate(const Pipeline& pipeline, const Value& dot);

@@ -71,7 +71,10 @@ void HtmlScanner::Advance(char byte) {
       AdvanceRawText(byte);
       break;
     case Place::Comment:
-      Remember(byte, CommentEnd.size());
+      if (recent.size() == CommentEnd.size()) {
+        recent.erase(0, 1);
+      }
+      recent += byte;
       place = recent == CommentEnd ? Place::Text : place;
       break;
     case Place::TagOpen:
@@ -94,23 +97,22 @@ void HtmlScanner::Advance(char byte) {
   }
 }
 
-void HtmlScanner::Remember(char byte, size_t count) {
-  if (recent.size() >= count) {
-    recent.erase(0, 1);
-  }
-  recent += text::AsciiLower(byte);
-}
-
 void HtmlScanner::AdvanceRawText(char byte) {
   // Only the whole name ends the element: "</scripts" is still script.
-  if (recent == endTag && (text::IsAsciiSpace(byte) || byte == '/' || byte == '>')) {
+  if (endTagBytes == endTag.size() && (text::IsAsciiSpace(byte) || byte == '/' || byte == '>')) {
     BeginContent(Place::TagName, Content::Plain);
     closingTag = true;
     AdvanceInTag(byte);
     return;
   }
   AdvanceContent(byte);
-  Remember(byte, endTag.size());
+  const bool goesOn = endTagBytes < endTag.size() && text::AsciiLower(byte) == endTag[endTagBytes];
+  endTagBytes = goesOn ? endTagBytes + 1 : static_cast<size_t>(byte == '<');
+}
+
+void HtmlScanner::AdvanceDocument(std::string_view json) {
+  Advance(json.front());
+  Advance(json.back());
 }
 
 void HtmlScanner::AdvanceTagOpen(char byte) {
@@ -168,6 +170,7 @@ void HtmlScanner::BeginContent(Place next, Content language) {
   place = next;
   content = language;
   recent.clear();
+  endTagBytes = 0;
   reference.clear();
   url = {};
   script = {};

@@ -31,6 +31,10 @@ class HtmlScanner {
 
   void Advance(std::string_view output);
 
+  /// The same for a JSON string, list or object in the code of a script element. Only its ends matter: all that it
+  /// opens it closes, and its "<" are escaped.
+  void AdvanceDocument(std::string_view json);
+
   Place Current() const { return place; }
   Content CurrentContent() const { return content; }
   bool InQuotedAttribute() const { return place == Place::AttributeValue && quote != 0; }
@@ -52,7 +56,6 @@ class HtmlScanner {
   void AdvanceContent(char byte);
   void BeginContent(Place next, Content language);
   void EndTag();
-  void Remember(char byte, size_t count);
 
   Place place = Place::Text;
   Content content = Content::Plain;
@@ -61,8 +64,9 @@ class HtmlScanner {
   std::string element;
   std::string attribute;
   std::string reference;  // an unfinished one such as "&quo"
-  std::string recent;     // the last bytes in lower case, where an end mark is awaited
+  std::string recent;     // the last bytes of a comment
   std::string endTag;
+  size_t endTagBytes = 0;  // how many of them the raw text ends with
   UrlScanner url;
   ScriptScanner script;
   StyleScanner style;

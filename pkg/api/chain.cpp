@@ -1,9 +1,9 @@
 // The global chain, through which every request goes before the router picks a route.
 
-#include "base/http/reply.h"
 #include "base/text/path.h"
 #include "pkg/api/http_server.h"
 #include "pkg/api/httpstatic/static.h"
+#include "pkg/api/index/index_page.h"
 #include "pkg/api/metrics_endpoint.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/middleware/csrf/csrf.h"
@@ -42,8 +42,8 @@ std::string_view CacheControl(std::string_view prefix) {
 void HTTPServer::ApplyRoutes() {
   AddMiddlewaresAndStaticRoutes();
   services.RouteRegister.Register(framework, namedMiddlewares);
-  framework.NotFound(
-      {middleware::ProvideRouteOperationName("notfound"), middleware::RequireSignedIn, http::ReplyNotFound});
+  framework.NotFound({middleware::ProvideRouteOperationName("notfound"), middleware::RequireSignedIn,
+                      routing::Wrap(&services.IndexPage, &IndexPage::NotFoundHandler)});
 }
 
 void HTTPServer::AddMiddlewaresAndStaticRoutes() {

@@ -30,6 +30,8 @@ class Tracer;
 
 namespace lumeris::api {
 
+class IndexPage;
+
 /// The console's web server: it lays the global chain, hands the routes to the router, listens and serves.
 /// It holds only what those need; each area of the API is a class in a folder of its own, which registers its routes.
 class HTTPServer final : public registry::BackgroundService, public registry::TakesTimeToStart {
@@ -46,6 +48,7 @@ class HTTPServer final : public registry::BackgroundService, public registry::Ta
     sqlstore::Store& SQLStore;
     const contexthandler::ContextHandler& ContextHandler;
     accesscontrol::Service& AccessControl;
+    const api::IndexPage& IndexPage;
   };
 
   /// With a `listener` it serves on that, whatever the settings say.

@@ -85,8 +85,9 @@ TEST(HTTPServer, MetricsNeedTheirCredentialsAndComeAsAsked) {
 TEST(HTTPServer, ServesStaticFilesAndNothingBesideThem) {
   Console console(text::Concat(OwnStaticFiles,
                                "[external_image_storage]\nprovider = local\n[feature_toggles]\nenable = swaggerUi"));
-  for (const char* name : {"public/build/app.js", "public/img/logo.svg", "public/docs/index.html", "public/robots.txt",
-                           "public/views/swagger.html", "data/png/panel.png", "secret.ini", "publicx"}) {
+  for (const char* name :
+       {"public/build/app.js", "public/img/logo.svg", "public/docs/index.html", "public/robots.txt",
+        "public/views/swagger.html", "public/views/index.html", "data/png/panel.png", "secret.ini", "publicx"}) {
     console.Folder.Write(name, name);
   }
 

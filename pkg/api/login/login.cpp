@@ -1,6 +1,5 @@
 #include "pkg/api/login/login.h"
 
-#include "base/http/reply.h"
 #include "pkg/api/index/index_page.h"
 #include "pkg/api/login/sign_in.h"
 #include "pkg/api/request/request.h"
@@ -40,13 +39,6 @@ response::Response LoginAPIPing(models::ReqContext& c) {
   return response::JSON(http::StatusOK, R"("Logged in")");
 }
 
-Result<IndexPage::Render> PreparePage(IndexPage* page, models::ReqContext& c) {
-  if (page == nullptr) {
-    return [&c](const json::Value&) { http::ReplyNotFound(c.Resp(), c.Req()); };
-  }
-  return page->SetIndexViewData(c);
-}
-
 }  // namespace
 
 void LoginAPI::RegisterRoutes(routing::RouteRegister& routes) const {
@@ -58,21 +50,21 @@ void LoginAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 }
 
 void LoginAPI::LoginView(models::ReqContext& c) const {
-  const IndexPage::Render render =
-      TRY_OR(PreparePage(services.IndexPage, c),
+  dtos::IndexViewData page =
+      TRY_OR(services.IndexPage.SetIndexViewData(c),
              c.Handle(services.Cfg, http::StatusInternalServerError, "Failed to get settings", error));
   if (c.Req().URL.Query().Has("disableAutoLogin")) {
     c.Logger.Debug("Auto login manually disabled");
-    render(json::Value::Object());
+    IndexPage::Render(c, http::StatusOK, page);
     return;
   }
 
-  json::Value settings = LoginPageSettings();
+  AddLoginSettings(page.Settings);
   if (const auto loginError = services.SignIn.TryGetEncryptedCookie(c, LoginErrorCookieName)) {
     // No automatic login now: the one that has just failed would fail again, and again.
     cookies::DeleteCookie(c.Resp(), LoginErrorCookieName, services.SignIn.CookieOptionsFromCfg());
-    settings.Set("loginError", *loginError);
-    render(settings);
+    page.Settings.LoginError = *loginError;
+    IndexPage::Render(c, http::StatusOK, page);
     return;
   }
   if (TryOAuthAutoLogin(c)) {
@@ -82,17 +74,16 @@ void LoginAPI::LoginView(models::ReqContext& c) const {
     RedirectSignedInUser(c);
     return;
   }
-  render(settings);
+  IndexPage::Render(c, http::StatusOK, page);
 }
 
-json::Value LoginAPI::LoginPageSettings() const {
-  json::Value providers = json::Value::Object();
+void LoginAPI::AddLoginSettings(dtos::FrontendSettings& settings) const {
+  settings.OAuth = json::Value::Object();
   for (const auto& [key, provider] : services.Social.GetOAuthInfoProviders()) {
-    providers.Set(key, json::Value::Object({{"name", provider.Name}, {"icon", provider.Icon}}));
+    settings.OAuth.Set(key, json::Value::Object({{"name", provider.Name}, {"icon", provider.Icon}}));
   }
-  return json::Value::Object({{"oauth", providers},
-                              {"samlEnabled", IsSAMLEnabled()},
-                              {"samlName", services.Settings.KeyValue(SAMLSection, "name").MustString("SAML")}});
+  settings.SamlEnabled = IsSAMLEnabled();
+  settings.SamlName = services.Settings.KeyValue(SAMLSection, "name").MustString("SAML");
 }
 
 bool LoginAPI::TryOAuthAutoLogin(const models::ReqContext& c) const {

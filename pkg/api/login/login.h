@@ -4,6 +4,7 @@
 
 // clang-format off
 namespace lumeris {
+namespace dtos { struct FrontendSettings; }
 namespace hooks { class HooksService; }
 namespace login { class Authenticator; }
 namespace loginservice { class AuthInfoService; }
@@ -35,8 +36,7 @@ class LoginAPI {
     models::UserTokenService& AuthTokens;
     loginservice::AuthInfoService& AuthInfo;
     const social::Service& Social;
-    /// Without one, the login page is not found.
-    api::IndexPage* IndexPage = nullptr;
+    const api::IndexPage& IndexPage;
   };
 
   explicit LoginAPI(const Services& services) : services(services) {}
@@ -48,7 +48,7 @@ class LoginAPI {
   response::Response LoginPost(models::ReqContext& c) const;
   void Logout(models::ReqContext& c) const;
 
-  json::Value LoginPageSettings() const;
+  void AddLoginSettings(dtos::FrontendSettings& settings) const;
   bool TryOAuthAutoLogin(const models::ReqContext& c) const;
   void RedirectSignedInUser(models::ReqContext& c) const;
 

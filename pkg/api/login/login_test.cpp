@@ -1,7 +1,6 @@
 #include "pkg/api/login/login.h"
 
 #include "base/text/strings.h"
-#include "pkg/api/index/index_page.h"
 #include "pkg/api/login/sign_in.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -143,7 +142,7 @@ TEST(Login, LeadsBackToWhereTheGuardStoppedTheVisitor) {
   Console console;
   Caller browser = console.Stranger();
   EXPECT_THAT(browser.Get("/d/abc?from=a%2Bb"), RedirectedTo("/login"));
-  EXPECT_THAT(browser.Get("/login"), Answered(404)) << "without an index page";
+  EXPECT_THAT(browser.Get("/login"), Answered(200));
   EXPECT_THAT(LogIn(browser, "admin", console.Admin().Password),
               Answered(200, R"({"redirectUrl":"/d/abc?from=a%2Bb"})"));
   EXPECT_FALSE(browser.Cookies.contains("redirect_to"));
@@ -194,52 +193,43 @@ TEST(Logout, GoesWhereTheSettingsSay) {
   EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
 }
 
-/// The login routes once more below "/paged", with a page that is the settings that were added to it, and "/fail",
-/// which is a login that fails elsewhere.
-class PagedConsole final : public Console, private IndexPage {
- public:
-  explicit PagedConsole(std::string_view settings) : Console(text::Concat(UnderSubPath, settings)) {
-    graph.RouteRegister->Group("/paged", [this](routing::RouteRegister& routes) { api.RegisterRoutes(routes); });
-    graph.RouteRegister->Get("/fail", [&signIn = *graph.SignIn](models::ReqContext& c) {
-      signIn.RedirectWithError(c, login::ErrNoEmail, {"provider", "okta"});
-    });
-  }
-
- private:
-  Result<Render> SetIndexViewData(models::ReqContext& c) override {
-    if (c.QueryBool("broken")) {
-      return errors::New("no preferences");
+/// What the login page adds to the settings of its boot data.
+json::Value LoginSettings(const testkit::Answer& page) {
+  EXPECT_THAT(page, Answered(200));
+  const json::Value settings = page.BootData()["settings"];
+  json::Value added = json::Value::Object();
+  for (const char* name : {"loginError", "oauth", "samlEnabled", "samlName"}) {
+    if (const json::Value* value = settings.Find(name)) {
+      added.Set(name, *value);
     }
-    return [&c](const json::Value& moreSettings) { c.JSON(http::StatusOK, moreSettings); };
   }
-
-  wiring::Graph& graph = Services();
-  const LoginAPI api{{*graph.Cfg, *graph.SettingsProvider, *graph.Metrics, *graph.Hooks, *graph.Quotas,
-                      *graph.Authenticator, *graph.SignIn, *graph.AuthTokens, *graph.AuthInfo, *graph.Social, this}};
-};
+  return added;
+}
 
 constexpr const char* AutoLoginThroughOkta =
     "[auth]\noauth_auto_login = true\n[auth.okta]\nenabled = true\nname = Work\nicon = key\n";
 
 TEST(LoginView, LogsInAutomaticallyUnlessThatHasJustFailed) {
-  PagedConsole console(AutoLoginThroughOkta);
+  Console console(text::Concat(UnderSubPath, AutoLoginThroughOkta));
+  console.Services().RouteRegister->Get("/fail", [&signIn = *console.Services().SignIn](models::ReqContext& c) {
+    signIn.RedirectWithError(c, login::ErrNoEmail, {"provider", "okta"});
+  });
   Caller browser = console.Stranger();
   const auto expectAutoLogin = [&] {
-    const testkit::Answer answer = browser.Get("/paged/login");
+    const testkit::Answer answer = browser.Get("/login");
     EXPECT_THAT(answer, Answered(307));
     EXPECT_EQ(answer.Header.Get("Location"), "/console/login/okta");
   };
   expectAutoLogin();
-  EXPECT_EQ(browser.Get("/paged/login?disableAutoLogin").Body, "{}\n");
-  EXPECT_THAT(browser.Get("/paged/login?broken=1").Body, HasSubstr("Failed to get settings"));
+  EXPECT_EQ(LoginSettings(browser.Get("/login?disableAutoLogin")), json::Value::Object());
 
   const testkit::Answer failed = browser.Get("/fail");
   EXPECT_THAT(failed, RedirectedTo("/console/login"));
   EXPECT_THAT(failed.Header.Get("Set-Cookie"),
               testing::MatchesRegex("login_error=[0-9a-f]+; Path=/console; Max-Age=60; HttpOnly; SameSite=Lax"));
-  EXPECT_THAT(browser.Get("/paged/login"),
-              Answered(200, R"({"loginError":"login provider didn't return an email address",
-                                "oauth":{"okta":{"name":"Work","icon":"key"}},"samlEnabled":false,"samlName":"SAML"})"));
+  EXPECT_EQ(LoginSettings(browser.Get("/login")),
+            MUST(json::Parse(R"({"loginError":"login provider didn't return an email address",
+                                 "oauth":{"okta":{"name":"Work","icon":"key"}},"samlEnabled":false,"samlName":"SAML"})")));
   expectAutoLogin();
   for (const char* forged : {"not hexadecimal", "2301"}) {
     browser.Cookies["login_error"] = forged;
@@ -248,8 +238,8 @@ TEST(LoginView, LogsInAutomaticallyUnlessThatHasJustFailed) {
 }
 
 TEST(LoginView, SendsOnWhoIsSignedIn) {
-  PagedConsole console(text::Concat(AutoLoginThroughOkta, "[auth.github]\nenabled = true"));
-  EXPECT_THAT(console.Stranger().Get("/paged/login"), Answered(200, R"({"oauth":{"okta":{},"github":{}}})"));
+  Console console(text::Concat(UnderSubPath, AutoLoginThroughOkta, "[auth.github]\nenabled = true"));
+  EXPECT_EQ(LoginSettings(console.Stranger().Get("/login"))["oauth"].Size(), 2U);
 
   Caller browser = console.As(console.Admin());
   for (const auto& [cookie, target] : {std::pair("%2Fconsole%2Fd%3Fa%3Db%252B", "/console/d?a=b%2B"),

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/crypto/hash.h"
-#include "base/http/reply.h"
 #include "base/text/strings.h"
 #include "pkg/api/dtos/gravatar.h"
+#include "pkg/api/index/index_page.h"
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/api/steps/accounts.h"
@@ -61,7 +61,8 @@ void UserAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 
   routes.Get("/.well-known/change-password", RedirectToChangePassword);
   routes.Get("/profile/switch-org/:id", middleware::RequireSignedInNoAnonymous,
-             Wrap(this, &UserAPI::ChangeActiveOrgAndRedirectToHome), http::ReplyNotFound);
+             Wrap(this, &UserAPI::ChangeActiveOrgAndRedirectToHome),
+             Wrap(&services.IndexPage, &IndexPage::NotFoundHandler));
 
   const auto addOwn = [&](routing::RouteRegister& own) {
     own.Get("/", Wrap(this, &UserAPI::GetSignedInUser));

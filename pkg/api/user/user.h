@@ -18,6 +18,8 @@ namespace user { class Service; struct HelpFlags1; }
 
 namespace lumeris::api {
 
+class IndexPage;
+
 /// What users do with their own accounts, and the same by id for those who may see or change other users.
 class UserAPI {
  public:
@@ -29,6 +31,7 @@ class UserAPI {
     team::Service& Teams;
     loginservice::AuthInfoService& AuthInfo;
     searchusers::OSSService& UserSearch;
+    const api::IndexPage& IndexPage;
   };
 
   explicit UserAPI(const Services& services) : services(services) {}

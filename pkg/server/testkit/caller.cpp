@@ -46,6 +46,10 @@ json::Value Answer::Json() const {
   return *std::move(document);
 }
 
+json::Value Answer::BootData() const {
+  return MUST(json::Parse(text::Cut(text::Cut(Body, "zephrinBootData = ").After, ";\n").Before));
+}
+
 std::optional<http::Cookie> Answer::Cookie(std::string_view name) const {
   std::optional<http::Cookie> last;
   for (const http::Cookie& cookie : http::ReadSetCookies(Header)) {

@@ -20,6 +20,9 @@ struct Answer {
   /// Fails hard when the body is no JSON.
   json::Value Json() const;
 
+  /// What a page tells the front end: {"user": ..., "settings": ..., "navTree": ...}. Fails hard when it is no JSON.
+  json::Value BootData() const;
+
   /// The last cookie of that name that the answer sets or deletes.
   std::optional<http::Cookie> Cookie(std::string_view name) const;
 };

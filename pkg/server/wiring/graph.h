@@ -7,7 +7,7 @@
 // clang-format off
 namespace lumeris {
 namespace accesscontrol { class AccessControl; class PermissionsService; class RoleRegistry; class Service; }
-namespace api { class HTTPServer; class SignIn; }
+namespace api { class HTTPServer; class IndexPage; class SignIn; }
 namespace apikey { class Service; }
 namespace bus { class Bus; }
 namespace cleanup { class CleanUpService; }
@@ -237,6 +237,7 @@ class Graph {
   updatechecker::ZephrinService* UpdateChecker = nullptr;
   updatechecker::PluginsService* PluginUpdateChecker = nullptr;
 
+  const api::IndexPage* IndexPage = nullptr;
   csrf::Service* Csrf = nullptr;
   api::HTTPServer* HTTPServer = nullptr;
 

@@ -16,7 +16,8 @@ void WireHTTPServer(Graph& graph, std::unique_ptr<net::Listener> listener) {
                                                         .CacheService = *graph.LocalCache,
                                                         .SQLStore = *graph.SQLStore,
                                                         .ContextHandler = *graph.ContextHandler,
-                                                        .AccessControl = *graph.AccessService},
+                                                        .AccessControl = *graph.AccessService,
+                                                        .IndexPage = *graph.IndexPage},
                                                        std::move(listener)));
 }
 

@@ -5,11 +5,11 @@
 namespace lumeris::wiring {
 
 void WireRoutes(Graph& graph) {
+  WireShellRoutes(graph);
   WireSignInRoutes(graph);
   WireAccountRoutes(graph);
   WireContentRoutes(graph);
   WireDataRoutes(graph);
-  WireShellRoutes(graph);
 }
 
 }  // namespace lumeris::wiring

@@ -12,6 +12,9 @@ void Serve(Graph& graph, const typename Area::Services& services) {
   graph.Keep(std::make_unique<Area>(services))->RegisterRoutes(*graph.RouteRegister);
 }
 
+/// The front end's pages and what its browser side reports. The index page is made here, on which others stand.
+void WireShellRoutes(Graph& graph);
+
 /// Signing in and out.
 void WireSignInRoutes(Graph& graph);
 
@@ -23,8 +26,5 @@ void WireContentRoutes(Graph& graph);
 
 /// Data sources, plug-ins and queries.
 void WireDataRoutes(Graph& graph);
-
-/// The front end's pages and what its browser side reports.
-void WireShellRoutes(Graph& graph);
 
 }  // namespace lumeris::wiring

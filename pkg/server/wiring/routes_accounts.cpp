@@ -56,7 +56,8 @@ void WireAccountRoutes(Graph& graph) {
                               .Orgs = *graph.Orgs,
                               .Teams = *graph.Teams,
                               .AuthInfo = *graph.AuthInfo,
-                              .UserSearch = *graph.UserSearch});
+                              .UserSearch = *graph.UserSearch,
+                              .IndexPage = *graph.IndexPage});
   Serve<api::TeamAPI>(graph, {.Cfg = *graph.Cfg,
                               .AccessControl = *graph.AccessControl,
                               .AccessService = *graph.AccessService,

@@ -1,9 +1,35 @@
 #include "pkg/api/documentation/documentation.h"
+#include "pkg/api/frontendsettings/frontend_settings.h"
+#include "pkg/api/index/index_page.h"
 #include "pkg/server/wiring/routes.h"
+#include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 
 namespace lumeris::wiring {
 
 void WireShellRoutes(Graph& graph) {
+  auto* settings = graph.Keep(std::make_unique<api::FrontendSettingsAPI>(
+      api::FrontendSettingsAPI::Services{.Cfg = *graph.Cfg,
+                                         .Features = *graph.FeatureManager,
+                                         .Plugins = *graph.PluginStore,
+                                         .PluginSettings = *graph.PluginSettings,
+                                         .DataSources = *graph.DataSources,
+                                         .Filter = *graph.DataSourceFilter,
+                                         .SecretsPlugin = *graph.SecretsPlugin,
+                                         .UpdateChecker = *graph.UpdateChecker}));
+  settings->RegisterRoutes(*graph.RouteRegister);
+  auto* index =
+      graph.Keep(std::make_unique<api::IndexPage>(api::IndexPage::Services{.Cfg = *graph.Cfg,
+                                                                           .Features = *graph.Toggles,
+                                                                           .FrontendSettings = *settings,
+                                                                           .Hooks = *graph.Hooks,
+                                                                           .UpdateChecker = *graph.UpdateChecker,
+                                                                           .AccessControl = *graph.AccessControl,
+                                                                           .AccessService = *graph.AccessService,
+                                                                           .Dashboards = *graph.Dashboards,
+                                                                           .Preferences = *graph.Preferences,
+                                                                           .Users = *graph.Users}));
+  index->RegisterRoutes(*graph.RouteRegister);
+  graph.IndexPage = index;
   Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
 }
 

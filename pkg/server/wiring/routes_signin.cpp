@@ -16,7 +16,8 @@ void WireSignInRoutes(Graph& graph) {
                                .SignIn = *graph.SignIn,
                                .AuthTokens = *graph.AuthTokens,
                                .AuthInfo = *graph.AuthInfo,
-                               .Social = *graph.Social});
+                               .Social = *graph.Social,
+                               .IndexPage = *graph.IndexPage});
   Serve<api::OAuthLoginAPI>(graph, {.Cfg = *graph.Cfg,
                                     .Metrics = *graph.Metrics,
                                     .Hooks = *graph.Hooks,

@@ -1,0 +1,112 @@
+// The pages as a real browser shows them, under the strictest policy that the settings know.
+
+#include "pkg/server/testkit/browser.h"
+
+#include "base/testkit/process.h"
+#include "base/text/strings.h"
+#include "pkg/api/dtos/index.h"
+#include "pkg/models/org.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/datasources/datasources.h"
+#include "pkg/services/hooks/hooks.h"
+#include "pkg/services/org/org.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/services/user/user.h"
+
+namespace lumeris::api {
+namespace {
+
+using testing::AllOf;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testkit::Browser;
+using testkit::Console;
+
+/// With each test once at the root of the server and once below a path.
+class PagesTest : public testing::TestWithParam<std::string> {
+ protected:
+  static void SetUpTestSuite() { browser = std::make_unique<Browser>(); }
+  static void TearDownTestSuite() { browser.reset(); }
+
+  std::string Settings() const {
+    return text::Format(
+        "[security]\ncontent_security_policy = true\n[feature_toggles]\nenable = swaggerUi\n"
+        "[server]\nroot_url = http://127.0.0.1%s/\nserve_from_sub_path = true\n",
+        GetParam());
+  }
+
+  Browser::Visit Open(Console& console, std::string_view path, const std::map<std::string, std::string>& cookies = {}) {
+    return browser->Open(text::Concat("http://", console.Address(), GetParam(), path), cookies);
+  }
+
+  /// The browser itself gets icons only when it shows them.
+  static void ExpectIconsOfThePage(Console& console) {
+    const json::Value icons = browser->Evaluate("[...document.querySelectorAll('link')].map(link => link.href)");
+    EXPECT_GT(icons.Size(), 0U);
+    for (const json::Value& icon : icons.Items()) {
+      EXPECT_EQ(console.Stranger().Get(icon.String()).Header.Get("Content-Type"), "image/png") << icon.String();
+    }
+  }
+
+  static std::unique_ptr<Browser> browser;
+};
+std::unique_ptr<Browser> PagesTest::browser;
+INSTANTIATE_TEST_SUITE_P(, PagesTest, testing::Values("", "/console"));
+
+TEST_P(PagesTest, SayWhatIsMissingWithoutAFrontEnd) {
+  Console console(Settings());
+  const Browser::Visit login = Open(console, "/");
+  EXPECT_THAT(login.URL, EndsWith(GetParam() + "/login"));
+  EXPECT_THAT(login.Text, AllOf(HasSubstr("The server is running"), HasSubstr("No front end is installed"),
+                                HasSubstr("You are not signed in")));
+  EXPECT_THAT(login.Complaints, IsEmpty());
+  ExpectIconsOfThePage(console);
+
+  const auto session = console.As(console.Admin()).Cookies;
+  const Browser::Visit home = Open(console, "/", session);
+  EXPECT_THAT(home.Text, HasSubstr("You are signed in as admin"));
+  EXPECT_THAT(home.Complaints, IsEmpty());
+  EXPECT_THAT(Open(console, "/api/health").Text, HasSubstr(R"("database": "ok")"));
+  for (const char* documentation : {"/swagger-ui", "/openapi3"}) {
+    const Browser::Visit visit = Open(console, documentation);
+    EXPECT_THAT(visit.Text, HasSubstr("no front end is installed"));
+    EXPECT_THAT(visit.Complaints, IsEmpty());
+    ExpectIconsOfThePage(console);
+  }
+
+  MUST(console.Services().SQLStore->NewSession({}).Exec("DROP TABLE preferences"));
+  EXPECT_THAT(Open(console, "/", session).Text, HasSubstr("Failed to get settings"));
+  ExpectIconsOfThePage(console);
+  EXPECT_EQ(browser->Evaluate("document.querySelector('a').pathname").String(), GetParam() + "/");
+}
+
+TEST_P(PagesTest, HandTheFrontEndItsBootDataAsTextAlone) {
+  const testkit::TempFolder folder;
+  EXPECT_EQ(testkit::Run({.Arguments = {"cp", "-r", "public", folder.Path()}}).Status, 0);
+  folder.Write("public/build/app.js",
+               "document.getElementById('app').textContent = 'Hello ' + zephrinBootData.user.name");
+  Console console(text::Concat(Settings(), "static_root_path = ", folder / "public"));
+
+  const std::string evil = "</script><script>document.title = 'taken'</script><!--<script>";
+  const int64_t org = console.NewOrg(evil);
+  const testkit::Account vera = console.NewUser("vera", "Viewer", org);
+  MUST(console.Services().Users->Update({},
+                                        {.Name = evil, .Email = "v@example.org", .Login = "vera", .UserId = vera.ID}));
+  MUST(console.Services().DataSources->AddDataSource(
+      {}, {.Name = evil, .Type = "mixed", .Access = datasources::DsAccess("proxy"), .IsDefault = true, .OrgId = org}));
+  console.Services().Hooks->AddIndexDataHook(
+      [&](dtos::IndexViewData& data, models::ReqContext&) { data.NavTree.push_back({.Text = evil}); });
+
+  const Browser::Visit visit = Open(console, "/", console.As(vera).Cookies);
+  EXPECT_EQ(visit.Text, "Hello " + evil);
+  EXPECT_THAT(visit.Complaints, IsEmpty());
+  EXPECT_EQ(browser->Evaluate("document.title").String(), "Ardentix lumeris");
+  for (const char* place : {"user.orgName", "navTree[0].text", "settings.defaultDatasource"}) {
+    EXPECT_EQ(browser->Evaluate(text::Concat("zephrinBootData.", place)).String(), evil) << place;
+  }
+}
+
+}  // namespace
+}  // namespace lumeris::api

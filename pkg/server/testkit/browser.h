@@ -1,0 +1,51 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json/value.h"
+#include "base/os/child_process.h"
+#include "base/testkit/sandbox.h"
+
+namespace lumeris::testkit {
+
+/// A real browser with one page, for what only that can tell: whether a page's scripts run and all of its parts load.
+/// Its start takes a second, so the tests of a file share one. Whatever it refuses fails hard.
+class Browser {
+ public:
+  Browser();
+  Browser(const Browser&) = delete;
+  Browser& operator=(const Browser&) = delete;
+  ~Browser();
+
+  struct Visit {
+    std::string URL;   ///< After all redirects.
+    std::string Text;  ///< As a person reads it.
+    /// Errors of scripts, violated policies, and requests that failed.
+    std::vector<std::string> Complaints;
+  };
+
+  /// Goes to an address with these cookies alone, and waits until the page is loaded.
+  Visit Open(const std::string& url, const std::map<std::string, std::string>& cookies = {});
+
+  /// The value of a script's expression in the page.
+  json::Value Evaluate(std::string_view expression);
+
+ private:
+  json::Value Call(std::string_view method, const json::Value& parameters = json::Value::Object());
+  json::Value Receive();
+  void AwaitEvent(std::string_view method);
+
+  const TempFolder profile;
+  os::Descriptor connection;
+  std::unique_ptr<os::ChildProcess> process;
+  std::string received;
+  json::Value session;
+  int64_t lastCall = 0;
+  std::vector<json::Value> events;  ///< Of the present visit.
+};
+
+}  // namespace lumeris::testkit
