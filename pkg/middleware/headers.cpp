@@ -68,12 +68,13 @@ class ContentSecurityPolicy {
 
 web::Handler AddDefaultResponseHeaders(const setting::Cfg& cfg) {
   return [&cfg](web::Context& context) {
-    const bool isRelayed = context.Req().URL.Path.starts_with("/api/datasources/proxy/");
-    context.Resp().Before([&cfg, isRelayed](web::ResponseWriter& writer) {
+    const std::string_view path = context.Req().URL.Path;
+    const bool hasOwnRules = path.starts_with("/api/datasources/proxy/") || path.starts_with("/avatar/");
+    context.Resp().Before([&cfg, hasOwnRules](web::ResponseWriter& writer) {
       if (writer.Written()) {
         return;
       }
-      if (!isRelayed) {
+      if (!hasOwnRules) {
         AddNoCacheHeaders(writer.Header());
       }
       AddSecurityHeaders(writer.Header(), cfg);

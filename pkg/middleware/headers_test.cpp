@@ -40,6 +40,7 @@ strict_transport_security_subdomains = true)";
   EXPECT_EQ(DefaultHeaders(settings, "/api/datasources/proxy/1/query"),
             (http::Header{{"Cache-Control", "max-age=60"},
                           {"Strict-Transport-Security", "max-age=600; preload; includeSubDomains"}}));
+  EXPECT_EQ(DefaultHeaders("", "/avatar/0").Get("Cache-Control"), "max-age=60");
 }
 
 TEST(ContentSecurityPolicy, HasAFreshNonceForEachRequest) {
