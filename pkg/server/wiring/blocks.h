@@ -60,6 +60,9 @@ Result<> WireNotifications(Graph& graph);
 /// The periodic clean-up, which follows all whose data it prunes, and the update check.
 void WireMaintenance(Graph& graph);
 
+/// The menu of the front end.
+void WireNavigation(Graph& graph);
+
 /// The areas of the API, each with its routes.
 void WireRoutes(Graph& graph);
 

@@ -35,6 +35,7 @@ namespace loginattempt { class Service; }
 namespace loginservice { class AuthInfoService; class Service; }
 namespace metrics { class Catalogue; class InternalMetricsService; }
 namespace models { class ActiveTokenService; class JWTService; class PluginRequestValidator; class UserTokenService; }
+namespace navtree { class Service; }
 namespace notifications { class PasswordResets; class Service; }
 namespace oauthtoken { class OAuthTokenService; }
 namespace org { class Service; }
@@ -238,6 +239,8 @@ class Graph {
   updatechecker::PluginsService* PluginUpdateChecker = nullptr;
 
   const api::IndexPage* IndexPage = nullptr;
+  navtree::Service* NavTree = nullptr;
+
   csrf::Service* Csrf = nullptr;
   api::HTTPServer* HTTPServer = nullptr;
 

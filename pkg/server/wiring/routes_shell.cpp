@@ -1,3 +1,4 @@
+#include "pkg/api/avatar/avatar.h"
 #include "pkg/api/documentation/documentation.h"
 #include "pkg/api/frontendsettings/frontend_settings.h"
 #include "pkg/api/index/index_page.h"
@@ -31,6 +32,7 @@ void WireShellRoutes(Graph& graph) {
   index->RegisterRoutes(*graph.RouteRegister);
   graph.IndexPage = index;
   Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
+  Serve<api::AvatarCacheServer>(graph, {.Cfg = *graph.Cfg, .Clock = *graph.Clock});
 }
 
 }  // namespace lumeris::wiring

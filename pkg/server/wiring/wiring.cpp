@@ -31,6 +31,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireQueries(*graph);
   TRY(WireNotifications(*graph));
   WireMaintenance(*graph);
+  WireNavigation(*graph);
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
   TRY(WireServer(*graph, environment.Options));
