@@ -1,0 +1,127 @@
+#include "pkg/api/frontendlogging/source_maps.h"
+
+#include "base/os/file.h"
+#include "base/sourcemap/sourcemap.h"
+#include "base/text/path.h"
+#include "base/text/strings.h"
+#include "base/url/url.h"
+#include "pkg/api/frontendlogging/sentry_event.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/plugins/store.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::frontendlogging {
+namespace {
+
+constexpr std::string_view BuildPath = "/public/build/";
+constexpr std::string_view PluginsPath = "/public/plugins/";
+constexpr std::string_view CoreModule = "core";
+
+constexpr size_t MaxMissing = 1000;
+constexpr size_t MaxScriptLength = 250;
+
+/// Where the map of a script lies, which is named relative to its folder.
+std::string MapBeside(std::string_view folder, std::string_view script) {
+  return path::Join(folder, path::Clean(text::Concat("/", script, ".map")));
+}
+
+std::string FmtStacktrace(const Context& ctx, const FrontendSentryExceptionValue& value, SourceMapStore& store) {
+  static const log::Logger logger = log::New("frontendlogging");
+  std::string trace = value.FmtMessage();
+  for (const SentryFrame& frame : value.Stacktrace.Frames) {
+    const Result<std::optional<Frame>> resolved = store.ResolveSourceLocation(ctx, frame);
+    if (!resolved) {
+      logger.Error("Error resolving stack trace frame source location", "err", resolved.Err());
+    }
+    trace += resolved.Or({}).value_or(frame).String();
+  }
+  return trace;
+}
+
+}  // namespace
+
+Result<std::optional<Frame>> SourceMapStore::ResolveSourceLocation(const Context& ctx, const Frame& frame) {
+  const std::optional<SourceMapLocation> location = TRY(GuessSourceMapLocation(frame.Filename));
+  if (!location) {
+    return std::nullopt;
+  }
+  const MapPtr map = TRY(GetSourceMap(ctx, location->Path));
+  const std::optional<sourcemap::Original> original = map ? map->Find(frame.Lineno, frame.Colno) : std::nullopt;
+  if (!original) {
+    return std::nullopt;
+  }
+  return Frame{.Function = original->Name.empty() ? "?" : std::string(original->Name),
+               .Module = location->Module,
+               .Filename = std::string(original->Source),
+               .Lineno = original->Line,
+               .Colno = original->Column};
+}
+
+Result<std::optional<SourceMapStore::SourceMapLocation>> SourceMapStore::GuessSourceMapLocation(
+    const std::string& script) const {
+  const std::string path = TRY(url::Parse(script)).Path;
+  const size_t build = path.find(BuildPath);
+  const bool isDelivered = cfg.CDNRootURL && script.starts_with(cfg.CDNRootURL->String());
+  if (build == 0 || (isDelivered && build != std::string::npos)) {
+    const std::string_view inBuild = std::string_view(path).substr(build + BuildPath.size());
+    if (inBuild.size() <= MaxScriptLength) {
+      return SourceMapLocation{MapBeside(path::Join(cfg.StaticRootPath, "build"), inBuild), std::string(CoreModule)};
+    }
+  } else if (path.starts_with(PluginsPath)) {
+    for (const plugins::StaticRoute& route : plugins.Routes()) {
+      const std::string folder = text::Concat(PluginsPath, route.PluginID, "/");
+      if (path.starts_with(folder) && path.size() - folder.size() <= MaxScriptLength) {
+        return SourceMapLocation{MapBeside(route.Directory, std::string_view(path).substr(folder.size())),
+                                 route.PluginID};
+      }
+    }
+  }
+  return std::nullopt;
+}
+
+Result<SourceMapStore::MapPtr> SourceMapStore::GetSourceMap(const Context& ctx, const std::string& path) {
+  const auto lock = TRY(mutex.Lock(ctx));
+  if (const auto known = maps.find(path); known != maps.end()) {
+    return known->second;
+  }
+  if (missing.contains(path)) {
+    return nullptr;
+  }
+  const Result<std::string> content = os::ReadFile(path);
+  if (content.Is(os::ErrNotExist)) {
+    if (missing.size() >= MaxMissing) {
+      missing.clear();
+    }
+    missing.insert(path);
+    return nullptr;
+  }
+  const std::string& text = TRY(content);
+  return maps[path] = std::make_shared<const sourcemap::Map>(TRY(sourcemap::Map::Parse(text)));
+}
+
+Exception TransformException(const Context& ctx, const Exception& exception, SourceMapStore& store) {
+  if (!exception.Stacktrace) {
+    return exception;
+  }
+  Exception transformed{.Type = exception.Type,
+                        .Value = exception.Value,
+                        .Stacktrace = exception.Stacktrace,
+                        .Timestamp = exception.Timestamp};
+  for (Frame& frame : transformed.Stacktrace->Frames) {
+    if (std::optional<Frame> resolved = store.ResolveSourceLocation(ctx, frame).Or({})) {
+      frame = std::move(*resolved);
+      frame.Module.clear();
+    }
+  }
+  return transformed;
+}
+
+std::string FmtStacktraces(const Context& ctx, const FrontendSentryException& exception, SourceMapStore& store) {
+  std::vector<std::string> traces;
+  for (const FrontendSentryExceptionValue& value : exception.Values) {
+    traces.push_back(FmtStacktrace(ctx, value, store));
+  }
+  return text::Join(traces, "\n\n");
+}
+
+}  // namespace lumeris::frontendlogging
