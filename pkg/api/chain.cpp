@@ -71,10 +71,11 @@ void HTTPServer::AddMiddlewaresAndStaticRoutes() {
   }
   framework.Use(web::Renderer(path::Join(cfg.StaticRootPath, "views"), "[[", "]]"));
 
-  // Probes and scrapes are answered before any user is looked up, so they stay cheap and need no sign-in.
+  // Probes, scrapes and reports are answered before any user is looked up, so they stay cheap and need no sign-in.
   framework.Use([this](web::Context& context) { health.HealthzHandler(context); });
   framework.Use([this](web::Context& context) { health.APIHealthHandler(context); });
   framework.Use(MetricsEndpoint(cfg, services.Metrics.Registry()));
+  framework.Use([this](web::Context& context) { frontendLog.Handler(context); });
 
   framework.Use(services.ContextHandler.Middleware());
   framework.Use(

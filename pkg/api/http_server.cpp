@@ -11,7 +11,8 @@ namespace lumeris::api {
 HTTPServer::HTTPServer(Services given, std::unique_ptr<net::Listener> opened)
     : services(std::move(given)),
       listener(std::move(opened)),
-      health(services.Cfg, services.CacheService, services.SQLStore) {
+      health(services.Cfg, services.CacheService, services.SQLStore),
+      frontendLog(services.Cfg, services.Clock, services.PluginRoutes) {
   if (listener) {
     logger.Debug("Using provided listener");
   }

@@ -4,6 +4,7 @@
 
 #include "base/net/listener.h"
 #include "base/tasks/signal.h"
+#include "pkg/api/frontendlogging/endpoints.h"
 #include "pkg/api/health.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/registry/registry.h"
@@ -39,6 +40,7 @@ class HTTPServer final : public registry::BackgroundService, public registry::Ta
   /// All of them outlive the server.
   struct Services {
     const setting::Cfg& Cfg;
+    tasks::Clock& Clock;
     routing::RouteRegister& RouteRegister;
     const featuremgmt::FeatureToggles& Features;
     tracing::Tracer& Tracer;
@@ -49,6 +51,7 @@ class HTTPServer final : public registry::BackgroundService, public registry::Ta
     const contexthandler::ContextHandler& ContextHandler;
     accesscontrol::Service& AccessControl;
     const api::IndexPage& IndexPage;
+    const plugins::StaticRouteResolver& PluginRoutes;
   };
 
   /// With a `listener` it serves on that, whatever the settings say.
@@ -76,6 +79,7 @@ class HTTPServer final : public registry::BackgroundService, public registry::Ta
   std::unique_ptr<net::Listener> listener;
   const log::Logger logger = log::New("http.server");
   const HealthAPI health;
+  frontendlogging::FrontendLogEndpoints frontendLog;
   web::Handlers middlewares;
   std::vector<routing::RegisterNamedMiddleware> namedMiddlewares;
   web::Framework framework;

@@ -8,6 +8,7 @@ namespace lumeris::wiring {
 void WireHTTPServer(Graph& graph, std::unique_ptr<net::Listener> listener) {
   graph.Csrf = graph.Keep(csrf::ProvideCSRFFilter(*graph.Cfg));
   graph.HTTPServer = graph.Keep(api::ProvideHTTPServer({.Cfg = *graph.Cfg,
+                                                        .Clock = *graph.Clock,
                                                         .RouteRegister = *graph.RouteRegister,
                                                         .Features = *graph.Toggles,
                                                         .Tracer = *graph.Tracer,
@@ -17,7 +18,8 @@ void WireHTTPServer(Graph& graph, std::unique_ptr<net::Listener> listener) {
                                                         .SQLStore = *graph.SQLStore,
                                                         .ContextHandler = *graph.ContextHandler,
                                                         .AccessControl = *graph.AccessService,
-                                                        .IndexPage = *graph.IndexPage},
+                                                        .IndexPage = *graph.IndexPage,
+                                                        .PluginRoutes = *graph.PluginRoutes},
                                                        std::move(listener)));
 }
 

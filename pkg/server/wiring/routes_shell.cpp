@@ -2,6 +2,7 @@
 #include "pkg/api/documentation/documentation.h"
 #include "pkg/api/frontendsettings/frontend_settings.h"
 #include "pkg/api/index/index_page.h"
+#include "pkg/api/frontendlogging/metrics.h"
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 
@@ -32,6 +33,7 @@ void WireShellRoutes(Graph& graph) {
   index->RegisterRoutes(*graph.RouteRegister);
   graph.IndexPage = index;
   Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
+  Serve<api::FrontendMetricsAPI>(graph, {.Metrics = *graph.Metrics});
   Serve<api::AvatarCacheServer>(graph, {.Cfg = *graph.Cfg, .Clock = *graph.Clock});
 }
 
