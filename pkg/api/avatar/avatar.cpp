@@ -56,7 +56,7 @@ void AvatarCacheServer::RegisterRoutes(routing::RouteRegister& routes) {
 }
 
 void AvatarCacheServer::Handler(models::ReqContext& c) {
-  const std::string hash = web::Params(c.Req())[":hash"];
+  const std::string& hash = web::Params(c.Req())[":hash"];
   const std::shared_ptr<const std::string> picture = IsHash(hash) ? GetAvatarForHash(c.Ctx(), hash).Picture : nullptr;
   if (!picture) {
     c.JsonApiErr(http::StatusNotFound, "Avatar not found");
@@ -104,14 +104,22 @@ AvatarCacheServer::EntryPtr AvatarCacheServer::EntryOf(std::string_view hash) {
 
 void AvatarCacheServer::Add(const EntryPtr& entry) {
   const Instant now = services.Clock.Monotonic();
-  while (!oldestFirst.empty() && (oldestFirst.front()->Expires <= now || oldestFirst.size() >= MaxAvatars)) {
+  const auto dropOldest = [this] {
     cache.erase(oldestFirst.front()->Hash);
     oldestFirst.pop_front();
+  };
+  while (!oldestFirst.empty() && oldestFirst.front()->Expires <= now) {
+    dropOldest();
   }
-  if (cache.try_emplace(entry->Hash, entry).second) {
-    entry->Expires = now + Lifetime;
-    oldestFirst.push_back(entry);
+  if (cache.contains(entry->Hash)) {
+    return;
   }
+  if (oldestFirst.size() >= MaxAvatars) {
+    dropOldest();
+  }
+  entry->Expires = now + Lifetime;
+  cache[entry->Hash] = entry;
+  oldestFirst.push_back(entry);
 }
 
 bool AvatarCacheServer::NeedsUpdate(const Entry& entry) {

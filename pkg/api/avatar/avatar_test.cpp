@@ -44,7 +44,7 @@ class AvatarTest : public ::testing::Test {
       reached.Set();
       std::ignore = script.Release->Wait({});
     }
-    writer.WriteHeader(script.Status);
+    writer.WriteHeader(request.RequestURI.ends_with("?d=404") ? script.OwnStatus : script.Status);
     std::ignore = writer.Write(script.Picture);
   }
 
@@ -61,6 +61,7 @@ class AvatarTest : public ::testing::Test {
 
   struct Script {
     int Status = 200;
+    int OwnStatus = 200;  ///< To the question whether somebody has a picture of their own.
     std::string Picture = "one";
     std::shared_ptr<tasks::Signal> Release;
   };
@@ -88,7 +89,10 @@ TEST_F(AvatarTest, KeepsAPictureForAnHourAndRefreshesItAfterTenMinutes) {
   EXPECT_EQ(Picture(Ada), "one");
   console.Clock.Advance(1s);
   EXPECT_EQ(Picture(Ada), "two");
+  EXPECT_TRUE(avatars.GetAvatarForHash({}, Ada).IsCustom);
+  next.OwnStatus = 404;
   EXPECT_EQ(Picture(Bob), "two");
+  EXPECT_FALSE(avatars.GetAvatarForHash({}, Bob).IsCustom);
 
   // A refresh that fails takes the picture away until the hour is over.
   next.Status = 500;
@@ -118,6 +122,20 @@ TEST_F(AvatarTest, ShowsTheBuiltInPictureWhenTheServiceHasNone) {
   for (const std::string& wrong : {Ada.substr(1), Ada + "a", Ada.substr(1) + "g"}) {
     EXPECT_THAT(stranger.Get("/peer/avatar/" + wrong), Answered(404, R"({"message":"Avatar not found"})"));
   }
+}
+
+TEST_F(AvatarTest, KeepsAThousandPictures) {
+  const auto hash = [](int number) { return text::Format("%032d", number); };
+  for (int i = 0; i <= 1000; ++i) {
+    avatars.GetAvatarForHash({}, hash(i));
+  }
+  Asked();
+  for (int i = 1; i <= 1000; ++i) {
+    avatars.GetAvatarForHash({}, hash(i));
+  }
+  EXPECT_THAT(Asked(), IsEmpty());
+  avatars.GetAvatarForHash({}, hash(0));
+  EXPECT_EQ(Asked().size(), 2U);
 }
 
 TEST_F(AvatarTest, WaitsThreeSecondsForTheService) {

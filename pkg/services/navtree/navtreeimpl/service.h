@@ -34,7 +34,7 @@ class ServiceImpl final : public Service {
 
   // app_links.cpp
   Result<std::vector<NavLink>> GetAppLinks(const models::ReqContext& c) const;
-  /// Without children when the caller finds nothing in the app.
+  /// Nothing when the app has no page for the caller.
   std::optional<NavLink> AppLink(const plugins::PluginDTO& plugin, const models::ReqContext& c) const;
 
   // admin.cpp
