@@ -124,6 +124,12 @@ TEST_F(AvatarTest, ShowsTheBuiltInPictureWhenTheServiceHasNone) {
   }
 }
 
+TEST_F(AvatarTest, IsPartOfTheServer) {
+  const Answer answer = stranger.Get("/avatar/" + Ada);
+  EXPECT_THAT(answer, Answered(200));
+  EXPECT_EQ(answer.Header.Get("Cache-Control"), "private, max-age=3600");
+}
+
 TEST_F(AvatarTest, KeepsAThousandPictures) {
   const auto hash = [](int number) { return text::Format("%032d", number); };
   for (int i = 0; i <= 1000; ++i) {

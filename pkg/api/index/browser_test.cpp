@@ -4,13 +4,13 @@
 
 #include "base/testkit/process.h"
 #include "base/text/strings.h"
-#include "pkg/api/dtos/index.h"
 #include "pkg/models/org.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/datasources/datasources.h"
-#include "pkg/services/hooks/hooks.h"
 #include "pkg/services/org/org.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/star/star.h"
 #include "pkg/services/user/user.h"
 
 namespace lumeris::api {
@@ -96,14 +96,16 @@ TEST_P(PagesTest, HandTheFrontEndItsBootDataAsTextAlone) {
                                         {.Name = evil, .Email = "v@example.org", .Login = "vera", .UserId = vera.ID}));
   MUST(console.Services().DataSources->AddDataSource(
       {}, {.Name = evil, .Type = "mixed", .Access = datasources::DsAccess("proxy"), .IsDefault = true, .OrgId = org}));
-  console.Services().Hooks->AddIndexDataHook(
-      [&](dtos::IndexViewData& data, models::ReqContext&) { data.NavTree.push_back({.Text = evil}); });
+  const user::SignedInUser admin = console.Identity(console.Admin(), org);
+  dashboards::SaveDashboardDTO save{.OrgId = org, .User = &admin, .Dashboard = models::NewDashboard(evil)};
+  const models::Dashboard dashboard = MUST(console.Services().Dashboards->SaveDashboard({}, save, false));
+  MUST(console.Services().Stars->Add({}, {.UserID = vera.ID, .DashboardID = dashboard.Id}));
 
   const Browser::Visit visit = Open(console, "/", console.As(vera).Cookies);
   EXPECT_EQ(visit.Text, "Hello " + evil);
   EXPECT_THAT(visit.Complaints, IsEmpty());
   EXPECT_EQ(browser->Evaluate("document.title").String(), "Ardentix lumeris");
-  for (const char* place : {"user.orgName", "navTree[0].text", "settings.defaultDatasource"}) {
+  for (const char* place : {"user.orgName", "navTree[0].children[0].text", "settings.defaultDatasource"}) {
     EXPECT_EQ(browser->Evaluate(text::Concat("zephrinBootData.", place)).String(), evil) << place;
   }
 }

@@ -150,9 +150,7 @@ Result<IndexViewData> IndexPage::SetIndexViewData(ReqContext& c) const {
   }
   data.User.LightTheme = data.Theme == "light";
 
-  if (services.Navigation != nullptr) {
-    data.NavTree = TRY(services.Navigation->GetNavTree(c, hasEditPermission));
-  }
+  data.NavTree = TRY(services.Navigation.GetNavTree(c, hasEditPermission));
   services.Hooks.RunIndexDataHooks(data, c);
   std::ranges::stable_sort(data.NavTree, {}, &navtree::NavLink::SortWeight);
   return data;

@@ -36,7 +36,7 @@ class IndexPage {
     dashboards::DashboardService& Dashboards;
     preference::Service& Preferences;
     user::Service& Users;
-    navtree::Service* Navigation = nullptr;  ///< Without one, the menu is empty.
+    navtree::Service& Navigation;
   };
 
   explicit IndexPage(const Services& services);

@@ -48,7 +48,7 @@ TEST(IndexPage, TellsTheFrontEndWhoIsCalling) {
       {console.Stranger(), "/", R"("isSignedIn": false, "id": 0, "login": "", "orgRole": "Viewer")"},
   };
   for (auto [caller, target, user] : cases) {
-    EXPECT_THAT(BootDataOf(caller.Get(target)), Answered(200, text::Format(R"({"user": {%s}, "navTree": [],
+    EXPECT_THAT(BootDataOf(caller.Get(target)), Answered(200, text::Format(R"({"user": {%s},
                                                "settings": {"dateFormats": {"interval": {"year": "YYYY"}}}})",
                                                                            user)))
         << target;
@@ -60,7 +60,9 @@ TEST(IndexPage, GoesByRolesWithoutAccessControl) {
   for (const auto& [role, mayEdit, explore] :
        {std::tuple("Viewer", false, RedirectedTo("/")), {"Editor", true, Answered(200)}}) {
     Caller caller = console.As(console.NewUser(role, role));
-    const json::Value user = caller.Get("/").BootData()["user"];
+    const json::Value data = caller.Get("/").BootData();
+    const json::Value user = data["user"];
+    EXPECT_EQ(MUST(json::Marshal(data["navTree"])).contains("New dashboard"), mayEdit);
     EXPECT_EQ(user["hasEditPermissionInFolders"], json::Value(mayEdit));
     EXPECT_EQ(user.Find("permissions"), nullptr);
     EXPECT_THAT(caller.Get("/explore"), explore);

@@ -1,8 +1,8 @@
 #include "pkg/api/avatar/avatar.h"
 #include "pkg/api/documentation/documentation.h"
+#include "pkg/api/frontendlogging/metrics.h"
 #include "pkg/api/frontendsettings/frontend_settings.h"
 #include "pkg/api/index/index_page.h"
-#include "pkg/api/frontendlogging/metrics.h"
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 
@@ -29,7 +29,8 @@ void WireShellRoutes(Graph& graph) {
                                                                            .AccessService = *graph.AccessService,
                                                                            .Dashboards = *graph.Dashboards,
                                                                            .Preferences = *graph.Preferences,
-                                                                           .Users = *graph.Users}));
+                                                                           .Users = *graph.Users,
+                                                                           .Navigation = *graph.NavTree}));
   index->RegisterRoutes(*graph.RouteRegister);
   graph.IndexPage = index;
   Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
