@@ -10,7 +10,7 @@
 // clang-format off
 namespace lumeris {
 namespace annotations { class Cleaner; }
-namespace dashboardsnapshots { class Service; }
+namespace dashboardsnapshots { class Cleaner; }
 namespace dashver { class Service; }
 namespace image { class DeleteExpiredService; }
 namespace loginattempt { class Service; }
@@ -35,7 +35,7 @@ struct Dependencies {
   tempuser::Service& TempUsers;
 
   // The job of one that is null does nothing.
-  dashboardsnapshots::Service* Snapshots = nullptr;
+  dashboardsnapshots::Cleaner* Snapshots = nullptr;
   dashver::Service* DashboardVersions = nullptr;
   image::DeleteExpiredService* AlertImages = nullptr;
   annotations::Cleaner* Annotations = nullptr;

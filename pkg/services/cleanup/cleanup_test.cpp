@@ -28,7 +28,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 /// Stands for the owners of the data. Each call is noted, and has deleted as many rows as there were calls by then.
-struct Owners final : dashboardsnapshots::Service,
+struct Owners final : dashboardsnapshots::Cleaner,
                       dashver::Service,
                       image::DeleteExpiredService,
                       annotations::Cleaner,
