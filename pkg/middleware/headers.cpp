@@ -69,7 +69,8 @@ class ContentSecurityPolicy {
 web::Handler AddDefaultResponseHeaders(const setting::Cfg& cfg) {
   return [&cfg](web::Context& context) {
     const std::string_view path = context.Req().URL.Path;
-    const bool hasOwnRules = path.starts_with("/api/datasources/proxy/") || path.starts_with("/avatar/");
+    const bool hasOwnRules = path.starts_with("/api/datasources/proxy/") || path.starts_with("/avatar/") ||
+                             path.starts_with("/api/snapshots/");
     context.Resp().Before([&cfg, hasOwnRules](web::ResponseWriter& writer) {
       if (writer.Written()) {
         return;

@@ -41,6 +41,7 @@ strict_transport_security_subdomains = true)";
             (http::Header{{"Cache-Control", "max-age=60"},
                           {"Strict-Transport-Security", "max-age=600; preload; includeSubDomains"}}));
   EXPECT_EQ(DefaultHeaders("", "/avatar/0").Get("Cache-Control"), "max-age=60");
+  EXPECT_EQ(DefaultHeaders("", "/api/snapshots/0").Get("Cache-Control"), "max-age=60");
 }
 
 TEST(ContentSecurityPolicy, HasAFreshNonceForEachRequest) {

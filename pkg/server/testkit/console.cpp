@@ -23,14 +23,14 @@ struct Console::State {
     std::unique_ptr<net::Listener> listener = MUST(net::Listen({}, net::Network::TCP, "127.0.0.1:0"));
     address = listener->Addr().String();
 
-    if (options.Beside != nullptr) {
-      const State& first = *options.Beside->state;
-      database = first.database;
-      clock = first.clock;
-      publicPort = first.publicPort;
+    const State* first = options.Beside != nullptr ? options.Beside->state.get() : nullptr;
+    clock = first != nullptr ? first->clock
+                             : std::make_shared<ManualClock>(Time::FromUnix(tasks::Clock::System().Now().Unix()));
+    if (first != nullptr && !options.IsForeign) {
+      database = first->database;
+      publicPort = first->publicPort;
     } else {
       database = sqlstore::testkit::MigratedDatabase(options.Driver);
-      clock = std::make_shared<ManualClock>(Time::FromUnix(tasks::Clock::System().Now().Unix()));
       publicPort = text::Cut(address, ":").After;
     }
 

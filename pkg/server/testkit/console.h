@@ -41,6 +41,8 @@ class Console {
     std::string Settings;
     /// Makes this a second server of that one's installation: on its database, with its address and clock.
     Console* Beside = nullptr;
+    /// That other server has an installation of its own after all, and shares only the clock.
+    bool IsForeign = false;
     /// The services get the system's clock, and `Clock` moves nothing.
     bool RealTime = false;
   };
