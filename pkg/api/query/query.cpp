@@ -1,15 +1,13 @@
 #include "pkg/api/query/query.h"
 
-#include <algorithm>
-
 #include "base/text/strings.h"
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"
+#include "pkg/api/steps/queries.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/services/accesscontrol/middleware.h"
 #include "pkg/services/datasources/accesscontrol.h"
 #include "pkg/services/datasources/errors.h"
-#include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/query/query.h"
 
 namespace lumeris::api {
@@ -44,12 +42,7 @@ response::Response QueryAPI::QueryMetricsV2(models::ReqContext& c) const {
   backend::QueryDataResponse answer =
       TRY_OR(services.Queries.QueryData(c.Ctx(), c.User(), c.SkipCache, request, /*handleExpressions=*/true),
              HandleQueryMetricsError(error));
-  int status = http::StatusOK;
-  if (std::ranges::any_of(answer.Responses, [](const auto& entry) { return entry.second.Error.has_value(); })) {
-    status = services.Toggles.IsEnabled(featuremgmt::FlagDatasourceQueryMultiStatus) ? http::StatusMultiStatus
-                                                                                     : http::StatusBadRequest;
-  }
-  return response::JSONStreaming(status, std::move(answer));
+  return QueryDataAnswer(services.Toggles, std::move(answer));
 }
 
 }  // namespace lumeris::api

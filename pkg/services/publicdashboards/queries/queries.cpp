@@ -6,6 +6,15 @@
 #include "pkg/expr/data_source.h"
 
 namespace lumeris::queries {
+namespace {
+
+/// What a panel names whose queries name a data source each.
+constexpr std::string_view MixedDataSource = "-- Mixed --";
+
+/// What the data source of a query has for its type that was taken from the panel.
+constexpr std::string_view PanelDataSourceType = "public-ds";
+
+}  // namespace
 
 std::string GetDataSourceUidFromJson(const simplejson::Json& query) {
   const simplejson::Json dataSource = query.Get("datasource");
@@ -28,6 +37,46 @@ std::vector<std::vector<simplejson::Json>> GroupQueriesByDataSource(const std::v
     answer.push_back(std::move(group));
   }
   return answer;
+}
+
+std::map<int64_t, std::vector<simplejson::Json>> GroupQueriesByPanelId(const simplejson::Json& dashboard) {
+  std::map<int64_t, std::vector<simplejson::Json>> panels;
+  for (const simplejson::Json& panel : dashboard.Get("panels").MustArray()) {
+    std::vector<simplejson::Json> queries;
+    for (const simplejson::Json& target : panel.Get("targets").MustArray()) {
+      if (target.Get("hide").MustBool()) {
+        continue;
+      }
+      simplejson::Json& query = queries.emplace_back(target.DeepCopy());
+      query.Del("exemplar");
+      if (!query.CheckGet("datasource")) {
+        query.Set("datasource",
+                  json::Value::Object({{"type", PanelDataSourceType}, {"uid", GetDataSourceUidFromJson(panel)}}));
+      }
+    }
+    panels.insert_or_assign(panel.Get("id").MustInt64(), std::move(queries));
+  }
+  return panels;
+}
+
+std::vector<std::string> GetUniqueDashboardDatasourceUids(const simplejson::Json& dashboard) {
+  std::vector<std::string> uids;
+  const auto add = [&uids](std::string uid) {
+    if (std::ranges::find(uids, uid) == uids.end()) {
+      uids.push_back(std::move(uid));
+    }
+  };
+  for (const simplejson::Json& panel : dashboard.Get("panels").MustArray()) {
+    std::string uid = GetDataSourceUidFromJson(panel);
+    if (uid != MixedDataSource) {
+      add(std::move(uid));
+      continue;
+    }
+    for (const simplejson::Json& target : panel.Get("targets").MustArray()) {
+      add(target.GetPath({"datasource", "uid"}).MustString());
+    }
+  }
+  return uids;
 }
 
 }  // namespace lumeris::queries

@@ -40,5 +40,37 @@ TEST(QueriesTest, GroupsKeepTheirOrder) {
   EXPECT_TRUE(GroupQueriesByDataSource({}).empty());
 }
 
+TEST(QueriesTest, PanelsHaveTheirQueriesReadyToRun) {
+  constexpr std::string_view Document = R"({"panels":[
+      {"id":1,"datasource":{"uid":"p"},"targets":[
+          {"refId":"A","exemplar":true}, {"refId":"B","hide":true}, {"refId":"C","hide":"true","datasource":"c"}, 7]},
+      {"id":2,"datasource":"old","targets":[{"datasource":null},{}]},
+      {"id":3,"targets":[{"hide":true}]}, {"id":2.5}, {"id":4,"targets":{}},
+      {"id":5,"targets":[{}]}, {"id":5,"panels":[{"id":6,"targets":[{}]}]}, null]})";
+  const simplejson::Json dashboard = MUST(simplejson::NewJson(Document));
+  std::map<int64_t, std::string> panels;
+  for (const auto& [id, queries] : GroupQueriesByPanelId(dashboard)) {
+    panels[id] = MUST(simplejson::Json(json::Value(queries)).Encode());
+  }
+  EXPECT_EQ(panels, (std::map<int64_t, std::string>{
+                        {0, "[]"},
+                        {1, R"([{"datasource":{"type":"public-ds","uid":"p"},"refId":"A"},)"
+                            R"({"datasource":"c","hide":"true","refId":"C"},7])"},
+                        {2, R"([{"datasource":null},{"datasource":{"type":"public-ds","uid":"old"}}])"},
+                        {3, "[]"},
+                        {4, "[]"},
+                        {5, "[]"}}));
+  EXPECT_EQ(dashboard, MUST(simplejson::NewJson(Document)));
+}
+
+TEST(QueriesTest, ADashboardHasTheDataSourcesOfItsPanels) {
+  EXPECT_THAT(GetUniqueDashboardDatasourceUids(MUST(simplejson::NewJson(R"({"panels":[
+                  {"datasource":{"uid":"-- Mixed --"},
+                   "targets":[{"datasource":{"uid":"b"}},{"datasource":{"uid":"a"}},{"datasource":"old"}]},
+                  {"datasource":"a","targets":[{"datasource":{"uid":"not asked"}}]}, {"datasource":{"uid":"c"}}]})"))),
+              testing::ElementsAre("b", "a", "", "c"));
+  EXPECT_TRUE(GetUniqueDashboardDatasourceUids(simplejson::New()).empty());
+}
+
 }  // namespace
 }  // namespace lumeris::queries
