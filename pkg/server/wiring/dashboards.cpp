@@ -5,6 +5,7 @@
 #include "pkg/services/dashboards/scope_resolvers.h"
 #include "pkg/services/dashboards/service/dashboard_service.h"
 #include "pkg/services/dashboards/service/folder_service.h"
+#include "pkg/services/dashboardsnapshots/dashboardsnapshotsimpl/service.h"
 #include "pkg/services/guardian/guardianimpl/guardians.h"
 #include "pkg/services/libraryelements/libraryelementsimpl/service.h"
 #include "pkg/services/librarypanels/librarypanelsimpl/service.h"
@@ -78,6 +79,8 @@ void WireDashboards(Graph& graph) {
                                                                      .PluginSettings = *graph.PluginSettings,
                                                                      .DashboardsOfPlugins = *graph.DashboardsOfPlugins,
                                                                      .Dashboards = *graph.Dashboards}));
+  graph.DashboardSnapshots =
+      graph.Keep(dashboardsnapshots::ProvideService(*graph.SQLStore, *graph.Cfg, *graph.Clock, *graph.Secrets));
 }
 
 }  // namespace lumeris::wiring

@@ -17,6 +17,7 @@ namespace csrf { class Service; }
 namespace dashboardimport { class Service; }
 namespace dashboards { class DashboardProvisioningService; class DashboardService; class FolderService; class PluginService; class Store; }
 namespace dashboards { class Store; }
+namespace dashboardsnapshots { class Service; }
 namespace datasources { class CacheService; class DataSourceService; }
 namespace datasources::permissions { class DatasourcePermissionsService; }
 namespace encryption { class Internal; }
@@ -51,8 +52,8 @@ namespace plugincontext { class Provider; }
 namespace pluginsettings { class Service; }
 namespace preference { class Service; }
 namespace queryhistory { class Service; }
+namespace publicdashboards { class PublicDashboardServiceImpl; }
 namespace query { class Service; }
-namespace publicdashboards { class Service; }
 namespace quota { class Service; }
 namespace registry { class BackgroundService; }
 namespace remotecache { class RemoteCache; }
@@ -201,7 +202,7 @@ class Graph {
   plugindashboards::Service* PluginDashboards = nullptr;
   dashboardimport::Service* DashboardImport = nullptr;
   registry::BackgroundService* PluginDashboardUpdater = nullptr;
-  publicdashboards::Service* PublicDashboards = nullptr;
+  dashboardsnapshots::Service* DashboardSnapshots = nullptr;
 
   user::Service* Users = nullptr;
   searchusers::OSSService* UserSearch = nullptr;
@@ -229,6 +230,7 @@ class Graph {
 
   const expr::Service* Expressions = nullptr;
   query::Service* Queries = nullptr;
+  publicdashboards::PublicDashboardServiceImpl* PublicDashboards = nullptr;
 
   notifications::Service* Notifications = nullptr;
   notifications::PasswordResets* PasswordResets = nullptr;

@@ -1,5 +1,6 @@
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/cleanup/cleanup.h"
+#include "pkg/services/dashboardsnapshots/service.h"
 #include "pkg/services/queryhistory/service.h"
 #include "pkg/services/shorturls/service.h"
 #include "pkg/services/updatechecker/plugins.h"
@@ -14,6 +15,7 @@ void WireMaintenance(Graph& graph) {
                                                       .ServerLock = *graph.ServerLock,
                                                       .LoginAttempts = *graph.LoginAttempts,
                                                       .TempUsers = *graph.TempUsers,
+                                                      .Snapshots = graph.DashboardSnapshots,
                                                       .ShortURLs = graph.ShortURLs,
                                                       .QueryHistory = graph.QueryHistory}));
   // The definition comes from CMakeLists.txt.

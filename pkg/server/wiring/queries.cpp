@@ -2,7 +2,9 @@
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/plugins/client.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/services/publicdashboards/service.h"
 #include "pkg/services/query/queryimpl/query.h"
+#include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::wiring {
 
@@ -22,6 +24,9 @@ void WireQueries(Graph& graph) {
                                                                             .PluginClient = *graph.PluginClient,
                                                                             .OAuthTokens = *graph.OAuthTokens,
                                                                             .Clock = *graph.Clock}));
+  using publicdashboards::PublicDashboardServiceImpl;
+  graph.PublicDashboards = graph.Keep(std::make_unique<PublicDashboardServiceImpl>(PublicDashboardServiceImpl::Services{
+      .DB = *graph.SQLStore, .Clock = *graph.Clock, .Dashboards = *graph.Dashboards, .Queries = *graph.Queries}));
 }
 
 }  // namespace lumeris::wiring

@@ -1,5 +1,6 @@
 #include "pkg/api/dashboard_permissions/dashboard_permissions.h"
 #include "pkg/api/dashboards/dashboards.h"
+#include "pkg/api/dashboardsnapshots/dashboard_snapshots.h"
 #include "pkg/api/folders/folders.h"
 #include "pkg/api/playlist/playlist.h"
 #include "pkg/api/search/search.h"
@@ -7,12 +8,19 @@
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/dashboardimport/api/api.h"
 #include "pkg/services/libraryelements/api/api.h"
+#include "pkg/services/publicdashboards/api/api.h"
+#include "pkg/services/publicdashboards/service.h"
 #include "pkg/services/queryhistory/api/api.h"
 #include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::wiring {
 
 void WireContentRoutes(Graph& graph) {
+  Serve<api::DashboardSnapshotAPI>(graph, {.Cfg = *graph.Cfg,
+                                           .Clock = *graph.Clock,
+                                           .Metrics = *graph.Metrics,
+                                           .Snapshots = *graph.DashboardSnapshots,
+                                           .Guardians = *graph.Guardians});
   Serve<api::PlaylistAPI>(graph, {.Playlists = *graph.Playlists,
                                   .Dashboards = *graph.Dashboards,
                                   .Search = *graph.DashboardSearch,
@@ -68,6 +76,11 @@ void WireContentRoutes(Graph& graph) {
   Serve<api::SearchAPI>(
       graph, {.Metrics = *graph.Metrics, .AccessControl = *graph.AccessControl, .Search = *graph.DashboardSearch});
   Serve<api::StarAPI>(graph, {.Stars = *graph.Stars, .Dashboards = *graph.Dashboards});
+  Serve<publicdashboards::api::Api>(graph, {.AccessControl = *graph.AccessControl,
+                                            .Features = *graph.Toggles,
+                                            .Metrics = *graph.Metrics,
+                                            .IndexPage = *graph.IndexPage,
+                                            .PublicDashboards = *graph.PublicDashboards});
 }
 
 }  // namespace lumeris::wiring
