@@ -1,0 +1,182 @@
+#include "pkg/components/dashdiffs/json_lines.h"
+
+#include "base/text/format.h"
+#include "base/text/numbers.h"
+#include "base/text/strings.h"
+
+namespace lumeris::dashdiffs {
+
+DESCRIBE(JSONLine, FIELD(LineNum, .json = "line"), FIELD(LeftLine, .json = "leftLine"),
+         FIELD(RightLine, .json = "rightLine"), FIELD(Indent, .json = "indent"), FIELD(Text, .json = "text"),
+         FIELD(Change, .json = "changeType"), FIELD(Key, .json = "key"), FIELD(Val, .json = "value"));
+
+namespace {
+
+class JSONFormatter {
+ public:
+  explicit JSONFormatter(const std::function<void(const JSONLine&)>& take) : take(take) {}
+
+  Result<> Format(const Delta& document) {
+    PrintBrace('{');
+    TRY(PrintInner(document));
+    PrintBrace('}');
+    return {};
+  }
+
+ private:
+  struct Container {
+    bool IsArray;
+    int64_t Left;  ///< How many of its old parts are still to be printed; the last of them gets no comma.
+  };
+
+  /// The members or elements of two containers.
+  Result<> PrintInner(const Delta& container) {
+    const json::Value& old = container.Old;
+    size_t next = 0;
+    const auto printUnchangedUntil = [&](size_t end) {
+      for (; next < end; ++next) {
+        PrintPart(old, next, ChangeType::Unchanged);
+      }
+    };
+    open.push_back({old.IsArray(), static_cast<int64_t>(old.Size())});
+    for (const Delta& delta : container.Inner) {
+      printUnchangedUntil(delta.OldIndex);
+      TRY(PrintDelta(delta));
+      next += delta.What == Delta::Kind::Added ? 0 : 1;
+    }
+    printUnchangedUntil(old.Size());
+    open.pop_back();
+    return {};
+  }
+
+  Result<> PrintDelta(const Delta& delta) {
+    const int64_t left = open.back().Left;
+    switch (delta.What) {
+      case Delta::Kind::Added:
+        PrintRecursive(delta.Name, delta.New, ChangeType::Added);
+        open.back().Left = left;
+        return {};
+      case Delta::Kind::Deleted:
+        PrintRecursive(delta.Name, delta.Old, ChangeType::Deleted);
+        return {};
+      case Delta::Kind::Modified:
+        PrintRecursive(delta.Name, delta.Old, ChangeType::Old);
+        open.back().Left = left;
+        PrintRecursive(delta.Name, delta.New, ChangeType::New);
+        return {};
+      case Delta::Kind::Object:
+      case Delta::Kind::Array:
+        PrintOpening(delta.Name, delta.Old, ChangeType::Same);
+        TRY(PrintInner(delta));
+        PrintClosing(delta.Old, ChangeType::Same);
+        return {};
+      case Delta::Kind::Moved:
+        break;
+    }
+    return errors::Format("unknown Delta type detected Moved{OldIndex: %d, NewIndex: %d}", delta.OldIndex,
+                          delta.NewIndex);
+  }
+
+  void PrintPart(const json::Value& container, size_t index, ChangeType change) {
+    if (container.IsArray()) {
+      PrintRecursive("", container.At(index), change);
+    } else {
+      const json::Member& member = container.Members()[index];
+      PrintRecursive(member.Key(), member.GetValue(), change);
+    }
+  }
+
+  void PrintRecursive(std::string_view name, const json::Value& value, ChangeType change) {
+    if (!value.IsArray() && !value.IsObject()) {
+      NewLine(change);
+      PrintKey(name);
+      PrintValue(value);
+      PrintComma();
+      CloseLine();
+      return;
+    }
+    PrintOpening(name, value, change);
+    open.push_back({value.IsArray(), static_cast<int64_t>(value.Size())});
+    for (size_t i = 0; i < value.Size(); ++i) {
+      PrintPart(value, i, change);
+    }
+    open.pop_back();
+    PrintClosing(value, change);
+  }
+
+  void PrintOpening(std::string_view name, const json::Value& container, ChangeType change) {
+    NewLine(change);
+    PrintKey(name);
+    line.Text += container.IsArray() ? '[' : '{';
+    CloseLine();
+  }
+
+  void PrintClosing(const json::Value& container, ChangeType change) {
+    NewLine(change);
+    line.Text += container.IsArray() ? ']' : '}';
+    PrintComma();
+    CloseLine();
+  }
+
+  /// Of the whole document.
+  void PrintBrace(char brace) {
+    NewLine(ChangeType::Same);
+    line.Text += brace;
+    CloseLine();
+  }
+
+  void PrintKey(std::string_view name) {
+    if (!open.back().IsArray) {
+      line.Key = name;
+      line.Text = text::Concat("\"", name, "\": ");
+    }
+  }
+
+  void PrintValue(const json::Value& value) {
+    if (const auto text = value.AsString()) {
+      line.Val = value;
+      line.Text += text::Concat("\"", *text, "\"");
+    } else if (const auto number = value.AsDouble()) {
+      line.Val = *number;
+      text::AppendFloat(line.Text, *number, text::FloatLayout::General);
+    } else {
+      line.Val = value.IsNull() ? json::Value("null") : value;
+      line.Text += value.IsNull() ? "null" : value.String();
+    }
+  }
+
+  void PrintComma() {
+    if (--open.back().Left > 0) {
+      line.Text += ',';
+    }
+  }
+
+  void NewLine(ChangeType change) { line = {.Indent = static_cast<int64_t>(open.size()), .Change = change}; }
+
+  void CloseLine() {
+    const ChangeType change = line.Change;
+    if (change != ChangeType::Added && change != ChangeType::New) {
+      line.LeftLine = ++leftLine;
+    }
+    if (change != ChangeType::Deleted && change != ChangeType::Old) {
+      line.RightLine = ++rightLine;
+    }
+    line.LineNum = ++lineCount;
+    take(line);
+  }
+
+  const std::function<void(const JSONLine&)>& take;
+  std::vector<Container> open;
+  JSONLine line;
+  int64_t lineCount = 0;
+  int64_t leftLine = 0;
+  int64_t rightLine = 0;
+};
+
+}  // namespace
+
+Result<> FormatLines(const Delta& document, const std::function<void(const JSONLine&)>& take) {
+  return JSONFormatter(take).Format(document);
+}
+
+}  // namespace lumeris::dashdiffs
