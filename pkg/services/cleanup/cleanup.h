@@ -11,7 +11,7 @@
 namespace lumeris {
 namespace annotations { class Cleaner; }
 namespace dashboardsnapshots { class Cleaner; }
-namespace dashver { class Service; }
+namespace dashver { class Cleaner; }
 namespace image { class DeleteExpiredService; }
 namespace loginattempt { class Service; }
 namespace queryhistory { class Cleaner; }
@@ -36,7 +36,7 @@ struct Dependencies {
 
   // The job of one that is null does nothing.
   dashboardsnapshots::Cleaner* Snapshots = nullptr;
-  dashver::Service* DashboardVersions = nullptr;
+  dashver::Cleaner* DashboardVersions = nullptr;
   image::DeleteExpiredService* AlertImages = nullptr;
   annotations::Cleaner* Annotations = nullptr;
   shorturls::Cleaner* ShortURLs = nullptr;

@@ -29,7 +29,7 @@ using testing::HasSubstr;
 
 /// Stands for the owners of the data. Each call is noted, and has deleted as many rows as there were calls by then.
 struct Owners final : dashboardsnapshots::Cleaner,
-                      dashver::Service,
+                      dashver::Cleaner,
                       image::DeleteExpiredService,
                       annotations::Cleaner,
                       shorturls::Cleaner,
