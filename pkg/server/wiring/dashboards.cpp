@@ -6,6 +6,7 @@
 #include "pkg/services/dashboards/service/dashboard_service.h"
 #include "pkg/services/dashboards/service/folder_service.h"
 #include "pkg/services/dashboardsnapshots/dashboardsnapshotsimpl/service.h"
+#include "pkg/services/dashver/dashverimpl/dashver.h"
 #include "pkg/services/guardian/guardianimpl/guardians.h"
 #include "pkg/services/libraryelements/libraryelementsimpl/service.h"
 #include "pkg/services/librarypanels/librarypanelsimpl/service.h"
@@ -58,6 +59,7 @@ void WireDashboards(Graph& graph) {
                                                                         .Search = *graph.DashboardSearch,
                                                                         .Guardians = *graph.Guardians,
                                                                         .Bus = *graph.Bus}));
+  graph.DashboardVersions = graph.Keep(dashver::ProvideService(*graph.SQLStore, *graph.Cfg));
   graph.LibraryElements = graph.Keep(libraryelements::ProvideService({.Cfg = *graph.Cfg,
                                                                       .Clock = *graph.Clock,
                                                                       .DB = *graph.SQLStore,

@@ -18,6 +18,7 @@ namespace dashboardimport { class Service; }
 namespace dashboards { class DashboardProvisioningService; class DashboardService; class FolderService; class PluginService; class Store; }
 namespace dashboards { class Store; }
 namespace dashboardsnapshots { class Service; }
+namespace dashver { class Service; }
 namespace datasources { class CacheService; class DataSourceService; }
 namespace datasources::permissions { class DatasourcePermissionsService; }
 namespace encryption { class Internal; }
@@ -203,6 +204,7 @@ class Graph {
   dashboardimport::Service* DashboardImport = nullptr;
   registry::BackgroundService* PluginDashboardUpdater = nullptr;
   dashboardsnapshots::Service* DashboardSnapshots = nullptr;
+  dashver::Service* DashboardVersions = nullptr;
 
   user::Service* Users = nullptr;
   searchusers::OSSService* UserSearch = nullptr;

@@ -1,6 +1,7 @@
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/dashboardsnapshots/service.h"
+#include "pkg/services/dashver/service.h"
 #include "pkg/services/queryhistory/service.h"
 #include "pkg/services/shorturls/service.h"
 #include "pkg/services/updatechecker/plugins.h"
@@ -16,6 +17,7 @@ void WireMaintenance(Graph& graph) {
                                                       .LoginAttempts = *graph.LoginAttempts,
                                                       .TempUsers = *graph.TempUsers,
                                                       .Snapshots = graph.DashboardSnapshots,
+                                                      .DashboardVersions = graph.DashboardVersions,
                                                       .ShortURLs = graph.ShortURLs,
                                                       .QueryHistory = graph.QueryHistory}));
   // The definition comes from CMakeLists.txt.

@@ -1,4 +1,5 @@
 #include "pkg/api/dashboard_permissions/dashboard_permissions.h"
+#include "pkg/api/dashboard_versions/dashboard_versions.h"
 #include "pkg/api/dashboards/dashboards.h"
 #include "pkg/api/dashboardsnapshots/dashboard_snapshots.h"
 #include "pkg/api/folders/folders.h"
@@ -58,6 +59,12 @@ void WireContentRoutes(Graph& graph) {
                                    .LibraryPanels = graph.LibraryPanels,
                                    .LibraryElements = graph.LibraryElements,
                                    .PublicDashboards = graph.PublicDashboards});
+  Serve<api::DashboardVersionAPI>(graph, {.AccessControl = *graph.AccessControl,
+                                          .Guardians = *graph.Guardians,
+                                          .Dashboards = *graph.Dashboards,
+                                          .Versions = *graph.DashboardVersions,
+                                          .Users = *graph.Users,
+                                          .Saving = *saving});
   Serve<api::FolderAPI>(graph, {.DB = *graph.SQLStore,
                                 .AccessControl = *graph.AccessControl,
                                 .AccessService = *graph.AccessService,
