@@ -188,7 +188,7 @@ TEST(PluginSettings, AreWhatIsStoredOrElseWhatThePluginAsksFor) {
                           {"off/with-off", R"("type": "panel")"},
                           {"on", R"("type": "app", "autoEnabled": true, "info": {"version": "1.2"})"},
                           {"on/with-on", R"("type": "panel")"},
-                          {"set", R"("type": "app")"},
+                          {"set", R"("type": "app", "info": {"version": "3"})"},
                           {"set/with-set", R"("type": "panel")"},
                           {"alone", R"("type": "panel")"}});
   pluginsettings::Service& stored = *console.Services().PluginSettings;
