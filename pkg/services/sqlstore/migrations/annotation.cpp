@@ -142,6 +142,14 @@ void AddAnnotationMig(Migrator& mg) {
                   RawSQLMigration()
                       .Postgres("ALTER TABLE annotation ALTER COLUMN tags TYPE VARCHAR(4096);")
                       .Mysql("ALTER TABLE annotation MODIFY tags VARCHAR(4096);"));
+
+  mg.AddMigration("Add index for tag_id_annotation_id on annotation_tag table",
+                  AddIndexMigration({.Name = "annotation_tag"}, PlainIndex({"tag_id", "annotation_id"})));
+  // MySQL has no partial indexes.
+  const std::string addIndexOfSpans =
+      R"(CREATE INDEX "IDX_annotation_spans" ON annotation (org_id, epoch_end, epoch) WHERE epoch_end > epoch)";
+  mg.AddMigration("Add index for spans on annotation table",
+                  RawSQLMigration().SQLite(addIndexOfSpans).Postgres(addIndexOfSpans));
 }
 
 }  // namespace lumeris::migrations

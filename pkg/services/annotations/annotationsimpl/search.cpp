@@ -1,0 +1,151 @@
+#include "pkg/services/annotations/annotationsimpl/search.h"
+
+#include <algorithm>
+
+#include "base/text/strings.h"
+#include "pkg/services/accesscontrol/actions.h"
+#include "pkg/services/accesscontrol/filter.h"
+#include "pkg/services/accesscontrol/scope.h"
+#include "pkg/services/sqlstore/db/db.h"
+#include "pkg/services/sqlstore/permissions/dashboard.h"
+#include "pkg/services/tag/model.h"
+#include "pkg/services/user/signed_in_user.h"
+
+namespace lumeris::annotations {
+namespace {
+
+using brelko::builder::Fragment;
+
+constexpr int64_t DefaultLimit = 100;
+
+/// Takes the quoted name of the table "user", and the statement that chooses the ids.
+constexpr std::string_view FoundSQL = R"sql(
+	SELECT
+		annotation.id, annotation.epoch AS time, annotation.epoch_end AS time_end, annotation.dashboard_id,
+		annotation.panel_id, annotation.new_state, annotation.prev_state, annotation.alert_id, annotation.text,
+		annotation.tags, annotation.data, annotation.created, annotation.updated, usr.email, usr.login,
+		alert.name AS alert_name
+	FROM annotation
+	LEFT OUTER JOIN %s AS usr ON usr.id = annotation.user_id
+	LEFT OUTER JOIN alert ON alert.id = annotation.alert_id
+	INNER JOIN (%s) dt ON dt.id = annotation.id
+	ORDER BY annotation.epoch_end DESC, annotation.epoch DESC, annotation.id DESC)sql";
+
+/// What the asked tags are, as conditions on the table "tag". An annotation must have a tag for each of them.
+std::vector<Fragment> AskedTags(const migrator::Dialect& dialect, const ItemQuery& query) {
+  std::vector<Fragment> asked;
+  for (const tag::Tag& tag : tag::ParseTagPairs(query.Tags)) {
+    Fragment condition{text::Concat("(tag.", dialect.Quote("key"), " = ?"), {tag.Key}};
+    if (!tag.Value.empty()) {
+      condition.Append({text::Concat(" AND tag.", dialect.Quote("value"), " = ?"), {tag.Value}});
+    }
+    condition.Text += ")";
+    if (query.MatchAny && !asked.empty()) {
+      asked.front().Text += " OR ";
+      asked.front().Append(condition);
+    } else {
+      asked.push_back(std::move(condition));
+    }
+  }
+  return asked;
+}
+
+/// The table of annotations as "a", up to its first condition. By itself the database looks through the time range for
+/// the tags. Where one of them is rare, that takes long; so it is made to begin with those that have this tag, which
+/// then is no condition any more.
+Result<Fragment> FromAnnotations(db::DBSession& session, std::vector<Fragment>& tags) {
+  constexpr int64_t MostOfARareTag = 1000;
+  for (auto tag = tags.begin(); tag != tags.end(); ++tag) {
+    const std::string links =
+        text::Concat(" FROM annotation_tag WHERE tag_id IN (SELECT id FROM tag WHERE ", tag->Text, ")");
+    const std::string firstOnes = text::Concat("SELECT 1", links, session.GetDialect().Limit(MostOfARareTag + 1));
+    int64_t count = 0;
+    TRY(session.SQL(text::Concat("SELECT COUNT(*) FROM (", firstOnes, ") counted"), tag->Args).Get(count));
+    if (count <= MostOfARareTag) {
+      Fragment few{text::Concat("(SELECT DISTINCT annotation_id", links,
+                                ") few CROSS JOIN annotation a WHERE a.id = few.annotation_id AND "),
+                   tag->Args};
+      tags.erase(tag);
+      return few;
+    }
+  }
+  return Fragment{"annotation a WHERE "};
+}
+
+/// The annotations of the types that the user may read, and of dashboards only those that are open to him.
+Result<Fragment> IsReadableFor(const user::SignedInUser* user) {
+  const user::PermissionSet* permissions = user != nullptr ? user->PermissionsIn(user->OrgID) : nullptr;
+  const user::HeldScopes* scopes =
+      permissions != nullptr ? permissions->Find(accesscontrol::ActionAnnotationsRead) : nullptr;
+  if (scopes == nullptr) {
+    return errors::New("missing permissions");
+  }
+  const std::string prefix = accesscontrol::AnnotationScopeProvider.GetResourceScopeType("");
+  const auto types = accesscontrol::ParseScopes(prefix, scopes->All());
+  const auto mayRead = [&](std::string_view type) {
+    return !types || std::ranges::find(*types, accesscontrol::ResourceIDs::value_type(type)) != types->end();
+  };
+
+  Fragment condition{" AND (1 = 0"};
+  if (mayRead("organization")) {
+    condition.Text += " OR a.dashboard_id = 0";
+  }
+  if (mayRead("dashboard")) {
+    condition.Text +=
+        " OR EXISTS (SELECT 1 FROM dashboard WHERE dashboard.id = a.dashboard_id AND dashboard.org_id = a.org_id AND ";
+    condition.Append(permissions::AccessControlDashboardPermissionFilter(*user, models::PermissionType::View).Where());
+    condition.Text += ")";
+  }
+  condition.Text += ")";
+  return condition;
+}
+
+}  // namespace
+
+std::string LimitOf(const migrator::Dialect& dialect, int64_t limit) {
+  return limit < 0 ? "" : dialect.Limit(limit == 0 ? DefaultLimit : limit);
+}
+
+Result<Fragment> SearchStatement(db::DBSession& session, const ItemQuery& query, bool hasAccessControl) {
+  const migrator::Dialect& dialect = session.GetDialect();
+  std::vector<Fragment> tags = AskedTags(dialect, query);
+  Fragment ids{"SELECT a.id FROM "};
+  ids.Append(TRY(FromAnnotations(session, tags)));
+  ids.Append({"a.org_id = ?", {query.OrgId}});
+  for (const auto& [condition, id] : {std::pair(" AND a.id = ?", query.AnnotationId),
+                                      {" AND a.alert_id = ?", query.AlertId},
+                                      {" AND a.dashboard_id = ?", query.DashboardId},
+                                      {" AND a.panel_id = ?", query.PanelId},
+                                      {" AND a.user_id = ?", query.UserId}}) {
+    if (id != 0) {
+      ids.Append({condition, {id}});
+    }
+  }
+  if (query.From > 0 && query.To > 0) {
+    ids.Append({" AND a.epoch <= ? AND a.epoch_end >= ?", {query.To, query.From}});
+    // Says nothing new, but spares a range that lies far back the way through all that is newer.
+    ids.Append(
+        {" AND a.epoch_end <= (SELECT COALESCE(MAX(epoch_end), ?) FROM annotation "
+         "WHERE org_id = ? AND epoch_end > epoch AND epoch_end > ? AND epoch <= ?)",
+         {query.To, query.OrgId, query.To, query.To}});
+  }
+  if (query.Type == "alert") {
+    ids.Text += " AND a.alert_id > 0";
+  } else if (query.Type == "annotation") {
+    ids.Text += " AND a.alert_id = 0";
+  }
+  for (const Fragment& tag : tags) {
+    ids.Text +=
+        " AND EXISTS (SELECT 1 FROM annotation_tag INNER JOIN tag ON tag.id = annotation_tag.tag_id "
+        "WHERE annotation_tag.annotation_id = a.id AND (";
+    ids.Append(tag);
+    ids.Text += "))";
+  }
+  if (hasAccessControl) {
+    ids.Append(TRY(IsReadableFor(query.SignedInUser)));
+  }
+  ids.Text += " ORDER BY a.epoch_end DESC, a.epoch DESC, a.id DESC" + LimitOf(dialect, query.Limit);
+  return Fragment{text::Format(FoundSQL, dialect.Quote("user"), ids.Text), ids.Args};
+}
+
+}  // namespace lumeris::annotations

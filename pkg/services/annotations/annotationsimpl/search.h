@@ -1,0 +1,23 @@
+#pragma once
+
+#include "brelko/builder/cond.h"
+#include "pkg/services/annotations/models.h"
+
+namespace lumeris::migrator {
+class Dialect;
+}
+
+namespace lumeris::sqlstore {
+class DBSession;
+}
+
+namespace lumeris::annotations {
+
+/// The statement that finds annotations, as rows of `ItemDTO`. Asks the database how rare the tags are.
+Result<brelko::builder::Fragment> SearchStatement(sqlstore::DBSession& session, const ItemQuery& query,
+                                                  bool hasAccessControl);
+
+/// The limit of a query as a clause.
+std::string LimitOf(const migrator::Dialect& dialect, int64_t limit);
+
+}  // namespace lumeris::annotations
