@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "base/errors/result.h"
+
+namespace lumeris::live {
+
+/// Sends messages to the subscribers of live channels, on every server of the installation. Safe to use from any
+/// thread.
+class Publisher {
+ public:
+  virtual ~Publisher() = default;
+
+  /// To a channel of the organisation, such as "zephrin/comment/dashboard/abc".
+  virtual Result<> Publish(int64_t orgID, std::string_view channel, std::string_view data) = 0;
+};
+
+}  // namespace lumeris::live
