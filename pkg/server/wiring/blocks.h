@@ -45,6 +45,9 @@ void WireDashboards(Graph& graph);
 /// The user service, which follows all that keeps something for a user, since it has that removed with the account.
 void WireUsers(Graph& graph);
 
+/// Annotations, and the comments on them and on dashboards.
+void WireAnnotations(Graph& graph);
+
 /// API keys, and service accounts with their tokens, permissions and routes.
 Result<> WireServiceAccounts(Graph& graph);
 

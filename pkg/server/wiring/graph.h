@@ -8,9 +8,12 @@
 namespace lumeris {
 namespace accesscontrol { class AccessControl; class PermissionsService; class RoleRegistry; class Service; }
 namespace api { class HTTPServer; class IndexPage; class SignIn; }
+namespace annotations { class Cleaner; class Repository; }
+namespace api { class HTTPServer; class SignIn; }
 namespace apikey { class Service; }
 namespace bus { class Bus; }
 namespace cleanup { class CleanUpService; }
+namespace comments { class Service; }
 namespace contexthandler { class ContextHandler; }
 namespace coreplugin { class Registry; }
 namespace csrf { class Service; }
@@ -208,6 +211,10 @@ class Graph {
 
   user::Service* Users = nullptr;
   searchusers::OSSService* UserSearch = nullptr;
+
+  annotations::Repository* Annotations = nullptr;
+  annotations::Cleaner* AnnotationCleaner = nullptr;
+  comments::Service* Comments = nullptr;
 
   apikey::Service* APIKeys = nullptr;
   serviceaccounts::Store* ServiceAccountStore = nullptr;

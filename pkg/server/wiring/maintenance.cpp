@@ -18,6 +18,7 @@ void WireMaintenance(Graph& graph) {
                                                       .TempUsers = *graph.TempUsers,
                                                       .Snapshots = graph.DashboardSnapshots,
                                                       .DashboardVersions = graph.DashboardVersions,
+                                                      .Annotations = graph.AnnotationCleaner,
                                                       .ShortURLs = graph.ShortURLs,
                                                       .QueryHistory = graph.QueryHistory}));
   // The definition comes from CMakeLists.txt.

@@ -1,3 +1,5 @@
+#include "pkg/api/annotations/annotations.h"
+#include "pkg/api/comments/comments.h"
 #include "pkg/api/dashboard_permissions/dashboard_permissions.h"
 #include "pkg/api/dashboard_versions/dashboard_versions.h"
 #include "pkg/api/dashboards/dashboards.h"
@@ -5,6 +7,7 @@
 #include "pkg/api/folders/folders.h"
 #include "pkg/api/playlist/playlist.h"
 #include "pkg/api/search/search.h"
+#include "pkg/api/shorturls/shorturls.h"
 #include "pkg/api/stars/stars.h"
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/dashboardimport/api/api.h"
@@ -22,6 +25,14 @@ void WireContentRoutes(Graph& graph) {
                                            .Metrics = *graph.Metrics,
                                            .Snapshots = *graph.DashboardSnapshots,
                                            .Guardians = *graph.Guardians});
+  Serve<api::AnnotationsAPI>(graph, {.Cfg = *graph.Cfg,
+                                     .Features = *graph.Toggles,
+                                     .AccessControl = *graph.AccessControl,
+                                     .Guardians = *graph.Guardians,
+                                     .Dashboards = *graph.Dashboards,
+                                     .Annotations = *graph.Annotations});
+  Serve<api::CommentsAPI>(graph, {.Comments = *graph.Comments});
+  Serve<api::ShortURLAPI>(graph, {.Cfg = *graph.Cfg, .ShortURLs = *graph.ShortURLs, .IndexPage = *graph.IndexPage});
   Serve<api::PlaylistAPI>(graph, {.Playlists = *graph.Playlists,
                                   .Dashboards = *graph.Dashboards,
                                   .Search = *graph.DashboardSearch,

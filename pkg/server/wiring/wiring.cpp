@@ -26,6 +26,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireResourcePermissions(*graph));
   WireDashboards(*graph);
   WireUsers(*graph);
+  WireAnnotations(*graph);
   TRY(WireServiceAccounts(*graph));
   TRY(WireSignIn(*graph));
   WireQueries(*graph);
