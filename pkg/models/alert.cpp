@@ -11,6 +11,16 @@ DESCRIBE(Alert, FIELD(Id), FIELD(Version), FIELD(OrgId), FIELD(DashboardId), FIE
          FIELD(Frequency), FIELD(For), FIELD(EvalData), FIELD(NewStateDate), FIELD(StateChanges), FIELD(Created),
          FIELD(Updated), FIELD(Settings));
 
+DESCRIBE(AlertListItemDTO, FIELD(Id, .json = "id"), FIELD(DashboardId, .json = "dashboardId"),
+         FIELD(DashboardUid, .json = "dashboardUid"), FIELD(DashboardSlug, .json = "dashboardSlug"),
+         FIELD(PanelId, .json = "panelId"), FIELD(Name, .json = "name"), FIELD(State, .json = "state"),
+         FIELD(NewStateDate, .json = "newStateDate"), FIELD(EvalDate, .json = "evalDate"),
+         FIELD(EvalData, .json = "evalData"), FIELD(ExecutionError, .json = "executionError"),
+         FIELD(Url, .json = "url"));
+
+DESCRIBE(AlertStateInfoDTO, FIELD(Id, .json = "id"), FIELD(DashboardId, .json = "dashboardId"),
+         FIELD(PanelId, .json = "panelId"), FIELD(State, .json = "state"), FIELD(NewStateDate, .json = "newStateDate"));
+
 bool AlertStateType::IsValid() const {
   return IsOneOf(AlertStateOK, AlertStateNoData, AlertStatePaused, AlertStatePending, AlertStateAlerting,
                  AlertStateUnknown);

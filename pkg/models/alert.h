@@ -89,4 +89,30 @@ struct Alert {
 };
 RECORD(Alert);
 
+/// An alert with its dashboard, for lists.
+struct AlertListItemDTO {
+  int64_t Id = 0;
+  int64_t DashboardId = 0;
+  std::string DashboardUid;
+  std::string DashboardSlug;
+  int64_t PanelId = 0;
+  std::string Name;
+  AlertStateType State;
+  Time NewStateDate;
+  Time EvalDate;
+  simplejson::Json EvalData;
+  std::string ExecutionError;
+  std::string Url;  ///< Of the dashboard. Filled in by the API.
+};
+RECORD(AlertListItemDTO);
+
+struct AlertStateInfoDTO {
+  int64_t Id = 0;
+  int64_t DashboardId = 0;
+  int64_t PanelId = 0;
+  AlertStateType State;
+  Time NewStateDate;
+};
+RECORD(AlertStateInfoDTO);
+
 }  // namespace lumeris::models

@@ -28,4 +28,59 @@ struct AlertNotification {
 };
 RECORD(AlertNotification);
 
+inline constexpr errors::Named ErrAlertNotificationNotFound{"alert notification not found"};
+inline constexpr errors::Named ErrAlertNotificationWithSameNameExists{
+    "alert notification with same name already exists"};
+inline constexpr errors::Named ErrAlertNotificationWithSameUIDExists{"alert notification with same uid already exists"};
+
+struct CreateAlertNotificationCommand {
+  std::string Uid;  ///< Empty for a new one.
+  std::string Name;
+  std::string Type;
+  bool SendReminder = false;
+  bool DisableResolveMessage = false;
+  std::string Frequency;  ///< Such as "1h30m".
+  bool IsDefault = false;
+  simplejson::Json Settings;
+  std::map<std::string, std::string> SecureSettings;  ///< In the clear.
+
+  // Not of the JSON form.
+  int64_t OrgId = 0;
+};
+RECORD(CreateAlertNotificationCommand);
+
+struct UpdateAlertNotificationCommand {
+  int64_t Id = 0;
+  std::string Uid;
+  std::string Name;
+  std::string Type;
+  bool SendReminder = false;
+  bool DisableResolveMessage = false;
+  std::string Frequency;
+  bool IsDefault = false;
+  simplejson::Json Settings;
+  std::map<std::string, std::string> SecureSettings;  ///< In the clear; when empty, the stored ones are kept.
+
+  // Not of the JSON form.
+  int64_t OrgId = 0;
+};
+RECORD(UpdateAlertNotificationCommand);
+
+struct UpdateAlertNotificationWithUidCommand {
+  std::string NewUid;  ///< Empty keeps `Uid`.
+  std::string Name;
+  std::string Type;
+  bool SendReminder = false;
+  bool DisableResolveMessage = false;
+  std::string Frequency;
+  bool IsDefault = false;
+  simplejson::Json Settings;
+  std::map<std::string, std::string> SecureSettings;  ///< In the clear; when empty, the stored ones are kept.
+
+  // Not of the JSON form.
+  std::string Uid;
+  int64_t OrgId = 0;
+};
+RECORD(UpdateAlertNotificationWithUidCommand);
+
 }  // namespace lumeris::models

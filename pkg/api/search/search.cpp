@@ -1,6 +1,5 @@
 #include "pkg/api/search/search.h"
 
-#include "base/text/numbers.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/api/steps/steps.h"
 #include "pkg/infra/metrics/metrics.h"
@@ -23,17 +22,6 @@ struct HitWithMeta : models::Hit {
   Metadata AccessControl;
 };
 DESCRIBE(HitWithMeta, EMBEDDED(models::Hit), FIELD(AccessControl, .json = "accessControl,omitempty"));
-
-/// Without those that are no number.
-std::vector<int64_t> QueryIDs(const ReqContext& c, std::string_view name) {
-  std::vector<int64_t> ids;
-  for (const std::string& value : c.QueryStrings(name)) {
-    if (const auto id = text::ParseInt(value)) {
-      ids.push_back(*id);
-    }
-  }
-  return ids;
-}
 
 }  // namespace
 

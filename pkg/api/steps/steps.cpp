@@ -1,11 +1,22 @@
 #include "pkg/api/steps/steps.h"
 
+#include "base/text/numbers.h"
 #include "pkg/models/req_context.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/user/user.h"
 
 namespace lumeris::api {
+
+std::vector<int64_t> QueryIDs(const models::ReqContext& c, std::string_view name) {
+  std::vector<int64_t> ids;
+  for (const std::string& value : c.QueryStrings(name)) {
+    if (const auto id = text::ParseInt(value)) {
+      ids.push_back(*id);
+    }
+  }
+  return ids;
+}
 
 std::map<std::string, accesscontrol::Metadata> GetMultiAccessControlMetadata(
     const accesscontrol::AccessControl& accessControl, const models::ReqContext& c, int64_t orgID,

@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "pkg/api/response/or_answer.h"
 #include "pkg/services/accesscontrol/metadata.h"
@@ -29,6 +30,9 @@ class Service;
 
 /// What the handlers of several areas do alike.
 namespace lumeris::api {
+
+/// The values of a query parameter as ids, without those that are no number.
+std::vector<int64_t> QueryIDs(const models::ReqContext& c, std::string_view name);
 
 /// What the caller may do with each of the resources, whose ids follow `prefix` in their scopes. Empty unless the
 /// request asks for it with "accesscontrol=true". A resource on which nothing is allowed has no entry.

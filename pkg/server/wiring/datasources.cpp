@@ -1,6 +1,7 @@
 #include "pkg/plugins/plugincontext/plugincontextimpl/provider.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/accesscontrol/ossaccesscontrol/permissions_services.h"
+#include "pkg/services/correlations/correlationsimpl/service.h"
 #include "pkg/services/datasources/permissions/permissions.h"
 #include "pkg/services/datasources/service/cache.h"
 #include "pkg/services/datasources/service/service.h"
@@ -27,6 +28,7 @@ void WireDataSources(Graph& graph) {
   graph.DataSourceCache =
       graph.Keep(datasources::service::ProvideCacheService(store, *graph.LocalCache, *graph.Clock, *graph.Metrics, 5s));
   graph.DataSourceFilter = graph.Keep(std::make_unique<datasources::permissions::OSSDatasourcePermissionsService>());
+  graph.Correlations = graph.Keep(correlations::ProvideService(store, *graph.DataSources, *graph.Bus));
   graph.PluginSettings = graph.Keep(pluginsettings::service::ProvideService(store, *graph.Secrets, *graph.Clock));
   graph.PluginContexts = graph.Keep(
       std::make_unique<plugincontext::ProviderImpl>(plugincontext::Services{.Cache = *graph.LocalCache,

@@ -16,6 +16,7 @@ namespace cleanup { class CleanUpService; }
 namespace comments { class Service; }
 namespace contexthandler { class ContextHandler; }
 namespace coreplugin { class Registry; }
+namespace correlations { class Service; }
 namespace csrf { class Service; }
 namespace dashboardimport { class Service; }
 namespace dashboards { class DashboardProvisioningService; class DashboardService; class FolderService; class PluginService; class Store; }
@@ -169,6 +170,7 @@ class Graph {
   datasources::DataSourceService* DataSources = nullptr;
   datasources::CacheService* DataSourceCache = nullptr;
   datasources::permissions::DatasourcePermissionsService* DataSourceFilter = nullptr;
+  correlations::Service* Correlations = nullptr;
   pluginsettings::Service* PluginSettings = nullptr;
   plugincontext::Provider* PluginContexts = nullptr;
   secrets::kvstore::migrations::SecretMigrationProvider* SecretMigrations = nullptr;

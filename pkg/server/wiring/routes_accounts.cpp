@@ -1,3 +1,5 @@
+#include "pkg/api/admin/admin.h"
+#include "pkg/api/admin/encryption.h"
 #include "pkg/api/admin_users/admin_users.h"
 #include "pkg/api/apikey/apikey.h"
 #include "pkg/api/org/invites.h"
@@ -5,11 +7,15 @@
 #include "pkg/api/org/orgs.h"
 #include "pkg/api/preferences/preferences.h"
 #include "pkg/api/quota/quota.h"
+#include "pkg/api/routing/route_register.h"
 #include "pkg/api/signup/password_reset.h"
 #include "pkg/api/signup/signup.h"
 #include "pkg/api/team/team.h"
 #include "pkg/api/user/user.h"
+#include "pkg/middleware/guards.h"
 #include "pkg/server/wiring/routes.h"
+#include "pkg/services/accesscontrol/middleware.h"
+#include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 #include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::wiring {
@@ -78,6 +84,20 @@ void WireAccountRoutes(Graph& graph) {
   Serve<api::APIKeyAPI>(
       graph,
       {.Cfg = *graph.Cfg, .AccessControl = *graph.AccessControl, .Quotas = *graph.Quotas, .APIKeys = *graph.APIKeys});
+  Serve<api::AdminAPI>(
+      graph, {.AccessControl = *graph.AccessControl, .Settings = *graph.SettingsProvider, .Store = *graph.SQLStore});
+  if (graph.Toggles->IsEnabled(featuremgmt::FlagShowFeatureFlagsInUI)) {
+    const accesscontrol::Middleware authorize(*graph.AccessControl);
+    graph.RouteRegister->Get("/api/admin/settings/features",
+                             authorize(middleware::RequireServerAdmin, accesscontrol::ActionSettingsRead),
+                             routing::Wrap(graph.FeatureManager, &featuremgmt::FeatureManager::HandleGetSettings));
+  }
+  Serve<api::AdminEncryptionAPI>(graph, {.Secrets = *graph.Secrets,
+                                         .Migrator = *graph.SecretsMigrator,
+                                         .SecretsPlugins = *graph.SecretsPlugins,
+                                         .SecretsPlugin = *graph.SecretsPlugin,
+                                         .SecretsStore = *graph.SecretsStore,
+                                         .Migrations = *graph.SecretMigrations});
   Serve<api::AdminUsersAPI>(graph, {.Metrics = *graph.Metrics,
                                     .AccessControl = *graph.AccessControl,
                                     .Login = *graph.LoginService,

@@ -1,3 +1,4 @@
+#include "pkg/api/correlations/correlations.h"
 #include "pkg/api/datasource/datasource.h"
 #include "pkg/api/query/query.h"
 #include "pkg/server/wiring/routes.h"
@@ -17,6 +18,7 @@ void WireDataRoutes(Graph& graph) {
                                     .PluginContexts = *graph.PluginContexts,
                                     .Validator = *graph.RequestValidator,
                                     .OAuthTokens = *graph.OAuthTokens});
+  Serve<api::CorrelationsAPI>(graph, {.AccessControl = *graph.AccessControl, .Correlations = *graph.Correlations});
   Serve<api::QueryAPI>(graph,
                        {.AccessControl = *graph.AccessControl, .Toggles = *graph.Toggles, .Queries = *graph.Queries});
 }
