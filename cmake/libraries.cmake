@@ -10,6 +10,7 @@ set(BASE_MODULES
   libmariadb
   libnghttp2
   libpq
+  libzip
   openssl
   protobuf
   pugixml
@@ -20,5 +21,6 @@ set(BASE_MODULES
 )
 pkg_check_modules(BASE REQUIRED IMPORTED_TARGET ${BASE_MODULES})
 
-set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads cctz dw hiredis)
+# librnp is only loaded when it is needed, by base/openpgp.
+set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads cctz dw hiredis ${CMAKE_DL_LIBS})
 set(CONSOLE_LIBRARIES)

@@ -32,20 +32,6 @@ constexpr std::string_view HopByHopFields[] = {
     "Trailer",    "Transfer-Encoding", "Upgrade",
 };
 
-void RemoveHopByHop(Header& header) {
-  size_t heeded = 0;
-  for (std::string_view names : header.Values("Connection")) {
-    for (; !names.empty() && heeded < MaxConnectionOptions; ++heeded) {
-      const text::Halves first = text::Cut(names, ",");
-      header.Del(TrimBlanks(first.Before));
-      names = first.After;
-    }
-  }
-  for (const std::string_view name : HopByHopFields) {
-    header.Del(name);
-  }
-}
-
 /// The protocol that a message wants to switch to, or "".
 std::string_view UpgradeOf(const Header& header) {
   return header.HasToken("Connection", "upgrade") ? header.Get("Upgrade") : "";
@@ -278,6 +264,20 @@ class Relay {
 };
 
 }  // namespace
+
+void RemoveHopByHop(Header& header) {
+  size_t heeded = 0;
+  for (std::string_view names : header.Values("Connection")) {
+    for (; !names.empty() && heeded < MaxConnectionOptions; ++heeded) {
+      const text::Halves first = text::Cut(names, ",");
+      header.Del(TrimBlanks(first.Before));
+      names = first.After;
+    }
+  }
+  for (const std::string_view name : HopByHopFields) {
+    header.Del(name);
+  }
+}
 
 void ReverseProxy::ServeHTTP(ResponseWriter& writer, const Request& request) const {
   Relay(*this, writer, request).Run();

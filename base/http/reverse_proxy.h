@@ -56,6 +56,9 @@ struct ReverseProxy {
   void ServeHTTP(ResponseWriter& writer, const Request& request) const;
 };
 
+/// Removes the fields that speak of one connection only, and those that "Connection" names.
+void RemoveHopByHop(Header& header);
+
 /// The host of the request's `RemoteAddr`, or all of it when it has no port.
 std::string RemoteHost(const Request& request);
 

@@ -58,6 +58,8 @@ class File final : public io::Reader, public io::Writer {
   int GetDescriptor() const { return descriptor.Get(); }
 
  private:
+  friend class Directory;
+
   File(Descriptor descriptor, std::string path) : descriptor(std::move(descriptor)), path(std::move(path)) {}
 
   Descriptor descriptor;
