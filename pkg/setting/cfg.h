@@ -229,6 +229,8 @@ struct Cfg {
   bool PluginsAppsSkipVerifyTLS = false;
   setting::PluginSettings PluginSettings;
   std::vector<std::string> PluginsAllowUnsigned;
+  std::string PluginSigningKeyFile;  ///< Empty: nobody's signature is accepted.
+  std::string PluginRepositoryURL;
   std::string PluginCatalogURL;
   std::vector<std::string> PluginCatalogHiddenPlugins;
   bool PluginAdminEnabled = false;

@@ -67,6 +67,10 @@ void ReadPluginSettings(Cfg& cfg) {
   cfg.PluginsEnableAlpha = section.Key("enable_alpha").MustBool(false) || alphaPanels;
   cfg.PluginsAppsSkipVerifyTLS = section.Key("app_tls_skip_verify_insecure").MustBool(false);
   cfg.PluginsAllowUnsigned = SplitAtCommas(section.Key("allow_loading_unsigned_plugins").String());
+  if (!section.Key("signing_key_file").String().empty()) {
+    cfg.PluginSigningKeyFile = ReadPath(cfg, "plugins", "signing_key_file");
+  }
+  cfg.PluginRepositoryURL = section.Key("repository_url").MustString("https://localhost/api/plugins");
   cfg.PluginCatalogURL = section.Key("plugin_catalog_url").MustString("https://localhost/");
   cfg.PluginAdminEnabled = section.Key("plugin_admin_enabled").MustBool(true);
   cfg.PluginAdminExternalManageEnabled = section.Key("plugin_admin_external_manage_enabled").MustBool(false);
