@@ -35,6 +35,8 @@ struct SignatureError {
 
 inline constexpr errors::Named ErrInstallCorePlugin{"cannot install a Core plugin"};
 inline constexpr errors::Named ErrUninstallCorePlugin{"cannot uninstall a Core plugin"};
+inline constexpr errors::Named ErrUninstallOutsideOfPluginDir{
+    "cannot uninstall a plugin outside of the plugins directory"};
 inline constexpr errors::Named ErrPluginNotInstalled{"plugin is not installed"};
 
 // What API clients are told when a back end can't be asked.

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/context/context.h"
+#include "base/errors/result.h"
 
 namespace lumeris::plugins {
 
@@ -13,6 +14,9 @@ struct CompatOpts {
   std::string OS;              ///< "linux"
   std::string Arch;            ///< "amd64"
 };
+
+/// Fails unless the id can be the name of one folder.
+Result<> CheckInstallableID(std::string_view pluginID);
 
 /// Installs, updates and removes plug-ins while the server runs, one at a time. Safe to use from any thread.
 class Installer {

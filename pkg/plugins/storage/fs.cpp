@@ -6,6 +6,7 @@
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "pkg/infra/fs/exists.h"
+#include "pkg/plugins/errors.h"
 
 namespace lumeris::plugins::storage {
 namespace {
@@ -33,7 +34,7 @@ Result<std::string> FS::RemovableDirectory(std::string_view id) const {
     directory = Resolved(found->second);
   }
   if (!directory.starts_with(Resolved(pluginsDir) + "/")) {
-    return errors::New("cannot uninstall a plugin outside of the plugins directory");
+    return ErrUninstallOutsideOfPluginDir;
   }
   // What can't be looked up counts as there.
   if (!fs::Exists(path::Join(directory, "plugin.json")).Or(true) &&

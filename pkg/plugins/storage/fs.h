@@ -4,16 +4,49 @@
 #include <shared_mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/errors/result.h"
 #include "pkg/infra/log/log.h"
+#include "pkg/plugins/models.h"
+
+namespace lumeris::zip {
+class Archive;
+}
 
 namespace lumeris::plugins::storage {
+
+/// The payload of the failure to write below the folder for plug-ins.
+struct ErrPermissionDenied {
+  std::string Path;
+
+  std::string Text() const;
+};
+
+/// What has been installed.
+struct ExtractedPluginArchive {
+  std::string ID;  ///< As its plugin.json says.
+  std::string Version;
+  std::vector<Dependency> Dependencies;
+  std::string Path;                    ///< Its folder.
+  std::vector<std::string> Elsewhere;  ///< Its files outside of that, relative to the folder for plug-ins.
+};
 
 /// The folder into which plug-ins are installed. Safe to use from any thread.
 class FS {
  public:
   FS(std::string pluginsDir, log::Logger logger) : pluginsDir(std::move(pluginsDir)), logger(std::move(logger)) {}
+
+  /// Extracts an archive as the plug-in of that id, in place of what its folder holds. Members come without their
+  /// topmost folder; one that lies in none lands directly in the folder for plug-ins. Nothing is written outside of
+  /// that. After a failure nothing is left.
+  Result<ExtractedPluginArchive> Add(std::string_view id, const zip::Archive& archive) const;
+
+  /// Takes back an `Add`.
+  void Discard(const ExtractedPluginArchive& extracted) const;
+
+  /// Where `Add` puts a plug-in.
+  std::string InstallationDirectory(std::string_view id) const;
 
   /// Tells where a plug-in lies.
   void Register(std::string id, std::string directory);
@@ -26,6 +59,7 @@ class FS {
   Result<> Remove(std::string_view id);
 
  private:
+  Result<> Extract(std::string_view id, const zip::Archive& archive, ExtractedPluginArchive& extracted) const;
   Result<std::string> RemovableDirectory(std::string_view id) const;
 
   const std::string pluginsDir;

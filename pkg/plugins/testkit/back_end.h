@@ -13,8 +13,11 @@ class BackEnd final : public backendplugin::Plugin {
   std::optional<Error> Failure;
   backend::QueryDataResponse Response;
   backend::CheckHealthResult Health{.Status = backend::HealthStatus::Ok};
-  /// The last request.
+  /// Sent before `Failure`, if there is one.
+  std::vector<backend::CallResourceResponse> Pieces;
+  /// The last requests.
   backend::CheckHealthRequest CheckedHealth;
+  backend::CallResourceRequest CalledResource;
 
   std::vector<std::string> Environment;
   int Starts = 0;
@@ -44,8 +47,12 @@ class BackEnd final : public backendplugin::Plugin {
   Result<backend::QueryDataResponse> QueryData(const Context&, const backend::QueryDataRequest&) override {
     return Answer(Response);
   }
-  Result<> CallResource(const Context&, const backend::CallResourceRequest&,
-                        backend::CallResourceResponseSender&) override {
+  Result<> CallResource(const Context&, const backend::CallResourceRequest& request,
+                        backend::CallResourceResponseSender& sender) override {
+    CalledResource = request;
+    for (const backend::CallResourceResponse& piece : Pieces) {
+      TRY(sender.Send(piece));
+    }
     return Outcome();
   }
   Result<backend::CheckHealthResult> CheckHealth(const Context&, const backend::CheckHealthRequest& request) override {

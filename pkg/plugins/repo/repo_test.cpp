@@ -1,0 +1,80 @@
+#include "pkg/plugins/repo/repo.h"
+
+#include "base/os/file.h"
+#include "base/testkit/expect.h"
+#include "pkg/plugins/repo/testkit/repository.h"
+
+namespace lumeris::plugins::repo {
+namespace {
+
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+
+class RepositoryTest : public testing::Test {
+ protected:
+  const Context ctx;
+  const testkit::Repository repository;
+  const Manager manager{repository.URL(), false, log::New("plugin.repository")};
+  const CompatOpts options{.ZephrinVersion = "9.1", .OS = "Linux", .Arch = "amd64"};
+};
+
+TEST_F(RepositoryTest, ChoosesTheVersionThatFits) {
+  repository.Describe("clock", R"([
+      {"version": "4", "arch": {"darwin-amd64": {"sha256": "d"}}},
+      {"version": "2", "arch": {"any": {"sha256": "a"}, "linux-amd64": {"sha256": "l"}}},
+      {"version": "3", "arch": {"any": {"sha256": "a"}}},
+      {"version": "1"}, {"version": "0", "arch": {}}, {"version": "v5"}])");
+  repository.Describe("mac",
+                      R"([{"version": "4", "arch": {"darwin-amd64": {"sha256": "d"}}}, {"version": "1", "arch": {}}])");
+  const std::tuple<const char*, const char*, const char*> good[] = {
+      {"", "2", "l"}, {"3", "3", "a"}, {" ^ 3", "3", "a"}, {"v1", "1", ""}, {"vv5", "v5", ""}};
+  for (const auto& [requested, version, checksum] : good) {
+    const PluginDownloadOptions chosen = MUST(manager.GetPluginDownloadOptions(ctx, "clock", requested, options));
+    EXPECT_EQ(chosen.Version, version) << requested;
+    EXPECT_EQ(chosen.Checksum, checksum) << requested;
+    EXPECT_EQ(chosen.PluginZipURL, text::Format("%s/clock/versions/%s/download", repository.URL(), version));
+  }
+  EXPECT_EQ(repository.Requests().at(0), "GET /api/repo/clock 9.1 Linux amd64 lumeris 9.1");
+
+  const std::tuple<const char*, const char*, const char*> bad[] = {
+      {"clock", "7", "clock v7 either does not exist or is not supported on your system (Lumeris v9.1 linux-amd64)"},
+      {"clock", "v4", "clock v4 is not supported on your system (Lumeris v9.1 linux-amd64)"},
+      {"clock", "0", "clock v0 is not supported on your system (Lumeris v9.1 linux-amd64)"},
+      {"mac", "9", "mac v9 is not supported on your system (Lumeris v9.1 linux-amd64)"},
+      {"none", "", "no such plugin (Lumeris v9.1 linux-amd64)"},
+      {"plain", "", "what? (Lumeris v9.1 linux-amd64)"},
+      {"broken", "", "API returned invalid status: 500 Internal Server Error"},
+      {"../repo/clock", "", "\"../repo/clock\" is no valid plugin id"},
+      {"a?b#c d%", "", "no such plugin (Lumeris v9.1 linux-amd64)"},
+  };
+  for (const auto& [id, requested, error] : bad) {
+    EXPECT_FAILS(manager.GetPluginDownloadOptions(ctx, id, requested, options), std::string(error));
+  }
+  EXPECT_THAT(repository.Requests().back(), HasSubstr("/api/repo/a%3Fb%23c%20d%25 "));
+  repository.Describe("junk", "{");
+  EXPECT_FALSE(manager.GetPluginDownloadOptions(ctx, "junk", "", options));
+}
+
+TEST_F(RepositoryTest, OpensOnlyTheArchiveThatWasPromised) {
+  repository.Offer("clock", "1.0", {{"clock/plugin.json", "{}"}});
+  EXPECT_EQ(MUST(manager.GetPluginArchive(ctx, "clock", "", options)).Members().at(0).Name, "clock/plugin.json");
+
+  const std::string address = repository.URL() + "/clock/versions/1.0/download";
+  EXPECT_OK(manager.GetPluginArchiveByURL(ctx, address, "", options));
+  EXPECT_FAILS(manager.GetPluginArchiveByURL(ctx, address, "ABC", options),
+               "failed to download plugin archive: expected SHA256 checksum does not match the downloaded archive - "
+               "please contact administrator");
+  const Result<zip::Archive> missing = manager.GetPluginArchiveByURL(ctx, address + "s", "", options);
+  ASSERT_FALSE(missing);
+  EXPECT_EQ(missing.Err().As<Response4xxError>()->StatusCode, 404);
+  EXPECT_FAILS(manager.GetPluginArchiveByURL(ctx, repository.URL() + "/repo/clock", "", options),
+               "zip: Not a zip archive");
+
+  const lumeris::testkit::TempFolder folder;
+  zip::testkit::Write(folder / "local.zip", {{"a", ""}});
+  EXPECT_EQ(MUST(manager.GetPluginArchiveByURL(ctx, folder / "local.zip", "ignored", options)).Members().size(), 1);
+}
+
+}  // namespace
+}  // namespace lumeris::plugins::repo

@@ -1,0 +1,220 @@
+// Unpacks archives that somebody else has made, into the folder for plug-ins.
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+
+#include "base/json/json.h"
+#include "base/os/directory.h"
+#include "base/text/path.h"
+#include "base/text/strings.h"
+#include "base/zip/zip.h"
+#include "pkg/infra/fs/exists.h"
+#include "pkg/plugins/installer.h"
+#include "pkg/plugins/storage/fs.h"
+
+namespace lumeris::plugins::storage {
+namespace {
+
+constexpr unsigned ForFolders = 0755;
+constexpr unsigned ForPrograms = 0755;
+constexpr unsigned ForFilesWithoutMode = 0644;
+
+/// What counts of a plugin.json here.
+struct InstalledPlugin {
+  std::string ID;
+  plugins::Info Info;
+  plugins::Dependencies Dependencies;
+};
+RECORD(InstalledPlugin);
+DESCRIBE(InstalledPlugin, FIELD(ID, .json = "id"), FIELD(Info, .json = "info"),
+         FIELD(Dependencies, .json = "dependencies"));
+
+bool LeavesItsFolder(std::string_view name) {
+  return path::IsAbs(name) || std::ranges::count(text::SplitViews(name, "/"), "..") != 0;
+}
+
+/// Where a member lands below the folder for plug-ins: under the plug-in's id in place of its topmost folder.
+std::string DestinationOf(std::string_view name, std::string_view id) {
+  constexpr std::string_view usual = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_.-";
+  const size_t end = name.find_first_not_of(usual);
+  if (end != name.npos && name[end] == '/') {
+    return path::Join(id, name.substr(end));
+  }
+  return path::Clean(name);
+}
+
+/// Whether `path` is the folder or lies in it.
+bool IsWithin(std::string_view folder, std::string_view path) {
+  return text::ConsumePrefix(path, folder) && (path.empty() || path.starts_with('/'));
+}
+
+Error NotExtracted(const Error& error) {
+  return errors::Format("failed to extract file: %w", error);
+}
+
+/// One archive on its way into the folder for plug-ins. Notes in `elsewhere` what it makes outside of the plug-in's
+/// own.
+class Extraction {
+ public:
+  Extraction(const os::Directory& target, const zip::Archive& archive, std::string_view id,
+             std::vector<std::string>& elsewhere, const log::Logger& logger)
+      : target(target), archive(archive), id(id), elsewhere(elsewhere), logger(logger) {}
+
+  Result<> Extract(size_t index) const {
+    const zip::Member& member = archive.Members()[index];
+    const std::string destination = DestinationOf(member.Name, id);
+    if (member.Kind == zip::Member::Type::Directory) {
+      const Result<> made = target.MakeDirectories(destination, ForFolders);
+      return made.Is(os::ErrPermission) ? errors::Of(ErrPermissionDenied{destination}) : made;
+    }
+    TRY_OR(target.MakeDirectories(path::Dir(destination), ForFolders),
+           errors::Format("failed to create directory to extract plugin files: %w", error));
+    if (member.Kind != zip::Member::Type::Link) {
+      return ExtractFile(index, destination);
+    }
+    if (const Result<> made = ExtractSymlink(index, destination); !made) {
+      logger.Warn("failed to extract symlink", "err", made.Err());
+    }
+    return {};
+  }
+
+ private:
+  Result<> ExtractSymlink(size_t index, const std::string& destination) const {
+    const std::unique_ptr<io::Reader> content = TRY_OR(archive.Read(index), NotExtracted(error));
+    const std::string text =
+        TRY_OR(io::ReadAll(*content, PATH_MAX), errors::Format("failed to copy symlink contents: %w", error));
+    const std::string_view link = text::TrimSpace(text);
+    if (path::IsAbs(link) || !IsWithin(id, path::Join(path::Dir(destination), link))) {
+      return errors::Format("symlink %q pointing outside plugin directory is not allowed", destination);
+    }
+    TRY_OR(target.MakeLink(destination, link),
+           errors::Format("failed to make symbolic link for %v: %w", destination, error));
+    Note(destination);
+    return {};
+  }
+
+  Result<> ExtractFile(size_t index, const std::string& destination) const {
+    const std::unique_ptr<io::Reader> content = TRY_OR(archive.Read(index), NotExtracted(error));
+    os::File file =
+        TRY_OR(target.OpenFile(destination, O_RDWR | O_CREAT | O_TRUNC, PermissionsOf(archive.Members()[index])),
+               NotExtracted(OpeningFailed(destination, error)));
+    Note(destination);
+    TRY_OR(io::Copy(file, *content), NotExtracted(error));
+    TRY_OR(file.Close(), NotExtracted(error));
+    return {};
+  }
+
+  void Note(const std::string& destination) const {
+    if (!IsWithin(id, destination)) {
+      elsewhere.push_back(destination);
+    }
+  }
+
+  static unsigned PermissionsOf(const zip::Member& member) {
+    if (member.Name.ends_with("_linux_amd64") || member.Name.ends_with("_darwin_amd64")) {
+      return ForPrograms;
+    }
+    return member.Permissions == 0 ? ForFilesWithoutMode : member.Permissions & 0777;
+  }
+
+  static Error OpeningFailed(const std::string& destination, const Error& error) {
+    if (error.Is(os::ErrPermission)) {
+      return errors::Of(ErrPermissionDenied{destination});
+    }
+    if (const auto* failure = error.As<os::SystemError>(); failure != nullptr && failure->Code == ETXTBSY) {
+      return errors::Format("file %q is in use - please stop Lumeris, install the plugin and restart Lumeris",
+                            destination);
+    }
+    return errors::Format("failed to open file: %w", error);
+  }
+
+  const os::Directory& target;
+  const zip::Archive& archive;
+  const std::string_view id;
+  std::vector<std::string>& elsewhere;
+  const log::Logger& logger;
+};
+
+Result<InstalledPlugin> ReadInstalled(std::string_view id, const std::string& directory) {
+  Result<std::string> document = os::ReadFile(path::Join(directory, "dist/plugin.json"));
+  if (!document) {
+    document = TRY_OR(os::ReadFile(path::Join(directory, "plugin.json")),
+                      errors::Format("could not find dist/plugin.json or plugin.json for %s in %s", id, directory));
+  }
+  auto installed = TRY(json::Unmarshal<InstalledPlugin>(*document));
+  if (installed.ID.empty()) {
+    return errors::Format("could not find valid plugin %s in %s", id, directory);
+  }
+  if (installed.Info.Version.empty()) {
+    installed.Info.Version = "0.0.0";
+  }
+  return installed;
+}
+
+}  // namespace
+
+std::string ErrPermissionDenied::Text() const {
+  return text::Format("could not create %q, permission denied, make sure you have write access to plugin dir", Path);
+}
+
+std::string FS::InstallationDirectory(std::string_view id) const {
+  return path::Join(pluginsDir, id);
+}
+
+Result<ExtractedPluginArchive> FS::Add(std::string_view id, const zip::Archive& archive) const {
+  TRY(CheckInstallableID(id));
+  ExtractedPluginArchive extracted{.Path = InstallationDirectory(id)};
+  const Result<> added = Extract(id, archive, extracted);
+  if (!added) {
+    Discard(extracted);
+    return added.Err();
+  }
+  logger.Info(text::Format("Downloaded and extracted %s v%s zip successfully to %s", extracted.ID, extracted.Version,
+                           extracted.Path));
+  return extracted;
+}
+
+Result<> FS::Extract(std::string_view id, const zip::Archive& archive, ExtractedPluginArchive& extracted) const {
+  const auto failed = [](const Error& error) { return errors::Format("failed to extract plugin archive: %w", error); };
+  if (fs::Exists(extracted.Path).Or(true)) {
+    logger.Debug(text::Concat("Removing existing installation of plugin ", extracted.Path));
+    TRY_OR(os::RemoveAll(extracted.Path), failed(error));
+  }
+  TRY_OR(os::MakeDirectories(pluginsDir, ForFolders), failed(error));
+  const os::Directory target = TRY_OR(os::Directory::Open(pluginsDir), failed(error));
+  const Extraction extraction(target, archive, id, extracted.Elsewhere, logger);
+  for (size_t index = 0; index < archive.Members().size(); ++index) {
+    const std::string& name = archive.Members()[index].Name;
+    if (LeavesItsFolder(name)) {
+      return failed(errors::Format(
+          "archive member %q tries to write outside of plugin directory: %q, this can be a security risk", name,
+          pluginsDir));
+    }
+    TRY_OR(extraction.Extract(index), failed(error));
+  }
+
+  InstalledPlugin installed =
+      TRY_OR(ReadInstalled(id, extracted.Path), errors::Format("failed to convert to plugin DTO: %w", error));
+  extracted.ID = std::move(installed.ID);
+  extracted.Version = std::move(installed.Info.Version);
+  extracted.Dependencies = std::move(installed.Dependencies.Plugins);
+  return {};
+}
+
+void FS::Discard(const ExtractedPluginArchive& extracted) const {
+  const auto report = [this](const Result<>& removed) {
+    if (!removed && !removed.Is(os::ErrNotExist)) {
+      logger.Warn("Failed to remove files of a plugin that could not be installed", "err", removed.Err());
+    }
+  };
+  report(os::RemoveAll(extracted.Path));
+  const Result<os::Directory> target = os::Directory::Open(pluginsDir);
+  for (const std::string& path : extracted.Elsewhere) {
+    report(target ? target->Remove(path) : target.Status());
+  }
+}
+
+}  // namespace lumeris::plugins::storage
