@@ -75,6 +75,7 @@ void HTTPServer::AddMiddlewaresAndStaticRoutes() {
   framework.Use([this](web::Context& context) { health.HealthzHandler(context); });
   framework.Use([this](web::Context& context) { health.APIHealthHandler(context); });
   framework.Use(MetricsEndpoint(cfg, services.Metrics.Registry()));
+  framework.Use(PluginMetricsEndpoint(cfg, services.PluginClient));
   framework.Use([this](web::Context& context) { frontendLog.Handler(context); });
 
   framework.Use(services.ContextHandler.Middleware());

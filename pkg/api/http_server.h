@@ -25,6 +25,9 @@ class FeatureToggles;
 namespace lumeris::metrics {
 class Catalogue;
 }
+namespace lumeris::plugins {
+class Client;
+}
 namespace lumeris::tracing {
 class Tracer;
 }
@@ -50,6 +53,7 @@ class HTTPServer final : public registry::BackgroundService, public registry::Ta
     sqlstore::Store& SQLStore;
     const contexthandler::ContextHandler& ContextHandler;
     accesscontrol::Service& AccessControl;
+    plugins::Client& PluginClient;
     const api::IndexPage& IndexPage;
     const plugins::StaticRouteResolver& PluginRoutes;
   };

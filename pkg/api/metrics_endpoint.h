@@ -2,6 +2,9 @@
 
 #include "pkg/web/context.h"
 
+namespace lumeris::plugins {
+class Client;
+}
 namespace lumeris::prom {
 class Registry;
 }
@@ -19,10 +22,20 @@ class MetricsEndpoint {
   void operator()(web::Context& context) const;
 
  private:
-  bool IsAllowed(const http::Request& request) const;
-
   const setting::Cfg& cfg;
   const prom::Registry& registry;
+};
+
+/// The same for GET /metrics/plugins/ID, which answers what the back end of that plug-in measures.
+class PluginMetricsEndpoint {
+ public:
+  PluginMetricsEndpoint(const setting::Cfg& cfg, plugins::Client& client) : cfg(cfg), client(client) {}
+
+  void operator()(web::Context& context) const;
+
+ private:
+  const setting::Cfg& cfg;
+  plugins::Client& client;
 };
 
 }  // namespace lumeris::api

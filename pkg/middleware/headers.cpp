@@ -1,5 +1,7 @@
 #include "pkg/middleware/headers.h"
 
+#include <algorithm>
+
 #include "base/crypto/encoding.h"
 #include "base/crypto/random.h"
 #include "base/regex/regex.h"
@@ -11,6 +13,13 @@ namespace lumeris::middleware {
 namespace {
 
 constexpr size_t NonceBytes = 16;
+
+constexpr std::string_view CachedByTheirOwnRules[] = {
+    "/api/datasources/proxy/",
+    "/api/snapshots/",
+    "/avatar/",
+    "/public/plugins/",
+};
 
 void AddNoCacheHeaders(http::Header& header) {
   header.Set("Cache-Control", "no-cache");
@@ -68,9 +77,8 @@ class ContentSecurityPolicy {
 
 web::Handler AddDefaultResponseHeaders(const setting::Cfg& cfg) {
   return [&cfg](web::Context& context) {
-    const std::string_view path = context.Req().URL.Path;
-    const bool hasOwnRules = path.starts_with("/api/datasources/proxy/") || path.starts_with("/avatar/") ||
-                             path.starts_with("/api/snapshots/");
+    const bool hasOwnRules = std::ranges::any_of(
+        CachedByTheirOwnRules, [&](std::string_view prefix) { return context.Req().URL.Path.starts_with(prefix); });
     context.Resp().Before([&cfg, hasOwnRules](web::ResponseWriter& writer) {
       if (writer.Written()) {
         return;

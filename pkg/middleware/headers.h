@@ -11,7 +11,8 @@ struct Cfg;
 namespace lumeris::middleware {
 
 /// Has the headers against caching, framing and sniffing set just before the status goes out, over whatever later
-/// handlers set. Avatars, snapshots and answers relayed from data sources keep their own caching headers.
+/// handlers set. Avatars, snapshots, the files of plug-ins and answers relayed from data sources keep their own caching
+/// headers.
 web::Handler AddDefaultResponseHeaders(const setting::Cfg& cfg);
 
 /// Where it is switched on, sets "Content-Security-Policy" from its template with a fresh nonce, and

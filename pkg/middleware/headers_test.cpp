@@ -42,6 +42,7 @@ strict_transport_security_subdomains = true)";
                           {"Strict-Transport-Security", "max-age=600; preload; includeSubDomains"}}));
   EXPECT_EQ(DefaultHeaders("", "/avatar/0").Get("Cache-Control"), "max-age=60");
   EXPECT_EQ(DefaultHeaders("", "/api/snapshots/0").Get("Cache-Control"), "max-age=60");
+  EXPECT_EQ(DefaultHeaders("", "/public/plugins/a/b").Get("Cache-Control"), "max-age=60");
 }
 
 TEST(ContentSecurityPolicy, HasAFreshNonceForEachRequest) {

@@ -46,7 +46,7 @@ namespace notifications { class PasswordResets; class Service; }
 namespace oauthtoken { class OAuthTokenService; }
 namespace org { class Service; }
 namespace plugindashboards { class Service; }
-namespace plugins { class Client; class ErrorResolver; class SecretsPluginManager; class StaticRouteResolver; class Store; }
+namespace plugins { class Client; class ErrorResolver; class Installer; class SecretsPluginManager; class StaticRouteResolver; class Store; }
 namespace plugins::config { struct Cfg; }
 namespace plugins::loader { class Loader; }
 namespace plugins::process { class Manager; }
@@ -148,6 +148,7 @@ class Graph {
   const plugins::StaticRouteResolver* PluginRoutes = nullptr;
   const plugins::SecretsPluginManager* SecretsPlugins = nullptr;
   plugins::Client* PluginClient = nullptr;
+  plugins::Installer* PluginInstaller = nullptr;
 
   kvstore::KVStore* KVStore = nullptr;
   serverlock::ServerLockService* ServerLock = nullptr;

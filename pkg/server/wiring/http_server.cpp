@@ -18,6 +18,7 @@ void WireHTTPServer(Graph& graph, std::unique_ptr<net::Listener> listener) {
                                                         .SQLStore = *graph.SQLStore,
                                                         .ContextHandler = *graph.ContextHandler,
                                                         .AccessControl = *graph.AccessService,
+                                                        .PluginClient = *graph.PluginClient,
                                                         .IndexPage = *graph.IndexPage,
                                                         .PluginRoutes = *graph.PluginRoutes},
                                                        std::move(listener)));

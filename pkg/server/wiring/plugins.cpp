@@ -3,8 +3,11 @@
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/plugins/backendplugin/provider/provider.h"
 #include "pkg/plugins/manager/client/client.h"
+#include "pkg/plugins/manager/installer.h"
 #include "pkg/plugins/manager/loader/loader.h"
+#include "pkg/plugins/manager/signature/calculator.h"
 #include "pkg/plugins/manager/store/store.h"
+#include "pkg/plugins/repo/repo.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 #include "pkg/services/hooks/hooks.h"
@@ -15,11 +18,6 @@
 namespace lumeris::wiring {
 namespace {
 
-Result<plugins::signature::Signature> CalculateSignature(const plugins::Plugin& plugin) {
-  return plugins::signature::Signature{.Status = plugin.IsCorePlugin() ? plugins::SignatureInternal
-                                                                       : plugins::SignatureUnsigned};
-}
-
 /// Fills the store and all that works on the same plug-ins.
 Result<> LoadPlugins(Graph& graph, const Context& ctx) {
   plugins::config::Cfg* cfg = graph.Keep(plugins::config::NewCfg(*graph.SettingsProvider, *graph.Cfg));
@@ -27,10 +25,11 @@ Result<> LoadPlugins(Graph& graph, const Context& ctx) {
   graph.PluginRegistry = graph.Keep(std::make_unique<plugins::registry::InMemory>());
   graph.PluginProcesses = graph.Keep(std::make_unique<plugins::process::Manager>(*graph.PluginRegistry, *graph.Clock));
   graph.PluginStorage = graph.Keep(std::make_unique<plugins::storage::FS>(cfg->PluginsPath, log::New("loader.fs")));
+  plugins::signature::Calculator signatures = TRY(plugins::signature::NewCalculator(*graph.Cfg));
   const plugins::loader::Services services{.Cfg = *cfg,
                                            .Registry = *graph.PluginRegistry,
                                            .BackEnds = provider::ProvideService(*graph.CoreBackEnds, *graph.Tracer),
-                                           .Signatures = CalculateSignature,
+                                           .Signatures = std::move(signatures),
                                            .Processes = *graph.PluginProcesses,
                                            .Storage = *graph.PluginStorage,
                                            .Metrics = *graph.Metrics};
@@ -44,6 +43,11 @@ Result<> LoadPlugins(Graph& graph, const Context& ctx) {
   graph.SecretsPlugins = store;
   graph.PluginClient = graph.Keep(
       std::make_unique<plugins::client::Service>(*graph.PluginRegistry, *cfg, graph.Metrics->Registry(), *graph.Clock));
+
+  const auto* repository = graph.Keep(std::make_unique<plugins::repo::Manager>(
+      graph.Cfg->PluginRepositoryURL, /*skipVerifyTLS=*/false, log::New("plugin.repository")));
+  graph.PluginInstaller = graph.Keep(std::make_unique<plugins::manager::PluginInstaller>(
+      *repository, *graph.PluginStorage, *graph.PluginRegistry, *graph.PluginLoader));
   return {};
 }
 

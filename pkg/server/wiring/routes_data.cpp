@@ -1,5 +1,7 @@
 #include "pkg/api/correlations/correlations.h"
 #include "pkg/api/datasource/datasource.h"
+#include "pkg/api/plugins/plugins.h"
+#include "pkg/api/plugins/resources.h"
 #include "pkg/api/query/query.h"
 #include "pkg/server/wiring/routes.h"
 
@@ -21,6 +23,23 @@ void WireDataRoutes(Graph& graph) {
   Serve<api::CorrelationsAPI>(graph, {.AccessControl = *graph.AccessControl, .Correlations = *graph.Correlations});
   Serve<api::QueryAPI>(graph,
                        {.AccessControl = *graph.AccessControl, .Toggles = *graph.Toggles, .Queries = *graph.Queries});
+  Serve<api::PluginsAPI>(graph, {.Cfg = *graph.Cfg,
+                                 .AccessControl = *graph.AccessControl,
+                                 .Plugins = *graph.PluginStore,
+                                 .Errors = *graph.PluginErrors,
+                                 .Client = *graph.PluginClient,
+                                 .Contexts = *graph.PluginContexts,
+                                 .Settings = *graph.PluginSettings,
+                                 .Dashboards = *graph.PluginDashboards,
+                                 .Installer = *graph.PluginInstaller});
+  Serve<api::PluginResourcesAPI>(graph, {.Cfg = *graph.Cfg,
+                                         .AccessControl = *graph.AccessControl,
+                                         .Plugins = *graph.PluginStore,
+                                         .Client = *graph.PluginClient,
+                                         .Contexts = *graph.PluginContexts,
+                                         .DataSources = *graph.DataSourceCache,
+                                         .Validator = *graph.RequestValidator,
+                                         .OAuthTokens = *graph.OAuthTokens});
 }
 
 }  // namespace lumeris::wiring
