@@ -150,7 +150,7 @@ using Header = URLParam;
 
 struct JWTTokenAuth {
   std::string Url;
-  std::vector<std::string> Scopes;
+  std::optional<std::vector<std::string>> Scopes;  ///< Azure takes an empty list, but not an absent one.
   std::map<std::string, std::string> Params;
 };
 RECORD(JWTTokenAuth);

@@ -23,6 +23,7 @@ namespace dashboards { class DashboardProvisioningService; class DashboardServic
 namespace dashboards { class Store; }
 namespace dashboardsnapshots { class Service; }
 namespace dashver { class Service; }
+namespace datasourceproxy { class DataSourceProxyService; }
 namespace datasources { class CacheService; class DataSourceService; }
 namespace datasources::permissions { class DatasourcePermissionsService; }
 namespace encryption { class Internal; }
@@ -243,6 +244,7 @@ class Graph {
   const expr::Service* Expressions = nullptr;
   query::Service* Queries = nullptr;
   publicdashboards::PublicDashboardServiceImpl* PublicDashboards = nullptr;
+  datasourceproxy::DataSourceProxyService* DataProxy = nullptr;
 
   notifications::Service* Notifications = nullptr;
   notifications::PasswordResets* PasswordResets = nullptr;

@@ -1,4 +1,5 @@
 #include "pkg/api/correlations/correlations.h"
+#include "pkg/api/dataproxy/dataproxy.h"
 #include "pkg/api/datasource/datasource.h"
 #include "pkg/api/plugins/plugins.h"
 #include "pkg/api/plugins/resources.h"
@@ -21,6 +22,13 @@ void WireDataRoutes(Graph& graph) {
                                     .Validator = *graph.RequestValidator,
                                     .OAuthTokens = *graph.OAuthTokens});
   Serve<api::CorrelationsAPI>(graph, {.AccessControl = *graph.AccessControl, .Correlations = *graph.Correlations});
+  Serve<api::DataProxyAPI>(graph, {.Cfg = *graph.Cfg,
+                                   .AccessControl = *graph.AccessControl,
+                                   .DataProxy = *graph.DataProxy,
+                                   .Plugins = *graph.PluginStore,
+                                   .PluginSettings = *graph.PluginSettings,
+                                   .Secrets = *graph.Secrets,
+                                   .Tracer = *graph.Tracer});
   Serve<api::QueryAPI>(graph,
                        {.AccessControl = *graph.AccessControl, .Toggles = *graph.Toggles, .Queries = *graph.Queries});
   Serve<api::PluginsAPI>(graph, {.Cfg = *graph.Cfg,

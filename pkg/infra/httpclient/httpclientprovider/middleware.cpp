@@ -16,6 +16,16 @@ using httpclient::Middleware;
 using httpclient::Options;
 using Texts = std::map<std::string, std::string>;
 
+constexpr ContextKey<bool> SecretQueryKey;
+
+std::string ShownURL(const http::Request& request) {
+  url::URL shown = request.URL;
+  if (request.Context.Value(SecretQueryKey) != nullptr) {
+    shown.RawQuery.clear();
+  }
+  return shown.Redacted();
+}
+
 void DescribeResponse(tracing::Span& span, const http::Response& response) {
   if (response.ContentLength > 0) {
     span.SetAttributes("http.content_length", response.ContentLength);
@@ -34,7 +44,7 @@ Result<http::Response> SendTraced(tracing::Tracer& tracer, const Texts& labels, 
   for (const auto& [key, value] : labels) {
     span->SetAttributes(key, value);
   }
-  span->SetAttributes("http.url", request.URL.Redacted());
+  span->SetAttributes("http.url", ShownURL(request));
   span->SetAttributes("http.method", request.Method);
   tracer.Inject(request.Context, request.Header, *span);
 
@@ -86,6 +96,10 @@ bool WantsLogging(const setting::PluginSettings::value_type& plugin) {
 }
 
 }  // namespace
+
+Context WithSecretQuery(const Context& ctx) {
+  return ctx.With(SecretQueryKey, true);
+}
 
 Middleware TracingMiddleware(tracing::Tracer& tracer) {
   const auto create = [&tracer](const Options& options, http::Sender next) {

@@ -17,6 +17,9 @@ class Tracer;
 
 namespace lumeris::httpclientprovider {
 
+/// For requests whose query may hold secrets: their spans show the URL without it.
+Context WithSecretQuery(const Context& ctx);
+
 /// "tracing": a client span for each request, up to its response's head, with the client's labels as attributes. The
 /// request names it to the data source.
 httpclient::Middleware TracingMiddleware(tracing::Tracer& tracer);

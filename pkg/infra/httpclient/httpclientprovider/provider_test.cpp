@@ -11,6 +11,7 @@
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "pkg/infra/httpclient/httpclientprovider/forwarding.h"
+#include "pkg/infra/httpclient/httpclientprovider/middleware.h"
 #include "pkg/infra/httpclient/readers.h"
 #include "pkg/infra/tracing/testkit/recording_tracer.h"
 #include "pkg/models/validations.h"
@@ -115,9 +116,10 @@ TEST_F(ProviderTest, TracesEachExchange) {
   const std::string traceID = MUST(Fetch(named, text::Concat("echo=", tracer.TraceHeader)));
   ASSERT_OK(ClientWith(named).Get({}, "http://me:secret@" + peer.Address() + "/?status=404"));
   EXPECT_FALSE(ClientWith({}).Get({}, "ftp://a.test").Ok());
+  ASSERT_OK(ClientWith({}).Get(WithSecretQuery({}), peer.URL() + "/a?p=secret"));
 
   const std::vector<tracing::testkit::RecordedSpan> spans = tracer.Ended();
-  ASSERT_EQ(spans.size(), 3);
+  ASSERT_EQ(spans.size(), 4);
   EXPECT_EQ(spans[0].Name, "HTTP Outgoing Request");
   EXPECT_EQ(spans[0].Options.Kind, tracing::SpanKind::Client);
   EXPECT_EQ(spans[0].TraceID, traceID);
@@ -133,6 +135,7 @@ TEST_F(ProviderTest, TracesEachExchange) {
   EXPECT_EQ(spans[1].Attributes, attributes);
   EXPECT_EQ(spans[1].StatusDescription, "error with HTTP status code 404");
   EXPECT_EQ(spans[2].Errors.size(), 1);
+  EXPECT_EQ(spans[3].Attributes.at("http.url"), tracing::AttributeValue(peer.URL() + "/a"));
 }
 
 TEST_F(ProviderTest, MeasuresOnlyNamedDataSources) {
