@@ -40,12 +40,12 @@ void OrgInvitesAPI::RegisterRoutes(routing::RouteRegister& routes) const {
   using routing::Wrap;
   const web::Handler mayAdd =
       accesscontrol::Middleware(services.AccessControl)(middleware::RequireOrgAdmin, accesscontrol::ActionOrgUsersAdd);
-  const auto addRoutes = [&](routing::RouteRegister& invites) {
-    invites.Get("/", mayAdd, Wrap(this, &OrgInvitesAPI::GetPendingOrgInvites));
-    invites.Post("/", mayAdd, middleware::Quota(services.Quotas)("user"), Wrap(this, &OrgInvitesAPI::AddOrgInvite));
-    invites.Patch("/:code/revoke", mayAdd, Wrap(this, &OrgInvitesAPI::RevokeInvite));
+  const auto addRoutes = [&](routing::RouteRegister& org) {
+    org.Get("/invites", mayAdd, Wrap(this, &OrgInvitesAPI::GetPendingOrgInvites));
+    org.Post("/invites", mayAdd, middleware::Quota(services.Quotas)("user"), Wrap(this, &OrgInvitesAPI::AddOrgInvite));
+    org.Patch("/invites/:code/revoke", mayAdd, Wrap(this, &OrgInvitesAPI::RevokeInvite));
   };
-  routes.Group("/api/org/invites", addRoutes, middleware::RequireSignedIn);
+  routes.Group("/api/org", addRoutes, middleware::RequireSignedIn);
 }
 
 response::Response OrgInvitesAPI::GetPendingOrgInvites(models::ReqContext& c) const {
