@@ -65,6 +65,15 @@ void RouteRegister::Register(web::Router& router,
   }
 }
 
+void RouteRegister::ForEach(const VisitRoute& visit) {
+  for (Route& route : routes) {
+    visit(route.method, route.pattern, route.handlers);
+  }
+  for (RouteRegister& group : groups) {
+    group.ForEach(visit);
+  }
+}
+
 void RouteRegister::Reset() {
   routes.clear();
   groups.clear();

@@ -60,6 +60,11 @@ class RouteRegister {
   /// follow the register's own.
   void Register(web::Router& router, const std::vector<RegisterNamedMiddleware>& moreNamedMiddlewares = {}) const;
 
+  using VisitRoute = std::function<void(std::string_view method, std::string_view pattern, web::Handlers& chain)>;
+
+  /// Shows every route with the chain that it will have, which may be changed until `Register`. "*" is every method.
+  void ForEach(const VisitRoute& visit);
+
   /// Forgets all routes and groups.
   void Reset();
 
