@@ -136,7 +136,7 @@ void AnnotationsAPI::RegisterRoutes(routing::RouteRegister& routes) const {
   };
 
   const auto addRoutes = [&](routing::RouteRegister& annotations) {
-    annotations.Get("/", mayRead, Wrap(this, &AnnotationsAPI::GetAnnotations));
+    annotations.Get("", mayRead, Wrap(this, &AnnotationsAPI::GetAnnotations));
     annotations.Post("/mass-delete", authorize(middleware::RequireOrgAdmin, ActionAnnotationsDelete),
                      Wrap(this, &AnnotationsAPI::MassDeleteAnnotations));
     annotations.Post("/", authorize(RequireSignedIn, ActionAnnotationsCreate),
