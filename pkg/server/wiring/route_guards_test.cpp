@@ -140,6 +140,7 @@ class RouteGuardsTest : public ::testing::TestWithParam<bool> {
     make("/api/datasources", R"({"name":"Secret","uid":"1","type":"testdata","access":"proxy"})");
     make("/api/library-elements", R"({"name":"Secret element","uid":"1","kind":1,"model":{"type":"text"}})");
     make("/api/annotations", R"({"dashboardUID":"1","text":"Secret note"})");
+    make("/api/datasources/uid/1/correlations", R"({"targetUID":"1","label":"Secret link"})");
     make("/api/auth/keys", R"({"name":"Secret key","role":"Viewer"})");
     samples["/snapshots/:key"] =
         *make("/api/snapshots", R"({"name":"Secret snapshot","dashboard":{"title":"Secret"}})")["key"].AsString();
@@ -200,8 +201,7 @@ TEST_P(RouteGuardsTest, LetInTheLeastCallerAndNobodyBelow) {
   for (const Row& row : table) {
     SCOPED_TRACE(row.Name());
     if (unknown.erase(row.Name()) == 0) {
-      EXPECT_TRUE(row.LeastCaller == "nobody" || row.Marks.contains("waits-for") || row.Marks.contains("landing"))
-          << "is missing";
+      EXPECT_TRUE(row.LeastCaller == "nobody" || row.Marks.contains("waits-for")) << "is missing";
       continue;
     }
     EXPECT_FALSE(row.Marks.contains("waits-for")) << "is there";
@@ -311,7 +311,7 @@ TEST(RouteTable, HasOptionalRoutesOnlyWithTheirSetting) {
     Console console(Settings(true, missing));
     const std::set<std::string> routes = RoutesOf(console);
     for (const Row& row : table) {
-      if (!row.Marks.contains("waits-for") && !row.Marks.contains("landing")) {
+      if (!row.Marks.contains("waits-for")) {
         const auto condition = row.Marks.find("if");
         EXPECT_EQ(routes.contains(row.Name()), condition == row.Marks.end() || condition->second != missing)
             << row.Name() << " without " << missing;
