@@ -2,6 +2,8 @@
 //
 // Reading and saving one of 100 KB should take at most 3 times as long as to read its row, or commit the same rows,
 // over SQLite's own interface, with the same journal and syncing, and to parse and write the model once with RapidJSON.
+// 64 connections that read one should get at least 3 times the rate of a single one, and half of that rate while 8
+// clients save others of the same size.
 // A Viewer should read one among 10,000 in at most twice the time as among 100, where each has permissions of its own.
 // $TMPDIR has to be on a real disk.
 
@@ -10,9 +12,12 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 
 #include "base/os/memory.h"
+#include "base/tasks/group.h"
+#include "base/testkit/process.h"
 #include "base/text/strings.h"
 #include "pkg/infra/log/output.h"
 #include "pkg/server/testkit/console.h"
@@ -23,6 +28,9 @@ namespace {
 
 constexpr size_t DashboardSize = 100'000;
 constexpr int Rounds = 200;
+constexpr int Connections = 64;
+constexpr int Savers = 8;
+constexpr int LoadRounds = 5;
 constexpr int Few = 100;
 constexpr int Many = 10'000;
 
@@ -145,6 +153,64 @@ void MeasureLargeOne(testkit::Console& console) {
   Report("Dashboard of 100 KB saved", saving, bare, bareSaving, 3);
 }
 
+/// How many reads a second so many connections get.
+double ReadingRate(testkit::Console& console, const std::string& cookie, int connections) {
+  const std::string output =
+      testkit::Run({{"wrk", "--threads", connections == 1 ? "1" : "2", "--connections", std::to_string(connections),
+                     "--duration", "1", "--header", text::Concat("Cookie: ", cookie),
+                     text::Format("http://%s/api/dashboards/uid/abc", console.Address())}})
+          .Output;
+  constexpr std::string_view label = "Requests/sec:";
+  const size_t result = output.find(label);
+  double rate = 0;
+  if (result == std::string::npos || std::sscanf(output.c_str() + result + label.size(), "%lf", &rate) != 1 ||
+      output.contains("Non-2xx") || output.contains("Socket errors")) {
+    errors::Fail("the load failed: %s", output);
+  }
+  return rate;
+}
+
+void MeasureManyReaders(testkit::Console& console) {
+  const testkit::Account editor = console.NewUser("ella", "Editor");
+  const testkit::Caller reader = console.As(editor);
+  const auto& [name, session] = *reader.Cookies.begin();
+  const std::string cookie = text::Concat(name, "=", session);
+  const std::string model = MakeDashboard();
+
+  // The loads take turns and the best round of each counts, so that other load on the machine cancels out.
+  double one = 0;
+  double many = 0;
+  double besideSavers = 0;
+  double saved = 0;
+  for (int round = 0; round < LoadRounds; ++round) {
+    one = std::max(one, ReadingRate(console, cookie, 1));
+    many = std::max(many, ReadingRate(console, cookie, Connections));
+
+    std::atomic<int> saves = 0;
+    tasks::Group savers;
+    for (int i = 0; i < Savers; ++i) {
+      const std::string own = text::Format(R"("title":"Own %d","uid":"own%d")", i, i);
+      const std::string command =
+          text::Concat(R"({"overwrite":true,"dashboard":)",
+                       text::Replace(model, R"("title":"Storage overview","uid":"abc")", own, 1), "}");
+      savers.Start([&saves, command, caller = console.As(editor)](const Context& ctx) mutable -> Result<> {
+        for (; !ctx.IsDone(); ++saves) {
+          Expect(caller.Post("/api/dashboards/db", command));
+        }
+        return {};
+      });
+    }
+    besideSavers = std::max(besideSavers, ReadingRate(console, cookie, Connections));
+    savers.Cancel();
+    MUST(savers.Wait());
+    saved = std::max(saved, static_cast<double>(saves));
+  }
+  std::printf("Reads a second: 1 connection %.0f, 64 connections %.0f, ratio %.2f (at least 3)\n", one, many,
+              many / one);
+  std::printf("Beside 8 clients that save %.0f a second: %.0f, ratio %.2f (at least 0.5)\n", saved, besideSavers,
+              besideSavers / many);
+}
+
 /// Copies the dashboard "d0" at the root with all its permissions, up to that number.
 void Fill(sqlstore::Store& store, int count) {
   const std::string numbers =
@@ -193,5 +259,6 @@ int main() {
       lumeris::testkit::Console::Options{.Settings = "[database]\npath = {folder}/console.db", .RealTime = true});
   lumeris::log::SetOutputs({});
   lumeris::MeasureLargeOne(console);
+  lumeris::MeasureManyReaders(console);
   lumeris::MeasureAmongMany(console);
 }

@@ -77,6 +77,10 @@ Caller::Caller(std::string origin)
       client{.Transport = http::NewTransport({}), .Timeout = 2min, .FollowRedirects = false} {}
 
 Answer Caller::Do(std::string_view method, std::string_view target, std::string body) {
+  return MUST(Try(method, target, std::move(body)));
+}
+
+Result<Answer> Caller::Try(std::string_view method, std::string_view target, std::string body) {
   const std::string url = text::Concat(target.starts_with("/") ? origin : "", target);
   http::Request request = MUST(http::NewRequest(Context::Background(), method, url, std::move(body)));
   if (method != "GET" && method != "HEAD") {
@@ -87,7 +91,7 @@ Answer Caller::Do(std::string_view method, std::string_view target, std::string 
     http::AddCookie(request.Header, name, value);
   }
 
-  const http::Response response = MUST(client.Do(std::move(request)));
+  const http::Response response = TRY(client.Do(std::move(request)));
   for (const http::Cookie& cookie : http::ReadSetCookies(response.Header)) {
     if (cookie.MaxAge < 0) {
       Cookies.erase(cookie.Name);
@@ -95,8 +99,8 @@ Answer Caller::Do(std::string_view method, std::string_view target, std::string 
       Cookies[cookie.Name] = cookie.Value;
     }
   }
-  std::string content = MUST(io::ReadAll(*response.Body, MaxBody));
-  return {response.StatusCode, response.Header, std::move(content)};
+  std::string content = TRY(io::ReadAll(*response.Body, MaxBody));
+  return Answer{response.StatusCode, response.Header, std::move(content)};
 }
 
 Caller Caller::With(std::string_view name, std::string_view value) const {

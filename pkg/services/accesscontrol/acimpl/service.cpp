@@ -30,9 +30,14 @@ Result<user::PermissionSet> RoleService::GetUserPermissions(const Context& ctx, 
     return std::move(*cached);
   }
   logger.Debug("fetch permissions from store", "key", key);
+  const uint64_t clearingsBefore = clearings;
   user::PermissionSet permissions = TRY(Assemble(ctx, user));
-  logger.Debug("cache permissions", "key", key);
-  services.Cache.Set(std::move(key), permissions, CacheLifetime);
+  // What was read before a clearing may lack the very permissions that caused it.
+  const std::lock_guard lock(cacheMutex);
+  if (clearings == clearingsBefore) {
+    logger.Debug("cache permissions", "key", key);
+    services.Cache.Set(std::move(key), permissions, CacheLifetime);
+  }
   return permissions;
 }
 
@@ -53,6 +58,8 @@ Result<user::PermissionSet> RoleService::Assemble(const Context& ctx, const user
 
 void RoleService::ClearUserPermissionCache(const user::SignedInUser& user) {
   if (const Result<std::string> key = PermissionCacheKey(user)) {
+    const std::lock_guard lock(cacheMutex);
+    ++clearings;
     services.Cache.Delete(*key);
   }
 }

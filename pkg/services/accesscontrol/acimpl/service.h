@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -57,6 +59,9 @@ class RoleService final : public Service, public RoleRegistry {
   const Services services;
   const AccessControlStore store;
   const log::Logger logger = log::New("accesscontrol.service");
+
+  std::mutex cacheMutex;
+  std::atomic<uint64_t> clearings = 0;  ///< Of anybody's permissions.
 
   // Only the start-up, which is one task, changes these.
   std::vector<RoleRegistration> registrations;

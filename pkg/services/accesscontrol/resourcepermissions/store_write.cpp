@@ -20,7 +20,8 @@ using accesscontrol::Role;
 
 constexpr int UIDAttempts = 3;
 
-/// Takes the quoted name of the table of users.
+/// Takes the quoted name of the table of users. A basic role has rows for each dashboard, so those of one scope are
+/// looked for in the unique index alone, without the table.
 constexpr std::string_view RowsWithHoldersSQL = R"sql(
   SELECT p.*, r.name AS role_name,
     ur.user_id AS user_id, u.login AS user_login, u.email AS user_email,
@@ -33,7 +34,7 @@ constexpr std::string_view RowsWithHoldersSQL = R"sql(
     LEFT JOIN user_role ur ON r.id = ur.role_id
     LEFT JOIN %s u ON ur.user_id = u.id
     LEFT JOIN builtin_role br ON r.id = br.role_id
-  WHERE r.id = ? AND p.scope = ?
+  WHERE p.id IN (SELECT id FROM permission WHERE role_id = ? AND scope = ?)
   ORDER BY p.id)sql";
 
 /// The writes of one transaction in one organisation.
@@ -85,8 +86,9 @@ class Writer {
 
   /// The rows of actions that stay are left alone.
   Result<> ReplaceActions(int64_t roleID, const std::string& scope, const std::vector<std::string>& actions) {
+    // With no other columns, the unique index is all that it reads.
     const std::vector<Permission> stored =
-        TRY(session.Where("role_id = ? AND scope = ?", roleID, scope).Find<Permission>());
+        TRY(session.Cols("id", "action").Where("role_id = ? AND scope = ?", roleID, scope).Find<Permission>());
     std::set<std::string> missing(actions.begin(), actions.end());
     std::vector<int64_t> unwanted;
     for (const Permission& row : stored) {
