@@ -40,7 +40,7 @@ TEST_P(QueryHistoryTest, SearchesOnesOwnEntries) {
   Add("bob's", bob);
   Add("elsewhere", annElsewhere);
   const std::string first = Add("first", ann);
-  Add("Second", ann, "loki");
+  Add("Second", ann, "logs");
   Add("third", ann, "mysql");
   MUST(history.StarQueryInQueryHistory(ctx, ann, first));
 
@@ -54,7 +54,7 @@ TEST_P(QueryHistoryTest, SearchesOnesOwnEntries) {
       {{.Page = 2, .Limit = 2}, {"first"}, 3},
       {{.Page = std::numeric_limits<int64_t>::max(), .Limit = 2}, {}, 3},
       {{.OnlyStarred = true}, {"first"}, 1},
-      {{.DatasourceUIDs = {"prom", "loki"}}, {"Second", "first"}, 2},
+      {{.DatasourceUIDs = {"prom", "logs"}}, {"Second", "first"}, 2},
       {{.SearchString = "second"}, {"Second"}, 1},
       {{.SearchString = "sum up"}, {"third", "Second", "first"}, 3},
       {{.SearchString = "f%t"}, {"first"}, 1},
