@@ -13,6 +13,7 @@ using Values = std::map<std::string, std::string>;
 
 constexpr int64_t Org = testkit::MainOrgID;
 
+/// With a shipped plug-in, so that the others who listen to its state find it.
 class PluginSettingsTest : public testkit::ConsoleTest {
  protected:
   PluginSettingsTest() {
@@ -24,12 +25,12 @@ class PluginSettingsTest : public testkit::ConsoleTest {
   }
 
   void Save(UpdateArgs args) {
-    args.PluginID = args.PluginID.empty() ? "app" : args.PluginID;
+    args.PluginID = args.PluginID.empty() ? "text" : args.PluginID;
     args.OrgID = args.OrgID == 0 ? Org : args.OrgID;
     MUST(settings.UpdatePluginSetting(ctx, args));
   }
 
-  DTO Stored() { return MUST(settings.GetPluginSettingByPluginID(ctx, Org, "app")); }
+  DTO Stored() { return MUST(settings.GetPluginSettingByPluginID(ctx, Org, "text")); }
   std::string Heard() { return std::exchange(events, ""); }
 
   std::string events;
@@ -39,12 +40,12 @@ class PluginSettingsTest : public testkit::ConsoleTest {
 ON_ALL_DATABASES(PluginSettingsTest);
 
 TEST_P(PluginSettingsTest, ASaveKeepsWhatItLeavesOut) {
-  EXPECT_FAILS(settings.GetPluginSettingByPluginID(ctx, Org, "app"), PluginSettingNotFoundError);
+  EXPECT_FAILS(settings.GetPluginSettingByPluginID(ctx, Org, "text"), PluginSettingNotFoundError);
   Save({.Pinned = true,
         .JSONData = MUST(simplejson::NewJson(R"({"a":1})")),
         .SecureJSONData = {{"one", "1"}, {"two", "2"}},
         .PluginVersion = "1.0.0"});
-  EXPECT_EQ(Heard(), "app in 1: false\n");
+  EXPECT_EQ(Heard(), "text in 1: false\n");
   const DTO first = Stored();
   EXPECT_TRUE(first.Pinned && !first.Enabled && first.Updated == console.Clock.Now());
   EXPECT_EQ(settings.DecryptedValues(first), (Values{{"one", "1"}, {"two", "2"}}));
@@ -59,7 +60,7 @@ TEST_P(PluginSettingsTest, ASaveKeepsWhatItLeavesOut) {
   EXPECT_EQ(Heard(), "");
 
   Save({.Enabled = true, .JSONData = simplejson::New()});
-  EXPECT_EQ(Heard(), "app in 1: true\n");
+  EXPECT_EQ(Heard(), "text in 1: true\n");
   EXPECT_EQ(Stored().JSONData, simplejson::New());
   EXPECT_EQ(settings.DecryptedValues(Stored()).size(), 2U);
 }
@@ -67,7 +68,7 @@ TEST_P(PluginSettingsTest, ASaveKeepsWhatItLeavesOut) {
 TEST_P(PluginSettingsTest, ListsOneOrganisationOrAll) {
   Save({.Enabled = true, .PluginVersion = "1"});
   Save({.Pinned = true, .PluginVersion = "2", .OrgID = 7});
-  ASSERT_OK(settings.UpdatePluginSettingPluginVersion(ctx, Org, "app", "1.1"));
+  ASSERT_OK(settings.UpdatePluginSettingPluginVersion(ctx, Org, "text", "1.1"));
   ASSERT_OK(settings.UpdatePluginSettingPluginVersion(ctx, Org, "unknown", "9"));
   const auto listed = [&](int64_t orgID) {
     std::set<std::string> found;
@@ -77,8 +78,8 @@ TEST_P(PluginSettingsTest, ListsOneOrganisationOrAll) {
     }
     return found;
   };
-  EXPECT_EQ(listed(7), (std::set<std::string>{"app 7 false true 2"}));
-  EXPECT_EQ(listed(0), (std::set<std::string>{"app 1 true false 1.1", "app 7 false true 2"}));
+  EXPECT_EQ(listed(7), (std::set<std::string>{"text 7 false true 2"}));
+  EXPECT_EQ(listed(0), (std::set<std::string>{"text 1 true false 1.1", "text 7 false true 2"}));
 }
 
 TEST_P(PluginSettingsTest, WhatCannotBeDecryptedIsMissingAndTriedAgain) {
