@@ -2,8 +2,10 @@
 
 // Numbers as binary formats store them.
 
+#include <bit>
 #include <concepts>
 #include <cstdint>
+#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -30,6 +32,17 @@ inline void AppendVarint(std::string& out, uint64_t value) {
     out += static_cast<char>(value | MoreFollows);
   }
   out += static_cast<char>(value);
+}
+
+/// The number in the first bytes, of which there must be enough.
+template <std::integral Number>
+Number ReadLittleEndian(std::string_view bytes) {
+  Number value;
+  std::memcpy(&value, bytes.data(), sizeof(value));
+  if constexpr (std::endian::native == std::endian::big) {
+    value = std::byteswap(value);
+  }
+  return value;
 }
 
 /// The number in the first bytes, of which there must be enough.
