@@ -154,7 +154,7 @@ Result<std::unique_ptr<Tx>> DB::Begin(const Context& ctx, const TxOptions& optio
 }
 
 Result<> DB::Ping(const Context& ctx) {
-  return TRY(Borrow(ctx))->Driver->Exec(ctx, "SELECT 1", {}).Status();
+  return TRY(Borrow(ctx))->Driver->Ping(ctx);
 }
 
 void DB::SetMaxOpenConns(int count) {
