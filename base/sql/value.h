@@ -29,6 +29,9 @@ class SpecialArgument {
   virtual std::string String() const = 0;
 };
 
+/// For messages: "integer".
+std::string_view KindName(Kind kind);
+
 /// An argument of a statement or a column of a row. It owns its text or bytes.
 class Value {
  public:
@@ -106,6 +109,19 @@ class Value {
     kind = Kind::Float;
     real = value;
   }
+  void SetBool(bool value) {
+    kind = Kind::Bool;
+    integer = value ? 1 : 0;
+  }
+  void SetTime(const Time& value) {
+    kind = Kind::Time;
+    zoneless = false;
+    instant = value;
+  }
+  void SetZoneless(const Time& wallClock) {
+    SetTime(wallClock);
+    zoneless = true;
+  }
   void SetText(std::string_view value) {
     kind = Kind::Text;
     text.assign(value);
@@ -113,6 +129,15 @@ class Value {
   void SetBytes(std::string_view value) {
     kind = Kind::Bytes;
     text.assign(value);
+  }
+  // An empty text or byte string, to be filled in place.
+  std::string& StartText() {
+    SetText("");
+    return text;
+  }
+  std::string& StartBytes() {
+    SetBytes("");
+    return text;
   }
 
  private:
