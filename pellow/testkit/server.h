@@ -8,109 +8,57 @@
 #include <vector>
 
 #include "base/net/testkit/certificates.h"
+#include "pellow/testkit/acceptor.h"
 #include "pellow/testkit/recording.h"
+#include "pellow/testkit/request.h"
 #include "pellow/testkit/tokens.h"
 
 namespace lumeris::pellow::testkit {
 
-/// One parameter of a call, as it was sent.
-struct Parameter {
-  std::string Name;                  ///< With its "@".
-  uint8_t Status = 0;                ///< 1: it is also an output.
-  std::string Type;                  ///< The whole TYPE_INFO; of a table all up to the end of the rows.
-  std::optional<std::string> Value;  ///< The bytes of the value without lengths and chunks; nothing for null.
+/// How an answer ends.
+enum class Ending : uint8_t {
+  Whole,  ///< By itself. A client that asks to stop nevertheless gets its confirmation in a message of its own.
 
-  /// For people and for comparisons: "@p1 bigint = 7", "@name nvarchar(3) = Ann", "@at datetime2(7) = null". Binaries
-  /// are in hexadecimal; dates and times are written as `Cell` takes them.
-  std::string Text() const;
-};
+  // The rest is missing, and the server waits for the client to ask to stop.
+  Confirmed,       ///< Then the confirmation ends the message.
+  ConfirmedApart,  ///< Then the tokens come once more with an end, and the confirmation in a message of its own.
+  Unconfirmed,     ///< Then nothing more comes.
 
-struct Request {
-  enum class Kind : uint8_t { Batch = 1, Call = 3, Attention = 6, BulkLoad = 7, Transaction = 14 };
-
-  Request::Kind Kind{};
-  bool Reset = false;        ///< It resets the session first.
-  uint64_t Transaction = 0;  ///< The descriptor that it runs under.
-  std::string Notification;  ///< The data of the header that asks for query notifications.
-
-  /// What the request is about: the text of a batch or of the statement of sp_executesql, the name of another
-  /// procedure; "attention", "bulk load"; "begin transaction N" with the number of the isolation level, "commit",
-  /// "rollback".
-  std::string Text;
-  /// Of a call. Those of sp_executesql begin with the statement and the declarations.
-  std::vector<Parameter> Parameters;
-  std::string Body;  ///< All bytes after the headers.
-};
-
-struct Login {
-  uint8_t AskedEncryption = 0;  ///< What the client's pre-login asked for.
-  std::string AskedInstance;
-  bool Encrypted = false;  ///< Whether the login itself came through TLS.
-
-  uint32_t TDSVersion = 0;
-  uint32_t PacketSize = 0;
-  uint8_t OptionFlags2 = 0;
-  uint8_t TypeFlags = 0;
-  std::string HostName;
-  std::string UserName;
-  std::string Password;
-  std::string AppName;
-  std::string ServerName;
-  std::string Database;
-  std::string SSPI;
-  std::string Message;  ///< The whole record.
+  HangUp,  ///< The server closes the connection in the middle of the message.
 };
 
 /// What the server sends for a request.
 struct Answer {
-  /// When the client asks to stop after the answer has begun. A client that asks after a complete answer gets its
-  /// confirmation in a message of its own.
-  enum class Stop : uint8_t {
-    Complete,    ///< The answer is whole.
-    InAnswer,    ///< The rest is missing; the confirmation ends the message.
-    SecondPart,  ///< The rest is missing; the tokens come once more, then the confirmation in a message of its own.
-    Never,       ///< The rest is missing; no confirmation comes.
-    HangUp,      ///< The server closes the connection at once, in the middle of the message.
-  };
+  Answer(std::string tokens, Ending end = Ending::Whole) : Bytes(std::move(tokens)), End(end) {}
+  /// Whole packets as they are: broken ones, or `Packets(...)` made ahead of a measurement. They aren't recorded.
+  static Answer Raw(std::string packets);
 
-  Answer(std::string tokens, Stop stop = Stop::Complete) : Tokens(std::move(tokens)), Stop(stop) {}
-  /// These bytes as they are, such as `Packets(...)` made ahead of a measurement, or broken ones.
-  static Answer Raw(std::string bytes);
-
-  std::string Tokens;
-  Answer::Stop Stop;
+  std::string Bytes;
+  Ending End;
   bool IsRaw = false;
 };
 
 /// The first byte of the server's pre-login option ENCRYPTION, whatever the client asked for.
 enum class Encryption : uint8_t { LoginOnly = 0, On = 1, NotSupported = 2, Required = 3 };
 
-struct NTLMAccount {
-  /// What the server's challenge asks for: LM and NTLMv1, the same with extended session security, NTLMv2.
-  enum class Variant : uint8_t { V1, V1Extended, V2 };
-
-  NTLMAccount::Variant Variant = Variant::V2;
-  std::string Domain = "DOMAIN";
-  std::string User = "ann";
-  std::string Password = "secret";
-};
+/// A step of connecting.
+enum class Step : uint8_t { Prelogin, TLS, Login };
 
 struct ServerOptions {
   testkit::Encryption Encryption = testkit::Encryption::NotSupported;
-  std::optional<net::testkit::Credentials> Certificate{};  ///< Needed with TLS.
+  std::optional<net::testkit::Credentials> Certificate{};  ///< For TLS; without it the server makes one.
   std::string User = "sa";
   std::string Password = "secret";
-  std::optional<NTLMAccount> NTLM{};  ///< The only account when there is one. An independent acceptor checks it.
+  std::optional<NTLMAccount> NTLM{};  ///< The only account when there is one. `Acceptor` checks it.
 
   /// With a name, a Browser answers for this instance on UDP port 1434 of the server's host.
   std::string Instance{};
 
   std::string LoginTokens{};  ///< Further tokens in the answer to a login, such as `RoutingToken("127.0.0.1", port)`.
-  std::optional<Answer> PreloginAnswer{};  ///< In place of the server's own; its tokens are the option table and data.
+  std::optional<Answer> PreloginAnswer{};  ///< In place of the server's own: the table of options and their data.
   std::optional<Answer> LoginAnswer{};     ///< In place of checking the login, such as `Failure(18456, "...")`.
   /// The step at which the server falls silent and keeps the connection open.
-  enum class Step : uint8_t { Prelogin, TLS, Login, None };
-  Step SilentFrom = Step::None;
+  std::optional<Step> SilentAt{};
 };
 
 /// A server that speaks TDS 7.4 on a loopback port and says what it was told to. The test's client runs in the test's
@@ -144,6 +92,9 @@ class Server {
   /// comes for a minute.
   Request NextRequest();
   Login NextLogin();
+  /// What else has come, which may be nothing. Waits until all clients have closed their connections.
+  std::vector<Request> RemainingRequests();
+  std::vector<Login> RemainingLogins();
 
   /// Closes the connections that are open; new ones are served.
   void DropConnections();

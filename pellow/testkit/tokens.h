@@ -87,6 +87,8 @@ Type Old(uint8_t number, uint8_t size);
 /// "2024-02-29", "13:14:15.1234567", "2024-02-29 13:14:15.123" and "2024-02-29 13:14:15 +02:00" for dates and times.
 class Cell {
  public:
+  using Value = std::variant<std::monostate, int64_t, double, std::string>;
+
   Cell(std::nullptr_t /*null*/) {}
   Cell(std::integral auto number) : value(static_cast<int64_t>(number)) {}
   Cell(double number) : value(number) {}
@@ -99,14 +101,13 @@ class Cell {
   /// For SqlVariant.
   static Cell Variant(const Type& type, const Cell& value);
 
+  bool IsNull() const { return std::holds_alternative<std::monostate>(value); }
   /// The value as a row holds it.
   std::string Encode(const Type& type) const;
 
  private:
-  struct Bytes {
-    std::string All;
-  };
-  std::variant<std::monostate, int64_t, double, std::string, Bytes> value;
+  Value value;
+  bool isEncoded = false;
 };
 
 struct Column {
@@ -149,7 +150,7 @@ std::string DoneToken(uint64_t rows, uint16_t status = DoneCount);      ///< Of 
 std::string DoneProcToken(uint64_t rows, uint16_t status = DoneCount);  ///< Of a procedure.
 std::string DoneInProcToken(uint64_t rows, uint16_t status = DoneCount | DoneMore);
 
-struct Message {
+struct ServerMessage {
   int32_t Number = 50000;
   uint8_t State = 1;
   uint8_t Class = 16;
@@ -158,8 +159,8 @@ struct Message {
   std::string Procedure;
   int32_t Line = 1;
 };
-std::string ErrorToken(const Message& message);
-std::string InfoToken(const Message& message);
+std::string ErrorToken(const ServerMessage& message);
+std::string InfoToken(const ServerMessage& message);
 
 /// A whole answer: the error and the end that reports it.
 std::string Failure(int32_t number, std::string_view text);
