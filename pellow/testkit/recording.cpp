@@ -6,7 +6,8 @@
 
 #include "base/testkit/process.h"
 #include "base/testkit/sandbox.h"
-#include "base/text/byte_order.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
 #include "pellow/testkit/tokens.h"
 
 namespace lumeris::pellow::testkit {
@@ -67,10 +68,18 @@ std::string Recording::Dissect() const {
       lumeris::testkit::Run({.Arguments = {"tshark", "-n", "-r", folder.Write("capture", CaptureFile()), "-O", "tds"}});
   EXPECT_EQ(outcome.Status, 0) << outcome.Output;
   EXPECT_NE(outcome.Output.find("Tabular Data Stream"), std::string::npos) << outcome.Output;
-  for (const char* fault : {"Malformed", "Expert Info", "Dissector bug"}) {
+  for (const char* fault : {"Malformed", "Expert Info", "Dissector bug", "Token - Unknown"}) {
     EXPECT_EQ(outcome.Output.find(fault), std::string::npos) << outcome.Output;
   }
-  return outcome.Output;
+  std::string said;
+  for (const std::string& line : text::Split(outcome.Output, "\n")) {
+    const std::string_view content = text::TrimSpace(line);
+    const bool isSingleBit = content.find_first_not_of(".01") == 4;
+    if (!content.empty() && !isSingleBit) {
+      said += text::Format("%s\n", content);
+    }
+  }
+  return said;
 }
 
 }  // namespace lumeris::pellow::testkit

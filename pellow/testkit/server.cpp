@@ -241,7 +241,7 @@ std::map<uint8_t, std::string> ReadPrelogin(std::string_view message) {
   return options;
 }
 
-std::string PreloginAnswer(Encryption encryption) {
+std::string PreloginAnswer(ServerTLS encryption) {
   // The version, encryption, instance, thread and several requests at a time.
   const std::vector<std::string> data = {std::string("\x10\0\x03\xE8\0\0", 6),
                                          Little(static_cast<uint8_t>(encryption), 1), Little(0, 1), "", Little(0, 1)};
@@ -287,7 +287,7 @@ Answer Answer::Raw(std::string packets) {
 class Server::State {
  public:
   explicit State(const ServerOptions& options) : Options(options) {
-    if (options.Encryption != Encryption::NotSupported) {
+    if (options.TLS != ServerTLS::None) {
       tls = ServerSettings(options.Certificate);
     }
     if (options.NTLM) {
@@ -403,12 +403,12 @@ class Server::State {
     if (Options.SilentAt == Step::Prelogin) {
       TRY(BeSilent(link));
     }
-    TRY(Respond(link, Options.PreloginAnswer.value_or(Answer(PreloginAnswer(Options.Encryption)))));
+    TRY(Respond(link, Options.PreloginAnswer.value_or(Answer(PreloginAnswer(Options.TLS)))));
     if (Options.SilentAt == Step::TLS) {
       TRY(BeSilent(link));
     }
     if (tls) {
-      TRY(link.StartTLS(*tls, Options.Encryption == Encryption::LoginOnly));
+      TRY(link.StartTLS(*tls, Options.TLS == ServerTLS::LoginOnly));
     }
     login.Encrypted = link.IsEncrypted();
     return login;

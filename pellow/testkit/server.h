@@ -38,15 +38,15 @@ struct Answer {
   bool IsRaw = false;
 };
 
-/// The first byte of the server's pre-login option ENCRYPTION, whatever the client asked for.
-enum class Encryption : uint8_t { LoginOnly = 0, On = 1, NotSupported = 2, Required = 3 };
+/// What the server's pre-login says about encryption, whatever the client asked for.
+enum class ServerTLS : uint8_t { LoginOnly = 0, On = 1, None = 2, Required = 3 };
 
 /// A step of connecting.
 enum class Step : uint8_t { Prelogin, TLS, Login };
 
 struct ServerOptions {
-  testkit::Encryption Encryption = testkit::Encryption::NotSupported;
-  std::optional<net::testkit::Credentials> Certificate{};  ///< For TLS; without it the server makes one.
+  ServerTLS TLS = ServerTLS::None;
+  std::optional<net::testkit::Credentials> Certificate{};  ///< Without it the server makes one.
   std::string User = "sa";
   std::string Password = "secret";
   std::optional<NTLMAccount> NTLM{};  ///< The only account when there is one. `Acceptor` checks it.
