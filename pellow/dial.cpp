@@ -3,7 +3,6 @@
 #include <array>
 #include <mutex>
 #include <optional>
-#include <vector>
 
 #include "base/net/dial.h"
 #include "base/net/forwarding_conn.h"
@@ -37,37 +36,6 @@ class TimeoutConn final : public net::ForwardingConn {
  private:
   const Duration timeout;
 };
-
-Result<std::unique_ptr<net::Conn>> DialFirst(const Context& ctx, const Dialer& dialer,
-                                             const std::vector<std::string>& addresses) {
-  if (addresses.size() == 1) {
-    return dialer.DialContext(ctx, "tcp", addresses.front());
-  }
-  std::mutex mutex;
-  std::unique_ptr<net::Conn> winner;
-  std::optional<Error> lastFailure;
-  tasks::Group race(ctx, tasks::Group::OnFailure::KeepGoing);
-  for (const std::string& address : addresses) {
-    race.Start([&](const Context& racing) -> Result<> {
-      Result<std::unique_ptr<net::Conn>> conn = dialer.DialContext(racing, "tcp", address);
-      const std::lock_guard lock(mutex);
-      if (!conn) {
-        lastFailure = conn.Err();
-        return conn.Err();
-      }
-      if (winner == nullptr) {
-        winner = std::move(*conn);
-        race.Cancel();
-      }
-      return {};
-    });
-  }
-  const Result<> outcome = race.Wait();
-  if (winner != nullptr) {
-    return winner;
-  }
-  return lastFailure ? *lastFailure : outcome.Err();
-}
 
 Result<std::string> AskBrowser(const Context& ctx, const Dialer& dialer, std::string_view host) {
   constexpr std::string_view ListInstances = "\x03";
@@ -126,6 +94,37 @@ Result<uint16_t> FindInstancePort(const Context& ctx, const Dialer& dialer, std:
   return static_cast<uint16_t>(
       TRY_OR(text::ParseUint(port->second, text::BaseFromPrefix, 16),
              errors::Format("Invalid tcp port returned from Sql Server Browser '%v': %w", port->second, error)));
+}
+
+Result<std::unique_ptr<net::Conn>> DialFirst(const Context& ctx, const Dialer& dialer,
+                                             const std::vector<std::string>& addresses) {
+  if (addresses.size() == 1) {
+    return dialer.DialContext(ctx, "tcp", addresses.front());
+  }
+  std::mutex mutex;
+  std::unique_ptr<net::Conn> winner;
+  std::optional<Error> lastFailure;
+  tasks::Group race(ctx, tasks::Group::OnFailure::KeepGoing);
+  for (const std::string& address : addresses) {
+    race.Start([&](const Context& racing) -> Result<> {
+      Result<std::unique_ptr<net::Conn>> conn = dialer.DialContext(racing, "tcp", address);
+      const std::lock_guard lock(mutex);
+      if (!conn) {
+        lastFailure = conn.Err();
+        return conn.Err();
+      }
+      if (winner == nullptr) {
+        winner = std::move(*conn);
+        race.Cancel();
+      }
+      return {};
+    });
+  }
+  const Result<> outcome = race.Wait();
+  if (winner != nullptr) {
+    return winner;
+  }
+  return lastFailure ? *lastFailure : outcome.Err();
 }
 
 Result<std::unique_ptr<net::Conn>> DialConnection(const Context& ctx, const Dialer& dialer,

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "pellow/connect.h"
 #include "pellow/connect_params.h"
@@ -32,8 +33,11 @@ Instances ParseInstances(std::string_view datagram);
 Result<uint16_t> FindInstancePort(const Context& ctx, const Dialer& dialer, std::string_view host,
                                   std::string_view instance);
 
-/// Dials all addresses of the host at once; the first to answer wins. Each read and write of the connection has the
-/// time limit of the parameters.
+/// Dials all the addresses at once; the first to answer wins. Fails with the last failure.
+Result<std::unique_ptr<net::Conn>> DialFirst(const Context& ctx, const Dialer& dialer,
+                                             const std::vector<std::string>& addresses);
+
+/// Dials the host of the parameters, whose time limit holds for each read and write of the connection.
 Result<std::unique_ptr<net::Conn>> DialConnection(const Context& ctx, const Dialer& dialer,
                                                   const ConnectParams& params);
 
