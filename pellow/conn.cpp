@@ -10,11 +10,10 @@
 #include "base/text/unicode.h"
 #include "base/text/utf16.h"
 #include "base/text/utf8.h"
-#include "pellow/bulk.h"
 #include "pellow/query_text.h"
-#include "pellow/value_assignment.h"
 
 namespace lumeris::pellow {
+Result<> ConvertAssign(records::Ref destination, const sql::Value& source);  // TMP
 namespace {
 
 /// Whether a text with arguments is only the name of a procedure, such as "dbo.[my procedure]".
@@ -51,7 +50,7 @@ Result<std::string> Declare(std::span<const Param> params) {
   std::string declarations;
   for (const Param& param : params) {
     const std::string type = TRY(MakeDecl(param.Type));
-    text::Append(declarations, {declarations.empty() ? "" : ",", param.Name, " ", type});
+    declarations += text::Concat(declarations.empty() ? "" : ",", param.Name, " ", type);
   }
   return declarations;
 }
@@ -209,9 +208,6 @@ Result<std::unique_ptr<sql::driver::Cursor>> Conn::Query(const Context& ctx, std
 
 Result<std::unique_ptr<sql::driver::Statement>> Conn::Prepare(const Context& /*ctx*/, std::string_view text) {
   TRY(CheckReady());
-  if (IsCopyIn(text)) {
-    return PrepareCopyIn(*this, text);
-  }
   return std::make_unique<Stmt>(*this, text);
 }
 
@@ -252,7 +248,8 @@ Result<> Conn::RunTransactionRequest(const Context& ctx, TransactionRequest type
   AppendAllHeaders(message, std::array{TransactionHeader()});
   text::AppendLittleEndian(message, static_cast<uint16_t>(type));
   message += body;
-  TRY(CheckSent(SendMessage(ctx, session->Buffer, PacketType::TransactionManager, message, TakeReset()), name, failure));
+  TRY(CheckSent(SendMessage(ctx, session->Buffer, PacketType::TransactionManager, message, TakeReset()), name,
+                failure));
   return ReadToEnd(ctx).Status();
 }
 
@@ -396,7 +393,8 @@ void Stmt::Log(sql::Args args) const {
     return;
   }
   for (size_t i = 0; i < args.size(); i++) {
-    const auto* named = args[i].Kind() == sql::Kind::Special ? dynamic_cast<const sql::Named*>(&args[i].Special()) : nullptr;
+    const auto* named =
+        args[i].Kind() == sql::Kind::Special ? dynamic_cast<const sql::Named*>(&args[i].Special()) : nullptr;
     if (named != nullptr) {
       session.Log.Printf("\t@%s\t%v\n", named->Name, named->Value);
     } else {

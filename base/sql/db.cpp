@@ -199,4 +199,8 @@ Result<std::unique_ptr<DB>> Open(std::string_view driverName, std::string_view d
   return std::make_unique<DB>(std::make_shared<Pool>(std::move(connector), std::move(entry.Hooks), clock));
 }
 
+std::unique_ptr<DB> OpenDB(std::unique_ptr<driver::Connector> connector) {
+  return std::make_unique<DB>(std::make_shared<Pool>(std::move(connector), nullptr, tasks::Clock::System()));
+}
+
 }  // namespace lumeris::sql
