@@ -73,9 +73,11 @@ std::string Recording::Dissect() const {
   }
   std::string said;
   for (const std::string& line : text::Split(outcome.Output, "\n")) {
-    const std::string_view content = text::TrimSpace(line);
-    const bool isSingleBit = content.find_first_not_of(".01") == 4;
-    if (!content.empty() && !isSingleBit) {
+    std::string_view content = text::TrimSpace(line);
+    if (content.find_first_not_of(".01") == 4) {  // Bits: ".... ...1 = End of message: True". Some have the sum first.
+      content = content.contains(": 0x") ? text::Cut(content, "= ").After : "";
+    }
+    if (!content.empty()) {
       said += text::Format("%s\n", content);
     }
   }

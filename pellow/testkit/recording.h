@@ -14,8 +14,8 @@ class Recording {
   void FromClient(std::string_view packets, int connection = 0) { Add(true, packets, connection); }
   void FromServer(std::string_view packets, int connection = 0) { Add(false, packets, connection); }
 
-  /// What tshark says about the packets, line by line without indentation; of flags only their sum. The test fails when
-  /// tshark finds anything malformed or unknown, or no packet at all.
+  /// What tshark says about the packets, line by line without indentation and single bits. The test fails
+  /// when tshark finds anything malformed or unknown, or no packet at all.
   std::string Dissect() const;
 
  private:
