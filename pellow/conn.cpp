@@ -327,7 +327,7 @@ Result<int64_t> Conn::ReadToEnd(const Context& ctx, Destinations* destinations) 
 }
 
 Error Conn::CheckBadConn(const Error& error) {
-  if (error.Is(io::ErrEOF) || error.Is(io::ErrUnexpectedEOF)) {
+  if (error.Is(io::ErrEOF)) {
     session->Broken = true;
     return sql::ErrBadConnection;
   }
