@@ -19,7 +19,7 @@ namespace lumeris::sql {
 
 enum class Kind : uint8_t { Null, Int, Float, Bool, Text, Bytes, Time };
 
-/// For messages: "integer".
+/// What messages call it: "int64".
 std::string_view KindName(Kind kind);
 
 /// An argument of a statement or a column of a row. It owns its text or bytes.
