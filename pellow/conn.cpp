@@ -5,6 +5,7 @@
 
 #include "base/io/io.h"
 #include "base/net/errors.h"
+#include "base/sql/assign.h"
 #include "base/text/byte_order.h"
 #include "base/text/strings.h"
 #include "base/text/unicode.h"
@@ -192,7 +193,7 @@ Result<uint8_t> LevelByte(sql::IsolationLevel level) {
 
 Result<> Destinations::Assign(std::string_view name, const sql::Value& value) {
   const auto found = Variables.find(name);
-  return found != Variables.end() ? ConvertAssign(found->second, value) : Result<>();
+  return found != Variables.end() ? sql::ConvertAssign(found->second, value) : Result<>();
 }
 
 Conn::Conn(std::unique_ptr<pellow::Session> session, std::string sessionInitSQL, bool processQueryText)
