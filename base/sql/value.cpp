@@ -16,6 +16,11 @@ bool HasOffset(std::string_view timeText) {
 
 DESCRIBE_OPAQUE(Value);
 
+std::string_view KindName(Kind kind) {
+  static constexpr std::string_view Names[] = {"null", "integer", "float", "boolean", "text", "bytes", "time"};
+  return Names[static_cast<size_t>(kind)];
+}
+
 Value Value::FromBytes(std::string_view bytes) {
   Value value;
   value.SetBytes(bytes);

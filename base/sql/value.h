@@ -19,6 +19,9 @@ namespace lumeris::sql {
 
 enum class Kind : uint8_t { Null, Int, Float, Bool, Text, Bytes, Time };
 
+/// For messages: "integer".
+std::string_view KindName(Kind kind);
+
 /// An argument of a statement or a column of a row. It owns its text or bytes.
 class Value {
  public:
@@ -92,6 +95,19 @@ class Value {
     kind = Kind::Float;
     real = value;
   }
+  void SetBool(bool value) {
+    kind = Kind::Bool;
+    integer = value ? 1 : 0;
+  }
+  void SetTime(const Time& value) {
+    kind = Kind::Time;
+    zoneless = false;
+    instant = value;
+  }
+  void SetZoneless(const Time& wallClock) {
+    SetTime(wallClock);
+    zoneless = true;
+  }
   void SetText(std::string_view value) {
     kind = Kind::Text;
     text.assign(value);
@@ -99,6 +115,15 @@ class Value {
   void SetBytes(std::string_view value) {
     kind = Kind::Bytes;
     text.assign(value);
+  }
+  // An empty text or byte string, to be filled in place.
+  std::string& StartText() {
+    SetText("");
+    return text;
+  }
+  std::string& StartBytes() {
+    SetBytes("");
+    return text;
   }
 
  private:
