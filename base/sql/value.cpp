@@ -115,6 +115,8 @@ std::string Value::String() const {
       return std::string(text::FormatBool(Bool()));
     case Kind::Time:
       return instant.String();
+    case Kind::Special:
+      return special->String();
     default:
       return text;
   }
@@ -134,6 +136,8 @@ bool Value::operator==(const Value& other) const {
       return real == other.real;
     case Kind::Time:
       return instant == other.instant && zoneless == other.zoneless;
+    case Kind::Special:
+      return special == other.special;
     default:
       return text == other.text;
   }
