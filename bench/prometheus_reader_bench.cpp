@@ -1,5 +1,5 @@
 // An answer of 1,000 series of 1,000 points as a data source gives it, read into frames and written for the browser,
-// against RapidJSON, which only parses and writes the same bytes.
+// against RapidJSON, which only parses and writes the same bytes. And how the time for a wide frame grows.
 
 #include <rapidjson/document.h>
 #include <rapidjson/writer.h>
@@ -18,9 +18,9 @@ namespace {
 
 constexpr int Rounds = 10;
 
-std::string MakeAnswer() {
+std::string MakeAnswer(int seriesCount) {
   std::string answer = R"({"status":"success","data":{"resultType":"matrix","result":[)";
-  for (int series = 0; series < 1000; ++series) {
+  for (int series = 0; series < seriesCount; ++series) {
     answer += text::Format(R"(%s{"metric":{"__name__":"load","instance":"host-%d:9100","job":"node"},"values":[)",
                            series == 0 ? "" : ",", series);
     for (int point = 0; point < 1000; ++point) {
@@ -97,19 +97,23 @@ void Measure(double& best, Work work) {
 int main() {
   using namespace lumeris;
   os::KeepFreedMemory();  // As the server does.
-  const std::string answer = MakeAnswer();
+  const std::string answer = MakeAnswer(1000);
+  const std::string small = MakeAnswer(10);
   const converter::Options wide{.WideMatrix = true};
   double theirs = 1e9;
   double read = 1e9;
   double readWide = 1e9;
+  double readSmall = 1e9;
   double whole = 1e9;
   for (int round = 0; round < Rounds; ++round) {
     Measure(theirs, [&] { return ThroughRapidJson(answer); });
     Measure(read, [&] { return Read(answer, {}); });
     Measure(readWide, [&] { return Read(answer, wide); });
+    Measure(readSmall, [&] { return Read(small, wide); });
     Measure(whole, [&] { return ReadAndWrite(answer); });
   }
-  std::printf("Prometheus answer of %.0f MB: read %.0f ms, wide %.0f ms\n", static_cast<double>(answer.size()) / 1e6,
-              read, readWide);
-  std::printf("Read and written: %.0f ms, RapidJSON %.0f ms, ratio %.2f (at most 2)\n", whole, theirs, whole / theirs);
+  std::printf("Prometheus answer of %.0f MB, read and written: %.0f ms, RapidJSON %.0f ms, ratio %.2f (at most 2)\n",
+              static_cast<double>(answer.size()) / 1e6, whole, theirs, whole / theirs);
+  std::printf("Read alone: %.0f ms; as a wide frame: %.0f ms, a hundredth of it %.2f ms, ratio %.0f (at most 150)\n",
+              read, readWide, readSmall, readWide / readSmall);
 }

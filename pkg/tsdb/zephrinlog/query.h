@@ -15,8 +15,8 @@ struct QueryJSONModel {
   std::string Expr;
   std::string Direction;  ///< "forward" or "backward"; empty means "backward".
   std::string LegendFormat;
-  std::string Interval;
-  int64_t IntervalMS = 0;
+  std::string Interval;    ///< The browser's own, and so is the next.
+  int64_t IntervalMS = 0;  ///< What counts is the interval beside the model.
   int64_t Resolution = 0;  ///< Multiplies the step: 1 to 5 or 10. Anything else counts as 1.
   int64_t MaxLines = 0;
   bool VolumeQuery = false;

@@ -17,7 +17,8 @@ struct Options {
 };
 
 /// Reads the answer of an API that speaks like Prometheus: series with their samples and histograms, log streams, label
-/// sets and exemplars. Nothing when the answer holds no result at all.
+/// sets and exemplars. Nothing when the answer holds no result at all. Figures that are kept as JSON are numbers as the
+/// tokenizer holds them: give it `json::Numbers::Double`.
 ///
 /// An error that the server reports is the response's. A cut or malformed answer is not: ask `tokenizer.Status()`
 /// afterwards, and use no frame when it fails. Its columns are of equal length all the same.
