@@ -2,7 +2,6 @@
 
 #include "pkg/tsdb/elasticsearch/response_parser.h"
 #include "pkg/tsdb/elasticsearch/search.h"
-#include "plugin-sdk/data/numbers.h"
 
 namespace lumeris::elasticsearch {
 namespace {
@@ -15,16 +14,7 @@ const semver::Version& OldestVersion() {
 Result<backend::QueryDataResponse> ExecuteTimeSeriesQuery(const Context& ctx, const es::Client& client,
                                                           const std::vector<backend::DataQuery>& dataQueries) {
   std::vector<Query> queries = TRY(ParseQueries(dataQueries));
-  const backend::TimeRange& range = dataQueries.front().TimeRange;
-  const int64_t from = data::EpochMilliseconds(range.From);
-  const int64_t to = data::EpochMilliseconds(range.To);
-
-  std::vector<es::SearchRequest> searches;
-  for (Query& query : queries) {
-    const Duration minInterval = TRY(client.GetMinInterval(query.Interval));
-    searches.push_back({.Interval = intervalv2::Calculate(range, minInterval, query.MaxDataPoints),
-                        .Body = TRY(BuildSearch(query, client.GetTimeField(), from, to))});
-  }
+  const std::vector<es::SearchRequest> searches = TRY(BuildSearches(client, queries, dataQueries.front().TimeRange));
   const es::MultiSearchResponse answers = TRY(client.ExecuteMultisearch(ctx, searches));
   backend::QueryDataResponse response = TRY(GetTimeSeries(answers, queries));
   for (const Query& query : queries) {

@@ -1,11 +1,12 @@
 #include "pkg/tsdb/elasticsearch/search.h"
 
-#include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "base/json/json.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "plugin-sdk/data/numbers.h"
 
 namespace lumeris::elasticsearch {
 namespace {
@@ -144,11 +145,6 @@ json::Value WithSettings(json::Value body, const simplejson::Json& settings) {
   return body;
 }
 
-const MetricAgg* FindMetric(const Query& query, std::string_view id) {
-  const auto found = std::ranges::find(query.Metrics, id, &MetricAgg::ID);
-  return found != query.Metrics.end() ? &*found : nullptr;
-}
-
 void SetFloatPath(simplejson::Json& settings, const simplejson::Path& path) {
   const simplejson::Json value = settings.GetPath(path);
   if (const Result<std::string> text = value.String()) {
@@ -213,7 +209,11 @@ json::Value MetricBody(std::string_view type, const std::string& field, const si
 class AggBuilder {
  public:
   AggBuilder(const Query& query, AggArray& outermost, int64_t from, int64_t to)
-      : query(query), level(&outermost), from(from), to(to) {}
+      : level(&outermost), from(from), to(to) {
+    for (const MetricAgg& metric : query.Metrics) {
+      metrics.emplace(metric.ID, &metric);
+    }
+  }
 
   /// Whatever is added next goes inside this one. An unknown type adds nothing.
   Result<> AddBucketAgg(const BucketAgg& bucketAgg);
@@ -226,21 +226,26 @@ class AggBuilder {
   Result<> AddFiltersAgg(const BucketAgg& bucketAgg);
   Result<> AddGeoHashGridAgg(const BucketAgg& bucketAgg);
 
+  const MetricAgg* FindMetric(std::string_view id) const {
+    const auto found = metrics.find(id);
+    return found != metrics.end() ? found->second : nullptr;
+  }
   std::optional<std::string> BucketPath(const std::string& metricID) const;
   Result<> AddPipeline(const MetricAgg& metric, json::Value bucketPath);
 
   /// Replaces one with the same id.
-  Result<Aggregation*> Add(const std::string& id, const std::string& type, json::Source body) {
-    Aggregation& added = (*level)[id];
-    added = {.Type = type, .Body = {TRY(json::Marshal(body))}};
-    return &added;
+  Result<> Add(const std::string& id, const std::string& type, json::Source body) {
+    std::string json = TRY(json::Marshal(body));
+    level->insert_or_assign(id, Aggregation{type, {std::move(json)}, {}});
+    return {};
   }
   Result<> Nest(const BucketAgg& bucketAgg, json::Source body) {
-    level = &TRY(Add(bucketAgg.ID, bucketAgg.Type, body))->Aggs;
+    TRY(Add(bucketAgg.ID, bucketAgg.Type, body));
+    level = &level->at(bucketAgg.ID).Aggs;
     return {};
   }
 
-  const Query& query;
+  std::map<std::string_view, const MetricAgg*> metrics;  // Of equal ids the first.
   AggArray* level;
   const int64_t from;
   const int64_t to;
@@ -305,7 +310,7 @@ Result<> AggBuilder::AddTermsAgg(const BucketAgg& bucketAgg) {
   const std::string direction = TextIn(settings, "order").value_or("desc");
   // An order by a metric begins with the metric's id, such as "1" or "1[95.0]".
   const std::string id = orderBy ? orderBy->substr(0, orderBy->find_first_not_of("0123456789")) : "";
-  const MetricAgg* const metric = id.empty() ? nullptr : FindMetric(query, id);
+  const MetricAgg* const metric = id.empty() ? nullptr : FindMetric(id);
   const bool byCount = metric != nullptr && metric->Type == "count";
   if (byCount) {
     body.Order.Set("_count", direction);
@@ -315,7 +320,7 @@ Result<> AggBuilder::AddTermsAgg(const BucketAgg& bucketAgg) {
   TRY(Nest(bucketAgg, body));
   if (metric != nullptr && !byCount) {
     // The server sorts only by what it computes at this level.
-    TRY(Add(metric->ID, metric->Type, MetricBody(metric->Type, metric->Field, {})));
+    return Add(metric->ID, metric->Type, MetricBody(metric->Type, metric->Field, {}));
   }
   return {};
 }
@@ -340,7 +345,7 @@ Result<> AggBuilder::AddGeoHashGridAgg(const BucketAgg& bucketAgg) {
 
 /// Where a pipeline metric finds the values of another; nothing when the query has no such metric.
 std::optional<std::string> AggBuilder::BucketPath(const std::string& metricID) const {
-  const MetricAgg* const metric = ParseInteger(metricID) ? FindMetric(query, metricID) : nullptr;
+  const MetricAgg* const metric = ParseInteger(metricID) ? FindMetric(metricID) : nullptr;
   if (metric == nullptr) {
     return std::nullopt;
   }
@@ -348,9 +353,8 @@ std::optional<std::string> AggBuilder::BucketPath(const std::string& metricID) c
 }
 
 Result<> AggBuilder::AddPipeline(const MetricAgg& metric, json::Value bucketPath) {
-  const json::Value body = json::Value::Object({{"buckets_path", std::move(bucketPath)}});
-  TRY(Add(metric.ID, metric.Type, WithSettings(body, metric.Settings)));
-  return {};
+  json::Value path = json::Value::Object({{"buckets_path", std::move(bucketPath)}});
+  return Add(metric.ID, metric.Type, WithSettings(std::move(path), metric.Settings));
 }
 
 Result<> AggBuilder::AddMetric(const MetricAgg& metric) {
@@ -370,8 +374,7 @@ Result<> AggBuilder::AddMetric(const MetricAgg& metric) {
     const std::optional<std::string> path = BucketPath(metric.PipelineAggregate);
     return path ? AddPipeline(metric, *path) : Result<>();
   }
-  TRY(Add(metric.ID, metric.Type, MetricBody(metric.Type, metric.Field, metric.Settings)));
-  return {};
+  return Add(metric.ID, metric.Type, MetricBody(metric.Type, metric.Field, metric.Settings));
 }
 
 void AskForRawDocuments(const simplejson::Json& settings, SearchBody& search) {
@@ -382,18 +385,12 @@ void AskForRawDocuments(const simplejson::Json& settings, SearchBody& search) {
   search.ScriptFields = json::Value::Object();
 }
 
-}  // namespace
-
-bool HasMetricsOrAggregations(const Query& query) {
-  return !query.BucketAggs.empty() || (!query.Metrics.empty() && query.Metrics.front().Type == "raw_document");
-}
-
 Result<std::string> BuildSearch(Query& query, const std::string& timeField, int64_t from, int64_t to) {
-  SearchBody search;
-  search.Query = Filters(query, timeField, from, to);
   if (query.BucketAggs.size() > MostLevels) {
     return errors::New("too many bucket aggregations");
   }
+  SearchBody search;
+  search.Query = Filters(query, timeField, from, to);
   if (!query.BucketAggs.empty()) {
     AggBuilder builder(query, search.Aggs, from, to);
     for (const BucketAgg& bucketAgg : query.BucketAggs) {
@@ -407,6 +404,25 @@ Result<std::string> BuildSearch(Query& query, const std::string& timeField, int6
     AskForRawDocuments(query.Metrics.front().Settings, search);
   }
   return json::Marshal(search);
+}
+
+}  // namespace
+
+bool HasMetricsOrAggregations(const Query& query) {
+  return !query.BucketAggs.empty() || (!query.Metrics.empty() && query.Metrics.front().Type == "raw_document");
+}
+
+Result<std::vector<es::SearchRequest>> BuildSearches(const es::Client& client, std::vector<Query>& queries,
+                                                     const backend::TimeRange& range) {
+  const int64_t from = data::EpochMilliseconds(range.From);
+  const int64_t to = data::EpochMilliseconds(range.To);
+  std::vector<es::SearchRequest> searches;
+  for (Query& query : queries) {
+    const Duration minInterval = TRY(client.GetMinInterval(query.Interval));
+    std::string body = TRY(BuildSearch(query, client.GetTimeField(), from, to));
+    searches.push_back({intervalv2::Calculate(range, minInterval, query.MaxDataPoints), std::move(body)});
+  }
+  return searches;
 }
 
 }  // namespace lumeris::elasticsearch
