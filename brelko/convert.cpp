@@ -41,7 +41,7 @@ Result<> AssignOptional(Ref destination, const sql::Value& source) {
 }  // namespace
 
 std::string_view KindName(sql::Kind kind) {
-  constexpr std::string_view names[] = {"NULL", "int64", "float64", "bool", "string", "bytes", "Time"};
+  constexpr std::string_view names[] = {"NULL", "int64", "float64", "bool", "string", "bytes", "Time", "special"};
   return names[static_cast<size_t>(kind)];
 }
 

@@ -58,6 +58,7 @@ std::string Value2String(const sql::Value& value) {
     case sql::Kind::Bytes:
       return value.Text() == std::string_view("\0", 1) ? "0" : value.Text();
     case sql::Kind::Text:
+    case sql::Kind::Special:
       break;
   }
   return value.Text();

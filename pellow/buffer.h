@@ -37,8 +37,9 @@ class TdsBuffer {
   TdsBuffer(net::Conn& transport, size_t packetSize);
   ~TdsBuffer();
 
-  /// The stream that packets go over from now on.
-  void SetTransport(net::Conn& stream) { transport = &stream; }
+  /// The stream that packets go over from now on. What was read ahead from the old one is dropped, since a stranger may
+  /// have slipped it in before the encryption began.
+  void SetTransport(net::Conn& stream);
   /// The same, after the next packet has been sent.
   void SetTransportAfterNextPacket(net::Conn& stream) { afterNextPacket = &stream; }
 
@@ -52,11 +53,17 @@ class TdsBuffer {
   /// Sends the last packet of the message.
   Result<> FinishPacket(const Context& ctx);
 
-  /// A failure of the stream keeps its error, an end between packets is `io::ErrEOF`.
+  /// A failure of the stream keeps its error, an end between packets is `io::ErrEOF`. When the context has ended the
+  /// wait, the next call goes on with the same packet.
   Result<Packet> ReadPacket(const Context& ctx);
+  /// Whether more has been read from the stream than the packets so far. Between requests it means that the server has
+  /// said something unasked.
+  bool HasReadAhead() const { return incomingBegin != incomingEnd; }
 
  private:
   Result<> Flush(const Context& ctx);
+  /// The next `count` bytes of the stream, which stay there. Reads ahead what has arrived.
+  Result<std::string_view> Await(const Context& ctx, size_t count);
 
   net::Conn* transport;
   net::Conn* afterNextPacket = nullptr;
@@ -66,6 +73,8 @@ class TdsBuffer {
   std::unique_ptr<char[]> outgoing;
   std::unique_ptr<char[]> incoming;
   size_t outgoingEnd = 0;
+  size_t incomingBegin = 0;
+  size_t incomingEnd = 0;
   uint8_t packetNumber = 1;
 };
 

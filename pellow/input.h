@@ -48,6 +48,9 @@ class Input {
   /// Whether everything has been read. May wait for the next piece.
   Result<bool> AtEnd();
 
+  /// For who puts a long value together, so that memory is used again.
+  std::string Scratch;
+
  protected:
   /// The next piece, valid until the call after it; empty at the end. Empty pieces in the middle are left out.
   virtual Result<std::string_view> NextPiece() { return std::string_view(); }

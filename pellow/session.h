@@ -39,6 +39,8 @@ struct Session {
   /// The socket, or TLS over it. What the buffer's transports need stays alive here.
   std::unique_ptr<net::Conn> Stream;
   TdsBuffer Buffer;
+  /// Nobody knows where the next answer begins, or a request went out in part: nothing more may be sent.
+  bool Broken = false;
 
   std::optional<LoginAck> Login;
   std::string Database;

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/errors/result.h"
+#include "base/sql/types.h"
 #include "base/sql/value.h"
 #include "pellow/input.h"
 
@@ -97,10 +98,16 @@ Result<> ReadValue(const TypeInfo& type, Input& in, sql::Value& out);
 /// Fails hard with a type that can't be declared so.
 void AppendTypeInfo(std::string& out, const TypeInfo& type);
 
-/// A value in the type's own encoding; nothing is NULL, for the types that have a form for it.
+/// A value in the type's own encoding; nothing is NULL.
 void AppendValue(std::string& out, const TypeInfo& type, std::optional<std::string_view> value);
 
-/// As a statement declares a parameter: "nvarchar(10)".
-std::string MakeDecl(const TypeInfo& type);
+/// Whether a value of the type can be NULL. Those of the fixed types can't.
+bool HasNullForm(const TypeInfo& type);
+
+/// What a column of the type reports, except for its name and whether it may be NULL.
+sql::Column DescribeType(const TypeInfo& type);
+
+/// As a statement declares a parameter: "nvarchar(10)". Fails for a type that no parameter has.
+Result<std::string> MakeDecl(const TypeInfo& type);
 
 }  // namespace lumeris::pellow

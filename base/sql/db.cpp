@@ -154,7 +154,7 @@ Result<std::unique_ptr<Tx>> DB::Begin(const Context& ctx, const TxOptions& optio
 }
 
 Result<> DB::Ping(const Context& ctx) {
-  return TRY(Borrow(ctx))->Driver->Exec(ctx, "SELECT 1", {}).Status();
+  return TRY(Borrow(ctx))->Driver->Ping(ctx);
 }
 
 void DB::SetMaxOpenConns(int count) {
@@ -197,6 +197,10 @@ Result<std::unique_ptr<DB>> Open(std::string_view driverName, std::string_view d
   RegisteredDriver entry = TRY(FindDriver(driverName));
   auto connector = TRY(entry.Driver(dataSource));
   return std::make_unique<DB>(std::make_shared<Pool>(std::move(connector), std::move(entry.Hooks), clock));
+}
+
+std::unique_ptr<DB> OpenDB(std::unique_ptr<driver::Connector> connector) {
+  return std::make_unique<DB>(std::make_shared<Pool>(std::move(connector), nullptr, tasks::Clock::System()));
 }
 
 }  // namespace lumeris::sql

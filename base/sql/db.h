@@ -18,6 +18,9 @@ class Clock;
 /// "$1" on PostgreSQL. Every call ends when its context does, and a statement that is running is then interrupted.
 namespace lumeris::sql {
 
+namespace driver {
+class Connector;
+}
 class Pool;
 class Stmt;
 
@@ -129,5 +132,7 @@ class DB final : public Executor {
 Result<std::unique_ptr<DB>> Open(std::string_view driverName, std::string_view dataSource);
 /// `clock` tells the ages of connections and the lengths of waits.
 Result<std::unique_ptr<DB>> Open(std::string_view driverName, std::string_view dataSource, tasks::Clock& clock);
+/// For a connector with settings that no data-source text has.
+std::unique_ptr<DB> OpenDB(std::unique_ptr<driver::Connector> connector);
 
 }  // namespace lumeris::sql

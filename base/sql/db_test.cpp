@@ -96,6 +96,13 @@ TEST_P(DBTest, BooleansCanBeBoundAsBooleansOrAsTheServersText) {
   EXPECT_EQ(read, database.IsMySQL() ? Value(1) : Value(true));
 }
 
+TEST_P(DBTest, RefusesWhatItsServerDoesNotOffer) {
+  EXPECT_FAILS(db->Exec(ctx, Native("INSERT INTO item VALUES (1, ?)"), {Named("name", "a")}),
+               "sql: this driver takes only plain values as arguments");
+  EXPECT_FAILS(db->Begin(ctx, {.Isolation = IsolationLevel::Snapshot}), "sql: this driver knows no isolation levels");
+  EXPECT_EQ(Count(), 0);
+}
+
 TEST_P(DBTest, DescribesColumnsEvenWithoutRows) {
   MUST(db->Exec(ctx, "CREATE TABLE price (id BIGINT NOT NULL, label VARCHAR(12), amount DECIMAL(10,2))"));
   Rows rows = MUST(db->Query(ctx, "SELECT id AS number, label, amount FROM price"));

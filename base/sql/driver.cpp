@@ -1,5 +1,7 @@
 #include "base/sql/driver.h"
 
+#include <algorithm>
+
 namespace lumeris::sql::driver {
 
 std::string FormatTimeArgument(const Time& time, const Zone& zone) {
@@ -10,6 +12,20 @@ std::string FormatTimeArgument(const Time& time, const Zone& zone) {
 Result<> CheckArgumentCount(size_t placeholders, Args args) {
   if (placeholders != args.size()) {
     return errors::Format("sql: expected %d arguments, got %d", placeholders, args.size());
+  }
+  return {};
+}
+
+Result<> RefuseSpecialArguments(Args args) {
+  if (std::ranges::find(args, Kind::Special, &Value::Kind) != args.end()) {
+    return errors::New("sql: this driver takes only plain values as arguments");
+  }
+  return {};
+}
+
+Result<> RefuseIsolationLevels(const TxOptions& options) {
+  if (options.Isolation != IsolationLevel::Default) {
+    return errors::New("sql: this driver knows no isolation levels");
   }
   return {};
 }

@@ -21,11 +21,15 @@ class Cursor {
  public:
   virtual ~Cursor() = default;
 
-  /// Asked once, before the first row. Results of one statement may share their description.
+  /// Asked once for each result, before its first row. Results of one statement may share their description.
   virtual std::shared_ptr<const std::vector<Column>> Describe() = 0;
-  /// Fills one value for each column; false at the end. Not called again after the end or a failure.
+  /// Fills one value for each column; false at the end. Not called again after a failure, or the end of a result.
   virtual Result<bool> Next(std::span<Value> row) = 0;
-  /// Drops the rows that are left and frees the connection. Called exactly once.
+  /// At the end of a result: whether the statement has given another one.
+  virtual bool HasNextResultSet() const { return false; }
+  /// Moves on to that.
+  virtual void NextResultSet() {}
+  /// Drops the rows and results that are left and frees the connection. Called exactly once.
   virtual Result<> Close() = 0;
 };
 
@@ -43,7 +47,8 @@ class Connection {
 
   /// Without arguments the text may hold several statements, or none. Rows are dropped.
   virtual Result<ExecResult> Exec(const Context& ctx, std::string_view text, Args args) = 0;
-  /// Returns once the statement has produced its first row or has ended.
+  /// Returns once the statement has produced its first row or has ended, and `Cursor::Close` lets it run to its end.
+  /// On SQL Server this returns once the columns are known, and closing early stops what is still running.
   virtual Result<std::unique_ptr<Cursor>> Query(const Context& ctx, std::string_view text, Args args) = 0;
   virtual Result<std::unique_ptr<Statement>> Prepare(const Context& ctx, std::string_view text) = 0;
 
@@ -52,10 +57,18 @@ class Connection {
   /// Also follows a failed commit, so it succeeds when there is nothing left to roll back.
   virtual Result<> Rollback(const Context& ctx) = 0;
 
+  /// Whether the database answers.
+  virtual Result<> Ping(const Context& ctx) { return Exec(ctx, "SELECT 1", {}).Status(); }
+
   /// Whether a call has lost the connection or given it up. The pool then destroys it.
   virtual bool IsBroken() const = 0;
   /// Asked before an idle connection is used again: false when the server has hung up meanwhile. Never waits.
   virtual bool IsStillConnected() = 0;
+  /// Called before an idle connection is used again, so that the next user finds nothing of the last one's. The pool
+  /// destroys the connection when that fails.
+  virtual Result<> ResetSession(const Context& /*ctx*/) { return {}; }
+  /// Whether its user has left a transaction open, with its locks. The pool then destroys the connection.
+  virtual bool HasOpenTransaction() const { return false; }
 };
 
 /// A data-source text that has been read. It is used from any thread, and outlives its connections.
@@ -75,5 +88,10 @@ using Driver = Result<std::unique_ptr<Connector>> (*)(std::string_view dataSourc
 std::string FormatTimeArgument(const Time& time, const Zone& zone);
 
 Result<> CheckArgumentCount(size_t placeholders, Args args);
+
+/// For drivers that take only plain values.
+Result<> RefuseSpecialArguments(Args args);
+/// For drivers that know no isolation levels.
+Result<> RefuseIsolationLevels(const TxOptions& options);
 
 }  // namespace lumeris::sql::driver

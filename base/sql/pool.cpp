@@ -56,7 +56,8 @@ Result<std::shared_ptr<PooledConnection>> Pool::Acquire(const Context& ctx) {
   TRY(ctx.Check());
   const Instant now = clock.Monotonic();
   Place place = TRY(TakePlace(ctx, now));
-  if (place && now - place->IdleSince >= JustNow && !place->Driver->IsStillConnected()) {
+  const bool isTrusted = place && now - place->IdleSince < JustNow;
+  if (place && ((!isTrusted && !place->Driver->IsStillConnected()) || !place->Driver->ResetSession(ctx))) {
     place.reset();
   }
   if (!place) {
@@ -103,7 +104,7 @@ Result<Pool::Place> Pool::WaitForPlace(const Context& ctx, std::unique_lock<std:
 void Pool::GiveBack(Place place) {
   if (place) {
     place->ForgetUnusedStatements();
-    if (place->Spoilt || place->Driver->IsBroken()) {
+    if (place->Spoilt || place->Driver->IsBroken() || place->Driver->HasOpenTransaction()) {
       place.reset();
     }
   }

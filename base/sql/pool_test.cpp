@@ -2,6 +2,7 @@
 
 #include "base/os/file.h"
 #include "base/sql/db.h"
+#include "base/sql/registry.h"
 #include "base/sql/testkit/databases.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
@@ -138,6 +139,113 @@ TEST_F(PoolTest, AFailedConnectionAttemptFreesItsPlace) {
   unreachable->SetMaxOpenConns(1);
   EXPECT_FAILS(unreachable->Ping(ctx), "/no/such/folder/file.db: unable to open database file");
   EXPECT_FAILS(unreachable->Ping(ctx), "/no/such/folder/file.db: unable to open database file");
+}
+
+/// What the connections of `Scripted` databases do and have seen.
+struct Script {
+  bool ResetFails = false;
+  bool TransactionStaysOpen = false;
+  int Connections = 0;
+  int Resets = 0;
+} script;
+
+/// Answers every query with the results (1, 2) and (3).
+class ScriptedCursor final : public driver::Cursor {
+ public:
+  std::shared_ptr<const std::vector<Column>> Describe() override {
+    return std::make_shared<const std::vector<Column>>(1, Column{.Name = results.front().size() == 2 ? "a" : "b"});
+  }
+  Result<bool> Next(std::span<Value> row) override {
+    if (results.front().empty()) {
+      return false;
+    }
+    row[0] = results.front().front();
+    results.front().erase(results.front().begin());
+    return true;
+  }
+  bool HasNextResultSet() const override { return results.size() > 1; }
+  void NextResultSet() override { results.erase(results.begin()); }
+  Result<> Close() override { return {}; }
+
+ private:
+  std::vector<Values> results{{1, 2}, {3}};
+};
+
+class ScriptedConnection final : public driver::Connection {
+ public:
+  Result<ExecResult> Exec(const Context&, std::string_view, Args) override { return ExecResult(); }
+  Result<std::unique_ptr<driver::Cursor>> Query(const Context&, std::string_view, Args) override {
+    return std::make_unique<ScriptedCursor>();
+  }
+  Result<std::unique_ptr<driver::Statement>> Prepare(const Context&, std::string_view) override { return ErrClosed; }
+  Result<> Begin(const Context&, const TxOptions&) override { return {}; }
+  Result<> Commit(const Context&) override { return {}; }
+  Result<> Rollback(const Context&) override { return {}; }
+  bool IsBroken() const override { return false; }
+  bool IsStillConnected() override { return true; }
+  Result<> ResetSession(const Context&) override {
+    script.Resets++;
+    return script.ResetFails ? Result<>(ErrBadConnection) : Result<>();
+  }
+  bool HasOpenTransaction() const override { return script.TransactionStaysOpen; }
+};
+
+class ScriptedConnector final : public driver::Connector {
+ public:
+  Result<std::unique_ptr<driver::Connection>> Connect(const Context&) const override {
+    script.Connections++;
+    return std::make_unique<ScriptedConnection>();
+  }
+  const Zone& TimeZone() const override { return Zone::UTC(); }
+};
+
+class ScriptedPoolTest : public ::testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    RegisterDriver("scripted", {[](std::string_view) -> Result<std::unique_ptr<driver::Connector>> {
+                     return std::make_unique<ScriptedConnector>();
+                   }});
+  }
+  ScriptedPoolTest() { script = {}; }
+
+  const Context ctx;
+  const std::unique_ptr<DB> db = MUST(Open("scripted", ""));
+};
+
+TEST_F(ScriptedPoolTest, AConnectionIsResetBeforeItIsUsedAgain) {
+  MUST(db->Exec(ctx, ""));
+  EXPECT_EQ(script.Resets, 0);
+  MUST(db->Exec(ctx, ""));
+  EXPECT_EQ(script.Resets, 1);
+  EXPECT_EQ(script.Connections, 1);
+
+  script.ResetFails = true;
+  EXPECT_OK(db->Exec(ctx, ""));
+  EXPECT_EQ(script.Connections, 2);
+}
+
+TEST_F(ScriptedPoolTest, AConnectionWithAnOpenTransactionIsNotUsedAgain) {
+  script.TransactionStaysOpen = true;
+  MUST(db->Exec(ctx, "BEGIN"));
+  EXPECT_EQ(db->Stats().OpenConnections, 0);
+}
+
+TEST_F(ScriptedPoolTest, RowsLeadFromOneResultToTheNext) {
+  Rows rows = MUST(db->Query(ctx, ""));
+  EXPECT_EQ(rows.Columns()[0].Name, "a");
+  EXPECT_TRUE(MUST(rows.Next()));
+  // The second row is skipped.
+  ASSERT_TRUE(MUST(rows.NextResultSet()));
+  EXPECT_EQ(rows.Columns()[0].Name, "b");
+  EXPECT_EQ(MUST(rows.All()), std::vector<Values>{{3}});
+  EXPECT_EQ(db->Stats().InUse, 0);
+  EXPECT_FALSE(MUST(rows.NextResultSet()));
+
+  // The end of a result keeps the connection as long as there is another one.
+  rows = MUST(db->Query(ctx, ""));
+  EXPECT_EQ(MUST(rows.All()).size(), 2U);
+  EXPECT_FALSE(MUST(rows.Next()));
+  EXPECT_EQ(db->Stats().InUse, 1);
 }
 
 }  // namespace

@@ -14,6 +14,7 @@ Rows& Rows::operator=(Rows&& other) noexcept {
   connection = std::move(other.connection);
   columns = std::move(other.columns);
   row = std::move(other.row);
+  betweenResults = other.betweenResults;
   return *this;
 }
 
@@ -29,6 +30,9 @@ Result<bool> Rows::Next() {
     connection.reset();
     return ErrTxDone;
   }
+  if (betweenResults) {
+    return false;
+  }
   const Result<bool> found = connection->Cursor->Next(row);
   if (!found.Ok()) {
     Close().Ignore();
@@ -37,8 +41,24 @@ Result<bool> Rows::Next() {
   if (*found) {
     return true;
   }
-  TRY(Close());
+  betweenResults = connection->Cursor->HasNextResultSet();
+  if (!betweenResults) {
+    TRY(Close());
+  }
   return false;
+}
+
+Result<bool> Rows::NextResultSet() {
+  while (TRY(Next())) {
+  }
+  if (!connection) {
+    return false;
+  }
+  connection->Cursor->NextResultSet();
+  betweenResults = false;
+  columns = connection->Cursor->Describe();
+  row.assign(columns->size(), Value());
+  return true;
 }
 
 Result<std::vector<Values>> Rows::All() {

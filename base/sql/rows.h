@@ -19,7 +19,7 @@ struct PooledConnection;
 ///       names[rows[0].Int()] = rows[1].Text();
 ///     }
 ///
-/// It occupies a connection until the last row is read, reading fails, or it is closed or destroyed.
+/// It occupies a connection until the last row of the last result is read, reading fails, or it is closed or destroyed.
 class Rows {
  public:
   Rows(Rows&& other) noexcept = default;
@@ -30,6 +30,10 @@ class Rows {
 
   /// Moves to the next row; false when there is none.
   Result<bool> Next();
+
+  /// Moves to the next result, where a text has given several, and skips the rows that are left of this one. False
+  /// when there is none, which is always so on SQLite, PostgreSQL and MySQL.
+  Result<bool> NextResultSet();
 
   /// The current row, overwritten by `Next`.
   std::span<const Value> Row() const { return row; }
@@ -50,6 +54,7 @@ class Rows {
   std::shared_ptr<PooledConnection> connection;
   std::shared_ptr<const std::vector<Column>> columns;
   Values row;
+  bool betweenResults = false;
 };
 
 }  // namespace lumeris::sql

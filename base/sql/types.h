@@ -47,10 +47,23 @@ struct Column {
   std::optional<int> Scale;
 };
 
+enum class IsolationLevel : uint8_t {
+  Default,  ///< The server's own.
+  ReadUncommitted,
+  ReadCommitted,
+  WriteCommitted,
+  RepeatableRead,
+  Snapshot,
+  Serializable,
+  Linearizable
+};
+
 struct TxOptions {
   /// The transaction sees one state of the database, and its writes are refused. On SQLite every other transaction
   /// takes the write lock when it begins, since one that asks for it later cannot wait for it.
   bool ReadOnly = false;
+  /// SQLite, PostgreSQL and MySQL only take the default.
+  IsolationLevel Isolation = IsolationLevel::Default;
 };
 
 struct PoolStats {

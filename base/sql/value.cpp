@@ -16,6 +16,11 @@ bool HasOffset(std::string_view timeText) {
 
 DESCRIBE_OPAQUE(Value);
 
+std::string_view KindName(Kind kind) {
+  static constexpr std::string_view Names[] = {"null", "integer", "float", "boolean", "text", "bytes", "time"};
+  return Names[static_cast<size_t>(kind)];
+}
+
 Value Value::FromBytes(std::string_view bytes) {
   Value value;
   value.SetBytes(bytes);
@@ -110,6 +115,8 @@ std::string Value::String() const {
       return std::string(text::FormatBool(Bool()));
     case Kind::Time:
       return instant.String();
+    case Kind::Special:
+      return special->String();
     default:
       return text;
   }
@@ -129,6 +136,8 @@ bool Value::operator==(const Value& other) const {
       return real == other.real;
     case Kind::Time:
       return instant == other.instant && zoneless == other.zoneless;
+    case Kind::Special:
+      return special == other.special;
     default:
       return text == other.text;
   }

@@ -17,7 +17,20 @@
 
 namespace lumeris::sql {
 
-enum class Kind : uint8_t { Null, Int, Float, Bool, Text, Bytes, Time };
+enum class Kind : uint8_t { Null, Int, Float, Bool, Text, Bytes, Time, Special };
+
+/// An argument that is more than a value, such as one with a name or one that takes something back. A driver knows its
+/// own and refuses all others.
+class SpecialArgument {
+ public:
+  virtual ~SpecialArgument() = default;
+
+  /// The form for messages and logs.
+  virtual std::string String() const = 0;
+};
+
+/// For messages: "integer".
+std::string_view KindName(Kind kind);
 
 /// An argument of a statement or a column of a row. It owns its text or bytes.
 class Value {
@@ -42,6 +55,9 @@ class Value {
   /// As an argument it is written like a DATETIME column: "YYYY-MM-DD HH:MM:SS" in the zone of the database.
   Value(const Time& value) : kind(Kind::Time), instant(value) {}
 
+  /// Only refers to the argument, which must outlive the call that it is given to.
+  Value(const SpecialArgument& argument) : kind(Kind::Special), special(&argument) {}
+
   template <class T>
   Value(const std::optional<T>& value) : Value(value ? Value(*value) : Value()) {}
 
@@ -60,6 +76,7 @@ class Value {
   bool Bool() const { return integer != 0; }
   const std::string& Text() const { return text; }
   const Time& Instant() const { return instant; }
+  const SpecialArgument& Special() const { return *special; }
   /// Whether `Instant` is only a wall-clock reading, shown in UTC.
   bool IsZoneless() const { return kind == Kind::Time && zoneless; }
 
@@ -92,6 +109,19 @@ class Value {
     kind = Kind::Float;
     real = value;
   }
+  void SetBool(bool value) {
+    kind = Kind::Bool;
+    integer = value ? 1 : 0;
+  }
+  void SetTime(const Time& value) {
+    kind = Kind::Time;
+    zoneless = false;
+    instant = value;
+  }
+  void SetZoneless(const Time& wallClock) {
+    SetTime(wallClock);
+    zoneless = true;
+  }
   void SetText(std::string_view value) {
     kind = Kind::Text;
     text.assign(value);
@@ -99,6 +129,15 @@ class Value {
   void SetBytes(std::string_view value) {
     kind = Kind::Bytes;
     text.assign(value);
+  }
+  // An empty text or byte string, to be filled in place.
+  std::string& StartText() {
+    SetText("");
+    return text;
+  }
+  std::string& StartBytes() {
+    SetBytes("");
+    return text;
   }
 
  private:
@@ -110,6 +149,7 @@ class Value {
     int64_t integer;
     double real;
     Time instant;
+    const SpecialArgument* special;
   };
   std::string text;
 };
@@ -117,6 +157,17 @@ class Value {
 RECORD(Value);
 
 using Values = std::vector<Value>;
+
+/// An argument that goes by its name, which is written without the server's prefix.
+class Named final : public SpecialArgument {
+ public:
+  Named(std::string name, Value value) : Name(std::move(name)), Value(std::move(value)) {}
+
+  std::string String() const override { return Name + "=" + Value.String(); }
+
+  const std::string Name;
+  const sql::Value Value;
+};
 
 /// The arguments of one call, as a view: `{id, name}` or a `Values`.
 class Args : public std::span<const Value> {

@@ -31,6 +31,9 @@ int64_t ParseIntClamped(std::string_view text);
 Result<double> ParseFloat(std::string_view text);
 Result<float> ParseFloat32(std::string_view text);
 
+/// The double with the same shortest digits, so that 0.1 does not turn into 0.10000000149.
+double WidenFloat(float value);
+
 /// Exactly 1, t, T, true, True, TRUE or 0, f, F, false, False, FALSE.
 Result<bool> ParseBool(std::string_view text);
 

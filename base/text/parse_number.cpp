@@ -187,6 +187,12 @@ Result<float> ParseFloat32(std::string_view text) {
   return Quoting(text, ReadFloat<float>(text));
 }
 
+double WidenFloat(float value) {
+  char digits[MaxFloatLength];
+  const char* end = WriteFloat(digits, value, FloatLayout::Exponent);
+  return ReadFloat<double>({digits, end}).Or(value);
+}
+
 Result<bool> ParseBool(std::string_view text) {
   using Words = std::array<std::string_view, 6>;
   static constexpr Words TrueWords{"1", "t", "T", "true", "True", "TRUE"};

@@ -128,6 +128,7 @@ class Statement final : public driver::Statement {
   Result<> Execute(const Context& ctx, Args args) {
     TRY(link.CheckNotAborted());
     TRY(driver::CheckArgumentCount(mysql_stmt_param_count(statement.get()), args));
+    TRY(driver::RefuseSpecialArguments(args));
     Parameters parameters(args, ZoneOf(source));
     if ((!args.empty() && mysql_stmt_bind_param(statement.get(), parameters.Bindings()) != 0) ||
         TRY(link.Call(ctx, mysql_stmt_execute_start, mysql_stmt_execute_cont, statement.get())) != 0) {
@@ -182,6 +183,7 @@ class Connection final : public driver::Connection {
   }
 
   Result<> Begin(const Context& ctx, const TxOptions& options) override {
+    TRY(driver::RefuseIsolationLevels(options));
     TRY(link->Run(ctx, options.ReadOnly ? "START TRANSACTION READ ONLY" : "START TRANSACTION"));
     link->SetInTransaction(true);
     return {};

@@ -140,11 +140,6 @@ MYSQL_BIND BindColumn(ScanType type, Cell& cell, char* firstBuffer) {
   return binding;
 }
 
-/// The double with the same shortest digits, so that 0.1 does not turn into 0.10000000149.
-double Widen(float value) {
-  return text::ParseFloat(text::FormatFloat(value, text::FloatLayout::Exponent)).Or(value);
-}
-
 void ReadCell(const Cell& cell, const MYSQL_BIND& binding, ScanType type, Value& value) {
   const std::string_view content(static_cast<const char*>(binding.buffer),
                                  std::min(cell.Length, binding.buffer_length));
@@ -153,7 +148,7 @@ void ReadCell(const Cell& cell, const MYSQL_BIND& binding, ScanType type, Value&
   } else if (IsInteger(type)) {
     value.SetInt(cell.Integer);
   } else if (type == ScanType::Float32) {
-    value.SetFloat(Widen(cell.ShortReal));
+    value.SetFloat(text::WidenFloat(cell.ShortReal));
   } else if (type == ScanType::Float64) {
     value.SetFloat(cell.Real);
   } else if (type == ScanType::Bytes) {

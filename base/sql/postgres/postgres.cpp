@@ -94,6 +94,7 @@ class Connection final : public driver::Connection {
   Result<std::unique_ptr<driver::Statement>> Prepare(const Context& ctx, std::string_view text) override;
 
   Result<> Begin(const Context& ctx, const TxOptions& options) override {
+    TRY(driver::RefuseIsolationLevels(options));
     return Exec(ctx, options.ReadOnly ? "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY" : "BEGIN", {}).Status();
   }
 

@@ -141,6 +141,7 @@ const Value& TextOfNoRow() {
 }  // namespace
 
 Result<Parameters> EncodeArguments(const PGconn* handle, std::string_view statement, Args args) {
+  TRY(driver::RefuseSpecialArguments(args));
   Parameters parameters;
   parameters.Written.reserve(args.size());
   for (const Value& given : args) {

@@ -107,6 +107,7 @@ class Connection final : public driver::Connection {
   Result<std::unique_ptr<driver::Statement>> Prepare(const Context& ctx, std::string_view text) override;
 
   Result<> Begin(const Context& ctx, const TxOptions& options) override {
+    TRY(driver::RefuseIsolationLevels(options));
     TRY(Command(ctx, options.ReadOnly ? "BEGIN" : "BEGIN IMMEDIATE"));
     inTransaction = true;
     readOnly = options.ReadOnly;
@@ -257,6 +258,7 @@ class Connection final : public driver::Connection {
       return abortCause ? errors::Format("%w: %w", Error(ErrTxAborted), *abortCause) : ErrTxAborted;
     }
     TRY(driver::CheckArgumentCount(sqlite3_bind_parameter_count(statement->Handle), args));
+    TRY(driver::RefuseSpecialArguments(args));
     if (const int code = Bind(statement->Handle, args, ownership); code != SQLITE_OK) {
       return Failure(ctx, code);
     }

@@ -21,6 +21,8 @@ int BindOne(sqlite3_stmt* statement, int position, const Value& value, sqlite3_d
       return sqlite3_bind_blob64(statement, position, value.Text().data(), value.Text().size(), ownership);
     case Kind::Time:
       return BindOne(statement, position, driver::FormatTimeArgument(value.Instant(), Zone::UTC()), SQLITE_TRANSIENT);
+    case Kind::Special:
+      break;
   }
   return SQLITE_MISUSE;
 }

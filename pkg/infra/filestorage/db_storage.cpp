@@ -228,6 +228,7 @@ Result<std::string> HashText(const sql::Value& hash) {
     case sql::Kind::Time:
       return invalid("time");
     case sql::Kind::Null:
+    case sql::Kind::Special:
       break;
   }
   return invalid("null");

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace lumeris::pellow {
+
+struct ParsedQuery {
+  std::string Text;
+  int64_t ParameterCount = 0;
+};
+
+/// Writes the placeholders ?, ?3, $3, :3, $name and :name as the server's own: @p3 and @name. Literals, quoted names
+/// and comments stay as they are.
+ParsedQuery ParseParams(std::string_view text);
+
+/// Any name as a part of a statement: "[name]".
+std::string BracketName(std::string_view name);
+/// The same, but as it is when it needs no brackets.
+std::string QuoteName(std::string_view name);
+
+}  // namespace lumeris::pellow
