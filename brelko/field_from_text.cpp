@@ -1,3 +1,4 @@
+#include "base/sql/assign.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "brelko/convert.h"
@@ -70,12 +71,12 @@ class Decoder {
 
   Result<> intoFloat(Ref field) const {
     const bool narrow = field.type->kind == Kind::Float32;
-    return describe(narrow && inOptional ? "float32" : "float64", ParseFloatInto(bytes, field));
+    return describe(narrow && inOptional ? "float32" : "float64", sql::ParseFloatInto(bytes, field));
   }
 
   Result<> intoInteger(Ref field) const {
     if (records::IsUnsigned(field.type->kind)) {
-      return ParseIntegerInto(bytes, field);
+      return sql::ParseIntegerInto(bytes, field);
     }
     return Int64ToIntValue(TRY(signedInteger()), field);
   }
@@ -139,7 +140,7 @@ class Decoder {
     }
     if (inner.kind != Kind::Record || IsConversion(inner) || inner.hooks.Scan != nullptr) {
       inOptional = true;
-      return SetThroughOptional(field, [this](Ref value) { return Into(value); });
+      return sql::SetThroughOptional(field, [this](Ref value) { return Into(value); });
     }
     if (!cascade) {
       return errors::Format("unsupported struct type in Scan: %s", records::TypeName(*field.type));

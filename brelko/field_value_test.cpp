@@ -214,23 +214,13 @@ TEST_F(FieldValueTest, ReadsStoredTimes) {
                HasSubstr("unsupported time format 2024-13-05 07:08:09: "));
 }
 
-TEST(ConvertTest, KeysAndScannedValues) {
+TEST(ConvertTest, Keys) {
   EXPECT_EQ(MUST(Str2PK("42", records::TypeOf<uint8_t>())), Value(42));
   EXPECT_FAILS(Str2PK("300", records::TypeOf<int8_t>()), text::ErrRange);
   EXPECT_FAILS(Str2PK("12x", records::TypeOf<int64_t>()), R"(convert 12x as int64: parsing "12x": invalid syntax)");
   EXPECT_FAILS(Str2PK("1", records::TypeOf<double>()), "unsupported convert type");
   EXPECT_EQ(MUST(AsKind(Value::FromBytes("42"))), Value(42));
   EXPECT_FAILS(AsKind(1.5), "unsupported primary key type: float64, 1.5");
-
-  std::string text;
-  EXPECT_OK(ConvertAssign(Ref::To(text), 1e6));
-  EXPECT_EQ(text, "1e+06");
-  std::optional<int16_t> number;
-  EXPECT_OK(ConvertAssign(Ref::To(number), "12"));
-  EXPECT_FAILS(ConvertAssign(Ref::To(number), 70000), text::ErrRange);
-  EXPECT_EQ(number, 12);
-  EXPECT_OK(ConvertAssign(Ref::To(number), nullptr));
-  EXPECT_FALSE(number);
 }
 
 TEST(ZeroTest, TellsTheFourKindsOfZeroApart) {

@@ -1,8 +1,8 @@
 #include "brelko/row_values.h"
 
+#include "base/sql/assign.h"
 #include "base/text/numbers.h"
 #include "brelko/bean_access.h"
-#include "brelko/convert.h"
 #include "brelko/engine.h"
 
 namespace lumeris::brelko {
@@ -33,7 +33,7 @@ Result<> ScanValue(const Engine& engine, const sql::Value& value, Ref destinatio
     *static_cast<Time*>(destination.value) = TRY(value.ToTime(engine.GetTZDatabase())).In(engine.GetTZLocation());
     return {};
   }
-  return ConvertAssign(destination, value);
+  return sql::ConvertAssign(destination, value);
 }
 
 Result<> ScanElement(const Engine& engine, const sql::Value& value, Ref element) {

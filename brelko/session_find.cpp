@@ -1,5 +1,5 @@
+#include "base/sql/assign.h"
 #include "brelko/bean_access.h"
-#include "brelko/convert.h"
 #include "brelko/engine.h"
 #include "brelko/error.h"
 #include "brelko/reads.h"
@@ -121,7 +121,7 @@ Result<Ref> NewRow(Ref rows, std::span<const sql::Value> key) {
     return ErrMapKey;
   }
   for (const sql::Value& part : key) {
-    TRY(ConvertAssign(isComposite ? AppendElement(typedKey.Get()) : typedKey.Get(), part));
+    TRY(sql::ConvertAssign(isComposite ? AppendElement(typedKey.Get()) : typedKey.Get(), part));
   }
   const Ref entry(rows.type->element(), rows.type->insert(rows.value, typedKey.Get().value));
   entry.type->reset(entry.value);

@@ -5,15 +5,16 @@
 
 #include "base/io/io.h"
 #include "base/net/errors.h"
+#include "base/sql/assign.h"
 #include "base/text/byte_order.h"
 #include "base/text/strings.h"
 #include "base/text/unicode.h"
 #include "base/text/utf16.h"
 #include "base/text/utf8.h"
+#include "pellow/bulk.h"
 #include "pellow/query_text.h"
 
 namespace lumeris::pellow {
-Result<> ConvertAssign(records::Ref destination, const sql::Value& source);  // TMP
 namespace {
 
 /// Whether a text with arguments is only the name of a procedure, such as "dbo.[my procedure]".
@@ -192,7 +193,7 @@ Result<uint8_t> LevelByte(sql::IsolationLevel level) {
 
 Result<> Destinations::Assign(std::string_view name, const sql::Value& value) {
   const auto found = Variables.find(name);
-  return found != Variables.end() ? ConvertAssign(found->second, value) : Result<>();
+  return found != Variables.end() ? sql::ConvertAssign(found->second, value) : Result<>();
 }
 
 Conn::Conn(std::unique_ptr<pellow::Session> session, std::string sessionInitSQL, bool processQueryText)
@@ -208,7 +209,14 @@ Result<std::unique_ptr<sql::driver::Cursor>> Conn::Query(const Context& ctx, std
 
 Result<std::unique_ptr<sql::driver::Statement>> Conn::Prepare(const Context& /*ctx*/, std::string_view text) {
   TRY(CheckReady());
-  return std::make_unique<Stmt>(*this, text);
+  if (IsCopyIn(text)) {
+    return PrepareCopyIn(*this, text);
+  }
+  if (!processQueryText) {
+    return std::make_unique<Stmt>(*this, std::string(text));
+  }
+  ParsedQuery parsed = ParseParams(text);
+  return std::make_unique<Stmt>(*this, std::move(parsed.Text), parsed.ParameterCount);
 }
 
 Result<> Conn::Begin(const Context& ctx, const sql::TxOptions& options) {
@@ -234,7 +242,7 @@ Result<> Conn::Commit(const Context& ctx) {
 Result<> Conn::Rollback(const Context& ctx) {
   constexpr std::string_view NoNameNoFlags("\0\0", 2);
   inTransaction = false;
-  if (!HasOpenTransaction()) {
+  if (session->Transaction == 0) {
     return {};
   }
   return RunTransactionRequest(ctx, TransactionRequest::Rollback, NoNameNoFlags, "RollbackXact",
@@ -254,7 +262,7 @@ Result<> Conn::RunTransactionRequest(const Context& ctx, TransactionRequest type
 }
 
 Result<> Conn::Ping(const Context& ctx) {
-  return Stmt(*this, "select 1;").Exec(ctx, {}).Status();
+  return Stmt(*this, "select 1;").Run(ctx).Status();
 }
 
 bool Conn::IsStillConnected() {
@@ -266,7 +274,7 @@ bool Conn::IsStillConnected() {
 
 Result<> Conn::ResetSession(const Context& ctx) {
   resetSession = true;
-  if (!sessionInitSQL.empty() && !Stmt(*this, sessionInitSQL).Exec(ctx, {})) {
+  if (!sessionInitSQL.empty() && !Stmt(*this, sessionInitSQL).Run(ctx)) {
     return sql::ErrBadConnection;
   }
   return CheckReady();
@@ -276,8 +284,11 @@ Result<> Conn::CheckReady() const {
   if (session->Broken) {
     return sql::ErrBadConnection;
   }
+  if (isLoading) {
+    return errors::New("mssql: a bulk load is under way on this connection");
+  }
   // What follows would be stored at once, although its caller may still roll back.
-  return inTransaction && !HasOpenTransaction() ? sql::ErrTxAborted : Result<>();
+  return inTransaction && session->Transaction == 0 ? sql::ErrTxAborted : Result<>();
 }
 
 HeaderStruct Conn::TransactionHeader() const {
@@ -299,9 +310,9 @@ Result<> Conn::CheckSent(const Result<>& sent, std::string_view request, std::st
   return errors::Format("%s: %w", failure, sent.Err());
 }
 
-Result<int64_t> Conn::ReadToEnd(const Context& ctx, Destinations* destinations) {
+Result<Summary> Conn::ReadToEnd(const Context& ctx, Destinations* destinations) {
   ResponseReader reader(ctx, *session, destinations);
-  int64_t changed = 0;
+  Summary summary;
   std::optional<Error> failure;  // The first one. Statements that follow a failed one run nevertheless.
   while (true) {
     const Result<Token> token = reader.Next();
@@ -314,8 +325,10 @@ Result<int64_t> Conn::ReadToEnd(const Context& ctx, Destinations* destinations) 
       if (done.IsError() && *token == Token::Done) {
         failure = failure ? failure : done.GetError();
       } else if ((done.Status & Done::Count) != 0) {
-        changed += static_cast<int64_t>(done.RowCount);
+        summary.RowsAffected += static_cast<int64_t>(done.RowCount);
       }
+    } else if (*token == Token::Columns && !summary.FirstColumns) {
+      summary.FirstColumns = reader.Columns();
     } else if (*token == Token::ReturnStatus && destinations != nullptr && destinations->ReturnStatus != nullptr) {
       *destinations->ReturnStatus = reader.ReturnStatus();
     }
@@ -323,7 +336,7 @@ Result<int64_t> Conn::ReadToEnd(const Context& ctx, Destinations* destinations) 
   if (failure) {
     return *failure;
   }
-  return changed;
+  return summary;
 }
 
 Error Conn::CheckBadConn(const Error& error) {
@@ -337,18 +350,17 @@ Error Conn::CheckBadConn(const Error& error) {
   return error;
 }
 
-Stmt::Stmt(Conn& conn, std::string_view text) : conn(conn), text(text) {
-  if (conn.ProcessesQueryText()) {
-    ParsedQuery parsed = ParseParams(text);
-    this->text = std::move(parsed.Text);
-    paramCount = parsed.ParameterCount;
-  }
-}
-
 Result<sql::ExecResult> Stmt::Exec(const Context& ctx, sql::Args args) {
   Destinations destinations;
   TRY(Send(ctx, args, destinations));
-  return sql::ExecResult{.RowsAffected = TRY(conn.ReadToEnd(ctx, &destinations))};
+  const Summary summary = TRY(conn.ReadToEnd(ctx, &destinations));
+  return sql::ExecResult{.RowsAffected = summary.RowsAffected};
+}
+
+Result<Summary> Stmt::Run(const Context& ctx) {
+  Destinations none;
+  TRY(Send(ctx, {}, none));
+  return conn.ReadToEnd(ctx);
 }
 
 Result<std::unique_ptr<sql::driver::Cursor>> Stmt::Query(const Context& ctx, sql::Args args) {
@@ -431,8 +443,8 @@ Result<std::vector<Param>> Stmt::MakeParams(sql::Args args, bool isProc, Destina
     param.Name = name.empty() ? "" : "@" + name;
     params.push_back(std::move(param));
   }
-  if (paramCount >= 0) {
-    TRY(sql::driver::CheckArgumentCount(paramCount, args.first(params.size())));
+  if (paramCount) {
+    TRY(sql::driver::CheckArgumentCount(*paramCount, args.first(params.size())));
   }
   return params;
 }

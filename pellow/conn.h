@@ -22,6 +22,12 @@ class Destinations final : public Outputs {
   int32_t* ReturnStatus = nullptr;
 };
 
+/// What the answer to a request has told, apart from its rows.
+struct Summary {
+  int64_t RowsAffected = 0;
+  std::shared_ptr<const Columns> FirstColumns;  ///< Null when there was no result.
+};
+
 /// One connection. What a request needs beyond the pool's contract is here: statements with a notification, and bulk
 /// loads (bulk.h).
 class Conn final : public sql::driver::Connection {
@@ -45,12 +51,16 @@ class Conn final : public sql::driver::Connection {
   bool IsBroken() const override { return session->Broken; }
   bool IsStillConnected() override;
   Result<> ResetSession(const Context& ctx) override;
-  bool HasOpenTransaction() const override { return session->Transaction != 0; }
+  /// Also in the middle of a bulk load, which nobody can end any more.
+  bool HasOpenTransaction() const override { return session->Transaction != 0 || isLoading; }
 
   // For what speaks to the server on this connection.
 
   pellow::Session& Session() { return *session; }
-  bool ProcessesQueryText() const { return processQueryText; }
+  bool IsInTransaction() const { return inTransaction; }
+  /// Between the two, the connection belongs to a bulk load and refuses requests.
+  void BeginLoad() { isLoading = true; }
+  void EndLoad() { isLoading = false; }
   /// Whether a request can be sent.
   Result<> CheckReady() const;
   /// The descriptor of the open transaction, which begins every request.
@@ -59,8 +69,8 @@ class Conn final : public sql::driver::Connection {
   bool TakeReset() { return std::exchange(resetSession, false); }
   /// Gives the connection up when a request could not be sent; `failure` begins the error.
   Result<> CheckSent(const Result<>& sent, std::string_view request, std::string_view failure);
-  /// Reads an answer to its end, and drops its rows. Answers how many rows the statements have changed.
-  Result<int64_t> ReadToEnd(const Context& ctx, Destinations* destinations = nullptr);
+  /// Reads an answer to its end, and drops its rows.
+  Result<Summary> ReadToEnd(const Context& ctx, Destinations* destinations = nullptr);
   /// The health rule for every error that reading answers: gives the connection up unless it can still be used.
   Error CheckBadConn(const Error& error);
 
@@ -75,6 +85,7 @@ class Conn final : public sql::driver::Connection {
   const std::string sessionInitSQL;
   const bool processQueryText;
   bool resetSession = false;
+  bool isLoading = false;
   bool inTransaction = false;  ///< Between `Begin` and the end, whatever the server has done to the transaction.
 };
 
@@ -82,8 +93,12 @@ class Conn final : public sql::driver::Connection {
 /// procedure whose name it is.
 class Stmt final : public sql::driver::Statement {
  public:
-  Stmt(Conn& conn, std::string_view text);
+  /// Without a count of parameters any number is taken.
+  Stmt(Conn& conn, std::string text, std::optional<int64_t> paramCount = std::nullopt)
+      : conn(conn), text(std::move(text)), paramCount(paramCount) {}
 
+  /// Executes it without arguments.
+  Result<Summary> Run(const Context& ctx);
   Result<sql::ExecResult> Exec(const Context& ctx, sql::Args args) override;
   Result<std::unique_ptr<sql::driver::Cursor>> Query(const Context& ctx, sql::Args args) override;
 
@@ -96,8 +111,8 @@ class Stmt final : public sql::driver::Statement {
   Result<std::vector<Param>> MakeParams(sql::Args args, bool isProc, Destinations& destinations) const;
 
   Conn& conn;
-  std::string text;
-  int64_t paramCount = -1;  ///< Below 0 when it isn't known.
+  const std::string text;
+  const std::optional<int64_t> paramCount;
   std::optional<QueryNotifHdr> notification;
 };
 

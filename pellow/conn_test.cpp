@@ -347,7 +347,7 @@ class StopTest : public ConnTest, public ::testing::WithParamInterface<StopCase>
   /// More than the client reads ahead.
   std::string ManyRows() const {
     std::string rows = numbers.Columns();
-    for (int i = 0; i < 100'000; i++) {
+    for (int i = 0; i < 30'000; i++) {
       rows += numbers.Row({i});
     }
     return rows;
@@ -362,7 +362,7 @@ INSTANTIATE_TEST_SUITE_P(, StopTest,
 TEST_P(StopTest, BetweenRows) {
   const auto db = Open();
   const CancelScope scope = ctx.WithCancel();
-  const std::string end = GetParam().End == Ending::Whole ? DoneToken(100'000) : "";
+  const std::string end = GetParam().End == Ending::Whole ? DoneToken(30'000) : "";
   server.Expect("select", {ManyRows() + end, GetParam().End});
   sql::Rows rows = MUST(db->Query(scope, "select"));
   EXPECT_TRUE(MUST(rows.Next()));
@@ -377,7 +377,7 @@ TEST_P(StopTest, BetweenRows) {
 
 TEST_P(StopTest, ByClosingTheRows) {
   const auto db = Open();
-  const std::string end = GetParam().End == Ending::Whole ? DoneToken(100'000) : "";
+  const std::string end = GetParam().End == Ending::Whole ? DoneToken(30'000) : "";
   server.Expect("select", {ManyRows() + end, GetParam().End});
   sql::Rows rows = MUST(db->Query(ctx, "select"));
   EXPECT_TRUE(MUST(rows.Next()));

@@ -105,7 +105,7 @@ Result<> EncodeDateTim4(std::string& out, const Time& time) {
   const DayAndClock wall = WallClock(time);
   const int64_t days = wall.Days - DaysTo1900;
   if (days > UINT16_MAX) {
-    return errors::Format("mssql: %s is out of range for smalldatetime", time.Format(layouts::DateTime));
+    return errors::New("mssql: the time is out of range for smalldatetime");
   }
   text::AppendLittleEndian(out, static_cast<uint16_t>(days < 0 ? 0 : days));
   text::AppendLittleEndian(out, static_cast<uint16_t>(days < 0 ? 0 : wall.Seconds / 60));

@@ -24,11 +24,11 @@ Result<> UniqueIdentifier::Scan(const sql::Value& column) {
     if (content.size() != String().size()) {
       return errors::New("mssql: invalid UniqueIdentifier string length");
     }
-    const std::string decoded = TRY(crypto::HexDecode(text::ReplaceAll(content, "-", "")));
-    if (decoded.size() != GuidSize) {
-      return errors::Format("mssql: invalid UniqueIdentifier: %q", content);
+    const Result<std::string> decoded = crypto::HexDecode(text::ReplaceAll(content, "-", ""));
+    if (!decoded.Ok() || decoded->size() != GuidSize) {
+      return errors::New("mssql: invalid UniqueIdentifier text");
     }
-    std::ranges::copy(decoded, bytes.begin());
+    std::ranges::copy(*decoded, bytes.begin());
     return {};
   }
   return errors::Format("mssql: cannot convert %s to UniqueIdentifier", sql::KindName(column.Kind()));

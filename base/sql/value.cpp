@@ -17,7 +17,8 @@ bool HasOffset(std::string_view timeText) {
 DESCRIBE_OPAQUE(Value);
 
 std::string_view KindName(Kind kind) {
-  static constexpr std::string_view Names[] = {"null", "integer", "float", "boolean", "text", "bytes", "time"};
+  static constexpr std::string_view Names[] = {"NULL",   "int64", "float64", "bool",
+                                               "string", "bytes", "Time",    "special"};
   return Names[static_cast<size_t>(kind)];
 }
 

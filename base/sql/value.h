@@ -29,7 +29,7 @@ class SpecialArgument {
   virtual std::string String() const = 0;
 };
 
-/// For messages: "integer".
+/// What messages call it: "int64".
 std::string_view KindName(Kind kind);
 
 /// An argument of a statement or a column of a row. It owns its text or bytes.

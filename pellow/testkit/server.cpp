@@ -423,6 +423,9 @@ class Server::State {
     login.AskedInstance = greeting.AskedInstance;
     login.Encrypted = greeting.Encrypted;
     Logins.Offer(login);
+    if (login.PacketSize < 512 || login.PacketSize > 32767) {
+      errors::Fail("the client wants packets of %d bytes", login.PacketSize);
+    }
     link.SetPacketSize(login.PacketSize);
     if (Options.SilentAt == Step::Login) {
       TRY(BeSilent(link));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/sql/assign.h"
 #include "base/text/ascii.h"
 #include "brelko/convert.h"
 
@@ -35,7 +36,7 @@ Result<> Assign(const sql::Value& value, records::Ref field, const Zone& zone) {
     *static_cast<Time*>(field.value) = TRY(value.ToTime(zone));
     return {};
   }
-  return brelko::ConvertAssign(field, value);
+  return sql::ConvertAssign(field, value);
 }
 
 Result<sql::Value> ArgumentOf(records::ConstRef field) {
