@@ -8,38 +8,12 @@
 #include "base/sql/assign.h"
 #include "base/text/byte_order.h"
 #include "base/text/strings.h"
-#include "base/text/unicode.h"
 #include "base/text/utf16.h"
-#include "base/text/utf8.h"
 #include "pellow/bulk.h"
 #include "pellow/query_text.h"
 
 namespace lumeris::pellow {
 namespace {
-
-/// Whether a text with arguments is only the name of a procedure, such as "dbo.[my procedure]".
-bool IsProc(std::string_view text) {
-  enum class Place : uint8_t { Outside, Name, Brackets } place = Place::Outside;
-  char32_t previous = 0;
-  for (const char32_t rune : text::Runes(text)) {
-    if (rune == '\n' || rune == '\r' || rune == '\'' || rune == ';') {
-      return false;
-    }
-    if (place == Place::Brackets) {
-      place = rune == ']' ? Place::Outside : Place::Brackets;
-    } else if (text::IsSpace(rune)) {
-      return false;
-    } else if (place == Place::Name) {
-      place = rune == '.' ? Place::Outside : Place::Name;
-    } else if (rune == '[' || (rune == ']' && previous == ']')) {
-      place = Place::Brackets;
-    } else if (text::IsLetter(rune)) {
-      place = Place::Name;
-    }
-    previous = rune;
-  }
-  return !text.empty();
-}
 
 Param MakeStrParam(std::string_view text) {
   std::string value = text::ToUTF16LE(text);

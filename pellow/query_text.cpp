@@ -6,6 +6,7 @@
 #include "base/text/ascii.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "base/text/unicode.h"
 #include "base/text/utf8.h"
 
 namespace lumeris::pellow {
@@ -128,6 +129,29 @@ bool IsRegularName(std::string_view name) {
 ParsedQuery ParseParams(std::string_view text) {
   const std::string valid = text::ToValidUtf8(text);
   return Parser(valid).Parse();
+}
+
+bool IsProc(std::string_view text) {
+  enum class Place : uint8_t { Outside, Name, Brackets } place = Place::Outside;
+  char32_t previous = 0;
+  for (const char32_t rune : text::Runes(text)) {
+    if (rune == '\n' || rune == '\r' || rune == '\'' || rune == ';') {
+      return false;
+    }
+    if (place == Place::Brackets) {
+      place = rune == ']' ? Place::Outside : Place::Brackets;
+    } else if (text::IsSpace(rune)) {
+      return false;
+    } else if (place == Place::Name) {
+      place = rune == '.' ? Place::Outside : Place::Name;
+    } else if (rune == '[' || (rune == ']' && previous == ']')) {
+      place = Place::Brackets;
+    } else if (text::IsLetter(rune)) {
+      place = Place::Name;
+    }
+    previous = rune;
+  }
+  return !text.empty();
 }
 
 std::string BracketName(std::string_view name) {

@@ -15,6 +15,9 @@ struct ParsedQuery {
 /// and comments stay as they are.
 ParsedQuery ParseParams(std::string_view text);
 
+/// Whether a text is nothing but a name, such as that of a procedure: "dbo.[my procedure]".
+bool IsProc(std::string_view text);
+
 /// Any name as a part of a statement: "[name]".
 std::string BracketName(std::string_view name);
 /// The same, but as it is when it needs no brackets.

@@ -67,6 +67,7 @@ struct Tags {
   std::string_view db;       ///< The column for plain SQL sessions.
   std::string_view binding;  ///< "Required"
   std::string_view target;   ///< The name of a quota.
+  std::string_view tvp;      ///< Whether it is a column of a table that goes to SQL Server; `json` decides without it.
   bool emptyAsNull = false;  ///< An empty list or map is written as null, not as [] or {}.
   bool machineInt = false;   ///< An int64_t that is stored in the database's plain integer column, not the wide one.
 };
