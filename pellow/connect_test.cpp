@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "base/net/dial.h"
 #include "base/net/errors.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/sandbox.h"
@@ -134,6 +135,27 @@ TEST(Connect, GoesWhereTheLoginIsSentOn) {
   const uint16_t closed = static_cast<uint16_t>(FreePort());
   Server astray({.LoginTokens = RoutingToken("127.0.0.1", closed)});
   EXPECT_FAILS(ConnectTo(astray.ConnectionString()), HasSubstr(text::Format("with host '127.0.0.1:%d'", closed)));
+}
+
+/// Leads to one server, whatever the address.
+class StubbornDialer final : public Dialer {
+ public:
+  explicit StubbornDialer(const Server& server) : address(text::Format("127.0.0.1:%d", server.Port())) {}
+
+  Result<std::unique_ptr<net::Conn>> DialContext(const Context& ctx, std::string_view network,
+                                                 std::string_view /*address*/) const override {
+    return net::Dial(ctx, TRY(net::ParseNetwork(network)), address);
+  }
+
+ private:
+  const std::string address;
+};
+
+TEST(Connect, LeavesServersThatSendTheLoginInCircles) {
+  Server server({.LoginTokens = RoutingToken("192.0.2.1", 1433)});
+  const StubbornDialer dialer(server);
+  EXPECT_FAILS(Connect(Forever, MUST(ParseConnectParams(server.ConnectionString())), &dialer, {}),
+               "Login error: the servers keep sending the login on");
 }
 
 TEST(Connect, FallsBackOnThePartner) {
