@@ -56,6 +56,9 @@ class TdsBuffer {
   /// A failure of the stream keeps its error, an end between packets is `io::ErrEOF`. When the context has ended the
   /// wait, the next call goes on with the same packet.
   Result<Packet> ReadPacket(const Context& ctx);
+  /// Whether more has been read from the stream than the packets so far. Between requests it means that the server has
+  /// said something unasked.
+  bool HasReadAhead() const { return incomingBegin != incomingEnd; }
 
  private:
   Result<> Flush(const Context& ctx);

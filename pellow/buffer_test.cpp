@@ -147,8 +147,10 @@ TEST(TdsBuffer, ForgetsWhatAnotherStreamSaid) {
   encrypted.Incoming = PacketOf("genuine", true);
   TdsBuffer buffer(plain, 512);
   MUST(buffer.ReadPacket(Forever));
+  EXPECT_TRUE(buffer.HasReadAhead());
   buffer.SetTransport(encrypted);
   EXPECT_EQ(MUST(buffer.ReadPacket(Forever)).Payload, "genuine");
+  EXPECT_FALSE(buffer.HasReadAhead());
 }
 
 TEST(Requests, Batch) {

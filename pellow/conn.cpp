@@ -247,6 +247,10 @@ bool Conn::IsStillConnected() {
 }
 
 Result<> Conn::ResetSession(const Context& ctx) {
+  // Else the next request would take what came unasked for its own answer.
+  if (session->Buffer.HasReadAhead()) {
+    return sql::ErrBadConnection;
+  }
   resetSession = true;
   if (!sessionInitSQL.empty() && !Stmt(*this, sessionInitSQL).Run(ctx)) {
     return sql::ErrBadConnection;

@@ -415,6 +415,14 @@ TEST_F(ConnTest, AMuteServerLosesTheConnection) {
   EXPECT_EQ(db->Stats().OpenConnections, 0);
 }
 
+TEST_F(ConnTest, AnAnswerThatNobodyAskedForReachesNobody) {
+  const auto db = Open();
+  server.Expect("update a", Answer::Raw(Packets(DoneToken(1)) + Packets(DoneToken(99))));
+  EXPECT_EQ(MUST(db->Exec(ctx, "update a")).RowsAffected, 1);
+  server.Expect("update b", DoneToken(2));
+  EXPECT_EQ(MUST(db->Exec(ctx, "update b")).RowsAffected, 2);
+}
+
 TEST_F(ConnTest, ALostConnectionIsReplaced) {
   const auto db = Open();
   server.Expect("select", {numbers.Columns(), Ending::HangUp});

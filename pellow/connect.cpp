@@ -14,6 +14,9 @@ namespace {
 /// Servers send a login on once, to a replica. More would be servers that point at each other.
 constexpr int MostRoutings = 10;
 
+/// Until the answer to the login has set another.
+constexpr size_t FirstPacketSize = 4096;
+
 Encryption WantedEncryption(const ConnectParams& params) {
   if (params.DisableEncryption) {
     return Encryption::NotSupported;
@@ -123,7 +126,7 @@ Result<std::unique_ptr<Session>> ConnectOnce(const Context& ctx, ConnectParams p
     params.Port = TRY(FindInstancePort(dialing, dialer, params.Host, params.Instance));
   }
   for (int i = 0; i <= MostRoutings; ++i) {
-    auto session = std::make_unique<Session>(TRY(DialConnection(dialing, dialer, params)), params.PacketSize);
+    auto session = std::make_unique<Session>(TRY(DialConnection(dialing, dialer, params)), FirstPacketSize);
     session->LogFlags = params.LogFlags;
     session->Log = log;
     TRY(LogIn(ctx, *session, params));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "base/errors/error.h"
@@ -23,8 +24,10 @@ struct ServerError {
 /// What the server sent breaks the protocol. The connection can't be used after it.
 struct StreamError {
   std::string Message;
+  std::optional<Error> Reason;
 
   const std::string& Text() const { return Message; }
+  const std::optional<Error>& Cause() const { return Reason; }
 };
 
 template <class... Args>

@@ -3,9 +3,13 @@
 #include <map>
 
 #include "base/crypto/encoding.h"
+#include "base/crypto/hash.h"
+#include "base/sql/db.h"
 #include "base/testkit/expect.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "pellow/driver.h"
+#include "pellow/ntlm.h"
 #include "pellow/testkit/server.h"
 
 namespace lumeris::pellow {
@@ -136,9 +140,12 @@ TEST(ScriptedServer, SendsTokensThatOthersUnderstand) {
                                       "Status flags: 0x002, Error"});
 }
 
+std::string Bytes(std::string_view hex) {
+  return MUST(crypto::HexDecode(text::ReplaceAll(hex, " ", "")));
+}
+
 // What tshark misreads or leaves out, as MS-TDS has it.
 TEST(ScriptedServer, SendsTheRestByTheBook) {
-  const auto bytes = [](std::string_view hex) { return MUST(crypto::HexDecode(text::ReplaceAll(hex, " ", ""))); };
   const std::vector<Case> cases = {
       {types::SmallMoney, "-0.0002", "04 feffffff"},
       {types::Money, "-0.0002", "08 ffffffff feffffff"},
@@ -154,10 +161,155 @@ TEST(ScriptedServer, SendsTheRestByTheBook) {
       {types::SqlVariant, nullptr, "00000000"},
   };
   for (const Case& each : cases) {
-    EXPECT_EQ(each.Value.Encode(each.Column), bytes(each.Seen)) << each.Seen;
+    EXPECT_EQ(each.Value.Encode(each.Column), Bytes(each.Seen)) << each.Seen;
   }
-  EXPECT_EQ(RoutingToken("db", 1444), bytes("e3 0e00 14 0900 00 a405 0200 64006200 0000"));
-  EXPECT_EQ(ReturnValueToken("@a", types::Int, 7), bytes("ac 0000 02 40006100 01 00000000 0000 26 04 04 07000000"));
+  EXPECT_EQ(RoutingToken("db", 1444), Bytes("e3 0e00 14 0900 00 a405 0200 64006200 0000"));
+  EXPECT_EQ(ReturnValueToken("@a", types::Int, 7), Bytes("ac 0000 02 40006100 01 00000000 0000 26 04 04 07000000"));
+}
+
+// Tables are beyond tshark. This is one as MS-TDS writes it: dbo.t with two columns and two rows.
+TEST(ScriptedServer, ReadsTables) {
+  const std::string table = Bytes(
+      "f3 00 03640062006f00 017400"
+      "0200 00000000 0000 26 08 00 00000000 0000 e7 ffff 0904d00034 00 00"
+      "01 08 0700000000000000 feffffffffffffff 04000000 61006200 00000000"
+      "01 00 ffffffffffffffff 00");
+  const Request request = ReadRequest(
+      RequestKind::Call, false, Bytes("04000000 0100 7000 0000 02 40007400 00") + table + Bytes("00 00 38 05000000"));
+  ASSERT_EQ(request.Parameters.size(), 2);
+  EXPECT_EQ(request.Parameters[0].Text, "@t dbo.t (bigint, nvarchar(max)) = (7, ab), (null, null)");
+  EXPECT_EQ(request.Parameters[0].Type, table);
+  EXPECT_EQ(request.Parameters[1].Text, "int = 5");
+}
+
+/// A pool of one connection.
+std::unique_ptr<sql::DB> Open(const Server& server, std::string_view more = "") {
+  auto db = sql::OpenDB(MUST(Driver().OpenConnector(server.ConnectionString(more))));
+  db->SetMaxOpenConns(1);
+  return db;
+}
+
+TEST(Driver, SendsRequestsThatOthersUnderstand) {
+  const VarChar varchar("v");
+  const DateTime1 datetime(Time::FromUnix(1'709'212'455).UTC());
+  const sql::Named total("total", 7);
+  const struct {
+    sql::Value Argument;
+    std::string Type;
+    std::string Seen;
+  } parameters[] = {
+      {-5'000'000'000, "INTNTYPE", "Data: -5000000000"},
+      {2.5, "FLTNTYPE", "Data: 2.5"},
+      {true, "BITNTYPE", "Data: True"},
+      {"Ännchen", "NVARCHARTYPE", "Data: Ännchen"},
+      {std::string(5000, 'x'), "NVARCHARTYPE", "PLP chunk length: 10000"},
+      {sql::Value::FromBytes("\x01\xFF"), "BIGVARBINTYPE", "Data: 01ff"},
+      {varchar, "BIGVARCHRTYPE", "Data: v"},
+      {datetime, "DATETIMNTYPE", "Data: Feb 29, 2024 13:14:15.000000000 UTC"},
+      {total, "INTNTYPE", "Data: 7"},
+      {nullptr, "NULLTYPE", "Value"},
+  };
+  sql::Values arguments;
+  for (const auto& each : parameters) {
+    arguments.push_back(each.Argument);
+  }
+
+  const Context ctx;
+  const Table numbers({{"n", types::Int}});
+  Server server;
+  const auto db = Open(server, "database=sales;app name=tester;workstation id=desk");
+  server.Expect("select 'ä'", numbers.Answer({{1}}));
+  EXPECT_OK(db->Exec(ctx, "select 'ä'"));
+  server.Expect("dbo.report", DoneProcToken(0));
+  EXPECT_OK(db->Exec(ctx, "dbo.report", {"a"}));
+  server.Expect("begin transaction 0", BeginTransactionToken(0x1234) + DoneToken());
+  const auto transaction = MUST(db->Begin(ctx));
+  // A long request that also resets the session is too much for tshark.
+  server.Expect("select @p1", numbers.Answer({{1}}));
+  EXPECT_OK(transaction->Exec(ctx, "select @p1", arguments));
+  server.Expect("commit", CommitToken(0x1234) + DoneToken());
+  EXPECT_OK(transaction->Commit());
+  server.Expect("select 2", {numbers.Columns() + numbers.Row({1}), Ending::Confirmed});
+  EXPECT_OK(MUST(db->Query(ctx, "select 2")).Close());
+
+  const std::string said = server.Recording().Dissect();
+  ExpectInOrder(said, {"Type: TDS7 pre-login message (18)",
+                       "Encryption: Encryption is available but off (0)",
+                       "Type: TDS7 login (16)",
+                       "TDS version: 0x74000004",
+                       "Packet Size: 4096",
+                       "Option Flags 2: 0x02",
+                       "Client name: desk",
+                       "Username: sa",
+                       "Password: secret",
+                       "App name: tester",
+                       "Server name: 127.0.0.1",
+                       "Database name: sales",
+                       "Type: SQL batch (1)",
+                       "Status: 0x09, End of message, Reset connection",
+                       "Transaction descriptor: 0",
+                       "Query: select 'ä'",
+                       "Type: Remote Procedure Call (3)",
+                       "Procedure name: dbo.report",
+                       "Name length: 0",
+                       "Data: a",
+                       "TM_BEGIN_XACT (5)",
+                       "Transaction descriptor: 4660",
+                       "Stored procedure ID: sp_executesql (10)",
+                       "Data: select @p1",
+                       "Transaction descriptor: 4660",
+                       "TM_COMMIT_XACT (7)",
+                       "Transaction descriptor: 0",
+                       "Query: select 2",
+                       "Type: Attention (6)",
+                       "Status flags: 0x020"});
+  size_t number = 0;
+  for (const auto& each : parameters) {
+    const std::string name = ++number == 9 ? "@total" : "@p" + std::to_string(number);
+    const std::string_view seen = text::Cut(text::Cut(said, "\nName: " + name + "\n").After, "\nParameter\n").Before;
+    ExpectInOrder(seen, {"Type info (" + each.Type, each.Seen});
+  }
+}
+
+TEST(Driver, SendsTheRestByTheBook) {
+  const Civil civil{2024, 2, 29, 13, 14, 15, 123'456'700};
+  const CivilDate date(civil);
+  const CivilTime time(Civil{.Hour = 23, .Minute = 59, .Second = 59, .Nanosecond = 999'999'900});
+  const CivilDateTime datetime2(civil);
+  const DateTimeOffset offset(Time::FromCivil({2024, 3, 1, 1, 14, 15, 500'000'000}, Zone::Fixed(7200)));
+  const DateTime1 datetime(Time::FromCivil({1753, 1, 1, 0, 0, 1}, Zone::UTC()));
+  const struct {
+    const sql::SpecialArgument& Argument;
+    std::string Type;
+    std::string Value;
+  } cases[] = {
+      {date, "28", "80460b"},
+      {time, "29 07", "ffbf692ac9"},
+      {datetime2, "2a 07", "07c4aaf46e 80460b"},
+      {offset, "2b 07", "c04890c6c2 80460b 7800"},
+      {datetime, "6f 08", "462effff 2c010000"},
+  };
+  Server server;
+  server.Always("p", DoneProcToken(0));
+  const auto db = Open(server);
+  for (const auto& each : cases) {
+    EXPECT_OK(db->Exec({}, "p", {each.Argument}));
+    const Parameter sent = server.NextRequest().Parameters.at(0);
+    EXPECT_EQ(sent.Type, Bytes(each.Type)) << sent.Text;
+    EXPECT_EQ(sent.Value, Bytes(each.Value)) << sent.Text;
+  }
+}
+
+// gss-ntlmssp, which judges logins, also takes an NTLMv2 proof that leaves the domain out.
+TEST(Driver, ProvesItsDomain) {
+  const std::string challenge = Bytes(
+      "4e544c4d53535000 02000000 0000 0000 30000000 01028800 0123456789abcdef 0000000000000000 0400 0400 30000000"
+      "00000000");
+  const std::string answer = MUST(NTLMAuth::GetAuth("Domain\\User", "Password", "COMPUTER")->NextBytes(challenge));
+  const std::string response = answer.substr(88 + 24, 48 + 4);
+  // The key of MS-NLMP's example for this user.
+  EXPECT_EQ(response.substr(0, 16), crypto::Hmac(crypto::Algorithm::Md5, Bytes("0c868a403bfd7a93a3001ef22ef02e3f"),
+                                                 Bytes("0123456789abcdef") + response.substr(16)));
 }
 
 }  // namespace

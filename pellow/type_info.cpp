@@ -28,12 +28,13 @@ enum class Form : uint8_t {
 };
 using enum Form;
 
-/// What a declaration says besides the longest length.
-enum Detail : uint8_t {
+enum Trait : uint8_t {
+  // What follows the longest length where a type is declared.
   HasPrecision = 1,
   HasScale = 2,
   HasCollation = 4,
-  InVariant = 8,  ///< Says nothing; a sql_variant may hold the type.
+  // A sql_variant may hold the type.
+  InVariant = 8,
 };
 constexpr uint8_t Exact = HasPrecision | HasScale;
 
@@ -42,7 +43,7 @@ struct Row {
   pellow::Form Form;
   uint8_t ValueSize;  ///< Where the type fixes it.
   uint8_t SizeBytes;  ///< The bytes that declare the longest length.
-  uint8_t Details;
+  uint8_t Traits;
 
   // What a column reports. A type without a name reports nothing.
   std::string_view Name;
@@ -161,10 +162,10 @@ struct Meaning {
 };
 
 Result<> CheckScale(const Row& row, uint8_t scale) {
-  if ((row.Details & HasPrecision) != 0 && scale > MaxDecimalScale) {
+  if ((row.Traits & HasPrecision) != 0 && scale > MaxDecimalScale) {
     return BrokenStream("Invalid scale for DECIMAL type: %d", scale);
   }
-  if ((row.Details & Exact) == HasScale && scale > MaxTimeScale) {
+  if ((row.Traits & Exact) == HasScale && scale > MaxTimeScale) {
     return BrokenStream("Invalid scale for TIME/DATETIME2/DATETIMEOFFSET type");
   }
   return {};
@@ -333,7 +334,8 @@ Result<std::optional<std::string_view>> ReadChunks(Input& in) {
   }
   in.Scratch.clear();
   while (const uint32_t length = TRY(in.Uint32())) {
-    TRY_OR(in.Append(length, in.Scratch), BrokenStream("Reading PLP type failed: %s", error));
+    TRY_OR(in.Append(length, in.Scratch),
+           errors::Of(StreamError{text::Format("Invalid TDS stream: Reading PLP type failed: %s", error), error}));
   }
   return in.Scratch;
 }
@@ -364,14 +366,15 @@ Result<> ReadVariant(Input& in, sql::Value& out) {
 
   // The type, the number of bytes that describe it, those, and the value.
   Input content(in.Scratch);
-  Meaning type{.Id = static_cast<TypeID>(TRY(content.Byte()))};
+  const uint8_t id = TRY(content.Byte());
+  Meaning type{.Id = static_cast<TypeID>(id)};
   const Row* row = Find(type.Id);
-  if (row == nullptr || (row->Details & InVariant) == 0) {
+  if (row == nullptr || (row->Traits & InVariant) == 0) {
     return BrokenStream("Invalid variant typeid");
   }
-  const size_t precisionSize = (row->Details & HasPrecision) != 0 ? 1 : 0;
-  const size_t scaleSize = (row->Details & HasScale) != 0 ? 1 : 0;
-  const size_t collationSize = (row->Details & HasCollation) != 0 ? CollationSize : 0;
+  const size_t precisionSize = (row->Traits & HasPrecision) != 0 ? 1 : 0;
+  const size_t scaleSize = (row->Traits & HasScale) != 0 ? 1 : 0;
+  const size_t collationSize = (row->Traits & HasCollation) != 0 ? CollationSize : 0;
   const size_t limitSize = row->Form == Short ? 2 : 0;
   const size_t valueAt = 2 + precisionSize + scaleSize + collationSize + limitSize;
   if (size < valueAt || TRY(content.Byte()) != valueAt - 2 ||
@@ -453,17 +456,17 @@ Result<TypeInfo> ReadTypeInfo(Input& in) {
   } else if (row->SizeBytes == 4) {
     type.Size = static_cast<int32_t>(TRY(in.Uint32()));
   }
-  if ((row->Details & HasPrecision) != 0) {
+  if ((row->Traits & HasPrecision) != 0) {
     type.Prec = TRY(in.Byte());
   }
-  if ((row->Details & HasScale) != 0) {
+  if ((row->Traits & HasScale) != 0) {
     type.Scale = TRY(in.Byte());
     TRY(CheckScale(*row, type.Scale));
   }
   if (const size_t size = SizeOfTime(type.Id, type.Scale)) {
     type.Size = static_cast<int64_t>(size);
   }
-  if ((row->Details & HasCollation) != 0) {
+  if ((row->Traits & HasCollation) != 0) {
     type.Collation = TRY(ReadCollation(in));
   }
 
@@ -544,13 +547,13 @@ void AppendTypeInfo(std::string& out, const TypeInfo& type) {
   } else if (row->SizeBytes == 4) {
     text::AppendLittleEndian(out, static_cast<uint32_t>(type.Size));
   }
-  if ((row->Details & HasPrecision) != 0) {
+  if ((row->Traits & HasPrecision) != 0) {
     out += static_cast<char>(type.Prec);
   }
-  if ((row->Details & HasScale) != 0) {
+  if ((row->Traits & HasScale) != 0) {
     out += static_cast<char>(type.Scale);
   }
-  if ((row->Details & HasCollation) != 0) {
+  if ((row->Traits & HasCollation) != 0) {
     text::AppendLittleEndian(out, type.Collation.LcidAndFlags);
     out += static_cast<char>(type.Collation.SortId);
   }

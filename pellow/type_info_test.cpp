@@ -1,7 +1,7 @@
 #include "pellow/type_info.h"
 
 #include "base/crypto/encoding.h"
-#include "base/sql/testkit/databases.h"
+#include "base/io/io.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pellow/errors.h"
@@ -261,6 +261,10 @@ TEST(TypeInfoTest, RefusesWhatNoServerWrites) {
     EXPECT_FAILS(result, "Invalid TDS stream: " + expected) << digits;
     EXPECT_TRUE(!result.Ok() && result.Err().As<StreamError>() != nullptr) << digits;
   }
+}
+
+TEST(TypeInfoTest, KeepsWhatEndedALongValue) {
+  EXPECT_FAILS(Read("A5 FF FF  FE FF FF FF FF FF FF FF  02 00 00 00 61"), io::ErrUnexpectedEOF);
 }
 
 TEST(TypeInfoTest, WritesTypesAndValues) {

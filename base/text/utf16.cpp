@@ -35,6 +35,14 @@ std::string FromUTF16LE(std::string_view bytes) {
 void AppendFromUTF16LE(std::string_view bytes, std::string& out) {
   out.reserve(out.size() + bytes.size() / 2);
   while (bytes.size() >= 2) {
+    // Four ASCII characters at once.
+    constexpr uint64_t BeyondASCII = 0xFF80FF80FF80FF80;
+    if (bytes.size() >= 8 && (ReadLittleEndian<uint64_t>(bytes) & BeyondASCII) == 0) {
+      const char four[] = {bytes[0], bytes[2], bytes[4], bytes[6]};
+      out.append(four, sizeof four);
+      bytes.remove_prefix(8);
+      continue;
+    }
     char32_t rune = ReadLittleEndian<uint16_t>(bytes);
     bytes.remove_prefix(2);
     if (rune < 0x80) {

@@ -14,6 +14,7 @@ TEST(UTF16Test, ConvertsBothWays) {
   } cases[] = {
       {"", ""},
       {"Aé€", "A\0\xE9\0\xAC\x20"sv},
+      {"plain€text", "p\0l\0a\0i\0n\0\xAC\x20t\0e\0x\0t\0"sv},
       {"\U00010000\U0010FFFF", "\x00\xD8\x00\xDC\xFF\xDB\xFF\xDF"sv},
   };
   for (const auto& test : cases) {

@@ -19,7 +19,8 @@ class Login(socketserver.StreamRequestHandler):
         for line in self.rfile:
             try:
                 message = context.step(bytes.fromhex(line.decode()))
-                answer = f"accepted {context.initiator_name}" if context.complete else message.hex()
+                name = str(context.initiator_name).rstrip("\0") if context.complete else None
+                answer = f"accepted {name}" if name else message.hex()
             except gssapi.exceptions.GSSError as error:
                 answer = "refused " + " ".join(str(error).split())
             self.wfile.write(answer.encode() + b"\n")

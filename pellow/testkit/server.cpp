@@ -258,9 +258,8 @@ std::string PreloginAnswer(ServerTLS encryption) {
 
 net::TLSContext ServerSettings(const std::optional<net::testkit::Credentials>& given) {
   const net::testkit::Credentials own = given ? *given : net::testkit::Authority().Issue();
-  // In version 1.3 the client's last message could come after the handshake.
-  return MUST(net::TLSContext::ForServer(
-      {.Certificate = MUST(net::KeyPair::FromPEM(own.Certificate, own.Key)), .MaxVersion = net::TLSVersion::V12}));
+  // Version 1.3 is on offer, and a client that takes it doesn't get through.
+  return MUST(net::TLSContext::ForServer({.Certificate = MUST(net::KeyPair::FromPEM(own.Certificate, own.Key))}));
 }
 
 template <class T>
@@ -424,6 +423,9 @@ class Server::State {
     login.AskedInstance = greeting.AskedInstance;
     login.Encrypted = greeting.Encrypted;
     Logins.Offer(login);
+    if (login.PacketSize < 512 || login.PacketSize > 32767) {
+      errors::Fail("the client wants packets of %d bytes", login.PacketSize);
+    }
     link.SetPacketSize(login.PacketSize);
     if (Options.SilentAt == Step::Login) {
       TRY(BeSilent(link));

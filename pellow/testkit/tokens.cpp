@@ -478,6 +478,9 @@ std::string UTF16(std::string_view text) {
 
 std::string BVarChar(std::string_view text) {
   const std::string units = UTF16(text);
+  if (units.size() / 2 > UINT8_MAX) {
+    errors::Fail("a text of %d characters is too long here", units.size() / 2);
+  }
   return Little(units.size() / 2, 1) + units;
 }
 
