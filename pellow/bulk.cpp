@@ -243,7 +243,7 @@ DESCRIBE(BulkOptions, FIELD(CheckConstraints), FIELD(FireTriggers), FIELD(KeepNu
 
 Bulk::~Bulk() {
   if (headerSent) {
-    conn.Session().Broken = true;
+    conn.Session().GiveUp();
   }
 }
 
@@ -301,7 +301,7 @@ Result<std::vector<ColumnStruct>> Bulk::GetMetadata(const Context& ctx) {
   if (!learnt.Ok()) {
     // Otherwise every later query on this connection would return no rows.
     if (!Stmt(conn, "SET FMTONLY OFF").Run(ctx.Detached().WithTimeout(CleanUpTimeout))) {
-      conn.Session().Broken = true;
+      conn.Session().GiveUp();
     }
     return learnt.Err();
   }

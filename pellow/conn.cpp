@@ -1,7 +1,6 @@
 #include "pellow/conn.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "base/io/io.h"
 #include "base/net/errors.h"
@@ -284,7 +283,7 @@ Result<> Conn::CheckSent(const Result<>& sent, std::string_view request, std::st
   if (session->Logs(LogErrors)) {
     session->Log.Printf("Failed to send %s with %v", request, sent.Err());
   }
-  session->Broken = true;
+  session->GiveUp();
   return errors::Format("%s: %w", failure, sent.Err());
 }
 
@@ -319,11 +318,11 @@ Result<Summary> Conn::ReadToEnd(const Context& ctx, Destinations* destinations) 
 
 Error Conn::CheckBadConn(const Error& error) {
   if (error.Is(io::ErrEOF)) {
-    session->Broken = true;
+    session->GiveUp();
     return sql::ErrBadConnection;
   }
   if (net::IsTimeout(error)) {
-    session->Broken = true;
+    session->GiveUp();
   }
   return error;
 }

@@ -81,10 +81,15 @@ TEST_F(ConnTest, StatementsTravelByTheirArguments) {
 }
 
 TEST_F(ConnTest, PlaceholdersAreRewrittenAndCounted) {
-  const auto db = Open("", {.ProcessQueryText = true});
+  RegisterDrivers();
+  const auto rewriting = MUST(sql::Open("mssql", server.ConnectionString()));
   server.Expect("select @p1, @p2", DoneToken());
-  EXPECT_OK(db->Exec(ctx, "select ?, ?", {1, 2}));
-  EXPECT_FAILS(db->Exec(ctx, "select ?, ?", {1}), "sql: expected 2 arguments, got 1");
+  EXPECT_OK(rewriting->Exec(ctx, "select ?, ?", {1, 2}));
+  EXPECT_FAILS(rewriting->Exec(ctx, "select ?, ?", {1}), "sql: expected 2 arguments, got 1");
+
+  const auto plain = MUST(sql::Open("sqlserver", server.ConnectionString()));
+  server.Expect("select ?", DoneToken());
+  EXPECT_OK(plain->Exec(ctx, "select ?", {1, 2}));
 }
 
 TEST_F(ConnTest, ArgumentsHaveTheirTypes) {
@@ -168,6 +173,18 @@ TEST_F(ConnTest, ProceduresReturnValues) {
   server.Expect("report", ReturnValueToken("@count", types::NVarChar(10), "many") + DoneProcToken(0, 0));
   EXPECT_FAILS(db->Exec(ctx, "report", {sql::Named("count", Output(count))}), HasSubstr("many"));
   ExpectUsable(*db);
+}
+
+TEST_F(ConnTest, AStatementAsksToBeNotified) {
+  const auto conn = MUST(Driver().OpenConnection(ctx, server.ConnectionString()));
+  Stmt statement(*conn, "select 1");
+  statement.SetQueryNotification("id", "service=s", 1500ms);
+  for (int i = 0; i < 2; i++) {
+    server.Expect("select 1", DoneToken());
+    EXPECT_OK(statement.Exec(ctx, {}));
+    EXPECT_EQ(server.NextRequest().Notification,
+              Little(4, 2) + UTF16("id") + Little(18, 2) + UTF16("service=s") + Little(1500, 4));
+  }
 }
 
 TEST_F(ConnTest, CountsChangedRows) {

@@ -34,12 +34,18 @@ struct Session {
   Session(std::unique_ptr<net::Conn> stream, size_t packetSize)
       : Stream(std::move(stream)), Buffer(*Stream, packetSize) {}
 
+  /// For when nobody knows where the next answer begins, or a request went out in part: nothing more is sent, and the
+  /// server ends what it was doing for this connection.
+  void GiveUp() {
+    Broken = true;
+    Stream->Close();
+  }
+
   bool Logs(LogFlag kind) const { return (LogFlags & kind) != 0; }
 
   /// The socket, or TLS over it. What the buffer's transports need stays alive here.
   std::unique_ptr<net::Conn> Stream;
   TdsBuffer Buffer;
-  /// Nobody knows where the next answer begins, or a request went out in part: nothing more may be sent.
   bool Broken = false;
 
   std::optional<LoginAck> Login;

@@ -378,7 +378,7 @@ class ResponseReader::State final : public Input {
           text::Concat(messageBegun ? "ERROR: Intercepted panic " : "ERROR: BeginRead failed ", failure.Text()));
     }
     isOver = true;
-    session.Broken = true;
+    session.GiveUp();
     return stopCause ? *stopCause : failure;
   }
 

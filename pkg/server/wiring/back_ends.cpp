@@ -1,3 +1,4 @@
+#include "pellow/driver.h"
 #include "pkg/plugins/backendplugin/coreplugin/registry.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/tsdb/testdatasource/testdata.h"
@@ -6,6 +7,7 @@
 namespace lumeris::wiring {
 
 void WireBackEnds(Graph& graph) {
+  pellow::RegisterDrivers();
   graph.CoreBackEnds = graph.Keep(coreplugin::Registry());
   graph.CoreBackEnds->Add("testdata", *graph.Keep(std::make_unique<testdatasource::Service>(*graph.Cfg)));
   graph.CoreBackEnds->Add("zephrinlog",
