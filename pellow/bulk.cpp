@@ -217,7 +217,8 @@ class CopyIn final : public sql::driver::Statement {
     }
     if (args.empty()) {
       closed = true;
-      return sql::ExecResult{.RowsAffected = TRY(bulk.Done(ctx))};
+      const int64_t copied = TRY(bulk.Done(ctx));
+      return sql::ExecResult{.RowsAffected = copied};
     }
     if (!conn.IsInTransaction()) {
       return errors::New("mssql: INSERTBULK needs a transaction");
@@ -306,8 +307,8 @@ Result<std::vector<ColumnStruct>> Bulk::GetMetadata(const Context& ctx) {
     return learnt.Err();
   }
   const std::vector<ColumnStruct> metadata = *learnt ? **learnt : Columns();
-  for (const ColumnStruct& column : metadata) {
-    if (Debug) {
+  if (Debug) {
+    for (const ColumnStruct& column : metadata) {
       const TypeInfo& type = column.Type;
       conn.Session().Log.Printf("col: %s typeId: %#x size: %d scale: %d prec: %d flags: %d lcid: %#x\n", column.ColName,
                                 static_cast<int>(type.Id), type.Size, type.Scale, type.Prec, column.Flags,

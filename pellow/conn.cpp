@@ -357,7 +357,8 @@ Result<> Stmt::Send(const Context& ctx, sql::Args args, Destinations& destinatio
   TdsBuffer& buffer = conn.Session().Buffer;
   std::vector<HeaderStruct> headers{conn.TransactionHeader()};
   if (notification) {
-    headers.push_back({HeaderStruct::QueryNotification, TRY(notification->Pack())});
+    std::string data = TRY(notification->Pack());
+    headers.push_back({HeaderStruct::QueryNotification, std::move(data)});
   }
   Log(args);
   const bool isProc = IsProc(text);
@@ -367,7 +368,8 @@ Result<> Stmt::Send(const Context& ctx, sql::Args args, Destinations& destinatio
                           "failed to send SQL Batch");
   }
   if (!isProc) {
-    params.insert(params.begin(), {MakeStrParam(text), MakeStrParam(TRY(Declare(params)))});
+    const std::string declarations = TRY(Declare(params));
+    params.insert(params.begin(), {MakeStrParam(text), MakeStrParam(declarations)});
   }
   const std::string call = TRY(MakeCall(headers, isProc ? text : "", params));
   return conn.CheckSent(SendMessage(ctx, buffer, PacketType::RPC, call, conn.TakeReset()), "Rpc", "Failed to send RPC");

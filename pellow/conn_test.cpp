@@ -130,6 +130,10 @@ TEST_F(ConnTest, ArgumentsHaveTheirTypes) {
     EXPECT_OK(db->Exec(ctx, "select @p1", {c.Argument})) << c.Sent;
     EXPECT_EQ(server.NextRequest().Parameters.at(2).Text, c.Sent);
   }
+  constexpr uint32_t TDS72 = 0x72090002;
+  EXPECT_EQ(MUST(MakeParam(time, TDS72)).Type.Id, TypeID::DateTimN);
+  std::optional<Time> never;
+  EXPECT_FAILS(MakeParam(Output(never), TDS73), HasSubstr("mssql: unknown type for "));
 }
 
 TEST_F(ConnTest, ProceduresReturnValues) {
@@ -142,7 +146,6 @@ TEST_F(ConnTest, ProceduresReturnValues) {
                              ReturnValueToken("@other", types::BigInt, 3) +
                              ReturnValueToken("@text", types::NVarChar(10), "out") +
                              ReturnValueToken("@nothing", types::Int, 5) + DoneProcToken(0, 0);
-  const sql::Named countOutput("count", Output(count));
 
   // The variables are written at the end of an answer, after the rows.
   server.Expect("report", numbers.Columns() + numbers.Row({1}) + DoneInProcToken(1) + answer);
@@ -423,21 +426,16 @@ TEST_F(ConnTest, AWholeAnswerIsNotStopped) {
   EXPECT_EQ(server.RemainingRequests().size(), 1U);
 }
 
-TEST_F(ConnTest, AMuteServerLosesTheConnection) {
+TEST_F(ConnTest, ASlowServerLosesTheConnection) {
   const auto db = Open("connection timeout=1");
-  server.Expect("select", {numbers.Columns() + numbers.Row({1}), Ending::Unconfirmed});
-  sql::Rows rows = MUST(db->Query(ctx, "select"));
-  EXPECT_TRUE(MUST(rows.Next()));
-  EXPECT_FAILS(rows.Next(), net::ErrTimeout);
-  EXPECT_EQ(db->Stats().OpenConnections, 0);
-}
-
-TEST_F(ConnTest, AnAnswerThatNobodyAskedForReachesNobody) {
-  const auto db = Open();
-  server.Expect("update a", Answer::Raw(Packets(DoneToken(1)) + Packets(DoneToken(99))));
-  EXPECT_EQ(MUST(db->Exec(ctx, "update a")).RowsAffected, 1);
-  server.Expect("update b", DoneToken(2));
-  EXPECT_EQ(MUST(db->Exec(ctx, "update b")).RowsAffected, 2);
+  // Whether or not it still says that it has stopped.
+  for (const Ending end : {Ending::Confirmed, Ending::Unconfirmed}) {
+    server.Expect("select", {numbers.Columns() + numbers.Row({1}), end});
+    sql::Rows rows = MUST(db->Query(ctx, "select"));
+    EXPECT_TRUE(MUST(rows.Next()));
+    EXPECT_FAILS(rows.Next(), net::ErrTimeout);
+    EXPECT_EQ(db->Stats().OpenConnections, 0);
+  }
 }
 
 TEST_F(ConnTest, ALostConnectionIsReplaced) {

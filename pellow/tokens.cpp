@@ -367,8 +367,11 @@ class ResponseReader::State final : public Input {
   Result<> AskToStop(const Error& cause) {
     stopCause = cause;
     confirmation = ctx.Detached().WithTimeout(ConfirmationTimeout);
-    TRY_OR(SendAttention(confirmation, session.Buffer), (Debug("failed to send attention signal %v", error), error));
-    return {};
+    const Result<> sent = SendAttention(confirmation, session.Buffer);
+    if (!sent) {
+      Debug("failed to send attention signal %v", sent.Err());
+    }
+    return sent;
   }
 
   /// After this nobody knows where the next answer begins.

@@ -60,7 +60,8 @@ Result<std::vector<TVPColumn>> ColumnTypes(const records::Type& record) {
   std::vector<TVPColumn> columns;
   for (const records::Field& field : record.fields) {
     if (!IsLeftOut(field.tags)) {
-      columns.push_back({&field, TRY(TypeOf(field.type(), columns.size()))});
+      TypeInfo type = TRY(TypeOf(field.type(), columns.size()));
+      columns.push_back({&field, std::move(type)});
     }
   }
   if (columns.empty()) {
