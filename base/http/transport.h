@@ -74,7 +74,7 @@ struct TransportOptions {
 /// - Without "Accept-Encoding" and "Range" it asks for gzip, and unpacks it: the response then has no
 ///   "Content-Encoding" and no length.
 /// - When a connection from the pool turns out dead, a request that is safe to repeat (GET, HEAD, OPTIONS, TRACE or one
-///   with an "Idempotency-Key") is sent once more on a new one.
+///   with an "Idempotency-Key", which is not sent when it is empty) is sent once more on a new one.
 Sender NewTransport(TransportOptions options = {});
 
 /// The process's shared transport with the default options.

@@ -56,7 +56,9 @@ class TransportTest : public testing::Test {
 TEST_F(TransportTest, WritesRequests) {
   const std::string host = "Host: " + server.Address() + "\r\n";
   const std::string own = "User-Agent: http-client/1.1\r\nAccept-Encoding: gzip\r\n\r\n";
-  Request renamed = To("GET", "/", {{"User-Agent", ""}, {"Range", "bytes=1-"}, {"Host", "x"}, {"Content-Length", "9"}});
+  Request renamed =
+      To("GET", "/",
+         {{"User-Agent", ""}, {"Idempotency-Key", ""}, {"Range", "bytes=1-"}, {"Host", "x"}, {"Content-Length", "9"}});
   renamed.Host = "[fe80::1%eth0]:80";
   Request unknownLength = To("PUT");
   unknownLength.Body = std::make_shared<io::StringReader>("abc");
@@ -242,6 +244,7 @@ TEST_F(TransportTest, RepeatsOnlyWhatIsSafeWhenAReusedConnectionDies) {
   const std::pair<Request, bool> cases[] = {
       {To("GET", "/", {}, "body"), true},
       {To("POST", "/", {{"Idempotency-Key", "1"}}, "body"), true},
+      {To("POST", "/", {{"Idempotency-Key", ""}}, "body"), true},
       {To("POST", "/", {}, "body"), false},
       {spent, false},
   };

@@ -223,6 +223,8 @@ struct Cfg {
   bool AWSAssumeRoleEnabled = false;
   int64_t AWSListMetricsPageLimit = 0;
   azsettings::AzureSettings Azure;
+  /// What to ask a token for, by the name of the cloud whose managed Prometheus service it is for.
+  std::map<std::string, std::string, std::less<>> AzurePrometheusScopes;
 
   // [plugins] and [panels]
   bool PluginsEnableAlpha = false;

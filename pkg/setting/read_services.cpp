@@ -95,6 +95,14 @@ void ReadAzureSettings(Cfg& cfg) {
   cfg.Azure.Cloud = azsettings::NormalizeAzureCloud(section.Key("cloud").MustString(azsettings::AzurePublic));
   cfg.Azure.ManagedIdentityEnabled = section.Key("managed_identity_enabled").MustBool(false);
   cfg.Azure.ManagedIdentityClientId = section.Key("managed_identity_client_id").Value();
+
+  const auto setScope = [&](std::string_view cloud, std::string_view key, std::string_view usual) {
+    cfg.AzurePrometheusScopes.insert_or_assign(std::string(cloud), section.Key(key).MustString(usual));
+  };
+  setScope(azsettings::AzurePublic, "prometheus_scope_public", "https://prometheus.monitor.azure.com/.default");
+  setScope(azsettings::AzureChina, "prometheus_scope_china", "https://prometheus.monitor.azure.cn/.default");
+  setScope(azsettings::AzureUSGovernment, "prometheus_scope_us_government",
+           "https://prometheus.monitor.azure.us/.default");
 }
 
 void ReadSmtpSettings(Cfg& cfg) {

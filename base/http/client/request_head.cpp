@@ -48,7 +48,7 @@ Result<> AppendLineAndHost(std::string& out, const Request& request, const Route
 bool IsLeftOut(const Header::Field& field) {
   const auto is = [&](std::string_view name) { return text::AsciiEqualFold(field.Name, name); };
   return is("Host") || is("Content-Length") || is("Transfer-Encoding") || is("Trailer") ||
-         (is("User-Agent") && field.Value.empty());
+         (field.Value.empty() && (is("User-Agent") || is("Idempotency-Key")));
 }
 
 Result<> AppendCallersFields(std::string& out, const Header& header) {

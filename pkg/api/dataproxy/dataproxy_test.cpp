@@ -41,8 +41,6 @@ const std::map<std::string, std::string> Manifests{
     {"elasticsearch", R"("type": "datasource", "routes": [{"path": "x"}])"},
     {"influxdb", R"("type": "datasource")"},
     {"influxdb_08", R"("type": "datasource")"},
-    {"prometheus", R"("type": "datasource", "routes": [{"path": "api/v1/query", "method": "POST", "reqRole": "Viewer"},
-                                                        {"path": "rules", "method": "DELETE", "reqRole": "Editor"}])"},
     {"shop", R"("type": "app", "routes": [
         {"path": "api/admin/*", "reqRole": "Admin", "url": "{{.JsonData.upstream}}/app"},
         {"path": "api/*", "url": "{{.JsonData.upstream}}/app",

@@ -56,8 +56,7 @@ class DataSourceSettingsTest : public testing::Test {
 
   testkit::Answer Settings() { return console.As(console.Admin()).Get("/api/frontend/settings"); }
 
-  PluggedConsole console{{{"prometheus", DataSourcePlugin},
-                          {"influxdb", DataSourcePlugin},
+  PluggedConsole console{{{"influxdb", DataSourcePlugin},
                           {"influxdb_08", DataSourcePlugin},
                           {"elasticsearch", DataSourcePlugin},
                           {"zephrin", R"("type": "datasource", "name": "-- Lumeris --", "builtIn": true)"}}};
@@ -112,7 +111,7 @@ TEST_F(DataSourceSettingsTest, SayHowTheBrowserReachesEach) {
   EXPECT_EQ(sources["-- Lumeris --"]["uid"], json::Value("zephrin"));
   EXPECT_EQ(sources["-- Lumeris --"]["id"], json::Value(-1));
   EXPECT_EQ(sources["-- Lumeris --"]["type"], json::Value("datasource"));
-  EXPECT_EQ(sources["proxied"]["meta"]["name"], json::Value("Some database"));
+  EXPECT_EQ(sources["proxied"]["meta"]["name"], json::Value("Prometheus"));
   EXPECT_TRUE(sources["unknown"].IsNull());
 }
 

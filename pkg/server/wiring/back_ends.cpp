@@ -1,5 +1,8 @@
 #include "pkg/plugins/backendplugin/coreplugin/registry.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/tsdb/influxdb/influxdb.h"
+#include "pkg/tsdb/prometheus/prometheus.h"
+#include "pkg/tsdb/elasticsearch/elasticsearch.h"
 #include "pkg/tsdb/testdatasource/testdata.h"
 #include "pkg/tsdb/zephrinlog/zephrinlog.h"
 
@@ -7,6 +10,13 @@ namespace lumeris::wiring {
 
 void WireBackEnds(Graph& graph) {
   graph.CoreBackEnds = graph.Keep(coreplugin::Registry());
+  graph.CoreBackEnds->Add("influxdb",
+                          *graph.Keep(std::make_unique<influxdb::Service>(*graph.HTTPClientProvider, *graph.Clock)));
+  graph.CoreBackEnds->Add(
+      "prometheus", *graph.Keep(std::make_unique<prometheus::Service>(*graph.HTTPClientProvider, *graph.Cfg,
+                                                                      *graph.Toggles, graph.Tracer, *graph.Clock)));
+  graph.CoreBackEnds->Add("elasticsearch",
+                          *graph.Keep(std::make_unique<elasticsearch::Service>(*graph.HTTPClientProvider)));
   graph.CoreBackEnds->Add("testdata", *graph.Keep(std::make_unique<testdatasource::Service>(*graph.Cfg)));
   graph.CoreBackEnds->Add("zephrinlog",
                           *graph.Keep(std::make_unique<zephrinlog::Service>(*graph.HTTPClientProvider, *graph.Tracer)));

@@ -4,6 +4,8 @@
 #include <array>
 #include <utility>
 
+#include "base/text/numbers.h"
+
 namespace lumeris::elasticsearch {
 namespace {
 
@@ -125,6 +127,15 @@ Result<std::vector<Query>> ParseQueries(const std::vector<backend::DataQuery>& q
     parsed.push_back(TRY(ParseQuery(query)));
   }
   return parsed;
+}
+
+std::optional<int64_t> IntegerOrTextIn(const simplejson::Json& settings, std::string_view key) {
+  const json::Value& value = settings.Interface()[key];
+  if (const std::optional<std::string_view> text = value.AsString()) {
+    const Result<int64_t> parsed = text::ParseInt(*text);
+    return parsed ? std::optional(*parsed) : std::nullopt;
+  }
+  return value.AsInt64();
 }
 
 std::string_view MetricTypeLabel(std::string_view type) {

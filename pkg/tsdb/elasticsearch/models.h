@@ -46,6 +46,9 @@ struct Query {
 /// In the order of the request. One that cannot be read fails them all.
 Result<std::vector<Query>> ParseQueries(const std::vector<backend::DataQuery>& queries);
 
+/// A whole number of the settings, which some editors store as a text.
+std::optional<int64_t> IntegerOrTextIn(const simplejson::Json& settings, std::string_view key);
+
 /// {{name}}, with any characters between the braces.
 inline constexpr std::string_view AliasPlaceholderPattern = R"(\{\{([\s\S]+?)\}\})";
 

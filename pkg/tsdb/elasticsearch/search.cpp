@@ -108,16 +108,6 @@ std::optional<int64_t> IntegerIn(const simplejson::Json& settings, std::string_v
   return settings.Interface()[key].AsInt64();
 }
 
-std::optional<int64_t> ParseInteger(std::string_view text) {
-  const Result<int64_t> parsed = text::ParseInt(text);
-  return parsed ? std::optional(*parsed) : std::nullopt;
-}
-
-std::optional<int64_t> IntegerOrTextIn(const simplejson::Json& settings, std::string_view key) {
-  const std::optional<std::string> text = TextIn(settings, key);
-  return text ? ParseInteger(*text) : IntegerIn(settings, key);
-}
-
 json::Value QueryStringFilter(std::string_view query) {
   return json::Value::Object({{"query_string", json::Value::Object({{"analyze_wildcard", true}, {"query", query}})}});
 }
@@ -345,7 +335,7 @@ Result<> AggBuilder::AddGeoHashGridAgg(const BucketAgg& bucketAgg) {
 
 /// Where a pipeline metric finds the values of another; nothing when the query has no such metric.
 std::optional<std::string> AggBuilder::BucketPath(const std::string& metricID) const {
-  const MetricAgg* const metric = ParseInteger(metricID) ? FindMetric(metricID) : nullptr;
+  const MetricAgg* const metric = text::ParseInt(metricID) ? FindMetric(metricID) : nullptr;
   if (metric == nullptr) {
     return std::nullopt;
   }

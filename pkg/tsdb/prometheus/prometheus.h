@@ -1,0 +1,63 @@
+#pragma once
+
+#include "pkg/infra/log/log.h"
+#include "plugin-sdk/backend/data.h"
+#include "plugin-sdk/backend/datasource/instance_provider.h"
+#include "plugin-sdk/backend/resource.h"
+
+namespace lumeris::featuremgmt {
+class FeatureToggles;
+}
+
+namespace lumeris::httpclient {
+class Provider;
+}
+
+namespace lumeris::setting {
+struct Cfg;
+}
+
+namespace lumeris::tasks {
+class Clock;
+}
+
+namespace lumeris::tracing {
+class Tracer;
+}
+
+namespace lumeris::prometheus {
+
+/// The back end "prometheus". Its resources are those of the server's own API, and "version-detect".
+class Service final : public backend::QueryDataHandler, public backend::CallResourceHandler {
+ public:
+  /// All must outlive the service. The tracer may be null.
+  Service(const httpclient::Provider& httpClients, const setting::Cfg& cfg, const featuremgmt::FeatureToggles& features,
+          tracing::Tracer* tracer, tasks::Clock& clock);
+  ~Service() override;
+
+  Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override;
+
+  Result<> CallResource(const Context& ctx, const backend::CallResourceRequest& request,
+                        backend::CallResourceResponseSender& sender) override;
+
+ private:
+  struct Instance;
+
+  Result<std::shared_ptr<Instance>> NewInstance(const backend::DataSourceInstanceSettings& settings) const;
+
+  const httpclient::Provider& httpClients;
+  const setting::Cfg& cfg;
+  const featuremgmt::FeatureToggles& features;
+  tracing::Tracer* const tracer;
+  tasks::Clock& clock;
+  const log::Logger logger;
+  backend::instancemgmt::InstanceManager<Instance> instances;
+};
+
+/// Whether a query has failed because the server, or the way to it, answered so.
+bool IsAPIError(const Error& error);
+
+/// Such an error as "message: detail", for people; any other as it is.
+Error ConvertAPIError(const Error& error);
+
+}  // namespace lumeris::prometheus

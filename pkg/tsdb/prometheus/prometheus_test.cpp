@@ -1,0 +1,223 @@
+#include "pkg/tsdb/prometheus/prometheus.h"
+
+#include "base/http/testkit/test_server.h"
+#include "base/tasks/queue.h"
+#include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
+#include "base/text/strings.h"
+#include "pkg/infra/httpclient/provider.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/featuremgmt/testkit/toggles.h"
+#include "pkg/setting/cfg.h"
+#include "pkg/tsdb/prometheus/buffered/api_error.h"
+#include "pkg/tsdb/prometheus/testkit/prometheus_server.h"
+#include "plugin-sdk/data/testkit/frames.h"
+
+namespace lumeris::prometheus {
+namespace {
+
+using lumeris::testkit::Answered;
+using testing::HasSubstr;
+using testkit::PrometheusServer;
+
+class PrometheusService : public testing::Test, private backend::CallResourceResponseSender {
+ protected:
+  backend::PluginContext DataSource(const std::string& url, std::string json = "{}") const {
+    return {.DataSourceInstanceSettings =
+                backend::DataSourceInstanceSettings{.ID = 1,
+                                                    .URL = url,
+                                                    .JSONData = std::move(json),
+                                                    .DecryptedSecureJSONData = {{"tlsCACert", "none"}},
+                                                    .Updated = updated}};
+  }
+
+  const backend::CallResourceResponse& Call(backend::CallResourceRequest request) {
+    sent.clear();
+    MUST(service.CallResource(ctx, request, *this));
+    return sent.at(0);
+  }
+
+  const Context ctx;
+  Time updated;
+  lumeris::testkit::ManualClock clock;
+  const std::unique_ptr<httpclient::Provider> clients = httpclient::NewProvider();
+  const setting::Cfg cfg;
+  const lumeris::testkit::Toggles toggles{featuremgmt::FlagPrometheusStreamingJSONParser};
+  Service service{*clients, cfg, toggles, nullptr, clock};
+
+ private:
+  Result<> Send(const backend::CallResourceResponse& response) override {
+    sent.push_back(response);
+    return {};
+  }
+
+  std::vector<backend::CallResourceResponse> sent;
+};
+
+TEST_F(PrometheusService, PassesResourcesOn) {
+  http::testkit::TestServer server([](http::ResponseWriter& writer, http::Request& request) {
+    writer.Header().Set("X-Own", "1");
+    writer.WriteHeader(418);
+    writer
+        .Write(text::Format("%s %s cookie=%s upgrade=%s x=%s %s", request.Method, request.RequestURI,
+                            request.Header.Get("Cookie"), request.Header.Get("Upgrade"), request.Header.Get("X-A"),
+                            MUST(io::ReadAll(*request.Body))))
+        .Ignore();
+  });
+  const backend::CallResourceResponse& answer =
+      Call({.PluginContext = DataSource(server.URL() + "/prom"),
+            .Path = "api/v1/series",
+            .Method = "POST",
+            .URL = "api/v1/series?a=1",
+            .Headers = {{"Cookie", {"session=s"}}, {"Upgrade", {"h2c"}}, {"X-A", {"1"}}},
+            .Body = "match[]=up"});
+  EXPECT_EQ(answer.Status, 418);
+  EXPECT_EQ(answer.Body, "POST /prom/api/v1/series?a=1 cookie= upgrade= x=1 match[]=up");
+  EXPECT_THAT(answer.Headers.at("X-Own"), testing::ElementsAre("1"));
+}
+
+TEST_F(PrometheusService, RemembersTheDetectedVersionForAMinute) {
+  int asked = 0;
+  http::testkit::TestServer server([&](http::ResponseWriter& writer, http::Request& request) {
+    writer.WriteHeader(404);
+    writer.Write(text::Format("%s %s %d", request.Method, request.URL.Path, ++asked)).Ignore();
+  });
+  const auto detect = [&] {
+    const backend::CallResourceResponse& answer =
+        Call({.PluginContext = DataSource(server.URL()), .Path = "Version-Detect", .Method = "POST", .Body = "x"});
+    EXPECT_EQ(answer.Status, 200);
+    EXPECT_TRUE(answer.Headers.empty());
+    return answer.Body;
+  };
+  EXPECT_EQ(detect(), "GET /api/v1/status/buildinfo 1");
+  clock.Advance(59s);
+  EXPECT_EQ(detect(), "GET /api/v1/status/buildinfo 1");
+  clock.Advance(2s);
+  EXPECT_EQ(detect(), "GET /api/v1/status/buildinfo 2");
+  updated = Time::FromUnix(1);
+  EXPECT_EQ(detect(), "GET /api/v1/status/buildinfo 3");
+}
+
+TEST_F(PrometheusService, SaysWhyADataSourceCannotBeUsed) {
+  const auto failure = [&](std::string json, std::vector<backend::DataQuery> queries) {
+    return service.QueryData(ctx, {.PluginContext = DataSource("http://db", std::move(json)), .Queries = queries});
+  };
+  EXPECT_FAILS(failure("[", {}), "query contains no queries");
+  EXPECT_FAILS(failure("[", {{}}), testing::StartsWith("error creating transport options: "));
+  EXPECT_FAILS(failure(R"({"tlsAuthWithCACert":true})", {{}}), testing::StartsWith("error creating http client: "));
+  EXPECT_FAILS(failure(R"({"timeInterval":15})", {{}}), "the field 'timeInterval' should be a string");
+}
+
+TEST(PrometheusErrors, AreConvertedForPeople) {
+  const Error answer = errors::Of(buffered::APIError{.Type = "bad_data", .Message = "no", .Detail = "why"});
+  EXPECT_EQ(answer.Text(), "bad_data: no");
+  EXPECT_TRUE(IsAPIError(errors::Format("failed: %w", answer)));
+  EXPECT_EQ(ConvertAPIError(errors::Format("failed: %w", answer)).Text(), "no: why");
+  const Error other = errors::New("other");
+  EXPECT_FALSE(IsAPIError(other));
+  EXPECT_EQ(ConvertAPIError(other), other);
+}
+
+TEST_F(PrometheusService, GetsExemplarsFromARealServer) {
+  tasks::Queue<bool> read(1000);
+  http::testkit::TestServer target([&](http::ResponseWriter& writer, http::Request&) {
+    writer.Header().Set("Content-Type", "application/openmetrics-text; version=1.0.0; charset=utf-8");
+    writer.Write("# TYPE hits counter\nhits_total 1 # {trace=\"x\"} 0.5 1600000000.25\n# EOF\n").Ignore();
+    read.Offer(true);
+  });
+  const PrometheusServer server({.Target = target.Address()});
+  // By the second time it has stored what it read the first time.
+  MUST(read.Receive(ctx));
+  MUST(read.Receive(ctx));
+  const backend::QueryDataResponse response = MUST(
+      service.QueryData(ctx, {.PluginContext = DataSource(server.URL()),
+                              .Queries = {{.RefID = "A",
+                                           .TimeRange = {Time::FromUnix(1'599'999'000), Time::FromUnix(1'600'001'000)},
+                                           .JSON = R"({"expr":"hits_total","exemplar":true})"}}}));
+  EXPECT_THAT(data::testkit::FrameText(*response.Responses.at("A").Frames->back()),
+              AllOf(testing::StartsWith("\"exemplar\""), HasSubstr("2020-09-13T12:26:40.25Z"), HasSubstr(": 0.5\n"),
+                    HasSubstr(R"("trace" []string null null: x)")));
+}
+
+struct Installation {
+  std::string_view Database;
+  std::string_view Toggle;
+};
+
+class PrometheusOnTheServer : public testing::TestWithParam<Installation> {
+ protected:
+  PrometheusOnTheServer() {
+    for (const std::string_view method : {"POST", "GET"}) {
+      EXPECT_THAT(admin.Post("/api/datasources",
+                             text::Format(R"({"name":"%s","uid":"%s","type":"prometheus","access":"proxy","url":"%s",)"
+                                          R"("jsonData":{"httpMethod":"%s","timeInterval":"15s"}})",
+                                          method, method, server.URL(), method)),
+                  Answered(200));
+    }
+  }
+
+  lumeris::testkit::Answer Ask(std::string_view queries) {
+    return admin.Post("/api/ds/query",
+                      text::Format(R"({"from":"1600000005000","to":"1600000035000","queries":[%s]})", queries));
+  }
+
+  const PrometheusServer server{{.Samples = R"(# TYPE hits counter
+hits_total{job="api",instance="a:1"} 1 1600000005
+hits_total{job="api",instance="a:1"} 2.5 1600000020
+hits_total{job="api",instance="a:1"} 4 1600000035
+hits_total{job="api",instance="b:1"} NaN 1600000020
+hits_total{job="api",instance="b:1"} 1e300 1600000035
+)"}};
+  lumeris::testkit::Console console{
+      {.Driver = GetParam().Database, .Settings = text::Concat("[feature_toggles]\nenable = ", GetParam().Toggle)}};
+  lumeris::testkit::Caller admin = console.As(console.Admin());
+};
+
+INSTANTIATE_TEST_SUITE_P(, PrometheusOnTheServer,
+                         testing::Values(Installation{"sqlite3", featuremgmt::FlagPrometheusStreamingJSONParser},
+                                         Installation{"postgres", featuremgmt::FlagPrometheusStreamingJSONParser},
+                                         Installation{"mysql", featuremgmt::FlagPrometheusStreamingJSONParser}),
+                         [](const auto& instance) {
+                           return text::Concat(instance.param.Database, "_", instance.param.Toggle);
+                         });
+
+/// "%s" is a data source.
+constexpr std::string_view Queries = R"_(
+  {"refId": "A", "datasource": {"uid": "%s"}, "expr": "hits_total", "range": true, "maxDataPoints": 9},
+  {"refId": "B", "datasource": {"uid": "%s"}, "expr": "sum by (job) (hits_total{instance=\"a:1\"})", "instant": true},
+  {"refId": "C", "datasource": {"uid": "%s"}, "expr": "scalar(hits_total{instance=\"a:1\"})", "instant": true},
+  {"refId": "D", "datasource": {"uid": "%s"}, "expr": "sum("})_";
+
+constexpr std::string_view Answers = R"_({"results": {
+  "A": {"frames": [
+    {"schema": {"name": "hits_total{instance=\"a:1\", job=\"api\"}", "refId": "A",
+                "meta": {"executedQueryString": "Expr: hits_total\nStep: 15s"},
+                "fields": [{"name": "Time", "config": {"interval": 15000}},
+                           {"labels": {"__name__": "hits_total", "instance": "a:1", "job": "api"}}]},
+     "data": {"values": [[1600000005000, 1600000020000, 1600000035000], [1, 2.5, 4]]}},
+    {"schema": {"name": "hits_total{instance=\"b:1\", job=\"api\"}"},
+     "data": {"values": [[1600000020000, 1600000035000], [null, 1e300]], "entities": [null, {"NaN": [0]}]}}]},
+  "B": {"frames": [{"schema": {"name": "{job=\"api\"}", "meta": {"custom": {"resultType": "vector"}}},
+                    "data": {"values": [[1600000035000], [4]]}}]},
+  "C": {"frames": [{"data": {"values": [[1600000035000], [4]]}}]},
+  "D": {"error": "bad_data: 1:5: parse error: unclosed left parenthesis"}}})_";
+
+constexpr std::string_view UnderAnExpression = R"_(
+  {"refId": "A", "datasource": {"uid": "%s"}, "expr": "max(hits_total)", "instant": true},
+  {"refId": "B", "datasource": {"uid": "__expr__"}, "type": "math", "expression": "$A / 1e299"})_";
+
+TEST_P(PrometheusOnTheServer, SamplesArriveAsTheyAreStored) {
+  for (const std::string_view method : {"POST", "GET"}) {
+    EXPECT_THAT(Ask(text::ReplaceAll(Queries, "%s", method)), Answered(400, Answers));
+    EXPECT_THAT(Ask(text::ReplaceAll(UnderAnExpression, "%s", method)),
+                Answered(200, R"({"results": {"B": {"frames": [{"data": {"values": [[10]]}}]}}})"));
+
+    const std::string resources = text::Format("/api/datasources/uid/%s/resources/", method);
+    EXPECT_THAT(admin.Get(resources + "api/v1/label/instance/values?start=1600000000&end=1600000035"),
+                Answered(200, R"({"data": ["a:1", "b:1"]})"));
+    EXPECT_THAT(admin.Get(resources + "version-detect"), Answered(200, R"({"status": "success"})"));
+  }
+}
+
+}  // namespace
+}  // namespace lumeris::prometheus
