@@ -18,4 +18,12 @@ std::string Fnv1a128(std::string_view data) {
   return bytes;
 }
 
+uint32_t Fnv1Hash32(std::string_view data, uint32_t hash) {
+  constexpr uint32_t prime = 0x01000193;
+  for (const char byte : data) {
+    hash = (hash * prime) ^ static_cast<unsigned char>(byte);
+  }
+  return hash;
+}
+
 }  // namespace lumeris::crypto

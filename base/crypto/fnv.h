@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -8,5 +9,8 @@ namespace lumeris::crypto {
 /// The 128-bit FNV-1a hash as 16 bytes, the most significant first. It shortens keys; it is no defence against
 /// somebody who looks for a collision.
 std::string Fnv1a128(std::string_view data);
+
+/// The 32-bit FNV-1 hash. What it answers for one text, given back as `hash`, makes it go on with the next.
+uint32_t Fnv1Hash32(std::string_view data, uint32_t hash = 0x811c9dc5);
 
 }  // namespace lumeris::crypto

@@ -49,6 +49,17 @@ uint64_t NumberAt(const Version& version, size_t place) {
 
 }  // namespace
 
+std::string Version::String() const {
+  std::string text = text::Join(Numbers, ".", [](uint64_t number) { return text::FormatUint(number); });
+  if (!PreRelease.empty()) {
+    text += "-" + PreRelease;
+  }
+  if (!Build.empty()) {
+    text += "+" + Build;
+  }
+  return text;
+}
+
 std::weak_ordering Version::operator<=>(const Version& other) const {
   for (size_t place = 0; place < std::max(Numbers.size(), other.Numbers.size()); ++place) {
     if (const auto order = NumberAt(*this, place) <=> NumberAt(other, place); std::is_neq(order)) {

@@ -20,6 +20,9 @@ struct Version {
   std::string PreRelease{};
   std::string Build{};
 
+  /// "1.2.3-beta.1+abc".
+  std::string String() const;
+
   std::weak_ordering operator<=>(const Version& other) const;
   bool operator==(const Version& other) const { return std::is_eq(*this <=> other); }
 };

@@ -22,6 +22,12 @@ TEST(Version, IsReadIntoItsParts) {
   }
 }
 
+TEST(Version, IsPrintedAsItIsRead) {
+  for (const std::string_view text : {"9", "1.2.3", "1.2.3-beta.1+abc-d.5", "1.2+abc"}) {
+    EXPECT_EQ(MUST(Parse(text)).String(), text);
+  }
+}
+
 TEST(Version, RefusesWhatIsNone) {
   for (const std::string_view text : {"", "v", "dev", "vv1", " 1", "1 ", "1.", ".1", "1..2", "1.x", "-1", "1-", "1+",
                                       "1-a..b", "1_a", "1+a+b", "1-\xc3\xa9", "18446744073709551616"}) {

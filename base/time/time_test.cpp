@@ -1,9 +1,11 @@
 #include "base/time/time.h"
 
+#include <array>
 #include <ctime>
 
 #include "base/testkit/expect.h"
 #include "base/testkit/sandbox.h"
+#include "base/time/calendar.h"
 
 namespace lumeris {
 
@@ -41,6 +43,10 @@ TEST(Time, CalendarAgreesWithTheCLibraryFromYear1To9999) {
     const Civil civil = {expected.tm_year + 1900, expected.tm_mon + 1, expected.tm_mday,
                          expected.tm_hour,        expected.tm_min,     expected.tm_sec};
     ASSERT_TRUE(time.ToCivil() == civil && time.Weekday() == expected.tm_wday) << seconds;
+    ASSERT_EQ(YearDay(time), expected.tm_yday + 1) << seconds;
+    std::array<char, 16> week{};
+    ASSERT_NE(std::strftime(week.data(), week.size(), "%G-%V", &expected), 0);
+    ASSERT_EQ(text::Format("%d-%02d", ISOWeek(time).Year, ISOWeek(time).Week), week.data()) << seconds;
     ASSERT_EQ(Time::FromCivil(civil, Zone::UTC()).Unix(), seconds);
   }
 }

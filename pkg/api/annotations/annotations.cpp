@@ -275,10 +275,11 @@ response::Response AnnotationsAPI::PatchAnnotation(models::ReqContext& c) const 
 
 response::Response AnnotationsAPI::MassDeleteAnnotations(models::ReqContext& c) const {
   auto command = TRY(request::Bound<MassDeleteAnnotationsCmd>(c));
-  const Result<> translated = TranslateUID(c, command.DashboardUID, command.DashboardId);
+  TranslateUID(c, command.DashboardUID, command.DashboardId).Ignore();
   // Otherwise the annotations of the whole organisation would go in place of those of a dashboard that is gone.
-  if (!translated && command.DashboardId == 0 && command.AnnotationId == 0) {
-    return response::Error(http::StatusBadRequest, request::BadRequestData, translated.Err());
+  if (command.DashboardId == 0 && command.AnnotationId == 0) {
+    return response::Error(http::StatusBadRequest, request::BadRequestData,
+                           errors::New("a dashboard or an annotation is required for mass delete"));
   }
   if ((command.DashboardId == 0) != (command.PanelId == 0)) {
     return response::Error(http::StatusBadRequest, request::BadRequestData,

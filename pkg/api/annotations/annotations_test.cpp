@@ -139,7 +139,7 @@ TEST_P(AnnotationsAPITest, MassDeletesOnlyWhatIsMeant) {
       {text::Format(R"({"dashboardUID":"gone","annotationId":%d})", single), 200,
        R"([{"text":"panel"},{"text":"board"},{"text":"org"}])"},
       {text::Format(R"({"dashboardUID":"%s","panelId":4})", open.Uid), 200, R"([{"text":"board"},{"text":"org"}])"},
-      {"{}", 200, R"([{"text":"board"}])"},
+      {"{}", 400, R"([{"text":"board"},{"text":"org"}])"},
   };
   for (const auto& [body, status, left] : cases) {
     EXPECT_THAT(

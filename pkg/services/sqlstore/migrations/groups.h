@@ -38,6 +38,7 @@ void AddLibraryElementsMigrations(migrator::Migrator& mg);
 void AddEntityEventsTableMigration(migrator::Migrator& mg);
 void AddPlaylistMigrations(migrator::Migrator& mg);
 void AddPlaylistUIDMigration(migrator::Migrator& mg);
+void AddLookupIndexMigrations(migrator::Migrator& mg);
 void AddShortURLMigrations(migrator::Migrator& mg);
 
 // Data sources, legacy alerts and what is written about their data.

@@ -82,6 +82,7 @@ Result<> OSSMigrations::AddMigration(Migrator& mg) const {
   mg.AddMigration("admin only folder/dashboard permission", accesscontrol::AdminOnlyMigrator());
   mg.AddMigration("managed folder permissions alert actions repeated fixed migration",
                   accesscontrol::ManagedFolderAlertActionsMigrator());
+  AddLookupIndexMigrations(mg);
   return {};
 }
 
