@@ -46,10 +46,12 @@ void CopyCell(const Field& from, int64_t fromRow, Field& to, int64_t toRow) {
 /// Builds a wide frame from the rows of a long one, in order.
 class Widener {
  public:
-  Widener(const Frame& source, const TimeSeriesSchema& schema, const std::optional<FillMissing>& fill)
+  Widener(const Frame& source, const TimeSeriesSchema& schema, const std::optional<FillMissing>& fill,
+          int64_t mostCells)
       : source(source),
         schema(schema),
         fill(fill),
+        mostCells(mostCells),
         wide(NewFrame(source.Name, {NewField<Time>(source.Fields[schema.TimeIndex]->Name)})),
         times(wide->Fields[0]->As<Time>()) {}
 
@@ -59,6 +61,7 @@ class Widener {
       return errors::New("can not convert to wide series, input has null time values");
     }
     if (row == 0 || *time > times.Cells().back()) {
+      TRY(CheckSize(times.Len() + 1, wide->Fields.size()));
       BeginWideRow(*time);
     } else if (*time < times.Cells().back()) {
       return errors::New("long series must be sorted ascending by time to be converted");
@@ -74,6 +77,13 @@ class Widener {
 
  private:
   int64_t WideRow() const { return times.Len() - 1; }
+
+  Result<> CheckSize(int64_t rows, size_t fields) const {
+    if (rows > mostCells / static_cast<int64_t>(fields)) {
+      return errors::Format("the wide series would have more than %d values", mostCells);
+    }
+    return {};
+  }
 
   void BeginWideRow(const Time& time) {
     times.Push(time);
@@ -102,6 +112,7 @@ class Widener {
     }
     const auto [series, isNew] = firstFields.try_emplace(key, wide->Fields.size());
     if (isNew) {
+      TRY(CheckSize(times.Len(), wide->Fields.size() + schema.ValueIndices.size()));
       AddSeries(TRY(LabelsOfRow(row)));
     }
     return series->second;
@@ -136,6 +147,7 @@ class Widener {
   const Frame& source;
   const TimeSeriesSchema& schema;
   const std::optional<FillMissing> fill;
+  const int64_t mostCells;
   const FramePtr wide;
   TypedVector<Time>& times;
   std::unordered_map<std::string, size_t> firstFields;  // By the factors of a series, each behind its length.
@@ -199,7 +211,7 @@ Result<Value> GetMissing(const std::optional<FillMissing>& fill, const Field& fi
   return fill->Mode == FillMode::Previous && previousRow >= 0 ? field.At(previousRow) : Value();
 }
 
-Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMissing>& fill) {
+Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMissing>& fill, int64_t mostCells) {
   const TimeSeriesSchema schema = longFrame.TimeSeriesSchema();
   if (schema.Type != TimeSeriesType::Long) {
     return errors::Format("can not convert to wide series, expected long format series input but got %s series",
@@ -210,7 +222,7 @@ Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMiss
     return errors::New("can not convert to wide series, input fields have no rows");
   }
 
-  Widener widener(longFrame, schema, fill);
+  Widener widener(longFrame, schema, fill, mostCells);
   for (int64_t row = 0; row < rows; ++row) {
     TRY(widener.AddRow(row));
   }

@@ -1,0 +1,52 @@
+#include "plugin-sdk/data/sqlutil/converter.h"
+
+#include <utility>
+
+#include "base/text/numbers.h"
+
+namespace lumeris::sqlutil {
+namespace {
+
+/// An unsigned number beyond the signed range is delivered as a text.
+bool IsHugeNumber(const sql::Value& value) {
+  return value.Kind() == sql::Kind::Text;
+}
+
+template <data::Element E>
+Result<E> ElementFrom(const sql::Value& value) {
+  if constexpr (std::same_as<E, bool>) {
+    return value.ToBool();
+  } else if constexpr (std::same_as<E, std::string>) {
+    return value.ToText();
+  } else if constexpr (std::same_as<E, Time>) {
+    return value.ToTime(Zone::UTC());
+  } else if constexpr (std::floating_point<E>) {
+    return static_cast<E>(TRY(value.ToFloat()));
+  } else if constexpr (std::integral<E>) {
+    if (std::same_as<E, uint64_t> && IsHugeNumber(value)) {
+      return static_cast<E>(TRY(text::ParseUint(value.Text())));
+    }
+    const int64_t number = TRY(value.ToInt());
+    if (!std::in_range<E>(number)) {
+      return errors::Format("the value %d is out of range for the type %s", number,
+                            data::FieldTypeOf<E>.ItemTypeString());
+    }
+    return static_cast<E>(number);
+  } else {
+    return errors::New("a value of SQL does not become JSON");
+  }
+}
+
+template <data::Element E>
+Result<> AppendAs(const sql::Value& value, const sql::Column& /*column*/, data::Field& field) {
+  field.Push<E>(TRY(ElementFrom<E>(value)));
+  return {};
+}
+
+}  // namespace
+
+FrameConverter ConverterTo(data::FieldType type) {
+  return data::VisitElementType(type, [&]<class E>() { return FrameConverter{type, AppendAs<E>}; });
+}
+
+}  // namespace lumeris::sqlutil
