@@ -35,85 +35,49 @@ std::string_view FactorText(const Field& factor, int64_t row) {
   return text != nullptr ? std::string_view(*text) : std::string_view();
 }
 
-/// Copies a cell into a field of the same type or of its nullable twin.
-void CopyCell(const Field& from, int64_t fromRow, Field& to, int64_t toRow) {
-  VisitElementType(from.Type(), [&]<class E>() {
-    const E* element = from.Find<E>(fromRow);
-    element != nullptr ? to.Put(toRow, *element) : to.Set(toRow, nullptr);
-  });
-}
-
-/// Builds a wide frame from the rows of a long one, in order.
-class Widener {
+/// Where the rows of a long frame go in the wide one.
+class Layout {
  public:
-  Widener(const Frame& source, const TimeSeriesSchema& schema, const std::optional<FillMissing>& fill,
-          int64_t mostCells)
-      : source(source),
-        schema(schema),
-        fill(fill),
-        mostCells(mostCells),
-        wide(NewFrame(source.Name, {NewField<Time>(source.Fields[schema.TimeIndex]->Name)})),
-        times(wide->Fields[0]->As<Time>()) {}
+  struct Target {
+    int64_t Row;
+    size_t Series;
+  };
+
+  Layout(const Frame& source, const TimeSeriesSchema& schema, int64_t mostCells)
+      : source(source), schema(schema), mostCells(mostCells) {}
 
   Result<> AddRow(int64_t row) {
     const Time* time = source.Fields[schema.TimeIndex]->Find<Time>(row);
     if (time == nullptr) {
       return errors::New("can not convert to wide series, input has null time values");
     }
-    if (row == 0 || *time > times.Cells().back()) {
-      TRY(CheckSize(times.Len() + 1, wide->Fields.size()));
-      BeginWideRow(*time);
-    } else if (*time < times.Cells().back()) {
+    if (row == 0 || *time > Times.back()) {
+      Times.push_back(*time);
+    } else if (*time < Times.back()) {
       return errors::New("long series must be sorted ascending by time to be converted");
     }
-    size_t target = TRY(FirstFieldOfSeries(row));
-    for (const int64_t index : schema.ValueIndices) {
-      CopyCell(*source.Fields[index], row, *wide->Fields[target++], WideRow());
-    }
-    return {};
-  }
-
-  const FramePtr& Wide() const { return wide; }
-
- private:
-  int64_t WideRow() const { return times.Len() - 1; }
-
-  Result<> CheckSize(int64_t rows, size_t fields) const {
-    if (rows > mostCells / static_cast<int64_t>(fields)) {
+    Targets.push_back({std::ssize(Times) - 1, TRY(SeriesOfRow(row))});
+    if (std::ssize(Times) > mostCells / static_cast<int64_t>(1 + Series.size() * schema.ValueIndices.size())) {
       return errors::Format("the wide series would have more than %d values", mostCells);
     }
     return {};
   }
 
-  void BeginWideRow(const Time& time) {
-    times.Push(time);
-    for (size_t i = 1; i < wide->Fields.size(); ++i) {
-      Field& field = *wide->Fields[i];
-      field.PushNull();
-      FillRows(field, WideRow(), WideRow() + 1, WideRow() - 1);
-    }
-  }
+  std::vector<Time> Times;
+  std::vector<Labels> Series;
+  std::vector<Target> Targets;  ///< For each row.
 
-  void FillRows(Field& field, int64_t first, int64_t end, int64_t previousRow) const {
-    if (const Result<Value> missing = GetMissing(fill, field, previousRow)) {
-      for (int64_t row = first; row < end; ++row) {
-        field.Set(row, *missing);
-      }
-    }
-  }
-
-  /// The wide fields of a series lie side by side, one for each value field.
-  Result<size_t> FirstFieldOfSeries(int64_t row) {
+ private:
+  Result<size_t> SeriesOfRow(int64_t row) {
     key.clear();
     for (const int64_t index : schema.FactorIndices) {
       const std::string_view text = FactorText(*source.Fields[index], row);
       text::AppendLittleEndian(key, text.size());
       key += text;
     }
-    const auto [series, isNew] = firstFields.try_emplace(key, wide->Fields.size());
+    const auto [series, isNew] = seriesByKey.try_emplace(key, Series.size());
     if (isNew) {
-      TRY(CheckSize(times.Len(), wide->Fields.size() + schema.ValueIndices.size()));
-      AddSeries(TRY(LabelsOfRow(row)));
+      Series.push_back(TRY(LabelsOfRow(row)));
     }
     return series->second;
   }
@@ -132,27 +96,58 @@ class Widener {
     return labels;
   }
 
-  void AddSeries(const Labels& labels) {
-    const bool needsNulls = fill && fill->Mode != FillMode::Value;
-    for (const int64_t index : schema.ValueIndices) {
-      const Field& values = *source.Fields[index];
-      const FieldType type = needsNulls ? values.Type().NullableType() : values.Type();
-      Field& field = *wide->Fields.emplace_back(NewFieldFromFieldType(type, WideRow() + 1));
-      field.Name = values.Name;
-      field.Labels = labels;
-      FillRows(field, 0, WideRow(), WideRow() - 1);
-    }
-  }
-
   const Frame& source;
   const TimeSeriesSchema& schema;
-  const std::optional<FillMissing> fill;
   const int64_t mostCells;
-  const FramePtr wide;
-  TypedVector<Time>& times;
-  std::unordered_map<std::string, size_t> firstFields;  // By the factors of a series, each behind its length.
+  std::unordered_map<std::string, size_t> seriesByKey;  // By the factors, each behind its length.
   std::string key;
 };
+
+void FillRows(Field& field, int64_t end, const std::optional<FillMissing>& fill) {
+  const int64_t first = field.Len();
+  if (const Result<Value> missing = GetMissing(fill, field, first - 1)) {
+    for (int64_t row = first; row < end; ++row) {
+      field.Append(*missing);
+    }
+  } else {
+    field.Extend(end - first);
+  }
+}
+
+/// The field of each series for one value field of the long frame.
+std::vector<FieldPtr> WidenField(const Field& values, const Layout& layout, const std::optional<FillMissing>& fill) {
+  const bool needsNulls = fill && fill->Mode != FillMode::Value;
+  const FieldType type = needsNulls ? values.Type().NullableType() : values.Type();
+  const int64_t rows = std::ssize(layout.Times);
+  std::vector<FieldPtr> fields;
+  for (const Labels& labels : layout.Series) {
+    Field& field = *fields.emplace_back(NewFieldFromFieldType(type, 0));
+    field.Name = values.Name;
+    field.Labels = labels;
+    field.Reserve(rows);
+  }
+  VisitElementType(type, [&]<class E>() {
+    for (size_t i = 0; i < layout.Targets.size(); ++i) {
+      const auto [row, series] = layout.Targets[i];
+      Field& field = *fields[series];
+      const E* element = values.Find<E>(static_cast<int64_t>(i));
+      if (row < field.Len()) {  // The same time again.
+        element != nullptr ? field.Put(row, *element) : field.Set(row, nullptr);
+        continue;
+      }
+      if (row > field.Len()) {
+        FillRows(field, row, fill);
+      }
+      element != nullptr ? field.Push(*element) : field.PushNull();
+    }
+  });
+  for (const FieldPtr& field : fields) {
+    if (field->Len() < rows) {
+      FillRows(*field, rows, fill);
+    }
+  }
+  return fields;
+}
 
 /// A field with what orders it, which is made once and not for each comparison.
 struct RankedField {
@@ -222,15 +217,25 @@ Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMiss
     return errors::New("can not convert to wide series, input fields have no rows");
   }
 
-  Widener widener(longFrame, schema, fill, mostCells);
+  Layout layout(longFrame, schema, mostCells);
   for (int64_t row = 0; row < rows; ++row) {
-    TRY(widener.AddRow(row));
+    TRY(layout.AddRow(row));
+  }
+  std::vector<std::vector<FieldPtr>> columns;
+  for (const int64_t index : schema.ValueIndices) {
+    columns.push_back(WidenField(*longFrame.Fields[index], layout, fill));
+  }
+  const FramePtr wide =
+      NewFrame(longFrame.Name, {NewField<Time>(longFrame.Fields[schema.TimeIndex]->Name, {}, std::move(layout.Times))});
+  for (size_t series = 0; series < layout.Series.size(); ++series) {
+    for (const std::vector<FieldPtr>& column : columns) {
+      wide->Fields.push_back(column[series]);
+    }
   }
   std::vector<std::string> factorNames;
   for (const int64_t index : schema.FactorIndices) {
     factorNames.push_back(longFrame.Fields[index]->Name);
   }
-  FramePtr wide = widener.Wide();
   TRY(SortWideFrameFields(*wide, factorNames));
   wide->Meta = longFrame.Meta;
   wide->EnsureMeta().Type = FrameTypeTimeSeriesWide;
