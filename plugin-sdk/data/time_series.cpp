@@ -38,13 +38,10 @@ std::string_view FactorText(const Field& factor, int64_t row) {
 /// Where the rows of a long frame go in the wide one.
 class Layout {
  public:
-  struct Target {
-    int64_t Row;
-    size_t Series;
-  };
-
   Layout(const Frame& source, const TimeSeriesSchema& schema, int64_t mostCells)
-      : source(source), schema(schema), mostCells(mostCells) {}
+      : source(source), schema(schema), mostCells(mostCells) {
+    SeriesOfRows.reserve(source.Rows());
+  }
 
   Result<> AddRow(int64_t row) {
     const Time* time = source.Fields[schema.TimeIndex]->Find<Time>(row);
@@ -53,10 +50,11 @@ class Layout {
     }
     if (row == 0 || *time > Times.back()) {
       Times.push_back(*time);
+      FirstRows.push_back(row);
     } else if (*time < Times.back()) {
       return errors::New("long series must be sorted ascending by time to be converted");
     }
-    Targets.push_back({std::ssize(Times) - 1, TRY(SeriesOfRow(row))});
+    SeriesOfRows.push_back(TRY(SeriesOfRow(row)));
     if (std::ssize(Times) > mostCells / static_cast<int64_t>(1 + Series.size() * schema.ValueIndices.size())) {
       return errors::Format("the wide series would have more than %d values", mostCells);
     }
@@ -64,11 +62,12 @@ class Layout {
   }
 
   std::vector<Time> Times;
+  std::vector<int64_t> FirstRows;  ///< The first row of each time.
   std::vector<Labels> Series;
-  std::vector<Target> Targets;  ///< For each row.
+  std::vector<uint32_t> SeriesOfRows;
 
  private:
-  Result<size_t> SeriesOfRow(int64_t row) {
+  Result<uint32_t> SeriesOfRow(int64_t row) {
     key.clear();
     for (const int64_t index : schema.FactorIndices) {
       const std::string_view text = FactorText(*source.Fields[index], row);
@@ -99,7 +98,7 @@ class Layout {
   const Frame& source;
   const TimeSeriesSchema& schema;
   const int64_t mostCells;
-  std::unordered_map<std::string, size_t> seriesByKey;  // By the factors, each behind its length.
+  std::unordered_map<std::string, uint32_t> seriesByKey;  // By the factors, each behind its length.
   std::string key;
 };
 
@@ -111,6 +110,21 @@ void FillRows(Field& field, int64_t end, const std::optional<FillMissing>& fill)
     }
   } else {
     field.Extend(end - first);
+  }
+}
+
+/// Adds a cell to a field of its type or of the nullable twin, after the gap that may lie before that row.
+template <Cell C>
+void AddCell(Field& field, int64_t row, const C& cell, const std::optional<FillMissing>& fill) {
+  if (field.Len() > row) {  // The same time again.
+    field.Delete(row);
+  } else if (field.Len() < row) {
+    FillRows(field, row, fill);
+  }
+  if (field.Type() == FieldTypeOf<C>) {
+    field.As<C>().PushCell(cell);
+  } else {
+    field.Push(*ElementIn(cell));
   }
 }
 
@@ -126,19 +140,13 @@ std::vector<FieldPtr> WidenField(const Field& values, const Layout& layout, cons
     field.Labels = labels;
     field.Reserve(rows);
   }
-  VisitElementType(type, [&]<class E>() {
-    for (size_t i = 0; i < layout.Targets.size(); ++i) {
-      const auto [row, series] = layout.Targets[i];
-      Field& field = *fields[series];
-      const E* element = values.Find<E>(static_cast<int64_t>(i));
-      if (row < field.Len()) {  // The same time again.
-        element != nullptr ? field.Put(row, *element) : field.Set(row, nullptr);
-        continue;
+  VisitCellType(values.Type(), [&]<class C>() {
+    const std::span<const C> cells = values.Cells<C>();
+    for (int64_t wideRow = 0; wideRow < rows; ++wideRow) {
+      const int64_t end = wideRow + 1 < rows ? layout.FirstRows[wideRow + 1] : std::ssize(cells);
+      for (int64_t row = layout.FirstRows[wideRow]; row < end; ++row) {
+        AddCell(*fields[layout.SeriesOfRows[row]], wideRow, cells[row], fill);
       }
-      if (row > field.Len()) {
-        FillRows(field, row, fill);
-      }
-      element != nullptr ? field.Push(*element) : field.PushNull();
     }
   });
   for (const FieldPtr& field : fields) {

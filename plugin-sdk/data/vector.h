@@ -120,6 +120,9 @@ class TypedVector final : public Vector {
     }
   }
 
+  /// Adds a row with the cell. A nullable one goes on sharing its value.
+  void PushCell(C cell) { cells.push_back(std::move(cell)); }
+
   /// Adds a row that is null, or in a plain vector zero.
   void PushNull() { cells.push_back(C()); }
 

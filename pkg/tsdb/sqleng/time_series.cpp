@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <span>
 #include <vector>
 
 #include "plugin-sdk/data/frame_meta.h"
@@ -53,13 +54,6 @@ void ReplaceColumn(data::FieldPtr& column, const Convert& convert) {
   column = converted;
 }
 
-/// For each time of the grid, the rows of the old frame that it takes its cells from; -1 for none.
-struct Source {
-  Time At;
-  int64_t InBucket = -1;  ///< The last row since the time before.
-  int64_t Seen = -1;      ///< The last row of all until then.
-};
-
 Time GridStart(const Time& from, Duration interval) {
   const int64_t seconds = interval / 1s;
   return seconds > 0 ? Time::FromUnix(from.Unix() / seconds * seconds).UTC() : from.UTC().Truncate(interval);
@@ -71,14 +65,34 @@ double CountSteps(const Time& from, const Time& to, Duration interval) {
   return seconds / std::chrono::duration<double>(interval).count() + 1;
 }
 
-Result<std::vector<Source>> FindSources(const data::Field& times, Duration interval, const backend::TimeRange& range) {
-  const int64_t rows = times.Len();
-  std::vector<Source> sources;
-  int64_t seen = -1;
-  for (Time at = GridStart(range.From, interval); at <= range.To; at += interval) {
-    Source source{.At = at};
+/// The rows of the old frame since the time before, up to a time of the grid.
+struct Bucket {
+  Time At;
+  int64_t Last = -1;  ///< Its last row; -1 when it is empty.
+  int64_t Seen = -1;  ///< The last row of all until then.
+};
+
+/// Deals the rows out, in batches that fit into the processor's cache.
+class Buckets {
+ public:
+  Buckets(const data::Field& times, Duration interval, const backend::TimeRange& range)
+      : times(times), interval(interval), at(GridStart(range.From, interval)), end(range.To) {}
+
+  /// None at the end of the grid.
+  Result<std::span<const Bucket>> Next() {
+    constexpr size_t BatchSize = 1024;
+    batch.clear();
+    for (; batch.size() < BatchSize && at <= end; at += interval) {
+      batch.push_back(TRY(Fill()));
+    }
+    return std::span<const Bucket>(batch);
+  }
+
+ private:
+  Result<Bucket> Fill() {
+    Bucket bucket{.At = at};
     const Time previous = at - interval;
-    for (; seen + 1 < rows; ++seen) {
+    for (; seen + 1 < times.Len(); ++seen) {
       const Time* time = times.Find<Time>(seen + 1);
       if (time == nullptr) {
         return errors::New("time point is nil");
@@ -87,42 +101,38 @@ Result<std::vector<Source>> FindSources(const data::Field& times, Duration inter
         break;
       }
       if (*time > previous) {
-        source.InBucket = seen + 1;
+        bucket.Last = seen + 1;
       }
     }
-    source.Seen = seen;
-    sources.push_back(source);
+    bucket.Seen = seen;
+    return bucket;
   }
-  return sources;
-}
 
-data::FieldPtr ResampleTimes(const data::Field& times, const std::vector<Source>& sources) {
-  data::FieldPtr resampled = data::NewFieldFromFieldType(times.Type(), 0);
-  resampled->Reserve(std::ssize(sources));
-  for (const Source& source : sources) {
-    resampled->Push(source.At);
-  }
-  return resampled;
-}
+  const data::Field& times;
+  const Duration interval;
+  Time at;
+  const Time end;
+  int64_t seen = -1;
+  std::vector<Bucket> batch;
+};
 
-data::FieldPtr ResampleField(const data::Field& field, const std::vector<Source>& sources, bool isValue,
-                             const data::FillMissing& missing) {
-  data::FieldPtr resampled = data::NewFieldFromFieldType(field.Type().NullableType(), 0);
-  resampled->Reserve(std::ssize(sources));
+/// Adds a cell for each bucket to the new field.
+void ResampleField(const data::Field& from, data::Field& to, std::span<const Bucket> buckets, bool isValue,
+                   const data::FillMissing& missing) {
   const bool repeats = !isValue || missing.Mode == data::FillMode::Previous;
-  const data::Value gap = repeats ? data::Value() : data::GetMissing(missing, *resampled, -1).Or({});
-  data::VisitElementType(field.Type(), [&]<class E>() {
-    for (const Source& source : sources) {
-      const int64_t row = isValue && source.InBucket >= 0 ? source.InBucket : repeats ? source.Seen : -1;
-      const E* element = row >= 0 ? field.Find<E>(row) : nullptr;
-      if (element != nullptr) {
-        resampled->Push(*element);
+  const data::Value gap = repeats ? data::Value() : data::GetMissing(missing, to, -1).Or({});
+  data::VisitElementType(from.Type(), [&]<class E>() {
+    for (const Bucket& bucket : buckets) {
+      const int64_t row = isValue && bucket.Last >= 0 ? bucket.Last : repeats ? bucket.Seen : -1;
+      if (row < 0) {
+        to.Append(gap);
+      } else if (const E* element = from.Find<E>(row)) {
+        to.Push(*element);
       } else {
-        resampled->Append(row >= 0 ? data::Value() : gap);
+        to.PushNull();
       }
     }
   });
-  return resampled;
 }
 
 }  // namespace
@@ -169,20 +179,32 @@ Result<data::FramePtr> Resample(const data::FramePtr& frame, const FillSettings&
   if (fill.Interval < 0s) {
     return errors::New("the fill interval is negative");
   }
-  const auto fields = static_cast<double>(frame->Fields.size());
-  if (CountSteps(range.From, range.To, fill.Interval) * fields > static_cast<double>(MostCells)) {
+  const double steps = CountSteps(range.From, range.To, fill.Interval);
+  if (steps * static_cast<double>(frame->Fields.size()) > static_cast<double>(MostCells)) {
     return errors::Format("the fill interval makes more than %d values", MostCells);
   }
-  const std::vector<Source> sources = TRY(FindSources(*frame->Fields[schema.TimeIndex], fill.Interval, range));
+
   const data::FramePtr resampled = data::NewFrame(frame->Name);
   resampled->Meta = frame->Meta;
-  for (int64_t i = 0; i < std::ssize(frame->Fields); ++i) {
-    const data::Field& field = *frame->Fields[i];
-    const bool isValue = std::ranges::binary_search(schema.ValueIndices, i);
-    resampled->Fields.push_back(i == schema.TimeIndex ? ResampleTimes(field, sources)
-                                                      : ResampleField(field, sources, isValue, fill.Missing));
-    resampled->Fields.back()->Name = field.Name;
-    resampled->Fields.back()->Labels = field.Labels;
+  for (const data::FieldPtr& field : frame->Fields) {
+    const bool isTime = field == frame->Fields[schema.TimeIndex];
+    data::Field& added = *resampled->Fields.emplace_back(
+        data::NewFieldFromFieldType(isTime ? field->Type() : field->Type().NullableType(), 0));
+    added.Name = field->Name;
+    added.Labels = field->Labels;
+    added.Reserve(std::max<int64_t>(0, static_cast<int64_t>(steps) + 1));
+  }
+  Buckets buckets(*frame->Fields[schema.TimeIndex], fill.Interval, range);
+  for (auto batch = TRY(buckets.Next()); !batch.empty(); batch = TRY(buckets.Next())) {
+    for (int64_t i = 0; i < std::ssize(frame->Fields); ++i) {
+      data::Field& added = *resampled->Fields[i];
+      if (i == schema.TimeIndex) {
+        std::ranges::for_each(batch, [&](const Bucket& bucket) { added.Push(bucket.At); });
+      } else {
+        const bool isValue = std::ranges::binary_search(schema.ValueIndices, i);
+        ResampleField(*frame->Fields[i], added, batch, isValue, fill.Missing);
+      }
+    }
   }
   return resampled;
 }

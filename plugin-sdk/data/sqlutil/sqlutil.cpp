@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
+#include <unordered_map>
+#include <utility>
 
 #include "plugin-sdk/data/frame_meta.h"
 
@@ -77,6 +80,28 @@ Result<> CheckNamesAreUnique(std::span<const sql::Column> columns) {
   return {};
 }
 
+/// A column of names, such as those of series, repeats a few texts a million times. Their cells share one value each.
+class SharedTexts {
+ public:
+  /// Adds the text to the field; false when there are too many different ones.
+  bool Append(std::string_view text, data::Field& field) {
+    constexpr size_t MostTexts = 4096;
+    if (known.size() == MostTexts) {
+      return false;
+    }
+    auto found = known.find(text);
+    if (found == known.end()) {
+      const data::Optional<std::string> cell = std::string(text);
+      found = known.emplace(*cell, cell).first;
+    }
+    field.As<data::Optional<std::string>>().PushCell(found->second);
+    return true;
+  }
+
+ private:
+  std::unordered_map<std::string_view, data::Optional<std::string>> known;  // The keys lie in the values.
+};
+
 /// The columns of a result on their way into a frame.
 class FrameBuilder {
  public:
@@ -84,21 +109,15 @@ class FrameBuilder {
 
   void AddField(const FrameConverter& converter) {
     const data::FieldPtr& field = frame->Fields.emplace_back(data::NewFieldFromFieldType(converter.FieldType, 0));
-    field->Name = columns[converters.size()].Name;
-    converters.push_back(converter);
+    field->Name = columns[steps.size()].Name;
+    static const FrameConverter ToText = ConverterTo(types::NullableString);
+    const bool takesTexts = converter.FieldType == ToText.FieldType && converter.Append == ToText.Append;
+    steps.push_back({converter, takesTexts ? std::optional<SharedTexts>(std::in_place) : std::nullopt});
   }
 
   Result<> AddRow(std::span<const sql::Value> row) {
-    for (size_t i = 0; i < converters.size(); ++i) {
-      data::Field& field = *frame->Fields[i];
-      if (!row[i].IsNull()) {
-        TRY(converters[i].Append(row[i], columns[i], field));
-      } else if (field.Nullable()) {
-        field.PushNull();
-      } else {
-        return errors::Format("sql: the column %q holds NULL, which its type %s does not allow", columns[i].Name,
-                              columns[i].DatabaseType);
-      }
+    for (size_t i = 0; i < steps.size(); ++i) {
+      TRY(AddCell(row[i], columns[i], steps[i], *frame->Fields[i]));
     }
     return {};
   }
@@ -106,8 +125,28 @@ class FrameBuilder {
   const data::FramePtr& Frame() const { return frame; }
 
  private:
+  struct Step {
+    FrameConverter Converter;
+    std::optional<SharedTexts> Texts;
+  };
+
+  static Result<> AddCell(const sql::Value& value, const sql::Column& column, Step& step, data::Field& field) {
+    if (value.IsNull()) {
+      if (!field.Nullable()) {
+        return errors::Format("sql: the column %q holds NULL, which its type %s does not allow", column.Name,
+                              column.DatabaseType);
+      }
+      field.PushNull();
+      return {};
+    }
+    if (step.Texts && value.Kind() == sql::Kind::Text && step.Texts->Append(value.Text(), field)) {
+      return {};
+    }
+    return step.Converter.Append(value, column, field);
+  }
+
   const std::span<const sql::Column> columns;
-  std::vector<FrameConverter> converters;
+  std::vector<Step> steps;
   const data::FramePtr frame = data::NewFrame("");
 };
 

@@ -42,33 +42,33 @@ class Source {
 
 TEST(FrameFromRowsTest, GivesColumnsTheTypesOfPostgres) {
   Source source("postgres");
-  EXPECT_THAT(
-      source.Fields("SELECT * FROM (VALUES "
-                    "(1::int2, 2147483647, 1::int8, 7::oid, 0.1::float4, 0.1::float8, 1.5::numeric, 'a', true, "
-                    "'2024-02-29 10:00'::timestamp, '2024-02-29 10:00+02'::timestamptz, 'ab'::bytea), "
-                    "(null, null, null, null, null, null, null, null, null, null, null, null)) "
-                    "t (small, int, big, oid, float4, float8, num, txt, flag, local, zoned, bytes)"),
-      ElementsAreArray({
-          "small []*int16 1 null",
-          "int []*int32 2147483647 null",
-          "big []*int64 1 null",
-          "oid []*uint32 7 null",
-          "float4 []*float32 0.1 null",
-          "float8 []*float64 0.1 null",
-          "num []*string 1.5 null",
-          "txt []*string a null",
-          "flag []*bool true null",
-          "local []*time.Time 2024-02-29T10:00:00Z null",
-          "zoned []*time.Time 2024-02-29T08:00:00Z null",
-          "bytes []*string ab null",
-      }));
+  EXPECT_THAT(source.Fields("SELECT * FROM (VALUES "
+                            "(1::int2, 2147483647, 1::int8, 7::oid, 0.1::float4, 0.1::float8, 1.5::numeric, 'a', true, "
+                            "'2024-02-29 10:00'::timestamp, '2024-02-29 10:00+02'::timestamptz, 'ab'::bytea), "
+                            "(null, null, null, null, null, null, null, null, null, null, null, null)) "
+                            "t (small, int, big, oid, float4, float8, num, txt, flag, local, zoned, bytes)"),
+              ElementsAreArray({
+                  "small []*int16 1 null",
+                  "int []*int32 2147483647 null",
+                  "big []*int64 1 null",
+                  "oid []*uint32 7 null",
+                  "float4 []*float32 0.1 null",
+                  "float8 []*float64 0.1 null",
+                  "num []*string 1.5 null",
+                  "txt []*string a null",
+                  "flag []*bool true null",
+                  "local []*time.Time 2024-02-29T10:00:00Z null",
+                  "zoned []*time.Time 2024-02-29T08:00:00Z null",
+                  "bytes []*string ab null",
+              }));
 }
 
 TEST(FrameFromRowsTest, GivesColumnsTheTypesOfMySQL) {
-  Source source("mysql",
-                "CREATE TABLE t (tiny TINYINT NOT NULL, medium MEDIUMINT UNSIGNED, big BIGINT UNSIGNED NOT NULL, "
-                "name VARCHAR(9) NOT NULL, dec1 DECIMAL(5,2), data BLOB);"
-                "INSERT INTO t VALUES (-1, 16777215, 18446744073709551615, 'a', 1.5, 'ab'), (2, NULL, 1, 'b', NULL, NULL)");
+  Source source(
+      "mysql",
+      "CREATE TABLE t (tiny TINYINT NOT NULL, medium MEDIUMINT UNSIGNED, big BIGINT UNSIGNED NOT NULL, "
+      "name VARCHAR(9) NOT NULL, dec1 DECIMAL(5,2), data BLOB);"
+      "INSERT INTO t VALUES (-1, 16777215, 18446744073709551615, 'a', 1.5, 'ab'), (2, NULL, 1, 'b', NULL, NULL)");
   EXPECT_THAT(source.Fields("SELECT * FROM t ORDER BY name"), ElementsAreArray({
                                                                   "tiny []*int8 -1 2",
                                                                   "medium []*uint32 16777215 null",
