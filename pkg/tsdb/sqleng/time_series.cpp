@@ -44,7 +44,7 @@ void ReplaceColumn(data::FieldPtr& column, const Convert& convert) {
   cells.Reserve(column->Len());
   const auto add = [&](const From* element) {
     const std::optional<E> result = element != nullptr ? std::optional<E>(convert(*element)) : std::nullopt;
-    result ? cells.Push(*result) : cells.PushNull();
+    result ? cells.PushRun(*result) : cells.PushNull();
   };
   if (column->Nullable()) {
     std::ranges::for_each(column->Cells<data::Optional<From>>(), add, &data::Optional<From>::Get);

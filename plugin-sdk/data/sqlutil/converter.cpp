@@ -39,7 +39,12 @@ Result<E> ElementFrom(const sql::Value& value) {
 
 template <data::Element E>
 Result<> AppendAs(const sql::Value& value, const sql::Column& /*column*/, data::Field& field) {
-  field.Push<E>(TRY(ElementFrom<E>(value)));
+  E element = TRY(ElementFrom<E>(value));
+  if (field.Nullable()) {
+    field.As<data::Optional<E>>().PushRun(std::move(element));
+  } else {
+    field.As<E>().Push(std::move(element));
+  }
   return {};
 }
 
