@@ -7,11 +7,6 @@
 namespace lumeris::sqlutil {
 namespace {
 
-/// An unsigned number beyond the signed range is delivered as a text.
-bool IsHugeNumber(const sql::Value& value) {
-  return value.Kind() == sql::Kind::Text;
-}
-
 template <data::Element E>
 Result<E> ElementFrom(const sql::Value& value) {
   if constexpr (std::same_as<E, bool>) {
@@ -23,7 +18,8 @@ Result<E> ElementFrom(const sql::Value& value) {
   } else if constexpr (std::floating_point<E>) {
     return static_cast<E>(TRY(value.ToFloat()));
   } else if constexpr (std::integral<E>) {
-    if (std::same_as<E, uint64_t> && IsHugeNumber(value)) {
+    // So are delivered the unsigned numbers beyond the signed range.
+    if (std::same_as<E, uint64_t> && value.Kind() == sql::Kind::Text) {
       return static_cast<E>(TRY(text::ParseUint(value.Text())));
     }
     const int64_t number = TRY(value.ToInt());
