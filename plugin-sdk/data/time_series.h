@@ -48,7 +48,8 @@ Result<Value> GetMissing(const std::optional<FillMissing>& fill, const Field& fi
 /// The wide form of a long frame whose times ascend. Gaps that `GetMissing` does not fill are zero, or null; to fill
 /// with null or the previous value makes all value fields nullable.
 ///
-/// Both frames then share one record of metadata, so the long one's type, too, becomes "timeseries-wide".
+/// Both frames then share the values of nullable fields and one record of metadata, so the long one's type, too,
+/// becomes "timeseries-wide".
 ///
 /// Few rows can make many cells, one for each time and series. Beyond `mostCells` it fails before it makes them.
 Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMissing>& fill = {},
