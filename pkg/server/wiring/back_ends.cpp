@@ -5,6 +5,7 @@
 #include "pkg/tsdb/prometheus/prometheus.h"
 #include "pkg/tsdb/elasticsearch/elasticsearch.h"
 #include "pkg/tsdb/mysql/mysql.h"
+#include "pkg/tsdb/postgres/postgres.h"
 #include "pkg/tsdb/testdatasource/testdata.h"
 #include "pkg/tsdb/zephrinlog/zephrinlog.h"
 
@@ -22,6 +23,7 @@ void WireBackEnds(Graph& graph) {
                           *graph.Keep(std::make_unique<elasticsearch::Service>(*graph.HTTPClientProvider)));
   graph.CoreBackEnds->Add("mysql",
                           *graph.Keep(std::make_unique<mysql::Service>(*graph.Cfg, *graph.HTTPClientProvider)));
+  graph.CoreBackEnds->Add("postgres", *graph.Keep(std::make_unique<postgres::Service>(*graph.Cfg)));
   graph.CoreBackEnds->Add(
       "testdata", *graph.Keep(std::make_unique<testdatasource::Service>(*graph.Cfg, *graph.Toggles, *graph.Clock)));
   graph.CoreBackEnds->Add("zephrinlog",
