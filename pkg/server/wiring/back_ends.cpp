@@ -27,7 +27,8 @@ void WireBackEnds(Graph& graph) {
   graph.CoreBackEnds->Add(
       "testdata", *graph.Keep(std::make_unique<testdatasource::Service>(*graph.Cfg, *graph.Toggles, *graph.Clock)));
   graph.CoreBackEnds->Add("zephrinlog",
-                          *graph.Keep(std::make_unique<zephrinlog::Service>(*graph.HTTPClientProvider, *graph.Tracer)));
+                          *graph.Keep(std::make_unique<zephrinlog::Service>(*graph.HTTPClientProvider, *graph.Toggles,
+                                                                            *graph.Tracer, *graph.Clock)));
 }
 
 }  // namespace lumeris::wiring
