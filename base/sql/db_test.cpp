@@ -111,7 +111,6 @@ TEST_P(DBTest, DescribesColumnsEvenWithoutRows) {
   EXPECT_EQ(columns[0].Name, "number");
   EXPECT_EQ(columns[0].DatabaseType, database.IsPostgres() ? "INT8" : "BIGINT");
   EXPECT_EQ(columns[0].Scan, ScanType::Int64);
-  EXPECT_EQ(columns[0].Nullable, database.IsMySQL() ? std::optional(false) : std::nullopt);
   EXPECT_EQ(columns[1].DatabaseType, "VARCHAR");
   EXPECT_EQ(columns[1].Length, database.IsPostgres() ? std::optional(12) : std::nullopt);
   if (!database.IsSQLite()) {

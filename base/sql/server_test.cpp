@@ -1,9 +1,12 @@
 #include "base/sql/testkit/server.h"
 
+#include "base/net/errors.h"
+#include "base/net/listener.h"
 #include "base/net/testkit/certificates.h"
 #include "base/sql/db.h"
 #include "base/sql/mysql/tls.h"
 #include "base/sql/testkit/databases.h"
+#include "base/tasks/group.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 
@@ -38,6 +41,33 @@ TEST_P(LostServerTest, ThePoolNoticesAndRecovers) {
   server.Stop();
   EXPECT_FALSE(db->Ping(ctx).Ok());
   EXPECT_EQ(db->Stats().OpenConnections, 0);
+}
+
+/// Whether the database could not be talked to, rather than refused something.
+bool IsNetworkFailure(const Result<>& outcome) {
+  EXPECT_FALSE(outcome.Ok());
+  return outcome.Err().As<net::OpError>() != nullptr;
+}
+
+TEST_P(LostServerTest, TellsNetworkFailuresFromRefusals) {
+  const Context ctx;
+  testkit::Server server(GetParam());
+  const auto open = [&](std::string_view from, std::string_view to) {
+    return MUST(Open(GetParam(), text::Replace(server.DataSource(), from, to, 1)));
+  };
+  const auto db = open("", "");
+  EXPECT_TRUE(IsNetworkFailure(db->Ping(ctx))) << "refused";
+  EXPECT_TRUE(IsNetworkFailure(open("127.0.0.1", "missing.invalid")->Ping(ctx))) << "not found";
+
+  server.Start();
+  EXPECT_FALSE(IsNetworkFailure(open(testkit::Administrator(GetParam()), "stranger")->Ping(ctx))) << "unknown user";
+  EXPECT_FALSE(IsNetworkFailure(db->Exec(ctx, "SELECT missing").Status()));
+
+  const auto listener = MUST(net::Listen(ctx, net::Network::TCP, "127.0.0.1:0"));
+  tasks::Group tasks;
+  tasks.Start([&](const Context& running) { return listener->Accept(running).Status(); });
+  const std::string hangsUp = std::to_string(listener->Addr().Port);
+  EXPECT_TRUE(IsNetworkFailure(open(text::Cut(server.Host(), ":").After, hangsUp)->Ping(ctx))) << "lost";
 }
 
 Result<> Connect(std::string_view driver, const std::string& dataSource) {

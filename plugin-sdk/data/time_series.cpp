@@ -35,74 +35,48 @@ std::string_view FactorText(const Field& factor, int64_t row) {
   return text != nullptr ? std::string_view(*text) : std::string_view();
 }
 
-/// Copies a cell into a field of the same type or of its nullable twin.
-void CopyCell(const Field& from, int64_t fromRow, Field& to, int64_t toRow) {
-  VisitElementType(from.Type(), [&]<class E>() {
-    const E* element = from.Find<E>(fromRow);
-    element != nullptr ? to.Put(toRow, *element) : to.Set(toRow, nullptr);
-  });
-}
-
-/// Builds a wide frame from the rows of a long one, in order.
-class Widener {
+/// Where the rows of a long frame go in the wide one.
+class Layout {
  public:
-  Widener(const Frame& source, const TimeSeriesSchema& schema, const std::optional<FillMissing>& fill)
-      : source(source),
-        schema(schema),
-        fill(fill),
-        wide(NewFrame(source.Name, {NewField<Time>(source.Fields[schema.TimeIndex]->Name)})),
-        times(wide->Fields[0]->As<Time>()) {}
+  Layout(const Frame& source, const TimeSeriesSchema& schema, int64_t mostCells)
+      : source(source), schema(schema), mostCells(mostCells) {
+    SeriesOfRows.reserve(source.Rows());
+  }
 
   Result<> AddRow(int64_t row) {
     const Time* time = source.Fields[schema.TimeIndex]->Find<Time>(row);
     if (time == nullptr) {
       return errors::New("can not convert to wide series, input has null time values");
     }
-    if (row == 0 || *time > times.Cells().back()) {
-      BeginWideRow(*time);
-    } else if (*time < times.Cells().back()) {
+    if (row == 0 || *time > Times.back()) {
+      Times.push_back(*time);
+      FirstRows.push_back(row);
+    } else if (*time < Times.back()) {
       return errors::New("long series must be sorted ascending by time to be converted");
     }
-    size_t target = TRY(FirstFieldOfSeries(row));
-    for (const int64_t index : schema.ValueIndices) {
-      CopyCell(*source.Fields[index], row, *wide->Fields[target++], WideRow());
+    SeriesOfRows.push_back(TRY(SeriesOfRow(row)));
+    if (std::ssize(Times) > mostCells / static_cast<int64_t>(1 + Series.size() * schema.ValueIndices.size())) {
+      return errors::Format("the wide series would have more than %d values", mostCells);
     }
     return {};
   }
 
-  const FramePtr& Wide() const { return wide; }
+  std::vector<Time> Times;
+  std::vector<int64_t> FirstRows;  ///< The first row of each time.
+  std::vector<Labels> Series;
+  std::vector<uint32_t> SeriesOfRows;
 
  private:
-  int64_t WideRow() const { return times.Len() - 1; }
-
-  void BeginWideRow(const Time& time) {
-    times.Push(time);
-    for (size_t i = 1; i < wide->Fields.size(); ++i) {
-      Field& field = *wide->Fields[i];
-      field.PushNull();
-      FillRows(field, WideRow(), WideRow() + 1, WideRow() - 1);
-    }
-  }
-
-  void FillRows(Field& field, int64_t first, int64_t end, int64_t previousRow) const {
-    if (const Result<Value> missing = GetMissing(fill, field, previousRow)) {
-      for (int64_t row = first; row < end; ++row) {
-        field.Set(row, *missing);
-      }
-    }
-  }
-
-  /// The wide fields of a series lie side by side, one for each value field.
-  Result<size_t> FirstFieldOfSeries(int64_t row) {
+  Result<uint32_t> SeriesOfRow(int64_t row) {
     key.clear();
     for (const int64_t index : schema.FactorIndices) {
       const std::string_view text = FactorText(*source.Fields[index], row);
       text::AppendLittleEndian(key, text.size());
       key += text;
     }
-    const auto [series, isNew] = firstFields.try_emplace(key, wide->Fields.size());
+    const auto [series, isNew] = seriesByKey.try_emplace(key, Series.size());
     if (isNew) {
-      AddSeries(TRY(LabelsOfRow(row)));
+      Series.push_back(TRY(LabelsOfRow(row)));
     }
     return series->second;
   }
@@ -121,26 +95,67 @@ class Widener {
     return labels;
   }
 
-  void AddSeries(const Labels& labels) {
-    const bool needsNulls = fill && fill->Mode != FillMode::Value;
-    for (const int64_t index : schema.ValueIndices) {
-      const Field& values = *source.Fields[index];
-      const FieldType type = needsNulls ? values.Type().NullableType() : values.Type();
-      Field& field = *wide->Fields.emplace_back(NewFieldFromFieldType(type, WideRow() + 1));
-      field.Name = values.Name;
-      field.Labels = labels;
-      FillRows(field, 0, WideRow(), WideRow() - 1);
-    }
-  }
-
   const Frame& source;
   const TimeSeriesSchema& schema;
-  const std::optional<FillMissing> fill;
-  const FramePtr wide;
-  TypedVector<Time>& times;
-  std::unordered_map<std::string, size_t> firstFields;  // By the factors of a series, each behind its length.
+  const int64_t mostCells;
+  std::unordered_map<std::string, uint32_t> seriesByKey;  // By the factors, each behind its length.
   std::string key;
 };
+
+void FillRows(Field& field, int64_t end, const std::optional<FillMissing>& fill) {
+  const int64_t first = field.Len();
+  if (const Result<Value> missing = GetMissing(fill, field, first - 1)) {
+    for (int64_t row = first; row < end; ++row) {
+      field.Append(*missing);
+    }
+  } else {
+    field.Extend(end - first);
+  }
+}
+
+/// Adds a cell to a field of its type or of the nullable twin, after the gap that may lie before that row.
+template <Cell C>
+void AddCell(Field& field, int64_t row, const C& cell, const std::optional<FillMissing>& fill) {
+  if (field.Len() > row) {  // The same time again.
+    field.Delete(row);
+  } else if (field.Len() < row) {
+    FillRows(field, row, fill);
+  }
+  if (field.Type() == FieldTypeOf<C>) {
+    field.As<C>().PushCell(cell);
+  } else {
+    field.Push(*ElementIn(cell));
+  }
+}
+
+/// The field of each series for one value field of the long frame.
+std::vector<FieldPtr> WidenField(const Field& values, const Layout& layout, const std::optional<FillMissing>& fill) {
+  const bool needsNulls = fill && fill->Mode != FillMode::Value;
+  const FieldType type = needsNulls ? values.Type().NullableType() : values.Type();
+  const int64_t rows = std::ssize(layout.Times);
+  std::vector<FieldPtr> fields;
+  for (const Labels& labels : layout.Series) {
+    Field& field = *fields.emplace_back(NewFieldFromFieldType(type, 0));
+    field.Name = values.Name;
+    field.Labels = labels;
+    field.Reserve(rows);
+  }
+  VisitCellType(values.Type(), [&]<class C>() {
+    const std::span<const C> cells = values.Cells<C>();
+    for (int64_t wideRow = 0; wideRow < rows; ++wideRow) {
+      const int64_t end = wideRow + 1 < rows ? layout.FirstRows[wideRow + 1] : std::ssize(cells);
+      for (int64_t row = layout.FirstRows[wideRow]; row < end; ++row) {
+        AddCell(*fields[layout.SeriesOfRows[row]], wideRow, cells[row], fill);
+      }
+    }
+  });
+  for (const FieldPtr& field : fields) {
+    if (field->Len() < rows) {
+      FillRows(*field, rows, fill);
+    }
+  }
+  return fields;
+}
 
 /// A field with what orders it, which is made once and not for each comparison.
 struct RankedField {
@@ -199,7 +214,7 @@ Result<Value> GetMissing(const std::optional<FillMissing>& fill, const Field& fi
   return fill->Mode == FillMode::Previous && previousRow >= 0 ? field.At(previousRow) : Value();
 }
 
-Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMissing>& fill) {
+Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMissing>& fill, int64_t mostCells) {
   const TimeSeriesSchema schema = longFrame.TimeSeriesSchema();
   if (schema.Type != TimeSeriesType::Long) {
     return errors::Format("can not convert to wide series, expected long format series input but got %s series",
@@ -210,15 +225,25 @@ Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMiss
     return errors::New("can not convert to wide series, input fields have no rows");
   }
 
-  Widener widener(longFrame, schema, fill);
+  Layout layout(longFrame, schema, mostCells);
   for (int64_t row = 0; row < rows; ++row) {
-    TRY(widener.AddRow(row));
+    TRY(layout.AddRow(row));
+  }
+  std::vector<std::vector<FieldPtr>> columns;
+  for (const int64_t index : schema.ValueIndices) {
+    columns.push_back(WidenField(*longFrame.Fields[index], layout, fill));
+  }
+  const FramePtr wide =
+      NewFrame(longFrame.Name, {NewField<Time>(longFrame.Fields[schema.TimeIndex]->Name, {}, std::move(layout.Times))});
+  for (size_t series = 0; series < layout.Series.size(); ++series) {
+    for (const std::vector<FieldPtr>& column : columns) {
+      wide->Fields.push_back(column[series]);
+    }
   }
   std::vector<std::string> factorNames;
   for (const int64_t index : schema.FactorIndices) {
     factorNames.push_back(longFrame.Fields[index]->Name);
   }
-  FramePtr wide = widener.Wide();
   TRY(SortWideFrameFields(*wide, factorNames));
   wide->Meta = longFrame.Meta;
   wide->EnsureMeta().Type = FrameTypeTimeSeriesWide;

@@ -5,6 +5,7 @@
 // labels.
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -47,8 +48,12 @@ Result<Value> GetMissing(const std::optional<FillMissing>& fill, const Field& fi
 /// The wide form of a long frame whose times ascend. Gaps that `GetMissing` does not fill are zero, or null; to fill
 /// with null or the previous value makes all value fields nullable.
 ///
-/// Both frames then share one record of metadata, so the long one's type, too, becomes "timeseries-wide".
-Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMissing>& fill = {});
+/// Both frames then share the values of nullable fields and one record of metadata, so the long one's type, too,
+/// becomes "timeseries-wide".
+///
+/// Few rows can make many cells, one for each time and series. Beyond `mostCells` it fails before it makes them.
+Result<FramePtr> LongToWide(const Frame& longFrame, const std::optional<FillMissing>& fill = {},
+                            int64_t mostCells = std::numeric_limits<int64_t>::max());
 
 /// Puts the time field first and the others in order: by name, then by the values of the labels `keys`, or without keys
 /// by all labels.

@@ -44,8 +44,9 @@ TEST(TimeSeriesSchema, FollowsFromTheTypesOfTheFields) {
 }
 
 TEST(LongToWide, FillsGapsByTheMode) {
-  const FramePtr frame = NewFrame("f", {NewField<std::string>("host", {}, {"b", "b", "a", "a", "b"}),
-                                        Times({1, 2, 2, 3, 4}), NewField<double>("v", {}, {1, 2, 3, 4, 5})});
+  // The second row of "a" at the same time replaces the first.
+  const FramePtr frame = NewFrame("f", {NewField<std::string>("host", {}, {"b", "b", "a", "a", "a", "b"}),
+                                        Times({1, 2, 2, 2, 3, 4}), NewField<double>("v", {}, {1, 2, 8, 3, 4, 5})});
   const std::pair<std::optional<FillMissing>, std::vector<std::string>> cases[] = {
       {std::nullopt, {"v{host=a} []float64 0 3 4 0", "v{host=b} []float64 1 2 0 5"}},
       {FillMissing{FillMode::Null}, {"v{host=a} []*float64 null 3 4 null", "v{host=b} []*float64 1 2 null 5"}},
@@ -101,6 +102,13 @@ TEST(LongToWide, RefusesFramesOfAnotherShapeAndLeavesThemAlone) {
     EXPECT_FAILS(LongToWide(frame), error);
     EXPECT_TRUE(frame.Meta->Type.Empty());
   }
+}
+
+TEST(LongToWide, RefusesToMakeMoreCellsThanItMay) {
+  const FramePtr frame = NewFrame(
+      "", {Times({1, 2, 3}), NewField<std::string>("f", {}, {"a", "b", "c"}), NewField<double>("v", {}, {1, 2, 3})});
+  EXPECT_OK(LongToWide(*frame, {}, 12));
+  EXPECT_FAILS(LongToWide(*frame, {}, 11), "the wide series would have more than 11 values");
 }
 
 TEST(SortWideFrameFields, OrdersByNameAndLabelsWithTheTimeInFront) {

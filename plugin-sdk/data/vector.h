@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -119,6 +120,21 @@ class TypedVector final : public Vector {
       cells.push_back(std::move(element));
     }
   }
+
+  /// Like `Push`, but nullable cells share their value with the row before when it is equal. That saves memory where
+  /// values come in long runs, as the times of many series do. Floats never share, for 0 equals -0.
+  void PushRun(Element element) {
+    if constexpr (Nullable && !std::floating_point<Element>) {
+      if (!cells.empty() && cells.back() && *cells.back() == element) {
+        cells.push_back(C(cells.back()));
+        return;
+      }
+    }
+    Push(std::move(element));
+  }
+
+  /// Adds a row with the cell. A nullable one goes on sharing its value.
+  void PushCell(C cell) { cells.push_back(std::move(cell)); }
 
   /// Adds a row that is null, or in a plain vector zero.
   void PushNull() { cells.push_back(C()); }

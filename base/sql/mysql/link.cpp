@@ -8,6 +8,7 @@
 #include <mutex>
 #include <utility>
 
+#include "base/net/errors.h"
 #include "base/net/resolver.h"
 #include "base/sql/mysql/handshake.h"
 #include "base/sql/mysql/mysql.h"
@@ -44,6 +45,21 @@ bool IsLibraryError(unsigned number) {
          (number >= CER_MIN_ERROR && number <= CER_MAX_ERROR);
 }
 
+/// Empty for any other failure, a refused certificate among them.
+std::string_view FailedNetworkOperation(unsigned number) {
+  switch (number) {
+    case CR_CONNECTION_ERROR:
+    case CR_CONN_HOST_ERROR:
+      return "dial";
+    case CR_SERVER_GONE_ERROR:
+    case CR_SERVER_LOST:
+    case CR_SERVER_LOST_EXTENDED:
+      return "read";
+    default:
+      return "";
+  }
+}
+
 }  // namespace
 
 Link::Link(const Target& target, std::string address)
@@ -68,7 +84,8 @@ Result<std::unique_ptr<Link>> Link::Connect(const Context& ctx, const Target& ta
     return ConnectTo(connecting, target, "");
   }
   std::optional<Error> firstFailure;
-  for (const net::IP& address : TRY(net::LookupIP(connecting, source.Host))) {
+  for (const net::IP& address :
+       TRY_OR(net::LookupIP(connecting, source.Host), net::NewOpError("dial", "tcp", "", error))) {
     auto link = ConnectTo(connecting, target, address.String());
     if (link || link.Err().As<ServerError>() != nullptr) {
       return link;
@@ -153,7 +170,9 @@ Error Link::Failure(MYSQL_STMT* statement) {
 Error Link::Failure(unsigned number, const char* message) {
   if (IsLibraryError(number)) {
     broken = true;
-    return errors::Format("mysql: %s", message);
+    Error failure = errors::Format("mysql: %s", message);
+    const std::string_view operation = FailedNetworkOperation(number);
+    return operation.empty() ? failure : net::NewOpError(operation, address.empty() ? "unix" : "tcp", "", failure);
   }
   if (number == ER_LOCK_DEADLOCK && transaction == Transaction::Open) {
     transaction = Transaction::Aborted;

@@ -77,10 +77,8 @@ TypeDescription DescribeType(const MYSQL_FIELD& field, bool parseTime) {
 
 Column Describe(const MYSQL_FIELD& field, bool parseTime) {
   const TypeDescription type = DescribeType(field, parseTime);
-  Column column{.Name = std::string(field.name),
-                .DatabaseType = std::string(type.name),
-                .Scan = type.scan,
-                .Nullable = (field.flags & NOT_NULL_FLAG) == 0};
+  // Whether it can be NULL is not known: the server flags columns as NOT NULL to which WITH ROLLUP adds one.
+  Column column{.Name = std::string(field.name), .DatabaseType = std::string(type.name), .Scan = type.scan};
   if (type.name == "DECIMAL") {
     // The length counts the point and the sign too.
     const int marks = (field.decimals > 0 ? 1 : 0) + ((field.flags & UNSIGNED_FLAG) == 0 ? 1 : 0);

@@ -2,10 +2,12 @@
 
 #include <poll.h>
 
+#include <algorithm>
 #include <array>
 #include <thread>
 #include <vector>
 
+#include "base/net/errors.h"
 #include "base/sql/postgres/postgres.h"
 #include "base/tasks/wait.h"
 #include "base/text/strings.h"
@@ -37,13 +39,19 @@ PGconn* StartConnecting(const Options& options) {
   return PQconnectStartParams(keys.data(), values.data(), 0);
 }
 
-Error RefusalIn(const PGresult* reply) {
-  const char* code = PQresultErrorField(reply, PG_DIAG_SQLSTATE);
-  const char* message = PQresultErrorField(reply, PG_DIAG_MESSAGE_PRIMARY);
-  if (code == nullptr || message == nullptr) {
-    return errors::Format("postgres: %s", text::TrimSpace(PQresultErrorMessage(reply)));
-  }
-  return errors::Of(ServerError{code, message});
+/// What libpq has to say of its last attempt to connect, or of anything else.
+std::string_view LastComplaint(const PGconn* handle) {
+  const std::string_view all = PQerrorMessage(handle);
+  const size_t attempt = all.rfind("connection to server ");
+  return attempt != std::string_view::npos ? all.substr(attempt) : all;
+}
+
+// libpq tells only in words whether it was the network that failed or the server that refused.
+bool IsNetworkFailure(std::string_view complaint) {
+  return std::ranges::any_of(
+      std::array{"Is the server running", "server closed the connection", "could not receive data from server",
+                 "could not send data to server", "SSL SYSCALL error", "SSL connection has been closed"},
+      [&](const char* phrase) { return complaint.contains(phrase); });
 }
 
 }  // namespace
@@ -52,28 +60,28 @@ Result<> Link::Connect(const Context& ctx, const Options& options) {
   const CancelScope connecting = ctx.WithDeadline(ConnectDeadline(options));
   handle = StartConnecting(TRY(WithHostAddresses(connecting, options)));
   if (PQstatus(handle) == CONNECTION_BAD) {
-    return LibraryFailure();
+    return LibraryFailure("dial");
   }
   // Unless it is told otherwise, libpq prints the server's notices on standard error.
   PQsetNoticeProcessor(
       handle, [](void*, const char*) {}, nullptr);
   for (auto state = PGRES_POLLING_WRITING; state != PGRES_POLLING_OK; state = PQconnectPoll(handle)) {
     if (state == PGRES_POLLING_FAILED) {
-      return LibraryFailure();
+      return LibraryFailure("dial");
     }
     TRY(tasks::WaitForDescriptor(connecting, PQsocket(handle), state == PGRES_POLLING_READING ? POLLIN : POLLOUT));
   }
-  return PQsetnonblocking(handle, 1) == 0 ? Result<>() : LibraryFailure();
+  return PQsetnonblocking(handle, 1) == 0 ? Result<>() : LibraryFailure("dial");
 }
 
 Result<> Link::Flush(const Context& ctx, int sent) {
   if (sent == 0) {
-    return LibraryFailure();
+    return LibraryFailure("write");
   }
   while (const int pending = PQflush(handle)) {
     if (pending < 0) {
       givenUp = true;
-      return LibraryFailure();
+      return LibraryFailure("write");
     }
     TRY(Wait(ctx, POLLIN | POLLOUT));
   }
@@ -143,14 +151,25 @@ Result<> Link::Wait(const Context& ctx, short events) {
   }
   if (PQconsumeInput(handle) == 0) {
     givenUp = true;
-    return LibraryFailure();
+    return LibraryFailure("read");
   }
   return {};
 }
 
-Error Link::LibraryFailure() const {
+Error Link::RefusalIn(const PGresult* reply) const {
+  const char* code = PQresultErrorField(reply, PG_DIAG_SQLSTATE);
+  const char* message = PQresultErrorField(reply, PG_DIAG_MESSAGE_PRIMARY);
+  return code != nullptr && message != nullptr ? errors::Of(ServerError{code, message}) : LibraryFailure("read");
+}
+
+Error Link::LibraryFailure(std::string_view operation) const {
+  const std::string_view complaint = LastComplaint(handle);
   // Further lines hold hints for people at a terminal.
-  return errors::Format("postgres: %s", text::Cut(PQerrorMessage(handle), "\n").Before);
+  Error failure = errors::Format("postgres: %s", text::Cut(complaint, "\n").Before);
+  if (IsNetworkFailure(complaint)) {
+    return net::NewOpError(operation, std::string_view(PQhost(handle)).starts_with('/') ? "unix" : "tcp", "", failure);
+  }
+  return failure;
 }
 
 }  // namespace lumeris::sql::postgres

@@ -3,6 +3,7 @@
 #include <libpq-fe.h>
 
 #include <memory>
+#include <string_view>
 
 #include "base/context/context.h"
 #include "base/sql/postgres/options.h"
@@ -40,7 +41,9 @@ class Link {
  private:
   Result<Reply> ReceiveAny(const Context& ctx);
   Result<> Wait(const Context& ctx, short events);
-  Error LibraryFailure() const;
+  Error RefusalIn(const PGresult* reply) const;
+  /// Why libpq fails. A network failure is a `net::OpError` of that operation.
+  Error LibraryFailure(std::string_view operation) const;
 
   PGconn* handle = nullptr;
   bool givenUp = false;

@@ -6,6 +6,7 @@
 #include <climits>
 #include <memory>
 
+#include "base/net/errors.h"
 #include "base/net/resolver.h"
 #include "base/sql/postgres/postgres.h"
 #include "base/tasks/clock.h"
@@ -52,7 +53,7 @@ Result<Options> WithHostAddresses(const Context& ctx, Options options) {
     return options;
   }
   // The two lists pair up; the name stays for the check of the server's certificate.
-  const std::vector<net::IP> addresses = TRY(net::LookupIP(ctx, host));
+  const std::vector<net::IP> addresses = TRY_OR(net::LookupIP(ctx, host), net::NewOpError("dial", "tcp", "", error));
   options["hostaddr"] = text::Join(addresses, ",", [](const net::IP& address) { return address.String(); });
   options["host"] = text::Join(std::vector(addresses.size(), host), ",");
   return options;
