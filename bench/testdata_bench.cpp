@@ -6,6 +6,8 @@
 #include <chrono>
 #include <cstdio>
 
+#include "base/tasks/clock.h"
+#include "pkg/services/featuremgmt/testkit/toggles.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/testdatasource/testdata.h"
 
@@ -41,7 +43,8 @@ size_t Print(const data::Frame& walk) {
 int main() {
   using namespace lumeris;
   const setting::Cfg cfg;
-  testdatasource::Service service(cfg);
+  const testkit::Toggles features;
+  testdatasource::Service service(cfg, features, tasks::Clock::System());
   const Time from = Time::FromUnix(1'650'000'000);
   const backend::QueryDataRequest request{.Queries = {{.RefID = "A",
                                                        .QueryType = "random_walk",

@@ -19,7 +19,8 @@ void WireBackEnds(Graph& graph) {
                                                                       *graph.Toggles, graph.Tracer, *graph.Clock)));
   graph.CoreBackEnds->Add("elasticsearch",
                           *graph.Keep(std::make_unique<elasticsearch::Service>(*graph.HTTPClientProvider)));
-  graph.CoreBackEnds->Add("testdata", *graph.Keep(std::make_unique<testdatasource::Service>(*graph.Cfg)));
+  graph.CoreBackEnds->Add(
+      "testdata", *graph.Keep(std::make_unique<testdatasource::Service>(*graph.Cfg, *graph.Toggles, *graph.Clock)));
   graph.CoreBackEnds->Add("zephrinlog",
                           *graph.Keep(std::make_unique<zephrinlog::Service>(*graph.HTTPClientProvider, *graph.Tracer)));
 }

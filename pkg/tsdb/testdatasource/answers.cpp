@@ -20,6 +20,9 @@ constexpr auto HouseLocations =
     std::to_array<std::string_view>({"Cellar", "Living room", "Porch", "Bedroom", "Guest room", "Kitchen", "Playroom",
                                      "Bathroom", "Outside", "Roof", "Terrace"});
 
+/// What a frame or a field takes by itself.
+constexpr size_t PartBytes = 256;
+
 /// Held where sums and differences can't overflow.
 int64_t Milliseconds(const Time& time) {
   constexpr int64_t Farthest = int64_t{1} << 61;
@@ -38,17 +41,20 @@ Result<> Budget::TakeRow(int64_t cells, size_t textBytes) {
   return Take(cells * CellBytes + static_cast<int64_t>(textBytes));
 }
 
-Result<> Budget::TakeFrame(const data::Frame& frame) {
-  constexpr size_t PartBytes = 256;  // Of a frame or field.
+Result<> Budget::TakeField(const data::Field& field) {
   constexpr size_t LabelBytes = 96;
-  size_t bytes = PartBytes + frame.Name.size();
-  for (const data::FieldPtr& field : frame.Fields) {
-    bytes += PartBytes + field->Name.size();
-    for (const auto& [name, value] : field->LabelsOrEmpty()) {
-      bytes += LabelBytes + name.size() + value.size();
-    }
+  size_t bytes = PartBytes + field.Name.size();
+  for (const auto& [name, value] : field.LabelsOrEmpty()) {
+    bytes += LabelBytes + name.size() + value.size();
   }
   return Take(static_cast<int64_t>(bytes));
+}
+
+Result<> Budget::TakeFrame(const data::Frame& frame) {
+  for (const data::FieldPtr& field : frame.Fields) {
+    TRY(TakeField(*field));
+  }
+  return Take(static_cast<int64_t>(PartBytes + frame.Name.size()));
 }
 
 Result<backend::QueryDataResponse> AnswerEach(const backend::QueryDataRequest& request, const FrameMaker& make) {
@@ -80,6 +86,10 @@ int64_t Steps::Count(int64_t most) const {
     return 0;
   }
   return Step > 0 ? std::min(most, (To - From - 1) / Step + 1) : most;
+}
+
+int64_t TwiceMaxDataPoints(const backend::DataQuery& query) {
+  return 2 * std::clamp(query.MaxDataPoints, int64_t{0}, int64_t{1} << 60);
 }
 
 std::string FrameNameForQuery(const simplejson::Json& model, int64_t index, const backend::DataQuery& query) {

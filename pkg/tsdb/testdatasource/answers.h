@@ -19,6 +19,8 @@ class Budget {
  public:
   /// The cells of a row, and the bytes of its texts.
   Result<> TakeRow(int64_t cells, size_t textBytes = 0);
+  /// A new field, without its cells.
+  Result<> TakeField(const data::Field& field);
   /// A new frame with its fields.
   Result<> TakeFrame(const data::Frame& frame);
 
@@ -46,6 +48,9 @@ struct Steps {
   int64_t To;
   int64_t Step;
 };
+
+/// How many points those scenarios make that give twice as many as asked for.
+int64_t TwiceMaxDataPoints(const backend::DataQuery& query);
 
 /// The "alias" of the query, or a name made of its reference id. Two special aliases give each series another name.
 std::string FrameNameForQuery(const simplejson::Json& model, int64_t index, const backend::DataQuery& query);

@@ -9,7 +9,11 @@
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/testdatasource/csv_data.h"
 #include "pkg/tsdb/testdatasource/fixed_data.h"
+#include "pkg/tsdb/testdatasource/logs.h"
+#include "pkg/tsdb/testdatasource/predictable.h"
 #include "pkg/tsdb/testdatasource/random_walk.h"
+#include "pkg/tsdb/testdatasource/usa.h"
+#include "plugin-sdk/backend/resource/httpadapter/handler.h"
 
 namespace lumeris::testdatasource {
 namespace {
@@ -28,6 +32,13 @@ std::vector<Scenario> Service::Scenarios() {
        HandleExponentialHeatmapBucketDataScenario},
       {"linear_heatmap_bucket_data", "Linear heatmap bucket data", HandleLinearHeatmapBucketDataScenario},
       {"random_walk", "Random Walk", HandleRandomWalkScenario},
+      {"predictable_pulse", "Predictable Pulse", HandlePredictablePulseScenario, "",
+       "Predictable Pulse returns a pulse wave where there is a datapoint every timeStepSeconds.\n"
+       "The wave cycles at timeStepSeconds*(onCount+offCount).\n"
+       "The cycle of the wave is based off of absolute time (from the epoch) which makes it predictable.\n"
+       "Timestamps will line up evenly on timeStepSeconds (For example, 60 seconds means times will all end in :00 "
+       "seconds)."},
+      {"predictable_csv_wave", "Predictable CSV Wave", HandlePredictableCSVWaveScenario},
       {"random_walk_table", "Random Walk Table", HandleRandomWalkTableScenario},
       {"slow_query", "Slow Query", HandleRandomWalkSlowScenario, "5s"},
       {"no_data_points", "No Data Points", HandleClientSideScenario},
@@ -35,6 +46,9 @@ std::vector<Scenario> Service::Scenarios() {
       {"csv_metric_values", "CSV Metric Values", HandleCSVMetricValuesScenario, "1,20,90,30,5,0"},
       {"streaming_client", "Streaming Client", HandleClientSideScenario},
       {"live", "Ardentix lumeris Live", HandleClientSideScenario},
+      {"simulation", "Simulation",
+       [this](const Context&, const backend::QueryDataRequest& request) { return sims.QueryData(request); }},
+      {"usa", "USA generated data", HandleUSAScenario},
       {"lumeris_api", "Ardentix lumeris API", HandleClientSideScenario},
       {"arrow", "Load Apache Arrow Data", HandleArrowScenario},
       {"annotations", "Annotations", HandleClientSideScenario},
@@ -42,6 +56,7 @@ std::vector<Scenario> Service::Scenarios() {
       {"random_walk_with_error", "Random Walk (with error)", HandleRandomWalkWithErrorScenario},
       {"server_error_500", "Conditional Error", HandleServerError500Scenario, "1,20,90,30,5,0",
        "Returns an error when the String Input field is empty"},
+      {"logs", "Logs", HandleLogsScenario},
       {"node_graph", "Node Graph", HandleClientSideScenario},
       {"raw_frame", "Raw Frames", HandleClientSideScenario},
       {"csv_file", "CSV File",
@@ -50,7 +65,15 @@ std::vector<Scenario> Service::Scenarios() {
   };
 }
 
-Service::Service(const setting::Cfg& cfg) : cfg(cfg), logger(log::New("tsdb.testdata")), scenarios(Scenarios()) {
+Service::Service(const setting::Cfg& cfg, const featuremgmt::FeatureToggles& features, tasks::Clock& clock)
+    : cfg(cfg),
+      features(features),
+      clock(clock),
+      logger(log::New("tsdb.testdata")),
+      sims(clock),
+      scenarios(Scenarios()),
+      resourceHandler(backend::httpadapter::New(
+          [this](http::ResponseWriter& writer, http::Request& request) { ServeResource(writer, request); })) {
   for (const Scenario& scenario : scenarios) {
     queryMux.HandleFunc(scenario.ID, scenario.Handler);
   }

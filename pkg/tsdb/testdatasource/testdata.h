@@ -4,10 +4,15 @@
 #include <vector>
 
 #include "pkg/infra/log/log.h"
+#include "pkg/tsdb/testdatasource/sims/engine.h"
 #include "plugin-sdk/backend/datasource/query_type_mux.h"
+#include "plugin-sdk/backend/resource.h"
 
 namespace lumeris::setting {
 struct Cfg;
+}
+namespace lumeris::featuremgmt {
+class FeatureToggles;
 }
 
 namespace lumeris::testdatasource {
@@ -23,25 +28,61 @@ struct Scenario {
 
 /// The back end "testdata", for trying out panels and alert rules without any server. A query names its scenario by its
 /// type or, in its model, by "scenarioId"; without either it gets a random walk.
-class Service final : public backend::QueryDataHandler {
+///
+/// Its resources list the scenarios, show and change the simulations, and help to try out resource calls. Its streams
+/// are random walks, and under "sim/" the simulations.
+class Service final : public backend::QueryDataHandler,
+                      public backend::CallResourceHandler,
+                      public backend::StreamHandler {
  public:
-  explicit Service(const setting::Cfg& cfg);
+  Service(const setting::Cfg& cfg, const featuremgmt::FeatureToggles& features, tasks::Clock& clock);
 
   Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override {
     return queryMux.QueryData(ctx, request);
   }
 
+  Result<> CallResource(const Context& ctx, const backend::CallResourceRequest& request,
+                        backend::CallResourceResponseSender& sender) override {
+    return resourceHandler->CallResource(ctx, request, sender);
+  }
+
+  /// Lets everybody in, also to streams that don't exist.
+  Result<backend::SubscribeStreamResponse> SubscribeStream(const Context& ctx,
+                                                           const backend::SubscribeStreamRequest& request) override;
+  /// Refuses everything.
+  Result<backend::PublishStreamResponse> PublishStream(const Context& ctx,
+                                                       const backend::PublishStreamRequest& request) override;
+  Result<> RunStream(const Context& ctx, const backend::RunStreamRequest& request,
+                     backend::StreamSender& sender) override;
+
  private:
+  struct TestStream;
+
   std::vector<Scenario> Scenarios();
   Result<backend::QueryDataResponse> HandleFallbackScenario(const Context& ctx,
                                                             const backend::QueryDataRequest& request) const;
   Result<backend::QueryDataResponse> HandleCsvFileScenario(const backend::QueryDataRequest& request) const;
   Result<data::FramePtr> LoadCsvFile(const std::string& name) const;
 
+  // resources.cpp
+
+  void ServeResource(http::ResponseWriter& writer, http::Request& request);
+  void TestGetHandler(http::ResponseWriter& writer, http::Request& request);
+  void GetScenariosHandler(http::ResponseWriter& writer, http::Request& request);
+  void TestStreamHandler(http::ResponseWriter& writer, http::Request& request);
+  void TestJSONHandler(http::ResponseWriter& writer, http::Request& request);
+
+  Result<> RunTestStream(const Context& ctx, std::string_view path, const TestStream& stream,
+                         backend::StreamSender& sender) const;
+
   const setting::Cfg& cfg;
+  const featuremgmt::FeatureToggles& features;
+  tasks::Clock& clock;
   const log::Logger logger;
+  sims::SimulationEngine sims;
   const std::vector<Scenario> scenarios;
   backend::datasource::QueryTypeMux queryMux;
+  const std::unique_ptr<backend::CallResourceHandler> resourceHandler;
 };
 
 }  // namespace lumeris::testdatasource

@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/tasks/clock.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "pkg/services/featuremgmt/testkit/toggles.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/testdatasource/testdata.h"
 
@@ -10,7 +12,8 @@
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace lumeris;
   static setting::Cfg cfg;
-  static testdatasource::Service service(cfg);
+  static const testkit::Toggles features;
+  static testdatasource::Service service(cfg, features, tasks::Clock::System());
 
   std::vector<std::string> parts = text::SplitN({reinterpret_cast<const char*>(data), size}, " ", 6);
   parts.resize(6);

@@ -3,14 +3,17 @@
 #include "base/crypto/encoding.h"
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
 #include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
 #include "pkg/plugins/client.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/services/featuremgmt/testkit/toggles.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/testdatasource/answers.h"
 #include "pkg/tsdb/testdatasource/csv_data.h"
 #include "plugin-sdk/data/arrow.h"
+#include "plugin-sdk/data/frame_meta.h"
 #include "plugin-sdk/data/testkit/frames.h"
 
 namespace lumeris::testdatasource {
@@ -64,7 +67,9 @@ class TestData : public testing::Test {
   const Context ctx;
   const testkit::TempFolder folder;
   setting::Cfg cfg;
-  Service service{cfg};
+  const lumeris::testkit::Toggles features;
+  lumeris::testkit::ManualClock clock;
+  Service service{cfg, features, clock};
 };
 
 constexpr std::string_view Times = "1970-01-01T00:00:00Z 1970-01-01T00:00:04Z 1970-01-01T00:00:08Z";
@@ -104,8 +109,35 @@ TEST_F(TestData, ScenariosAnswer) {
       {"csv_content", "{}", ""},
       {"csv_file", R"({"csvFileName": "a_1.csv"})", "A: a_1.csv[n 1]\n"},
       {"csv_file", "{}", ""},
+      {"predictable_pulse",
+       R"({"labels": "{a=1}", "pulseWave": {"timeStep": 3, "onCount": 1, "offCount": 2, "onValue": "null", "offValue": 5}})",
+       "A: A-series[Time 1970-01-01T00:00:00Z 1970-01-01T00:00:03Z 1970-01-01T00:00:06Z 1970-01-01T00:00:09Z, "
+       "Value{a=1} null 5 5 null]\n"},
+      {"predictable_csv_wave", R"({"csvWave": [{"timeStep": 4, "valuesCSV": " 1, nan,null,, "},
+                                               {"timeStep": 4, "valuesCSV": "7", "labels": "a=1", "name": "n"}]})",
+       "A: A-series[Time " + times + ", Value{} 1 NaN null] n[Time " + times + ", Value{a=1} 7 7 7]\n"},
+      {"predictable_csv_wave", R"({"csvWave": []})", "A:\n"},
+      {"usa", R"({"usa": {"period": "4ns", "fields": ["foo", "bar", "baz"], "states": ["X", "Y"]}})",
+       "A: [state X Y, foo 0.9092974268 0, bar -0.4161468365 1, baz -2.1850398632 0]\n"},
+      {"usa", R"({"usa": {"mode": "values-as-fields", "period": "4ns", "fields": ["a"], "states": ["X", "Y"]}})",
+       "A: a[X 0.9092974268, Y 0]\n"},
+      {"usa",
+       R"({"usa": {"mode": "values-as-labeled-fields", "period": "4ns", "fields": ["a", "b"], "states": ["X"]}})",
+       "A: a[{state=X} 0] b[{state=X} 0]\n"},
+      {"usa", R"({"usa": {"mode": "timeseries", "period": "5s", "fields": ["bar"], "states": ["X", "Y"]}})",
+       "A: bar[Time " + times + ", Value{state=X} -0.1269641614 -0.6478077482 -0.958615455] bar[Time " + times +
+           ", Value{state=Y} 1 -0.6733904463 -0.1606902426]\n"},
+      {"usa", R"({"usa": {"mode": "timeseries-wide", "period": "4s", "fields": ["bar", "a"], "states": ["X"]}})",
+       "A: [Time " + times + ", bar{state=X} 1 1 1, a{state=X} 0 0 0]\n"},
+      {"simulation", R"({"sim": {"key": {"type": "sine"}, "config": {"period": 32}}})",
+       "A: [Time " + times + ", Value 0 0.7071067811865475 1]\n"},
+      {"no_data_points", "{}", ""},
+      {"streaming_client", "{}", ""},
       {"live", "{}", ""},
+      {"lumeris_api", "{}", ""},
+      {"annotations", "{}", ""},
       {"node_graph", "{}", ""},
+      {"raw_frame", "{}", ""},
   };
   for (const auto& [type, model, answer] : cases) {
     EXPECT_EQ(Text(MUST(Ask({Query("A", type, model)}))), answer) << type << " " << model;
@@ -139,6 +171,71 @@ TEST_F(TestData, TablesAndHeatmapsHaveTheirShape) {
   }
 }
 
+TEST_F(TestData, LogsAreNewestFirst) {
+  const auto frame = [&](const std::string& model) {
+    return MUST(Ask({Query("A", "logs", model)})).Responses.at("A").Frames->front();
+  };
+  const data::FramePtr logs = frame("{}");
+  EXPECT_EQ(logs->Name, "A");
+  EXPECT_EQ(logs->Meta->PreferredVisualization.String(), "logs");
+  EXPECT_EQ(data::testkit::CellsText(*logs->Fields[0]),
+            "1970-01-01T00:00:10Z 1970-01-01T00:00:06Z 1970-01-01T00:00:02Z");
+  for (int64_t row = 0; row < 3; ++row) {
+    EXPECT_THAT(
+        *logs->Fields[1]->Find<std::string>(row),
+        testing::MatchesRegex(
+            R"(t=1970-01-01T00:00:[01][026]Z lvl=[a-z]* msg="Request Completed" logger=context userId=1 orgId=1 )"
+            R"(uname=admin method=GET path=/api/datasources/proxy/152/api/prom/label status=502 remote_addr=\[::1\] )"
+            R"(time_ms=1 size=0 referer="http://localhost:3000/explore\?left=%5B%22now-6h%22,%22now%22,)"
+            R"(%22Prometheus%202.x%22,%7B%7D,%7B%22ui%22:%5Btrue,true,true,%22none%22%5D%7D%5D")"));
+    EXPECT_THAT(*logs->Fields[3]->Find<std::string>(row), testing::AnyOf("srv-001", "srv-002"));
+  }
+  const data::FramePtr levels = frame(R"({"levelColumn": true, "lines": 2})");
+  EXPECT_EQ(levels->Rows(), 2);
+  EXPECT_EQ(text::Join(levels->Fields, " ", [](const auto& field) { return field->Name; }),
+            "time message container_id hostname level");
+  EXPECT_THAT(*levels->Fields[1]->Find<std::string>(0), testing::StartsWith("t=1970-01-01T00:00:10Z msg="));
+  EXPECT_EQ(frame(R"({"lines": -1})")->Rows(), 0);
+}
+
+TEST_F(TestData, APulseMustBeComplete) {
+  const std::string_view cases[] = {
+      "",
+      R"(, "timeStep": 3, "offCount": 1, "offValue": "5")",
+      R"(, "timeStep": 3.0, "offCount": 1, "offValue": 1)",
+      R"(, "timeStep": 0, "offCount": 1, "offValue": 1)",
+      R"(, "timeStep": 3, "offCount": -1, "offValue": 1)",
+      R"(, "timeStep": 9223372036854775, "offCount": 9, "offValue": 1)",
+      R"(, "timeStep": 3, "offCount": 9223372036854775807, "offValue": 1)",
+  };
+  for (const std::string_view rest : cases) {
+    const std::string model = text::Format(R"({"pulseWave": {"onCount": 1, "onValue": 1%s}})", rest);
+    EXPECT_EQ(Text(MUST(Ask({Query("A", "predictable_pulse", model)}))), "") << model;
+  }
+}
+
+TEST_F(TestData, WavesStartBeforeTheRange) {
+  // 10:00:30 to 11:00:30, an hour before a multiple of three minutes.
+  backend::DataQuery query =
+      Query("A", "predictable_pulse",
+            R"({"pulseWave": {"timeStep": 60, "onCount": 1, "offCount": 2, "onValue": 10, "offValue": 0}})");
+  query.TimeRange = {.From = Time::FromUnix(36'030), .To = Time::FromUnix(39'630)};
+  const data::FramePtr pulse = MUST(Ask({query})).Responses.at("A").Frames->front();
+  ASSERT_EQ(pulse->Rows(), 61);
+  EXPECT_EQ(pulse->Fields[0]->Find<Time>(0)->Unix(), 36'000);
+  EXPECT_THAT(data::testkit::CellsText(*pulse->Fields[1]), testing::StartsWith("10 0 0 10 0 0 10"));
+}
+
+TEST_F(TestData, OfStatesWithOneReferenceTheLastIsAnswered) {
+  const std::string model =
+      R"({"usa": {"mode": "values-as-fields", "period": "4ns", "states": ["X"], "fields": ["%s"]}})";
+  EXPECT_EQ(Text(MUST(Ask({Query("A", "usa", text::Format(model, "a")), Query("A", "usa", text::Format(model, "b"))}))),
+            "A: b[X 0]\n");
+  const auto all = MUST(Ask({Query("A", "usa", "{}")})).Responses.at("A").Frames->front();
+  EXPECT_EQ(all->Rows(), 51);
+  EXPECT_EQ(text::Join(all->Fields, " ", [](const auto& field) { return field->Name; }), "state foo bar baz");
+}
+
 TEST_F(TestData, BadQueriesFailTheRequest) {
   const std::tuple<std::string, std::string, std::string> cases[] = {
       {"arrow", R"({"stringInput": "QQ="})", "illegal base64 data"},
@@ -147,6 +244,16 @@ TEST_F(TestData, BadQueriesFailTheRequest) {
       {"csv_content", "{", "failed to parse query json: "},
       {"csv_content", R"({"csvContent": "a\n1,2"})", "failed to read line: record on line 2: wrong number of fields"},
       {"csv_content", R"({"csvContent": "\n"})", "failed to read header line: EOF"},
+      {"predictable_csv_wave", "{", ""},
+      {"predictable_csv_wave", "{}", ""},
+      {"predictable_csv_wave", R"({"csvWave": [{"timeStep": "1", "valuesCSV": "1"}]})", "timeStep"},
+      {"predictable_csv_wave", R"({"csvWave": [{"timeStep": 1, "valuesCSV": "1,abc"}]})",
+       "failed to parse value 'abc' into nullable float: "},
+      {"predictable_csv_wave", R"({"csvWave": [{"timeStep": 1, "valuesCSV": "1,,2"}]})", "failed to parse value ''"},
+      {"predictable_csv_wave", R"({"csvWave": [{"timeStep": 0, "valuesCSV": "1"}]})", ""},
+      {"usa", R"({"usa": {"states": "X"}})", "failed to parse query json: "},
+      {"usa", R"({"usa": {"period": "x"}})", "failed to parse query json: "},
+      {"usa", R"({"usa": {"period": "0"}})", "failed to parse query json: "},
       {"csv_file", "{", "failed to parse query json "},
       {"csv_file", R"({"csvFileName": "../a.csv"})", R"(invalid csv file name: "../a.csv")"},
       {"csv_file", R"({"csvFileName": "a.csv\n"})", R"(invalid csv file name: "a.csv\n")"},
@@ -172,10 +279,21 @@ TEST_F(TestData, AQueryNamesItsScenarioByTypeOrInItsModel) {
 }
 
 TEST_F(TestData, OneRequestMakesALimitedAmount) {
-  const std::string model =
-      R"({"seriesCount": 9223372036854775807, "drop": 100, "alias": ")" + std::string(10'000'000, 'x') + R"("})";
-  EXPECT_EQ(Text(MUST(Ask({Query("A", "random_walk", R"({"min": 1, "max": 1})"), Query("B", "random_walk", model)}))),
-            "A: [time " + std::string(Times) + ", A-series{} 1 1 1]\nB: (too much test data requested)\n");
+  const std::tuple<std::string, Duration, std::string> cases[] = {
+      {"random_walk", 4s,
+       R"({"seriesCount": 9223372036854775807, "drop": 100, "alias": ")" + std::string(10'000'000, 'x') + R"("})"},
+      {"logs", 0s, R"({"lines": 9223372036854775807})"},
+      {"usa", 0s, R"({"usa": {"mode": "timeseries"}})"},
+  };
+  for (const auto& [type, interval, model] : cases) {
+    backend::DataQuery query = Query("B", type, model);
+    query.Interval = interval;
+    query.MaxDataPoints = std::numeric_limits<int64_t>::max();
+    const backend::QueryDataResponse response = MUST(Ask({Query("A", type, "{}"), query}));
+    EXPECT_EQ(response.Responses.at("A").Frames->size(), 1) << type;
+    EXPECT_FALSE(response.Responses.at("B").Frames) << type;
+    EXPECT_EQ(response.Responses.at("B").Error, ErrTooMuchData) << type;
+  }
 }
 
 TEST_F(TestData, ASlowQueryEndsWithItsContext) {
