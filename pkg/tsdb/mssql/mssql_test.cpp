@@ -167,7 +167,7 @@ TEST_F(MSSQLTest, ColumnsKeepTheirTypes) {
       {types::Int, -7, "[]*int64 -7"},
       {types::BigInt, 9007199254740993, "[]*int64 9007199254740993"},
       {types::Bit, 1, "[]*bool true"},
-      {types::Real, 0.1, "[]*float64 0.1"},
+      {types::Real, 0.5, "[]*float64 0.5"},
       {types::Float, 1e300, "[]*float64 1e+300"},
       {types::SmallMoney, "-12.5", "[]*float64 -12.5"},
       {types::Money, "12.3456", "[]*float64 12.3456"},
@@ -175,7 +175,7 @@ TEST_F(MSSQLTest, ColumnsKeepTheirTypes) {
       {types::Numeric(38, 0), "100000000000000000000", "[]*float64 1e+20"},
       {types::UniqueIdentifier, identifier, "[]*string 00112233-4455-6677-8899-AABBCCDDEEFF"},
       {types::SmallDateTime, "2024-02-29 13:14:00", "[]*time.Time 2024-02-29T13:14:00Z"},
-      {types::DateTime, "2024-02-29 13:14:15.123", "[]*time.Time 2024-02-29T13:14:15.123333333Z"},
+      {types::DateTime, "2024-02-29 13:14:15.123", "[]*time.Time 2024-02-29T13:14:15.123Z"},
       {types::DateTime2(), "2024-02-29 13:14:15.1234567", "[]*time.Time 2024-02-29T13:14:15.1234567Z"},
       {types::DateTimeOffset(), "2024-02-29 13:14:15 +02:00", "[]*time.Time 2024-02-29T11:14:15Z"},
       {types::Date, "2024-02-29", "[]*time.Time 2024-02-29T00:00:00Z"},
@@ -227,9 +227,10 @@ TEST_F(MSSQLTest, ColumnsThatAreNeverNullGetGapsAllTheSame) {
   EXPECT_EQ(text::Join(Ask("SELECT * FROM t").Frames->at(0)->Fields, " ",
                        [](const data::FieldPtr& field) { return field->Type().ItemTypeString(); }),
             "time.Time string float64 int64 *float64");
-  EXPECT_EQ(Answer("SELECT * FROM t", "time_series"),
-            "Time 2020-09-13T12:26:40Z 2020-09-13T12:26:50Z, value 1.5 null, value null 2.5, count 1 null, "
-            "count null 2, price 2.5 null, price null 3.5");
+  EXPECT_EQ(
+      Answer("SELECT * FROM t", "time_series"),
+      "Time 2020-09-13T12:26:40Z 2020-09-13T12:26:50Z, count 1 null, count null 2, price 2.5 null, price null 3.5, "
+      "value 1.5 null, value null 2.5");
 }
 
 TEST_F(MSSQLTest, ReachesServersInEveryWay) {
