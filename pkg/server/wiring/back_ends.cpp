@@ -4,6 +4,7 @@
 #include "pkg/tsdb/influxdb/influxdb.h"
 #include "pkg/tsdb/prometheus/prometheus.h"
 #include "pkg/tsdb/elasticsearch/elasticsearch.h"
+#include "pkg/tsdb/mssql/mssql.h"
 #include "pkg/tsdb/testdatasource/testdata.h"
 #include "pkg/tsdb/zephrinlog/zephrinlog.h"
 
@@ -19,6 +20,7 @@ void WireBackEnds(Graph& graph) {
                                                                       *graph.Toggles, graph.Tracer, *graph.Clock)));
   graph.CoreBackEnds->Add("elasticsearch",
                           *graph.Keep(std::make_unique<elasticsearch::Service>(*graph.HTTPClientProvider)));
+  graph.CoreBackEnds->Add("mssql", *graph.Keep(std::make_unique<mssql::Service>(*graph.Cfg)));
   graph.CoreBackEnds->Add(
       "testdata", *graph.Keep(std::make_unique<testdatasource::Service>(*graph.Cfg, *graph.Toggles, *graph.Clock)));
   graph.CoreBackEnds->Add("zephrinlog",
