@@ -6,6 +6,7 @@
 #include "pkg/tsdb/elasticsearch/elasticsearch.h"
 #include "pkg/tsdb/mysql/mysql.h"
 #include "pkg/tsdb/postgres/postgres.h"
+#include "pkg/tsdb/mssql/mssql.h"
 #include "pkg/tsdb/testdatasource/testdata.h"
 #include "pkg/tsdb/zephrinlog/zephrinlog.h"
 
@@ -24,6 +25,7 @@ void WireBackEnds(Graph& graph) {
   graph.CoreBackEnds->Add("mysql",
                           *graph.Keep(std::make_unique<mysql::Service>(*graph.Cfg, *graph.HTTPClientProvider)));
   graph.CoreBackEnds->Add("postgres", *graph.Keep(std::make_unique<postgres::Service>(*graph.Cfg)));
+  graph.CoreBackEnds->Add("mssql", *graph.Keep(std::make_unique<mssql::Service>(*graph.Cfg)));
   graph.CoreBackEnds->Add(
       "testdata", *graph.Keep(std::make_unique<testdatasource::Service>(*graph.Cfg, *graph.Toggles, *graph.Clock)));
   graph.CoreBackEnds->Add("zephrinlog",

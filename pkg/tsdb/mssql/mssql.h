@@ -1,0 +1,31 @@
+#pragma once
+
+#include "pkg/tsdb/sqleng/sql_engine.h"
+#include "plugin-sdk/backend/datasource/instance_provider.h"
+
+namespace lumeris::setting {
+struct Cfg;
+}
+
+namespace lumeris::mssql {
+
+/// The back end "mssql". Its driver must be registered: `pellow::RegisterDrivers`.
+class Service final : public backend::QueryDataHandler {
+ public:
+  explicit Service(const setting::Cfg& cfg);
+
+  Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override;
+
+ private:
+  Result<std::shared_ptr<sqleng::DataSourceHandler>> NewInstance(
+      const backend::DataSourceInstanceSettings& settings) const;
+
+  const int64_t rowLimit;
+  const log::Logger logger;
+  backend::instancemgmt::InstanceManager<sqleng::DataSourceHandler> im;
+};
+
+/// The text that leads the driver to the data source, with its password.
+Result<std::string> GenerateConnectionString(const sqleng::DataSourceInfo& info, const log::Logger& logger);
+
+}  // namespace lumeris::mssql
