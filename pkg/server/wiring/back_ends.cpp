@@ -1,13 +1,17 @@
 #include "pellow/driver.h"
+#include "pkg/infra/metrics/metrics.h"
 #include "pkg/plugins/backendplugin/coreplugin/registry.h"
 #include "pkg/server/wiring/blocks.h"
-#include "pkg/tsdb/influxdb/influxdb.h"
-#include "pkg/tsdb/prometheus/prometheus.h"
 #include "pkg/tsdb/elasticsearch/elasticsearch.h"
 #include "pkg/tsdb/mysql/mysql.h"
 #include "pkg/tsdb/postgres/postgres.h"
 #include "pkg/tsdb/mssql/mssql.h"
+#include "pkg/tsdb/graphite/graphite.h"
+#include "pkg/tsdb/influxdb/influxdb.h"
+#include "pkg/tsdb/opentsdb/opentsdb.h"
+#include "pkg/tsdb/prometheus/prometheus.h"
 #include "pkg/tsdb/testdatasource/testdata.h"
+#include "pkg/tsdb/zephrinds/zephrinds.h"
 #include "pkg/tsdb/zephrinlog/zephrinlog.h"
 
 namespace lumeris::wiring {
@@ -31,6 +35,13 @@ void WireBackEnds(Graph& graph) {
   graph.CoreBackEnds->Add("zephrinlog",
                           *graph.Keep(std::make_unique<zephrinlog::Service>(*graph.HTTPClientProvider, *graph.Toggles,
                                                                             *graph.Tracer, *graph.Clock)));
+                          *graph.Keep(std::make_unique<zephrinlog::Service>(*graph.HTTPClientProvider, *graph.Tracer)));
+  graph.CoreBackEnds->Add("graphite",
+                          *graph.Keep(std::make_unique<graphite::Service>(*graph.HTTPClientProvider, *graph.Tracer)));
+  graph.CoreBackEnds->Add("opentsdb", *graph.Keep(std::make_unique<opentsdb::Service>(*graph.HTTPClientProvider)));
+  graph.ConsoleSources = graph.Keep(zephrinds::Sources());
+  graph.CoreBackEnds->Add(
+      "zephrin", *graph.Keep(std::make_unique<zephrinds::Service>(*graph.ConsoleSources, graph.Metrics->Registry())));
 }
 
 }  // namespace lumeris::wiring
