@@ -70,6 +70,18 @@ void MeasurePostgres() {
                  "--dbname=" + database.Name, "--no-align", "--tuples-only", "--output=/dev/null", "--command"});
 }
 
+void MeasureMySQL() {
+  const sql::testkit::TestDatabase database("mysql");
+  MUST(database.Open()->Exec({}, R"(
+      CREATE TABLE m AS SELECT FROM_UNIXTIME(1600000000 + seq DIV 100) AS time, CONCAT('series-', seq % 100) AS metric,
+                               seq * 0.5e0 AS value FROM seq_0_to_999999)"));
+  const auto [host, port, hasPort] = text::Cut(database.Host, ":");
+  MeasureSource("mysql", database,
+                {"mariadb", "--no-defaults", text::Concat("--host=", host), text::Concat("--port=", port),
+                 "--user=" + database.User, "--database=" + database.Name, "--quick", "--batch", "--skip-column-names",
+                 "--execute"});
+}
+
 }  // namespace
 }  // namespace lumeris
 
@@ -77,4 +89,5 @@ int main() {
   lumeris::log::SetOutputs({});
   lumeris::os::KeepFreedMemory();  // As the server does.
   lumeris::MeasurePostgres();
+  lumeris::MeasureMySQL();
 }
