@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/os/file.h"
+#include "base/sql/testkit/databases.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/installation.h"
@@ -11,7 +12,28 @@ namespace lumeris::tessaly {
 namespace {
 
 constexpr std::string_view Fence = "```\n";
-constexpr std::string_view Origin = "localhost:3000";
+
+/// Puts this test's servers in the place of those of the page, or the other way round.
+class Places {
+ public:
+  void Add(std::string_view onThePage, std::string_view here) { pairs.emplace_back(onThePage, here); }
+
+  std::string ToHere(std::string text) const {
+    for (const auto& [onThePage, here] : pairs) {
+      text = text::ReplaceAll(text, onThePage, here);
+    }
+    return text;
+  }
+  std::string ToThePage(std::string text) const {
+    for (const auto& [onThePage, here] : pairs) {
+      text = text::ReplaceAll(text, here, onThePage);
+    }
+    return text;
+  }
+
+ private:
+  std::vector<std::pair<std::string, std::string>> pairs;
+};
 
 struct Step {
   std::string Commands;
@@ -68,13 +90,19 @@ TEST_F(TourTest, EachCommandAnswersWhatThePageSays) {
     script += text::Concat(step.Commands, "echo; echo '", EndOfStep, "'\n");
   }
   const std::unique_ptr<testkit::Process> server = Start(Server());
-  const std::string here = "localhost:" + port;
+  const sql::testkit::TestDatabase shop("postgres");
+  Places places;
+  places.Add("localhost:3000", "localhost:" + port);
+  places.Add("localhost:5432", shop.Host);
+  places.Add(R"("database":"shop")", text::Format(R"("database":"%s")", shop.Name));
+  places.Add(R"("user":"reader")", text::Format(R"("user":"%s")", shop.User));
+  places.Add(R"([["shop"]])", text::Format(R"([["%s"]])", shop.Name));
   const testkit::TempFolder folder;
-  const testkit::Outcome tour = testkit::Run(
-      {.Arguments = {"bash"}, .Input = text::ReplaceAll(script, Origin, here), .Directory = folder.Path()});
+  const testkit::Outcome tour =
+      testkit::Run({.Arguments = {"bash"}, .Input = places.ToHere(script), .Directory = folder.Path()});
   EXPECT_EQ(tour.Status, 0) << tour.Output;
 
-  const std::string output = text::ReplaceAll(tour.Output, here, Origin);
+  const std::string output = places.ToThePage(tour.Output);
   const std::vector<std::string_view> answers = text::SplitViews(output, EndOfStep);
   ASSERT_EQ(answers.size(), steps.size() + 1) << output;
   for (size_t i = 0; i < steps.size(); ++i) {
