@@ -31,7 +31,7 @@ class Transport final : public RoundTripper {
         pool(std::make_shared<client::Pool>(PoolLimits(options), *options.Clock)) {}
 
   Result<Response> RoundTrip(Request request) override {
-    const client::Route route = TRY(client::Route::To(request.URL, options.Proxy));
+    const client::Route route = TRY(client::Route::To(request, options.Proxy));
     const client::RequestHead head = TRY(client::RequestHead::Of(request, route, options));
     TRY(request.Context.Check());
 

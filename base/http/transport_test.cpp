@@ -458,6 +458,25 @@ TEST_F(TransportTest, HandsOverAnUpgradedConnection) {
   Warm(transport);  // It no longer counts.
 }
 
+// A proxy that reads requests drops what it doesn't know, so a request for another protocol goes past it.
+TEST_F(TransportTest, TunnelsAnUpgradeThroughAProxy) {
+  transport = NewTransport({.Proxy = ProxyByRules({.HTTPProxy = server.URL()})});
+  Call call(transport, OutgoingRequest("GET", "http://db.test/", {{"Connection", "Upgrade"}, {"Upgrade", "echo"}}));
+  auto proxy = server.Accept();
+  EXPECT_THAT(proxy->ReadThrough(HeadEnd), testing::StartsWith("CONNECT db.test:80 HTTP/1.1\r\n"));
+  proxy->Send("HTTP/1.1 200 OK\r\n\r\n");
+  EXPECT_THAT(proxy->ReadThrough(HeadEnd), testing::StartsWith("GET / HTTP/1.1\r\nHost: db.test\r\n"));
+  proxy->Send(Okay);
+  EXPECT_EQ(MUST(BodyOf(call.Wait())), "ok");
+
+  // The tunnel stays open, but is of no use to requests that the proxy reads.
+  Call plain(transport, OutgoingRequest("GET", "http://db.test/"));
+  auto other = server.Accept();
+  EXPECT_THAT(other->ReadThrough(HeadEnd), testing::StartsWith("GET http://db.test/ HTTP/1.1\r\n"));
+  other->Send(Okay);
+  EXPECT_EQ(MUST(BodyOf(plain.Wait())), "ok");
+}
+
 TEST_F(TransportTest, NamesARefusedConnection) {
   const std::string address = text::Format("127.0.0.1:%d", lumeris::testkit::FreePort());
   EXPECT_FAILS(transport->RoundTrip(OutgoingRequest("GET", "http://" + address)),

@@ -36,13 +36,14 @@ Result<Endpoint> Endpoint::Of(const url::URL& url) {
                   .Secure = url.Scheme == "https"};
 }
 
-Result<Route> Route::To(const url::URL& url, const ProxyFunc& findProxy) {
+Result<Route> Route::To(const Request& request, const ProxyFunc& findProxy) {
   Route route;
-  route.Target = TRY(Endpoint::Of(url));
+  route.Target = TRY(Endpoint::Of(request.URL));
+  route.Upgrades = request.Header.HasToken("Connection", "upgrade");
   if (!findProxy) {
     return route;
   }
-  if (const std::optional<url::URL> proxy = TRY(findProxy(url))) {
+  if (const std::optional<url::URL> proxy = TRY(findProxy(request.URL))) {
     route.Proxy = TRY_OR(Endpoint::Of(*proxy), errors::Format("proxy: %w", error));
     if (proxy->User) {
       route.ProxyAuthorization = BasicAuthorization(proxy->User->Username, proxy->User->Password.value_or(""));
@@ -52,7 +53,10 @@ Result<Route> Route::To(const url::URL& url, const ProxyFunc& findProxy) {
 }
 
 std::string Route::Key() const {
-  return Proxy ? text::Join({KeyOf(Target), KeyOf(*Proxy), ProxyAuthorization}, " ") : KeyOf(Target);
+  if (!Proxy) {
+    return KeyOf(Target);
+  }
+  return text::Join({KeyOf(Target), KeyOf(*Proxy), ProxyAuthorization, SpeaksToProxy() ? "" : "tunnel"}, " ");
 }
 
 }  // namespace lumeris::http::client

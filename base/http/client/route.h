@@ -5,6 +5,10 @@
 
 #include "base/http/forward_proxy.h"
 
+namespace lumeris::http {
+struct Request;
+}
+
 /// The inner parts of the transport. Only for base/http.
 namespace lumeris::http::client {
 
@@ -23,10 +27,10 @@ struct Endpoint {
 
 /// The way to a request's server.
 struct Route {
-  static Result<Route> To(const url::URL& url, const ProxyFunc& findProxy);
+  static Result<Route> To(const Request& request, const ProxyFunc& findProxy);
 
   /// Whether the proxy reads the requests, rather than tunnelling them.
-  bool SpeaksToProxy() const { return Proxy && !Target.Secure; }
+  bool SpeaksToProxy() const { return Proxy && !Target.Secure && !Upgrades; }
 
   /// The same for all routes that can share a connection.
   std::string Key() const;
@@ -34,6 +38,7 @@ struct Route {
   Endpoint Target;
   std::optional<Endpoint> Proxy;
   std::string ProxyAuthorization;  ///< May be empty.
+  bool Upgrades = false;           ///< The request asks for another protocol, which a proxy can't read.
 };
 
 }  // namespace lumeris::http::client

@@ -20,6 +20,14 @@ bool IsWord(std::string_view name) {
          std::ranges::all_of(name, [](char letter) { return text::IsAsciiAlphanumeric(letter) || letter == '_'; });
 }
 
+/// The user, the address or the database.
+Result<std::string> ReadName(std::string_view written, const DataSource& source) {
+  if (!source.Escaped) {
+    return std::string(written);
+  }
+  return TRY_OR(url::PathUnescape(written), Invalid("a name has a malformed escape"));
+}
+
 Result<> ReadHostAndPort(std::string_view address, DataSource& source) {
   const auto parts = net::SplitHostPort(address).Or({std::string(text::Trim(address, "[]")), ""});
   if (!parts.Host.empty()) {
@@ -32,10 +40,11 @@ Result<> ReadHostAndPort(std::string_view address, DataSource& source) {
 }
 
 Result<> ReadServer(std::string_view server, DataSource& source) {
-  auto [protocol, address, hasAddress] = text::Cut(server, "(");
-  if (hasAddress && !text::ConsumeSuffix(address, ")")) {
+  auto [protocol, written, hasAddress] = text::Cut(server, "(");
+  if (hasAddress && !text::ConsumeSuffix(written, ")")) {
     return Invalid("the address lacks its closing parenthesis");
   }
+  const std::string address = TRY(ReadName(written, source));
   if (protocol == "unix") {
     source.Socket = address.empty() ? "/tmp/mysql.sock" : address;
     return {};
@@ -51,7 +60,9 @@ Result<> ReadParameter(std::string_view name, std::string value, DataSource& sou
   if (namesCharset && !IsWord(value)) {
     return errors::New("not a name");
   }
-  if (name == "charset") {
+  if (name == "escaped") {
+    source.Escaped = TRY(text::ParseBool(value));
+  } else if (name == "charset") {
     source.Charset = std::move(value);
   } else if (name == "collation") {
     source.Charset = text::Cut(value, "_").Before;
@@ -99,17 +110,17 @@ Result<DataSource> ParseDataSource(std::string_view text) {
     return Invalid("the slash before the database name is missing");
   }
   DataSource source;
+  const text::Halves databaseAndQuery = text::Cut(back, "?");
+  TRY(ReadParameters(databaseAndQuery.After, source));
+  source.Database = TRY(ReadName(databaseAndQuery.Before, source));
+
   const auto [account, server, hasAccount] = text::CutLast(front, "@");
   if (hasAccount) {
     const text::Halves parts = text::Cut(account, ":");
-    source.User = parts.Before;
+    source.User = TRY(ReadName(parts.Before, source));
     source.Password = parts.After;
   }
   TRY(ReadServer(hasAccount ? server : front, source));
-
-  const text::Halves databaseAndQuery = text::Cut(back, "?");
-  source.Database = databaseAndQuery.Before;
-  TRY(ReadParameters(databaseAndQuery.After, source));
   return source;
 }
 

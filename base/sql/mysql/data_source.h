@@ -13,7 +13,8 @@ namespace lumeris::sql::mysql {
 /// A connection text: "user:password@tcp(host:port)/database?name=value&name=value", or with "unix(path)".
 ///
 /// Everything but the slash may be left out. The password is taken as it stands and ends at the last "@" before the
-/// last slash. Values of parameters are escaped as in a URL's query.
+/// last slash. Values of parameters are escaped as in a URL's query; so that every user, address and database can be
+/// written, "escaped=true" says that these are escaped too, as in a URL's path.
 struct DataSource {
   std::string User;
   std::string Password;
@@ -21,6 +22,8 @@ struct DataSource {
   int Port = 3306;
   std::string Socket;  ///< The path of a Unix socket, used in place of host and port.
   std::string Database;
+
+  bool Escaped = false;  ///< "escaped": how the text was written.
 
   std::string Charset = "utf8mb4";  ///< "charset", or the one that "collation" belongs to.
   std::string Collation;            ///< "collation"

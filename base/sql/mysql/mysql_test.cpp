@@ -20,6 +20,8 @@ TEST(MySQLDataSourceTest, FindsAccountServerAndDatabase) {
       {":@tcp([::1]:1)/", "||::1|1||"},
       {"tcp([::1])/a", "||::1|3306||a"},
       {"/console", "||127.0.0.1|3306||console"},
+      {"a%3Ab:c%3Ad@unix(/e%29%40f)/g%3Fh", "a%3Ab|c%3Ad|127.0.0.1|3306|/e%29%40f|g%3Fh"},
+      {"a%3Ab+:c%3Ad@unix(/e%29%40f)/g%3Fh%2Fi%253F?escaped=true", "a:b+|c%3Ad|127.0.0.1|3306|/e)@f|g?h/i%3F"},
   };
   for (const auto& [written, expected] : cases) {
     const DataSource source = MUST(ParseDataSource(written));
@@ -31,7 +33,8 @@ TEST(MySQLDataSourceTest, FindsAccountServerAndDatabase) {
 
 TEST(MySQLDataSourceTest, RefusesWithoutRepeatingTheText) {
   for (const char* written : {"me:secret@tcp(db)", "me:secret@tcp(db/a", "me:secret/a", "me:secret@tcp(db:port)/a",
-                              "me:secret@/a?parseTime=secret", "me:secret@/a?collation=a;b", "me:secret@/a?x=%zz"}) {
+                              "me:secret@/a?parseTime=secret", "me:secret@/a?collation=a;b", "me:secret@/a?x=%zz",
+                              "secret%zz@/a?escaped=true"}) {
     EXPECT_FAILS(ParseDataSource(written), ::testing::Not(HasSubstr("secret"))) << written;
   }
 }

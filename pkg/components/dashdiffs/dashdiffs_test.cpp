@@ -121,6 +121,7 @@ TEST(DashboardDiff, LaysOutBothDocumentsInOne) {
   const struct {
     std::string_view Base, Changed;
     std::vector<std::string> Lines;  // The change, the left and the right line, then the text.
+    Layout For = Layout::Page;
   } cases[] = {
       {R"({"a":1,"b":2})",
        R"({"a":1,"b":2,"c":3})",
@@ -134,13 +135,22 @@ TEST(DashboardDiff, LaysOutBothDocumentsInOne) {
        R"({"a":[false,1000000,{},null]})",
        {"0 1 1 {", R"(0 2 2  "a": [)", "1 0 3   false,", "5 3 4   1e+06,", "2 4 0   2.5,", "1 0 5   {", "1 0 6   }",
         "5 5 7   null", "0 6 8  ]", "0 7 9 }"}},
+      {R"({"a":["\n",2,3,[4,5,8]]})",
+       R"({"a":[3,"\n",5,2,[4,6,8]]})",
+       {"0 1 1 {", R"(0 2 2  "a": [)", R"(5 3 3   0: "\n",)", "1 0 4   2: 5,", "5 4 5   1: 2,", "2 5 0   2: 3,",
+        "1 0 6   0: 3,", "0 6 7   3: [", "5 7 8    0: 4,", "2 8 0    1: 5,", "1 0 9    1: 6", "5 9 10    2: 8",
+        "0 10 11   ]", "0 11 12  ]", "0 12 13 }"},
+       Layout::Terminal},
   };
-  for (const auto& [base, changed, expected] : cases) {
+  for (const auto& [base, changed, expected, layout] : cases) {
     std::vector<std::string> printed;
-    MUST(FormatLines(Compare(Parsed(base), Parsed(changed)).value(), [&](const JSONLine& line) {
-      printed.push_back(text::Format("%d %d %d %s%s", static_cast<int>(line.Change), line.LeftLine, line.RightLine,
-                                     std::string(line.Indent, ' '), line.Text));
-    }));
+    MUST(FormatLines(
+        Compare(Parsed(base), Parsed(changed)).value(),
+        [&](const JSONLine& line) {
+          printed.push_back(text::Format("%d %d %d %s%s", static_cast<int>(line.Change), line.LeftLine, line.RightLine,
+                                         std::string(line.Indent, ' '), line.Text));
+        },
+        layout));
     EXPECT_EQ(printed, expected);
   }
 }

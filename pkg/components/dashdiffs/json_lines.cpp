@@ -2,6 +2,7 @@
 
 #include "base/text/format.h"
 #include "base/text/numbers.h"
+#include "base/text/quote.h"
 #include "base/text/strings.h"
 
 namespace lumeris::dashdiffs {
@@ -14,7 +15,8 @@ namespace {
 
 class JSONFormatter {
  public:
-  explicit JSONFormatter(const std::function<void(const JSONLine&)>& take) : take(take) {}
+  JSONFormatter(const std::function<void(const JSONLine&)>& take, Layout layout)
+      : take(take), isForTerminal(layout == Layout::Terminal) {}
 
   Result<> Format(const Delta& document) {
     PrintBrace('{');
@@ -51,27 +53,35 @@ class JSONFormatter {
 
   Result<> PrintDelta(const Delta& delta) {
     const int64_t left = open.back().Left;
+    const std::string oldName = open.back().IsArray ? ElementName(delta.OldIndex) : delta.Name;
+    const std::string newName = open.back().IsArray ? ElementName(delta.NewIndex) : delta.Name;
     switch (delta.What) {
       case Delta::Kind::Added:
-        PrintRecursive(delta.Name, delta.New, ChangeType::Added);
+        PrintRecursive(newName, delta.New, ChangeType::Added);
         open.back().Left = left;
         return {};
       case Delta::Kind::Deleted:
-        PrintRecursive(delta.Name, delta.Old, ChangeType::Deleted);
+        PrintRecursive(oldName, delta.Old, ChangeType::Deleted);
         return {};
       case Delta::Kind::Modified:
-        PrintRecursive(delta.Name, delta.Old, ChangeType::Old);
+        PrintRecursive(oldName, delta.Old, ChangeType::Old);
         open.back().Left = left;
-        PrintRecursive(delta.Name, delta.New, ChangeType::New);
+        PrintRecursive(newName, delta.New, ChangeType::New);
         return {};
       case Delta::Kind::Object:
       case Delta::Kind::Array:
-        PrintOpening(delta.Name, delta.Old, ChangeType::Same);
+        PrintOpening(oldName, delta.Old, ChangeType::Same);
         TRY(PrintInner(delta));
         PrintClosing(delta.Old, ChangeType::Same);
         return {};
       case Delta::Kind::Moved:
-        break;
+        if (!isForTerminal) {
+          break;
+        }
+        PrintRecursive(oldName, delta.Old, ChangeType::Deleted);
+        open.back().Left = left;
+        PrintRecursive(newName, delta.Old, ChangeType::Added);
+        return {};
     }
     return errors::Format("unknown Delta type detected Moved{OldIndex: %d, NewIndex: %d}", delta.OldIndex,
                           delta.NewIndex);
@@ -79,7 +89,7 @@ class JSONFormatter {
 
   void PrintPart(const json::Value& container, size_t index, ChangeType change) {
     if (container.IsArray()) {
-      PrintRecursive("", container.At(index), change);
+      PrintRecursive(ElementName(index), container.At(index), change);
     } else {
       const json::Member& member = container.Members()[index];
       PrintRecursive(member.Key(), member.GetValue(), change);
@@ -125,17 +135,25 @@ class JSONFormatter {
     CloseLine();
   }
 
+  std::string ElementName(size_t index) const { return isForTerminal ? text::FormatUint(index) : ""; }
+
+  std::string Quoted(std::string_view text) const {
+    return isForTerminal ? text::Quote(text) : text::Concat("\"", text, "\"");
+  }
+
   void PrintKey(std::string_view name) {
     if (!open.back().IsArray) {
       line.Key = name;
-      line.Text = text::Concat("\"", name, "\": ");
+      line.Text = text::Concat(Quoted(name), ": ");
+    } else if (isForTerminal) {
+      line.Text = text::Concat(name, ": ");
     }
   }
 
   void PrintValue(const json::Value& value) {
     if (const auto text = value.AsString()) {
       line.Val = value;
-      line.Text += text::Concat("\"", *text, "\"");
+      line.Text += Quoted(*text);
     } else if (const auto number = value.AsDouble()) {
       line.Val = *number;
       text::AppendFloat(line.Text, *number, text::FloatLayout::General);
@@ -166,6 +184,7 @@ class JSONFormatter {
   }
 
   const std::function<void(const JSONLine&)>& take;
+  const bool isForTerminal;
   std::vector<Container> open;
   JSONLine line;
   int64_t lineCount = 0;
@@ -175,8 +194,8 @@ class JSONFormatter {
 
 }  // namespace
 
-Result<> FormatLines(const Delta& document, const std::function<void(const JSONLine&)>& take) {
-  return JSONFormatter(take).Format(document);
+Result<> FormatLines(const Delta& document, const std::function<void(const JSONLine&)>& take, Layout layout) {
+  return JSONFormatter(take, layout).Format(document);
 }
 
 }  // namespace lumeris::dashdiffs

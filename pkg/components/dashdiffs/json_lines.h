@@ -33,10 +33,15 @@ struct JSONLine {
 };
 RECORD(JSONLine);
 
+enum class Layout : uint8_t {
+  Page,      ///< Texts stand as they are. An element that has moved is a failure.
+  Terminal,  ///< Texts are escaped, and elements have their place before them. Those that have moved go and come.
+};
+
 /// Lays out the old document, an object, with what is new in its place and the new members of an object behind the
 /// others, and hands over line after line: large documents have hundreds of thousands. The left lines spell the old
-/// document and the right ones the new, but for the order of members, commas and escapes. Fails on an element that has
-/// moved.
-Result<> FormatLines(const Delta& document, const std::function<void(const JSONLine&)>& take);
+/// document and the right ones the new, but for the order of members, commas and escapes.
+Result<> FormatLines(const Delta& document, const std::function<void(const JSONLine&)>& take,
+                     Layout layout = Layout::Page);
 
 }  // namespace lumeris::dashdiffs

@@ -1,11 +1,17 @@
 #include "pellow/driver.h"
+#include "pkg/infra/metrics/metrics.h"
 #include "pkg/plugins/backendplugin/coreplugin/registry.h"
 #include "pkg/server/wiring/blocks.h"
-#include "pkg/tsdb/influxdb/influxdb.h"
-#include "pkg/tsdb/prometheus/prometheus.h"
 #include "pkg/tsdb/elasticsearch/elasticsearch.h"
+#include "pkg/tsdb/graphite/graphite.h"
+#include "pkg/tsdb/influxdb/influxdb.h"
 #include "pkg/tsdb/mssql/mssql.h"
+#include "pkg/tsdb/mysql/mysql.h"
+#include "pkg/tsdb/opentsdb/opentsdb.h"
+#include "pkg/tsdb/postgres/postgres.h"
+#include "pkg/tsdb/prometheus/prometheus.h"
 #include "pkg/tsdb/testdatasource/testdata.h"
+#include "pkg/tsdb/zephrinds/zephrinds.h"
 #include "pkg/tsdb/zephrinlog/zephrinlog.h"
 
 namespace lumeris::wiring {
@@ -13,18 +19,24 @@ namespace lumeris::wiring {
 void WireBackEnds(Graph& graph) {
   pellow::RegisterDrivers();
   graph.CoreBackEnds = graph.Keep(coreplugin::Registry());
-  graph.CoreBackEnds->Add("influxdb",
-                          *graph.Keep(std::make_unique<influxdb::Service>(*graph.HTTPClientProvider, *graph.Clock)));
-  graph.CoreBackEnds->Add(
-      "prometheus", *graph.Keep(std::make_unique<prometheus::Service>(*graph.HTTPClientProvider, *graph.Cfg,
-                                                                      *graph.Toggles, graph.Tracer, *graph.Clock)));
-  graph.CoreBackEnds->Add("elasticsearch",
-                          *graph.Keep(std::make_unique<elasticsearch::Service>(*graph.HTTPClientProvider)));
-  graph.CoreBackEnds->Add("mssql", *graph.Keep(std::make_unique<mssql::Service>(*graph.Cfg)));
-  graph.CoreBackEnds->Add(
-      "testdata", *graph.Keep(std::make_unique<testdatasource::Service>(*graph.Cfg, *graph.Toggles, *graph.Clock)));
-  graph.CoreBackEnds->Add("zephrinlog",
-                          *graph.Keep(std::make_unique<zephrinlog::Service>(*graph.HTTPClientProvider, *graph.Tracer)));
+  graph.ConsoleSources = graph.Keep(zephrinds::Sources());
+
+  const auto add = [&](const char* plugin, auto backEnd) {
+    graph.CoreBackEnds->Add(plugin, *graph.Keep(std::move(backEnd)));
+  };
+  const setting::Cfg& cfg = *graph.Cfg;
+  const httpclient::Provider& clients = *graph.HTTPClientProvider;
+  add("elasticsearch", std::make_unique<elasticsearch::Service>(clients));
+  add("graphite", std::make_unique<graphite::Service>(clients, *graph.Tracer));
+  add("influxdb", std::make_unique<influxdb::Service>(clients, *graph.Clock));
+  add("mssql", std::make_unique<mssql::Service>(cfg));
+  add("mysql", std::make_unique<mysql::Service>(cfg, clients));
+  add("opentsdb", std::make_unique<opentsdb::Service>(clients));
+  add("postgres", std::make_unique<postgres::Service>(cfg));
+  add("prometheus", std::make_unique<prometheus::Service>(clients, cfg, *graph.Toggles, graph.Tracer, *graph.Clock));
+  add("testdata", std::make_unique<testdatasource::Service>(cfg, *graph.Toggles, *graph.Clock));
+  add("zephrin", std::make_unique<zephrinds::Service>(*graph.ConsoleSources, graph.Metrics->Registry()));
+  add("zephrinlog", std::make_unique<zephrinlog::Service>(clients, *graph.Toggles, *graph.Tracer, *graph.Clock));
 }
 
 }  // namespace lumeris::wiring

@@ -89,6 +89,7 @@ namespace updatechecker { class PluginsService; class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
+namespace zephrinds { struct Sources; }
 }  // namespace lumeris
 // clang-format on
 
@@ -139,6 +140,7 @@ class Graph {
   const featuremgmt::FeatureToggles* Toggles = nullptr;
 
   coreplugin::Registry* CoreBackEnds = nullptr;
+  zephrinds::Sources* ConsoleSources = nullptr;
   const plugins::config::Cfg* PluginCfg = nullptr;
   plugins::registry::InMemory* PluginRegistry = nullptr;
   plugins::process::Manager* PluginProcesses = nullptr;

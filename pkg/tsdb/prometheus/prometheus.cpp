@@ -5,7 +5,9 @@
 #include "pkg/infra/localcache/cache.h"
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/tsdb/prometheus/buffered/api_error.h"
+#include "pkg/tsdb/prometheus/buffered/buffered.h"
 #include "pkg/tsdb/prometheus/buffered/transport_options.h"
+#include "pkg/tsdb/prometheus/comparison.h"
 #include "pkg/tsdb/prometheus/querydata/query_data.h"
 #include "pkg/tsdb/prometheus/resource/resource.h"
 #include "pkg/tsdb/prometheus/utils/utils.h"
@@ -20,6 +22,7 @@ constexpr std::string_view VersionKey = "version";
 
 /// What is kept for one data source.
 struct Service::Instance {
+  const buffered::Buffered Buffered;
   const querydata::QueryData QueryData;
   const resource::Resource Resource;
   /// Holds the answer to "version-detect".
@@ -49,12 +52,15 @@ Result<std::shared_ptr<Service::Instance>> Service::NewInstance(
                                                 errors::Format("error creating transport options: %v", error));
   const http::Client httpClient =
       TRY_OR(httpClients.New(std::move(options)), errors::Format("error creating http client: %v", error));
+  buffered::APIClient apiClient = TRY_OR(buffered::CreateClient(httpClient.Transport, settings.URL),
+                                         errors::Format("error creating prom client: %v", error));
   const json::Value data = TRY(utils::GetJsonData(settings));
-  std::string timeInterval = TRY(maputil::GetStringOptional(data, "timeInterval"));
+  const std::string timeInterval = TRY(maputil::GetStringOptional(data, "timeInterval"));
   const client::Client promClient(httpClient, std::string(data["httpMethod"].AsString().value_or("")), settings.URL);
   return std::make_shared<Instance>(
-      querydata::QueryData(promClient, std::move(timeInterval),
-                           features.IsEnabled(featuremgmt::FlagPrometheusWideSeries), tracer, logger),
+      buffered::Buffered(std::move(apiClient), timeInterval, tracer, logger),
+      querydata::QueryData(promClient, timeInterval, features.IsEnabled(featuremgmt::FlagPrometheusWideSeries), tracer,
+                           logger),
       resource::Resource(promClient, logger), localcache::New(clock, 1min, 5min));
 }
 
@@ -63,7 +69,45 @@ Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const 
     return errors::New("query contains no queries");
   }
   const std::shared_ptr<Instance> instance = TRY(instances.Get(ctx, request.PluginContext));
-  return instance->QueryData.Execute(ctx, request);
+  if (features.IsEnabled(featuremgmt::FlagPrometheusStreamingJSONParser) ||
+      features.IsEnabled(featuremgmt::FlagPrometheusWideSeries)) {
+    return instance->QueryData.Execute(ctx, request);
+  }
+  if (features.IsEnabled(featuremgmt::FlagPrometheusStreamingJSONParserTest)) {
+    return QueryBothWays(ctx, *instance, request);
+  }
+  return instance->Buffered.ExecuteTimeSeriesQuery(ctx, request);
+}
+
+Result<backend::QueryDataResponse> Service::QueryBothWays(const Context& ctx, const Instance& instance,
+                                                          const backend::QueryDataRequest& request) {
+  const log::Logger log = logger.FromContext(ctx);
+  log.Debug("PrometheusStreamingJSONParserTest", "req", MaskedRequest(request));
+  backend::QueryDataResponse streamed;
+  tasks::Group other(ctx);
+  other.Start([&](const Context& ctx) -> Result<> {
+    streamed = TRY(instance.QueryData.Execute(ctx, request));
+    return {};
+  });
+  Result<backend::QueryDataResponse> response = instance.Buffered.ExecuteTimeSeriesQuery(ctx, request);
+  const Result<> streaming = other.Wait();
+  if (response && !streaming) {
+    log.Debug("PrometheusStreamingJSONParserTest error in streaming client", "err", streaming.Err());
+  } else if (!response && streaming) {
+    log.Debug("PrometheusStreamingJSONParserTest error in buffer but not streaming", "err", response.Err());
+  }
+
+  // The comparison outlives the request, whose caller may change the frames.
+  const Result<std::string> written = response.Or({}).MarshalJSON();
+  if (!written) {
+    log.Debug("PrometheusStreamingJSONParserTest error marshaling data", "jsonErr", written.Err());
+    return response;
+  }
+  comparisons.Start([log, written = *written, streamed = std::move(streamed)](const Context& /*ctx*/) -> Result<> {
+    ReportDiff(log, written, streamed);
+    return {};
+  });
+  return response;
 }
 
 Result<> Service::CallResource(const Context& ctx, const backend::CallResourceRequest& request,

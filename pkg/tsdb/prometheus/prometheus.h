@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/tasks/group.h"
 #include "pkg/infra/log/log.h"
 #include "plugin-sdk/backend/data.h"
 #include "plugin-sdk/backend/datasource/instance_provider.h"
@@ -27,7 +28,8 @@ class Tracer;
 
 namespace lumeris::prometheus {
 
-/// The back end "prometheus". Its resources are those of the server's own API, and "version-detect".
+/// The back end "prometheus". Its resources are those of the server's own API, and "version-detect". Feature toggles
+/// choose which of two ways answers a query, or that both do and are compared.
 class Service final : public backend::QueryDataHandler, public backend::CallResourceHandler {
  public:
   /// All must outlive the service. The tracer may be null.
@@ -45,6 +47,10 @@ class Service final : public backend::QueryDataHandler, public backend::CallReso
 
   Result<std::shared_ptr<Instance>> NewInstance(const backend::DataSourceInstanceSettings& settings) const;
 
+  /// The buffered way's answer. Whether the streaming one's is the same comes out later.
+  Result<backend::QueryDataResponse> QueryBothWays(const Context& ctx, const Instance& instance,
+                                                   const backend::QueryDataRequest& request);
+
   const httpclient::Provider& httpClients;
   const setting::Cfg& cfg;
   const featuremgmt::FeatureToggles& features;
@@ -52,6 +58,7 @@ class Service final : public backend::QueryDataHandler, public backend::CallReso
   tasks::Clock& clock;
   const log::Logger logger;
   backend::instancemgmt::InstanceManager<Instance> instances;
+  tasks::Group comparisons{{}, tasks::Group::OnFailure::KeepGoing};
 };
 
 /// Whether a query has failed because the server, or the way to it, answered so.

@@ -6,11 +6,13 @@
 #include "base/testkit/manual_clock.h"
 #include "base/text/strings.h"
 #include "pkg/infra/httpclient/provider.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/featuremgmt/testkit/toggles.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/prometheus/buffered/api_error.h"
 #include "pkg/tsdb/prometheus/testkit/prometheus_server.h"
+#include "plugin-sdk/data/frame_meta.h"
 #include "plugin-sdk/data/testkit/frames.h"
 
 namespace lumeris::prometheus {
@@ -42,7 +44,7 @@ class PrometheusService : public testing::Test, private backend::CallResourceRes
   lumeris::testkit::ManualClock clock;
   const std::unique_ptr<httpclient::Provider> clients = httpclient::NewProvider();
   const setting::Cfg cfg;
-  const lumeris::testkit::Toggles toggles{featuremgmt::FlagPrometheusStreamingJSONParser};
+  const lumeris::testkit::Toggles toggles;
   Service service{*clients, cfg, toggles, nullptr, clock};
 
  private:
@@ -106,6 +108,85 @@ TEST_F(PrometheusService, SaysWhyADataSourceCannotBeUsed) {
   EXPECT_FAILS(failure("[", {{}}), testing::StartsWith("error creating transport options: "));
   EXPECT_FAILS(failure(R"({"tlsAuthWithCACert":true})", {{}}), testing::StartsWith("error creating http client: "));
   EXPECT_FAILS(failure(R"({"timeInterval":15})", {{}}), "the field 'timeInterval' should be a string");
+  EXPECT_FAILS(service.QueryData(ctx, {.PluginContext = DataSource("http://me:secret@db:port"), .Queries = {{}}}),
+               AllOf(testing::StartsWith("error creating prom client: "), Not(HasSubstr("secret"))));
+}
+
+TEST_F(PrometheusService, TogglesChooseTheWay) {
+  std::string methods;  // The buffered way posts, the streaming one does not unless it is told to.
+  http::testkit::TestServer server([&](http::ResponseWriter& writer, http::Request& request) {
+    methods += request.Method;
+    writer.Write(R"({"status":"success","data":{"resultType":"matrix","result":[{"values":[[1,"1"]]}]}})").Ignore();
+  });
+  const std::tuple<lumeris::testkit::Toggles, std::string_view, data::FrameType> cases[] = {
+      {{}, "POST", data::FrameTypeTimeSeriesMany},
+      {{featuremgmt::FlagPrometheusStreamingJSONParser, featuremgmt::FlagPrometheusStreamingJSONParserTest},
+       "GET",
+       data::FrameTypeTimeSeriesMany},
+      {{featuremgmt::FlagPrometheusWideSeries}, "GET", data::FrameTypeTimeSeriesWide},
+  };
+  for (const auto& [enabled, method, type] : cases) {
+    methods.clear();
+    Service chosen(*clients, cfg, enabled, nullptr, clock);
+    const backend::QueryDataResponse response = MUST(
+        chosen.QueryData(ctx, {.PluginContext = DataSource(server.URL()), .Queries = {{.RefID = "A", .JSON = "{}"}}}));
+    EXPECT_EQ(methods, method);
+    EXPECT_EQ(response.Responses.at("A").Frames->front()->Meta->Type, type);
+  }
+}
+
+TEST_F(PrometheusService, ComparesBothWaysInTheBackground) {
+  const PrometheusServer server({.Samples = "# TYPE load gauge\nload{job=\"a\x1b\"} NaN 1600000015\n"});
+  http::testkit::TestServer odd([&](http::ResponseWriter& writer, http::Request& request) {
+    writer.WriteHeader(request.Method == "POST" ? 200 : 502);
+    writer.Write(request.Method == "POST" ? R"({"status":"success","data":{"resultType":"matrix","result":[]}})" : "no")
+        .Ignore();
+  });
+  const lumeris::testkit::Toggles both{featuremgmt::FlagPrometheusStreamingJSONParserTest};
+  // The messages, and what is printed.
+  const auto compare = [&](const std::string& url, std::string model) {
+    const lumeris::testkit::LogCapture capture;
+    testing::internal::CaptureStdout();
+    {
+      Service comparing(*clients, cfg, both, nullptr, clock);
+      const backend::QueryDataResponse response = MUST(comparing.QueryData(
+          ctx, {.PluginContext = DataSource(url),
+                .Headers = {{"Cookie", "session=s"}},
+                .Queries = {{.RefID = "A",
+                             .TimeRange = {Time::FromUnix(1'600'000'000), Time::FromUnix(1'600'000'030)},
+                             .JSON = std::move(model)}}}));
+      // The server does so while the comparison runs.
+      for (const data::FramePtr& frame : *response.Responses.at("A").Frames) {
+        frame->Name = "changed";
+      }
+    }
+    std::string said;
+    for (const std::string& line : capture.Lines()) {
+      EXPECT_THAT(line, Not(AnyOf(HasSubstr("session=s"), HasSubstr("none"))));
+      if (const auto message = text::Cut(line, "PrometheusStreamingJSONParserTest "); message.Found) {
+        said += std::string(message.After) + "\n";
+      }
+    }
+    return said + testing::internal::GetCapturedStdout();
+  };
+  EXPECT_THAT(compare(server.URL(), R"({"expr":"load"})"),
+              AllOf(HasSubstr("Cookie:xxxxx"), testing::EndsWith("\nresponses are the same\"\n")));
+  // The streaming way says the step of a single point too.
+  EXPECT_THAT(compare(server.URL(), R"({"expr":"load","instant":true})"),
+              AllOf(HasSubstr("\nbuffer and streaming data are different\"\n {\n   \"results\": {\n"),
+                    HasSubstr("\n\x1b[30;42m+                  \"interval\": 15000\x1b[0m\n"),
+                    HasSubstr("\"job\": \"a\\x1b\"\n"), testing::EndsWith("\n }\n\n")));
+  EXPECT_THAT(compare(odd.URL(), R"({"expr":"load"})"),
+              testing::EndsWith("\nerror in streaming client\" err=\"received empty response from prometheus\"\n"
+                                "buffer and streaming data are different\"\n"
+                                " {\n"
+                                "   \"results\": {\n"
+                                "\x1b[30;41m-    \"A\": {\x1b[0m\n"
+                                "\x1b[30;41m-      \"frames\": [\x1b[0m\n"
+                                "\x1b[30;41m-      ]\x1b[0m\n"
+                                "\x1b[30;41m-    }\x1b[0m\n"
+                                "   }\n"
+                                " }\n\n"));
 }
 
 TEST(PrometheusErrors, AreConvertedForPeople) {
@@ -129,19 +210,24 @@ TEST_F(PrometheusService, GetsExemplarsFromARealServer) {
   // By the second time it has stored what it read the first time.
   MUST(read.Receive(ctx));
   MUST(read.Receive(ctx));
-  const backend::QueryDataResponse response = MUST(
-      service.QueryData(ctx, {.PluginContext = DataSource(server.URL()),
-                              .Queries = {{.RefID = "A",
-                                           .TimeRange = {Time::FromUnix(1'599'999'000), Time::FromUnix(1'600'001'000)},
-                                           .JSON = R"({"expr":"hits_total","exemplar":true})"}}}));
-  EXPECT_THAT(data::testkit::FrameText(*response.Responses.at("A").Frames->back()),
-              AllOf(testing::StartsWith("\"exemplar\""), HasSubstr("2020-09-13T12:26:40.25Z"), HasSubstr(": 0.5\n"),
-                    HasSubstr(R"("trace" []string null null: x)")));
+  const lumeris::testkit::Toggles streaming{featuremgmt::FlagPrometheusStreamingJSONParser};
+  Service streamingService(*clients, cfg, streaming, nullptr, clock);
+  for (Service* way : {&service, &streamingService}) {
+    const backend::QueryDataResponse response = MUST(
+        way->QueryData(ctx, {.PluginContext = DataSource(server.URL()),
+                             .Queries = {{.RefID = "A",
+                                          .TimeRange = {Time::FromUnix(1'599'999'000), Time::FromUnix(1'600'001'000)},
+                                          .JSON = R"({"expr":"hits_total","exemplar":true})"}}}));
+    EXPECT_THAT(data::testkit::FrameText(*response.Responses.at("A").Frames->back()),
+                AllOf(testing::StartsWith("\"exemplar\""), HasSubstr("2020-09-13T12:26:40.25Z"), HasSubstr(": 0.5\n"),
+                      HasSubstr(R"("trace" []string null null: x)")));
+  }
 }
 
 struct Installation {
   std::string_view Database;
   std::string_view Toggle;
+  std::string_view Details = ": details: ";  ///< Behind what the server says against a query.
 };
 
 class PrometheusOnTheServer : public testing::TestWithParam<Installation> {
@@ -174,9 +260,9 @@ hits_total{job="api",instance="b:1"} 1e300 1600000035
 };
 
 INSTANTIATE_TEST_SUITE_P(, PrometheusOnTheServer,
-                         testing::Values(Installation{"sqlite3", featuremgmt::FlagPrometheusStreamingJSONParser},
-                                         Installation{"postgres", featuremgmt::FlagPrometheusStreamingJSONParser},
-                                         Installation{"mysql", featuremgmt::FlagPrometheusStreamingJSONParser}),
+                         testing::Values(Installation{"sqlite3", featuremgmt::FlagPrometheusStreamingJSONParser, ""},
+                                         Installation{"sqlite3", featuremgmt::FlagPrometheusStreamingJSONParserTest},
+                                         Installation{"postgres", ""}, Installation{"mysql", ""}),
                          [](const auto& instance) {
                            return text::Concat(instance.param.Database, "_", instance.param.Toggle);
                          });
@@ -200,7 +286,7 @@ constexpr std::string_view Answers = R"_({"results": {
   "B": {"frames": [{"schema": {"name": "{job=\"api\"}", "meta": {"custom": {"resultType": "vector"}}},
                     "data": {"values": [[1600000035000], [4]]}}]},
   "C": {"frames": [{"data": {"values": [[1600000035000], [4]]}}]},
-  "D": {"error": "bad_data: 1:5: parse error: unclosed left parenthesis"}}})_";
+  "D": {"error": "bad_data: 1:5: parse error: unclosed left parenthesis%s"}}})_";
 
 constexpr std::string_view UnderAnExpression = R"_(
   {"refId": "A", "datasource": {"uid": "%s"}, "expr": "max(hits_total)", "instant": true},
@@ -208,7 +294,8 @@ constexpr std::string_view UnderAnExpression = R"_(
 
 TEST_P(PrometheusOnTheServer, SamplesArriveAsTheyAreStored) {
   for (const std::string_view method : {"POST", "GET"}) {
-    EXPECT_THAT(Ask(text::ReplaceAll(Queries, "%s", method)), Answered(400, Answers));
+    EXPECT_THAT(Ask(text::ReplaceAll(Queries, "%s", method)),
+                Answered(400, text::ReplaceAll(Answers, "%s", GetParam().Details)));
     EXPECT_THAT(Ask(text::ReplaceAll(UnderAnExpression, "%s", method)),
                 Answered(200, R"({"results": {"B": {"frames": [{"data": {"values": [[10]]}}]}}})"));
 

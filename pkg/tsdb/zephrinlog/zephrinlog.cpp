@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/http/transport.h"
 #include "base/text/strings.h"
 #include "pkg/infra/httpclient/provider.h"
 #include "pkg/infra/tracing/tracing.h"
@@ -51,10 +52,14 @@ bool IsResource(std::string_view url, std::string_view decodedPath) {
 
 }  // namespace
 
-Service::Service(const httpclient::Provider& clients, tracing::Tracer& tracer)
+Service::Service(const httpclient::Provider& clients, const featuremgmt::FeatureToggles& features,
+                 tracing::Tracer& tracer, tasks::Clock& clock)
     : im(backend::datasource::NewInstanceManager<DatasourceInfo>(NewInstanceSettings(clients))),
+      features(features),
       plog(log::New("tsdb.zephrinlog")),
-      tracer(tracer) {}
+      tracer(tracer),
+      clock(clock),
+      tailTransport(http::NewTransport({.Dial = http::DialTCP({}), .TLSHandshakeTimeout = 0s})) {}
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
   const std::shared_ptr<DatasourceInfo> info = TRY(GetDSInfo(ctx, request.PluginContext));

@@ -5,10 +5,12 @@
 #include "base/http/testkit/test_server.h"
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
 #include "base/text/strings.h"
 #include "pkg/infra/httpclient/provider.h"
 #include "pkg/infra/tracing/testkit/recording_tracer.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/services/featuremgmt/testkit/toggles.h"
 #include "pkg/tsdb/zephrinlog/frame.h"
 #include "pkg/tsdb/zephrinlog/query.h"
 #include "plugin-sdk/data/frame_meta.h"
@@ -98,7 +100,9 @@ class ZephrinLog : public testing::Test {
   Sender sender;
   tracing::testkit::RecordingTracer tracer;
   const std::unique_ptr<httpclient::Provider> clients = httpclient::NewProvider();
-  Service service{*clients, tracer};
+  const testkit::Toggles toggles;
+  lumeris::testkit::ManualClock clock;
+  Service service{*clients, toggles, tracer, clock};
 };
 
 TEST_F(ZephrinLog, SendsWhatTheQuerySays) {

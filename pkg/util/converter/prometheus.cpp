@@ -5,8 +5,8 @@
 #include <numeric>
 #include <unordered_map>
 
-#include "base/json/reader.h"
 #include "base/text/numbers.h"
+#include "pkg/util/converter/tokens.h"
 #include "plugin-sdk/data/frame_meta.h"
 
 namespace lumeris::converter {
@@ -18,55 +18,6 @@ using backend::DataResponse;
 /// answer must not take all memory that way.
 constexpr size_t MostEmptyCells = 20'000'000;
 constexpr errors::Named ErrTooSparse{"the answer is too sparse for one frame"};
-
-// Where an object, an array or a text is due, null reads as an empty one.
-
-template <class Visitor>
-void ForEachMember(json::Reader& reader, Visitor visit) {
-  if (reader.SkipNull()) {
-    return;
-  }
-  reader.BeginObject();
-  while (const std::optional<std::string_view> key = reader.NextKey()) {
-    visit(*key);
-  }
-}
-
-template <class Visitor>
-void ForEachItem(json::Reader& reader, Visitor visit) {
-  if (reader.SkipNull()) {
-    return;
-  }
-  reader.BeginArray();
-  while (reader.NextItem()) {
-    visit();
-  }
-}
-
-std::string_view ReadText(json::Reader& reader) {
-  return reader.SkipNull() ? "" : reader.ReadString();
-}
-
-// For arrays of a fixed length.
-
-void ExpectItem(json::Reader& reader) {
-  if (!reader.NextItem()) {
-    reader.Fail("array is too short");
-  }
-}
-
-void ExpectArrayEnd(json::Reader& reader) {
-  if (reader.NextItem()) {
-    reader.Fail("array is too long");
-  }
-}
-
-void ReadLabels(json::Reader& reader, data::Labels& labels) {
-  ForEachMember(reader, [&](std::string_view name) {
-    std::string& value = labels[std::string(name)];
-    value = ReadText(reader);
-  });
-}
 
 data::RawMessage LabelsToRawJson(const data::Labels& labels) {
   return data::RawMessage(labels.MarshalJSON());

@@ -62,8 +62,7 @@ void AddMetadata(const Query& query, bool isWide, const data::Frames& frames) {
 
 Result<backend::QueryDataResponse> QueryData::Execute(const Context& ctx,
                                                       const backend::QueryDataRequest& request) const {
-  const auto alert = request.Headers.find("FromAlert");
-  const bool fromAlert = alert != request.Headers.end() && alert->second == "true";
+  const bool fromAlert = prometheus::utils::IsFromAlert(request);
   backend::QueryDataResponse response;
   for (const backend::DataQuery& dataQuery : request.Queries) {
     const Query query = TRY(prometheus::models::Parse(dataQuery, timeInterval, fromAlert));

@@ -1,0 +1,19 @@
+#include <cstdint>
+
+#include "base/json/json.h"
+#include "pkg/tsdb/graphite/response.h"
+#include "plugin-sdk/backend/data.h"
+
+// The input is an answer.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  using namespace lumeris;
+  const auto series =
+      json::Unmarshal<std::vector<graphite::TargetResponseDTO>>({reinterpret_cast<const char*>(data), size});
+  if (!series) {
+    return 0;
+  }
+  if (const Result<data::Frames> frames = graphite::ToDataFrames(*series)) {
+    MUST(backend::QueryDataResponse{.Responses = {{"A", {.Frames = *frames}}}}.MarshalJSON());
+  }
+  return 0;
+}

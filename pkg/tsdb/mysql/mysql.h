@@ -1,0 +1,38 @@
+#pragma once
+
+#include "pkg/tsdb/sqleng/sql_engine.h"
+#include "plugin-sdk/backend/datasource/instance_provider.h"
+
+namespace lumeris::httpclient {
+class Provider;
+}
+namespace lumeris::setting {
+struct Cfg;
+}
+
+/// The back end "mysql", for MySQL and MariaDB.
+namespace lumeris::mysql {
+
+class Service final : public backend::QueryDataHandler {
+ public:
+  /// `clients` reads the TLS settings of data sources, which are those of the HTTP ones.
+  Service(const setting::Cfg& cfg, const httpclient::Provider& clients);
+
+  Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override;
+
+ private:
+  Result<std::shared_ptr<sqleng::DataSourceHandler>> NewInstance(
+      const backend::DataSourceInstanceSettings& settings) const;
+  /// Registers the settings with the driver, and answers the name that they got; empty for a connection without TLS.
+  Result<std::string> RegisterTLS(const backend::DataSourceInstanceSettings& settings) const;
+
+  const int64_t rowLimit;
+  const httpclient::Provider& clients;
+  const log::Logger logger;
+  backend::instancemgmt::InstanceManager<sqleng::DataSourceHandler> im;
+};
+
+/// The driver's connection text. `tls` is the name of registered settings, or empty.
+std::string ConnectionString(const sqleng::DataSourceInfo& info, std::string_view password, std::string_view tls);
+
+}  // namespace lumeris::mysql
