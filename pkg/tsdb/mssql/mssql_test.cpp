@@ -371,7 +371,8 @@ TEST(MSSQLOnConsoleTest, AnswersAndStopsForAClientThatLeaves) {
     testkit::Caller admin = console.As(account);
     ASSERT_THAT(
         admin.Post("/api/datasources", text::Format(R"({"name": "ms", "uid": "ms", "type": "mssql", "access": "proxy",
-                                            "url": "%s:%d", "user": "sa", "secureJsonData": {"password": "secret"}})",
+                                            "url": "%s:%d", "user": "sa", "jsonData": {"maxOpenConns": 1},
+                                            "secureJsonData": {"password": "secret"}})",
                                                     server.Host(), server.Port())),
         Answered(200));
     constexpr std::string_view Query = R"json({"from": "1600000000000", "to": "1600000060000", "queries": [
