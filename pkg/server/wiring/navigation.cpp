@@ -11,6 +11,7 @@ void WireNavigation(Graph& graph) {
                                                       .Stars = *graph.Stars,
                                                       .Features = *graph.Toggles,
                                                       .Dashboards = *graph.Dashboards,
+                                                      .Guardians = *graph.Guardians,
                                                       .AccessService = *graph.AccessService,
                                                       .KVStore = *graph.KVStore,
                                                       .APIKeys = *graph.APIKeys}));

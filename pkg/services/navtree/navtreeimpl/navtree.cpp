@@ -11,6 +11,7 @@
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/datasources/accesscontrol.h"
 #include "pkg/services/featuremgmt/toggles.h"
+#include "pkg/services/guardian/guardian.h"
 #include "pkg/services/navtree/navtreeimpl/service.h"
 #include "pkg/services/star/star.h"
 #include "pkg/setting/cfg.h"
@@ -143,7 +144,8 @@ Result<std::vector<NavLink>> ServiceImpl::BuildStarredItemsNavLinks(const ReqCon
     }
     Result<models::Dashboard> dashboard =
         services.Dashboards.GetDashboard(c.Ctx(), {.Id = id, .OrgId = c.OrgID, .WithoutData = true});
-    if (dashboard) {
+    // Anybody may star any id, and a title tells something too.
+    if (dashboard && services.Guardians.New(c.Ctx(), id, c.OrgID, c.User())->CanView().Or(false)) {
       found.push_back(std::move(*dashboard));
     }
   }

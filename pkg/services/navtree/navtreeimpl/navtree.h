@@ -10,6 +10,7 @@ namespace accesscontrol { class AccessControl; class Service; }
 namespace apikey { class Service; }
 namespace dashboards { class DashboardService; }
 namespace featuremgmt { class FeatureToggles; }
+namespace guardian { class Guardians; }
 namespace kvstore { class KVStore; }
 namespace plugins { class Store; }
 namespace pluginsettings { class Service; }
@@ -28,6 +29,7 @@ struct Services {
   star::Service& Stars;
   const featuremgmt::FeatureToggles& Features;
   dashboards::DashboardService& Dashboards;
+  guardian::Guardians& Guardians;
   accesscontrol::Service& AccessService;
   kvstore::KVStore& KVStore;
   apikey::Service& APIKeys;

@@ -207,6 +207,27 @@ TEST(NavTree, ListsStarredDashboardsByTitle) {
       << "51 are tried, one of which is in another organisation";
 }
 
+TEST(NavTree, KeepsQuietAboutStarredDashboardsThatTheCallerMayNotRead) {
+  for (const std::string_view settings : {std::string_view(), WithoutAccessControl}) {
+    NavConsole console{std::string(settings)};
+    Caller admin = console.As(console.Admin());
+    EXPECT_THAT(admin.Post("/api/folders", R"({"title":"Closed","uid":"closed"})"), Answered(200));
+    EXPECT_THAT(admin.Post("/api/folders/closed/permissions", R"({"items":[]})"), Answered(200));
+    std::vector<std::string> ids;
+    for (const char* dashboard :
+         {R"({"dashboard":{"title":"Secret"},"folderUid":"closed"})", R"({"dashboard":{"title":"Public"}})"}) {
+      ids.push_back(admin.Post("/api/dashboards/db", dashboard).Json()["id"].NumberText());
+    }
+    Caller viewer = console.As(console.NewUser("vera"));
+    for (const std::string& id : ids) {
+      EXPECT_THAT(viewer.Post("/api/user/stars/dashboard/" + id), Answered(200));
+    }
+    const json::Value starred = Find(viewer.Get("/nav").Json(), "starred")["children"];
+    ASSERT_EQ(starred.Items().size(), 1U) << settings;
+    EXPECT_EQ(starred.Items()[0]["text"].AsString(), "Public");
+  }
+}
+
 TEST(NavTree, NamesTheCallerAndTheServer) {
   NavConsole console("[auth.anonymous]\nenabled = true\nhide_version = true\n");
   const auto helpOf = [](Caller caller) {
