@@ -58,22 +58,20 @@ void IndexPage::RegisterRoutes(routing::RouteRegister& routes) const {
   routes.Get("/profile/password", RequireSignedInNoAnonymous, index);
   signedIn("/styleguide");
 
-  orgAdmin("/org/", EvalAny(EvalAll(ActionOrgsRead, ActionOrgsWrite),
-                            EvalAll(ActionOrgsPreferencesRead, ActionOrgsPreferencesWrite)));
-  allOrgs("/org/new", EvalAll(ActionOrgsRead, ActionOrgsCreate));
+  orgAdmin("/org/", OrgPrefsPageAccess);
+  allOrgs("/org/new", OrgCreationAccess);
   orgAdmin("/org/users", ActionOrgUsersRead);
   routes.Get("/org/users/new", RequireOrgAdmin, index);
   orgAdmin("/org/users/invite", ActionOrgUsersAdd);
   teams("/org/teams", ActionTeamsRead);
-  teams("/org/teams/edit/*",
-        EvalAll(ActionTeamsRead, EvalAny(ActionTeamsCreate, ActionTeamsWrite, ActionTeamsPermissionsWrite)));
+  teams("/org/teams/edit/*", TeamEditAccess);
   teams("/org/teams/new", ActionTeamsCreate);
   orgAdmin("/org/serviceaccounts", serviceaccounts::ActionRead);
   orgAdmin("/org/serviceaccounts/:serviceAccountId", serviceaccounts::ActionRead);
-  orgAdmin("/org/apikeys/", ActionAPIKeyRead);
+  orgAdmin("/org/apikeys/", APIKeyListAccess);
 
   namespace ds = datasources;
-  orgAdmin("/datasources/", EvalAll(ds::ActionRead, EvalAny(ds::ActionCreate, ds::ActionDelete, ds::ActionWrite)));
+  orgAdmin("/datasources/", ds::ConfigurationPageAccess);
   orgAdmin("/datasources/new", EvalAll(ds::ActionRead, ds::ActionCreate));
   orgAdmin("/datasources/edit/*", EvalAll(ds::ActionRead, ds::ActionWrite));
   orgAdmin("/datasources/correlations", ds::ActionRead);
@@ -85,8 +83,8 @@ void IndexPage::RegisterRoutes(routing::RouteRegister& routes) const {
   administration("/admin/users", {ActionUsersRead, ScopeGlobalUsersAll});
   administration("/admin/users/create", ActionUsersCreate);
   administration("/admin/users/edit/:id", ActionUsersRead);
-  allOrgs("/admin/orgs", ActionOrgsRead);
-  allOrgs("/admin/orgs/edit/:id", ActionOrgsRead);
+  allOrgs("/admin/orgs", OrgListAccess);
+  allOrgs("/admin/orgs/edit/:id", OrgListAccess);
   administration("/admin/stats", ActionServerStatsRead);
   serverAdmin("/admin/storage/*");
   administration("/admin/ldap", ActionLDAPStatusRead);

@@ -70,9 +70,7 @@ Result<std::vector<NavLink>> ServiceImpl::SetupConfigNodes(const ReqContext& c) 
   const bool hidesAPIKeys = TRY(HidesAPIKeys(c));
 
   std::vector<NavLink> links;
-  if (hasAccess(FallbackOrgAdmin,
-                EvalAll(datasources::ActionRead,
-                        EvalAny(datasources::ActionCreate, datasources::ActionDelete, datasources::ActionWrite)))) {
+  if (hasAccess(FallbackOrgAdmin, datasources::ConfigurationPageAccess)) {
     links.push_back({.Id = "datasources",
                      .Text = "Data sources",
                      .Description = "Add and configure data sources",
