@@ -180,6 +180,15 @@ TEST(FrontendLog, IsNotFloodedBySmallReports) {
                 Answered(202));
     EXPECT_LT(lengthOf(log), 10 << 20);
   }
+  {
+    Console console;
+    const testkit::LogCapture log;
+    const std::string frames = R"({"frames": [{"filename": "%"}, {"filename": "%"}]})";
+    EXPECT_THAT(console.Stranger().Post(Sentry, text::Concat(R"({"exception": {"values": [{"stacktrace": )", frames,
+                                                             R"(}, {"stacktrace": )", frames, "}]}}")),
+                Answered(202));
+    EXPECT_EQ(log.Find("Error resolving stack trace frame source location").size(), 1);
+  }
   std::string logs = "{}";
   for (int i = 0; i < 20'000; ++i) {
     logs += ",{}";

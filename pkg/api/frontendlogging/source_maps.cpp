@@ -17,7 +17,7 @@ constexpr std::string_view BuildPath = "/public/build/";
 constexpr std::string_view PluginsPath = "/public/plugins/";
 constexpr std::string_view CoreModule = "core";
 
-constexpr size_t MaxMissing = 1000;
+constexpr size_t MaxUseless = 1000;
 constexpr size_t MaxScriptLength = 250;
 
 /// Where the map of a script lies, which is named relative to its folder.
@@ -25,13 +25,14 @@ std::string MapBeside(std::string_view folder, std::string_view script) {
   return path::Join(folder, path::Clean(text::Concat("/", script, ".map")));
 }
 
-std::string FmtStacktrace(const Context& ctx, const FrontendSentryExceptionValue& value, SourceMapStore& store) {
-  static const log::Logger logger = log::New("frontendlogging");
+/// Of all failures to resolve a frame, `failure` keeps the first.
+std::string FmtStacktrace(const Context& ctx, const FrontendSentryExceptionValue& value, SourceMapStore& store,
+                          std::optional<Error>& failure) {
   std::string trace = value.FmtMessage();
   for (const SentryFrame& frame : value.Stacktrace.Frames) {
     const Result<std::optional<Frame>> resolved = store.ResolveSourceLocation(ctx, frame);
-    if (!resolved) {
-      logger.Error("Error resolving stack trace frame source location", "err", resolved.Err());
+    if (!resolved && !failure) {
+      failure = resolved.Err();
     }
     trace += resolved.Or({}).value_or(frame).String();
   }
@@ -84,19 +85,26 @@ Result<SourceMapStore::MapPtr> SourceMapStore::GetSourceMap(const Context& ctx, 
   if (const auto known = maps.find(path); known != maps.end()) {
     return known->second;
   }
-  if (missing.contains(path)) {
+  if (useless.contains(path)) {
     return nullptr;
   }
+  const auto giveUp = [&] {
+    if (useless.size() >= MaxUseless) {
+      useless.clear();
+    }
+    useless.insert(path);
+  };
   const Result<std::string> content = os::ReadFile(path);
   if (content.Is(os::ErrNotExist)) {
-    if (missing.size() >= MaxMissing) {
-      missing.clear();
-    }
-    missing.insert(path);
+    giveUp();
     return nullptr;
   }
-  const std::string& text = TRY(content);
-  return maps[path] = std::make_shared<const sourcemap::Map>(TRY(sourcemap::Map::Parse(text)));
+  Result<sourcemap::Map> map = sourcemap::Map::Parse(TRY(content));
+  if (!map) {
+    giveUp();
+    return map.Err();
+  }
+  return maps[path] = std::make_shared<const sourcemap::Map>(std::move(*map));
 }
 
 Exception TransformException(const Context& ctx, const Exception& exception, SourceMapStore& store) {
@@ -118,8 +126,13 @@ Exception TransformException(const Context& ctx, const Exception& exception, Sou
 
 std::string FmtStacktraces(const Context& ctx, const FrontendSentryException& exception, SourceMapStore& store) {
   std::vector<std::string> traces;
+  std::optional<Error> failure;
   for (const FrontendSentryExceptionValue& value : exception.Values) {
-    traces.push_back(FmtStacktrace(ctx, value, store));
+    traces.push_back(FmtStacktrace(ctx, value, store, failure));
+  }
+  if (failure) {
+    // Once only, for a small report can name thousands of broken addresses.
+    log::New("frontendlogging").Error("Error resolving stack trace frame source location", "err", *failure);
   }
   return text::Join(traces, "\n\n");
 }

@@ -47,7 +47,7 @@ class SourceMapStore {
 
   Result<std::optional<SourceMapLocation>> GuessSourceMapLocation(const std::string& script) const;
 
-  /// Null when there is no such file.
+  /// Null when there is no such file, or when it has turned out to be broken.
   Result<MapPtr> GetSourceMap(const Context& ctx, const std::string& path);
 
   const setting::Cfg& cfg;
@@ -55,7 +55,7 @@ class SourceMapStore {
 
   tasks::Mutex mutex;  ///< Also held while a map is read, so that each is read once.
   std::map<std::string, MapPtr> maps;
-  std::set<std::string> missing;
+  std::set<std::string> useless;  ///< Places without a map, or with a broken one.
 };
 
 /// The exception with its stack trace in the sources, as far as they are known.

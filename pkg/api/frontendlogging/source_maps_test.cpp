@@ -76,6 +76,10 @@ TEST_F(SourceMapStoreTest, ReadsEachMapOnce) {
   EXPECT_EQ(Resolve("/public/build/late.js"), "at render (core|late:7:2)") << "but not for ever";
   folder.Write("public/build/late.js.map", "changed");
   EXPECT_EQ(Resolve("/public/build/late.js"), "at render (core|late:7:2)");
+
+  folder.Write("public/build/broken.js.map", "{}");
+  EXPECT_EQ(Resolve("/public/build/broken.js"), "error");
+  EXPECT_EQ(Resolve("/public/build/broken.js"), "none") << "one report can ask for it thousands of times";
 }
 
 TEST(SourceMaps, LeadFromReportsToTheSources) {
