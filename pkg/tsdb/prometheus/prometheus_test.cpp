@@ -288,16 +288,30 @@ constexpr std::string_view Answers = R"_({"results": {
   "C": {"frames": [{"data": {"values": [[1600000035000], [4]]}}]},
   "D": {"error": "bad_data: 1:5: parse error: unclosed left parenthesis%s"}}})_";
 
-constexpr std::string_view UnderAnExpression = R"_(
-  {"refId": "A", "datasource": {"uid": "%s"}, "expr": "max(hits_total)", "instant": true},
-  {"refId": "B", "datasource": {"uid": "__expr__"}, "type": "math", "expression": "$A / 1e299"})_";
+constexpr std::string_view UnderExpressions = R"_(
+  {"refId": "A", "datasource": {"uid": "%s"}, "expr": "hits_total{instance=\"a:1\"}", "range": true, "hide": true},
+  {"refId": "B", "datasource": {"uid": "%s"}, "expr": "max(hits_total)", "instant": true, "hide": true},
+  {"refId": "C", "datasource": "__expr__", "type": "math", "expression": "$A * 2 + ($B / 1e299)"},
+  {"refId": "D", "datasource": "__expr__", "type": "reduce", "expression": "A", "reducer": "sum"},
+  {"refId": "E", "datasource": "__expr__", "type": "resample", "expression": "A", "window": "30s",
+   "downsampler": "sum", "upsampler": "fillna"},
+  {"refId": "F", "datasource": "__expr__", "type": "classic_conditions", "conditions": [
+    {"evaluator": {"type": "gt", "params": [3]}, "query": {"params": ["A"]}, "reducer": {"type": "last"}},
+    {"evaluator": {"type": "gt", "params": [1e299]}, "operator": {"type": "and"}, "query": {"params": ["B"]},
+     "reducer": {"type": "last"}}]})_";
+
+constexpr std::string_view Computed = R"_({"results": {
+  "C": {"frames": [{"schema": {"fields": [{}, {"labels": {"instance": "a:1", "job": "api"}}]},
+                    "data": {"values": [[1600000005000, 1600000020000, 1600000035000], [12, 15, 18]]}}]},
+  "D": {"frames": [{"data": {"values": [[7.5]]}}]},
+  "E": {"frames": [{"data": {"values": [[1600000005000, 1600000035000], [1, 6.5]]}}]},
+  "F": {"frames": [{"data": {"values": [[1]]}}]}}})_";
 
 TEST_P(PrometheusOnTheServer, SamplesArriveAsTheyAreStored) {
   for (const std::string_view method : {"POST", "GET"}) {
     EXPECT_THAT(Ask(text::ReplaceAll(Queries, "%s", method)),
                 Answered(400, text::ReplaceAll(Answers, "%s", GetParam().Details)));
-    EXPECT_THAT(Ask(text::ReplaceAll(UnderAnExpression, "%s", method)),
-                Answered(200, R"({"results": {"B": {"frames": [{"data": {"values": [[10]]}}]}}})"));
+    EXPECT_THAT(Ask(text::ReplaceAll(UnderExpressions, "%s", method)), Answered(200, Computed));
 
     const std::string resources = text::Format("/api/datasources/uid/%s/resources/", method);
     EXPECT_THAT(admin.Get(resources + "api/v1/label/instance/values?start=1600000000&end=1600000035"),
