@@ -1,5 +1,6 @@
 #include "pkg/expr/commands.h"
 
+#include "base/json/json.h"
 #include "base/time/duration_text.h"
 #include "pkg/expr/mathexp/expr.h"
 #include "pkg/expr/mathexp/reduce.h"
@@ -159,7 +160,9 @@ Result<ReduceMapper> ReadMapper(std::string_view refID, const json::Value& model
   if (!replacement->IsNumber()) {
     return errors::Format("setting replaceWithValue must be a number, got %s", TypeName(*replacement));
   }
-  return ReduceMapper{ReduceMapper::ReplaceNonNumberWithValue, replacement->AsDouble().value_or(0)};
+  ReduceMapper mapper{ReduceMapper::ReplaceNonNumberWithValue};
+  TRY_OR(json::FromValue(*replacement, mapper.Value), errors::Format("setting replaceWithValue: %w", error));
+  return mapper;
 }
 
 }  // namespace

@@ -45,6 +45,9 @@ TEST(Commands, SayWhatIsWrongWithTheirModel) {
        "setting replaceWithValue must be specified when mode is 'replaceNN'"},
       {"reduce", R"({"expression": "A", "reducer": "sum", "settings": {"mode": "replaceNN", "replaceWithValue": "1"}})",
        "setting replaceWithValue must be a number, got string"},
+      {"reduce",
+       R"({"expression": "A", "reducer": "sum", "settings": {"mode": "replaceNN", "replaceWithValue": 1e999}})",
+       "setting replaceWithValue: json: cannot read this number into float64"},
 
       {"resample", "{}", "no expression ID to resample. must be a reference to an existing query or expression"},
       {"resample", R"({"expression": {}})", "expected resample input variable to be type string, but got type map"},
