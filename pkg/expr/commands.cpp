@@ -47,8 +47,8 @@ class MathCommand final : public Command {
 
   std::vector<std::string> NeedsVars() const override { return expression.VarNames(); }
 
-  Result<Results> Execute(const Context& /*ctx*/, const Vars& vars) const override {
-    return expression.Execute(refID, vars);
+  Result<Results> Execute(const Context& ctx, const Vars& vars) const override {
+    return expression.Execute(ctx, refID, vars);
   }
 
  private:

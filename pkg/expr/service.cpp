@@ -14,6 +14,14 @@ Result<bool> IsHidden(const Node& node) {
   return node.Hide.AsBool().value_or(false);
 }
 
+backend::QueryDataResponse ResponseOf(const mathexp::Vars& vars) {
+  backend::QueryDataResponse response;
+  for (const auto& [refID, results] : vars) {
+    response.Responses[refID].Frames = results.AsDataFrames(refID);
+  }
+  return response;
+}
+
 }  // namespace
 
 Service::Service(const Dependencies& dependencies)
@@ -38,27 +46,28 @@ Result<backend::QueryDataResponse> Service::TransformData(const Context& ctx, co
 
 Result<backend::QueryDataResponse> Service::Transform(const Context& ctx, const Request& request) const {
   const DataPipeline pipeline = TRY(BuildPipeline(request));
-  backend::QueryDataResponse response = TRY(ExecutePipeline(ctx, pipeline));
+  mathexp::Vars vars = TRY(Run(ctx, pipeline));
   for (const Node& node : pipeline) {
     if (TRY(IsHidden(node))) {
-      response.Responses.erase(node.RefID);
+      vars.erase(node.RefID);
     }
   }
-  return response;
+  return ResponseOf(vars);
 }
 
 Result<backend::QueryDataResponse> Service::ExecutePipeline(const Context& ctx, const DataPipeline& pipeline) const {
+  return ResponseOf(TRY(Run(ctx, pipeline)));
+}
+
+Result<mathexp::Vars> Service::Run(const Context& ctx, const DataPipeline& pipeline) const {
   mathexp::Vars vars;
   for (const Node& node : pipeline) {
+    TRY(ctx.Check());
     const auto* command = std::get_if<CMDNode>(&node.Kind);
     vars[node.RefID] = TRY(command != nullptr ? command->Command->Execute(ctx, vars)
                                               : std::get<DSNode>(node.Kind).Execute(ctx, services));
   }
-  backend::QueryDataResponse response;
-  for (const auto& [refID, results] : vars) {
-    response.Responses[refID].Frames = results.AsDataFrames(refID);
-  }
-  return response;
+  return vars;
 }
 
 }  // namespace lumeris::expr

@@ -36,6 +36,7 @@ class Service {
 
  private:
   Result<backend::QueryDataResponse> Transform(const Context& ctx, const Request& request) const;
+  Result<mathexp::Vars> Run(const Context& ctx, const DataPipeline& pipeline) const;
 
   const setting::Cfg& cfg;
   const tasks::Clock& clock;

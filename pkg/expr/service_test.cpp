@@ -228,6 +228,14 @@ TEST_F(ExpressionServiceTest, OneFailureFailsTheWhole) {
   secretsFailure = errors::New("sealed");
   EXPECT_EQ(Run(request), "failed to convert datasource instance settings: sealed");
   EXPECT_TRUE(service.TransformData({}, request).Is(*secretsFailure));
+
+  asked.clear();
+  failure.reset();
+  secretsFailure.reset();
+  const CancelScope left = Context().WithCancel();
+  left.Cancel();
+  EXPECT_TRUE(service.TransformData(left, request).Is(ErrCanceled));
+  EXPECT_EQ(asked.size(), 0);
 }
 
 }  // namespace

@@ -137,8 +137,9 @@ class Execution {
  public:
   Execution(std::string_view refID, const Vars& vars) : refID(refID), vars(vars) {}
 
-  Result<Results> Run(std::span<const parse::Node> nodes) {
+  Result<Results> Run(const Context& ctx, std::span<const parse::Node> nodes) {
     for (const parse::Node& node : nodes) {
+      TRY(ctx.Check());
       switch (node.Type) {
         case NodeType::Number:
           computed.push_back({{Scalar{refID, node.Number}}});
@@ -309,8 +310,8 @@ Result<Expr> Expr::New(std::string_view text) {
   return Expr(TRY(parse::Tree::Parse(text, Functions)));
 }
 
-Result<Results> Expr::Execute(std::string_view refID, const Vars& vars) const {
-  return Execution(refID, vars).Run(tree.Nodes());
+Result<Results> Expr::Execute(const Context& ctx, std::string_view refID, const Vars& vars) const {
+  return Execution(refID, vars).Run(ctx, tree.Nodes());
 }
 
 }  // namespace lumeris::mathexp

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/errors/result.h"
+#include "base/context/context.h"
 #include "pkg/expr/mathexp/parse/tree.h"
 #include "pkg/expr/mathexp/values.h"
 
@@ -24,7 +24,8 @@ class Expr {
   std::vector<std::string> VarNames() const { return tree.VarNames(); }
 
   /// What it computes is named `refID`; `$A` alone gives the very values of A. An unknown variable has no values.
-  Result<Results> Execute(std::string_view refID, const Vars& vars) const;
+  /// Stops between two operators when the context has ended.
+  Result<Results> Execute(const Context& ctx, std::string_view refID, const Vars& vars) const;
 
  private:
   explicit Expr(parse::Tree tree) : tree(std::move(tree)) {}

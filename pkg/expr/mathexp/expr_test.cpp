@@ -11,7 +11,7 @@ using testkit::NumberOf;
 using testkit::SeriesOf;
 
 std::string Compute(std::string_view expression, const Vars& vars = {}) {
-  return testkit::Text(MUST(MUST(Expr::New(expression)).Execute("C", vars)));
+  return testkit::Text(MUST(MUST(Expr::New(expression)).Execute({}, "C", vars)));
 }
 
 TEST(Expression, ComputesNumbers) {
@@ -136,7 +136,7 @@ TEST(Expression, HasNothingToComputeWithoutData) {
       {"None", {{NoData()}}}, {"Some", {{NoData(), NumberOf({}, 1)}}}, {"Two", {{NumberOf({}, 1), NumberOf({}, 2)}}}};
   EXPECT_EQ(Compute("$None + 1", vars), "");
   EXPECT_EQ(Compute("abs(-$None)", vars), "no data");
-  EXPECT_FAILS(MUST(Expr::New("$Some + $Two")).Execute("C", vars),
+  EXPECT_FAILS(MUST(Expr::New("$Some + $Two")).Execute({}, "C", vars),
                "not implemented: binary + on mathexp.NoData and mathexp.Number");
 }
 
@@ -144,7 +144,7 @@ TEST(Expression, KeepsThePointsOfItsVariables) {
   const data::FieldPtr times = data::NewField<Time>("t", {}, {Time::FromUnix(1), Time::FromUnix(2)});
   const data::FieldPtr values = data::NewField<double>("v", {}, {1, 2});
   const Vars vars{{"A", {{MUST(Series::FromFrame(*data::NewFrame("", {times, values})))}}}};
-  const Results results = MUST(MUST(Expr::New("$A * 2 + $A")).Execute("C", vars));
+  const Results results = MUST(MUST(Expr::New("$A * 2 + $A")).Execute({}, "C", vars));
   const data::FramePtr frame = results.Values[0].AsDataFrame();
   EXPECT_EQ(frame->Fields[0]->Name, "Time");
   EXPECT_EQ(frame->Fields[0]->Cells<Time>().data(), times->Cells<Time>().data()) << "the times are not shared";
@@ -156,10 +156,16 @@ TEST(Expression, ComputesASumOfAnyLength) {
   EXPECT_EQ(Compute("1" + text::Repeat(" + 1", 200'000)), "scalar C 200001");
 }
 
+TEST(Expression, IsNotComputedForNobody) {
+  const CancelScope left = Context().WithCancel();
+  left.Cancel();
+  EXPECT_TRUE(MUST(Expr::New("1 + 1")).Execute(left, "C", {}).Is(ErrCanceled));
+}
+
 TEST(Expression, RefusesToMakeTooManyPoints) {
   const auto compute = [](std::string_view expression, size_t values) {
     const Vars vars{{"A", {std::vector<Value>(values, NumberOf({}, 1))}}};
-    return MUST(Expr::New(expression)).Execute("C", vars);
+    return MUST(Expr::New(expression)).Execute({}, "C", vars);
   };
   EXPECT_EQ(MUST(compute("$A + $A", 316)).Values.size(), 316 * 316);
   EXPECT_FAILS(compute("$A + $A", 317), testing::HasSubstr("10000000 points"));
