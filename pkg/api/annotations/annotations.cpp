@@ -94,9 +94,18 @@ Result<std::vector<std::string>> GraphiteTags(const json::Value& tags) {
 
 Result<std::optional<ItemDTO>> Find(const Context& ctx, annotations::Repository& annotations,
                                     const user::SignedInUser& user, int64_t id) {
+  // To the repository, 0 is no condition.
+  if (id == 0) {
+    return std::optional<ItemDTO>();
+  }
   std::vector<ItemDTO> found =
       TRY(annotations.Find(ctx, {.OrgId = user.OrgID, .AnnotationId = id, .SignedInUser = &user}));
   return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+}
+
+/// The address of its author's picture.
+std::string AvatarUrlOf(const setting::Cfg& cfg, const ItemDTO& annotation) {
+  return annotation.Email.empty() ? "" : dtos::GetGravatarUrl(cfg, annotation.Email);
 }
 
 /// Without access control, who may write annotations that belong to no dashboard.
@@ -177,7 +186,7 @@ response::Response AnnotationsAPI::GetAnnotations(models::ReqContext& c) const {
       TRY_OR(services.Annotations.Find(c.Ctx(), query), response::For(error, "Failed to get annotations"));
   std::map<int64_t, std::string> uids;
   for (ItemDTO& annotation : found) {
-    annotation.AvatarUrl = dtos::GetGravatarUrl(services.Cfg, annotation.Email);
+    annotation.AvatarUrl = AvatarUrlOf(services.Cfg, annotation);
     const int64_t dashboardID = annotation.DashboardId;
     if (dashboardID != 0 && !uids.contains(dashboardID)) {
       if (auto dashboard =
@@ -305,7 +314,7 @@ response::Response AnnotationsAPI::MassDeleteAnnotations(models::ReqContext& c) 
 response::Response AnnotationsAPI::GetAnnotationByID(models::ReqContext& c) const {
   const int64_t id = TRY(request::IDParam(c, ":annotationId"));
   ItemDTO annotation = TRY(FindAnnotationByID(c, id));
-  annotation.AvatarUrl = dtos::GetGravatarUrl(services.Cfg, annotation.Email);
+  annotation.AvatarUrl = AvatarUrlOf(services.Cfg, annotation);
   return response::JSON(http::StatusOK, annotation);
 }
 

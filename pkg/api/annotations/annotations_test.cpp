@@ -126,6 +126,16 @@ TEST_P(AnnotationsAPITest, AnotherOrganisationsIdsReadAndChangeNothing) {
   EXPECT_THAT(editor.Get(Root), Answered(200, R"([{"text":"a"},{"text":"b"}])"));
 }
 
+TEST_P(AnnotationsAPITest, TheIdZeroNamesNoAnnotation) {
+  Post(editor, text::Format(R"({"dashboardId":%d,"text":"board","time":2})", open.Id));
+  Post(editor, R"({"text":"org","time":1})");
+  for (const char* method : {"GET", "PUT", "PATCH", "DELETE"}) {
+    EXPECT_THAT(editor.Do(method, Of(0), R"({"text":"x"})"), Answered(404, R"({"message":"Annotation not found"})"))
+        << method;
+  }
+  EXPECT_THAT(editor.Get(Root), Answered(200, R"([{"text":"board"},{"text":"org"}])"));
+}
+
 TEST_P(AnnotationsAPITest, MassDeletesOnlyWhatIsMeant) {
   const int64_t single = Post(admin, text::Format(R"({"dashboardId":%d,"panelId":4,"text":"single"})", open.Id));
   Post(admin, text::Format(R"({"dashboardId":%d,"panelId":4,"text":"panel","time":3})", open.Id));
@@ -181,6 +191,16 @@ TEST_P(AnnotationsAPITest, TakesTheGraphiteForm) {
     EXPECT_THAT(editor.Post(Root + "/graphite", body), Answered(200, R"({"message":"Graphite annotation added"})"));
     EXPECT_THAT(viewer.Get(Root + "?limit=1"), Answered(200, found));
   }
+}
+
+TEST(AnnotationsAPI, OnlyAuthorsHaveAPicture) {
+  Console console("[security]\ndisable_gravatar = true");
+  Caller admin = console.As(console.Admin());
+  Post(admin, R"({"text":"written","time":2})");
+  const int64_t id = MUST(console.Services().Annotations->Save({}, {.OrgId = 1, .Text = "found", .Epoch = 1})).Id;
+  EXPECT_THAT(admin.Get(Root), Answered(200, R"([{"text":"written","avatarUrl":"/public/img/user_profile.png"},
+                                                 {"text":"found","avatarUrl":""}])"));
+  EXPECT_THAT(admin.Get(text::Format("%s/%d", Root, id)), Answered(200, R"({"text":"found","avatarUrl":""})"));
 }
 
 TEST(AnnotationsAPI, DashboardsFromStorageHaveNoRow) {

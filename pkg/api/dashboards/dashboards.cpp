@@ -28,6 +28,7 @@
 #include "pkg/services/preference/preference.h"
 #include "pkg/services/provisioning/dashboard_readers.h"
 #include "pkg/services/publicdashboards/publicdashboards.h"
+#include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/star/star.h"
 #include "pkg/setting/cfg.h"
 
@@ -212,9 +213,17 @@ Response DashboardAPI::DeleteDashboardByUID(ReqContext& c) const {
   if (const Result<bool> mayDelete = guardian->CanDelete(); !mayDelete.Or(false)) {
     return DashboardGuardianResponse(mayDelete);
   }
-  TRY_OR(services.Dashboards.DeleteDashboard(c.Ctx(), dashboard.Id, c.OrgID),
-         response::For(error, "Failed to delete dashboard",
-                       {{dashboards::ErrProvisionedDashboardCannotBeDeleted, http::StatusBadRequest, ""}}));
+  const Result<> deleted = services.DB.InTransaction(c.Ctx(), [&](const Context& transaction) -> Result<> {
+    // Nobody could reach them without their folder.
+    if (dashboard.IsFolder && services.LibraryElements != nullptr) {
+      TRY(services.LibraryElements->DeleteLibraryElementsInFolder(transaction, c.User(), dashboard.Uid));
+    }
+    return services.Dashboards.DeleteDashboard(transaction, dashboard.Id, c.OrgID);
+  });
+  TRY_OR(deleted, response::For(error, "Failed to delete dashboard",
+                                {{dashboards::ErrProvisionedDashboardCannotBeDeleted, http::StatusBadRequest, ""},
+                                 {libraryelements::ErrFolderHasElementsInUse, http::StatusForbidden,
+                                  "Folder could not be deleted because it contains library elements in use"}}));
   if (services.LibraryElements != nullptr) {
     const Result<> done = services.LibraryElements->DisconnectElementsFromDashboard(c.Ctx(), dashboard.Id);
     if (!done) {

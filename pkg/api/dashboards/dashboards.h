@@ -6,6 +6,7 @@
 namespace lumeris {
 namespace accesscontrol { class AccessControl; }
 namespace coremodel { class DashboardSchema; }
+namespace db { class DB; }
 namespace dtos { struct AnnotationActions; struct DashboardMeta; }
 namespace featuremgmt { class FeatureToggles; }
 namespace guardian { class Guardians; }
@@ -25,6 +26,7 @@ class DashboardAPI {
  public:
   struct Services {
     const setting::Cfg& Cfg;
+    db::DB& DB;
     const featuremgmt::FeatureToggles& Features;
     metrics::Catalogue& Metrics;
     accesscontrol::AccessControl& AccessControl;

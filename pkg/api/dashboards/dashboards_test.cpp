@@ -1,6 +1,7 @@
 #include "pkg/api/dashboards/dashboards.h"
 
 #include "pkg/server/testkit/both_accesses.h"
+#include "pkg/services/sqlstore/testkit/rows.h"
 
 namespace lumeris::api {
 namespace {
@@ -100,6 +101,20 @@ TEST_P(DashboardAPITest, AViewerSeesNothingOfAClosedFolder) {
   EXPECT_THAT(viewer.Get("/api/search?dashboardUIDs=sales"), Answered(200, "[]"));
   EXPECT_THAT(editor.Get("/api/search"), Answered(200, R"([{"uid":"park"},{"uid":"shop"},{"uid":"sales"}])"));
   EXPECT_THAT(editor.Get("/api/dashboards/uid/sales"), Answered(200, R"({"meta":{"canSave":true}})"));
+}
+
+TEST_P(DashboardAPITest, AFolderThatIsDeletedHereTakesItsLibraryElementsAlong) {
+  auto& store = dynamic_cast<sqlstore::SQLStore&>(*graph.SQLStore);
+  Fill(admin);
+  const std::string clock = R"({"uid":"clock","name":"Clock","kind":1,"model":{"type":"text"},"folderUid":"park"})";
+  ASSERT_THAT(admin.Post("/api/library-elements", clock), Answered(200));
+  sqlstore::testkit::InsertRow(store, "alert_rule", {{"org_id", testkit::MainOrgID}, {"namespace_uid", "park"}});
+  EXPECT_THAT(admin.Delete("/api/dashboards/uid/park"), Answered(500, R"({"message":"Failed to delete dashboard"})"));
+  EXPECT_THAT(admin.Get("/api/library-elements/clock"), Answered(200));
+
+  MUST(store.NewSession(ctx).Exec("DELETE FROM alert_rule"));
+  EXPECT_THAT(admin.Delete("/api/dashboards/uid/park"), Answered(200));
+  EXPECT_EQ(sqlstore::testkit::CountRows(store, "library_element"), 0);
 }
 
 TEST_P(DashboardAPITest, AnotherOrganisationIsOutOfReach) {

@@ -13,6 +13,7 @@
 #include "pkg/services/live/dashboard_activity.h"
 #include "pkg/services/provisioning/dashboard_readers.h"
 #include "pkg/services/publicdashboards/publicdashboards.h"
+#include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::api {
 namespace {
@@ -121,6 +122,7 @@ class DashboardNeighboursTest : public ::testing::Test {
                                 .Provisioning = &neighbours,
                                 .Live = &neighbours}};
   const DashboardAPI api{{.Cfg = *graph.Cfg,
+                          .DB = *graph.SQLStore,
                           .Features = toggles,
                           .Metrics = *graph.Metrics,
                           .AccessControl = *graph.AccessControl,

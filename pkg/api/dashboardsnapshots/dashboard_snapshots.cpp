@@ -200,9 +200,11 @@ response::OrAnswer<> DashboardSnapshotAPI::CheckDeletion(const ReqContext& c, co
   if (canEdit.Is(dashboards::ErrDashboardNotFound)) {
     return {};
   }
+  // Programs have the id 0 as well.
+  const bool isAuthor = !c.IsAnonymous && snapshot.UserId == c.UserID;
   const bool mayDelete = TRY_OR(canEdit, response::Error(http::StatusInternalServerError,
                                                          "Error while checking permissions for snapshot", error)) ||
-                         snapshot.UserId == c.UserID;
+                         isAuthor;
   if (!mayDelete) {
     return response::Error(http::StatusForbidden, "Access denied to this snapshot");
   }

@@ -194,6 +194,19 @@ TEST_P(DashboardSnapshotAPITest, TheKeyAloneDeletesOnlyForThoseWhoMayEditTheDash
   EXPECT_THAT(outsider.Get("/api/snapshots-delete/d1"), Answered(404, Unknown));
 }
 
+TEST(DashboardSnapshotAPI, AVisitorIsNotTheAuthorOfWhatAProgramPublished) {
+  testkit::Console console("[auth.anonymous]\nenabled = true");
+  Caller admin = console.As(console.Admin());
+  const Answer dashboard = admin.Post("/api/dashboards/db", R"({"dashboard":{"title":"CPU"}})");
+  const Answer apiKey = admin.Post("/api/auth/keys", R"({"name":"reports","role":"Viewer"})");
+  Caller program = console.Stranger().WithBearer(Member(apiKey, "key"));
+  const std::string body = text::Format(R"({"dashboard":{"id":%d},"key":"k"})", *dashboard.Json()["id"].AsInt64());
+  ASSERT_THAT(program.Post("/api/snapshots/", body), Answered(200));
+  EXPECT_THAT(console.Stranger().Delete("/api/snapshots/k"),
+              Answered(403, R"({"message":"Access denied to this snapshot"})"));
+  EXPECT_THAT(program.Delete("/api/snapshots/k"), Answered(200));
+}
+
 class ExternalSnapshotTest : public ::testing::TestWithParam<std::string_view> {};
 ON_ALL_DATABASES(ExternalSnapshotTest);
 

@@ -18,12 +18,13 @@ std::vector<std::string> ListOr(const setting::KeyValue& key, const std::vector<
 }  // namespace
 
 Cfg NewCfg(const setting::Provider& settings, const setting::Cfg& cfg) {
-  const setting::KeyValue mode = settings.KeyValue(ini::DefaultSection, "app_mode");
+  // Not through `MustBool`, which would leave "false" in the settings where they say "production".
+  const ini::Key mode = cfg.Raw.Section(ini::DefaultSection).Key("app_mode");
   const setting::Section plugins = settings.Section("plugins");
   const setting::Section aws = settings.Section("aws");
   const setting::Section azure = settings.Section("azure");
   return {
-      .DevMode = mode.MustBool(mode.MustString(setting::Dev) == setting::Dev),
+      .DevMode = mode.Bool().value_or(mode.MustString(setting::Dev) == setting::Dev),
       .PluginsPath = cfg.PluginsPath,
       .PluginSettings = cfg.PluginSettings,
       .PluginsAllowUnsigned = ListOr(plugins.KeyValue("allow_loading_unsigned_plugins"), cfg.PluginsAllowUnsigned),

@@ -23,9 +23,13 @@ TEST(PluginConfig, ReadsListsAsWritten) {
 
 TEST(PluginConfig, KnowsDevelopmentByItsNameOrFlag) {
   for (const auto& [mode, isDevelopment] :
-       {std::pair("production", false), {"development", true}, {"true", true}, {"false", false}, {"", true}}) {
-    EXPECT_EQ(Load(std::string("app_mode = ") + mode).DevMode, isDevelopment) << mode;
+       {std::pair("production", false), {"development", true}, {"true", true}, {"false", false}}) {
+    const setting::Cfg cfg = lumeris::testkit::LoadCfg(std::string("app_mode = ") + mode);
+    const setting::OSSImpl settings(cfg);
+    EXPECT_EQ(NewCfg(settings, cfg).DevMode, isDevelopment) << mode;
+    EXPECT_EQ(settings.Current()["DEFAULT"]["app_mode"], mode);
   }
+  EXPECT_TRUE(Load("app_mode =").DevMode);
 }
 
 TEST(PluginConfig, CollectsThePluginsOwnSections) {

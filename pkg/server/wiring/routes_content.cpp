@@ -57,6 +57,7 @@ void WireContentRoutes(Graph& graph) {
                                      .Folders = *graph.Folders,
                                      .LibraryPanels = graph.LibraryPanels}));
   Serve<api::DashboardAPI>(graph, {.Cfg = *graph.Cfg,
+                                   .DB = *graph.SQLStore,
                                    .Features = *graph.Toggles,
                                    .Metrics = *graph.Metrics,
                                    .AccessControl = *graph.AccessControl,
