@@ -3,6 +3,7 @@
 #include "base/sql/sqlite/sqlite.h"
 #include "base/tasks/wait.h"
 #include "pkg/infra/log/log.h"
+#include "pkg/services/sqlstore/migrator/dialect.h"
 
 namespace lumeris::sqlstore {
 namespace {
@@ -12,8 +13,8 @@ constexpr Duration RetryPause = 10ms;
 
 }  // namespace
 
-Result<bool> PauseForRetry(const Context& ctx, const Error& failure, int retry) {
-  if (retry == MostRetries || !sql::sqlite::IsBusyOrLocked(failure)) {
+Result<bool> PauseForRetry(const Context& ctx, const migrator::Dialect& dialect, const Error& failure, int retry) {
+  if (retry == MostRetries || !(sql::sqlite::IsBusyOrLocked(failure) || dialect.IsDeadlock(failure))) {
     return false;
   }
   TRY(tasks::Sleep(ctx, RetryPause));

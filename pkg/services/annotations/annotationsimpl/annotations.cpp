@@ -157,12 +157,11 @@ class AnnotationRepository final : public Repository {
   /// A transaction that runs again after somebody else has added one of the tags at the same moment.
   Result<> WriteWithTags(const Context& ctx, const std::function<Result<>(const Context&, DBSession&)>& work) {
     constexpr int MostRetries = 5;
-    const migrator::Dialect& dialect = db.GetDialect();
     for (int retry = 0;; ++retry) {
       Result<> done = db.InTransaction(
           ctx, [&](const Context& within) { return work(within, *sqlstore::CarriedTransaction(within)); });
       if (done || retry == MostRetries || sqlstore::CarriedTransaction(ctx) != nullptr ||
-          !(dialect.IsUniqueConstraintViolation(done.Err()) || dialect.IsDeadlock(done.Err()))) {
+          !db.GetDialect().IsUniqueConstraintViolation(done.Err())) {
         return done;
       }
     }

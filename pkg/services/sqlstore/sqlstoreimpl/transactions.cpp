@@ -91,7 +91,7 @@ Result<> SQLStore::RunTransaction(const Context& ctx, const sql::TxOptions& opti
     }
     TRY_OR(session.Rollback(),
            errors::Format("rolling back transaction due to error failed: %s: %w", error, done.Err()));
-    if (!TRY(PauseForRetry(ctx, done.Err(), retry))) {
+    if (!TRY(PauseForRetry(ctx, *dialect, done.Err(), retry))) {
       return done;
     }
   }

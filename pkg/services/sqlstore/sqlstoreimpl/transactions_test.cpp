@@ -1,4 +1,7 @@
+#include <barrier>
+
 #include "base/sql/sqlite/sqlite.h"
+#include "base/tasks/group.h"
 #include "base/testkit/expect.h"
 #include "brelko/engine.h"
 #include "pkg/events/events.h"
@@ -125,6 +128,33 @@ TEST_P(TransactionsTest, BusyWorkGetsSixAttempts) {
   EXPECT_EQ(attempts, 6);
   EXPECT_THAT(Stored(patient), ElementsAre(6));
   EXPECT_THAT(published, ElementsAre(6));
+}
+
+TEST_P(TransactionsTest, WhoLosesADeadlockRunsAgain) {
+  if (database->IsSQLite()) {
+    return;  // A second writer cannot even begin.
+  }
+  store.Engine().SetMaxOpenConns(2);
+  MUST(store.NewSession(ctx).Exec("CREATE TABLE rival (n INTEGER)"));
+  MUST(store.NewSession(ctx).Exec("INSERT INTO rival VALUES (1)"));
+  MUST(store.NewSession(ctx).Exec("INSERT INTO entry VALUES (1)"));
+
+  std::barrier bothHoldOne(2);
+  tasks::Group writers;
+  for (const auto& [first, second] : {std::pair("entry", "rival"), std::pair("rival", "entry")}) {
+    writers.Start([&, first = first, second = second](const Context&) {
+      int attempts = 0;
+      return store.WithTransactionalDbSession(patient, [&](DBSession& session) -> Result<> {
+        TRY(session.Exec(text::Format("UPDATE %s SET n = n * 2", first)));
+        if (++attempts == 1) {
+          bothHoldOne.arrive_and_wait();
+        }
+        return session.Exec(text::Format("UPDATE %s SET n = n * 2", second)).Status();
+      });
+    });
+  }
+  EXPECT_OK(writers.Wait());
+  EXPECT_THAT(Stored(patient), ElementsAre(4));
 }
 
 TEST_P(TransactionsTest, EventsNeedACommitAndCannotUndoIt) {

@@ -45,20 +45,20 @@ std::vector<CleanUp> CleanUpsFor(const Dependencies& services, int64_t userID) {
 }
 
 /// The clean-ups compete for SQLite's one write lock, and most have no transaction that would be repeated.
-Result<> RunWithRetries(const Context& ctx, const CleanUp& cleanUp) {
+Result<> RunWithRetries(const Context& ctx, const migrator::Dialect& dialect, const CleanUp& cleanUp) {
   for (int retry = 0;; retry++) {
     Result<> done = cleanUp(ctx);
-    if (done || !TRY(sqlstore::PauseForRetry(ctx, done.Err(), retry))) {
+    if (done || !TRY(sqlstore::PauseForRetry(ctx, dialect, done.Err(), retry))) {
       return done;
     }
   }
 }
 
-Result<> RunSideBySide(const Context& ctx, const std::vector<CleanUp>& cleanUps) {
+Result<> RunSideBySide(const Context& ctx, const migrator::Dialect& dialect, const std::vector<CleanUp>& cleanUps) {
   // One failure must not leave the user's sessions and permissions behind.
   tasks::Group group(ctx, tasks::Group::OnFailure::KeepGoing);
   for (const CleanUp& cleanUp : cleanUps) {
-    group.Start([&cleanUp](const Context& taskCtx) { return RunWithRetries(taskCtx, cleanUp); });
+    group.Start([&](const Context& taskCtx) { return RunWithRetries(taskCtx, dialect, cleanUp); });
   }
   return group.Wait();
 }
@@ -71,7 +71,7 @@ Result<> RemoveAccount(const Context& ctx, const Dependencies& services, int64_t
   const std::vector<CleanUp> cleanUps = CleanUpsFor(services, userID);
   if (db::CarriedTransaction(ctx) == nullptr) {
     // The account cannot be deleted a second time, so what a caller who hangs up left undone would stay for ever.
-    return RunSideBySide(ctx.Detached().WithTimeout(CleanUpTimeout), cleanUps);
+    return RunSideBySide(ctx.Detached().WithTimeout(CleanUpTimeout), services.Store.GetDialect(), cleanUps);
   }
   // A caller's transaction serves one task at a time, and a failure takes back all of it.
   for (const CleanUp& cleanUp : cleanUps) {
