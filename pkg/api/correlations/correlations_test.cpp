@@ -1,6 +1,8 @@
 #include "pkg/api/correlations/correlations.h"
 
 #include "base/text/strings.h"
+#include "pkg/bus/bus.h"
+#include "pkg/events/events.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/correlations/correlations.h"
@@ -149,7 +151,12 @@ TEST_P(CorrelationsAPITest, GoWithTheirDataSources) {
   ASSERT_THAT(admin.Delete("/api/datasources/uid/logs"), Answered(200));
   EXPECT_EQ(sqlstore::testkit::CountRows(store, "correlation"), 3);
   EXPECT_THAT(other.Get(Path("logs", shared)), Answered(200));
-  ASSERT_THAT(other.Delete("/api/datasources/uid/logs"), Answered(200));
+
+  // As when the caller hangs up once the data source is gone.
+  const CancelScope ended = ctx.WithCancel();
+  ended.Cancel();
+  MUST(store.NewSession(ctx).Exec("DELETE FROM data_source WHERE uid = 'logs'"));
+  EXPECT_OK(graph.Bus->Publish(ended, events::DataSourceDeleted{.UID = "logs"}));
   EXPECT_EQ(sqlstore::testkit::CountRows(store, "correlation"), 1);
 
   MUST(graph.Correlations->DeleteCorrelationsBySourceUID(ctx, {"logs"}));

@@ -110,7 +110,8 @@ class CorrelationsService final : public Service {
   }
 
   Result<> HandleDatasourceDeletion(const Context& ctx, const events::DataSourceDeleted& event) const {
-    return Execute(ctx, DeleteOrphansSQL, event.UID, event.UID);
+    // The data source is gone, so nobody would come back for what a caller who hangs up left undone.
+    return Execute(ctx.Detached(), DeleteOrphansSQL, event.UID, event.UID);
   }
 
  private:
