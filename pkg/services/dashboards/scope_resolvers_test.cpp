@@ -27,7 +27,8 @@ TEST_P(ScopeResolversTest, FindTheScopesWithUids) {
   const models::Dashboard folder = Save("My: folder", {.IsFolder = true});
   const models::Dashboard inside = Save("Inside", {.FolderId = folder.Id});
   const models::Dashboard top = Save("Top");
-  const models::Dashboard lost = Save("Lost", {.FolderId = 999});
+  const models::Dashboard lost = Save("Lost");
+  MUST(store.NewSession(ctx).Exec("UPDATE dashboard SET folder_id = 999 WHERE id = ?", lost.Id));
   const std::string folderScope = "folders:uid:" + folder.Uid;
   const std::pair<std::string, Scopes> found[] = {
       {"folders:name:My: folder", {folderScope}},

@@ -2,6 +2,7 @@
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/dashboards/database/dashboard_store.h"
 #include "pkg/services/dashboards/errors.h"
+#include "pkg/services/sqlstore/unique_index.h"
 #include "pkg/util/shortid.h"
 
 namespace lumeris::dashboards::database {
@@ -28,6 +29,14 @@ Result<> CheckReplacing(const DashboardRow& stored, models::Dashboard& dashboard
   return {};
 }
 
+/// The folder that the dashboard is to lie in must exist.
+Result<> RequireFolder(brelko::Session& session, const models::Dashboard& dashboard) {
+  const auto folder =
+      TRY_OR(session.Get<DashboardRow>("org_id=? AND id=? AND is_folder=?", dashboard.OrgId, dashboard.FolderId, true),
+             errors::Format("SQL query for folder failed: %w", error));
+  return folder ? Result<>() : ErrParentFolderNotFound;
+}
+
 /// Finds the row that the dashboard will replace by its id or uid, if there is one.
 Result<std::optional<DashboardRow>> CheckIdentity(DBSession& session, models::Dashboard& dashboard, bool overwrite) {
   std::optional<DashboardRow> byID;
@@ -47,12 +56,7 @@ Result<std::optional<DashboardRow>> CheckIdentity(DBSession& session, models::Da
                    errors::Format("SQL query for existing dashboard by UID failed: %w", error));
   }
   if (dashboard.FolderId > 0) {
-    const auto folder = TRY_OR(
-        session.Get<DashboardRow>("org_id=? AND id=? AND is_folder=?", dashboard.OrgId, dashboard.FolderId, true),
-        errors::Format("SQL query for folder failed: %w", error));
-    if (!folder) {
-      return ErrParentFolderNotFound;
-    }
+    TRY(RequireFolder(session, dashboard));
   }
 
   if (byID && byUID && byID->Id != byUID->Id) {
@@ -117,6 +121,15 @@ Result<std::string> GenerateNewDashboardUid(DBSession& session, int64_t orgID) {
     }
   }
   return ErrDashboardUidGenerationFailed;
+}
+
+/// The failure to write a row whose name or uid was taken after the validation.
+Error WriteError(const DBSession& session, const Error& error) {
+  const migrator::Dialect& dialect = session.GetDialect();
+  if (sqlstore::IsTaken(dialect, error, "title")) {
+    return ErrDashboardNameExistsInFolder;
+  }
+  return sqlstore::IsTaken(dialect, error, "uid") ? ErrDashboardUidExists : error;
 }
 
 /// Another object with the same members.
@@ -236,6 +249,7 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
   command.Dashboard = CopyOf(command.Dashboard);
   models::Dashboard dashboard = command.GetDashboardModel();
   const bool isNew = dashboard.Id == 0;
+  int64_t oldFolderID = 0;
   if (dashboard.Id > 0) {
     // The lock makes simultaneous saves of one version follow each other, so that the second finds another version.
     const auto stored = TRY(session.ForUpdate().Get<DashboardRow>("id=? AND org_id=?", dashboard.Id, dashboard.OrgId));
@@ -246,6 +260,11 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
     if (dashboard.Uid.empty()) {
       dashboard.SetUid(stored->Uid);
     }
+    oldFolderID = stored->FolderId;
+  }
+  if (dashboard.FolderId > 0 && dashboard.FolderId != oldFolderID) {
+    // The lock keeps the folder from being deleted without the dashboard, which nobody could find then.
+    TRY(RequireFolder(session.ForUpdate(), dashboard));
   }
   if (dashboard.Uid.empty()) {
     dashboard.SetUid(TRY(GenerateNewDashboardUid(session, dashboard.OrgId)));
@@ -259,13 +278,13 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
     dashboard.Created = now;
     dashboard.CreatedBy = dashboard.UpdatedBy;
     dashboard.Updated = now;
-    written = TRY(session.Insert(dashboard));
+    written = TRY_OR(session.Insert(dashboard), WriteError(session, error));
     session.AfterCommit([&counter = uses.Metrics.ApiModelsDashboardInsert] { counter.Inc(); });
   } else {
     dashboard.SetVersion(parentVersion + 1);
     dashboard.Created = {};
     dashboard.Updated = command.UpdatedAt.IsZero() ? now : command.UpdatedAt;
-    written = TRY(session.ID(dashboard.Id).MustCols("folder_id").Update(dashboard));
+    written = TRY_OR(session.ID(dashboard.Id).MustCols("folder_id").Update(dashboard), WriteError(session, error));
   }
   if (written == 0) {
     return ErrDashboardNotFound;

@@ -31,6 +31,7 @@ class SavingTest : public testkit::DashboardsTest {
 ON_ALL_DATABASES(SavingTest);
 
 TEST_P(SavingTest, KeepsEachVersionAndTheModelInStep) {
+  InsertRow(store, "dashboard", {{"id", 9}, {"org_id", 1}, {"is_folder", true}});
   const simplejson::Json model =
       MUST(simplejson::NewJson(R"({"title":"Sales","tags":["b","a"],"version":7,"n":1.50})"));
   SaveDashboardCommand command{.Dashboard = model, .UserId = 5, .Message = "first", .OrgId = 1, .FolderId = 9};
@@ -119,6 +120,32 @@ TEST_P(SavingTest, OfSimultaneousSavesOfOneVersionOneWins) {
   EXPECT_EQ(Stored(saved.Id).Version, 2);
   EXPECT_OK(Race(first, [&] { return save(ctx, true); }));
   EXPECT_EQ(Stored(saved.Id).Version, 4);
+}
+
+TEST_P(SavingTest, WhatWasTakenSinceTheValidationIsRefusedInPlainWords) {
+  const Dashboard taken = Save("Taken_uid");
+  const Dashboard other = Save("Other");
+  EXPECT_FAILS(SaveModel(R"({"title":"Taken_uid"})"), ErrDashboardNameExistsInFolder);
+  EXPECT_FAILS(SaveModel(text::Format(R"({"title":"New","uid":"%s"})", taken.Uid)), ErrDashboardUidExists);
+  const auto change = [&](std::string_view title, std::string_view uid) {
+    return SaveModel(text::Format(R"({"id":%d,"title":"%s","uid":"%s","version":1})", other.Id, title, uid));
+  };
+  EXPECT_FAILS(change("Taken_uid", other.Uid), ErrDashboardNameExistsInFolder);
+  EXPECT_FAILS(change("Other", taken.Uid), ErrDashboardUidExists);
+}
+
+TEST_P(SavingTest, NothingGetsIntoAFolderThatIsBeingDeleted) {
+  for (const bool isNew : {true, false}) {
+    const Dashboard folder = Save("Folder", {.IsFolder = true});
+    SaveDashboardCommand command{.Dashboard = isNew ? simplejson::New() : Save("Moved").Data, .OrgId = 1};
+    command.Dashboard.Set("title", "Moved");
+    command.FolderId = folder.Id;
+    const Result<> saved =
+        Race([&](const Context& inside) { return dashboards->DeleteDashboard(inside, {.Id = folder.Id}); },
+             [&] { return dashboards->SaveDashboard(ctx, command).Status(); });
+    EXPECT_FAILS(saved, ErrParentFolderNotFound) << isNew;
+    EXPECT_EQ(CountRows(store, "dashboard", "folder_id <> 0"), 0);
+  }
 }
 
 TEST_P(SavingTest, ManyEditorsAtOnceGetNoOtherFailures) {

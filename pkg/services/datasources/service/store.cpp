@@ -1,12 +1,12 @@
 #include "pkg/services/datasources/service/store.h"
 
 #include "base/tasks/clock.h"
-#include "base/text/unicode.h"
 #include "pkg/events/events.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/datasources/accesscontrol.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/sqlstore/db/db.h"
+#include "pkg/services/sqlstore/unique_index.h"
 #include "pkg/util/shortid.h"
 
 namespace lumeris::datasources::service {
@@ -35,9 +35,13 @@ Result<> UpdateIsDefaultFlag(DBSession& session, const DataSource& written) {
   return {};
 }
 
-bool IsTakenUid(const DBSession& session, const Error& error) {
+/// The failure to insert a data source whose name or uid was taken in the meantime, in plain words.
+Error InsertError(const DBSession& session, const Error& error) {
   const migrator::Dialect& dialect = session.GetDialect();
-  return dialect.IsUniqueConstraintViolation(error) && text::ToLower(dialect.ErrorMessage(error)).contains("uid");
+  if (sqlstore::IsTaken(dialect, error, "uid")) {
+    return DataSourceUidExistsError;
+  }
+  return sqlstore::IsTaken(dialect, error, "name") ? DataSourceNameExistsError : error;
 }
 
 /// The document itself, or an empty one in place of none.
@@ -147,9 +151,7 @@ Result<DataSource> SqlStore::AddDataSource(const Context& ctx, const AddDataSour
                      .Uid = std::move(uid),
                      .Created = now,
                      .Updated = now};
-    if (const Result<int64_t> inserted = session.Insert(added); !inserted) {
-      return IsTakenUid(session, inserted.Err()) ? Error(DataSourceUidExistsError) : inserted.Err();
-    }
+    TRY_OR(session.Insert(added), InsertError(session, error));
     TRY(UpdateIsDefaultFlag(session, added));
     session.PublishAfterCommit(events::DataSourceCreated{
         .Timestamp = now, .Name = added.Name, .ID = added.Id, .UID = added.Uid, .OrgID = added.OrgId});

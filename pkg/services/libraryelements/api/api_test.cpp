@@ -6,6 +6,7 @@
 #include "pkg/services/dashboards/testkit/permissions.h"
 #include "pkg/services/libraryelements/libraryelements.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 
 namespace lumeris::libraryelements::api {
 namespace {
@@ -327,6 +328,43 @@ TEST_P(LibraryElementsAPITest, GoWithTheirFolderUnlessTheyAreUsed) {
   EXPECT_THAT(Found(editor, ""), ElementsAre("a", "b", "c", "3"));
   MUST(clear(identity, "open"));
   EXPECT_THAT(Found(editor, ""), ElementsAre("c", "1"));
+}
+
+TEST_P(LibraryElementsAPITest, OfSimultaneousSavesOfADashboardTheLastConnects) {
+  for (const std::string name : {"a", "b"}) {
+    ASSERT_THAT(New(editor, name, "open"), Answered(200));
+  }
+  const models::Dashboard home = NewDashboard("Home");
+  const auto connect = [&](const Context& inside, const std::vector<std::string>& uids) {
+    return graph.LibraryElements->ConnectElementsToDashboard(inside, identity, uids, home.Id);
+  };
+  EXPECT_OK(sqlstore::testkit::Race(
+      *graph.SQLStore, [&](const Context& inside) { return connect(inside, {"b"}); },
+      [&] {
+        return connect(ctx, {"a", "b"});
+      }));
+  EXPECT_EQ(MUST(graph.LibraryElements->GetElementsForDashboard(ctx, home.Id)).size(), 2);
+}
+
+TEST_P(LibraryElementsAPITest, NeitherLoseNorOutliveTheirFolderBySimultaneousChanges) {
+  using sqlstore::testkit::Race;
+  ASSERT_THAT(New(editor, "a", "open"), Answered(200));
+  const models::Dashboard home = NewDashboard("Home");
+  const auto use = [&](const Context& inside) {
+    return graph.LibraryElements->ConnectElementsToDashboard(inside, identity, {"a"}, home.Id);
+  };
+  const auto clear = [&] { return graph.LibraryElements->DeleteLibraryElementsInFolder(ctx, identity, "open"); };
+  EXPECT_FAILS(Race(*graph.SQLStore, use, clear), ErrFolderHasElementsInUse);
+
+  const auto remove = [&](const Context& inside) {
+    return graph.Folders->DeleteFolder(inside, identity, testkit::MainOrgID, "closed", false).Status();
+  };
+  const auto add = [&] {
+    return graph.LibraryElements
+        ->CreateElement(ctx, identity, {.FolderID = closed.Id, .Name = "b", .Model = {"{}"}, .Kind = PanelElement})
+        .Status();
+  };
+  EXPECT_FAILS(Race(*graph.SQLStore, remove, add), dashboards::ErrFolderNotFound);
 }
 
 }  // namespace

@@ -62,6 +62,20 @@ Result<int64_t> Written(const DBSession& session, const Result<int64_t>& written
   return written;
 }
 
+/// Answers the id of a folder that nobody else can delete until the transaction ends.
+template <class Key>
+Result<int64_t> LockFolder(DBSession& session, int64_t orgID, std::string_view column, const Key& key) {
+  int64_t id = 0;
+  session.ForUpdate().Table("dashboard").Cols("id").Where("org_id = ? AND is_folder = ?", orgID, true);
+  return TRY(session.And(text::Concat(column, " = ?"), key).Get(id)) ? Result<int64_t>(id)
+                                                                     : dashboards::ErrFolderNotFound;
+}
+
+/// Nobody would find an element whose folder was deleted while the element got into it.
+Result<> KeepFolder(DBSession& session, int64_t orgID, int64_t folderID) {
+  return folderID == 0 ? Result<>() : LockFolder(session, orgID, "id", folderID).Status();
+}
+
 /// `db::DB::FromTransaction` for work that also asks other services, with the context that it is given.
 template <class Work, class Answer = std::invoke_result_t<const Work&, const Context&, DBSession&>>
 Answer FromSharedTransaction(db::DB& db, const Context& ctx, const Work& work) {
@@ -112,6 +126,7 @@ Result<LibraryElementDTO> LibraryElementService::CreateElement(const Context& ct
   made.ID = TRY(
       FromSharedTransaction(services.DB, ctx, [&](const Context& transaction, DBSession& session) -> Result<int64_t> {
         TRY(RequireEditPermissionsOnFolder(transaction, user, made.FolderID));
+        TRY(KeepFolder(session, user.OrgID, made.FolderID));
         LibraryElement row = made;
         TRY(Written(session, session.Insert(row)));
         return row.ID;
@@ -138,6 +153,7 @@ Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Conte
     }
     if (command.FolderID != PatchLibraryElementCommand::SameFolder && command.FolderID != element.FolderID) {
       TRY(RequireEditPermissionsOnFolder(transaction, user, command.FolderID));
+      TRY(KeepFolder(session, user.OrgID, command.FolderID));
     }
     TRY(RequireEditPermissionsOnFolder(transaction, user, element.FolderID));
 
@@ -189,18 +205,13 @@ Result<> LibraryElementService::DeleteLibraryElementsInFolder(const Context& ctx
                                                               std::string_view folderUID) {
   return services.DB.InTransaction(ctx, [&](const Context& transaction) -> Result<> {
     DBSession& session = *db::CarriedTransaction(transaction);
-    int64_t folderID = 0;
-    session.Table("dashboard")
-        .Cols("id")
-        .Where("uid = ? AND org_id = ? AND is_folder = ?", folderUID, user.OrgID, true);
-    if (!TRY(session.Get(folderID))) {
-      return dashboards::ErrFolderNotFound;
-    }
-    TRY(RequireEditPermissionsOnFolder(transaction, user, folderID));
-
+    // The locks come first, as in `LockLibraryElement`.
+    const int64_t folderID = TRY(LockFolder(session, user.OrgID, "uid", folderUID));
     std::vector<LibraryElementKey> elements;
     session.Where("folder_id = ? AND org_id = ?", folderID, user.OrgID).Asc("uid").ForUpdate();
     TRY(session.Find(elements));
+    TRY(RequireEditPermissionsOnFolder(transaction, user, folderID));
+
     constexpr std::string_view Theirs = "element_id IN (SELECT id FROM library_element WHERE folder_id = ?)";
     TRY(DeleteConnections(session, text::Concat(Theirs, " AND ", LeftoverCondition), folderID));
     if (TRY(session.Where(Theirs, folderID).Exist(LibraryElementConnection{}))) {

@@ -72,18 +72,19 @@ Result<> LibraryElementService::ConnectElementsToDashboard(const Context& ctx, c
   return services.DB.InTransaction(ctx, [&](const Context& transaction) -> Result<> {
     DBSession& session = *db::CarriedTransaction(transaction);
     std::set<int64_t> elementIDs;
-    std::set<int64_t> viewedFolders;
+    std::set<int64_t> folderIDs;
     // In one order, so that simultaneous saves don't wait for each other in a circle.
     for (const std::string& uid : std::set(uids.begin(), uids.end())) {
       const LibraryElementKey element = TRY(LockLibraryElement(session, uid, user.OrgID));
-      if (viewedFolders.insert(element.FolderID).second) {
-        TRY(RequireViewPermissionsOnFolder(transaction, user, element.FolderID));
-      }
       elementIDs.insert(element.ID);
+      folderIDs.insert(element.FolderID);
     }
-
     // Simultaneous saves of this dashboard follow each other, so that none finds half of another's connections.
     TRY(session.Table("dashboard").Cols("id").Where("id = ?", dashboardID).ForUpdate().Find<int64_t>());
+    for (const int64_t folderID : folderIDs) {
+      TRY(RequireViewPermissionsOnFolder(transaction, user, folderID));
+    }
+
     TRY(DeleteConnections(session, "kind = 1 AND connection_id = ?", dashboardID));
     std::vector<LibraryElementConnection> connections;
     for (const int64_t id : elementIDs) {

@@ -12,6 +12,18 @@ std::unique_ptr<SQLStore> NewStore(Surroundings& around, localcache::CacheServic
   return MUST(SQLStore::New(around.ForStore()));
 }
 
+bool IsSomebodyWaiting(db::DB& db) {
+  const std::string_view driver = db.GetDialect().DriverName();
+  // On SQLite a second writer cannot even begin. On MySQL a statement on a few rows lasts only when it is blocked.
+  const char* waiters =
+      driver == migrator::Postgres
+          ? "SELECT 1 FROM pg_stat_activity WHERE datname = current_database() AND wait_event_type = 'Lock'"
+          : "SELECT 1 FROM information_schema.processlist WHERE db = DATABASE() AND id <> CONNECTION_ID() "
+            "AND info IS NOT NULL AND time_ms > 100";
+  return driver == migrator::SQLite ||
+         !MUST(db.FromSession({}, [&](DBSession& session) { return session.Query(waiters); })).empty();
+}
+
 }  // namespace
 
 std::string DatabaseSettings(const sql::testkit::TestDatabase& database) {
@@ -35,29 +47,19 @@ Dependencies Surroundings::ForStore() {
   return {Cfg, CacheService, Migrations, Bus, Tracer, Metrics, Clock};
 }
 
-StoreTest::StoreTest(localcache::CacheService* cache) : ownedStore(NewStore(around, cache)) {}
-
-Result<> StoreTest::Race(const std::function<Result<>(const Context&)>& first,
-                         const std::function<Result<>()>& second) {
+Result<> Race(db::DB& db, const std::function<Result<>(const Context&)>& first,
+              const std::function<Result<>()>& second) {
   std::future<Result<>> rival;
-  MUST(store.InTransaction(ctx, [&](const Context& inside) -> Result<> {
+  MUST(db.InTransaction({}, [&](const Context& inside) -> Result<> {
     TRY(first(inside));
     rival = std::async(std::launch::async, second);
-    while (!IsSomebodyWaiting() && rival.wait_for(10ms) != std::future_status::ready) {
+    while (!IsSomebodyWaiting(db) && rival.wait_for(10ms) != std::future_status::ready) {
     }
     return {};
   }));
   return rival.get();
 }
 
-bool StoreTest::IsSomebodyWaiting() {
-  // On SQLite a second writer cannot even begin. On MySQL a statement on a few rows lasts only when it is blocked.
-  const char* waiters =
-      database->IsPostgres()
-          ? "SELECT 1 FROM pg_stat_activity WHERE datname = current_database() AND wait_event_type = 'Lock'"
-          : "SELECT 1 FROM information_schema.processlist WHERE db = DATABASE() AND id <> CONNECTION_ID() "
-            "AND info IS NOT NULL AND time_ms > 100";
-  return database->IsSQLite() || !MUST(store.NewSession(ctx).Query(waiters)).empty();
-}
+StoreTest::StoreTest(localcache::CacheService* cache) : ownedStore(NewStore(around, cache)) {}
 
 }  // namespace lumeris::sqlstore::testkit

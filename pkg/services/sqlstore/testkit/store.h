@@ -46,6 +46,11 @@ struct Surroundings {
   lumeris::testkit::ManualClock Clock;
 };
 
+/// Runs `first` in a transaction whose commit is held back until `second`, which runs beside it, has ended or waits for
+/// a lock. Answers what became of the second.
+Result<> Race(db::DB& db, const std::function<Result<>(const Context&)>& first,
+              const std::function<Result<>()>& second);
+
 /// A fixture whose tests run once for each driver, with a store on a `MigratedDatabase`. `store.Reset()` adds the first
 /// administrator and "Main Org.".
 class StoreTest : public ::testing::TestWithParam<std::string_view> {
@@ -53,18 +58,15 @@ class StoreTest : public ::testing::TestWithParam<std::string_view> {
   /// `cache` must outlive the fixture's store.
   explicit StoreTest(localcache::CacheService* cache = nullptr);
 
-  /// Runs `first` in a transaction whose commit is held back until `second`, which runs beside it, has ended or waits
-  /// for a lock. Answers what became of the second.
-  Result<> Race(const std::function<Result<>(const Context&)>& first, const std::function<Result<>()>& second);
+  Result<> Race(const std::function<Result<>(const Context&)>& first, const std::function<Result<>()>& second) {
+    return testkit::Race(store, first, second);
+  }
 
   const Context ctx;
   const std::unique_ptr<sql::testkit::TestDatabase> database = MigratedDatabase(GetParam());
   Surroundings around{DatabaseSettings(*database)};
   const std::unique_ptr<SQLStore> ownedStore;
   SQLStore& store = *ownedStore;
-
- private:
-  bool IsSomebodyWaiting();
 };
 
 }  // namespace lumeris::sqlstore::testkit
