@@ -20,17 +20,6 @@ using response::Response;
 
 constexpr accesscontrol::ScopeProvider Scopes{"apikeys"};
 
-/// Nobody makes a key that may do more than its maker.
-response::OrAnswer<> CheckRole(const ReqContext& c, const roletype::RoleType& role) {
-  if (!role.IsValid()) {
-    return response::Error(http::StatusBadRequest, "Invalid role specified");
-  }
-  if (!c.HasUserRole(role)) {
-    return response::Error(http::StatusForbidden, "Cannot assign a role higher than user's role");
-  }
-  return {};
-}
-
 }  // namespace
 
 void APIKeyAPI::RegisterRoutes(routing::RouteRegister& routes) const {
@@ -73,7 +62,10 @@ Response APIKeyAPI::GetAPIKeys(ReqContext& c) const {
 
 Response APIKeyAPI::AddAPIKey(ReqContext& c) const {
   auto command = TRY(request::Bound<apikey::AddCommand>(c));
-  TRY(CheckRole(c, command.Role));
+  // Nobody makes a key that may do more than its maker.
+  if (!c.HasUserRole(command.Role)) {
+    return response::Error(http::StatusForbidden, "Cannot assign a role higher than user's role");
+  }
   TRY(CheckKeyLifetime(services.Cfg, command.SecondsToLive));
 
   const apikeygen::GeneratedKey generated = apikeygen::New(c.OrgID, command.Name);

@@ -2,6 +2,7 @@
 
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"
+#include "pkg/api/steps/steps.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/services/accesscontrol/actions.h"
 #include "pkg/services/accesscontrol/middleware.h"
@@ -12,6 +13,8 @@ namespace lumeris::api {
 namespace {
 
 using models::ReqContext;
+using preference::PatchPreferenceCommand;
+using preference::SavePreferenceCommand;
 using response::Response;
 
 struct Prefs {
@@ -29,19 +32,30 @@ DESCRIBE(Prefs, FIELD(Theme, .json = "theme"), FIELD(HomeDashboardID, .json = "h
          FIELD(WeekStart, .json = "weekStart"), FIELD(Locale, .json = "locale"), FIELD(Navbar, .json = "navbar"),
          FIELD(QueryHistory, .json = "queryHistory"));
 
-response::OrAnswer<> CheckTheme(std::string_view theme) {
-  if (theme.empty() || theme == "light" || theme == "dark") {
+response::OrAnswer<> CheckTheme(const std::optional<std::string>& theme) {
+  if (!theme || theme->empty() || theme == "light" || theme == "dark") {
     return {};
   }
   return response::Error(http::StatusBadRequest, "Invalid theme");
 }
 
-/// The row of user 0 is the organisation's own, so API keys and anonymous visitors must not write as users.
-response::OrAnswer<> RequireUser(const ReqContext& c) {
-  if (c.UserID > 0) {
-    return {};
+/// What the request changes, in the organisation's own row.
+template <class Command>
+response::OrAnswer<Command> BoundForOrg(ReqContext& c) {
+  auto command = TRY(request::Bound<Command>(c));
+  command.OrgID = c.OrgID;
+  return command;
+}
+
+/// The same in the caller's row. API keys and anonymous visitors have none: that of user 0 is the organisation's own.
+template <class Command>
+response::OrAnswer<Command> BoundForUser(ReqContext& c) {
+  auto command = TRY(BoundForOrg<Command>(c));
+  if (c.UserID <= 0) {
+    return response::Error(http::StatusForbidden, "Permission denied");
   }
-  return response::Error(http::StatusForbidden, "Permission denied");
+  command.UserID = c.UserID;
+  return command;
 }
 
 }  // namespace
@@ -98,72 +112,48 @@ Response PreferencesAPI::GetPreferencesFor(const Context& ctx, const preference:
 }
 
 Response PreferencesAPI::UpdateUserPreferences(ReqContext& c) const {
-  auto command = TRY(request::Bound<preference::SavePreferenceCommand>(c));
-  TRY(RequireUser(c));
-  command.OrgID = c.OrgID;
-  command.UserID = c.UserID;
-  return UpdatePreferencesFor(c.Ctx(), std::move(command));
+  return UpdatePreferencesFor(c.Ctx(), TRY(BoundForUser<SavePreferenceCommand>(c)));
 }
 
 Response PreferencesAPI::UpdateOrgPreferences(ReqContext& c) const {
-  auto command = TRY(request::Bound<preference::SavePreferenceCommand>(c));
-  command.OrgID = c.OrgID;
-  return UpdatePreferencesFor(c.Ctx(), std::move(command));
+  return UpdatePreferencesFor(c.Ctx(), TRY(BoundForOrg<SavePreferenceCommand>(c)));
 }
 
-Response PreferencesAPI::UpdatePreferencesFor(const Context& ctx, preference::SavePreferenceCommand command) const {
-  TRY(CheckTheme(command.Theme));
-  if (command.HomeDashboardUID) {
-    command.HomeDashboardID = TRY(DashboardID(ctx, command.OrgID, *command.HomeDashboardUID));
-  }
-  TRY_OR(services.Preferences.Save(ctx, command), response::For(error, "Failed to save preferences"));
-  return response::Success("Preferences updated");
+Response PreferencesAPI::UpdatePreferencesFor(const Context& ctx, SavePreferenceCommand command) const {
+  return Change(ctx, std::move(command), &preference::Service::Save);
 }
 
 Response PreferencesAPI::PatchUserPreferences(ReqContext& c) const {
-  auto command = TRY(request::Bound<preference::PatchPreferenceCommand>(c));
-  TRY(RequireUser(c));
-  command.OrgID = c.OrgID;
-  command.UserID = c.UserID;
-  return PatchPreferencesFor(c.Ctx(), std::move(command));
+  return Change(c.Ctx(), TRY(BoundForUser<PatchPreferenceCommand>(c)), &preference::Service::Patch);
 }
 
 Response PreferencesAPI::PatchOrgPreferences(ReqContext& c) const {
-  auto command = TRY(request::Bound<preference::PatchPreferenceCommand>(c));
-  command.OrgID = c.OrgID;
-  return PatchPreferencesFor(c.Ctx(), std::move(command));
+  return Change(c.Ctx(), TRY(BoundForOrg<PatchPreferenceCommand>(c)), &preference::Service::Patch);
 }
 
-Response PreferencesAPI::PatchPreferencesFor(const Context& ctx, preference::PatchPreferenceCommand command) const {
-  TRY(CheckTheme(command.Theme.value_or("")));
-  if (command.HomeDashboardUID) {
-    command.HomeDashboardID = TRY(DashboardID(ctx, command.OrgID, *command.HomeDashboardUID));
-  }
-  TRY_OR(services.Preferences.Patch(ctx, command), response::For(error, "Failed to save preferences"));
+template <class Command>
+Response PreferencesAPI::Change(const Context& ctx, Command command, Write<Command> write) const {
+  TRY(CheckTheme(command.Theme));
+  TRY(FindHomeDashboard(ctx, command));
+  TRY_OR((services.Preferences.*write)(ctx, command), response::For(error, "Failed to save preferences"));
   return response::Success("Preferences updated");
 }
 
 Response PreferencesAPI::SetHomeDashboard(ReqContext& c) const {
-  auto command = TRY(request::Bound<preference::PatchPreferenceCommand>(c));
-  TRY(RequireUser(c));
-  command.OrgID = c.OrgID;
-  command.UserID = c.UserID;
-  if (command.HomeDashboardUID) {
-    command.HomeDashboardID = TRY(DashboardID(c.Ctx(), c.OrgID, *command.HomeDashboardUID));
-  }
+  auto command = TRY(BoundForUser<PatchPreferenceCommand>(c));
+  TRY(FindHomeDashboard(c.Ctx(), command));
   command.HomeDashboardID = command.HomeDashboardID.value_or(0);
   TRY_OR(services.Preferences.Patch(c.Ctx(), command), response::For(error, "Failed to set home dashboard"));
   return response::Success("Home dashboard set");
 }
 
-response::OrAnswer<int64_t> PreferencesAPI::DashboardID(const Context& ctx, int64_t orgID,
-                                                        const std::string& uid) const {
-  if (uid.empty()) {
-    return 0;
+template <class Command>
+response::OrAnswer<> PreferencesAPI::FindHomeDashboard(const Context& ctx, Command& command) const {
+  if (const auto& uid = command.HomeDashboardUID) {
+    command.HomeDashboardID =
+        uid->empty() ? 0 : TRY(GetDashboardHelper(ctx, services.Dashboards, {.Uid = *uid, .OrgId = command.OrgID})).Id;
   }
-  const models::Dashboard found = TRY_OR(services.Dashboards.GetDashboard(ctx, {.Uid = uid, .OrgId = orgID}),
-                                         response::Error(http::StatusNotFound, "Dashboard not found", error));
-  return found.Id;
+  return {};
 }
 
 }  // namespace lumeris::api

@@ -6,8 +6,7 @@
 namespace lumeris {
 namespace accesscontrol { class AccessControl; }
 namespace dashboards { class DashboardService; }
-namespace preference { class Service; struct GetPreferenceQuery; struct PatchPreferenceCommand;
-                       struct SavePreferenceCommand; }
+namespace preference { class Service; struct GetPreferenceQuery; struct SavePreferenceCommand; }
 namespace routing { class RouteRegister; }
 }  // namespace lumeris
 // clang-format on
@@ -44,10 +43,15 @@ class PreferencesAPI {
   response::Response UpdateOrgPreferences(models::ReqContext& c) const;
   response::Response PatchOrgPreferences(models::ReqContext& c) const;
 
-  response::Response PatchPreferencesFor(const Context& ctx, preference::PatchPreferenceCommand command) const;
+  template <class Command>
+  using Write = Result<> (preference::Service::*)(const Context& ctx, const Command& command);
 
-  /// The id of the dashboard with that uid, and 0 for the empty one.
-  response::OrAnswer<int64_t> DashboardID(const Context& ctx, int64_t orgID, const std::string& uid) const;
+  template <class Command>
+  response::Response Change(const Context& ctx, Command command, Write<Command> write) const;
+
+  /// Sets the id by the uid, if the command has one. The empty uid stands for no dashboard.
+  template <class Command>
+  response::OrAnswer<> FindHomeDashboard(const Context& ctx, Command& command) const;
 
   const Services services;
 };

@@ -23,6 +23,7 @@ namespace {
 
 constexpr size_t CodeLength = 20;
 constexpr int64_t NoOrg = -1;
+constexpr std::string_view UpdateFailed = "Failed to update invite status";
 
 struct SignUpForm {
   std::string Email;
@@ -135,7 +136,8 @@ response::Response SignUpAPI::SignUpStep2(models::ReqContext& c) const {
              response::For(error, "Failed to create user",
                            {{user::ErrUserAlreadyExists, 401, "User with same email address already exists"}}));
   TRY(AnnounceNewUser(c.Ctx(), user));
-  TRY(CompleteTempUser(c.Ctx(), form.Code));
+  TRY_OR(services.TempUsers.UpdateTempUserStatus(c.Ctx(), {.Code = form.Code, .Status = models::TmpUserCompleted}),
+         response::For(error, UpdateFailed));
   // Otherwise anybody could take another person's memberships by typing that address.
   const bool hasJoined = isVerified && TRY(ApplyPendingInvites(c.Ctx(), user, email));
   TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to login user"));
@@ -231,21 +233,16 @@ response::OrAnswer<bool> SignUpAPI::ApplyPendingInvites(const Context& ctx, cons
 
 response::OrAnswer<> SignUpAPI::ApplyUserInvite(const Context& ctx, const user::User& user,
                                                 const models::TempUserDTO& invite, bool setActive) const {
+  // It was read a while ago. Since then it may have been revoked, or have let in somebody else.
+  TRY_OR(services.TempUsers.AcceptInvite(ctx, invite.Code), response::For(error, UpdateFailed, {InviteNotFound}));
   const Result<> added = services.Orgs.AddOrgUser(ctx, {.Role = invite.Role, .OrgId = invite.OrgId, .UserId = user.ID});
   if (!added.Is(models::ErrUserAlreadyInOrganization)) {
     TRY_OR(added, response::For(error, "Error while trying to create org user"));
   }
-  TRY(CompleteTempUser(ctx, invite.Code));
   if (setActive) {
     TRY_OR(services.Users.SetUsingOrg(ctx, {.UserId = user.ID, .OrgId = invite.OrgId}),
            response::For(error, "Failed to set org as active"));
   }
-  return {};
-}
-
-response::OrAnswer<> SignUpAPI::CompleteTempUser(const Context& ctx, const std::string& code) const {
-  TRY_OR(services.TempUsers.UpdateTempUserStatus(ctx, {.Code = code, .Status = models::TmpUserCompleted}),
-         response::For(error, "Failed to update invite status"));
   return {};
 }
 

@@ -58,7 +58,6 @@ class SignUpAPI {
                                                const std::string& email) const;
   response::OrAnswer<> ApplyUserInvite(const Context& ctx, const user::User& user, const models::TempUserDTO& invite,
                                        bool setActive) const;
-  response::OrAnswer<> CompleteTempUser(const Context& ctx, const std::string& code) const;
 
   const Services services;
 };

@@ -1,6 +1,9 @@
 // Accounts that begin with a mail, through the whole server and a real mail server.
 
+#include <atomic>
+
 #include "base/mail/testkit/server.h"
+#include "base/tasks/group.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/login/authinfo.h"
@@ -86,6 +89,31 @@ TEST_P(AccountsByMail, AnInvitationLeadsToAnAccount) {
     EXPECT_THAT(ann.Get("/metrics").Body, testing::AllOf(HasSubstr("api_user_signup_completed_total 1\n"),
                                                          HasSubstr("api_user_signup_invite_total 1\n")));
   }
+}
+
+TEST_P(AccountsByMail, AnInvitationLetsOnePersonIn) {
+  Console console({.Driver = GetParam()});
+  Caller admin = console.As(console.Admin());
+  // Who is invited by a user name may have any address.
+  ASSERT_THAT(admin.Post("/api/org/invites", R"({"loginOrEmail":"ann","role":"Editor"})"), Answered(200));
+  const std::string code = admin.Get("/api/org/invites").Json().At(0)["code"].String();
+
+  std::atomic<int> letIn = 0;
+  tasks::Group group;
+  for (int i = 0; i < 8; ++i) {
+    group.Start([&, i, browser = console.Stranger()](const Context&) mutable -> Result<> {
+      const int status =
+          browser
+              .Post("/api/user/invite/complete",
+                    text::Format(R"({"inviteCode":"%s","email":"ann%d@example.org","password":"sesame"})", code, i))
+              .Status;
+      letIn += status == 200 ? 1 : 0;
+      return status == 200 || status == 404 || status == 412 ? Result<>() : errors::Format("answered %d", status);
+    });
+  }
+  MUST(group.Wait());
+  EXPECT_EQ(letIn, 1);
+  EXPECT_THAT(admin.Get("/api/org/users/search"), Answered(200, R"({"totalCount":2})"));
 }
 
 TEST_P(AccountsByMail, AVerifiedSignUpBringsTheInvitationsOfThatAddress) {

@@ -21,9 +21,6 @@ bool IsHiddenFrom(const user::SignedInUser& viewer, std::string_view login, cons
 }
 
 response::OrAnswer<> RequireAssignableRole(const models::ReqContext& c, const roletype::RoleType& role) {
-  if (!role.IsValid()) {
-    return response::Error(http::StatusBadRequest, "Invalid role specified");
-  }
   if (!c.HasRole(role)) {
     return response::Error(http::StatusForbidden, "Cannot assign a role higher than user's role");
   }

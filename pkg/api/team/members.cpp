@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "pkg/api/dtos/gravatar.h"
 #include "pkg/api/request/request.h"
 #include "pkg/api/steps/accounts.h"
@@ -7,9 +5,7 @@
 #include "pkg/models/auth_module_label.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/accesscontrol/permissions_service.h"
-#include "pkg/services/org/org.h"
 #include "pkg/services/team/team.h"
-#include "pkg/services/user/model.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::api {
@@ -52,7 +48,6 @@ Response TeamAPI::GetTeamMembers(ReqContext& c) const {
 }
 
 Response TeamAPI::AddTeamMember(ReqContext& c) const {
-  constexpr std::string_view failed = "Failed to add Member to Team";
   const auto command = TRY(request::Bound<models::AddTeamMemberCommand>(c));
   const int64_t teamID = TRY(request::IDParam(c, ":teamId"));
   TRY(RequireTeamAdmin(c, teamID, "Not allowed to add team member"));
@@ -61,13 +56,8 @@ Response TeamAPI::AddTeamMember(ReqContext& c) const {
   if (isMember) {
     return response::Error(http::StatusBadRequest, "User is already added to this team");
   }
-  // The list of members shows names and addresses, so users of other organisations are as good as unknown.
-  const auto orgs =
-      TRY_OR(services.Orgs.GetUserOrgList(c.Ctx(), {.UserId = command.UserId}), response::For(error, failed));
-  if (std::ranges::find(orgs, c.OrgID, &models::UserOrgDTO::OrgId) == orgs.end()) {
-    return response::For(user::ErrUserNotFound, failed);
-  }
-  TRY_OR(SetTeamMemberPermission(c.Ctx(), command.UserId, c.OrgID, teamID, MemberLevel), response::For(error, failed));
+  TRY_OR(SetTeamMemberPermission(c.Ctx(), command.UserId, c.OrgID, teamID, MemberLevel),
+         response::For(error, "Failed to add Member to Team"));
   return response::Success("Member added to Team");
 }
 

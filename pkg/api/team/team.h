@@ -5,7 +5,6 @@
 // clang-format off
 namespace lumeris {
 namespace accesscontrol { class PermissionsService; class Service; }
-namespace org { class Service; }
 namespace setting { struct Cfg; }
 namespace team { class Service; }
 namespace teamguardian { class TeamGuardian; }
@@ -25,7 +24,6 @@ class TeamAPI {
     accesscontrol::AccessControl& AccessControl;
     accesscontrol::Service& AccessService;
     accesscontrol::PermissionsService& TeamPermissions;
-    org::Service& Orgs;
     team::Service& Teams;
     teamguardian::TeamGuardian& TeamGuardian;
     preference::Service& Preferences;

@@ -109,6 +109,8 @@ TEST_P(TeamAPITest, MembersComeRiseAndGo) {
        "Member added to Team", "adam 4, ann 0"},
       {"POST", Path(crew, "/members"), User(ann), 400, "User is already added to this team", "adam 4, ann 0"},
       {"POST", Path(crew, "/members"), User(foreigner), 500, "Failed to add Member to Team", "adam 4, ann 0"},
+      {"POST", text::Format("/api/access-control/teams/%d/users/%d", crew, foreigner.ID), R"({"permission":"Member"})",
+       400, "failed to set user permission", "adam 4, ann 0"},
       {"POST", Path(crew, "/members"), R"({"userId":999})", 500, "Failed to add Member to Team", "adam 4, ann 0"},
       {"POST", Path(crew, "/members"), R"({"userId":0})", 400, "bad request data", "adam 4, ann 0"},
       {"PUT", Member(crew, ann), R"({"permission":4})", 200, "Team member updated", "adam 4, ann 4"},

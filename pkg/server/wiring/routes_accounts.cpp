@@ -68,7 +68,6 @@ void WireAccountRoutes(Graph& graph) {
                               .AccessControl = *graph.AccessControl,
                               .AccessService = *graph.AccessService,
                               .TeamPermissions = *graph.TeamPermissions,
-                              .Orgs = *graph.Orgs,
                               .Teams = *graph.Teams,
                               .TeamGuardian = *graph.TeamGuardian,
                               .Preferences = *graph.Preferences,

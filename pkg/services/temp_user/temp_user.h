@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string_view>
 #include <vector>
 
 #include "base/context/context.h"
@@ -15,6 +16,11 @@ class Service {
 
   virtual Result<models::TempUser> CreateTempUser(const Context& ctx, const models::CreateTempUserCommand& command) = 0;
   virtual Result<> UpdateTempUserStatus(const Context& ctx, const models::UpdateTempUserStatusCommand& command) = 0;
+
+  /// Uses up a pending invitation. Of simultaneous calls with its code one succeeds; `models::ErrUserNotFound` for the
+  /// others, and when it is no longer pending.
+  virtual Result<> AcceptInvite(const Context& ctx, std::string_view code) = 0;
+
   virtual Result<> UpdateTempUserWithEmailSent(const Context& ctx,
                                                const models::UpdateTempUserWithEmailSentCommand& command) = 0;
 

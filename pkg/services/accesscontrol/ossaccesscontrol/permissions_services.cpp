@@ -1,13 +1,16 @@
 #include "pkg/services/accesscontrol/ossaccesscontrol/permissions_services.h"
 
 #include "base/text/numbers.h"
+#include "pkg/models/org.h"
 #include "pkg/services/accesscontrol/actions.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/dashboards/store.h"
 #include "pkg/services/serviceaccounts/accesscontrol.h"
 #include "pkg/services/serviceaccounts/store.h"
+#include "pkg/services/sqlstore/db_session.h"
 #include "pkg/services/team/membership.h"
 #include "pkg/services/team/team.h"
+#include "pkg/services/user/model.h"
 
 namespace lumeris::ossaccesscontrol {
 namespace {
@@ -68,17 +71,21 @@ Result<int64_t> ParseResourceID(std::string_view resourceID) {
   return id;
 }
 
-Result<> KeepMembershipInStep(sqlstore::DBSession& session, int64_t orgID, accesscontrol::User user,
+Result<> KeepMembershipInStep(sqlstore::DBSession& session, int64_t orgID, accesscontrol::User holder,
                               std::string_view resourceID, std::string_view level) {
   const int64_t teamID = TRY(text::ParseInt(resourceID));
   if (level.empty()) {
-    return team::RemoveTeamMember(session, {.OrgId = orgID, .UserId = user.ID, .TeamId = teamID});
+    return team::RemoveTeamMember(session, {.OrgId = orgID, .UserId = holder.ID, .TeamId = teamID});
   }
   if (level != "Member" && level != "Admin") {
     return errors::Format("invalid team permission type %s", level);
   }
+  // The list of members shows names and addresses, so users of other organisations are as good as unknown.
+  if (!TRY(session.Where("org_id=? AND user_id=?", orgID, holder.ID).Exist(models::OrgUser{}))) {
+    return user::ErrUserNotFound;
+  }
   const auto permission = level == "Admin" ? models::PermissionType::Admin : models::PermissionType::None;
-  return team::AddOrUpdateTeamMemberHook(session, user.ID, orgID, teamID, user.IsExternal, permission);
+  return team::AddOrUpdateTeamMemberHook(session, holder.ID, orgID, teamID, holder.IsExternal, permission);
 }
 
 /// Dashboards and folders share one table, and so their uids.

@@ -49,6 +49,14 @@ class TempUserService final : public Service {
     });
   }
 
+  Result<> AcceptInvite(const Context& ctx, std::string_view code) override {
+    return db.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+      const sql::ExecResult accepted = TRY(session.Exec("UPDATE temp_user SET status=? WHERE code=? AND status=?",
+                                                        models::TmpUserCompleted, code, models::TmpUserInvitePending));
+      return accepted.RowsAffected > 0 ? Result<>() : models::ErrUserNotFound;
+    });
+  }
+
   Result<> UpdateTempUserWithEmailSent(const Context& ctx,
                                        const models::UpdateTempUserWithEmailSentCommand& command) override {
     const models::TempUser changes{.EmailSent = true, .EmailSentOn = clock.Now()};
