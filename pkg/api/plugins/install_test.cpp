@@ -1,4 +1,5 @@
 #include <csignal>
+#include <filesystem>
 
 #include "base/os/file.h"
 #include "base/text/numbers.h"
@@ -30,11 +31,12 @@ class InstallationTest : public ::testing::Test {
  protected:
   InstallationTest() {
     folder.Write("plugins/taken/plugin.json", R"({"id":"clock","type":"panel"})");
+    std::filesystem::create_symlink(".", folder / "current");
     console.emplace(testkit::Console::Options{
-        .Settings =
-            text::Format("[paths]\nplugins = %s/plugins\n[plugins]\nrepository_url = %s\nsigning_key_file = %s\n"
-                         "allow_loading_unsigned_plugins = clock",
-                         folder.Path(), repository.URL(), folder.Write("key.asc", signer.PublicKey())),
+        .Settings = text::Format(
+            "[paths]\nplugins = %s/current/plugins\n[plugins]\nrepository_url = %s\nsigning_key_file = %s\n"
+            "allow_loading_unsigned_plugins = clock",
+            folder.Path(), repository.URL(), folder.Write("key.asc", signer.PublicKey())),
         .RealTime = true});
     admin.emplace(console->As(console->Admin()));
   }

@@ -1,7 +1,7 @@
 #include "pkg/plugins/manager/installer.h"
 
 #include "base/os/file.h"
-#include "base/text/strings.h"
+#include "base/text/format.h"
 #include "pkg/plugins/manager/loader/loader.h"
 #include "pkg/plugins/repo/repo.h"
 
@@ -54,12 +54,13 @@ Result<zip::Archive> PluginInstaller::FetchUpdate(const Context& ctx, const Plug
 
 /// What runs from the folder of a plug-in must not be replaced under it.
 Result<> PluginInstaller::CheckUnoccupied(std::string_view pluginID, const Plugin* replaced) const {
-  const std::string directory = pluginStorage.InstallationDirectory(pluginID);
-  const std::string resolved = os::RealPath(directory).Or(directory) + "/";
+  // Either may be known by a path that leads through links.
+  const auto resolved = [](const std::string& folder) { return os::RealPath(folder).Or(folder) + "/"; };
+  const std::string directory = resolved(pluginStorage.InstallationDirectory(pluginID));
   for (const registry::PluginRecord& plugin : pluginRegistry.Plugins()) {
     const bool goesWithIt =
         replaced != nullptr && (plugin.get() == replaced || plugin->Parent.lock().get() == replaced);
-    if (!goesWithIt && text::Concat(plugin->PluginDir, "/").starts_with(resolved)) {
+    if (!goesWithIt && resolved(plugin->PluginDir).starts_with(directory)) {
       return errors::Of(DuplicateError{plugin->ID, plugin->PluginDir});
     }
   }

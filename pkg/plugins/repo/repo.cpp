@@ -9,14 +9,18 @@
 #include "base/http/transport.h"
 #include "base/json/json.h"
 #include "base/os/file.h"
+#include "base/tasks/clock.h"
 #include "base/text/strings.h"
 #include "base/text/unicode.h"
+#include "pkg/setting/redaction.h"
 
 namespace lumeris::plugins::repo {
 namespace {
 
 constexpr Duration MetadataTimeout = 10s;
 constexpr Duration NoTimeout{};
+/// Without an end to silence, a download could hold up all later installations and the server's own end.
+constexpr Duration LongestSilence = 60s;
 constexpr size_t MaxMetadataSize = size_t{64} << 20;
 constexpr size_t MaxRefusalSize = size_t{1} << 20;
 
@@ -110,12 +114,13 @@ Response4xxError RefusalIn(http::Response& response, const CompatOpts& options) 
   return refusal;
 }
 
-/// Passes on what it is given, and keeps its digest.
+/// Passes on what it is given, and keeps its digest. Each piece puts off the end of patience.
 class HashingWriter final : public io::Writer {
  public:
-  explicit HashingWriter(io::Writer& target) : target(target) {}
+  HashingWriter(io::Writer& target, tasks::Timer& patience) : target(target), patience(patience) {}
 
   Result<> Write(std::string_view data) override {
+    patience.Set(LongestSilence);
     hasher.Update(data);
     return target.Write(data);
   }
@@ -124,6 +129,7 @@ class HashingWriter final : public io::Writer {
 
  private:
   io::Writer& target;
+  tasks::Timer& patience;
   crypto::Hasher hasher{crypto::Algorithm::Sha256};
 };
 
@@ -142,15 +148,15 @@ std::string ErrVersionNotFound::Text() const {
                       RequestedVersion, SystemInfo);
 }
 
-Manager::Manager(std::string baseURL, bool skipVerifyTLS, log::Logger logger)
+Manager::Manager(std::string baseURL, bool skipVerifyTLS, log::Logger logger, tasks::Clock& clock)
     : baseURL(std::move(baseURL)),
       logger(std::move(logger)),
+      clock(clock),
       transport(http::NewTransport({.TLS = {.InsecureSkipVerify = skipVerifyTLS}})) {}
 
 Result<std::unique_ptr<io::Reader>> Manager::Get(const Context& ctx, Duration timeout, std::string_view address,
                                                  const CompatOpts& options) const {
-  // What was begun for a caller who has left is still wanted.
-  http::Request request = TRY(http::NewRequest(ctx.Detached(), "GET", address));
+  http::Request request = TRY(http::NewRequest(ctx, "GET", address));
   request.Header = {{"zephrin-version", options.ZephrinVersion},
                     {"zephrin-os", options.OS},
                     {"zephrin-arch", options.Arch},
@@ -171,9 +177,10 @@ Result<PluginDownloadOptions> Manager::GetPluginDownloadOptions(const Context& c
                                                                 const CompatOpts& options) const {
   TRY(CheckInstallableID(pluginID));
   const std::string id = url::PathEscape(pluginID);
-  logger.Debug(text::Format("Fetching metadata for plugin \"%s\" from repo %s", pluginID, baseURL));
+  logger.Debug(text::Format("Fetching metadata for plugin \"%s\" from repo %s", pluginID,
+                            setting::RedactedValue("url", baseURL)));
   const url::URL address = TRY(TRY(url::Parse(baseURL)).JoinPath("repo/" + id));
-  const std::unique_ptr<io::Reader> body = TRY(Get(ctx, MetadataTimeout, address.String(), options));
+  const std::unique_ptr<io::Reader> body = TRY(Get(ctx.Detached(), MetadataTimeout, address.String(), options));
   const std::string document = TRY(io::ReadAll(*body, MaxMetadataSize));
   const Result<Plugin> metadata = json::Unmarshal<Plugin>(document);
   if (!metadata) {
@@ -203,15 +210,20 @@ Result<zip::Archive> Manager::GetPluginArchiveByURL(const Context& ctx, const st
 
 Result<> Manager::Download(const Context& ctx, const std::string& address, std::string_view checksum,
                            const CompatOpts& options, os::File& target) const {
-  logger.Debug(text::Concat("Installing plugin from ", address));
+  logger.Debug(text::Concat("Installing plugin from ", setting::RedactedValue("url", address)));
   if (os::Stat(address)) {
     os::File source = TRY_OR(os::File::Open(address), errors::Format("Failed to read plugin archive: %w", error));
     TRY_OR(io::Copy(target, source), errors::Format("Failed to copy plugin archive: %w", error));
     return {};
   }
-  const std::unique_ptr<io::Reader> body = TRY(Get(ctx, NoTimeout, address, options));
-  HashingWriter hashing(target);
-  TRY_OR(io::Copy(hashing, *body), errors::Format("failed to compute SHA256 checksum: %w", error));
+  // What was begun for a caller who has left is still wanted.
+  const CancelScope receiving = ctx.Detached().WithCancel();
+  tasks::Timer patience(clock, [&] { receiving.Cancel(errors::New("the repository has stopped sending")); });
+  patience.Set(LongestSilence);
+  const auto reason = [&](const Error& error) { return receiving.IsDone() ? receiving.Reason().Err() : error; };
+  const std::unique_ptr<io::Reader> body = TRY_OR(Get(receiving, NoTimeout, address, options), reason(error));
+  HashingWriter hashing(target, patience);
+  TRY_OR(io::Copy(hashing, *body), errors::Format("failed to compute SHA256 checksum: %w", reason(error)));
   if (!checksum.empty() && hashing.Digest() != checksum) {
     return errors::New("expected SHA256 checksum does not match the downloaded archive - please contact administrator");
   }

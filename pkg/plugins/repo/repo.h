@@ -10,6 +10,10 @@
 #include "pkg/plugins/installer.h"
 #include "pkg/plugins/repo/errors.h"
 
+namespace lumeris::tasks {
+class Clock;
+}
+
 namespace lumeris::plugins::repo {
 
 struct PluginDownloadOptions {
@@ -18,12 +22,12 @@ struct PluginDownloadOptions {
   std::string Checksum;  ///< SHA-256 in lower-case hexadecimal digits, or "" for none.
 };
 
-/// The repository from which plug-ins are installed: it tells which versions there are, and has their archives. Safe to
-/// use from any thread. The caller's going away ends no call.
+/// The repository from which plug-ins are installed: it tells which versions there are, and has their archives. The
+/// caller's going away ends no call, but a download fails once nothing comes for a minute. Safe to use from any thread.
 class Manager {
  public:
   /// `skipVerifyTLS` accepts any certificate.
-  Manager(std::string baseURL, bool skipVerifyTLS, log::Logger logger);
+  Manager(std::string baseURL, bool skipVerifyTLS, log::Logger logger, tasks::Clock& clock);
 
   /// An empty version is the first that fits this system. `ErrVersionUnsupported`, `ErrVersionNotFound`.
   Result<PluginDownloadOptions> GetPluginDownloadOptions(const Context& ctx, std::string_view pluginID,
@@ -45,6 +49,7 @@ class Manager {
 
   const std::string baseURL;
   const log::Logger logger;
+  tasks::Clock& clock;
   const http::Sender transport;
 };
 

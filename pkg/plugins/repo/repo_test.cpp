@@ -1,12 +1,19 @@
 #include "pkg/plugins/repo/repo.h"
 
+#include <atomic>
+
+#include "base/http/testkit/raw_server.h"
 #include "base/os/file.h"
+#include "base/tasks/group.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/plugins/repo/testkit/repository.h"
 
 namespace lumeris::plugins::repo {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -15,7 +22,8 @@ class RepositoryTest : public testing::Test {
  protected:
   const Context ctx;
   const testkit::Repository repository;
-  const Manager manager{repository.URL(), false, log::New("plugin.repository")};
+  lumeris::testkit::ManualClock clock;
+  const Manager manager{repository.URL(), false, log::New("plugin.repository"), clock};
   const CompatOpts options{.ZephrinVersion = "9.1", .OS = "Linux", .Arch = "amd64"};
 };
 
@@ -43,15 +51,15 @@ TEST_F(RepositoryTest, ChoosesTheVersionThatFits) {
       {"clock", "0", "clock v0 is not supported on your system (Lumeris v9.1 linux-amd64)"},
       {"mac", "9", "mac v9 is not supported on your system (Lumeris v9.1 linux-amd64)"},
       {"none", "", "no such plugin (Lumeris v9.1 linux-amd64)"},
+      {"a?b#c d%", "", "no such plugin (Lumeris v9.1 linux-amd64)"},
       {"plain", "", "what? (Lumeris v9.1 linux-amd64)"},
       {"broken", "", "API returned invalid status: 500 Internal Server Error"},
       {"../repo/clock", "", "\"../repo/clock\" is no valid plugin id"},
-      {"a?b#c d%", "", "no such plugin (Lumeris v9.1 linux-amd64)"},
   };
   for (const auto& [id, requested, error] : bad) {
     EXPECT_FAILS(manager.GetPluginDownloadOptions(ctx, id, requested, options), std::string(error));
   }
-  EXPECT_THAT(repository.Requests().back(), HasSubstr("/api/repo/a%3Fb%23c%20d%25 "));
+  EXPECT_THAT(repository.Requests(), Contains(HasSubstr("/api/repo/a%3Fb%23c%20d%25 ")));
   repository.Describe("junk", "{");
   EXPECT_FALSE(manager.GetPluginDownloadOptions(ctx, "junk", "", options));
 }
@@ -74,6 +82,40 @@ TEST_F(RepositoryTest, OpensOnlyTheArchiveThatWasPromised) {
   const lumeris::testkit::TempFolder folder;
   zip::testkit::Write(folder / "local.zip", {{"a", ""}});
   EXPECT_EQ(MUST(manager.GetPluginArchiveByURL(ctx, folder / "local.zip", "ignored", options)).Members().size(), 1);
+}
+
+TEST_F(RepositoryTest, ItsPasswordStaysOutOfTheLog) {
+  repository.Offer("clock", "1.0", {{"clock/plugin.json", "{}"}});
+  const Manager signedIn("http://ann:geheim@" + repository.URL().substr(7), false, log::New("plugin.repository"),
+                         clock);
+  const lumeris::testkit::LogCapture log;
+  EXPECT_OK(signedIn.GetPluginArchive(ctx, "clock", "", options));
+  EXPECT_THAT(log.Lines(), ElementsAre(HasSubstr("from repo http://ann:xxxxx@"), HasSubstr("from http://ann:xxxxx@")));
+}
+
+TEST_F(RepositoryTest, ADownloadMayTakeLongButNotStandStill) {
+  http::testkit::RawServer server;
+  std::atomic<bool> ended = false;
+  tasks::Group download;
+  download.Start([&](const Context& running) -> Result<> {
+    const Result<zip::Archive> archive = manager.GetPluginArchiveByURL(running, server.URL(), "", options);
+    ended = true;
+    return archive.Status();
+  });
+  const auto peer = server.Accept();
+  peer->ReadThrough("\r\n\r\n");
+  peer->Send("HTTP/1.1 200 OK\r\n\r\n");
+  // What the system holds back on the way, some 36 MiB at most, is less than a minute's worth.
+  const std::string piece(1 << 20, 'x');
+  for (int second = 0; second < 90; ++second) {
+    peer->Send(piece);
+    clock.Advance(1s);
+  }
+  EXPECT_FALSE(ended);
+  while (!ended) {
+    clock.Advance(1s);
+  }
+  EXPECT_FAILS(download.Wait(), HasSubstr("the repository has stopped sending"));
 }
 
 }  // namespace

@@ -59,16 +59,16 @@ Error NotExtracted(const Error& error) {
 /// own.
 class Extraction {
  public:
-  Extraction(const os::Directory& target, const zip::Archive& archive, std::string_view id,
+  Extraction(std::string_view pluginsDir, const os::Directory& target, const zip::Archive& archive, std::string_view id,
              std::vector<std::string>& elsewhere, const log::Logger& logger)
-      : target(target), archive(archive), id(id), elsewhere(elsewhere), logger(logger) {}
+      : pluginsDir(pluginsDir), target(target), archive(archive), id(id), elsewhere(elsewhere), logger(logger) {}
 
   Result<> Extract(size_t index) const {
     const zip::Member& member = archive.Members()[index];
     const std::string destination = DestinationOf(member.Name, id);
     if (member.Kind == zip::Member::Type::Directory) {
       const Result<> made = target.MakeDirectories(destination, ForFolders);
-      return made.Is(os::ErrPermission) ? errors::Of(ErrPermissionDenied{destination}) : made;
+      return made.Is(os::ErrPermission) ? errors::Of(ErrPermissionDenied{WholePath(destination)}) : made;
     }
     TRY_OR(target.MakeDirectories(path::Dir(destination), ForFolders),
            errors::Format("failed to create directory to extract plugin files: %w", error));
@@ -88,10 +88,10 @@ class Extraction {
         TRY_OR(io::ReadAll(*content, PATH_MAX), errors::Format("failed to copy symlink contents: %w", error));
     const std::string_view link = text::TrimSpace(text);
     if (path::IsAbs(link) || !IsWithin(id, path::Join(path::Dir(destination), link))) {
-      return errors::Format("symlink %q pointing outside plugin directory is not allowed", destination);
+      return errors::Format("symlink %q pointing outside plugin directory is not allowed", WholePath(destination));
     }
     TRY_OR(target.MakeLink(destination, link),
-           errors::Format("failed to make symbolic link for %v: %w", destination, error));
+           errors::Format("failed to make symbolic link for %v: %w", WholePath(destination), error));
     Note(destination);
     return {};
   }
@@ -120,17 +120,21 @@ class Extraction {
     return member.Permissions == 0 ? ForFilesWithoutMode : member.Permissions & 0777;
   }
 
-  static Error OpeningFailed(const std::string& destination, const Error& error) {
+  /// As messages name it.
+  std::string WholePath(std::string_view destination) const { return path::Join(pluginsDir, destination); }
+
+  Error OpeningFailed(const std::string& destination, const Error& error) const {
     if (error.Is(os::ErrPermission)) {
-      return errors::Of(ErrPermissionDenied{destination});
+      return errors::Of(ErrPermissionDenied{WholePath(destination)});
     }
     if (const auto* failure = error.As<os::SystemError>(); failure != nullptr && failure->Code == ETXTBSY) {
       return errors::Format("file %q is in use - please stop Lumeris, install the plugin and restart Lumeris",
-                            destination);
+                            WholePath(destination));
     }
     return errors::Format("failed to open file: %w", error);
   }
 
+  const std::string_view pluginsDir;
   const os::Directory& target;
   const zip::Archive& archive;
   const std::string_view id;
@@ -185,7 +189,7 @@ Result<> FS::Extract(std::string_view id, const zip::Archive& archive, Extracted
   }
   TRY_OR(os::MakeDirectories(pluginsDir, ForFolders), failed(error));
   const os::Directory target = TRY_OR(os::Directory::Open(pluginsDir), failed(error));
-  const Extraction extraction(target, archive, id, extracted.Elsewhere, logger);
+  const Extraction extraction(pluginsDir, target, archive, id, extracted.Elsewhere, logger);
   for (size_t index = 0; index < archive.Members().size(); ++index) {
     const std::string& name = archive.Members()[index].Name;
     if (LeavesItsFolder(name)) {

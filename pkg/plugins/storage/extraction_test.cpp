@@ -7,6 +7,7 @@
 #include "base/testkit/sandbox.h"
 #include "base/zip/testkit/write.h"
 #include "base/zip/zip.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/plugins/storage/fs.h"
 
 namespace lumeris::plugins::storage {
@@ -107,11 +108,14 @@ TEST_F(ExtractionTest, WritesNothingOutsideAndLeavesNothingAfterAFailure) {
   EXPECT_EQ(MUST(os::ReadFile(outside + "/kept")), "kept");
 
   // A link that leads outside is left out, and the rest is installed.
+  const lumeris::testkit::LogCapture log;
   const ExtractedPluginArchive extracted = MUST(Add(
       {Manifest, {"top/up", "../other", Link}, {"top/root", "/etc", Link}, {"top/dist/plugin.json", R"({"id":"d"})"}}));
   EXPECT_THAT(MUST(os::ReadNames(extracted.Path)), UnorderedElementsAre("plugin.json", "dist"));
   EXPECT_EQ(extracted.ID, "d");
   EXPECT_EQ(extracted.Version, "0.0.0");
+  EXPECT_EQ(log.Find("failed to extract symlink").at(0).at("err"),
+            text::Format("symlink %q pointing outside plugin directory is not allowed", extracted.Path + "/up"));
 }
 
 TEST_F(ExtractionTest, TakesOnlyIdsThatNameOneFolder) {

@@ -45,7 +45,7 @@ Result<> LoadPlugins(Graph& graph, const Context& ctx) {
       std::make_unique<plugins::client::Service>(*graph.PluginRegistry, *cfg, graph.Metrics->Registry(), *graph.Clock));
 
   const auto* repository = graph.Keep(std::make_unique<plugins::repo::Manager>(
-      graph.Cfg->PluginRepositoryURL, /*skipVerifyTLS=*/false, log::New("plugin.repository")));
+      graph.Cfg->PluginRepositoryURL, /*skipVerifyTLS=*/false, log::New("plugin.repository"), *graph.Clock));
   graph.PluginInstaller = graph.Keep(std::make_unique<plugins::manager::PluginInstaller>(
       *repository, *graph.PluginStorage, *graph.PluginRegistry, *graph.PluginLoader));
   return {};
