@@ -37,7 +37,10 @@ const std::map<std::string, std::string> Manifests{
             "grant_type": "{{.JsonData.grant}}", "client_id": "c", "client_secret": "{{.SecureJsonData.key}}"}}},
         {"path": "azure", "authType": "azure", "tokenAuth": {"url": "", "params": {
             "azure_cloud": "AzureCloud", "tenant_id": "t", "client_id": "c", "client_secret": "s"}}},
-        {"path": "jwt", "authType": "jwt", "tokenAuth": {"url": ""}}])"},
+        {"path": "jwt", "authType": "jwt", "tokenAuth": {"url": ""}},
+        {"path": "odd", "url": "http://{{.SecureJsonData.key}}:x"},
+        {"path": "lost", "tokenAuth": {"url": "http://{{.SecureJsonData.key}}:x"}},
+        {"path": "gone", "tokenAuth": {"url": "http://127.0.0.1:1/{{.SecureJsonData.key}}"}}])"},
     {"elasticsearch", R"("type": "datasource", "routes": [{"path": "x"}])"},
     {"influxdb", R"("type": "datasource")"},
     {"influxdb_08", R"("type": "datasource")"},
@@ -46,7 +49,8 @@ const std::map<std::string, std::string> Manifests{
         {"path": "api/*", "url": "{{.JsonData.upstream}}/app",
          "headers": [{"name": "Authorization", "content": "Bearer {{.SecureJsonData.key}}"},
                      {"name": "Cookie", "content": "own=1"}]},
-        {"path": "bad", "url": "{{.JsonData.upstream"}])"},
+        {"path": "bad", "url": "{{.JsonData.upstream"},
+        {"path": "odd", "url": "http://{{.SecureJsonData.key}}:x"}])"},
 };
 
 /// Tells what reached it.
@@ -278,6 +282,13 @@ TEST_F(DataProxyTest, AddsTokensAndRenewsThem) {
   EXPECT_THAT(capture.Lines(), Contains(HasSubstr("parameter 'scopes' cannot be nil")));
   EXPECT_THAT(reached("store/jwt"), HasSubstr("authorization: \n"));
   EXPECT_THAT(capture.Lines(), Contains(HasSubstr("'jwtTokenAuth' not configured for authentication type 'jwt'")));
+
+  // The secret is part of their addresses.
+  for (const char* path : {"store/odd", "store/lost", "store/gone"}) {
+    EXPECT_THAT(reached(path), HasSubstr("authorization: \n")) << path;
+  }
+  EXPECT_EQ(count("Error parsing plugin route url"), 1);
+  EXPECT_EQ(count("Failed to get access token"), 4);
   EXPECT_THAT(capture.Lines(), Not(Contains(HasSubstr("the-secret"))));
 }
 
@@ -345,10 +356,13 @@ TEST_F(DataProxyTest, LeadsToTheRoutesOfApps) {
       {root + "/api/a/%2e%2e/%2e%2e/x", 404, "plugin route match not found"},
       {root, 404, "plugin route match not found"},
       {root + "/bad", 500, "Could not interpolate plugin route url"},
+      {root + "/odd", 500, "Could not parse url"},
       {"/api/plugin-proxy/none/api/x", 404, "Plugin not found, no installed plugin with that id"},
   };
   for (const auto& example : cases) {
-    EXPECT_THAT(viewer.Get(example.path), Refused(example.status, example.message)) << example.path;
+    const Answer refusal = viewer.Get(example.path);
+    EXPECT_THAT(refusal, Refused(example.status, example.message)) << example.path;
+    EXPECT_THAT(refusal.Body, Not(HasSubstr("app-key")));
   }
 }
 

@@ -51,15 +51,10 @@ Response DataSourceAPI::CheckHealthOf(ReqContext& c, const datasources::DataSour
   TRY_OR(services.Validator.Validate(dataSource.Url, &c.Req()),
          response::Error(http::StatusForbidden, "Access denied", error));
 
-  backend::CheckHealthRequest request{.PluginContext = std::move(*context)};
-  if (services.OAuthTokens.IsOAuthPassThruEnabled(dataSource)) {
-    if (const std::optional<oauth2::Token> token = services.OAuthTokens.GetCurrentOAuthToken(c.Ctx(), &c.User())) {
-      request.Headers["Authorization"] = token->Authorization();
-      if (!token->IDToken().empty()) {
-        request.Headers["X-ID-Token"] = token->IDToken();
-      }
-    }
-  }
+  backend::CheckHealthRequest request{
+      .PluginContext = std::move(*context),
+      .Headers = services.OAuthTokens.PassThruHeaders(c.Ctx(), dataSource, c.User()),
+  };
   proxyutil::ClearCookieHeader(c.Req(), dataSource.AllowedCookies(), {services.Cfg.LoginCookieName});
   if (std::string cookies(c.Req().Header.Get("Cookie")); !cookies.empty()) {
     request.Headers["Cookie"] = std::move(cookies);

@@ -125,7 +125,9 @@ void DataSourceProxy::Direct(http::Request& request) const {
   proxyutil::ClearCookieHeader(request, dataSource.AllowedCookies(), {services.Cfg.LoginCookieName});
   request.Header.Set("User-Agent", text::Concat("Zephrin/", services.Cfg.BuildVersion));
   if (SetPathAndQuery(request) && AddCredentials(request) && ApplyMatchedRoute(request)) {
-    PassOAuthToken(request);
+    for (const auto& [name, value] : services.OAuthTokens.PassThruHeaders(request.Context, dataSource, c.User())) {
+      request.Header.Set(name, value);
+    }
   }
 }
 
@@ -176,18 +178,6 @@ bool DataSourceProxy::ApplyMatchedRoute(http::Request& request) const {
     ApplyRoute(services.Cfg, services.Tokens, request, proxyPath, *matchedRoute, info);
   }
   return true;
-}
-
-void DataSourceProxy::PassOAuthToken(http::Request& request) const {
-  if (!oauthtoken::OAuthTokenService::IsOAuthPassThruEnabled(dataSource)) {
-    return;
-  }
-  if (const auto token = services.OAuthTokens.GetCurrentOAuthToken(request.Context, &c.User())) {
-    request.Header.Set("Authorization", token->Authorization());
-    if (!token->IDToken().empty()) {
-      request.Header.Set("X-ID-Token", token->IDToken());
-    }
-  }
 }
 
 }  // namespace lumeris::pluginproxy

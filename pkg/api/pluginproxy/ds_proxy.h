@@ -52,7 +52,6 @@ class DataSourceProxy {
   bool SetPathAndQuery(http::Request& request) const;
   bool AddCredentials(http::Request& request) const;
   bool ApplyMatchedRoute(http::Request& request) const;
-  void PassOAuthToken(http::Request& request) const;
 
   const Services& services;
   const models::ReqContext& c;

@@ -42,7 +42,7 @@ http::Direction PluginProxy::Direct(http::Request& request) const {
                                refuse("Failed to decrypt plugin settings", error));
   const std::string address =
       TRY_OR(InterpolateString(matchedRoute->URL, data), refuse("Could not interpolate plugin route url", error));
-  const url::URL target = TRY_OR(url::Parse(address), refuse("Could not parse url", error));
+  const url::URL target = TRY_OR(ParseFilledIn(address), refuse("Could not parse url", error));
 
   request.URL.Scheme = target.Scheme;
   request.URL.Host = target.Host;

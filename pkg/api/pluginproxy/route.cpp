@@ -55,6 +55,10 @@ Result<std::string> InterpolateString(std::string_view text, const TemplateData&
   return TRY_OR(set.Render("content", tmpl::Value::Of(data)), errors::Format("failed to execute template %s", text));
 }
 
+Result<url::URL> ParseFilledIn(std::string_view address) {
+  return TRY_OR(url::Parse(address), errors::New("invalid URL"));
+}
+
 Result<> AddHeaders(http::Header& header, const plugins::Route& route, const TemplateData& data) {
   for (const plugins::Header& added : route.Headers) {
     header.Set(added.Name, TRY(InterpolateString(added.Content, data)));
@@ -76,7 +80,8 @@ void ApplyRoute(const setting::Cfg& cfg, tokenprovider::TokenCache& tokens, http
   if (!route.URL.empty()) {
     const std::string address =
         TRY_OR(InterpolateString(route.URL, data), logger.Error("Error interpolating proxy url", "error", error));
-    const url::URL target = TRY_OR(url::Parse(address), logger.Error("Error parsing plugin route url", "error", error));
+    const url::URL target =
+        TRY_OR(ParseFilledIn(address), logger.Error("Error parsing plugin route url", "error", error));
     TRY_OR(SetTarget(request, CutRoutePath(proxyPath, route.Path).value_or(proxyPath), target),
            logger.Error("Error parsing plugin route url", "error", error));
   }

@@ -37,6 +37,10 @@ struct DSInfo {
 /// through "orEmpty".
 Result<std::string> InterpolateString(std::string_view text, const TemplateData& data);
 
+/// The URL in a text that was filled in. Its errors don't quote it as the parser's do, since it may hold secure
+/// settings.
+Result<url::URL> ParseFilledIn(std::string_view address);
+
 /// Sets the route's headers, up to the first that can't be rendered.
 Result<> AddHeaders(http::Header& header, const plugins::Route& route, const TemplateData& data);
 

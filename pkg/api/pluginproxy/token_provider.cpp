@@ -50,6 +50,12 @@ Result<Time> ReadExpiry(const json::Value& answer, Time now) {
   return now + SpanOf(TRY(ReadSeconds(answer, "expires_in")).value_or(0), 1s);
 }
 
+/// The token endpoint's URL may hold secure settings.
+Error WithoutURL(const Error& error) {
+  const auto* failed = error.As<http::RequestError>();
+  return failed != nullptr ? failed->Err : error;
+}
+
 /// Under a context of its own: the token also serves those who come after this caller has left.
 Result<oauth2::Token> FetchToken(const Context& ctx, const tasks::Clock& clock, const JWTTokenAuth& auth,
                                  std::span<const std::string> secrets) {
@@ -57,11 +63,12 @@ Result<oauth2::Token> FetchToken(const Context& ctx, const tasks::Clock& clock, 
   for (const auto& [name, value] : auth.Params) {
     form.Add(name, value);
   }
-  http::Request request = TRY(http::NewRequest(ctx.Detached(), "POST", auth.Url, form.Encode()));
+  http::Request request =
+      TRY_OR(http::NewRequest(ctx.Detached(), "POST", auth.Url, form.Encode()), errors::New("invalid URL"));
   request.Header.Set("Content-Type", "application/x-www-form-urlencoded");
   // A redirect would carry the secrets to wherever it points.
   const http::Client client{.FollowRedirects = false};
-  oauth2::Token token = TRY(oauth2::FetchToken(client, std::move(request), clock, secrets));
+  oauth2::Token token = TRY_OR(oauth2::FetchToken(client, std::move(request), clock, secrets), WithoutURL(error));
   token.Expiry = TRY(ReadExpiry(token.Extra, clock.Now()));
   return token;
 }

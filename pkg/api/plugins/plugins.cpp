@@ -181,6 +181,9 @@ Response PluginsAPI::GetPluginSettingByID(ReqContext& c) const {
 
 Response PluginsAPI::UpdatePluginSetting(ReqContext& c) const {
   auto command = TRY(request::Bound<dtos::UpdatePluginSettingCmd>(c));
+  if (!command.JsonData.IsZero() && !command.JsonData.Interface().IsObject()) {
+    return response::Error(http::StatusBadRequest, request::BadRequestData, errors::New("jsonData is no object"));
+  }
   const std::string& pluginID = request::Param(c, PluginID);
   if (!services.Plugins.Plugin(c.Ctx(), pluginID)) {
     return response::Error(http::StatusNotFound, "Plugin not installed");

@@ -123,7 +123,9 @@ TEST_P(PluginsAPITest, KeepsAnOrganisationsSettings) {
 
   EXPECT_THAT(admin.Get(Root + "/none/settings"), Says(404, "Plugin not found, no installed plugin with that id"));
   EXPECT_THAT(admin.Post(Root + "/none/settings", "{}"), Says(404, "Plugin not installed"));
-  EXPECT_THAT(admin.Post(Root + "/shop/settings", "["), Says(400, "bad request data"));
+  for (const char* body : {"[", R"({"jsonData":[1]})"}) {
+    EXPECT_THAT(admin.Post(Root + "/shop/settings", body), Says(400, "bad request data")) << body;
+  }
 
   if (hasAccessControl) {
     const testkit::Account nobody = console.NewUser("nora");

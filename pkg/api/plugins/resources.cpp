@@ -1,7 +1,6 @@
 #include "pkg/api/plugins/resources.h"
 
 #include "base/http/reverse_proxy.h"
-#include "base/oauth2/token.h"
 #include "base/text/strings.h"
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"
@@ -170,13 +169,8 @@ Response PluginResourcesAPI::CallPluginResourceWithDataSource(ReqContext& c,
          response::Error(http::StatusForbidden, "Access denied", error));
 
   http::Request request = c.Req();
-  if (services.OAuthTokens.IsOAuthPassThruEnabled(dataSource)) {
-    if (const std::optional<oauth2::Token> token = services.OAuthTokens.GetCurrentOAuthToken(c.Ctx(), &c.User())) {
-      request.Header.Add("Authorization", token->Authorization());
-      if (!token->IDToken().empty()) {
-        request.Header.Add("X-ID-Token", token->IDToken());
-      }
-    }
+  for (const auto& [name, value] : services.OAuthTokens.PassThruHeaders(c.Ctx(), dataSource, c.User())) {
+    request.Header.Add(name, value);
   }
   return MakePluginResourceRequest(c, std::move(request), *std::move(context), dataSource.AllowedCookies());
 }

@@ -60,6 +60,22 @@ std::optional<oauth2::Token> OAuthTokenService::GetCurrentOAuthToken(const Conte
   return token;
 }
 
+std::map<std::string, std::string> OAuthTokenService::PassThruHeaders(const Context& ctx,
+                                                                      const datasources::DataSource& dataSource,
+                                                                      const user::SignedInUser& user) const {
+  std::map<std::string, std::string> headers;
+  if (!IsOAuthPassThruEnabled(dataSource)) {
+    return headers;
+  }
+  if (const std::optional<oauth2::Token> token = GetCurrentOAuthToken(ctx, &user)) {
+    headers["Authorization"] = token->Authorization();
+    if (!token->IDToken().empty()) {
+      headers["X-ID-Token"] = token->IDToken();
+    }
+  }
+  return headers;
+}
+
 std::optional<oauth2::Token> OAuthTokenService::Renew(const Context& ctx, const user::SignedInUser& user,
                                                       const models::UserAuth& link) const {
   const Result<const social::SocialConnector*> connector = social.GetConnector(link.AuthModule);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <map>
 #include <optional>
+#include <string>
 
 #include "base/context/context.h"
 #include "base/oauth2/token.h"
@@ -29,6 +31,10 @@ class OAuthTokenService {
   /// The token of the user's latest login, refreshed and stored again when it has run out. Nothing when there is no
   /// user or no token, and after any failure, which is logged. Not inside a transaction.
   std::optional<oauth2::Token> GetCurrentOAuthToken(const Context& ctx, const user::SignedInUser* user) const;
+
+  /// The header fields that take that token to the data source; none for one that doesn't want it.
+  std::map<std::string, std::string> PassThruHeaders(const Context& ctx, const datasources::DataSource& dataSource,
+                                                     const user::SignedInUser& user) const;
 
  private:
   std::optional<oauth2::Token> Renew(const Context& ctx, const user::SignedInUser& user,

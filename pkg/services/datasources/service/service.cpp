@@ -77,6 +77,9 @@ Result<DataSource> Service::GetDefaultDataSource(const Context& ctx, int64_t org
 Result<DataSource> Service::AddDataSource(const Context& ctx, const AddDataSourceCommand& command) {
   DataSource added;
   TRY(dependencies.DB.InTransaction(ctx, [&](const Context& inside) -> Result<> {
+    if (command.IsDefault) {
+      TRY(store.LockDefault(inside, command.OrgId));
+    }
     const encryption::SecureJsonData encrypted = TRY(EncryptForColumn(inside, command.SecureJsonData));
     added = TRY(store.AddDataSource(inside, command, encrypted));
     TRY(StoreSecrets(inside, command.OrgId, command.Name, command.SecureJsonData));
@@ -97,6 +100,9 @@ Result<DataSource> Service::AddDataSource(const Context& ctx, const AddDataSourc
 Result<DataSource> Service::UpdateDataSource(const Context& ctx, const UpdateDataSourceCommand& command) {
   DataSource updated;
   TRY(dependencies.DB.InTransaction(ctx, [&](const Context& inside) -> Result<> {
+    if (command.IsDefault) {
+      TRY(store.LockDefault(inside, command.OrgId));
+    }
     const DataSource stored = TRY(store.GetForUpdate(inside, command.OrgId, command.Id));
     SecureSettings merged = command.SecureJsonData;
     merged.merge(TRY(DecryptedValues(inside, stored)));

@@ -219,6 +219,24 @@ TEST_P(DataSourcesTest, AnOrganisationHasOneDefault) {
   });
 }
 
+TEST_P(DataSourcesTest, OneOfSeveralSimultaneousDefaultsRemains) {
+  tasks::Group users;
+  for (const char* name : {"a", "b", "c", "d"}) {
+    users.Start([&, name](const Context&) -> Result<> {
+      AddDataSourceCommand command = Named(name);
+      command.IsDefault = true;
+      UpdateDataSourceCommand change = ChangeOf(TRY(service.AddDataSource(ctx, command)));
+      change.IsDefault = true;
+      for (int round = 0; round < 3; round++) {
+        TRY(service.UpdateDataSource(ctx, change));
+      }
+      return {};
+    });
+  }
+  EXPECT_OK(users.Wait());
+  EXPECT_EQ(CountRows(store, "data_source", "is_default = ?", {true}), 1);
+}
+
 TEST_P(DataSourcesTest, AnUpdateNeedsTheVersionThatIsStored) {
   const DataSource dataSource = Add(Named("one"));
   const std::pair<int64_t, int64_t> cases[] = {{1, 2}, {1, 0},  {2, 3},         {10, 11},

@@ -121,6 +121,12 @@ Result<DataSource> SqlStore::GetDefaultDataSource(const Context& ctx, int64_t or
   return std::move(*found);
 }
 
+Result<> SqlStore::LockDefault(const Context& ctx, int64_t orgID) const {
+  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) {
+    return session.Table("org").Cols("id").Where("id = ?", orgID).ForUpdate().Find<int64_t>().Status();
+  });
+}
+
 Result<DataSource> SqlStore::AddDataSource(const Context& ctx, const AddDataSourceCommand& command,
                                            const encryption::SecureJsonData& encrypted) const {
   return db.FromTransaction(ctx, [&](DBSession& session) -> Result<DataSource> {

@@ -30,6 +30,10 @@ class SqlStore {
                                                        const GetDataSourcesByTypeQuery& query) const;
   Result<DataSource> GetDefaultDataSource(const Context& ctx, int64_t orgID) const;
 
+  /// Who is about to save a default waits here, before any row is locked, until the others of the organisation are
+  /// done.
+  Result<> LockDefault(const Context& ctx, int64_t orgID) const;
+
   Result<DataSource> AddDataSource(const Context& ctx, const AddDataSourceCommand& command,
                                    const encryption::SecureJsonData& encrypted) const;
 
