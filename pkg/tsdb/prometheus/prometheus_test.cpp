@@ -33,9 +33,13 @@ class PrometheusService : public testing::Test, private backend::CallResourceRes
                                                     .Updated = updated}};
   }
 
-  const backend::CallResourceResponse& Call(backend::CallResourceRequest request) {
+  Result<> TryToCall(const backend::CallResourceRequest& request) {
     sent.clear();
-    MUST(service.CallResource(ctx, request, *this));
+    return service.CallResource(ctx, request, *this);
+  }
+
+  const backend::CallResourceResponse& Call(const backend::CallResourceRequest& request) {
+    MUST(TryToCall(request));
     return sent.at(0);
   }
 
@@ -76,6 +80,22 @@ TEST_F(PrometheusService, PassesResourcesOn) {
   EXPECT_EQ(answer.Status, 418);
   EXPECT_EQ(answer.Body, "POST /prom/api/v1/series?a=1 cookie= upgrade= x=1 match[]=up");
   EXPECT_THAT(answer.Headers.at("X-Own"), testing::ElementsAre("1"));
+}
+
+TEST_F(PrometheusService, ResourcesChangeNothing) {
+  int asked = 0;
+  http::testkit::TestServer server([&](http::ResponseWriter&, http::Request&) { ++asked; });
+  const std::pair<std::string, std::string> cases[] = {
+      {"DELETE", "rules/own"}, {"POST", "config/v1/rules"}, {"POST", "api/v1/query/../admin/tsdb/delete_series"},
+      {"PUT", "api/v1/query"}, {"delete", "rules/own"},
+  };
+  for (const auto& [method, path] : cases) {
+    EXPECT_FAILS(TryToCall({.PluginContext = DataSource(server.URL()), .Path = path, .Method = method}),
+                 "non allow-listed " + method + "s not allowed on proxied Prometheus datasource");
+  }
+  EXPECT_EQ(asked, 0);
+  Call({.PluginContext = DataSource(server.URL()), .Path = "/api/v1/query_exemplars", .Method = "POST"});
+  EXPECT_EQ(asked, 1);
 }
 
 TEST_F(PrometheusService, RemembersTheDetectedVersionForAMinute) {

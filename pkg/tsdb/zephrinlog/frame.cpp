@@ -4,9 +4,8 @@
 #include <unordered_map>
 
 #include "base/crypto/fnv.h"
-#include "base/regex/regex.h"
 #include "base/text/format.h"
-#include "base/text/strings.h"
+#include "pkg/util/converter/names.h"
 #include "plugin-sdk/data/frame_meta.h"
 
 namespace lumeris::zephrinlog {
@@ -61,26 +60,6 @@ std::vector<data::QueryStat> ParseStats(const json::Value& custom) {
   return stats;
 }
 
-std::string FormatNamePrometheusStyle(const data::Labels& labels) {
-  std::vector<std::string> pairs;
-  for (const auto& [name, value] : labels) {
-    pairs.push_back(text::Format("%s=%q", name, value));
-  }
-  // Not the order of the names: "a1=" comes before "a=".
-  std::ranges::sort(pairs);
-  return "{" + text::Join(pairs, ", ") + "}";
-}
-
-std::string FormatName(const data::Labels& labels, const ZephrinlogQuery& query) {
-  if (query.LegendFormat.empty()) {
-    return FormatNamePrometheusStyle(labels);
-  }
-  static const regex::Regex placeholder = regex::Regex::MustCompile(R"(\{\{\s*(.+?)\s*\}\})");
-  return placeholder.ReplaceAllWith(query.LegendFormat, [&](const regex::Match& match) {
-    return std::string(labels.Get(text::TrimSpace(match[1])));
-  });
-}
-
 Result<> AdjustMetricFrame(data::Frame& frame, const ZephrinlogQuery& query) {
   if (frame.Fields.size() != 2 || frame.Fields[0]->Type() != data::types::Time ||
       frame.Fields[1]->Type() != data::types::Float64) {
@@ -90,7 +69,8 @@ Result<> AdjustMetricFrame(data::Frame& frame, const ZephrinlogQuery& query) {
   data::Field& values = *frame.Fields[1];
   data::Labels labels = values.LabelsOrEmpty();
   labels.insert(times.LabelsOrEmpty().begin(), times.LabelsOrEmpty().end());
-  frame.Name = FormatName(labels, query);
+  frame.Name =
+      query.LegendFormat.empty() ? converter::LabelsText(labels) : converter::FillInLegend(query.LegendFormat, labels);
   values.EnsureConfig().DisplayNameFromDS = frame.Name;
 
   data::FrameMeta& meta = frame.EnsureMeta();

@@ -141,11 +141,13 @@ Result<std::vector<ExemplarSeries>> APIClient::QueryExemplars(const Context& ctx
 }
 
 Result<http::Response> APIClient::Send(const Context& ctx, const Call& call) const {
-  http::Response response =
-      TRY(doer.Do(TRY(prometheus::client::NewRequest(ctx, "POST", url, call.Path, call.Parameters.Encode(), {}))));
-  if (response.StatusCode != http::StatusMethodNotAllowed && response.StatusCode != http::StatusNotImplemented) {
-    return response;
-  }
+  {
+    http::Response response =
+        TRY(doer.Do(TRY(prometheus::client::NewRequest(ctx, "POST", url, call.Path, call.Parameters.Encode(), {}))));
+    if (response.StatusCode != http::StatusMethodNotAllowed && response.StatusCode != http::StatusNotImplemented) {
+      return response;
+    }
+  }  // A refusal lets go of its connection: there may be no other for the second try.
   return doer.Do(TRY(prometheus::client::NewRequest(ctx, "GET", url, call, {})));
 }
 

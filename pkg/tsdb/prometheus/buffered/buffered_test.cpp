@@ -1,5 +1,7 @@
 #include "pkg/tsdb/prometheus/buffered/buffered.h"
 
+#include "base/http/testkit/test_server.h"
+#include "base/http/transport.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -124,6 +126,17 @@ TEST_F(PrometheusBuffered, AsksWithAFormOrElseWithTheURL) {
   EXPECT_THAT(Answer(R"({"expr":"a b","instant":true})"), HasSubstr("timeseries"));
   EXPECT_THAT(Requests, testing::ElementsAre("POST /api/v1/query?tenant=1 query=a+b&time=35",
                                              "GET /api/v1/query?query=a+b&tenant=1&time=35 "));
+}
+
+TEST(PrometheusAPIClient, GetsAlongWithOneConnection) {
+  http::testkit::TestServer server([](http::ResponseWriter& writer, http::Request& request) {
+    writer.WriteHeader(request.Method == "POST" ? 405 : 200);
+    writer.Write(request.Method == "POST" ? "Method Not Allowed\n" : Vector).Ignore();
+  });
+  const APIClient client = MUST(CreateClient(http::NewTransport({.MaxConnsPerHost = 1}), server.URL()));
+  const Result<buffered::Answer> answer =
+      client.Query(Context().WithTimeout(10s), prometheus::client::InstantCall({.Expr = "up"}));
+  EXPECT_EQ(MUST(answer).Result.size(), 1);
 }
 
 TEST_F(PrometheusBuffered, AlertsAreMarkedAndGetNoExemplars) {

@@ -4,11 +4,10 @@
 #include <cmath>
 
 #include "base/json/json.h"
-#include "base/regex/regex.h"
 #include "base/text/numbers.h"
-#include "base/text/quote.h"
 #include "base/text/strings.h"
 #include "pkg/tsdb/intervalv2/intervalv2.h"
+#include "pkg/util/converter/names.h"
 #include "plugin-sdk/data/frame_meta.h"
 #include "plugin-sdk/data/numbers.h"
 
@@ -96,26 +95,9 @@ std::string InterpolateVariables(const QueryModel& model, Duration step, Duratio
 
 /// As the server's own language writes the series: up{instance="a:1", job="api"}.
 std::string MetricText(const data::Labels& labels) {
-  std::vector<std::string> pairs;
-  for (const auto& [name, value] : labels) {
-    if (name != MetricName) {
-      pairs.push_back(text::Concat(name, "=", text::Quote(value)));
-    }
-  }
-  if (pairs.empty() && labels.contains(MetricName)) {
-    return std::string(labels.Get(MetricName));
-  }
-  // Not the order of the names: "a0" comes before "a" once "=" follows.
-  std::ranges::sort(pairs);
-  return text::Concat(labels.Get(MetricName), "{", text::Join(pairs, ", "), "}");
-}
-
-std::string FillIn(const std::string& legendFormat, const data::Labels& labels) {
-  static const auto placeholder = regex::Regex::MustCompile(R"(\{\{\s*(.+?)\s*\}\})");
-  return placeholder.ReplaceAllWith(legendFormat, [&](const regex::Match& match) {
-    const std::string name = text::Replace(text::Replace(match[0], "{{", "", 1), "}}", "", 1);
-    return std::string(labels.Get(text::TrimSpace(name)));
-  });
+  const std::string_view metric = labels.Get(MetricName);
+  const bool isAlone = labels.size() == 1 && labels.contains(MetricName);
+  return isAlone ? std::string(metric) : text::Concat(metric, converter::LabelsText(labels, MetricName));
 }
 
 }  // namespace
@@ -134,7 +116,8 @@ std::string Query::SeriesName(const data::Labels& labels) const {
   if (isAuto && !labels.empty()) {
     return "";
   }
-  std::string name = isAuto || LegendFormat.empty() ? MetricText(labels) : FillIn(LegendFormat, labels);
+  std::string name =
+      isAuto || LegendFormat.empty() ? MetricText(labels) : converter::FillInLegend(LegendFormat, labels);
   return name == "{}" ? Expr : name;
 }
 

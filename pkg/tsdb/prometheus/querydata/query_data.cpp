@@ -107,6 +107,7 @@ Result<DataResponse> QueryData::ParseResponse(const Result<http::Response>& resp
   if (!parsed) {
     return errors::New("received empty response from prometheus");
   }
+  tokenizer.ExpectEnd();
   if (const Result<> read = tokenizer.Status(); !read) {
     // What came until then must not pass for the whole.
     return DataResponse{.Frames = data::Frames(), .Error = parsed->Error ? *parsed->Error : read.Err()};

@@ -135,6 +135,8 @@ TEST_F(PrometheusStreaming, WhatTheServerReportsFailsOneQuery) {
   Bodies["query_range"] = Matrix.substr(0, Matrix.size() - 30);
   EXPECT_THAT(Answer(model), testing::StartsWith("error: bad_data: no "));
   EXPECT_THAT(Answer(R"({"expr":"up"})"), testing::StartsWith("error: "));
+  Bodies["query_range"] = std::string(Matrix) + "<html>";
+  EXPECT_THAT(Answer(R"({"expr":"up"})"), testing::StartsWith("error: "));
 }
 
 TEST_F(PrometheusStreaming, EverythingElseFailsTheRequest) {

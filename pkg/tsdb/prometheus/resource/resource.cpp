@@ -1,6 +1,10 @@
 #include "pkg/tsdb/prometheus/resource/resource.h"
 
+#include <algorithm>
+
 #include "base/io/io.h"
+#include "base/text/path.h"
+#include "base/text/strings.h"
 
 namespace lumeris::prometheus::resource {
 namespace {
@@ -10,10 +14,24 @@ constexpr std::string_view KeptHere[] = {"Connection",          "Keep-Alive", "P
                                          "Proxy-Authorization", "Te",         "Trailers",
                                          "Transfer-Encoding",   "Upgrade",    "Cookie"};
 
+/// Whoever may query gets here. The data source's credentials would also let him delete rules and series; for that,
+/// the proxy asks for a role.
+bool IsLookUp(std::string_view method, std::string_view path) {
+  if (method != "POST") {
+    return method.empty() || method == "GET" || method == "HEAD";
+  }
+  constexpr std::string_view Posted[] = {"/api/v1/query", "/api/v1/series", "/api/v1/labels"};
+  const std::string target = path::Clean(text::Concat("/", path));
+  return std::ranges::any_of(Posted, [&](std::string_view prefix) { return target.starts_with(prefix); });
+}
+
 }  // namespace
 
 Result<backend::CallResourceResponse> Resource::Execute(const Context& ctx,
                                                         backend::CallResourceRequest request) const {
+  if (!IsLookUp(request.Method, request.Path)) {
+    return errors::Format("non allow-listed %ss not allowed on proxied Prometheus datasource", request.Method);
+  }
   for (const std::string_view name : KeptHere) {
     request.Headers.erase(std::string(name));
   }
