@@ -84,6 +84,16 @@ TEST_F(ServiceTest, AQueryThatAsksForNothingFailsAlone) {
   EXPECT_EQ(response.Responses.at("B").Frames->front()->Fields[1]->Len(), 2);
 }
 
+TEST_F(ServiceTest, GroupingsThatCannotBeSentAreNotMissedInTheAnswer) {
+  for (const std::string_view other : {R"("type": "filters", "settings": {"filters": []})", R"("type": "nested")"}) {
+    const std::string model = text::ReplaceAll(Average, "[{\"type\": \"date_histogram\"",
+                                               text::Format(R"([{"id": "3", %s}, {"type": "date_histogram")", other));
+    const backend::DataResponse answer = MUST(Ask(R"("8.1.2")", {Query("A", 1h, model)})).Responses.at("A");
+    ASSERT_TRUE(answer.Frames) << other;
+    EXPECT_EQ(answer.Frames->front()->Fields[1]->Len(), 2);
+  }
+}
+
 TEST(ElasticsearchOnTheServer, AnswersAnExpression) {
   Peer peer;
   testkit::Console console;

@@ -1,6 +1,7 @@
 #include "pkg/tsdb/elasticsearch/search.h"
 
 #include <cmath>
+#include <functional>
 #include <map>
 
 #include "base/json/json.h"
@@ -108,6 +109,14 @@ std::optional<int64_t> IntegerIn(const simplejson::Json& settings, std::string_v
   return settings.Interface()[key].AsInt64();
 }
 
+/// The server is not asked to group by an unknown type, nor by filters of which there are none.
+bool CanGroup(const BucketAgg& agg) {
+  if (agg.Type == "filters") {
+    return !agg.Settings.Get("filters").MustArray().empty();
+  }
+  return agg.Type == "date_histogram" || agg.Type == "histogram" || agg.Type == "terms" || agg.Type == "geohash_grid";
+}
+
 json::Value QueryStringFilter(std::string_view query) {
   return json::Value::Object({{"query_string", json::Value::Object({{"analyze_wildcard", true}, {"query", query}})}});
 }
@@ -205,7 +214,7 @@ class AggBuilder {
     }
   }
 
-  /// Whatever is added next goes inside this one. An unknown type adds nothing.
+  /// Whatever is added next goes inside this one.
   Result<> AddBucketAgg(const BucketAgg& bucketAgg);
   Result<> AddMetric(const MetricAgg& metric);
 
@@ -254,10 +263,7 @@ Result<> AggBuilder::AddBucketAgg(const BucketAgg& bucketAgg) {
   if (bucketAgg.Type == "filters") {
     return AddFiltersAgg(bucketAgg);
   }
-  if (bucketAgg.Type == "geohash_grid") {
-    return AddGeoHashGridAgg(bucketAgg);
-  }
-  return {};
+  return AddGeoHashGridAgg(bucketAgg);
 }
 
 Result<> AggBuilder::AddDateHistogramAgg(const BucketAgg& bucketAgg) {
@@ -315,7 +321,6 @@ Result<> AggBuilder::AddTermsAgg(const BucketAgg& bucketAgg) {
   return {};
 }
 
-/// Without any filter there is nothing to group by.
 Result<> AggBuilder::AddFiltersAgg(const BucketAgg& bucketAgg) {
   json::Value filters = json::Value::Object();
   for (const simplejson::Json& filter : bucketAgg.Settings.Get("filters").MustArray()) {
@@ -323,7 +328,7 @@ Result<> AggBuilder::AddFiltersAgg(const BucketAgg& bucketAgg) {
     const std::string label = filter.Get("label").MustString();
     filters.Set(label.empty() ? query : label, QueryStringFilter(query));
   }
-  return filters.Size() == 0 ? Result<>() : Nest(bucketAgg, json::Value::Object({{"filters", filters}}));
+  return Nest(bucketAgg, json::Value::Object({{"filters", filters}}));
 }
 
 Result<> AggBuilder::AddGeoHashGridAgg(const BucketAgg& bucketAgg) {
@@ -376,6 +381,7 @@ void AskForRawDocuments(const simplejson::Json& settings, SearchBody& search) {
 }
 
 Result<std::string> BuildSearch(Query& query, const std::string& timeField, int64_t from, int64_t to) {
+  std::erase_if(query.BucketAggs, std::not_fn(CanGroup));
   if (query.BucketAggs.size() > MostLevels) {
     return errors::New("too many bucket aggregations");
   }

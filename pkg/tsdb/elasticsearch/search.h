@@ -10,8 +10,8 @@ namespace lumeris::elasticsearch {
 /// Whether a query asks for anything at all.
 bool HasMetricsOrAggregations(const Query& query);
 
-/// One search over the time range for each query, in their order. It puts the settings of the queries' metrics into the
-/// form that the server takes, where a script is a plain text.
+/// One search over the time range for each query, in their order. Afterwards the queries are as the answers show them:
+/// without the groupings that can't be sent, and with the metrics' scripts as plain texts.
 Result<std::vector<es::SearchRequest>> BuildSearches(const es::Client& client, std::vector<Query>& queries,
                                                      const backend::TimeRange& range);
 

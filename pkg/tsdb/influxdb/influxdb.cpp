@@ -1,6 +1,7 @@
 #include "pkg/tsdb/influxdb/influxdb.h"
 
 #include "base/json/json.h"
+#include "base/regex/regex.h"
 #include "base/tasks/clock.h"
 #include "base/text/path.h"
 #include "base/time/time.h"
@@ -47,6 +48,12 @@ backend::datasource::InstanceFactoryFunc<DatasourceInfo> NewInstanceSettings(con
   };
 }
 
+/// Some users turn a query into a comment to switch it off.
+bool HasStatement(std::string_view text) {
+  static const auto nothing = regex::Regex::MustCompile(R"(([\s;]|--[^\n]*|/\*([^*]|\*+[^*/])*\*+/)*)");
+  return !nothing.MatchesWhole(text);
+}
+
 }  // namespace
 
 Service::Service(const httpclient::Provider& clients, const tasks::Clock& clock)
@@ -65,10 +72,18 @@ Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const 
   std::string text;
   std::vector<Query> queries;
   for (const backend::DataQuery& model : request.Queries) {
-    Query& query = queries.emplace_back(TRY(InfluxdbQueryParser::Parse(model)));
+    Query query = TRY(InfluxdbQueryParser::Parse(model));
     query.RefID = model.RefID;
     query.RawQuery = query.Build(request.Queries.front().TimeRange);
-    text += query.RawQuery + ";";
+    if (!HasStatement(query.RawQuery)) {
+      continue;  // It would get no result, and so the next one's.
+    }
+    // A comment must not reach over the next statement.
+    text += query.RawQuery + (query.RawQuery.contains("--") ? "\n;" : ";");
+    queries.push_back(std::move(query));
+  }
+  if (queries.empty()) {
+    return backend::QueryDataResponse();
   }
   if (setting::Process().Env == setting::Dev) {
     glog.Debug("Influxdb query", "raw query", text);

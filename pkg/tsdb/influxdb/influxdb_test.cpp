@@ -6,6 +6,7 @@
 #include "base/testkit/manual_clock.h"
 #include "base/testkit/process.h"
 #include "base/testkit/sandbox.h"
+#include "base/text/quote.h"
 #include "base/text/strings.h"
 #include "pkg/infra/httpclient/provider.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -158,6 +159,20 @@ TEST_F(RealInfluxDB, AnswersTheQueriesOfARequestAtOnce) {
 
     EXPECT_EQ(Health(), "OK: datasource is working. 2 measurements found");
   }
+}
+
+TEST_F(RealInfluxDB, CommentsShiftNoAnswers) {
+  std::vector<backend::DataQuery> queries;
+  for (const std::string_view text : {"-- SHOW DATABASES", " ;\n/* a ** b\n*/", "SHOW MEASUREMENTS -- all of them",
+                                      "/* a */ SHOW TAG KEYS /* b */"}) {
+    queries.push_back(NewQuery(text::Format("%d", queries.size()),
+                               text::Format(R"({"rawQuery": true, "query": %s})", text::Quote(text))));
+  }
+  const backend::Responses responses = MUST(Ask(queries));
+  ASSERT_THAT(responses, ElementsAre(testing::Key("2"), testing::Key("3")));
+  EXPECT_EQ(data::testkit::CellsText(*responses.at("2").Frames->at(0)->Fields[0]), "cpu mem");
+  EXPECT_EQ(data::testkit::CellsText(*responses.at("3").Frames->at(0)->Fields[0]), "host");
+  EXPECT_THAT(MUST(Ask({queries[0]})), IsEmpty());
 }
 
 TEST_F(RealInfluxDB, ATagsValueStaysAValue) {
