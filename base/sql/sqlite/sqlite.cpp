@@ -1,6 +1,7 @@
 #include "base/sql/sqlite/sqlite.h"
 
 #include <algorithm>
+#include <atomic>
 #include <climits>
 #include <mutex>
 #include <utility>
@@ -59,6 +60,7 @@ struct Database {
   const std::string DataSource;
   WriterQueue Writers{tasks::Clock::System()};
   sqlite::Checkpoints Checkpoints;
+  std::atomic<int> ConnectionCount = 0;
 };
 
 std::string_view PathOf(std::string_view dataSource) {
@@ -67,9 +69,10 @@ std::string_view PathOf(std::string_view dataSource) {
 
 class Connection final : public driver::Connection {
  public:
-  explicit Connection(Database& database) : database(database) {}
+  explicit Connection(Database& database) : database(database) { ++database.ConnectionCount; }
 
   ~Connection() override {
+    --database.ConnectionCount;
     cache.Clear();
     sqlite3_close_v2(handle);
   }
@@ -362,8 +365,13 @@ class Connector final : public driver::Connector {
   explicit Connector(std::string_view dataSource) : database(new Database{std::string(dataSource)}) {}
 
   Result<std::unique_ptr<driver::Connection>> Connect(const Context& ctx) const override {
+    // The caches of a crowd would hold the same pages many times over.
+    constexpr int MostWithLargeCache = 8;
     auto connection = std::make_unique<Connection>(*database);
     TRY(connection->Open(ctx));
+    if (database->ConnectionCount > MostWithLargeCache) {
+      TRY(connection->Exec(ctx, "PRAGMA cache_size = -1024", {}));
+    }
     return connection;
   }
 
