@@ -2,8 +2,8 @@
 
 #include "base/sql/db.h"
 #include "base/text/strings.h"
-#include "brelko/filter.h"
 #include "brelko/logger.h"
+#include "brelko/statement/filter.h"
 
 namespace lumeris::brelko {
 

@@ -11,7 +11,7 @@
 #include "base/context/context.h"
 #include "base/errors/result.h"
 #include "base/sql/value.h"
-#include "brelko/table.h"
+#include "brelko/mapping/table.h"
 #include "brelko/uri.h"
 
 namespace lumeris::sql {

@@ -3,8 +3,8 @@
 #include "base/sql/db.h"
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
-#include "brelko/engine_group.h"
-#include "brelko/mapper.h"
+#include "brelko/engine/engine_group.h"
+#include "brelko/mapping/mapper.h"
 #include "brelko/registry.h"
 
 namespace lumeris::brelko {

@@ -12,8 +12,8 @@
 #include "base/time/time.h"
 #include "brelko/dialect.h"
 #include "brelko/logger.h"
+#include "brelko/mapping/table.h"
 #include "brelko/starters.h"
-#include "brelko/table.h"
 
 namespace lumeris::io {
 class Reader;

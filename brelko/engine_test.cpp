@@ -1,7 +1,7 @@
 #include <atomic>
 
 #include "base/io/io.h"
-#include "brelko/engine_group.h"
+#include "brelko/engine/engine_group.h"
 #include "brelko/error.h"
 #include "brelko/registry.h"
 #include "brelko/testkit/engines.h"

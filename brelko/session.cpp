@@ -1,7 +1,7 @@
 #include "brelko/session.h"
 
 #include "brelko/engine.h"
-#include "brelko/operation.h"
+#include "brelko/session/operation.h"
 
 namespace lumeris::brelko {
 

@@ -12,7 +12,7 @@
 
 #include "base/context/context.h"
 #include "base/sql/db.h"
-#include "brelko/bean.h"
+#include "brelko/beans/bean.h"
 #include "brelko/builder/cond.h"
 
 namespace lumeris::brelko {
@@ -277,7 +277,7 @@ class Session {
   Session& Charset(std::string_view charset);
 
   /// Runs with the bean of the next insert, update or delete, and until then with each bean that is read. Inside a
-  /// transaction `After` waits for the commit, as the processors do (see brelko/processors.h).
+  /// transaction `After` waits for the commit, as the processors do (see brelko/beans/processors.h).
   Session& Before(BeanClosure closure);
   Session& After(BeanClosure closure);
 
@@ -326,7 +326,7 @@ class Session {
     });
   }
 
-  /// A row iterator (brelko/rows.h) for records of the bean's type.
+  /// A row iterator (brelko/session/rows.h) for records of the bean's type.
   Result<brelko::Rows> Rows(const Bean& conditions);
 
   // Writing. Each answers with the number of rows affected.

@@ -1,7 +1,7 @@
 #include <thread>
 
-#include "brelko/engine_group.h"
-#include "brelko/processors.h"
+#include "brelko/beans/processors.h"
+#include "brelko/engine/engine_group.h"
 #include "brelko/testkit/sessions.h"
 
 namespace lumeris::brelko {

@@ -2,7 +2,7 @@
 
 #include "base/crypto/random.h"
 #include "base/http/client.h"
-#include "base/http/reverse_proxy.h"
+#include "base/http/proxy/reverse_proxy.h"
 #include "base/http/testkit/calls.h"
 #include "base/http/testkit/nginx.h"
 #include "base/http/testkit/test_server.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/http/date.h"
+#include "base/http/content/date.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 

@@ -1,9 +1,9 @@
 #include <cstdint>
 
-#include "base/http/content_type.h"
+#include "base/http/content/content_type.h"
+#include "base/http/content/date.h"
+#include "base/http/content/sniff.h"
 #include "base/http/cookie.h"
-#include "base/http/date.h"
-#include "base/http/sniff.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace lumeris;

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "base/http/content_type.h"
+#include "base/http/content/content_type.h"
+#include "base/http/content/date.h"
 #include "base/http/cookie.h"
-#include "base/http/date.h"
 #include "base/http/request.h"
 
 namespace lumeris::http {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/http/sniff.h"
+#include "base/http/content/sniff.h"
 #include "base/http/testkit/recorder.h"
 
 namespace lumeris::http {

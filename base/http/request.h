@@ -59,7 +59,7 @@ struct Request {
   /// Whether it came over TLS. Set by the server.
   bool TLS = false;
 
-  /// Null until `ParseForm` or `ParseMultipartForm` (base/http/form.h) has run.
+  /// Null until `ParseForm` or `ParseMultipartForm` (base/http/body/form.h) has run.
   std::shared_ptr<const http::Form> Form;
 
   /// A copy that runs under another context.

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string_view>
 
-#include "base/http/forward_proxy.h"
+#include "base/http/proxy/forward_proxy.h"
 #include "base/http/round_tripper.h"
 #include "base/net/dial.h"
 #include "base/net/tls_config.h"

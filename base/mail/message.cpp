@@ -4,7 +4,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/random.h"
-#include "base/http/media_types.h"
+#include "base/http/content/media_types.h"
 #include "base/http/multipart/writer.h"
 #include "base/mail/address.h"
 #include "base/text/path.h"

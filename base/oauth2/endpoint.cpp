@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/http/content_type.h"
+#include "base/http/content/content_type.h"
 #include "base/http/transport.h"
 #include "base/json/reader.h"
 #include "base/tasks/clock.h"

@@ -1,6 +1,6 @@
 #include "brelko/builder/arguments.h"
 
-#include "brelko/convert.h"
+#include "brelko/beans/convert.h"
 
 namespace lumeris::brelko::builder {
 

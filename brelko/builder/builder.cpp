@@ -1,6 +1,6 @@
 #include "brelko/builder/builder.h"
 
-#include "brelko/filter.h"
+#include "brelko/statement/filter.h"
 
 namespace lumeris::brelko::builder {
 namespace {

@@ -6,7 +6,7 @@
 #include <unordered_map>
 
 #include "base/tasks/clock.h"
-#include "brelko/cacher.h"
+#include "brelko/engine/cacher.h"
 
 namespace lumeris::brelko {
 

@@ -3,7 +3,7 @@
 #include <shared_mutex>
 #include <unordered_map>
 
-#include "brelko/cacher.h"
+#include "brelko/engine/cacher.h"
 
 namespace lumeris::brelko {
 

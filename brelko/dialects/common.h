@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "brelko/table.h"
+#include "brelko/mapping/table.h"
 
 /// What several dialects need for writing types and reading catalogues.
 namespace lumeris::brelko::dialects {

@@ -1,7 +1,7 @@
 #include "base/text/strings.h"
 #include "brelko/dialects/oracle.h"
+#include "brelko/mapping/tag.h"
 #include "brelko/registry.h"
-#include "brelko/tag.h"
 #include "brelko/testkit/engines.h"
 
 namespace lumeris::brelko {

@@ -6,7 +6,7 @@
 #include "brelko/dialects/common.h"
 #include "brelko/dialects/dialects.h"
 #include "brelko/dialects/reserved_words.h"
-#include "brelko/filter.h"
+#include "brelko/statement/filter.h"
 
 namespace lumeris::brelko::dialects {
 namespace {

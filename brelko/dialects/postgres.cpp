@@ -5,8 +5,8 @@
 #include "brelko/dialects/common.h"
 #include "brelko/dialects/dialects.h"
 #include "brelko/dialects/reserved_words.h"
-#include "brelko/filter.h"
 #include "brelko/registry.h"
+#include "brelko/statement/filter.h"
 
 namespace lumeris::brelko::dialects {
 namespace {

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "brelko/engine.h"
-#include "brelko/operation.h"
+#include "brelko/session/operation.h"
 
 namespace lumeris::brelko::schema {
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/gzip/gzip.h"
-#include "base/http/sniff.h"
+#include "base/http/content/sniff.h"
 #include "base/net/conn.h"
 
 namespace lumeris::middleware {

@@ -1,6 +1,6 @@
 #include "pkg/web/binding.h"
 
-#include "base/http/content_type.h"
+#include "base/http/content/content_type.h"
 #include "pkg/models/req_context.h"
 #include "pkg/services/contexthandler/from_context.h"
 

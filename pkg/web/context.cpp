@@ -1,7 +1,7 @@
 #include "pkg/web/context.h"
 
+#include "base/http/body/form.h"
 #include "base/http/cookie.h"
-#include "base/http/form.h"
 #include "base/http/reply.h"
 #include "base/net/address.h"
 #include "base/text/numbers.h"

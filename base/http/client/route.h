@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "base/http/forward_proxy.h"
+#include "base/http/proxy/forward_proxy.h"
 
 namespace lumeris::http {
 struct Request;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/http/content_type.h"
+#include "base/http/content/content_type.h"
 #include "base/text/strings.h"
 
 namespace lumeris::http::multipart {

@@ -3,9 +3,9 @@
 #include <mutex>
 
 #include "base/errors/guard.h"
-#include "base/http/date.h"
+#include "base/http/content/date.h"
+#include "base/http/content/sniff.h"
 #include "base/http/reply.h"
-#include "base/http/sniff.h"
 #include "base/http/wire/framing.h"
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/http/content.h"
+#include "base/http/content/content.h"
 #include "base/http/reply.h"
 #include "base/logging/throttle.h"
 #include "base/os/error.h"

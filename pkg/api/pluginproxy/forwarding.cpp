@@ -1,6 +1,6 @@
 #include "pkg/api/pluginproxy/forwarding.h"
 
-#include "base/http/reverse_proxy.h"
+#include "base/http/proxy/reverse_proxy.h"
 #include "pkg/infra/httpclient/httpclientprovider/middleware.h"
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/models/req_context.h"

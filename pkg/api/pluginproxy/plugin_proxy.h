@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "base/http/reverse_proxy.h"
+#include "base/http/proxy/reverse_proxy.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/plugins/models.h"
 

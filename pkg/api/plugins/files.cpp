@@ -2,7 +2,7 @@
 
 #include <fcntl.h>
 
-#include "base/http/content.h"
+#include "base/http/content/content.h"
 #include "base/os/file.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"

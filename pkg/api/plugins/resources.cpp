@@ -1,6 +1,6 @@
 #include "pkg/api/plugins/resources.h"
 
-#include "base/http/reverse_proxy.h"
+#include "base/http/proxy/reverse_proxy.h"
 #include "base/text/strings.h"
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"

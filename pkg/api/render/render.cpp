@@ -1,6 +1,6 @@
 #include "pkg/api/render/render.h"
 
-#include "base/http/content.h"
+#include "base/http/content/content.h"
 #include "base/os/file.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"

@@ -2,7 +2,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
-#include "base/http/date.h"
+#include "base/http/content/date.h"
 #include "base/http/testkit/calls.h"
 #include "base/testkit/process.h"
 #include "pkg/components/imguploader/testkit/fixture.h"

@@ -7,8 +7,8 @@
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
-#include "base/http/media_types.h"
-#include "base/http/sniff.h"
+#include "base/http/content/media_types.h"
+#include "base/http/content/sniff.h"
 #include "base/json/json.h"
 #include "base/os/file.h"
 #include "base/tasks/mutex.h"

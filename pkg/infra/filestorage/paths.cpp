@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/http/media_types.h"
+#include "base/http/content/media_types.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
 

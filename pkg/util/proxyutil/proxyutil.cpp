@@ -4,7 +4,7 @@
 #include <map>
 
 #include "base/http/cookie.h"
-#include "base/http/reverse_proxy.h"
+#include "base/http/proxy/reverse_proxy.h"
 #include "base/text/strings.h"
 
 namespace lumeris::proxyutil {

@@ -3,7 +3,7 @@
 #include <functional>
 #include <initializer_list>
 
-#include "base/http/reverse_proxy.h"
+#include "base/http/proxy/reverse_proxy.h"
 #include "pkg/infra/log/log.h"
 
 namespace lumeris::proxyutil {

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/crypto/hash.h"
-#include "base/http/inspect.h"
+#include "base/http/proxy/inspect.h"
 #include "base/http/transport.h"
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"

@@ -1,6 +1,6 @@
 #include "plugin-sdk/experimental/http_logger/http_logger.h"
 
-#include "base/http/inspect.h"
+#include "base/http/proxy/inspect.h"
 #include "base/os/environment.h"
 #include "base/os/file.h"
 #include "base/tasks/clock.h"

@@ -4,7 +4,7 @@
 #include <map>
 #include <mutex>
 
-#include "base/http/inspect.h"
+#include "base/http/proxy/inspect.h"
 #include "base/json/json.h"
 #include "base/os/file.h"
 #include "base/tasks/clock.h"

@@ -3,7 +3,7 @@
 #include <set>
 
 #include "base/http/cookie.h"
-#include "base/http/inspect.h"
+#include "base/http/proxy/inspect.h"
 
 namespace lumeris::experimental::storage {
 namespace {

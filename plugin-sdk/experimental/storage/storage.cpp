@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/http/inspect.h"
+#include "base/http/proxy/inspect.h"
 
 namespace lumeris::experimental::storage {
 

@@ -2,7 +2,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
-#include "base/http/sniff.h"
+#include "base/http/content/sniff.h"
 #include "base/jose/key.h"
 #include "base/json/reader.h"
 #include "base/url/strict_escape.h"

@@ -4,7 +4,7 @@
 
 #include "base/sql/assign.h"
 #include "base/text/ascii.h"
-#include "brelko/convert.h"
+#include "brelko/beans/convert.h"
 
 namespace lumeris::sqlstore::session {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "base/http/sniff.h"
+#include "base/http/content/sniff.h"
 #include "base/text/strings.h"
 #include "plugin-sdk/backend/log/log.h"
 
