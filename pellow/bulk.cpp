@@ -270,10 +270,10 @@ Result<int64_t> Bulk::Done(const Context& ctx) {
   std::string end(1, DoneToken);
   end.append(StatusAndCommand + (SpeaksOldTDS() ? sizeof(uint32_t) : sizeof(uint64_t)), '\0');
   TRY(Write(ctx, end));
-  TRY(conn.CheckSent(conn.Session().Buffer.FinishPacket(ctx), "bulk load", "Failed to send bulk load"));
+  TRY(CheckSent(conn.Session().Buffer.FinishPacket(ctx)));
   headerSent = false;
   conn.EndLoad();
-  return TRY(conn.ReadToEnd(ctx)).RowsAffected;
+  return TRY(conn.ReadToEnd(ctx)).LastCount;
 }
 
 Result<> Bulk::SendBulkCommand(const Context& ctx) {
@@ -389,7 +389,14 @@ Result<> Bulk::Write(const Context& ctx, std::string_view bytes) {
   if (conn.IsBroken()) {
     return sql::ErrBadConnection;
   }
-  return conn.CheckSent(conn.Session().Buffer.Write(ctx, bytes), "bulk load", "Failed to send bulk load");
+  return CheckSent(conn.Session().Buffer.Write(ctx, bytes));
+}
+
+Result<> Bulk::CheckSent(Result<> sent) {
+  if (!sent) {
+    conn.Session().GiveUp();
+  }
+  return sent;
 }
 
 bool Bulk::SpeaksOldTDS() const {

@@ -55,6 +55,8 @@ class Bulk {
   Result<> MakeRowData(sql::Args values);
   /// The load's message goes on.
   Result<> Write(const Context& ctx, std::string_view bytes);
+  /// Gives the connection up unless a part of the message could be sent.
+  Result<> CheckSent(Result<> sent);
   bool SpeaksOldTDS() const;
 
   Conn& conn;

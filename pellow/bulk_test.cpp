@@ -158,6 +158,14 @@ TEST_F(BulkTest, QueriesReturnRowsAgainAfterAFailure) {
   EXPECT_TRUE(conn->IsBroken());
 }
 
+TEST_F(BulkTest, WhatTriggersCountIsNotCopied) {
+  ExpectStart(Table({{"a", types::Int}}), "[a] int");
+  server.Expect("bulk load", DoneInProcToken(5) + DoneToken(1));
+  Bulk bulk(*conn, "people", {"a"});
+  EXPECT_OK(bulk.AddRow(ctx, {1}));
+  EXPECT_EQ(MUST(bulk.Done(ctx)), 1);
+}
+
 TEST_F(BulkTest, AnUnknownColumnStopsTheLoad) {
   ExpectMetadata(Table({{"a", types::Int}}));
   EXPECT_FAILS(Bulk(*conn, "people", {"A"}).AddRow(ctx, {1}), "Column A does not exist in destination table people");
@@ -166,6 +174,20 @@ TEST_F(BulkTest, AnUnknownColumnStopsTheLoad) {
 TEST_F(BulkTest, AnAbandonedLoadCostsTheConnection) {
   ExpectStart(Table({{"a", types::Int}}), "[a] int");
   { EXPECT_OK(Bulk(*conn, "people", {"a"}).AddRow(ctx, {1})); }
+  EXPECT_TRUE(conn->IsBroken());
+}
+
+TEST_F(BulkTest, ALostServerEndsTheLoad) {
+  ExpectStart(Table({{"a", types::VarBinary(types::Max)}}), "[a] varbinary(max)");
+  const sql::Value large = sql::Value::FromBytes(std::string(100'000, 'a'));
+  Bulk bulk(*conn, "people", {"a"});
+  EXPECT_OK(bulk.AddRow(ctx, {large}));
+  server.DropConnections();
+  Result<> added;
+  while (added) {
+    added = bulk.AddRow(ctx, {large});
+  }
+  EXPECT_FAILS(added, ::testing::StartsWith("write tcp"));
   EXPECT_TRUE(conn->IsBroken());
 }
 

@@ -303,6 +303,7 @@ Result<Summary> Conn::ReadToEnd(const Context& ctx, Destinations* destinations) 
         failure = failure ? failure : done.GetError();
       } else if ((done.Status & Done::Count) != 0) {
         summary.RowsAffected += static_cast<int64_t>(done.RowCount);
+        summary.LastCount = *token == Token::Done ? static_cast<int64_t>(done.RowCount) : summary.LastCount;
       }
     } else if (*token == Token::Columns && !summary.FirstColumns) {
       summary.FirstColumns = reader.Columns();

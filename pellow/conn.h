@@ -25,6 +25,7 @@ class Destinations final : public Outputs {
 /// What the answer to a request has told, apart from its rows.
 struct Summary {
   int64_t RowsAffected = 0;
+  int64_t LastCount = 0;  ///< Of the last statement, without what triggers and procedures have counted.
   std::shared_ptr<const Columns> FirstColumns;  ///< Null when there was no result.
 };
 

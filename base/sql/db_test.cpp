@@ -326,6 +326,19 @@ TEST_P(DBTest, ConcurrentWritersAllGetThrough) {
   EXPECT_EQ(Count(), Writers * Rounds);
 }
 
+// Whoever got the connection next would write into it, or fail for an error that isn't theirs.
+TEST(OpenTransactionTest, EndsWithItsUser) {
+  const Context ctx;
+  for (const std::string_view driver : {"postgres", "mysql"}) {
+    const testkit::TestDatabase database(driver);
+    const std::unique_ptr<DB> db = database.Open();
+    MUST(db->Exec(ctx, "CREATE TABLE item (id INT)"));
+    MUST(db->Query(ctx, "BEGIN")).Close().Ignore();
+    MUST(db->Exec(ctx, "INSERT INTO item VALUES (1)"));
+    EXPECT_EQ(MUST(database.Open()->QueryValue(ctx, "SELECT COUNT(*) FROM item")).Int(), 1) << driver;
+  }
+}
+
 constexpr ContextKey<std::string> MarkKey;
 
 class RecordingHooks final : public Hooks {

@@ -202,6 +202,7 @@ class Connection final : public driver::Connection {
 
   bool IsBroken() const override { return link->IsBroken(); }
   bool IsStillConnected() override { return link->IsStillConnected(); }
+  bool HasOpenTransaction() const override { return (link->Handle()->server_status & SERVER_STATUS_IN_TRANS) != 0; }
 
  private:
   using Kept = std::shared_ptr<driver::Statement>;

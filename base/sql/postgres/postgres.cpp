@@ -110,6 +110,7 @@ class Connection final : public driver::Connection {
 
   bool IsBroken() const override { return link.IsBroken(); }
   bool IsStillConnected() override { return link.IsStillConnected(); }
+  bool HasOpenTransaction() const override { return PQtransactionStatus(link.Handle()) != PQTRANS_IDLE; }
 
  private:
   friend class Statement;

@@ -94,6 +94,7 @@ TEST_F(PostgresTest, TakesCertificatesFromFiles) {
 }
 
 TEST_F(PostgresTest, WritesStoredCertificatesOncePerVersionOfTheSettings) {
+  const testkit::LogCapture log;
   info.JsonData.ConfigurationMethod = "file-content";
   info.DecryptedSecureJSONData = {{"tlsCACert", " root\n"}, {"tlsClientCert", "cert"}, {"tlsClientKey", "key"}};
   const std::string own = folder / "data/tls/7-uidgeneratedTLSCerts";
@@ -123,6 +124,13 @@ TEST_F(PostgresTest, WritesStoredCertificatesOncePerVersionOfTheSettings) {
   EXPECT_THAT(Connection(), testing::EndsWith(named));
   EXPECT_THAT(MUST(os::ReadNames(own)), ElementsAre("client.key"));
   EXPECT_EQ(MUST(os::ReadFile(own + "/client.key")), "newer");
+
+  EXPECT_THAT(log.Find("No TLS/SSL certificates provided"), testing::IsEmpty());
+  info.Updated = Time::FromUnix(3);
+  info.DecryptedSecureJSONData.clear();
+  EXPECT_THAT(Connection(), testing::EndsWith(named));
+  EXPECT_THAT(MUST(os::ReadNames(own)), testing::IsEmpty());
+  EXPECT_THAT(log.Find("No TLS/SSL certificates provided"), testing::SizeIs(1));
 
   for (const std::string uid : {"/../../x", "a/b"}) {
     info.ID = 9;

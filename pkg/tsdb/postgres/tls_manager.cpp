@@ -48,10 +48,16 @@ Result<> TLSManager::WriteCertFiles(const sqleng::DataSourceInfo& info, const st
     }
   }
   logger.Debug("Writing TLS certificate files to disk");
+  const std::string root = info.SecureValue("tlsCACert");
+  const std::string certificate = info.SecureValue("tlsClientCert");
+  const std::string key = info.SecureValue("tlsClientKey");
+  if (root.empty() && certificate.empty() && key.empty()) {
+    logger.Debug("No TLS/SSL certificates provided");
+  }
   TRY(os::MakeDirectories(folder, 0700));
-  TRY(WriteCertFile(info.SecureValue("tlsCACert"), settings.RootCertFile));
-  TRY(WriteCertFile(info.SecureValue("tlsClientCert"), settings.CertFile));
-  TRY(WriteCertFile(info.SecureValue("tlsClientKey"), settings.CertKeyFile));
+  TRY(WriteCertFile(root, settings.RootCertFile));
+  TRY(WriteCertFile(certificate, settings.CertFile));
+  TRY(WriteCertFile(key, settings.CertKeyFile));
   const std::lock_guard lock(mutex);
   written[info.ID] = info.Updated;
   return {};

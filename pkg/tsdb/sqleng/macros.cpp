@@ -6,6 +6,14 @@
 #include "plugin-sdk/backend/gtime/gtime.h"
 
 namespace lumeris::sqleng {
+namespace {
+
+/// Since 1970. Beyond the year 2262 or before 1678 it is the most or the least that there is.
+int64_t Nanoseconds(const Time& time) {
+  return (time - Time::FromUnix(0)).count();
+}
+
+}  // namespace
 
 Result<std::string> ReplaceMacros(std::string_view sql,
                                   const std::function<Result<std::string>(const MacroCall&)>& expand) {
@@ -33,13 +41,13 @@ std::optional<std::string> ExpandCommonMacro(const MacroCall& call, const backen
     return filter(range.From.Unix(), range.To.Unix());
   }
   if (call.Name == "__unixEpochNanoFilter") {
-    return filter(range.From.UnixNano(), range.To.UnixNano());
+    return filter(Nanoseconds(range.From), Nanoseconds(range.To));
   }
   if (call.Name == "__unixEpochNanoFrom") {
-    return text::Format("%d", range.From.UnixNano());
+    return text::Format("%d", Nanoseconds(range.From));
   }
   if (call.Name == "__unixEpochNanoTo") {
-    return text::Format("%d", range.To.UnixNano());
+    return text::Format("%d", Nanoseconds(range.To));
   }
   return std::nullopt;
 }

@@ -42,6 +42,10 @@ TEST(CommonMacrosTest, NameTheRangeInSecondsAndNanoseconds) {
     EXPECT_EQ(ExpandCommonMacro({.Name = name, .Arguments = {"t"}}, range), expanded);
   }
   EXPECT_EQ(ExpandCommonMacro({.Name = "__time", .Arguments = {"t"}}, range), std::nullopt);
+
+  const backend::TimeRange ever{Time(), MUST(Time::Parse(layouts::RFC3339, "9999-12-31T00:00:00Z"))};
+  EXPECT_EQ(ExpandCommonMacro({.Name = "__unixEpochNanoFilter", .Arguments = {"t"}}, ever),
+            "t >= -9223372036854775808 AND t <= 9223372036854775807");
 }
 
 TEST(TimeGroupTest, ReadsTheIntervalAndSetsUpTheFill) {
