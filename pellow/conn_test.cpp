@@ -438,6 +438,12 @@ TEST_F(ConnTest, ASlowServerLosesTheConnection) {
   }
 }
 
+TEST_F(ConnTest, TimeBetweenRequestsCountsForNoLimit) {
+  const auto conn = MUST(Driver().OpenConnection(ctx, server.ConnectionString("connection timeout=60")));
+  conn->Session().Stream->SetReadDeadline(Instant());
+  EXPECT_TRUE(conn->IsStillConnected());
+}
+
 TEST_F(ConnTest, ALostConnectionIsReplaced) {
   const auto db = Open();
   server.Expect("select", {numbers.Columns(), Ending::HangUp});
