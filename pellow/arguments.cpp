@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "base/records/print.h"
+#include "base/sql/assign.h"
 #include "base/text/byte_order.h"
 #include "base/text/utf16.h"
 #include "pellow/date_times.h"
@@ -147,6 +148,18 @@ Result<sql::Value> ArgumentOf(records::ConstRef variable) {
 template <class T>
 std::string TypedArgument<T>::String() const {
   return Print(Value);
+}
+
+template <class T>
+Result<> TypedArgument<T>::Scan(const sql::Value& returned) {
+  if constexpr (std::same_as<T, Civil>) {
+    Time time;
+    TRY(sql::ConvertAssign(records::Ref::To(time), returned));
+    Value = time.ToCivil();
+    return {};
+  } else {
+    return sql::ConvertAssign(records::Ref::To(Value), returned);
+  }
 }
 
 template class TypedArgument<std::string>;

@@ -178,6 +178,29 @@ TEST_F(ConnTest, ProceduresReturnValues) {
   ExpectUsable(*db);
 }
 
+TEST_F(ConnTest, VariablesThatNameTheirTypeTakeReturnedValues) {
+  const auto db = Open();
+  VarChar varChar("a");
+  NVarCharMax nVarCharMax;
+  DateTime1 dateTime(Time::FromUnix(0).UTC());
+  CivilDate date(Civil{.Year = 2024, .Month = 2, .Day = 29});
+  CivilTime clock(Civil{.Year = 1, .Month = 1, .Day = 1});
+  server.Expect("report", ReturnValueToken("@a", types::VarChar(10), "b") +
+                              ReturnValueToken("@b", types::NVarChar(10), "ä") +
+                              ReturnValueToken("@c", types::DateTime, "2024-02-29 13:14:15") +
+                              ReturnValueToken("@d", types::Date, "2025-03-01") +
+                              ReturnValueToken("@e", types::Time(), "13:14:15") + DoneProcToken(0, 0));
+  EXPECT_OK(
+      db->Exec(ctx, "report",
+               {sql::Named("a", Output(varChar)), sql::Named("b", Output(nVarCharMax)),
+                sql::Named("c", Output(dateTime)), sql::Named("d", Output(date)), sql::Named("e", Output(clock))}));
+  EXPECT_EQ(varChar.Value, "b");
+  EXPECT_EQ(nVarCharMax.Value, "ä");
+  EXPECT_EQ(dateTime.String(), "2024-02-29 13:14:15 +0000 UTC");
+  EXPECT_EQ(date.Value.Day, 1);
+  EXPECT_EQ(clock.Value.Hour, 13);
+}
+
 TEST_F(ConnTest, AStatementAsksToBeNotified) {
   const auto conn = MUST(Driver().OpenConnection(ctx, server.ConnectionString()));
   Stmt statement(*conn, "select 1");
