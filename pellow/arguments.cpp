@@ -1,6 +1,8 @@
 #include "pellow/arguments.h"
 
+#include <algorithm>
 #include <bit>
+#include <concepts>
 
 #include "base/records/print.h"
 #include "base/sql/assign.h"
@@ -13,8 +15,8 @@ namespace {
 
 using records::Kind;
 
-/// What an empty holder of text declares: the longest nvarchar with a limit.
-constexpr int64_t LongestNVarChar = 8000;
+/// The longest text or binary value of a type with a limit.
+constexpr int64_t LongestLimited = 8000;
 
 template <std::unsigned_integral Number>
 std::string LittleEndian(Number value) {
@@ -64,7 +66,7 @@ Result<Param> NullParam(const records::Type& type) {
     case Kind::Bool:
       return Null(TypeID::BitN, 1);
     case Kind::Text:
-      return Null(TypeID::NVarChar, LongestNVarChar);
+      return Null(TypeID::NVarChar, LongestLimited);
     default:
       return UnknownType(records::TypeName(type));
   }
@@ -216,6 +218,11 @@ Result<Param> Output::MakeParam(uint32_t tdsVersion) const {
   }
   Param param = TRY(isEmptyHolder ? NullParam(*Variable.type) : pellow::MakeParam(value, tdsVersion));
   param.Flags = Param::ByReference;
+  // The server cuts what it returns to the declared length, and that may be longer than what it gets.
+  const TypeID id = param.Type.Id;
+  if ((id == TypeID::NVarChar || id == TypeID::BigVarChar || id == TypeID::BigVarBin) && param.Type.Size > 0) {
+    param.Type.Size = std::max(param.Type.Size, LongestLimited);
+  }
   return param;
 }
 

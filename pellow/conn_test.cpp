@@ -159,8 +159,19 @@ TEST_F(ConnTest, ProceduresReturnValues) {
   EXPECT_EQ(nothing, 5);
   EXPECT_EQ(status, 4);
   const Request request = server.NextRequest();
-  EXPECT_THAT(TextsOf(request), ElementsAre("@count bigint = 1", "@text nvarchar(2) = in", "@nothing bigint = null"));
+  EXPECT_THAT(TextsOf(request),
+              ElementsAre("@count bigint = 1", "@text nvarchar(4000) = in", "@nothing bigint = null"));
   EXPECT_EQ(request.Parameters[0].Status, 1);
+
+  // A statement must declare what it may change.
+  Bytes bytes{1};
+  VarChar varChar("a");
+  server.Expect("set @n = 1", DoneToken());
+  EXPECT_OK(db->Exec(ctx, "set @n = 1",
+                     {sql::Named("n", Output(count)), sql::Named("b", Output(bytes)), sql::Named("v", Output(varChar)),
+                      sql::Named("in", "a")}));
+  EXPECT_THAT(server.NextRequest().Parameters.at(1).Text,
+              HasSubstr("= @n bigint output,@b varbinary(8000) output,@v varchar(8000) output,@in nvarchar(1)"));
 
   // They belong to one request, also to one that was never sent.
   count = status = 0;
