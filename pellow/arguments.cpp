@@ -1,8 +1,11 @@
 #include "pellow/arguments.h"
 
+#include <algorithm>
 #include <bit>
+#include <concepts>
 
 #include "base/records/print.h"
+#include "base/sql/assign.h"
 #include "base/text/byte_order.h"
 #include "base/text/utf16.h"
 #include "pellow/date_times.h"
@@ -12,8 +15,8 @@ namespace {
 
 using records::Kind;
 
-/// What an empty holder of text declares: the longest nvarchar with a limit.
-constexpr int64_t LongestNVarChar = 8000;
+/// The longest text or binary value of a type with a limit.
+constexpr int64_t LongestLimited = 8000;
 
 template <std::unsigned_integral Number>
 std::string LittleEndian(Number value) {
@@ -63,7 +66,7 @@ Result<Param> NullParam(const records::Type& type) {
     case Kind::Bool:
       return Null(TypeID::BitN, 1);
     case Kind::Text:
-      return Null(TypeID::NVarChar, LongestNVarChar);
+      return Null(TypeID::NVarChar, LongestLimited);
     default:
       return UnknownType(records::TypeName(type));
   }
@@ -149,6 +152,18 @@ std::string TypedArgument<T>::String() const {
   return Print(Value);
 }
 
+template <class T>
+Result<> TypedArgument<T>::Scan(const sql::Value& returned) {
+  if constexpr (std::same_as<T, Civil>) {
+    Time time;
+    TRY(sql::ConvertAssign(records::Ref::To(time), returned));
+    Value = time.ToCivil();
+    return {};
+  } else {
+    return sql::ConvertAssign(records::Ref::To(Value), returned);
+  }
+}
+
 template class TypedArgument<std::string>;
 template class TypedArgument<Time>;
 template class TypedArgument<Civil>;
@@ -203,6 +218,11 @@ Result<Param> Output::MakeParam(uint32_t tdsVersion) const {
   }
   Param param = TRY(isEmptyHolder ? NullParam(*Variable.type) : pellow::MakeParam(value, tdsVersion));
   param.Flags = Param::ByReference;
+  // The server cuts what it returns to the declared length, and that may be longer than what it gets.
+  const TypeID id = param.Type.Id;
+  if ((id == TypeID::NVarChar || id == TypeID::BigVarChar || id == TypeID::BigVarBin) && param.Type.Size > 0) {
+    param.Type.Size = std::max(param.Type.Size, LongestLimited);
+  }
   return param;
 }
 

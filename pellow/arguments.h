@@ -50,6 +50,8 @@ class TypedArgument : public Argument {
     argument = *this;
     return {};
   }
+  /// Takes what a procedure returns in its place.
+  Result<> Scan(const sql::Value& returned);
 
   T Value{};
 };

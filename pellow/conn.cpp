@@ -24,7 +24,8 @@ Result<std::string> Declare(std::span<const Param> params) {
   std::string declarations;
   for (const Param& param : params) {
     const std::string type = TRY(MakeDecl(param.Type));
-    declarations += text::Concat(declarations.empty() ? "" : ",", param.Name, " ", type);
+    const bool isOutput = (param.Flags & Param::ByReference) != 0;
+    declarations += text::Concat(declarations.empty() ? "" : ",", param.Name, " ", type, isOutput ? " output" : "");
   }
   return declarations;
 }

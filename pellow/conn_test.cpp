@@ -159,8 +159,19 @@ TEST_F(ConnTest, ProceduresReturnValues) {
   EXPECT_EQ(nothing, 5);
   EXPECT_EQ(status, 4);
   const Request request = server.NextRequest();
-  EXPECT_THAT(TextsOf(request), ElementsAre("@count bigint = 1", "@text nvarchar(2) = in", "@nothing bigint = null"));
+  EXPECT_THAT(TextsOf(request),
+              ElementsAre("@count bigint = 1", "@text nvarchar(4000) = in", "@nothing bigint = null"));
   EXPECT_EQ(request.Parameters[0].Status, 1);
+
+  // A statement must declare what it may change.
+  Bytes bytes{1};
+  VarChar varChar("a");
+  server.Expect("set @n = 1", DoneToken());
+  EXPECT_OK(db->Exec(ctx, "set @n = 1",
+                     {sql::Named("n", Output(count)), sql::Named("b", Output(bytes)), sql::Named("v", Output(varChar)),
+                      sql::Named("in", "a")}));
+  EXPECT_THAT(server.NextRequest().Parameters.at(1).Text,
+              HasSubstr("= @n bigint output,@b varbinary(8000) output,@v varchar(8000) output,@in nvarchar(1)"));
 
   // They belong to one request, also to one that was never sent.
   count = status = 0;
@@ -176,6 +187,29 @@ TEST_F(ConnTest, ProceduresReturnValues) {
   server.Expect("report", ReturnValueToken("@count", types::NVarChar(10), "many") + DoneProcToken(0, 0));
   EXPECT_FAILS(db->Exec(ctx, "report", {sql::Named("count", Output(count))}), HasSubstr("many"));
   ExpectUsable(*db);
+}
+
+TEST_F(ConnTest, VariablesThatNameTheirTypeTakeReturnedValues) {
+  const auto db = Open();
+  VarChar varChar("a");
+  NVarCharMax nVarCharMax;
+  DateTime1 dateTime(Time::FromUnix(0).UTC());
+  CivilDate date(Civil{.Year = 2024, .Month = 2, .Day = 29});
+  CivilTime clock(Civil{.Year = 1, .Month = 1, .Day = 1});
+  server.Expect("report", ReturnValueToken("@a", types::VarChar(10), "b") +
+                              ReturnValueToken("@b", types::NVarChar(10), "ä") +
+                              ReturnValueToken("@c", types::DateTime, "2024-02-29 13:14:15") +
+                              ReturnValueToken("@d", types::Date, "2025-03-01") +
+                              ReturnValueToken("@e", types::Time(), "13:14:15") + DoneProcToken(0, 0));
+  EXPECT_OK(
+      db->Exec(ctx, "report",
+               {sql::Named("a", Output(varChar)), sql::Named("b", Output(nVarCharMax)),
+                sql::Named("c", Output(dateTime)), sql::Named("d", Output(date)), sql::Named("e", Output(clock))}));
+  EXPECT_EQ(varChar.Value, "b");
+  EXPECT_EQ(nVarCharMax.Value, "ä");
+  EXPECT_EQ(dateTime.String(), "2024-02-29 13:14:15 +0000 UTC");
+  EXPECT_EQ(date.Value.Day, 1);
+  EXPECT_EQ(clock.Value.Hour, 13);
 }
 
 TEST_F(ConnTest, AStatementAsksToBeNotified) {
@@ -436,6 +470,12 @@ TEST_F(ConnTest, ASlowServerLosesTheConnection) {
     EXPECT_FAILS(rows.Next(), net::ErrTimeout);
     EXPECT_EQ(db->Stats().OpenConnections, 0);
   }
+}
+
+TEST_F(ConnTest, TimeBetweenRequestsCountsForNoLimit) {
+  const auto conn = MUST(Driver().OpenConnection(ctx, server.ConnectionString("connection timeout=60")));
+  conn->Session().Stream->SetReadDeadline(Instant());
+  EXPECT_TRUE(conn->IsStillConnected());
 }
 
 TEST_F(ConnTest, ALostConnectionIsReplaced) {

@@ -28,6 +28,10 @@ class TimeoutConn final : public net::ForwardingConn {
     SetReadDeadline(tasks::DeadlineAfter(timeout));
     return ForwardingConn::Read(ctx, buffer);
   }
+  Result<size_t> ReadNow(std::span<char> buffer) override {
+    SetReadDeadline(Never);  // That of the last read may have passed while nobody wanted to read.
+    return ForwardingConn::ReadNow(buffer);
+  }
   Result<> Write(const Context& ctx, std::string_view bytes) override {
     SetWriteDeadline(tasks::DeadlineAfter(timeout));
     return ForwardingConn::Write(ctx, bytes);
