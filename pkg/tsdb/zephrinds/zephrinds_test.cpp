@@ -149,7 +149,9 @@ TEST_F(ConsoleSource, OneRequestMakesALimitedAmount) {
 
 TEST(ConsoleSourceOnTheServer, IsThereFromTheStart) {
   testkit::Console console;
-  const testkit::Answer answer = console.As(console.Admin()).Post("/api/ds/query", R"({"from": "0", "to": "3000",
+  testkit::Caller admin = console.As(console.Admin());
+  EXPECT_THAT(admin.Get("/api/plugins/zephrin/health"), testkit::Answered(200, R"({"status": "OK", "message": "OK"})"));
+  const testkit::Answer answer = admin.Post("/api/ds/query", R"({"from": "0", "to": "3000",
       "queries": [{"refId": "A", "datasource": {"uid": "zephrin"}, "queryType": "randomWalk", "intervalMs": 1000},
                   {"refId": "B", "datasource": {"uid": "zephrin"}, "queryType": "list"},
                   {"refId": "C", "datasource": {"uid": "zephrin"}, "queryType": "read", "path": "x"},
