@@ -30,8 +30,7 @@ Result<std::string> PublicPath(const backend::DataQuery& query) {
   return "public-static/" + TRY(json::Unmarshal<PathModel>(query.JSON)).Path;
 }
 
-Result<backend::DataResponse> DoRandomWalk(const backend::DataQuery& query) {
-  testdatasource::Budget budget;
+Result<backend::DataResponse> DoRandomWalk(const backend::DataQuery& query, testdatasource::Budget& budget) {
   const data::FramePtr frame = TRY(testdatasource::RandomWalk({}, 0, query, budget));
   return backend::DataResponse{.Frames = data::Frames{frame}};
 }
@@ -50,15 +49,16 @@ Service::Service(const Sources& sources, prom::Registry& metrics)
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
   backend::QueryDataResponse response;
+  testdatasource::Budget budget;
   for (const backend::DataQuery& query : request.Queries) {
-    Result<backend::DataResponse> answer = Answer(ctx, request, query);
+    Result<backend::DataResponse> answer = Answer(ctx, request, query, budget);
     response.Responses[query.RefID] = answer ? *std::move(answer) : backend::DataResponse{.Error = answer.Err()};
   }
   return response;
 }
 
 Result<backend::DataResponse> Service::Answer(const Context& ctx, const backend::QueryDataRequest& request,
-                                              const backend::DataQuery& query) const {
+                                              const backend::DataQuery& query, testdatasource::Budget& budget) const {
   if (query.QueryType == "list") {
     return DoListQuery(ctx, query);
   }
@@ -69,7 +69,7 @@ Result<backend::DataResponse> Service::Answer(const Context& ctx, const backend:
     return DoSearchQuery(ctx, request.PluginContext, query);
   }
   if (query.QueryType == "randomWalk") {
-    return DoRandomWalk(query);
+    return DoRandomWalk(query, budget);
   }
   return errors::New("unknown query type");
 }

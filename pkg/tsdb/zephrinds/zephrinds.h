@@ -10,6 +10,9 @@ class SearchService;
 namespace lumeris::store {
 class StorageService;
 }
+namespace lumeris::testdatasource {
+class Budget;
+}
 
 namespace lumeris::zephrinds {
 
@@ -37,7 +40,7 @@ class Service final : public backend::QueryDataHandler, public backend::CheckHea
  private:
   // What goes wrong here is the error of the query's response.
   Result<backend::DataResponse> Answer(const Context& ctx, const backend::QueryDataRequest& request,
-                                       const backend::DataQuery& query) const;
+                                       const backend::DataQuery& query, testdatasource::Budget& budget) const;
   Result<backend::DataResponse> DoListQuery(const Context& ctx, const backend::DataQuery& query) const;
   Result<backend::DataResponse> DoReadQuery(const Context& ctx, const backend::DataQuery& query) const;
   Result<backend::DataResponse> DoSearchQuery(const Context& ctx, const backend::PluginContext& caller,

@@ -137,9 +137,21 @@ TEST_F(ConsoleSource, SearchesDashboardsOnceTheyAreIndexed) {
                                                         "{reason=\"org-indexing-ongoing\"} 1"));
 }
 
+TEST_F(ConsoleSource, OneRequestMakesALimitedAmount) {
+  const backend::DataQuery walk{
+      .RefID = "A", .QueryType = "randomWalk", .TimeRange = {.From = Time::FromUnix(0), .To = Time::FromUnix(1)}};
+  // Only the last of them is kept.
+  const backend::QueryDataResponse response =
+      MUST(service.QueryData({}, {.Queries = std::vector<backend::DataQuery>(600, walk)}));
+  EXPECT_FALSE(response.Responses.at("A").Frames);
+  EXPECT_EQ(response.Responses.at("A").Error->Text(), "too much test data requested");
+}
+
 TEST(ConsoleSourceOnTheServer, IsThereFromTheStart) {
   testkit::Console console;
-  const testkit::Answer answer = console.As(console.Admin()).Post("/api/ds/query", R"({"from": "0", "to": "3000",
+  testkit::Caller admin = console.As(console.Admin());
+  EXPECT_THAT(admin.Get("/api/plugins/zephrin/health"), testkit::Answered(200, R"({"status": "OK", "message": "OK"})"));
+  const testkit::Answer answer = admin.Post("/api/ds/query", R"({"from": "0", "to": "3000",
       "queries": [{"refId": "A", "datasource": {"uid": "zephrin"}, "queryType": "randomWalk", "intervalMs": 1000},
                   {"refId": "B", "datasource": {"uid": "zephrin"}, "queryType": "list"},
                   {"refId": "C", "datasource": {"uid": "zephrin"}, "queryType": "read", "path": "x"},
