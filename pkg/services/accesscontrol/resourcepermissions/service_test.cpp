@@ -8,6 +8,7 @@
 #include "pkg/services/accesscontrol/resourcepermissions/store.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/team/team.h"
 #include "pkg/services/user/model.h"
 
@@ -104,6 +105,16 @@ TEST_P(ResourcePermissionsTest, ALevelReplacesTheOneBeforeOnThatResourceAlone) {
   EXPECT_THAT(Listed("b"), ElementsAre("ann Write managed"));
   EXPECT_THAT(hooked, ElementsAre("external b Write", "external a Own", "external a Read", "external a "));
   EXPECT_EQ(Count("user_role"), 1);
+}
+
+TEST_P(ResourcePermissionsTest, TheFirstGrantsToOneHolderMayComeAtOnce) {
+  const auto grant = [&](const Context& inside, std::string_view id) {
+    return books->SetPermissions(inside, 1, id, {{.UserID = ann, .Permission = "Own"}}).Status();
+  };
+  EXPECT_OK(sqlstore::testkit::Race(
+      store, [&](const Context& inside) { return grant(inside, "a"); }, [&] { return grant(ctx, "b"); }));
+  EXPECT_THAT(Listed("a"), ElementsAre("ann Own managed"));
+  EXPECT_THAT(Listed("b"), ElementsAre("ann Own managed"));
 }
 
 TEST_P(ResourcePermissionsTest, SetsManyOrNone) {

@@ -145,6 +145,20 @@ class Writer {
   const Time now;
 };
 
+/// Somebody else may make the same role at the same moment. The next attempt finds it.
+template <class Work>
+std::invoke_result_t<const Work&, db::DBSession&> Write(db::DB& db, const Context& ctx, const Work& work) {
+  constexpr int MostAttempts = 5;
+  for (int attempt = 1;; ++attempt) {
+    auto written = db.FromTransaction(ctx, work);
+    // The caller's own transaction can't go on after that.
+    if (written.Ok() || attempt == MostAttempts || db::CarriedTransaction(ctx) != nullptr ||
+        !db.GetDialect().IsUniqueConstraintViolation(written.Err())) {
+      return written;
+    }
+  }
+}
+
 }  // namespace
 
 Result<ResourcePermission> Store::SetUserResourcePermission(const Context& ctx, int64_t orgID, accesscontrol::User user,
@@ -153,8 +167,9 @@ Result<ResourcePermission> Store::SetUserResourcePermission(const Context& ctx, 
   if (user.ID == 0) {
     return user::ErrUserNotFound;
   }
-  return db.FromTransaction(
-      ctx, [&](db::DBSession& session) { return Writer(session, orgID, clock.Now()).SetUser(user, command, hook); });
+  return Write(db, ctx, [&](db::DBSession& session) {
+    return Writer(session, orgID, clock.Now()).SetUser(user, command, hook);
+  });
 }
 
 Result<ResourcePermission> Store::SetTeamResourcePermission(const Context& ctx, int64_t orgID, int64_t teamID,
@@ -163,8 +178,9 @@ Result<ResourcePermission> Store::SetTeamResourcePermission(const Context& ctx, 
   if (teamID == 0) {
     return models::ErrTeamNotFound;
   }
-  return db.FromTransaction(
-      ctx, [&](db::DBSession& session) { return Writer(session, orgID, clock.Now()).SetTeam(teamID, command, hook); });
+  return Write(db, ctx, [&](db::DBSession& session) {
+    return Writer(session, orgID, clock.Now()).SetTeam(teamID, command, hook);
+  });
 }
 
 Result<ResourcePermission> Store::SetBuiltInResourcePermission(const Context& ctx, int64_t orgID,
@@ -174,7 +190,7 @@ Result<ResourcePermission> Store::SetBuiltInResourcePermission(const Context& ct
   if (!roletype::RoleType(std::string(builtInRole)).IsValid()) {
     return errors::Format("invalid role: %s", builtInRole);
   }
-  return db.FromTransaction(ctx, [&](db::DBSession& session) {
+  return Write(db, ctx, [&](db::DBSession& session) {
     return Writer(session, orgID, clock.Now()).SetBuiltIn(builtInRole, command, hook);
   });
 }
@@ -182,7 +198,7 @@ Result<ResourcePermission> Store::SetBuiltInResourcePermission(const Context& ct
 Result<std::vector<ResourcePermission>> Store::SetResourcePermissions(
     const Context& ctx, int64_t orgID, const std::vector<SetResourcePermissionsCommand>& commands,
     const ResourceHooks& hooks) const {
-  return db.FromTransaction(ctx, [&](db::DBSession& session) -> Result<std::vector<ResourcePermission>> {
+  return Write(db, ctx, [&](db::DBSession& session) -> Result<std::vector<ResourcePermission>> {
     Writer writer(session, orgID, clock.Now());
     std::vector<ResourcePermission> written;
     for (const SetResourcePermissionsCommand& command : commands) {
