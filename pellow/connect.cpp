@@ -16,6 +16,8 @@ constexpr int MostRoutings = 10;
 
 /// Until the answer to the login has set another.
 constexpr size_t FirstPacketSize = 4096;
+/// Characters of the login's texts, with room for its head.
+constexpr size_t MostInFirstPacket = FirstPacketSize / sizeof(char16_t) - 64;
 
 Encryption WantedEncryption(const ConnectParams& params) {
   if (params.DisableEncryption) {
@@ -56,6 +58,10 @@ Result<> SendCredentials(const Context& ctx, Session& session, const ConnectPara
     return send();
   }
   if (answer == Encryption::Off) {
+    // TLS carries the first packet alone. The password, which comes last of these, must lie in there.
+    if (record.HostName.size() + record.UserName.size() + record.Password.size() > MostInFirstPacket) {
+      return errors::New("the names and credentials of the login are too long");
+    }
     return SendWithTLS(ctx, session, params, send);
   }
   TRY(StartTLS(ctx, session, params));

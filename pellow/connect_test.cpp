@@ -81,6 +81,11 @@ TEST(Connect, EncryptsWhatBothAgreeOn) {
     EXPECT_EQ(login.Encrypted, test.encrypted) << test.settings;
     ExpectUsable(server, *session);
   }
+
+  // The password would be in the second packet.
+  Server server({.TLS = ServerTLS::LoginOnly});
+  EXPECT_FAILS(ConnectTo(server.ConnectionString("workstation id=" + std::string(2100, 'a'))),
+               "the names and credentials of the login are too long");
 }
 
 TEST(Connect, TellsTheServerWhoIsCalling) {
