@@ -4,11 +4,11 @@
 #include <malloc.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 
 #include "base/net/errors.h"
 #include "base/sql/db.h"
+#include "bench/lib/timing.h"
 #include "pellow/bulk.h"
 #include "pellow/driver.h"
 #include "pellow/testkit/server.h"
@@ -40,13 +40,6 @@ std::string Answer(int rows) {
     answer += row;
   }
   return Packets(answer + DoneToken(rows));
-}
-
-template <class Work>
-double Milliseconds(const Work& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
 }
 
 void ReadRows(const Context& ctx, sql::DB& db, std::string_view text, int count) {
