@@ -7,6 +7,7 @@
 #include <cstdio>
 
 #include "base/net/errors.h"
+#include "base/net/testkit/fake_conn.h"
 #include "base/sql/db.h"
 #include "bench/lib/timing.h"
 #include "pellow/bulk.h"
@@ -90,7 +91,7 @@ void CompareTimes(std::string_view what, int rows, int rounds, double limit) {
 
 /// A server within the client, so that nobody else's memory is counted. It answers each request with rows, and takes
 /// note of nothing.
-class Replay final : public net::Conn {
+class Replay final : public net::testkit::FakeConn {
  public:
   explicit Replay(int rows) : rows(rows) {}
 
@@ -111,13 +112,6 @@ class Replay final : public net::Conn {
     return {};
   }
   Result<size_t> ReadNow(std::span<char> /*buffer*/) override { return net::ErrWouldBlock; }
-  void CloseWrite() override {}
-  void Close() override {}
-  void SetReadDeadline(Instant /*deadline*/) override {}
-  void SetWriteDeadline(Instant /*deadline*/) override {}
-  net::Address LocalAddr() const override { return {}; }
-  net::Address RemoteAddr() const override { return {}; }
-  int Descriptor() const override { return -1; }
 
  private:
   static std::string Unfinished(std::string packet) {
