@@ -4,13 +4,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <fstream>
 
 #include "base/http/transport.h"
 #include "base/os/memory.h"
+#include "bench/lib/timing.h"
 #include "pkg/infra/log/output.h"
 #include "pkg/server/testkit/console.h"
 
@@ -71,17 +71,6 @@ void Compare(const testkit::Caller& editor, const std::string& url, const std::s
   std::array<char, 65536> part;
   while (MUST(response.Body->Read(part)) > 0) {
   }
-}
-
-double BestMilliseconds(int rounds, const std::function<void()>& work) {
-  double best = 1e9;
-  for (; rounds > 0; --rounds) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-    best = std::min(best, taken.count());
-  }
-  return best;
 }
 
 /// The most memory that the process has had since the last call, in MiB.

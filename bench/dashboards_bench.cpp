@@ -19,6 +19,7 @@
 #include "base/tasks/group.h"
 #include "base/testkit/process.h"
 #include "base/text/strings.h"
+#include "bench/lib/timing.h"
 #include "pkg/infra/log/output.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/sqlstore/store.h"
@@ -44,13 +45,6 @@ std::string MakeDashboard() {
   }
   dashboard.pop_back();
   return dashboard + "]}";
-}
-
-double Milliseconds(const std::function<void()>& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-  return taken.count();
 }
 
 class Yardstick {

@@ -1,13 +1,12 @@
 // Terms over a date histogram, from the server's answer to the frames with their names: how the time grows with the
 // number of terms and with that of the points.
 
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 
 #include "base/json/json.h"
 #include "base/os/memory.h"
 #include "base/text/format.h"
+#include "bench/lib/timing.h"
 #include "pkg/tsdb/elasticsearch/response_parser.h"
 
 namespace lumeris {
@@ -28,17 +27,13 @@ std::string MakeAnswer(int terms, int points) {
   return answer + "]}}}]}";
 }
 
-double BestMilliseconds(const std::string& body, const std::vector<elasticsearch::Query>& queries) {
-  double best = 1e9;
-  for (int round = 0; round < Rounds; ++round) {
-    const auto start = std::chrono::steady_clock::now();
+double Measure(const std::string& body, const std::vector<elasticsearch::Query>& queries) {
+  return BestMilliseconds(Rounds, [&] {
     es::MultiSearchResponse answer;
     MUST(json::Unmarshal(body, answer, json::Numbers::Double));
     MUST(elasticsearch::GetTimeSeries(answer, queries));
-    const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-    best = std::min(best, taken.count());
-  }
-  return best;
+    return answer;
+  });
 }
 
 }  // namespace
@@ -50,9 +45,9 @@ int main() {
   const std::vector<elasticsearch::Query> queries = MUST(elasticsearch::ParseQueries({{.RefID = "A", .JSON = R"({
       "timeField": "@t", "metrics": [{"type": "count", "id": "4"}, {"type": "avg", "id": "1", "field": "bytes"}],
       "bucketAggs": [{"type": "terms", "id": "2", "field": "host"}, {"type": "date_histogram", "id": "3"}]})"}}));
-  const double few = BestMilliseconds(MakeAnswer(10, 100), queries);
-  const double terms = BestMilliseconds(MakeAnswer(1'000, 100), queries);
-  const double points = BestMilliseconds(MakeAnswer(10, 10'000), queries);
+  const double few = Measure(MakeAnswer(10, 100), queries);
+  const double terms = Measure(MakeAnswer(1'000, 100), queries);
+  const double points = Measure(MakeAnswer(10, 10'000), queries);
   std::printf(
       "100,000 buckets: of 1,000 terms %.1f ms, of 10 terms %.1f ms; 1,000 buckets %.3f ms; ratios %.0f and %.0f "
       "(at most 150)\n",

@@ -1,31 +1,16 @@
 // Expressions over time series against a plain loop over arrays of doubles, and how they grow with the number of
 // series.
 
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 
 #include "base/os/memory.h"
+#include "bench/lib/timing.h"
 #include "pkg/expr/commands.h"
 
 namespace lumeris {
 namespace {
 
 constexpr int Rounds = 15;
-
-/// The best time of some work, in milliseconds. What the work makes is freed after the clock has stopped.
-class Timing {
- public:
-  template <class Work>
-  void Run(Work work) {
-    const auto start = std::chrono::steady_clock::now();
-    [[maybe_unused]] const auto made = work();
-    const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-    Best = std::min(Best, taken.count());
-  }
-
-  double Best = 1e9;
-};
 
 std::vector<std::vector<double>> MakeArrays(int series, int points, double step) {
   std::vector<std::vector<double>> arrays(series);

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <chrono>
 #include <cstdio>
 #include <functional>
 #include <random>
@@ -13,6 +12,7 @@
 #include "base/io/io.h"
 #include "base/json/json.h"
 #include "base/os/memory.h"
+#include "bench/lib/timing.h"
 #include "plugin-sdk/backend/data.h"
 #include "plugin-sdk/data/arrow.h"
 #include "plugin-sdk/data/time_series.h"
@@ -99,25 +99,10 @@ Result<std::string> Stream(const backend::QueryDataResponse& response, Sink& sin
   return writer.Finish();
 }
 
-/// The best time of some work. What the work makes is freed after the clock has stopped.
-class Timing {
- public:
-  template <class Work>
-  void Run(Work work) {
-    const auto start = std::chrono::steady_clock::now();
-    [[maybe_unused]] const auto made = work();
-    const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-    best = std::min(best, taken.count());
-  }
-
-  void Report(const char* what, const Timing& other, const char* otherName, const char* limit) const {
-    std::printf("Frames, %s: %.2f ms, %s %.2f ms, ratio %.2f (at most %s)\n", what, best, otherName, other.best,
-                best / other.best, limit);
-  }
-
- private:
-  double best = 1e9;
-};
+void Report(const char* what, const Timing& timing, const Timing& other, const char* otherName, const char* limit) {
+  std::printf("Frames, %s: %.2f ms, %s %.2f ms, ratio %.2f (at most %s)\n", what, timing.Best, otherName, other.Best,
+              timing.Best / other.Best, limit);
+}
 
 // The sides take turns and the best round of each counts, so that other load on the machine cancels out.
 void MeasureEncodings(std::span<const Point> points, const backend::QueryDataResponse& response) {
@@ -132,10 +117,10 @@ void MeasureEncodings(std::span<const Point> points, const backend::QueryDataRes
     encoded.Run([&] { return MUST(data::MarshalArrow(frames)); });
     decoded.Run([&] { return MUST(data::UnmarshalArrowFrames(files)); });
   }
-  streamed.Report("query response JSON to a stream", bare, "to_chars", "1.4");
-  whole.Report("query response JSON as one text", bare, "to_chars", "1.4");
-  encoded.Report("encoded as Arrow", bare, "to_chars", "0.5");
-  decoded.Report("decoded from Arrow", bare, "to_chars", "0.5");
+  Report("query response JSON to a stream", streamed, bare, "to_chars", "1.4");
+  Report("query response JSON as one text", whole, bare, "to_chars", "1.4");
+  Report("encoded as Arrow", encoded, bare, "to_chars", "0.5");
+  Report("decoded from Arrow", decoded, bare, "to_chars", "0.5");
 }
 
 void MeasureMemory(const backend::QueryDataResponse& response) {
@@ -167,7 +152,7 @@ void MeasureLongToWide() {
     ofFew.Run([&] { return MUST(data::LongToWide(*few, fill)); });
     ofMany.Run([&] { return MUST(data::LongToWide(*many, fill)); });
   }
-  ofMany.Report("LongToWide of 1,000 series", ofFew, "of 10 series", "200");
+  Report("LongToWide of 1,000 series", ofMany, ofFew, "of 10 series", "200");
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 // A query whose answer is 20 series of 500 points: through the server's API, against a real Graphite's own answer.
 
-#include <algorithm>
 #include <cstdio>
 
 #include "base/tasks/clock.h"
 #include "base/text/format.h"
+#include "bench/lib/timing.h"
 #include "pkg/infra/log/output.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/tsdb/graphite/testkit/graphite_server.h"
@@ -27,18 +27,10 @@ std::string MakeSeries(const Time& start) {
   return all + "}";
 }
 
-/// Lowers `best`, in milliseconds, to the time that the request takes. The best round counts, so that other load on the
-/// machine cancels out.
-template <class Ask>
-void Measure(double& best, Ask ask) {
-  const tasks::Clock& clock = tasks::Clock::System();
-  const Instant start = clock.Monotonic();
-  const testkit::Answer answer = ask();
-  const std::chrono::duration<double, std::milli> taken = clock.Since(start);
+void Check(const testkit::Answer& answer) {
   if (answer.Status != http::StatusOK || answer.Body.size() < 100'000) {
     errors::Fail("status %d: %s", answer.Status, answer.Body.substr(0, 1000));
   }
-  best = std::min(best, taken.count());
 }
 
 void Run() {
@@ -59,14 +51,13 @@ void Run() {
       text::Format(R"({"from":"%d","to":"%d","queries":[{"refId":"A","datasource":{"uid":"g"},"target":"dc.*"}]})",
                    start.UnixMilli(), end.UnixMilli());
 
-  double ours = 1e9;
-  double theirs = 1e9;
+  Timing ours, theirs;
   for (int round = 0; round < Rounds; ++round) {
-    Measure(theirs, [&] { return direct.Post("/render", form); });
-    Measure(ours, [&] { return admin.Post("/api/ds/query", query); });
+    theirs.Run([&] { Check(direct.Post("/render", form)); });
+    ours.Run([&] { Check(admin.Post("/api/ds/query", query)); });
   }
-  std::printf("20 series of 500 points: %.1f ms, Graphite alone %.1f ms, ratio %.2f (at most 1.25)\n", ours, theirs,
-              ours / theirs);
+  std::printf("20 series of 500 points: %.1f ms, Graphite alone %.1f ms, ratio %.2f (at most 1.25)\n", ours.Best,
+              theirs.Best, ours.Best / theirs.Best);
 }
 
 }  // namespace

@@ -1,14 +1,12 @@
 // Reads and writes a dashboard of 1 MiB with our document and with RapidJSON's. Ours also checks UTF-8, sorts keys and
 // keeps the texts of numbers, and should take at most 1.2 times as long.
 
-#include <rapidjson/document.h>
-#include <rapidjson/writer.h>
-
-#include <algorithm>
 #include <cstdio>
 
 #include "base/json/json.h"
 #include "base/os/memory.h"
+#include "bench/lib/rapidjson.h"
+#include "bench/lib/timing.h"
 
 namespace lumeris {
 namespace {
@@ -39,25 +37,6 @@ size_t ThroughOurs(const std::string& dashboard) {
   return MUST(json::Marshal(MUST(json::Parse(dashboard)))).size();
 }
 
-size_t ThroughRapidJson(const std::string& dashboard) {
-  rapidjson::Document document;
-  document.Parse(dashboard.c_str());
-  rapidjson::StringBuffer buffer;
-  rapidjson::Writer writer(buffer);
-  document.Accept(writer);
-  return buffer.GetSize();
-}
-
-double Milliseconds(size_t (*roundTrip)(const std::string&), const std::string& dashboard) {
-  const auto start = std::chrono::steady_clock::now();
-  const size_t written = roundTrip(dashboard);
-  const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-  if (written != dashboard.size()) {
-    errors::Fail("the dashboard changed its size from %d to %d", dashboard.size(), written);
-  }
-  return taken.count();
-}
-
 }  // namespace
 }  // namespace lumeris
 
@@ -66,14 +45,15 @@ int main() {
   os::KeepFreedMemory();  // As the server does.
   const std::string dashboard = MakeDashboard();
 
-  // The sides take turns and the best round of each counts, so that other load on the machine cancels out.
-  double ours = Milliseconds(ThroughOurs, dashboard);
-  double theirs = Milliseconds(ThroughRapidJson, dashboard);
-  for (int round = 1; round < Rounds; ++round) {
-    ours = std::min(ours, Milliseconds(ThroughOurs, dashboard));
-    theirs = std::min(theirs, Milliseconds(ThroughRapidJson, dashboard));
+  if (ThroughOurs(dashboard) != dashboard.size() || ThroughRapidJson(dashboard) != dashboard.size()) {
+    errors::Fail("the dashboard has changed its size");
+  }
+  Timing ours, theirs;
+  for (int round = 0; round < Rounds; ++round) {
+    ours.Run([&] { ThroughOurs(dashboard); });
+    theirs.Run([&] { ThroughRapidJson(dashboard); });
   }
   std::printf(
       "JSON, 1 MiB dashboard read, written and freed: ours %.2f ms, RapidJSON %.2f ms, ratio %.2f (at most 1.2)\n",
-      ours, theirs, ours / theirs);
+      ours.Best, theirs.Best, ours.Best / theirs.Best);
 }

@@ -1,12 +1,11 @@
 // What the ORM costs beside the SQL access layer alone, on an SQLite database in memory, where the database's own
 // share is smallest.
 
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <functional>
 
 #include "base/os/memory.h"
+#include "bench/lib/timing.h"
 #include "brelko/engine.h"
 
 namespace lumeris {
@@ -124,22 +123,16 @@ std::vector<Account> FindDirectly(sql::DB& db, const std::string& select) {
 
 using Work = std::function<void()>;
 
-/// The sides take turns and the best round of each counts, so that other load on the machine cancels out.
 void Compare(const char* what, double atMost, const Work& prepare, const Work& orm, const Work& direct) {
-  const auto milliseconds = [&](const Work& work) {
+  Timing ofORM, ofLayer;
+  for (int round = 0; round < Rounds; ++round) {
     prepare();
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-  };
-  double ormBest = milliseconds(orm);
-  double directBest = milliseconds(direct);
-  for (int round = 1; round < Rounds; ++round) {
-    ormBest = std::min(ormBest, milliseconds(orm));
-    directBest = std::min(directBest, milliseconds(direct));
+    ofORM.Run(orm);
+    prepare();
+    ofLayer.Run(direct);
   }
-  std::printf("ORM, %s: ORM %.2f ms, access layer %.2f ms, ratio %.2f (at most %.1f)\n", what, ormBest, directBest,
-              ormBest / directBest, atMost);
+  std::printf("ORM, %s: ORM %.2f ms, access layer %.2f ms, ratio %.2f (at most %.1f)\n", what, ofORM.Best, ofLayer.Best,
+              ofORM.Best / ofLayer.Best, atMost);
 }
 
 void Run() {

@@ -2,10 +2,6 @@
 // against RapidJSON, which only parses and writes the same bytes. A small answer against the data source proxy. And the
 // memory that the large one takes.
 
-#include <rapidjson/document.h>
-#include <rapidjson/writer.h>
-
-#include <algorithm>
 #include <cstdio>
 
 #include "base/http/testkit/nginx.h"
@@ -13,6 +9,9 @@
 #include "base/os/memory.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "bench/lib/prometheus_answer.h"
+#include "bench/lib/rapidjson.h"
+#include "bench/lib/timing.h"
 #include "pkg/infra/httpclient/provider.h"
 #include "pkg/infra/log/output.h"
 #include "pkg/server/testkit/console.h"
@@ -27,46 +26,14 @@ constexpr int Rounds = 10;
 constexpr int SmallRequests = 200;
 constexpr int64_t Points = 1'000'000;
 
-std::string MakeAnswer(int seriesCount, int pointCount) {
-  std::string answer = R"({"status":"success","data":{"resultType":"matrix","result":[)";
-  for (int series = 0; series < seriesCount; ++series) {
-    answer += text::Format(R"(%s{"metric":{"__name__":"load","instance":"host-%d:9100","job":"node"},"values":[)",
-                           series == 0 ? "" : ",", series);
-    for (int point = 0; point < pointCount; ++point) {
-      answer += text::Format(R"(%s[%d,"%v"])", point == 0 ? "" : ",", 1'650'000'000 + 15 * point,
-                             (series * 7919 + point * 104'729) % 1'000'003 / 1000.0);
-    }
-    answer += "]}";
-  }
-  return answer + "]}}";
-}
-
-size_t ThroughRapidJson(const std::string& answer) {
-  rapidjson::Document document;
-  document.Parse(answer.c_str());
-  rapidjson::StringBuffer buffer;
-  rapidjson::Writer writer(buffer);
-  document.Accept(writer);
-  return buffer.GetSize();
-}
-
-/// The best round counts, so that other load on the machine cancels out.
-template <class Work>
-void Measure(double& best, Work work) {
-  const tasks::Clock& clock = tasks::Clock::System();
-  const Instant start = clock.Monotonic();
-  work();
-  best = std::min(best, std::chrono::duration<double, std::milli>(clock.Since(start)).count());
-}
-
 class Source {
  public:
   Source() {
     folder.Write("large/api/v1/query_range", large);
-    folder.Write("small/api/v1/query_range", MakeAnswer(1, 100));
+    folder.Write("small/api/v1/query_range", MakePrometheusAnswer(1, 100));
   }
 
-  const std::string large = MakeAnswer(1000, 1000);
+  const std::string large = MakePrometheusAnswer(1000, 1000);
   const std::string url = text::Format("http://127.0.0.1:%d", testkit::FreePort());
 
  private:
@@ -96,19 +63,16 @@ void MeasureQueries(const Source& source, std::string_view toggle) {
     }
   };
 
-  double ours = 1e9;
-  double theirs = 1e9;
-  double smallOurs = 1e9;
-  double smallProxied = 1e9;
+  Timing ours, theirs, smallOurs, smallProxied;
   for (int round = 0; round < Rounds; ++round) {
-    Measure(ours, [&] { ask("large"); });
-    Measure(theirs, [&] { ThroughRapidJson(source.large); });
-    Measure(smallOurs, [&] {
+    ours.Run([&] { ask("large"); });
+    theirs.Run([&] { ThroughRapidJson(source.large); });
+    smallOurs.Run([&] {
       for (int request = 0; request < SmallRequests; ++request) {
         ask("small");
       }
     });
-    Measure(smallProxied, [&] {
+    smallProxied.Run([&] {
       for (int request = 0; request < SmallRequests; ++request) {
         admin.Get("/api/datasources/proxy/uid/small/api/v1/query_range?query=load");
       }
@@ -116,9 +80,10 @@ void MeasureQueries(const Source& source, std::string_view toggle) {
   }
   std::printf("Toggles: %s\n", toggle.empty() ? "none" : std::string(toggle).c_str());
   std::printf("  Query of %.0f MB: %.0f ms, RapidJSON %.0f ms, ratio %.2f (at most 2.5)\n",
-              static_cast<double>(source.large.size()) / 1e6, ours, theirs, ours / theirs);
+              static_cast<double>(source.large.size()) / 1e6, ours.Best, theirs.Best, ours.Best / theirs.Best);
   std::printf("  Queries of 100 points a second: %.0f, proxied %.0f, ratio %.2f (at least 0.5)\n",
-              SmallRequests / smallOurs * 1000, SmallRequests / smallProxied * 1000, smallProxied / smallOurs);
+              SmallRequests / smallOurs.Best * 1000, SmallRequests / smallProxied.Best * 1000,
+              smallProxied.Best / smallOurs.Best);
 }
 
 /// Of this process, in bytes, by the name in the kernel's status.

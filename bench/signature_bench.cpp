@@ -3,11 +3,11 @@
 
 #include <sys/resource.h>
 
-#include <algorithm>
 #include <cstdio>
 
 #include "base/tasks/clock.h"
 #include "base/testkit/process.h"
+#include "bench/lib/timing.h"
 #include "pkg/infra/log/output.h"
 #include "pkg/plugins/manager/signature/calculator.h"
 #include "pkg/plugins/testkit/back_end.h"
@@ -20,13 +20,6 @@ namespace {
 constexpr int Files = 50;
 constexpr size_t FileSize = size_t{4} << 20;
 constexpr int Rounds = 10;
-
-double Milliseconds(const std::function<void()>& work) {
-  const tasks::Clock& clock = tasks::Clock::System();
-  const Instant start = clock.Monotonic();
-  work();
-  return std::chrono::duration<double, std::milli>(clock.Since(start)).count();
-}
 
 int64_t PeakKiB() {
   rusage usage{};
@@ -52,20 +45,18 @@ void Run() {
   cfg.PluginSigningKeyFile = folder.Write("key.asc", signer.PublicKey());
   const Calculator calculate = MUST(NewCalculator(cfg));
 
-  // The sides take turns and the best round of each counts, so that other load on the machine cancels out.
-  double ours = 1e9;
-  double theirs = 1e9;
+  Timing ours, theirs;
   const int64_t before = PeakKiB();
   for (int round = 0; round < Rounds; ++round) {
-    theirs = std::min(theirs, Milliseconds([&] { lumeris::testkit::Run(digest); }));
-    ours = std::min(ours, Milliseconds([&] {
-                      if (MUST(calculate(*plugin)).Status != SignatureValid) {
-                        errors::Fail("the signature is not valid");
-                      }
-                    }));
+    theirs.Run([&] { lumeris::testkit::Run(digest); });
+    ours.Run([&] {
+      if (MUST(calculate(*plugin)).Status != SignatureValid) {
+        errors::Fail("the signature is not valid");
+      }
+    });
   }
-  std::printf("Signature of 200 MiB: %.0f ms, openssl %.0f ms, ratio %.2f (at most 1.3), %lld KiB more memory\n", ours,
-              theirs, ours / theirs, static_cast<long long>(PeakKiB() - before));
+  std::printf("Signature of 200 MiB: %.0f ms, openssl %.0f ms, ratio %.2f (at most 1.3), %lld KiB more memory\n",
+              ours.Best, theirs.Best, ours.Best / theirs.Best, static_cast<long long>(PeakKiB() - before));
 }
 
 }  // namespace

@@ -2,14 +2,13 @@
 
 #include <sqlite3.h>
 
-#include <algorithm>
 #include <array>
-#include <chrono>
 #include <cstdio>
 
 #include "base/sql/db.h"
 #include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
+#include "bench/lib/timing.h"
 
 namespace lumeris {
 namespace {
@@ -87,13 +86,6 @@ std::vector<Item> ByHand(sqlite3_stmt* statement) {
   return items;
 }
 
-template <class Read>
-double Milliseconds(const Read& read) {
-  const auto start = std::chrono::steady_clock::now();
-  read();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
 }  // namespace
 }  // namespace lumeris
 
@@ -114,15 +106,13 @@ int main() {
     errors::Fail("the two sides read different rows");
   }
 
-  // The sides take turns and the best round of each counts, so that other load on the machine cancels out.
-  double ours = 1e9;
-  double byHand = 1e9;
+  Timing ours, byHand;
   for (int round = 0; round < Rounds; round++) {
-    ours = std::min(ours, Milliseconds([&] { ThroughOurs(ctx, *db); }));
-    byHand = std::min(byHand, Milliseconds([&] { ByHand(statement); }));
+    ours.Run([&] { ThroughOurs(ctx, *db); });
+    byHand.Run([&] { ByHand(statement); });
   }
   sqlite3_finalize(statement);
   sqlite3_close(handle);
-  std::printf("SQL, 1,000 rows of 20 columns: access layer %.3f ms, by hand %.3f ms, ratio %.2f (at most 1.2)\n", ours,
-              byHand, ours / byHand);
+  std::printf("SQL, 1,000 rows of 20 columns: access layer %.3f ms, by hand %.3f ms, ratio %.2f (at most 1.2)\n",
+              ours.Best, byHand.Best, ours.Best / byHand.Best);
 }

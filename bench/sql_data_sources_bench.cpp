@@ -1,12 +1,12 @@
 // A million rows of 100 series become a wide frame at a client of the server's API, against the database's own client,
 // which only fetches them.
 
-#include <algorithm>
 #include <cstdio>
 
 #include "base/os/memory.h"
 #include "base/testkit/process.h"
 #include "base/text/strings.h"
+#include "bench/lib/timing.h"
 #include "pkg/infra/log/output.h"
 #include "pkg/server/testkit/console.h"
 
@@ -15,15 +15,6 @@ namespace {
 
 constexpr int Rounds = 5;
 constexpr std::string_view Select = "SELECT time, metric, value FROM m ORDER BY time";
-
-/// The best round counts, so that other load on the machine cancels out.
-template <class Work>
-void Measure(double& best, Work work) {
-  const tasks::Clock& clock = tasks::Clock::System();
-  const Instant start = clock.Monotonic();
-  work();
-  best = std::min(best, std::chrono::duration<double, std::milli>(clock.Since(start)).count());
-}
 
 /// `type` is that of the database's driver and of its data source alike, and `client` the start of a command that takes
 /// a statement.
@@ -36,10 +27,9 @@ void MeasureSource(std::string_view type, const sql::testkit::TestDatabase& data
                           type, database.Host, database.User, database.Name));
   client.emplace_back(Select);
 
-  double ours = 1e9;
-  double theirs = 1e9;
+  Timing ours, theirs;
   for (int round = 0; round < Rounds; ++round) {
-    Measure(ours, [&] {
+    ours.Run([&] {
       const testkit::Answer answer =
           admin.Post("/api/ds/query", text::Format(R"({"from":"1600000000000","to":"1600010000000","queries":[)"
                                                    R"({"refId":"A","datasource":{"uid":"m"},"rawSql":"%s"}]})",
@@ -48,14 +38,14 @@ void MeasureSource(std::string_view type, const sql::testkit::TestDatabase& data
         errors::Fail("status %d: %s", answer.Status, answer.Body.substr(0, 1000));
       }
     });
-    Measure(theirs, [&] {
+    theirs.Run([&] {
       if (const testkit::Outcome outcome = testkit::Run({.Arguments = client}); outcome.Status != 0) {
         errors::Fail("%s", outcome.Output);
       }
     });
   }
-  std::printf("A million rows as a wide frame: %.0f ms, fetched by %s %.0f ms, ratio %.2f (at most 1.5)\n", ours,
-              client.front().c_str(), theirs, ours / theirs);
+  std::printf("A million rows as a wide frame: %.0f ms, fetched by %s %.0f ms, ratio %.2f (at most 1.5)\n", ours.Best,
+              client.front().c_str(), theirs.Best, ours.Best / theirs.Best);
 }
 
 void MeasurePostgres() {

@@ -1,11 +1,10 @@
 // What the engine of the SQL data sources adds to reading the rows, and how resampling grows with the data.
 
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 
 #include "base/os/memory.h"
 #include "base/sql/testkit/databases.h"
+#include "bench/lib/timing.h"
 #include "pkg/tsdb/sqleng/time_series.h"
 #include "plugin-sdk/data/sqlutil/sqlutil.h"
 
@@ -13,20 +12,6 @@ namespace lumeris {
 namespace {
 
 constexpr int Rounds = 5;
-
-/// The best time of some work, in milliseconds. What the work makes is freed after the clock has stopped.
-class Timing {
- public:
-  template <class Work>
-  void Run(Work work) {
-    const auto start = std::chrono::steady_clock::now();
-    [[maybe_unused]] const auto made = work();
-    const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-    Best = std::min(Best, taken.count());
-  }
-
-  double Best = 1e9;
-};
 
 /// A million rows of 100 series.
 void MeasureReading() {

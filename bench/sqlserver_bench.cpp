@@ -4,11 +4,12 @@
 #include <malloc.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 
 #include "base/net/errors.h"
+#include "base/net/testkit/fake_conn.h"
 #include "base/sql/db.h"
+#include "bench/lib/timing.h"
 #include "pellow/bulk.h"
 #include "pellow/driver.h"
 #include "pellow/testkit/server.h"
@@ -40,13 +41,6 @@ std::string Answer(int rows) {
     answer += row;
   }
   return Packets(answer + DoneToken(rows));
-}
-
-template <class Work>
-double Milliseconds(const Work& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
 }
 
 void ReadRows(const Context& ctx, sql::DB& db, std::string_view text, int count) {
@@ -97,7 +91,7 @@ void CompareTimes(std::string_view what, int rows, int rounds, double limit) {
 
 /// A server within the client, so that nobody else's memory is counted. It answers each request with rows, and takes
 /// note of nothing.
-class Replay final : public net::Conn {
+class Replay final : public net::testkit::FakeConn {
  public:
   explicit Replay(int rows) : rows(rows) {}
 
@@ -118,13 +112,6 @@ class Replay final : public net::Conn {
     return {};
   }
   Result<size_t> ReadNow(std::span<char> /*buffer*/) override { return net::ErrWouldBlock; }
-  void CloseWrite() override {}
-  void Close() override {}
-  void SetReadDeadline(Instant /*deadline*/) override {}
-  void SetWriteDeadline(Instant /*deadline*/) override {}
-  net::Address LocalAddr() const override { return {}; }
-  net::Address RemoteAddr() const override { return {}; }
-  int Descriptor() const override { return -1; }
 
  private:
   static std::string Unfinished(std::string packet) {

@@ -1,12 +1,11 @@
 // A random walk of 10,000 points, from the query to the answer's JSON, against printing the same numbers alone.
 
-#include <algorithm>
 #include <array>
 #include <charconv>
-#include <chrono>
 #include <cstdio>
 
 #include "base/tasks/clock.h"
+#include "bench/lib/timing.h"
 #include "pkg/services/featuremgmt/testkit/toggles.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/testdatasource/testdata.h"
@@ -14,17 +13,7 @@
 namespace lumeris {
 namespace {
 
-template <class Work>
-double BestMilliseconds(Work work) {
-  double best = 1e9;
-  for (int round = 0; round < 200; ++round) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-    best = std::min(best, taken.count());
-  }
-  return best;
-}
+constexpr int Rounds = 200;
 
 size_t Print(const data::Frame& walk) {
   std::array<char, 64> digits;
@@ -54,10 +43,10 @@ int main() {
   const backend::QueryDataResponse walk = MUST(service.QueryData({}, request));
 
   size_t printed = 0;
-  const double plain = BestMilliseconds([&] { printed += Print(*walk.Responses.at("A").Frames->front()); });
+  const double plain = BestMilliseconds(Rounds, [&] { printed += Print(*walk.Responses.at("A").Frames->front()); });
   size_t written = 0;
   const double whole =
-      BestMilliseconds([&] { written += MUST(MUST(service.QueryData({}, request)).MarshalJSON()).size(); });
+      BestMilliseconds(Rounds, [&] { written += MUST(MUST(service.QueryData({}, request)).MarshalJSON()).size(); });
   std::printf("%.2f ms for the answer, %.2f ms for its numbers alone: %.2f times (at most 2)\n", whole, plain,
               whole / plain);
   return printed > 0 && written > 0 ? 0 : 1;

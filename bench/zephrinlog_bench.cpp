@@ -1,13 +1,12 @@
 // Log lines that are all the same, from the log database's answer to the frame with its ids: how the time grows with
 // their number.
 
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 
 #include "base/json/reader.h"
 #include "base/os/memory.h"
 #include "base/text/format.h"
+#include "bench/lib/timing.h"
 #include "pkg/tsdb/zephrinlog/frame.h"
 #include "pkg/util/converter/prometheus.h"
 
@@ -25,17 +24,13 @@ std::string MakeAnswer(int lines) {
   return answer + "]}]}}";
 }
 
-double BestMilliseconds(const std::string& answer) {
-  double best = 1e9;
-  for (int round = 0; round < Rounds; ++round) {
-    const auto start = std::chrono::steady_clock::now();
+double Measure(const std::string& answer) {
+  return BestMilliseconds(Rounds, [&] {
     json::Reader tokenizer(answer);
-    const std::optional<backend::DataResponse> response = converter::ReadPrometheusStyleResult(tokenizer);
+    std::optional<backend::DataResponse> response = converter::ReadPrometheusStyleResult(tokenizer);
     MUST(zephrinlog::AdjustFrame(*response->Frames->front(), {}));
-    const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-    best = std::min(best, taken.count());
-  }
-  return best;
+    return response;
+  });
 }
 
 }  // namespace
@@ -44,7 +39,7 @@ double BestMilliseconds(const std::string& answer) {
 int main() {
   using namespace lumeris;
   os::KeepFreedMemory();  // As the server does.
-  const double few = BestMilliseconds(MakeAnswer(1'000));
-  const double many = BestMilliseconds(MakeAnswer(100'000));
+  const double few = Measure(MakeAnswer(1'000));
+  const double many = Measure(MakeAnswer(100'000));
   std::printf("100,000 identical log lines: %.1f ms, 1,000 %.3f ms, ratio %.0f (at most 150)\n", many, few, many / few);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/io/io.h"
+#include "base/net/testkit/fake_conn.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pellow/requests.h"
@@ -16,7 +17,7 @@ using testing::ElementsAre;
 const Context Forever;
 
 /// Keeps what is written, and hands out what is to be read in small pieces.
-class FakeStream final : public net::Conn {
+class FakeStream final : public net::testkit::FakeConn {
  public:
   Result<size_t> Read(const Context& /*ctx*/, std::span<char> buffer) override {
     if (InterruptOnce && Incoming.size() <= InterruptOnce) {
@@ -27,18 +28,10 @@ class FakeStream final : public net::Conn {
     Incoming.erase(0, count);
     return count;
   }
-  Result<size_t> ReadNow(std::span<char> buffer) override { return Read({}, buffer); }
   Result<> Write(const Context& /*ctx*/, std::string_view bytes) override {
     Packets.emplace_back(bytes);
     return {};
   }
-  void CloseWrite() override {}
-  void Close() override {}
-  void SetReadDeadline(Instant /*deadline*/) override {}
-  void SetWriteDeadline(Instant /*deadline*/) override {}
-  net::Address LocalAddr() const override { return {}; }
-  net::Address RemoteAddr() const override { return {}; }
-  int Descriptor() const override { return -1; }
 
   std::vector<std::string> Packets;
   std::string Incoming;

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "base/net/testkit/fake_conn.h"
 #include "base/text/format.h"
 #include "pellow/conn.h"
 
@@ -10,7 +11,7 @@ namespace {
 using namespace lumeris;
 
 /// Sends one answer in packets of the same size, then hangs up.
-class Server final : public net::Conn {
+class Server final : public net::testkit::FakeConn {
  public:
   Server(std::string_view answer, size_t packetSize) {
     constexpr size_t HeaderSize = 8;
@@ -29,15 +30,6 @@ class Server final : public net::Conn {
     rest.remove_prefix(count);
     return count;
   }
-  Result<size_t> ReadNow(std::span<char> buffer) override { return Read({}, buffer); }
-  Result<> Write(const Context& /*ctx*/, std::string_view /*bytes*/) override { return {}; }
-  void CloseWrite() override {}
-  void Close() override {}
-  void SetReadDeadline(Instant /*deadline*/) override {}
-  void SetWriteDeadline(Instant /*deadline*/) override {}
-  net::Address LocalAddr() const override { return {}; }
-  net::Address RemoteAddr() const override { return {}; }
-  int Descriptor() const override { return -1; }
 
  private:
   std::string stream;

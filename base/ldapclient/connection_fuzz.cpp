@@ -1,10 +1,11 @@
 #include "base/ldapclient/connection.h"
+#include "base/net/testkit/fake_conn.h"
 
 namespace lumeris::ldapclient {
 namespace {
 
 /// A server that has said all it has to say.
-class Recording final : public net::Conn {
+class Recording final : public net::testkit::FakeConn {
  public:
   explicit Recording(std::string_view bytes) : rest(bytes) {}
 
@@ -14,13 +15,6 @@ class Recording final : public net::Conn {
     rest.remove_prefix(count);
     return count;
   }
-  Result<> Write(const Context& /*ctx*/, std::string_view /*bytes*/) override { return {}; }
-  void CloseWrite() override {}
-  void Close() override {}
-  void SetReadDeadline(Instant /*deadline*/) override {}
-  void SetWriteDeadline(Instant /*deadline*/) override {}
-  net::Address LocalAddr() const override { return {}; }
-  net::Address RemoteAddr() const override { return {}; }
   /// Any that is valid; nothing is done with it.
   int Descriptor() const override { return 0; }
 

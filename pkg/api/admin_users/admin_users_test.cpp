@@ -12,15 +12,12 @@ using testkit::Account;
 using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
+using testkit::Says;
 
 const std::string Root = "/api/admin/users";
 
 std::string Path(int64_t id, std::string_view rest = "") {
   return text::Format("%s/%d%s", Root, id, rest);
-}
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
 }
 
 class AdminUsersAPITest : public testkit::ConsoleTest {

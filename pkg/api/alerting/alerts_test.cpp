@@ -13,10 +13,7 @@ using testing::ElementsAre;
 using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
+using testkit::Says;
 
 class FakeAlerts final : public alerting::AlertStore, public alerting::AlertEngine {
  public:

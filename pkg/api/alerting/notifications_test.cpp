@@ -12,16 +12,12 @@ namespace lumeris::api {
 namespace {
 
 using models::AlertNotification;
-using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
+using testkit::Says;
 using Secrets = std::map<std::string, std::string>;
 
 const std::string Root = "/api/alert-notifications";
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
 
 /// One organisation's channels in memory. The secure settings of the last change are in `Given`.
 class FakeChannels final : public alerting::AlertNotificationService {

@@ -15,15 +15,12 @@ using testkit::Account;
 using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
+using testkit::Says;
 
 const std::string Root = "/api/auth/keys";
 
 std::string Path(int64_t id) {
   return text::Format("%s/%d", Root, id);
-}
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
 }
 
 class APIKeyAPITest : public testkit::ConsoleTest {

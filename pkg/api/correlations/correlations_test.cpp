@@ -14,10 +14,7 @@ namespace {
 using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
+using testkit::Says;
 
 class CorrelationsAPITest : public testkit::BothAccessesTest {
  protected:

@@ -22,6 +22,7 @@ using testing::Not;
 using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
+using testkit::Says;
 
 /// The routes of a plug-in that is installed for the test, by its id. The first two are data sources.
 const std::map<std::string, std::string> Manifests{
@@ -125,10 +126,6 @@ testing::Matcher<Answer> Reached(std::string_view line) {
   return AllOf(Answered(200), Field(&Answer::Body, HasSubstr(text::Concat(line, "\n"))));
 }
 
-testing::Matcher<Answer> Refused(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
-
 TEST_F(DataProxyTest, PathsArriveAsTheyAreWrittenAndRolesHoldForAllTheirForms) {
   const int64_t id = Add("store", "/base/");
   Caller editor = console->As(console->NewUser("edna", "Editor"));
@@ -150,7 +147,7 @@ TEST_F(DataProxyTest, PathsArriveAsTheyAreWrittenAndRolesHoldForAllTheirForms) {
     for (const std::string& root : {Root + "store", text::Format("/api/datasources/proxy/%d", id)}) {
       const Answer answer = editor.Get(root + example.path);
       if (example.arrives == nullptr) {
-        EXPECT_THAT(answer, Refused(403, "plugin proxy route access denied")) << example.path;
+        EXPECT_THAT(answer, Says(403, "plugin proxy route access denied")) << example.path;
       } else {
         EXPECT_THAT(answer, Reached(text::Concat("GET ", example.arrives))) << example.path;
       }
@@ -230,14 +227,14 @@ TEST_F(DataProxyTest, RefusesWhatADataSourceMustNotBeAsked) {
   };
   for (const auto& example : cases) {
     const Answer answer = viewer.Do(example.method, Root + example.path);
-    EXPECT_THAT(answer, example.status == 200 ? Answered(200) : Refused(example.status, example.message))
+    EXPECT_THAT(answer, example.status == 200 ? Answered(200) : Says(example.status, example.message))
         << example.method << " " << example.path;
   }
-  EXPECT_THAT(viewer.Get("/api/datasources/proxy/x/y"), Refused(400, "id is invalid"));
+  EXPECT_THAT(viewer.Get("/api/datasources/proxy/x/y"), Says(400, "id is invalid"));
   EXPECT_THAT(console->Stranger().Get(Root + "prometheus"), Answered(401));
   const int64_t otherOrg = console->NewOrg("other");
   EXPECT_THAT(console->As(console->NewUser("olga", "Admin", otherOrg)).Get(Root + "prometheus"),
-              Refused(404, "Unable to find datasource"));
+              Says(404, "Unable to find datasource"));
 }
 
 TEST_F(DataProxyTest, FillsInTheTemplatesOfARoute) {
@@ -330,7 +327,7 @@ TEST_F(DataProxyTest, ShowsItsCertificateToAnUpstreamThatAsks) {
 
 TEST_F(DataProxyTest, LeadsToTheRoutesOfApps) {
   const std::string root = "/api/plugin-proxy/shop";
-  EXPECT_THAT(admin->Get(root + "/api/x"), Refused(500, "Failed to fetch plugin settings"));
+  EXPECT_THAT(admin->Get(root + "/api/x"), Says(500, "Failed to fetch plugin settings"));
   MUST(console->Services().PluginSettings->UpdatePluginSetting(
       {}, {.Enabled = true,
            .JSONData = MUST(simplejson::NewJson(text::Format(R"({"upstream":"%s"})", URL()))),
@@ -361,7 +358,7 @@ TEST_F(DataProxyTest, LeadsToTheRoutesOfApps) {
   };
   for (const auto& example : cases) {
     const Answer refusal = viewer.Get(example.path);
-    EXPECT_THAT(refusal, Refused(example.status, example.message)) << example.path;
+    EXPECT_THAT(refusal, Says(example.status, example.message)) << example.path;
     EXPECT_THAT(refusal.Body, Not(HasSubstr("app-key")));
   }
 }

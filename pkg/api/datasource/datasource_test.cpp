@@ -15,12 +15,9 @@ using testing::Not;
 using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
+using testkit::Says;
 
 const std::string Root = "/api/datasources";
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
 
 struct Route {
   const char* method;

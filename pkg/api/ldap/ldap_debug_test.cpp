@@ -20,14 +20,7 @@ using ldap::testkit::TableFor;
 using testing::HasSubstr;
 using testkit::Answered;
 using testkit::Caller;
-
-testing::Matcher<testkit::Answer> Said(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
-
-testkit::Answer SignIn(Caller& browser, std::string_view name, std::string_view password) {
-  return browser.Post("/login", text::Format(R"({"user":%q,"password":%q})", name, password));
-}
+using testkit::Says;
 
 class LDAPTest : public testkit::ConsoleTest {
  protected:
@@ -39,13 +32,13 @@ class LDAPTest : public testkit::ConsoleTest {
 
   Caller SignedIn(const std::string& name) {
     Caller browser = console.Stranger();
-    EXPECT_THAT(SignIn(browser, name, name + "-secret"), Answered(200));
+    EXPECT_THAT(browser.LogIn(name, name + "-secret"), Answered(200));
     return browser;
   }
 
   int StatusOfLogin(std::string_view name, std::string_view password) {
     Caller browser = console.Stranger();
-    return SignIn(browser, name, password).Status;
+    return browser.LogIn(name, password).Status;
   }
 
   Result<user::SignedInUser> Stored(const std::string& login) const {
@@ -112,7 +105,7 @@ TEST_P(LDAPTest, ABrokenFileOrServerFailsThatLoginOnly) {
   Configure(TableFor(listener->Addr().Port));
   tasks::Group waiting;
   waiting.Start([browser = console.Stranger()](const Context&) mutable -> Result<> {
-    EXPECT_EQ(SignIn(browser, "ann", "ann-secret").Status, 500);
+    EXPECT_EQ(browser.LogIn("ann", "ann-secret").Status, 500);
     return {};
   });
   const std::unique_ptr<net::Conn> hanging = MUST(listener->Accept(ctx));
@@ -130,16 +123,16 @@ TEST_P(LDAPTest, ReportsTheServersOfTheFileOrOfTheLastReload) {
           {"host":"127.0.0.1","port":%d,"available":true,"error":""}])",
       down, down, slapd.Port);
   EXPECT_THAT(admin.Get("/api/admin/ldap/status"), Answered(200, both));
-  EXPECT_THAT(admin.Post("/api/admin/ldap/reload"), Said(200, "LDAP config reloaded"));
+  EXPECT_THAT(admin.Post("/api/admin/ldap/reload"), Says(200, "LDAP config reloaded"));
 
   Configure("");
   EXPECT_THAT(admin.Get("/api/admin/ldap/status"), Answered(200, both));
-  EXPECT_THAT(admin.Post("/api/admin/ldap/reload"), Said(500, "Failed to reload LDAP config"));
+  EXPECT_THAT(admin.Post("/api/admin/ldap/reload"), Says(500, "Failed to reload LDAP config"));
   const auto broken =
-      Said(400, "Failed to obtain the LDAP configuration. Please verify the configuration and try again");
+      Says(400, "Failed to obtain the LDAP configuration. Please verify the configuration and try again");
   EXPECT_THAT(admin.Get("/api/admin/ldap/status"), broken);
   EXPECT_THAT(Sync(1), broken);
-  EXPECT_THAT(admin.Get("/api/admin/ldap/ann"), Said(400, "Failed to obtain the LDAP configuration"));
+  EXPECT_THAT(admin.Get("/api/admin/ldap/ann"), Says(400, "Failed to obtain the LDAP configuration"));
 }
 
 TEST_P(LDAPTest, ShowsWhatTheMappingsMakeOfAUser) {
@@ -155,7 +148,7 @@ TEST_P(LDAPTest, ShowsWhatTheMappingsMakeOfAUser) {
   EXPECT_THAT(admin.Get("/api/admin/ldap/eve"), Answered(200, R"({
     "name": {"ldapValue":"Eve"}, "surname": {"ldapValue":""}, "isZephrinAdmin": null, "isDisabled": true, "roles": []})"));
   EXPECT_THAT(admin.Get("/api/admin/ldap/nobody"),
-              Said(404, "No user was found in the LDAP server(s) with that username"));
+              Says(404, "No user was found in the LDAP server(s) with that username"));
 
   Configure(table +
             "group_mappings = [{group_dn = '*', org_id = 2, zephrin_admin = false},"
@@ -172,21 +165,21 @@ TEST_P(LDAPTest, ShowsWhatTheMappingsMakeOfAUser) {
 TEST_P(LDAPTest, SynchronisesAUser) {
   Caller bob = SignedIn("bob");
   const int64_t id = MUST(Stored("bob")).UserID;
-  EXPECT_THAT(admin.Post("/api/admin/ldap/sync/bob"), Said(400, "id is invalid"));
-  EXPECT_THAT(Sync(999), Said(404, "user not found"));
-  EXPECT_THAT(Sync(console.NewUser("eve").ID), Said(404, "user not found"));
+  EXPECT_THAT(admin.Post("/api/admin/ldap/sync/bob"), Says(400, "id is invalid"));
+  EXPECT_THAT(Sync(999), Says(404, "user not found"));
+  EXPECT_THAT(Sync(console.NewUser("eve").ID), Says(404, "user not found"));
 
   MakeBobAnAdmin();
-  EXPECT_THAT(Sync(id), Said(200, "User synced successfully"));
+  EXPECT_THAT(Sync(id), Says(200, "User synced successfully"));
   EXPECT_EQ(MUST(Stored("bob")).OrgRole, roletype::RoleAdmin);
 
   Configure(table + TableFor(testkit::FreePort()));
   slapd.Modify("dn: uid=bob,ou=people,dc=example,dc=org\nchangetype: modrdn\nnewrdn: uid=gone\ndeleteoldrdn: 1\n");
-  EXPECT_THAT(Sync(id), Said(400, "Something went wrong while finding the user in LDAP"));
+  EXPECT_THAT(Sync(id), Says(400, "Something went wrong while finding the user in LDAP"));
   EXPECT_THAT(bob.Get("/api/login/ping"), Answered(200));
 
   Configure(table);
-  EXPECT_THAT(Sync(id), Said(400, "User not found in LDAP. Disabled the user without updating information"));
+  EXPECT_THAT(Sync(id), Says(400, "User not found in LDAP. Disabled the user without updating information"));
   EXPECT_TRUE(MUST(Stored("bob")).IsDisabled);
   EXPECT_THAT(bob.Get("/api/login/ping"), Answered(401));
 
@@ -198,7 +191,7 @@ TEST_P(LDAPTest, SynchronisesAUser) {
 TEST_P(LDAPTest, NeverDisablesTheFirstAdministrator) {
   const int64_t id = console.Admin().ID;
   MUST(console.Services().AuthInfo->SetAuthInfo(ctx, {.AuthModule = "ldap", .AuthId = "uid=admin", .UserId = id}));
-  EXPECT_THAT(Sync(id), Said(400, R"(Refusing to sync Ardentix lumeris super admin "admin" - it would be disabled)"));
+  EXPECT_THAT(Sync(id), Says(400, R"(Refusing to sync Ardentix lumeris super admin "admin" - it would be disabled)"));
   EXPECT_FALSE(MUST(Stored("admin")).IsDisabled);
   EXPECT_THAT(admin.Get("/api/login/ping"), Answered(200));
 }
@@ -211,7 +204,7 @@ TEST(LDAPRoutes, AreForServerAdministratorsAndNeedLDAP) {
     for (const auto& [method, path] :
          {std::pair{"POST", "reload"}, {"POST", "sync/1"}, {"GET", "ann"}, {"GET", "status"}}) {
       const std::string target = text::Concat("/api/admin/ldap/", path);
-      EXPECT_THAT(admin.Do(method, target), Said(400, "LDAP is not enabled")) << target;
+      EXPECT_THAT(admin.Do(method, target), Says(400, "LDAP is not enabled")) << target;
       EXPECT_THAT(orgAdmin.Do(method, target), Answered(403)) << target;
     }
   }

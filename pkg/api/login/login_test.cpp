@@ -28,10 +28,6 @@ const std::string SessionCookie = "zephrin_session";
 constexpr const char* Refusal = R"({"message":"Invalid username or password"})";
 constexpr const char* UnderSubPath = "[server]\nroot_url = http://localhost/console/\n";
 
-testkit::Answer LogIn(Caller& browser, std::string_view name, std::string_view password) {
-  return browser.Post("/login", text::Format(R"({"user":"%s","password":"%s","remember":true})", name, password));
-}
-
 TEST(ValidateRedirectTo, AcceptsOnlyPathsOfTheConsole) {
   const struct {
     const char* address;
@@ -75,7 +71,7 @@ TEST_P(LoginTest, SignsInAndOutAndLogsNoSecret) {
   Caller browser = console.Stranger();
   EXPECT_THAT(browser.Get("/api/login/ping"), Answered(401, R"({"message":"Unauthorized"})"));
 
-  const testkit::Answer answer = LogIn(browser, "ann", ann.Password);
+  const testkit::Answer answer = browser.LogIn("ann", ann.Password);
   EXPECT_EQ(answer.Body, R"({"message":"Logged in"})");
   const std::string token = browser.Cookies.at(SessionCookie);
   EXPECT_EQ(answer.Header.Get("Set-Cookie"),
@@ -99,10 +95,10 @@ TEST_P(LoginTest, EveryRefusalReadsTheSame) {
   const testkit::Account gone = console.NewUser("gone");
   MUST(console.Services().Users->Disable(ctx, {.UserId = gone.ID, .IsDisabled = true}));
   Caller browser = console.Stranger();
-  EXPECT_THAT(LogIn(browser, "ann", "wrong"), Answered(401, Refusal));
-  EXPECT_THAT(LogIn(browser, "gone", gone.Password), Answered(401, Refusal));
-  for (const std::string& name : {std::string("nobody"), std::string("a\\u0000b"), text::Repeat("x", 500)}) {
-    EXPECT_THAT(LogIn(browser, name, "wrong"), Answered(401, Refusal));
+  EXPECT_THAT(browser.LogIn("ann", "wrong"), Answered(401, Refusal));
+  EXPECT_THAT(browser.LogIn("gone", gone.Password), Answered(401, Refusal));
+  for (const std::string& name : {std::string("nobody"), std::string("a\0b", 3), text::Repeat("x", 500)}) {
+    EXPECT_THAT(browser.LogIn(name, "wrong"), Answered(401, Refusal));
   }
   for (const char* body : {R"({"user":"ann"})", R"({"user":"","password":"x"})", "[", ""}) {
     EXPECT_THAT(browser.Post("/login", body), Answered(400, R"({"message":"bad login data"})"));
@@ -116,13 +112,13 @@ TEST_P(LoginTest, FiveWrongPasswordsBlockTheNameOnASecondServerToo) {
   Console second({.Beside = &console});
   Caller guesser = console.Stranger();
   for (int guess = 0; guess < 5; ++guess) {
-    LogIn(guesser, "ann", "wrong");
+    guesser.LogIn("ann", "wrong");
   }
   Caller browser = second.Stranger();
-  EXPECT_THAT(LogIn(browser, "ann", ann.Password), Answered(401, Refusal));
+  EXPECT_THAT(browser.LogIn("ann", ann.Password), Answered(401, Refusal));
   EXPECT_THAT(browser.WithBasicAuth("ann", ann.Password).Get("/api/login/ping"), Answered(401));
   console.Clock.Advance(5min + 1s);
-  EXPECT_THAT(LogIn(browser, "ann", ann.Password), Answered(200));
+  EXPECT_THAT(browser.LogIn("ann", ann.Password), Answered(200));
 }
 
 TEST_P(LoginTest, TheCookieThatALoginComesWithDoesNotReplaceTheNewOne) {
@@ -131,7 +127,7 @@ TEST_P(LoginTest, TheCookieThatALoginComesWithDoesNotReplaceTheNewOne) {
   Caller due = console.As(console.Admin());
   console.Clock.Advance(11min);
   for (Caller* browser : {&dead, &due}) {
-    LogIn(*browser, "ann", ann.Password);
+    browser->LogIn("ann", ann.Password);
     const testkit::LogCapture capture;
     browser->Get("/logout");
     EXPECT_EQ(capture.Find("Successful Logout").at(0).at("User"), "ann@example.org");
@@ -143,12 +139,12 @@ TEST(Login, LeadsBackToWhereTheGuardStoppedTheVisitor) {
   Caller browser = console.Stranger();
   EXPECT_THAT(browser.Get("/d/abc?from=a%2Bb"), RedirectedTo("/login"));
   EXPECT_THAT(browser.Get("/login"), Answered(200));
-  EXPECT_THAT(LogIn(browser, "admin", console.Admin().Password),
+  EXPECT_THAT(browser.LogIn("admin", console.Admin().Password),
               Answered(200, R"({"redirectUrl":"/d/abc?from=a%2Bb"})"));
   EXPECT_FALSE(browser.Cookies.contains("redirect_to"));
 
   browser.Cookies["redirect_to"] = "%2F%5Chost";
-  EXPECT_EQ(LogIn(browser, "admin", console.Admin().Password).Body, R"({"message":"Logged in"})");
+  EXPECT_EQ(browser.LogIn("admin", console.Admin().Password).Body, R"({"message":"Logged in"})");
   EXPECT_FALSE(browser.Cookies.contains("redirect_to"));
 }
 
@@ -162,8 +158,8 @@ TEST(Login, HooksLearnOfEveryAttemptThatCouldBeRead) {
     });
     Caller browser = console.Stranger();
     browser.Post("/login", "{}");
-    LogIn(browser, "admin", "wrong");
-    LogIn(browser, "admin", console.Admin().Password);
+    browser.LogIn("admin", "wrong");
+    browser.LogIn("admin", console.Admin().Password);
     if (formDisabled) {
       EXPECT_THAT(heard, testing::ElementsAre("admin||401|0|Login is disabled", "admin||401|0|Login is disabled"));
     } else {
@@ -176,7 +172,7 @@ TEST(Login, TheSessionQuotaStopsFurtherLogins) {
   Console console("[quota]\nenabled = true\nglobal_session = 1");
   for (const int status : {200, 200, 403}) {
     Caller browser = console.Stranger();
-    EXPECT_THAT(LogIn(browser, "admin", console.Admin().Password), Answered(status));
+    EXPECT_THAT(browser.LogIn("admin", console.Admin().Password), Answered(status));
   }
   EXPECT_THAT(console.Stranger().Get("/api/login/ping"), Answered(403, R"({"message":"session Quota reached"})"));
 }

@@ -20,12 +20,9 @@ using testing::HasSubstr;
 using testing::Not;
 using testkit::Answer;
 using testkit::Answered;
+using testkit::Says;
 
 const std::string Root = "/api/plugins/";
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
 
 class InstallationTest : public ::testing::Test {
  protected:

@@ -10,18 +10,13 @@
 namespace lumeris::api {
 namespace {
 
-using testing::ElementsAre;
 using testing::IsEmpty;
 using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
-using testkit::MainOrgID;
+using testkit::Says;
 
 const std::string Root = "/api/plugins";
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
 
 struct InstalledPlugins {
   InstalledPlugins() {

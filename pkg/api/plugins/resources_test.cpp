@@ -16,11 +16,8 @@ namespace {
 using testing::ElementsAre;
 using testkit::Answer;
 using testkit::Answered;
+using testkit::Says;
 using Values = std::vector<std::string>;
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
 
 class PluginResourcesTest : public ::testing::Test {
  protected:

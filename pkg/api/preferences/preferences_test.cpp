@@ -6,14 +6,9 @@
 namespace lumeris::api {
 namespace {
 
-using testkit::Account;
-using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
+using testkit::Says;
 
 const std::string Own = "/api/user/preferences";
 const std::string Org = "/api/org/preferences";

@@ -8,10 +8,7 @@ using testkit::Account;
 using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
-}
+using testkit::Says;
 
 class QuotaAPITest : public testkit::ConsoleTest {
  protected:

@@ -47,10 +47,6 @@ class AccountsByMail : public testing::TestWithParam<std::string_view> {
 };
 ON_ALL_DATABASES(AccountsByMail);
 
-Answer LogIn(Console& console, std::string_view login, std::string_view password) {
-  return console.Stranger().Post("/login", text::Format(R"({"user":"%s","password":"%s"})", login, password));
-}
-
 TEST_P(AccountsByMail, AnInvitationLeadsToAnAccount) {
   for (const char* settings : {"", AccessControlOff}) {
     SCOPED_TRACE(settings);
@@ -82,7 +78,7 @@ TEST_P(AccountsByMail, AnInvitationLeadsToAnAccount) {
     EXPECT_THAT(ann.Get("/api/org"), Answered(200, R"({"name":"Lab"})"));
     EXPECT_THAT(chief.Get("/api/org/users?query=ann"),
                 Answered(200, R"([{"login":"ann@example.org","email":"ann@example.org","role":"Editor"}])"));
-    EXPECT_THAT(LogIn(console, "ann@example.org", "sesame"), Answered(200));
+    EXPECT_THAT(console.Stranger().LogIn("ann@example.org", "sesame"), Answered(200));
     EXPECT_THAT(complete("ann@example.org", "second"),
                 Answered(412, R"({"message":"Invite cannot be used in status Completed"})"));
     EXPECT_THAT(ann.Get("/api/user/invite/" + code), Answered(404, R"({"message":"Invite not found"})"));
@@ -185,10 +181,10 @@ TEST_P(AccountsByMail, AForgottenPasswordIsReplaced) {
   EXPECT_THAT(reset(code.substr(0, 82) + "61646d696e", "sesame", "sesame"), Answered(400, invalid));  // "admin"
   EXPECT_THAT(reset(code, "1234", "12345"), Answered(400, R"({"message":"Passwords do not match"})"));
   EXPECT_THAT(reset(code, "1234", "1234"), Answered(400, R"({"message":"New password is too short"})"));
-  EXPECT_THAT(LogIn(console, "ann", ann.Password), Answered(200));
+  EXPECT_THAT(console.Stranger().LogIn("ann", ann.Password), Answered(200));
   EXPECT_THAT(reset(code, "12345", "12345"), Answered(200, R"({"message":"User password changed"})"));
-  EXPECT_THAT(LogIn(console, "ann", ann.Password), Answered(401));
-  EXPECT_THAT(LogIn(console, "ann", "12345"), Answered(200));
+  EXPECT_THAT(console.Stranger().LogIn("ann", ann.Password), Answered(401));
+  EXPECT_THAT(console.Stranger().LogIn("ann", "12345"), Answered(200));
   EXPECT_THAT(reset(code, "sesame", "sesame"), Answered(400, invalid));
 }
 

@@ -16,13 +16,10 @@ using testkit::Account;
 using testkit::Answer;
 using testkit::Answered;
 using testkit::Caller;
+using testkit::Says;
 
 std::string Path(int64_t id, std::string_view rest = "") {
   return text::Format("/api/users/%d%s", id, rest);
-}
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":%q})", message));
 }
 
 class UserAPITest : public testkit::ConsoleTest {

@@ -29,7 +29,7 @@ TEST_P(UserTokenAPITest, ListsTheCallersSessionsWithTheirDevices) {
                      .With("User-Agent",
                            "Mozilla/5.0 (iPhone; CPU iPhone OS 15_6 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like "
                            "Gecko) Version/15.6 Mobile/15E148 Safari/604.1");
-  phone.Post("/login", text::Format(R"({"user":"ann","password":"%s"})", ann.Password));
+  phone.LogIn("ann", ann.Password);
   Caller unknown = console.As(ann);
   console.Clock.Advance(1min);
 

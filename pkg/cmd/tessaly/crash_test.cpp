@@ -83,7 +83,7 @@ class EmbeddedDatabase : public testing::Test, public testkit::Installation {
     AtOnce(count, [&](size_t i) {
       Caller& caller = callers[i];
       if (i % 2 == 0) {
-        ASSERT_THAT(caller.Post("/login", R"({"user":"edna","password":"secret"})"), Answered(200));
+        ASSERT_THAT(caller.LogIn("edna", "secret"), Answered(200));
         return;
       }
       const std::string key = text::Format(R"({"name":"%d","role":"Editor"})", i);

@@ -68,6 +68,10 @@ testing::Matcher<Answer> Answered(int status, std::string_view members) {
   return HasStatusAndMembers(status, std::string(members));
 }
 
+testing::Matcher<Answer> Says(int status, std::string_view message) {
+  return Answered(status, MUST(json::Marshal(json::Value::Object({{"message", message}}))));
+}
+
 testing::Matcher<Answer> RedirectedTo(std::string_view location) {
   return LeadsTo(std::string(location));
 }
@@ -101,6 +105,10 @@ Result<Answer> Caller::Try(std::string_view method, std::string_view target, std
   }
   std::string content = TRY(io::ReadAll(*response.Body, MaxBody));
   return Answer{response.StatusCode, response.Header, std::move(content)};
+}
+
+Answer Caller::LogIn(std::string_view login, std::string_view password) {
+  return Post("/login", MUST(json::Marshal(json::Value::Object({{"user", login}, {"password", password}}))));
 }
 
 Caller Caller::With(std::string_view name, std::string_view value) const {

@@ -35,6 +35,9 @@ void PrintTo(const Answer& answer, std::ostream* out);
 ///   EXPECT_THAT(admin.Get("/api/teams/7"), Answered(404, R"({"message":"Team not found"})"));
 testing::Matcher<Answer> Answered(int status, std::string_view members = {});
 
+/// The answer has this status and, in its JSON body, this "message".
+testing::Matcher<Answer> Says(int status, std::string_view message);
+
 /// The answer is a 302 to exactly this location.
 testing::Matcher<Answer> RedirectedTo(std::string_view location);
 
@@ -56,6 +59,9 @@ class Caller {
   Answer Post(std::string_view target, std::string body = {}) { return Do("POST", target, std::move(body)); }
   Answer Put(std::string_view target, std::string body = {}) { return Do("PUT", target, std::move(body)); }
   Answer Patch(std::string_view target, std::string body = {}) { return Do("PATCH", target, std::move(body)); }
+
+  /// Fills in the login form.
+  Answer LogIn(std::string_view login, std::string_view password);
 
   /// A copy that sends one more field with each request.
   Caller With(std::string_view name, std::string_view value) const;

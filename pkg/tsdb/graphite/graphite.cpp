@@ -5,21 +5,12 @@
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "pkg/components/simplejson/simplejson.h"
-#include "pkg/infra/httpclient/provider.h"
+#include "pkg/infra/httpclient/instances.h"
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/setting/process.h"
-#include "plugin-sdk/backend/httpclient/options.h"
 
 namespace lumeris::graphite {
 namespace {
-
-backend::datasource::InstanceFactoryFunc<DatasourceInfo> NewInstanceSettings(const httpclient::Provider& clients) {
-  return [&clients](const Context&,
-                    const backend::DataSourceInstanceSettings& settings) -> Result<std::shared_ptr<DatasourceInfo>> {
-    http::Client client = TRY(clients.New(TRY(settings.HTTPClientOptions())));
-    return std::make_shared<DatasourceInfo>(std::move(client), settings.URL, settings.ID);
-  };
-}
 
 /// Users write minutes and months as they do elsewhere; Graphite has longer names for them.
 std::string FixIntervalFormat(std::string_view target) {
@@ -42,9 +33,7 @@ bool IsDevelopment() {
 }  // namespace
 
 Service::Service(const httpclient::Provider& clients, tracing::Tracer& tracer)
-    : logger(log::New("tsdb.graphite")),
-      im(backend::datasource::NewInstanceManager<DatasourceInfo>(NewInstanceSettings(clients))),
-      tracer(tracer) {}
+    : logger(log::New("tsdb.graphite")), im(httpclient::NewInstanceManager<DatasourceInfo>(clients)), tracer(tracer) {}
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
   if (request.Queries.empty()) {
@@ -61,7 +50,7 @@ Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const 
   backend::QueryDataResponse response;
   for (const Target& target : targets) {
     form.Set("target", target.Text);
-    data::Frames frames = TRY(Render(ctx, *info, request.PluginContext.OrgID, form));
+    data::Frames frames = TRY(Render(ctx, *info, request.PluginContext, form));
     response.Responses[target.RefID].Frames = std::move(frames);
   }
   return response;
@@ -88,7 +77,7 @@ Result<std::vector<Service::Target>> Service::GetTargets(const std::vector<backe
   return targets;
 }
 
-Result<data::Frames> Service::Render(const Context& ctx, const DatasourceInfo& info, int64_t orgID,
+Result<data::Frames> Service::Render(const Context& ctx, const DatasourceInfo& info, const backend::PluginContext& call,
                                      const url::Values& form) const {
   if (IsDevelopment()) {
     logger.Debug("Graphite request", "params", form.Encode());
@@ -98,8 +87,8 @@ Result<data::Frames> Service::Render(const Context& ctx, const DatasourceInfo& i
   for (const std::string_view key : {"target", "from", "until"}) {
     span->SetAttributes(key, std::string(form.Get(key)));
   }
-  span->SetAttributes("datasource_id", info.Id);
-  span->SetAttributes("org_id", orgID);
+  span->SetAttributes("datasource_id", call.DataSourceInstanceSettings->ID);
+  span->SetAttributes("org_id", call.OrgID);
   request.Context = span.Context();
   tracer.Inject(span.Context(), request.Header, *span);
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 
 #include "base/http/client.h"
@@ -23,7 +22,6 @@ namespace lumeris::graphite {
 struct DatasourceInfo {
   http::Client HTTPClient;
   std::string URL;
-  int64_t Id = 0;
 };
 
 /// The back end "graphite". Each query is a request to Graphite's render API.
@@ -41,7 +39,7 @@ class Service final : public backend::QueryDataHandler {
   };
 
   Result<std::vector<Target>> GetTargets(const std::vector<backend::DataQuery>& queries) const;
-  Result<data::Frames> Render(const Context& ctx, const DatasourceInfo& info, int64_t orgID,
+  Result<data::Frames> Render(const Context& ctx, const DatasourceInfo& info, const backend::PluginContext& call,
                               const url::Values& form) const;
   Result<std::vector<TargetResponseDTO>> ParseResponse(const http::Response& response) const;
 

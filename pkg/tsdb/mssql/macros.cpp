@@ -24,15 +24,6 @@ Result<std::string> MSSQLMacroEngine::Interpolate(sqleng::QueryJson& query, cons
     if (name == "__timeEpoch") {
       return text::Format("DATEDIFF(second, '1970-01-01', %s) AS time", column);
     }
-    if (name == "__timeFilter") {
-      return text::Format("%s BETWEEN %s AND %s", column, Quoted(range.From), Quoted(range.To));
-    }
-    if (name == "__timeFrom") {
-      return Quoted(range.From);
-    }
-    if (name == "__timeTo") {
-      return Quoted(range.To);
-    }
     if (name == "__timeGroup" || name == "__timeGroupAlias") {
       const auto [time, seconds] = TRY(sqleng::ReadTimeGroup(call, "'\"", "time column and interval", query));
       return text::Format("FLOOR(DATEDIFF(second, '1970-01-01', %s)/%.0f)*%.0f%s", time, seconds, seconds,
@@ -43,7 +34,7 @@ Result<std::string> MSSQLMacroEngine::Interpolate(sqleng::QueryJson& query, cons
           TRY(sqleng::ReadTimeGroup(call, "'", "time column and interval and optional fill value", query));
       return text::Format("FLOOR(%s/%v)*%v%s", time, seconds, seconds, name == "__unixEpochGroupAlias" ? AsTime : "");
     }
-    if (std::optional<std::string> common = sqleng::ExpandCommonMacro(call, range)) {
+    if (std::optional<std::string> common = sqleng::ExpandCommonMacro(call, range, Quoted)) {
       return std::move(*common);
     }
     return errors::Format("unknown macro %q", name);

@@ -1,7 +1,6 @@
 #include "pkg/tsdb/mssql/mssql.h"
 
 #include "base/http/client.h"
-#include "base/json/json.h"
 #include "base/tasks/group.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/sandbox.h"
@@ -13,6 +12,7 @@
 #include "pkg/server/testkit/console.h"
 #include "pkg/setting/testkit/cfg.h"
 #include "pkg/tsdb/mssql/result_transformer.h"
+#include "pkg/tsdb/sqleng/testkit/queries.h"
 #include "plugin-sdk/data/frame_meta.h"
 #include "plugin-sdk/data/testkit/frames.h"
 
@@ -122,24 +122,11 @@ class MSSQLTest : public testing::Test {
   void Use(const Server& server) { settings.URL = text::Format("%s:%d", server.Host(), server.Port()); }
 
   backend::DataResponse Ask(std::string_view sql, std::string_view format = "table") {
-    backend::QueryDataRequest request;
-    request.PluginContext.DataSourceInstanceSettings = settings;
-    const auto model = json::Value::Object({{"rawSql", sql}, {"format", format}});
-    request.Queries.push_back({.RefID = "A",
-                               .TimeRange = {Time::FromUnix(1600000000), Time::FromUnix(1600000020)},
-                               .JSON = MUST(json::Marshal(model))});
-    return MUST(service->QueryData({}, request)).Responses.at("A");
+    return sqleng::testkit::Ask(*service, settings, sql, format);
   }
 
-  /// The fields of the only frame, or the error.
   std::string Answer(std::string_view sql, std::string_view format = "table") {
-    const backend::DataResponse response = Ask(sql, format);
-    if (response.Error) {
-      return std::string(response.Error->Text());
-    }
-    return text::Join(response.Frames->at(0)->Fields, ", ", [](const data::FieldPtr& field) {
-      return text::Format("%s %s", field->Name, data::testkit::CellsText(*field));
-    });
+    return sqleng::testkit::Outline(Ask(sql, format));
   }
 
   /// After this the next query connects anew.

@@ -16,13 +16,8 @@ bool AsksForAccount(std::string_view sql) {
   return pattern.Matches(sql);
 }
 
-std::string TimeFilter(std::string_view column, const backend::TimeRange& range) {
-  const int64_t from = range.From.Unix();
-  const int64_t to = range.To.Unix();
-  // FROM_UNIXTIME answers NULL for a time before 1970.
-  return from < 0 ? text::Format("%s BETWEEN DATE_ADD(FROM_UNIXTIME(0), INTERVAL %d SECOND) AND FROM_UNIXTIME(%d)",
-                                 column, from, to)
-                  : text::Format("%s BETWEEN FROM_UNIXTIME(%d) AND FROM_UNIXTIME(%d)", column, from, to);
+std::string FromUnixTime(const Time& time) {
+  return text::Format("FROM_UNIXTIME(%d)", time.Unix());
 }
 
 }  // namespace
@@ -39,14 +34,10 @@ Result<std::string> MySQLMacroEngine::Interpolate(sqleng::QueryJson& query, cons
     if (name == "__time" || name == "__timeEpoch") {
       return text::Format("UNIX_TIMESTAMP(%s) as time_sec", column);
     }
-    if (name == "__timeFilter") {
-      return TimeFilter(column, range);
-    }
-    if (name == "__timeFrom") {
-      return text::Format("FROM_UNIXTIME(%d)", range.From.Unix());
-    }
-    if (name == "__timeTo") {
-      return text::Format("FROM_UNIXTIME(%d)", range.To.Unix());
+    if (name == "__timeFilter" && range.From.Unix() < 0) {
+      // FROM_UNIXTIME answers NULL for a time before 1970.
+      return text::Format("%s BETWEEN DATE_ADD(FROM_UNIXTIME(0), INTERVAL %d SECOND) AND %s", column, range.From.Unix(),
+                          FromUnixTime(range.To));
     }
     if (name == "__timeGroup" || name == "__timeGroupAlias") {
       const auto [time, seconds] = TRY(sqleng::ReadTimeGroup(call, "'\"", "time column and interval", query));
@@ -58,7 +49,7 @@ Result<std::string> MySQLMacroEngine::Interpolate(sqleng::QueryJson& query, cons
           TRY(sqleng::ReadTimeGroup(call, "'", "time column and interval and optional fill value", query));
       return text::Format("%s DIV %v * %v%s", time, seconds, seconds, name == "__unixEpochGroupAlias" ? AsTime : "");
     }
-    if (std::optional<std::string> common = sqleng::ExpandCommonMacro(call, range)) {
+    if (std::optional<std::string> common = sqleng::ExpandCommonMacro(call, range, FromUnixTime)) {
       return std::move(*common);
     }
     return errors::Format("unknown macro %v", name);

@@ -11,7 +11,7 @@
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/setting/testkit/cfg.h"
-#include "plugin-sdk/data/frame_meta.h"
+#include "pkg/tsdb/sqleng/testkit/queries.h"
 #include "plugin-sdk/data/testkit/frames.h"
 
 namespace lumeris::mysql {
@@ -55,30 +55,13 @@ TEST(MySQLConnectionTest, KeepsWhatIsStored) {
 
 class MySQLTest : public testing::Test {
  protected:
-  /// The answers by the queries' texts.
-  backend::Responses Ask(const std::vector<std::string_view>& queries, std::string_view format) {
+  backend::DataResponse Ask(std::string_view sql, std::string_view format = "table") {
     settings.Updated += 1s;
-    backend::QueryDataRequest request;
-    request.PluginContext.DataSourceInstanceSettings = settings;
-    for (const std::string_view sql : queries) {
-      request.Queries.push_back(
-          {.RefID = std::string(sql),
-           .Interval = 10s,
-           .TimeRange = {Time::FromUnix(1600000000), Time::FromUnix(1600000020)},
-           .JSON = text::Format(R"({"rawSql": %s, "format": "%s"})", MUST(json::Marshal(std::string(sql))), format)});
-    }
-    return MUST(service.QueryData({}, request)).Responses;
+    return sqleng::testkit::Ask(service, settings, sql, format);
   }
 
-  /// The only answer's columns, or its error.
   std::string Answer(std::string_view sql, std::string_view format = "table") {
-    const backend::DataResponse response = Ask({sql}, format).at(std::string(sql));
-    if (response.Error) {
-      return std::string(response.Error->Text());
-    }
-    return text::Join(response.Frames->at(0)->Fields, ", ", [](const data::FieldPtr& field) {
-      return text::Format("%s %s", field->Name, data::testkit::CellsText(*field));
-    });
+    return sqleng::testkit::Outline(Ask(sql, format));
   }
 
   const setting::Cfg cfg = testkit::LoadCfg("[dataproxy]\nrow_limit = 3");
@@ -125,7 +108,7 @@ TEST_F(MySQLQueriesTest, ColumnsKeepTheirTypes) {
   for (const auto& [type, value, expected] : cases) {
     MUST(
         db->Exec({}, text::Format("CREATE OR REPLACE TABLE t (v %s); INSERT INTO t VALUES (%s), (NULL)", type, value)));
-    const backend::DataResponse response = Ask({"SELECT v FROM t"}, "table").at("SELECT v FROM t");
+    const backend::DataResponse response = Ask("SELECT v FROM t");
     ASSERT_FALSE(response.Error) << type << ": " << response.Error->Text();
     const data::Field& field = *response.Frames->at(0)->Fields.at(0);
     EXPECT_EQ(text::Format("%s %s", field.Type(), data::testkit::CellsText(field)), text::Concat(expected, " null"));
@@ -138,30 +121,7 @@ TEST_F(MySQLQueriesTest, MacrosRun) {
       INSERT INTO m SELECT FROM_UNIXTIME(t), t, t * 1000000000, host, t % 100 + bonus
         FROM (SELECT 1599999999 AS t UNION SELECT 1600000001 UNION SELECT 1600000019 UNION SELECT 1600000021) AS times,
              (SELECT 'a' AS host, 0 AS bonus UNION SELECT 'b', 0.5) AS hosts)"));
-  constexpr std::string_view Two = "2020-09-13T12:26:41Z 2020-09-13T12:26:59Z";
-  constexpr std::string_view Grid = "2020-09-13T12:26:40Z 2020-09-13T12:26:50Z 2020-09-13T12:27:00Z";
-  const std::tuple<std::string_view, std::string_view, std::string_view> cases[] = {
-      {"SELECT $__time(at), value FROM m WHERE $__timeFilter(at) AND host = 'a' ORDER BY 1", Two, "value 1 19"},
-      {"SELECT $__timeEpoch(at), value FROM m WHERE at BETWEEN $__timeFrom() AND $__timeTo() AND host = 'a' ORDER BY 1",
-       Two, "value 1 19"},
-      {"SELECT epoch AS time, value FROM m WHERE $__unixEpochFilter(epoch) AND host = 'a' ORDER BY 1", Two,
-       "value 1 19"},
-      {"SELECT nano AS time, value FROM m WHERE $__unixEpochNanoFilter(nano) AND host = 'a' "
-       "AND nano BETWEEN $__unixEpochNanoFrom() AND $__unixEpochNanoTo() ORDER BY 1",
-       Two, "value 1 19"},
-      {"SELECT $__timeGroup(at, \"10s\", previous) AS time, avg(value) AS v FROM m WHERE $__timeFilter(at) "
-       "GROUP BY 1 ORDER BY 1",
-       Grid, "v 1.25 19.25 19.25"},
-      {"SELECT $__timeGroupAlias(at, '10s', NULL), host AS metric, sum(value) AS v FROM m WHERE epoch = 1600000001 "
-       "GROUP BY 1, 2 ORDER BY 1, 2",
-       Grid, "a 1 null null, b 1.5 null null"},
-      {"SELECT $__unixEpochGroupAlias(epoch, 10s, 7), $__unixEpochGroup(epoch, 10s) - 1600000000 AS v FROM m "
-       "WHERE epoch = 1600000019 AND host = 'a'",
-       Grid, "v 7 10 7"},
-  };
-  for (const auto& [sql, times, values] : cases) {
-    EXPECT_EQ(Answer(sql, "time_series"), text::Format("Time %s, %s", times, values)) << sql;
-  }
+  sqleng::testkit::ExpectMacrosToRun([this](std::string_view sql) { return Answer(sql, "time_series"); });
 }
 
 TEST_F(MySQLQueriesTest, TellsOnlyOfMistakesInTheQuery) {

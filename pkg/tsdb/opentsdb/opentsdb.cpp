@@ -2,23 +2,14 @@
 
 #include "base/json/json.h"
 #include "base/text/path.h"
-#include "pkg/infra/httpclient/provider.h"
+#include "pkg/infra/httpclient/instances.h"
 #include "pkg/setting/process.h"
 #include "pkg/tsdb/opentsdb/query.h"
 #include "pkg/tsdb/opentsdb/response.h"
-#include "plugin-sdk/backend/httpclient/options.h"
 #include "plugin-sdk/data/numbers.h"
 
 namespace lumeris::opentsdb {
 namespace {
-
-backend::datasource::InstanceFactoryFunc<DatasourceInfo> NewInstanceSettings(const httpclient::Provider& clients) {
-  return [&clients](const Context&,
-                    const backend::DataSourceInstanceSettings& settings) -> Result<std::shared_ptr<DatasourceInfo>> {
-    http::Client client = TRY(clients.New(TRY(settings.HTTPClientOptions())));
-    return std::make_shared<DatasourceInfo>(std::move(client), settings.URL);
-  };
-}
 
 Result<http::Request> CreateRequest(const Context& ctx, const DatasourceInfo& info, const OpenTsdbQuery& query) {
   std::string body = TRY_OR(json::Marshal(query), errors::Format("failed to create request: %w", error));
@@ -31,8 +22,7 @@ Result<http::Request> CreateRequest(const Context& ctx, const DatasourceInfo& in
 }  // namespace
 
 Service::Service(const httpclient::Provider& clients)
-    : logger(log::New("tsdb.opentsdb")),
-      im(backend::datasource::NewInstanceManager<DatasourceInfo>(NewInstanceSettings(clients))) {}
+    : logger(log::New("tsdb.opentsdb")), im(httpclient::NewInstanceManager<DatasourceInfo>(clients)) {}
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
   if (request.Queries.empty()) {

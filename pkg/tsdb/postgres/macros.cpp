@@ -31,15 +31,6 @@ Result<std::string> PostgresMacroEngine::Interpolate(sqleng::QueryJson& query, c
     if (name == "__timeEpoch") {
       return text::Format("extract(epoch from %s) as \"time\"", column);
     }
-    if (name == "__timeFilter") {
-      return text::Format("%s BETWEEN %s AND %s", column, Quoted(range.From), Quoted(range.To));
-    }
-    if (name == "__timeFrom") {
-      return Quoted(range.From);
-    }
-    if (name == "__timeTo") {
-      return Quoted(range.To);
-    }
     if (name == "__timeGroup" || name == "__timeGroupAlias") {
       const auto [time, seconds] = TRY(sqleng::ReadTimeGroup(call, "'", GroupArguments, query));
       std::string group = timescaledb ? text::Format("time_bucket('%.3fs',%s)", seconds, time)
@@ -53,7 +44,7 @@ Result<std::string> PostgresMacroEngine::Interpolate(sqleng::QueryJson& query, c
       const auto [time, seconds] = TRY(sqleng::ReadTimeGroup(call, "'", GroupArguments, query));
       return text::Format("floor((%s)/%v)*%v%s", time, seconds, seconds, name == "__unixEpochGroupAlias" ? AsTime : "");
     }
-    if (std::optional<std::string> common = sqleng::ExpandCommonMacro(call, range)) {
+    if (std::optional<std::string> common = sqleng::ExpandCommonMacro(call, range, Quoted)) {
       return std::move(*common);
     }
     return errors::Format("unknown macro %q", name);

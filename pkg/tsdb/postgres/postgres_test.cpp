@@ -1,7 +1,6 @@
 #include "pkg/tsdb/postgres/postgres.h"
 
 #include "base/http/client.h"
-#include "base/json/json.h"
 #include "base/net/testkit/certificates.h"
 #include "base/os/file.h"
 #include "base/sql/testkit/databases.h"
@@ -13,6 +12,7 @@
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/setting/testkit/cfg.h"
+#include "pkg/tsdb/sqleng/testkit/queries.h"
 #include "plugin-sdk/data/frame_meta.h"
 #include "plugin-sdk/data/testkit/frames.h"
 
@@ -151,24 +151,11 @@ class RealPostgresTest : public PostgresTest {
 
   backend::DataResponse Ask(std::string_view sql, std::string_view format = "table") {
     settings.Updated += 1s;
-    const auto model = json::Value::Object({{"rawSql", sql}, {"format", format}});
-    const backend::DataQuery query{.RefID = "A",
-                                   .Interval = 10s,
-                                   .TimeRange = {Time::FromUnix(1600000000), Time::FromUnix(1600000020)},
-                                   .JSON = MUST(json::Marshal(model))};
-    const backend::PluginContext call{.DataSourceInstanceSettings = settings};
-    return MUST(service.QueryData({}, {.PluginContext = call, .Queries = {query}})).Responses.at("A");
+    return sqleng::testkit::Ask(service, settings, sql, format);
   }
 
-  /// The fields of the only frame, or the error.
   std::string Answer(std::string_view sql, std::string_view format = "table") {
-    const backend::DataResponse response = Ask(sql, format);
-    if (response.Error) {
-      return std::string(response.Error->Text());
-    }
-    return text::Join(response.Frames->at(0)->Fields, ", ", [](const data::FieldPtr& field) {
-      return text::Format("%s %s", field->Name, data::testkit::CellsText(*field));
-    });
+    return sqleng::testkit::Outline(Ask(sql, format));
   }
 
   backend::DataSourceInstanceSettings settings{
@@ -221,29 +208,7 @@ TEST_F(PostgresQueriesTest, MacrosRun) {
       INSERT INTO m SELECT to_timestamp(t) AT TIME ZONE 'UTC', t, t * 1000000000, host, t % 100 + bonus
         FROM (VALUES (1599999999::bigint), (1600000001), (1600000019), (1600000021)) AS times (t),
              (VALUES ('a', 0), ('b', 0.5)) AS hosts (host, bonus))"));
-  constexpr std::string_view Two = "2020-09-13T12:26:41Z 2020-09-13T12:26:59Z";
-  constexpr std::string_view Grid = "2020-09-13T12:26:40Z 2020-09-13T12:26:50Z 2020-09-13T12:27:00Z";
-  const std::tuple<std::string_view, std::string_view, std::string_view> cases[] = {
-      {"SELECT $__time(at), value FROM m WHERE $__timeFilter(at) AND host = 'a' ORDER BY 1", Two, "value 1 19"},
-      {"SELECT $__timeEpoch(at), value FROM m WHERE at BETWEEN $__timeFrom() AND $__timeTo() AND host = 'a' ORDER BY 1",
-       Two, "value 1 19"},
-      {"SELECT $__time(epoch), value FROM m WHERE $__unixEpochFilter(epoch) AND host = 'a' ORDER BY 1", Two,
-       "value 1 19"},
-      {"SELECT $__time(nano), value FROM m WHERE $__unixEpochNanoFilter(nano) AND host = 'a' "
-       "AND nano BETWEEN $__unixEpochNanoFrom() AND $__unixEpochNanoTo() ORDER BY 1",
-       Two, "value 1 19"},
-      {"SELECT $__timeGroup(at, 10s, previous), avg(value) AS v FROM m WHERE $__timeFilter(at) GROUP BY 1 ORDER BY 1",
-       Grid, "v 1.25 19.25 19.25"},
-      {"SELECT $__timeGroupAlias(at, '10s', NULL), host AS metric, sum(value) FROM m WHERE epoch = 1600000001 "
-       "GROUP BY 1, 2 ORDER BY 1, 2",
-       Grid, "a 1 null null, b 1.5 null null"},
-      {"SELECT $__unixEpochGroupAlias(epoch, 10s, 7), $__unixEpochGroup(epoch, 10s) - 1600000000 AS v FROM m "
-       "WHERE epoch = 1600000019 AND host = 'a'",
-       Grid, "v 7 10 7"},
-  };
-  for (const auto& [sql, times, values] : cases) {
-    EXPECT_EQ(Answer(sql, "time_series"), text::Format("Time %s, %s", times, values)) << sql;
-  }
+  sqleng::testkit::ExpectMacrosToRun([this](std::string_view sql) { return Answer(sql, "time_series"); });
 }
 
 TEST_F(PostgresQueriesTest, SaysWhatIsWrong) {

@@ -33,10 +33,20 @@ Result<std::string> ReplaceMacros(std::string_view sql,
   return expanded;
 }
 
-std::optional<std::string> ExpandCommonMacro(const MacroCall& call, const backend::TimeRange& range) {
+std::optional<std::string> ExpandCommonMacro(const MacroCall& call, const backend::TimeRange& range,
+                                             std::string (*literal)(const Time& time)) {
   const auto filter = [&](int64_t from, int64_t to) {
     return text::Format("%s >= %d AND %s <= %d", call.Arguments[0], from, call.Arguments[0], to);
   };
+  if (call.Name == "__timeFilter") {
+    return text::Format("%s BETWEEN %s AND %s", call.Arguments[0], literal(range.From), literal(range.To));
+  }
+  if (call.Name == "__timeFrom") {
+    return literal(range.From);
+  }
+  if (call.Name == "__timeTo") {
+    return literal(range.To);
+  }
   if (call.Name == "__unixEpochFilter") {
     return filter(range.From.Unix(), range.To.Unix());
   }

@@ -12,7 +12,7 @@
 //         const TimeGroup group = TRY(ReadTimeGroup(call, "'\"", "time column and interval", query));
 //         ...
 //       }
-//       if (std::optional<std::string> common = ExpandCommonMacro(call, range)) {
+//       if (std::optional<std::string> common = ExpandCommonMacro(call, range, Quoted)) {
 //         return std::move(*common);
 //       }
 //       return errors::Format("unknown macro %q", call.Name);
@@ -44,9 +44,11 @@ struct MacroCall {
 Result<std::string> ReplaceMacros(std::string_view sql,
                                   const std::function<Result<std::string>(const MacroCall&)>& expand);
 
-/// The macros that are the same in every dialect: `__unixEpochFilter`, `__unixEpochNanoFilter`, `__unixEpochNanoFrom`
-/// and `__unixEpochNanoTo`. Nothing for any other.
-std::optional<std::string> ExpandCommonMacro(const MacroCall& call, const backend::TimeRange& range);
+/// The macros for the range of a query: `__timeFilter`, `__timeFrom` and `__timeTo`, for which the dialect writes a
+/// time as `literal` does, and `__unixEpochFilter`, `__unixEpochNanoFilter`, `__unixEpochNanoFrom` and
+/// `__unixEpochNanoTo`. Nothing for any other.
+std::optional<std::string> ExpandCommonMacro(const MacroCall& call, const backend::TimeRange& range,
+                                             std::string (*literal)(const Time& time));
 
 /// What the macros take that group rows by time.
 struct TimeGroup {

@@ -3,6 +3,14 @@
 #include "base/json/json.h"
 #include "pkg/tsdb/sqleng/macros.h"
 
+namespace {
+
+std::string Literal(const lumeris::Time& time) {
+  return time.String();
+}
+
+}  // namespace
+
 // The input is an SQL text, whose macros all group by time unless they are common to the dialects.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace lumeris;
@@ -10,7 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   sqleng::QueryJson query;
   sqleng::ReplaceMacros({reinterpret_cast<const char*>(data), size},
                         [&](const sqleng::MacroCall& call) -> Result<std::string> {
-                          if (std::optional<std::string> common = sqleng::ExpandCommonMacro(call, range)) {
+                          if (std::optional<std::string> common = sqleng::ExpandCommonMacro(call, range, Literal)) {
                             return std::move(*common);
                           }
                           return std::string(TRY(sqleng::ReadTimeGroup(call, "'\"", "arguments", query)).Column);

@@ -30,21 +30,28 @@ TEST(ReplaceMacrosTest, FindsCallsWithTheirArguments) {
   EXPECT_FAILS(ReplaceMacros("$a() $fail(1) $fail(2)", Mark), "failed: $fail(1)");
 }
 
-TEST(CommonMacrosTest, NameTheRangeInSecondsAndNanoseconds) {
+std::string Literal(const Time& time) {
+  return text::Format("<%d>", time.Unix());
+}
+
+TEST(CommonMacrosTest, NameTheRange) {
   const backend::TimeRange range{Time::FromUnix(-1, 5), Time::FromUnix(2)};
   const std::pair<std::string_view, std::string_view> cases[] = {
+      {"__timeFilter", "t BETWEEN <-1> AND <2>"},
+      {"__timeFrom", "<-1>"},
+      {"__timeTo", "<2>"},
       {"__unixEpochFilter", "t >= -1 AND t <= 2"},
       {"__unixEpochNanoFilter", "t >= -999999995 AND t <= 2000000000"},
       {"__unixEpochNanoFrom", "-999999995"},
       {"__unixEpochNanoTo", "2000000000"},
   };
   for (const auto& [name, expanded] : cases) {
-    EXPECT_EQ(ExpandCommonMacro({.Name = name, .Arguments = {"t"}}, range), expanded);
+    EXPECT_EQ(ExpandCommonMacro({.Name = name, .Arguments = {"t"}}, range, Literal), expanded);
   }
-  EXPECT_EQ(ExpandCommonMacro({.Name = "__time", .Arguments = {"t"}}, range), std::nullopt);
+  EXPECT_EQ(ExpandCommonMacro({.Name = "__time", .Arguments = {"t"}}, range, Literal), std::nullopt);
 
   const backend::TimeRange ever{Time(), MUST(Time::Parse(layouts::RFC3339, "9999-12-31T00:00:00Z"))};
-  EXPECT_EQ(ExpandCommonMacro({.Name = "__unixEpochNanoFilter", .Arguments = {"t"}}, ever),
+  EXPECT_EQ(ExpandCommonMacro({.Name = "__unixEpochNanoFilter", .Arguments = {"t"}}, ever, Literal),
             "t >= -9223372036854775808 AND t <= 9223372036854775807");
 }
 

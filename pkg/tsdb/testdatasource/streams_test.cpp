@@ -1,3 +1,5 @@
+#include <mutex>
+
 #include "base/json/reader.h"
 #include "base/tasks/group.h"
 #include "base/testkit/expect.h"
@@ -63,9 +65,12 @@ class Streams : public testing::Test, private backend::StreamPacketSender {
 
  private:
   Result<> Send(const backend::StreamPacket& packet) override {
+    const std::lock_guard lock(mutex);
     packets.push_back(packet.Data);
     return sent;
   }
+
+  std::mutex mutex;  // Some tests run several streams at once.
 };
 
 class PipelinedStreams : public Streams {

@@ -4,22 +4,13 @@
 
 #include "base/http/transport.h"
 #include "base/text/strings.h"
-#include "pkg/infra/httpclient/provider.h"
+#include "pkg/infra/httpclient/instances.h"
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/tsdb/zephrinlog/api.h"
 #include "pkg/tsdb/zephrinlog/frame.h"
-#include "plugin-sdk/backend/httpclient/options.h"
 
 namespace lumeris::zephrinlog {
 namespace {
-
-backend::datasource::InstanceFactoryFunc<DatasourceInfo> NewInstanceSettings(const httpclient::Provider& clients) {
-  return [&clients](const Context&,
-                    const backend::DataSourceInstanceSettings& settings) -> Result<std::shared_ptr<DatasourceInfo>> {
-    http::Client client = TRY(clients.New(TRY(settings.HTTPClientOptions())));
-    return std::make_shared<DatasourceInfo>(std::move(client), settings.URL);
-  };
-}
 
 Result<data::Frames> RunQuery(const Context& ctx, const ZephrinLogAPI& api, const ZephrinlogQuery& query) {
   data::Frames frames = TRY(api.DataQuery(ctx, query));
@@ -54,7 +45,7 @@ bool IsResource(std::string_view url, std::string_view decodedPath) {
 
 Service::Service(const httpclient::Provider& clients, const featuremgmt::FeatureToggles& features,
                  tracing::Tracer& tracer, tasks::Clock& clock)
-    : im(backend::datasource::NewInstanceManager<DatasourceInfo>(NewInstanceSettings(clients))),
+    : im(httpclient::NewInstanceManager<DatasourceInfo>(clients)),
       features(features),
       plog(log::New("tsdb.zephrinlog")),
       tracer(tracer),

@@ -285,8 +285,7 @@ TEST_P(SessionsInRedisTest, TheDatabaseServesWhileRedisIsDownAndNoLonger) {
   console.Clock.Advance(6s);  // The process forgets the user.
   EXPECT_THAT(revoked.Get("/api/login/ping"), testkit::Answered(401));
   testkit::Caller browser = console.Stranger();
-  ASSERT_THAT(browser.Post("/login", text::Format(R"({"user":"ann","password":%q})", ann.Password)),
-              testkit::Answered(200));
+  ASSERT_THAT(browser.LogIn("ann", ann.Password), testkit::Answered(200));
   EXPECT_THAT(browser.Get("/api/login/ping"), testkit::Answered(200));
 
   redis.Start();

@@ -49,6 +49,26 @@ simplejson::Json PresentJson(const simplejson::Json& document) {
   return document.IsZero() ? simplejson::New() : document;
 }
 
+/// What the commands that add and update a data source set alike.
+template <class Command>
+DataSource RecordOf(const Command& command, const encryption::SecureJsonData& encrypted) {
+  return {.OrgId = command.OrgId,
+          .Name = command.Name,
+          .Type = command.Type,
+          .Access = command.Access,
+          .Url = command.Url,
+          .User = command.User,
+          .Database = command.Database,
+          .BasicAuth = command.BasicAuth,
+          .BasicAuthUser = command.BasicAuthUser,
+          .WithCredentials = command.WithCredentials,
+          .IsDefault = command.IsDefault,
+          .JsonData = PresentJson(command.JsonData),
+          .SecureJsonData = encrypted,
+          .ReadOnly = command.ReadOnly,
+          .Uid = command.Uid};
+}
+
 }  // namespace
 
 SqlStore::SqlStore(db::DB& db, const tasks::Clock& clock, metrics::Catalogue& metrics)
@@ -133,30 +153,15 @@ Result<DataSource> SqlStore::AddDataSource(const Context& ctx, const AddDataSour
     if (TRY(session.Where("org_id = ? AND name = ?", command.OrgId, command.Name).Exist(DataSource{}))) {
       return DataSourceNameExistsError;
     }
-    std::string uid = command.Uid;
-    if (uid.empty()) {
-      uid = TRY_OR(GenerateNewDatasourceUid(session, command.OrgId),
-                   errors::Format("failed to generate UID for datasource %q: %w", command.Name, error));
+    DataSource added = RecordOf(command, encrypted);
+    if (added.Uid.empty()) {
+      added.Uid = TRY_OR(GenerateNewDatasourceUid(session, command.OrgId),
+                         errors::Format("failed to generate UID for datasource %q: %w", command.Name, error));
     }
     const Time now = clock.Now();
-    DataSource added{.OrgId = command.OrgId,
-                     .Version = 1,
-                     .Name = command.Name,
-                     .Type = command.Type,
-                     .Access = command.Access,
-                     .Url = command.Url,
-                     .User = command.User,
-                     .Database = command.Database,
-                     .BasicAuth = command.BasicAuth,
-                     .BasicAuthUser = command.BasicAuthUser,
-                     .WithCredentials = command.WithCredentials,
-                     .IsDefault = command.IsDefault,
-                     .JsonData = PresentJson(command.JsonData),
-                     .SecureJsonData = encrypted,
-                     .ReadOnly = command.ReadOnly,
-                     .Uid = std::move(uid),
-                     .Created = now,
-                     .Updated = now};
+    added.Version = 1;
+    added.Created = now;
+    added.Updated = now;
     TRY_OR(session.Insert(added), InsertError(session, error));
     TRY(UpdateIsDefaultFlag(session, added));
     session.PublishAfterCommit(events::DataSourceCreated{
@@ -179,26 +184,12 @@ Result<DataSource> SqlStore::UpdateDataSource(const Context& ctx, const DataSour
     if (command.Version != 0 && (stored.Version > command.Version || command.Version == INT64_MAX)) {
       return DataSourceOldVersionError;
     }
+    DataSource changes = RecordOf(command, encrypted);
+    changes.Id = stored.Id;
+    changes.OrgId = stored.OrgId;
+    changes.Version = command.Version + 1;
     // The column has whole seconds, and what is made of a record is made anew only when this differs.
-    const Time updated = std::max(clock.Now(), stored.Updated + 1s);
-    const DataSource changes{.Id = stored.Id,
-                             .OrgId = stored.OrgId,
-                             .Version = command.Version + 1,
-                             .Name = command.Name,
-                             .Type = command.Type,
-                             .Access = command.Access,
-                             .Url = command.Url,
-                             .User = command.User,
-                             .Database = command.Database,
-                             .BasicAuth = command.BasicAuth,
-                             .BasicAuthUser = command.BasicAuthUser,
-                             .WithCredentials = command.WithCredentials,
-                             .IsDefault = command.IsDefault,
-                             .JsonData = PresentJson(command.JsonData),
-                             .SecureJsonData = encrypted,
-                             .ReadOnly = command.ReadOnly,
-                             .Uid = command.Uid,
-                             .Updated = updated};
+    changes.Updated = std::max(clock.Now(), stored.Updated + 1s);
     session.MustCols("is_default", "basic_auth", "with_credentials", "read_only", "password", "basic_auth_password",
                      "user", "secure_json_data");
     if (TRY(session.Where("id = ? AND org_id = ?", stored.Id, stored.OrgId).Update(changes)) == 0) {

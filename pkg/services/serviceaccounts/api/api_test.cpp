@@ -20,15 +20,12 @@ using testkit::Caller;
 using testkit::NewPlainKey;
 using testkit::NewServiceAccount;
 using testkit::NewToken;
+using testkit::Says;
 
 const std::string Root = "/api/serviceaccounts";
 
 std::string Path(int64_t id, std::string_view rest = "") {
   return text::Format("%s/%d%s", Root, id, rest);
-}
-
-testing::Matcher<Answer> Says(int status, std::string_view message) {
-  return Answered(status, text::Format(R"({"message":"%s"})", message));
 }
 
 /// Each route, with the action that it needs and what it answers to an Admin of another organisation. "{id}" stands
