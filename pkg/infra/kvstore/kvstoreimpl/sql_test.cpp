@@ -46,6 +46,12 @@ TEST_P(KVStoreTest, OnlyAChangeIsWritten) {
   EXPECT_EQ(MUST(state.Get(ctx, "key")), std::nullopt);
 }
 
+TEST_P(KVStoreTest, OfTwoFirstValuesAtOnceTheLaterStays) {
+  const auto first = [&](const Context& inside) { return values->Set(inside, 1, "alerts", "log", "first"); };
+  EXPECT_OK(Race(first, [&] { return values->Set(ctx, 1, "alerts", "log", "second"); }));
+  EXPECT_EQ(MUST(values->Get(ctx, 1, "alerts", "log")), "second");
+}
+
 TEST_P(KVStoreTest, MinusOneMeansEveryOrganisationOnlyToListings) {
   for (const int64_t orgId : {-1, 0, 3}) {
     ASSERT_OK(values->Set(ctx, orgId, "alerts", "silences", std::to_string(orgId)));

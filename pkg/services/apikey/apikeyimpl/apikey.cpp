@@ -8,6 +8,7 @@
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/sqlstore/session/session.h"
+#include "pkg/services/sqlstore/unique_index.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::apikey {
@@ -39,6 +40,11 @@ Result<APIKey> NewRow(const AddCommand& command, const Time& now) {
     key.Expires = now.Unix() + std::min(command.SecondsToLive, LatestExpiry - now.Unix());
   }
   return key;
+}
+
+/// Whether a key was refused because its name was taken in the meantime.
+bool IsNameTaken(const migrator::Dialect& dialect, const Error& error) {
+  return sqlstore::IsTaken(dialect, error, "name");
 }
 
 Result<Fragment> ListedKeys(const GetApiKeysQuery& query, const setting::Cfg& cfg, const Time& now) {
@@ -82,7 +88,9 @@ class SQLStore final : public Service {
         return ErrDuplicate;
       }
       APIKey key = TRY(NewRow(command, clock.Now()));
-      TRY_OR(session.Insert(key), errors::Format("failed to insert token: %w", error));
+      TRY_OR(session.Insert(key), IsNameTaken(db.GetDialect(), error)
+                                      ? Error(ErrDuplicate)
+                                      : errors::Format("failed to insert token: %w", error));
       return key;
     });
   }
@@ -144,7 +152,7 @@ class SQLStore final : public Service {
 class RawSQLStore final : public Service {
  public:
   RawSQLStore(db::DB& db, const setting::Cfg& cfg, const tasks::Clock& clock)
-      : session(db.GetPlainSession()), cfg(cfg), clock(clock) {}
+      : session(db.GetPlainSession()), dialect(db.GetDialect()), cfg(cfg), clock(clock) {}
 
   Result<APIKey> AddAPIKey(const Context& ctx, const AddCommand& command) override {
     APIKey key = TRY(NewRow(command, clock.Now()));
@@ -153,7 +161,8 @@ class RawSQLStore final : public Service {
     }
     const sql::Values values{key.OrgId,   key.Name,    key.Role.String(),    key.Key,      key.Created,
                              key.Updated, key.Expires, key.ServiceAccountId, key.IsRevoked};
-    key.Id = TRY(session.ExecWithReturningId(ctx, InsertSQL, values));
+    key.Id = TRY_OR(session.ExecWithReturningId(ctx, InsertSQL, values),
+                    IsNameTaken(dialect, error) ? Error(ErrDuplicate) : error);
     return key;
   }
 
@@ -205,6 +214,7 @@ class RawSQLStore final : public Service {
   }
 
   const sqlstore::session::SessionDB& session;
+  const migrator::Dialect& dialect;
   const setting::Cfg& cfg;
   const tasks::Clock& clock;
 };

@@ -92,9 +92,15 @@ Result<> ServiceAccountsStoreImpl::CreateServiceAccountFromApikey(const Context&
                                         .Name = text::Format("%s-%s", ConvertedPrefix, key.Name),
                                         .OrgID = key.OrgId};
   return services.SQLStore.InTransaction(ctx, [&](const Context& transaction) -> Result<> {
+    DBSession& session = *db::CarriedTransaction(transaction);
+    // Somebody else may be converting it at the same moment.
+    const std::optional<APIKey> current = TRY(session.ID(key.Id).ForUpdate().Get<APIKey>());
+    if (current && current->ServiceAccountId) {
+      return {};
+    }
     const user::User account = TRY_OR(InsertAccount(transaction, command, key.Role),
                                       errors::Format("failed to create service account: %w", error));
-    TRY_OR(LinkKey(*db::CarriedTransaction(transaction), key.Id, account.ID),
+    TRY_OR(LinkKey(session, key.Id, account.ID),
            errors::Format("failed to migrate API key to service account token: %w", error));
     return {};
   });

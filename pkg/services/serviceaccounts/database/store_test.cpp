@@ -145,6 +145,13 @@ TEST_P(ServiceAccountStoreTest, ConvertsKeysInTheirOwnOrganisationUntilOneFails)
   EXPECT_EQ(CountRows(store, "org"), orgs);
 }
 
+TEST_P(ServiceAccountStoreTest, TwoMayConvertTheKeysAtOnce) {
+  NewPlainKey(console, "ci");
+  const auto first = [&](const Context& inside) { return accounts.MigrateApiKeysToServiceAccounts(inside, 1); };
+  EXPECT_OK(sqlstore::testkit::Race(store, first, [&] { return accounts.MigrateApiKeysToServiceAccounts(ctx, 1); }));
+  EXPECT_EQ(CountAccounts(), 1);
+}
+
 TEST_P(ServiceAccountStoreTest, AConversionThatCannotLinkItsKeyLeavesNoAccount) {
   const int64_t key = NewPlainKey(console, "ci").ID;
   // The next account's id is taken in a column that now must be unique.

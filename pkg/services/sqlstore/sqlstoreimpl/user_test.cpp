@@ -30,6 +30,12 @@ TEST_P(UserStoreTest, CreatesAUserWithOrganisationAndMembershipOrNothing) {
   EXPECT_THAT(Pluck(*created, &events::UserCreated::Id), ElementsAre(ann.ID));
 }
 
+TEST_P(UserStoreTest, OfTwoWhoTakeALoginAtOnceOneIsToldSo) {
+  const auto first = [&](const Context& inside) { return store.CreateUser(inside, {.Login = "ann"}).Status(); };
+  EXPECT_FAILS(Race(first, [&] { return store.CreateUser(ctx, {.Login = "ann"}).Status(); }),
+               user::ErrUserAlreadyExists);
+}
+
 TEST_P(UserStoreTest, AssignsTheOrganisationAndRoleThatAreAskedFor) {
   const int64_t other = NewOrg("Other");
   const int64_t ann = NewUser("ann", {.OrgID = other, .DefaultOrgRole = "Editor"});
