@@ -14,8 +14,10 @@ namespace {
 
 constexpr size_t NonceBytes = 16;
 
+constexpr std::string_view Relayed = "/api/datasources/proxy/";
+
+/// Handlers under these paths say how long their answers may be cached. Their errors say nothing.
 constexpr std::string_view CachedByTheirOwnRules[] = {
-    "/api/datasources/proxy/",
     "/api/snapshots/",
     "/avatar/",
     "/public/plugins/",
@@ -77,13 +79,14 @@ class ContentSecurityPolicy {
 
 web::Handler AddDefaultResponseHeaders(const setting::Cfg& cfg) {
   return [&cfg](web::Context& context) {
-    const bool hasOwnRules = std::ranges::any_of(
-        CachedByTheirOwnRules, [&](std::string_view prefix) { return context.Req().URL.Path.starts_with(prefix); });
-    context.Resp().Before([&cfg, hasOwnRules](web::ResponseWriter& writer) {
+    const auto isUnder = [&path = context.Req().URL.Path](std::string_view prefix) { return path.starts_with(prefix); };
+    const bool relayed = isUnder(Relayed);
+    const bool mayHaveOwnRules = std::ranges::any_of(CachedByTheirOwnRules, isUnder);
+    context.Resp().Before([&cfg, relayed, mayHaveOwnRules](web::ResponseWriter& writer) {
       if (writer.Written()) {
         return;
       }
-      if (!hasOwnRules) {
+      if (!relayed && !(mayHaveOwnRules && writer.Header().Has("Cache-Control"))) {
         AddNoCacheHeaders(writer.Header());
       }
       AddSecurityHeaders(writer.Header(), cfg);

@@ -45,6 +45,14 @@ strict_transport_security_subdomains = true)";
   EXPECT_EQ(DefaultHeaders("", "/public/plugins/a/b").Get("Cache-Control"), "max-age=60");
 }
 
+TEST(DefaultResponseHeaders, KeepErrorsOutOfCaches) {
+  const setting::Cfg cfg = testkit::LoadCfg("");
+  for (const std::string_view path : {"/avatar/0", "/api/snapshots/0", "/public/plugins/a/b"}) {
+    EXPECT_EQ(ServeThrough({AddDefaultResponseHeaders(cfg), Says("not found")}, path).Sent.Get("Cache-Control"),
+              "no-cache");
+  }
+}
+
 TEST(ContentSecurityPolicy, HasAFreshNonceForEachRequest) {
   setting::Cfg cfg = testkit::LoadCfg("[server]\nroot_url = https://h:3000/sub/");
   const auto serve = [&cfg] {
