@@ -57,6 +57,10 @@ class Neighbours : public librarypanels::Service,
     return ErrRefused;
   }
 
+  Result<> DeleteLibraryElementsInFolder(const Context& ctx, const user::SignedInUser&, std::string_view) override {
+    return Meanwhile(ctx);
+  }
+
   Result<bool> PublicDashboardEnabled(const Context&, int64_t orgID, std::string_view uid) override {
     return orgID == MainOrgID && uid == "sales";
   }
@@ -83,6 +87,7 @@ class Neighbours : public librarypanels::Service,
 
   std::vector<std::string> Notes;
   bool IsObserved = false;
+  std::function<Result<>(const Context&)> Meanwhile;  ///< What happens while a folder is being deleted.
 };
 
 class DashboardNeighboursTest : public ::testing::Test {
@@ -149,6 +154,13 @@ TEST_F(DashboardNeighboursTest, TakePartInSavingReadingAndDeleting) {
               Answered(200, R"({"meta":{"publicDashboardEnabled":true},"dashboard":{"panels":"loaded"}})"));
   EXPECT_THAT(admin.Delete("/full/api/dashboards/uid/sales"), Answered(200));
   EXPECT_THAT(neighbours.TakeNotes(), ElementsAre("disconnected", "admin deleted sales"));
+}
+
+TEST_F(DashboardNeighboursTest, WhoComesSecondToDeleteFindsNothing) {
+  const testkit::Answer saved = Save(R"({"uid":"folder","title":"Folder"})", R"(,"isFolder":true)");
+  const int64_t id = saved.Json()["id"].AsInt64().value();
+  neighbours.Meanwhile = [&](const Context& ctx) { return graph.Dashboards->DeleteDashboard(ctx, id, MainOrgID); };
+  EXPECT_THAT(admin.Delete("/full/api/dashboards/uid/folder"), Answered(404, R"({"message":"Dashboard not found"})"));
 }
 
 TEST_F(DashboardNeighboursTest, AModelOfTheSchemasTimeHasToFitIt) {
