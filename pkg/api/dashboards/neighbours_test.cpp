@@ -204,6 +204,7 @@ TEST_F(DashboardNeighboursTest, TheReaderOfAFileDecidesWhetherItsDashboardChange
     const std::string body = text::Format(R"({"dashboard":{"uid":%q,"title":"New"},"overwrite":true})", uid);
     EXPECT_THAT(admin.Post(root + "/db", body).Status, status) << root << uid;
   }
+  EXPECT_THAT(Save(R"({"title":"b"})", R"(,"overwrite":true)"), Answered(400)) << "It has the name alone.";
   neighbours.TakeNotes();
   EXPECT_THAT(admin.Delete("/full/api/dashboards/uid/a"),
               Answered(400, R"({"message":"provisioned dashboard cannot be deleted"})"));
