@@ -222,6 +222,7 @@ Response DashboardAPI::DeleteDashboardByUID(ReqContext& c) const {
   });
   TRY_OR(deleted, response::For(error, "Failed to delete dashboard",
                                 {{dashboards::ErrProvisionedDashboardCannotBeDeleted, http::StatusBadRequest, ""},
+                                 {dashboards::ErrDashboardNotFound, http::StatusNotFound, ""},
                                  {libraryelements::ErrFolderHasElementsInUse, http::StatusForbidden,
                                   "Folder could not be deleted because it contains library elements in use"}}));
   if (services.LibraryElements != nullptr) {

@@ -57,6 +57,10 @@ class Neighbours : public librarypanels::Service,
     return ErrRefused;
   }
 
+  Result<> DeleteLibraryElementsInFolder(const Context& ctx, const user::SignedInUser&, std::string_view) override {
+    return Meanwhile(ctx);
+  }
+
   Result<bool> PublicDashboardEnabled(const Context&, int64_t orgID, std::string_view uid) override {
     return orgID == MainOrgID && uid == "sales";
   }
@@ -83,6 +87,7 @@ class Neighbours : public librarypanels::Service,
 
   std::vector<std::string> Notes;
   bool IsObserved = false;
+  std::function<Result<>(const Context&)> Meanwhile;  ///< What happens while a folder is being deleted.
 };
 
 class DashboardNeighboursTest : public ::testing::Test {
@@ -151,6 +156,13 @@ TEST_F(DashboardNeighboursTest, TakePartInSavingReadingAndDeleting) {
   EXPECT_THAT(neighbours.TakeNotes(), ElementsAre("disconnected", "admin deleted sales"));
 }
 
+TEST_F(DashboardNeighboursTest, WhoComesSecondToDeleteFindsNothing) {
+  const testkit::Answer saved = Save(R"({"uid":"folder","title":"Folder"})", R"(,"isFolder":true)");
+  const int64_t id = saved.Json()["id"].AsInt64().value();
+  neighbours.Meanwhile = [&](const Context& ctx) { return graph.Dashboards->DeleteDashboard(ctx, id, MainOrgID); };
+  EXPECT_THAT(admin.Delete("/full/api/dashboards/uid/folder"), Answered(404, R"({"message":"Dashboard not found"})"));
+}
+
 TEST_F(DashboardNeighboursTest, AModelOfTheSchemasTimeHasToFitIt) {
   for (const char* version :
        {R"("schemaVersion":36)", R"("schemaVersion":35.5)", R"("schemaVersion":"x")", R"("x":1)"}) {
@@ -192,6 +204,7 @@ TEST_F(DashboardNeighboursTest, TheReaderOfAFileDecidesWhetherItsDashboardChange
     const std::string body = text::Format(R"({"dashboard":{"uid":%q,"title":"New"},"overwrite":true})", uid);
     EXPECT_THAT(admin.Post(root + "/db", body).Status, status) << root << uid;
   }
+  EXPECT_THAT(Save(R"({"title":"b"})", R"(,"overwrite":true)"), Answered(400)) << "It has the name alone.";
   neighbours.TakeNotes();
   EXPECT_THAT(admin.Delete("/full/api/dashboards/uid/a"),
               Answered(400, R"({"message":"provisioned dashboard cannot be deleted"})"));

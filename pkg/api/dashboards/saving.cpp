@@ -90,7 +90,8 @@ response::OrAnswer<bool> DashboardSaving::AllowsUIUpdates(const ReqContext& c,
       return response::For(found.Err(), "Error while checking if dashboard is provisioned");
     }
   }
-  return !file || (services.Provisioning != nullptr && services.Provisioning->GetAllowUIUpdatesFromConfig(file->Name));
+  // Without a file of its own it may still replace a dashboard of its name that has one.
+  return file && services.Provisioning != nullptr && services.Provisioning->GetAllowUIUpdatesFromConfig(file->Name);
 }
 
 bool DashboardSaving::Tell(const ReqContext& c, const dashboards::SaveDashboardDTO& save,

@@ -42,7 +42,7 @@ class DashboardSaving {
   response::Response PostDashboard(models::ReqContext& c, models::SaveDashboardCommand command) const;
 
  private:
-  /// Not for a dashboard that comes from a file, unless the file's reader lets it be changed here.
+  /// Whether a dashboard that comes from a file may be changed here. That is up to the file's reader.
   response::OrAnswer<bool> AllowsUIUpdates(const models::ReqContext& c, const models::Dashboard& dashboard) const;
 
   /// Tells those who look at the dashboard how the save went; false when that failed.

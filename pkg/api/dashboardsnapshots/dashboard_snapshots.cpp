@@ -136,6 +136,10 @@ Result<> DashboardSnapshotAPI::CreateExternalDashboardSnapshot(const Context& ct
   }
   const auto created =
       TRY(json::Unmarshal<CreateExternalSnapshotResponse>(TRY(io::ReadAll(*answer.Body, MaxExternalAnswerSize))));
+  // Whatever answers this is no snapshot server, and nobody could delete the record.
+  if (created.Key.empty() || created.DeleteKey.empty()) {
+    return errors::New("create external snapshot response has no keys");
+  }
   command.Key = created.Key;
   command.DeleteKey = created.DeleteKey;
   command.ExternalUrl = created.Url;

@@ -264,10 +264,12 @@ TEST(ExternalSnapshots, ServersThatFailLeaveEverythingAsItWas) {
   const auto publish = [&] {
     return admin.Post("/api/snapshots/", R"({"external":true,"name":"far","dashboard":{"title":"<a>"},"key":"k"})");
   };
-  for (const auto& [status, body] : std::map<int, std::string>{{201, "{}"}, {200, "<html>"}, {503, ""}}) {
+  const std::pair<int, std::string_view> failures[] = {
+      {201, R"({"key":"far","deleteKey":"d"})"}, {200, "<html>"}, {200, R"({"status":"ok"})"}, {503, ""}};
+  for (const auto& [status, body] : failures) {
     server.Status = status;
     server.Body = body;
-    EXPECT_THAT(publish(), Answered(500, R"({"message":"Failed to create external snapshot"})"));
+    EXPECT_THAT(publish(), Answered(500, R"({"message":"Failed to create external snapshot"})")) << body;
   }
   EXPECT_EQ(
       server.Asked.at(0),

@@ -109,6 +109,10 @@ Response FolderAPI::CreateFolder(ReqContext& c) const {
              ToFolderErrorResponse(error));
   if (!services.AccessControl.IsDisabled()) {
     services.AccessService.ClearUserPermissionCache(c.User());
+    // The answer says what the caller may do with the folder, which was granted since the request came.
+    if (Result<user::PermissionSet> permissions = services.AccessService.GetUserPermissions(c.Ctx(), c.User())) {
+      c.Permissions[c.OrgID] = std::move(permissions).Take();
+    }
   }
   return response::JSON(http::StatusOK, ToFolderDto(c, folder));
 }

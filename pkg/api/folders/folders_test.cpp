@@ -85,11 +85,14 @@ TEST_P(FolderAPITest, AFolderIsMadeFoundRenamedAndDeleted) {
   }
 }
 
-TEST_P(FolderAPITest, ListsWhatMayBeDoneWhenAsked) {
-  ASSERT_THAT(admin.Post("/api/folders", R"({"uid":"shop","title":"Shop"})"), Answered(200));
+TEST_P(FolderAPITest, TellsWhatMayBeDone) {
+  Caller editor = console.As(console.NewUser("edna", "Editor"));
+  const std::string rights =
+      text::Format(R"({"canSave":true,"canEdit":true,"canAdmin":%t,"canDelete":true})", hasAccessControl);
+  ASSERT_THAT(editor.Post("/api/folders", R"({"uid":"shop","title":"Shop"})"), Answered(200, rights));
   for (const char* path : {"/api/folders", "/api/folders/shop"}) {
-    EXPECT_THAT(admin.Get(path).Body, Not(testing::HasSubstr("accessControl"))) << path;
-    const std::string asked = admin.Get(text::Concat(path, "?accesscontrol=true")).Body;
+    EXPECT_THAT(editor.Get(path).Body, Not(testing::HasSubstr("accessControl"))) << path;
+    const std::string asked = editor.Get(text::Concat(path, "?accesscontrol=true")).Body;
     EXPECT_EQ(asked.contains(R"("folders:write":true)"), hasAccessControl) << path;
   }
 }

@@ -47,6 +47,7 @@ namespace notifications { class PasswordResets; class Service; }
 namespace oauthtoken { class OAuthTokenService; }
 namespace org { class Service; }
 namespace plugindashboards { class Service; }
+namespace plugindashboards::service { class DashboardUpdater; }
 namespace plugins { class Client; class ErrorResolver; class Installer; class SecretsPluginManager; class StaticRouteResolver; class Store; }
 namespace plugins::config { struct Cfg; }
 namespace plugins::loader { class Loader; }
@@ -211,7 +212,7 @@ class Graph {
   librarypanels::Service* LibraryPanels = nullptr;
   plugindashboards::Service* PluginDashboards = nullptr;
   dashboardimport::Service* DashboardImport = nullptr;
-  registry::BackgroundService* PluginDashboardUpdater = nullptr;
+  plugindashboards::service::DashboardUpdater* PluginDashboardUpdater = nullptr;
   dashboardsnapshots::Service* DashboardSnapshots = nullptr;
   dashver::Service* DashboardVersions = nullptr;
 

@@ -49,7 +49,6 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.RemoteCache,
       graph.SecretsService,
       graph.EntityEvents,
-      graph.PluginDashboardUpdater,
       graph.ServiceAccountMetrics,
       graph.AuthInfoMetrics,
       graph.SecretMigrations,

@@ -1,6 +1,7 @@
 #include "pkg/server/wiring/wiring.h"
 
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/services/plugindashboards/service/dashboard_updater.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::wiring {
@@ -36,6 +37,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
   TRY(WireServer(*graph, environment.Options));
+  graph->PluginDashboardUpdater->UpdateAppDashboards(environment.Starting);
   return graph;
 }
 

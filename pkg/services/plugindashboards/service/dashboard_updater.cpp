@@ -29,22 +29,21 @@ user::SignedInUser UpdatingUser(int64_t orgID) {
           .Permissions = {{orgID, std::move(permissions)}}};
 }
 
-class DashboardUpdater final : public registry::BackgroundService {
+class AppDashboardUpdater final : public DashboardUpdater {
  public:
-  explicit DashboardUpdater(const UpdaterDependencies& services) : services(services) {
+  explicit AppDashboardUpdater(const UpdaterDependencies& services) : services(services) {
     services.Bus.AddEventListener<models::PluginStateChangedEvent>(
         [this](const Context& ctx, const models::PluginStateChangedEvent& event) {
           return HandlePluginStateChanged(ctx, event);
         });
   }
 
-  /// Only the apps that have changed since the last time.
-  Result<> Run(const Context& ctx) override {
+  void UpdateAppDashboards(const Context& ctx) override {
     logger.Debug("Looking for app dashboard updates");
     const auto settings = services.PluginSettings.GetPluginSettings(ctx, 0);
     if (!settings) {
       logger.Error("Failed to get all plugin settings", "error", settings.Err());
-      return {};
+      return;
     }
     for (const pluginsettings::InfoDTO& setting : *settings) {
       const plugins::PluginPtr plugin = setting.Enabled ? services.Plugins.Plugin(ctx, setting.PluginID) : nullptr;
@@ -52,7 +51,6 @@ class DashboardUpdater final : public registry::BackgroundService {
         SyncPluginDashboards(ctx, *plugin, setting.OrgID);
       }
     }
-    return {};
   }
 
  private:
@@ -139,8 +137,8 @@ class DashboardUpdater final : public registry::BackgroundService {
 
 }  // namespace
 
-std::unique_ptr<registry::BackgroundService> ProvideDashboardUpdater(const UpdaterDependencies& dependencies) {
-  return std::make_unique<DashboardUpdater>(dependencies);
+std::unique_ptr<DashboardUpdater> ProvideDashboardUpdater(const UpdaterDependencies& dependencies) {
+  return std::make_unique<AppDashboardUpdater>(dependencies);
 }
 
 }  // namespace lumeris::plugindashboards::service

@@ -2,10 +2,9 @@
 
 #include <memory>
 
-#include "pkg/registry/registry.h"
-
 // clang-format off
 namespace lumeris {
+class Context;
 namespace bus { class Bus; }
 namespace dashboardimport { class Service; }
 namespace dashboards { class DashboardService; class PluginService; }
@@ -28,8 +27,15 @@ struct UpdaterDependencies {
 };
 
 /// Keeps the dashboards that apps bring along in step with the apps. In each organisation they come when the app is
-/// enabled and go when it is disabled. At the start of the server those are renewed whose app has another version than
-/// before. It replaces and deletes only what the same app has brought.
-std::unique_ptr<registry::BackgroundService> ProvideDashboardUpdater(const UpdaterDependencies& dependencies);
+/// enabled and go when it is disabled. It replaces and deletes only what the same app has brought.
+class DashboardUpdater {
+ public:
+  virtual ~DashboardUpdater() = default;
+
+  /// Renews those whose app has another version than before. Called at each start, before anybody is served.
+  virtual void UpdateAppDashboards(const Context& ctx) = 0;
+};
+
+std::unique_ptr<DashboardUpdater> ProvideDashboardUpdater(const UpdaterDependencies& dependencies);
 
 }  // namespace lumeris::plugindashboards::service

@@ -28,16 +28,16 @@ struct AppFolder {
         "panels":[{"libraryPanel":{"uid":"load","name":"Load"}}]})");
   }
 
+  std::string Settings() const {
+    return text::Format("[paths]\nplugins = %s\n[plugins]\nallow_loading_unsigned_plugins = shop\n", apps.Path());
+  }
+
   testkit::TempFolder apps;
 };
 
 class PluginDashboardsTest : protected AppFolder, public testkit::BothAccessesTest {
  protected:
-  PluginDashboardsTest()
-      : BothAccessesTest(
-            text::Format("[paths]\nplugins = %s\n[plugins]\nallow_loading_unsigned_plugins = shop", apps.Path())) {
-    Ship(1);
-  }
+  PluginDashboardsTest() : BothAccessesTest(Settings()) { Ship(1); }
 
   /// The first of the app's files. Its id is that of somebody else's dashboard.
   void Ship(int revision, const std::string& title = "Sales") {
@@ -49,10 +49,16 @@ class PluginDashboardsTest : protected AppFolder, public testkit::BothAccessesTe
     MUST(graph.PluginSettings->UpdatePluginSetting(ctx, {.Enabled = enabled, .PluginID = "shop", .OrgID = orgID}));
   }
 
-  /// As a start with another version of the app would.
+  /// As far as a start goes before anybody is served.
+  void Restart() {
+    const testkit::Console next(
+        {.Settings = text::Format("%s[rbac]\nenabled = %t", Settings(), hasAccessControl), .Beside = &console});
+  }
+
+  /// With another version of the app than was there before.
   void Update() {
     MUST(graph.PluginSettings->UpdatePluginSettingPluginVersion(ctx, MainOrgID, "shop", "1.0"));
-    MUST(graph.PluginDashboardUpdater->Run(ctx));
+    Restart();
   }
 
   std::string VersionSeen(int64_t orgID = MainOrgID) {
@@ -127,7 +133,7 @@ TEST_P(PluginDashboardsTest, AnUpdateReplacesOnlyWhatTheAppHasBrought) {
   dashboards::testkit::SetPermissions(graph, moved, {});
 
   Ship(2);
-  MUST(graph.PluginDashboardUpdater->Run(ctx));
+  Restart();
   EXPECT_THAT(Dashboards(), testing::Contains("Folder/Sales 1 shop")) << "The app has the version that was seen.";
   Update();
   EXPECT_THAT(Dashboards(), ElementsAre("/Own 0", "/Sales 0", "/Stock 0 shop", "Folder/Sales 2 shop"));
