@@ -204,7 +204,9 @@ Response PluginResourcesAPI::MakePluginResourceRequest(ReqContext& c, http::Requ
   }
   if (!called) {
     // An answer that ends here must not look complete.
-    logger.Error("Failed to call resource", "err", called.Err());
+    if (!c.Ctx().IsDone()) {
+      logger.Error("Failed to call resource", "err", called.Err());
+    }
     c.Abort();
   }
   return {};

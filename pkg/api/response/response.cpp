@@ -3,6 +3,7 @@
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/models/req_context.h"
 #include "pkg/util/errutil/errutil.h"
+#include "pkg/util/proxyutil/reverse_proxy.h"
 #include "pkg/web/error_body.h"
 
 namespace lumeris::response {
@@ -63,6 +64,12 @@ Result<> NormalResponse::Write(std::string_view data) {
 }
 
 void NormalResponse::WriteTo(models::ReqContext& context) const {
+  if (error && error->Is(ErrCanceled) && context.Ctx().IsDone()) {
+    // Whoever leaves a page cancels its queries, which is nobody's failure.
+    context.Logger.Debug("Request cancelled by client", "error", *error);
+    context.Resp().WriteHeader(proxyutil::StatusClientClosedRequest);
+    return;
+  }
   std::string tracedBody;
   if (error) {
     const std::string traceID = tracing::TraceIDFromContext(context.Ctx(), /*sampledOnly=*/false);

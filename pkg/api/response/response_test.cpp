@@ -18,10 +18,15 @@ using web::testkit::Recorder;
 constexpr auto ErrNoSuchThing =
     errutil::NewBase(errutil::StatusNotFound, "thing.not-found", errutil::WithPublicMessage("No such thing"));
 
-Recorder Written(const Response& response) {
-  const auto prepares = [](web::Context& context) {
-    context.Req().Context = tracing::WithTraceID(context.Ctx(), "abc", /*isSampled=*/false);
+Recorder Written(const Response& response, bool callerHasLeft = false) {
+  CancelScope connection;
+  const auto prepares = [&](web::Context& context) {
+    connection = context.Ctx().WithCancel();
+    context.Req().Context = tracing::WithTraceID(connection, "abc", /*isSampled=*/false);
     context.Resp().Header().Set("X-Earlier", "middleware");
+    if (callerHasLeft) {
+      connection.Cancel();
+    }
   };
   return web::testkit::ServeThrough(
       {prepares, web::testkit::WithReqContext(), [&response](models::ReqContext&) { return response; },
@@ -82,6 +87,17 @@ TEST(Response, LogsItsErrorWhenWrittenAtTheLevelOfItsKind) {
   const std::string pairs = R"( error="[thing.not-found] private" remote_addr=192.0.2.1 traceID=abc)";
   EXPECT_THAT(log.Lines(), testing::ElementsAre(R"(logger=context level=debug msg="Not found")" + pairs,
                                                 "logger=context level=error msg=Failed" + pairs));
+}
+
+TEST(Response, WhatACallerBreaksOffIsNoFailure) {
+  const testkit::LogCapture log;
+  const Response cancelled = Error(500, "Failed", errors::Format("asking: %w", ErrCanceled));
+  EXPECT_EQ(Written(cancelled, /*callerHasLeft=*/true).Status, 499);
+  EXPECT_THAT(log.Find("Failed"), testing::IsEmpty());
+
+  EXPECT_EQ(Written(cancelled).Status, 500);
+  EXPECT_EQ(Written(Error(500, "Failed", errors::New("broken")), /*callerHasLeft=*/true).Status, 500);
+  EXPECT_EQ(log.Find("Failed").size(), 2U);
 }
 
 TEST(Response, AStreamThatFailsHasSentItsStatus) {

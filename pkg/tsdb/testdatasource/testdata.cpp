@@ -105,6 +105,7 @@ Result<backend::QueryDataResponse> Service::HandleFallbackScenario(const Context
     Result<backend::QueryDataResponse> response = scenario->Handler(
         ctx, {.PluginContext = request.PluginContext, .Headers = request.Headers, .Queries = std::move(queries)});
     if (!response.Ok()) {
+      TRY(ctx.Check());
       logger.FromContext(ctx).Error("Failed to handle scenario", "scenarioId", scenario->ID, "error", response.Err());
       continue;
     }

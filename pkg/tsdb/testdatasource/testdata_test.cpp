@@ -297,11 +297,12 @@ TEST_F(TestData, OneRequestMakesALimitedAmount) {
 }
 
 TEST_F(TestData, ASlowQueryEndsWithItsContext) {
-  const CancelScope left = ctx.WithTimeout(1ms);
-  EXPECT_FAILS(service.QueryData(left, {.PluginContext = {},
-                                        .Headers = {},
-                                        .Queries = {Query("A", "slow_query", R"({"stringInput": "1h"})")}}),
-               ErrDeadlineExceeded);
+  for (const std::string type : {"slow_query", ""}) {
+    const CancelScope left = ctx.WithTimeout(1ms);
+    const backend::DataQuery query = Query("A", type, R"({"scenarioId": "slow_query", "stringInput": "1h"})");
+    EXPECT_FAILS(service.QueryData(left, {.PluginContext = {}, .Headers = {}, .Queries = {query}}),
+                 ErrDeadlineExceeded);
+  }
 }
 
 TEST_F(TestData, TheConditionalErrorIsAHardFailure) {

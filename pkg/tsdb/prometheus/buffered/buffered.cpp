@@ -93,7 +93,8 @@ Result<DataResponse> Buffered::RunQuery(const Context& ctx, const Query& query) 
   const tracing::ScopedSpan span = prometheus::utils::StartTrace(ctx, tracer, query);
   const auto ask = [&](const Call& call, std::string_view failure) -> Result<Answer> {
     Result<Answer> answer = client.Query(span.Context(), call);
-    if (answer) {
+    // Whoever leaves a dashboard cancels its queries.
+    if (answer || answer.Err().Is(ErrCanceled)) {
       return answer;
     }
     if (const auto* refusal = answer.Err().As<APIError>()) {

@@ -57,6 +57,7 @@ class PrometheusBuffered : public testing::Test {
 
   /// By the last part of the path. Connections for any other are refused.
   std::map<std::string, Reply, std::less<>> Replies;
+  Error NoReply = errors::New("connection refused");
   bool TakesPosts = true;
   std::vector<std::string> Requests;  ///< "POST /path?query body".
   std::vector<http::Header> Headers;
@@ -72,7 +73,7 @@ class PrometheusBuffered : public testing::Test {
     if (response.StatusCode != 405) {
       const auto reply = Replies.find(text::CutLast(request.URL.Path, "/").After);
       if (reply == Replies.end()) {
-        return errors::New("connection refused");
+        return NoReply;
       }
       response.StatusCode = reply->second.Status;
       response.Body = std::make_unique<io::StringReader>(reply->second.Body);
@@ -186,6 +187,9 @@ TEST_F(PrometheusBuffered, AFailedRequestFailsItsQuery) {
 
   Replies.clear();
   EXPECT_THAT(Answer(R"({"instant":true})"), testing::EndsWith("connection refused"));
+  EXPECT_EQ(capture.Find("Instant query failed").size(), 1);
+  NoReply = ErrCanceled;
+  EXPECT_THAT(Answer(R"({"instant":true})"), testing::EndsWith("context canceled"));
   EXPECT_EQ(capture.Find("Instant query failed").size(), 1);
 }
 
