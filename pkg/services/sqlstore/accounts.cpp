@@ -146,7 +146,7 @@ std::vector<std::string> UserDeletions(const DBSession& session) {
       "DELETE FROM org_user WHERE user_id = ?",    "DELETE FROM dashboard_acl WHERE user_id = ?",
       "DELETE FROM preferences WHERE user_id = ?", "DELETE FROM team_member WHERE user_id = ?",
       "DELETE FROM user_auth WHERE user_id = ?",   "DELETE FROM user_auth_token WHERE user_id = ?",
-      "DELETE FROM quota WHERE user_id = ?",
+      "DELETE FROM quota WHERE user_id = ?",       "DELETE FROM query_history_star WHERE user_id = ?",
   };
 }
 

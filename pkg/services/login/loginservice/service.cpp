@@ -53,6 +53,13 @@ class Implementation final : public Service {
   void SetTeamSyncFunc(TeamSyncFunc hook) override { teamSync = std::move(hook); }
 
   Result<user::User> UpsertUser(const Context& ctx, const models::UpsertUserCommand& command) override {
+    Result<user::User> upserted = TryUpsert(ctx, command);
+    // A browser sends its first requests all at once, and only one of them can sign the user up.
+    return upserted.Is(user::ErrUserAlreadyExists) ? TryUpsert(ctx, command) : upserted;
+  }
+
+ private:
+  Result<user::User> TryUpsert(const Context& ctx, const models::UpsertUserCommand& command) {
     const ExternalUserInfo& external = command.ExternalUser;
     Result<user::User> found = services.AuthInfo.LookupAndUpdate(
         ctx,
@@ -75,7 +82,6 @@ class Implementation final : public Service {
     return user;
   }
 
- private:
   static models::SetAuthInfoCommand LinkOf(const user::User& user, const ExternalUserInfo& external) {
     return {.AuthModule = external.AuthModule,
             .AuthId = external.AuthId,
@@ -183,10 +189,14 @@ class Implementation final : public Service {
         continue;
       }
       const Result<> added = services.Orgs.AddOrgUser(ctx, {.Role = role, .OrgId = orgID, .UserId = userID});
-      if (!added.Is(models::ErrOrganizationNotFound)) {
-        TRY(added);
-        granted.insert(orgID);
+      if (added.Is(models::ErrOrganizationNotFound)) {
+        continue;
       }
+      // Another request of the same user may have been faster.
+      if (!added.Is(models::ErrUserAlreadyInOrganization)) {
+        TRY(added);
+      }
+      granted.insert(orgID);
     }
     return granted;
   }

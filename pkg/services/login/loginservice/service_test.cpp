@@ -6,6 +6,7 @@
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/login/login.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
 
@@ -72,6 +73,29 @@ TEST_P(LoginServiceTest, SignsUpOnceAndThenFollowsTheSource) {
   logins.SetTeamSyncFunc([](const user::User& user, const ExternalUserInfo&) { return errors::New(user.Login); });
   ann.AuthId = "42";
   EXPECT_FAILS(Upsert(), "ann");
+}
+
+TEST_P(LoginServiceTest, TheFirstRequestsOfAUserMayComeAtOnce) {
+  ann = {.AuthModule = "jwt", .AuthId = "42", .Email = "ann@x", .Login = "ann", .OrgRoles = {{MainOrgID, RoleEditor}}};
+  const auto upsert = [&] {
+    const models::UserLookupParams known{.Email = ann.Email, .Login = ann.Login};
+    return logins.UpsertUser(ctx, {.ExternalUser = ann, .UserLookupParams = known, .SignupAllowed = true}).Status();
+  };
+  int64_t id = 0;
+  const auto signUp = [&](const Context& inside) -> Result<> {
+    id = TRY(graph.SQLStore->CreateUser(inside, {.Email = ann.Email, .Login = ann.Login, .SkipOrgSetup = true})).ID;
+    return {};
+  };
+  EXPECT_OK(sqlstore::testkit::Race(*graph.SQLStore, signUp, upsert));
+  EXPECT_THAT(RolesOf(id), ElementsAre(Pair(MainOrgID, RoleEditor)));
+
+  const int64_t second = console.NewOrg("Second");
+  ann.OrgRoles[second] = RoleViewer;
+  const auto add = [&](const Context& inside) {
+    return graph.SQLStore->AddOrgUser(inside, {.Role = RoleViewer, .OrgId = second, .UserId = id});
+  };
+  EXPECT_OK(sqlstore::testkit::Race(*graph.SQLStore, add, upsert));
+  EXPECT_THAT(RolesOf(id), testing::SizeIs(2));
 }
 
 TEST_P(LoginServiceTest, TheUserQuotaStopsOnlyNewUsers) {

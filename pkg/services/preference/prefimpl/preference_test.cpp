@@ -55,10 +55,10 @@ TEST_P(PreferencesTest, AChangeTakesEffectAfterTwoFirstWritesMadeARowEach) {
   for (const char* theme : {"light", "dark"}) {
     InsertRow(store, "preferences", {{"org_id", Ann.OrgID}, {"user_id", Ann.UserID}, {"team_id", 0}, {"theme", theme}});
   }
-  for (const std::string theme : {"sepia", "light"}) {
+  for (const auto& [theme, effective] : {std::pair("sepia", "sepia"), std::pair("", "dark")}) {
     Patch(Ann, text::Format(R"({"theme":"%s"})", theme));
     EXPECT_EQ(Stored(Ann).Theme, theme);
-    EXPECT_EQ(MUST(preferences.GetWithDefaults(ctx, {.OrgID = Ann.OrgID, .UserID = Ann.UserID})).Theme, theme);
+    EXPECT_EQ(MUST(preferences.GetWithDefaults(ctx, {.OrgID = Ann.OrgID, .UserID = Ann.UserID})).Theme, effective);
   }
 }
 

@@ -1,5 +1,7 @@
 #include "pkg/services/preference/prefimpl/store.h"
 
+#include <algorithm>
+
 #include "base/text/strings.h"
 #include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/sqlstore/session/session.h"
@@ -29,7 +31,12 @@ Fragment RowsThatApply(const GetPreferenceWithDefaultsQuery& query) {
   return condition;
 }
 
-/// What the two stores have in common: a row is the last of a list.
+bool HaveOneOwner(const Preference& one, const Preference& other) {
+  return one.UserID == other.UserID && one.TeamID == other.TeamID;
+}
+
+/// What the two stores have in common: no index keeps two simultaneous first writes from making a row each, so of an
+/// owner's rows only the last counts, and changes go to it.
 class ListingStore : public Store {
  public:
   Result<Preference> Get(const Context& ctx, const GetPreferenceQuery& query) final {
@@ -37,12 +44,14 @@ class ListingStore : public Store {
     if (rows.empty()) {
       return ErrPreferenceNotFound;
     }
-    // No index keeps two simultaneous first writes from making a row each. Changes must go to the one that prevails.
     return std::move(rows.back());
   }
 
   Result<std::vector<Preference>> List(const Context& ctx, const GetPreferenceWithDefaultsQuery& query) final {
-    return Select(ctx, RowsThatApply(query));
+    std::vector<Preference> rows = TRY(Select(ctx, RowsThatApply(query)));
+    const auto superseded = std::unique(rows.rbegin(), rows.rend(), HaveOneOwner);
+    rows.erase(rows.begin(), superseded.base());
+    return rows;
   }
 
  private:

@@ -154,8 +154,11 @@ TEST_P(ServiceAccountStoreTest, TwoMayConvertTheKeysAtOnce) {
 
 TEST_P(ServiceAccountStoreTest, AConversionThatCannotLinkItsKeyLeavesNoAccount) {
   const int64_t key = NewPlainKey(console, "ci").ID;
-  // The next account's id is taken in a column that now must be unique.
-  InsertRow(store, "api_key", {{"service_account_id", NewServiceAccount(console, "bot") + 1}});
+  // The next accounts' ids are taken in a column that now must be unique.
+  const int64_t bot = NewServiceAccount(console, "bot");
+  for (const int64_t next : {bot + 1, bot + 2}) {
+    InsertRow(store, "api_key", {{"service_account_id", next}});
+  }
   Execute("CREATE UNIQUE INDEX one_token_each ON api_key (service_account_id)");
 
   EXPECT_FAILS(accounts.MigrateApiKey(ctx, 1, key), HasSubstr("failed to migrate API key to service account token: "));

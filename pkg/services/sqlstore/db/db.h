@@ -24,8 +24,8 @@ using sqlstore::SessionKey;
 /// opened it. Only `InTransaction` puts a session into a context. Any other call made inside a transaction takes a
 /// second connection, and on SQLite it cannot write.
 ///
-/// When SQLite is busy or locked, a transaction is rolled back and its function runs again, up to five more times.
-/// So the function must not use up what it has captured, and must start afresh with what it collects.
+/// When SQLite is busy or locked, or a unique index refuses a row, a transaction is rolled back and may run again.
+/// So its function must not use up what it has captured, and must start afresh with what it collects.
 class DB {
  public:
   virtual ~DB() = default;

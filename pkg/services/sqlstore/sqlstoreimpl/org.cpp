@@ -43,6 +43,14 @@ Result<models::Org> GetOrg(DBSession& session, std::string_view condition, const
   return std::move(*org);
 }
 
+/// Without a valid current organisation a user would be refused everywhere. Zero stands for none.
+Result<> MoveUsersOfDeletedOrg(DBSession& session, int64_t orgID) {
+  const std::string users = UserTable(session);
+  const std::string next = text::Format("SELECT MIN(org_id) FROM org_user WHERE user_id = %s.id", users);
+  return session.Exec(text::Format("UPDATE %s SET org_id = COALESCE((%s), 0) WHERE org_id = ?", users, next), orgID)
+      .Status();
+}
+
 }  // namespace
 
 Result<std::vector<models::OrgDTO>> SQLStore::SearchOrgs(const Context& ctx, const models::SearchOrgsQuery& query) {
@@ -119,7 +127,7 @@ Result<> SQLStore::DeleteOrg(const Context& ctx, const models::DeleteOrgCommand&
     for (const std::string_view deletion : OrgDeletions) {
       TRY(session.Exec(deletion, command.Id));
     }
-    return {};
+    return MoveUsersOfDeletedOrg(session, command.Id);
   });
 }
 

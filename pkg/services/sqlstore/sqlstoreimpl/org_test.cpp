@@ -2,6 +2,7 @@
 
 #include "pkg/events/events.h"
 #include "pkg/models/errors.h"
+#include "pkg/models/user.h"
 #include "pkg/services/sqlstore/testkit/accounts.h"
 
 namespace lumeris::sqlstore::testkit {
@@ -56,6 +57,17 @@ TEST_P(OrgStoreTest, UpdatesTheGivenPartsOfTheAddress) {
   EXPECT_EQ(org.Updated, org.Created + 1h);
   EXPECT_EQ(MUST(store.GetOrgById(ctx, {MainOrgID})).City, "");
   EXPECT_THAT(Pluck(*updated, &events::OrgUpdated::Id), ElementsAre(other, other));
+}
+
+TEST_P(OrgStoreTest, WhoWorkedInADeletedOrganisationGoesOnInAnother) {
+  const int64_t doomed = NewOrg("Doomed");
+  const int64_t ann = NewUser("ann");
+  const int64_t bob = NewUser("bob", {.OrgID = doomed});
+  ASSERT_OK(store.AddOrgUser(ctx, {.Role = roletype::RoleViewer, .OrgId = doomed, .UserId = ann}));
+  ASSERT_OK(store.SetUsingOrg(ctx, {.UserId = ann, .OrgId = doomed}));
+  ASSERT_OK(store.DeleteOrg(ctx, {doomed}));
+  EXPECT_EQ(MUST(store.GetUserById(ctx, {.Id = ann})).OrgID, MainOrgID);
+  EXPECT_EQ(MUST(store.GetUserById(ctx, {.Id = bob})).OrgID, 0);
 }
 
 TEST_P(OrgStoreTest, DeletesWhatBelongsToTheOrganisationAndNothingElse) {

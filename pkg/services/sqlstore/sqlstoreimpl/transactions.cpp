@@ -51,6 +51,12 @@ Result<> Attempt(DBSession& session, const sql::TxOptions& options, const DBTran
   return work(session);
 }
 
+/// Work that first looks whether a row exists may add it just after somebody else has. The next attempt sees that row.
+/// On SQLite nobody else writes meanwhile.
+bool MayHaveLostRace(const migrator::Dialect& dialect, const Error& failure) {
+  return dialect.DriverName() != migrator::SQLite && dialect.IsUniqueConstraintViolation(failure);
+}
+
 }  // namespace
 
 DBSession SQLStore::NewSession(const Context& ctx) {
@@ -80,6 +86,7 @@ Result<> SQLStore::RunTransaction(const Context& ctx, const sql::TxOptions& opti
   if (DBSession* carried = CarriedSession(ctx)) {
     return JoinTransaction(ctx, *carried, work);
   }
+  bool lostRace = false;
   for (int retry = 0;; retry++) {
     DBSession session = NewSession(ctx);
     const Result<> done = Attempt(session, options, work);
@@ -91,7 +98,9 @@ Result<> SQLStore::RunTransaction(const Context& ctx, const sql::TxOptions& opti
     }
     TRY_OR(session.Rollback(),
            errors::Format("rolling back transaction due to error failed: %s: %w", error, done.Err()));
-    if (!TRY(PauseForRetry(ctx, *dialect, done.Err(), retry))) {
+    if (!lostRace && MayHaveLostRace(*dialect, done.Err())) {
+      lostRace = true;
+    } else if (!TRY(PauseForRetry(ctx, *dialect, done.Err(), retry))) {
       return done;
     }
   }

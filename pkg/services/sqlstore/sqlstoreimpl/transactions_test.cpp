@@ -157,6 +157,26 @@ TEST_P(TransactionsTest, WhoLosesADeadlockRunsAgain) {
   EXPECT_THAT(Stored(patient), ElementsAre(4));
 }
 
+TEST_P(TransactionsTest, WhoAddsARowTooLateFindsIt) {
+  store.Engine().SetMaxOpenConns(3);
+  MUST(store.NewSession(ctx).Exec("CREATE UNIQUE INDEX once ON entry (n)"));
+  const auto addUnlessThere = [&](const Context& within) {
+    return store.WithTransactionalDbSession(within, [](DBSession& session) -> Result<> {
+      const bool there = !TRY(session.SQL("SELECT n FROM entry WHERE n = 1").Find<int64_t>()).empty();
+      return there ? ErrRefused : Add(session, 1);
+    });
+  };
+  EXPECT_FAILS(Race(addUnlessThere, [&] { return addUnlessThere(patient); }), ErrRefused);
+
+  int attempts = 0;
+  const auto add = [&](DBSession& session) {
+    ++attempts;
+    return Add(session, 1);
+  };
+  EXPECT_FALSE(store.WithTransactionalDbSession(patient, add));
+  EXPECT_EQ(attempts, database->IsSQLite() ? 1 : 2);
+}
+
 TEST_P(TransactionsTest, EventsNeedACommitAndCannotUndoIt) {
   const lumeris::testkit::LogCapture log;
   EXPECT_OK(store.WithDbSession(patient, Adding(1)));

@@ -41,6 +41,12 @@ std::vector<CleanUp> CleanUpsFor(const Dependencies& services, int64_t userID) {
       [&, userID](const Context& ctx) { return services.UserAuth.DeleteToken(ctx, userID); },
       [&, userID](const Context& ctx) { return services.Quotas.DeleteByUser(ctx, userID); },
       [&, userID](const Context& ctx) { return services.AccessControl.DeleteUserPermissions(ctx, AllOrgs, userID); },
+      // Without its stars the user's query history expires.
+      [&, userID](const Context& ctx) {
+        return services.Store.WithDbSession(ctx, [&](db::DBSession& session) {
+          return session.Exec("DELETE FROM query_history_star WHERE user_id = ?", userID).Status();
+        });
+      },
   };
 }
 

@@ -18,9 +18,9 @@ using sqlstore::testkit::InsertRow;
 using testing::ElementsAre;
 using testkit::MainOrgID;
 
-constexpr const char* TablesByUser[] = {"star",        "org_user",  "preferences",
-                                        "team_member", "user_auth", "user_auth_token",
-                                        "quota",       "user_role", "dashboard_acl"};
+constexpr const char* TablesByUser[] = {"star",          "org_user",          "preferences", "team_member",
+                                        "user_auth",     "user_auth_token",   "quota",       "user_role",
+                                        "dashboard_acl", "query_history_star"};
 
 class Dashboards : public dashboards::testkit::IdleDashboards {
  public:
