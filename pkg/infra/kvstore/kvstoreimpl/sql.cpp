@@ -88,7 +88,7 @@ class KVStoreSQL final : public KVStore {
       return outcome;
     };
 
-    const auto write = [&](db::DBSession& session) -> Result<> {
+    return db.WithTransactionalDbSession(ctx, [&](db::DBSession& session) -> Result<> {
       const Result<std::optional<Item>> found = session.Get<Item>(atAddress, orgId, space, key);
       if (!found) {
         entryLog.Debug("error checking kvstore value", "err", found.Err());
@@ -107,14 +107,7 @@ class KVStoreSQL final : public KVStore {
       }
       Item item{0, orgId, std::string(space), std::string(key), std::string(value), now, now};
       return report(session.Insert(item).Status(), "kvstore value inserted", "error inserting kvstore value");
-    };
-    Result<> written = db.WithTransactionalDbSession(ctx, write);
-    // Somebody else may have inserted the entry at the same moment. The second attempt finds it.
-    if (!written && db::CarriedTransaction(ctx) == nullptr &&
-        db.GetDialect().IsUniqueConstraintViolation(written.Err())) {
-      return db.WithTransactionalDbSession(ctx, write);
-    }
-    return written;
+    });
   }
 
  private:
