@@ -217,7 +217,8 @@ TEST_F(Program, ASignalDuringTheStartLeavesNoPluginBehind) {
   const std::string script = "#!/bin/sh\necho \"I am $$.\" >&2\nexec sleep 1000\n";
   MUST(os::ChangePermissions(home.Write("data/plugins/a/run_linux_amd64", script), 0755));
   testkit::Process server(Server({"cfg:plugins.allow_loading_unsigned_plugins=a"}));
-  const auto plugin = regex::Regex::MustCompile(R"(I am (\d+)\.)").Find(server.AwaitOutput("I am "));
+  const std::string output = server.AwaitOutput("I am ");
+  const auto plugin = regex::Regex::MustCompile(R"(I am (\d+)\.)").Find(output);
   Stop(server);
   ASSERT_TRUE(plugin);
   EXPECT_EQ(kill(std::stoi(std::string((*plugin)[1])), 0), -1);
