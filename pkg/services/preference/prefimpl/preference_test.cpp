@@ -4,6 +4,7 @@
 #include "pkg/server/testkit/both_stores.h"
 #include "pkg/services/featuremgmt/testkit/toggles.h"
 #include "pkg/services/preference/prefimpl/store.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::preference {
@@ -125,6 +126,17 @@ TEST_P(PreferencesTest, PatchChangesOnlyWhatIsGiven) {
     EXPECT_EQ(Summary(Stored(Ann)), expected) << body;
     EXPECT_EQ(Stored(Ann).Version, ++version);
   }
+}
+
+TEST_P(PreferencesTest, SimultaneousPatchesAreAllKept) {
+  Save(Ann, "{}");
+  Preference row = Stored(Ann);
+  row.Theme = "light";
+  row.Version++;
+  EXPECT_OK(sqlstore::testkit::Race(
+      store, [&](const Context& inside) { return NewSQLStore(store)->Update(inside, row).Status(); },
+      [&] { return preferences.Patch(ctx, {.UserID = Ann.UserID, .OrgID = Ann.OrgID, .Timezone = "utc"}); }));
+  EXPECT_EQ(Summary(Stored(Ann)), "light|utc||0||null|");
 }
 
 TEST_P(PreferencesTest, ReadsAndChangesRowsOfOlderVersions) {
