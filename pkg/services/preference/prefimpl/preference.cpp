@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "base/tasks/clock.h"
+#include "base/tasks/mutex.h"
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/preference/prefimpl/store.h"
 #include "pkg/setting/cfg.h"
@@ -145,8 +146,13 @@ class PreferenceService final : public Service {
   /// Begins afresh when somebody else has changed the row meanwhile, so that no change is lost.
   Result<> Change(const Context& ctx, const GetPreferenceQuery& owner, const std::function<void(Preference&)>& edit) {
     constexpr int MostAttempts = 100;
+    tasks::Mutex::Guard firstWrite;
     for (int attempt = 0; attempt < MostAttempts; ++attempt) {
       Preference row = TRY(RowToChange(ctx, owner));
+      if (!IsStored(row) && !firstWrite) {
+        firstWrite = TRY(firstWrites.Lock(ctx));
+        continue;
+      }
       edit(row);
       if (!IsStored(row)) {
         return store->Insert(ctx, row).Status();
@@ -162,6 +168,7 @@ class PreferenceService final : public Service {
   const setting::Cfg& cfg;
   const featuremgmt::FeatureToggles& features;
   const tasks::Clock& clock;
+  tasks::Mutex firstWrites;  ///< No index keeps two of them from making a row each.
 };
 
 }  // namespace

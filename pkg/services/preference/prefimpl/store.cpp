@@ -35,7 +35,7 @@ bool HaveOneOwner(const Preference& one, const Preference& other) {
   return one.UserID == other.UserID && one.TeamID == other.TeamID;
 }
 
-/// What the two stores have in common: no index keeps two simultaneous first writes from making a row each, so of an
+/// What the two stores have in common: two servers may each make a first row at the same moment, so of an
 /// owner's rows only the last counts, and changes go to it.
 class ListingStore : public Store {
  public:
