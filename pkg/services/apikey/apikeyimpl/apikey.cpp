@@ -144,7 +144,7 @@ class SQLStore final : public Service {
 class RawSQLStore final : public Service {
  public:
   RawSQLStore(db::DB& db, const setting::Cfg& cfg, const tasks::Clock& clock)
-      : session(db.GetPlainSession()), cfg(cfg), clock(clock) {}
+      : session(db.GetPlainSession()), dialect(db.GetDialect()), cfg(cfg), clock(clock) {}
 
   Result<APIKey> AddAPIKey(const Context& ctx, const AddCommand& command) override {
     APIKey key = TRY(NewRow(command, clock.Now()));
@@ -153,7 +153,9 @@ class RawSQLStore final : public Service {
     }
     const sql::Values values{key.OrgId,   key.Name,    key.Role.String(),    key.Key,      key.Created,
                              key.Updated, key.Expires, key.ServiceAccountId, key.IsRevoked};
-    key.Id = TRY(session.ExecWithReturningId(ctx, InsertSQL, values));
+    // Somebody else may have taken the name since.
+    key.Id = TRY_OR(session.ExecWithReturningId(ctx, InsertSQL, values),
+                    dialect.IsUniqueConstraintViolation(error) ? Error(ErrDuplicate) : error);
     return key;
   }
 
@@ -205,6 +207,7 @@ class RawSQLStore final : public Service {
   }
 
   const sqlstore::session::SessionDB& session;
+  const migrator::Dialect& dialect;
   const setting::Cfg& cfg;
   const tasks::Clock& clock;
 };
