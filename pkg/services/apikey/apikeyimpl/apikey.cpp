@@ -8,7 +8,6 @@
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/sqlstore/session/session.h"
-#include "pkg/services/sqlstore/unique_index.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::apikey {
@@ -40,11 +39,6 @@ Result<APIKey> NewRow(const AddCommand& command, const Time& now) {
     key.Expires = now.Unix() + std::min(command.SecondsToLive, LatestExpiry - now.Unix());
   }
   return key;
-}
-
-/// Whether a key was refused because its name was taken in the meantime.
-bool IsNameTaken(const migrator::Dialect& dialect, const Error& error) {
-  return sqlstore::IsTaken(dialect, error, "name");
 }
 
 Result<Fragment> ListedKeys(const GetApiKeysQuery& query, const setting::Cfg& cfg, const Time& now) {
@@ -88,9 +82,7 @@ class SQLStore final : public Service {
         return ErrDuplicate;
       }
       APIKey key = TRY(NewRow(command, clock.Now()));
-      TRY_OR(session.Insert(key), IsNameTaken(db.GetDialect(), error)
-                                      ? Error(ErrDuplicate)
-                                      : errors::Format("failed to insert token: %w", error));
+      TRY_OR(session.Insert(key), errors::Format("failed to insert token: %w", error));
       return key;
     });
   }
@@ -161,8 +153,9 @@ class RawSQLStore final : public Service {
     }
     const sql::Values values{key.OrgId,   key.Name,    key.Role.String(),    key.Key,      key.Created,
                              key.Updated, key.Expires, key.ServiceAccountId, key.IsRevoked};
+    // Somebody else may have taken the name since.
     key.Id = TRY_OR(session.ExecWithReturningId(ctx, InsertSQL, values),
-                    IsNameTaken(dialect, error) ? Error(ErrDuplicate) : error);
+                    dialect.IsUniqueConstraintViolation(error) ? Error(ErrDuplicate) : error);
     return key;
   }
 

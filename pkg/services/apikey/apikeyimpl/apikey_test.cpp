@@ -63,6 +63,15 @@ TEST_P(APIKeysTest, EachLookUpFindsTheRowAsItWasAdded) {
   EXPECT_FAILS(keys.GetAPIKeyByHash(ctx, ""), ErrInvalid);
 }
 
+TEST_P(APIKeysTest, OfTwoWhoTakeANameAtOnceOneGetsIt) {
+  const auto take = [&](const Context& inside) {
+    APIKey first{.OrgId = 1, .Name = "ci", .Key = "first", .Role = roletype::RoleViewer};
+    first.Created = first.Updated = start;
+    return db::CarriedTransaction(inside)->Insert(first).Status();
+  };
+  EXPECT_FAILS(sqlstore::testkit::Race(store, take, [&] { return Add("ci").Status(); }), ErrDuplicate);
+}
+
 TEST_P(APIKeysTest, AddingChecksTheNameAndTheTimeToLive) {
   MUST(Add("token", {.ServiceAccountID = 7}));
   EXPECT_FAILS(Add("token"), ErrDuplicate);

@@ -1,6 +1,9 @@
 #include "pkg/services/preference/prefimpl/preference.h"
 
+#include <functional>
+
 #include "base/tasks/clock.h"
+#include "base/tasks/mutex.h"
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/preference/prefimpl/store.h"
 #include "pkg/setting/cfg.h"
@@ -107,21 +110,19 @@ class PreferenceService final : public Service {
   }
 
   Result<> Save(const Context& ctx, const SavePreferenceCommand& command) override {
-    Preference row =
-        TRY(RowToChange(ctx, {.OrgID = command.OrgID, .UserID = command.UserID, .TeamID = command.TeamID}));
-    Replace(row, command);
-    if (IsStored(row)) {
-      row.Version++;
-    }
-    return Write(ctx, row);
+    return Change(ctx, {.OrgID = command.OrgID, .UserID = command.UserID, .TeamID = command.TeamID},
+                  [&](Preference& row) {
+                    Replace(row, command);
+                    row.Version += IsStored(row) ? 1 : 0;
+                  });
   }
 
   Result<> Patch(const Context& ctx, const PatchPreferenceCommand& command) override {
-    Preference row =
-        TRY(RowToChange(ctx, {.OrgID = command.OrgID, .UserID = command.UserID, .TeamID = command.TeamID}));
-    Amend(row, command);
-    row.Version++;
-    return Write(ctx, row);
+    return Change(ctx, {.OrgID = command.OrgID, .UserID = command.UserID, .TeamID = command.TeamID},
+                  [&](Preference& row) {
+                    Amend(row, command);
+                    row.Version++;
+                  });
   }
 
   Result<> DeleteByUser(const Context& ctx, int64_t userID) override { return store->DeleteByUser(ctx, userID); }
@@ -142,14 +143,32 @@ class PreferenceService final : public Service {
     return row;
   }
 
-  Result<> Write(const Context& ctx, const Preference& row) {
-    return IsStored(row) ? store->Update(ctx, row) : store->Insert(ctx, row).Status();
+  /// Begins afresh when somebody else has changed the row meanwhile, so that no change is lost.
+  Result<> Change(const Context& ctx, const GetPreferenceQuery& owner, const std::function<void(Preference&)>& edit) {
+    constexpr int MostAttempts = 100;
+    tasks::Mutex::Guard firstWrite;
+    for (int attempt = 0; attempt < MostAttempts; ++attempt) {
+      Preference row = TRY(RowToChange(ctx, owner));
+      if (!IsStored(row) && !firstWrite) {
+        firstWrite = TRY(firstWrites.Lock(ctx));
+        continue;
+      }
+      edit(row);
+      if (!IsStored(row)) {
+        return store->Insert(ctx, row).Status();
+      }
+      if (TRY(store->Update(ctx, row))) {
+        return {};
+      }
+    }
+    return errors::New("the preferences are changing all the time");
   }
 
   const std::unique_ptr<Store> store;
   const setting::Cfg& cfg;
   const featuremgmt::FeatureToggles& features;
   const tasks::Clock& clock;
+  tasks::Mutex firstWrites;  ///< No index keeps two of them from making a row each.
 };
 
 }  // namespace

@@ -1,9 +1,11 @@
 #include "pkg/services/preference/prefimpl/preference.h"
 
 #include "base/json/json.h"
+#include "base/tasks/group.h"
 #include "pkg/server/testkit/both_stores.h"
 #include "pkg/services/featuremgmt/testkit/toggles.h"
 #include "pkg/services/preference/prefimpl/store.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::preference {
@@ -125,6 +127,28 @@ TEST_P(PreferencesTest, PatchChangesOnlyWhatIsGiven) {
     EXPECT_EQ(Summary(Stored(Ann)), expected) << body;
     EXPECT_EQ(Stored(Ann).Version, ++version);
   }
+}
+
+TEST_P(PreferencesTest, SimultaneousFirstPatchesMakeOneRow) {
+  tasks::Group writers;
+  for (const char* body : {R"({"theme":"light"})", R"({"timezone":"utc"})", R"({"weekStart":"monday"})"}) {
+    writers.Start(
+        [&, body](const Context&) { return preferences.Patch(ctx, Request<PatchPreferenceCommand>(Ann, body)); });
+  }
+  EXPECT_OK(writers.Wait());
+  EXPECT_EQ(Summary(Stored(Ann)), "light|utc|monday|0||null|");
+  EXPECT_EQ(CountRows(store, "preferences"), 1);
+}
+
+TEST_P(PreferencesTest, SimultaneousPatchesAreAllKept) {
+  Save(Ann, "{}");
+  Preference row = Stored(Ann);
+  row.Theme = "light";
+  row.Version++;
+  EXPECT_OK(sqlstore::testkit::Race(
+      store, [&](const Context& inside) { return NewSQLStore(store)->Update(inside, row).Status(); },
+      [&] { return preferences.Patch(ctx, {.UserID = Ann.UserID, .OrgID = Ann.OrgID, .Timezone = "utc"}); }));
+  EXPECT_EQ(Summary(Stored(Ann)), "light|utc||0||null|");
 }
 
 TEST_P(PreferencesTest, ReadsAndChangesRowsOfOlderVersions) {

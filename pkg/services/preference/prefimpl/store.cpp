@@ -35,7 +35,7 @@ bool HaveOneOwner(const Preference& one, const Preference& other) {
   return one.UserID == other.UserID && one.TeamID == other.TeamID;
 }
 
-/// What the two stores have in common: no index keeps two simultaneous first writes from making a row each, so of an
+/// What the two stores have in common: two servers may each make a first row at the same moment, so of an
 /// owner's rows only the last counts, and changes go to it.
 class ListingStore : public Store {
  public:
@@ -71,9 +71,10 @@ class SQLStore final : public ListingStore {
     });
   }
 
-  Result<> Update(const Context& ctx, const Preference& preference) override {
-    return db.WithTransactionalDbSession(
-        ctx, [&](DBSession& session) { return session.ID(preference.ID).AllCols().Update(preference).Status(); });
+  Result<bool> Update(const Context& ctx, const Preference& preference) override {
+    return db.FromTransaction(ctx, [&](DBSession& session) -> Result<bool> {
+      return TRY(session.ID(preference.ID).Where("version=?", preference.Version - 1).AllCols().Update(preference)) > 0;
+    });
   }
 
   Result<> DeleteByUser(const Context& ctx, int64_t userID) override {
@@ -107,12 +108,13 @@ class PlainStore final : public ListingStore {
          row.Created, row.Updated, document});
   }
 
-  Result<> Update(const Context& ctx, const Preference& preference) override {
+  Result<bool> Update(const Context& ctx, const Preference& preference) override {
     constexpr std::string_view UpdateSQL =
         "UPDATE preferences SET org_id=:org_id, user_id=:user_id, team_id=:team_id, version=:version, "
         "home_dashboard_id=:home_dashboard_id, timezone=:timezone, week_start=:week_start, theme=:theme, "
-        "created=:created, updated=:updated, json_data=:json_data WHERE id=:id";
-    return session.NamedExec(ctx, UpdateSQL, preference).Status();
+        "created=:created, updated=:updated, json_data=:json_data "
+        "WHERE id=:id AND version=:version-1";
+    return TRY(session.NamedExec(ctx, UpdateSQL, preference)).RowsAffected > 0;
   }
 
   Result<> DeleteByUser(const Context& ctx, int64_t userID) override {

@@ -28,8 +28,8 @@ class Store {
   /// Answers the new id.
   virtual Result<int64_t> Insert(const Context& ctx, const Preference& preference) = 0;
 
-  /// Writes every column of the row with that id.
-  virtual Result<> Update(const Context& ctx, const Preference& preference) = 0;
+  /// Writes every column of the row with that id, if its version is still the one before. Answers whether it was.
+  virtual Result<bool> Update(const Context& ctx, const Preference& preference) = 0;
 
   virtual Result<> DeleteByUser(const Context& ctx, int64_t userID) = 0;
 };
