@@ -208,9 +208,7 @@ response::Response AnnotationsAPI::PostAnnotation(models::ReqContext& c) const {
   if (!translated && command.DashboardId == 0 && !services.Features.IsEnabled(featuremgmt::FlagDashboardsFromStorage)) {
     return response::Error(http::StatusBadRequest, InvalidDashboardUID, translated.Err());
   }
-  if (const Result<bool> allowed = CanCreateAnnotation(c, command.DashboardId); !allowed.Or(false)) {
-    return DashboardGuardianResponse(allowed);
-  }
+  TRY(DashboardGuardianResponse(CanCreateAnnotation(c, command.DashboardId)));
   if (command.Text.empty()) {
     return response::Error(http::StatusBadRequest, SaveFailed, errors::New("text field should not be empty"));
   }
@@ -250,9 +248,7 @@ response::Response AnnotationsAPI::UpdateAnnotation(models::ReqContext& c) const
   const auto command = TRY(request::Bound<UpdateAnnotationsCmd>(c));
   const int64_t id = TRY(request::IDParam(c, ":annotationId"));
   const ItemDTO stored = TRY(FindAnnotationByID(c, id));
-  if (const Result<bool> allowed = CanSaveAnnotation(c, stored); !allowed.Or(false)) {
-    return DashboardGuardianResponse(allowed);
-  }
+  TRY(DashboardGuardianResponse(CanSaveAnnotation(c, stored)));
   TRY_OR(services.Annotations.Update(c.Ctx(), {.Id = id,
                                                .OrgId = c.OrgID,
                                                .UserId = c.UserID,
@@ -268,9 +264,7 @@ response::Response AnnotationsAPI::PatchAnnotation(models::ReqContext& c) const 
   const auto changes = TRY(request::Bound<UpdateAnnotationsCmd>(c));
   const int64_t id = TRY(request::IDParam(c, ":annotationId"));
   const ItemDTO stored = TRY(FindAnnotationByID(c, id));
-  if (const Result<bool> allowed = CanSaveAnnotation(c, stored); !allowed.Or(false)) {
-    return DashboardGuardianResponse(allowed);
-  }
+  TRY(DashboardGuardianResponse(CanSaveAnnotation(c, stored)));
   TRY_OR(services.Annotations.Update(c.Ctx(), {.Id = id,
                                                .OrgId = c.OrgID,
                                                .UserId = c.UserID,
@@ -299,9 +293,7 @@ response::Response AnnotationsAPI::MassDeleteAnnotations(models::ReqContext& c) 
   if (!services.AccessControl.IsDisabled()) {
     const int64_t dashboardID =
         command.AnnotationId != 0 ? TRY(FindAnnotationByID(c, command.AnnotationId)).DashboardId : command.DashboardId;
-    if (const Result<bool> allowed = CanMassDeleteAnnotations(c, dashboardID); !allowed.Or(false)) {
-      return DashboardGuardianResponse(allowed);
-    }
+    TRY(DashboardGuardianResponse(CanMassDeleteAnnotations(c, dashboardID)));
   }
   TRY_OR(services.Annotations.Delete(c.Ctx(), {.OrgId = c.OrgID,
                                                .Id = command.AnnotationId,
@@ -321,9 +313,7 @@ response::Response AnnotationsAPI::GetAnnotationByID(models::ReqContext& c) cons
 response::Response AnnotationsAPI::DeleteAnnotationByID(models::ReqContext& c) const {
   const int64_t id = TRY(request::IDParam(c, ":annotationId"));
   const ItemDTO stored = TRY(FindAnnotationByID(c, id));
-  if (const Result<bool> allowed = CanSaveAnnotation(c, stored); !allowed.Or(false)) {
-    return DashboardGuardianResponse(allowed);
-  }
+  TRY(DashboardGuardianResponse(CanSaveAnnotation(c, stored)));
   TRY_OR(services.Annotations.Delete(c.Ctx(), {.OrgId = c.OrgID, .Id = id}),
          response::For(error, "Failed to delete annotation"));
   return response::Success("Annotation deleted");

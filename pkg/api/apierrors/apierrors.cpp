@@ -34,7 +34,7 @@ response::Response ToDashboardErrorResponse(const Context& ctx, const plugins::S
     return WithStatusWord(http::StatusPreconditionFailed, "plugin-dashboard",
                           text::Format("The dashboard belongs to plugin %s.", plugin ? plugin->Name : owned->PluginId));
   }
-  return response::Error(http::StatusInternalServerError, "Failed to save dashboard", error);
+  return response::For(error, "Failed to save dashboard");
 }
 
 response::Response ToFolderErrorResponse(const Error& error) {

@@ -160,9 +160,7 @@ Result<> DashboardPermissionsAPI::UpdateDashboardAccessControl(const Context& ct
 Response DashboardPermissionsAPI::GetDashboardPermissionList(ReqContext& c) const {
   const models::Dashboard dashboard = TRY(DashboardOfPath(c));
   const auto guardian = services.Guardians.New(c.Ctx(), dashboard.Id, c.OrgID, c.User());
-  if (const Result<bool> mayAdmin = guardian->CanAdmin(); !mayAdmin.Or(false)) {
-    return DashboardGuardianResponse(mayAdmin);
-  }
+  TRY(DashboardGuardianResponse(guardian->CanAdmin()));
   return response::JSON(http::StatusOK, Shown(c, TRY_OR(guardian->GetACLWithoutDuplicates(),
                                                         response::For(error, "Failed to get dashboard permissions"))));
 }
@@ -172,9 +170,7 @@ Response DashboardPermissionsAPI::UpdateDashboardPermissions(ReqContext& c) cons
   TRY(Validate(command.Items));
   const models::Dashboard dashboard = TRY(DashboardOfPath(c));
   const auto guardian = services.Guardians.New(c.Ctx(), dashboard.Id, c.OrgID, c.User());
-  if (const Result<bool> mayAdmin = guardian->CanAdmin(); !mayAdmin.Or(false)) {
-    return DashboardGuardianResponse(mayAdmin);
-  }
+  TRY(DashboardGuardianResponse(guardian->CanAdmin()));
   constexpr std::string_view checkFailed = "Error while checking dashboard permissions";
   const std::vector<DashboardACL> next = TRY(NextEntries(c, *guardian, dashboard.Id, command.Items, checkFailed));
   if (services.AccessControl.IsDisabled()) {

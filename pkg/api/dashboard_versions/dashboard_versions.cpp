@@ -62,11 +62,7 @@ response::OrAnswer<int64_t> DashboardVersionAPI::DashboardID(const ReqContext& c
 }
 
 response::OrAnswer<> DashboardVersionAPI::RequireSaving(const ReqContext& c, int64_t dashboardID) const {
-  const Result<bool> maySave = services.Guardians.New(c.Ctx(), dashboardID, c.OrgID, c.User())->CanSave();
-  if (!maySave.Or(false)) {
-    return DashboardGuardianResponse(maySave);
-  }
-  return {};
+  return DashboardGuardianResponse(services.Guardians.New(c.Ctx(), dashboardID, c.OrgID, c.User())->CanSave());
 }
 
 Response DashboardVersionAPI::GetDashboardVersions(ReqContext& c) const {

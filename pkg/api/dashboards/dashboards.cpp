@@ -139,9 +139,7 @@ Response DashboardAPI::GetDashboard(ReqContext& c) const {
 
 response::OrAnswer<> DashboardAPI::AddPermissions(ReqContext& c, int64_t dashboardID, dtos::DashboardMeta& meta) const {
   const auto guardian = services.Guardians.New(c.Ctx(), dashboardID, c.OrgID, c.User());
-  if (const Result<bool> mayView = guardian->CanView(); !mayView.Or(false)) {
-    return DashboardGuardianResponse(mayView);
-  }
+  TRY(DashboardGuardianResponse(guardian->CanView()));
   meta.CanEdit = guardian->CanEdit().Or(false);
   meta.CanSave = guardian->CanSave().Or(false);
   meta.CanAdmin = guardian->CanAdmin().Or(false);
@@ -210,9 +208,7 @@ Response DashboardAPI::DeleteDashboardByUID(ReqContext& c) const {
   const models::Dashboard dashboard = TRY(GetDashboardHelper(
       c.Ctx(), services.Dashboards, {.Uid = request::Param(c, ":uid"), .OrgId = c.OrgID, .WithoutData = true}));
   const auto guardian = services.Guardians.New(c.Ctx(), dashboard.Id, c.OrgID, c.User());
-  if (const Result<bool> mayDelete = guardian->CanDelete(); !mayDelete.Or(false)) {
-    return DashboardGuardianResponse(mayDelete);
-  }
+  TRY(DashboardGuardianResponse(guardian->CanDelete()));
   const Result<> deleted = services.DB.InTransaction(c.Ctx(), [&](const Context& transaction) -> Result<> {
     // Nobody could reach them without their folder.
     if (dashboard.IsFolder && services.LibraryElements != nullptr) {

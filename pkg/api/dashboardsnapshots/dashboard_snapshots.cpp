@@ -88,8 +88,7 @@ response::Response DashboardSnapshotAPI::CreateDashboardSnapshot(ReqContext& c) 
   }
   command.OrgId = c.OrgID;
   command.UserId = c.UserID;
-  const std::string originalURL = TRY_OR(CreateOriginalDashboardURL(command),
-                                         response::Error(http::StatusInternalServerError, "Invalid app URL", error));
+  const std::string originalURL = TRY_OR(CreateOriginalDashboardURL(command), response::For(error, "Invalid app URL"));
 
   std::string url;
   if (command.External) {
@@ -97,7 +96,7 @@ response::Response DashboardSnapshotAPI::CreateDashboardSnapshot(ReqContext& c) 
       return response::Error(http::StatusForbidden, "External dashboard creation is disabled");
     }
     TRY_OR(CreateExternalDashboardSnapshot(c.Ctx(), command),
-           response::Error(http::StatusInternalServerError, "Failed to create external snapshot", error));
+           response::For(error, "Failed to create external snapshot"));
     url = command.ExternalUrl;
     services.Metrics.ApiDashboardSnapshotExternal.Inc();
   } else {
@@ -111,9 +110,8 @@ response::Response DashboardSnapshotAPI::CreateDashboardSnapshot(ReqContext& c) 
     services.Metrics.ApiDashboardSnapshotCreate.Inc();
   }
 
-  const DashboardSnapshot created =
-      TRY_OR(services.Snapshots.CreateDashboardSnapshot(c.Ctx(), command),
-             response::Error(http::StatusInternalServerError, "Failed to create snapshot", error));
+  const DashboardSnapshot created = TRY_OR(services.Snapshots.CreateDashboardSnapshot(c.Ctx(), command),
+                                           response::For(error, "Failed to create snapshot"));
   return response::JSON(
       http::StatusOK,
       json::Value::Object({{"key", created.Key},
@@ -206,9 +204,8 @@ response::OrAnswer<> DashboardSnapshotAPI::CheckDeletion(const ReqContext& c, co
   }
   // Programs have the id 0 as well.
   const bool isAuthor = !c.IsAnonymous && snapshot.UserId == c.UserID;
-  const bool mayDelete = TRY_OR(canEdit, response::Error(http::StatusInternalServerError,
-                                                         "Error while checking permissions for snapshot", error)) ||
-                         isAuthor;
+  const bool mayDelete =
+      TRY_OR(canEdit, response::For(error, "Error while checking permissions for snapshot")) || isAuthor;
   if (!mayDelete) {
     return response::Error(http::StatusForbidden, "Access denied to this snapshot");
   }
@@ -218,10 +215,10 @@ response::OrAnswer<> DashboardSnapshotAPI::CheckDeletion(const ReqContext& c, co
 response::Response DashboardSnapshotAPI::Delete(const ReqContext& c, const Snapshot& snapshot) const {
   if (snapshot.External) {
     TRY_OR(DeleteExternalDashboardSnapshot(c.Ctx(), snapshot.ExternalDeleteUrl),
-           response::Error(http::StatusInternalServerError, "Failed to delete external dashboard", error));
+           response::For(error, "Failed to delete external dashboard"));
   }
   TRY_OR(services.Snapshots.DeleteDashboardSnapshot(c.Ctx(), snapshot.DeleteKey),
-         response::Error(http::StatusInternalServerError, "Failed to delete dashboard snapshot", error));
+         response::For(error, "Failed to delete dashboard snapshot"));
   return response::JSON(
       http::StatusOK,
       json::Value::Object(
@@ -236,7 +233,7 @@ response::Response DashboardSnapshotAPI::SearchDashboardSnapshots(ReqContext& c)
       TRY_OR(services.Snapshots.SearchDashboardSnapshots(
                  c.Ctx(),
                  {.Name = c.Query("query"), .Limit = limit == 0 ? DefaultLimit : limit, .SignedInUser = &c.User()}),
-             response::Error(http::StatusInternalServerError, "Search failed", error)));
+             response::For(error, "Search failed")));
 }
 
 }  // namespace lumeris::api

@@ -57,7 +57,7 @@ response::NormalResponse LookupFailed(const Error& error, response::NormalRespon
 }
 
 response::NormalResponse LookupFailed(const Error& error, std::string_view message) {
-  return LookupFailed(error, response::Error(http::StatusInternalServerError, message, error));
+  return LookupFailed(error, response::For(error, message));
 }
 
 /// What a plug-in that keeps secrets has to say is shown.

@@ -44,7 +44,7 @@ Response DataSourceAPI::CheckDatasourceHealthWithUID(ReqContext& c) const {
 Response DataSourceAPI::CheckHealthOf(ReqContext& c, const datasources::DataSource& dataSource) const {
   std::optional<backend::PluginContext> context =
       TRY_OR(services.PluginContexts.GetWithDataSource(c.Ctx(), dataSource.Type, c.User(), dataSource),
-             response::Error(http::StatusInternalServerError, "Unable to get datasource model", error));
+             response::For(error, "Unable to get datasource model"));
   if (!context) {
     return response::Error(http::StatusInternalServerError, "Unable to find datasource plugin");
   }

@@ -18,7 +18,6 @@
 namespace lumeris::api {
 namespace {
 
-constexpr int64_t DefaultPerPage = 1000;
 constexpr std::string_view ListingCurrentOrgFailed = "Failed to get users for current organization";
 
 struct UserLookupDTO {
@@ -105,12 +104,9 @@ response::Response OrgMembersAPI::GetOrgUsers(models::ReqContext& c) const {
 }
 
 response::Response OrgMembersAPI::SearchOrgUsersWithPaging(models::ReqContext& c) const {
-  const int64_t perPage = c.QueryInt("perpage");
-  const models::SearchOrgUsersQuery query{.OrgID = c.OrgID,
-                                          .Query = c.Query("query"),
-                                          .Page = std::max<int64_t>(c.QueryInt("page"), 1),
-                                          .Limit = perPage > 0 ? perPage : DefaultPerPage,
-                                          .User = &c.User()};
+  const request::Page page = request::RequestedPage(c);
+  const models::SearchOrgUsersQuery query{
+      .OrgID = c.OrgID, .Query = c.Query("query"), .Page = page.Number, .Limit = page.Size, .User = &c.User()};
   models::SearchOrgUsersQueryResult found =
       TRY_OR(services.SQLStore.SearchOrgUsers(c.Ctx(), query), response::For(error, ListingCurrentOrgFailed));
   Prepare(c, found.OrgUsers);

@@ -12,8 +12,6 @@
 namespace lumeris::api {
 namespace {
 
-constexpr int64_t DefaultPerPage = 1000;
-
 struct UpdateOrgForm {
   std::string Name;
 };
@@ -125,10 +123,9 @@ response::Response OrgsAPI::GetOrgByName(models::ReqContext& c) const {
 }
 
 response::Response OrgsAPI::SearchOrgs(models::ReqContext& c) const {
-  const int64_t perPage = c.QueryInt("perpage");
   const models::SearchOrgsQuery query{.Query = c.Query("query"),
                                       .Name = c.Query("name"),
-                                      .Limit = perPage > 0 ? perPage : DefaultPerPage,
+                                      .Limit = request::RequestedPage(c).Size,
                                       .Page = c.QueryInt("page")};
   return response::JSON(http::StatusOK,
                         TRY_OR(services.Orgs.Search(c.Ctx(), query), response::For(error, "Failed to search orgs")));

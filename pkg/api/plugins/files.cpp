@@ -56,7 +56,7 @@ Response PluginsAPI::GetPluginMarkdown(ReqContext& c) const {
     if (const auto* unknown = content.Err().As<plugins::NotFoundError>()) {
       return response::Error(http::StatusNotFound, unknown->Text());
     }
-    return response::Error(http::StatusInternalServerError, Failed, content.Err());
+    return response::For(content.Err(), Failed);
   }
   if (content->empty()) {
     content =

@@ -90,9 +90,8 @@ Response PluginsAPI::GetPluginList(ReqContext& c) const {
   const auto orgAdmin = accesscontrol::ReqHasRole(roletype::RoleAdmin);
   const bool seesAll = c.HasRole(roletype::RoleAdmin) ||
                        hasAccess(orgAdmin, accesscontrol::EvalAny(datasources::ActionCreate, plugins::ActionInstall));
-  const PluginSettingsByID settings =
-      TRY_OR(PluginSettings(c.Ctx(), services.Plugins, services.Settings, c.OrgID),
-             response::Error(http::StatusInternalServerError, "Failed to get list of plugins", error));
+  const PluginSettingsByID settings = TRY_OR(PluginSettings(c.Ctx(), services.Plugins, services.Settings, c.OrgID),
+                                             response::For(error, "Failed to get list of plugins"));
 
   const Filter filter(c);
   std::vector<PluginPtr> listed = services.Plugins.Plugins(c.Ctx());
@@ -195,7 +194,7 @@ Response PluginsAPI::UpdatePluginSetting(ReqContext& c) const {
                                                          .PluginVersion = std::move(command.PluginVersion),
                                                          .PluginID = pluginID,
                                                          .OrgID = c.OrgID}),
-         response::Error(http::StatusInternalServerError, "Failed to update plugin setting", error));
+         response::For(error, "Failed to update plugin setting"));
   return response::Success("Plugin settings updated");
 }
 
@@ -208,7 +207,7 @@ Response PluginsAPI::GetPluginDashboards(ReqContext& c) const {
   if (const auto* unknown = dashboards.Err().As<plugins::NotFoundError>()) {
     return response::Error(http::StatusNotFound, unknown->Text());
   }
-  return response::Error(http::StatusInternalServerError, "Failed to get plugin dashboards", dashboards.Err());
+  return response::For(dashboards.Err(), "Failed to get plugin dashboards");
 }
 
 Response PluginsAPI::GetPluginErrorsList(ReqContext&) const {
@@ -218,7 +217,7 @@ Response PluginsAPI::GetPluginErrorsList(ReqContext&) const {
 Response PluginsAPI::CheckHealth(ReqContext& c) const {
   std::optional<backend::PluginContext> context =
       TRY_OR(services.Contexts.Get(c.Ctx(), request::Param(c, PluginID), c.User()),
-             response::Error(http::StatusInternalServerError, "Failed to get plugin settings", error));
+             response::For(error, "Failed to get plugin settings"));
   if (!context) {
     return response::Error(http::StatusNotFound, "Plugin not found");
   }

@@ -95,7 +95,7 @@ response::NormalResponse LoadFailed(const Error& error) {
 }
 
 response::NormalResponse SettingsFailed(const Error& error) {
-  return response::Error(http::StatusInternalServerError, "Failed to get plugin settings", error);
+  return response::For(error, "Failed to get plugin settings");
 }
 
 response::NormalResponse PluginNotFound() {

@@ -19,6 +19,17 @@ response::OrAnswer<int64_t> IDParam(const web::Context& c, std::string_view name
   return response::Error(http::StatusBadRequest, message.empty() ? usual : message, id.Err());
 }
 
+Page RequestedPage(const web::Context& c) {
+  Page page;
+  if (const int64_t number = c.QueryInt("page"); number > 0) {
+    page.Number = number;
+  }
+  if (const int64_t size = c.QueryInt("perpage"); size > 0) {
+    page.Size = size;
+  }
+  return page;
+}
+
 response::OrAnswer<> BindInto(models::ReqContext& c, json::Target target, std::string_view message) {
   TRY_OR(web::Bind(c.Req(), target), response::Error(http::StatusBadRequest, message, error));
   return {};

@@ -25,6 +25,13 @@ const std::string& Param(const web::Context& c, std::string_view name);
 /// The same as a decimal number. Without a `message`, ":crewId" is refused with "crewId is invalid".
 response::OrAnswer<int64_t> IDParam(const web::Context& c, std::string_view name, std::string_view message = {});
 
+/// The part of a list that the caller asks for with "page" and "perpage".
+struct Page {
+  int64_t Number = 1;
+  int64_t Size = 1000;
+};
+Page RequestedPage(const web::Context& c);
+
 /// Reads the JSON body over what `target` holds, and validates it, as `web::Bind` does.
 response::OrAnswer<> BindInto(models::ReqContext& c, json::Target target, std::string_view message = BadRequestData);
 

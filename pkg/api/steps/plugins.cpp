@@ -30,8 +30,7 @@ response::NormalResponse HealthResponse(const backend::CheckHealthResult& result
   if (!result.JSONDetails.empty()) {
     const Result<> read = json::Unmarshal(result.JSONDetails, answer.Details);
     if (!read) {
-      return response::Error(http::StatusInternalServerError,
-                             "Failed to unmarshal detailed response from backend plugin", read.Err());
+      return response::For(read.Err(), "Failed to unmarshal detailed response from backend plugin");
     }
   }
   return response::JSON(result.Status == backend::HealthStatus::Ok ? http::StatusOK : statusWhenUnwell, answer);

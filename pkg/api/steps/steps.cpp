@@ -49,11 +49,12 @@ response::OrAnswer<models::Dashboard> GetDashboardHelper(const Context& ctx, das
                 response::Error(http::StatusNotFound, "Dashboard not found", error));
 }
 
-response::NormalResponse DashboardGuardianResponse(const Result<bool>& answer) {
-  if (!answer.Ok()) {
-    return response::Error(http::StatusInternalServerError, "Error while checking dashboard permissions", answer.Err());
+response::OrAnswer<> DashboardGuardianResponse(const Result<bool>& answer) {
+  const bool isAllowed = TRY_OR(answer, response::For(error, "Error while checking dashboard permissions"));
+  if (!isAllowed) {
+    return response::Error(http::StatusForbidden, "Access denied to this dashboard");
   }
-  return response::Error(http::StatusForbidden, "Access denied to this dashboard");
+  return {};
 }
 
 }  // namespace lumeris::api

@@ -52,7 +52,7 @@ std::string GetUserLogin(const Context& ctx, user::Service& users, int64_t userI
 response::OrAnswer<models::Dashboard> GetDashboardHelper(const Context& ctx, dashboards::DashboardService& dashboards,
                                                          const models::GetDashboardQuery& query);
 
-/// The answer after a guardian said no, or failed.
-response::NormalResponse DashboardGuardianResponse(const Result<bool>& answer);
+/// Ends the request when a guardian said no, or failed.
+response::OrAnswer<> DashboardGuardianResponse(const Result<bool>& answer);
 
 }  // namespace lumeris::api

@@ -1,7 +1,5 @@
 #include "pkg/api/team/team.h"
 
-#include <algorithm>
-
 #include "pkg/api/dtos/gravatar.h"
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"
@@ -22,7 +20,6 @@ using models::ReqContext;
 using response::Response;
 
 constexpr std::string_view TeamIDPrefix = "teams:id:";
-constexpr int64_t DefaultPerPage = 1000;
 
 struct CreateTeamAnswer {
   int64_t TeamId = 0;
@@ -119,11 +116,11 @@ int64_t TeamAPI::UserIDFilter(const ReqContext& c) const {
 }
 
 Response TeamAPI::SearchTeams(ReqContext& c) const {
-  const int64_t perPage = c.QueryInt("perpage");
+  const request::Page page = request::RequestedPage(c);
   const models::SearchTeamsQuery query{.Query = c.Query("query"),
                                        .Name = c.Query("name"),
-                                       .Limit = perPage > 0 ? perPage : DefaultPerPage,
-                                       .Page = std::max<int64_t>(c.QueryInt("page"), 1),
+                                       .Limit = page.Size,
+                                       .Page = page.Number,
                                        .OrgId = c.OrgID,
                                        .UserIdFilter = UserIDFilter(c),
                                        .SignedInUser = &c.User(),

@@ -164,7 +164,7 @@ response::OrAnswer<> UserAPI::RefuseExternalUser(const Context& ctx, int64_t use
     return response::Error(http::StatusForbidden, "User info cannot be updated for external Users");
   }
   if (!link.Is(user::ErrUserNotFound)) {
-    return response::Error(http::StatusInternalServerError, "Failed to validate User", link.Err());
+    return response::For(link.Err(), "Failed to validate User");
   }
   return {};
 }

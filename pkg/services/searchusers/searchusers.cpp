@@ -1,20 +1,15 @@
 #include "pkg/services/searchusers/searchusers.h"
 
 #include "pkg/api/dtos/gravatar.h"
+#include "pkg/api/request/request.h"
 #include "pkg/models/auth_module_label.h"
-#include "pkg/models/req_context.h"
 #include "pkg/services/user/filter.h"
 #include "pkg/services/user/user.h"
 
 namespace lumeris::searchusers {
 namespace {
 
-constexpr int64_t DefaultPageSize = 1000;
 constexpr std::string_view SearchFailed = "Failed to fetch users";
-
-int64_t PositiveOr(int64_t number, int64_t fallback) {
-  return number > 0 ? number : fallback;
-}
 
 }  // namespace
 
@@ -31,11 +26,12 @@ response::Response OSSService::SearchUsersWithPaging(models::ReqContext& c) cons
 }
 
 Result<models::SearchUserQueryResult> OSSService::Search(models::ReqContext& c) const {
+  const request::Page page = request::RequestedPage(c);
   models::SearchUsersQuery query{
       .SignedInUser = &c.User(),
       .Query = c.Query("query"),
-      .Page = PositiveOr(c.QueryInt("page"), 1),
-      .Limit = PositiveOr(c.QueryInt("perpage"), DefaultPageSize),
+      .Page = page.Number,
+      .Limit = page.Size,
   };
   for (const auto& [name, handler] : filters.GetFilterList()) {
     if (auto filter = filters.GetFilter(name, c.QueryStrings(name))) {

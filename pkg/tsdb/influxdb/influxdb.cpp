@@ -18,7 +18,7 @@ using models::DatasourceInfo;
 
 constexpr const char* HealthCheckRefID = "healthcheck";
 
-Result<std::shared_ptr<DatasourceInfo>> NewInstance(const httpclient::Provider& clients,
+Result<std::shared_ptr<DatasourceInfo>> NewInstance(const httpclient::Provider& clients, const Context& /*ctx*/,
                                                     const backend::DataSourceInstanceSettings& settings) {
   auto info = std::make_shared<DatasourceInfo>();
   info->HTTPClient = TRY(clients.New(TRY(settings.HTTPClientOptions())));
@@ -42,12 +42,6 @@ Result<std::shared_ptr<DatasourceInfo>> NewInstance(const httpclient::Provider& 
   return info;
 }
 
-backend::datasource::InstanceFactoryFunc<DatasourceInfo> NewInstanceSettings(const httpclient::Provider& clients) {
-  return [&clients](const Context&, const backend::DataSourceInstanceSettings& settings) {
-    return NewInstance(clients, settings);
-  };
-}
-
 /// Some users turn a query into a comment to switch it off.
 bool HasStatement(std::string_view text) {
   static const auto nothing = regex::Regex::MustCompile(R"(([\s;]|--[^\n]*|/\*([^*]|\*+[^*/])*\*+/)*)");
@@ -59,7 +53,7 @@ bool HasStatement(std::string_view text) {
 Service::Service(const httpclient::Provider& clients, const tasks::Clock& clock)
     : clock(clock),
       glog(log::New("tsdb.influxdb")),
-      im(backend::datasource::NewInstanceManager<DatasourceInfo>(NewInstanceSettings(clients))) {}
+      im(backend::datasource::NewInstanceManager<DatasourceInfo>(std::bind_front(NewInstance, std::cref(clients)))) {}
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
   glog.Debug("Received a query request", "numQueries", request.Queries.size());

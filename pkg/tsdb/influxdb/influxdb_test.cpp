@@ -1,6 +1,6 @@
 #include "pkg/tsdb/influxdb/influxdb.h"
 
-#include "base/http/testkit/test_server.h"
+#include "base/http/testkit/peer.h"
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
@@ -55,29 +55,6 @@ class Influxd {
                                             {"INFLUXDB_HTTP_BIND_ADDRESS", URL.substr(7)},
                                             {"INFLUXDB_REPORTING_DISABLED", "true"},
                                             {"INFLUXDB_MONITOR_STORE_ENABLED", "false"}}}};
-};
-
-/// Plays a server: remembers what it is asked and gives every request the same answer.
-class Peer {
- public:
-  std::string Address() const { return server.Address(); }
-
-  int Status = 200;
-  std::string Body = R"({"results": []})";
-
-  /// The last request.
-  http::Request Asked;
-  std::string AskedBody;
-
- private:
-  void Serve(http::ResponseWriter& writer, http::Request& request) {
-    Asked = request;
-    AskedBody = request.Body ? MUST(io::ReadAll(*request.Body)) : "";
-    writer.WriteHeader(Status);
-    writer.Write(Body).Ignore();
-  }
-
-  const http::testkit::TestServer server{std::bind_front(&Peer::Serve, this)};
 };
 
 backend::DataQuery NewQuery(std::string refID, std::string json) {
@@ -196,7 +173,7 @@ class ScriptedInfluxDB : public InfluxDB {
  protected:
   ScriptedInfluxDB() { settings.URL = "http://" + peer.Address(); }
 
-  Peer peer;
+  http::testkit::Peer peer{R"({"results": []})"};
 };
 
 TEST_F(ScriptedInfluxDB, QueriesTravelTogether) {
@@ -329,7 +306,7 @@ TEST_F(Flux, HealthIsTheNumberOfBuckets) {
 }
 
 TEST_F(RealInfluxDB, AnswersThroughTheWholeServer) {
-  Peer peer;
+  http::testkit::Peer peer{R"({"results": []})"};
   peer.Body = Buckets;
   testkit::Console console;
   testkit::Caller admin = console.As(console.Admin());

@@ -69,9 +69,7 @@ Service::Service(const setting::Cfg& cfg)
     : rowLimit(cfg.DataProxyRowLimit),
       logger(log::New("tsdb.mssql")),
       im(backend::datasource::NewInstanceManager<sqleng::DataSourceHandler>(
-          [this](const Context&, const backend::DataSourceInstanceSettings& settings) {
-            return NewInstance(settings);
-          })) {}
+          std::bind_front(&Service::NewInstance, this))) {}
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
   const std::shared_ptr<sqleng::DataSourceHandler> handler = TRY(im.Get(ctx, request.PluginContext));
@@ -79,7 +77,7 @@ Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const 
 }
 
 Result<std::shared_ptr<sqleng::DataSourceHandler>> Service::NewInstance(
-    const backend::DataSourceInstanceSettings& settings) const {
+    const Context& /*ctx*/, const backend::DataSourceInstanceSettings& settings) const {
   sqleng::DataSourceInfo info = TRY(sqleng::ReadDataSourceInfo(settings));
   std::string connection = TRY(GenerateConnectionString(info, logger));
   if (setting::Process().Env == setting::Dev) {

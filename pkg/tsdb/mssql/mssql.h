@@ -18,7 +18,7 @@ class Service final : public backend::QueryDataHandler {
 
  private:
   Result<std::shared_ptr<sqleng::DataSourceHandler>> NewInstance(
-      const backend::DataSourceInstanceSettings& settings) const;
+      const Context& ctx, const backend::DataSourceInstanceSettings& settings) const;
 
   const int64_t rowLimit;
   const log::Logger logger;

@@ -94,9 +94,7 @@ Service::Service(const setting::Cfg& cfg, const httpclient::Provider& clients)
       clients(clients),
       logger(log::New("tsdb.mysql")),
       im(backend::datasource::NewInstanceManager<sqleng::DataSourceHandler>(
-          [this](const Context&, const backend::DataSourceInstanceSettings& settings) {
-            return NewInstance(settings);
-          })) {}
+          std::bind_front(&Service::NewInstance, this))) {}
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
   const std::shared_ptr<sqleng::DataSourceHandler> handler = TRY(im.Get(ctx, request.PluginContext));
@@ -114,7 +112,7 @@ Result<std::string> Service::RegisterTLS(const backend::DataSourceInstanceSettin
 }
 
 Result<std::shared_ptr<sqleng::DataSourceHandler>> Service::NewInstance(
-    const backend::DataSourceInstanceSettings& settings) const {
+    const Context& /*ctx*/, const backend::DataSourceInstanceSettings& settings) const {
   sqleng::DataSourceInfo info = TRY(sqleng::ReadDataSourceInfo(settings));
   const std::string tls = TRY(RegisterTLS(settings));
   if (setting::Process().Env == setting::Dev) {

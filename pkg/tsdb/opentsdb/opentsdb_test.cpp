@@ -1,6 +1,6 @@
 #include "pkg/tsdb/opentsdb/opentsdb.h"
 
-#include "base/http/testkit/test_server.h"
+#include "base/http/testkit/peer.h"
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "pkg/infra/httpclient/provider.h"
@@ -14,28 +14,6 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Pair;
-
-/// Plays a server: remembers the last request, and gives every one the same answer.
-class Peer {
- public:
-  std::string URL() const { return server.URL(); }
-
-  int Status = 200;
-  std::string Answer = "[]";
-
-  http::Request Asked;
-  std::string AskedBody;
-
- private:
-  void Serve(http::ResponseWriter& writer, http::Request& request) {
-    Asked = request;
-    AskedBody = MUST(io::ReadAll(*request.Body));
-    writer.WriteHeader(Status);
-    writer.Write(Answer).Ignore();
-  }
-
-  const http::testkit::TestServer server{std::bind_front(&Peer::Serve, this)};
-};
 
 class OpenTSDB : public testing::Test {
  protected:
@@ -53,7 +31,7 @@ class OpenTSDB : public testing::Test {
         .Responses;
   }
 
-  Peer peer;
+  http::testkit::Peer peer{"[]"};
   backend::DataSourceInstanceSettings settings{.URL = peer.URL(), .JSONData = "{}", .Updated = Time::FromUnix(0)};
   const std::unique_ptr<httpclient::Provider> clients = httpclient::NewProvider();
   Service service{*clients};
@@ -97,7 +75,7 @@ TEST_F(OpenTSDB, AMetricSaysWhatTheQuerySays) {
 }
 
 TEST_F(OpenTSDB, SeriesAreSortedByTimeAndHaveGaps) {
-  peer.Answer = R"([{"metric": "cpu", "tags": {"host": "a"}, "aggregateTags": [],
+  peer.Body = R"([{"metric": "cpu", "tags": {"host": "a"}, "aggregateTags": [],
                      "dps": {"10000000000": 4, "999999999": 1.5, "-1": 0, "1000000000": null}},
                     {"metric": "mem", "dps": {}}])";
   const backend::Responses responses = MUST(Ask({Query("B", "{}"), Query("A", "{}")}));
@@ -129,14 +107,14 @@ TEST_F(OpenTSDB, AnyFailureFailsTheRequest) {
   };
   for (const auto& [status, answer, error] : cases) {
     peer.Status = status;
-    peer.Answer = answer;
+    peer.Body = answer;
     EXPECT_FAILS(Ask({Query("A", "{}")}), error) << answer;
   }
   EXPECT_EQ(log.Find("Failed to unmarshal opentsdb timestamp").at(0).at("timestamp"), "1.5");
 }
 
 TEST_F(OpenTSDB, AnswersThroughTheWholeServer) {
-  peer.Answer = R"([{"metric": "cpu", "tags": {"host": "a"}, "dps": {"20": 2, "100": 3, "3": 1}}])";
+  peer.Body = R"([{"metric": "cpu", "tags": {"host": "a"}, "dps": {"20": 2, "100": 3, "3": 1}}])";
   testkit::Console console;
   testkit::Caller admin = console.As(console.Admin());
   ASSERT_THAT(admin.Post("/api/datasources", text::Format(R"({"name": "o", "uid": "o", "type": "opentsdb",

@@ -79,9 +79,7 @@ Service::Service(const setting::Cfg& cfg)
       logger(log::New("tsdb.postgres")),
       tlsManager(cfg.DataPath, logger),
       im(backend::datasource::NewInstanceManager<sqleng::DataSourceHandler>(
-          [this](const Context&, const backend::DataSourceInstanceSettings& settings) {
-            return NewInstance(settings);
-          })) {}
+          std::bind_front(&Service::NewInstance, this))) {}
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
   const std::shared_ptr<sqleng::DataSourceHandler> handler = TRY(im.Get(ctx, request.PluginContext));
@@ -114,7 +112,7 @@ Result<std::string> Service::GenerateConnectionString(const sqleng::DataSourceIn
 }
 
 Result<std::shared_ptr<sqleng::DataSourceHandler>> Service::NewInstance(
-    const backend::DataSourceInstanceSettings& settings) {
+    const Context& /*ctx*/, const backend::DataSourceInstanceSettings& settings) {
   logger.Debug("Creating Postgres query endpoint");
   sqleng::DataSourceInfo info = TRY(sqleng::ReadDataSourceInfo(settings));
   std::string connection = TRY(GenerateConnectionString(info));

@@ -21,7 +21,8 @@ class Service final : public backend::QueryDataHandler {
   Result<std::string> GenerateConnectionString(const sqleng::DataSourceInfo& info);
 
  private:
-  Result<std::shared_ptr<sqleng::DataSourceHandler>> NewInstance(const backend::DataSourceInstanceSettings& settings);
+  Result<std::shared_ptr<sqleng::DataSourceHandler>> NewInstance(const Context& ctx,
+                                                                 const backend::DataSourceInstanceSettings& settings);
 
   const int64_t rowLimit;
   const log::Logger logger;

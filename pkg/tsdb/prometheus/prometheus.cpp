@@ -37,17 +37,14 @@ Service::Service(const httpclient::Provider& httpClients, const setting::Cfg& cf
       tracer(tracer),
       clock(clock),
       logger(log::New("tsdb.prometheus")),
-      instances(backend::datasource::NewInstanceManager<Instance>(
-          [this](const Context& /*ctx*/, const backend::DataSourceInstanceSettings& settings) {
-            return NewInstance(settings);
-          })) {
+      instances(backend::datasource::NewInstanceManager<Instance>(std::bind_front(&Service::NewInstance, this))) {
   logger.Debug("initializing");
 }
 
 Service::~Service() = default;
 
 Result<std::shared_ptr<Service::Instance>> Service::NewInstance(
-    const backend::DataSourceInstanceSettings& settings) const {
+    const Context& /*ctx*/, const backend::DataSourceInstanceSettings& settings) const {
   backend::httpclient::Options options = TRY_OR(buffered::CreateTransportOptions(cfg, logger, settings),
                                                 errors::Format("error creating transport options: %v", error));
   const http::Client httpClient =

@@ -45,7 +45,8 @@ class Service final : public backend::QueryDataHandler, public backend::CallReso
  private:
   struct Instance;
 
-  Result<std::shared_ptr<Instance>> NewInstance(const backend::DataSourceInstanceSettings& settings) const;
+  Result<std::shared_ptr<Instance>> NewInstance(const Context& ctx,
+                                                const backend::DataSourceInstanceSettings& settings) const;
 
   /// The buffered way's answer. Whether the streaming one's is the same comes out later.
   Result<backend::QueryDataResponse> QueryBothWays(const Context& ctx, const Instance& instance,

@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "base/http/testkit/test_server.h"
+#include "base/http/testkit/peer.h"
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
@@ -25,28 +25,6 @@ using testing::IsEmpty;
 using testing::Pair;
 
 constexpr std::string_view NoData = R"({"status": "success"})";
-
-/// Plays the log database: remembers what it is asked and answers with the given text.
-class Peer {
- public:
-  std::string URL() const { return server.URL(); }
-
-  int Status = 200;
-  std::string Body{NoData};
-
-  std::vector<std::string> Targets;
-  http::Header Header;  ///< Of the last request.
-
- private:
-  void Serve(http::ResponseWriter& writer, http::Request& request) {
-    Targets.push_back(request.RequestURI);
-    Header = request.Header;
-    writer.WriteHeader(Status);
-    writer.Write(Body).Ignore();
-  }
-
-  const http::testkit::TestServer server{std::bind_front(&Peer::Serve, this)};
-};
 
 class Sender final : public backend::CallResourceResponseSender {
  public:
@@ -93,7 +71,7 @@ class ZephrinLog : public testing::Test {
                                 sender);
   }
 
-  Peer peer;
+  http::testkit::Peer peer{std::string(NoData)};
   std::string path;
   int64_t updated = 1;
   std::map<std::string, std::string> headers;
@@ -120,14 +98,14 @@ TEST_F(ZephrinLog, SendsWhatTheQuerySays) {
     ++updated;
     EXPECT_EQ(MUST(MUST(Ask({Query("A", model)})).MarshalJSON()), R"({"results":{"A":{"frames":[]}}})") << model;
     EXPECT_THAT(peer.Targets, ElementsAre(target)) << model;
-    EXPECT_FALSE(peer.Header.Has("X-Query-Tags"));
+    EXPECT_FALSE(peer.Asked.Header.Has("X-Query-Tags"));
   }
 
   headers = {{"x-id-token", "id"}, {"FromAlert", "true"}};
   MUST(Ask({Query("A", R"({"expr": "x", "volumeQuery": true})")}));
-  EXPECT_EQ(peer.Header.Get("X-Query-Tags"), "Source=logvolhist");
-  EXPECT_EQ(peer.Header.Get("X-ID-Token"), "id");
-  EXPECT_EQ(peer.Header.Get("FromAlert"), "true");
+  EXPECT_EQ(peer.Asked.Header.Get("X-Query-Tags"), "Source=logvolhist");
+  EXPECT_EQ(peer.Asked.Header.Get("X-ID-Token"), "id");
+  EXPECT_EQ(peer.Asked.Header.Get("FromAlert"), "true");
 
   const tracing::testkit::RecordedSpan span = tracer.Ended().at(1);
   EXPECT_EQ(span.Name, "alerting.zephrinlog");
@@ -244,10 +222,10 @@ TEST_F(ZephrinLog, ResourceCallsReachOnlyLookUps) {
     EXPECT_EQ(sender.Sent[0].Body, "any [text");
     EXPECT_THAT(sender.Sent[0].Headers, ElementsAre(Pair("content-type", ElementsAre("application/json"))));
   }
-  EXPECT_EQ(peer.Header.Get("X-ID-Token"), "id");
-  EXPECT_EQ(peer.Header.Get("Authorization"), "Bearer x");
-  EXPECT_FALSE(peer.Header.Has("Cookie"));
-  EXPECT_FALSE(peer.Header.Has("X-Other"));
+  EXPECT_EQ(peer.Asked.Header.Get("X-ID-Token"), "id");
+  EXPECT_EQ(peer.Asked.Header.Get("Authorization"), "Bearer x");
+  EXPECT_FALSE(peer.Asked.Header.Has("Cookie"));
+  EXPECT_FALSE(peer.Asked.Header.Has("X-Other"));
 
   for (const std::string url : {"labels", "query?query=x", "/labels?", "label/../../x", "label/%2e%2E/%2e./x",
                                 "label/a%2f..%2f..%2fx", "label/./x", "label/.."}) {
@@ -290,7 +268,7 @@ TEST(ZephrinLogOnTheServer, AnswersQueriesAndLookUps) {
   const std::filesystem::path plugins = root / "app/plugins/datasource";
   std::filesystem::rename(plugins / "zephrinlog", plugins / "logs");
 
-  Peer peer;
+  http::testkit::Peer peer{std::string(NoData)};
   testkit::Console console("[server]\nstatic_root_path = " + root.string());
   testkit::Caller admin = console.As(console.Admin());
   ASSERT_THAT(admin.Post("/api/datasources", text::Format(R"({"name": "logs", "uid": "logs", "type": "zephrinlog",

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
-#include <unordered_map>
 
 #include "base/text/numbers.h"
+#include "pkg/util/converter/columns.h"
 #include "pkg/util/converter/tokens.h"
 #include "plugin-sdk/data/frame_meta.h"
 
@@ -13,11 +12,6 @@ namespace lumeris::converter {
 namespace {
 
 using backend::DataResponse;
-
-/// Series that share no instants make a frame of mostly empty cells, and so do label sets without common names. A small
-/// answer must not take all memory that way.
-constexpr size_t MostEmptyCells = 20'000'000;
-constexpr errors::Named ErrTooSparse{"the answer is too sparse for one frame"};
 
 data::RawMessage LabelsToRawJson(const data::Labels& labels) {
   return data::RawMessage(labels.MarshalJSON());
@@ -229,94 +223,21 @@ DataResponse ReadMatrixOrVectorMulti(json::Reader& reader, std::string_view resu
   return response;
 }
 
-/// Gathers the samples of all series. The columns are made at the end, when the rows are known.
-class WideSeries {
- public:
-  data::Labels& BeginSeries() {
-    nextRow = 0;
-    return series.emplace_back().Labels;
-  }
-
-  void AddValuePairToFrame(const Sample& sample) {
-    series.back().Cells.push_back({RowOf(sample.At.UnixMilli()), sample.Value});
-    ++cellCount;
-  }
-
-  /// Rows in order of time.
-  Result<data::FramePtr> ToFrame(std::string_view resultType) {
-    const size_t rowCount = instants.size();
-    if (series.size() * rowCount > cellCount + MostEmptyCells) {
-      return ErrTooSparse;
-    }
-    std::vector<size_t> order(rowCount);
-    std::iota(order.begin(), order.end(), size_t{0});
-    std::ranges::sort(order, {}, [this](size_t row) { return instants[row]; });
-
-    const data::FieldPtr times = data::NewField<Time>("Time");
-    times->Reserve(static_cast<int64_t>(rowCount));
-    std::vector<int64_t> places(rowCount);
-    for (const size_t row : order) {
-      places[row] = times->Len();
-      times->Push(Time::FromUnixMilli(instants[row]).UTC());
-    }
-
-    std::vector<data::FieldPtr> fields{times};
-    for (Series& one : series) {
-      const data::FieldPtr values = data::NewField<data::Optional<double>>("Value", std::move(one.Labels));
-      values->Extend(times->Len());
-      auto& cells = values->As<data::Optional<double>>();
-      for (const auto& [row, value] : std::exchange(one.Cells, {})) {
-        cells.Put(places[row], value);
-      }
-      fields.push_back(values);
-    }
-    return FrameOf(std::move(fields), MetaOf(resultType, data::FrameTypeTimeSeriesWide));
-  }
-
- private:
-  struct Cell {
-    size_t Row;
-    double Value;
-  };
-  struct Series {
-    data::Labels Labels;
-    std::vector<Cell> Cells;
-  };
-
-  size_t RowOf(int64_t instant) {
-    // Most series have the instants of the one before, in the same order.
-    if (nextRow >= instants.size() || instants[nextRow] != instant) {
-      const auto [row, isNew] = rows.try_emplace(instant, instants.size());
-      if (isNew) {
-        instants.push_back(instant);
-      }
-      nextRow = row->second;
-    }
-    return nextRow++;
-  }
-
-  std::vector<Series> series;
-  size_t cellCount = 0;
-  std::vector<int64_t> instants;  // By row, in milliseconds.
-  std::unordered_map<int64_t, size_t> rows;
-  size_t nextRow = 0;
-};
-
 DataResponse ReadMatrixOrVectorWide(json::Reader& reader, std::string_view resultType) {
   DataResponse response = ResponseOf({});
   WideSeries wide;
   ForEachItem(reader, [&] {
     data::Labels& labels = wide.BeginSeries();
-    const auto take = [&](const Sample& sample) { wide.AddValuePairToFrame(sample); };
+    const auto take = [&](const Sample& sample) { wide.AddValuePairToFrame(sample.At, sample.Value); };
     if (data::FramePtr heatmap = ReadSeries(reader, labels, response.Error, take)) {
       response.Frames->push_back(std::move(heatmap));
     }
   });
   if (response.Frames->empty()) {
-    if (Result<data::FramePtr> frame = wide.ToFrame(resultType)) {
-      response.Frames->push_back(std::move(*frame));
+    if (Result<std::vector<data::FieldPtr>> fields = wide.ToFields()) {
+      response.Frames->push_back(FrameOf(std::move(*fields), MetaOf(resultType, data::FrameTypeTimeSeriesWide)));
     } else {
-      reader.Fail(frame.Err());
+      reader.Fail(fields.Err());
     }
   }
   return response;
@@ -378,53 +299,6 @@ DataResponse ReadStream(json::Reader& reader) {
   });
   return ResponseOf({FrameOf({labels, times, lines, timeTexts}, {})});
 }
-
-/// Gathers rows of texts by name. The columns are made at the end, in order of their first appearance; where a row has
-/// no text, they are empty.
-class TextColumns {
- public:
-  /// Into the present row.
-  void Put(std::string_view name, std::string text) {
-    const auto [index, isNew] = indexes.try_emplace(std::string(name), columns.size());
-    if (isNew) {
-      columns.emplace_back().Name = name;
-    }
-    columns[index->second].Cells.push_back({rowCount, std::move(text)});
-    ++cellCount;
-  }
-
-  void EndRow() { ++rowCount; }
-
-  Result<> AddTo(data::Frame& frame) {
-    if (columns.size() * rowCount > cellCount + MostEmptyCells) {
-      return ErrTooSparse;
-    }
-    for (Column& column : columns) {
-      const data::FieldPtr texts = data::NewField<std::string>(std::move(column.Name));
-      texts->Extend(static_cast<int64_t>(rowCount));
-      for (Cell& cell : column.Cells) {
-        texts->Put(static_cast<int64_t>(cell.Row), std::move(cell.Text));
-      }
-      frame.Fields.push_back(texts);
-    }
-    return {};
-  }
-
- private:
-  struct Cell {
-    size_t Row;
-    std::string Text;
-  };
-  struct Column {
-    std::string Name;
-    std::vector<Cell> Cells;
-  };
-
-  std::unordered_map<std::string, size_t> indexes;
-  std::vector<Column> columns;
-  size_t cellCount = 0;
-  size_t rowCount = 0;
-};
 
 /// A number as it is printed, whatever its notation in the answer.
 std::string TextOf(const json::Value& value) {

@@ -18,8 +18,6 @@ namespace {
 using models::ReqContext;
 using response::Response;
 
-constexpr int64_t DefaultPerPage = 1000;
-
 constexpr std::string_view RetrievalFailed = "Failed to retrieve service account";
 constexpr std::string_view CreationFailed = "Failed to create service account";
 
@@ -45,11 +43,9 @@ response::OrAnswer<> CheckRole(const ReqContext& c, const std::optional<roletype
 }
 
 SearchServiceAccountsQuery SearchOf(const ReqContext& c) {
-  const int64_t perPage = c.QueryInt("perpage");
-  SearchServiceAccountsQuery query{.OrgID = c.OrgID,
-                                   .Query = c.Query("query"),
-                                   .Page = std::max<int64_t>(c.QueryInt("page"), 1),
-                                   .PerPage = perPage > 0 ? perPage : DefaultPerPage};
+  const request::Page page = request::RequestedPage(c);
+  SearchServiceAccountsQuery query{
+      .OrgID = c.OrgID, .Query = c.Query("query"), .Page = page.Number, .PerPage = page.Size};
   if (c.QueryBool("disabled")) {
     query.Filter = FilterOnlyDisabled;
   } else if (c.QueryBool("expiredTokens")) {
