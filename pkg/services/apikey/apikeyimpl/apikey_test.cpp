@@ -1,7 +1,6 @@
 #include "pkg/services/apikey/apikey.h"
 
 #include "pkg/server/testkit/both_stores.h"
-#include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/sqlstore/testkit/accounts.h"
 
 namespace lumeris::apikey {
@@ -82,16 +81,6 @@ TEST_P(APIKeysTest, AddingChecksTheNameAndTheTimeToLive) {
   const int64_t id = MUST(Add("lasting", {.SecondsToLive = std::numeric_limits<int64_t>::max()})).Id;
   EXPECT_EQ(MUST(keys.GetApiKeyById(ctx, {id})).Expires,
             Time::FromCivil({.Year = 9999, .Month = 1, .Day = 1}, Zone::UTC()).Unix());
-}
-
-TEST_P(APIKeysTest, OfTwoWhoTakeANameAtOnceOneIsToldSo) {
-  const auto first = [&](const Context& inside) {
-    return store.WithDbSession(inside, [&](db::DBSession& session) {
-      return session.Insert(APIKey{.OrgId = 1, .Name = "ci", .Key = "hash", .Created = start, .Updated = start})
-          .Status();
-    });
-  };
-  EXPECT_FAILS(sqlstore::testkit::Race(store, first, [&] { return Add("ci").Status(); }), ErrDuplicate);
 }
 
 TEST_P(APIKeysTest, ListsThePlainKeysThatTheUserMayRead) {

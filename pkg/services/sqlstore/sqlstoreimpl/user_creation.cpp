@@ -65,9 +65,7 @@ Result<user::User> SQLStore::InsertUser(DBSession& session, user::CreateUserComm
 
   const Time now = clock.Now();
   user::User account = NewUser(command, orgID, now);
-  // Somebody else may have taken the names since.
-  TRY_OR(session.Insert(account),
-         dialect->IsUniqueConstraintViolation(error) ? Error(user::ErrUserAlreadyExists) : error);
+  TRY(session.Insert(account));
   session.PublishAfterCommit(events::UserCreated{
       .Timestamp = now, .Id = account.ID, .Name = account.Name, .Login = account.Login, .Email = account.Email});
 
