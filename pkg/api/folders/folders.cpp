@@ -127,24 +127,23 @@ Response FolderAPI::UpdateFolder(ReqContext& c) const {
 
 Response FolderAPI::DeleteFolder(ReqContext& c) const {
   const std::string& uid = request::Param(c, ":uid");
-  models::Folder deleted;
   // In one transaction, so that a folder that has to stay keeps its library elements.
-  const Result<> done = services.DB.InTransaction(c.Ctx(), [&](const Context& transaction) -> Result<> {
-    if (services.LibraryElements != nullptr) {
-      TRY(services.LibraryElements->DeleteLibraryElementsInFolder(transaction, c.User(), uid));
-    }
-    deleted = TRY(services.Folders.DeleteFolder(transaction, c.User(), c.OrgID, uid, c.QueryBool("forceDeleteRules")));
-    return {};
-  });
-  if (done.Is(libraryelements::ErrFolderHasElementsInUse)) {
+  const auto deleted =
+      services.DB.FromSharedTransaction(c.Ctx(), [&](const Context& transaction) -> Result<models::Folder> {
+        if (services.LibraryElements != nullptr) {
+          TRY(services.LibraryElements->DeleteLibraryElementsInFolder(transaction, c.User(), uid));
+        }
+        return services.Folders.DeleteFolder(transaction, c.User(), c.OrgID, uid, c.QueryBool("forceDeleteRules"));
+      });
+  if (deleted.Is(libraryelements::ErrFolderHasElementsInUse)) {
     return response::Error(http::StatusForbidden,
-                           "Folder could not be deleted because it contains library elements in use", done.Err());
+                           "Folder could not be deleted because it contains library elements in use", deleted.Err());
   }
-  TRY_OR(done, ToFolderErrorResponse(error));
-  return response::JSON(http::StatusOK,
-                        json::Value::Object({{"title", deleted.Title},
-                                             {"message", text::Format("Folder %s deleted", deleted.Title)},
-                                             {"id", deleted.Id}}));
+  const models::Folder folder = TRY_OR(deleted, ToFolderErrorResponse(error));
+  return response::JSON(
+      http::StatusOK,
+      json::Value::Object(
+          {{"title", folder.Title}, {"message", text::Format("Folder %s deleted", folder.Title)}, {"id", folder.Id}}));
 }
 
 }  // namespace lumeris::api

@@ -75,16 +75,15 @@ Result<DataSource> Service::GetDefaultDataSource(const Context& ctx, int64_t org
 }
 
 Result<DataSource> Service::AddDataSource(const Context& ctx, const AddDataSourceCommand& command) {
-  DataSource added;
-  TRY(dependencies.DB.InTransaction(ctx, [&](const Context& inside) -> Result<> {
+  return dependencies.DB.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<DataSource> {
     if (command.IsDefault) {
       TRY(store.LockDefault(inside, command.OrgId));
     }
     const encryption::SecureJsonData encrypted = TRY(EncryptForColumn(inside, command.SecureJsonData));
-    added = TRY(store.AddDataSource(inside, command, encrypted));
+    DataSource added = TRY(store.AddDataSource(inside, command, encrypted));
     TRY(StoreSecrets(inside, command.OrgId, command.Name, command.SecureJsonData));
     if (dependencies.AccessControl.IsDisabled()) {
-      return {};
+      return added;
     }
     std::vector<accesscontrol::SetResourcePermissionCommand> permissions{
         {.BuiltinRole = roletype::RoleViewer.String(), .Permission = "Query"},
@@ -92,14 +91,13 @@ Result<DataSource> Service::AddDataSource(const Context& ctx, const AddDataSourc
     if (command.UserId != 0) {
       permissions.push_back({.UserID = command.UserId, .Permission = "Edit"});
     }
-    return dependencies.Permissions.SetPermissions(inside, command.OrgId, added.Uid, permissions).Status();
-  }));
-  return added;
+    TRY(dependencies.Permissions.SetPermissions(inside, command.OrgId, added.Uid, permissions));
+    return added;
+  });
 }
 
 Result<DataSource> Service::UpdateDataSource(const Context& ctx, const UpdateDataSourceCommand& command) {
-  DataSource updated;
-  TRY(dependencies.DB.InTransaction(ctx, [&](const Context& inside) -> Result<> {
+  return dependencies.DB.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<DataSource> {
     if (command.IsDefault) {
       TRY(store.LockDefault(inside, command.OrgId));
     }
@@ -113,27 +111,26 @@ Result<DataSource> Service::UpdateDataSource(const Context& ctx, const UpdateDat
     if (!stored.BasicAuthPassword.empty()) {
       merged.try_emplace("basicAuthPassword", stored.BasicAuthPassword);
     }
-    updated = TRY(store.UpdateDataSource(inside, stored, command, TRY(EncryptForColumn(inside, merged))));
+    DataSource updated = TRY(store.UpdateDataSource(inside, stored, command, TRY(EncryptForColumn(inside, merged))));
     const Result<> moved = MoveSecrets(inside, stored, command.Name.empty() ? stored.Name : command.Name, merged);
     if (!moved) {
       logger.Error(SecretsFailed, "UID", stored.Uid, "name", stored.Name, "type", stored.Type, "orgId", stored.OrgId);
+      return moved.Err();
     }
-    return moved;
-  }));
-  return updated;
+    return updated;
+  });
 }
 
 Result<int64_t> Service::DeleteDataSource(const Context& ctx, const DeleteDataSourceCommand& command) {
-  int64_t deleted = 0;
-  TRY(dependencies.DB.InTransaction(ctx, [&](const Context& inside) -> Result<> {
-    deleted = TRY(store.DeleteDataSource(inside, command));
+  return dependencies.DB.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<int64_t> {
+    const int64_t deleted = TRY(store.DeleteDataSource(inside, command));
     const Result<> removed = dependencies.SecretsStore.Del(inside, command.OrgID, command.Name, SecretType);
     if (!removed) {
       logger.Error(SecretsFailed, "UID", command.UID, "name", command.Name, "orgId", command.OrgID);
+      return removed.Err();
     }
-    return removed;
-  }));
-  return deleted;
+    return deleted;
+  });
 }
 
 Result<encryption::SecureJsonData> Service::EncryptForColumn(const Context& ctx, const SecureSettings& values) const {

@@ -76,16 +76,6 @@ Result<> KeepFolder(DBSession& session, int64_t orgID, int64_t folderID) {
   return folderID == 0 ? Result<>() : LockFolder(session, orgID, "id", folderID).Status();
 }
 
-/// `db::DB::FromTransaction` for work that also asks other services, with the context that it is given.
-template <class Work, class Answer = std::invoke_result_t<const Work&, const Context&, DBSession&>>
-Answer FromSharedTransaction(db::DB& db, const Context& ctx, const Work& work) {
-  std::optional<Answer> answer;
-  TRY(db.InTransaction(ctx, [&](const Context& transaction) {
-    return answer.emplace(work(transaction, *db::CarriedTransaction(transaction))).Status();
-  }));
-  return std::move(*answer);
-}
-
 }  // namespace
 
 DESCRIBE(LibraryElement, FIELD(ID, .orm = "pk autoincr 'id'"), FIELD(OrgID, .orm = "org_id"),
@@ -123,14 +113,14 @@ Result<LibraryElementDTO> LibraryElementService::CreateElement(const Context& ct
   made.CreatedByEmail = made.UpdatedByEmail = user.Email;
   TRY(SyncFieldsWithModel(made));
 
-  made.ID = TRY(
-      FromSharedTransaction(services.DB, ctx, [&](const Context& transaction, DBSession& session) -> Result<int64_t> {
-        TRY(RequireEditPermissionsOnFolder(transaction, user, made.FolderID));
-        TRY(KeepFolder(session, user.OrgID, made.FolderID));
-        LibraryElement row = made;
-        TRY(Written(session, session.Insert(row)));
-        return row.ID;
-      }));
+  made.ID = TRY(services.DB.FromSharedTransaction(ctx, [&](const Context& transaction) -> Result<int64_t> {
+    DBSession& session = *db::CarriedTransaction(transaction);
+    TRY(RequireEditPermissionsOnFolder(transaction, user, made.FolderID));
+    TRY(KeepFolder(session, user.OrgID, made.FolderID));
+    LibraryElement row = made;
+    TRY(Written(session, session.Insert(row)));
+    return row.ID;
+  }));
   return DTOOf(made);
 }
 
@@ -138,7 +128,8 @@ Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Conte
                                                                      const PatchLibraryElementCommand& command,
                                                                      std::string_view uid) {
   TRY(CheckKind(command.Kind));
-  const auto patch = [&](const Context& transaction, DBSession& session) -> Result<LibraryElementDTO> {
+  return services.DB.FromSharedTransaction(ctx, [&](const Context& transaction) -> Result<LibraryElementDTO> {
+    DBSession& session = *db::CarriedTransaction(transaction);
     if (TRY(LockLibraryElement(session, uid, user.OrgID)).Version != command.Version) {
       return ErrElementChangedElsewhere;
     }
@@ -180,25 +171,24 @@ Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Conte
     element.UpdatedByName = user.Login;
     element.UpdatedByEmail = user.Email;
     return DTOOf(element);
-  };
-  return FromSharedTransaction(services.DB, ctx, patch);
+  });
 }
 
 Result<int64_t> LibraryElementService::DeleteLibraryElement(const Context& ctx, const user::SignedInUser& user,
                                                             std::string_view uid) {
-  return FromSharedTransaction(
-      services.DB, ctx, [&](const Context& transaction, DBSession& session) -> Result<int64_t> {
-        const LibraryElementKey element = TRY(LockLibraryElement(session, uid, user.OrgID));
-        TRY(RequireEditPermissionsOnFolder(transaction, user, element.FolderID));
-        TRY(DeleteConnections(session, text::Concat("element_id = ? AND ", LeftoverCondition), element.ID));
-        if (TRY(session.Where("element_id = ?", element.ID).Exist(LibraryElementConnection{}))) {
-          return ErrElementInUse;
-        }
-        if (TRY(session.ID(element.ID).Delete(LibraryElement{})) != 1) {
-          return ErrElementNotFound;
-        }
-        return element.ID;
-      });
+  return services.DB.FromSharedTransaction(ctx, [&](const Context& transaction) -> Result<int64_t> {
+    DBSession& session = *db::CarriedTransaction(transaction);
+    const LibraryElementKey element = TRY(LockLibraryElement(session, uid, user.OrgID));
+    TRY(RequireEditPermissionsOnFolder(transaction, user, element.FolderID));
+    TRY(DeleteConnections(session, text::Concat("element_id = ? AND ", LeftoverCondition), element.ID));
+    if (TRY(session.Where("element_id = ?", element.ID).Exist(LibraryElementConnection{}))) {
+      return ErrElementInUse;
+    }
+    if (TRY(session.ID(element.ID).Delete(LibraryElement{})) != 1) {
+      return ErrElementNotFound;
+    }
+    return element.ID;
+  });
 }
 
 Result<> LibraryElementService::DeleteLibraryElementsInFolder(const Context& ctx, const user::SignedInUser& user,

@@ -97,15 +97,12 @@ Result<ServiceAccountDTO> ServiceAccountsStoreImpl::CreateServiceAccount(const C
                                         .IsDisabled = form.IsDisabled.value_or(false)};
   const roletype::RoleType role = form.Role.value_or(roletype::RoleViewer);
 
-  user::User account;
-  const Result<> created = services.SQLStore.InTransaction(ctx, [&](const Context& transaction) -> Result<> {
-    account = TRY(InsertAccount(transaction, command, role));
-    return {};
-  });
+  const Result<user::User> created = services.SQLStore.FromSharedTransaction(
+      ctx, [&](const Context& transaction) { return InsertAccount(transaction, command, role); });
   if (created.Is(user::ErrUserAlreadyExists)) {
     return ErrServiceAccountAlreadyExists;
   }
-  TRY_OR(created, errors::Format("failed to create service account: %w", error));
+  const user::User account = TRY_OR(created, errors::Format("failed to create service account: %w", error));
   return ServiceAccountDTO{.Id = account.ID,
                            .Name = account.Name,
                            .Login = account.Login,

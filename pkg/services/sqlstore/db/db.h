@@ -63,6 +63,12 @@ class DB {
     return Answering(&DB::WithTransactionalDbSession, ctx, work);
   }
 
+  /// `InTransaction` for work that answers a `Result<T>`.
+  template <class Work>
+  auto FromSharedTransaction(const Context& ctx, const Work& work) {
+    return Answering(&DB::InTransaction, ctx, work);
+  }
+
   /// `WithReadTransaction` for work that answers a `Result<T>`.
   template <class Work>
   auto FromReadTransaction(const Context& ctx, const Work& work) {
@@ -70,11 +76,12 @@ class DB {
   }
 
  private:
-  template <class Work, class Answer = std::invoke_result_t<const Work&, DBSession&>>
-  Answer Answering(Result<> (DB::*run)(const Context&, const DBTransactionFunc&), const Context& ctx,
+  /// `Given` is what the work runs with: a session, or a context that carries one.
+  template <class Given, class Work, class Answer = std::invoke_result_t<const Work&, Given>>
+  Answer Answering(Result<> (DB::*run)(const Context&, const std::function<Result<>(Given)>&), const Context& ctx,
                    const Work& work) {
     std::optional<Answer> answer;
-    TRY((this->*run)(ctx, [&](DBSession& session) { return answer.emplace(work(session)).Status(); }));
+    TRY((this->*run)(ctx, [&](Given given) { return answer.emplace(work(given)).Status(); }));
     return std::move(*answer);
   }
 };
