@@ -68,7 +68,7 @@ bool GetsIn(std::string_view caller, const Row& row) {
   if (caller == "visitor" && row.LeastCaller == "viewer") {
     return true;
   }
-  const std::string_view least = row.LeastCaller == "member" ? "viewer" : row.LeastCaller;
+  const std::string_view least = row.LeastCaller == "member" ? "viewer" : std::string_view(row.LeastCaller);
   return std::ranges::find(Callers, caller) >= std::ranges::find(Callers, least);
 }
 
