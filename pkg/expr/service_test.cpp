@@ -224,9 +224,10 @@ TEST_F(ExpressionServiceTest, EachDataSourceIsAskedByItself) {
 TEST_F(ExpressionServiceTest, AllExpressionsOfARequestHaveOneLimit) {
   rows = 250;
   EXPECT_OK(service.TransformData({}, RequestOf(Queries("A=x,B=$A+$A"))));
-  EXPECT_EQ(Run(RequestOf(Queries("A=x,B=$A+$A,C=$A+$A"))),
-            "combining 250 values with 250 would make more than 10025000 points");
-  EXPECT_EQ(Run(RequestOf(Queries("A=x,B=$A+$A,C=$B"))), "computing 62500 values would make more than 10025000 points");
+  EXPECT_FAILS(service.TransformData({}, RequestOf(Queries("A=x,B=$A+$A,C=$A+$A"))),
+               "combining 250 values with 250 would make more than 10025000 points");
+  EXPECT_FAILS(service.TransformData({}, RequestOf(Queries("A=x,B=$A+$A,C=$B"))),
+               "computing 62500 values would make more than 10025000 points");
 }
 
 TEST_F(ExpressionServiceTest, OneFailureFailsTheWhole) {
