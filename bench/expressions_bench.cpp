@@ -56,8 +56,10 @@ struct Commands {
   /// The values of C and D.
   mathexp::Vars Run(mathexp::Vars vars) const {
     const Context ctx = Context::Background();
-    vars["C"] = MUST(Math->Execute(ctx, vars));
-    vars["D"] = MUST(Reduce->Execute(ctx, vars));
+    mathexp::Budget budget;
+    budget.Raise(vars["A"]);
+    vars["C"] = MUST(Math->Execute(ctx, vars, budget));
+    vars["D"] = MUST(Reduce->Execute(ctx, vars, budget));
     return vars;
   }
 };

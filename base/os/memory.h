@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 #include <string>
 
 namespace lumeris::os {
@@ -12,5 +13,8 @@ void KeepFreedMemory();
 /// `text.reserve(size)`, for room that will soon be filled. Many megabytes are asked to come in huge pages: they are
 /// always new to the process, and faulting them in page by page takes longer than filling them.
 void ReserveToFill(std::string& text, size_t size);
+
+/// Likewise many megabytes for anything, not initialised.
+std::shared_ptr<void> NewMemoryToFill(size_t size);
 
 }  // namespace lumeris::os

@@ -9,6 +9,7 @@
 namespace lumeris::expr {
 namespace {
 
+using mathexp::Budget;
 using mathexp::NoData;
 using mathexp::Number;
 using mathexp::ReduceMapper;
@@ -47,8 +48,8 @@ class MathCommand final : public Command {
 
   std::vector<std::string> NeedsVars() const override { return expression.VarNames(); }
 
-  Result<Results> Execute(const Context& ctx, const Vars& vars) const override {
-    return expression.Execute(ctx, refID, vars);
+  Result<Results> Execute(const Context& ctx, const Vars& vars, Budget& budget) const override {
+    return expression.Execute(ctx, refID, vars, budget);
   }
 
  private:
@@ -63,9 +64,11 @@ class ReduceCommand final : public Command {
 
   std::vector<std::string> NeedsVars() const override { return {varToReduce}; }
 
-  Result<Results> Execute(const Context& /*ctx*/, const Vars& vars) const override {
+  Result<Results> Execute(const Context& /*ctx*/, const Vars& vars, Budget& budget) const override {
+    const std::vector<Value>& values = ValuesOf(vars, varToReduce);
+    TRY_OR(budget.Take(1, values.size()), errors::Format("reducing %w", error));
     Results results;
-    for (const Value& value : ValuesOf(vars, varToReduce)) {
+    for (const Value& value : values) {
       if (value.As<NoData>() != nullptr) {
         results.Values.emplace_back(NoData());
       } else if (const auto* number = value.As<Number>()) {
@@ -108,7 +111,7 @@ class ResampleCommand final : public Command {
 
   std::vector<std::string> NeedsVars() const override { return {varToResample}; }
 
-  Result<Results> Execute(const Context& /*ctx*/, const Vars& vars) const override {
+  Result<Results> Execute(const Context& /*ctx*/, const Vars& vars, Budget& budget) const override {
     const std::vector<Value>& values = ValuesOf(vars, varToResample);
     for (const Value& value : values) {
       if (value.As<Series>() == nullptr) {
@@ -119,7 +122,7 @@ class ResampleCommand final : public Command {
     if (values.empty()) {
       return results;
     }
-    const data::FieldPtr grid = TRY(mathexp::NewGrid(window, timeRange.From, timeRange.To, values.size()));
+    const data::FieldPtr grid = TRY(mathexp::NewGrid(window, timeRange.From, timeRange.To, values.size(), budget));
     for (const Value& value : values) {
       results.Values.emplace_back(TRY(value.As<Series>()->Resample(refID, grid, downsampler, upsampler)));
     }

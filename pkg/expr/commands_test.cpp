@@ -92,14 +92,15 @@ TEST(Commands, ComputeValuesOfTheirOwnName) {
       {"resample", R"({"expression": "Other", "window": "1d", "downsampler": "sum", "upsampler": "pad"})", "Other", ""},
   };
   const Context ctx = Context::Background();
+  mathexp::Budget budget;
   for (const auto& [type, model, reads, result] : cases) {
     const std::unique_ptr<Command> command = MUST(Unmarshal(type, model));
     EXPECT_EQ(text::Join(command->NeedsVars(), " "), reads);
-    EXPECT_EQ(mathexp::testkit::Text(MUST(command->Execute(ctx, vars))), result) << model;
+    EXPECT_EQ(mathexp::testkit::Text(MUST(command->Execute(ctx, vars, budget))), result) << model;
   }
 
   const auto run = [&](std::string_view type, std::string_view model) {
-    return MUST(Unmarshal(type, model))->Execute(ctx, vars);
+    return MUST(Unmarshal(type, model))->Execute(ctx, vars, budget);
   };
   EXPECT_FAILS(run("reduce", R"({"expression": "S", "reducer": "sum"})"),
                "can only reduce type series, got type scalar");
@@ -109,12 +110,16 @@ TEST(Commands, ComputeValuesOfTheirOwnName) {
                "the series cannot be sampled further; the time range is shorter than the interval");
   EXPECT_FAILS(run("resample", R"({"expression": "$$A", "window": "1ns", "downsampler": "sum", "upsampler": "pad"})"),
                testing::HasSubstr("10000000 points"));
+  ASSERT_OK(budget.Take(9'999'900 - budget.Taken()));
+  EXPECT_FAILS(run("reduce", R"({"expression": "A", "reducer": "sum"})"),
+               "reducing would make more than 10000000 points");
 }
 
 TEST(Commands, WarnAboutANumberThatIsReducedAgain) {
   const mathexp::Vars vars{{"A", {{NumberOf({}, 7)}}}};
   const auto command = MUST(Unmarshal("reduce", R"({"expression": "A", "reducer": "sum"})"));
-  const data::Frames frames = MUST(command->Execute(Context::Background(), vars)).AsDataFrames("B");
+  mathexp::Budget budget;
+  const data::Frames frames = MUST(command->Execute(Context::Background(), vars, budget)).AsDataFrames("B");
   const data::Notice& notice = frames[0]->Meta->Notices.at(0);
   EXPECT_EQ(notice.Severity, data::NoticeSeverity::Warning);
   EXPECT_EQ(notice.Text, "Reduce operation is not needed. Input query or expression A is already reduced data.");

@@ -43,7 +43,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (!expression.Ok() || expression->VarNames().size() > 12) {
     return 0;
   }
-  if (const Result<mathexp::Results> results = expression->Execute({}, "X", mathexp::Variables()); results.Ok()) {
+  mathexp::Budget budget;
+  if (const Result<mathexp::Results> results = expression->Execute({}, "X", mathexp::Variables(), budget);
+      results.Ok()) {
     for (const data::FramePtr& frame : results->AsDataFrames("X")) {
       MUST(frame->MarshalJSON());
     }

@@ -61,11 +61,16 @@ Result<backend::QueryDataResponse> Service::ExecutePipeline(const Context& ctx, 
 
 Result<mathexp::Vars> Service::Run(const Context& ctx, const DataPipeline& pipeline) const {
   mathexp::Vars vars;
+  mathexp::Budget budget;
   for (const Node& node : pipeline) {
     TRY(ctx.Check());
-    const auto* command = std::get_if<CMDNode>(&node.Kind);
-    vars[node.RefID] = TRY(command != nullptr ? command->Command->Execute(ctx, vars)
-                                              : std::get<DSNode>(node.Kind).Execute(ctx, services));
+    if (const auto* command = std::get_if<CMDNode>(&node.Kind)) {
+      vars[node.RefID] = TRY(command->Command->Execute(ctx, vars, budget));
+    } else {
+      mathexp::Results answer = TRY(std::get<DSNode>(node.Kind).Execute(ctx, services));
+      budget.Raise(answer);
+      vars[node.RefID] = std::move(answer);
+    }
   }
   return vars;
 }

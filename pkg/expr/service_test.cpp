@@ -128,7 +128,7 @@ class ExpressionServiceTest : public ::testing::Test,
                               public backend::QueryDataHandler,
                               public datasources::testkit::IdleDataSources {
  protected:
-  /// One number for each data source: the length of its uid.
+  /// A number in each row: the length of the data source's uid.
   Result<backend::QueryDataResponse> QueryData(const Context& /*ctx*/,
                                                const backend::QueryDataRequest& request) override {
     asked.push_back(request);
@@ -138,7 +138,7 @@ class ExpressionServiceTest : public ::testing::Test,
     const auto length = static_cast<double>(request.PluginContext.DataSourceInstanceSettings->UID.size());
     backend::QueryDataResponse answer;
     answer.Responses[request.Queries.at(0).RefID].Frames = {
-        data::NewFrame("", {data::NewField<double>("n", {}, {length})})};
+        data::NewFrame("", {data::NewField<double>("n", {}, std::vector(rows, length))})};
     return answer;
   }
 
@@ -164,6 +164,7 @@ class ExpressionServiceTest : public ::testing::Test,
   setting::Cfg cfg = testkit::LoadCfg();
   prom::Registry metrics;
   std::vector<backend::QueryDataRequest> asked;
+  size_t rows = 1;
   std::map<std::string, std::string> secrets{{"key", "k"}};
   std::optional<Error> failure;
   std::optional<Error> secretsFailure;
@@ -218,6 +219,15 @@ TEST_F(ExpressionServiceTest, EachDataSourceIsAskedByItself) {
   EXPECT_EQ(first.MaxDataPoints, std::numeric_limits<int64_t>::max());
   EXPECT_EQ(asked[1].Queries.at(0).Interval, 64ms);
   EXPECT_EQ(asked[1].Queries.at(0).MaxDataPoints, 5000);
+}
+
+TEST_F(ExpressionServiceTest, AllExpressionsOfARequestHaveOneLimit) {
+  rows = 250;
+  EXPECT_OK(service.TransformData({}, RequestOf(Queries("A=x,B=$A+$A"))));
+  EXPECT_FAILS(service.TransformData({}, RequestOf(Queries("A=x,B=$A+$A,C=$A+$A"))),
+               "combining 250 values with 250 would make more than 10025000 points");
+  EXPECT_FAILS(service.TransformData({}, RequestOf(Queries("A=x,B=$A+$A,C=$B"))),
+               "computing 62500 values would make more than 10025000 points");
 }
 
 TEST_F(ExpressionServiceTest, OneFailureFailsTheWhole) {

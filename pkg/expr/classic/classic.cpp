@@ -122,11 +122,12 @@ class ConditionsCmd final : public expr::Command {
     return refIDs;
   }
 
-  Result<mathexp::Results> Execute(const Context& /*ctx*/, const mathexp::Vars& vars) const override {
+  Result<mathexp::Results> Execute(const Context& /*ctx*/, const mathexp::Vars& vars,
+                                   mathexp::Budget& budget) const override {
     Outcome all{.Fires = true, .HasNoData = true};
     json::Value matches = json::Value::Array();
     for (const Condition& condition : conditions) {
-      const Outcome own = TRY(Evaluate(condition, vars, matches));
+      const Outcome own = TRY(Evaluate(condition, vars, matches, budget));
       if (&condition == &conditions.front()) {
         all = own;
       } else if (condition.IsOr) {
@@ -151,7 +152,8 @@ class ConditionsCmd final : public expr::Command {
     bool HasNoData = false;
   };
 
-  static Result<Outcome> Evaluate(const Condition& condition, const mathexp::Vars& vars, json::Value& matches) {
+  static Result<Outcome> Evaluate(const Condition& condition, const mathexp::Vars& vars, json::Value& matches,
+                                  mathexp::Budget& budget) {
     Outcome outcome{.Fires = false, .HasNoData = true};
     const auto input = vars.find(condition.InputRefID);
     if (input == vars.end()) {
@@ -167,6 +169,7 @@ class ConditionsCmd final : public expr::Command {
                                     : number != nullptr ? number->Value
                                                         : std::nullopt;
       if (condition.Evaluator.Fires(reduced)) {
+        TRY_OR(budget.Take(1), errors::Format("matching conditions %w", error));
         const std::string metric = series != nullptr ? series->GetName() : number != nullptr ? number->Name : "";
         matches.Append(Match(metric, value.GetLabels(), reduced));
         outcome.Fires = true;

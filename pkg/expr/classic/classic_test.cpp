@@ -78,13 +78,14 @@ TEST(ClassicConditions, CompareEachNumberWithTheirThresholds) {
       {R"({"type": "outside_range", "params": [5, 10]})", "4 11"},
       {R"({"type": "no_value"})", "none"},
   };
+  mathexp::Budget budget;
   mathexp::Results numbers;
   for (const NullableFloat& number : std::vector<NullableFloat>{4, 5, 7, 10, 11, NaN, {}}) {
     numbers.Values.push_back(NumberOf({}, number));
   }
   for (const auto& [evaluator, firing] : cases) {
     const auto command = MUST(UnmarshalConditionsCmd(ModelOf({Condition(evaluator, "A")})));
-    const mathexp::Results results = MUST(command->Execute(Context::Background(), {{"A", numbers}}));
+    const mathexp::Results results = MUST(command->Execute(Context::Background(), {{"A", numbers}}, budget));
     EXPECT_EQ(mathexp::testkit::Text(results), "number  1");
     std::vector<std::string> matched;
     for (const json::Value& match : results.Values[0].AsDataFrame()->Meta->Custom.Items()) {
@@ -119,6 +120,7 @@ TEST(ClassicConditions, JoinAndExplainTheirOutcomes) {
       {{{"and", "High"}, {"or", "None"}}, "null", {high, none}},
       {{{"and", "High"}, {"and", "None"}}, "null", {high, none}},
   };
+  mathexp::Budget budget;
   for (const auto& [parts, result, matches] : cases) {
     std::vector<std::string> conditions;
     std::vector<std::string> refIDs;
@@ -128,16 +130,23 @@ TEST(ClassicConditions, JoinAndExplainTheirOutcomes) {
     }
     const auto command = MUST(UnmarshalConditionsCmd(ModelOf(conditions)));
     EXPECT_EQ(command->NeedsVars(), refIDs);
-    const mathexp::Results results = MUST(command->Execute(Context::Background(), vars));
+    const mathexp::Results results = MUST(command->Execute(Context::Background(), vars, budget));
     EXPECT_EQ(mathexp::testkit::Text(results), text::Concat("number  ", result));
     EXPECT_EQ(MUST(json::Marshal(results.Values[0].AsDataFrame()->Meta->Custom)),
               text::Concat("[", text::Join(matches, ","), "]"));
   }
   const auto command = MUST(UnmarshalConditionsCmd(ModelOf({Condition(R"({"type": "no_value"})", "A")})));
-  EXPECT_FAILS(command->Execute(Context::Background(), {{"A", {{mathexp::Scalar{"s", 1}}}}}),
+  EXPECT_FAILS(command->Execute(Context::Background(), {{"A", {{mathexp::Scalar{"s", 1}}}}}, budget),
                "can only reduce type series, got type scalar");
-  EXPECT_EQ(mathexp::testkit::Text(MUST(MUST(UnmarshalConditionsCmd(nullptr))->Execute(Context::Background(), vars))),
-            "number  null");
+  EXPECT_EQ(
+      mathexp::testkit::Text(MUST(MUST(UnmarshalConditionsCmd(nullptr))->Execute(Context::Background(), vars, budget))),
+      "number  null");
+
+  const auto firing = MUST(UnmarshalConditionsCmd(ModelOf({Condition(R"({"type": "gt", "params": [2]})", "High")})));
+  ASSERT_OK(budget.Take(9'999'900 - budget.Taken()));
+  EXPECT_OK(firing->Execute(Context::Background(), vars, budget));
+  EXPECT_FAILS(firing->Execute(Context::Background(), vars, budget),
+               "matching conditions would make more than 10000000 points");
 }
 
 }  // namespace

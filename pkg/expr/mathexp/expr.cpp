@@ -135,56 +135,80 @@ class TimeComparison {
 
 class Execution {
  public:
-  Execution(std::string_view refID, const Vars& vars) : refID(refID), vars(vars) {}
+  Execution(std::string_view refID, const Vars& vars, Budget& budget) : refID(refID), vars(vars), budget(budget) {}
 
   Result<Results> Run(const Context& ctx, std::span<const parse::Node> nodes) {
     for (const parse::Node& node : nodes) {
       TRY(ctx.Check());
       switch (node.Type) {
         case NodeType::Number:
-          computed.push_back({{Scalar{refID, node.Number}}});
+          computed.push_back({{Scalar{refID, node.Number}}, 0});
           break;
         case NodeType::Variable: {
           const auto found = vars.find(node.Variable);
-          computed.push_back(found != vars.end() ? found->second : Results());
+          computed.push_back({found != vars.end() ? found->second.Values : std::vector<Value>(), 0});
           break;
         }
         case NodeType::Unary:
-          Apply(node.Operator == ItemType::Minus ? Negate : Not);
+          TRY(Apply(node.Operator == ItemType::Minus ? Negate : Not));
           break;
         case NodeType::Binary: {
-          Results right = Pop();
-          Results left = Pop();
-          computed.push_back(TRY(Binary(node, std::move(left.Values), std::move(right.Values))));
+          Computed right = Pop();
+          Computed left = Pop();
+          computed.push_back(TRY(Binary(node, std::move(left), std::move(right))));
           break;
         }
         case NodeType::Func:
           if (node.Function->HasArgument) {
-            Apply(node.Function->Apply);
+            TRY(Apply(node.Function->Apply));
           } else {
-            computed.push_back({{Scalar{refID, ToNullable(node.Function->Apply(0))}}});
+            computed.push_back({{Scalar{refID, ToNullable(node.Function->Apply(0))}}, 0});
           }
           break;
         case NodeType::String:
           break;  // No function takes one.
       }
     }
-    return Pop();
+    if (computed.back().Taken == 0) {
+      TRY(TakeRoom(computed.back()));  // The answer has the values of a variable once more.
+    }
+    return Results{Pop().Values};
   }
 
  private:
-  Results Pop() {
-    Results last = std::move(computed.back());
+  struct Computed {
+    std::vector<Value> Values;
+    size_t Taken;  // Of the budget. A variable's own values take nothing.
+  };
+
+  Computed Pop() {
+    Computed last = std::move(computed.back());
     computed.pop_back();
     return last;
   }
 
+  Result<> TakeRoom(Computed& results) {
+    const size_t before = budget.Taken();
+    for (const Value& value : results.Values) {
+      TRY_OR(budget.Take(value.Len()), errors::Format("computing %d values %w", results.Values.size(), error));
+    }
+    results.Taken = budget.Taken() - before;
+    return {};
+  }
+
   /// Puts a new value in the place of each of the last results.
-  void Apply(double (*function)(double)) {
-    NumberSupply numbers;
-    for (Value& value : computed.back().Values) {
+  Result<> Apply(double (*function)(double)) {
+    Computed& results = computed.back();
+    if (results.Taken == 0) {
+      TRY(TakeRoom(results));
+    }
+    NumberSupply numbers(results.Taken);
+    for (Value& value : results.Values) {
       if (const auto* series = value.As<Series>()) {
-        const std::shared_ptr<double[]> applied = numbers.Take(series->Len());
+        std::shared_ptr<double[]> applied = series->ReuseValues();
+        if (!applied) {
+          applied = numbers.Take(series->Len());
+        }
         std::ranges::transform(series->Values(), applied.get(), function);
         value = Series(refID, series->GetLabels(), series->TimeField(), applied);
       } else if (value.As<NoData>() != nullptr) {
@@ -193,40 +217,57 @@ class Execution {
         value = Single(value.GetLabels(), function(Read(value)), value.As<Scalar>() != nullptr);
       }
     }
+    return {};
   }
 
-  Result<Results> Binary(const parse::Node& node, std::vector<Value> left, std::vector<Value> right) {
-    const std::vector<Union> unions = TRY(Unite(left, right));
+  Result<Computed> Binary(const parse::Node& node, Computed leftSide, Computed rightSide) {
+    budget.GiveBack(leftSide.Taken + rightSide.Taken);
+    const size_t before = budget.Taken();
+    std::vector<Value>& left = leftSide.Values;
+    std::vector<Value>& right = rightSide.Values;
+    const std::vector<Union> unions = TRY(Unite(left, right, budget));
     std::vector<size_t> leftUses(left.size());
     std::vector<size_t> rightUses(right.size());
     for (const Union& pair : unions) {
       ++leftUses[pair.Left];
       ++rightUses[pair.Right];
     }
-    Results results;
+    Computed results{{}, budget.Taken() - before};
     results.Values.reserve(unions.size());
     TimeComparison times;
-    NumberSupply numbers;
+    NumberSupply numbers(results.Taken);
     for (const Union& pair : unions) {
       Value& a = left[pair.Left];
       Value& b = right[pair.Right];
       if (a.As<NoData>() != nullptr || b.As<NoData>() != nullptr) {
         return errors::Format("not implemented: binary %v on %s and %s", node.Text, KindName(a), KindName(b));
       }
-      results.Values.push_back(Combine(node.Operator, a, b, pair.Labels, times, numbers));
+      const bool leftHasServed = --leftUses[pair.Left] == 0;
+      const bool rightHasServed = --rightUses[pair.Right] == 0;
       // What has served makes room for what comes: new memory costs more than the computation.
-      if (--leftUses[pair.Left] == 0) {
+      std::shared_ptr<double[]> room = leftHasServed ? ReuseValues(a) : nullptr;
+      if (!room && rightHasServed) {
+        room = ReuseValues(b);
+      }
+      results.Values.push_back(Combine(node.Operator, a, b, pair.Labels, times, std::move(room), numbers));
+      if (leftHasServed) {
         a = Scalar();
       }
-      if (--rightUses[pair.Right] == 0) {
+      if (rightHasServed) {
         b = Scalar();
       }
     }
     return results;
   }
 
+  static std::shared_ptr<double[]> ReuseValues(const Value& value) {
+    const auto* series = value.As<Series>();
+    return series != nullptr ? series->ReuseValues() : nullptr;
+  }
+
+  /// `room` is for the numbers of the result, if there is any yet.
   Value Combine(ItemType symbol, const Value& a, const Value& b, const SharedLabels& labels, TimeComparison& times,
-                NumberSupply& numbers) {
+                std::shared_ptr<double[]> room, NumberSupply& numbers) {
     const auto* left = a.As<Series>();
     const auto* right = b.As<Series>();
     const double leftNumber = left == nullptr ? Read(a) : 0;
@@ -240,11 +281,13 @@ class Execution {
       return Join(symbol, *left, *right, labels);
     }
     const Series& series = left != nullptr ? *left : *right;
-    const std::shared_ptr<double[]> values = numbers.Take(series.Len());
+    if (!room) {
+      room = numbers.Take(series.Len());
+    }
     CombineWith(symbol, left != nullptr ? Operand{left->Values().data(), 1} : Operand{&leftNumber, 0},
                 right != nullptr ? Operand{right->Values().data(), 1} : Operand{&rightNumber, 0},
-                {values.get(), series.Len()});
-    return Series(refID, labels, series.TimeField(), values);
+                {room.get(), series.Len()});
+    return Series(refID, labels, series.TimeField(), std::move(room));
   }
 
   /// Combines the points that have a partner at the same time. Of several on the right side the last one counts.
@@ -301,7 +344,8 @@ class Execution {
 
   const std::string refID;
   const Vars& vars;
-  std::vector<Results> computed;  // Those that no operator has taken yet.
+  Budget& budget;
+  std::vector<Computed> computed;  // Those that no operator has taken yet.
 };
 
 }  // namespace
@@ -310,8 +354,8 @@ Result<Expr> Expr::New(std::string_view text) {
   return Expr(TRY(parse::Tree::Parse(text, Functions)));
 }
 
-Result<Results> Expr::Execute(const Context& ctx, std::string_view refID, const Vars& vars) const {
-  return Execution(refID, vars).Run(ctx, tree.Nodes());
+Result<Results> Expr::Execute(const Context& ctx, std::string_view refID, const Vars& vars, Budget& budget) const {
+  return Execution(refID, vars, budget).Run(ctx, tree.Nodes());
 }
 
 }  // namespace lumeris::mathexp

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/context/context.h"
+#include "pkg/expr/mathexp/budget.h"
 #include "pkg/expr/mathexp/parse/tree.h"
 #include "pkg/expr/mathexp/values.h"
 
@@ -25,7 +26,7 @@ class Expr {
 
   /// What it computes is named `refID`; `$A` alone gives the very values of A. An unknown variable has no values.
   /// Stops between two operators when the context has ended.
-  Result<Results> Execute(const Context& ctx, std::string_view refID, const Vars& vars) const;
+  Result<Results> Execute(const Context& ctx, std::string_view refID, const Vars& vars, Budget& budget) const;
 
  private:
   explicit Expr(parse::Tree tree) : tree(std::move(tree)) {}

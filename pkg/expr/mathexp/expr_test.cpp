@@ -10,8 +10,13 @@ namespace {
 using testkit::NumberOf;
 using testkit::SeriesOf;
 
+Result<Results> Execute(std::string_view expression, const Vars& vars) {
+  Budget budget;
+  return MUST(Expr::New(expression)).Execute({}, "C", vars, budget);
+}
+
 std::string Compute(std::string_view expression, const Vars& vars = {}) {
-  return testkit::Text(MUST(MUST(Expr::New(expression)).Execute({}, "C", vars)));
+  return testkit::Text(MUST(Execute(expression, vars)));
 }
 
 TEST(Expression, ComputesNumbers) {
@@ -109,6 +114,7 @@ TEST(Expression, JoinsSeriesOnTheirTimes) {
       {"Empty", {{SeriesOf("e", {}, {})}}},
       {"Number", {{NumberOf({{"host", "a"}}, 100)}}},
       {"Null", {{NumberOf({}, {})}}},
+      {"Two", {{NumberOf({{"host", "a"}, {"dc", "x"}}, 10), NumberOf({{"host", "a"}, {"dc", "y"}}, 20)}}},
   };
   const std::pair<std::string_view, std::string_view> cases[] = {
       {"$A + $Same", "series C{host=a} 1:11 2:null 3:null 4:44"},
@@ -122,6 +128,7 @@ TEST(Expression, JoinsSeriesOnTheirTimes) {
       {"$A * $Null", "series C{host=a} 1:null 2:null 3:null 4:null"},
       {"abs(-$A)", "series C{host=a} 1:1 2:NaN 3:3 4:4"},
       {"is_null($A)", "series C{host=a} 1:0 2:1 3:0 4:0"},
+      {"$Two + -$A", "series C{dc=x, host=a} 1:9 2:null 3:7 4:6\nseries C{dc=y, host=a} 1:19 2:null 3:17 4:16"},
       {"$Number + 1", "number C{host=a} 101"},
       {"$A", "series a{host=a} 1:1 2:null 3:3 4:4"},
       {"-$Unknown", ""},
@@ -136,15 +143,14 @@ TEST(Expression, HasNothingToComputeWithoutData) {
       {"None", {{NoData()}}}, {"Some", {{NoData(), NumberOf({}, 1)}}}, {"Two", {{NumberOf({}, 1), NumberOf({}, 2)}}}};
   EXPECT_EQ(Compute("$None + 1", vars), "");
   EXPECT_EQ(Compute("abs(-$None)", vars), "no data");
-  EXPECT_FAILS(MUST(Expr::New("$Some + $Two")).Execute({}, "C", vars),
-               "not implemented: binary + on mathexp.NoData and mathexp.Number");
+  EXPECT_FAILS(Execute("$Some + $Two", vars), "not implemented: binary + on mathexp.NoData and mathexp.Number");
 }
 
 TEST(Expression, KeepsThePointsOfItsVariables) {
   const data::FieldPtr times = data::NewField<Time>("t", {}, {Time::FromUnix(1), Time::FromUnix(2)});
   const data::FieldPtr values = data::NewField<double>("v", {}, {1, 2});
   const Vars vars{{"A", {{MUST(Series::FromFrame(*data::NewFrame("", {times, values})))}}}};
-  const Results results = MUST(MUST(Expr::New("$A * 2 + $A")).Execute({}, "C", vars));
+  const Results results = MUST(Execute("$A * 2 + $A", vars));
   const data::FramePtr frame = results.Values[0].AsDataFrame();
   EXPECT_EQ(frame->Fields[0]->Name, "Time");
   EXPECT_EQ(frame->Fields[0]->Cells<Time>().data(), times->Cells<Time>().data()) << "the times are not shared";
@@ -159,18 +165,33 @@ TEST(Expression, ComputesASumOfAnyLength) {
 TEST(Expression, IsNotComputedForNobody) {
   const CancelScope left = Context().WithCancel();
   left.Cancel();
-  EXPECT_TRUE(MUST(Expr::New("1 + 1")).Execute(left, "C", {}).Is(ErrCanceled));
+  Budget budget;
+  EXPECT_TRUE(MUST(Expr::New("1 + 1")).Execute(left, "C", {}, budget).Is(ErrCanceled));
 }
 
 TEST(Expression, RefusesToMakeTooManyPoints) {
-  const auto compute = [](std::string_view expression, size_t values) {
-    const Vars vars{{"A", {std::vector<Value>(values, NumberOf({}, 1))}}};
-    return MUST(Expr::New(expression)).Execute({}, "C", vars);
-  };
+  const auto varsOf = [](size_t values) { return Vars{{"A", {std::vector<Value>(values, NumberOf({}, 1))}}}; };
+  const auto compute = [&](std::string_view expression, size_t values) { return Execute(expression, varsOf(values)); };
   EXPECT_EQ(MUST(compute("$A + $A", 316)).Values.size(), 316 * 316);
   EXPECT_FAILS(compute("$A + $A", 317), testing::HasSubstr("10000000 points"));
   EXPECT_FAILS(compute("$A + $A + $A", 47), testing::HasSubstr("10000000 points"));
-  EXPECT_EQ(MUST(compute("$A + 1", 100'001)).Values.size(), 100'001) << "these are no more than there were";
+
+  Budget budget;
+  const Vars many = varsOf(100'001);
+  budget.Raise(many.at("A"));
+  EXPECT_EQ(MUST(MUST(Expr::New("$A + 1")).Execute({}, "C", many, budget)).Values.size(), 100'001)
+      << "these are no more than there were";
+}
+
+TEST(Expression, CountsThePointsThatItHoldsAtOnce) {
+  const Vars vars{{"A", {{NumberOf({}, 1)}}}};
+  const auto compute = [&](std::string_view expression) {
+    Budget budget;
+    EXPECT_OK(budget.Take(9'999'750));  // Leaves room for two values.
+    return MUST(Expr::New(expression)).Execute({}, "C", vars, budget);
+  };
+  EXPECT_EQ(testkit::Text(MUST(compute("-$A - -$A - -$A * 3"))), "number C 3");
+  EXPECT_FAILS(compute("-$A - (-$A - -$A)"), "computing 1 values would make more than 10000000 points");
 }
 
 }  // namespace

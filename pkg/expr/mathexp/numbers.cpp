@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <numeric>
 
+#include "base/os/memory.h"
+
 namespace lumeris::mathexp {
 
 std::shared_ptr<double[]> NumberSupply::Take(size_t count) {
-  // A series that outlives the others keeps the whole block, so blocks stay small.
-  constexpr size_t MostShared = size_t{128} * 1024;
+  // The allocator has small blocks at hand. It would ask the system for large ones anyway.
+  constexpr size_t SmallBlock = size_t{128} * 1024;
   if (count > size - used) {
-    size = std::max(count, std::min(2 * size, MostShared));
-    block = std::make_shared_for_overwrite<double[]>(size);
+    size = isLarge ? std::max(count, LargeBlock) : std::max(count, std::min(2 * size, SmallBlock));
+    block = isLarge ? std::static_pointer_cast<double[]>(os::NewMemoryToFill(size * sizeof(double)))
+                    : std::make_shared_for_overwrite<double[]>(size);
     used = 0;
   }
   std::shared_ptr<double[]> taken(block, block.get() + used);

@@ -40,10 +40,16 @@ inline NullableFloat ToNullable(double value) {
 /// Room for the numbers of many series. One allocation serves several, for a thousand of middling size are slow.
 class NumberSupply {
  public:
+  /// `expected` is about how many there will be.
+  explicit NumberSupply(size_t expected) : isLarge(expected >= LargeBlock) {}
+
   /// Room that is not initialised.
   std::shared_ptr<double[]> Take(size_t count);
 
  private:
+  static constexpr size_t LargeBlock = size_t{2} * 1024 * 1024;
+
+  const bool isLarge;
   std::shared_ptr<double[]> block;
   size_t size = 0;
   size_t used = 0;

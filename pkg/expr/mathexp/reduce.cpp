@@ -106,16 +106,13 @@ Result<Number> Series::Reduce(std::string_view refID, std::string_view reducer, 
   return Number{std::string(refID), GetLabels(), reduced};
 }
 
-Result<data::FieldPtr> NewGrid(Duration window, const Time& from, const Time& to, size_t count) {
+Result<data::FieldPtr> NewGrid(Duration window, const Time& from, const Time& to, size_t count, Budget& budget) {
   const Duration range = to - from;
   if (window <= Duration::zero() || range < window) {
     return errors::New("the series cannot be sampled further; the time range is shorter than the interval");
   }
   const int64_t length = range / window;
-  // One more than `length`, which may be the greatest integer.
-  if (std::max(length, MinPointsOfValue - 1) >= MaxPoints / static_cast<int64_t>(count)) {
-    return errors::Format("resampling would make more than %d points", MaxPoints);
-  }
+  TRY_OR(budget.Take(static_cast<size_t>(length) + 1, count), errors::Format("resampling %w", error));
   std::vector<Time> times;
   times.reserve(static_cast<size_t>(length + 1));
   for (int64_t i = 0; i <= length; ++i) {

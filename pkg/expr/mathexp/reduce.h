@@ -3,6 +3,7 @@
 #include <span>
 #include <string_view>
 
+#include "pkg/expr/mathexp/budget.h"
 #include "pkg/expr/mathexp/values.h"
 
 namespace lumeris::mathexp {
@@ -14,8 +15,8 @@ using Reducer = double (*)(std::span<const double> values);
 /// "sum", "mean", "min", "max", "count" or "last", in any letter case.
 Result<Reducer> GetReduceFunc(std::string_view name);
 
-/// The times from `from` to `to`, a window apart, as a field for resampling `count` series, which are at least one. An
-/// error when it would have a single time, and when the series together would have more than `MaxPoints`.
-Result<data::FieldPtr> NewGrid(Duration window, const Time& from, const Time& to, size_t count);
+/// The times from `from` to `to`, a window apart, as a field for resampling `count` series, for which it takes room. An
+/// error when it would have a single time.
+Result<data::FieldPtr> NewGrid(Duration window, const Time& from, const Time& to, size_t count, Budget& budget);
 
 }  // namespace lumeris::mathexp

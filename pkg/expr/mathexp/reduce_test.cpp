@@ -53,6 +53,11 @@ TEST(Reduce, MakesOneNumberOfASeries) {
                "invalid expression 'B': reduction avg not implemented");
 }
 
+Result<data::FieldPtr> GridOf(Duration window, const Time& from, const Time& to, size_t count) {
+  Budget budget;
+  return NewGrid(window, from, to, count, budget);
+}
+
 TEST(Resample, PutsASeriesOnAGrid) {
   const Value sparse = SeriesOf("s", {{"host", "a"}}, {{-3, 4}, {1, 2}, {2, 8}, {16, 6}, {21, 1}});
   const Value mixed = SeriesOf("m", {}, {{16, 6}, {2, 8}, {1, 2}, {-3, 4}});
@@ -70,7 +75,7 @@ TEST(Resample, PutsASeriesOnAGrid) {
       {gap, "max", "pad", "series X 0:null 5:NaN 10:null 15:null 20:3"},
       {empty, "anything", "backfilling", "series X 0:null 5:null 10:null 15:null 20:null"},
   };
-  const data::FieldPtr grid = MUST(NewGrid(5s, Time::FromUnix(0), Time::FromUnix(24), 1));
+  const data::FieldPtr grid = MUST(GridOf(5s, Time::FromUnix(0), Time::FromUnix(24), 1));
   for (const auto& [input, down, up, result] : cases) {
     EXPECT_EQ(testkit::Text({{MUST(input.As<Series>()->Resample("X", grid, down, up))}}), result);
   }
@@ -82,16 +87,16 @@ TEST(Resample, RefusesAGridThatIsTooCoarseOrTooFine) {
   const Time zero = Time::FromUnix(0);
   for (const auto& [window, to] : std::vector<std::pair<Duration, Time>>{
            {5s, Time::FromUnix(4)}, {5s, Time::FromUnix(-10)}, {0s, Time::FromUnix(4)}, {-5s, Time::FromUnix(-10)}}) {
-    EXPECT_FAILS(NewGrid(window, zero, to, 1),
+    EXPECT_FAILS(GridOf(window, zero, to, 1),
                  "the series cannot be sampled further; the time range is shorter than the interval");
   }
   const auto tooFine = testing::HasSubstr("10000000 points");
-  EXPECT_EQ(MUST(NewGrid(1ns, zero, Time::FromUnix(0, 9'999'999), 1))->Len(), 10'000'000);
-  EXPECT_FAILS(NewGrid(1ns, zero, Time::FromUnix(0, 10'000'000), 1), tooFine);
-  EXPECT_FAILS(NewGrid(1ns, Time(), Time::FromUnix(1LL << 40), 1), tooFine);
-  EXPECT_FAILS(NewGrid(1s, zero, Time::FromUnix(1000), 10'000), tooFine);
-  EXPECT_OK(NewGrid(1s, zero, Time::FromUnix(1), 100'000));
-  EXPECT_FAILS(NewGrid(1s, zero, Time::FromUnix(1), 100'001), tooFine);
+  EXPECT_EQ(MUST(GridOf(1ns, zero, Time::FromUnix(0, 9'999'999), 1))->Len(), 10'000'000);
+  EXPECT_FAILS(GridOf(1ns, zero, Time::FromUnix(0, 10'000'000), 1), tooFine);
+  EXPECT_FAILS(GridOf(1ns, Time(), Time::FromUnix(1LL << 40), 1), tooFine);
+  EXPECT_FAILS(GridOf(1s, zero, Time::FromUnix(1000), 10'000), tooFine);
+  EXPECT_OK(GridOf(1s, zero, Time::FromUnix(1), 100'000));
+  EXPECT_FAILS(GridOf(1s, zero, Time::FromUnix(1), 100'001), tooFine);
 }
 
 }  // namespace

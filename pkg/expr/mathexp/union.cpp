@@ -48,9 +48,18 @@ struct Pair {
   friend auto operator<=>(const Pair&, const Pair&) = default;
 };
 
+/// Takes room for what can come out of two values.
+Result<> TakeRoom(const std::vector<Value>& left, const std::vector<Value>& right, Pair pair, Budget& budget) {
+  const size_t points = left[pair.Left].Len();
+  TRY_OR(budget.Take(points > 0 ? points : right[pair.Right].Len()),
+         errors::Format("combining %d values with %d %w", left.size(), right.size(), error));
+  return {};
+}
+
 class Pairing {
  public:
-  Pairing(const std::vector<Value>& left, const std::vector<Value>& right) : left(left), right(right) {}
+  Pairing(const std::vector<Value>& left, const std::vector<Value>& right, Budget& budget)
+      : left(left), right(right), budget(budget) {}
 
   /// Comparing every left value with every right one would take too long.
   Result<std::vector<Pair>> Find() {
@@ -80,31 +89,21 @@ class Pairing {
       const auto found = partners.equal_range(KeyOf(LabelsOf(left[index]), common));
       for (auto partner = found.first; partner != found.second; ++partner) {
         pairs.push_back({index, partner->second});
-        points += PointsOf(left[index], right[partner->second]);
-        if (points > MaxPoints && pairs.size() > left.size() + right.size()) {
-          return errors::Format("combining %d values with %d would make more than %d points", left.size(), right.size(),
-                                MaxPoints);
-        }
+        TRY(TakeRoom(left, right, pairs.back(), budget));
       }
     }
     return {};
   }
 
-  /// The most that can come out of the two.
-  static int64_t PointsOf(const Value& left, const Value& right) {
-    const auto* series = left.As<Series>() != nullptr ? left.As<Series>() : right.As<Series>();
-    return std::max(series != nullptr ? static_cast<int64_t>(series->Len()) : 0, MinPointsOfValue);
-  }
-
   const std::vector<Value>& left;
   const std::vector<Value>& right;
+  Budget& budget;
   std::vector<Pair> pairs;
-  int64_t points = 0;
 };
 
 }  // namespace
 
-Result<std::vector<Union>> Unite(const std::vector<Value>& left, const std::vector<Value>& right) {
+Result<std::vector<Union>> Unite(const std::vector<Value>& left, const std::vector<Value>& right, Budget& budget) {
   if (left.empty() || right.empty()) {
     return {};
   }
@@ -113,13 +112,14 @@ Result<std::vector<Union>> Unite(const std::vector<Value>& left, const std::vect
     return {};
   }
   std::vector<Union> unions;
-  for (const auto [leftIndex, rightIndex] : TRY(Pairing(left, right).Find())) {
+  for (const auto [leftIndex, rightIndex] : TRY(Pairing(left, right, budget).Find())) {
     const Value& a = left[leftIndex];
     const Value& b = right[rightIndex];
     const bool leftHasMore = !LabelsOf(a).empty() && LabelsOf(a).size() >= LabelsOf(b).size();
     unions.push_back({leftIndex, rightIndex, (leftHasMore ? a : b).GetLabels()});
   }
   if (unions.empty() && left.size() == 1 && right.size() == 1) {
+    TRY(TakeRoom(left, right, {0, 0}, budget));
     unions.push_back({0, 0, nullptr});
   }
   return unions;

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "pkg/expr/mathexp/budget.h"
 #include "pkg/expr/mathexp/values.h"
 
 namespace lumeris::mathexp {
@@ -14,7 +15,7 @@ struct Union {
 };
 
 /// The pairs of values whose labels include each other, for each left value in turn. Two values without partners meet
-/// all the same when they are the only ones. An error when combining them could make more than `MaxPoints`.
-Result<std::vector<Union>> Unite(const std::vector<Value>& left, const std::vector<Value>& right);
+/// all the same when they are the only ones. Takes room for what can come out of them.
+Result<std::vector<Union>> Unite(const std::vector<Value>& left, const std::vector<Value>& right, Budget& budget);
 
 }  // namespace lumeris::mathexp

@@ -130,6 +130,10 @@ Result<Series> Series::FromFrame(const data::Frame& frame, const Series* neighbo
   return Series(Content{name, labels, std::move(times), std::move(numbers), std::move(source)});
 }
 
+std::shared_ptr<double[]> Series::ReuseValues() const {
+  return content.use_count() == 1 ? std::const_pointer_cast<double[]>(content->Values) : nullptr;
+}
+
 data::FramePtr Series::AsDataFrame() const {
   data::FramePtr frame;
   if (content->Source) {
@@ -146,6 +150,11 @@ data::FramePtr Series::AsDataFrame() const {
 ReturnType Value::Type() const {
   constexpr ReturnType Types[] = {ReturnType::NoData, ReturnType::Scalar, ReturnType::NumberSet, ReturnType::SeriesSet};
   return Types[held.index()];
+}
+
+size_t Value::Len() const {
+  const auto* series = As<Series>();
+  return series != nullptr ? series->Len() : 0;
 }
 
 data::FramePtr Value::AsDataFrame() const {

@@ -83,6 +83,8 @@ class Series {
   const data::FieldPtr& TimeField() const { return content->Times; }
   /// In which `Null` of numbers.h stands for null.
   std::span<const double> Values() const { return {content->Values.get(), Len()}; }
+  /// The values as room for those of another series, when this one has served and nobody else has it. Else null.
+  std::shared_ptr<double[]> ReuseValues() const;
 
   /// A time field, and a nullable field of values.
   data::FramePtr AsDataFrame() const;
@@ -119,6 +121,8 @@ class Value {
   Value(Series value) : held(std::move(value)) {}
 
   ReturnType Type() const;
+  /// The points of a series, and 0 for anything else.
+  size_t Len() const;
   data::FramePtr AsDataFrame() const;
   /// A scalar and no data never have any.
   const SharedLabels& GetLabels() const;
@@ -142,10 +146,5 @@ struct Results {
 
 /// By the reference ids of the queries and expressions that they come from.
 using Vars = std::map<std::string, Results, std::less<>>;
-
-/// How many points one step of an expression may make out of fewer, so that a short request can't take all memory.
-inline constexpr int64_t MaxPoints = 10'000'000;
-/// What a value counts as at least.
-inline constexpr int64_t MinPointsOfValue = 100;
 
 }  // namespace lumeris::mathexp
