@@ -4,10 +4,12 @@
 #include <sys/mman.h>
 
 #include <memory>
+#include <thread>
 
 namespace lumeris::os {
 
 void KeepFreedMemory() {
+  mallopt(M_ARENA_MAX, static_cast<int>(std::thread::hardware_concurrency()));
   mallopt(M_TRIM_THRESHOLD, 16 << 20);
   mallopt(M_MMAP_THRESHOLD, 4 << 20);
 }
