@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <new>
+#include <thread>
 
 namespace lumeris::os {
 namespace {
@@ -14,6 +15,7 @@ constexpr size_t HugePage = 2 << 20;
 }  // namespace
 
 void KeepFreedMemory() {
+  mallopt(M_ARENA_MAX, static_cast<int>(std::thread::hardware_concurrency()));
   mallopt(M_TRIM_THRESHOLD, 16 << 20);
   mallopt(M_MMAP_THRESHOLD, 4 << 20);
 }

@@ -7,7 +7,9 @@
 namespace lumeris::os {
 
 /// Lets each of the allocator's heaps keep up to 16 MiB of freed memory. Left alone, it gives back all but 128 KiB, and
-/// the next large document or result spends most of its time in page faults. Call it first in a program that serves.
+/// the next large document or result spends most of its time in page faults. In return there is no more than one heap
+/// for each processor. The allocator would make eight, and what one keeps is of no use to the threads of the others, so
+/// that a busy server would grow for a long time. Call it first in a program that serves.
 void KeepFreedMemory();
 
 /// `text.reserve(size)`, for room that will soon be filled. Many megabytes are asked to come in huge pages: they are
