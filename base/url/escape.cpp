@@ -1,5 +1,6 @@
 #include "base/url/escape.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -54,6 +55,9 @@ bool NeedsEscape(char byte, Component component) {
 }
 
 std::string Escape(std::string_view plain, Component component) {
+  if (std::ranges::none_of(plain, [&](char byte) { return NeedsEscape(byte, component); })) {
+    return std::string(plain);
+  }
   std::string escaped;
   escaped.reserve(plain.size());
   for (const char byte : plain) {
@@ -72,6 +76,9 @@ std::string Escape(std::string_view plain, Component component) {
 
 Result<std::string> Unescape(std::string_view escaped, Component component) {
   const bool inHost = component == Component::Host || component == Component::Zone;
+  if (!inHost && escaped.find_first_of("%+") == std::string_view::npos) {
+    return std::string(escaped);
+  }
   std::string plain;
   plain.reserve(escaped.size());
   for (size_t i = 0; i < escaped.size(); ++i) {

@@ -44,7 +44,8 @@ Result<url::URL> ValidateURL(std::string_view typeName, std::string_view urlStr)
   if (text::ToLower(typeName) == "mssql") {
     return TRY_OR(mssql::ParseURL(urlStr), Refused(urlStr, error));
   }
-  const std::string shown = setting::RedactedValue("url", urlStr);
+  // Every proxied request comes here.
+  const std::string shown = logger.Enabled(log::Level::Debug) ? setting::RedactedValue("url", urlStr) : std::string();
   logger.Debug("Applying default URL parsing for this data source type", "type", typeName, "url", shown);
   std::string address(urlStr);
   if (!HasScheme(urlStr)) {

@@ -38,6 +38,9 @@ Result<> ReplaceUnauthorized(const log::Logger& logger, http::Response& response
 }
 
 void DescribePanel(const tracing::ScopedSpan& span, const http::Header& header) {
+  if (!span->IsRecording()) {
+    return;
+  }
   for (const auto& [name, field] : {std::pair("panel_id", "X-Panel-Id"), {"dashboard_id", "X-Dashboard-Id"}}) {
     if (const Result<int64_t> id = text::ParseInt(header.Get(field))) {
       span->SetAttributes(name, *id);

@@ -156,7 +156,7 @@ std::string Json::MustString(std::string_view fallback) const {
 }
 
 std::vector<std::string> Json::MustStringArray(std::vector<std::string> fallback) const {
-  return StringArray().Or(std::move(fallback));
+  return data.IsArray() ? StringArray().Or(std::move(fallback)) : fallback;
 }
 
 void Json::SetIndex(int64_t index, json::Value value) {

@@ -55,7 +55,7 @@ Result<bool> HoldOrgAdmins(DBSession& session, int64_t orgID) {
 }  // namespace
 
 std::string SignedInUserCacheKey(int64_t userID, int64_t orgID) {
-  return text::Format("signed-in-user-%d-%d", userID, orgID);
+  return text::Concat("signed-in-user-", std::to_string(userID), "-", std::to_string(orgID));
 }
 
 std::string UserTable(const DBSession& session) {

@@ -41,11 +41,13 @@ Result<http::Response> SendTraced(tracing::Tracer& tracer, const Texts& labels, 
   const tracing::ScopedSpan span =
       tracer.Start(request.Context, "HTTP Outgoing Request", {.Kind = tracing::SpanKind::Client});
   request.Context = span.Context();
-  for (const auto& [key, value] : labels) {
-    span->SetAttributes(key, value);
+  if (span->IsRecording()) {
+    for (const auto& [key, value] : labels) {
+      span->SetAttributes(key, value);
+    }
+    span->SetAttributes("http.url", ShownURL(request));
+    span->SetAttributes("http.method", request.Method);
   }
-  span->SetAttributes("http.url", ShownURL(request));
-  span->SetAttributes("http.method", request.Method);
   tracer.Inject(request.Context, request.Header, *span);
 
   Result<http::Response> response = next.RoundTrip(std::move(request));

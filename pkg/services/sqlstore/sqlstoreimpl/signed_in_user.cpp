@@ -1,5 +1,7 @@
 #include "pkg/services/user/signed_in_user.h"
 
+#include <algorithm>
+
 #include "pkg/infra/localcache/cache.h"
 #include "pkg/models/team.h"
 #include "pkg/models/user.h"
@@ -11,6 +13,15 @@
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::sqlstore {
+
+/// A row of `SignedInUserSQL`: the caller, or the id of one of his teams beside his own.
+struct CallerOrTeam : user::SignedInUser {
+  int64_t TeamID = 0;
+};
+RECORD(CallerOrTeam);
+
+DESCRIBE(CallerOrTeam, EMBEDDED(user::SignedInUser), FIELD(TeamID, .orm = "team_id"));
+
 namespace {
 
 using brelko::builder::Fragment;
@@ -18,34 +29,37 @@ using brelko::builder::Fragment;
 /// The only module whose id for the user is passed on.
 constexpr std::string_view CatalogPortalModule = "oauth_catalog_portal";
 
-/// Takes the table of users, the organisation and the condition.
+/// Runs for nearly every request, so one statement reads the caller and his teams. Takes the table of users, the
+/// organisation and the condition, twice. Memberships are found by their user alone: with their organisation in the
+/// condition, SQLite would read all that the organisation has.
 constexpr std::string_view SignedInUserSQL = R"(SELECT
   u.id AS user_id,
-  u.is_admin AS is_zephrin_admin,
-  u.email AS email,
+  org.id AS org_id,
+  org.name AS org_name,
+  org_user.role AS org_role,
+  user_auth.auth_module AS external_auth_module,
+  user_auth.auth_id AS external_auth_id,
   u.login AS login,
   u.name AS name,
+  u.email AS email,
+  u.is_service_account AS is_service_account,
+  (SELECT COUNT(*) FROM org_user where org_user.user_id = u.id) AS org_count,
+  u.is_admin AS is_zephrin_admin,
   u.is_disabled AS is_disabled,
   u.help_flags1 AS help_flags1,
   u.last_seen_at AS last_seen_at,
-  (SELECT COUNT(*) FROM org_user where org_user.user_id = u.id) AS org_count,
-  user_auth.auth_module AS external_auth_module,
-  user_auth.auth_id AS external_auth_id,
-  org.name AS org_name,
-  org_user.role AS org_role,
-  org.id AS org_id,
-  u.is_service_account AS is_service_account
+  NULL AS team_id
   FROM %s as u
   LEFT OUTER JOIN user_auth on user_auth.user_id = u.id
   LEFT OUTER JOIN org_user on org_user.org_id = %s and org_user.user_id = u.id
   LEFT OUTER JOIN org on org.id = org_user.org_id
+  WHERE %s
+  UNION ALL
+  SELECT u.id, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, team.id
+  FROM %s as u
+  INNER JOIN team_member on team_member.user_id = u.id
+  INNER JOIN team on team.id = team_member.team_id and team.org_id = %s
   WHERE %s)";
-
-/// Runs for nearly every request. No index of team_member begins with the user, so a join would read all memberships of
-/// the organisation; this asks the unique index once for each team.
-constexpr std::string_view TeamIDsOfUserSQL = R"(SELECT id FROM team WHERE org_id = ? AND EXISTS (
-  SELECT 1 FROM team_member
-  WHERE team_member.org_id = team.org_id AND team_member.team_id = team.id AND team_member.user_id = ?))";
 
 constexpr std::string_view FromTeamsOfUserSQL = R"( FROM team as team
   INNER JOIN team_member on team.id = team_member.team_id
@@ -65,22 +79,33 @@ Result<Fragment> UserCondition(const migrator::Dialect& dialect, const setting::
 Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const models::GetSignedInUserQuery& query) {
   const Fragment condition = TRY(UserCondition(*dialect, cfg, query));
   const std::string org = query.OrgId > 0 ? std::to_string(query.OrgId) : "u.org_id";
-  return FromSession(ctx, [&](DBSession& session) -> Result<user::SignedInUser> {
-    user::SignedInUser caller;
-    session.SQL(text::Format(SignedInUserSQL, UserTable(session), org, condition.Text), condition.Args);
-    if (!TRY(session.Get(caller))) {
-      return user::ErrUserNotFound;
+  sql::Values args = condition.Args;
+  args.insert(args.end(), condition.Args.begin(), condition.Args.end());
+  std::vector<CallerOrTeam> rows = TRY(FromSession(ctx, [&](DBSession& session) {
+    const std::string users = UserTable(session);
+    return session.SQL(text::Format(SignedInUserSQL, users, org, condition.Text, users, org, condition.Text), args)
+        .Find<CallerOrTeam>();
+  }));
+
+  const auto found = std::ranges::find(rows, int64_t{0}, &CallerOrTeam::TeamID);
+  if (found == rows.end()) {
+    return user::ErrUserNotFound;
+  }
+  user::SignedInUser caller = std::move(*found);
+  if (caller.OrgRole.Empty()) {
+    caller.OrgID = -1;
+    caller.OrgName = "Org missing";
+  }
+  if (caller.ExternalAuthModule != CatalogPortalModule) {
+    caller.ExternalAuthID.clear();
+  }
+  for (const CallerOrTeam& row : rows) {
+    // Without regard to letter case, a login may belong to several users.
+    if (row.TeamID != 0 && row.UserID == caller.UserID && caller.OrgID > 0) {
+      caller.Teams.push_back(row.TeamID);
     }
-    if (caller.OrgRole.Empty()) {
-      caller.OrgID = -1;
-      caller.OrgName = "Org missing";
-    }
-    if (caller.ExternalAuthModule != CatalogPortalModule) {
-      caller.ExternalAuthID.clear();
-    }
-    caller.Teams = TRY(session.SQL(TeamIDsOfUserSQL, caller.OrgID, caller.UserID).Find<int64_t>());
-    return caller;
-  });
+  }
+  return caller;
 }
 
 Result<user::SignedInUser> SQLStore::GetSignedInUserWithCacheCtx(const Context& ctx,

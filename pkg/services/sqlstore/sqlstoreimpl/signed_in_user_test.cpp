@@ -64,6 +64,18 @@ TEST_P(SignedInUserTest, FindsOnlyWhoIsNamed) {
   EXPECT_EQ(MUST(store.GetSignedInUser(ctx, {.Email = "ANN@example.org"})).UserID, ann);
 }
 
+TEST_P(SignedInUserTest, HasNoTeamOfSomebodyWithTheSameLoginInOtherLetters) {
+  if (store.GetDialect().DriverName() == migrator::MySQL) {
+    return;  // There is nobody like that: its unique index ignores letter case too.
+  }
+  const int64_t other = NewUser("ANN");
+  NewTeam(1, MainOrgID, {ann});
+  NewTeam(2, MainOrgID, {other});
+  around.Cfg.CaseInsensitiveLogin = true;
+  const user::SignedInUser caller = MUST(store.GetSignedInUser(ctx, {.Login = "ann"}));
+  EXPECT_THAT(caller.Teams, ElementsAre(caller.UserID == ann ? 1 : 2));
+}
+
 TEST_P(SignedInUserTest, PassesOnOnlyThePortalsExternalID) {
   InsertRow(store, "user_auth", {{"user_id", ann}, {"auth_module", "ldap"}, {"auth_id", "cn=ann"}});
   InsertRow(store, "user_auth", {{"user_id", AdminID}, {"auth_module", "oauth_catalog_portal"}, {"auth_id", "42"}});
