@@ -28,9 +28,11 @@ setting::Cfg WithAvatars(setting::Cfg cfg, const testkit::TempFolder& folder) {
 /// The routes of a console whose avatars come from a service that the test plays; they lie under "/peer".
 class AvatarTest : public ::testing::Test {
  protected:
-  AvatarTest() {
+  /// The console starts with its first caller, and takes no routes from then on.
+  testkit::Caller StrangerOnceRoutesAreThere() {
     console.Services().RouteRegister->Group("/peer",
                                             [this](routing::RouteRegister& peer) { avatars.RegisterRoutes(peer); });
+    return console.Stranger();
   }
 
   void Serve(http::ResponseWriter& writer, http::Request& request) {
@@ -75,7 +77,7 @@ class AvatarTest : public ::testing::Test {
   setting::Cfg cfg = WithAvatars(*console.Services().Cfg, console.Folder);
   http::testkit::TestServer peer{[this](auto& writer, auto& request) { Serve(writer, request); }};
   AvatarCacheServer avatars{{.Cfg = cfg, .Clock = console.Clock, .BaseURL = peer.URL() + "/avatar/"}};
-  testkit::Caller stranger = console.Stranger();
+  testkit::Caller stranger = StrangerOnceRoutesAreThere();
 };
 
 TEST_F(AvatarTest, KeepsAPictureForAnHourAndRefreshesItAfterTenMinutes) {
