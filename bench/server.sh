@@ -30,11 +30,11 @@ start_server
 echo "Milliseconds to the first answer on a new database: $took"
 stop_started
 start_server
-echo "Milliseconds to the first answer on an existing database: $took (target: under 200)"
-echo "KiB of memory when idle: $(process_status "$server" VmRSS) (target: under 40960)"
+echo "Milliseconds to the first answer on an existing database: $took (target: under 100)"
+echo "KiB of memory when idle: $(process_status "$server" VmRSS) (target: under 51200)"
 
 start_nginx '{"commit": "0123456789", "database": "ok", "version": "0.1.0"}'
 theirs=$(requests_per_second "$nginx_url")
 ours=$(requests_per_second "$url")
-print_ratio "Answers a second to /api/health, against nginx's static one" "$ours" "$theirs" "0.4 or more"
+print_ratio "Answers a second to /api/health, against nginx's static one" "$ours" "$theirs" "0.8 or more"
 echo "KiB of memory after that load: $(process_status "$server" VmRSS)"
