@@ -174,6 +174,9 @@ Result<Map> Map::Parse(std::string_view json) {
 }
 
 std::optional<Original> Map::Find(int64_t line, int64_t column) const {
+  if (line < 1) {
+    return std::nullopt;
+  }
   const auto position = [](const Mapping& each) { return std::tuple(int64_t{each.line}, int64_t{each.column}); };
   const auto after = std::ranges::upper_bound(mappings, std::tuple(line - 1, column), {}, position);
   if (after == mappings.begin()) {

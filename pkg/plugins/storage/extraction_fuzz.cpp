@@ -11,7 +11,7 @@
 namespace lumeris::plugins::storage {
 namespace {
 
-std::string Number(uint32_t value, int bytes) {
+std::string Number(uint64_t value, int bytes) {
   std::string number;
   for (int byte = 0; byte < bytes; ++byte) {
     number += static_cast<char>(value >> (8 * byte));
