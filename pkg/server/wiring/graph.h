@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+#include "pkg/server/wiring/slot.h"
+
 // Only names: a block of the wiring includes the headers of the few services that it builds.
 // clang-format off
 namespace lumeris {
@@ -122,149 +124,150 @@ class Graph {
     return Keep(std::make_unique<Service>(std::move(service)));
   }
 
-  // What later steps take from earlier ones, by block and in order. Each is null until its step has run.
+  // What later steps take from earlier ones, by block and in order. A test fixture of half the console includes this
+  // header, so the services of a new block stand in a header of its own, and here only the block.
 
-  tasks::Clock* Clock = nullptr;
-  metrics::Catalogue* Metrics = nullptr;
-  setting::Cfg* Cfg = nullptr;
-  routing::RouteRegister* RouteRegister = nullptr;
-  tracing::Tracer* Tracer = nullptr;
-  bus::Bus* Bus = nullptr;
-  localcache::CacheService* LocalCache = nullptr;
-  sqlstore::Store* SQLStore = nullptr;
-  setting::Provider* SettingsProvider = nullptr;
+  SERVICE(tasks::Clock, Clock);
+  SERVICE(metrics::Catalogue, Metrics);
+  SERVICE(setting::Cfg, Cfg);
+  SERVICE(routing::RouteRegister, RouteRegister);
+  SERVICE(tracing::Tracer, Tracer);
+  SERVICE(bus::Bus, Bus);
+  SERVICE(localcache::CacheService, LocalCache);
+  SERVICE(sqlstore::Store, SQLStore);
+  SERVICE(setting::Provider, SettingsProvider);
 
-  hooks::HooksService* Hooks = nullptr;
-  const models::PluginRequestValidator* RequestValidator = nullptr;
-  httpclient::Provider* HTTPClientProvider = nullptr;
-  featuremgmt::FeatureManager* FeatureManager = nullptr;
-  const featuremgmt::FeatureToggles* Toggles = nullptr;
+  SERVICE(hooks::HooksService, Hooks);
+  SERVICE(const models::PluginRequestValidator, RequestValidator);
+  SERVICE(httpclient::Provider, HTTPClientProvider);
+  SERVICE(featuremgmt::FeatureManager, FeatureManager);
+  SERVICE(const featuremgmt::FeatureToggles, Toggles);
 
-  coreplugin::Registry* CoreBackEnds = nullptr;
-  zephrinds::Sources* ConsoleSources = nullptr;
-  const plugins::config::Cfg* PluginCfg = nullptr;
-  plugins::registry::InMemory* PluginRegistry = nullptr;
-  plugins::process::Manager* PluginProcesses = nullptr;
-  plugins::storage::FS* PluginStorage = nullptr;
-  plugins::loader::Loader* PluginLoader = nullptr;
-  const plugins::ErrorResolver* PluginErrors = nullptr;
-  const plugins::Store* PluginStore = nullptr;
-  const plugins::StaticRouteResolver* PluginRoutes = nullptr;
-  const plugins::SecretsPluginManager* SecretsPlugins = nullptr;
-  plugins::Client* PluginClient = nullptr;
-  plugins::Installer* PluginInstaller = nullptr;
+  SERVICE(coreplugin::Registry, CoreBackEnds);
+  SERVICE(zephrinds::Sources, ConsoleSources);
+  SERVICE(const plugins::config::Cfg, PluginCfg);
+  SERVICE(plugins::registry::InMemory, PluginRegistry);
+  SERVICE(plugins::process::Manager, PluginProcesses);
+  SERVICE(plugins::storage::FS, PluginStorage);
+  SERVICE(plugins::loader::Loader, PluginLoader);
+  SERVICE(const plugins::ErrorResolver, PluginErrors);
+  SERVICE(const plugins::Store, PluginStore);
+  SERVICE(const plugins::StaticRouteResolver, PluginRoutes);
+  SERVICE(const plugins::SecretsPluginManager, SecretsPlugins);
+  SERVICE(plugins::Client, PluginClient);
+  SERVICE(plugins::Installer, PluginInstaller);
 
-  kvstore::KVStore* KVStore = nullptr;
-  serverlock::ServerLockService* ServerLock = nullptr;
+  SERVICE(kvstore::KVStore, KVStore);
+  SERVICE(serverlock::ServerLockService, ServerLock);
 
-  usagestats::Service* UsageStats = nullptr;
-  registry::BackgroundService* UsageReports = nullptr;
-  encryption::Internal* Encryption = nullptr;
-  secrets::manager::SecretsService* SecretsService = nullptr;
-  secrets::Service* Secrets = nullptr;
-  remotecache::RemoteCache* RemoteCache = nullptr;
-  secrets::kvstore::RemotePlugin* SecretsPlugin = nullptr;
-  secrets::kvstore::SecretsKVStore* SecretsStore = nullptr;
-  secrets::Migrator* SecretsMigrator = nullptr;
+  SERVICE(usagestats::Service, UsageStats);
+  SERVICE(registry::BackgroundService, UsageReports);
+  SERVICE(encryption::Internal, Encryption);
+  SERVICE(secrets::manager::SecretsService, SecretsService);
+  SERVICE(secrets::Service, Secrets);
+  SERVICE(remotecache::RemoteCache, RemoteCache);
+  SERVICE(secrets::kvstore::RemotePlugin, SecretsPlugin);
+  SERVICE(secrets::kvstore::SecretsKVStore, SecretsStore);
+  SERVICE(secrets::Migrator, SecretsMigrator);
 
-  accesscontrol::Service* AccessService = nullptr;
-  accesscontrol::RoleRegistry* RoleRegistry = nullptr;
-  accesscontrol::AccessControl* AccessControl = nullptr;
+  SERVICE(accesscontrol::Service, AccessService);
+  SERVICE(accesscontrol::RoleRegistry, RoleRegistry);
+  SERVICE(accesscontrol::AccessControl, AccessControl);
 
-  accesscontrol::PermissionsService* DataSourcePermissions = nullptr;
-  datasources::DataSourceService* DataSources = nullptr;
-  datasources::CacheService* DataSourceCache = nullptr;
-  datasources::permissions::DatasourcePermissionsService* DataSourceFilter = nullptr;
-  correlations::Service* Correlations = nullptr;
-  pluginsettings::Service* PluginSettings = nullptr;
-  plugincontext::Provider* PluginContexts = nullptr;
-  secrets::kvstore::migrations::SecretMigrationProvider* SecretMigrations = nullptr;
+  SERVICE(accesscontrol::PermissionsService, DataSourcePermissions);
+  SERVICE(datasources::DataSourceService, DataSources);
+  SERVICE(datasources::CacheService, DataSourceCache);
+  SERVICE(datasources::permissions::DatasourcePermissionsService, DataSourceFilter);
+  SERVICE(correlations::Service, Correlations);
+  SERVICE(pluginsettings::Service, PluginSettings);
+  SERVICE(plugincontext::Provider, PluginContexts);
+  SERVICE(secrets::kvstore::migrations::SecretMigrationProvider, SecretMigrations);
 
-  models::ActiveTokenService* ActiveTokens = nullptr;
-  userauth::Service* UserAuth = nullptr;
+  SERVICE(models::ActiveTokenService, ActiveTokens);
+  SERVICE(userauth::Service, UserAuth);
 
-  org::Service* Orgs = nullptr;
-  quota::Service* Quotas = nullptr;
-  star::Service* Stars = nullptr;
-  tag::Service* Tags = nullptr;
-  team::Service* Teams = nullptr;
-  preference::Service* Preferences = nullptr;
-  teamguardian::TeamGuardian* TeamGuardian = nullptr;
-  tempuser::Service* TempUsers = nullptr;
-  playlist::Service* Playlists = nullptr;
-  queryhistory::Service* QueryHistory = nullptr;
-  shorturls::Service* ShortURLs = nullptr;
+  SERVICE(org::Service, Orgs);
+  SERVICE(quota::Service, Quotas);
+  SERVICE(star::Service, Stars);
+  SERVICE(tag::Service, Tags);
+  SERVICE(team::Service, Teams);
+  SERVICE(preference::Service, Preferences);
+  SERVICE(teamguardian::TeamGuardian, TeamGuardian);
+  SERVICE(tempuser::Service, TempUsers);
+  SERVICE(playlist::Service, Playlists);
+  SERVICE(queryhistory::Service, QueryHistory);
+  SERVICE(shorturls::Service, ShortURLs);
 
-  store::EntityEventsService* EntityEvents = nullptr;
-  dashboards::Store* DashboardStore = nullptr;
+  SERVICE(store::EntityEventsService, EntityEvents);
+  SERVICE(dashboards::Store, DashboardStore);
 
-  accesscontrol::PermissionsService* TeamPermissions = nullptr;
-  accesscontrol::PermissionsService* FolderPermissions = nullptr;
-  accesscontrol::PermissionsService* DashboardPermissions = nullptr;
+  SERVICE(accesscontrol::PermissionsService, TeamPermissions);
+  SERVICE(accesscontrol::PermissionsService, FolderPermissions);
+  SERVICE(accesscontrol::PermissionsService, DashboardPermissions);
 
-  guardian::Guardians* Guardians = nullptr;
-  dashboards::DashboardService* Dashboards = nullptr;
-  dashboards::DashboardProvisioningService* DashboardProvisioning = nullptr;
-  dashboards::PluginService* DashboardsOfPlugins = nullptr;
-  search::Service* DashboardSearch = nullptr;
-  dashboards::FolderService* Folders = nullptr;
-  libraryelements::Service* LibraryElements = nullptr;
-  librarypanels::Service* LibraryPanels = nullptr;
-  plugindashboards::Service* PluginDashboards = nullptr;
-  dashboardimport::Service* DashboardImport = nullptr;
-  plugindashboards::service::DashboardUpdater* PluginDashboardUpdater = nullptr;
-  dashboardsnapshots::Service* DashboardSnapshots = nullptr;
-  dashver::Service* DashboardVersions = nullptr;
+  SERVICE(guardian::Guardians, Guardians);
+  SERVICE(dashboards::DashboardService, Dashboards);
+  SERVICE(dashboards::DashboardProvisioningService, DashboardProvisioning);
+  SERVICE(dashboards::PluginService, DashboardsOfPlugins);
+  SERVICE(search::Service, DashboardSearch);
+  SERVICE(dashboards::FolderService, Folders);
+  SERVICE(libraryelements::Service, LibraryElements);
+  SERVICE(librarypanels::Service, LibraryPanels);
+  SERVICE(plugindashboards::Service, PluginDashboards);
+  SERVICE(dashboardimport::Service, DashboardImport);
+  SERVICE(plugindashboards::service::DashboardUpdater, PluginDashboardUpdater);
+  SERVICE(dashboardsnapshots::Service, DashboardSnapshots);
+  SERVICE(dashver::Service, DashboardVersions);
 
-  user::Service* Users = nullptr;
-  searchusers::OSSService* UserSearch = nullptr;
+  SERVICE(user::Service, Users);
+  SERVICE(searchusers::OSSService, UserSearch);
 
-  annotations::Repository* Annotations = nullptr;
-  annotations::Cleaner* AnnotationCleaner = nullptr;
-  comments::Service* Comments = nullptr;
+  SERVICE(annotations::Repository, Annotations);
+  SERVICE(annotations::Cleaner, AnnotationCleaner);
+  SERVICE(comments::Service, Comments);
 
-  apikey::Service* APIKeys = nullptr;
-  serviceaccounts::Store* ServiceAccountStore = nullptr;
-  accesscontrol::PermissionsService* ServiceAccountPermissions = nullptr;
-  serviceaccounts::Service* ServiceAccounts = nullptr;
-  registry::BackgroundService* ServiceAccountMetrics = nullptr;
+  SERVICE(apikey::Service, APIKeys);
+  SERVICE(serviceaccounts::Store, ServiceAccountStore);
+  SERVICE(accesscontrol::PermissionsService, ServiceAccountPermissions);
+  SERVICE(serviceaccounts::Service, ServiceAccounts);
+  SERVICE(registry::BackgroundService, ServiceAccountMetrics);
 
-  loginservice::AuthInfoService* AuthInfo = nullptr;
-  registry::BackgroundService* AuthInfoMetrics = nullptr;
-  models::UserTokenService* AuthTokens = nullptr;
-  registry::BackgroundService* AuthTokenCleanup = nullptr;
-  loginattempt::Service* LoginAttempts = nullptr;
-  loginservice::Service* LoginService = nullptr;
-  ldap::ConfigFile* LDAPConfig = nullptr;
-  const ldap::Groups* LDAPGroups = nullptr;
-  login::Authenticator* Authenticator = nullptr;
-  api::SignIn* SignIn = nullptr;
-  social::Service* Social = nullptr;
-  oauthtoken::OAuthTokenService* OAuthTokens = nullptr;
-  models::JWTService* JWT = nullptr;
-  contexthandler::ContextHandler* ContextHandler = nullptr;
+  SERVICE(loginservice::AuthInfoService, AuthInfo);
+  SERVICE(registry::BackgroundService, AuthInfoMetrics);
+  SERVICE(models::UserTokenService, AuthTokens);
+  SERVICE(registry::BackgroundService, AuthTokenCleanup);
+  SERVICE(loginattempt::Service, LoginAttempts);
+  SERVICE(loginservice::Service, LoginService);
+  SERVICE(ldap::ConfigFile, LDAPConfig);
+  SERVICE(const ldap::Groups, LDAPGroups);
+  SERVICE(login::Authenticator, Authenticator);
+  SERVICE(api::SignIn, SignIn);
+  SERVICE(social::Service, Social);
+  SERVICE(oauthtoken::OAuthTokenService, OAuthTokens);
+  SERVICE(models::JWTService, JWT);
+  SERVICE(contexthandler::ContextHandler, ContextHandler);
 
-  const expr::Service* Expressions = nullptr;
-  query::Service* Queries = nullptr;
-  publicdashboards::PublicDashboardServiceImpl* PublicDashboards = nullptr;
-  datasourceproxy::DataSourceProxyService* DataProxy = nullptr;
+  SERVICE(const expr::Service, Expressions);
+  SERVICE(query::Service, Queries);
+  SERVICE(publicdashboards::PublicDashboardServiceImpl, PublicDashboards);
+  SERVICE(datasourceproxy::DataSourceProxyService, DataProxy);
 
-  notifications::Service* Notifications = nullptr;
-  notifications::PasswordResets* PasswordResets = nullptr;
-  registry::BackgroundService* MailQueue = nullptr;
+  SERVICE(notifications::Service, Notifications);
+  SERVICE(notifications::PasswordResets, PasswordResets);
+  SERVICE(registry::BackgroundService, MailQueue);
 
-  cleanup::CleanUpService* CleanUp = nullptr;
-  updatechecker::ZephrinService* UpdateChecker = nullptr;
-  updatechecker::PluginsService* PluginUpdateChecker = nullptr;
+  SERVICE(cleanup::CleanUpService, CleanUp);
+  SERVICE(updatechecker::ZephrinService, UpdateChecker);
+  SERVICE(updatechecker::PluginsService, PluginUpdateChecker);
 
-  const api::IndexPage* IndexPage = nullptr;
-  navtree::Service* NavTree = nullptr;
+  SERVICE(const api::IndexPage, IndexPage);
+  SERVICE(navtree::Service, NavTree);
 
-  csrf::Service* Csrf = nullptr;
-  api::HTTPServer* HTTPServer = nullptr;
+  SERVICE(csrf::Service, Csrf);
+  SERVICE(api::HTTPServer, HTTPServer);
 
-  metrics::InternalMetricsService* InternalMetrics = nullptr;
-  server::Server* Server = nullptr;
+  SERVICE(metrics::InternalMetricsService, InternalMetrics);
+  SERVICE(server::Server, Server);
 
  private:
   std::vector<std::shared_ptr<const void>> owned;

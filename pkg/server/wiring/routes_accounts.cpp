@@ -89,7 +89,7 @@ void WireAccountRoutes(Graph& graph) {
     const accesscontrol::Middleware authorize(*graph.AccessControl);
     graph.RouteRegister->Get("/api/admin/settings/features",
                              authorize(middleware::RequireServerAdmin, accesscontrol::ActionSettingsRead),
-                             routing::Wrap(graph.FeatureManager, &featuremgmt::FeatureManager::HandleGetSettings));
+                             routing::Wrap(&*graph.FeatureManager, &featuremgmt::FeatureManager::HandleGetSettings));
   }
   Serve<api::AdminEncryptionAPI>(graph, {.Secrets = *graph.Secrets,
                                          .Migrator = *graph.SecretsMigrator,
