@@ -6,7 +6,9 @@
 #   **/*_fuzz.cpp       one fuzzer each, with SAN=fuzzer
 #   **/main.cpp         a program named like its folder
 #   **/*.proto, *.fbs   generated code in the library <name> (cmake/generated.cmake)
-#   everything else     the library <name>
+#   everything else     the library <name>, which can't be called like a program
+#
+# The tests beside a program's main.cpp may start it, and so may those of the rooms above.
 function(add_room name)
   cmake_parse_arguments(PARSE_ARGV 1 room "" "FOLDER" "ABOVE;LINK")
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} ${room_FOLDER}/*.cpp)
@@ -21,13 +23,6 @@ function(add_room name)
   list(TRANSFORM room_ABOVE APPEND _testkit OUTPUT_VARIABLE testkit_below)
   add_library_of(${name}_testkit "${testkit}" ${name} ${testkit_below} GTest::gmock)
 
-  foreach(source IN LISTS programs)
-    cmake_path(GET source PARENT_PATH folder)
-    cmake_path(GET folder FILENAME program)
-    add_executable(${program} ${source})
-    target_link_libraries(${program} PRIVATE ${name})
-  endforeach()
-
   foreach(source IN LISTS tests)
     test_program_of(${source} program)
     if(NOT TARGET ${program})
@@ -37,8 +32,28 @@ function(add_room name)
     endif()
     target_sources(${program} PRIVATE ${source})
   endforeach()
+
+  foreach(source IN LISTS programs)
+    cmake_path(GET source PARENT_PATH folder)
+    cmake_path(GET folder FILENAME program)
+    add_executable(${program} ${source})
+    target_link_libraries(${program} PRIVATE ${name})
+    set_property(GLOBAL APPEND PROPERTY ${name}_programs ${program})
+    test_program_of(${source} tests_beside)
+    if(TARGET ${tests_beside})
+      add_dependencies(${tests_beside} ${program})
+    endif()
+  endforeach()
+
+  foreach(room IN LISTS room_ABOVE)
+    get_property(programs GLOBAL PROPERTY ${room}_programs)
+    list(APPEND programs_below ${programs})
+  endforeach()
   foreach(program IN LISTS test_programs)
     add_shards_of(${program})
+    if(programs_below)
+      add_dependencies(${program} ${programs_below})
+    endif()
   endforeach()
 
   if(SAN STREQUAL "fuzzer")
@@ -98,10 +113,11 @@ function(add_library_of name sources)
   endif()
 endfunction()
 
-# A family is a module of base/, a folder of pkg/, pkg/api/, pkg/components/, pkg/infra/, pkg/services/ or
-# plugin-sdk/, or else a whole room.
+# A family is a module of base/, a folder of alertmanager/, pkg/, pkg/api/, pkg/components/, pkg/infra/, pkg/services/
+# or plugin-sdk/, or else a whole room.
 function(test_program_of source result)
-  string(REGEX MATCH "^(pkg/(api|components|infra|services)/[^/]+|(pkg|base|plugin-sdk)/[^/]+|[^/]+)/" family ${source})
+  set(families "pkg/(api|components|infra|services)/[^/]+|(alertmanager|base|pkg|plugin-sdk)/[^/]+|[^/]+")
+  string(REGEX MATCH "^(${families})/" family ${source})
   string(REGEX REPLACE "[/-]" "_" family ${family})
   set(${result} ${family}test PARENT_SCOPE)
 endfunction()
