@@ -13,4 +13,8 @@ std::string Fnv1a128(std::string_view data);
 /// The 32-bit FNV-1 hash. What it answers for one text, given back as `hash`, makes it go on with the next.
 uint32_t Fnv1Hash32(std::string_view data, uint32_t hash = 0x811c9dc5);
 
+/// The 64-bit hashes, which go on in the same way.
+uint64_t Fnv1Hash64(std::string_view data, uint64_t hash = 0xcbf29ce484222325);
+uint64_t Fnv1aHash64(std::string_view data, uint64_t hash = 0xcbf29ce484222325);
+
 }  // namespace lumeris::crypto

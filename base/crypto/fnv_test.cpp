@@ -19,5 +19,15 @@ TEST(Fnv1Hash32, GivesThePublishedValues) {
   EXPECT_EQ(Fnv1Hash32("bar", Fnv1Hash32("foo")), 0x31f0b262);
 }
 
+TEST(FnvHash64, GivesThePublishedValues) {
+  EXPECT_EQ(Fnv1Hash64(""), 0xcbf29ce484222325);
+  EXPECT_EQ(Fnv1Hash64("a"), 0xaf63bd4c8601b7be);
+  EXPECT_EQ(Fnv1Hash64("bar", Fnv1Hash64("foo")), 0x340d8765a4dda9c2);
+
+  EXPECT_EQ(Fnv1aHash64(""), 0xcbf29ce484222325);
+  EXPECT_EQ(Fnv1aHash64("a"), 0xaf63dc4c8601ec8c);
+  EXPECT_EQ(Fnv1aHash64("bar", Fnv1aHash64("foo")), 0x85944171f73967e8);
+}
+
 }  // namespace
 }  // namespace lumeris::crypto

@@ -85,7 +85,7 @@ class Queue final : public Source {
   T TakeFirst() {
     T item = std::move(entries.front().item);
     entries.pop_front();
-    Changed();
+    MadeRoom();
     return item;
   }
 

@@ -1,38 +1,33 @@
 #include "base/tasks/source.h"
 
+#include <forward_list>
+
 #include "base/tasks/signal.h"
 #include "base/tasks/wait.h"
 
 namespace lumeris::tasks {
 
-/// Learns of the next change to any of several sources.
-class Source::Watcher {
- public:
-  explicit Watcher(std::initializer_list<const Source*> sources) : sources(sources) {
-    for (const Source* source : sources) {
-      const std::lock_guard lock(source->mutex);
-      source->watchers.push_back(this);
-    }
-  }
+Source::Watcher::Watcher(const Source& source, std::function<void()> callback)
+    : source(source), callback(std::move(callback)) {
+  const std::lock_guard lock(source.mutex);
+  source.watchers.push_back(this);
+}
 
-  ~Watcher() {
-    for (const Source* source : sources) {
-      const std::lock_guard lock(source->mutex);
-      std::erase(source->watchers, this);
-    }
-  }
-
-  Signal changed;
-
- private:
-  std::initializer_list<const Source*> sources;
-};
+Source::Watcher::~Watcher() {
+  const std::lock_guard lock(source.mutex);
+  std::erase(source.watchers, this);
+}
 
 void Source::Changed() {
   changed.notify_all();
-  for (Watcher* watcher : watchers) {
-    watcher->changed.Set();
+  for (const Watcher* watcher : watchers) {
+    watcher->callback();
   }
+}
+
+bool Source::IsReadyNow() const {
+  const std::lock_guard lock(mutex);
+  return IsReady();
 }
 
 Result<> Source::Await(const Context& ctx, std::unique_lock<std::mutex>& lock,
@@ -43,14 +38,15 @@ Result<> Source::Await(const Context& ctx, std::unique_lock<std::mutex>& lock,
 Result<const Source*> WaitForAny(const Context& ctx, std::initializer_list<const Source*> sources) {
   while (true) {
     TRY(ctx.Check());
-    Source::Watcher watcher(sources);
+    Signal changed;
+    std::forward_list<Source::Watcher> watchers;
     for (const Source* source : sources) {
-      const std::lock_guard lock(source->mutex);
-      if (source->IsReady()) {
+      watchers.emplace_front(*source, [&] { changed.Set(); });
+      if (source->IsReadyNow()) {
         return source;
       }
     }
-    TRY(watcher.changed.Wait(ctx));
+    TRY(changed.Wait(ctx));
   }
 }
 
