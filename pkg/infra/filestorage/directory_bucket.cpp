@@ -1,5 +1,3 @@
-#include <fcntl.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
@@ -10,7 +8,7 @@
 #include "base/http/content/media_types.h"
 #include "base/http/content/sniff.h"
 #include "base/json/json.h"
-#include "base/os/file.h"
+#include "base/os/staged_file.h"
 #include "base/tasks/mutex.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
@@ -31,7 +29,6 @@ namespace {
 
 /// Begins the names of the bucket's own files. No valid path of a storage has a "~", so none of its files can meet one.
 constexpr std::string_view OwnPrefix = "~bucket.";
-constexpr unsigned FilePermissions = 0644;
 
 using Names = std::vector<std::string_view>;
 
@@ -102,35 +99,16 @@ bool HoldsAnObject(const std::string& directory) {
   return static_cast<bool>(failure);
 }
 
-/// A file that is being written, and vanishes unless it is given its real name.
-class Draft {
- public:
-  explicit Draft(std::string_view folder)
-      : path(text::Concat(folder, "/", OwnPrefix, crypto::RandomText(16), ".tmp")) {}
-  Draft(const Draft&) = delete;
-  Draft& operator=(const Draft&) = delete;
-  ~Draft() { os::Remove(path).Ignore(); }
+/// A file that will take the place of `target`.
+Result<os::StagedFile> Stage(std::string_view target) {
+  return os::StagedFile::Create(target, {.Name = text::Concat(OwnPrefix, crypto::RandomText(16), ".tmp")});
+}
 
-  Result<> Create() {
-    file = TRY(os::File::Open(path, O_WRONLY | O_CREAT | O_EXCL, FilePermissions));
-    return {};
-  }
-
-  /// Answers the time of the write, once the data are on the disk.
-  Result<Time> Fill(std::string_view data) {
-    TRY(file->Write(data));
-    TRY(file->Sync());
-    const os::FileInfo info = TRY(file->Stat());
-    TRY(file->Close());
-    return info.Modified;
-  }
-
-  Result<> Publish(std::string_view target) const { return os::Rename(path, target); }
-
- private:
-  const std::string path;
-  std::optional<os::File> file;
-};
+/// Writes it to the disk, so that its publication takes no time.
+Result<> Fill(os::File& file, std::string_view data) {
+  TRY(file.Write(data));
+  return file.Sync();
+}
 
 class DirectoryBucket final : public Bucket {
  public:
@@ -172,24 +150,25 @@ class DirectoryBucket final : public Bucket {
                     const ObjectMetadata& metadata) override {
     const Names names = TRY(NamesOf(key));
     const std::string target = path::Join(directory, key);
-    Draft object(path::Dir(target));
-    Draft sidecar(path::Dir(target));
+    std::optional<os::StagedFile> object;
+    std::optional<os::StagedFile> sidecar;
     {
       const tasks::Mutex::Guard held = TRY(Lock(ctx));
       TRY(MakeDirectoriesAbove(names));
-      TRY(object.Create());
-      TRY(sidecar.Create());
+      object.emplace(TRY(Stage(target)));
+      sidecar.emplace(TRY(Stage(SidecarPath(target))));
     }
-    const Time written = TRY(object.Fill(data));
+    TRY(Fill(object->Content(), data));
+    const Time written = TRY(object->Content().Stat()).Modified;
     const Result<ObjectAttributes> replaced = Attributes(ctx, key);
     const Sidecar described{.ContentType = DerivedContentType(key, data),
                             .Metadata = metadata,
                             .Created = replaced ? replaced->Created : written};
-    TRY(sidecar.Fill(TRY(json::Marshal(described))));
+    TRY(Fill(sidecar->Content(), TRY(json::Marshal(described))));
 
     const tasks::Mutex::Guard held = TRY(Lock(ctx));
-    TRY(object.Publish(target));
-    return sidecar.Publish(SidecarPath(target));
+    TRY(object->Publish());
+    return sidecar->Publish();
   }
 
   Result<std::vector<BucketEntry>> List(const Context& ctx, std::string_view prefix) override {

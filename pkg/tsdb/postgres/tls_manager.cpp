@@ -1,6 +1,6 @@
 #include "pkg/tsdb/postgres/tls_manager.h"
 
-#include "base/os/file.h"
+#include "base/os/staged_file.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "pkg/infra/fs/exists.h"
@@ -74,9 +74,7 @@ Result<> TLSManager::WriteCertFile(std::string_view content, const std::string& 
   }
   logger.Debug("Writing cert file", "path", path);
   // Queries that had begun may be connecting, and must not find half a file.
-  const std::string draft = path + ".new";
-  TRY(os::WriteFile(draft, content, 0600));
-  return os::Rename(draft, path);
+  return os::ReplaceFile(path, content, {.Permissions = 0600});
 }
 
 }  // namespace lumeris::postgres
