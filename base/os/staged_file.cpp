@@ -13,12 +13,15 @@ namespace lumeris::os {
 Result<StagedFile> StagedFile::Create(std::string_view target, const Staging& staging) {
   const std::string path = staging.Name.empty() ? text::Concat(target, ".", crypto::RandomText(16))
                                                 : path::Join(path::Dir(target), staging.Name);
-  if (const Result<> removed = Remove(path); !removed.Is(ErrNotExist)) {
-    TRY(removed);
-  }
-  // Nobody else may read it before it has its owner.
+  // With permissions of its own, nobody else may read it before it has its owner.
   const unsigned atFirst = staging.Permissions ? 0600 : 0644;
-  StagedFile made(TRY(File::Open(path, O_WRONLY | O_CREAT | O_EXCL, atFirst)), target);
+  const auto create = [&] { return File::Open(path, O_WRONLY | O_CREAT | O_EXCL, atFirst); };
+  Result<File> created = create();
+  if (created.Is(ErrExist)) {
+    TRY(Remove(path));
+    created = create();
+  }
+  StagedFile made(TRY(std::move(created)), target);
   const int descriptor = made.file.GetDescriptor();
   if (staging.NewOwner && fchown(descriptor, staging.NewOwner->User, staging.NewOwner->Group) < 0) {
     return LastError("chown", path);
@@ -35,18 +38,25 @@ StagedFile::~StagedFile() {
   }
 }
 
-Result<> StagedFile::Publish() {
+Result<FileInfo> StagedFile::Fill(std::string_view content) {
+  TRY(file.Write(content));
   TRY(file.Sync());
+  FileInfo info = TRY(file.Stat());
   TRY(file.Close());
+  return info;
+}
+
+Result<> StagedFile::Publish() {
   TRY(Rename(file.Path(), target));
   staged = false;
-  return TRY(File::Open(path::Dir(target), O_RDONLY | O_DIRECTORY, 0)).Sync();
+  return {};
 }
 
 Result<> ReplaceFile(std::string_view path, std::string_view content, const Staging& staging) {
   StagedFile file = TRY(StagedFile::Create(path, staging));
-  TRY(file.Content().Write(content));
-  return file.Publish();
+  TRY(file.Fill(content));
+  TRY(file.Publish());
+  return TRY(File::Open(path::Dir(path), O_RDONLY | O_DIRECTORY, 0)).Sync();
 }
 
 }  // namespace lumeris::os

@@ -31,10 +31,10 @@ class StagedFile {
   StagedFile& operator=(StagedFile&&) = delete;
   ~StagedFile();
 
-  /// For writing.
-  File& Content() { return file; }
+  /// Writes its whole content to the disk, once, and describes the finished file.
+  Result<FileInfo> Fill(std::string_view content);
 
-  /// Ends the writing. Only a failure to sync the folder comes after the target was replaced.
+  /// Replaces the target. That takes no time, so it may happen under a lock.
   Result<> Publish();
 
  private:
@@ -45,7 +45,8 @@ class StagedFile {
   bool staged = true;
 };
 
-/// Replaces a file by a `StagedFile`, or makes it.
+/// Replaces a file by a `StagedFile`, or makes it, and syncs its folder too: what has succeeded lasts. Only a failure
+/// of that last step comes after the file was replaced.
 Result<> ReplaceFile(std::string_view path, std::string_view content, const Staging& staging = {});
 
 }  // namespace lumeris::os

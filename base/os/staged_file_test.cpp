@@ -46,7 +46,7 @@ TEST(StagedFile, VanishesUnlessItTakesItsPlace) {
   EXPECT_FAILS(ReplaceFile(folder / "settings", "new"), testing::EndsWith("is a directory"));
   {
     StagedFile abandoned = MUST(StagedFile::Create(folder / "other"));
-    EXPECT_OK(abandoned.Content().Write("half"));
+    EXPECT_OK(abandoned.Fill("new"));
     EXPECT_EQ(MUST(ReadNames(folder.Path())).size(), 2);
   }
   EXPECT_THAT(MUST(ReadNames(folder.Path())), ElementsAre("settings"));

@@ -104,12 +104,6 @@ Result<os::StagedFile> Stage(std::string_view target) {
   return os::StagedFile::Create(target, {.Name = text::Concat(OwnPrefix, crypto::RandomText(16), ".tmp")});
 }
 
-/// Writes it to the disk, so that its publication takes no time.
-Result<> Fill(os::File& file, std::string_view data) {
-  TRY(file.Write(data));
-  return file.Sync();
-}
-
 class DirectoryBucket final : public Bucket {
  public:
   explicit DirectoryBucket(std::string directory) : directory(std::move(directory)) {}
@@ -158,13 +152,12 @@ class DirectoryBucket final : public Bucket {
       object.emplace(TRY(Stage(target)));
       sidecar.emplace(TRY(Stage(SidecarPath(target))));
     }
-    TRY(Fill(object->Content(), data));
-    const Time written = TRY(object->Content().Stat()).Modified;
+    const Time written = TRY(object->Fill(data)).Modified;
     const Result<ObjectAttributes> replaced = Attributes(ctx, key);
     const Sidecar described{.ContentType = DerivedContentType(key, data),
                             .Metadata = metadata,
                             .Created = replaced ? replaced->Created : written};
-    TRY(Fill(sidecar->Content(), TRY(json::Marshal(described))));
+    TRY(sidecar->Fill(TRY(json::Marshal(described))));
 
     const tasks::Mutex::Guard held = TRY(Lock(ctx));
     TRY(object->Publish());
