@@ -74,7 +74,7 @@ Result<> TLSManager::WriteCertFile(std::string_view content, const std::string& 
   }
   logger.Debug("Writing cert file", "path", path);
   // Queries that had begun may be connecting, and must not find half a file.
-  return os::ReplaceFile(path, content, {.Permissions = 0600});
+  return os::ReplaceFile(path, content, {.Permissions = 0600, .Name = text::Concat(path::Base(path), ".new")});
 }
 
 }  // namespace lumeris::postgres
