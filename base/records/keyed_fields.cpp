@@ -55,7 +55,7 @@ void Collect(const Type& record, Naming naming, std::vector<const Field*>& path,
       if (key.empty()) {
         key = naming == Naming::Yaml || naming == Naming::Column ? text::AsciiLower(field.name) : field.name;
       }
-      Add(fields, {std::move(key), HasOption(parts.After, "omitempty"), path});
+      Add(fields, {std::move(key), HasOption(parts.After, "omitempty"), HasOption(parts.After, "flow"), path});
     }
     path.pop_back();
   }

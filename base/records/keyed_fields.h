@@ -16,6 +16,7 @@ enum class Naming : uint8_t { Json, Yaml, Declared, Column };
 struct KeyedField {
   std::string Key;
   bool OmitEmpty = false;
+  bool Flow = false;
   /// The base classes and inline members that lead to the field, and the field itself.
   std::vector<const Field*> Path;
 

@@ -124,6 +124,9 @@ constexpr Hooks DetectHooks() {
   if constexpr (requires { &T::ReadJSON; }) {
     hooks.ReadJSON = [](void* self, json::Reader& reader) -> Result<> { return As<T>(self).ReadJSON(reader); };
   }
+  if constexpr (requires { &T::WriteYAML; }) {
+    hooks.WriteYAML = [](const void* self, yaml::Writer& writer) -> Result<> { return As<T>(self).WriteYAML(writer); };
+  }
   if constexpr (requires { &T::ReadYAML; }) {
     hooks.ReadYAML = [](void* self, const yaml::Node& node) -> Result<> { return As<T>(self).ReadYAML(node); };
   }
@@ -320,11 +323,17 @@ constexpr bool HasKnownOptions(std::string_view tag) {
   return options.empty() || options == ",omitempty" || options == ",inline";
 }
 
+/// YAML has one more option, which comes last.
+constexpr bool HasKnownYamlOptions(std::string_view tag) {
+  constexpr std::string_view flow = ",flow";
+  return HasKnownOptions(tag.ends_with(flow) ? tag.substr(0, tag.size() - flow.size()) : tag);
+}
+
 template <size_t N>
 constexpr bool HasKnownTags(const std::array<Slot, N>& slots) {
   for (const Slot& slot : slots) {
     const Tags& tags = slot.field.tags;
-    if (!HasKnownOptions(tags.json) || !HasKnownOptions(tags.yaml) ||
+    if (!HasKnownOptions(tags.json) || !HasKnownYamlOptions(tags.yaml) ||
         !(tags.binding.empty() || tags.binding == "Required")) {
       return false;
     }

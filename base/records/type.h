@@ -19,7 +19,8 @@ class Value;
 }
 namespace lumeris::yaml {
 class Node;
-}
+class Writer;
+}  // namespace lumeris::yaml
 
 namespace lumeris::records {
 
@@ -62,13 +63,13 @@ constexpr bool IsFloat(Kind kind) {
 /// the field.
 struct Tags {
   std::string_view json;     ///< "key", "key,omitempty"
-  std::string_view yaml;     ///< "key", ",inline"
+  std::string_view yaml;     ///< "key", "key,omitempty", "key,flow", ",inline"
   std::string_view orm;      ///< The ORM's tag language: "pk autoincr 'id'"
   std::string_view db;       ///< The column for plain SQL sessions.
   std::string_view binding;  ///< "Required"
   std::string_view target;   ///< The name of a quota.
   std::string_view tvp;      ///< Whether it is a column of a table that goes to SQL Server; `json` decides without it.
-  bool emptyAsNull = false;  ///< An empty list or map is written as null, not as [] or {}.
+  bool emptyAsNull = false;  ///< JSON has null for an empty list or map, not [] or {}.
   bool machineInt = false;   ///< An int64_t that is stored in the database's plain integer column, not the wide one.
 };
 
@@ -94,6 +95,7 @@ struct Hooks {
   Result<> (*Validate)(void*) = nullptr;
   Result<> (*WriteJSON)(const void*, json::Writer&) = nullptr;
   Result<> (*ReadJSON)(void*, json::Reader&) = nullptr;
+  Result<> (*WriteYAML)(const void*, yaml::Writer&) = nullptr;
   Result<> (*ReadYAML)(void*, const yaml::Node&) = nullptr;
   std::string (*TableName)(const void*) = nullptr;
   Result<std::optional<std::string>> (*ToDB)(const void*) = nullptr;  ///< Nothing is NULL.

@@ -1,6 +1,8 @@
 #include "base/yaml/node.h"
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -96,8 +98,10 @@ Node Node::Sequence(std::vector<Node> items, int line) {
   return {Kind::Sequence, line, {{}, std::move(items), {}}};
 }
 
-Node Node::Mapping(std::vector<Entry> entries, int line) {
-  return {Kind::Mapping, line, {{}, {}, std::move(entries)}};
+Node Node::Mapping(std::vector<Entry> entries, int line, UnknownKeys unknownKeys) {
+  Node mapping(Kind::Mapping, line, {{}, {}, std::move(entries)});
+  mapping.unknownKeys = unknownKeys;
+  return mapping;
 }
 
 std::string_view Node::Text() const {
@@ -142,6 +146,17 @@ const Node* Node::Find(std::string_view key) const {
     }
   }
   return found;
+}
+
+Node Node::Without(std::initializer_list<std::string_view> keys) const {
+  if (kind != Kind::Mapping) {
+    return *this;
+  }
+  std::vector<Entry> entries;
+  std::ranges::copy_if(Entries(), std::back_inserter(entries), [&](const Entry& entry) {
+    return !entry.Key.IsScalar() || std::ranges::count(keys, entry.Key.Text()) == 0;
+  });
+  return Mapping(std::move(entries), line, unknownKeys);
 }
 
 json::Value Node::ToJson() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <span>
@@ -29,6 +30,9 @@ std::string_view KindName(Kind kind);
 /// The kind of a plain scalar.
 Kind ImplicitKind(std::string_view text);
 
+/// What becomes of a key that the record it is read into does not have.
+enum class UnknownKeys : uint8_t { Skip, Refuse };
+
 struct Entry;
 
 /// A node of a document, with aliases and merge keys already resolved. It never changes; copies are
@@ -39,11 +43,12 @@ class Node {
   Node() = default;
   static Node Scalar(Kind kind, std::string text, int line);
   static Node Sequence(std::vector<Node> items, int line);
-  static Node Mapping(std::vector<Entry> entries, int line);
+  static Node Mapping(std::vector<Entry> entries, int line, UnknownKeys unknownKeys = UnknownKeys::Skip);
 
   Kind GetKind() const { return kind; }
   bool IsNull() const { return kind == Kind::Null; }
   bool IsScalar() const { return kind < Kind::Sequence; }
+  bool RefusesUnknownKeys() const { return unknownKeys == UnknownKeys::Refuse; }
   /// Counted from 1.
   int Line() const { return line; }
 
@@ -63,6 +68,9 @@ class Node {
   /// The value of the last entry with that key, or nullptr.
   const Node* Find(std::string_view key) const;
 
+  /// The mapping without these keys: for a hook that reads them itself, or lets them pass where unknown ones are refused.
+  Node Without(std::initializer_list<std::string_view> keys) const;
+
   /// The node as a dynamic document. Entries whose key is not a string are dropped.
   json::Value ToJson() const;
 
@@ -72,6 +80,7 @@ class Node {
   Node(Kind kind, int line, Content content);
 
   Kind kind = Kind::Null;
+  UnknownKeys unknownKeys = UnknownKeys::Skip;
   int line = 0;
   std::shared_ptr<const Content> content;
 };
@@ -82,7 +91,8 @@ struct Entry {
 };
 
 /// Reads the first document of a text; null if it has none. Nesting beyond 1,000 levels, and aliases
-/// or merges that would blow the document up out of all proportion are errors.
-Result<Node> Parse(std::string_view text);
+/// or merges that would blow the document up out of all proportion are errors. Every mapping remembers what is to become
+/// of unknown keys, so that hooks which read their node into other records do alike.
+Result<Node> Parse(std::string_view text, UnknownKeys unknownKeys = UnknownKeys::Skip);
 
 }  // namespace lumeris::yaml

@@ -124,8 +124,10 @@ std::vector<Entry> Merge(const std::vector<Node>& sources, const std::vector<Ent
 
 class Composer {
  public:
-  explicit Composer(std::string_view text)
-      : events(text), aliasAllowance(AliasAllowance + AliasAllowancePerByte * text.size()) {}
+  Composer(std::string_view text, UnknownKeys unknownKeys)
+      : events(text),
+        unknownKeys(unknownKeys),
+        aliasAllowance(AliasAllowance + AliasAllowancePerByte * text.size()) {}
 
   Result<Node> FirstDocument() {
     TRY(events.Next());
@@ -244,7 +246,10 @@ class Composer {
         entries.push_back({std::move(key.node), std::move(value.node)});
       }
     }
-    mapping.node = Node::Mapping(mergeSources.empty() ? std::move(entries) : Merge(mergeSources, entries), line);
+    if (!mergeSources.empty()) {
+      entries = Merge(mergeSources, entries);
+    }
+    mapping.node = Node::Mapping(std::move(entries), line, unknownKeys);
     return mapping;
   }
 
@@ -263,17 +268,18 @@ class Composer {
   }
 
   Events events;
+  const UnknownKeys unknownKeys;
   size_t aliasAllowance;
   std::map<std::string, Measured, std::less<>> anchors;
 };
 
 }  // namespace
 
-Result<Node> Parse(std::string_view text) {
+Result<Node> Parse(std::string_view text, UnknownKeys unknownKeys) {
   if (text.empty()) {
     return Node();
   }
-  return Composer(text).FirstDocument();
+  return Composer(text, unknownKeys).FirstDocument();
 }
 
 }  // namespace lumeris::yaml

@@ -90,6 +90,8 @@ Result<> ReadRecord(const Node& node, Ref record) {
     const auto field = std::ranges::find(fields, key.Text(), &records::KeyedField::Key);
     if (field != fields.end()) {
       TRY(Read(value, field->Reach(record)));
+    } else if (node.RefusesUnknownKeys()) {
+      return errors::Format("yaml: line %d: %s has no key %q", key.Line(), records::TypeName(*record.type), key.Text());
     }
   }
   return {};
@@ -131,8 +133,8 @@ Result<> Read(const Node& node, Target target) {
   return ReadWithoutHook(node, target);
 }
 
-Result<> Unmarshal(std::string_view text, Target target) {
-  return Read(TRY(Parse(text)), target);
+Result<> Unmarshal(std::string_view text, Target target, UnknownKeys unknownKeys) {
+  return Read(TRY(Parse(text, unknownKeys)), target);
 }
 
 }  // namespace lumeris::yaml
