@@ -68,7 +68,8 @@ class Node {
   /// The value of the last entry with that key, or nullptr.
   const Node* Find(std::string_view key) const;
 
-  /// The mapping without these keys: for a hook that reads them itself, or lets them pass where unknown ones are refused.
+  /// The mapping without these keys: for a hook that reads them itself, or lets them pass where unknown
+  /// ones are refused.
   Node Without(std::initializer_list<std::string_view> keys) const;
 
   /// The node as a dynamic document. Entries whose key is not a string are dropped.
@@ -91,8 +92,8 @@ struct Entry {
 };
 
 /// Reads the first document of a text; null if it has none. Nesting beyond 1,000 levels, and aliases
-/// or merges that would blow the document up out of all proportion are errors. Every mapping remembers what is to become
-/// of unknown keys, so that hooks which read their node into other records do alike.
+/// or merges that would blow the document up out of all proportion are errors. Every mapping remembers
+/// what is to become of unknown keys, so that it holds for hooks too.
 Result<Node> Parse(std::string_view text, UnknownKeys unknownKeys = UnknownKeys::Skip);
 
 }  // namespace lumeris::yaml

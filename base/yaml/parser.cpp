@@ -125,9 +125,7 @@ std::vector<Entry> Merge(const std::vector<Node>& sources, const std::vector<Ent
 class Composer {
  public:
   Composer(std::string_view text, UnknownKeys unknownKeys)
-      : events(text),
-        unknownKeys(unknownKeys),
-        aliasAllowance(AliasAllowance + AliasAllowancePerByte * text.size()) {}
+      : events(text), unknownKeys(unknownKeys), aliasAllowance(AliasAllowance + AliasAllowancePerByte * text.size()) {}
 
   Result<Node> FirstDocument() {
     TRY(events.Next());

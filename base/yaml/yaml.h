@@ -1,7 +1,7 @@
 #pragma once
 
-// YAML from and to described types (base/records). Tags are "key", "key,omitempty", ",inline" and "-"; without a key, it
-// is the field's name in lower case. Base classes are inline.
+// YAML from and to described types (base/records). Tags are "key", "key,omitempty", "key,flow", ",inline" and "-".
+// Without a key in its tag, a field goes by its name in lower case. Base classes are inline.
 //
 // Reading. What the input does not mention stays as it is, and so does what it sets to null, which hooks never see.
 // Keys match exactly; unknown ones are skipped, or refused on request. A text takes any scalar as it was written. Lists
@@ -11,10 +11,10 @@
 //
 // Writing. Fields come in their declared order, map keys in ascending byte order. "omitempty" leaves out whatever is
 // zero or empty, records and times too, but an optional only when it is absent. Otherwise an absent optional is null.
-// ",flow" at the end of a tag puts a list, map or record on one line. Durations are texts, times RFC 3339.
+// "flow", the last option, puts a list, map or record on one line. Durations are texts, times RFC 3339.
 //
-// Hooks. A type with `Result<> ReadYAML(const Node&)` or `Result<> WriteYAML(Writer&) const` reads or writes exactly one
-// value itself; its error is handed on unchanged.
+// Hooks. A type with `Result<> ReadYAML(const Node&)` or `Result<> WriteYAML(Writer&) const` reads or writes exactly
+// one value itself; its error is handed on unchanged.
 
 #include <string>
 #include <string_view>

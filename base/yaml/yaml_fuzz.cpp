@@ -1,3 +1,4 @@
+#include <cstdlib>
 #include <map>
 
 #include "base/time/time.h"
@@ -16,11 +17,21 @@ struct Sample {
 };
 DESCRIBE(Sample, FIELD(A), FIELD(B), FIELD(C), FIELD(D), FIELD(E), FIELD(F));
 
+std::string Rewrite(const Node& document) {
+  Writer writer;
+  return MUST(writer.Write(document).Finish());
+}
+
 void Exercise(std::string_view text) {
   if (const Result<Node> document = Parse(text)) {
     Sample sample;
     Read(*document, sample).Ignore();
     json::Marshal(document->ToJson()).Ignore();
+
+    const std::string written = Rewrite(*document);
+    if (Rewrite(MUST(Parse(written))) != written) {
+      std::abort();
+    }
   }
 }
 

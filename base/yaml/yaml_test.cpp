@@ -1,9 +1,8 @@
 #include "base/yaml/yaml.h"
 
-#include <gtest/gtest.h>
-
 #include <map>
 
+#include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "base/time/time.h"
 
@@ -145,6 +144,45 @@ TEST(YamlRecords, ErrorsGiveTheLineAndNotTheValue) {
     Config config;
     EXPECT_EQ(Unmarshal(text, config).Err().Text(), expected);
   }
+}
+
+/// A record that others extend, and whose checks they want.
+struct Route {
+  std::string Receiver;
+
+  Result<> ReadYAML(const Node& node) {
+    TRY(ReadWithoutHook(node, *this));
+    return Receiver.empty() ? ErrNoName : Result<>();
+  }
+};
+DESCRIBE(Route, FIELD(Receiver));
+
+struct OwnedRoute : Route {
+  std::string Owner;
+  std::vector<OwnedRoute> Routes;
+
+  Result<> ReadYAML(const Node& node) {
+    TRY(ReadWithoutHook(node.Without({"comment"}), *this));
+    return Route::ReadYAML(node.Without({"comment", "owner", "routes"}));
+  }
+};
+DESCRIBE(OwnedRoute, EMBEDDED(Route), FIELD(Owner), FIELD(Routes));
+
+TEST(YamlRecords, StrictReadingNamesTheFirstUnknownKey) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"receiver: a\nowner: b\ncomment: c\nroutes:\n- {receiver: d, comment: e}", "(no error)"},
+      {"receiver: a\nRECEIVER: b\nowners: c", R"(yaml: line 2: OwnedRoute has no key "RECEIVER")"},
+      {"receiver: a\nroutes:\n- receiver: b\n  'a\"b': ~", R"(yaml: line 4: OwnedRoute has no key "a\"b")"},
+      {"receiver: &a {x: 1}\n<<: *a", "yaml: line 1: OwnedRoute has no key \"x\""},
+      {"owner: a", "a receiver needs a name"},
+  };
+  for (const auto& [text, expected] : cases) {
+    OwnedRoute route;
+    EXPECT_EQ(testkit::ErrorText(Unmarshal(text, route, UnknownKeys::Refuse)), expected) << text;
+  }
+  OwnedRoute route;
+  MUST(Unmarshal("{receiver: a, owners: b}", route));
+  EXPECT_EQ(route.Receiver, "a");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "base/sql/value.h"
 #include "base/text/numbers.h"
 #include "base/yaml/node.h"
+#include "base/yaml/writer.h"
 #include "pkg/components/simplejson/column.h"
 
 namespace lumeris::simplejson {
@@ -197,6 +198,10 @@ Result<> Json::UnmarshalJSON(std::string_view text) {
     return json::ErrEmpty;
   }
   return ReadJSON(reader);
+}
+
+Result<> Json::WriteYAML(yaml::Writer& writer) const {
+  return writer.Write(data).Status();
 }
 
 Result<> Json::ReadYAML(const yaml::Node& node) {

@@ -95,6 +95,7 @@ class Json {
   bool IsZero() const { return data.IsNull(); }
   Result<> WriteJSON(json::Writer& writer) const { return data.WriteJSON(writer); }
   Result<> ReadJSON(json::Reader& reader) { return data.ReadJSON(reader); }
+  Result<> WriteYAML(yaml::Writer& writer) const;
   Result<> ReadYAML(const yaml::Node& node);
 
   /// Stored as JSON text. The empty document gives nothing: NULL as an argument, the empty text in an inserted bean,

@@ -85,6 +85,7 @@ TEST(SimpleJson, ServesAsAFieldForEveryReader) {
   Source source;
   EXPECT_EQ(MUST(json::Marshal(source)), "{}");
   MUST(yaml::Unmarshal("settings: {port: 80}", source));
+  EXPECT_EQ(MUST(yaml::Marshal(source)), "settings:\n  port: 80\n");
   EXPECT_EQ(MUST(json::Marshal(source)), R"({"settings":{"port":80}})");
 
   tmpl::Set templates;
