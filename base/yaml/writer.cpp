@@ -65,8 +65,8 @@ struct Writer::Emitter {
     yaml_emitter_set_width(&library, -1);
     yaml_emitter_set_output(
         &library,
-        [](void* output, unsigned char* bytes, size_t count) {
-          static_cast<std::string*>(output)->append(reinterpret_cast<const char*>(bytes), count);
+        [](void* text, unsigned char* bytes, size_t count) {
+          static_cast<std::string*>(text)->append(reinterpret_cast<const char*>(bytes), count);
           return 1;
         },
         &output);

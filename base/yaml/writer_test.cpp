@@ -92,7 +92,7 @@ children:
 since: 2024-03-05T07:08:09.5+01:00
 ratio: 0.1
 settings:
-  e: 1.0E+9
+  e: 1.0e+9
   list:
   - x: '1'
     y: []
@@ -105,7 +105,7 @@ settings:
   Receiver copy;
   MUST(Unmarshal(text, copy, UnknownKeys::Refuse));
   receiver.Token.Text = "<secret>";
-  EXPECT_EQ(MUST(json::Marshal(copy)), MUST(json::Marshal(receiver)));
+  EXPECT_EQ(MUST(json::ToValue(copy)), MUST(json::ToValue(receiver)));
 }
 
 /// Texts that something in YAML stumbles over, and every short one of characters that it gives a meaning to.
@@ -215,7 +215,7 @@ TEST(YamlWriter, EveryTextIsTheSameToUsAndToOthers) {
 
   constexpr std::string_view compare = R"(
 import json, sys, yaml
-both = json.load(sys.stdin)
+both = json.load(sys.stdin.buffer)
 def differences(a, b, path):
     if type(a) != type(b) and not (a == b and {type(a), type(b)} == {int, float}):
         yield path, a, b
@@ -262,7 +262,7 @@ TEST(YamlWriter, FailuresAreReported) {
   for (int i = 0; i < 1001; ++i) {
     deep = json::Value::Array({deep});
   }
-  EXPECT_EQ(testkit::ErrorText(Marshal(deep)), "yaml: nested deeper than 1000 levels");
+  EXPECT_EQ(testkit::ErrorText(yaml::Marshal(deep)), "yaml: nested deeper than 1000 levels");
   EXPECT_EQ(testkit::ErrorText(Marshal(std::string("a\xff"))), "yaml: a text is not UTF-8");
   EXPECT_EQ(testkit::ErrorText(Marshal(std::map<bool, int>{{true, 1}})), "yaml: unsupported type: map[bool]int32");
   EXPECT_EQ(testkit::ErrorText(Marshal(std::vector<Stubborn>(2))), "out of ideas");
