@@ -41,8 +41,12 @@ yaml_scalar_style_t StyleOf(std::string_view text) {
   return NeedsQuotes(text) ? YAML_SINGLE_QUOTED_SCALAR_STYLE : YAML_PLAIN_SCALAR_STYLE;
 }
 
-/// A number of JSON as all readers of YAML know it: for some, 1e3 without a point and a sign is a text.
+/// A number of JSON as all readers of YAML know it: for some, 1e3 without a point and a sign is a text. Integers have
+/// no negative zero.
 std::string PortableNumber(std::string_view literal) {
+  if (literal == "-0") {
+    return "-0.0";
+  }
   const size_t end = literal.find_first_of("eE");
   if (end == std::string_view::npos) {
     return std::string(literal);
@@ -218,6 +222,9 @@ Writer& Writer::Write(const json::Value& value) {
 Writer& Writer::Write(const Node& node) {
   if (Failed()) {
     return *this;
+  }
+  if (node.GetKind() == Kind::Float) {
+    return Double(node.AsDouble().value_or(0));
   }
   if (node.IsScalar()) {
     return Write(node.ToJson());

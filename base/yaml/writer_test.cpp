@@ -95,9 +95,9 @@ settings:
   e: 1.0e+9
   list:
   - x: '1'
-    y: []
+    'y': []
   - {}
-  n: 1.50
+  'n': 1.50
   url: null
 )";
   EXPECT_EQ(MUST(Marshal(receiver)), text);
@@ -236,8 +236,8 @@ print(list(differences(yaml.safe_load(both["written"]), both["expected"], []))[:
 
 TEST(YamlWriter, DocumentsKeepTheirOrderAndMeaning) {
   const std::pair<std::string, std::string> cases[] = {
-      {"{z: 0x1F, a: [~, ON, 1_0.50, 1e3, .inf, -.Inf, .NAN], '<<': '1'}",
-       "z: 31\na:\n- null\n- true\n- 10.5\n- 1000\n- .inf\n- -.inf\n- .nan\n'<<': '1'\n"},
+      {"{z: 0x1F, a: [~, ON, 1_0.50, 1e3, 2e6, -0.0, .inf, -.Inf, .NAN], '<<': '1'}",
+       "z: 31\na:\n- null\n- true\n- 10.5\n- 1000\n- 2.0e+06\n- -0.0\n- .inf\n- -.inf\n- .nan\n'<<': '1'\n"},
       {"{1: a, null: b, 2024-01-01: c, [d]: {e: f}}", "1: a\nnull: b\n'2024-01-01': c\n? - d\n: e: f\n"},
       {"", "null\n"},
       {"!!str 1", "'1'\n"},

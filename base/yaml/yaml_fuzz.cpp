@@ -29,7 +29,8 @@ void Exercise(std::string_view text) {
     json::Marshal(document->ToJson()).Ignore();
 
     const std::string written = Rewrite(*document);
-    if (Rewrite(MUST(Parse(written))) != written) {
+    const Node copy = MUST(Parse(written));
+    if (copy.ToJson().String() != document->ToJson().String() || Rewrite(copy) != written) {
       std::abort();
     }
   }
