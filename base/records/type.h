@@ -69,6 +69,7 @@ struct Tags {
   std::string_view binding;  ///< "Required"
   std::string_view target;   ///< The name of a quota.
   std::string_view tvp;      ///< Whether it is a column of a table that goes to SQL Server; `json` decides without it.
+  int protobuf = 0;          ///< The field's number in the binary encoding of base/protobuf/records.h.
   bool emptyAsNull = false;  ///< JSON has null for an empty list or map, not [] or {}.
   bool machineInt = false;   ///< An int64_t that is stored in the database's plain integer column, not the wide one.
 };

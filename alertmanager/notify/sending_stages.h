@@ -1,0 +1,39 @@
+#pragma once
+
+// The last stages of each integration: they decide whether it has to hear of a group, tell it, and note what it was
+// told. What they are given must outlive them.
+
+#include "alertmanager/nflog/nflogpb/entry.h"
+#include "alertmanager/notify/stage.h"
+#include "base/prom/registry.h"
+
+namespace lumeris::alertmanager::nflog {
+class NotificationLog;
+}
+
+namespace lumeris::alertmanager::notify {
+
+class Integration;
+
+/// Shared by all pipelines that one alert manager has had. Each has the label "integration".
+struct Metrics {
+  explicit Metrics(prom::Registry& registry);
+
+  prom::CounterVec& NumNotifications;
+  prom::CounterVec& NumTotalFailedNotifications;
+  prom::CounterVec& NumNotificationRequestsTotal;
+  prom::CounterVec& NumNotificationRequestsFailedTotal;
+  prom::HistogramVec& NotificationLatencySeconds;
+};
+
+/// Drops everything that the log says the integration knows already. `receiver` names the integration in the log, the
+/// same on all instances; the other stages must be given the same.
+StagePtr NewDedupStage(const Integration& integration, const nflog::NotificationLog& log, nflogpb::Receiver receiver,
+                       tasks::Clock& clock);
+
+/// Sends, again and again while that may help and the context lasts.
+StagePtr NewRetryStage(Integration& integration, std::string groupName, Metrics& metrics, tasks::Clock& clock);
+
+StagePtr NewSetNotifiesStage(nflog::NotificationLog& log, nflogpb::Receiver receiver);
+
+}  // namespace lumeris::alertmanager::notify

@@ -1,0 +1,106 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "alertmanager/store/alerts.h"
+#include "alertmanager/types/alert.h"
+#include "base/tasks/source.h"
+
+namespace lumeris::logging {
+class Logger;
+}
+namespace lumeris::prom {
+class CallbackGauge;
+class Registry;
+}  // namespace lumeris::prom
+namespace lumeris::tasks {
+class Clock;
+class Sleeper;
+}  // namespace lumeris::tasks
+namespace lumeris::alertmanager::types {
+class Marker;
+enum class AlertState : uint8_t;
+}  // namespace lumeris::alertmanager::types
+
+namespace lumeris::alertmanager::provider {
+
+class AlertIterator;
+
+/// Told of what happens to stored alerts; `existing` says that an earlier report was there. Called from the threads
+/// that post alerts and from the collection. It must not call the alerts back.
+class AlertStoreCallback {
+ public:
+  virtual ~AlertStoreCallback() = default;
+
+  /// A failure keeps this alert out, which is logged.
+  virtual Result<> PreStore(const types::Alert& alert, bool existing) = 0;
+  virtual void PostStore(const types::Alert& alert, bool existing) = 0;
+  virtual void PostDelete(const types::Alert& alert) = 0;
+};
+
+/// The alerts of one organisation: keeps the latest report of each, hands it to its subscribers, and forgets alerts
+/// some time after they have ended. Safe to use from any thread; nothing here waits.
+class Alerts {
+ public:
+  /// Removes ended alerts, also from the marker, every `collectionInterval`. All that it is given must outlive it;
+  /// `callback` may be null.
+  Alerts(types::Marker& marker, Duration collectionInterval, AlertStoreCallback* callback,
+         const logging::Logger& logger, prom::Registry& registry, tasks::Clock& clock);
+  Alerts(const Alerts&) = delete;
+  Alerts& operator=(const Alerts&) = delete;
+  /// After its iterators.
+  ~Alerts();
+
+  /// Stores each alert, merged with the stored report if both overlap in time.
+  void Put(const types::AlertSlice& reports);
+
+  /// Null when there is none.
+  types::AlertPtr Get(types::Fingerprint fingerprint) const { return stored.Get(fingerprint); }
+
+  /// All stored alerts as they are now, in no particular order.
+  types::AlertSlice GetPending() const { return stored.List(); }
+
+  /// Begins with all stored alerts, and misses none that comes later.
+  std::unique_ptr<AlertIterator> Subscribe();
+
+ private:
+  friend class AlertIterator;
+
+  size_t CountInState(types::AlertState state) const;
+
+  types::Marker& marker;
+  AlertStoreCallback* const callback;
+  const logging::Logger& logger;
+  prom::Registry& registry;
+  tasks::Clock& clock;
+  store::Alerts stored;
+  std::mutex mutex;
+  std::vector<AlertIterator*> listeners;
+  std::vector<const prom::CallbackGauge*> gauges;
+  std::unique_ptr<tasks::Sleeper> collection;
+};
+
+/// The alerts that a subscriber has not taken yet: the latest report of each, so there are never more than stored
+/// alerts. Destroying it ends the subscription.
+class AlertIterator final : public tasks::Source {
+ public:
+  ~AlertIterator();
+
+  /// Takes all that there is, in no particular order, without waiting.
+  types::AlertSlice Next();
+
+ private:
+  friend class Alerts;
+
+  explicit AlertIterator(Alerts& provider) : provider(provider) {}
+
+  void Add(const types::AlertPtr& alert);
+  bool IsReady() const override { return !pending.empty(); }
+
+  Alerts& provider;
+  std::unordered_map<types::Fingerprint, types::AlertPtr> pending;
+};
+
+}  // namespace lumeris::alertmanager::provider

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <initializer_list>
+#include <shared_mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "alertmanager/types/label_set.h"
+
+namespace lumeris::prom {
+class CallbackGauge;
+class Registry;
+}  // namespace lumeris::prom
+
+namespace lumeris::alertmanager::types {
+
+enum class AlertState : uint8_t {
+  Unprocessed,  ///< Nobody has asked yet whether it is muted.
+  Active,
+  Suppressed
+};
+
+/// "unprocessed", "active" or "suppressed".
+std::string_view String(AlertState state);
+
+struct AlertStatus {
+  AlertState State = AlertState::Unprocessed;
+  std::vector<std::string> SilencedBy;       ///< The ids of active silences.
+  std::vector<std::string> InhibitedBy;      ///< The fingerprints of alerts, as texts.
+  std::vector<std::string> PendingSilences;  ///< The ids of matching silences that have not begun.
+  int64_t SilencesVersion = 0;               ///< Of the silence store, when it was asked for the two lists of ids.
+};
+
+/// What the muters last said of each alert. Safe to use from any thread; it calls nobody, so it may be used under any
+/// lock.
+class Marker {
+ public:
+  /// `registry` must outlive the marker.
+  explicit Marker(prom::Registry& registry);
+  ~Marker();
+
+  void SetActiveOrSilenced(Fingerprint alert, int64_t version, std::vector<std::string> activeIDs,
+                           std::vector<std::string> pendingIDs);
+
+  /// Without ids it takes an earlier inhibition back.
+  void SetInhibited(Fingerprint alert, std::vector<std::string> ids);
+
+  /// Of an alert that it does not know: "unprocessed", with empty lists and version 0.
+  AlertStatus Status(Fingerprint alert) const;
+
+  /// How many alerts it knows, or how many of them are in one of the states.
+  size_t Count() const;
+  size_t Count(std::initializer_list<AlertState> states) const;
+
+  void Delete(Fingerprint alert);
+
+ private:
+  prom::Registry& registry;
+  mutable std::shared_mutex mutex;
+  std::unordered_map<Fingerprint, AlertStatus> statuses;
+  std::vector<const prom::CallbackGauge*> gauges;
+};
+
+}  // namespace lumeris::alertmanager::types
