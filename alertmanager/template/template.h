@@ -1,0 +1,113 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "alertmanager/types/alert.h"
+#include "base/records/records.h"
+#include "base/tmpl/template.h"
+#include "base/url/url.h"
+
+/// The texts of notifications, and the data that they are rendered with.
+namespace lumeris::alertmanager::templates {
+
+struct Pair {
+  std::string Name;
+  std::string Value;
+};
+RECORD(Pair);
+
+struct Pairs : std::vector<Pair> {
+  using vector::vector;
+
+  std::vector<std::string> Names() const;
+  std::vector<std::string> Values() const;
+
+  static tmpl::FuncMap TemplateMethods();
+};
+RECORD(Pairs);
+
+/// Labels or annotations.
+struct KV : std::map<std::string, std::string> {
+  using map::map;
+  explicit KV(const types::LabelSet& labels) : map(labels.begin(), labels.end()) {}
+
+  /// "alertname" first, then the others by their names.
+  Pairs SortedPairs() const;
+  /// The names and the values of `SortedPairs`.
+  std::vector<std::string> Names() const { return SortedPairs().Names(); }
+  std::vector<std::string> Values() const { return SortedPairs().Values(); }
+  KV Remove(const std::vector<std::string>& names) const;
+
+  static tmpl::FuncMap TemplateMethods();
+};
+RECORD(KV);
+
+struct Alert {
+  std::string Status;  ///< "firing" or "resolved".
+  KV Labels;
+  KV Annotations;
+  Time StartsAt;
+  Time EndsAt;  ///< The zero time while it fires.
+  std::string GeneratorURL;
+  std::string Fingerprint;
+};
+RECORD(Alert);
+
+struct Alerts : std::vector<Alert> {
+  using vector::vector;
+
+  Alerts Firing() const;
+  Alerts Resolved() const;
+
+  static tmpl::FuncMap TemplateMethods();
+};
+RECORD(Alerts);
+
+/// One notification.
+struct Data {
+  std::string Receiver;  ///< As a pattern that matches the receiver's name.
+  std::string Status;    ///< "firing" as long as any of the alerts is.
+  templates::Alerts Alerts;
+  KV GroupLabels;
+  KV CommonLabels;
+  KV CommonAnnotations;
+  std::string ExternalURL;
+};
+RECORD(Data);
+
+/// The functions that templates may call beside those of the language.
+const tmpl::FuncMap& DefaultFuncs();
+
+/// The default templates, and those of an organisation in their place. Once its `ExternalURL` is set, any number of
+/// threads may use it. Copies are cheap.
+class Template {
+ public:
+  /// Parses the files that the patterns match, or that they name. A pattern that matches nothing is no error.
+  static Result<Template> FromGlobs(std::span<const std::string> patterns);
+
+  /// Where the console is found.
+  url::URL ExternalURL;
+
+  /// Renders a text that may call all templates of the set and define more for itself. Appends to `out`, which after a
+  /// failure holds what was written before it: nothing if the text didn't parse.
+  Result<> ExecuteTextString(std::string_view text, const tmpl::Value& data, std::string& out) const;
+  /// Escapes values for their place in HTML.
+  Result<> ExecuteHTMLString(std::string_view text, const tmpl::Value& data, std::string& out) const;
+
+  /// Whether an alert is resolved depends on `now`.
+  templates::Data Data(std::string_view receiver, const types::LabelSet& groupLabels, const types::AlertSlice& alerts,
+                       const Time& now) const;
+
+ private:
+  Template(tmpl::Set text, tmpl::Set html);
+
+  tmpl::Set text;
+  tmpl::Set html;
+};
+
+}  // namespace lumeris::alertmanager::templates
