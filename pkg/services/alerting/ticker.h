@@ -1,0 +1,36 @@
+#pragma once
+
+#include <optional>
+
+#include "base/tasks/aligned_ticker.h"
+#include "pkg/services/alerting/metrics/ticker.h"
+
+namespace lumeris::alerting {
+
+/// The ticks of a scheduler of alert rules: those of a `tasks::AlignedTicker`, shown by gauges and logged when they
+/// begin and end. For one task at a time.
+class Ticker {
+ public:
+  /// `interval` must be positive.
+  Ticker(tasks::Clock& clock, Duration interval, metrics::Ticker& gauges);
+  Ticker(const Ticker&) = delete;
+  Ticker& operator=(const Ticker&) = delete;
+  ~Ticker();
+
+  /// Takes the next tick, waiting for it if need be, and answers when it was due. Fails once the context has ended.
+  Result<Time> Wait(const Context& ctx);
+
+  /// Takes the next tick only if it is due.
+  std::optional<Time> Poll();
+
+  /// Wakes a `tasks::Sleeper` at each tick.
+  const tasks::Source& Ticks() const { return ticks; }
+
+ private:
+  void NoteTaken(const Time& tick);
+
+  tasks::AlignedTicker ticks;
+  metrics::Ticker& gauges;
+};
+
+}  // namespace lumeris::alerting

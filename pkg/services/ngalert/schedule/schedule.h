@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/context/context.h"
+
+namespace lumeris::ngalert::definitions {
+struct PostableAlerts;
+}
+namespace lumeris::ngalert::models {
+struct AlertRuleKey;
+}
+
+namespace lumeris::ngalert::schedule {
+
+/// Takes the alerts of a rule on their way to the alert managers.
+class AlertsSender {
+ public:
+  virtual ~AlertsSender() = default;
+
+  /// Called by the evaluations of many rules at once. What can't be delivered is logged.
+  virtual void Send(const Context& ctx, const models::AlertRuleKey& key, const definitions::PostableAlerts& alerts) = 0;
+};
+
+/// Evaluates every rule at its interval. Safe to use from any thread.
+class ScheduleService {
+ public:
+  virtual ~ScheduleService() = default;
+
+  /// Goes on until the context ends, and returns when no evaluation is left.
+  virtual Result<> Run(const Context& ctx) = 0;
+
+  // Those who change rules say so once the change is committed. Neither waits for an evaluation.
+
+  /// Ends the rule's alerts and starts it afresh, unless it runs with that version or a later one.
+  virtual void UpdateAlertRule(const models::AlertRuleKey& key, int64_t lastVersion) = 0;
+
+  /// Ends the rules' alerts, and evaluates them no more.
+  virtual void DeleteAlertRule(const std::vector<models::AlertRuleKey>& keys) = 0;
+};
+
+}  // namespace lumeris::ngalert::schedule

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+#include "pkg/services/ngalert/state/prepared_rule.h"
+#include "pkg/services/ngalert/state/state.h"
+
+namespace lumeris::ngalert::state {
+
+/// How long an alert that goes on is not sent again.
+inline constexpr Duration ResendDelay = 30s;
+
+/// Makes the states of what evaluations find, and keeps them over restarts. No call fails: what can't be stored is
+/// logged, and stored with the next evaluation.
+///
+/// The calls for one rule come one after the other, from whoever evaluates it; different rules never wait for each
+/// other but to save, which many do at once.
+class Manager : public AlertInstanceManager {
+ public:
+  /// Restores the states that were stored. Called once, before any rule is evaluated.
+  virtual void Warm(const Context& ctx) = 0;
+
+  /// Moves the rule's states on, and saves them before it returns. Answers them in the order of the results, then those
+  /// that ended because their series is gone.
+  virtual std::vector<StatePtr> ProcessEvalResults(const Context& ctx, const Time& evaluatedAt,
+                                                   const PreparedRule& rule, const eval::Results& results) = 0;
+
+  /// Forgets the rule's states, the stored ones too, and answers them. `ctx` must not be that of a rule that has been
+  /// stopped.
+  virtual std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) = 0;
+
+  /// Puts states in the place of those that they were made from. It saves nothing.
+  virtual void Put(const std::vector<StatePtr>& states) = 0;
+};
+
+}  // namespace lumeris::ngalert::state

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/context/context.h"
+#include "base/time/time.h"
+#include "pkg/services/ngalert/eval/eval.h"
+#include "pkg/services/ngalert/models/alert_rule.h"
+#include "plugin-sdk/data/labels.h"
+
+namespace lumeris::ngalert::models {
+struct Image;
+}
+
+/// The states of alerts: one for each rule and each set of labels that its evaluations have brought.
+namespace lumeris::ngalert::state {
+
+struct Evaluation {
+  Time EvaluationTime;
+  eval::State EvaluationState = eval::State::Normal;
+  std::map<std::string, std::optional<double>> Values;
+  std::string Condition;  ///< The rule's reference id at that time.
+};
+
+/// The state of one alert at one moment. Only the evaluation of its rule makes the next one.
+struct State {
+  int64_t OrgID = 0;
+  std::string AlertRuleUID;
+  std::string CacheID;  ///< `InstanceLabels::StringKey` of the labels with which it began, and under which it is saved.
+  eval::State State = eval::State::Normal;
+  std::string StateReason;  ///< Why it differs from what the evaluation says; mostly empty.
+  std::vector<std::shared_ptr<const Evaluation>> Results;  ///< The last few, the newest at the end.
+  std::optional<lumeris::Error> Error;
+  bool Resolved = false;  ///< It has just ended.
+  std::shared_ptr<const models::Image> Image;
+  models::LabelMap Annotations;
+  data::Labels Labels;
+  Time StartsAt;
+  Time EndsAt;
+  Time LastSentAt;  ///< Zero if never.
+  std::string LastEvaluationString;
+  Time LastEvaluationTime;
+  Duration EvaluationDuration{};
+
+  models::AlertRuleKey GetRuleKey() const { return {OrgID, AlertRuleUID}; }
+
+  /// A copy with the options applied in their order.
+  data::Labels GetLabels(const std::vector<models::LabelOption>& options) const;
+
+  /// The numbers of the last evaluation whose names contain its condition; NaN where there was none. Nothing before the
+  /// first evaluation.
+  std::optional<std::map<std::string, double>> GetLastEvaluationValuesForCondition() const;
+
+  /// Whether the alert managers must hear of it now.
+  bool NeedsSending(Duration resendDelay) const;
+};
+
+/// A state as everybody may read it, at any time and for as long as they like.
+using StatePtr = std::shared_ptr<const State>;
+
+struct InstanceStateAndReason {
+  eval::State State = eval::State::Normal;
+  std::string Reason;
+
+  /// "Alerting", or with a reason "Alerting (NoData)".
+  std::string String() const;
+
+  bool operator==(const InstanceStateAndReason&) const = default;
+};
+
+/// Shows the present states, in no order. Never waits for an evaluation. Safe to use from any thread.
+class AlertInstanceManager {
+ public:
+  virtual ~AlertInstanceManager() = default;
+
+  virtual std::vector<StatePtr> GetAll(int64_t orgID) const = 0;
+  virtual std::vector<StatePtr> GetStatesForRuleUID(int64_t orgID, std::string_view ruleUID) const = 0;
+};
+
+}  // namespace lumeris::ngalert::state

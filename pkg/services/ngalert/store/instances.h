@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "base/context/context.h"
+#include "pkg/services/ngalert/models/alert_instance.h"
+
+namespace lumeris::ngalert::models {
+struct AlertRuleKey;
+}
+
+namespace lumeris::ngalert::store {
+
+/// The alerts' states, one for each rule and set of labels, as they were last saved.
+class InstanceStore {
+ public:
+  virtual ~InstanceStore() = default;
+
+  /// Fails when there is none.
+  virtual Result<models::AlertInstance> GetAlertInstance(const Context& ctx,
+                                                         const models::GetAlertInstanceQuery& query) = 0;
+
+  virtual Result<std::vector<models::AlertInstance>> ListAlertInstances(
+      const Context& ctx, const models::ListAlertInstancesQuery& query) = 0;
+
+  /// The organisations that have any.
+  virtual Result<std::vector<int64_t>> FetchOrgIds(const Context& ctx) = 0;
+
+  /// Replaces an earlier state of the same rule and labels.
+  virtual Result<> SaveAlertInstance(const Context& ctx, const models::SaveAlertInstanceCommand& command) = 0;
+
+  /// Saves the states of one evaluation, all at once, together with those of other evaluations that come in the same
+  /// few milliseconds. Never joins a transaction. Answers the outcome of each; when the context ends first the states
+  /// are saved none the less, if they can be.
+  virtual std::vector<Result<>> SaveAlertInstances(const Context& ctx,
+                                                   std::vector<models::SaveAlertInstanceCommand> commands) = 0;
+
+  virtual Result<> DeleteAlertInstance(const Context& ctx, int64_t orgID, std::string_view ruleUID,
+                                       std::string_view labelsHash) = 0;
+  virtual Result<> DeleteAlertInstancesByRule(const Context& ctx, const models::AlertRuleKey& key) = 0;
+};
+
+}  // namespace lumeris::ngalert::store
