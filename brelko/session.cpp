@@ -106,10 +106,6 @@ Session& Session::After(BeanClosure closure) {
   return *this;
 }
 
-const Statement& Session::GetStatement() const {
-  return state->Statement;
-}
-
 Statement Session::TakeStatement() {
   Statement taken = std::move(state->Statement);
   // Made in place: building a fresh one aside and assigning it shows in a run of inserts.

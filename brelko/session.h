@@ -404,8 +404,6 @@ class Session {
 
   // For the ORM's own layers.
 
-  const Statement& GetStatement() const;
-
   /// Hands the statement over and leaves a fresh one.
   Statement TakeStatement();
 

@@ -10,6 +10,7 @@ set(BASE_MODULES
   libmariadb
   libnghttp2
   libpq
+  libxxhash
   libzip
   openssl
   protobuf

@@ -39,7 +39,7 @@ void FlagSet::Add(std::string name, Target target, std::string help) {
   flags[std::move(name)] = {target, std::visit([&](auto* initial) { return Describe(initial, help); }, target)};
 }
 
-Result<std::vector<std::string>> FlagSet::Parse(std::span<const std::string> arguments) const {
+Result<std::vector<std::string>> FlagSet::Parse(std::span<const std::string> arguments) {
   auto next = arguments.begin();
   while (next != arguments.end() && next->starts_with('-') && *next != "-") {
     const std::string_view argument = *next++;
@@ -53,7 +53,8 @@ Result<std::vector<std::string>> FlagSet::Parse(std::span<const std::string> arg
     }
     const auto flag = flags.find(name);
     if (flag == flags.end()) {
-      return name == "h" || name == "help" ? ErrHelp : errors::Format("flag provided but not defined: -%s", name);
+      const bool asksForHelp = help == Help::Request && (name == "h" || name == "help");
+      return asksForHelp ? ErrHelp : errors::Format("flag provided but not defined: -%s", name);
     }
 
     std::string_view value = written.After;
@@ -66,8 +67,14 @@ Result<std::vector<std::string>> FlagSet::Parse(std::span<const std::string> arg
     }
     TRY_OR(std::visit([value](auto* target) { return Assign(target, value); }, flag->second.target),
            errors::Format("invalid value %q for flag -%s: %w", value, name, error));
+    flag->second.isGiven = true;
   }
   return std::vector<std::string>(next, arguments.end());
+}
+
+bool FlagSet::IsGiven(std::string_view name) const {
+  const auto flag = flags.find(name);
+  return flag != flags.end() && flag->second.isGiven;
 }
 
 std::string FlagSet::Usage() const {

@@ -345,14 +345,6 @@ int64_t Reader::ReadInt64() {
   return number.value_or(0);
 }
 
-uint64_t Reader::ReadUint64() {
-  std::optional<uint64_t> number = Value::Number(ReadNumber()).AsUint64();
-  if (!number) {
-    Fail("number is not an unsigned 64-bit integer");
-  }
-  return number.value_or(0);
-}
-
 double Reader::ReadDouble() {
   std::optional<double> number = Value::Number(ReadNumber()).AsDouble();
   if (!number) {

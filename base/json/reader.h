@@ -55,7 +55,6 @@ class Reader {
   std::string_view ReadNumber();
   /// Fractions, exponents and numbers out of range are failures.
   int64_t ReadInt64();
-  uint64_t ReadUint64();
   double ReadDouble();
 
   void BeginObject();

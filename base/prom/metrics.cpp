@@ -46,8 +46,7 @@ void Counter::Add(double amount) {
   added.fetch_add(amount, std::memory_order_relaxed);
 }
 
-Histogram::Histogram(const Options& options)
-    : bounds(BoundsOf(options)), counts(bounds.size()), exemplars(bounds.size()) {}
+Histogram::Histogram(const Options& options) : bounds(BoundsOf(options)), counts(bounds.size()) {}
 
 size_t Histogram::BucketOf(double value) const {
   return std::isnan(value) ? bounds.size() - 1 : std::ranges::lower_bound(bounds, value) - bounds.begin();
@@ -62,6 +61,7 @@ void Histogram::ObserveWithExemplar(double value, Labels labels) {
   Observe(value);
   const double now = static_cast<double>(tasks::Clock::System().Now().UnixMilli()) / 1000;
   const std::lock_guard lock(exemplarMutex);
+  exemplars.resize(bounds.size());
   exemplars[BucketOf(value)] = Exemplar{std::move(labels), value, now};
 }
 
@@ -70,7 +70,7 @@ Series Histogram::Read() const {
   const std::lock_guard lock(exemplarMutex);
   for (size_t i = 0; i < bounds.size(); ++i) {
     series.Count += counts[i].load();
-    series.Buckets.push_back({bounds[i], series.Count, exemplars[i]});
+    series.Buckets.push_back({bounds[i], series.Count, exemplars.empty() ? std::nullopt : exemplars[i]});
   }
   return series;
 }

@@ -95,7 +95,7 @@ class Histogram {
   std::atomic<double> sum = 0;
 
   mutable std::mutex exemplarMutex;
-  std::vector<std::optional<Exemplar>> exemplars;
+  std::vector<std::optional<Exemplar>> exemplars;  // Empty until there is one.
 };
 
 /// Count and sum of all observations, and quantiles of those of the last eight to ten minutes.

@@ -100,6 +100,44 @@ template class Vec<Gauge>;
 template class Vec<Histogram>;
 template class Vec<Summary>;
 
+std::vector<Description> CallbackGauge::Describe() const {
+  return {{options.FullName(), options.Help, Type::Gauge, options.ConstLabels}};
+}
+
+void CallbackGauge::Collect(std::vector<Family>& families) const {
+  families.push_back(
+      {options.FullName(), options.Help, Type::Gauge, {{.Labels = options.ConstLabels, .Value = read()}}});
+}
+
+struct Registry::Shared {
+  struct Entry {
+    std::shared_ptr<const Collector> collector;
+    std::string prefix;
+    /// Hashes of the names, by which namesakes are found. The descriptions would take more room than most metrics.
+    std::vector<size_t> names;
+
+    std::vector<Description> Describe() const {
+      std::vector<Description> descriptions = collector->Describe();
+      for (Description& description : descriptions) {
+        description.Name.insert(0, prefix);
+      }
+      return descriptions;
+    }
+  };
+
+  std::shared_mutex mutex;
+  std::vector<Entry> entries;
+};
+
+Registry::Registry() : Registry(std::make_shared<Shared>(), "") {}
+
+Registry::Registry(std::shared_ptr<Shared> shared, std::string prefix)
+    : shared(std::move(shared)), prefix(std::move(prefix)) {}
+
+Registry Registry::WithPrefix(std::string_view added) const {
+  return {shared, prefix + std::string(added)};
+}
+
 Registry& Registry::Default() {
   // Never destroyed: tasks may still count while the process ends.
   static Registry* const registry = [] {
@@ -111,31 +149,39 @@ Registry& Registry::Default() {
 }
 
 Result<> Registry::Register(std::shared_ptr<const Collector> collector) {
-  std::vector<Description> descriptions = collector->Describe();
-  const std::lock_guard lock(mutex);
-  for (const Description& description : descriptions) {
+  Shared::Entry added{std::move(collector), prefix};
+  const std::lock_guard lock(shared->mutex);
+  for (const Description& description : added.Describe()) {
     TRY(Validate(description));
-    for (const Entry& entry : entries) {
-      for (const Description& present : entry.descriptions) {
-        TRY(CheckFit(description, present));
+    const size_t name = std::hash<std::string>()(description.Name);
+    for (const Shared::Entry& entry : shared->entries) {
+      if (std::ranges::find(entry.names, name) != entry.names.end()) {
+        for (const Description& present : entry.Describe()) {
+          TRY(CheckFit(description, present));
+        }
       }
     }
+    added.names.push_back(name);
   }
-  entries.push_back({std::move(collector), std::move(descriptions)});
+  shared->entries.push_back(std::move(added));
   return {};
 }
 
 void Registry::Unregister(const Collector& collector) {
-  const std::lock_guard lock(mutex);
-  std::erase_if(entries, [&](const Entry& entry) { return entry.collector.get() == &collector; });
+  const std::lock_guard lock(shared->mutex);
+  std::erase_if(shared->entries, [&](const Shared::Entry& entry) { return entry.collector.get() == &collector; });
 }
 
 std::vector<Family> Registry::Gather() const {
   std::vector<Family> collected;
   {
-    const std::shared_lock lock(mutex);
-    for (const Entry& entry : entries) {
+    const std::shared_lock lock(shared->mutex);
+    for (const Shared::Entry& entry : shared->entries) {
+      const size_t before = collected.size();
       entry.collector->Collect(collected);
+      for (Family& family : std::span(collected).subspan(before)) {
+        family.Name.insert(0, entry.prefix);
+      }
     }
   }
   std::erase_if(collected, [](const Family& family) { return family.Series.empty(); });

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <initializer_list>
 #include <shared_mutex>
 #include <span>
@@ -62,6 +63,19 @@ using GaugeVec = Vec<Gauge>;
 using HistogramVec = Vec<Histogram>;
 using SummaryVec = Vec<Summary>;
 
+/// A gauge that asks for its value whenever it is gathered.
+class CallbackGauge final : public Collector {
+ public:
+  CallbackGauge(Options options, std::function<double()> read) : options(std::move(options)), read(std::move(read)) {}
+
+  std::vector<Description> Describe() const override;
+  void Collect(std::vector<Family>& families) const override;
+
+ private:
+  const Options options;
+  const std::function<double()> read;
+};
+
 inline constexpr errors::Named ErrAlreadyRegistered{"duplicate metrics collector registration attempted"};
 
 /// The metrics that are exposed together. Safe to use from any thread.
@@ -76,6 +90,14 @@ class Registry {
   /// that each test can have one of its own.
   static Registry& Default();
 
+  Registry();
+  Registry(const Registry&) = delete;
+  Registry& operator=(const Registry&) = delete;
+  ~Registry() = default;
+
+  /// Another door to this registry: the names of what is registered through it get the prefix.
+  Registry WithPrefix(std::string_view added) const;
+
   template <class Metric>
   Metric& Add(Options options) {
     return AddVec<Metric>(std::move(options), {}).With({});
@@ -86,6 +108,13 @@ class Registry {
     const auto vec = std::make_shared<Vec<Metric>>(std::move(options), std::move(labelNames));
     MUST(Register(vec));
     return *vec;
+  }
+
+  /// `read` is called from any thread until the gauge is unregistered. It must not use this registry.
+  const CallbackGauge& AddCallbackGauge(Options options, std::function<double()> read) {
+    const auto gauge = std::make_shared<CallbackGauge>(std::move(options), std::move(read));
+    MUST(Register(gauge));
+    return *gauge;
   }
 
   /// Refuses malformed names, a family that is there already with the same constant labels, and one that contradicts
@@ -99,13 +128,12 @@ class Registry {
   std::vector<Family> Gather() const;
 
  private:
-  struct Entry {
-    std::shared_ptr<const Collector> collector;
-    std::vector<Description> descriptions;
-  };
+  struct Shared;
 
-  mutable std::shared_mutex mutex;
-  std::vector<Entry> entries;
+  Registry(std::shared_ptr<Shared> shared, std::string prefix);
+
+  const std::shared_ptr<Shared> shared;
+  const std::string prefix;
 };
 
 }  // namespace lumeris::prom

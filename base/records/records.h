@@ -159,6 +159,15 @@ constexpr Type Basics(Kind kind, std::string_view name) {
 }
 
 template <class T>
+constexpr Type DescribeOpaque(std::string_view name) {
+  Type type = Basics<T>(Kind::Opaque, name);
+  if constexpr (requires(const T& value) { bool(value == value); }) {
+    type.hooks.Equal = [](const void* left, const void* right) { return bool(As<T>(left) == As<T>(right)); };
+  }
+  return type;
+}
+
+template <class T>
 constexpr Type DescribeNumber() {
   constexpr int width = sizeof(T) == 1 ? 0 : sizeof(T) == 2 ? 1 : sizeof(T) == 4 ? 2 : 3;
   if constexpr (std::is_same_v<T, bool>) {
@@ -421,9 +430,9 @@ const Type& TypeOf() {
   static_assert(true)
 
 /// A type that codecs know only through its hooks.
-#define DESCRIBE_OPAQUE(Name)                                                                                       \
-  [[maybe_unused]] RECORD(Name) {                                                                                   \
-    static constexpr auto type = ::lumeris::records::detail::Basics<Name>(::lumeris::records::Kind::Opaque, #Name); \
-    return type;                                                                                                    \
-  }                                                                                                                 \
+#define DESCRIBE_OPAQUE(Name)                                                             \
+  [[maybe_unused]] RECORD(Name) {                                                         \
+    static constexpr auto type = ::lumeris::records::detail::DescribeOpaque<Name>(#Name); \
+    return type;                                                                          \
+  }                                                                                       \
   static_assert(true)

@@ -93,6 +93,7 @@ struct Field {
 struct Hooks {
   std::string (*String)(const void*) = nullptr;
   bool (*IsZero)(const void*) = nullptr;
+  bool (*Equal)(const void*, const void*) = nullptr;  ///< The `==` of an opaque type.
   Result<> (*Validate)(void*) = nullptr;
   Result<> (*WriteJSON)(const void*, json::Writer&) = nullptr;
   Result<> (*ReadJSON)(void*, json::Reader&) = nullptr;

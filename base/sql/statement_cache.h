@@ -1,10 +1,9 @@
 #pragma once
 
-#include <list>
-#include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
+
+#include "base/cache/lru_map.h"
 
 namespace lumeris::sql::driver {
 
@@ -20,53 +19,35 @@ class StatementCache {
   explicit StatementCache(size_t capacity) : capacity(capacity) {}
 
   /// Null when there is none. Valid until the cache changes.
-  const Statement* Find(std::string_view text) {
-    const auto found = byText.find(text);
-    if (found == byText.end()) {
-      return nullptr;
-    }
-    entries.splice(entries.begin(), entries, found->second);
-    return &found->second->statement;
-  }
+  const Statement* Find(std::string_view text) { return statements.Find(text); }
 
   /// For a text that was not found.
   void Add(std::string_view text, Statement statement) {
     if (text.size() > LongestText) {
       return;
     }
-    entries.push_front({std::string(text), std::move(statement)});
-    byText.emplace(entries.front().text, entries.begin());
+    statements.Put(text, std::move(statement));
     textSize += text.size();
-    while (entries.size() > capacity || textSize > MostText) {
-      Remove(entries.back().text);
+    while (statements.Size() > capacity || textSize > MostText) {
+      textSize -= statements.TakeOldest().first.size();
     }
   }
 
   void Remove(std::string_view text) {
-    if (const auto found = byText.find(text); found != byText.end()) {
-      const auto entry = found->second;
+    if (statements.Remove(text)) {
       textSize -= text.size();
-      byText.erase(found);
-      entries.erase(entry);
     }
   }
 
   void Clear() {
-    byText.clear();
-    entries.clear();
+    statements = {};
     textSize = 0;
   }
 
  private:
-  struct Entry {
-    std::string text;
-    Statement statement;
-  };
-
   const size_t capacity;
   size_t textSize = 0;
-  std::list<Entry> entries;  // The one used last comes first.
-  std::unordered_map<std::string_view, typename std::list<Entry>::iterator> byText;
+  cache::LruMap<Statement> statements;
 };
 
 }  // namespace lumeris::sql::driver

@@ -38,30 +38,26 @@ void AppendEscape(std::string& out, char32_t rune) {
   }
 }
 
-void AppendLiteral(std::string& out, std::string_view text, char quote, Keep keep) {
-  out += quote;
+std::string Literal(std::string_view text, char quote, Keep keep) {
+  std::string literal;
+  literal.reserve(text.size() + 2);
+  literal += quote;
   while (!text.empty()) {
     const char first = text.front();
     const DecodedRune next = DecodeRune(text);
     if (!next.IsValid()) {
-      AppendHexEscape(out, 'x', static_cast<unsigned char>(first), 2);
+      AppendHexEscape(literal, 'x', static_cast<unsigned char>(first), 2);
     } else if (first == quote || first == '\\') {
-      out += '\\';
-      out += first;
+      literal += '\\';
+      literal += first;
     } else if (IsPrint(next.Rune) && (keep == Keep::Printable || IsAscii(first))) {
-      out += text.substr(0, next.Size);
+      literal += text.substr(0, next.Size);
     } else {
-      AppendEscape(out, next.Rune);
+      AppendEscape(literal, next.Rune);
     }
     text.remove_prefix(next.Size);
   }
-  out += quote;
-}
-
-std::string Literal(std::string_view text, char quote, Keep keep) {
-  std::string literal;
-  literal.reserve(text.size() + 2);
-  AppendLiteral(literal, text, quote, keep);
+  literal += quote;
   return literal;
 }
 
@@ -138,10 +134,6 @@ Result<std::string> UnescapeAll(std::string_view body, char quote) {
 
 std::string Quote(std::string_view text) {
   return Literal(text, '"', Keep::Printable);
-}
-
-void AppendQuoted(std::string& out, std::string_view text) {
-  AppendLiteral(out, text, '"', Keep::Printable);
 }
 
 std::string QuoteToAscii(std::string_view text) {

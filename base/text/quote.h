@@ -12,7 +12,6 @@ namespace lumeris::text {
 /// The text in double quotes. Printable characters stay; the others become \a \b \f \n \r \t \v \" \\, \xNN (control
 /// characters and bytes that are not UTF-8), \uNNNN or \UNNNNNNNN.
 std::string Quote(std::string_view text);
-void AppendQuoted(std::string& out, std::string_view text);
 
 /// Like Quote, with everything outside ASCII escaped as well.
 std::string QuoteToAscii(std::string_view text);

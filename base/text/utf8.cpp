@@ -119,4 +119,16 @@ std::string_view FirstRunes(std::string_view text, size_t count) {
   return text.substr(0, length);
 }
 
+std::string_view FirstBytes(std::string_view text, size_t size) {
+  if (text.size() <= size) {
+    return text;
+  }
+  for (size_t start = size - std::min(size, LongestSequence - 1); start < size; ++start) {
+    if (start + DecodeRune(text.substr(start)).Size > size) {
+      return text.substr(0, start);
+    }
+  }
+  return text.substr(0, size);
+}
+
 }  // namespace lumeris::text

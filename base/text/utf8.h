@@ -50,6 +50,9 @@ size_t RuneCount(std::string_view text);
 /// The first `count` runes of the text, or all of it.
 std::string_view FirstRunes(std::string_view text, size_t count);
 
+/// The longest beginning of the text that takes at most `size` bytes and cuts no rune in two.
+std::string_view FirstBytes(std::string_view text, size_t size);
+
 /// The runes of a text, which must outlive the loop: `for (char32_t rune : text::Runes(title))`.
 class Runes {
  public:

@@ -218,4 +218,13 @@ Result<URL> URL::JoinPath(std::string_view escaped) const {
   return result;
 }
 
+std::string SchemeAndHost(std::string_view address) {
+  Result<URL> parsed = Parse(address);
+  // With an "@", what looks like the host of a faulty URL could be the start of its credentials.
+  if (const size_t slashes = address.find("://"); !parsed && slashes != address.npos && !address.contains('@')) {
+    parsed = Parse(address.substr(0, address.find_first_of("/?#", slashes + 3)));
+  }
+  return parsed && !parsed->Host.empty() ? text::Concat(parsed->Scheme, "://", parsed->Host) : "";
+}
+
 }  // namespace lumeris::url

@@ -76,4 +76,8 @@ Result<URL> Parse(std::string_view text);
 /// ordinary character, and "//a/b" is a path.
 Result<URL> ParseRequestURI(std::string_view text);
 
+/// "https://host:port" of an address whose rest may be secret; "" when it has no host. Reads a faulty address as far
+/// as nothing in it can be mistaken for the host.
+std::string SchemeAndHost(std::string_view address);
+
 }  // namespace lumeris::url

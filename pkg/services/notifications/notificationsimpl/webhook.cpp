@@ -11,15 +11,8 @@ constexpr size_t MaxAnswerSize = size_t{16} << 20;
 
 /// For chat services the URL is the secret, so only its scheme and host may be shown.
 std::string Redacted(std::string_view address) {
-  Result<url::URL> parsed = url::Parse(address);
-  // With an "@", what looks like the host of a faulty URL could be the start of its credentials.
-  if (const size_t slashes = address.find("://"); !parsed && slashes != address.npos && !address.contains('@')) {
-    parsed = url::Parse(address.substr(0, address.find_first_of("/?#", slashes + 3)));
-  }
-  if (!parsed || parsed->Host.empty()) {
-    return std::string(Hidden);
-  }
-  return text::Concat(parsed->Scheme, "://", parsed->Host, "/", Hidden);
+  const std::string shown = url::SchemeAndHost(address);
+  return shown.empty() ? std::string(Hidden) : text::Concat(shown, "/", Hidden);
 }
 
 Error WithRedactedURL(const Error& error) {
