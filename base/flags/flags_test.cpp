@@ -34,5 +34,22 @@ TEST(FlagSet, ReadsEveryNotationAndSaysWhatIsWrong) {
   }
 }
 
+TEST(FlagSet, KnowsWhatWasGiven) {
+  bool verbose = false;
+  std::string config = "a.ini";
+  FlagSet set("server");
+  set.Add("v", &verbose, "");
+  set.Add("config", &config, "");
+  EXPECT_OK(set.Parse(text::Fields("-config a.ini x -v")));
+  EXPECT_TRUE(set.IsGiven("config"));
+  EXPECT_FALSE(set.IsGiven("v"));
+}
+
+TEST(FlagSet, MayOfferNoHelp) {
+  FlagSet set("server", Help::UnknownFlag);
+  EXPECT_FAILS(set.Parse(text::Fields("-h")), "flag provided but not defined: -h");
+  EXPECT_FAILS(set.Parse(text::Fields("--help")), "flag provided but not defined: -help");
+}
+
 }  // namespace
 }  // namespace lumeris::flags

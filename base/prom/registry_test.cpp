@@ -16,6 +16,7 @@ namespace {
 using testing::ContainsRegex;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 
 void Fill(Registry& registry) {
   CounterVec& requests = registry.AddVec<Counter>(
@@ -98,6 +99,39 @@ TEST(Registry, RefusesDuplicatesAndMalformedNames) {
   for (const std::vector<std::string>& labels : {std::vector<std::string>{"le"}, {"a-b"}, {"__a"}, {"a", "b", "a"}}) {
     EXPECT_FAILS(add({.Name = "other"}, labels), HasSubstr("not a valid label name"));
   }
+}
+
+TEST(Registry, PrefixesWhatComesThroughAnotherDoor) {
+  Registry registry;
+  {
+    const Registry legacy = registry.WithPrefix("legacy_");
+    Registry old = legacy.WithPrefix("old_");
+    old.Add<Counter>({.Name = "ticks_total", .Help = "Ticks."}).Inc();
+  }
+  registry.Add<Counter>({.Name = "ticks_total", .Help = "Ticks."});
+  EXPECT_EQ(Expose(registry.Gather()), R"(# HELP legacy_old_ticks_total Ticks.
+# TYPE legacy_old_ticks_total counter
+legacy_old_ticks_total 1
+# HELP ticks_total Ticks.
+# TYPE ticks_total counter
+ticks_total 0
+)");
+  const auto again =
+      std::make_shared<CounterVec>(Options{.Name = "legacy_old_ticks_total"}, std::vector<std::string>());
+  EXPECT_FAILS(registry.Register(again), ErrAlreadyRegistered);
+}
+
+TEST(Registry, AsksCallbacksWhenItIsGathered) {
+  Registry registry;
+  double active = 0;
+  const CallbackGauge& gauge =
+      registry.AddCallbackGauge({.Name = "alerts", .ConstLabels = {{"state", "active"}}}, [&] { return active; });
+  registry.AddCallbackGauge({.Name = "alerts", .ConstLabels = {{"state", "muted"}}}, [] { return 5; });
+  active = 3;
+  EXPECT_THAT(Expose(registry.Gather()), HasSubstr("\nalerts{state=\"active\"} 3\nalerts{state=\"muted\"} 5\n"));
+
+  registry.Unregister(gauge);
+  EXPECT_THAT(Expose(registry.Gather()), Not(HasSubstr("active")));
 }
 
 TEST(Summary, QuantilesKeepTheirErrorsAndAgeOut) {

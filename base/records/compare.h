@@ -37,12 +37,15 @@ class ComparisonObserver {
   virtual void Report(bool equal) = 0;
 };
 
-/// A field of the record T itself, not of its base classes. Fails hard when there is none.
+/// A field of the record itself, not of its base classes. Fails hard when there is none.
+const Field& FindField(const Type& record, std::string_view name);
+
 template <class T>
 const Field& FieldOf(std::string_view name) {
   return FindField(TypeOf<T>(), name);
 }
-const Field& FindField(const Type& record, std::string_view name);
+
+bool EqualValues(ConstRef left, ConstRef right, const std::vector<const Field*>& ignored, ComparisonObserver* observer);
 
 /// Whether two values of one type are equal in all their parts but the `ignored` fields. An absent list or map equals
 /// an empty one, times are equal that mean the same instant, and a DESCRIBE_OPAQUE type needs an `==`. Without an
@@ -52,6 +55,5 @@ bool Equal(const T& left, const T& right, const std::vector<const Field*>& ignor
            ComparisonObserver* observer = nullptr) {
   return EqualValues(ConstRef::To(left), ConstRef::To(right), ignored, observer);
 }
-bool EqualValues(ConstRef left, ConstRef right, const std::vector<const Field*>& ignored, ComparisonObserver* observer);
 
 }  // namespace lumeris::records

@@ -80,7 +80,7 @@ TEST(Equal, FindsEveryDifferenceInItsPlace) {
   original.Routes = {RouteNamed("a"), RouteNamed("b"), RouteNamed("c")};
   original.Weights = {{10, 1}, {9, 1}};
   original.Since = Time::FromUnix(1000, 0);
-  original.Raw = Bytes("{}");
+  original.Raw = ToBytes("{}");
 
   const std::pair<void (*)(Route&), const char*> cases[] = {
       {[](Route&) {}, ""},
@@ -103,7 +103,7 @@ TEST(Equal, FindsEveryDifferenceInItsPlace) {
       {[](Route& route) { route.Match.Text = "x"; }, "[Match]"},
       {[](Route& route) { route.Since = Time::FromUnix(1000, 1); }, "[Since]"},
       {[](Route& route) { route.Wait = 1s; }, "[Wait]"},
-      {[](Route& route) { route.Raw = Bytes("{ }"); }, "[Raw]"},
+      {[](Route& route) { route.Raw = ToBytes("{ }"); }, "[Raw]"},
   };
   const std::vector ignored{&FieldOf<Route>("Version")};
   for (const auto& [change, differences] : cases) {

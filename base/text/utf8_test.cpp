@@ -33,5 +33,22 @@ TEST(Utf8, EachByteOfABadSequenceIsOneReplacement) {
   EXPECT_EQ(ToValidUtf8("a\xe2\x82ä"), "a\uFFFD\uFFFDä");
 }
 
+TEST(Utf8, FirstBytesCutsNoRuneInTwo) {
+  const std::string_view cases[][4] = {
+      // The text, and what 3, 4 and 5 bytes hold of it.
+      {"abc", "abc", "abc", "abc"},
+      {"aé€b", "aé", "aé", "aé"},
+      {"😀é", "", "😀", "😀"},
+      {"\x80\x80\x80\x80\x80\x80", "\x80\x80\x80", "\x80\x80\x80\x80", "\x80\x80\x80\x80\x80"},
+      {"ab\xe2\x82xyz", "ab\xe2", "ab\xe2\x82", "ab\xe2\x82x"},
+  };
+  for (const auto& [text, three, four, five] : cases) {
+    EXPECT_EQ(FirstBytes(text, 0), "");
+    EXPECT_EQ(FirstBytes(text, 3), three);
+    EXPECT_EQ(FirstBytes(text, 4), four);
+    EXPECT_EQ(FirstBytes(text, 5), five);
+  }
+}
+
 }  // namespace
 }  // namespace lumeris::text

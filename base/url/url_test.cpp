@@ -92,6 +92,21 @@ TEST(URL, JoinsPaths) {
   EXPECT_EQ(MUST(MUST(Parse("a")).JoinPath("../../b")).String(), "b");
 }
 
+TEST(SchemeAndHost, ShowsNothingElse) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"HTTPS://secret:secret@chat.example.org:8443/secret?secret#secret", "https://chat.example.org:8443"},
+      {"https://chat.example.org/secret%zz", "https://chat.example.org"},
+      {"https://chat.example.org:secret", ""},
+      {"https://secret/%zz@chat.example.org", ""},
+      {"chat.example.org/secret", ""},
+      {"mailto:secret@example.org", ""},
+      {"", ""},
+  };
+  for (const auto& [address, shown] : cases) {
+    EXPECT_EQ(SchemeAndHost(address), shown) << address;
+  }
+}
+
 TEST(Escape, DependsOnThePlace) {
   EXPECT_EQ(QueryEscape("a b+/'~\xFF"), "a+b%2B%2F%27~%FF");
   EXPECT_EQ(PathEscape("a b+/?"), "a%20b+%2F%3F");
