@@ -111,9 +111,10 @@ TEST(Equal, FindsEveryDifferenceInItsPlace) {
     changed.Routes[0] = std::make_shared<Route>(*original.Routes[0]);
     change(changed);
     Notes notes;
-    EXPECT_EQ(Equal(original, changed, ignored, &notes), notes.Text.empty());
+    const bool equal = Equal(original, changed, ignored, &notes);
     EXPECT_EQ(notes.Text, differences);
-    EXPECT_EQ(Equal(changed, original, ignored), notes.Text.empty()) << differences;
+    EXPECT_EQ(equal, notes.Text.empty()) << differences;
+    EXPECT_EQ(equal, Equal(changed, original, ignored)) << differences;
   }
 }
 

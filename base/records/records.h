@@ -161,7 +161,9 @@ constexpr Type Basics(Kind kind, std::string_view name) {
 template <class T>
 constexpr Type DescribeOpaque(std::string_view name) {
   Type type = Basics<T>(Kind::Opaque, name);
-  if constexpr (requires(const T& value) { bool(value == value); }) {
+  // A container seems to have an `==` even when its elements have none.
+  constexpr bool isContainer = requires { typename T::value_type; };
+  if constexpr (!isContainer && requires(const T& value) { bool(value == value); }) {
     type.hooks.Equal = [](const void* left, const void* right) { return bool(As<T>(left) == As<T>(right)); };
   }
   return type;

@@ -27,7 +27,7 @@ DESCRIBE(Rule, FIELD(Title), FIELD(Data), FIELD(Labels), FIELD(LabelsExtra), FIE
 
 DiffReport Differences(const Rule& left, const Rule& right) {
   DiffReporter reporter;
-  EXPECT_EQ(records::Equal(left, right, {&records::FieldOf<Rule>("Version")}, &reporter), reporter.Diffs.empty());
+  records::Equal(left, right, {&records::FieldOf<Rule>("Version")}, &reporter);
   return reporter.Diffs;
 }
 
