@@ -1,7 +1,7 @@
 #include "pkg/api/health.h"
 
 #include "base/json/json.h"
-#include "pkg/infra/localcache/cache.h"
+#include "base/localcache/cache.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/setting/cfg.h"
 

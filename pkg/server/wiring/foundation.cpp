@@ -1,6 +1,6 @@
+#include "base/localcache/cache.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/bus/busimpl/in_proc_bus.h"
-#include "pkg/infra/localcache/cache.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/infra/tracing/tracingimpl/service.h"
 #include "pkg/server/wiring/blocks.h"

@@ -3,7 +3,7 @@
 #include <map>
 #include <string>
 
-#include "pkg/infra/localcache/cache.h"
+#include "base/localcache/cache.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/accesscontrol/evaluator.h"

@@ -1,8 +1,8 @@
 #include "pkg/tsdb/prometheus/prometheus.h"
 
+#include "base/localcache/cache.h"
 #include "base/text/strings.h"
 #include "pkg/infra/httpclient/provider.h"
-#include "pkg/infra/localcache/cache.h"
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/tsdb/prometheus/buffered/api_error.h"
 #include "pkg/tsdb/prometheus/buffered/buffered.h"

@@ -1,6 +1,6 @@
 #include "pkg/plugins/plugincontext/plugincontextimpl/provider.h"
 
-#include "pkg/infra/localcache/cache.h"
+#include "base/localcache/cache.h"
 #include "pkg/plugins/adapters/adapters.h"
 #include "pkg/plugins/store.h"
 #include "pkg/services/datasources/datasources.h"

@@ -1,8 +1,8 @@
 #include "pkg/plugins/plugincontext/plugincontextimpl/provider.h"
 
+#include "base/localcache/cache.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
-#include "pkg/infra/localcache/cache.h"
 #include "pkg/plugins/testkit/store.h"
 #include "pkg/services/datasources/testkit/idle.h"
 #include "pkg/services/pluginsettings/pluginsettings.h"

@@ -1,6 +1,6 @@
 #include "pkg/services/accesscontrol/acimpl/service.h"
 
-#include "pkg/infra/localcache/cache.h"
+#include "base/localcache/cache.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/accesscontrol/acimpl/stopwatch.h"
 #include "pkg/services/accesscontrol/api/api.h"

@@ -1,7 +1,7 @@
 #include "pkg/services/accesscontrol/acimpl/service.h"
 
+#include "base/localcache/cache.h"
 #include "base/testkit/expect.h"
-#include "pkg/infra/localcache/cache.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/accesscontrol/managed_roles.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"

@@ -1,6 +1,6 @@
 #include "pkg/services/datasources/service/cache.h"
 
-#include "pkg/infra/localcache/cache.h"
+#include "base/localcache/cache.h"
 #include "pkg/services/datasources/service/store.h"
 #include "pkg/services/user/signed_in_user.h"
 

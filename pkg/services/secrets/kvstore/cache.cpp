@@ -1,6 +1,6 @@
 #include "pkg/services/secrets/kvstore/cache.h"
 
-#include "pkg/infra/localcache/cache.h"
+#include "base/localcache/cache.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/sqlstore/db_session.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "pkg/infra/localcache/cache.h"
+#include "base/localcache/cache.h"
 #include "pkg/models/team.h"
 #include "pkg/models/user.h"
 #include "pkg/services/accesscontrol/actions.h"

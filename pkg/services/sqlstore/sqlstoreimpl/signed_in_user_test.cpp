@@ -1,4 +1,4 @@
-#include "pkg/infra/localcache/cache.h"
+#include "base/localcache/cache.h"
 #include "pkg/models/team.h"
 #include "pkg/models/user.h"
 #include "pkg/services/sqlstore/testkit/accounts.h"

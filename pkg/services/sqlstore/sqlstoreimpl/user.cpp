@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "base/localcache/cache.h"
 #include "base/tasks/clock.h"
 #include "base/text/unicode.h"
 #include "pkg/events/events.h"
-#include "pkg/infra/localcache/cache.h"
 #include "pkg/models/org.h"
 #include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"

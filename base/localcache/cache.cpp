@@ -1,4 +1,4 @@
-#include "pkg/infra/localcache/cache.h"
+#include "base/localcache/cache.h"
 
 namespace lumeris::localcache {
 
