@@ -92,6 +92,10 @@ bool Session::InTransaction() const {
   return state->InTransaction();
 }
 
+Result<> Session::InSavepoint(const std::function<Result<>()>& step) {
+  return state->InSavepoint(step);
+}
+
 Session& Session::Before(BeanClosure closure) {
   if (closure) {
     state->BeforeClosures.push_back(std::move(closure));

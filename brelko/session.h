@@ -104,6 +104,10 @@ class Session {
   Result<> Rollback();
   bool InTransaction() const;
 
+  /// Runs a step of the open transaction, which goes on if the step fails: then only what the step has written is
+  /// undone, with the `After` work that waits for the commit. See `sql::Tx::InSavepoint`.
+  Result<> InSavepoint(const std::function<Result<>()>& step);
+
   // The table.
 
   /// `Table("user")`, `Table(User{})`, `Table({"org_user", "ou"})`. Otherwise the operation's bean names the table.

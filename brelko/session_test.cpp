@@ -114,9 +114,17 @@ TEST_P(SessionLifeTest, AfterWorkDiesWithItsTransaction) {
   EXPECT_FAILS(session.Context(ended).Commit(), ErrCanceled);
 
   ASSERT_OK(session.Context({}).Begin());
+  EXPECT_FAILS(session.InSavepoint([&]() -> Result<> {
+    TRY(session.Delete(Bean(3)));
+    TRY(session.ID(4).Update(Bean(4, "undone")));
+    TRY(session.Insert(Bean(0)));
+    return ErrCanceled;
+  }),
+               ErrCanceled);
   ASSERT_OK(session.Commit());
-  EXPECT_EQ(TakeJournal(), "before-delete:1 before-delete:2 ");
+  EXPECT_EQ(TakeJournal(), "before-delete:1 before-delete:2 before-delete:3 before-update:4 before-insert:0 ");
   EXPECT_EQ(MUST(session.Count(Member{})), 4);
+  EXPECT_FALSE(session.InSavepoint([] { return Result<>(); }).Ok());
 }
 
 TEST_P(SessionLifeTest, TheEndOfTheContextInterruptsARunningStatement) {

@@ -119,7 +119,7 @@ Result<> Tx::Commit(const Context& ctx) {
   if (!ending) {
     return ErrTxDone;
   }
-  Result<> outcome = TryCommit(ctx, *ending);
+  Result<> outcome = loss ? Result<>(*loss) : TryCommit(ctx, *ending);
   if (!outcome) {
     RollBack(*ending).Ignore();
   }
@@ -134,9 +134,32 @@ Result<> Tx::Rollback() {
   return RollBack(*ending);
 }
 
+Result<> Tx::InSavepoint(const Context& ctx, const std::function<Result<>()>& step) {
+  // MySQL forgets an outer savepoint of the same name.
+  const std::string savepoint = text::Format("SAVEPOINT step%d", openSavepoints + 1);
+  TRY(Exec(ctx, savepoint));
+  openSavepoints++;
+  Result<> done = step();
+  openSavepoints--;
+
+  const CancelScope ending = ctx.Detached().WithTimeout(RollbackTimeout);
+  const auto release = [&] { return Exec(ending, "RELEASE " + savepoint).Status(); };
+  if (done) {
+    // PostgreSQL refuses when the step has passed over a failure.
+    done = release();
+  }
+  if (!done && !(Exec(ending, "ROLLBACK TO " + savepoint).Ok() && release().Ok()) && !loss) {
+    loss = errors::Format("%w: %w", Error(ErrTxAborted), done.Err());
+  }
+  return done;
+}
+
 Result<std::shared_ptr<PooledConnection>> Tx::Borrow(const Context& ctx) {
   if (!connection) {
     return ErrTxDone;
+  }
+  if (loss) {
+    return *loss;
   }
   TRY(ctx.Check());
   TRY(connection->CheckReady());

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -86,6 +88,13 @@ class Tx final : public Executor {
   /// Works whatever has become of the contexts of its statements.
   Result<> Rollback();
 
+  /// Runs a step of the transaction, which goes on if the step fails: then only what the step has written is undone,
+  /// whatever has become of its contexts. Steps may nest, and must not end the transaction. Not for SQL Server.
+  ///
+  /// Where the database undoes everything, as for the loser of a deadlock on MySQL, the transaction is lost: all that
+  /// follows fails with `ErrTxAborted` and the step's failure.
+  Result<> InSavepoint(const Context& ctx, const std::function<Result<>()>& step);
+
  private:
   friend class DB;
 
@@ -93,6 +102,8 @@ class Tx final : public Executor {
   Result<std::shared_ptr<PooledConnection>> Borrow(const Context& ctx) override;
 
   std::shared_ptr<PooledConnection> connection;
+  int openSavepoints = 0;
+  std::optional<Error> loss;  ///< Set once a savepoint could not be restored. Nothing may be committed then.
 };
 
 /// A pool of connections to one database, safe to use from any thread. It connects when it has to, and replaces

@@ -58,6 +58,23 @@ Result<> SessionState::Rollback() {
   return EndTransaction().Tx->Rollback();
 }
 
+Result<> SessionState::InSavepoint(const std::function<Result<>()>& step) {
+  if (!InTransaction()) {
+    return errors::New("a savepoint needs an open transaction");
+  }
+  const std::shared_ptr<OpenTransaction> open = Transaction;
+  const size_t inserts = open->AfterInserts.size();
+  const size_t updates = open->AfterUpdates.size();
+  const size_t deletes = open->AfterDeletes.size();
+  Result<> done = open->Tx->InSavepoint(Ctx, step);
+  if (!done) {
+    open->AfterInserts.resize(inserts);
+    open->AfterUpdates.resize(updates);
+    open->AfterDeletes.resize(deletes);
+  }
+  return done;
+}
+
 void SessionState::Close() {
   StmtCache.clear();
   Rollback().Ignore();

@@ -43,6 +43,7 @@ struct SessionState {
   Result<> Begin(const sql::TxOptions& options = {});
   Result<> Commit();
   Result<> Rollback();
+  Result<> InSavepoint(const std::function<Result<>()>& step);
   void Close();
 
   brelko::Engine& Engine;

@@ -37,12 +37,12 @@ class DBSession : public brelko::Session {
   /// The session's own value under `key`, which starts as `T()`. It lives as long as the session.
   template <class T>
   T& Value(const SessionKey<T>& key) {
-    for (const auto& [known, value] : values) {
-      if (known == &key) {
-        return *static_cast<T*>(value.get());
+    for (const KeptValue& kept : values) {
+      if (kept.Key == &key) {
+        return *static_cast<T*>(kept.Value.get());
       }
     }
-    return *static_cast<T*>(values.emplace_back(&key, std::make_shared<T>()).second.get());
+    return *static_cast<T*>(values.emplace_back(&key, std::make_shared<T>(), RememberValue<T>).Value.get());
   }
 
   /// The hooks run in their order once the store has committed the outermost transaction, before its events are
@@ -58,6 +58,16 @@ class DBSession : public brelko::Session {
     events.push_back(std::move(box));
   }
 
+  /// Runs a step of the open transaction that may fail: the transaction goes on, and all that the step has done on this
+  /// session is undone, its values, hooks and events included. Steps may nest.
+  ///
+  ///   if (const Result<> pruned = session.InSavepoint([&] { return Prune(session, orgID); }); !pruned) {
+  ///     logger.Warn("Failed to prune", "error", pruned.Err());
+  ///   }
+  ///
+  /// Whoever has only the context of an `InTransaction` call finds the session with `CarriedTransaction`.
+  Result<> InSavepoint(const std::function<Result<>()>& step);
+
   /// Inserts a record whose id is already set, and answers the number of rows.
   template <class Record>
   Result<int64_t> InsertId(Record& record) {
@@ -67,10 +77,22 @@ class DBSession : public brelko::Session {
  private:
   friend class SQLStore;
 
+  struct KeptValue {
+    const void* Key;
+    std::shared_ptr<void> Value;
+    /// Answers what gives `Value` back its present state.
+    std::function<void()> (*Remember)(void* value);
+  };
+
+  template <class T>
+  static std::function<void()> RememberValue(void* value) {
+    return [&live = *static_cast<T*>(value), earlier = *static_cast<T*>(value)] { live = earlier; };
+  }
+
   Result<int64_t> InsertWithOwnId(records::Ref record);
 
   const migrator::Dialect* dialect;
-  std::vector<std::pair<const void*, std::shared_ptr<void>>> values;
+  std::vector<KeptValue> values;
   std::vector<std::function<void()>> hooks;
   std::vector<records::Box> events;
 };

@@ -16,18 +16,6 @@ Error RecordingFailure(const Error& failure, const Error& cause) {
   return failure.Is(sql::ErrTxAborted) ? cause : errors::Format("%w, after: %w", failure, cause);
 }
 
-/// Runs `work` in the session's open transaction, and undoes only that work when it fails.
-Result<> InSavepoint(brelko::Session& session, const Migrator::Work& work) {
-  TRY(session.Exec("SAVEPOINT migration"));
-  const Result<> done = work(session);
-  if (!done) {
-    TRY_OR(session.Exec("ROLLBACK TO migration"),
-           error.Is(sql::ErrTxAborted) ? done.Err() : RollbackFailure(error, done.Err()));
-  }
-  TRY(session.Exec("RELEASE migration"));
-  return done;
-}
-
 Result<MigrationLogs> ReadLog(brelko::Session& session) {
   MigrationLogs succeeded;
   if (!TRY_OR(session.IsTableExist(MigrationLog{}), errors::Format("failed to check table existence: %w", error))) {
@@ -151,7 +139,8 @@ Result<size_t> Migrator::RunWithOneCommit() {
   TRY(session.Begin());
   // Another process may have done the work while this one waited to begin. Doing it twice would wreck the tables.
   const MigrationLogs logged = TRY(ReadLog(session));
-  Result<size_t> performed = RunMissing(logged, [&](const Work& work) { return InSavepoint(session, work); });
+  Result<size_t> performed =
+      RunMissing(logged, [&](const Work& work) { return session.InSavepoint([&] { return work(session); }); });
   // Also after a failure: its row in the log and the migrations before it stay.
   if (const Result<> committed = session.Commit(); performed && !committed) {
     return committed.Err();

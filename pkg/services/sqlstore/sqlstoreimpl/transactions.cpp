@@ -45,10 +45,13 @@ Result<> JoinTransaction(const Context& ctx, DBSession& session, const DBTransac
   return done;
 }
 
-// Beginning is part of the attempt, because that is when SQLite takes its write lock.
+// Beginning is part of the attempt, because that is when SQLite takes its write lock. So is the commit, which fails if
+// the work has passed over a deadlock.
 Result<> Attempt(DBSession& session, const sql::TxOptions& options, const DBTransactionFunc& work) {
   TRY(session.Begin(options));
-  return work(session);
+  TRY(work(session));
+  // A commit that is cut short would leave it unknown whether the work was stored.
+  return session.Context(session.GetContext().Detached()).Commit();
 }
 
 /// Work that first looks whether a row exists may add it just after somebody else has. The next attempt sees that row.
@@ -91,8 +94,6 @@ Result<> SQLStore::RunTransaction(const Context& ctx, const sql::TxOptions& opti
     DBSession session = NewSession(ctx);
     const Result<> done = Attempt(session, options, work);
     if (done) {
-      // A commit that is cut short would leave it unknown whether the work was stored.
-      TRY(session.Context(ctx.Detached()).Commit());
       AnnounceCommit(ctx, session);
       return {};
     }

@@ -149,7 +149,10 @@ TEST_P(TransactionsTest, WhoLosesADeadlockRunsAgain) {
         if (++attempts == 1) {
           bothHoldOne.arrive_and_wait();
         }
-        return session.Exec(text::Format("UPDATE %s SET n = n * 2", second)).Status();
+        const Result<> done =
+            session.InSavepoint([&] { return session.Exec(text::Format("UPDATE %s SET n = n * 2", second)).Status(); });
+        // On MySQL the first update is lost too, so the commit has to fail.
+        return database->IsMySQL() ? Result<>() : done;
       });
     });
   }
@@ -209,6 +212,58 @@ TEST_P(TransactionsTest, OnlyTheAttemptThatCommitsKeepsItsValuesAndRunsItsHooks)
     return attempts == 1 ? Busy() : Result<>();
   }));
   EXPECT_THAT(heard, ElementsAre(ElementsAre(2)));
+}
+
+TEST_P(TransactionsTest, AStepThatFailsIsUndoneAlone) {
+  static constexpr SessionKey<std::vector<int64_t>> Seen;
+  static constexpr SessionKey<int64_t> Late;
+  MUST(store.NewSession(ctx).Exec("CREATE UNIQUE INDEX once ON entry (n)"));
+  std::vector<int64_t> heard;
+  const auto add = [&](const Context& within, int64_t number) {
+    return store.WithDbSession(within, [&](DBSession& session) {
+      session.Value(Seen).push_back(number);
+      session.AfterCommit([&heard, number] { heard.push_back(number); });
+      return Add(session, number);
+    });
+  };
+  const CancelScope leaving = patient.WithCancel();
+  EXPECT_OK(store.InTransaction(leaving, [&](const Context& inner) -> Result<> {
+    DBSession& session = *CarriedTransaction(inner);
+    const auto step = [&](std::vector<int64_t> numbers) {
+      return [&, numbers = std::move(numbers)]() -> Result<> {
+        for (const int64_t number : numbers) {
+          TRY(add(inner, number));
+        }
+        return {};
+      };
+    };
+    TRY(add(inner, 1));
+    EXPECT_FALSE(session.InSavepoint(step({2, 3, 1})).Ok());
+    TRY(session.InSavepoint([&]() -> Result<> {
+      TRY(add(inner, 4));
+      EXPECT_FALSE(session.InSavepoint(step({5, 4})).Ok());
+      TRY(session.InSavepoint(step({6})));
+      return add(inner, 7);
+    }));
+    EXPECT_FAILS(session.InSavepoint([&]() -> Result<> {
+      session.Value(Late) = 1;
+      TRY(session.InSavepoint(step({8})));
+      return ErrRefused;
+    }),
+                 ErrRefused);
+    EXPECT_EQ(session.Value(Late), 0);
+    EXPECT_THAT(session.Value(Seen), ElementsAre(1, 4, 6, 7));
+    EXPECT_FAILS(session.InSavepoint([&] {
+      MUST(add(inner, 9));
+      leaving.Cancel();
+      return add(inner, 10);
+    }),
+                 ErrCanceled);
+    return {};
+  }));
+  EXPECT_THAT(Stored(patient), ElementsAre(1, 4, 6, 7));
+  EXPECT_THAT(published, ElementsAre(1, 4, 6, 7));
+  EXPECT_THAT(heard, ElementsAre(1, 4, 6, 7));
 }
 
 TEST_P(TransactionsTest, AReadTransactionWaitsForNoWriterAndCannotWrite) {
