@@ -315,6 +315,13 @@ class Session {
   Result<bool> Exist(const Bean& conditions = {});
   Result<int64_t> Count(const Bean& conditions = {});
 
+  template <class T>
+  Result<int64_t> Count() {
+    static_assert(sizeof(T) == 0,
+                  "the table comes from a record: Count(User{}), or from its name: Table(\"user\").Count()");
+    return 0;
+  }
+
   /// A column with a blank or a parenthesis in it is an expression.
   Result<double> Sum(const Bean& conditions, std::string_view column);
   Result<int64_t> SumInt(const Bean& conditions, std::string_view column);

@@ -24,6 +24,16 @@ using sqlstore::SessionKey;
 /// opened it. Only `InTransaction` puts a session into a context. Any other call made inside a transaction takes a
 /// second connection, and on SQLite it cannot write.
 ///
+/// Which one to take, with the variant for work that answers a `Result<T>`:
+///
+///     a single statement, or reads that need not agree     WithDbSession                FromSession
+///     several reads that must see one state                WithReadTransaction          FromReadTransaction
+///     several writes, or a read on which a write depends   WithTransactionalDbSession   FromTransaction
+///     the same, when other services take part              InTransaction                FromSharedTransaction
+///     a step of a transaction that may fail                DBSession::InSavepoint
+///
+/// `NewSession` is for work that must stay out of its caller's transaction, `GetPlainSession` for SQL without the ORM.
+///
 /// When SQLite is busy or locked, or a unique index refuses a row, a transaction is rolled back and may run again.
 /// So its function must not use up what it has captured, and must start afresh with what it collects.
 class DB {

@@ -37,8 +37,12 @@ Column IdColumn(ColumnType type) {
   return Column("id", type).PrimaryKey().AutoIncrement();
 }
 
+Index::Index(IndexType type, std::vector<std::string> columns) : Type(type), Cols(std::move(columns)) {}
+
 Index Index::Named(std::string name) const {
-  return {std::move(name), Type, Cols};
+  Index index = *this;
+  index.Name = std::move(name);
+  return index;
 }
 
 std::string Index::XName(std::string_view tableName) const {
@@ -50,11 +54,11 @@ std::string Index::XName(std::string_view tableName) const {
 }
 
 Index PlainIndex(std::initializer_list<std::string> columns) {
-  return {"", IndexType::Plain, columns};
+  return {IndexType::Plain, columns};
 }
 
 Index UniqueIndex(std::initializer_list<std::string> columns) {
-  return {"", IndexType::Unique, columns};
+  return {IndexType::Unique, columns};
 }
 
 }  // namespace lumeris::migrator

@@ -88,9 +88,12 @@ Column IdColumn(ColumnType type = BigInt);
 
 enum class IndexType { Plain = 1, Unique = 2 };
 
+/// Made by `PlainIndex` and `UniqueIndex`.
 struct Index {
+  Index(IndexType type, std::vector<std::string> columns);
+
   std::string Name;  ///< empty stands for the columns joined by "_"
-  IndexType Type = IndexType::Plain;
+  IndexType Type;
   std::vector<std::string> Cols;
 
   [[nodiscard]] Index Named(std::string name) const;
