@@ -15,5 +15,7 @@ inline constexpr errors::Named ErrTxAborted{"sql: transaction was rolled back af
 inline constexpr errors::Named ErrRowsOpen{"sql: the rows of an earlier query are still being read"};
 /// The connection was lost, or given up when a statement was cancelled.
 inline constexpr errors::Named ErrBadConnection{"sql: bad connection"};
+/// The server, or the share of it that this user or database has, takes no further connection for now.
+inline constexpr errors::Named ErrServerFull{"sql: the server has no connection to spare"};
 
 }  // namespace lumeris::sql

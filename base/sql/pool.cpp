@@ -11,6 +11,9 @@ namespace {
 /// the answer would be as old by the time a statement arrives.
 constexpr Duration JustNow = 100us;
 
+/// How long the connections that there are must do, once the server has refused another one.
+constexpr Duration ServerFullPause = 1s;
+
 Instant EndOf(Instant start, Duration limit) {
   return limit > Duration::zero() ? tasks::SaturatingAdd(start, limit) : Never;
 }
@@ -53,25 +56,35 @@ Pool::Pool(std::unique_ptr<driver::Connector> connector, std::shared_ptr<Hooks> 
     : connector(std::move(connector)), hooks(std::move(hooks)), clock(clock) {}
 
 Result<std::shared_ptr<PooledConnection>> Pool::Acquire(const Context& ctx) {
+  Result<Place> place = TakeConnected(ctx);
+  for (bool isFirst = true; place.Is(ErrServerFull) && HoldsConnections(isFirst); isFirst = false) {
+    place = TakeConnected(ctx);
+  }
+  TRY(place.Status());
+  return std::shared_ptr<PooledConnection>(
+      place->release(), [pool = shared_from_this()](PooledConnection* used) { pool->GiveBack(Place(used)); });
+}
+
+Result<Pool::Place> Pool::TakeConnected(const Context& ctx) {
   TRY(ctx.Check());
   const Instant now = clock.Monotonic();
   Place place = TRY(TakePlace(ctx, now));
-  const bool isTrusted = place && now - place->IdleSince < JustNow;
-  if (place && ((!isTrusted && !place->Driver->IsStillConnected()) || !place->Driver->ResetSession(ctx))) {
-    place.reset();
-  }
-  if (!place) {
-    auto connected = connector->Connect(ctx);
-    if (!connected) {
-      GiveBack(nullptr);
-      return connected.Err();
+  if (place) {
+    const bool isTrusted = now - place->IdleSince < JustNow;
+    if ((isTrusted || place->Driver->IsStillConnected()) && place->Driver->ResetSession(ctx)) {
+      return place;
     }
-    place = std::make_unique<PooledConnection>();
-    place->Driver = std::move(*connected);
-    place->OpenedAt = clock.Monotonic();
+    place.reset();
+    const std::lock_guard lock(mutex);
+    opening++;
   }
-  return std::shared_ptr<PooledConnection>(
-      place.release(), [pool = shared_from_this()](PooledConnection* used) { pool->GiveBack(Place(used)); });
+  auto connected = connector->Connect(ctx);
+  NoteOpening(connected.Status());
+  TRY(connected.Status());
+  place = std::make_unique<PooledConnection>();
+  place->Driver = std::move(*connected);
+  place->OpenedAt = clock.Monotonic();
+  return place;
 }
 
 Result<Pool::Place> Pool::TakePlace(const Context& ctx, Instant now) {
@@ -81,8 +94,8 @@ Result<Pool::Place> Pool::TakePlace(const Context& ctx, Instant now) {
     return ErrClosed;
   }
   RetireDue(now, leavers);
-  if (HasFreePlace()) {
-    return TakeFreePlace();
+  if (HasFreePlace(now)) {
+    return TakeFreePlace(now);
   }
   return WaitForPlace(ctx, lock);
 }
@@ -102,11 +115,9 @@ Result<Pool::Place> Pool::WaitForPlace(const Context& ctx, std::unique_lock<std:
 }
 
 void Pool::GiveBack(Place place) {
-  if (place) {
-    place->ForgetUnusedStatements();
-    if (place->Spoilt || place->Driver->IsBroken() || place->Driver->HasOpenTransaction()) {
-      place.reset();
-    }
+  place->ForgetUnusedStatements();
+  if (place->Spoilt || place->Driver->IsBroken() || place->Driver->HasOpenTransaction()) {
+    place.reset();
   }
   const Instant now = clock.Monotonic();
   Leavers leavers;
@@ -125,20 +136,54 @@ void Pool::Sweep() {
   sweeps.Start([this](const Context&) -> Result<> {
     Leavers leavers;
     const std::lock_guard lock(mutex);
-    RetireDue(clock.Monotonic(), leavers);
+    Settle(clock.Monotonic(), leavers);
     return {};
   });
 }
 
-bool Pool::HasFreePlace() const {
-  return limits.MaxOpen == 0 || inUse < limits.MaxOpen;
+void Pool::NoteOpening(const Result<>& outcome) {
+  const Instant now = clock.Monotonic();
+  Leavers leavers;
+  const std::lock_guard lock(mutex);
+  opening--;
+  if (!outcome) {
+    inUse--;
+  }
+  if (outcome.Is(ErrServerFull)) {
+    HoldOpenings(now);
+  } else if (nextOpening) {
+    nextOpening = waiters.empty() ? std::nullopt : std::optional(now);
+  }
+  Settle(now, leavers);
+}
+
+bool Pool::HoldsConnections(bool orSoonWill) {
+  const std::lock_guard lock(mutex);
+  return !idle.empty() || inUse > (orSoonWill ? 0 : opening);
+}
+
+bool Pool::HasFreePlace(Instant now) const {
+  if (limits.MaxOpen != 0 && inUse >= limits.MaxOpen) {
+    return false;
+  }
+  // Where there is no connection to wait for, only a new one can help.
+  return !idle.empty() || inUse == 0 || !nextOpening || now >= *nextOpening;
+}
+
+void Pool::HoldOpenings(Instant now) {
+  nextOpening = now + ServerFullPause;
+  ExpectRetirement(*nextOpening);
 }
 
 // The connection that this thread has used last, whose memory, and whose end in a local server, are on its processor.
 // Otherwise the one that anybody has used last, so that those which are not needed stay idle and can go.
-Pool::Place Pool::TakeFreePlace() {
+Pool::Place Pool::TakeFreePlace(Instant now) {
   inUse++;
   if (idle.empty()) {
+    opening++;
+    if (nextOpening) {
+      HoldOpenings(now);
+    }
     return nullptr;
   }
   auto chosen = std::find_if(idle.rbegin(), idle.rend(),
@@ -160,10 +205,10 @@ void Pool::Settle(Instant now, Leavers& leavers) {
   if (!waiters.empty()) {
     RetireAged(now, leavers);
   }
-  while (!waiters.empty() && HasFreePlace()) {
+  while (!waiters.empty() && HasFreePlace(now)) {
     Waiter* first = waiters.front();
     waiters.pop_front();
-    first->granted = TakeFreePlace();
+    first->granted = TakeFreePlace(now);
     first->woken.notify_one();
   }
   RetireSurplus(now, leavers);
@@ -181,6 +226,9 @@ void Pool::RetireDue(Instant now, Leavers& leavers) {
   ExpectRetirement(EndOfSurplus());
   for (const Place& place : idle) {
     ExpectRetirement(EndOfLife(*place));
+  }
+  if (nextOpening && *nextOpening > now) {
+    ExpectRetirement(*nextOpening);
   }
 }
 

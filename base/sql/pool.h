@@ -82,14 +82,19 @@ class Pool : public std::enable_shared_from_this<Pool> {
     std::optional<Place> granted;
   };
 
+  /// A place whose connection is ready.
+  Result<Place> TakeConnected(const Context& ctx);
   Result<Place> TakePlace(const Context& ctx, Instant now);
   Result<Place> WaitForPlace(const Context& ctx, std::unique_lock<std::mutex>& lock);
   void GiveBack(Place place);
   void Sweep();
+  void NoteOpening(const Result<>& outcome);
+  bool HoldsConnections(bool orSoonWill);
 
   // With the lock held.
-  bool HasFreePlace() const;
-  Place TakeFreePlace();
+  bool HasFreePlace(Instant now) const;
+  Place TakeFreePlace(Instant now);
+  void HoldOpenings(Instant now);
   void Settle(Instant now, Leavers& leavers);
   void RetireDue(Instant now, Leavers& leavers);
   void RetireAged(Instant now, Leavers& leavers);
@@ -106,11 +111,14 @@ class Pool : public std::enable_shared_from_this<Pool> {
   Limits limits;
   bool closed = false;
   int inUse = 0;
+  int opening = 0;          ///< Those of them whose holders have yet to connect.
   std::vector<Place> idle;  // The one used last is at the end.
   std::deque<Waiter*> waiters;
   PoolStats counters;
 
-  // No idle connection is due before then, so that taking and giving back need not look at them all.
+  // Set while the server has no connection to spare: from then on one caller may try to open another.
+  std::optional<Instant> nextOpening;
+  // No idle connection and no opening is due before then, so that taking and giving back need not look at them all.
   Instant nextRetirement = Never;
   // For a pool that nobody calls. Closing a connection may take a while, which a timer's callback must not.
   tasks::Group sweeps{{}, tasks::Group::OnFailure::KeepGoing};

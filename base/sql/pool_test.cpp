@@ -145,7 +145,9 @@ TEST_F(PoolTest, AFailedConnectionAttemptFreesItsPlace) {
 struct Script {
   bool ResetFails = false;
   bool TransactionStaysOpen = false;
-  int Connections = 0;
+  std::atomic<int> Room = 100;  ///< How many more connections the server takes.
+  std::atomic<int> Connections = 0;
+  std::atomic<int> Refusals = 0;
   int Resets = 0;
 } script;
 
@@ -173,6 +175,7 @@ class ScriptedCursor final : public driver::Cursor {
 
 class ScriptedConnection final : public driver::Connection {
  public:
+  ~ScriptedConnection() override { script.Room++; }
   Result<ExecResult> Exec(const Context&, std::string_view, Args) override { return ExecResult(); }
   Result<std::unique_ptr<driver::Cursor>> Query(const Context&, std::string_view, Args) override {
     return std::make_unique<ScriptedCursor>();
@@ -193,6 +196,11 @@ class ScriptedConnection final : public driver::Connection {
 class ScriptedConnector final : public driver::Connector {
  public:
   Result<std::unique_ptr<driver::Connection>> Connect(const Context&) const override {
+    if (script.Room-- <= 0) {
+      script.Room++;
+      script.Refusals++;
+      return ErrServerFull;
+    }
     script.Connections++;
     return std::make_unique<ScriptedConnection>();
   }
@@ -206,10 +214,11 @@ class ScriptedPoolTest : public ::testing::Test {
                      return std::make_unique<ScriptedConnector>();
                    }});
   }
-  ScriptedPoolTest() { script = {}; }
+  ScriptedPoolTest() { std::construct_at(&script); }
 
   const Context ctx;
-  const std::unique_ptr<DB> db = MUST(Open("scripted", ""));
+  lumeris::testkit::ManualClock clock;
+  const std::unique_ptr<DB> db = MUST(Open("scripted", "", clock));
 };
 
 TEST_F(ScriptedPoolTest, AConnectionIsResetBeforeItIsUsedAgain) {
@@ -228,6 +237,50 @@ TEST_F(ScriptedPoolTest, AConnectionWithAnOpenTransactionIsNotUsedAgain) {
   script.TransactionStaysOpen = true;
   MUST(db->Exec(ctx, "BEGIN"));
   EXPECT_EQ(db->Stats().OpenConnections, 0);
+}
+
+TEST_F(ScriptedPoolTest, CallersShareWhatAFullServerHasLeftThem) {
+  const auto awaitWaits = [&](int64_t count) {
+    while (db->Stats().WaitCount < count) {
+      std::this_thread::yield();
+    }
+  };
+  const auto succeeding = [&] { EXPECT_OK(db->Ping(ctx)); };
+  script.Room = 2;
+  std::array held{MUST(db->Query(ctx, "")), MUST(db->Query(ctx, ""))};
+  {
+    const std::jthread refused(succeeding);
+    awaitWaits(1);
+    const std::jthread notTrying(succeeding);
+    awaitWaits(2);
+    EXPECT_EQ(script.Refusals, 1);
+    MUST(held[0].Close());
+  }
+  EXPECT_EQ(script.Connections, 2);
+
+  held[0] = MUST(db->Query(ctx, ""));
+  {
+    const std::jthread first(succeeding);
+    const std::jthread second(succeeding);
+    awaitWaits(4);
+    const int refusals = script.Refusals;
+    clock.Advance(1s);
+    awaitWaits(5);
+    EXPECT_EQ(script.Refusals, refusals + 1) << "one of them tries again";
+    script.Room = 2;
+    clock.Advance(1s);
+  }
+  EXPECT_EQ(script.Connections, 4);
+}
+
+TEST_F(ScriptedPoolTest, WithoutAnyConnectionAFullServerIsAnError) {
+  script.Room = 0;
+  std::vector<std::jthread> callers;
+  for (int i = 0; i < 8; i++) {
+    callers.emplace_back([&] { EXPECT_FAILS(db->Ping(ctx), ErrServerFull); });
+  }
+  callers.clear();
+  EXPECT_EQ(db->Stats().InUse, 0);
 }
 
 TEST_F(ScriptedPoolTest, RowsLeadFromOneResultToTheNext) {

@@ -1,5 +1,7 @@
 #include "base/sql/testkit/server.h"
 
+#include <thread>
+
 #include "base/net/errors.h"
 #include "base/net/listener.h"
 #include "base/net/testkit/certificates.h"
@@ -68,6 +70,27 @@ TEST_P(LostServerTest, TellsNetworkFailuresFromRefusals) {
   tasks.Start([&](const Context& running) { return listener->Accept(running).Status(); });
   const std::string hangsUp = std::to_string(listener->Addr().Port);
   EXPECT_TRUE(IsNetworkFailure(open(text::Cut(server.Host(), ":").After, hangsUp)->Ping(ctx))) << "lost";
+}
+
+TEST_P(LostServerTest, WhoFindsItFullWaitsForAConnectionOfThePool) {
+  const Context ctx;
+  testkit::Server server(GetParam());
+  server.Start({"--max-connections=10"});
+  const auto db = MUST(Open(GetParam(), server.DataSource()));
+  Rows first = MUST(db->Query(ctx, "SELECT 1"));
+  std::vector<Rows> others;
+  std::jthread caller([&] {
+    while (db->Stats().WaitCount == 0) {
+      others.push_back(MUST(db->Query(ctx, "SELECT 1")));
+    }
+  });
+  while (db->Stats().WaitCount == 0) {
+    std::this_thread::yield();
+  }
+  MUST(first.Close());
+  caller.join();
+  EXPECT_THAT(others, ::testing::SizeIs(::testing::Ge(10)));
+  EXPECT_FAILS(MUST(Open(GetParam(), server.DataSource()))->Ping(ctx), ErrServerFull) << "a pool without connections";
 }
 
 Result<> Connect(std::string_view driver, const std::string& dataSource) {

@@ -45,6 +45,11 @@ bool IsLibraryError(unsigned number) {
          (number >= CER_MIN_ERROR && number <= CER_MAX_ERROR);
 }
 
+/// Why a login is refused that may succeed once other connections have gone.
+bool IsServerFull(unsigned number) {
+  return number == ER_CON_COUNT_ERROR || number == ER_TOO_MANY_USER_CONNECTIONS || number == ER_USER_LIMIT_REACHED;
+}
+
 /// Empty for any other failure, a refused certificate among them.
 std::string_view FailedNetworkOperation(unsigned number) {
   switch (number) {
@@ -131,7 +136,8 @@ Result<> Link::LogIn(const Context& ctx) {
                                     local ? source.Socket.c_str() : nullptr, CLIENT_MULTI_STATEMENTS));
   if (connected == nullptr) {
     TRY(ctx.Check());
-    return Failure();
+    const Error failure = Failure();
+    return IsServerFull(mysql_errno(handle)) ? errors::Format("%w: %w", Error(ErrServerFull), failure) : failure;
   }
   return {};
 }

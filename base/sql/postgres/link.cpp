@@ -15,6 +15,8 @@
 namespace lumeris::sql::postgres {
 namespace {
 
+constexpr std::string_view TooManyConnections = "53300";
+
 // PQcancel blocks for as long as the server does not answer, and nothing can interrupt it. So it gets a thread
 // that owns all it touches and that nobody waits for; there is at most one for each connection.
 void CancelInBackground(PGconn* handle) {
@@ -54,6 +56,19 @@ bool IsNetworkFailure(std::string_view complaint) {
       [&](const char* phrase) { return complaint.contains(phrase); });
 }
 
+/// Takes the SQLSTATE out of "FATAL:  53300: sorry, too many clients already", which is what libpq makes of a refused
+/// connection when it is told to be verbose. It keeps the code in no other place.
+std::string TakeCode(std::string& complaint) {
+  constexpr size_t CodeLength = 5;
+  const size_t severityEnd = complaint.find(":  ");
+  if (severityEnd == std::string::npos || complaint.find(": ", severityEnd + 3) != severityEnd + 3 + CodeLength) {
+    return "";
+  }
+  std::string code = complaint.substr(severityEnd + 3, CodeLength);
+  complaint.erase(severityEnd + 3, CodeLength + 2);
+  return code;
+}
+
 }  // namespace
 
 Result<> Link::Connect(const Context& ctx, const Options& options) {
@@ -65,6 +80,7 @@ Result<> Link::Connect(const Context& ctx, const Options& options) {
   // Unless it is told otherwise, libpq prints the server's notices on standard error.
   PQsetNoticeProcessor(
       handle, [](void*, const char*) {}, nullptr);
+  PQsetErrorVerbosity(handle, PQERRORS_VERBOSE);
   for (auto state = PGRES_POLLING_WRITING; state != PGRES_POLLING_OK; state = PQconnectPoll(handle)) {
     if (state == PGRES_POLLING_FAILED) {
       return LibraryFailure("dial");
@@ -165,7 +181,12 @@ Error Link::RefusalIn(const PGresult* reply) const {
 Error Link::LibraryFailure(std::string_view operation) const {
   const std::string_view complaint = LastComplaint(handle);
   // Further lines hold hints for people at a terminal.
-  Error failure = errors::Format("postgres: %s", text::Cut(complaint, "\n").Before);
+  std::string firstLine(text::Cut(complaint, "\n").Before);
+  const std::string code = TakeCode(firstLine);
+  Error failure = errors::Format("postgres: %s", firstLine);
+  if (code == TooManyConnections) {
+    return errors::Format("%w: %w", Error(ErrServerFull), failure);
+  }
   if (IsNetworkFailure(complaint)) {
     return net::NewOpError(operation, std::string_view(PQhost(handle)).starts_with('/') ? "unix" : "tcp", "", failure);
   }
