@@ -147,6 +147,7 @@ TEST_P(DashboardSnapshotAPITest, EverybodyFindsHisOwnAndAnAdminAll) {
   EXPECT_EQ(Names(admin, "?limit=1").size(), 1);
   EXPECT_THAT(Names(admin, "?query=daily"), IsEmpty());
   EXPECT_THAT(Names(admin, "?query=%25daily%25"), UnorderedElementsAre("a daily view"));
+  EXPECT_THAT(Names(admin, "?query=%5C"), IsEmpty());
   EXPECT_THAT(Names(outsider), UnorderedElementsAre("foreign"));
   EXPECT_THAT(stranger.Get("/api/dashboard/snapshots/"), Answered(401));
   EXPECT_THAT(viewer.Get("/api/snapshot/shared-options/"), Answered(200, R"({"externalEnabled":true})"));

@@ -88,8 +88,9 @@ brelko::builder::Cond UserContains(const DBSession& session, std::string_view pa
   if (part.empty()) {
     return {};
   }
-  const std::string like = session.GetDialect().LikeStr();
-  const std::string pattern = text::Concat("%", part, "%");
+  const migrator::Dialect& dialect = session.GetDialect();
+  const std::string like = dialect.LikeStr();
+  const std::string pattern = dialect.SearchPattern(text::Concat("%", part, "%"));
   return brelko::builder::Expr(text::Format("(email %s ? OR name %s ? OR login %s ?)", like, like, like), pattern,
                                pattern, pattern);
 }

@@ -127,7 +127,7 @@ class AnnotationRepository final : public Repository {
         "(SELECT 1 FROM annotation WHERE annotation.id = annotation_tag.annotation_id AND annotation.org_id = ?) AND (",
         key, " ", like, " ? OR ", value, " ", like, " ?) GROUP BY ", key, ",", value, " ORDER BY ", key, ",", value,
         LimitOf(dialect, query.Limit));
-    const std::string pattern = text::Concat("%", query.Tag, "%");
+    const std::string pattern = dialect.SearchPattern("%" + query.Tag + "%");
     const auto counted = TRY(db.FromSession(ctx, [&](DBSession& session) {
       return session.SQL(statement, query.OrgID, pattern, pattern).Find<CountedTag>();
     }));

@@ -82,7 +82,7 @@ class ServiceImpl final : public Service {
         session.And("user_id = ?", user.UserID);
       }
       if (!query.Name.empty()) {
-        session.And("name LIKE ?", query.Name);
+        session.And("name LIKE ?", session.GetDialect().SearchPattern(query.Name));
       }
       if (query.Limit > 0) {
         session.Limit(query.Limit);

@@ -63,13 +63,14 @@ Result<std::vector<int64_t>> ParseFolderFilter(std::string_view folderFilter) {
 
 /// The elements that a search asks for, whether or not the user may see them.
 void WriteMatching(const user::SignedInUser& user, const LibraryElementSearchQuery& query,
-                   const std::vector<int64_t>& folderIDs, const std::string& like, SQLBuilder& statement) {
+                   const std::vector<int64_t>& folderIDs, const migrator::Dialect& dialect, SQLBuilder& statement) {
   statement.Write(" WHERE le.org_id = ?", user.OrgID);
   if (query.Kind == PanelElement || query.Kind == VariableElement) {
     statement.Write(" AND le.kind = ?", query.Kind);
   }
   if (!text::TrimSpace(query.SearchString).empty()) {
-    const std::string pattern = text::Concat("%", query.SearchString, "%");
+    const std::string like = dialect.LikeStr();
+    const std::string pattern = dialect.SearchPattern("%" + query.SearchString + "%");
     statement.Write(text::Format(" AND (le.name %s ? OR le.description %s ?)", like, like), pattern, pattern);
   }
   if (!text::TrimSpace(query.ExcludeUID).empty()) {
@@ -136,7 +137,7 @@ Result<LibraryElementSearchResult> LibraryElementService::GetAllLibraryElements(
   const migrator::Dialect& dialect = services.DB.GetDialect();
   SQLBuilder page(services.Cfg, dialect);
   page.Write(Selection(dialect));
-  WriteMatching(user, query, folderIDs, dialect.LikeStr(), page);
+  WriteMatching(user, query, folderIDs, dialect, page);
   WriteVisibleTo(user, page);
   // Folders may have elements of the same name.
   page.Write(text::Format(" ORDER BY le.name %s, le.id", query.SortDirection == "alpha-desc" ? "DESC" : "ASC"));
@@ -144,7 +145,7 @@ Result<LibraryElementSearchResult> LibraryElementService::GetAllLibraryElements(
 
   SQLBuilder count(services.Cfg, dialect);
   count.Write("SELECT COUNT(*) FROM library_element AS le");
-  WriteMatching(user, query, folderIDs, dialect.LikeStr(), count);
+  WriteMatching(user, query, folderIDs, dialect, count);
 
   return services.DB.FromReadTransaction(ctx, [&](DBSession& session) -> Result<LibraryElementSearchResult> {
     found.Elements.clear();

@@ -51,7 +51,7 @@ PlaylistDTO Updated(int64_t id, const UpdatePlaylistCommand& command) {
 Fragment SelectMatching(const migrator::Dialect& dialect, const GetPlaylistsQuery& query) {
   Fragment select{"SELECT * FROM playlist WHERE org_id = ?", {query.OrgId}};
   if (!query.Name.empty()) {
-    select.Append({" AND name LIKE ?", {"%" + query.Name + "%"}});
+    select.Append({" AND name LIKE ?", {dialect.SearchPattern("%" + query.Name + "%")}});
   }
   if (query.Limit >= 0) {
     select.Text += dialect.Limit(query.Limit);

@@ -53,7 +53,7 @@ Fragment FromMatching(const migrator::Dialect& dialect, const user::SignedInUser
                       const SearchInQueryHistoryQuery& query, int64_t now) {
   // The column has 32 bits, and PostgreSQL compares it with nothing larger.
   const auto inColumn = [](int64_t time) { return std::clamp<int64_t>(time, 0, std::numeric_limits<int32_t>::max()); };
-  const std::string pattern = "%" + query.SearchString + "%";
+  const std::string pattern = dialect.SearchPattern("%" + query.SearchString + "%");
   const std::string like = dialect.LikeStr();
   Fragment from{text::Format(FromEntriesWithStars, query.OnlyStarred ? "INNER" : "LEFT")};
   from.Append(

@@ -42,6 +42,10 @@ LikeLiteral Dialect::EscapeLike(std::string_view literal) const {
   return escaped;
 }
 
+std::string Dialect::SearchPattern(std::string_view pattern) const {
+  return DriverName() == SQLite ? std::string(pattern) : text::ReplaceAll(pattern, "\\", "\\\\");
+}
+
 std::string Dialect::DateTimeFunc(std::string_view value) const {
   return std::string(value);
 }

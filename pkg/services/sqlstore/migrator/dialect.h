@@ -73,6 +73,9 @@ class Dialect {
   /// The pattern match that ignores letter case.
   virtual std::string LikeStr() const;
   LikeLiteral EscapeLike(std::string_view literal) const;
+  /// The LIKE pattern that finds what somebody searches for: "%" and "_" keep their meaning, while a backslash stands
+  /// for itself on every server.
+  std::string SearchPattern(std::string_view pattern) const;
   virtual std::string DateTimeFunc(std::string_view value) const;
   /// An ORDER BY term that puts NULL first when ascending and last when descending.
   virtual std::string OrderBy(std::string_view order) const;

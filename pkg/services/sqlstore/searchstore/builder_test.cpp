@@ -45,7 +45,7 @@ class DashboardSearchTest : public sqlstore::testkit::StoreTest {
   DashboardSearchTest() {
     Add(1, "Folder", {{"is_folder", true}});
     Add(2, "Disks", {{"folder_id", 1}}, {"a", "b"});
-    Add(3, "Cores", {{"folder_id", 1}}, {"a"});
+    Add(3, "Cores\\CPU", {{"folder_id", 1}}, {"a"});
     Add(4, "Alarms", {{"is_folder", true}});
     Add(5, "Budget", {{"org_id", 2}}, {"b"});
     InsertRow(store, "star", {{"id", 1}, {"user_id", 7}, {"dashboard_id", 3}});
@@ -90,6 +90,7 @@ TEST_P(DashboardSearchTest, FiltersAndSorts) {
       {{FolderWithAlertsFilter{}}, "A"},
       {{StarredFilter{7}}, "C"},
       {{TitleFilter{dialect, "ORE"}}, "C"},
+      {{TitleFilter{dialect, "s\\c"}}, "C"},
       {{FolderFilter{{0}}, OrgFilter{1}}, "AF"},
       {{DashboardIDFilter{{1, 3}}}, "CF"},
       {{DashboardFilter{{"uid4", "uid5"}}}, "AB"},
@@ -116,8 +117,8 @@ TEST_P(DashboardSearchTest, JoinsFolderTagAndAddedColumns) {
   EXPECT_EQ(rows[0].erase("is_folder"), 1);
   const std::map<std::string, std::string> expected{{"id", "3"},
                                                     {"uid", "uid3"},
-                                                    {"title", "Cores"},
-                                                    {"slug", "cores"},
+                                                    {"title", "Cores\\CPU"},
+                                                    {"slug", "cores\\cpu"},
                                                     {"term", "a"},
                                                     {"folder_id", "1"},
                                                     {"folder_uid", "uid1"},

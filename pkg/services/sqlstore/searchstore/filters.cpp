@@ -34,7 +34,7 @@ Fragment StarredFilter::Where() const {
 }
 
 Fragment TitleFilter::Where() const {
-  return {text::Format("dashboard.title %s ?", Dialect.LikeStr()), {"%" + Title + "%"}};
+  return {text::Format("dashboard.title %s ?", Dialect.LikeStr()), {Dialect.SearchPattern("%" + Title + "%")}};
 }
 
 Fragment FolderFilter::Where() const {

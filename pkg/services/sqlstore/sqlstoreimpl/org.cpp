@@ -56,7 +56,7 @@ Result<> MoveUsersOfDeletedOrg(DBSession& session, int64_t orgID) {
 Result<std::vector<models::OrgDTO>> SQLStore::SearchOrgs(const Context& ctx, const models::SearchOrgsQuery& query) {
   return FromSession(ctx, [&](DBSession& session) {
     if (!query.Query.empty()) {
-      session.Where("name LIKE ?", query.Query + "%");
+      session.Where("name LIKE ?", dialect->SearchPattern(query.Query + "%"));
     }
     if (!query.Name.empty()) {
       session.Where("name=?", query.Name);

@@ -37,9 +37,10 @@ TEST_P(OrgStoreTest, CreatesAnOrganisationWithItsAdmin) {
 
 TEST_P(OrgStoreTest, Searches) {
   const int64_t team = NewOrg("Team Main");
-  NewOrg("Mainland");
-  EXPECT_THAT(Names({.Query = "Main"}), UnorderedElementsAre("Main Org.", "Mainland"));
-  EXPECT_THAT(Names({.Name = "Mainland"}), ElementsAre("Mainland"));
+  NewOrg("Main\\land");
+  EXPECT_THAT(Names({.Query = "Main"}), UnorderedElementsAre("Main Org.", "Main\\land"));
+  EXPECT_THAT(Names({.Query = "Main\\"}), ElementsAre("Main\\land"));
+  EXPECT_THAT(Names({.Name = "Main\\land"}), ElementsAre("Main\\land"));
   EXPECT_THAT(Names({.Ids = {team, MainOrgID}}), UnorderedElementsAre("Main Org.", "Team Main"));
   EXPECT_EQ(Names({.Limit = 2, .Page = 0}).size(), 2);
   EXPECT_EQ(Names({.Limit = 2, .Page = 1}).size(), 1);

@@ -31,7 +31,7 @@ class UserSearchTest : public AccountsTest {
   }
 
   user::SignedInUser reader = Holder({{"users:read", {"global.users:*"}}});
-  const int64_t cy = NewUser("cy", {.Name = "Cy Abbot"});
+  const int64_t cy = NewUser("cy", {.Name = "CORP\\Abbot"});
   const int64_t bob = NewUser("bob", {.Email = "crab@sea", .IsDisabled = true});
   const int64_t otherOrg = NewOrg("Other");
   const int64_t abe = NewUser("abe", {.Email = "first@sea", .OrgID = otherOrg});
@@ -42,6 +42,8 @@ ON_ALL_DATABASES(UserSearchTest);
 TEST_P(UserSearchTest, RestrictsAndPages) {
   EXPECT_THAT(Logins({}), ElementsAre("abe", "admin", "bob", "cy"));
   EXPECT_THAT(Logins({.Query = "AB"}), ElementsAre("abe", "bob", "cy"));
+  EXPECT_THAT(Logins({.Query = "\\"}), ElementsAre("cy"));
+  EXPECT_THAT(Logins({.Query = "corp\\a%t"}), ElementsAre("cy"));
   EXPECT_THAT(Logins({.OrgId = otherOrg, .Query = "ab"}), ElementsAre("abe"));
   EXPECT_THAT(Logins({.IsDisabled = true}), ElementsAre("bob"));
   EXPECT_THAT(Logins({.IsDisabled = false}), ElementsAre("abe", "admin", "cy"));

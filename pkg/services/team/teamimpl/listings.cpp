@@ -44,7 +44,8 @@ Result<Fragment> FromMatchingTeams(const migrator::Dialect& dialect, const model
                                    bool enforce) {
   Fragment from = FromTeams(query.OrgId, query.UserIdFilter);
   if (!query.Query.empty()) {
-    from.Append({text::Format(" and team.name %s ?", dialect.LikeStr()), {text::Concat("%", query.Query, "%")}});
+    from.Append(
+        {text::Format(" and team.name %s ?", dialect.LikeStr()), {dialect.SearchPattern("%" + query.Query + "%")}});
   }
   if (!query.Name.empty()) {
     from.Append({" and team.name = ?", {query.Name}});
