@@ -17,8 +17,9 @@ using mathexp::Number;
 using mathexp::Series;
 using mathexp::Value;
 
-bool IsVector(const Frame& frame) {
-  return frame.Meta && frame.Meta->Custom["resultType"].AsString() == "vector";
+/// What Prometheus says that the frame holds.
+bool HasResultType(const Frame& frame, std::string_view type) {
+  return frame.Meta && frame.Meta->Custom["resultType"].AsString() == type;
 }
 
 bool IsTimeSeries(const Frame& frame) {
@@ -39,10 +40,29 @@ mathexp::SharedLabels LabelsOf(const Field& field) {
   return field.Labels ? std::make_shared<const data::Labels>(*field.Labels) : nullptr;
 }
 
+/// A number for each series of a wide vector, whose only value may be in any row.
+Result<> AppendColumns(const Frame& frame, std::vector<Value>& numbers) {
+  for (const int64_t index : frame.TimeSeriesSchema().ValueIndices) {
+    const Field& field = *frame.Fields[index];
+    mathexp::NullableFloat value;
+    for (int64_t row = 0; row < field.Len() && !value; ++row) {
+      value = TRY(field.NullableFloatAt(row));
+    }
+    if (value) {
+      numbers.emplace_back(Number{.Name = field.Name, .Labels = LabelsOf(field), .Value = value});
+    }
+  }
+  return {};
+}
+
 /// Frames of other shapes are left out.
 Result<std::vector<Value>> FramesToNumbers(const data::Frames& frames) {
   std::vector<Value> numbers;
   for (const FramePtr& frame : frames) {
+    if (HasResultType(*frame, "vector") && frame->Meta->Type == data::FrameTypeTimeSeriesWide) {
+      TRY(AppendColumns(*frame, numbers));
+      continue;
+    }
     if (frame->Fields.size() != 2 || frame->Fields[0]->Len() != 1 || !frame->Fields[1]->Type().Numeric()) {
       continue;
     }
@@ -84,16 +104,22 @@ Result<std::vector<Value>> ExtractNumberSet(const Frame& frame) {
   return numbers;
 }
 
+/// Of a frame without rows, what makes no series is passed over: a query that finds nothing is no fault.
 Result<> AppendSeries(const Frame& frame, std::vector<Value>& series) {
+  const bool isEmpty = frame.RowLen().Or(-1) == 0;
   // Series of one answer mostly have the same times, and what has them next to it can share them.
-  const auto append = [&series](const Frame& one) -> Result<> {
+  const auto append = [&](const Frame& one) -> Result<> {
     const Series* neighbour = series.empty() ? nullptr : series.back().As<Series>();
-    series.emplace_back(TRY(Series::FromFrame(one, neighbour)));
-    return {};
+    const Result<Series> read = Series::FromFrame(one, neighbour);
+    if (read) {
+      series.emplace_back(*read);
+    }
+    return isEmpty ? Result<>() : read.Status();
   };
   const data::TimeSeriesSchema schema = frame.TimeSeriesSchema();
   if (schema.Type != TimeSeriesType::Wide) {
-    return errors::Format("input data must be a wide series but got type %s (input refid)", data::String(schema.Type));
+    return isEmpty ? Result<>()
+                   : errors::Format("input data must be a wide series but got type %s (input refid)", schema.Type);
   }
   if (schema.ValueIndices.size() == 1) {
     return append(frame);
@@ -116,12 +142,13 @@ Result<mathexp::Results> ReadAnswer(const backend::QueryDataResponse& answer, st
     if (response.Error) {
       return errors::Of(QueryError{refID, *response.Error});
     }
-    if (!response.Frames || response.Frames->empty()) {
+    data::Frames frames = response.Frames.value_or(data::Frames());
+    std::erase_if(frames, [](const FramePtr& frame) { return HasResultType(*frame, "exemplar"); });
+    if (frames.empty()) {
       continue;
     }
-    const data::Frames& frames = *response.Frames;
     const FramePtr& first = frames.front();
-    if (type == "prometheus" && IsVector(*first)) {
+    if (type == "prometheus" && HasResultType(*first, "vector")) {
       results.Values = TRY_OR(FramesToNumbers(frames), errors::Format("failed to read frames as numbers: %w", error));
       return results;
     }

@@ -49,6 +49,8 @@ TEST(AnswerTest, ItsFramesBecomeNumbersOrSeries) {
   gaps->Push(0.5);
   gaps->PushNull();
 
+  const FieldPtr none = NewField<Time>("t");
+
   const struct {
     std::string_view type;
     data::Frames frames;
@@ -74,6 +76,14 @@ TEST(AnswerTest, ItsFramesBecomeNumbersOrSeries) {
        {NewFrame("", {hosts(), NewField<double>("v", {}, {1.0})})},
        "frame has different field lengths, field 0 is len 2 but field 1 is len 1"},
       {"influxdb", {NewFrame("", {hosts()}), NewFrame("", {time(), value("a")})}, "series v{host=a} 1:5 2:6"},
+
+      // Without rows, what makes no series is passed over.
+      {"x", {NewFrame("", {none, NewField<Optional<std::string>>("host"), NewField<Optional<double>>("v")})}, ""},
+      {"x", {NewFrame("", {none, NewField<Optional<int64_t>>("n"), NewField<Optional<double>>("v")})}, "series v"},
+      {"x", {NewFrame("", {none}), NewFrame(""), NewFrame("", {time(), value("a")})}, "series v{host=a} 1:5 2:6"},
+      {"x",
+       {NewFrame("", {none, value("a")})},
+       "frame has different field lengths, field 0 is len 0 but field 1 is len 2"},
 
       {"prometheus",
        {Vector(NewFrame("up", single(1))), NewFrame("", {time(), value("a")}), NewFrame("down", single(0))},

@@ -128,7 +128,7 @@ class ExpressionServiceTest : public ::testing::Test,
                               public backend::QueryDataHandler,
                               public datasources::testkit::IdleDataSources {
  protected:
-  /// A number in each row: the length of the data source's uid.
+  /// What was found, or else a number in each row: the length of the data source's uid.
   Result<backend::QueryDataResponse> QueryData(const Context& /*ctx*/,
                                                const backend::QueryDataRequest& request) override {
     asked.push_back(request);
@@ -138,7 +138,7 @@ class ExpressionServiceTest : public ::testing::Test,
     const auto length = static_cast<double>(request.PluginContext.DataSourceInstanceSettings->UID.size());
     backend::QueryDataResponse answer;
     answer.Responses[request.Queries.at(0).RefID].Frames = {
-        data::NewFrame("", {data::NewField<double>("n", {}, std::vector(rows, length))})};
+        found ? found : data::NewFrame("", {data::NewField<double>("n", {}, std::vector(rows, length))})};
     return answer;
   }
 
@@ -165,6 +165,7 @@ class ExpressionServiceTest : public ::testing::Test,
   prom::Registry metrics;
   std::vector<backend::QueryDataRequest> asked;
   size_t rows = 1;
+  data::FramePtr found;
   std::map<std::string, std::string> secrets{{"key", "k"}};
   std::optional<Error> failure;
   std::optional<Error> secretsFailure;
@@ -191,6 +192,20 @@ TEST_F(ExpressionServiceTest, AnswersWithEveryQueryThatIsNotHidden) {
   const std::string shown = prom::Expose(metrics.Gather());
   EXPECT_THAT(shown, HasSubstr(R"(expressions_queries_duration_milliseconds_count{status="success"} 2)"));
   EXPECT_THAT(shown, HasSubstr(R"(expressions_queries_duration_milliseconds_count{status="failure"} 1)"));
+}
+
+TEST_F(ExpressionServiceTest, AlertsGetNoValueWhenNothingIsFound) {
+  const Request request = RequestOf(R"([{"refId":"A","datasource":"x"},
+      {"refId":"B","datasource":"__expr__","type":"reduce","reducer":"mean","expression":"A"},
+      {"refId":"C","datasource":"__expr__","type":"math","expression":"$B > 1"}])");
+  const data::FieldPtr times = data::NewField<Time>("t");
+  found = data::NewFrame("", {times, data::NewField<double>("v")});
+  EXPECT_EQ(Run(request), "A=A: B=B:null C=C:null");
+
+  found = data::NewFrame("", {times, data::NewField<int64_t>("v")});
+  for (const auto& [refID, response] : MUST(service.TransformData({}, request)).Responses) {
+    EXPECT_EQ(response.Frames, data::Frames()) << refID;
+  }
 }
 
 TEST_F(ExpressionServiceTest, EachDataSourceIsAskedByItself) {

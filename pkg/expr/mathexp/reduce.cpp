@@ -20,12 +20,12 @@ double Sum(std::span<const double> values) {
 }
 
 double Avg(std::span<const double> values) {
-  return Sum(values) / static_cast<double>(values.size());
+  return values.empty() ? Null : Sum(values) / static_cast<double>(values.size());
 }
 
 template <class Better>
 double Best(std::span<const double> values, Better better) {
-  double best = values.empty() ? NaN : values.front();
+  double best = values.empty() ? Null : values.front();
   for (const double value : values) {
     if (std::isnan(value)) {
       return NaN;
@@ -48,7 +48,7 @@ double Count(std::span<const double> values) {
 }
 
 double Last(std::span<const double> values) {
-  return values.empty() ? NaN : values.back();
+  return values.empty() ? Null : values.back();
 }
 
 struct NamedReducer {

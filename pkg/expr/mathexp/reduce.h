@@ -9,7 +9,7 @@
 namespace lumeris::mathexp {
 
 /// Makes one number of many, among which `Null` stands for null; see numbers.h. Any null or NaN makes it NaN, but for
-/// the count and the last number.
+/// the count and the last number. Of none at all, the sum and the count are 0, and anything else is `Null`.
 using Reducer = double (*)(std::span<const double> values);
 
 /// "sum", "mean", "min", "max", "count" or "last", in any letter case.

@@ -28,7 +28,7 @@ TEST(Reduce, MakesOneNumberOfASeries) {
       {{1, {}, 3}, none, "NaN NaN NaN NaN 3 3"},
       {{1, NaN, {}}, none, "NaN NaN NaN NaN 3 null"},
       {{1, Infinity}, none, "+Inf +Inf 1 +Inf 2 +Inf"},
-      {{}, none, "0 NaN NaN NaN 0 NaN"},
+      {{}, none, "0 null null null 0 null"},
       {{1, {}, 3, NaN, -Infinity}, drop, "4 2 1 3 2 3"},
       {{{}}, drop, "0 null null null 0 null"},
       {{1, {}, 3, Infinity}, replace, "14 3.5 1 5 4 5"},

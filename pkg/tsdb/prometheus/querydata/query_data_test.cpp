@@ -2,6 +2,8 @@
 
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
+#include "pkg/expr/answer.h"
+#include "pkg/expr/mathexp/testkit/values.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/infra/tracing/testkit/recording_tracer.h"
 #include "plugin-sdk/data/testkit/frames.h"
@@ -111,6 +113,33 @@ TEST_F(PrometheusStreaming, ExemplarsAreAnExtra) {
   Bodies.erase("query_exemplars");
   EXPECT_THAT(Answer(model), HasSubstr("\"up\""));
   EXPECT_EQ(capture.Find("Exemplar query failed").size(), 5);
+}
+
+TEST_F(PrometheusStreaming, ExpressionsReadWideSeriesLikeOthers) {
+  const auto result = [](std::string_view type, std::string_view series) {
+    return text::Format(R"({"status":"success","data":{"resultType":"%s","result":[%s]}})", type, series);
+  };
+  constexpr std::string_view Samples =
+      R"({"metric":{"a":"1"},"value":[10,"1"]},{"metric":{"a":"2"},"value":[10,"NaN"]},)"
+      R"({"metric":{},"value":[11,"3"]})";
+  Bodies["query_exemplars"] = Exemplars;
+  const std::tuple<std::string_view, std::string, std::string_view> cases[] = {
+      {R"({"expr":"up","instant":true})", result("vector", Samples),
+       "number {a=\"1\"}{a=1} 1\nnumber {a=\"2\"}{a=2} NaN\nnumber up{} 3"},
+      {R"({"expr":"up","instant":true})", result("vector", ""), ""},
+      {R"({"expr":"up","range":true})", result("matrix", ""), ""},
+      {R"({"expr":"up","range":true,"exemplar":true})",
+       result("matrix", R"({"metric":{"a":"1"},"values":[[0,"1"],[15,"2"]]})"), "series {a=\"1\"}{a=1} 0:1 15:2"},
+  };
+  for (const auto& [model, body, values] : cases) {
+    Bodies["query"] = Bodies["query_range"] = body;
+    for (const bool wide : {false, true}) {
+      Wide = wide;
+      const auto answer = MUST(Ask({std::string(model)}));
+      EXPECT_EQ(mathexp::testkit::Text(MUST(expr::ReadAnswer(answer, "prometheus", log::New("test")))), values)
+          << wide << model;
+    }
+  }
 }
 
 TEST_F(PrometheusStreaming, AlertsAreMarkedAndGetNoExemplars) {
