@@ -10,8 +10,10 @@
 #include "base/tasks/group.h"
 #include "base/text/strings.h"
 #include "base/time/duration_text.h"
+#include "pkg/tsdb/from_alert.h"
 #include "pkg/tsdb/intervalv2/intervalv2.h"
 #include "pkg/tsdb/sqleng/time_series.h"
+#include "plugin-sdk/data/field_config.h"
 #include "plugin-sdk/data/frame_meta.h"
 #include "plugin-sdk/data/numbers.h"
 #include "plugin-sdk/data/sqlutil/sqlutil.h"
@@ -63,13 +65,17 @@ bool IsText(const data::Field& field) {
   return field.Type().NonNullableType() == data::types::String;
 }
 
-/// With a single text column, its values are names enough for the series.
-void NameSeriesByMetric(const data::Frame& frame) {
+/// With a single text column, its values are names enough for the series in a panel. Alerts need the label, too.
+void NameSeriesByMetric(const data::Frame& frame, bool fromAlert) {
   for (const data::FieldPtr& field : frame.Fields) {
     const data::Labels& labels = field->LabelsOrEmpty();
     if (labels.size() == 1 && labels.begin()->first == "metric") {
       field->Name = std::string(labels.begin()->second);
-      field->Labels.reset();
+      if (fromAlert) {
+        field->SetConfig({.DisplayNameFromDS = field->Name});
+      } else {
+        field->Labels.reset();
+      }
     }
   }
 }
@@ -129,11 +135,12 @@ Result<backend::QueryDataResponse> DataSourceHandler::QueryData(const Context& c
     }
   }
 
+  const bool fromAlert = tsdb::IsFromAlert(request);
   tasks::Group group(ctx, tasks::Group::OnFailure::KeepGoing);
   for (Task& task : tasks) {
-    group.Start([this, &task](const Context& running) -> Result<> {
+    group.Start([this, &task, fromAlert](const Context& running) -> Result<> {
       const Result<> ended =
-          errors::Guard([&] { task.Response = ExecuteQuery(running, task.Query, std::move(task.Model)); });
+          errors::Guard([&] { task.Response = ExecuteQuery(running, task.Query, std::move(task.Model), fromAlert); });
       if (!ended) {
         const auto& fault = *ended.Err().As<errors::Caught>();
         logger.FromContext(running).Error("executeQuery panic", "error", fault.Reason, "stack", fault.Stack);
@@ -152,7 +159,7 @@ Result<backend::QueryDataResponse> DataSourceHandler::QueryData(const Context& c
 }
 
 backend::DataResponse DataSourceHandler::ExecuteQuery(const Context& ctx, const backend::DataQuery& query,
-                                                      QueryJson model) const {
+                                                      QueryJson model, bool fromAlert) const {
   if (model.Format != FormatTable && model.Format != FormatTimeSeries) {
     return {.Frames = {}, .Error = errors::Format("Unrecognized query model format: %q", model.Format)};
   }
@@ -160,7 +167,7 @@ backend::DataResponse DataSourceHandler::ExecuteQuery(const Context& ctx, const 
   const auto execute = [&]() -> Result<data::FramePtr> {
     executed =
         TRY_OR(ExpandMacros(query, model), errors::Format("interpolation failed: %w", TransformQueryError(ctx, error)));
-    return MakeFrame(ctx, TRY(ReadTable(ctx, executed, model.Format)), model, query.TimeRange);
+    return MakeFrame(ctx, TRY(ReadTable(ctx, executed, model.Format)), model, query.TimeRange, fromAlert);
   };
   const Result<data::FramePtr> frame = execute();
 
@@ -203,7 +210,7 @@ Result<DataSourceHandler::Table> DataSourceHandler::ReadTable(const Context& ctx
 }
 
 Result<data::FramePtr> DataSourceHandler::MakeFrame(const Context& ctx, Table table, const QueryJson& model,
-                                                    const backend::TimeRange& range) const {
+                                                    const backend::TimeRange& range, bool fromAlert) const {
   data::FramePtr frame = std::move(table.Frame);
   const ColumnRoles& roles = table.Roles;
   if (frame->Rows() == 0) {
@@ -235,7 +242,7 @@ Result<data::FramePtr> DataSourceHandler::MakeFrame(const Context& ctx, Table ta
     frame = TRY_OR(data::LongToWide(*frame, missing, MostCells),
                    errors::Format("failed to convert long to wide series when converting from dataframe: %w", error));
     if (columns == 3) {
-      NameSeriesByMetric(*frame);
+      NameSeriesByMetric(*frame, fromAlert);
     }
   }
   if (fill) {

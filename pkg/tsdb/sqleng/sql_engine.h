@@ -73,11 +73,12 @@ class DataSourceHandler {
  private:
   struct Table;
 
-  backend::DataResponse ExecuteQuery(const Context& ctx, const backend::DataQuery& query, QueryJson model) const;
+  backend::DataResponse ExecuteQuery(const Context& ctx, const backend::DataQuery& query, QueryJson model,
+                                     bool fromAlert) const;
   Result<std::string> ExpandMacros(const backend::DataQuery& query, QueryJson& model) const;
   Result<Table> ReadTable(const Context& ctx, std::string_view sql, std::string_view format) const;
   Result<data::FramePtr> MakeFrame(const Context& ctx, Table table, const QueryJson& model,
-                                   const backend::TimeRange& range) const;
+                                   const backend::TimeRange& range, bool fromAlert) const;
   Error TransformQueryError(const Context& ctx, const Error& error) const;
 
   const std::unique_ptr<const SqlQueryResultTransformer> transformer;

@@ -10,6 +10,7 @@
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/tsdb/sqleng/macros.h"
 #include "plugin-sdk/backend/datasource/instance_provider.h"
+#include "plugin-sdk/data/field_config.h"
 #include "plugin-sdk/data/frame_meta.h"
 #include "plugin-sdk/data/testkit/frames.h"
 
@@ -68,8 +69,9 @@ class SQLEngineTest : public sql::testkit::DatabaseTest {
         "(1600000000, 'b', 'x', 2, '2020-09-13 12:26:40'), (1600000020, 'a', 'y', 3, NULL)"));
   }
 
-  backend::DataResponse Answer(const backend::DataQuery& query) {
-    return MUST(handler->QueryData(ctx, {.PluginContext = {}, .Queries = {query}})).Responses.at(query.RefID);
+  backend::DataResponse Answer(const backend::DataQuery& query, std::map<std::string, std::string> headers = {}) {
+    const backend::QueryDataRequest request{.Headers = std::move(headers), .Queries = {query}};
+    return MUST(handler->QueryData(ctx, request)).Responses.at(query.RefID);
   }
 
   const Context ctx;
@@ -124,6 +126,17 @@ TEST_P(SQLEngineTest, MakesFramesOfRows) {
     const backend::DataResponse response = Answer(Query("A", test.SQL, test.Model));
     ASSERT_FALSE(response.Error) << test.SQL << ": " << response.Error->Text();
     EXPECT_THAT(Fields(response), testing::ElementsAreArray(test.Fields)) << test.SQL;
+  }
+}
+
+TEST_P(SQLEngineTest, AlertsTellSeriesApartByTheirMetric) {
+  const backend::DataQuery plain = Query("A", "SELECT time, metric, value FROM m ORDER BY time, metric");
+  const backend::DataQuery filled =
+      Query("A", "SELECT $fill(time, 10s, previous) AS time, metric, value FROM m ORDER BY 1, 2");
+  for (const backend::DataQuery& query : {plain, filled}) {
+    const backend::DataResponse response = Answer(query, {{"FromAlert", "true"}});
+    EXPECT_THAT(Fields(response), ElementsAre(HasSubstr("Time{}"), HasSubstr("a{metric=a}"), HasSubstr("b{metric=b}")));
+    EXPECT_EQ(response.Frames->at(0)->Fields.at(2)->Config->DisplayNameFromDS, "b");
   }
 }
 

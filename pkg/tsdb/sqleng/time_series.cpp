@@ -192,6 +192,7 @@ Result<data::FramePtr> Resample(const data::FramePtr& frame, const FillSettings&
         data::NewFieldFromFieldType(isTime ? field->Type() : field->Type().NullableType(), 0));
     added.Name = field->Name;
     added.Labels = field->Labels;
+    added.Config = field->Config;
     added.Reserve(std::max<int64_t>(0, static_cast<int64_t>(steps) + 1));
   }
   Buckets buckets(*frame->Fields[schema.TimeIndex], fill.Interval, range);

@@ -2,6 +2,7 @@
 
 #include "base/json/json.h"
 #include "base/text/numbers.h"
+#include "pkg/tsdb/from_alert.h"
 #include "pkg/tsdb/prometheus/buffered/api_error.h"
 #include "pkg/tsdb/prometheus/buffered/exemplars.h"
 #include "pkg/tsdb/prometheus/middleware/middleware.h"
@@ -63,7 +64,7 @@ Result<> AppendFrames(const Query& query, Answer answer, data::Frames& frames) {
 
 Result<backend::QueryDataResponse> Buffered::ExecuteTimeSeriesQuery(const Context& ctx,
                                                                     const backend::QueryDataRequest& request) const {
-  const bool fromAlert = prometheus::utils::IsFromAlert(request);
+  const bool fromAlert = tsdb::IsFromAlert(request);
   std::vector<Query> queries;
   for (const backend::DataQuery& query : request.Queries) {
     queries.push_back(

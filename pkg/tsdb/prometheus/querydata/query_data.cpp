@@ -1,6 +1,7 @@
 #include "pkg/tsdb/prometheus/querydata/query_data.h"
 
 #include "base/json/reader.h"
+#include "pkg/tsdb/from_alert.h"
 #include "pkg/tsdb/prometheus/querydata/exemplars.h"
 #include "pkg/tsdb/prometheus/utils/utils.h"
 #include "pkg/util/converter/prometheus.h"
@@ -62,7 +63,7 @@ void AddMetadata(const Query& query, bool isWide, const data::Frames& frames) {
 
 Result<backend::QueryDataResponse> QueryData::Execute(const Context& ctx,
                                                       const backend::QueryDataRequest& request) const {
-  const bool fromAlert = prometheus::utils::IsFromAlert(request);
+  const bool fromAlert = tsdb::IsFromAlert(request);
   backend::QueryDataResponse response;
   for (const backend::DataQuery& dataQuery : request.Queries) {
     const Query query = TRY(prometheus::models::Parse(dataQuery, timeInterval, fromAlert));

@@ -14,11 +14,6 @@ Result<json::Value> GetJsonData(const backend::DataSourceInstanceSettings& setti
   return json::Value::ObjectOf(members);
 }
 
-bool IsFromAlert(const backend::QueryDataRequest& request) {
-  const auto alert = request.Headers.find("FromAlert");
-  return alert != request.Headers.end() && alert->second == "true";
-}
-
 tracing::ScopedSpan StartTrace(const Context& ctx, tracing::Tracer* tracer, const models::Query& query) {
   if (tracer == nullptr) {
     return {ctx, nullptr};

@@ -5,7 +5,6 @@
 
 namespace lumeris::backend {
 struct DataSourceInstanceSettings;
-struct QueryDataRequest;
 }  // namespace lumeris::backend
 
 namespace lumeris::prometheus::models {
@@ -16,9 +15,6 @@ namespace lumeris::prometheus::utils {
 
 /// The data source's settings, which are an object.
 Result<json::Value> GetJsonData(const backend::DataSourceInstanceSettings& settings);
-
-/// Alerts get no exemplars, and mark what is sent for them.
-bool IsFromAlert(const backend::QueryDataRequest& request);
 
 /// The span "datasource.prometheus" around everything that is done for a query. Without a tracer there is none.
 tracing::ScopedSpan StartTrace(const Context& ctx, tracing::Tracer* tracer, const models::Query& query);
