@@ -89,6 +89,7 @@ TEST_F(MySQLQueriesTest, ColumnsKeepTheirTypes) {
       {"MEDIUMINT UNSIGNED", "16777215", "[]*uint32 16777215"},
       {"INT UNSIGNED", "4294967295", "[]*int64 4294967295"},
       {"BIGINT", "9007199254740993", "[]*int64 9007199254740993"},
+      {"BIGINT UNSIGNED", "18446744073709551615", "[]*uint64 18446744073709551615"},
       {"YEAR", "2020", "[]*int64 2020"},
       {"FLOAT", "0.1", "[]*float64 0.1"},
       {"DOUBLE", "1e300", "[]*float64 1e+300"},

@@ -11,17 +11,30 @@
 namespace lumeris::postgres {
 namespace {
 
+/// A date that is none for us, such as "infinity" or one before Christ, comes as a text and becomes null.
+Result<> AppendTime(const sql::Value& value, const sql::Column& column, data::Field& field) {
+  static const sqlutil::FrameConverter Times = sqlutil::ConverterTo(data::types::NullableTime);
+  if (value.Kind() == sql::Kind::Text) {
+    field.PushNull();
+    return {};
+  }
+  return Times.Append(value, column, field);
+}
+
 class PostgresQueryResultTransformer final : public sqleng::SqlQueryResultTransformer {
  public:
   std::span<const sqlutil::Converter> GetConverterList() const override { return converters; }
   Error TransformQueryError(const Error& error) const override { return error; }
 
  private:
-  const std::array<sqlutil::Converter, 4> converters{{
+  const std::array<sqlutil::Converter, 7> converters{{
       {.InputTypeName = "FLOAT4", .FrameConverter = sqlutil::ConverterTo(data::types::NullableFloat64)},
       {.InputTypeName = "FLOAT8", .FrameConverter = sqlutil::ConverterTo(data::types::NullableFloat64)},
       {.InputTypeName = "NUMERIC", .FrameConverter = sqlutil::ConverterTo(data::types::NullableFloat64)},
       {.InputTypeName = "INT2", .FrameConverter = sqlutil::ConverterTo(data::types::NullableInt16)},
+      {.InputTypeName = "DATE", .FrameConverter = {data::types::NullableTime, AppendTime}},
+      {.InputTypeName = "TIMESTAMP", .FrameConverter = {data::types::NullableTime, AppendTime}},
+      {.InputTypeName = "TIMESTAMPTZ", .FrameConverter = {data::types::NullableTime, AppendTime}},
   }};
 };
 

@@ -80,6 +80,18 @@ void NameSeriesByMetric(const data::Frame& frame, bool fromAlert) {
   }
 }
 
+/// The dialects go by the names of types, which don't tell that a number has no sign.
+std::vector<sqlutil::Converter> ForUnsignedColumns(const std::vector<sql::Column>& columns) {
+  std::vector<sqlutil::Converter> converters;
+  for (const sql::Column& column : columns) {
+    if (column.Scan == sql::ScanType::Uint64) {
+      converters.push_back(
+          {.InputColumnName = column.Name, .FrameConverter = sqlutil::ConverterTo(data::types::NullableUint64)});
+    }
+  }
+  return converters;
+}
+
 }  // namespace
 
 struct DataSourceHandler::Table {
@@ -204,7 +216,9 @@ Result<DataSourceHandler::Table> DataSourceHandler::ReadTable(const Context& ctx
       table.Roles.Metric = i;
     }
   }
-  table.Frame = TRY_OR(sqlutil::FrameFromRows(rows, rowLimit, transformer->GetConverterList()),
+  std::vector<sqlutil::Converter> converters = ForUnsignedColumns(columns);
+  std::ranges::copy(transformer->GetConverterList(), std::back_inserter(converters));
+  table.Frame = TRY_OR(sqlutil::FrameFromRows(rows, rowLimit, converters),
                        errors::Format("convert frame from rows error: %w", error));
   return table;
 }
