@@ -71,7 +71,10 @@ class PublicDashboardAPITest : public lumeris::testkit::BothAccessesTest {
             {"refId":"B","datasource":{"uid":"testdata"},"scenarioId":"csv_metric_values","stringInput":"1,2"}]},
         {"id":3,"targets":[{"hide":true}]},
         {"id":4,"datasource":"missing","targets":[{"refId":"A"}]},
-        {"id":5,"datasource":"talkative","targets":[{"refId":"A"},{"refId":"B","fails":1}]}])");
+        {"id":5,"datasource":"talkative","targets":[{"refId":"A"},{"refId":"B","fails":1}]},
+        {"id":6,"type":"row","collapsed":true,"panels":[{"id":7,"datasource":{"uid":"-- Mixed --"},"targets":[
+            {"refId":"A","hide":true,"datasource":{"uid":"testdata"},"scenarioId":"csv_metric_values","stringInput":"3"},
+            {"refId":"B","datasource":{"uid":"__expr__"},"type":"reduce","reducer":"sum","expression":"A"}]}]}])");
   }
 
   void Save(std::string_view uid, std::string_view rest) {
@@ -182,6 +185,7 @@ TEST_P(PublicDashboardAPITest, SaysWhatIsWrongWithAQuery) {
       {"1", R"({"maxDataPoints":-1})", 400, R"({"message":"bad Request"})"},
       {"1", R"({"maxDataPoints":"1"})", 400, R"({"message":"bad request data"})"},
       {"3", "{}", 200, R"({"results":{}})"},
+      {"7", "{}", 200, R"({"results":{"B":{"frames":[{"data":{"values":[[3]]}}]}}})"},
       {"4", "{}", 500, R"({"message":"error running public dashboard panel queries"})"},
       {"5", "{}", 400, R"({"results":{"A":{"frames":[{"data":{"values":[[7]]}}]},"B":{"error":"no such table"}}})"},
   };

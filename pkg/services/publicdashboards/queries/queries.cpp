@@ -14,6 +14,24 @@ constexpr std::string_view MixedDataSource = "-- Mixed --";
 /// What the data source of a query has for its type that was taken from the panel.
 constexpr std::string_view PanelDataSourceType = "public-ds";
 
+/// Those in rows too, which only hold their panels while they are collapsed.
+std::vector<simplejson::Json> PanelsOf(const simplejson::Json& dashboard) {
+  std::vector<simplejson::Json> panels;
+  for (const simplejson::Json& panel : dashboard.Get("panels").MustArray()) {
+    panels.push_back(panel);
+    std::ranges::move(panel.Get("panels").MustArray(), std::back_inserter(panels));
+  }
+  return panels;
+}
+
+bool IsHidden(const simplejson::Json& query) {
+  return query.Get("hide").MustBool();
+}
+
+bool IsExpression(const simplejson::Json& query) {
+  return expr::IsDataSource(GetDataSourceUidFromJson(query));
+}
+
 }  // namespace
 
 std::string GetDataSourceUidFromJson(const simplejson::Json& query) {
@@ -23,8 +41,7 @@ std::string GetDataSourceUidFromJson(const simplejson::Json& query) {
 }
 
 bool HasExpressionQuery(const std::vector<simplejson::Json>& queries) {
-  return std::ranges::any_of(queries,
-                             [](const auto& query) { return expr::IsDataSource(GetDataSourceUidFromJson(query)); });
+  return std::ranges::any_of(queries, IsExpression);
 }
 
 std::vector<std::vector<simplejson::Json>> GroupQueriesByDataSource(const std::vector<simplejson::Json>& queries) {
@@ -41,18 +58,18 @@ std::vector<std::vector<simplejson::Json>> GroupQueriesByDataSource(const std::v
 
 std::map<int64_t, std::vector<simplejson::Json>> GroupQueriesByPanelId(const simplejson::Json& dashboard) {
   std::map<int64_t, std::vector<simplejson::Json>> panels;
-  for (const simplejson::Json& panel : dashboard.Get("panels").MustArray()) {
+  for (const simplejson::Json& panel : PanelsOf(dashboard)) {
     std::vector<simplejson::Json> queries;
     for (const simplejson::Json& target : panel.Get("targets").MustArray()) {
-      if (target.Get("hide").MustBool()) {
-        continue;
-      }
       simplejson::Json& query = queries.emplace_back(target.DeepCopy());
       query.Del("exemplar");
       if (!query.CheckGet("datasource")) {
         query.Set("datasource",
                   json::Value::Object({{"type", PanelDataSourceType}, {"uid", GetDataSourceUidFromJson(panel)}}));
       }
+    }
+    if (std::ranges::none_of(queries, [](const auto& query) { return IsExpression(query) && !IsHidden(query); })) {
+      std::erase_if(queries, IsHidden);
     }
     panels.insert_or_assign(panel.Get("id").MustInt64(), std::move(queries));
   }
@@ -66,7 +83,7 @@ std::vector<std::string> GetUniqueDashboardDatasourceUids(const simplejson::Json
       uids.push_back(std::move(uid));
     }
   };
-  for (const simplejson::Json& panel : dashboard.Get("panels").MustArray()) {
+  for (const simplejson::Json& panel : PanelsOf(dashboard)) {
     std::string uid = GetDataSourceUidFromJson(panel);
     if (uid != MixedDataSource) {
       add(std::move(uid));

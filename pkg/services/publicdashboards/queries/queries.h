@@ -19,11 +19,11 @@ bool HasExpressionQuery(const std::vector<simplejson::Json>& queries);
 /// A group for each data source, the missing one too, with its queries in their order.
 std::vector<std::vector<simplejson::Json>> GroupQueriesByDataSource(const std::vector<simplejson::Json>& queries);
 
-/// The queries of each panel at the top level that aren't hidden, ready to be run. They are copies. One that names no
-/// data source has the panel's. A panel without queries has an entry too.
+/// The queries of each panel, ready to be run. They are copies. One that names no data source has the panel's. Hidden
+/// ones are there only beside an expression, which may need them. A panel without queries has an entry too.
 std::map<int64_t, std::vector<simplejson::Json>> GroupQueriesByPanelId(const simplejson::Json& dashboard);
 
-/// The data sources of the panels at the top level, each once, the missing one too.
+/// The data sources of the panels, each once, the missing one too.
 std::vector<std::string> GetUniqueDashboardDatasourceUids(const simplejson::Json& dashboard);
 
 }  // namespace lumeris::queries

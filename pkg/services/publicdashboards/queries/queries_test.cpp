@@ -46,7 +46,9 @@ TEST(QueriesTest, PanelsHaveTheirQueriesReadyToRun) {
           {"refId":"A","exemplar":true}, {"refId":"B","hide":true}, {"refId":"C","hide":"true","datasource":"c"}, 7]},
       {"id":2,"datasource":"old","targets":[{"datasource":null},{}]},
       {"id":3,"targets":[{"hide":true}]}, {"id":2.5}, {"id":4,"targets":{}},
-      {"id":5,"targets":[{}]}, {"id":5,"panels":[{"id":6,"targets":[{}]}]}, null]})";
+      {"id":5,"targets":[{}]}, {"id":5,"panels":[{"id":6,"datasource":"r","targets":[{}]}]}, null,
+      {"id":7,"targets":[{"hide":true,"datasource":"a"}, {"datasource":"__expr__"}]},
+      {"id":8,"targets":[{"datasource":"a"}, {"hide":true,"datasource":"__expr__"}]}]})";
   const simplejson::Json dashboard = MUST(simplejson::NewJson(Document));
   std::map<int64_t, std::string> panels;
   for (const auto& [id, queries] : GroupQueriesByPanelId(dashboard)) {
@@ -59,7 +61,10 @@ TEST(QueriesTest, PanelsHaveTheirQueriesReadyToRun) {
                         {2, R"([{"datasource":null},{"datasource":{"type":"public-ds","uid":"old"}}])"},
                         {3, "[]"},
                         {4, "[]"},
-                        {5, "[]"}}));
+                        {5, "[]"},
+                        {6, R"([{"datasource":{"type":"public-ds","uid":"r"}}])"},
+                        {7, R"([{"datasource":"a","hide":true},{"datasource":"__expr__"}])"},
+                        {8, R"([{"datasource":"a"}])"}}));
   EXPECT_EQ(dashboard, MUST(simplejson::NewJson(Document)));
 }
 
@@ -67,8 +72,9 @@ TEST(QueriesTest, ADashboardHasTheDataSourcesOfItsPanels) {
   EXPECT_THAT(GetUniqueDashboardDatasourceUids(MUST(simplejson::NewJson(R"({"panels":[
                   {"datasource":{"uid":"-- Mixed --"},
                    "targets":[{"datasource":{"uid":"b"}},{"datasource":{"uid":"a"}},{"datasource":"old"}]},
-                  {"datasource":"a","targets":[{"datasource":{"uid":"not asked"}}]}, {"datasource":{"uid":"c"}}]})"))),
-              testing::ElementsAre("b", "a", "", "c"));
+                  {"datasource":"a","targets":[{"datasource":{"uid":"not asked"}}]}, {"datasource":{"uid":"c"}},
+                  {"datasource":"c","panels":[{"datasource":"d"}]}]})"))),
+              testing::ElementsAre("b", "a", "", "c", "d"));
   EXPECT_TRUE(GetUniqueDashboardDatasourceUids(simplejson::New()).empty());
 }
 
