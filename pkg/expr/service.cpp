@@ -3,6 +3,7 @@
 #include "base/tasks/clock.h"
 #include "pkg/expr/commands.h"
 #include "pkg/setting/cfg.h"
+#include "pkg/tsdb/allowance.h"
 
 namespace lumeris::expr {
 namespace {
@@ -60,6 +61,7 @@ Result<backend::QueryDataResponse> Service::ExecutePipeline(const Context& ctx, 
 }
 
 Result<mathexp::Vars> Service::Run(const Context& ctx, const DataPipeline& pipeline) const {
+  const Context asking = tsdb::WithAllowance(ctx);
   mathexp::Vars vars;
   mathexp::Budget budget;
   for (const Node& node : pipeline) {
@@ -67,7 +69,7 @@ Result<mathexp::Vars> Service::Run(const Context& ctx, const DataPipeline& pipel
     if (const auto* command = std::get_if<CMDNode>(&node.Kind)) {
       vars[node.RefID] = TRY(command->Command->Execute(ctx, vars, budget));
     } else {
-      mathexp::Results answer = TRY(std::get<DSNode>(node.Kind).Execute(ctx, services));
+      mathexp::Results answer = TRY(std::get<DSNode>(node.Kind).Execute(asking, services));
       budget.Raise(answer);
       vars[node.RefID] = std::move(answer);
     }

@@ -1,5 +1,7 @@
 #include "pkg/expr/service.h"
 
+#include <set>
+
 #include "base/json/json.h"
 #include "base/prom/exposition.h"
 #include "base/tasks/clock.h"
@@ -8,6 +10,7 @@
 #include "pkg/expr/data_source.h"
 #include "pkg/services/datasources/testkit/idle.h"
 #include "pkg/setting/testkit/cfg.h"
+#include "pkg/tsdb/allowance.h"
 #include "plugin-sdk/data/testkit/frames.h"
 
 namespace lumeris::expr {
@@ -129,8 +132,8 @@ class ExpressionServiceTest : public ::testing::Test,
                               public datasources::testkit::IdleDataSources {
  protected:
   /// What was found, or else a number in each row: the length of the data source's uid.
-  Result<backend::QueryDataResponse> QueryData(const Context& /*ctx*/,
-                                               const backend::QueryDataRequest& request) override {
+  Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override {
+    allowances.insert(tsdb::AllowanceOf(ctx));
     asked.push_back(request);
     if (failure) {
       return *failure;
@@ -164,6 +167,7 @@ class ExpressionServiceTest : public ::testing::Test,
   setting::Cfg cfg = testkit::LoadCfg();
   prom::Registry metrics;
   std::vector<backend::QueryDataRequest> asked;
+  std::set<tsdb::Allowance> allowances;
   size_t rows = 1;
   data::FramePtr found;
   std::map<std::string, std::string> secrets{{"key", "k"}};
@@ -224,6 +228,7 @@ TEST_F(ExpressionServiceTest, EachDataSourceIsAskedByItself) {
   EXPECT_EQ(context.PluginID, "type-x");
   EXPECT_EQ(context.User->Login, "ann");
   EXPECT_EQ(context.DataSourceInstanceSettings->DecryptedSecureJSONData, secrets);
+  EXPECT_EQ(allowances.size(), 1);
   EXPECT_EQ(asked[0].Headers.at("Cookie"), "only=x");
   EXPECT_EQ(asked[1].Headers, request.Headers);
 

@@ -1,5 +1,7 @@
 #include "pkg/services/query/query.h"
 
+#include <set>
+
 #include "base/http/client.h"
 #include "base/json/json.h"
 #include "base/oauth2/token.h"
@@ -13,6 +15,7 @@
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/user/signed_in_user.h"
+#include "pkg/tsdb/allowance.h"
 #include "plugin-sdk/backend/httpclient/middleware.h"
 
 namespace lumeris::api {
@@ -28,6 +31,7 @@ class Recorder final : public backend::QueryDataHandler {
  public:
   Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override {
     Asked.push_back(request);
+    Allowances.insert(tsdb::AllowanceOf(ctx));
     Outgoing = SendFrom(ctx);
     if (Failure) {
       return *Failure;
@@ -46,6 +50,7 @@ class Recorder final : public backend::QueryDataHandler {
   }
 
   std::vector<backend::QueryDataRequest> Asked;
+  std::set<tsdb::Allowance> Allowances;
   /// What an HTTP request of the back end carried when it arrived.
   http::Header Outgoing;
   std::optional<Error> Failure;
@@ -299,6 +304,7 @@ TEST_F(QueryAPITest, SeveralDataSourcesAreAskedOneByOne) {
     asked.emplace_back(each.Queries.size(), each.Headers.at("Cookie"));
   }
   EXPECT_THAT(asked, UnorderedElementsAre(std::pair(2, "kept=1"), std::pair(1, "other=2")));
+  EXPECT_EQ(recorder.Allowances.size(), 1);
 
   request.Queries.push_back(
       queries(R"([{"refId":"D","datasource":"__expr__","type":"math","expression":"$A + $B"}])")[0]);

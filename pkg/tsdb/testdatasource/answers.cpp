@@ -32,8 +32,7 @@ int64_t Milliseconds(const Time& time) {
 }  // namespace
 
 Result<> Budget::Take(int64_t bytes) {
-  left -= std::min(left, bytes);
-  return left > 0 ? Result<>() : ErrTooMuchData;
+  return left->fetch_sub(bytes) > bytes ? Result<>() : ErrTooMuchData;
 }
 
 Result<> Budget::TakeRow(int64_t cells, size_t textBytes) {
@@ -51,16 +50,19 @@ Result<> Budget::TakeField(const data::Field& field) {
 }
 
 Result<> Budget::TakeFrame(const data::Frame& frame) {
+  TRY(ctx.Check());
   for (const data::FieldPtr& field : frame.Fields) {
     TRY(TakeField(*field));
   }
   return Take(static_cast<int64_t>(PartBytes + frame.Name.size()));
 }
 
-Result<backend::QueryDataResponse> AnswerEach(const backend::QueryDataRequest& request, const FrameMaker& make) {
+Result<backend::QueryDataResponse> AnswerEach(const Context& ctx, const backend::QueryDataRequest& request,
+                                              const FrameMaker& make) {
   backend::QueryDataResponse response;
-  Budget budget;
+  Budget budget(ctx);
   for (const backend::DataQuery& query : request.Queries) {
+    TRY(ctx.Check());
     Result<data::Frames> made = make(query, budget);
     if (made.Is(ErrTooMuchData)) {
       response.Responses[query.RefID].Error = ErrTooMuchData;

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "pkg/components/simplejson/simplejson.h"
+#include "pkg/tsdb/allowance.h"
 #include "plugin-sdk/backend/data.h"
 
 namespace lumeris::testdatasource {
@@ -14,9 +15,12 @@ namespace lumeris::testdatasource {
 inline constexpr errors::Named ErrTooMuchData{"too much test data requested"};
 
 /// The memory that the frames of one request may still take, since a query of a few bytes can ask for any number of
-/// series and points. Whoever makes something takes its share first, also for a point that is then left out.
+/// series and points. Whoever makes something takes its share first, also for a point that is then left out. Nothing
+/// more is given once the context has ended.
 class Budget {
  public:
+  explicit Budget(const Context& ctx) : ctx(ctx), left(tsdb::AllowanceOf(ctx)) {}
+
   /// The cells of a row, and the bytes of its texts.
   Result<> TakeRow(int64_t cells, size_t textBytes = 0);
   /// A new field, without its cells.
@@ -27,7 +31,8 @@ class Budget {
  private:
   Result<> Take(int64_t bytes);
 
-  int64_t left = 256 << 20;
+  const Context ctx;
+  const tsdb::Allowance left;
 };
 
 /// Makes the frames of one query. An error fails the whole request, except for `ErrTooMuchData`.
@@ -35,7 +40,8 @@ using FrameMaker = std::function<Result<data::Frames>(const backend::DataQuery& 
 
 /// Asks for the frames of each query in turn. Queries with the same reference id share an entry, and one without
 /// frames has none.
-Result<backend::QueryDataResponse> AnswerEach(const backend::QueryDataRequest& request, const FrameMaker& make);
+Result<backend::QueryDataResponse> AnswerEach(const Context& ctx, const backend::QueryDataRequest& request,
+                                              const FrameMaker& make);
 
 /// The time range of a query in milliseconds, and its interval, which is never negative.
 struct Steps {

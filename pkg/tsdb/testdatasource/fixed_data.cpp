@@ -36,22 +36,22 @@ Result<data::Frames> RandomHeatmapData(int64_t (*bound)(int64_t bucket), const b
 }  // namespace
 
 Result<backend::QueryDataResponse> HandleExponentialHeatmapBucketDataScenario(
-    const Context& /*ctx*/, const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget& budget) {
+    const Context& ctx, const backend::QueryDataRequest& request) {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) {
     return RandomHeatmapData([](int64_t bucket) { return int64_t{1} << bucket; }, query, budget);
   });
 }
 
-Result<backend::QueryDataResponse> HandleLinearHeatmapBucketDataScenario(const Context& /*ctx*/,
+Result<backend::QueryDataResponse> HandleLinearHeatmapBucketDataScenario(const Context& ctx,
                                                                          const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget& budget) {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) {
     return RandomHeatmapData([](int64_t bucket) { return 10 * bucket; }, query, budget);
   });
 }
 
-Result<backend::QueryDataResponse> HandleDatapointsOutsideRangeScenario(const Context& /*ctx*/,
+Result<backend::QueryDataResponse> HandleDatapointsOutsideRangeScenario(const Context& ctx,
                                                                         const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
     const Json model = TRY_OR(simplejson::NewJson(query.JSON), data::Frames());
     return data::Frames{data::NewFrame(
         FrameNameForQuery(model, 0, query),
@@ -59,9 +59,9 @@ Result<backend::QueryDataResponse> HandleDatapointsOutsideRangeScenario(const Co
   });
 }
 
-Result<backend::QueryDataResponse> HandleCSVMetricValuesScenario(const Context& /*ctx*/,
+Result<backend::QueryDataResponse> HandleCSVMetricValuesScenario(const Context& ctx,
                                                                  const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
     const Json model = TRY_OR(simplejson::NewJson(query.JSON), data::Frames());
     const data::FieldPtr values = CsvLineToField(model.Get("stringInput").MustString());
     values->Name = FrameNameForQuery(model, 0, query);
@@ -88,9 +88,8 @@ Result<backend::QueryDataResponse> HandleServerError500Scenario(const Context& c
   return HandleCSVMetricValuesScenario(ctx, request);
 }
 
-Result<backend::QueryDataResponse> HandleArrowScenario(const Context& /*ctx*/,
-                                                       const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
+Result<backend::QueryDataResponse> HandleArrowScenario(const Context& ctx, const backend::QueryDataRequest& request) {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
     const Json model = TRY(simplejson::NewJson(query.JSON));
     const std::string input = model.Get("stringInput").MustString();
     if (input.empty()) {
@@ -102,9 +101,9 @@ Result<backend::QueryDataResponse> HandleArrowScenario(const Context& /*ctx*/,
   });
 }
 
-Result<backend::QueryDataResponse> HandleTableStaticScenario(const Context& /*ctx*/,
+Result<backend::QueryDataResponse> HandleTableStaticScenario(const Context& ctx,
                                                              const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
     const data::FramePtr frame =
         data::NewFrame(query.RefID, {data::NewField<Time>("Time"), data::NewField<std::string>("Message"),
                                      data::NewField<std::string>("Description"), data::NewField<double>("Value")});
@@ -119,9 +118,9 @@ Result<backend::QueryDataResponse> HandleTableStaticScenario(const Context& /*ct
   });
 }
 
-Result<backend::QueryDataResponse> HandleCsvContentScenario(const Context& /*ctx*/,
+Result<backend::QueryDataResponse> HandleCsvContentScenario(const Context& ctx,
                                                             const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
     const Json model = TRY_OR(simplejson::NewJson(query.JSON), errors::Format("failed to parse query json: %v", error));
     const std::string content = model.Get("csvContent").MustString();
     if (content.empty()) {

@@ -64,9 +64,8 @@ Result<data::FramePtr> LogLines(const Json& model, const backend::DataQuery& que
 
 }  // namespace
 
-Result<backend::QueryDataResponse> HandleLogsScenario(const Context& /*ctx*/,
-                                                      const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
+Result<backend::QueryDataResponse> HandleLogsScenario(const Context& ctx, const backend::QueryDataRequest& request) {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
     const Json model = TRY_OR(simplejson::NewJson(query.JSON), data::Frames());
     const data::FramePtr frame = TRY(LogLines(model, query, budget));
     return data::Frames{frame};

@@ -117,9 +117,9 @@ Result<data::Frames> PredictableCSVWave(const Json& model, const backend::DataQu
 
 }  // namespace
 
-Result<backend::QueryDataResponse> HandlePredictablePulseScenario(const Context& /*ctx*/,
+Result<backend::QueryDataResponse> HandlePredictablePulseScenario(const Context& ctx,
                                                                   const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
     const Json model = TRY_OR(simplejson::NewJson(query.JSON), data::Frames());
     const Result<data::FramePtr> frame = PredictablePulse(model, query, budget);
     if (frame.Is(ErrTooMuchData)) {
@@ -129,10 +129,10 @@ Result<backend::QueryDataResponse> HandlePredictablePulseScenario(const Context&
   });
 }
 
-Result<backend::QueryDataResponse> HandlePredictableCSVWaveScenario(const Context& /*ctx*/,
+Result<backend::QueryDataResponse> HandlePredictableCSVWaveScenario(const Context& ctx,
                                                                     const backend::QueryDataRequest& request) {
   backend::QueryDataResponse response =
-      TRY(AnswerEach(request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
+      TRY(AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
         const Json model = TRY(simplejson::NewJson(query.JSON));
         return PredictableCSVWave(model, query, budget);
       }));

@@ -53,13 +53,14 @@ Result<data::FramePtr> RandomWalkTable(const Json& model, const backend::DataQue
 
 Result<data::Frames> OneRandomWalk(const backend::DataQuery& query, Budget& budget) {
   const Json model = TRY_OR(simplejson::NewJson(query.JSON), data::Frames());
-  const data::FramePtr frame = TRY(RandomWalk(model, 0, query, budget));
+  const data::FramePtr frame = TRY(RandomWalk(model, ParseLabels(model), 0, query, budget));
   return data::Frames{frame};
 }
 
 }  // namespace
 
-Result<data::FramePtr> RandomWalk(const Json& model, int64_t index, const backend::DataQuery& query, Budget& budget) {
+Result<data::FramePtr> RandomWalk(const Json& model, const data::Labels& labels, int64_t index,
+                                  const backend::DataQuery& query, Budget& budget) {
   const Steps range(query);
   double walk = StartValue(model);
   const double spread = model.Get("spread").MustFloat64(1);
@@ -70,8 +71,7 @@ Result<data::FramePtr> RandomWalk(const Json& model, int64_t index, const backen
 
   const data::FieldPtr times = data::NewField<Optional<Time>>("time");
   times->EnsureConfig().Interval = static_cast<double>(range.Step);
-  const data::FieldPtr values =
-      data::NewField<Optional<double>>(FrameNameForQuery(model, index, query), ParseLabels(model));
+  const data::FieldPtr values = data::NewField<Optional<double>>(FrameNameForQuery(model, index, query), labels);
   data::FramePtr frame = data::NewFrame("", {times, values});
   TRY(budget.TakeFrame(*frame));
 
@@ -99,22 +99,23 @@ Result<data::FramePtr> RandomWalk(const Json& model, int64_t index, const backen
   return frame;
 }
 
-Result<backend::QueryDataResponse> HandleRandomWalkScenario(const Context& /*ctx*/,
+Result<backend::QueryDataResponse> HandleRandomWalkScenario(const Context& ctx,
                                                             const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
     const Json model = TRY_OR(simplejson::NewJson(query.JSON), data::Frames());
     const int64_t count = model.Get("seriesCount").MustInt64(1);
+    const data::Labels labels = ParseLabels(model);
     data::Frames frames;
     for (int64_t i = 0; i < count; ++i) {
-      frames.push_back(TRY(RandomWalk(model, i, query, budget)));
+      frames.push_back(TRY(RandomWalk(model, labels, i, query, budget)));
     }
     return frames;
   });
 }
 
-Result<backend::QueryDataResponse> HandleRandomWalkTableScenario(const Context& /*ctx*/,
+Result<backend::QueryDataResponse> HandleRandomWalkTableScenario(const Context& ctx,
                                                                  const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
     const Json model = TRY_OR(simplejson::NewJson(query.JSON), data::Frames());
     const data::FramePtr frame = TRY(RandomWalkTable(model, query, budget));
     return data::Frames{frame};
@@ -123,16 +124,16 @@ Result<backend::QueryDataResponse> HandleRandomWalkTableScenario(const Context& 
 
 Result<backend::QueryDataResponse> HandleRandomWalkSlowScenario(const Context& ctx,
                                                                 const backend::QueryDataRequest& request) {
-  return AnswerEach(request, [&](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [&](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
     const Json model = TRY_OR(simplejson::NewJson(query.JSON), data::Frames());
     TRY(tasks::Sleep(ctx, ParsePlainDuration(model.Get("stringInput").MustString()).Or(Duration())));
     return OneRandomWalk(query, budget);
   });
 }
 
-Result<backend::QueryDataResponse> HandleRandomWalkWithErrorScenario(const Context& /*ctx*/,
+Result<backend::QueryDataResponse> HandleRandomWalkWithErrorScenario(const Context& ctx,
                                                                      const backend::QueryDataRequest& request) {
-  backend::QueryDataResponse response = TRY(AnswerEach(request, OneRandomWalk));
+  backend::QueryDataResponse response = TRY(AnswerEach(ctx, request, OneRandomWalk));
   for (auto& [refID, entry] : response.Responses) {
     if (!entry.Error) {
       entry.Error = errors::New("this is an error and it can include URLs http://localhost/");

@@ -47,7 +47,7 @@ std::vector<Scenario> Service::Scenarios() {
       {"streaming_client", "Streaming Client", HandleClientSideScenario},
       {"live", "Ardentix lumeris Live", HandleClientSideScenario},
       {"simulation", "Simulation",
-       [this](const Context&, const backend::QueryDataRequest& request) { return sims.QueryData(request); }},
+       [this](const Context& ctx, const backend::QueryDataRequest& request) { return sims.QueryData(ctx, request); }},
       {"usa", "USA generated data", HandleUSAScenario},
       {"lumeris_api", "Ardentix lumeris API", HandleClientSideScenario},
       {"arrow", "Load Apache Arrow Data", HandleArrowScenario},
@@ -60,7 +60,9 @@ std::vector<Scenario> Service::Scenarios() {
       {"node_graph", "Node Graph", HandleClientSideScenario},
       {"raw_frame", "Raw Frames", HandleClientSideScenario},
       {"csv_file", "CSV File",
-       [this](const Context&, const backend::QueryDataRequest& request) { return HandleCsvFileScenario(request); }},
+       [this](const Context& ctx, const backend::QueryDataRequest& request) {
+         return HandleCsvFileScenario(ctx, request);
+       }},
       {"csv_content", "CSV Content", HandleCsvContentScenario},
   };
 }
@@ -116,8 +118,9 @@ Result<backend::QueryDataResponse> Service::HandleFallbackScenario(const Context
   return all;
 }
 
-Result<backend::QueryDataResponse> Service::HandleCsvFileScenario(const backend::QueryDataRequest& request) const {
-  return AnswerEach(request, [this](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
+Result<backend::QueryDataResponse> Service::HandleCsvFileScenario(const Context& ctx,
+                                                                  const backend::QueryDataRequest& request) const {
+  return AnswerEach(ctx, request, [this](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
     const simplejson::Json model =
         TRY_OR(simplejson::NewJson(query.JSON), errors::Format("failed to parse query json %v", error));
     const std::string name = model.Get("csvFileName").MustString();

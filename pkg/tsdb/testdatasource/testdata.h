@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "pkg/infra/log/log.h"
+#include "pkg/tsdb/allowance.h"
 #include "pkg/tsdb/testdatasource/sims/engine.h"
 #include "plugin-sdk/backend/datasource/query_type_mux.h"
 #include "plugin-sdk/backend/resource.h"
@@ -38,7 +39,7 @@ class Service final : public backend::QueryDataHandler,
   Service(const setting::Cfg& cfg, const featuremgmt::FeatureToggles& features, tasks::Clock& clock);
 
   Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override {
-    return queryMux.QueryData(ctx, request);
+    return queryMux.QueryData(tsdb::WithAllowance(ctx), request);
   }
 
   Result<> CallResource(const Context& ctx, const backend::CallResourceRequest& request,
@@ -61,7 +62,8 @@ class Service final : public backend::QueryDataHandler,
   std::vector<Scenario> Scenarios();
   Result<backend::QueryDataResponse> HandleFallbackScenario(const Context& ctx,
                                                             const backend::QueryDataRequest& request) const;
-  Result<backend::QueryDataResponse> HandleCsvFileScenario(const backend::QueryDataRequest& request) const;
+  Result<backend::QueryDataResponse> HandleCsvFileScenario(const Context& ctx,
+                                                           const backend::QueryDataRequest& request) const;
   Result<data::FramePtr> LoadCsvFile(const std::string& name) const;
 
   // resources.cpp

@@ -296,6 +296,22 @@ TEST_F(TestData, OneRequestMakesALimitedAmount) {
   }
 }
 
+TEST_F(TestData, TheCallsOfOneRequestShareTheLimit) {
+  const backend::DataQuery query = Query(
+      "A", "random_walk", R"({"seriesCount": 20, "drop": 100, "alias": ")" + std::string(8'000'000, 'x') + R"("})");
+  const Context shared = tsdb::WithAllowance(ctx);
+  for (const bool tooMuch : {false, true}) {
+    const auto response = MUST(service.QueryData(shared, {.Queries = {query}}));
+    EXPECT_EQ(response.Responses.at("A").Error.has_value(), tooMuch);
+  }
+}
+
+TEST_F(TestData, EndlessSeriesEndWithTheirContext) {
+  const CancelScope left = ctx.WithCancel();
+  left.Cancel();
+  EXPECT_FAILS(service.QueryData(left, {.Queries = {Query("A", "random_walk", "{}")}}), ErrCanceled);
+}
+
 TEST_F(TestData, ASlowQueryEndsWithItsContext) {
   for (const std::string type : {"slow_query", ""}) {
     const CancelScope left = ctx.WithTimeout(1ms);

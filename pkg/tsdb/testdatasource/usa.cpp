@@ -157,10 +157,10 @@ Result<data::Frames> DoStateQuery(const backend::DataQuery& query, Budget& budge
 
 }  // namespace
 
-Result<backend::QueryDataResponse> HandleUSAScenario(const Context& /*ctx*/, const backend::QueryDataRequest& request) {
+Result<backend::QueryDataResponse> HandleUSAScenario(const Context& ctx, const backend::QueryDataRequest& request) {
   // Unlike elsewhere, the last of several queries with one reference id has the entry to itself.
   backend::QueryDataResponse response;
-  Budget budget;
+  Budget budget(ctx);
   for (const backend::DataQuery& query : request.Queries) {
     backend::DataResponse& entry = response.Responses[query.RefID] = {};
     Result<data::Frames> frames = DoStateQuery(query, budget);

@@ -31,7 +31,7 @@ Result<std::string> PublicPath(const backend::DataQuery& query) {
 }
 
 Result<backend::DataResponse> DoRandomWalk(const backend::DataQuery& query, testdatasource::Budget& budget) {
-  const data::FramePtr frame = TRY(testdatasource::RandomWalk({}, 0, query, budget));
+  const data::FramePtr frame = TRY(testdatasource::RandomWalk({}, {}, 0, query, budget));
   return backend::DataResponse{.Frames = data::Frames{frame}};
 }
 
@@ -49,7 +49,7 @@ Service::Service(const Sources& sources, prom::Registry& metrics)
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
   backend::QueryDataResponse response;
-  testdatasource::Budget budget;
+  testdatasource::Budget budget(ctx);
   for (const backend::DataQuery& query : request.Queries) {
     Result<backend::DataResponse> answer = Answer(ctx, request, query, budget);
     response.Responses[query.RefID] = answer ? *std::move(answer) : backend::DataResponse{.Error = answer.Err()};

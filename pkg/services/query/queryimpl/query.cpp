@@ -15,6 +15,7 @@
 #include "pkg/services/query/errors.h"
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
+#include "pkg/tsdb/allowance.h"
 #include "pkg/tsdb/legacydata/time_range.h"
 #include "pkg/util/proxyutil/proxyutil.h"
 #include "plugin-sdk/backend/httpclient/middleware.h"
@@ -78,10 +79,11 @@ Result<backend::QueryDataResponse> ServiceImpl::QueryDataMultipleSources(const C
   if (groups.size() == 1 || queries::HasExpressionQuery(request.Queries)) {
     return QueryData(ctx, user, skipCache, request, handleExpressions);
   }
+  const Context shared = tsdb::WithAllowance(ctx);
   backend::QueryDataResponse merged;
   for (std::vector<simplejson::Json>& group : groups) {
     backend::QueryDataResponse answer =
-        TRY(QueryData(ctx, user, skipCache, request.CloneWithQueries(std::move(group)), handleExpressions));
+        TRY(QueryData(shared, user, skipCache, request.CloneWithQueries(std::move(group)), handleExpressions));
     answer.Responses.merge(merged.Responses);
     merged = std::move(answer);
   }

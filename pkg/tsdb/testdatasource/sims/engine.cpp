@@ -129,10 +129,11 @@ Result<Simulation*> SimulationEngine::GetSimFromPath(std::string_view path) {
   return Lookup({.Key = key, .Config = {}});
 }
 
-Result<backend::QueryDataResponse> SimulationEngine::QueryData(const backend::QueryDataRequest& request) {
+Result<backend::QueryDataResponse> SimulationEngine::QueryData(const Context& ctx,
+                                                               const backend::QueryDataRequest& request) {
   const std::optional<backend::DataSourceInstanceSettings>& source = request.PluginContext.DataSourceInstanceSettings;
   return testdatasource::AnswerEach(
-      request, [&](const backend::DataQuery& query, testdatasource::Budget& budget) -> Result<data::Frames> {
+      ctx, request, [&](const backend::DataQuery& query, testdatasource::Budget& budget) -> Result<data::Frames> {
         SimulationQuery model = TRY_OR(json::Unmarshal<SimulationQueryWrapper>(query.JSON),
                                        errors::Format("failed to parse query json: %v", error))
                                     .Sim;

@@ -22,7 +22,7 @@ class SimulationEngine {
   explicit SimulationEngine(tasks::Clock& clock);
 
   /// Answers queries whose model has, under "sim", the key, the configuration to start with, and what to show.
-  Result<backend::QueryDataResponse> QueryData(const backend::QueryDataRequest& request);
+  Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request);
 
   /// Lists the kinds under "/sims". "/sim/KEY" is the state of a simulation, whose configuration a POST changes.
   void GetSimulationHandler(http::ResponseWriter& writer, http::Request& request);

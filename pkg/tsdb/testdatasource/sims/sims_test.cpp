@@ -19,12 +19,12 @@ class Simulations : public testing::Test {
   /// The frame of one query, over the ten seconds before `end`.
   Result<data::FramePtr> Ask(std::string_view sim, const Time& end, int64_t maxDataPoints = 5, Duration interval = 2s) {
     const backend::QueryDataResponse response =
-        TRY(engine.QueryData({.PluginContext = context,
-                              .Queries = {{.RefID = "A",
-                                           .MaxDataPoints = maxDataPoints,
-                                           .Interval = interval,
-                                           .TimeRange = {.From = end - 10s, .To = end},
-                                           .JSON = text::Format(R"({"sim": %s})", sim)}}}));
+        TRY(engine.QueryData({}, {.PluginContext = context,
+                                  .Queries = {{.RefID = "A",
+                                               .MaxDataPoints = maxDataPoints,
+                                               .Interval = interval,
+                                               .TimeRange = {.From = end - 10s, .To = end},
+                                               .JSON = text::Format(R"({"sim": %s})", sim)}}}));
     return response.Responses.at("A").Frames->at(0);
   }
 
@@ -123,10 +123,11 @@ TEST_F(Simulations, AQueryGetsASampleForEachInterval) {
 }
 
 TEST_F(Simulations, OneRequestMakesALimitedAmount) {
-  const auto response = MUST(engine.QueryData({.Queries = {{.RefID = "A",
-                                                            .MaxDataPoints = std::numeric_limits<int64_t>::max(),
-                                                            .TimeRange = {.From = Time::FromUnix(0), .To = clock.Now()},
-                                                            .JSON = R"({"sim": {"key": {"type": "tank"}}})"}}}));
+  const auto response =
+      MUST(engine.QueryData({}, {.Queries = {{.RefID = "A",
+                                              .MaxDataPoints = std::numeric_limits<int64_t>::max(),
+                                              .TimeRange = {.From = Time::FromUnix(0), .To = clock.Now()},
+                                              .JSON = R"({"sim": {"key": {"type": "tank"}}})"}}}));
   EXPECT_FALSE(response.Responses.at("A").Frames);
   EXPECT_EQ(response.Responses.at("A").Error->Text(), "too much test data requested");
 }
