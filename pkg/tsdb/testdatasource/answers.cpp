@@ -21,7 +21,7 @@ constexpr auto HouseLocations =
                                      "Bathroom", "Outside", "Roof", "Terrace"});
 
 /// What a frame or a field takes by itself.
-constexpr size_t PartBytes = 256;
+constexpr size_t PartBytes = 384;
 
 /// Held where sums and differences can't overflow.
 int64_t Milliseconds(const Time& time) {
@@ -36,7 +36,7 @@ Result<> Budget::Take(int64_t bytes) {
 }
 
 Result<> Budget::TakeRow(int64_t cells, size_t textBytes) {
-  constexpr int64_t CellBytes = 24;  // A reference, and the number to which it leads.
+  constexpr int64_t CellBytes = 32;  // A reference, and the value to which it leads.
   return Take(cells * CellBytes + static_cast<int64_t>(textBytes));
 }
 
