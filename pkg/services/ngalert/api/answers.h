@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string_view>
+
+#include "pkg/api/response/response.h"
+#include "pkg/services/ngalert/api/tooling/definitions/backend.h"
+
+namespace lumeris::datasources {
+class CacheService;
+struct DataSource;
+}  // namespace lumeris::datasources
+
+// What the routes of alerting answer when something is wrong, and how they find the data source in their path.
+namespace lumeris::ngalert::api {
+
+inline constexpr errors::Named ErrUserNotAuthorized{"user is not authorized"};
+inline constexpr errors::Named ErrTouchesProvisioned{"request affects resources created via provisioning API"};
+inline constexpr errors::Named ErrWrongDatasourceType{"unexpected datasource type"};
+
+/// The error's text is the message, after `prefix` and ": " if there is one.
+response::NormalResponse ErrResp(int status, const Error& error, std::string_view prefix = {});
+
+response::NormalResponse AccessForbiddenResp();
+
+/// 404 for a data source that doesn't exist, 400 for `ErrWrongDatasourceType`, 401 for `ErrUserNotAuthorized`, else
+/// 500.
+response::NormalResponse ErrorToResponse(const Error& error);
+
+/// `payload` names what the payload is for.
+Error BackendTypeDoesNotMatchPayloadTypeError(definitions::Backend backend, std::string_view payload);
+
+/// The data source that the route's ":DatasourceUID" names. Fails like `datasources::CacheService`, and with
+/// `ErrWrongDatasourceType` if it is none of the back end's.
+Result<datasources::DataSource> GetDatasourceByUID(const models::ReqContext& c, datasources::CacheService& cache,
+                                                   definitions::Backend expected);
+
+}  // namespace lumeris::ngalert::api

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+#include "pkg/api/response/response.h"
+#include "pkg/web/handler.h"
+
+namespace lumeris::ngalert::metrics {
+struct API;
+}
+namespace lumeris::routing {
+class RouteRegister;
+}
+
+/// The HTTP interface of unified alerting. Its areas are classes like those of pkg/api, and share these headers.
+namespace lumeris::ngalert::api {
+
+/// The routes of one area, all for those who are signed in, and measured.
+///
+///   const accesscontrol::Middleware authorize(services.AccessControl);
+///   Endpoints endpoints(routes, services.Metrics);
+///   endpoints.Add("GET", "/api/ruler/zephrin/api/v1/rules", authorize(RequireSignedIn, ActionAlertingRuleRead),
+///                 std::bind_front(&RulerAPI::GetRulesConfig, this));
+class Endpoints {
+ public:
+  using Handler = std::function<response::Response(models::ReqContext&)>;
+
+  /// The metrics outlive the routes.
+  Endpoints(routing::RouteRegister& routes, metrics::API& metrics) : routes(routes), metrics(metrics) {}
+
+  /// `method` is "GET", "POST", "PUT" or "DELETE". The guard comes after that of the signed-in.
+  void Add(std::string_view method, std::string_view path, web::Handler guard, Handler handler) const;
+
+ private:
+  routing::RouteRegister& routes;
+  metrics::API& metrics;
+};
+
+}  // namespace lumeris::ngalert::api

@@ -1,0 +1,99 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context/context.h"
+
+namespace lumeris::alertmanager::models {
+struct AlertGroup;
+struct GettableAlert;
+struct GettableSilence;
+struct PostableSilence;
+struct Receiver;
+}  // namespace lumeris::alertmanager::models
+namespace lumeris::ngalert::definitions {
+struct GettableStatus;
+struct PostableAlerts;
+struct TestReceiversConfigBodyParams;
+}  // namespace lumeris::ngalert::definitions
+
+/// The alert managers of the organisations: who is told of which alert, and how.
+namespace lumeris::ngalert::notifier {
+
+struct TestReceiversResult;
+
+inline constexpr errors::Named ErrOrgAlertmanagerMissing{"Alertmanager does not exist for this organization"};
+inline constexpr errors::Named ErrOrgAlertmanagerNotReady{"Alertmanager is not ready yet"};
+
+inline constexpr errors::Named ErrAlertsQueryBadRequest{"unable to retrieve alerts"};
+inline constexpr errors::Named ErrAlertsQueryUnavailable{
+    "unable to retrieve alerts(s) as alertmanager is not initialised yet"};
+inline constexpr errors::Named ErrAlertGroupsQueryBadRequest{"unable to retrieve alerts groups"};
+inline constexpr errors::Named ErrSilencesListBadRequest{"unable to list silences"};
+inline constexpr errors::Named ErrSilenceCreateBadRequest{"unable to create silence"};
+inline constexpr errors::Named ErrNoReceiversToTest{"no receivers"};
+
+/// Which alerts to list.
+struct AlertsQuery {
+  bool Active = true;
+  bool Silenced = true;
+  bool Inhibited = true;
+  std::vector<std::string> Filter;  ///< Label matchers; all must hold.
+  std::string Receiver;             ///< A pattern for the whole name of a receiver. May be empty.
+};
+
+/// That of one organisation. It lives as long as somebody holds it, but stops when its organisation goes. Safe to use
+/// from any thread; nothing here waits for a notification, but for `TestReceivers`.
+class Alertmanager {
+ public:
+  virtual ~Alertmanager() = default;
+
+  /// Takes in what fires and what has ended. The error lists the alerts that are not valid; the others are taken.
+  virtual Result<> PutAlerts(const definitions::PostableAlerts& alerts) = 0;
+
+  /// Those that have not ended, by their fingerprints. Fails with `ErrAlertsQueryBadRequest` or
+  /// `ErrAlertsQueryUnavailable`.
+  virtual Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const AlertsQuery& query) = 0;
+  /// Fails with `ErrAlertGroupsQueryBadRequest`.
+  virtual Result<std::vector<alertmanager::models::AlertGroup>> GetAlertGroups(const AlertsQuery& query) = 0;
+
+  // What doesn't find its silence fails with `alertmanager::silence::ErrNotFound`.
+
+  /// Those that have all of these matchers. Fails with `ErrSilencesListBadRequest`.
+  virtual Result<std::vector<alertmanager::models::GettableSilence>> ListSilences(
+      const std::vector<std::string>& filter) = 0;
+  virtual Result<alertmanager::models::GettableSilence> GetSilence(std::string_view id) = 0;
+  /// Creates a silence that was validated, or changes the one whose id it has. Answers its id, which may be a new one.
+  /// Fails with `ErrSilenceCreateBadRequest`.
+  virtual Result<std::string> CreateSilence(const alertmanager::models::PostableSilence& silence) = 0;
+  virtual Result<> DeleteSilence(std::string_view id) = 0;
+
+  /// With the configuration that is in force, but for the secure settings of its contact points. The other settings are
+  /// there: remove them for callers who may not read the configuration.
+  virtual definitions::GettableStatus GetStatus() = 0;
+  /// The receivers that are in force, and how their last notifications went.
+  virtual std::vector<alertmanager::models::Receiver> GetReceivers() = 0;
+
+  /// Sends a test alert through contact points that need not be stored, and waits for all, no longer than the context
+  /// lasts. Their secure settings are in the stored form. Fails with `ErrNoReceiversToTest`.
+  virtual Result<TestReceiversResult> TestReceivers(const Context& ctx,
+                                                    const definitions::TestReceiversConfigBodyParams& params) = 0;
+
+  /// Puts the configuration with which organisations start in the place of the stored one.
+  virtual Result<> SaveAndApplyDefaultConfig(const Context& ctx) = 0;
+};
+
+class Alertmanagers {
+ public:
+  virtual ~Alertmanagers() = default;
+
+  /// `ErrOrgAlertmanagerMissing` for an organisation that is unknown, new or disabled, and `ErrOrgAlertmanagerNotReady`
+  /// while no configuration is in force. Safe to call from any thread; never waits.
+  virtual Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t orgID) = 0;
+};
+
+}  // namespace lumeris::ngalert::notifier

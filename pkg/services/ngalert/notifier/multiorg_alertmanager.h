@@ -1,0 +1,64 @@
+#pragma once
+
+#include "pkg/services/ngalert/notifier/alertmanagers.h"
+
+namespace lumeris::ngalert::definitions {
+struct GettableUserConfig;
+struct PostableApiReceiver;
+struct PostableUserConfig;
+}  // namespace lumeris::ngalert::definitions
+
+namespace lumeris::ngalert::notifier {
+
+/// The payload of the refusal of a contact point whose uid is not in the stored configuration.
+struct UnknownReceiverError {
+  std::string UID;
+
+  std::string Text() const { return "unknown receiver: " + UID; }
+};
+
+/// The payload of the refusal of a configuration that can't be saved and applied.
+struct AlertmanagerConfigRejectedError {
+  Error Inner;
+
+  std::string Text() const {
+    return std::string("failed to save and apply Alertmanager configuration: ").append(Inner.Text());
+  }
+  Error Cause() const { return Inner; }
+};
+
+/// The secure settings of contact points.
+class Crypto {
+ public:
+  virtual ~Crypto() = default;
+
+  /// Gives contact points the stored secure settings that they leave out, in plain text. Fails with
+  /// `UnknownReceiverError`.
+  virtual Result<> LoadSecureSettings(const Context& ctx, int64_t orgID,
+                                      std::vector<definitions::PostableApiReceiver>& receivers) = 0;
+
+  /// For `definitions::ProcessReceiverConfigs`.
+  virtual Result<std::string> Encrypt(const Context& ctx, std::string_view value) = 0;
+};
+
+/// Keeps an alert manager for each organisation that is not disabled, with its latest stored configuration in force.
+class MultiOrgAlertmanager : public Alertmanagers {
+ public:
+  /// Brings all alert managers in line with the database. Fails only when the organisations can't be read; what goes
+  /// wrong with one of them is logged. Called once before alerting begins.
+  virtual Result<> LoadAndSyncAlertmanagersForOrgs(const Context& ctx) = 0;
+
+  /// Does that again and again until the context ends, then stops all alert managers. Never fails.
+  virtual Result<> Run(const Context& ctx) = 0;
+
+  /// The stored configuration, with provenances and without secrets. Wraps
+  /// `store::ErrAlertmanagerConfigurationNotFound` when there is none.
+  virtual Result<definitions::GettableUserConfig> GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) = 0;
+
+  /// Saves a posted configuration and puts it in force, or changes nothing. Secure settings that it leaves out stay.
+  /// Fails with `UnknownReceiverError`, `AlertmanagerConfigRejectedError` or `ErrOrgAlertmanagerMissing`.
+  virtual Result<> ApplyAlertmanagerConfiguration(const Context& ctx, int64_t orgID,
+                                                  definitions::PostableUserConfig config) = 0;
+};
+
+}  // namespace lumeris::ngalert::notifier
