@@ -15,6 +15,7 @@
 #include "pkg/infra/log/log.h"
 #include "pkg/setting/alerting.h"
 #include "pkg/setting/frontend.h"
+#include "pkg/setting/notification_services.h"
 #include "pkg/setting/process.h"
 #include "pkg/setting/quota.h"
 #include "pkg/setting/services.h"
@@ -319,6 +320,7 @@ struct Cfg {
   QuotaSettings Quota;
   LegacyAlertingSettings LegacyAlerting;
   UnifiedAlertingSettings UnifiedAlerting;
+  NotificationServicesSettings NotificationServices;
   DashboardPreviewsSettings DashboardPreviews;
   StorageSettings Storage;
   SearchSettings Search;

@@ -148,6 +148,20 @@ void ReadAlertingSettings(Cfg& cfg) {
   settings.MinIntervalSeconds = section.Key("min_interval_seconds").MustInt(1);
 }
 
+void ReadNotificationServicesSettings(Cfg& cfg) {
+  const ini::Section section = cfg.Raw.Section("notification_services");
+  cfg.NotificationServices = {
+      .SlackURL = section.Key("slack_url").MustString("https://slack.com"),
+      .TelegramURL = section.Key("telegram_url").MustString("https://api.telegram.org"),
+      .LineURL = section.Key("line_url").MustString("https://notify-api.line.me"),
+      .ThreemaURL = section.Key("threema_url").MustString("https://msgapi.threema.ch"),
+      .PagerdutyURL = section.Key("pagerduty_url").MustString("https://events.pagerduty.com"),
+      .OpsgenieURL = section.Key("opsgenie_url").MustString("https://api.opsgenie.com"),
+      .PushoverURL = section.Key("pushover_url").MustString("https://api.pushover.net"),
+      .WeComURL = section.Key("wecom_url").MustString("https://qyapi.weixin.qq.com"),
+  };
+}
+
 Result<> ReadUnifiedAlertingSettings(Cfg& cfg) {
   const ini::Section section = cfg.Raw.Section("unified_alerting");
   UnifiedAlertingSettings& settings = cfg.UnifiedAlerting;

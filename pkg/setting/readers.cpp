@@ -111,6 +111,7 @@ Result<> ReadAllSettings(Cfg& cfg) {
 
   // Which alerting runs depends on the legacy switch and a toggle, and decides the quotas for rules.
   ReadAlertingSettings(cfg);
+  ReadNotificationServicesSettings(cfg);
   TRY(ReadFeatureToggles(cfg));
   TRY(ReadUnifiedAlertingSettings(cfg));
   ReadQuotaSettings(cfg);

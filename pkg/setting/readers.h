@@ -25,6 +25,7 @@ void ReadLDAPConfig(Cfg& cfg);
 
 // read_alerting.cpp
 void ReadAlertingSettings(Cfg& cfg);
+void ReadNotificationServicesSettings(Cfg& cfg);
 Result<> ReadUnifiedAlertingSettings(Cfg& cfg);
 
 // read_services.cpp
