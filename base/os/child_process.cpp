@@ -127,16 +127,19 @@ void ChildProcess::KillGroup() const {
 
 Result<std::optional<ChildProcess::Output>> ChildProcess::Read(const Context& ctx) {
   while (true) {
+    TRY(ctx.Check());
     const bool ended = HasEnded();  // Asked first, since it may write its last words meanwhile.
-    for (Descriptor* source : {&errors, &output}) {
+    for (int turn = 0; turn < 2; ++turn) {
+      lastWereErrors = !lastWereErrors;
+      Descriptor& source = lastWereErrors ? errors : output;
       std::string text(16 * 1024, '\0');
-      const ssize_t count = *source ? read(source->Get(), text.data(), text.size()) : 0;
+      const ssize_t count = source ? read(source.Get(), text.data(), text.size()) : 0;
       if (count > 0) {
         text.resize(static_cast<size_t>(count));
-        return Output{.IsError = source == &errors, .Text = std::move(text)};
+        return Output{.IsError = lastWereErrors, .Text = std::move(text)};
       }
       if (count == 0) {
-        *source = Descriptor();
+        source = Descriptor();
       }
     }
     if (ended) {

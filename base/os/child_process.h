@@ -34,8 +34,9 @@ class ChildProcess {
 
   int ID() const { return id; }
 
-  /// Waits for the next piece of what it writes. Nothing when it has ended and all was read. For one task at a time; a
-  /// child whose output nobody reads comes to a stop.
+  /// Waits for the next piece of what it writes. Nothing when it has ended and all was read. A flood on one stream
+  /// neither holds up the other nor outlasts the context. For one task at a time; a child whose output nobody reads
+  /// comes to a stop.
   Result<std::optional<Output>> Read(const Context& ctx);
 
   // From any thread.
@@ -62,6 +63,7 @@ class ChildProcess {
   const Descriptor handle;  // Refers to this very process, whoever gets its id later.
   Descriptor output;
   Descriptor errors;
+  bool lastWereErrors = false;
   Descriptor watched;  // Ready when there is something to read, or when the process has ended.
 };
 

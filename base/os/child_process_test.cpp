@@ -55,6 +55,18 @@ TEST(ChildProcess, GivesAllThatWasWrittenBeforeTheEnd) {
   EXPECT_THAT(text, testing::HasSubstr("[last words\n]"));
 }
 
+TEST(ChildProcess, AFloodHoldsUpNeitherTheOtherStreamNorTheContext) {
+  for (const std::string flooded : {">&2", ""}) {
+    const auto child = Shell("head -c 200000 /dev/zero " + flooded + "; echo hello " + (flooded.empty() ? ">&2" : ""));
+    MUST(child->Wait({}));
+    const std::string beginning = MUST(child->Read({}))->Text + MUST(child->Read({}))->Text;
+    EXPECT_THAT(beginning, testing::HasSubstr("hello"));
+    const CancelScope ended = Context().WithCancel();
+    ended.Cancel();
+    EXPECT_FAILS(child->Read(ended), ErrCanceled);
+  }
+}
+
 TEST(ChildProcess, ReadingEndsWithTheContext) {
   const auto child = Shell("exec sleep 1000");
   EXPECT_FAILS(child->Read(Context().WithTimeout(1ms)), ErrDeadlineExceeded);
