@@ -7,7 +7,11 @@
 #include <thread>
 #include <vector>
 
+#include "base/os/file.h"
+#include "base/tasks/group.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
+#include "base/text/numbers.h"
 #include "base/text/strings.h"
 
 namespace lumeris::os {
@@ -42,6 +46,33 @@ TEST(MemoryDeathTest, ManyThreadsShareAHeapForEachProcessor) {
   EXPECT_EXIT((KeepFreedMemory(), std::exit(HeapsFor(3 * processors) <= processors ? 0 : 1)),
               testing::ExitedWithCode(0), "");
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // Their allocators keep what they like.
+int64_t ResidentPages() {
+  return MUST(text::ParseInt(text::Split(MUST(ReadFile("/proc/self/statm")), " ").at(1)));
+}
+
+TEST(Memory, IsGivenBackAfterWork) {
+  constexpr int64_t Blocks = 4096;
+  constexpr size_t BlockSize = 16 << 10;  // Four pages.
+  const int64_t before = ResidentPages();
+  std::vector<std::string> blocks;
+  for (int64_t i = 0; i < Blocks; ++i) {
+    blocks.emplace_back(BlockSize, 'x');
+  }
+  // The last one stays, and with it all below: the allocator gives back only what lies at the end.
+  const std::string last = std::move(blocks.back());
+  blocks.clear();
+  ASSERT_GT(ResidentPages(), before + 3 * Blocks);
+
+  lumeris::testkit::ManualClock clock;
+  tasks::Group group;
+  group.Start([&](const Context& ctx) { return ReturnFreedMemory(ctx, clock); });
+  while (ResidentPages() > before + Blocks) {
+    clock.Advance(1min);
+  }
+}
+#endif
 
 }  // namespace
 }  // namespace lumeris::os

@@ -7,6 +7,7 @@
 #include "base/errors/guard.h"
 #include "base/flags/flags.h"
 #include "base/os/console.h"
+#include "base/os/memory.h"
 #include "base/os/signals.h"
 #include "base/tasks/clock.h"
 #include "base/tasks/group.h"
@@ -147,6 +148,8 @@ Result<> StartAndRun(const Build& build, const ServerFlags& flags) {
     return graph.Err();
   }
   started.Set();
+  tasks::Group trimming;
+  trimming.Start([](const Context& ctx) { return os::ReturnFreedMemory(ctx, tasks::Clock::System()); });
   server::Server& server = *(*graph)->Server;
   Result<> outcome = server.Run();
   return server.ExitCode(outcome) == 0 ? Result<>() : outcome;
