@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -16,6 +17,10 @@ struct DashboardACLInfoDTO;
 }  // namespace lumeris::models
 
 namespace lumeris::dashboards {
+
+/// Stores what goes with a dashboard, in the transaction that saves it and whose context it is given. If it fails,
+/// nothing is saved. It may run again.
+using SaveRestFunc = std::function<Result<>(const Context& ctx, const models::Dashboard& saved)>;
 
 /// The dashboards and folders, with the rows that hang off them. Whoever is not a service of this package goes through
 /// those services. Every call joins the transaction that its context carries. Safe to use from any thread.
@@ -52,11 +57,13 @@ class Store {
   /// Stores a new version. Of several writers who have read the same version one succeeds, and the others get
   /// `ErrDashboardChangedElsewhere`. The command's model then has the id, uid and version of the row; after a failure
   /// it is as it was.
-  virtual Result<models::Dashboard> SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command) = 0;
+  virtual Result<models::Dashboard> SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
+                                                  const SaveRestFunc& saveRest = {}) = 0;
 
   virtual Result<models::Dashboard> SaveProvisionedDashboard(const Context& ctx,
                                                              const models::SaveDashboardCommand& command,
-                                                             const DashboardProvisioning& provisioning) = 0;
+                                                             const DashboardProvisioning& provisioning,
+                                                             const SaveRestFunc& saveRest = {}) = 0;
 
   /// With all that belongs to it, and a folder with its dashboards.
   virtual Result<> DeleteDashboard(const Context& ctx, const DeleteDashboardCommand& command) = 0;

@@ -44,9 +44,11 @@ class DashboardStore final : public Store {
 
   // saving.cpp
   Result<bool> ValidateDashboardBeforeSave(const Context& ctx, models::Dashboard& dashboard, bool overwrite) override;
-  Result<models::Dashboard> SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command) override;
+  Result<models::Dashboard> SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
+                                          const SaveRestFunc& saveRest) override;
   Result<models::Dashboard> SaveProvisionedDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
-                                                     const DashboardProvisioning& provisioning) override;
+                                                     const DashboardProvisioning& provisioning,
+                                                     const SaveRestFunc& saveRest) override;
 
   // deletion.cpp
   Result<> DeleteDashboard(const Context& ctx, const DeleteDashboardCommand& command) override;

@@ -214,22 +214,27 @@ Result<bool> DashboardStore::ValidateDashboardBeforeSave(const Context& ctx, mod
   return changesFolder;
 }
 
-Result<models::Dashboard> DashboardStore::SaveDashboard(const Context& ctx,
-                                                        const models::SaveDashboardCommand& command) {
+Result<models::Dashboard> DashboardStore::SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
+                                                        const SaveRestFunc& saveRest) {
   models::Dashboard saved =
-      TRY(uses.DB.FromTransaction(ctx, [&](DBSession& session) { return Save(session, command); }));
+      TRY(uses.DB.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<models::Dashboard> {
+        models::Dashboard dashboard = TRY(Save(*db::CarriedTransaction(inside), command));
+        TRY(saveRest ? saveRest(inside, dashboard) : Result<>());
+        return dashboard;
+      }));
   return ShareModel(std::move(saved), command);
 }
 
 Result<models::Dashboard> DashboardStore::SaveProvisionedDashboard(const Context& ctx,
                                                                    const models::SaveDashboardCommand& command,
-                                                                   const DashboardProvisioning& provisioning) {
-  models::Dashboard saved = TRY(uses.DB.FromTransaction(ctx, [&](DBSession& session) -> Result<models::Dashboard> {
-    models::Dashboard dashboard = TRY(Save(session, command));
+                                                                   const DashboardProvisioning& provisioning,
+                                                                   const SaveRestFunc& saveRest) {
+  return SaveDashboard(ctx, command, [&](const Context& inside, const models::Dashboard& saved) -> Result<> {
+    DBSession& session = *db::CarriedTransaction(inside);
     DashboardProvisioning row = provisioning;
-    row.DashboardId = dashboard.Id;
+    row.DashboardId = saved.Id;
     if (row.Updated == 0) {
-      row.Updated = dashboard.Updated.Unix();
+      row.Updated = saved.Updated.Unix();
     }
     const auto stored =
         TRY(session.Get<DashboardProvisioning>("dashboard_id=? AND name = ?", row.DashboardId, row.Name));
@@ -240,9 +245,8 @@ Result<models::Dashboard> DashboardStore::SaveProvisionedDashboard(const Context
       row.Id = 0;
       TRY(session.Insert(row));
     }
-    return dashboard;
-  }));
-  return ShareModel(std::move(saved), command);
+    return saveRest ? saveRest(inside, saved) : Result<>();
+  });
 }
 
 Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveDashboardCommand command) {
@@ -289,6 +293,7 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
   if (written == 0) {
     return ErrDashboardNotFound;
   }
+  dashboard.SetId(dashboard.Id);
 
   TRY(InsertVersion(session, dashboard, parentVersion, command, now));
   TRY(ReplaceTags(session, dashboard));

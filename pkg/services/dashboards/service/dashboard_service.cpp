@@ -94,19 +94,14 @@ Result<models::Dashboard> DashboardServiceImpl::SaveDashboard(const Context& ctx
   RaiseRefreshInterval(dto.Dashboard, "imported");
   const models::SaveDashboardCommand command =
       TRY(BuildCommand(ctx, dto, *dto.User, LegacyAlertingIsOn(), !allowUiUpdate));
-  const models::Dashboard saved =
-      TRY_OR(services.Store.SaveDashboard(ctx, command), errors::Format("saving dashboard failed: %w", error));
-  TRY(StoreAlerts(ctx, *dto.User, saved));
-  SetDefaultPermissionsIfNew(ctx, dto, *dto.User, saved);
-  return saved;
+  return TRY_OR(services.Store.SaveDashboard(ctx, command, Rest(dto, *dto.User, /*withAlerts=*/true)),
+                errors::Format("saving dashboard failed: %w", error));
 }
 
 Result<models::Dashboard> DashboardServiceImpl::ImportDashboard(const Context& ctx, SaveDashboardDTO& dto) {
   RaiseRefreshInterval(dto.Dashboard, "imported");
   const models::SaveDashboardCommand command = TRY(BuildCommand(ctx, dto, *dto.User, false, true));
-  const models::Dashboard saved = TRY(services.Store.SaveDashboard(ctx, command));
-  SetDefaultPermissionsIfNew(ctx, dto, *dto.User, saved);
-  return saved;
+  return services.Store.SaveDashboard(ctx, command, Rest(dto, *dto.User, /*withAlerts=*/false));
 }
 
 Result<models::Dashboard> DashboardServiceImpl::SaveProvisionedDashboard(const Context& ctx, SaveDashboardDTO& dto,
@@ -114,20 +109,14 @@ Result<models::Dashboard> DashboardServiceImpl::SaveProvisionedDashboard(const C
   RaiseRefreshInterval(dto.Dashboard, "provisioned");
   const user::SignedInUser user = ProvisioningUser(dto.OrgId);
   const models::SaveDashboardCommand command = TRY(BuildCommand(ctx, dto, user, LegacyAlertingIsOn(), false));
-  const models::Dashboard saved = TRY(services.Store.SaveProvisionedDashboard(ctx, command, provisioning));
-  TRY(StoreAlerts(ctx, user, saved));
-  SetDefaultPermissionsIfNew(ctx, dto, user, saved);
-  return saved;
+  return services.Store.SaveProvisionedDashboard(ctx, command, provisioning, Rest(dto, user, /*withAlerts=*/true));
 }
 
 Result<models::Dashboard> DashboardServiceImpl::SaveFolderForProvisionedDashboards(const Context& ctx,
                                                                                    SaveDashboardDTO& dto) {
   const user::SignedInUser user = ProvisioningUser(dto.OrgId);
   const models::SaveDashboardCommand command = TRY(BuildCommand(ctx, dto, user, false, false));
-  const models::Dashboard saved = TRY(services.Store.SaveDashboard(ctx, command));
-  TRY(StoreAlerts(ctx, user, saved));
-  SetDefaultPermissionsIfNew(ctx, dto, user, saved);
-  return saved;
+  return services.Store.SaveDashboard(ctx, command, Rest(dto, user, /*withAlerts=*/true));
 }
 
 Result<> DashboardServiceImpl::CheckRefreshInterval(const models::Dashboard& dashboard) const {
@@ -217,15 +206,13 @@ Result<> DashboardServiceImpl::StoreAlerts(const Context& ctx, const user::Signe
   return services.Store.SaveAlerts(ctx, saved.Id, std::move(alerts));
 }
 
-void DashboardServiceImpl::SetDefaultPermissionsIfNew(const Context& ctx, const SaveDashboardDTO& dto,
-                                                      const user::SignedInUser& user, const models::Dashboard& saved) {
+SaveRestFunc DashboardServiceImpl::Rest(const SaveDashboardDTO& dto, const user::SignedInUser& user, bool withAlerts) {
   // Validation has set the id of a dashboard that existed.
-  if (dto.Dashboard.Id != 0) {
-    return;
-  }
-  if (const Result<> done = SetDefaultPermissions(ctx, user, saved); !done) {
-    logger.Error("Could not make user admin", "dashboard", saved.Title, "user", user.UserID, "error", done.Err());
-  }
+  const bool isNew = dto.Dashboard.Id == 0;
+  return [this, isNew, &user, withAlerts](const Context& ctx, const models::Dashboard& saved) -> Result<> {
+    TRY(withAlerts ? StoreAlerts(ctx, user, saved) : Result<>());
+    return isNew ? SetDefaultPermissions(ctx, user, saved) : Result<>();
+  };
 }
 
 Result<> DashboardServiceImpl::SetDefaultPermissions(const Context& ctx, const user::SignedInUser& user,

@@ -2,6 +2,7 @@
 
 #include "pkg/infra/log/log.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/store.h"
 
 namespace lumeris::accesscontrol {
 class PermissionsService;
@@ -24,8 +25,6 @@ class Clock;
 }
 
 namespace lumeris::dashboards {
-
-class Store;
 
 namespace service {
 
@@ -94,10 +93,9 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
                                                     bool refuseProvisioned) const;
   bool LegacyAlertingIsOn() const;
   Result<> StoreAlerts(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& saved) const;
-  /// Logs a failure.
-  void SetDefaultPermissionsIfNew(const Context& ctx, const SaveDashboardDTO& dto, const user::SignedInUser& user,
-                                  const models::Dashboard& saved);
   Result<> SetDefaultPermissions(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& created);
+  /// Its alerts, if wanted, and the default permissions of a new one. The user must outlive the answer.
+  SaveRestFunc Rest(const SaveDashboardDTO& dto, const user::SignedInUser& user, bool withAlerts);
 
   const Services services;
   const log::Logger logger = log::New("dashboard-service");

@@ -11,6 +11,7 @@
 #include "pkg/services/dashboards/testkit/permissions.h"
 #include "pkg/services/guardian/guardian.h"
 #include "pkg/services/sqlstore/testkit/rows.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::dashboards::service {
@@ -140,6 +141,38 @@ TEST_P(DashboardServiceTest, WhatIsNewGetsDefaultPermissions) {
     } else {
       EXPECT_THAT(Grants(Saved(byRobot)), withoutCreator);
     }
+  }
+}
+
+TEST_P(DashboardServiceTest, WhatCannotGetItsPermissionsIsNotSaved) {
+  SaveDashboardDTO dto = Save("{}");
+  dto.User = &admin;
+  MUST(graph.SQLStore->NewSession(ctx).Exec(hasAccessControl ? "DROP TABLE permission" : "DROP TABLE dashboard_acl"));
+  const std::function<Result<models::Dashboard>()> saves[] = {
+      [&] { return service.SaveDashboard(ctx, dto, true); },
+      [&] { return service.ImportDashboard(ctx, dto); },
+  };
+  for (const auto& save : saves) {
+    for (const bool isFolder : {false, true}) {
+      dto.Dashboard = models::NewDashboard("Sales");
+      dto.Dashboard.SetUid("sales");
+      dto.Dashboard.IsFolder = isFolder;
+      EXPECT_FALSE(save().Ok());
+      EXPECT_FAILS(service.GetDashboard(ctx, {.Uid = "sales", .OrgId = MainOrgID}), ErrDashboardNotFound);
+    }
+  }
+}
+
+TEST_P(DashboardServiceTest, TheFirstDashboardsMayBeSavedAtOnce) {
+  SaveDashboardDTO first = Save(R"({"title":"First"})");
+  SaveDashboardDTO second = Save(R"({"title":"Second"})");
+  const Result<> saved = sqlstore::testkit::Race(
+      *graph.SQLStore, [&](const Context& inside) { return service.SaveDashboard(inside, first, true).Status(); },
+      [&] { return service.SaveDashboard(ctx, second, true).Status(); });
+  EXPECT_OK(saved);
+  for (const std::string title : {"first", "second"}) {
+    EXPECT_THAT(Grants(MUST(service.GetDashboard(ctx, {.Slug = title, .OrgId = MainOrgID}))),
+                ElementsAre("Editor Edit", "Viewer View", "edna Admin"));
   }
 }
 
