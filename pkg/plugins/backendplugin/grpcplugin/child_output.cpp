@@ -23,6 +23,18 @@ std::optional<log::Level> ParseLevel(std::string_view name) {
   return std::nullopt;
 }
 
+std::vector<text::Arg> OtherMembers(const json::Value& record) {
+  std::vector<text::Arg> pairs;
+  for (const json::Member& member : record.Members()) {
+    // The server's log has the time of its own.
+    if (member.Key() != "level" && member.Key() != "msg" && member.Key() != "timestamp") {
+      pairs.emplace_back(member.Key());
+      pairs.emplace_back(member.GetValue());
+    }
+  }
+  return pairs;
+}
+
 }  // namespace
 
 Result<Endpoint> ParseHandshake(std::string_view line) {
@@ -46,6 +58,11 @@ Result<Endpoint> ParseHandshake(std::string_view line) {
   return Endpoint{.Network = network, .Address = std::string(fields[3])};
 }
 
+ChildLog::~ChildLog() {
+  WriteLine();
+  BeginMinute();
+}
+
 void ChildLog::Feed(std::string_view text) {
   constexpr size_t LongestLine = 64 * 1024;
   while (true) {
@@ -61,34 +78,48 @@ void ChildLog::Feed(std::string_view text) {
 }
 
 void ChildLog::WriteLine() {
+  constexpr size_t MostInAMinute = 1 << 20;
+
   const std::string text = std::exchange(line, "");
   if (text::TrimSpace(text).empty()) {
     return;
   }
-  if (const Result<json::Value> record = json::Unmarshal<json::Value>(text); record) {
-    const std::optional<log::Level> level = ParseLevel((*record)["level"].AsString().value_or(""));
-    const std::optional<std::string_view> message = (*record)["msg"].AsString();
-    if (level && message) {
-      WriteRecord(*level, *message, *record);
-      return;
-    }
+  if (clock.Since(begin) >= 1min) {
+    BeginMinute();
   }
-  logger.Info(text);
-}
-
-void ChildLog::WriteRecord(log::Level level, std::string_view message, const json::Value& record) const {
-  if (!logger.Enabled(level)) {
+  if (omittedLines > 0 || writtenBytes + text.size() > MostInAMinute) {
+    if (omittedLines++ == 0) {
+      logger.Warn("The plugin writes too much. The log leaves out the rest of this minute");
+    }
     return;
   }
+
+  log::Level level = log::Level::Info;
+  std::string_view message = text;
   std::vector<text::Arg> pairs;
-  for (const json::Member& member : record.Members()) {
-    // The server's log has the time of its own.
-    if (member.Key() != "level" && member.Key() != "msg" && member.Key() != "timestamp") {
-      pairs.emplace_back(member.Key());
-      pairs.emplace_back(member.GetValue());
+  const Result<json::Value> record = json::Unmarshal<json::Value>(text);
+  if (record) {
+    const std::optional<log::Level> itsLevel = ParseLevel((*record)["level"].AsString().value_or(""));
+    const std::optional<std::string_view> itsMessage = (*record)["msg"].AsString();
+    if (itsLevel && itsMessage) {
+      level = *itsLevel;
+      message = *itsMessage;
+      pairs = OtherMembers(*record);
     }
   }
-  logger.Write(level, message, pairs);
+  if (logger.Enabled(level)) {
+    writtenBytes += text.size();
+    logger.Write(level, message, pairs);
+  }
+}
+
+void ChildLog::BeginMinute() {
+  if (omittedLines > 0) {
+    logger.Warn("The log left out what the plugin wrote too much", "lines", omittedLines);
+  }
+  begin = clock.Monotonic();
+  writtenBytes = 0;
+  omittedLines = 0;
 }
 
 }  // namespace lumeris::grpcplugin

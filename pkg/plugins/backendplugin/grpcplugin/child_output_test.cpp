@@ -1,6 +1,7 @@
 #include "pkg/plugins/backendplugin/grpcplugin/child_output.h"
 
 #include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
 #include "pkg/infra/log/testkit/capture.h"
 
 namespace lumeris::grpcplugin {
@@ -8,6 +9,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 TEST(Handshake, NamesWhereThePluginListens) {
   const std::tuple<std::string_view, net::Network, std::string_view> cases[] = {
@@ -64,6 +66,30 @@ TEST(ChildLog, CutsALineWithoutEnd) {
   ASSERT_EQ(lines.size(), 4U);
   EXPECT_EQ(lines[0].size(), lines[1].size());
   EXPECT_THAT(lines[3], HasSubstr("msg=last"));
+}
+
+TEST(ChildLog, LeavesOutAFloodAndSaysHowMuch) {
+  const testkit::LogCapture capture;
+  lumeris::testkit::ManualClock clock;
+  const std::string kilobyte = std::string(1023, 'x') + "\n";
+  {
+    ChildLog log(log::New("plugin.x"), clock);
+    for (int line = 0; line < 3000; ++line) {
+      log.Feed(kilobyte);
+    }
+    clock.Advance(1min);
+    log.Feed("calm again\n");
+    for (int line = 0; line < 2000; ++line) {
+      log.Feed(kilobyte);
+    }
+  }
+  std::vector<std::string> lines = capture.Lines();
+  std::erase_if(lines, [](const std::string& line) { return line.ends_with("xxx"); });
+  const std::string warning = "logger=plugin.x level=warn msg=\"The ";
+  EXPECT_THAT(lines, ElementsAre(StartsWith(warning + "plugin writes too much"),
+                                 AllOf(StartsWith(warning + "log left out"), HasSubstr("lines=1975")),
+                                 HasSubstr("calm again"), StartsWith(warning + "plugin writes too much"),
+                                 AllOf(StartsWith(warning + "log left out"), HasSubstr("lines=976"))));
 }
 
 }  // namespace
