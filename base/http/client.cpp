@@ -1,5 +1,6 @@
 #include "base/http/client.h"
 
+#include "base/http/client/credentials.h"
 #include "base/http/client/route.h"
 #include "base/http/transport.h"
 #include "base/text/strings.h"
@@ -59,6 +60,7 @@ void Redirect(Request& request, int status, url::URL target) {
     request.Body = request.GetBody();
   }
   if (!IsSameServer(request.URL, target)) {
+    request.Context = request.Context.With(LeftServerKey, true);
     request.Host.clear();
     for (const std::string_view name : {"Authorization", "Proxy-Authorization", "Cookie"}) {
       request.Header.Del(name);
@@ -69,9 +71,7 @@ void Redirect(Request& request, int status, url::URL target) {
 
 /// Takes a copy, so that what middlewares add to one exchange is not carried into the next.
 Result<Response> SendOnce(RoundTripper& transport, Request request) {
-  if (const auto& user = request.URL.User; user && request.Header.Get("Authorization").empty()) {
-    request.SetBasicAuth(user->Username, user->Password.value_or(""));
-  }
+  AuthorizeFromURL(request);
   Response response = TRY(transport.RoundTrip(std::move(request)));
   if (!response.Body) {
     response.Body = std::make_unique<io::StringReader>("");

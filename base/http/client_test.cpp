@@ -1,5 +1,6 @@
 #include "base/http/client.h"
 
+#include "base/http/client/credentials.h"
 #include "base/http/testkit/calls.h"
 #include "base/http/testkit/raw_server.h"
 #include "base/net/errors.h"
@@ -75,6 +76,7 @@ TEST_F(RedirectTest, KeepsCredentialsWithTheirServer) {
     EXPECT_EQ(next.Header.Has("Authorization"), example.kept);
     EXPECT_EQ(next.Header.Has("Cookie"), example.kept);
     EXPECT_EQ(!next.Host.empty(), example.kept);
+    EXPECT_EQ(next.Context.Value(LeftServerKey) != nullptr, !example.kept);
     EXPECT_TRUE(next.Header.Has("Accept"));
   }
 }

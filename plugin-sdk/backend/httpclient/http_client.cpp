@@ -1,6 +1,8 @@
 #include "plugin-sdk/backend/httpclient/http_client.h"
 
+#include "base/http/client/credentials.h"
 #include "plugin-sdk/backend/httpclient/middleware.h"
+#include "plugin-sdk/backend/httpclient/secret_headers.h"
 
 namespace lumeris::backend::httpclient {
 namespace {
@@ -26,6 +28,17 @@ http::TransportOptions TransportOptionsOf(const TimeoutOptions& timeouts, net::T
           .MaxConnsPerHost = timeouts.MaxConnsPerHost,
           .MaxIdleConns = timeouts.MaxIdleConns,
           .MaxIdleConnsPerHost = timeouts.MaxIdleConnsPerHost};
+}
+
+/// Whatever middlewares and back ends put on a request, the secrets among it are meant for the server that was asked.
+http::Sender KeepSecretsFromOtherServers(const Options& options, http::Sender next) {
+  return http::RoundTripperFunc([secrets = SecretHeaders(options), next](http::Request request) {
+    if (request.Context.Value(http::LeftServerKey) != nullptr) {
+      secrets.RemoveFrom(request.Header);
+      http::AuthorizeFromURL(request);
+    }
+    return next->RoundTrip(std::move(request));
+  });
 }
 
 }  // namespace
@@ -58,7 +71,8 @@ Result<http::Sender> GetTransport(Options options) {
   if (options.ConfigureMiddleware) {
     options.Middlewares = options.ConfigureMiddleware(options, *options.Middlewares);
   }
-  return Chain(options, *options.Middlewares, http::NewTransport(std::move(transport)));
+  return Chain(options, *options.Middlewares,
+               KeepSecretsFromOtherServers(options, http::NewTransport(std::move(transport))));
 }
 
 http::Sender GetTransport() {

@@ -11,7 +11,8 @@ Result<http::Client> New(Options options);
 /// The client over the process's shared transport, without a time limit.
 http::Client New();
 
-/// A transport inside the options' middlewares. It uses the proxies that the environment names.
+/// A transport inside the options' middlewares. It uses the proxies that the environment names. After a redirect to
+/// another server it sends none of the `SecretHeaders`, whoever set them.
 Result<http::Sender> GetTransport(Options options);
 /// The process's shared transport.
 http::Sender GetTransport();

@@ -223,6 +223,41 @@ TEST_F(ProviderTest, KeepsSecretHeadersOutOfDumpsAndArchives) {
   EXPECT_EQ(MUST(Fetch(options, "echo=X-Api-Key")), "hush");
 }
 
+TEST_F(ProviderTest, KeepsSecretsWithTheServerThatWasAsked) {
+  const testkit::ScopedEnv providers("AWS_AUTH_AllowedAuthProviders", "keys");
+  cfg.SigV4AuthEnabled = true;
+  const oauth2::Token token{.AccessToken = "t", .Extra = json::Value::Object({{"id_token", "id"}})};
+  const std::vector<httpclient::Middleware> forwarding{ForwardedCookiesMiddleware({{"a", "1"}}, {"a"}, {}),
+                                                       ForwardedOAuthIdentityMiddleware(token)};
+  const struct {
+    Options options;
+    std::string_view header;
+    http::Header own{};
+  } cases[] = {
+      {{.BasicAuth = sdk::BasicAuthOptions{"a", "b"}}, "Authorization"},
+      {{.SigV4 = sdk::SigV4Config{.AuthType = "keys", .Service = "es", .AccessKey = "id", .SecretKey = "key"}},
+       "Authorization"},
+      {{.Headers = {{"x-api-key", "hush"}}}, "X-Api-Key"},
+      {{.Middlewares = forwarding}, "Cookie"},
+      {{.Middlewares = forwarding}, "Authorization"},
+      {{.Middlewares = forwarding}, "X-ID-Token"},
+      {{}, "X-ID-Token", {{"X-ID-Token", "id"}}},
+  };
+  const http::testkit::TestServer other(ServeDataSource);
+  for (const auto& example : cases) {
+    SCOPED_TRACE(example.header);
+    const std::string redirect = text::Concat("status=302&location=");
+    const std::string target = text::Concat("/?echo=", example.header);
+    EXPECT_NE(MUST(Fetch(example.options, redirect + url::QueryEscape(target), example.own)), "");
+    EXPECT_EQ(MUST(Fetch(example.options, redirect + url::QueryEscape(other.URL() + target), example.own)), "");
+    // Also on the way back, as whoever redirects may choose what is asked there.
+    const std::string back = text::Concat(other.URL(), "/?", redirect, url::QueryEscape(peer.URL() + target));
+    EXPECT_EQ(MUST(Fetch(example.options, redirect + url::QueryEscape(back), example.own)), "");
+  }
+  const std::string own = text::Concat("http://c:d@", other.Address(), "/?echo=Authorization");
+  EXPECT_EQ(MUST(Fetch(cases[0].options, "status=302&location=" + url::QueryEscape(own))), "Basic Yzpk");
+}
+
 TEST_F(ProviderTest, ForwardsOnlyAllowedCookies) {
   const std::vector<http::Cookie> cookies{{"b", "2"}, {"session", "secret"}, {"a", "1"}, {"c", "3"}};
   const Options options{.Middlewares = {{ForwardedCookiesMiddleware(cookies, {"a", "b", "session"}, {"session"})}}};
