@@ -1,6 +1,8 @@
 #include "pkg/services/sqlstore/accounts.h"
 
 #include "base/text/strings.h"
+#include "base/text/unicode.h"
+#include "base/text/utf8.h"
 #include "pkg/models/errors.h"
 #include "pkg/models/org.h"
 #include "pkg/services/accesscontrol/managed_roles.h"
@@ -70,18 +72,26 @@ bool CanIdentifyUser(std::string_view text) {
   return !text.empty() && !text.contains('\0');
 }
 
-Result<brelko::builder::Fragment> UserIdentifiedBy(const migrator::Dialect& dialect, std::string_view column,
-                                                   std::string_view text, bool ignoreCase) {
+Result<brelko::builder::Fragment> UserIdentifiedBy(std::string_view column, std::string_view text, bool ignoreCase) {
   if (!CanIdentifyUser(text)) {
     return user::ErrUserNotFound;
   }
-  brelko::builder::Fragment condition{
+  return brelko::builder::Fragment{
       ignoreCase ? text::Format("LOWER(%s)=LOWER(?)", column) : text::Format("%s=?", column), {text}};
-  if (dialect.DriverName() == migrator::MySQL) {
-    // Its collation takes "ann@exámple.org" for "ann@example.org", which may be somebody else's.
-    condition.Append({text::Format(" AND LOWER(%s) COLLATE utf8mb4_bin = LOWER(?)", column), {text}});
+}
+
+bool IsSameIdentity(std::string_view stored, std::string_view asked) {
+  return stored == asked || LowerIdentity(stored) == LowerIdentity(asked);
+}
+
+std::string LowerIdentity(std::string_view text) {
+  const auto isAscii = [](char32_t rune) { return rune < 0x80; };
+  std::string lower;
+  for (const char32_t rune : text::Runes(text)) {
+    const char32_t mapped = text::ToLower(rune);
+    text::AppendRune(lower, isAscii(mapped) == isAscii(rune) ? mapped : rune);
   }
-  return condition;
+  return lower;
 }
 
 brelko::builder::Cond UserContains(const DBSession& session, std::string_view part) {

@@ -25,9 +25,16 @@ std::string NotServiceAccountFilter(const DBSession& session);
 /// asked: MySQL's collations pass over NUL, so it would answer with another user.
 bool CanIdentifyUser(std::string_view text);
 
-/// The condition that a column of logins or addresses holds the text; `user::ErrUserNotFound` if nobody's can.
-Result<brelko::builder::Fragment> UserIdentifiedBy(const migrator::Dialect& dialect, std::string_view column,
-                                                   std::string_view text, bool ignoreCase);
+/// The condition that a column of logins or addresses holds the text; `user::ErrUserNotFound` if nobody's can. Of the
+/// rows that meet it, only those count whose column `IsSameIdentity` as the text.
+Result<brelko::builder::Fragment> UserIdentifiedBy(std::string_view column, std::string_view text, bool ignoreCase);
+
+/// Whether a stored login, address or external id is the asked one, but for the case of its letters. To databases
+/// "admİn", "ádmin" and "admin " may all equal "admin", though they can be other people.
+bool IsSameIdentity(std::string_view stored, std::string_view asked);
+
+/// The text in lower case, which is still the same identity: no other letter becomes one of ASCII.
+std::string LowerIdentity(std::string_view text);
 
 /// The condition that a user's address, name or login contains a text; none for the empty text.
 brelko::builder::Cond UserContains(const DBSession& session, std::string_view part);

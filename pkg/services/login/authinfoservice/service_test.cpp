@@ -107,6 +107,18 @@ TEST_P(AuthInfoTest, ASubjectThatOnlyResemblesAnotherIsSomebodyElse) {
   }
 }
 
+TEST_P(AuthInfoTest, ANameFromAProxyOrDirectoryMayDifferOnlyInCase) {
+  for (const char* module : {"authproxy", "ldap"}) {
+    MUST(links.SetAuthInfo(ctx, {module, "kim", ann.ID}));
+    for (const char* lookalike : {"kím", "kim ", "\u212Aim"}) {
+      EXPECT_FAILS(links.LookupAndUpdate(ctx, {module, lookalike}), ErrUserNotFound) << module << " " << lookalike;
+    }
+    if (GetParam() == "mysql") {
+      EXPECT_EQ(MUST(links.LookupAndUpdate(ctx, {module, "Kim"})).ID, ann.ID);
+    }
+  }
+}
+
 TEST_P(AuthInfoTest, AnIdentityWithNulIsNobodys) {
   MUST(links.SetAuthInfo(ctx, {"authproxy", "ann", ann.ID}));
   const std::string name("ann\0", 4);

@@ -27,11 +27,11 @@ Result<std::string> Unseal(const Context& ctx, secrets::Service& secrets, std::s
   return secrets.Decrypt(ctx, TRY(crypto::Base64Decode(column)));
 }
 
-/// MySQL finds "ann" also for "Ann" and "ánn". That suits the names of a directory or a proxy, but the subjects of an
-/// issuer are different people unless they are equal to the byte.
+/// MySQL finds "ann" also for "Ann", which suits the names of a directory or a proxy. But the subjects of an issuer are
+/// different people unless they are equal to the byte.
 bool IsLinkOf(const UserAuth& found, std::string_view authID) {
-  return authID.empty() || found.AuthId == authID || found.AuthModule == models::AuthModuleLDAP ||
-         found.AuthModule == models::AuthModuleProxy;
+  const bool ignoresCase = found.AuthModule == models::AuthModuleLDAP || found.AuthModule == models::AuthModuleProxy;
+  return authID.empty() || found.AuthId == authID || (ignoresCase && sqlstore::IsSameIdentity(found.AuthId, authID));
 }
 
 }  // namespace

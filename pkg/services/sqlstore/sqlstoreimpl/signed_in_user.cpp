@@ -65,19 +65,25 @@ constexpr std::string_view FromTeamsOfUserSQL = R"( FROM team as team
   INNER JOIN team_member on team.id = team_member.team_id
   WHERE team.org_id = ? and team_member.user_id = ?)";
 
-Result<Fragment> UserCondition(const migrator::Dialect& dialect, const setting::Cfg& cfg,
-                               const models::GetSignedInUserQuery& query) {
+Result<Fragment> UserCondition(const setting::Cfg& cfg, const models::GetSignedInUserQuery& query) {
   if (query.UserId > 0) {
     return Fragment{"u.id=?", {query.UserId}};
   }
-  return query.Login.empty() ? UserIdentifiedBy(dialect, "u.email", query.Email, cfg.CaseInsensitiveLogin)
-                             : UserIdentifiedBy(dialect, "u.login", query.Login, cfg.CaseInsensitiveLogin);
+  return query.Login.empty() ? UserIdentifiedBy("u.email", query.Email, cfg.CaseInsensitiveLogin)
+                             : UserIdentifiedBy("u.login", query.Login, cfg.CaseInsensitiveLogin);
+}
+
+bool IsAskedFor(const CallerOrTeam& row, const models::GetSignedInUserQuery& query) {
+  if (row.TeamID != 0 || query.UserId > 0) {
+    return row.TeamID == 0;
+  }
+  return query.Login.empty() ? IsSameIdentity(row.Email, query.Email) : IsSameIdentity(row.Login, query.Login);
 }
 
 }  // namespace
 
 Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const models::GetSignedInUserQuery& query) {
-  const Fragment condition = TRY(UserCondition(*dialect, cfg, query));
+  const Fragment condition = TRY(UserCondition(cfg, query));
   const std::string org = query.OrgId > 0 ? std::to_string(query.OrgId) : "u.org_id";
   sql::Values args = condition.Args;
   args.insert(args.end(), condition.Args.begin(), condition.Args.end());
@@ -87,7 +93,7 @@ Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const m
         .Find<CallerOrTeam>();
   }));
 
-  const auto found = std::ranges::find(rows, int64_t{0}, &CallerOrTeam::TeamID);
+  const auto found = std::ranges::find_if(rows, [&](const CallerOrTeam& row) { return IsAskedFor(row, query); });
   if (found == rows.end()) {
     return user::ErrUserNotFound;
   }

@@ -21,18 +21,33 @@ Result<> CheckLoginConflict(DBSession& session, const setting::Cfg& cfg, const u
   }
   session.Where("LOWER(email)=LOWER(?) OR LOWER(login)=LOWER(?)", account.Email, account.Login);
   std::vector<user::User> alike = TRY(session.Find<user::User>());
+  std::erase_if(alike, [&](const user::User& other) {
+    return !IsSameIdentity(other.Email, account.Email) && !IsSameIdentity(other.Login, account.Login);
+  });
   if (alike.size() > 1) {
     return errors::Of(user::ErrCaseInsensitiveLoginConflict{std::move(alike)});
   }
   return {};
 }
 
+struct IdentityColumn {
+  std::string_view Name;
+  std::string user::User::*Field;
+};
+
+constexpr IdentityColumn Email{"email", &user::User::Email};
+constexpr IdentityColumn Login{"login", &user::User::Login};
+
 /// The user who has the value in the first of the columns in which anybody has it.
 Result<user::User> FindUser(DBSession& session, const setting::Cfg& cfg, std::string_view value,
-                            std::initializer_list<std::string_view> columns) {
-  for (const std::string_view column : columns) {
-    const auto equal = TRY(UserIdentifiedBy(session.GetDialect(), column, value, cfg.CaseInsensitiveLogin));
-    if (auto account = TRY(session.Where(NotServiceAccountFilter(session)).Get<user::User>(equal.Text, equal.Args))) {
+                            std::initializer_list<IdentityColumn> columns) {
+  for (const IdentityColumn& column : columns) {
+    const auto equal = TRY(UserIdentifiedBy(column.Name, value, cfg.CaseInsensitiveLogin));
+    session.Where(NotServiceAccountFilter(session)).And(equal.Text, equal.Args);
+    std::vector<user::User> candidates = TRY(session.Find<user::User>());
+    const auto account = std::ranges::find_if(
+        candidates, [&](const std::string& stored) { return IsSameIdentity(stored, value); }, column.Field);
+    if (account != candidates.end()) {
       TRY(CheckLoginConflict(session, cfg, *account));
       return std::move(*account);
     }
@@ -56,13 +71,13 @@ Result<user::User> SQLStore::GetUserById(const Context& ctx, const models::GetUs
 
 Result<user::User> SQLStore::GetUserByLogin(const Context& ctx, const models::GetUserByLoginQuery& query) {
   return FromSession(ctx, [&](DBSession& session) {
-    return query.LoginOrEmail.contains('@') ? FindUser(session, cfg, query.LoginOrEmail, {"email", "login"})
-                                            : FindUser(session, cfg, query.LoginOrEmail, {"login"});
+    return query.LoginOrEmail.contains('@') ? FindUser(session, cfg, query.LoginOrEmail, {Email, Login})
+                                            : FindUser(session, cfg, query.LoginOrEmail, {Login});
   });
 }
 
 Result<user::User> SQLStore::GetUserByEmail(const Context& ctx, const models::GetUserByEmailQuery& query) {
-  return FromSession(ctx, [&](DBSession& session) { return FindUser(session, cfg, query.Email, {"email"}); });
+  return FromSession(ctx, [&](DBSession& session) { return FindUser(session, cfg, query.Email, {Email}); });
 }
 
 Result<models::UserProfileDTO> SQLStore::GetUserProfile(const Context& ctx, const models::GetUserProfileQuery& query) {
@@ -102,9 +117,9 @@ Result<std::vector<models::UserOrgDTO>> SQLStore::GetUserOrgList(const Context& 
 
 Result<> SQLStore::UpdateUser(const Context& ctx, const models::UpdateUserCommand& command) {
   const user::User changes{
-      .Email = cfg.CaseInsensitiveLogin ? text::ToLower(command.Email) : command.Email,
+      .Email = cfg.CaseInsensitiveLogin ? LowerIdentity(command.Email) : command.Email,
       .Name = command.Name,
-      .Login = cfg.CaseInsensitiveLogin ? text::ToLower(command.Login) : command.Login,
+      .Login = cfg.CaseInsensitiveLogin ? LowerIdentity(command.Login) : command.Login,
       .Theme = command.Theme,
       .Updated = clock.Now(),
   };

@@ -1,5 +1,4 @@
 #include "base/tasks/clock.h"
-#include "base/text/unicode.h"
 #include "pkg/events/events.h"
 #include "pkg/models/org.h"
 #include "pkg/services/sqlstore/accounts.h"
@@ -56,8 +55,8 @@ Result<user::User> SQLStore::InsertUser(DBSession& session, user::CreateUserComm
   std::string_view sameAccount = "email=? OR login=?";
   if (cfg.CaseInsensitiveLogin) {
     sameAccount = "LOWER(email)=LOWER(?) OR LOWER(login)=LOWER(?)";
-    command.Email = text::ToLower(command.Email);
-    command.Login = text::ToLower(command.Login);
+    command.Email = LowerIdentity(command.Email);
+    command.Login = LowerIdentity(command.Login);
   }
   if (TRY(session.Get<user::User>(sameAccount, command.Email, command.Login))) {
     return user::ErrUserAlreadyExists;

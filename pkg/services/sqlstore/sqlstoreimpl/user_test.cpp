@@ -1,5 +1,6 @@
 #include "pkg/models/user.h"
 
+#include "base/text/strings.h"
 #include "pkg/events/events.h"
 #include "pkg/models/errors.h"
 #include "pkg/models/org.h"
@@ -96,8 +97,8 @@ TEST_P(UserStoreTest, ANameThatOnlyACollationTakesForAnotherIsNobodys) {
   NewUser("bob");
   for (const bool ignoreCase : {false, true}) {
     around.Cfg.CaseInsensitiveLogin = ignoreCase;
-    for (const std::string& login :
-         {std::string("\0bob", 4), std::string("bo\0b", 4), std::string("bob\0", 4), std::string("böb")}) {
+    for (const std::string& login : {std::string("\0bob", 4), std::string("bo\0b", 4), std::string("bob\0", 4),
+                                     std::string("böb"), std::string("bob ")}) {
       const std::string email = login + "@example.org";
       EXPECT_FAILS(store.GetUserByLogin(ctx, {login}), user::ErrUserNotFound);
       EXPECT_FAILS(store.GetUserByLogin(ctx, {email}), user::ErrUserNotFound);
@@ -106,6 +107,33 @@ TEST_P(UserStoreTest, ANameThatOnlyACollationTakesForAnotherIsNobodys) {
       EXPECT_FAILS(store.GetSignedInUser(ctx, {.Email = email}), user::ErrUserNotFound);
     }
   }
+}
+
+TEST_P(UserStoreTest, TellsALetterOfAsciiFromItsLookalikes) {
+  const int64_t admin = StoredUser(AdminID).ID;
+  const int64_t emile = NewUser("Émile");
+  const int64_t kim = NewUser("kim");
+  for (const bool ignoreCase : {false, true}) {
+    around.Cfg.CaseInsensitiveLogin = ignoreCase;
+    for (const char* login : {"admİn", "\u212Aim"}) {  // The last begins with the sign for Kelvin.
+      EXPECT_FAILS(store.GetUserByLogin(ctx, {login}), user::ErrUserNotFound) << login;
+      EXPECT_FAILS(store.GetUserByEmail(ctx, {text::Concat(login, "@example.org")}), user::ErrUserNotFound) << login;
+      EXPECT_FAILS(store.GetSignedInUser(ctx, {.Login = login}), user::ErrUserNotFound) << login;
+    }
+    EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"admin"})).ID, admin);
+    EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"Émile"})).ID, emile);
+  }
+  EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"KIM"})).ID, kim);
+  if (GetParam() != "sqlite3") {  // Which knows no case beyond ASCII.
+    EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"émile"})).ID, emile);
+    EXPECT_EQ(MUST(store.GetSignedInUser(ctx, {.Login = "émile"})).UserID, emile);
+  }
+
+  // Nor does an account of one's own make another's login ambiguous, or become it.
+  if (const auto lookalike = store.CreateUser(ctx, {.Login = "\u212Aim"}); lookalike) {
+    EXPECT_EQ(lookalike->Login, "\u212Aim");
+  }
+  EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"kim"})).ID, kim);
 }
 
 TEST_P(UserStoreTest, IgnoresCaseWhenToldTo) {
