@@ -2,6 +2,7 @@
 
 #include "base/text/strings.h"
 #include "pkg/server/testkit/both_accesses.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/services/team/team.h"
 
 namespace lumeris::api {
@@ -108,6 +109,10 @@ TEST_P(DashboardPermissionsAPITest, ABadListChangesNothing) {
       {R"({"role":"None","permission":1})", 400, "bad request data"},
       {R"({"userId":"x"})", 400, "bad request data"},
   };
+  const Account stranger = console.NewUser("stranger", "Viewer", console.NewOrg("Other"));
+  const char* failed = hasAccessControl ? "Failed to update permissions" : "Failed to create permission";
+  refusals.push_back({User(stranger, 1), 500, failed});
+  refusals.push_back({R"({"userId":999,"permission":1})", 500, failed});
   if (!hasAccessControl) {
     refusals.push_back(
         {R"({"permission":1})", 409, "user id and team id cannot both be empty for a dashboard permission"});
@@ -118,6 +123,18 @@ TEST_P(DashboardPermissionsAPITest, ABadListChangesNothing) {
     EXPECT_THAT(Set(admin, OfDashboard, items), Answered(status, text::Format(R"({"message":%q})", message))) << items;
     EXPECT_EQ(Own(admin, OfDashboard), "Viewer View") << items;
   }
+}
+
+TEST_P(DashboardPermissionsAPITest, WhoHasLeftTheOrganisationCanBeTakenOffOneByOne) {
+  const Account gone = console.NewUser("gone");
+  const Account left = console.NewUser("left");
+  ASSERT_THAT(Set(admin, OfDashboard, text::Concat(User(gone, 1), ",", User(left, 1))), Answered(200));
+  // A removal through the API would have cleared the list, too.
+  MUST(graph.SQLStore->NewSession({}).Exec("DELETE FROM org_user WHERE user_id IN (?, ?)", gone.ID, left.ID));
+  EXPECT_THAT(Set(admin, OfDashboard, User(left, 1)), Answered(200));
+  EXPECT_EQ(Own(admin, OfDashboard), "left View");
+  EXPECT_THAT(Set(admin, OfDashboard, ""), Answered(200));
+  EXPECT_EQ(Own(admin, OfDashboard), "");
 }
 
 TEST_P(DashboardPermissionsAPITest, WhoAdministersTheFolderAlonePassesItOn) {

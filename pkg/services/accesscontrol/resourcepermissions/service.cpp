@@ -9,6 +9,8 @@
 #include "pkg/services/accesscontrol/scope.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/team/team.h"
+#include "pkg/services/user/model.h"
+#include "pkg/services/user/signed_in_user.h"
 
 namespace lumeris::resourcepermissions {
 namespace {
@@ -61,7 +63,7 @@ class Service final : public accesscontrol::PermissionsService {
                                                std::string_view resourceID, std::string_view level) override {
     const SetResourcePermissionCommand grant = TRY(Grant(resourceID, level));
     TRY(ValidateResource(ctx, orgID, resourceID));
-    TRY(ValidateUser(ctx, orgID, user.ID));
+    TRY(ValidateUser(ctx, orgID, user.ID, resourceID, level));
     return store.SetUserResourcePermission(ctx, orgID, user, grant, options.OnSetUser);
   }
 
@@ -87,7 +89,7 @@ class Service final : public accesscontrol::PermissionsService {
     TRY(ValidateResource(ctx, orgID, resourceID));
     std::vector<SetResourcePermissionsCommand> writes;
     for (const accesscontrol::SetResourcePermissionCommand& command : commands) {
-      TRY(ValidateHolder(ctx, orgID, command));
+      TRY(ValidateHolder(ctx, orgID, resourceID, command));
       SetResourcePermissionCommand grant = TRY(Grant(resourceID, command.Permission));
       writes.push_back({.User = {.ID = command.UserID},
                         .TeamID = command.TeamID,
@@ -125,20 +127,27 @@ class Service final : public accesscontrol::PermissionsService {
     return options.ResourceValidator ? options.ResourceValidator(ctx, orgID, resourceID) : Result<>();
   }
 
-  Result<> ValidateHolder(const Context& ctx, int64_t orgID,
+  Result<> ValidateHolder(const Context& ctx, int64_t orgID, std::string_view resourceID,
                           const accesscontrol::SetResourcePermissionCommand& command) const {
     if (command.UserID != 0) {
-      return ValidateUser(ctx, orgID, command.UserID);
+      return ValidateUser(ctx, orgID, command.UserID, resourceID, command.Permission);
     }
     return command.TeamID != 0 ? ValidateTeam(ctx, orgID, command.TeamID) : ValidateBuiltInRole(command.BuiltinRole);
   }
 
-  /// The user need not be a member of the organisation.
-  Result<> ValidateUser(const Context& ctx, int64_t orgID, int64_t userID) const {
+  /// A list shows the logins and addresses of those on it, so only members of the organisation get onto one. Who is on
+  /// it already may stay, and anybody may be taken off.
+  Result<> ValidateUser(const Context& ctx, int64_t orgID, int64_t userID, std::string_view resourceID,
+                        std::string_view level) const {
     if (!options.Assignments.Users) {
       return ErrInvalidAssignment;
     }
-    return services.SQLStore.GetSignedInUser(ctx, {.UserId = userID, .OrgId = orgID}).Status();
+    const user::SignedInUser user = TRY(services.SQLStore.GetSignedInUser(ctx, {.UserId = userID, .OrgId = orgID}));
+    const std::string scope = accesscontrol::Scope({options.Resource, options.ResourceAttribute, resourceID});
+    if (level.empty() || user.OrgID == orgID || TRY(store.HasUserPermission(ctx, orgID, userID, scope))) {
+      return {};
+    }
+    return user::ErrUserNotFound;
   }
 
   Result<> ValidateTeam(const Context& ctx, int64_t orgID, int64_t teamID) const {

@@ -5,6 +5,7 @@
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/access.h"
 #include "pkg/services/accesscontrol/fixed_roles.h"
+#include "pkg/services/accesscontrol/managed_roles.h"
 #include "pkg/services/accesscontrol/resourcepermissions/store.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/sqlstore/store.h"
@@ -160,6 +161,22 @@ TEST_P(ResourcePermissionsTest, RefusesWhatDoesNotExist) {
   EXPECT_FAILS(maps->SetPermissions(ctx, 1, "1", {{.BuiltinRole = "Viewer"}}), ErrInvalidAssignment);
   EXPECT_THAT(MUST(maps->GetPermissions(ctx, seesAll, "1")), IsEmpty());
   EXPECT_THAT(hooked, IsEmpty());
+}
+
+TEST_P(ResourcePermissionsTest, OnlyMembersGetOntoAList) {
+  const int64_t other = console.NewOrg("Other");
+  const int64_t stranger = console.NewUser("stranger", "Viewer", other).ID;
+  EXPECT_FAILS(books->SetUserPermission(ctx, 1, {stranger}, "a", "Read"), user::ErrUserNotFound);
+  EXPECT_FAILS(books->SetPermissions(ctx, 1, "a", {{.UserID = stranger, .Permission = "Read"}}), user::ErrUserNotFound);
+  EXPECT_OK(books->SetUserPermission(ctx, other, {stranger}, "a", "Read"));
+
+  // Somebody who is on it from before may stay, until he is taken off.
+  Grant(store, {.UserID = stranger}, Allow({"read"}, "books:uid:a"), accesscontrol::ManagedUserRoleName(stranger));
+  EXPECT_OK(books->SetUserPermission(ctx, 1, {stranger}, "a", "Write"));
+  EXPECT_THAT(Listed("a"), ElementsAre("stranger Write managed"));
+  EXPECT_OK(books->SetPermissions(ctx, 1, "a", {{.UserID = stranger}}));
+  EXPECT_THAT(Listed("a"), IsEmpty());
+  EXPECT_FAILS(books->SetUserPermission(ctx, 1, {stranger}, "a", "Read"), user::ErrUserNotFound);
 }
 
 TEST_P(ResourcePermissionsTest, ListsEveryRoleThatReachesTheResource) {

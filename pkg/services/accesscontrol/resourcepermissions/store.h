@@ -65,6 +65,9 @@ class Store {
   Result<std::vector<ResourcePermission>> GetResourcePermissions(const Context& ctx, int64_t orgID,
                                                                  const GetResourcePermissionsQuery& query) const;
 
+  /// Whether the user's managed role grants anything on exactly that scope.
+  Result<bool> HasUserPermission(const Context& ctx, int64_t orgID, int64_t userID, std::string_view scope) const;
+
   Result<ResourcePermission> SetUserResourcePermission(const Context& ctx, int64_t orgID, accesscontrol::User user,
                                                        const SetResourcePermissionCommand& command,
                                                        const UserResourceHookFunc& hook) const;

@@ -4,6 +4,7 @@
 #include "base/text/strings.h"
 #include "pkg/services/accesscontrol/actions.h"
 #include "pkg/services/accesscontrol/filter.h"
+#include "pkg/services/accesscontrol/managed_roles.h"
 #include "pkg/services/accesscontrol/resourcepermissions/rows.h"
 #include "pkg/services/accesscontrol/resourcepermissions/store.h"
 #include "pkg/services/accesscontrol/scope.h"
@@ -102,6 +103,16 @@ Result<std::vector<ResourcePermission>> Store::GetResourcePermissions(const Cont
     return session.SQL(listing.Text, listing.Args).Find<FlatResourcePermission>();
   }));
   return Entries(std::move(rows), query.Resource);
+}
+
+Result<bool> Store::HasUserPermission(const Context& ctx, int64_t orgID, int64_t userID, std::string_view scope) const {
+  constexpr std::string_view query =
+      "SELECT p.id FROM permission p INNER JOIN role r ON p.role_id = r.id "
+      "WHERE r.org_id = ? AND r.name = ? AND p.scope = ?";
+  const auto rows = TRY(db.FromSession(ctx, [&](db::DBSession& session) {
+    return session.SQL(query, orgID, accesscontrol::ManagedUserRoleName(userID), scope).Find<int64_t>();
+  }));
+  return !rows.empty();
 }
 
 }  // namespace lumeris::resourcepermissions

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "pkg/models/dashboard_acl.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/dashboards/database/dashboard_store.h"
@@ -51,6 +53,21 @@ Result<> Validate(const models::DashboardACL& item) {
   }
   if (item.DashboardID == 0) {
     return models::ErrDashboardPermissionWithoutDashboard;
+  }
+  return {};
+}
+
+/// A list shows the names and addresses of those on it, so only members and teams of the organisation get onto one. Who
+/// is on it already may stay.
+Result<> ValidateHolder(DBSession& session, const models::DashboardACL& item,
+                        const std::vector<models::DashboardACL>& listed) {
+  if (item.UserID > 0 && std::ranges::count(listed, item.UserID, &models::DashboardACL::UserID) == 0 &&
+      !TRY(session.Table("org_user").Where("org_id=? AND user_id=?", item.OrgID, item.UserID).Exist())) {
+    return user::ErrUserNotFound;
+  }
+  if (item.TeamID > 0 && std::ranges::count(listed, item.TeamID, &models::DashboardACL::TeamID) == 0 &&
+      !TRY(session.Table("team").Where("org_id=? AND id=?", item.OrgID, item.TeamID).Exist())) {
+    return models::ErrTeamNotFound;
   }
   return {};
 }
@@ -111,12 +128,14 @@ Result<> DashboardStore::UpdateDashboardACL(const Context& ctx, int64_t dashboar
     // First, because this locks the row: two lists that are saved at once must not end up as one.
     TRY(session.Exec("UPDATE dashboard SET has_acl=? WHERE id=?", true, dashboardID));
     // Deleting nothing would lock the place for new rows on MySQL, and make simultaneous saves wait for each other.
-    if (TRY(session.Table("dashboard_acl").Where("dashboard_id=?", dashboardID).Exist())) {
+    const auto listed = TRY(session.Where("dashboard_id=?", dashboardID).Find<models::DashboardACL>());
+    if (!listed.empty()) {
       TRY_OR(session.Exec("DELETE FROM dashboard_acl WHERE dashboard_id=?", dashboardID),
              errors::Format("deleting from dashboard_acl failed: %w", error));
     }
     for (models::DashboardACL item : items) {
       TRY(Validate(item));
+      TRY(ValidateHolder(session, item, listed));
       item.Id = 0;
       TRY(session.Nullable("user_id", "team_id").Insert(item));
     }

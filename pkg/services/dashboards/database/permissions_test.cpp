@@ -15,6 +15,13 @@ class PermissionListsTest : public testkit::DashboardsTest {
  protected:
   static constexpr int64_t OrgID = 1;
 
+  /// With the members 5 and 6.
+  PermissionListsTest() {
+    for (const int64_t userID : {5, 6}) {
+      InsertRow(store, "org_user", {{"org_id", OrgID}, {"user_id", userID}, {"role", "Viewer"}});
+    }
+  }
+
   /// Each entry as "WHO PERMISSION", with a "<" where it is inherited.
   std::string List(int64_t dashboardID, int64_t orgID = OrgID) {
     const auto entries = MUST(dashboards->GetDashboardACLInfoList(ctx, orgID, dashboardID));
@@ -96,6 +103,11 @@ TEST_P(PermissionListsTest, AreReplacedAsAWhole) {
     EXPECT_FAILS(dashboards->UpdateDashboardACL(ctx, top, {ForUser(5, Admin, top), item}), error);
     EXPECT_EQ(List(top), "Viewer View");
   }
+  EXPECT_FAILS(dashboards->UpdateDashboardACL(ctx, top, {ForUser(7, View, top)}), user::ErrUserNotFound);
+  InsertRow(store, "team", {{"id", 8}, {"org_id", OrgID + 1}, {"name", "theirs"}});
+  EXPECT_FAILS(dashboards->UpdateDashboardACL(ctx, top, {ForTeam(8, View, top)}), models::ErrTeamNotFound);
+  EXPECT_EQ(List(top), "Viewer View");
+
   // Of two at once the later one holds, not both.
   for (const int64_t dashboard : {top, inside}) {
     const auto replace = [&](const Context& ctx, const roletype::RoleType& role) {

@@ -150,6 +150,7 @@ TEST_P(SavingTest, NothingGetsIntoAFolderThatIsBeingDeleted) {
 
 TEST_P(SavingTest, ManyEditorsAtOnceGetNoOtherFailures) {
   constexpr int Editors = 8;
+  InsertRow(store, "org_user", {{"org_id", 1}, {"user_id", 1}, {"role", "Editor"}});
   const Dashboard shared = Save("Shared");
   std::vector<Dashboard> own;
   for (int editor = 0; editor < Editors; ++editor) {
