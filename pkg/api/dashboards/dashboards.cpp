@@ -252,11 +252,13 @@ Response DashboardAPI::GetHomeDashboard(ReqContext& c) const {
     return redirect(cfg.HomePage);
   }
   if (preferences.HomeDashboardID != 0) {
-    const auto preferred = services.Dashboards.GetDashboardUIDById(c.Ctx(), preferences.HomeDashboardID);
-    if (preferred) {
+    const auto preferred = services.Dashboards.GetDashboard(
+        c.Ctx(), {.Id = preferences.HomeDashboardID, .OrgId = c.OrgID, .WithoutData = true});
+    if (!preferred) {
+      c.Logger.Warn("Failed to get slug from database", "err", preferred.Err());
+    } else if (services.Guardians.New(c.Ctx(), preferred->Id, c.OrgID, c.User())->CanView().Or(false)) {
       return redirect(models::GetDashboardUrl(preferred->Uid, preferred->Slug));
     }
-    c.Logger.Warn("Failed to get slug from database", "err", preferred.Err());
   }
 
   const std::string path = cfg.DefaultHomeDashboardPath.empty() ? cfg.StaticRootPath + "/dashboards/home.json"
@@ -279,7 +281,8 @@ Response DashboardAPI::GetDashboardUIDs(ReqContext& c) const {
   std::vector<std::string> uids;
   for (const std::string_view id : text::SplitViews(request::Param(c, ":ids"), ",")) {
     if (const auto number = text::ParseInt(id)) {
-      if (auto found = services.Dashboards.GetDashboardUIDById(c.Ctx(), *number)) {
+      if (auto found =
+              services.Dashboards.GetDashboard(c.Ctx(), {.Id = *number, .OrgId = c.OrgID, .WithoutData = true})) {
         uids.push_back(std::move(found->Uid));
       }
     }

@@ -38,7 +38,22 @@ TEST(HomeDashboard, APreferredDashboardComesBeforeTheSetPage) {
   prefer(999);
   EXPECT_THAT(caller.Get(Home), Answered(500, R"({"message":"Failed to load home dashboard"})"));
   MUST(os::WriteFile(console.Folder.Path() + "/home.json", R"({"title":"Ours"} and more)"));
-  EXPECT_THAT(caller.Get(Home), Answered(200, R"({"meta":{"isHome":true},"dashboard":{"title":"Ours"}})"));
+  const auto showsTheDefault = Answered(200, R"({"meta":{"isHome":true},"dashboard":{"title":"Ours"}})");
+  EXPECT_THAT(caller.Get(Home), showsTheDefault);
+
+  const int64_t other = console.NewOrg("Other");
+  Caller elsewhere = console.As(console.NewUser("olga", "Admin", other));
+  const int64_t theirs =
+      elsewhere.Post("/api/dashboards/db", R"({"dashboard":{"title":"Theirs"}})").Json()["id"].AsInt64().value();
+  prefer(theirs);
+  EXPECT_THAT(caller.Get(Home), showsTheDefault);
+  EXPECT_THAT(caller.Get(text::Format("/api/dashboards/ids/%d", theirs)), Answered(200, "[]"));
+
+  Caller admin = console.As(console.Admin());
+  const testkit::Answer closed = admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"shut","title":"Shut"}})");
+  ASSERT_THAT(admin.Post("/api/dashboards/uid/shut/permissions", R"({"items":[]})"), Answered(200));
+  prefer(closed.Json()["id"].AsInt64().value());
+  EXPECT_THAT(caller.Get(Home), showsTheDefault);
 }
 
 }  // namespace
