@@ -49,10 +49,14 @@ Authentication Authenticator::AuthenticateUser(const Context& ctx, const models:
     return {.User = ErrPasswordEmpty};
   }
   Authentication outcome = CheckPassword(ctx, query);
-  if (outcome.User.Is(ErrInvalidCredentials) || outcome.User.Is(ldap::ErrInvalidUsernameOrPassword)) {
+  const bool isWrong = outcome.User.Is(ErrInvalidCredentials) || outcome.User.Is(ldap::ErrInvalidUsernameOrPassword);
+  // A name without an account costs the same work and is blocked alike, or the time would tell which names have one.
+  if (isWrong || outcome.User.Is(user::ErrUserNotFound) || outcome.User.Is(ErrUserDisabled)) {
     if (const Result<> recorded = RecordFailedLogin(ctx, query); !recorded) {
       logger.Error("Failed to save invalid login attempt", "err", recorded.Err());
     }
+  }
+  if (isWrong) {
     outcome.User = ErrInvalidCredentials;
   }
   return outcome;
@@ -98,12 +102,20 @@ Authentication Authenticator::CheckPassword(const Context& ctx, const models::Lo
 
 Result<user::User> Authenticator::LoginWithStoredPassword(const Context& ctx,
                                                           const models::LoginUserQuery& query) const {
-  user::User user = TRY(services.Users.GetByLogin(ctx, {.LoginOrEmail = query.Username}));
-  if (user.IsDisabled) {
+  Result<user::User> found = services.Users.GetByLogin(ctx, {.LoginOrEmail = query.Username});
+  if (!found && !found.Is(user::ErrUserNotFound)) {
+    return found;
+  }
+  // Also when it can't matter, because it is what takes the time.
+  const Result<> compared = found ? ComparePassword(query.Password, found->Password, found->Salt)
+                                  : ComparePassword(query.Password, "", "nobody's");
+  if (found && found->IsDisabled) {
     return ErrUserDisabled;
   }
-  TRY(ComparePassword(query.Password, user.Password, user.Salt));
-  return user;
+  if (found) {
+    TRY(compared);
+  }
+  return found;
 }
 
 Result<user::User> Authenticator::LoginWithLDAP(const Context& ctx, const models::LoginUserQuery& query) const {

@@ -1,5 +1,6 @@
 #include "pkg/login/authenticator.h"
 
+#include "base/tasks/wait.h"
 #include "pkg/login/directory.h"
 #include "pkg/login/errors.h"
 #include "pkg/server/testkit/console.h"
@@ -57,15 +58,15 @@ TEST_P(AuthenticatorTest, AsksTheStoreAndThenTheDirectory) {
       {false, "ann@example.org", ann.Password, "zephrin"},
       {false, "ann", "listed", "", ErrInvalidCredentials, 1},
       {false, "ann", "", "", ErrPasswordEmpty},
-      {false, "nobody", "wrong", "", user::ErrUserNotFound},
-      {false, "gone", gone.Password, "", ErrUserDisabled},
+      {false, "nobody", "wrong", "", user::ErrUserNotFound, 1},
+      {false, "gone", gone.Password, "", ErrUserDisabled, 1},
       {true, "ann", ann.Password, "zephrin"},
       {true, "ann", "listed", "ldap"},
       {true, "ann", "wrong", "ldap", ErrInvalidCredentials, 1},
       {true, "ann", "while down", "ldap", ErrUnreachable},
       {true, "nobody", "wrong", "ldap", ErrInvalidCredentials, 1},
       {true, "newcomer", "listed", "ldap"},
-      {true, "gone", gone.Password, "ldap", ErrUserDisabled},
+      {true, "gone", gone.Password, "ldap", ErrUserDisabled, 1},
       {true, "gone", "listed", "ldap"},
   };
   for (const auto& [ldap, name, password, module, refusal, recorded] : cases) {
@@ -84,6 +85,40 @@ TEST_P(AuthenticatorTest, AsksTheStoreAndThenTheDirectory) {
 
   cfg.LDAPAllowSignup = false;
   EXPECT_FAILS(Try("latecomer", "listed").User, "system administrator has disabled signup");
+}
+
+/// Hashing a password announces that it takes long, as all that blocks does.
+class WaitCounter final : public tasks::WaitObserver {
+ public:
+  WaitCounter() : before(tasks::ObserveWaits(this)) {}
+  WaitCounter(const WaitCounter&) = delete;
+  WaitCounter& operator=(const WaitCounter&) = delete;
+  ~WaitCounter() { tasks::ObserveWaits(before); }
+
+  void AboutToWait() override { ++Count; }
+
+  int Count = 0;
+
+ private:
+  tasks::WaitObserver* const before;
+};
+
+// A database server is waited for as often as it takes.
+class LoginWorkTest : public AuthenticatorTest {};
+INSTANTIATE_TEST_SUITE_P(, LoginWorkTest, testing::Values("sqlite3"), sql::testkit::NameOfDriver);
+
+TEST_P(LoginWorkTest, DoesNotTellWhetherThereIsAnAccount) {
+  MUST(graph.Users->Disable(ctx, {.UserId = console.NewUser("gone").ID, .IsDisabled = true}));
+  cfg.DisableBruteForceLoginProtection = true;
+  const auto waitsOf = [&](const std::string& name) {
+    const WaitCounter counter;
+    EXPECT_FALSE(Try(name, "wrong").User.Ok());
+    return counter.Count;
+  };
+  const int waits = waitsOf("ann");
+  EXPECT_GT(waits, 0);
+  EXPECT_EQ(waitsOf("nobody"), waits);
+  EXPECT_EQ(waitsOf("gone"), waits);
 }
 
 TEST_P(AuthenticatorTest, FiveFailuresBlockANameUntilTheFirstIsFiveMinutesOld) {
