@@ -55,10 +55,21 @@ class Implementation final : public Service {
   Result<user::User> UpsertUser(const Context& ctx, const models::UpsertUserCommand& command) override {
     Result<user::User> upserted = TryUpsert(ctx, command);
     // A browser sends its first requests all at once, and only one of them can sign the user up.
-    return upserted.Is(user::ErrUserAlreadyExists) ? TryUpsert(ctx, command) : upserted;
+    return upserted.Is(user::ErrUserAlreadyExists) && HasAppeared(ctx, command) ? TryUpsert(ctx, command) : upserted;
   }
 
  private:
+  /// Whether the account that there is now is the external user's own.
+  bool HasAppeared(const Context& ctx, const models::UpsertUserCommand& command) {
+    const ExternalUserInfo& external = command.ExternalUser;
+    if (!external.AuthId.empty() &&
+        services.AuthInfo.GetAuthInfo(ctx, {.AuthModule = external.AuthModule, .AuthId = external.AuthId})) {
+      return true;
+    }
+    const auto holder = services.Users.GetByEmail(ctx, {.Email = command.UserLookupParams.Email.value_or("")});
+    return holder && holder->Login == command.UserLookupParams.Login;
+  }
+
   Result<user::User> TryUpsert(const Context& ctx, const models::UpsertUserCommand& command) {
     const ExternalUserInfo& external = command.ExternalUser;
     Result<user::User> found = services.AuthInfo.LookupAndUpdate(

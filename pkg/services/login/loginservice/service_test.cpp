@@ -1,4 +1,5 @@
 #include "base/http/testkit/recorder.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/models/org.h"
 #include "pkg/models/org_user.h"
 #include "pkg/models/req_context.h"
@@ -96,6 +97,19 @@ TEST_P(LoginServiceTest, TheFirstRequestsOfAUserMayComeAtOnce) {
   };
   EXPECT_OK(sqlstore::testkit::Race(*graph.SQLStore, add, upsert));
   EXPECT_THAT(RolesOf(id), testing::SizeIs(2));
+}
+
+TEST_P(LoginServiceTest, ReportsATakenAddressOnce) {
+  console.NewUser("bob");
+  const testkit::LogCapture log;
+  EXPECT_FAILS(logins.UpsertUser(ctx, {.ExternalUser = {.AuthModule = "jwt", .AuthId = "7", .Email = "bob@example.org"},
+                                       .UserLookupParams = {.Email = "bob@example.org", .Login = "rob"},
+                                       .SignupAllowed = true}),
+               user::ErrUserAlreadyExists);
+  EXPECT_EQ(log.Find("Login failed. Login user's Email is already used with another user. Please change this user's "
+                     "Email, change another user's Email or delete another user in Lumeris.")
+                .size(),
+            1);
 }
 
 TEST_P(LoginServiceTest, TheUserQuotaStopsOnlyNewUsers) {
