@@ -133,7 +133,9 @@ response::Response OrgsAPI::SearchOrgs(models::ReqContext& c) const {
 
 response::Response OrgsAPI::CreateOrg(models::ReqContext& c) const {
   auto command = TRY(request::Bound<models::CreateOrgCommand>(c));
-  if (services.AccessControl.IsDisabled() && !services.Cfg.AllowUserOrgCreate && !c.IsZephrinAdmin) {
+  const bool mayCreate = !services.AccessControl.IsDisabled() || services.Cfg.AllowUserOrgCreate || c.IsZephrinAdmin;
+  // An organisation needs an Admin, whom an anonymous visitor or an API key can't be.
+  if (!mayCreate || c.UserID <= 0) {
     return response::Error(http::StatusForbidden, "Access denied");
   }
   command.UserId = c.UserID;

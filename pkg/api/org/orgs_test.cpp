@@ -101,6 +101,17 @@ TEST(OrgsAPI, WhoMayCreateOne) {
   }
 }
 
+TEST(OrgsAPI, OnlySomebodyWithAnAccountMakesOne) {
+  Console console("[rbac]\nenabled = false\n[users]\nallow_org_create = true\n[auth.anonymous]\nenabled = true\n");
+  Caller admin = console.As(console.Admin());
+  const std::string key = admin.Post("/api/auth/keys", R"({"name":"k","role":"Admin"})").Json()["key"].String();
+  for (Caller caller : {console.Stranger(), console.Stranger().WithBearer(key)}) {
+    EXPECT_THAT(caller.Get("/api/org"), Answered(200));
+    EXPECT_THAT(caller.Post("/api/orgs", R"({"name":"a"})"), Answered(403, R"({"message":"Access denied"})"));
+  }
+  EXPECT_THAT(admin.Get("/api/orgs"), Answered(200, R"([{"name":"Main Org."}])"));
+}
+
 TEST(OrgsAPI, RefusesWhatItCannotRead) {
   Console console(AccessControlOff);
   Caller admin = console.As(console.Admin());
