@@ -10,6 +10,7 @@
 #include "pkg/middleware/guards.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/accesscontrol/middleware.h"
+#include "pkg/services/accesscontrol/permissions.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/user.h"
@@ -85,12 +86,16 @@ void OrgMembersAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 }
 
 response::Response OrgMembersAPI::GetOrgUsersForCurrentOrg(models::ReqContext& c) const {
-  return response::JSON(http::StatusOK, TRY(MembersOfCurrentOrg(c)));
+  return response::JSON(http::StatusOK, TRY(MembersOfCurrentOrg(c, c.User())));
 }
 
 response::Response OrgMembersAPI::GetOrgUsersForCurrentOrgLookup(models::ReqContext& c) const {
+  // Whoever gives permissions on something has to find those who get them, though he may not read accounts.
+  const user::SignedInUser reader = accesscontrol::BackgroundUser(
+      "lookup", c.OrgID, roletype::RoleViewer,
+      accesscontrol::Allow({accesscontrol::ActionOrgUsersRead}, accesscontrol::ScopeUsersAll));
   std::vector<UserLookupDTO> found;
-  for (const models::OrgUserDTO& member : TRY(MembersOfCurrentOrg(c))) {
+  for (const models::OrgUserDTO& member : TRY(MembersOfCurrentOrg(c, reader))) {
     found.push_back({.UserID = member.UserId, .Login = member.Login, .AvatarURL = member.AvatarUrl});
   }
   return response::JSON(http::StatusOK, found);
@@ -153,9 +158,9 @@ response::Response OrgMembersAPI::RemoveOrgUser(models::ReqContext& c) const {
 }
 
 response::OrAnswer<std::vector<models::OrgUserDTO>> OrgMembersAPI::MembersOfCurrentOrg(
-    const models::ReqContext& c) const {
+    const models::ReqContext& c, const user::SignedInUser& reader) const {
   const models::GetOrgUsersQuery query{
-      .OrgId = c.OrgID, .Query = c.Query("query"), .Limit = c.QueryInt("limit"), .User = &c.User()};
+      .OrgId = c.OrgID, .Query = c.Query("query"), .Limit = c.QueryInt("limit"), .User = &reader};
   return TRY_OR(ListMembers(c, query), response::For(error, ListingCurrentOrgFailed));
 }
 

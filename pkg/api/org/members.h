@@ -50,8 +50,9 @@ class OrgMembersAPI {
   response::Response RemoveOrgUserForCurrentOrg(models::ReqContext& c) const;
   response::Response RemoveOrgUser(models::ReqContext& c) const;
 
-  /// Those of the current organisation whom the request asks for.
-  response::OrAnswer<std::vector<models::OrgUserDTO>> MembersOfCurrentOrg(const models::ReqContext& c) const;
+  /// Those of the current organisation whom the request asks for and the reader may read.
+  response::OrAnswer<std::vector<models::OrgUserDTO>> MembersOfCurrentOrg(const models::ReqContext& c,
+                                                                          const user::SignedInUser& reader) const;
 
   Result<std::vector<models::OrgUserDTO>> ListMembers(const models::ReqContext& c,
                                                       const models::GetOrgUsersQuery& query) const;

@@ -118,6 +118,15 @@ TEST(OrgMembersAPI, WhoAdministersATeamLooksMembersUp) {
   EXPECT_THAT(console.As(edna).Get("/api/org/users/lookup"), Answered(200, R"([{"login":"admin"},{"login":"edna"}])"));
 }
 
+TEST(OrgMembersAPI, WhoAdministersADashboardLooksMembersUp) {
+  Console console;
+  Caller editor = console.As(console.NewUser("edna", "Editor"));
+  ASSERT_THAT(editor.Post("/api/dashboards/db", R"({"dashboard":{"title":"Sales"}})"), Answered(200));
+  console.Clock.Advance(1min);  // By then her new permissions are known.
+  EXPECT_THAT(editor.Get("/api/org/users/lookup"), Answered(200, R"([{"login":"admin"},{"login":"edna"}])"));
+  EXPECT_THAT(editor.Get("/api/org/users"), Answered(403));
+}
+
 TEST(OrgMembersAPI, NobodyGivesARoleAboveTheirOwn) {
   Console console;
   const int64_t labID = console.NewOrg("Lab");
