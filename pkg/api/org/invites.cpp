@@ -30,6 +30,14 @@ namespace {
 
 constexpr size_t CodeLength = 30;
 
+/// People know each other by address rather than by login.
+const std::string& InviterOf(const user::SignedInUser& caller) {
+  if (!caller.Name.empty()) {
+    return caller.Name;
+  }
+  return caller.Email.empty() ? caller.Login : caller.Email;
+}
+
 std::string LinkOf(const setting::Cfg& cfg, std::string_view code) {
   return text::Concat(cfg.AppURL, "invite/", code);
 }
@@ -88,10 +96,9 @@ response::Response OrgInvitesAPI::InviteExistingUserToOrg(const models::ReqConte
 
   const std::string name = user.NameOrFallback();
   if (form.SendEmail && util::IsEmail(user.Email)) {
-    const models::SendEmailCommand mail{
-        .To = {user.Email},
-        .Template = "invited_to_org",
-        .Data = {{"Name", name}, {"OrgName", c.OrgName}, {"InvitedBy", c.NameOrFallback()}}};
+    const models::SendEmailCommand mail{.To = {user.Email},
+                                        .Template = "invited_to_org",
+                                        .Data = {{"Name", name}, {"OrgName", c.OrgName}, {"InvitedBy", InviterOf(c)}}};
     TRY_OR(services.Notifications.SendEmailCommandHandler(c.Ctx(), mail),
            response::For(error, "Failed to send email invited_to_org"));
   }
@@ -123,7 +130,7 @@ response::Response OrgInvitesAPI::InviteNewUser(const models::ReqContext& c, con
                                                {"OrgName", c.OrgName},
                                                {"Email", c.Email},
                                                {"LinkUrl", LinkOf(services.Cfg, invite.Code)},
-                                               {"InvitedBy", c.NameOrFallback()}}};
+                                               {"InvitedBy", InviterOf(c)}}};
   TRY_OR(services.Notifications.SendEmailCommandHandler(c.Ctx(), mail),
          response::For(error, "Failed to send email invite", {{models::ErrSmtpNotConfigured, 412, ""}}));
   TRY_OR(services.TempUsers.UpdateTempUserWithEmailSent(c.Ctx(), {.Code = invite.Code}),

@@ -47,6 +47,24 @@ class AccountsByMail : public testing::TestWithParam<std::string_view> {
 };
 ON_ALL_DATABASES(AccountsByMail);
 
+TEST_P(AccountsByMail, AnInvitationSaysFromWhom) {
+  Console console(WithMail(""));
+  console.NewUser("lars", "Viewer", console.NewOrg("Lab"));
+  const testkit::Account adam = console.NewUser("adam", "Admin");
+  Caller chief = console.As(adam);
+  const auto subjectFor = [&](std::string_view invited) {
+    EXPECT_THAT(chief.Post("/api/org/invites",
+                           text::Format(R"({"loginOrEmail":%q,"role":"Viewer","sendEmail":true})", invited)),
+                Answered(200));
+    return server.Next().Header["Subject"];
+  };
+  EXPECT_THAT(subjectFor("ann@example.org"), testing::StartsWith("adam@example.org "));
+  EXPECT_THAT(subjectFor("lars@example.org"), testing::StartsWith("adam@example.org "));
+  MUST(console.Services().Users->Update({}, {.Name = "Adam", .UserId = adam.ID}));
+  console.Clock.Advance(1min);
+  EXPECT_THAT(subjectFor("ann@example.org"), testing::StartsWith("Adam "));
+}
+
 TEST_P(AccountsByMail, AnInvitationLeadsToAnAccount) {
   for (const char* settings : {"", AccessControlOff}) {
     SCOPED_TRACE(settings);
