@@ -27,6 +27,12 @@ namespace {
 using models::ReqContext;
 using response::Response;
 
+/// The part of a data source's settings that names the caller's cookies for its back end.
+struct KeptCookies {
+  std::vector<std::string> KeepCookies;
+};
+DESCRIBE(KeptCookies, FIELD(KeepCookies, .json = "keepCookies"));
+
 /// Passes a back end's answer on to the caller, each piece as it comes.
 class AnswerWriter final : public backend::CallResourceResponseSender {
  public:
@@ -172,7 +178,12 @@ Response PluginResourcesAPI::CallPluginResourceWithDataSource(ReqContext& c,
   for (const auto& [name, value] : services.OAuthTokens.PassThruHeaders(c.Ctx(), dataSource, c.User())) {
     request.Header.Add(name, value);
   }
-  return MakePluginResourceRequest(c, std::move(request), *std::move(context), dataSource.AllowedCookies());
+  KeptCookies kept;
+  if (const Result<> read = json::FromValue(dataSource.JsonData, kept); !read) {
+    logger.Warn("failed to unpack JSONData in datasource instance settings", "err", read.Err());
+    kept = {};
+  }
+  return MakePluginResourceRequest(c, std::move(request), *std::move(context), kept.KeepCookies);
 }
 
 Response PluginResourcesAPI::MakePluginResourceRequest(ReqContext& c, http::Request request,

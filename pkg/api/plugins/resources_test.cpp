@@ -74,6 +74,19 @@ TEST_F(PluginResourcesTest, TheBackEndSeesTheRequestWithoutItsCredentials) {
   EXPECT_FALSE(called.Headers.contains("Authorization"));
 }
 
+TEST_F(PluginResourcesTest, UnreadableNamesOfCookiesKeepNone) {
+  EXPECT_THAT(admin.Post("/api/datasources", R"({"name":"c","type":"own","access":"proxy","uid":"c","url":"http://db",
+                                                 "jsonData":{"keepCookies":"kept"}})"),
+              Answered(200));
+  admin.Cookies["kept"] = "1";
+  const testkit::LogCapture log;
+  for (const auto& [uid, warnings] : {std::pair("a", 0), std::pair("c", 1)}) {
+    EXPECT_THAT(admin.Get(text::Format("/api/datasources/uid/%s/resources/x", uid)), Answered(200));
+    EXPECT_EQ(called.Headers.contains("Cookie"), warnings == 0);
+    EXPECT_EQ(log.Find("failed to unpack JSONData in datasource instance settings").size(), warnings);
+  }
+}
+
 TEST_F(PluginResourcesTest, TheCallerSeesTheAnswerMadeSafe) {
   backEnd->Pieces = {{.Status = 418,
                       .Headers = {{"x-twice", {"1", "2"}},
