@@ -5,9 +5,9 @@
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
 #include "pkg/infra/log/log.h"
-#include "pkg/services/annotations/annotationsimpl/joint_saves.h"
 #include "pkg/services/annotations/annotationsimpl/search.h"
 #include "pkg/services/sqlstore/db/db.h"
+#include "pkg/services/sqlstore/joint_saves.h"
 #include "pkg/services/tag/tag.h"
 #include "pkg/setting/cfg.h"
 
@@ -28,6 +28,13 @@ struct CountedTag {
   int64_t Count = 0;
 };
 DESCRIBE(CountedTag, FIELD(Key), FIELD(Value), FIELD(Count));
+
+/// An annotation on its way.
+struct Entry {
+  const Item& Given;
+  const std::vector<tag::Tag>& Tags;
+  Item Stored{};
+};
 
 std::vector<std::string> TextsOf(const std::vector<tag::Tag>& tags) {
   std::vector<std::string> texts;
@@ -62,7 +69,7 @@ class AnnotationRepository final : public Repository {
     TRY(PutTimesInOrder(item));
     TRY(CheckLength(*item.Tags));
 
-    JointSaves::Entry entry{item, pairs};
+    Entry entry{item, pairs};
     if (sqlstore::CarriedTransaction(ctx) == nullptr && TRY(jointSaves.Save(ctx, entry))) {
       return std::move(entry.Stored);
     }
@@ -168,15 +175,15 @@ class AnnotationRepository final : public Repository {
     }
   }
 
-  Result<> Insert(const Context& ctx, DBSession& session, JointSaves::Entry& entry) {
+  Result<> Insert(const Context& ctx, DBSession& session, Entry& entry) {
     entry.Stored = entry.Given;
     TRY(session.Insert(entry.Stored));
     return Link(ctx, session, entry.Stored.Id, entry.Tags);
   }
 
-  Result<> InsertAll(const Context& ctx, const std::vector<JointSaves::Entry*>& entries) {
+  Result<> InsertAll(const Context& ctx, const std::vector<Entry*>& entries) {
     return db.InTransaction(ctx, [&](const Context& within) -> Result<> {
-      for (JointSaves::Entry* entry : entries) {
+      for (Entry* entry : entries) {
         TRY(Insert(within, *sqlstore::CarriedTransaction(within), *entry));
       }
       return {};
@@ -200,8 +207,8 @@ class AnnotationRepository final : public Repository {
   tag::Service& tags;
   const tasks::Clock& clock;
   const log::Logger logger = log::New("annotations");
-  JointSaves jointSaves{
-      [this](const Context& ctx, const std::vector<JointSaves::Entry*>& entries) { return InsertAll(ctx, entries); }};
+  sqlstore::JointSaves<Entry> jointSaves{
+      [this](const Context& ctx, const std::vector<Entry*>& entries) { return InsertAll(ctx, entries); }};
 };
 
 }  // namespace

@@ -11,9 +11,9 @@ namespace lumeris::ngalert::metrics {
 struct API;
 
 /// A handler that writes the answer of `handler`, and measures how long both took.
-std::function<void(models::ReqContext&)> Instrument(std::string_view method, std::string_view path,
-                                                    std::function<response::Response(models::ReqContext&)> handler,
-                                                    API& metrics);
+std::function<void(lumeris::models::ReqContext&)> Instrument(
+    std::string_view method, std::string_view path,
+    std::function<response::Response(lumeris::models::ReqContext&)> handler, API& metrics);
 
 /// A route's path as the value of a label: "api_v1_rules_namespace" for "/api/v1/rules/{Namespace}".
 std::string MakeLabelValue(std::string_view path);

@@ -7,6 +7,10 @@
 
 #include "base/records/records.h"
 
+namespace lumeris::url {
+struct URL;
+}
+
 namespace lumeris::ngalert::models {
 
 /// Which alert managers an organisation's alerts are sent to.
@@ -30,9 +34,12 @@ struct AdminConfiguration {
   /// Of the URLs alone, in their order.
   std::string AsSHA256() const;
 
-  /// The parser's error for the first URL that is none.
+  /// Whether each of the URLs is one.
   Result<> Validate() const;
 };
 RECORD(AdminConfiguration);
+
+/// Reads the URL of an external alert manager. The error shows no credentials.
+Result<url::URL> ParseAlertmanagerURL(std::string_view text);
 
 }  // namespace lumeris::ngalert::models

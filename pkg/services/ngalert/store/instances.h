@@ -32,10 +32,8 @@ class InstanceStore {
   virtual Result<> SaveAlertInstance(const Context& ctx, const models::SaveAlertInstanceCommand& command) = 0;
 
   /// Saves the states of one evaluation, all at once, together with those of other evaluations that come in the same
-  /// few milliseconds. Never joins a transaction. Answers the outcome of each; when the context ends first the states
-  /// are saved none the less, if they can be.
-  virtual std::vector<Result<>> SaveAlertInstances(const Context& ctx,
-                                                   std::vector<models::SaveAlertInstanceCommand> commands) = 0;
+  /// few milliseconds. Answers what became of each. It has a context of its own: never call it in a transaction.
+  virtual std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands) = 0;
 
   virtual Result<> DeleteAlertInstance(const Context& ctx, int64_t orgID, std::string_view ruleUID,
                                        std::string_view labelsHash) = 0;

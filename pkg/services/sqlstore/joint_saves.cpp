@@ -1,19 +1,20 @@
-#include "pkg/services/annotations/annotationsimpl/joint_saves.h"
+#include "pkg/services/sqlstore/joint_saves.h"
 
 #include <utility>
 
+#include "base/tasks/clock.h"
 #include "base/tasks/wait.h"
 
-namespace lumeris::annotations {
+namespace lumeris::sqlstore {
 
-Result<bool> JointSaves::Save(const Context& ctx, Entry& entry) {
+Result<bool> JointTransactions::Save(const Context& ctx, void* entry) {
   std::unique_lock lock(mutex);
   if (next == nullptr) {
     next = std::make_shared<Batch>();
   }
   const std::shared_ptr<Batch> batch = next;
-  batch->Entries.push_back(&entry);
-  if (batch->Entries.front() == &entry) {
+  batch->Entries.push_back(entry);
+  if (batch->Entries.front() == entry) {
     Run(ctx, *batch, lock);
     return batch->Outcome == Outcome::Stored;
   }
@@ -21,7 +22,7 @@ Result<bool> JointSaves::Save(const Context& ctx, Entry& entry) {
   const auto hasEnded = [&] { return batch->Outcome != Outcome::Pending; };
   const Result<> waited = tasks::WaitUntil(ctx, lock, batch->HasEnded, hasEnded);
   if (!waited && batch == next) {
-    std::erase(batch->Entries, &entry);
+    std::erase(batch->Entries, entry);
     return waited.Err();
   }
   // The transaction uses the entry, even if this context has ended.
@@ -29,8 +30,21 @@ Result<bool> JointSaves::Save(const Context& ctx, Entry& entry) {
   return batch->Outcome == Outcome::Stored;
 }
 
-void JointSaves::Run(const Context& ctx, Batch& batch, std::unique_lock<std::mutex>& lock) {
-  const Result<> waited = tasks::WaitUntil(ctx, lock, batch.MayBegin, [&] { return !busy; });
+Result<> JointTransactions::AwaitTurn(const Context& ctx, Batch& batch, std::unique_lock<std::mutex>& lock) {
+  TRY(tasks::WaitUntil(ctx, lock, batch.MayBegin, [&] { return !busy; }));
+  // Only the first caller of the next batch gets here, so nobody else begins meanwhile.
+  const Duration pause = earliestBegin - tasks::Clock::System().Monotonic();
+  if (pause > 0s) {
+    lock.unlock();
+    const Result<> slept = tasks::Sleep(ctx, pause);
+    lock.lock();
+    return slept;
+  }
+  return {};
+}
+
+void JointTransactions::Run(const Context& ctx, Batch& batch, std::unique_lock<std::mutex>& lock) {
+  const Result<> waited = AwaitTurn(ctx, batch, lock);
   next = nullptr;
   if (!waited) {
     batch.Outcome = Outcome::Failed;
@@ -38,6 +52,7 @@ void JointSaves::Run(const Context& ctx, Batch& batch, std::unique_lock<std::mut
     return;
   }
   busy = true;
+  earliestBegin = tasks::Clock::System().Monotonic() + interval;
   lock.unlock();
   try {
     End(batch, store(ctx, batch.Entries) ? Outcome::Stored : Outcome::Failed);
@@ -47,7 +62,7 @@ void JointSaves::Run(const Context& ctx, Batch& batch, std::unique_lock<std::mut
   }
 }
 
-void JointSaves::End(Batch& batch, Outcome outcome) {
+void JointTransactions::End(Batch& batch, Outcome outcome) {
   std::unique_lock lock(mutex);
   busy = false;
   batch.Outcome = outcome;
@@ -59,4 +74,4 @@ void JointSaves::End(Batch& batch, Outcome outcome) {
   batch.HasEnded.notify_all();
 }
 
-}  // namespace lumeris::annotations
+}  // namespace lumeris::sqlstore

@@ -1,0 +1,155 @@
+#include <algorithm>
+
+#include "pkg/services/ngalert/store/storeimpl/dbstore.h"
+#include "pkg/services/ngalert/store/storeimpl/instance_row.h"
+#include "pkg/services/sqlstore/db/db.h"
+
+namespace lumeris::ngalert::store {
+namespace {
+
+using db::DBSession;
+using models::AlertInstance;
+using models::SaveAlertInstanceCommand;
+
+constexpr Duration JointSaveTimeout = 30s;
+
+Result<> ValidateAlertInstance(const SaveAlertInstanceCommand& instance) {
+  if (instance.RuleOrgID == 0) {
+    return errors::New("alert instance is invalid due to missing alert rule organisation");
+  }
+  if (instance.RuleUID.empty()) {
+    return errors::New("alert instance is invalid due to missing alert rule uid");
+  }
+  if (!instance.State.IsValid()) {
+    return errors::Format("alert instance is invalid because the state '%v' is invalid", instance.State);
+  }
+  return {};
+}
+
+/// Rows go in few different numbers, because connections keep the texts that they have prepared.
+Result<> Upsert(DBSession& session, std::span<const InstanceRow* const> rows) {
+  static const migrator::Dialect::Names keyColumns{"rule_org_id", "rule_uid", "labels_hash"};
+  static const migrator::Dialect::Names columns{"rule_org_id",         "rule_uid",          "labels",
+                                                "labels_hash",         "current_state",     "current_reason",
+                                                "current_state_since", "current_state_end", "last_eval_time"};
+  for (const size_t count : {size_t{128}, size_t{16}, size_t{1}}) {
+    if (rows.size() < count) {
+      continue;
+    }
+    const std::string statement =
+        TRY(session.GetDialect().UpsertMultipleSQL("alert_instance", keyColumns, columns, static_cast<int>(count)));
+    for (; rows.size() >= count; rows = rows.subspan(count)) {
+      sql::Values values;
+      for (const InstanceRow* row : rows.first(count)) {
+        const SaveAlertInstanceCommand& instance = row->Command;
+        values.insert(values.end(), {instance.RuleOrgID, instance.RuleUID, row->Labels.Text, row->Labels.Hash,
+                                     instance.State.String(), instance.StateReason, instance.CurrentStateSince.Unix(),
+                                     instance.CurrentStateEnd.Unix(), instance.LastEvalTime.Unix()});
+      }
+      TRY(session.Exec(statement, values));
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<> DBstore::SaveInstanceRows(const Context& ctx, const std::vector<std::vector<InstanceRow>*>& evaluations) {
+  // Servers that share a database would block each other if each had an order of its own.
+  std::map<InstanceRow::KeyColumns, const InstanceRow*> byKey;
+  for (const std::vector<InstanceRow>* evaluation : evaluations) {
+    for (const InstanceRow& row : *evaluation) {
+      byKey[row.Key()] = &row;
+    }
+  }
+  std::vector<const InstanceRow*> rows;
+  for (const auto& [key, row] : byKey) {
+    rows.push_back(row);
+  }
+  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) { return Upsert(session, rows); });
+}
+
+Result<> DBstore::SaveAlertInstance(const Context& ctx, const SaveAlertInstanceCommand& command) {
+  TRY(ValidateAlertInstance(command));
+  const InstanceRow row{command, command.Labels.StringAndHash()};
+  return db.WithDbSession(ctx, [&](DBSession& session) { return Upsert(session, std::array{&row}); });
+}
+
+std::vector<Result<>> DBstore::SaveAlertInstances(const std::vector<SaveAlertInstanceCommand>& commands) {
+  std::vector<Result<>> outcomes;
+  std::vector<InstanceRow> rows;
+  for (const SaveAlertInstanceCommand& command : commands) {
+    if (outcomes.emplace_back(ValidateAlertInstance(command))) {
+      rows.push_back({command, command.Labels.StringAndHash()});
+    }
+  }
+  const CancelScope own = Context().WithTimeout(JointSaveTimeout);
+  if (rows.empty() || jointSaves.Save(own, rows).Or(false) || SaveInstanceRows(own, {&rows})) {
+    return outcomes;
+  }
+  for (size_t i = 0; i < commands.size(); ++i) {
+    if (outcomes[i]) {
+      outcomes[i] = SaveAlertInstance(own, commands[i]);
+    }
+  }
+  return outcomes;
+}
+
+Result<AlertInstance> DBstore::GetAlertInstance(const Context& ctx, const models::GetAlertInstanceQuery& query) {
+  const std::string hash = query.Labels.StringAndHash().Hash;
+  Result<std::optional<AlertInstance>> found = db.FromSession(ctx, [&](DBSession& session) {
+    return session.Get<AlertInstance>("rule_org_id = ? AND rule_uid = ? AND labels_hash = ?", query.RuleOrgID,
+                                      query.RuleUID, hash);
+  });
+  if (!found.Ok() || !*found) {
+    return errors::Format("instance not found for labels %v (hash: %v), alert rule %v (org %v)", query.Labels, hash,
+                          query.RuleUID, query.RuleOrgID);
+  }
+  return std::move(**found);
+}
+
+Result<std::vector<AlertInstance>> DBstore::ListAlertInstances(const Context& ctx,
+                                                               const models::ListAlertInstancesQuery& query) {
+  return db.FromSession(ctx, [&](DBSession& session) {
+    session.Where("rule_org_id = ?", query.RuleOrgID);
+    if (!query.RuleUID.empty()) {
+      session.Where("rule_uid = ?", query.RuleUID);
+    }
+    if (!query.State.Empty()) {
+      session.Where("current_state = ?", query.State.String());
+    }
+    if (!query.StateReason.empty()) {
+      session.Where("current_reason = ?", query.StateReason);
+    }
+    return session.Find<AlertInstance>();
+  });
+}
+
+Result<std::vector<int64_t>> DBstore::FetchOrgIds(const Context& ctx) {
+  return db.FromSession(ctx, [](DBSession& session) {
+    return session.SQL("SELECT DISTINCT rule_org_id FROM alert_instance").Find<int64_t>();
+  });
+}
+
+Result<> DBstore::DeleteAlertInstance(const Context& ctx, int64_t orgID, std::string_view ruleUID,
+                                      std::string_view labelsHash) {
+  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) {
+    return session
+        .Exec("DELETE FROM alert_instance WHERE rule_org_id = ? AND rule_uid = ? AND labels_hash = ?", orgID, ruleUID,
+              labelsHash)
+        .Status();
+  });
+}
+
+Result<> DBstore::DeleteAlertInstancesByRule(const Context& ctx, const models::AlertRuleKey& key) {
+  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) {
+    return session.Exec("DELETE FROM alert_instance WHERE rule_org_id = ? AND rule_uid = ?", key.OrgID, key.UID)
+        .Status();
+  });
+}
+
+Result<std::vector<int64_t>> DBstore::GetOrgs(const Context& ctx) {
+  return db.FromSession(ctx, [](DBSession& session) { return session.SQL("SELECT id FROM org").Find<int64_t>(); });
+}
+
+}  // namespace lumeris::ngalert::store

@@ -1,0 +1,134 @@
+#include "base/tasks/group.h"
+#include "pkg/services/ngalert/store/testkit/stores.h"
+#include "pkg/services/sqlstore/db/db.h"
+#include "pkg/services/sqlstore/store.h"
+
+namespace lumeris::ngalert::store {
+namespace {
+
+using models::AlertInstance;
+using models::SaveAlertInstanceCommand;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+class InstanceStoreTest : public testkit::StoresTest {
+ protected:
+  SaveAlertInstanceCommand StateOf(std::string_view ruleUID, models::InstanceLabels labels,
+                                   const models::InstanceStateType& state = models::InstanceStateNormal) const {
+    return {.RuleOrgID = 1,
+            .RuleUID = std::string(ruleUID),
+            .Labels = std::move(labels),
+            .State = state,
+            .LastEvalTime = console.Clock.Now(),
+            .CurrentStateSince = console.Clock.Now()};
+  }
+
+  std::vector<std::string> Listed(const models::ListAlertInstancesQuery& query) {
+    std::vector<std::string> found;
+    for (const AlertInstance& instance : MUST(store.ListAlertInstances(ctx, query))) {
+      found.push_back(instance.RuleUID + instance.Labels.String() + " " + instance.CurrentState.String());
+    }
+    return found;
+  }
+};
+ON_ALL_DATABASES(InstanceStoreTest);
+
+TEST_P(InstanceStoreTest, KeepsAStateForEachRuleAndLabels) {
+  const models::InstanceLabels labels{{"a", "<1>"}, {"b", "é"}};
+  SaveAlertInstanceCommand command = StateOf("r", labels, models::InstanceStateFiring);
+  command.StateReason = "NoData";
+  command.CurrentStateSince = console.Clock.Now() + 500ms;
+  EXPECT_OK(store.SaveAlertInstance(ctx, StateOf("r", labels)));
+  EXPECT_OK(store.SaveAlertInstance(ctx, command));
+  EXPECT_OK(store.SaveAlertInstance(ctx, StateOf("r", {})));
+  EXPECT_OK(store.SaveAlertInstance(ctx, StateOf("s", labels)));
+
+  const AlertInstance stored = MUST(store.GetAlertInstance(ctx, {.RuleOrgID = 1, .RuleUID = "r", .Labels = labels}));
+  EXPECT_EQ(stored.Labels, labels);
+  EXPECT_EQ(std::tie(stored.LabelsHash, stored.CurrentState, stored.CurrentReason),
+            std::tuple(labels.StringAndHash().Hash, models::InstanceStateFiring, "NoData"));
+  EXPECT_EQ(std::tie(stored.CurrentStateSince, stored.CurrentStateEnd, stored.LastEvalTime),
+            std::tuple(console.Clock.Now(), Time(), console.Clock.Now()));
+  EXPECT_FAILS(store.GetAlertInstance(ctx, {.RuleOrgID = 1, .RuleUID = "r", .Labels = {{"a", "1"}}}),
+               "instance not found for labels a=1 (hash: " + models::InstanceLabels{{"a", "1"}}.StringAndHash().Hash +
+                   "), alert rule r (org 1)");
+
+  EXPECT_THAT(Listed({.RuleOrgID = 1}), UnorderedElementsAre("ra=<1>, b=é Alerting", "r Normal", "sa=<1>, b=é Normal"));
+  EXPECT_THAT(Listed({.RuleOrgID = 1, .RuleUID = "r", .State = models::InstanceStateNormal}), ElementsAre("r Normal"));
+  EXPECT_THAT(Listed({.RuleOrgID = 1, .StateReason = "NoData"}), ElementsAre("ra=<1>, b=é Alerting"));
+  EXPECT_THAT(Listed({.RuleOrgID = 2}), IsEmpty());
+  EXPECT_THAT(MUST(store.FetchOrgIds(ctx)), ElementsAre(1));
+  EXPECT_THAT(MUST(store.GetOrgs(ctx)), ElementsAre(1));
+
+  EXPECT_OK(store.DeleteAlertInstance(ctx, 1, "r", labels.StringAndHash().Hash));
+  EXPECT_THAT(Listed({.RuleOrgID = 1}), UnorderedElementsAre("r Normal", "sa=<1>, b=é Normal"));
+  EXPECT_OK(store.DeleteAlertInstancesByRule(ctx, {1, "r"}));
+  EXPECT_THAT(Listed({.RuleOrgID = 1}), ElementsAre("sa=<1>, b=é Normal"));
+}
+
+TEST_P(InstanceStoreTest, RefusesWhatIsNoState) {
+  const std::pair<SaveAlertInstanceCommand, std::string> refusals[] = {
+      {{}, "alert instance is invalid due to missing alert rule organisation"},
+      {{.RuleOrgID = 1}, "alert instance is invalid due to missing alert rule uid"},
+      {StateOf("r", {}, models::InstanceStateType("normal")),
+       "alert instance is invalid because the state 'normal' is invalid"},
+  };
+  for (const auto& [command, message] : refusals) {
+    EXPECT_FAILS(store.SaveAlertInstance(ctx, command), message);
+    const auto outcomes = store.SaveAlertInstances({command, StateOf("fine", {})});
+    EXPECT_FAILS(outcomes[0], message);
+    EXPECT_OK(outcomes[1]);
+  }
+  EXPECT_THAT(Listed({.RuleOrgID = 1}), ElementsAre("fine Normal"));
+}
+
+TEST_P(InstanceStoreTest, SavesManyEvaluationsTogether) {
+  constexpr int Rules = 40;
+  constexpr int Series = 20;
+  tasks::Group evaluations;
+  for (int rule = 0; rule < Rules; ++rule) {
+    evaluations.Start([&, rule](const Context&) -> Result<> {
+      std::vector<SaveAlertInstanceCommand> states;
+      for (int series = Series; series > 0; --series) {
+        states.push_back(StateOf(text::Format("%d", rule), {{"series", text::Format("%d", series)}}));
+      }
+      states.push_back(states.front());
+      states.back().State = models::InstanceStateFiring;
+      for (const Result<>& outcome : store.SaveAlertInstances(states)) {
+        TRY(outcome);
+      }
+      return {};
+    });
+  }
+  EXPECT_OK(evaluations.Wait());
+  EXPECT_EQ(Listed({.RuleOrgID = 1}).size(), Rules * Series);
+  EXPECT_EQ(Listed({.RuleOrgID = 1, .State = models::InstanceStateFiring}).size(), Rules);
+}
+
+TEST_P(InstanceStoreTest, LetsNoStateFailForAnother) {
+  db::DB& database = *console.Services().SQLStore;
+  MUST(database.NewSession(ctx).Exec(
+      database.GetDialect().DriverName() == migrator::SQLite
+          ? "CREATE TRIGGER refusal BEFORE INSERT ON alert_instance WHEN NEW.current_reason = 'bad' "
+            "BEGIN SELECT RAISE(ABORT, 'refused'); END"
+          : "ALTER TABLE alert_instance ADD CONSTRAINT refusal CHECK (current_reason <> 'bad')"));
+  SaveAlertInstanceCommand bad = StateOf("a", {{"series", "bad"}});
+  bad.StateReason = "bad";
+
+  tasks::Group others;
+  for (int rule = 0; rule < 10; ++rule) {
+    others.Start([&, rule](const Context&) {
+      return store.SaveAlertInstances({StateOf(text::Format("%d", rule), {})}).front();
+    });
+  }
+  const auto outcomes = store.SaveAlertInstances({StateOf("a", {}), bad, StateOf("b", {})});
+  EXPECT_OK(outcomes[0]);
+  EXPECT_FAILS(outcomes[1], testing::_);
+  EXPECT_OK(outcomes[2]);
+  EXPECT_OK(others.Wait());
+  EXPECT_EQ(Listed({.RuleOrgID = 1}).size(), 12);
+}
+
+}  // namespace
+}  // namespace lumeris::ngalert::store

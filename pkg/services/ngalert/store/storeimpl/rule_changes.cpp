@@ -1,0 +1,204 @@
+#include "base/tasks/clock.h"
+#include "base/text/strings.h"
+#include "pkg/services/ngalert/store/storeimpl/dbstore.h"
+#include "pkg/services/sqlstore/batch.h"
+#include "pkg/services/sqlstore/db/db.h"
+#include "pkg/setting/alerting.h"
+#include "pkg/util/shortid.h"
+
+namespace lumeris::ngalert::store {
+namespace {
+
+using db::DBSession;
+using models::AlertRule;
+using models::ErrAlertRuleInvalid;
+
+constexpr size_t MaxTitleLength = 190;
+constexpr size_t MaxRuleGroupLength = 190;
+
+/// A row of the history: a rule as it was saved.
+struct AlertRuleVersion {
+  int64_t ID = 0;
+  int64_t RuleOrgID = 0;
+  std::string RuleUID;
+  std::string RuleNamespaceUID;
+  std::string RuleGroup;
+  int64_t RuleGroupIndex = 0;
+  int64_t ParentVersion = 0;
+  int64_t RestoredFrom = 0;
+  int64_t Version = 0;
+  Time Created;
+  std::string Title;
+  std::string Condition;
+  std::vector<models::AlertQuery> Data;
+  int64_t IntervalSeconds = 0;
+  models::NoDataState NoDataState;
+  models::ExecutionErrorState ExecErrState;
+  Duration For{};
+  models::LabelMap Annotations;
+  models::LabelMap Labels;
+
+  static std::string_view TableName() { return "alert_rule_version"; }
+};
+DESCRIBE(AlertRuleVersion, FIELD(ID, .orm = "pk autoincr 'id'"), FIELD(RuleOrgID, .orm = "'rule_org_id'"),
+         FIELD(RuleUID, .orm = "'rule_uid'"), FIELD(RuleNamespaceUID, .orm = "'rule_namespace_uid'"), FIELD(RuleGroup),
+         FIELD(RuleGroupIndex, .orm = "'rule_group_idx'"), FIELD(ParentVersion), FIELD(RestoredFrom), FIELD(Version),
+         FIELD(Created), FIELD(Title), FIELD(Condition), FIELD(Data), FIELD(IntervalSeconds), FIELD(NoDataState),
+         FIELD(ExecErrState), FIELD(For), FIELD(Annotations), FIELD(Labels));
+
+AlertRuleVersion VersionOf(const AlertRule& rule, int64_t parentVersion) {
+  return {
+      .RuleOrgID = rule.OrgID,
+      .RuleUID = rule.UID,
+      .RuleNamespaceUID = rule.NamespaceUID,
+      .RuleGroup = rule.RuleGroup,
+      .RuleGroupIndex = rule.RuleGroupIndex,
+      .ParentVersion = parentVersion,
+      .Version = parentVersion + 1,
+      .Created = rule.Updated,
+      .Title = rule.Title,
+      .Condition = rule.Condition,
+      .Data = rule.Data,
+      .IntervalSeconds = rule.IntervalSeconds,
+      .NoDataState = rule.NoDataState,
+      .ExecErrState = rule.ExecErrState,
+      .For = rule.For,
+      .Annotations = rule.Annotations,
+      .Labels = rule.Labels,
+  };
+}
+
+Result<> InsertVersions(DBSession& session, const std::vector<AlertRuleVersion>& versions) {
+  TRY_OR(sqlstore::Batch(versions,
+                         [&](std::vector<AlertRuleVersion>& batch) { return session.InsertMulti(batch).Status(); }),
+         errors::Format("failed to create new rule versions: %w", error));
+  return {};
+}
+
+Result<> ValidateAlertRule(const AlertRule& rule, Duration baseInterval) {
+  if (rule.Data.empty()) {
+    return errors::Format("%w: no queries or expressions are found", ErrAlertRuleInvalid);
+  }
+  if (rule.Title.empty()) {
+    return errors::Format("%w: title is empty", ErrAlertRuleInvalid);
+  }
+  TRY(models::ValidateRuleGroupInterval(rule.IntervalSeconds, baseInterval / 1s));
+  if (rule.Title.size() > MaxTitleLength) {
+    return errors::Format("%w: name length should not be greater than %d", ErrAlertRuleInvalid, MaxTitleLength);
+  }
+  if (rule.RuleGroup.size() > MaxRuleGroupLength) {
+    return errors::Format("%w: rule group name length should not be greater than %d", ErrAlertRuleInvalid,
+                          MaxRuleGroupLength);
+  }
+  if (rule.OrgID == 0) {
+    return errors::Format("%w: no organisation is found", ErrAlertRuleInvalid);
+  }
+  if (!rule.DashboardUID && rule.PanelID) {
+    return errors::Format("%w: cannot have Panel ID without a Dashboard UID", ErrAlertRuleInvalid);
+  }
+  TRY(models::ErrStateFromString(rule.ExecErrState.String()));
+  TRY(models::NoDataStateFromString(rule.NoDataState.String()));
+  if (rule.For < 0s) {
+    return errors::Format("%w: field `for` cannot be negative", ErrAlertRuleInvalid);
+  }
+  return {};
+}
+
+Result<std::string> GenerateNewAlertRuleUID(DBSession& session, int64_t orgID) {
+  constexpr int Attempts = 3;
+  for (int attempt = 0; attempt < Attempts; ++attempt) {
+    std::string uid = util::GenerateShortUID();
+    if (!TRY(session.Where("org_id=? AND uid=?", orgID, uid).Exist(AlertRule{}))) {
+      return uid;
+    }
+  }
+  return models::ErrAlertRuleUIDGeneration;
+}
+
+}  // namespace
+
+Result<std::map<std::string, int64_t>> DBstore::InsertAlertRules(const Context& ctx, std::vector<AlertRule> submitted) {
+  return db.FromTransaction(ctx, [&](DBSession& session) -> Result<std::map<std::string, int64_t>> {
+    std::vector<AlertRule> rules = submitted;
+    std::vector<AlertRuleVersion> versions;
+    for (AlertRule& rule : rules) {
+      if (rule.UID.empty()) {
+        rule.UID = TRY_OR(GenerateNewAlertRuleUID(session, rule.OrgID),
+                          errors::Format("failed to generate UID for alert rule %q: %w", rule.Title, error));
+      }
+      rule.Version = 1;
+      TRY(ValidateAlertRule(rule, cfg.BaseInterval));
+      TRY(rule.PreSave(clock));
+      versions.push_back(VersionOf(rule, 0));
+      versions.back().RuleGroupIndex = 0;
+    }
+
+    std::map<std::string, int64_t> ids;
+    for (AlertRule& rule : rules) {
+      TRY_OR(session.Insert(rule), session.GetDialect().IsUniqueConstraintViolation(error)
+                                       ? Error(models::ErrAlertRuleTitleConflict)
+                                       : errors::Format("failed to create new rules: %w", error));
+      ids[rule.UID] = rule.ID;
+    }
+    TRY(InsertVersions(session, versions));
+    return ids;
+  });
+}
+
+Result<> DBstore::UpdateAlertRules(const Context& ctx, std::vector<UpdateRule> updates) {
+  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    std::vector<AlertRuleVersion> versions;
+    for (const UpdateRule& update : updates) {
+      const AlertRule& existing = *update.Existing;
+      AlertRule rule = update.New;
+      rule.ID = existing.ID;
+      rule.Version = existing.Version;
+      TRY(ValidateAlertRule(rule, cfg.BaseInterval));
+      TRY(rule.PreSave(clock));
+      const int64_t changed =
+          TRY_OR(session.ID(existing.ID).AllCols().Update(rule),
+                 session.GetDialect().IsUniqueConstraintViolation(error)
+                     ? Error(models::ErrAlertRuleTitleConflict)
+                     : errors::Format("failed to update rule [%s] %s: %w", rule.UID, rule.Title, error));
+      if (changed == 0) {
+        return errors::Format("%w: alert rule UID %s version %d", ErrVersionConflict, rule.UID, existing.Version);
+      }
+      versions.push_back(VersionOf(rule, existing.Version));
+    }
+    return InsertVersions(session, versions);
+  });
+}
+
+Result<> DBstore::DeleteAlertRulesByUID(const Context& ctx, int64_t orgID, const std::vector<std::string>& uids) {
+  const log::Logger deletions = logger.New("org_id", orgID, "rule_uids", uids);
+  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    const auto deleteFrom = [&](std::string_view table, std::string_view orgColumn, std::string_view uidColumn,
+                                std::string_view message) -> Result<> {
+      int64_t count = 0;
+      TRY(sqlstore::Batch(uids, [&](const std::vector<std::string>& batch) -> Result<> {
+        const std::string statement = text::Concat("DELETE FROM ", table, " WHERE ", orgColumn, " = ? AND ", uidColumn,
+                                                   " IN (", brelko::builder::Placeholders(batch.size()), ")");
+        count += TRY(session.Exec(statement, orgID, batch)).RowsAffected;
+        return {};
+      }));
+      deletions.Debug(message, "count", count);
+      return {};
+    };
+    TRY(deleteFrom("alert_rule", "org_id", "uid", "deleted alert rules"));
+    TRY(deleteFrom("alert_rule_version", "rule_org_id", "rule_uid", "deleted alert rule versions"));
+    return deleteFrom("alert_instance", "rule_org_id", "rule_uid", "deleted alert instances");
+  });
+}
+
+Result<std::vector<models::AlertRuleKeyWithVersion>> DBstore::IncreaseVersionForAllRulesInNamespace(
+    const Context& ctx, int64_t orgID, std::string_view namespaceUID) {
+  return db.FromTransaction(ctx, [&](DBSession& session) -> Result<std::vector<models::AlertRuleKeyWithVersion>> {
+    TRY(session.Exec("UPDATE alert_rule SET version = version + 1, updated = ? WHERE namespace_uid = ? AND org_id = ?",
+                     clock.Now(), namespaceUID, orgID));
+    return session.Table("alert_rule")
+        .Where("namespace_uid = ? AND org_id = ?", namespaceUID, orgID)
+        .Find<models::AlertRuleKeyWithVersion>();
+  });
+}
+
+}  // namespace lumeris::ngalert::store

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "base/context/context.h"
+
+namespace lumeris::sqlstore {
+
+/// Knows nothing of the entries; see `JointSaves`.
+class JointTransactions {
+ public:
+  using Store = std::function<Result<>(const Context&, const std::vector<void*>&)>;
+
+  JointTransactions(Store store, Duration interval) : store(std::move(store)), interval(interval) {}
+
+  Result<bool> Save(const Context& ctx, void* entry);
+
+ private:
+  enum class Outcome : uint8_t { Pending, Stored, Failed };
+
+  /// The entries of one transaction, which the first caller runs.
+  struct Batch {
+    std::vector<void*> Entries;
+    std::condition_variable MayBegin;
+    std::condition_variable HasEnded;
+    JointTransactions::Outcome Outcome = Outcome::Pending;
+  };
+
+  Result<> AwaitTurn(const Context& ctx, Batch& batch, std::unique_lock<std::mutex>& lock);
+  void Run(const Context& ctx, Batch& batch, std::unique_lock<std::mutex>& lock);
+  void End(Batch& batch, Outcome outcome);
+
+  const Store store;
+  const Duration interval;
+  std::mutex mutex;
+  bool busy = false;
+  Instant earliestBegin{};
+  std::shared_ptr<Batch> next;  ///< Still takes entries; null when nobody waits.
+};
+
+/// Stores what many callers bring in few transactions. A commit costs more than the rows that it stores, and passing
+/// the write lock from task to task costs as much again; so whoever comes during a transaction shares the next.
+template <class Entry>
+class JointSaves {
+ public:
+  /// Stores all or none. Never called by two tasks at once.
+  using Store = std::function<Result<>(const Context&, const std::vector<Entry*>&)>;
+
+  /// Two transactions begin at least `interval` apart, which leaves the database to others in between.
+  explicit JointSaves(Store store, Duration interval = {})
+      : transactions(
+            [store = std::move(store)](const Context& ctx, const std::vector<void*>& entries) {
+              std::vector<Entry*> typed;
+              for (void* entry : entries) {
+                typed.push_back(static_cast<Entry*>(entry));
+              }
+              return store(ctx, typed);
+            },
+            interval) {}
+
+  /// Answers false when the transaction failed. The fault may be another entry's, or lie in the context of the caller
+  /// who ran it, so the entry deserves a transaction of its own.
+  Result<bool> Save(const Context& ctx, Entry& entry) { return transactions.Save(ctx, &entry); }
+
+ private:
+  JointTransactions transactions;
+};
+
+}  // namespace lumeris::sqlstore
