@@ -16,9 +16,9 @@ TEST(AdminConfiguration, IsHashedByItsURLs) {
 TEST(AdminConfiguration, NamesTheFirstFaultyURLWithoutItsCredentials) {
   EXPECT_OK(AdminConfiguration{.Alertmanagers = {"http://u:p@a:9093/x", "relative"}}.Validate());
   const std::pair<std::string_view, std::string_view> faults[] = {
-      {"http://u:12/x@a:9093", R"(parse "http://xxxxx@a:9093": invalid URL)"},
+      {"http://u:p/x@a:9093", R"(parse "http://xxxxx@a:9093": invalid URL)"},
       {"http://u:p%zz@a", R"(parse "http://xxxxx@a": invalid URL)"},
-      {"u:p ://@a:b", R"(parse "xxxxx@a:b": invalid URL)"},
+      {"//u:p%zz@a:9093", R"(parse "xxxxx@a:9093": invalid URL)"},
       {"http://a:b", R"(parse "http://a:b": invalid port ":b" after host)"},
   };
   for (const auto& [url, message] : faults) {

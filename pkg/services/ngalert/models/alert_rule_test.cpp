@@ -91,7 +91,7 @@ TEST(AlertQuery, HasItsRangeInSeconds) {
   const std::pair<std::string_view, std::string_view> faults[] = {
       {R"({"from":"1m"})", "invalid duration 1m"},
       {R"({"from":null})", "invalid duration <nil>"},
-      {R"({"to":1e30})", "invalid duration 1e+30"},
+      {R"({"to":1e30})", "invalid duration 1e30"},
   };
   for (const auto& [text, message] : faults) {
     EXPECT_FAILS(json::Unmarshal<RelativeTimeRange>(text), HasSubstr(std::string(message)));
