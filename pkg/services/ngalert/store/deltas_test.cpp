@@ -15,7 +15,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 AlertRule RuleOf(std::string_view uid, std::string_view group, int64_t index) {
-  return {.ID = uid.front(),
+  return {.ID = uid.empty() ? 0 : uid.front(),
           .OrgID = 1,
           .Title = text::Concat("title ", uid),
           .Condition = "A",

@@ -1,9 +1,8 @@
 #include "base/text/strings.h"
-#include "pkg/services/dashboards/folder_service.h"
+#include "pkg/models/dashboard.h"
 #include "pkg/services/ngalert/store/testkit/stores.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/sqlstore/testkit/store.h"
-#include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/util/cmputil/reporter.h"
 
@@ -212,8 +211,11 @@ TEST_P(RuleStoreTest, DeletesRulesWithAllThatIsTheirs) {
 
 TEST_P(RuleStoreTest, TellsTheSchedulerOfEnabledOrganisations) {
   const auto folder = [&](int64_t orgID, std::string_view title) {
-    const user::SignedInUser admin{.UserID = 1, .OrgID = orgID, .OrgRole = roletype::RoleAdmin, .IsZephrinAdmin = true};
-    MUST(console.Services().Folders->CreateFolder(ctx, admin, orgID, title, "folder"));
+    lumeris::models::Dashboard row = lumeris::models::NewDashboard(title);
+    row.OrgId = orgID;
+    row.IsFolder = true;
+    row.SetUid("folder");
+    MUST(console.Services().SQLStore->NewSession(ctx).Insert(row));
   };
   const int64_t second = console.NewOrg("second");
   const int64_t disabled = console.NewOrg("disabled");

@@ -209,7 +209,7 @@ TEST_P(AlertConfigurationsTest, AreSavedAlsoWhenOldOnesCannotBeDeleted) {
   const bool isSQLite = database.GetDialect().DriverName() == migrator::SQLite;
   MUST(database.NewSession(ctx).Exec(
       isSQLite ? "CREATE TRIGGER keep BEFORE DELETE ON alert_configuration BEGIN SELECT RAISE(ABORT, 'kept'); END"
-               : "CREATE TABLE keeper (id INTEGER REFERENCES alert_configuration (id))"));
+               : "CREATE TABLE keeper (id BIGINT REFERENCES alert_configuration (id))"));
   if (!isSQLite) {
     MUST(database.NewSession(ctx).Exec("INSERT INTO keeper SELECT MIN(id) FROM alert_configuration"));
   }
