@@ -102,7 +102,8 @@ Result<AlertInstance> DBstore::GetAlertInstance(const Context& ctx, const models
                                       query.RuleUID, hash);
   });
   if (!found.Ok() || !*found) {
-    return errors::Format("instance not found for labels %v (hash: %v), alert rule %v (org %v)", query.Labels, hash,
+    const std::map<std::string, std::string, std::less<>>& labels = query.Labels;
+    return errors::Format("instance not found for labels %v (hash: %v), alert rule %v (org %v)", labels, hash,
                           query.RuleUID, query.RuleOrgID);
   }
   return std::move(**found);

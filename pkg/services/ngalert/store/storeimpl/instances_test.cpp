@@ -51,8 +51,8 @@ TEST_P(InstanceStoreTest, KeepsAStateForEachRuleAndLabels) {
   EXPECT_EQ(std::tie(stored.CurrentStateSince, stored.CurrentStateEnd, stored.LastEvalTime),
             std::tuple(console.Clock.Now(), Time(), console.Clock.Now()));
   EXPECT_FAILS(store.GetAlertInstance(ctx, {.RuleOrgID = 1, .RuleUID = "r", .Labels = {{"a", "1"}}}),
-               "instance not found for labels a=1 (hash: " + models::InstanceLabels{{"a", "1"}}.StringAndHash().Hash +
-                   "), alert rule r (org 1)");
+               "instance not found for labels map[a:1] (hash: " +
+                   models::InstanceLabels{{"a", "1"}}.StringAndHash().Hash + "), alert rule r (org 1)");
 
   EXPECT_THAT(Listed({.RuleOrgID = 1}), UnorderedElementsAre("ra=<1>, b=é Alerting", "r Normal", "sa=<1>, b=é Normal"));
   EXPECT_THAT(Listed({.RuleOrgID = 1, .RuleUID = "r", .State = models::InstanceStateNormal}), ElementsAre("r Normal"));

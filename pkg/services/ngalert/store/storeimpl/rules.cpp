@@ -28,6 +28,12 @@ models::RulesGroup Share(std::vector<AlertRule> rules) {
   return shared;
 }
 
+/// MySQL takes names for one that differ in letter case or trailing blanks. Who replaces a group must not get, and then
+/// delete, the rules of another.
+void KeepOnly(models::RulesGroup& rules, std::string_view ruleGroup) {
+  std::erase_if(rules, [&](const models::AlertRulePtr& rule) { return rule->RuleGroup != ruleGroup; });
+}
+
 /// A condition that leaves out the organisations in which unified alerting is switched off.
 Fragment EnabledOrgs(const setting::UnifiedAlertingSettings& cfg, std::string_view keyword) {
   if (cfg.DisabledOrgs.empty()) {
@@ -56,7 +62,12 @@ Result<models::RulesGroup> DBstore::ListAlertRules(const Context& ctx, const mod
     if (!query.RuleGroup.empty()) {
       session.Where("rule_group = ?", query.RuleGroup);
     }
-    return Share(TRY(session.Asc("namespace_uid", "rule_group", "rule_group_idx", "id").Find<AlertRule>()));
+    models::RulesGroup rules =
+        Share(TRY(session.Asc("namespace_uid", "rule_group", "rule_group_idx", "id").Find<AlertRule>()));
+    if (!query.RuleGroup.empty()) {
+      KeepOnly(rules, query.RuleGroup);
+    }
+    return rules;
   });
 }
 
@@ -65,8 +76,14 @@ Result<models::RulesGroup> DBstore::GetAlertRulesGroupByRuleUID(const Context& c
   constexpr std::string_view Group =
       "SELECT a.* FROM alert_rule AS a INNER JOIN alert_rule AS b ON a.org_id = b.org_id AND "
       "a.namespace_uid = b.namespace_uid AND a.rule_group = b.rule_group AND b.uid = ? WHERE a.org_id = ?";
-  return Share(TRY(db.FromSession(
+  models::RulesGroup group = Share(TRY(db.FromSession(
       ctx, [&](DBSession& session) { return session.SQL(Group, query.UID, query.OrgID).Find<AlertRule>(); })));
+  const auto named = std::ranges::find(group, query.UID, [](const models::AlertRulePtr& rule) { return rule->UID; });
+  if (named == group.end()) {
+    return models::RulesGroup();
+  }
+  KeepOnly(group, std::string((*named)->RuleGroup));
+  return group;
 }
 
 Result<models::AlertRulePtr> DBstore::GetAlertRuleByUID(const Context& ctx,
@@ -82,12 +99,10 @@ Result<models::AlertRulePtr> DBstore::GetAlertRuleByUID(const Context& ctx,
 
 Result<int64_t> DBstore::GetRuleGroupInterval(const Context& ctx, int64_t orgID, std::string_view namespaceUID,
                                               std::string_view ruleGroup) {
-  return db.FromSession(ctx, [&](DBSession& session) -> Result<int64_t> {
-    session.Table("alert_rule").Cols("interval_seconds");
-    session.Where("org_id = ? AND namespace_uid = ? AND rule_group = ?", orgID, namespaceUID, ruleGroup);
-    int64_t interval = 0;
-    return TRY(session.Get(interval)) ? Result<int64_t>(interval) : ErrRuleGroupMissing;
-  });
+  models::RulesGroup rules = TRY(ListAlertRules(
+      ctx, {.OrgID = orgID, .NamespaceUIDs = {std::string(namespaceUID)}, .RuleGroup = std::string(ruleGroup)}));
+  KeepOnly(rules, ruleGroup);  // No name asks for all groups.
+  return rules.empty() ? ErrRuleGroupMissing : Result<int64_t>(rules.front()->IntervalSeconds);
 }
 
 Result<std::vector<std::string>> DBstore::GetRuleGroups(const Context& ctx) {

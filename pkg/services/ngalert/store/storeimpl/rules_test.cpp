@@ -192,6 +192,21 @@ TEST_P(RuleStoreTest, FindsRulesByPlaceAndPanel) {
   EXPECT_FAILS(store.GetRuleGroupInterval(ended, 1, "x", "b"), ErrCanceled);
 }
 
+TEST_P(RuleStoreTest, TellsGroupsApartByLetterCase) {
+  AlertRule rule = NewRule("lower");
+  rule.RuleGroup = "cpu";
+  const AlertRulePtr lower = Insert(rule);
+  rule.Title = "upper";
+  rule.RuleGroup = "CPU";
+  rule.IntervalSeconds = 10;
+  Insert(rule);
+  EXPECT_THAT(TitlesOf(MUST(store.ListAlertRules(ctx, {.OrgID = 1, .RuleGroup = "cpu"}))), ElementsAre("lower"));
+  EXPECT_THAT(TitlesOf(MUST(store.GetAlertRulesGroupByRuleUID(ctx, {.UID = lower->UID, .OrgID = 1}))),
+              ElementsAre("lower"));
+  EXPECT_EQ(MUST(store.GetRuleGroupInterval(ctx, 1, "folder", "cpu")), 60);
+  EXPECT_EQ(MUST(store.GetRuleGroupInterval(ctx, 1, "folder", "CPU")), 10);
+}
+
 TEST_P(RuleStoreTest, DeletesRulesWithAllThatIsTheirs) {
   const AlertRulePtr kept = Insert(NewRule("kept"));
   std::vector<std::string> uids;
