@@ -5,19 +5,15 @@
 
 #include "base/records/type.h"
 
-namespace lumeris::yaml {
-class Writer;
-}
-
 namespace lumeris::alertmanager::textform {
 
 /// The text of a scalar.
-Result<std::string> Read(const yaml::Node& node);
+Result<std::string> ReadText(const yaml::Node& node);
 /// A number counts as its text, as in YAML. Nothing for null.
-Result<std::optional<std::string>> Read(json::Reader& reader);
+Result<std::optional<std::string>> ReadText(json::Reader& reader);
 
-Result<> Write(yaml::Writer& writer, const Result<std::string>& text);
-Result<> Write(json::Writer& writer, const Result<std::string>& text);
+Result<> WriteText(yaml::Writer& writer, const Result<std::string>& text);
+Result<> WriteText(json::Writer& writer, const Result<std::string>& text);
 
 /// Gives T the hooks of YAML and JSON, in which it is one text. T has
 ///
@@ -25,17 +21,15 @@ Result<> Write(json::Writer& writer, const Result<std::string>& text);
 ///   std::string ToText() const;                 // or a Result of it
 template <class T>
 struct TextForm {
-  Result<> ReadYAML(const yaml::Node& node) { return static_cast<T*>(this)->FromText(TRY(Read(node))); }
+  Result<> ReadYAML(const yaml::Node& node) { return static_cast<T*>(this)->FromText(TRY(ReadText(node))); }
 
   Result<> ReadJSON(json::Reader& reader) {
-    const std::optional<std::string> text = TRY(Read(reader));
+    const std::optional<std::string> text = TRY(ReadText(reader));
     return text ? static_cast<T*>(this)->FromText(*text) : Result<>();
   }
 
-  Result<> WriteYAML(yaml::Writer& writer) const { return Write(writer, static_cast<const T*>(this)->ToText()); }
-  Result<> WriteJSON(json::Writer& writer) const { return Write(writer, static_cast<const T*>(this)->ToText()); }
-
-  bool operator==(const TextForm&) const = default;
+  Result<> WriteYAML(yaml::Writer& writer) const { return WriteText(writer, static_cast<const T*>(this)->ToText()); }
+  Result<> WriteJSON(json::Writer& writer) const { return WriteText(writer, static_cast<const T*>(this)->ToText()); }
 };
 
 }  // namespace lumeris::alertmanager::textform

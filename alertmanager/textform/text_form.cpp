@@ -1,0 +1,34 @@
+#include "alertmanager/textform/text_form.h"
+
+#include "base/json/json.h"
+#include "base/yaml/yaml.h"
+
+namespace lumeris::alertmanager::textform {
+
+Result<std::string> ReadText(const yaml::Node& node) {
+  std::string text;
+  TRY(yaml::Read(node, text));
+  return text;
+}
+
+Result<std::optional<std::string>> ReadText(json::Reader& reader) {
+  if (reader.SkipNull()) {
+    return std::optional<std::string>();
+  }
+  const bool isNumber = reader.Peek() == json::Kind::Number;
+  std::string text(isNumber ? reader.ReadNumber() : reader.ReadString());
+  TRY(reader.Status());
+  return std::optional(std::move(text));
+}
+
+Result<> WriteText(yaml::Writer& writer, const Result<std::string>& text) {
+  writer.Text(TRY(text));
+  return {};
+}
+
+Result<> WriteText(json::Writer& writer, const Result<std::string>& text) {
+  writer.String(TRY(text));
+  return {};
+}
+
+}  // namespace lumeris::alertmanager::textform
