@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -62,7 +63,7 @@ struct Regexp : TextForm<Regexp> {
   /// "^(?:a|b)$" for "a|b".
   std::string Anchored() const;
   Result<> FromText(std::string_view text);
-  std::string ToText() const { return Pattern; }
+  std::optional<std::string> ToText() const;
 };
 RECORD(Regexp);
 
@@ -88,6 +89,7 @@ RECORD(Matchers);
 
 /// In the metrics notation: "1h30m".
 struct MetricsDuration : Duration, TextForm<MetricsDuration> {
+  using Duration::Duration;
   constexpr MetricsDuration(Duration duration = {}) : Duration(duration) {}
 
   Result<> FromText(std::string_view text);
@@ -97,6 +99,7 @@ RECORD(MetricsDuration);
 
 /// In the plain notation: "1h30m0s".
 struct PlainDuration : Duration, TextForm<PlainDuration> {
+  using Duration::Duration;
   constexpr PlainDuration(Duration duration = {}) : Duration(duration) {}
 
   bool IsZero() const { return *this == Duration::zero(); }

@@ -21,13 +21,15 @@ Result<std::optional<std::string>> ReadText(json::Reader& reader) {
   return std::optional(std::move(text));
 }
 
-Result<> WriteText(yaml::Writer& writer, const Result<std::string>& text) {
-  writer.Text(TRY(text));
+Result<> WriteText(yaml::Writer& writer, const Result<std::optional<std::string>>& text) {
+  const std::optional<std::string> written = TRY(text);
+  written ? writer.Text(*written) : writer.Null();
   return {};
 }
 
-Result<> WriteText(json::Writer& writer, const Result<std::string>& text) {
-  writer.String(TRY(text));
+Result<> WriteText(json::Writer& writer, const Result<std::optional<std::string>>& text) {
+  const std::optional<std::string> written = TRY(text);
+  written ? writer.String(*written) : writer.Null();
   return {};
 }
 

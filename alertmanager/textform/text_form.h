@@ -5,6 +5,7 @@
 
 #include "base/records/type.h"
 
+/// Types that documents show as one text.
 namespace lumeris::alertmanager::textform {
 
 /// The text of a scalar.
@@ -12,13 +13,14 @@ Result<std::string> ReadText(const yaml::Node& node);
 /// A number counts as its text, as in YAML. Nothing for null.
 Result<std::optional<std::string>> ReadText(json::Reader& reader);
 
-Result<> WriteText(yaml::Writer& writer, const Result<std::string>& text);
-Result<> WriteText(json::Writer& writer, const Result<std::string>& text);
+/// Nothing is written as null.
+Result<> WriteText(yaml::Writer& writer, const Result<std::optional<std::string>>& text);
+Result<> WriteText(json::Writer& writer, const Result<std::optional<std::string>>& text);
 
-/// Gives T the hooks of YAML and JSON, in which it is one text. T has
+/// Gives T the hooks of YAML and JSON. T has
 ///
 ///   Result<> FromText(std::string_view text);
-///   std::string ToText() const;                 // or a Result of it
+///   Result<std::optional<std::string>> ToText() const;     // or just a text
 template <class T>
 struct TextForm {
   Result<> ReadYAML(const yaml::Node& node) { return static_cast<T*>(this)->FromText(TRY(ReadText(node))); }

@@ -161,7 +161,7 @@ Result<> WeekdayRange::FromText(std::string_view text) {
   return {};
 }
 
-Result<std::string> WeekdayRange::ToText() const {
+Result<std::optional<std::string>> WeekdayRange::ToText() const {
   std::string text = TRY(WeekdayName(Begin));
   if (Begin != End) {
     text += ":" + TRY(WeekdayName(End));
@@ -242,7 +242,7 @@ Result<> Location::FromText(std::string_view text) {
   return {};
 }
 
-Result<std::string> Location::ToText() const {
+Result<std::optional<std::string>> Location::ToText() const {
   if (Zone == nullptr) {
     return errors::New("unable to convert nil location into string");
   }

@@ -27,7 +27,7 @@ struct InclusiveRange {
 /// 0 for Sunday to 6 for Saturday: "monday:friday", "sunday".
 struct WeekdayRange : InclusiveRange, TextForm<WeekdayRange> {
   Result<> FromText(std::string_view text);
-  Result<std::string> ToText() const;
+  Result<std::optional<std::string>> ToText() const;
 };
 RECORD(WeekdayRange);
 
@@ -70,7 +70,7 @@ struct Location : TextForm<Location> {
 
   bool IsZero() const { return Zone == nullptr; }
   Result<> FromText(std::string_view text);
-  Result<std::string> ToText() const;
+  Result<std::optional<std::string>> ToText() const;
 };
 RECORD(Location);
 
