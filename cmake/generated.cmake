@@ -64,3 +64,8 @@ endfunction()
 
 find_file(USER_AGENT_RULES regexes.yaml PATHS /usr/share/uap-core REQUIRED)
 embed_text(${USER_AGENT_RULES} base/useragent/regexes.inc)
+
+foreach(name IN ITEMS default email)
+  set(template alertmanager/asset/templates/${name}.tmpl)
+  embed_text(${CMAKE_SOURCE_DIR}/${template} ${template}.inc)
+endforeach()

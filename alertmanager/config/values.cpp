@@ -68,7 +68,8 @@ Result<> Secret::WriteYAML(yaml::Writer& writer) const {
 }
 
 Result<URL> ParseURL(std::string_view text) {
-  URL url{TRY_OR(url::Parse(text), errors::New(ReasonAlone(error))), {}};
+  URL url;
+  url.url::URL::operator=(TRY_OR(url::Parse(text), errors::New(ReasonAlone(error))));
   if (url.Scheme != "http" && url.Scheme != "https") {
     return errors::Format("unsupported scheme %q for URL", url.Scheme);
   }

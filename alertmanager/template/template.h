@@ -83,31 +83,34 @@ RECORD(Data);
 /// The functions that templates may call beside those of the language.
 const tmpl::FuncMap& DefaultFuncs();
 
-/// The default templates, and those of an organisation in their place. Once its `ExternalURL` is set, any number of
-/// threads may use it. Copies are cheap.
+/// The default templates, and those of an organisation in their place. Any number of threads may use it. Copies are
+/// cheap, as all share the default templates.
 class Template {
  public:
-  /// Parses the files that the patterns match, or that they name. A pattern that matches nothing is no error.
+  /// Parses the files that the patterns name or match. A pattern that matches nothing is no error.
   static Result<Template> FromGlobs(std::span<const std::string> patterns);
 
-  /// Where the console is found.
+  /// Where the console is found. Set it before anybody else uses the object.
   url::URL ExternalURL;
 
-  /// Renders a text that may call all templates of the set and define more for itself. Appends to `out`, which after a
-  /// failure holds what was written before it: nothing if the text didn't parse.
+  /// Renders a text, which may call all templates and define more for itself. Appends to `out`, which after a failure
+  /// holds what was written before it: nothing if the text didn't parse.
   Result<> ExecuteTextString(std::string_view text, const tmpl::Value& data, std::string& out) const;
-  /// Escapes values for their place in HTML.
+  /// The same for HTML, in which every value is escaped for its place.
   Result<> ExecuteHTMLString(std::string_view text, const tmpl::Value& data, std::string& out) const;
 
-  /// Whether an alert is resolved depends on `now`.
+  /// Alerts that end after `now` are still firing.
   templates::Data Data(std::string_view receiver, const types::LabelSet& groupLabels, const types::AlertSlice& alerts,
                        const Time& now) const;
 
  private:
-  Template(tmpl::Set text, tmpl::Set html);
+  Template();
 
-  tmpl::Set text;
-  tmpl::Set html;
+  static const Template& Defaults();
+  Result<> Parse(std::string_view name, std::string_view text);
+
+  tmpl::Set textSet;
+  tmpl::Set htmlSet;
 };
 
 }  // namespace lumeris::alertmanager::templates
