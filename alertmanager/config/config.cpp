@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "alertmanager/config/reading.h"
 #include "alertmanager/textform/keys.h"
 #include "base/text/format.h"
 #include "base/yaml/yaml.h"
@@ -277,13 +278,11 @@ GlobalConfig DefaultGlobalConfig() {
 }
 
 Result<> GlobalConfig::ReadYAML(const yaml::Node& node) {
-  *this = DefaultGlobalConfig();
-  return yaml::ReadWithoutHook(node, *this);
+  return ReadOver(DefaultGlobalConfig(), node, *this);
 }
 
 Result<> Route::ReadYAML(const yaml::Node& node) {
-  *this = Route();
-  TRY(yaml::ReadWithoutHook(node, *this));
+  TRY(ReadOver({}, node, *this));
   TRY(CheckLabelNames(Match));
   for (const std::string& label : GroupByStr) {
     if (label == "...") {
@@ -323,14 +322,12 @@ Result<> InhibitRule::CheckNames() const {
 }
 
 Result<> InhibitRule::ReadYAML(const yaml::Node& node) {
-  *this = InhibitRule();
-  TRY(yaml::ReadWithoutHook(node, *this));
+  TRY(ReadOver({}, node, *this));
   return CheckNames();
 }
 
 Result<> Receiver::ReadYAML(const yaml::Node& node) {
-  *this = Receiver();
-  TRY(yaml::ReadWithoutHook(node, *this));
+  TRY(ReadOver({}, node, *this));
   if (Name.empty()) {
     return errors::New("missing name in receiver");
   }
@@ -338,8 +335,7 @@ Result<> Receiver::ReadYAML(const yaml::Node& node) {
 }
 
 Result<> MuteTimeInterval::ReadYAML(const yaml::Node& node) {
-  *this = MuteTimeInterval();
-  TRY(yaml::ReadWithoutHook(node, *this));
+  TRY(ReadOver({}, node, *this));
   if (Name.empty()) {
     return errors::New("missing name in mute time interval");
   }
@@ -347,8 +343,7 @@ Result<> MuteTimeInterval::ReadYAML(const yaml::Node& node) {
 }
 
 Result<> TimeInterval::ReadYAML(const yaml::Node& node) {
-  *this = TimeInterval();
-  TRY(yaml::ReadWithoutHook(node, *this));
+  TRY(ReadOver({}, node, *this));
   if (Name.empty()) {
     return errors::New("missing name in time interval");
   }
@@ -356,8 +351,7 @@ Result<> TimeInterval::ReadYAML(const yaml::Node& node) {
 }
 
 Result<> Config::ReadYAML(const yaml::Node& node) {
-  *this = Config();
-  TRY(yaml::ReadWithoutHook(node, *this));
+  TRY(ReadOver({}, node, *this));
   if (!Global) {
     Global = DefaultGlobalConfig();
   }

@@ -1,7 +1,7 @@
 #include "alertmanager/config/http.h"
 
+#include "alertmanager/config/reading.h"
 #include "alertmanager/textform/keys.h"
-#include "base/yaml/yaml.h"
 
 namespace lumeris::alertmanager::config {
 
@@ -30,8 +30,7 @@ DESCRIBE(SigV4Config, KEY_IF_SET(Region, "region"), KEY_IF_SET(AccessKey, "acces
          KEY_IF_SET(SecretKey, "secret_key"), KEY_IF_SET(Profile, "profile"), KEY_IF_SET(RoleARN, "role_arn"));
 
 Result<> SigV4Config::ReadYAML(const yaml::Node& node) {
-  *this = SigV4Config();
-  TRY(yaml::ReadWithoutHook(node, *this));
+  TRY(ReadOver({}, node, *this));
   if (AccessKey.empty() != SecretKey.IsZero()) {
     return errors::New("access_key and secret_key must be given together in sigv4");
   }

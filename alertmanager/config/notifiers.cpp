@@ -1,10 +1,10 @@
 #include "alertmanager/config/notifiers.h"
 
+#include "alertmanager/config/reading.h"
 #include "alertmanager/textform/keys.h"
 #include "base/http/header.h"
 #include "base/regex/regex.h"
 #include "base/text/strings.h"
-#include "base/yaml/yaml.h"
 
 namespace lumeris::alertmanager::config {
 
@@ -93,12 +93,6 @@ namespace {
 /// The text that renders one of the default templates.
 std::string Rendered(std::string_view name) {
   return text::Format("{{ template %q . }}", name);
-}
-
-template <class Settings>
-Result<> ReadOver(Settings defaults, const yaml::Node& node, Settings& settings) {
-  settings = std::move(defaults);
-  return yaml::ReadWithoutHook(node, settings);
 }
 
 template <class Settings>

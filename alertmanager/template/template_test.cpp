@@ -150,7 +150,18 @@ for cell in page.iter("td"):
         print(cell.get("class"), "|", " ".join("".join(cell.itertext()).split()))
 print(*[link.get("href") for link in page.iter("a")])
 )";
-  EXPECT_EQ(testkit::Run({.Arguments = {"/usr/bin/python3", "-c", std::string(Read)}, .Input = mail}).Output, R"()");
+  EXPECT_EQ(testkit::Run({.Arguments = {"/usr/bin/python3", "-c", std::string(Read)}, .Input = mail}).Output,
+            R"([FIRING:1] Down eu (api)
+alert alert-warning | 2 alerts for alertname=Down area=eu
+content-block | View in Alertmanager
+content-block | [1] Firing
+content-block | Labels alertname = Down area = eu host = a job = api Annotations more = <b> summary = It's down Source
+content-block | [1] Resolved
+content-block | Labels alertname = Down area = eu host = b job = api Annotations summary = It's down Source
+aligncenter content-block | Sent by Alertmanager
+http://console/alerting/#/alerts?receiver=team+%26+co%5C. http://rules/1 http://rules/1 http://console/alerting
+)");
+  EXPECT_THAT(mail, HasSubstr("<hr"));
 
   const Data ended = set.Data("r", {{"alertname", "A"}}, {MakeAlert({{"alertname", "A"}}, {}, Now)}, Now);
   const std::string green = Render(set, Call("email.default.html"), ended);
