@@ -95,7 +95,8 @@ silencepb::Silence PostableSilenceToProto(const models::PostableSilence& silence
   stored.CreatedBy = *posted.CreatedBy;
   for (const models::Matcher& matcher : *posted.Matchers) {
     const auto test = std::ranges::find_if(Tests, [&](const Test& candidate) {
-      return candidate.IsEqual == matcher.IsEqual.value_or(true) && candidate.IsRegex == matcher.IsRegex.value_or(false);
+      return candidate.IsEqual == matcher.IsEqual.value_or(true) &&
+             candidate.IsRegex == matcher.IsRegex.value_or(false);
     });
     silencepb::Matcher& converted = stored.Matchers.emplace_back();
     converted.Type = test->Stored;
