@@ -7,16 +7,20 @@
 namespace lumeris::alertmanager::config {
 namespace {
 
-/// Whatever was read can be written, and once it is complete, reading and writing it again changes nothing.
-void Exercise(std::string_view text) {
+std::optional<std::string> Rewritten(std::string_view text) {
   Config config;
   if (!yaml::Unmarshal(text, config)) {
-    return;
+    return std::nullopt;
   }
   MUST(json::Marshal(config));
-  const std::string written = MUST(yaml::Marshal(config));
-  Config again;
-  if (yaml::Unmarshal(written, again) && again.String() != written) {
+  return MUST(yaml::Marshal(config));
+}
+
+/// Whatever was read can be written. What was empty is left out then, and has its default from the next reading on.
+void Exercise(std::string_view text) {
+  const std::optional<std::string> written = Rewritten(text);
+  const std::optional<std::string> complete = written ? Rewritten(*written) : std::nullopt;
+  if (complete && Rewritten(*complete) != complete) {
     std::abort();
   }
 }

@@ -20,7 +20,7 @@ void Exercise(std::string_view text) {
   if (MUST(yaml::Marshal(again)) != written || json != MUST(json::Marshal(MUST(json::Unmarshal<TimeInterval>(json))))) {
     std::abort();
   }
-  for (const int64_t seconds : {-62135596800, 0, 1709251199, 253402300799}) {
+  for (const int64_t seconds : {-62135596800L, 0L, 1709251199L, 253402300799L}) {
     const Time time = Time::FromUnix(seconds).UTC();
     if (interval.ContainsTime(time) != again.ContainsTime(time)) {
       std::abort();
