@@ -92,6 +92,7 @@ struct MetricsDuration : Duration, TextForm<MetricsDuration> {
   using Duration::Duration;
   constexpr MetricsDuration(Duration duration = {}) : Duration(duration) {}
 
+  bool IsZero() const { return *this == Duration::zero(); }
   Result<> FromText(std::string_view text);
   std::string ToText() const;
 };

@@ -48,6 +48,7 @@ TEST(Values, AreOneText) {
 
   EXPECT_EQ(Rewritten<PlainDuration>("1m"), R"("1m0s")");
   EXPECT_EQ(Rewritten<MetricsDuration>("90s"), R"("1m30s")");
+  EXPECT_FALSE(json::Unmarshal<MetricsDuration>("0").Ok());
 }
 
 TEST(Regexp, MustMatchAWholeText) {

@@ -11,11 +11,11 @@ Result<std::string> ReadText(const yaml::Node& node) {
   return text;
 }
 
-Result<std::optional<std::string>> ReadText(json::Reader& reader) {
+Result<std::optional<std::string>> ReadText(json::Reader& reader, FromJson accepted) {
   if (reader.SkipNull()) {
     return std::optional<std::string>();
   }
-  const bool isNumber = reader.Peek() == json::Kind::Number;
+  const bool isNumber = accepted == FromJson::TextOrNumber && reader.Peek() == json::Kind::Number;
   std::string text(isNumber ? reader.ReadNumber() : reader.ReadString());
   TRY(reader.Status());
   return std::optional(std::move(text));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -10,8 +11,12 @@ namespace lumeris::alertmanager::textform {
 
 /// The text of a scalar.
 Result<std::string> ReadText(const yaml::Node& node);
-/// A number counts as its text, as in YAML. Nothing for null.
-Result<std::optional<std::string>> ReadText(json::Reader& reader);
+
+/// What stands for a text in JSON. In YAML it is any scalar.
+enum class FromJson : uint8_t { Text, TextOrNumber };
+
+/// Nothing for null.
+Result<std::optional<std::string>> ReadText(json::Reader& reader, FromJson accepted);
 
 /// Nothing is written as null.
 Result<> WriteText(yaml::Writer& writer, const Result<std::optional<std::string>>& text);
@@ -21,12 +26,12 @@ Result<> WriteText(json::Writer& writer, const Result<std::optional<std::string>
 ///
 ///   Result<> FromText(std::string_view text);
 ///   Result<std::optional<std::string>> ToText() const;     // or just a text
-template <class T>
+template <class T, FromJson Accepted = FromJson::Text>
 struct TextForm {
   Result<> ReadYAML(const yaml::Node& node) { return static_cast<T*>(this)->FromText(TRY(ReadText(node))); }
 
   Result<> ReadJSON(json::Reader& reader) {
-    const std::optional<std::string> text = TRY(ReadText(reader));
+    const std::optional<std::string> text = TRY(ReadText(reader, Accepted));
     return text ? static_cast<T*>(this)->FromText(*text) : Result<>();
   }
 

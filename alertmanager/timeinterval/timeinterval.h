@@ -13,6 +13,7 @@
 /// Recurring periods of time by the calendar. YAML and JSON have one form, which is checked when it is read.
 namespace lumeris::alertmanager::timeinterval {
 
+using textform::FromJson;
 using textform::TextForm;
 
 /// Both ends belong to it.
@@ -32,20 +33,20 @@ struct WeekdayRange : InclusiveRange, TextForm<WeekdayRange> {
 RECORD(WeekdayRange);
 
 /// 1 to 31, or -1 for the last day of the month to -31: "1:15", "-7:-1".
-struct DayOfMonthRange : InclusiveRange, TextForm<DayOfMonthRange> {
+struct DayOfMonthRange : InclusiveRange, TextForm<DayOfMonthRange, FromJson::TextOrNumber> {
   Result<> FromText(std::string_view text);
   std::string ToText() const;
 };
 RECORD(DayOfMonthRange);
 
 /// Read from names or numbers and written as numbers: "june:august", "6:8".
-struct MonthRange : InclusiveRange, TextForm<MonthRange> {
+struct MonthRange : InclusiveRange, TextForm<MonthRange, FromJson::TextOrNumber> {
   Result<> FromText(std::string_view text);
   std::string ToText() const;
 };
 RECORD(MonthRange);
 
-struct YearRange : InclusiveRange, TextForm<YearRange> {
+struct YearRange : InclusiveRange, TextForm<YearRange, FromJson::TextOrNumber> {
   Result<> FromText(std::string_view text);
   std::string ToText() const;
 };

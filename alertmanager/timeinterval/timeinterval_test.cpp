@@ -150,6 +150,9 @@ location: Europe/Berlin
   EXPECT_EQ(MUST(json::Marshal(Read("{weekdays: ['Monday:FRIDAY'], months: ['June:august'], times: null}"))),
             R"({"weekdays":["monday:friday"],"months":["6:8"]})");
 
+  EXPECT_EQ(MUST(json::Marshal(MUST(json::Unmarshal<TimeInterval>(R"({"days_of_month":[-1],"years":[2024]})")))),
+            R"({"days_of_month":["-1"],"years":["2024"]})");
+
   TimeInterval interval;
   interval.Weekdays.emplace().emplace_back().End = 7;
   EXPECT_FAILS(yaml::Marshal(interval), std::string("unable to convert 7 into weekday string"));
