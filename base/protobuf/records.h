@@ -28,12 +28,12 @@ Result<std::string> MarshalRecord(records::ConstRef record);
 Result<> UnmarshalRecord(std::string_view bytes, records::Ref record);
 
 /// Fails only on a time outside the years 1 to 9999.
-template <class T>
+template <records::HasDescription T>
 Result<std::string> Marshal(const T& record) {
   return MarshalRecord(records::ConstRef::To(record));
 }
 
-template <class T>
+template <records::HasDescription T>
 Result<T> Unmarshal(std::string_view bytes) {
   T record;
   TRY(UnmarshalRecord(bytes, records::Ref::To(record)));
@@ -43,7 +43,7 @@ Result<T> Unmarshal(std::string_view bytes) {
 void AppendFrame(std::string& stream, std::string_view frame);
 
 /// Appends the record to a stream, in which each record follows its length.
-template <class T>
+template <records::HasDescription T>
 Result<> AppendToStream(std::string& stream, const T& record) {
   AppendFrame(stream, TRY(Marshal(record)));
   return {};
