@@ -21,7 +21,7 @@ namespace lumeris::alertmanager::notify {
 
 /// What the templates of a notification are rendered with. What the context lacks is logged, and left empty.
 templates::Data GetTemplateData(const Context& ctx, const templates::Template& tmpl, const types::AlertSlice& alerts,
-                                const logging::Logger& logger);
+                                const Time& now, const logging::Logger& logger);
 
 /// Nothing if the text has at most `limit` characters, else its beginning and "…", `limit` characters together.
 std::optional<std::string> Truncate(std::string_view text, size_t limit);

@@ -6,15 +6,12 @@
 
 #include "alertmanager/store/alerts.h"
 #include "alertmanager/types/alert.h"
+#include "alertmanager/types/state_gauges.h"
 #include "base/tasks/source.h"
 
 namespace lumeris::logging {
 class Logger;
 }
-namespace lumeris::prom {
-class CallbackGauge;
-class Registry;
-}  // namespace lumeris::prom
 namespace lumeris::tasks {
 class Clock;
 class Sleeper;
@@ -73,12 +70,11 @@ class Alerts {
   types::Marker& marker;
   AlertStoreCallback* const callback;
   const logging::Logger& logger;
-  prom::Registry& registry;
   tasks::Clock& clock;
   store::Alerts stored;
   std::mutex mutex;
   std::vector<AlertIterator*> listeners;
-  std::vector<const prom::CallbackGauge*> gauges;
+  types::StateGauges gauges;
   std::unique_ptr<tasks::Sleeper> collection;
 };
 

@@ -1,17 +1,12 @@
 #pragma once
 
-#include <initializer_list>
 #include <shared_mutex>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
 #include "alertmanager/types/label_set.h"
-
-namespace lumeris::prom {
-class CallbackGauge;
-class Registry;
-}  // namespace lumeris::prom
+#include "alertmanager/types/state_gauges.h"
 
 namespace lumeris::alertmanager::types {
 
@@ -38,7 +33,6 @@ class Marker {
  public:
   /// `registry` must outlive the marker.
   explicit Marker(prom::Registry& registry);
-  ~Marker();
 
   void SetActiveOrSilenced(Fingerprint alert, int64_t version, std::vector<std::string> activeIDs,
                            std::vector<std::string> pendingIDs);
@@ -49,17 +43,16 @@ class Marker {
   /// Of an alert that it does not know: "unprocessed", with empty lists and version 0.
   AlertStatus Status(Fingerprint alert) const;
 
-  /// How many alerts it knows, or how many of them are in one of the states.
+  /// How many alerts it knows, or how many of them are in a state.
   size_t Count() const;
-  size_t Count(std::initializer_list<AlertState> states) const;
+  size_t Count(AlertState state) const;
 
   void Delete(Fingerprint alert);
 
  private:
-  prom::Registry& registry;
   mutable std::shared_mutex mutex;
   std::unordered_map<Fingerprint, AlertStatus> statuses;
-  std::vector<const prom::CallbackGauge*> gauges;
+  StateGauges gauges;
 };
 
 }  // namespace lumeris::alertmanager::types
