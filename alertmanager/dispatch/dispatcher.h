@@ -70,7 +70,7 @@ class Dispatcher {
   };
 
   /// What it is given, and all that the pipeline uses, must outlive it.
-  explicit Dispatcher(Environment environment);
+  explicit Dispatcher(const Environment& environment);
 
   /// Stops it, and waits for the flushes that still run. Where nobody may wait, as in a transaction, stop it there and
   /// have a task destroy it.

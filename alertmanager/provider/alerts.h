@@ -7,15 +7,11 @@
 #include "alertmanager/store/alerts.h"
 #include "alertmanager/types/alert.h"
 #include "alertmanager/types/state_gauges.h"
-#include "base/tasks/source.h"
+#include "base/tasks/sleeper.h"
 
 namespace lumeris::logging {
 class Logger;
 }
-namespace lumeris::tasks {
-class Clock;
-class Sleeper;
-}  // namespace lumeris::tasks
 namespace lumeris::alertmanager::types {
 class Marker;
 enum class AlertState : uint8_t;
@@ -41,14 +37,12 @@ class AlertStoreCallback {
 /// some time after they have ended. Safe to use from any thread; nothing here waits.
 class Alerts {
  public:
-  /// Removes ended alerts, also from the marker, every `collectionInterval`. All that it is given must outlive it;
-  /// `callback` may be null.
+  /// Removes ended alerts, also from the marker, every `collectionInterval`. All that it is given must outlive it, and
+  /// it must outlive its iterators. `callback` may be null.
   Alerts(types::Marker& marker, Duration collectionInterval, AlertStoreCallback* callback,
          const logging::Logger& logger, prom::Registry& registry, tasks::Clock& clock);
   Alerts(const Alerts&) = delete;
   Alerts& operator=(const Alerts&) = delete;
-  /// After its iterators.
-  ~Alerts();
 
   /// Stores each alert, merged with the stored report if both overlap in time.
   void Put(const types::AlertSlice& reports);
@@ -65,7 +59,9 @@ class Alerts {
  private:
   friend class AlertIterator;
 
-  size_t CountInState(types::AlertState state) const;
+  void Put(const types::AlertPtr& report, const Time& now);
+  void Collect();
+  size_t Count(types::AlertState state) const;
 
   types::Marker& marker;
   AlertStoreCallback* const callback;
@@ -75,24 +71,25 @@ class Alerts {
   std::mutex mutex;
   std::vector<AlertIterator*> listeners;
   types::StateGauges gauges;
-  std::unique_ptr<tasks::Sleeper> collection;
+  tasks::Sleeper collection;
 };
 
-/// The alerts that a subscriber has not taken yet: the latest report of each, so there are never more than stored
-/// alerts. Destroying it ends the subscription.
+/// The alerts that a subscriber has not taken yet, in their latest reports, so they can't pile up. Destroying it ends
+/// the subscription.
 class AlertIterator final : public tasks::Source {
  public:
   ~AlertIterator();
 
   /// Takes all that there is, in no particular order, without waiting.
   types::AlertSlice Next();
+  bool HasNext() const;
 
  private:
   friend class Alerts;
 
   explicit AlertIterator(Alerts& provider) : provider(provider) {}
 
-  void Add(const types::AlertPtr& alert);
+  void Add(types::Fingerprint fingerprint, const types::AlertPtr& alert);
   bool IsReady() const override { return !pending.empty(); }
 
   Alerts& provider;

@@ -1,0 +1,95 @@
+#include "alertmanager/dispatch/group.h"
+
+#include <algorithm>
+
+#include "alertmanager/dispatch/route.h"
+#include "alertmanager/notify/stage.h"
+#include "base/logging/logger.h"
+#include "base/text/strings.h"
+
+namespace lumeris::alertmanager::dispatch {
+
+AggrGroup::AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
+                     const Context& parent)
+    : environment(environment),
+      route(route),
+      labels(std::move(labels)),
+      key(text::Concat(route.Key(), ":", this->labels.String())),
+      flushes(
+          environment.Clock, [this](const Context& ctx) { Run(ctx); }, parent) {}
+
+void AggrGroup::Insert(const types::AlertPtr& alert) {
+  alerts.Set(alert);
+  const Duration wait = route.Options().GroupWait;
+  const bool hasWaited = alert->StartsAt + wait < environment.Clock.Now();
+  const std::lock_guard lock(mutex);
+  if (!hasFlushed && (hasWaited || due == Never)) {
+    AwaitFlush(hasWaited ? 0s : wait);
+  }
+}
+
+void AggrGroup::AwaitFlush(Duration delay) {
+  due = tasks::SaturatingAdd(environment.Clock.Monotonic(), delay);
+  flushes.WakeAt(due);
+}
+
+void AggrGroup::Run(const Context& ctx) {
+  const RouteOpts& options = route.Options();
+  {
+    const std::lock_guard lock(mutex);
+    if (environment.Clock.Monotonic() < due) {
+      return;  // Woken for a time that has been replaced since.
+    }
+    hasFlushed = true;
+    AwaitFlush(options.GroupInterval);
+  }
+  const CancelScope limited = ctx.WithTimeout(environment.Timeout(options.GroupInterval));
+  Flush(limited.With(notify::Now, environment.Clock.Now())
+            .With(notify::GroupKey, key)
+            .With(notify::GroupLabels, labels)
+            .With(notify::ReceiverName, options.Receiver)
+            .With(notify::RepeatInterval, options.RepeatInterval)
+            .With(notify::MuteTimeIntervals, options.MuteTimeIntervals)
+            .With(notify::ActiveTimeIntervals, options.ActiveTimeIntervals));
+}
+
+void AggrGroup::Flush(const Context& ctx) {
+  types::AlertSlice held = alerts.List();
+  if (held.empty()) {
+    return;
+  }
+  std::ranges::sort(held, [](const auto& left, const auto& right) { return ComesBefore(*left, *right); });
+
+  const logging::Logger& logger = environment.Logger;
+  const Time now = environment.Clock.Now();
+  if (logger.Enabled(logging::Level::Debug)) {
+    std::vector<std::string> described;
+    for (const types::AlertPtr& alert : held) {
+      described.push_back(alert->Describe(now));
+    }
+    logger.Debug("flushing", "aggrGroup", key, "alerts", described);
+  }
+
+  types::AlertSlice told;
+  for (const types::AlertPtr& alert : held) {
+    // An end that lies ahead is only assumed, so nobody is told of it.
+    const auto copy = std::make_shared<types::Alert>(*alert);
+    if (!copy->ResolvedAt(now)) {
+      copy->EndsAt = {};
+    }
+    told.push_back(copy);
+  }
+  if (const auto outcome = environment.Pipeline.Exec(ctx, logger, std::move(told)); !outcome.Ok()) {
+    const bool wasStopped = ctx.Check().Is(ErrCanceled);
+    logger.Log(wasStopped ? logging::Level::Debug : logging::Level::Error, "Notify for alerts failed", "num_alerts",
+               held.size(), "err", outcome.Err());
+    return;
+  }
+  for (const types::AlertPtr& alert : held) {
+    if (alert->ResolvedAt(now)) {
+      alerts.Delete(alert);
+    }
+  }
+}
+
+}  // namespace lumeris::alertmanager::dispatch

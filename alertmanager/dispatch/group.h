@@ -1,0 +1,46 @@
+#pragma once
+
+#include <mutex>
+
+#include "alertmanager/dispatch/dispatcher.h"
+#include "alertmanager/notify/context_values.h"
+#include "alertmanager/store/alerts.h"
+#include "base/tasks/sleeper.h"
+
+namespace lumeris::alertmanager::dispatch {
+
+/// The alerts of one route that have equal values of its grouping labels. They are handed to the pipeline first when
+/// the route's group wait is over, and then every group interval, until they have ended and that was told.
+class AggrGroup {
+ public:
+  /// Its flushes end with `parent`. It keeps a reference to the environment.
+  AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
+            const Context& parent);
+
+  void Insert(const types::AlertPtr& alert);
+
+  /// Only whoever inserts alerts can rely on the answer.
+  bool Empty() const { return alerts.Empty(); }
+
+  const types::LabelSet& Labels() const { return labels; }
+  types::AlertSlice Alerts() const { return alerts.List(); }
+
+ private:
+  /// Called with the mutex held.
+  void AwaitFlush(Duration delay);
+  void Run(const Context& ctx);
+  void Flush(const Context& ctx);
+
+  const Dispatcher::Environment& environment;
+  const Route& route;
+  const types::LabelSet labels;
+  const notify::Key key;
+  store::Alerts alerts;
+
+  std::mutex mutex;
+  bool hasFlushed = false;
+  Instant due = Never;
+  tasks::Sleeper flushes;
+};
+
+}  // namespace lumeris::alertmanager::dispatch

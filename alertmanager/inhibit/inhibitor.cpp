@@ -1,0 +1,206 @@
+#include "alertmanager/inhibit/inhibitor.h"
+
+#include <optional>
+#include <set>
+#include <shared_mutex>
+#include <string>
+#include <unordered_map>
+
+#include "alertmanager/config/all_matchers.h"
+#include "alertmanager/config/config.h"
+#include "alertmanager/provider/alerts.h"
+#include "alertmanager/types/marker.h"
+
+namespace lumeris::alertmanager::inhibit {
+namespace {
+
+using types::Alert;
+using types::Fingerprint;
+using types::LabelSet;
+
+/// Firing sources, found by what a target must share with them.
+class InhibitRule {
+ public:
+  explicit InhibitRule(const config::InhibitRule& rule)
+      : sourceMatchers(config::AllMatchers(rule.SourceMatch, rule.SourceMatchRE, rule.SourceMatchers)),
+        targetMatchers(config::AllMatchers(rule.TargetMatch, rule.TargetMatchRE, rule.TargetMatchers)),
+        equal(rule.Equal) {}
+
+  void TakeIn(const Alert& alert) {
+    if (!sourceMatchers.Matches(alert.Labels)) {
+      return;
+    }
+    const Fingerprint fingerprint = alert.Fingerprint();
+    Sources& sources = byEqualValues[EqualValues(alert.Labels)];
+    ByEnd& kind = targetMatchers.Matches(alert.Labels) ? sources.AlsoTargets : sources.Others;
+    const auto [end, isNew] = ends.try_emplace(fingerprint);
+    if (!isNew) {
+      kind.erase({end->second, fingerprint});
+    }
+    end->second = alert.EndsAt.IsZero() ? endOfTime : alert.EndsAt;
+    kind.emplace(end->second, fingerprint);
+  }
+
+  void ForgetEnded(const Time& now) {
+    for (auto entry = byEqualValues.begin(); entry != byEqualValues.end();) {
+      Sources& sources = entry->second;
+      for (ByEnd* kind : {&sources.Others, &sources.AlsoTargets}) {
+        while (!kind->empty() && kind->begin()->first <= now) {
+          ends.erase(kind->begin()->second);
+          kind->erase(kind->begin());
+        }
+      }
+      entry = sources.Others.empty() && sources.AlsoTargets.empty() ? byEqualValues.erase(entry) : std::next(entry);
+    }
+  }
+
+  /// The source that mutes an alert with these labels. One that is also a target mutes neither itself nor its like.
+  std::optional<Fingerprint> FindSource(const LabelSet& labels, const Time& now) const {
+    if (!targetMatchers.Matches(labels)) {
+      return std::nullopt;
+    }
+    const auto found = byEqualValues.find(EqualValues(labels));
+    if (found == byEqualValues.end()) {
+      return std::nullopt;
+    }
+    if (const std::optional<Fingerprint> source = LastToEnd(found->second.Others, now)) {
+      return source;
+    }
+    return sourceMatchers.Matches(labels) ? std::nullopt : LastToEnd(found->second.AlsoTargets, now);
+  }
+
+ private:
+  using ByEnd = std::set<std::pair<Time, Fingerprint>>;
+
+  struct Sources {
+    ByEnd Others;
+    ByEnd AlsoTargets;
+  };
+
+  static std::optional<Fingerprint> LastToEnd(const ByEnd& sources, const Time& now) {
+    return !sources.empty() && sources.rbegin()->first > now ? std::optional(sources.rbegin()->second) : std::nullopt;
+  }
+
+  /// The values with their lengths, so that no two lists look alike.
+  std::string EqualValues(const LabelSet& labels) const {
+    std::string values;
+    for (const std::string& name : equal) {
+      const std::string_view value = labels.Get(name);
+      const size_t length = value.size();
+      values.append(reinterpret_cast<const char*>(&length), sizeof(length));
+      values += value;
+    }
+    return values;
+  }
+
+  static inline const Time endOfTime = Time::FromCivil({.Year = 10000}, Zone::UTC());
+
+  const labels::Matchers sourceMatchers;
+  const labels::Matchers targetMatchers;
+  const std::vector<std::string> equal;
+  std::unordered_map<std::string, Sources> byEqualValues;
+  std::unordered_map<Fingerprint, Time> ends;
+};
+
+}  // namespace
+
+class Inhibitor::Core {
+ public:
+  Core(provider::Alerts& alerts, const std::vector<config::InhibitRule>& configured, types::Marker& marker,
+       tasks::Clock& clock)
+      : alerts(alerts), marker(marker), clock(clock), rules(configured.begin(), configured.end()) {}
+
+  void Start() {
+    if (rules.empty()) {
+      return;
+    }
+    const std::lock_guard lock(mutex);
+    iterator = alerts.Subscribe();
+    collection.WakeAfter(CollectionInterval);
+  }
+
+  void Stop() {
+    collection.Stop();
+    const std::lock_guard lock(mutex);
+    iterator.reset();
+  }
+
+  bool Mutes(const LabelSet& labels) {
+    const std::optional<Fingerprint> source = FindSource(labels);
+    marker.SetInhibited(labels.Fingerprint(),
+                        source ? std::vector{types::String(*source)} : std::vector<std::string>());
+    return source.has_value();
+  }
+
+ private:
+  static constexpr Duration CollectionInterval = 15min;
+
+  std::optional<Fingerprint> FindSource(const LabelSet& labels) {
+    std::shared_lock lock(mutex);
+    if (iterator && iterator->HasNext()) {
+      lock.unlock();
+      TakeIn();
+      lock.lock();
+    }
+    const Time now = clock.Now();
+    for (const InhibitRule& rule : rules) {
+      if (const std::optional<Fingerprint> source = rule.FindSource(labels, now)) {
+        return source;
+      }
+    }
+    return std::nullopt;
+  }
+
+  /// The alerts are taken under the lock, so whoever finds the iterator empty and the lock free has seen all of them.
+  void TakeIn() {
+    const std::lock_guard lock(mutex);
+    if (iterator) {
+      for (const types::AlertPtr& alert : iterator->Next()) {
+        for (InhibitRule& rule : rules) {
+          rule.TakeIn(*alert);
+        }
+      }
+    }
+  }
+
+  void Collect() {
+    TakeIn();
+    const std::lock_guard lock(mutex);
+    for (InhibitRule& rule : rules) {
+      rule.ForgetEnded(clock.Now());
+    }
+  }
+
+  provider::Alerts& alerts;
+  types::Marker& marker;
+  tasks::Clock& clock;
+  std::shared_mutex mutex;
+  std::vector<InhibitRule> rules;
+  std::unique_ptr<provider::AlertIterator> iterator;
+
+  /// Also takes in what nobody has asked about, so that it doesn't pile up.
+  tasks::Sleeper collection{clock, [this](const Context&) {
+                              collection.WakeAfter(CollectionInterval);
+                              Collect();
+                            }};
+};
+
+Inhibitor::Inhibitor(provider::Alerts& alerts, const std::vector<config::InhibitRule>& rules, types::Marker& marker,
+                     tasks::Clock& clock)
+    : core(std::make_unique<Core>(alerts, rules, marker, clock)) {}
+
+Inhibitor::~Inhibitor() = default;
+
+void Inhibitor::Start() {
+  core->Start();
+}
+
+void Inhibitor::Stop() {
+  core->Stop();
+}
+
+bool Inhibitor::Mutes(const LabelSet& labels) {
+  return core->Mutes(labels);
+}
+
+}  // namespace lumeris::alertmanager::inhibit

@@ -1,0 +1,16 @@
+#include "alertmanager/notify/context_values.h"
+
+#include "base/crypto/hash.h"
+
+namespace lumeris::alertmanager::notify {
+
+std::string Key::Hash() const {
+  return crypto::Sha256Hex(*this);
+}
+
+Result<Key> ExtractGroupKey(const Context& ctx) {
+  const Key* key = ctx.Value(GroupKey);
+  return key != nullptr ? Result<Key>(*key) : errors::New("group key missing");
+}
+
+}  // namespace lumeris::alertmanager::notify

@@ -1,0 +1,122 @@
+#include "alertmanager/provider/alerts.h"
+
+#include <algorithm>
+
+#include "alertmanager/types/marker.h"
+#include "base/logging/logger.h"
+
+namespace lumeris::alertmanager::provider {
+namespace {
+
+bool IsWithin(const Time& time, const types::Alert& alert) {
+  return alert.StartsAt < time && time < alert.EndsAt;
+}
+
+}  // namespace
+
+Alerts::Alerts(types::Marker& marker, Duration collectionInterval, AlertStoreCallback* callback,
+               const logging::Logger& logger, prom::Registry& registry, tasks::Clock& clock)
+    : marker(marker),
+      callback(callback),
+      logger(logger),
+      clock(clock),
+      gauges(registry, {.Name = "alertmanager_alerts", .Help = "How many alerts by state."},
+             {{"active", [this] { return Count(types::AlertState::Active); }},
+              {"suppressed", [this] { return Count(types::AlertState::Suppressed); }},
+              {"unprocessed", [this] { return Count(types::AlertState::Unprocessed); }}}),
+      collection(clock, [this, collectionInterval](const Context&) {
+        collection.WakeAfter(collectionInterval);
+        Collect();
+      }) {
+  collection.WakeAfter(collectionInterval);
+}
+
+void Alerts::Put(const types::AlertSlice& reports) {
+  const Time now = clock.Now();
+  for (const types::AlertPtr& report : reports) {
+    // One alert at a time, so that no report is merged with one that has just been replaced, and all subscribers hear
+    // of them in the same order.
+    const std::lock_guard lock(mutex);
+    Put(report, now);
+  }
+}
+
+void Alerts::Put(const types::AlertPtr& report, const Time& now) {
+  const types::Fingerprint fingerprint = report->Fingerprint();
+  const types::AlertPtr existing = stored.Get(fingerprint);
+  types::AlertPtr alert = report;
+  if (existing && (IsWithin(report->EndsAt, *existing) || IsWithin(report->StartsAt, *existing))) {
+    alert = std::make_shared<types::Alert>(existing->Merge(*report, now));
+  }
+  if (callback != nullptr) {
+    if (const Result<> accepted = callback->PreStore(*alert, existing != nullptr); !accepted) {
+      logger.Error("pre-store callback returned error on set alert", "component", "provider", "err", accepted.Err());
+      return;
+    }
+  }
+  stored.Set(alert);
+  if (callback != nullptr) {
+    callback->PostStore(*alert, existing != nullptr);
+  }
+  for (AlertIterator* listener : listeners) {
+    listener->Add(fingerprint, alert);
+  }
+}
+
+std::unique_ptr<AlertIterator> Alerts::Subscribe() {
+  std::unique_ptr<AlertIterator> iterator(new AlertIterator(*this));
+  const std::lock_guard lock(mutex);
+  for (const types::AlertPtr& alert : stored.List()) {
+    iterator->Add(alert->Fingerprint(), alert);
+  }
+  listeners.push_back(iterator.get());
+  return iterator;
+}
+
+void Alerts::Collect() {
+  stored.Collect(clock.Now(), [this](const types::Alert& alert) {
+    marker.Delete(alert.Fingerprint());
+    if (callback != nullptr) {
+      callback->PostDelete(alert);
+    }
+  });
+}
+
+size_t Alerts::Count(types::AlertState state) const {
+  const Time now = clock.Now();
+  return std::ranges::count_if(stored.List(), [&](const types::AlertPtr& alert) {
+    return !alert->ResolvedAt(now) && marker.Status(alert->Fingerprint()).State == state;
+  });
+}
+
+AlertIterator::~AlertIterator() {
+  const std::lock_guard lock(provider.mutex);
+  std::erase(provider.listeners, this);
+}
+
+types::AlertSlice AlertIterator::Next() {
+  std::unordered_map<types::Fingerprint, types::AlertPtr> taken;
+  {
+    const std::lock_guard lock(mutex);
+    taken.swap(pending);
+  }
+  types::AlertSlice alerts;
+  alerts.reserve(taken.size());
+  for (auto& [fingerprint, alert] : taken) {
+    alerts.push_back(std::move(alert));
+  }
+  return alerts;
+}
+
+bool AlertIterator::HasNext() const {
+  const std::lock_guard lock(mutex);
+  return !pending.empty();
+}
+
+void AlertIterator::Add(types::Fingerprint fingerprint, const types::AlertPtr& alert) {
+  const std::lock_guard lock(mutex);
+  pending.insert_or_assign(fingerprint, alert);
+  Changed();
+}
+
+}  // namespace lumeris::alertmanager::provider
