@@ -109,36 +109,36 @@ class Dispatcher::Core {
   using GroupsOfRoute = std::unordered_map<types::Fingerprint, std::unique_ptr<AggrGroup>>;
 
   void Run(const Context& ctx) {
-    for (const types::AlertPtr& alert : iterator->Next()) {
+    for (const auto& [fingerprint, alert] : iterator->Next()) {
       if (ctx.IsDone()) {
         return;
       }
-      Process(alert);
+      Process(fingerprint, alert);
     }
     if (environment.Clock.Monotonic() >= maintenanceDue) {
       RemoveEmptyGroups();
     }
   }
 
-  void Process(const types::AlertPtr& alert) {
+  void Process(types::Fingerprint fingerprint, const types::AlertPtr& alert) {
     if (logger.Enabled(logging::Level::Debug)) {
       logger.Debug("Received alert", "alert", alert->Describe(environment.Clock.Now()));
     }
     const Instant start = environment.Clock.Monotonic();
     for (const Route* route : environment.Routes.Match(alert->Labels)) {
-      Process(alert, *route);
+      Process(fingerprint, alert, *route);
     }
     environment.Metrics.ProcessingDuration.Observe(Seconds(environment.Clock.Since(start)));
   }
 
-  void Process(const types::AlertPtr& alert, const Route& route) {
+  void Process(types::Fingerprint fingerprint, const types::AlertPtr& alert, const Route& route) {
     types::LabelSet labels = GroupLabels(*alert, route.Options());
-    const types::Fingerprint fingerprint = labels.Fingerprint();
+    const types::Fingerprint id = labels.Fingerprint();
     const std::lock_guard lock(mutex);
     GroupsOfRoute& groups = groupsOfRoutes[&route];
-    const auto found = groups.find(fingerprint);
+    const auto found = groups.find(id);
     if (found != groups.end()) {
-      found->second->Insert(alert);
+      found->second->Insert(fingerprint, alert);
       return;
     }
     const int limit = environment.Limits.MaxNumberOfAggregationGroups;
@@ -149,8 +149,8 @@ class Dispatcher::Core {
       return;
     }
     auto group = std::make_unique<AggrGroup>(environment, route, std::move(labels), running);
-    group->Insert(alert);
-    groups.emplace(fingerprint, std::move(group));
+    group->Insert(fingerprint, alert);
+    groups.emplace(id, std::move(group));
     SetCount(count + 1);
     if (count == 1) {
       AwaitMaintenance();
@@ -173,10 +173,13 @@ class Dispatcher::Core {
     environment.Metrics.AggrGroups.Set(groups);
   }
 
-  /// Only groups need any.
+  /// Without groups there is nothing to maintain.
   void AwaitMaintenance() {
-    maintenanceDue = count > 0 ? environment.Clock.Monotonic() + MaintenanceInterval : Never;
-    loop->WakeAt(maintenanceDue);
+    maintenanceDue = Never;
+    if (count > 0) {
+      maintenanceDue = environment.Clock.Monotonic() + MaintenanceInterval;
+      loop->WakeAt(maintenanceDue);
+    }
   }
 
   const logging::TaggedLogger logger;

@@ -18,8 +18,8 @@ AggrGroup::AggrGroup(const Dispatcher::Environment& environment, const Route& ro
       flushes(
           environment.Clock, [this](const Context& ctx) { Run(ctx); }, parent) {}
 
-void AggrGroup::Insert(const types::AlertPtr& alert) {
-  alerts.Set(alert);
+void AggrGroup::Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert) {
+  alerts.Set(fingerprint, alert);
   const Duration wait = route.Options().GroupWait;
   const bool hasWaited = alert->StartsAt + wait < environment.Clock.Now();
   const std::lock_guard lock(mutex);
@@ -87,7 +87,7 @@ void AggrGroup::Flush(const Context& ctx) {
   }
   for (const types::AlertPtr& alert : held) {
     if (alert->ResolvedAt(now)) {
-      alerts.Delete(alert);
+      alerts.Delete(alert->Fingerprint(), alert);
     }
   }
 }

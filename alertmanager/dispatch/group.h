@@ -17,7 +17,7 @@ class AggrGroup {
   AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
             const Context& parent);
 
-  void Insert(const types::AlertPtr& alert);
+  void Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert);
 
   /// Only whoever inserts alerts can rely on the answer.
   bool Empty() const { return alerts.Empty(); }

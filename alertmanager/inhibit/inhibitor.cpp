@@ -26,11 +26,10 @@ class InhibitRule {
         targetMatchers(config::AllMatchers(rule.TargetMatch, rule.TargetMatchRE, rule.TargetMatchers)),
         equal(rule.Equal) {}
 
-  void TakeIn(const Alert& alert) {
+  void TakeIn(Fingerprint fingerprint, const Alert& alert) {
     if (!sourceMatchers.Matches(alert.Labels)) {
       return;
     }
-    const Fingerprint fingerprint = alert.Fingerprint();
     Sources& sources = byEqualValues[EqualValues(alert.Labels)];
     ByEnd& kind = targetMatchers.Matches(alert.Labels) ? sources.AlsoTargets : sources.Others;
     const auto [end, isNew] = ends.try_emplace(fingerprint);
@@ -81,14 +80,11 @@ class InhibitRule {
     return !sources.empty() && sources.rbegin()->first > now ? std::optional(sources.rbegin()->second) : std::nullopt;
   }
 
-  /// The values with their lengths, so that no two lists look alike.
   std::string EqualValues(const LabelSet& labels) const {
     std::string values;
     for (const std::string& name : equal) {
-      const std::string_view value = labels.Get(name);
-      const size_t length = value.size();
-      values.append(reinterpret_cast<const char*>(&length), sizeof(length));
-      values += value;
+      values += labels.Get(name);
+      values += '\xff';  // Stands in no UTF-8 text.
     }
     return values;
   }
@@ -108,27 +104,18 @@ class Inhibitor::Core {
  public:
   Core(provider::Alerts& alerts, const std::vector<config::InhibitRule>& configured, types::Marker& marker,
        tasks::Clock& clock)
-      : alerts(alerts), marker(marker), clock(clock), rules(configured.begin(), configured.end()) {}
-
-  void Start() {
-    if (rules.empty()) {
-      return;
+      : marker(marker),
+        clock(clock),
+        rules(configured.begin(), configured.end()),
+        iterator(rules.empty() ? nullptr : alerts.Subscribe()) {
+    if (iterator) {
+      collection.WakeAfter(CollectionInterval);
     }
-    const std::lock_guard lock(mutex);
-    iterator = alerts.Subscribe();
-    collection.WakeAfter(CollectionInterval);
-  }
-
-  void Stop() {
-    collection.Stop();
-    const std::lock_guard lock(mutex);
-    iterator.reset();
   }
 
   bool Mutes(const LabelSet& labels) {
     const std::optional<Fingerprint> source = FindSource(labels);
-    marker.SetInhibited(labels.Fingerprint(),
-                        source ? std::vector{types::String(*source)} : std::vector<std::string>());
+    marker.SetInhibited(labels.Fingerprint(), source);
     return source.has_value();
   }
 
@@ -154,11 +141,9 @@ class Inhibitor::Core {
   /// The alerts are taken under the lock, so whoever finds the iterator empty and the lock free has seen all of them.
   void TakeIn() {
     const std::lock_guard lock(mutex);
-    if (iterator) {
-      for (const types::AlertPtr& alert : iterator->Next()) {
-        for (InhibitRule& rule : rules) {
-          rule.TakeIn(*alert);
-        }
+    for (const auto& [fingerprint, alert] : iterator->Next()) {
+      for (InhibitRule& rule : rules) {
+        rule.TakeIn(fingerprint, *alert);
       }
     }
   }
@@ -171,12 +156,11 @@ class Inhibitor::Core {
     }
   }
 
-  provider::Alerts& alerts;
   types::Marker& marker;
   tasks::Clock& clock;
   std::shared_mutex mutex;
   std::vector<InhibitRule> rules;
-  std::unique_ptr<provider::AlertIterator> iterator;
+  const std::unique_ptr<provider::AlertIterator> iterator;  ///< None without rules.
 
   /// Also takes in what nobody has asked about, so that it doesn't pile up.
   tasks::Sleeper collection{clock, [this](const Context&) {
@@ -190,14 +174,6 @@ Inhibitor::Inhibitor(provider::Alerts& alerts, const std::vector<config::Inhibit
     : core(std::make_unique<Core>(alerts, rules, marker, clock)) {}
 
 Inhibitor::~Inhibitor() = default;
-
-void Inhibitor::Start() {
-  core->Start();
-}
-
-void Inhibitor::Stop() {
-  core->Stop();
-}
 
 bool Inhibitor::Mutes(const LabelSet& labels) {
   return core->Mutes(labels);

@@ -54,7 +54,7 @@ void Alerts::Put(const types::AlertPtr& report, const Time& now) {
       return;
     }
   }
-  stored.Set(alert);
+  stored.Set(fingerprint, alert);
   if (callback != nullptr) {
     callback->PostStore(*alert, existing != nullptr);
   }
@@ -94,18 +94,9 @@ AlertIterator::~AlertIterator() {
   std::erase(provider.listeners, this);
 }
 
-types::AlertSlice AlertIterator::Next() {
-  std::unordered_map<types::Fingerprint, types::AlertPtr> taken;
-  {
-    const std::lock_guard lock(mutex);
-    taken.swap(pending);
-  }
-  types::AlertSlice alerts;
-  alerts.reserve(taken.size());
-  for (auto& [fingerprint, alert] : taken) {
-    alerts.push_back(std::move(alert));
-  }
-  return alerts;
+store::ByFingerprint AlertIterator::Next() {
+  const std::lock_guard lock(mutex);
+  return std::exchange(pending, {});
 }
 
 bool AlertIterator::HasNext() const {

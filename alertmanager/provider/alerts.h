@@ -80,8 +80,8 @@ class AlertIterator final : public tasks::Source {
  public:
   ~AlertIterator();
 
-  /// Takes all that there is, in no particular order, without waiting.
-  types::AlertSlice Next();
+  /// Takes all that there is, without waiting.
+  store::ByFingerprint Next();
   bool HasNext() const;
 
  private:
@@ -93,7 +93,7 @@ class AlertIterator final : public tasks::Source {
   bool IsReady() const override { return !pending.empty(); }
 
   Alerts& provider;
-  std::unordered_map<types::Fingerprint, types::AlertPtr> pending;
+  store::ByFingerprint pending;
 };
 
 }  // namespace lumeris::alertmanager::provider

@@ -43,9 +43,10 @@ class AlertsTest : public testing::Test {
                                                        clock.Now()});
   }
 
-  std::vector<std::string> Names(const types::AlertSlice& list) const {
+  static std::vector<std::string> TakeNames(AlertIterator& iterator) {
     std::vector<std::string> names;
-    for (const types::AlertPtr& alert : list) {
+    for (const auto& [fingerprint, alert] : iterator.Next()) {
+      EXPECT_EQ(fingerprint, alert->Fingerprint());
       names.emplace_back(alert->Name());
     }
     return names;
@@ -77,9 +78,10 @@ TEST_F(AlertsTest, MergesReportsThatOverlapAndReplacesOthers) {
 
 TEST_F(AlertsTest, KeepsOutWhatAHookRefuses) {
   const std::unique_ptr<AlertIterator> iterator = alerts.Subscribe();
-  alerts.Put({std::make_shared<types::Alert>(types::Alert{{.Labels = {{"bad", "1"}}}}), Report("good", 0s, 1min)});
-  EXPECT_THAT(Names(alerts.GetPending()), ElementsAre("good"));
-  EXPECT_THAT(Names(iterator->Next()), ElementsAre("good"));
+  const types::AlertPtr good = Report("good", 0s, 1min);
+  alerts.Put({std::make_shared<types::Alert>(types::Alert{{.Labels = {{"bad", "1"}}}}), good});
+  EXPECT_THAT(alerts.GetPending(), ElementsAre(good));
+  EXPECT_THAT(TakeNames(*iterator), ElementsAre("good"));
   EXPECT_THAT(log.Lines(), ElementsAre("error pre-store callback returned error on set alert component=provider "
                                        "err=refused"));
 }
@@ -88,12 +90,12 @@ TEST_F(AlertsTest, GivesSubscribersWhatIsThereAndWhatComes) {
   alerts.Put({Report("a", 0s, 1min), Report("b", 0s, 1min)});
   const std::unique_ptr<AlertIterator> iterator = alerts.Subscribe();
   alerts.Put({Report("c", 0s, 1min), Report("b", 2min, 3min)});
-  EXPECT_THAT(Names(iterator->Next()), UnorderedElementsAre("a", "b", "c"));
+  EXPECT_THAT(TakeNames(*iterator), UnorderedElementsAre("a", "b", "c"));
   EXPECT_THAT(iterator->Next(), IsEmpty());
 
   const types::AlertPtr latest = Report("b", 4min, 5min);
   alerts.Put({Report("b", 2min, 3min), latest});
-  EXPECT_THAT(iterator->Next(), ElementsAre(latest));
+  EXPECT_THAT(iterator->Next(), ElementsAre(testing::Pair(latest->Fingerprint(), latest)));
 }
 
 TEST_F(AlertsTest, ForgetsEndedAlertsAndCountsTheOthers) {

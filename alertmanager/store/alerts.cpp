@@ -2,8 +2,7 @@
 
 namespace lumeris::alertmanager::store {
 
-void Alerts::Set(types::AlertPtr alert) {
-  const types::Fingerprint fingerprint = alert->Fingerprint();
+void Alerts::Set(types::Fingerprint fingerprint, types::AlertPtr alert) {
   const std::lock_guard lock(mutex);
   alerts.insert_or_assign(fingerprint, std::move(alert));
 }
@@ -14,8 +13,7 @@ types::AlertPtr Alerts::Get(types::Fingerprint fingerprint) const {
   return found != alerts.end() ? found->second : nullptr;
 }
 
-void Alerts::Delete(const types::AlertPtr& alert) {
-  const types::Fingerprint fingerprint = alert->Fingerprint();
+void Alerts::Delete(types::Fingerprint fingerprint, const types::AlertPtr& alert) {
   const std::lock_guard lock(mutex);
   if (const auto found = alerts.find(fingerprint); found != alerts.end() && found->second == alert) {
     alerts.erase(found);

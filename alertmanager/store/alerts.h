@@ -8,16 +8,19 @@
 
 namespace lumeris::alertmanager::store {
 
+using ByFingerprint = std::unordered_map<types::Fingerprint, types::AlertPtr>;
+
 /// The latest report of each alert. Safe to use from any thread.
 class Alerts {
  public:
-  void Set(types::AlertPtr alert);
+  /// `fingerprint` is that of the alert. Whoever has computed it hands it on, since that takes its time.
+  void Set(types::Fingerprint fingerprint, types::AlertPtr alert);
 
   /// Null when there is none.
   types::AlertPtr Get(types::Fingerprint fingerprint) const;
 
   /// Deletes an alert unless a later report has taken the place of this one.
-  void Delete(const types::AlertPtr& alert);
+  void Delete(types::Fingerprint fingerprint, const types::AlertPtr& alert);
 
   /// In no particular order.
   types::AlertSlice List() const;
@@ -28,7 +31,7 @@ class Alerts {
 
  private:
   mutable std::mutex mutex;
-  std::unordered_map<types::Fingerprint, types::AlertPtr> alerts;
+  ByFingerprint alerts;
 };
 
 }  // namespace lumeris::alertmanager::store

@@ -4,14 +4,18 @@
 #include <vector>
 
 #include "base/crypto/fnv.h"
-#include "base/text/format.h"
 #include "base/text/quote.h"
 #include "base/text/strings.h"
 
 namespace lumeris::alertmanager::types {
 
 std::string String(Fingerprint fingerprint) {
-  return text::Format("%016x", static_cast<uint64_t>(fingerprint));
+  std::string digits(16, '0');
+  auto rest = static_cast<uint64_t>(fingerprint);
+  for (auto digit = digits.rbegin(); rest != 0; ++digit, rest >>= 4) {
+    *digit = "0123456789abcdef"[rest & 0xf];
+  }
+  return digits;
 }
 
 std::string_view LabelSet::Get(std::string_view name) const {

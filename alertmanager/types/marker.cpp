@@ -17,14 +17,9 @@ std::string_view String(AlertState state) {
   return {};
 }
 
-namespace {
-
-void UpdateState(AlertStatus& status) {
-  const bool isMuted = !status.SilencedBy.empty() || !status.InhibitedBy.empty();
-  status.State = isMuted ? AlertState::Suppressed : AlertState::Active;
+AlertState Marker::Marks::State() const {
+  return SilencedBy.empty() && !InhibitedBy ? AlertState::Active : AlertState::Suppressed;
 }
-
-}  // namespace
 
 Marker::Marker(prom::Registry& registry)
     : gauges(registry,
@@ -37,39 +32,42 @@ Marker::Marker(prom::Registry& registry)
 void Marker::SetActiveOrSilenced(Fingerprint alert, int64_t version, std::vector<std::string> activeIDs,
                                  std::vector<std::string> pendingIDs) {
   const std::lock_guard lock(mutex);
-  AlertStatus& status = statuses[alert];
-  status.SilencesVersion = version;
-  status.SilencedBy = std::move(activeIDs);
-  status.PendingSilences = std::move(pendingIDs);
-  UpdateState(status);
+  Marks& own = marks[alert];
+  own.SilencesVersion = version;
+  own.SilencedBy = std::move(activeIDs);
+  own.PendingSilences = std::move(pendingIDs);
 }
 
-void Marker::SetInhibited(Fingerprint alert, std::vector<std::string> ids) {
+void Marker::SetInhibited(Fingerprint alert, std::optional<Fingerprint> source) {
   const std::lock_guard lock(mutex);
-  AlertStatus& status = statuses[alert];
-  status.InhibitedBy = std::move(ids);
-  UpdateState(status);
+  marks[alert].InhibitedBy = source;
 }
 
 AlertStatus Marker::Status(Fingerprint alert) const {
   const std::shared_lock lock(mutex);
-  const auto found = statuses.find(alert);
-  return found != statuses.end() ? found->second : AlertStatus();
-}
-
-size_t Marker::Count() const {
-  const std::shared_lock lock(mutex);
-  return statuses.size();
+  const auto found = marks.find(alert);
+  if (found == marks.end()) {
+    return {};
+  }
+  const Marks& own = found->second;
+  AlertStatus status{.State = own.State(),
+                     .SilencedBy = own.SilencedBy,
+                     .PendingSilences = own.PendingSilences,
+                     .SilencesVersion = own.SilencesVersion};
+  if (own.InhibitedBy) {
+    status.InhibitedBy.push_back(types::String(*own.InhibitedBy));
+  }
+  return status;
 }
 
 size_t Marker::Count(AlertState state) const {
   const std::shared_lock lock(mutex);
-  return std::ranges::count_if(statuses, [&](const auto& entry) { return entry.second.State == state; });
+  return std::ranges::count_if(marks, [&](const auto& entry) { return entry.second.State() == state; });
 }
 
 void Marker::Delete(Fingerprint alert) {
   const std::lock_guard lock(mutex);
-  statuses.erase(alert);
+  marks.erase(alert);
 }
 
 }  // namespace lumeris::alertmanager::types

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <shared_mutex>
 #include <string>
 #include <unordered_map>
@@ -37,21 +38,29 @@ class Marker {
   void SetActiveOrSilenced(Fingerprint alert, int64_t version, std::vector<std::string> activeIDs,
                            std::vector<std::string> pendingIDs);
 
-  /// Without ids it takes an earlier inhibition back.
-  void SetInhibited(Fingerprint alert, std::vector<std::string> ids);
+  /// Without a source it takes an earlier inhibition back.
+  void SetInhibited(Fingerprint alert, std::optional<Fingerprint> source);
 
   /// Of an alert that it does not know: "unprocessed", with empty lists and version 0.
   AlertStatus Status(Fingerprint alert) const;
 
-  /// How many alerts it knows, or how many of them are in a state.
-  size_t Count() const;
+  /// How many of the alerts that it knows are in a state.
   size_t Count(AlertState state) const;
 
   void Delete(Fingerprint alert);
 
  private:
+  struct Marks {
+    AlertState State() const;
+
+    std::vector<std::string> SilencedBy;
+    std::vector<std::string> PendingSilences;
+    int64_t SilencesVersion = 0;
+    std::optional<Fingerprint> InhibitedBy;
+  };
+
   mutable std::shared_mutex mutex;
-  std::unordered_map<Fingerprint, AlertStatus> statuses;
+  std::unordered_map<Fingerprint, Marks> marks;
   StateGauges gauges;
 };
 

@@ -106,20 +106,19 @@ TEST(Marker, SuppressesWhatIsSilencedOrInhibited) {
   Marker marker(registry);
   constexpr Fingerprint alert{1};
   EXPECT_EQ(marker.Status(alert).State, AlertState::Unprocessed);
-  EXPECT_EQ(marker.Count(), 0);
 
   marker.SetActiveOrSilenced(alert, 3, {}, {"later"});
   EXPECT_EQ(marker.Status(alert).State, AlertState::Active);
   EXPECT_EQ(marker.Status(alert).SilencesVersion, 3);
   EXPECT_THAT(marker.Status(alert).PendingSilences, ElementsAre("later"));
 
-  marker.SetInhibited(alert, {"source"});
+  marker.SetInhibited(alert, Fingerprint{2});
   marker.SetActiveOrSilenced(alert, 4, {"silence"}, {});
   marker.SetInhibited(alert, {});
   EXPECT_EQ(marker.Status(alert).State, AlertState::Suppressed);
   EXPECT_THAT(marker.Status(alert).SilencedBy, ElementsAre("silence"));
 
-  marker.SetInhibited(alert, {"source"});
+  marker.SetInhibited(alert, Fingerprint{2});
   marker.SetActiveOrSilenced(alert, 5, {}, {});
   EXPECT_EQ(marker.Status(alert).State, AlertState::Suppressed);
   marker.SetInhibited(alert, {});
@@ -143,7 +142,7 @@ TEST(Marker, CountsItsStatesInMetrics) {
   };
   {
     Marker marker(registry);
-    marker.SetInhibited(Fingerprint{1}, {"source"});
+    marker.SetInhibited(Fingerprint{1}, Fingerprint{2});
     marker.SetInhibited(Fingerprint{2}, {});
     marker.SetInhibited(Fingerprint{3}, {});
     EXPECT_EQ(marked(), (std::map<std::string, double>{{"active", 2}, {"suppressed", 1}, {"unprocessed", 0}}));

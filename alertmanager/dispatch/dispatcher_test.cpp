@@ -1,0 +1,319 @@
+#include "alertmanager/dispatch/dispatcher.h"
+
+#include "alertmanager/config/config.h"
+#include "alertmanager/dispatch/route.h"
+#include "alertmanager/inhibit/inhibitor.h"
+#include "alertmanager/notify/context_values.h"
+#include "alertmanager/notify/stage.h"
+#include "alertmanager/provider/alerts.h"
+#include "alertmanager/types/marker.h"
+#include "base/tasks/group.h"
+#include "base/tasks/queue.h"
+#include "base/testkit/captured_log.h"
+#include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
+#include "base/yaml/yaml.h"
+
+namespace lumeris::alertmanager::dispatch {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using types::LabelSet;
+
+/// Hands each flush to the test, which says how it ends.
+class Pipeline final : public notify::Stage {
+ public:
+  struct Flush {
+    Context Ctx;
+    types::AlertSlice Alerts;
+  };
+
+  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, types::AlertSlice alerts) const override {
+    TRY(flushes.Send(ctx, {ctx, alerts}));
+    TRY(TRY(outcomes.Receive(ctx)));
+    return Passed{ctx, std::move(alerts)};
+  }
+
+  Flush Next() const { return MUST(flushes.Receive({})); }
+  void Finish(Result<> outcome = {}) const { MUST(outcomes.Send({}, std::move(outcome))); }
+
+ private:
+  mutable tasks::Queue<Flush> flushes{10};
+  mutable tasks::Queue<Result<>> outcomes{10};
+};
+
+config::Route ReadRoute(std::string_view yaml) {
+  config::Route route;
+  MUST(yaml::Unmarshal(yaml, route));
+  return route;
+}
+
+class DispatcherTest : public testing::Test {
+ protected:
+  std::unique_ptr<Dispatcher> Start(std::string_view route, Limits limits = {}) {
+    routes = std::make_unique<Route>(ReadRoute(route));
+    auto dispatcher = std::make_unique<Dispatcher>(Dispatcher::Environment{
+        alerts, *routes, pipeline, [](Duration interval) { return interval; }, limits, metrics, log, clock});
+    dispatcher->Start();
+    return dispatcher;
+  }
+
+  types::AlertPtr Put(LabelSet labels, Duration start = 0s, Duration end = 1h) {
+    const Time now = clock.Now();
+    auto alert = std::make_shared<types::Alert>(
+        types::Alert{{.Labels = std::move(labels), .StartsAt = now + start, .EndsAt = now + end}, now});
+    alerts.Put({alert});
+    return alert;
+  }
+
+  /// Until that many groups wait for their next flush. The provider and the dispatcher have a timer each.
+  void AwaitGroups(size_t count) { clock.AwaitTimers(2 + count); }
+
+  /// Each group with its alerts, and the receivers.
+  static std::string List(const Dispatcher& dispatcher) {
+    const AlertGroups listed =
+        dispatcher.Groups([](const Route&) { return true; }, [](const types::Alert&, const Time&) { return true; });
+    std::string text;
+    for (const AlertGroup& group : listed.Groups) {
+      text += text::Format("%s%s:", group.Receiver, group.Labels);
+      for (const types::AlertPtr& alert : group.Alerts) {
+        text += text::Format(" %s%v", alert->Name(), listed.Receivers.at(alert->Fingerprint()));
+      }
+      text += "\n";
+    }
+    return text;
+  }
+
+  static void AwaitList(const Dispatcher& dispatcher, std::string_view text) {
+    while (List(dispatcher) != text) {
+      std::this_thread::yield();
+    }
+  }
+
+  testkit::ManualClock clock;
+  testkit::CapturedLog log;
+  prom::Registry registry;
+  types::Marker marker{registry};
+  provider::Alerts alerts{marker, 30min, nullptr, log, registry, clock};
+  DispatcherMetrics metrics{registry, false};
+  Pipeline pipeline;
+  std::unique_ptr<Route> routes;
+};
+
+TEST_F(DispatcherTest, FlushesAGroupAfterItsWaitAndThenEveryInterval) {
+  const auto dispatcher = Start(R"(
+receiver: team
+group_by: [job]
+repeat_interval: 2h
+routes: [{match: {job: api}, mute_time_intervals: [nights], active_time_intervals: [days]}]
+)");
+  Put({{"job", "api"}, {"instance", "2"}});
+  AwaitGroups(1);
+  clock.Advance(10s);
+  Put({{"job", "api"}, {"instance", "1"}}, 0s, 1min);
+  const Time start = clock.Now();
+  AwaitList(*dispatcher, "team{job=\"api\"}: [team] [team]\n");
+  clock.Advance(20s);
+
+  const Pipeline::Flush first = pipeline.Next();
+  EXPECT_EQ(*first.Ctx.Value(notify::Now), start + 20s);
+  EXPECT_EQ(*first.Ctx.Value(notify::GroupKey), R"({}/{job="api"}:{job="api"})");
+  EXPECT_EQ(*first.Ctx.Value(notify::GroupLabels), (LabelSet{{"job", "api"}}));
+  EXPECT_EQ(*first.Ctx.Value(notify::ReceiverName), "team");
+  EXPECT_EQ(*first.Ctx.Value(notify::RepeatInterval), 2h);
+  EXPECT_THAT(*first.Ctx.Value(notify::MuteTimeIntervals), ElementsAre("nights"));
+  EXPECT_THAT(*first.Ctx.Value(notify::ActiveTimeIntervals), ElementsAre("days"));
+  ASSERT_EQ(first.Alerts.size(), 2);
+  EXPECT_EQ(first.Alerts[0]->Labels.Get("instance"), "1");
+  EXPECT_TRUE(first.Alerts[0]->EndsAt.IsZero());
+
+  // However long a flush takes, the next is due an interval after it began.
+  clock.Advance(4min);
+  pipeline.Finish();
+  clock.Advance(1min);
+  const Pipeline::Flush second = pipeline.Next();
+  EXPECT_EQ(*second.Ctx.Value(notify::Now), start + 20s + 5min);
+  EXPECT_FALSE(second.Alerts[0]->EndsAt.IsZero());
+  pipeline.Finish();
+}
+
+TEST_F(DispatcherTest, FlushesAtOnceWhatHasWaitedElsewhere) {
+  const auto dispatcher = Start("{receiver: team}");
+  Put({{"a", "1"}}, -31s);
+  AwaitGroups(1);
+  clock.Advance(0s);
+  EXPECT_EQ(pipeline.Next().Alerts.size(), 1);
+  pipeline.Finish();
+}
+
+TEST_F(DispatcherTest, DropsAnEndedAlertOnceThatWasTold) {
+  const auto dispatcher = Start("{receiver: team, group_by: [job]}");
+  Put({{"alertname", "a"}}, 0s, 1s);
+  Put({{"alertname", "b"}}, 0s, 1s);
+  AwaitGroups(1);
+  AwaitList(*dispatcher, "team{}: a[team] b[team]\n");
+  clock.Advance(30s);
+  EXPECT_EQ(pipeline.Next().Alerts.size(), 2);
+  pipeline.Finish(errors::New("refused"));
+  AwaitGroups(1);
+  clock.Advance(5min);
+
+  EXPECT_EQ(pipeline.Next().Alerts.size(), 2);
+  Put({{"alertname", "b"}}, 0s, 1h);
+  const types::AlertPtr firesAgain = alerts.Get(LabelSet{{"alertname", "b"}}.Fingerprint());
+  while (dispatcher
+             ->Groups([](const Route&) { return true; },
+                      [&](const types::Alert& alert, const Time&) { return &alert == firesAgain.get(); })
+             .Groups.empty()) {
+    std::this_thread::yield();
+  }
+  pipeline.Finish();
+  AwaitList(*dispatcher, "team{}: b[team]\n");
+  EXPECT_THAT(log.Lines(), testing::Contains("error Notify for alerts failed component=dispatcher num_alerts=2 "
+                                             "err=refused"));
+}
+
+TEST_F(DispatcherTest, ListsAnAlertInEachOfItsGroups) {
+  const auto dispatcher = Start(R"(
+receiver: root
+routes:
+- {receiver: b, match: {x: '1'}, group_by: [x], continue: true}
+- {receiver: a, match: {x: '1'}, group_by: [x]}
+- {receiver: c, group_by: ['...']}
+)");
+  Put({{"alertname", "one"}, {"x", "1"}});
+  Put({{"alertname", "two"}, {"x", "1"}});
+  Put({{"alertname", "three"}});
+  AwaitList(*dispatcher,
+            "a{x=\"1\"}: one[a b] two[a b]\n"
+            "b{x=\"1\"}: one[a b] two[a b]\n"
+            "c{alertname=\"three\"}: three[c]\n");
+
+  const AlertGroups some =
+      dispatcher->Groups([](const Route& route) { return route.Options().Receiver != "a"; },
+                         [](const types::Alert& alert, const Time&) { return alert.Name() == "one"; });
+  ASSERT_EQ(some.Groups.size(), 1);
+  EXPECT_EQ(some.Groups[0].Receiver, "b");
+  EXPECT_EQ(some.Groups[0].Alerts.size(), 1);
+}
+
+TEST_F(DispatcherTest, RemovesEmptyGroupsAndMakesNoMoreThanAllowed) {
+  const auto dispatcher = Start("{receiver: team, group_by: [job]}", {.MaxNumberOfAggregationGroups = 2});
+  Put({{"alertname", "a"}, {"job", "1"}}, 0s, 1s);
+  AwaitList(*dispatcher, "team{job=\"1\"}: a[team]\n");
+  Put({{"alertname", "b"}, {"job", "2"}});
+  AwaitList(*dispatcher, "team{job=\"1\"}: a[team]\nteam{job=\"2\"}: b[team]\n");
+  Put({{"alertname", "c"}, {"job", "3"}});
+  while (metrics.AggrGroupLimitReached->With({}).Value() != 1) {
+    std::this_thread::yield();
+  }
+  Put({{"alertname", "d"}, {"job", "2"}});
+  AwaitList(*dispatcher, "team{job=\"1\"}: a[team]\nteam{job=\"2\"}: b[team] d[team]\n");
+  EXPECT_EQ(metrics.AggrGroups.Value(), 2);
+  EXPECT_THAT(log.Lines(), testing::Contains("error Too many aggregation groups, cannot create new group for alert "
+                                             "component=dispatcher groups=2 limit=2 alert=c"));
+
+  AwaitGroups(2);
+  clock.Advance(30s);
+  pipeline.Next();
+  pipeline.Next();
+  pipeline.Finish();
+  pipeline.Finish();
+  AwaitList(*dispatcher, "team{job=\"2\"}: b[team] d[team]\n");
+  while (metrics.AggrGroups.Value() != 1) {
+    AwaitGroups(1);
+    clock.Advance(30s);
+  }
+}
+
+TEST_F(DispatcherTest, EndsFlushesWhenItIsStopped) {
+  auto dispatcher = Start("{receiver: team}");
+  Put({{"alertname", "a"}}, -1h);
+  AwaitGroups(1);
+  clock.Advance(0s);
+  const Pipeline::Flush flush = pipeline.Next();
+  dispatcher->Stop();
+  EXPECT_TRUE(flush.Ctx.Check().Is(ErrCanceled));
+  dispatcher->Stop();
+  Put({{"alertname", "b"}});
+  EXPECT_EQ(List(*dispatcher), "team{}: a[team]\n");
+  dispatcher.reset();
+  EXPECT_THAT(log.Lines(), testing::Contains("debug Notify for alerts failed component=dispatcher num_alerts=1 "
+                                             "err=context canceled"));
+}
+
+TEST_F(DispatcherTest, MayBeStoppedWithoutHavingStarted) {
+  const Route route{config::Route()};
+  Dispatcher dispatcher({alerts, route, pipeline, {}, {}, metrics, log, clock});
+  dispatcher.Stop();
+}
+
+/// What goes with one configuration.
+struct Applied {
+  Applied(provider::Alerts& alerts, const std::vector<config::InhibitRule>& rules, types::Marker& marker,
+          const Route& route, const notify::StagePtr& last, DispatcherMetrics& metrics, const logging::Logger& logger,
+          tasks::Clock& clock)
+      : inhibitor(alerts, rules, marker, clock),
+        pipeline(notify::NewMultiStage({notify::NewMuteStage(inhibitor), last})),
+        dispatcher({alerts, route, *pipeline, [](Duration) { return 10s; }, {}, metrics, logger, clock}) {
+    dispatcher.Start();
+  }
+
+  inhibit::Inhibitor inhibitor;
+  notify::StagePtr pipeline;
+  Dispatcher dispatcher;
+};
+
+/// Keeps the severities of all alerts that reach it.
+class Sink final : public notify::Stage {
+ public:
+  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, types::AlertSlice alerts) const override {
+    for (const types::AlertPtr& alert : alerts) {
+      (alert->Labels.Get("severity") == "high" ? High : Low).fetch_add(1);
+    }
+    return Passed{ctx, std::move(alerts)};
+  }
+
+  mutable std::atomic<int> High = 0;
+  mutable std::atomic<int> Low = 0;
+};
+
+/// A new configuration flushes old alerts at once, so its inhibitor must know all of them by then.
+TEST_F(DispatcherTest, SendsNothingInhibitedWhileConfigurationsChange) {
+  std::vector<config::InhibitRule> rules;
+  MUST(yaml::Unmarshal("[{source_match: {severity: high}, target_match: {severity: low}, equal: [n]}]", rules));
+  const Route route(ReadRoute("{receiver: team, group_by: [severity, n], group_wait: 0s}"));
+  const auto sink = std::make_shared<Sink>();
+  tasks::Clock& real = tasks::Clock::System();
+  prom::Registry own;
+  provider::Alerts posted(marker, 30min, nullptr, log, own, real);
+
+  std::atomic<bool> done = false;
+  std::thread posting([&] {
+    for (int n = 0; !done; n = (n + 1) % 50) {
+      for (const char* severity : {"high", "low"}) {
+        const Time now = real.Now();
+        posted.Put({std::make_shared<types::Alert>(types::Alert{
+            {.Labels = {{"severity", severity}, {"n", std::to_string(n)}}, .StartsAt = now - 1min}, now})});
+      }
+    }
+  });
+  tasks::Group leaving;
+  for (int i = 0; i < 50; ++i) {
+    const int before = sink->High;
+    auto applied = std::make_unique<Applied>(posted, rules, marker, route, sink, metrics, log, real);
+    while (sink->High == before) {
+      std::this_thread::yield();
+    }
+    applied->dispatcher.Stop();
+    leaving.Start([old = std::move(applied)](const Context&) { return Result<>(); });
+  }
+  done = true;
+  posting.join();
+  EXPECT_OK(leaving.Wait());
+  EXPECT_EQ(sink->Low, 0);
+}
+
+}  // namespace
+}  // namespace lumeris::alertmanager::dispatch
