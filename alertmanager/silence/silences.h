@@ -58,14 +58,20 @@ class Silences final : public cluster::State {
   /// Ends a silence now; one that has ended stays as it is. Fails with `ErrNotFound`.
   Result<> Expire(std::string_view id);
 
+  /// Shared, and never changed: a change makes a new record.
+  using SilencePtr = std::shared_ptr<const silencepb::Silence>;
+
   struct Answer {
-    std::vector<silencepb::Silence> Silences;
-    int64_t Version = 0;  ///< Of the silences when they were asked; it grows with every change.
+    std::vector<SilencePtr> Silences;
+    int64_t Version = 0;  ///< Of the silences when they were asked.
   };
-  Result<Answer> Query(const silence::Query& query);
+  Answer Query(const silence::Query& query) const;
 
   /// The first silence that fits, or `ErrNotFound`.
-  Result<silencepb::Silence> QueryOne(const silence::Query& query);
+  Result<SilencePtr> QueryOne(const silence::Query& query) const;
+
+  /// Grows with every change. What time alone does to a silence is none.
+  int64_t Version() const;
 
   /// Removes what is past its retention, and answers how many.
   Result<size_t> GC();
