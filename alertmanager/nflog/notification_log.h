@@ -62,7 +62,7 @@ class NotificationLog final : public cluster::State {
   void StopMaintenance(const Context& ctx);
 
  private:
-  class Core;
+  struct Core;
 
   explicit NotificationLog(std::unique_ptr<Core> core);
 

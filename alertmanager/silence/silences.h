@@ -92,7 +92,7 @@ class Silences final : public cluster::State {
   void StopMaintenance(const Context& ctx);
 
  private:
-  class Core;
+  struct Core;
 
   explicit Silences(std::unique_ptr<Core> core);
 

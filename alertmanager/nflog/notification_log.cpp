@@ -1,0 +1,137 @@
+#include "alertmanager/nflog/notification_log.h"
+
+#include <mutex>
+#include <shared_mutex>
+
+#include "alertmanager/replica/maintenance.h"
+#include "alertmanager/replica/replica.h"
+#include "alertmanager/replica/snapshot.h"
+
+namespace lumeris::alertmanager::nflog {
+namespace {
+
+/// An entry in the log. It has an `Entry`, and that has a `Receiver`.
+struct Held : nflogpb::MeshEntry {
+  using Stored = nflogpb::MeshEntry;
+
+  const Time& ChangedAt() const { return Entry->Timestamp; }
+};
+
+using Replica = replica::Replica<Held>;
+
+std::string StateKey(std::string_view groupKey, const nflogpb::Receiver& receiver) {
+  return text::Format("%s:%s/%s/%d", groupKey, receiver.GroupName, receiver.Integration, receiver.Idx);
+}
+
+/// Fails as a whole. Of several entries with one key the last holds.
+Result<Replica::Records> Decode(std::string_view stream) {
+  Replica::Records records;
+  protobuf::StreamReader reader(stream);
+  while (std::optional<nflogpb::MeshEntry> entry = TRY(reader.Next<nflogpb::MeshEntry>())) {
+    if (!entry->Entry || !entry->Entry->Receiver) {
+      return ErrStateInvalid;
+    }
+    std::string key = StateKey(AsText(entry->Entry->GroupKey), *entry->Entry->Receiver);
+    records.insert_or_assign(std::move(key), std::make_shared<Held>(std::move(*entry)));
+  }
+  return records;
+}
+
+}  // namespace
+
+struct NotificationLog::Core {
+  Time Now() const { return Clock.Now().UTC(); }
+
+  const NotificationLog::Options Options;
+  const logging::Logger& Logger;
+  tasks::Clock& Clock;
+
+  std::shared_mutex Mutex;
+  Replica Records;
+
+  replica::Maintenance Maintenance{Logger, logging::Level::Error, Clock};
+};
+
+Result<std::unique_ptr<NotificationLog>> NotificationLog::New(Options options, const logging::Logger& logger,
+                                                              tasks::Clock& clock) {
+  Replica::Records loaded = TRY(Decode(TRY(replica::ReadSnapshot(options.SnapshotFile))));
+  auto core = std::make_unique<Core>(std::move(options), logger, clock);
+  core->Records.Replace(std::move(loaded));
+  return std::unique_ptr<NotificationLog>(new NotificationLog(std::move(core)));
+}
+
+NotificationLog::NotificationLog(std::unique_ptr<Core> core) : core(std::move(core)) {}
+
+NotificationLog::~NotificationLog() = default;
+
+Result<> NotificationLog::Log(const nflogpb::Receiver& receiver, std::string_view groupKey,
+                              std::vector<uint64_t> firing, std::vector<uint64_t> resolved) {
+  const Time now = core->Now();
+  const std::string key = StateKey(groupKey, receiver);
+  const std::lock_guard lock(core->Mutex);
+  if (const Replica::RecordPtr latest = core->Records.Find(key); latest && latest->ChangedAt() > now) {
+    return {};
+  }
+  const auto entry = std::make_shared<Held>(Held{{
+      .Entry = nflogpb::Entry{.GroupKey = ToBytes(groupKey),
+                              .Receiver = receiver,
+                              .Timestamp = now,
+                              .FiringAlerts = std::move(firing),
+                              .ResolvedAlerts = std::move(resolved)},
+      .ExpiresAt = now + core->Options.Retention,
+  }});
+  std::string change;
+  TRY(protobuf::AppendToStream<nflogpb::MeshEntry>(change, *entry));
+  core->Records.TakeIn(key, entry, now);
+  core->Records.Broadcast(std::move(change));
+  return {};
+}
+
+Result<std::shared_ptr<const nflogpb::Entry>> NotificationLog::Query(const nflogpb::Receiver& receiver,
+                                                                     std::string_view groupKey) const {
+  const std::string key = StateKey(groupKey, receiver);
+  const std::shared_lock lock(core->Mutex);
+  const Replica::RecordPtr latest = core->Records.Find(key);
+  if (!latest) {
+    return ErrEntryNotFound;
+  }
+  return std::shared_ptr<const nflogpb::Entry>(latest, &*latest->Entry);
+}
+
+Result<size_t> NotificationLog::GC() {
+  const std::lock_guard lock(core->Mutex);
+  return core->Records.RemoveExpired(core->Now());
+}
+
+Result<std::string> NotificationLog::MarshalBinary() const {
+  const std::shared_lock lock(core->Mutex);
+  return core->Records.Marshal();
+}
+
+Result<> NotificationLog::Merge(std::string_view bytes) {
+  const Replica::Records received = TRY(Decode(bytes));
+  const std::lock_guard lock(core->Mutex);
+  core->Records.Merge(received, bytes, core->Now(), [this](const Held& entry) {
+    core->Logger.Debug("gossiping new entry", "entry", static_cast<const nflogpb::MeshEntry&>(entry));
+  });
+  return {};
+}
+
+void NotificationLog::SetBroadcast(std::function<void(std::string)> broadcast) {
+  const std::lock_guard lock(core->Mutex);
+  core->Records.Broadcast = std::move(broadcast);
+}
+
+void NotificationLog::StartMaintenance(Duration interval, MaintenanceFunc work) {
+  core->Maintenance.Start(
+      interval, work ? std::move(work) : [this](const Context&) -> Result<size_t> {
+        TRY(GC());
+        return replica::WriteSnapshot(core->Options.SnapshotFile, *this);
+      });
+}
+
+void NotificationLog::StopMaintenance(const Context& ctx) {
+  core->Maintenance.Stop(ctx);
+}
+
+}  // namespace lumeris::alertmanager::nflog

@@ -1,0 +1,242 @@
+#include "alertmanager/notify/sending_stages.h"
+
+#include <algorithm>
+
+#include "alertmanager/nflog/notification_log.h"
+#include "alertmanager/notify/context_values.h"
+#include "alertmanager/notify/integration.h"
+#include "base/crypto/random.h"
+#include "base/crypto/xxhash.h"
+#include "base/logging/logger.h"
+#include "base/tasks/clock.h"
+#include "base/tasks/wait.h"
+
+namespace lumeris::alertmanager::notify {
+namespace {
+
+using types::AlertSlice;
+
+/// Hashes an alert's labels. The log keeps it and instances compare it, so it can't change.
+uint64_t HashAlert(const types::Alert& alert, std::string& buffer) {
+  buffer.clear();
+  for (const auto& [name, value] : alert.Labels) {
+    buffer += name;
+    buffer += '\xff';
+    buffer += value;
+    buffer += '\xff';
+  }
+  return crypto::XxHash64(buffer);
+}
+
+template <class T>
+Result<const T*> Need(const Context& ctx, const ContextKey<T>& key, std::string_view name) {
+  const T* value = ctx.Value(key);
+  if (value == nullptr) {
+    return errors::Format("%s missing", name);
+  }
+  return value;
+}
+
+class DedupStage final : public Stage {
+ public:
+  DedupStage(const Integration& integration, const nflog::NotificationLog& log, nflogpb::Receiver receiver,
+             tasks::Clock& clock)
+      : integration(integration), log(log), receiver(std::move(receiver)), clock(clock) {}
+
+  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
+    const Key groupKey = TRY(ExtractGroupKey(ctx));
+    const Duration repeatInterval = *TRY(Need(ctx, RepeatInterval, "repeat interval"));
+
+    const Time now = clock.Now();
+    std::vector<uint64_t> firing;
+    std::vector<uint64_t> resolved;
+    std::string buffer;
+    for (const types::AlertPtr& alert : alerts) {
+      (alert->ResolvedAt(now) ? resolved : firing).push_back(HashAlert(*alert, buffer));
+    }
+
+    const std::shared_ptr<const nflogpb::Entry> entry = log.Query(receiver, groupKey).Or(nullptr);
+    if (!NeedsUpdate(entry.get(), firing, resolved, repeatInterval, now)) {
+      alerts.clear();
+    }
+    return Passed{ctx.With(FiringAlerts, std::move(firing)).With(ResolvedAlerts, std::move(resolved)),
+                  std::move(alerts)};
+  }
+
+ private:
+  bool NeedsUpdate(const nflogpb::Entry* entry, const std::vector<uint64_t>& firing,
+                   const std::vector<uint64_t>& resolved, Duration repeatInterval, const Time& now) const {
+    if (entry == nullptr) {
+      return !firing.empty();
+    }
+    if (!entry->IsFiringSubset(firing)) {
+      return true;
+    }
+    if (firing.empty()) {
+      // Also for those who don't hear of resolved alerts: the log must learn that nothing fires any more.
+      return !entry->FiringAlerts.empty();
+    }
+    if (integration.Notifier->SendResolved() && !entry->IsResolvedSubset(resolved)) {
+      return true;
+    }
+    return entry->Timestamp < now - repeatInterval;
+  }
+
+  const Integration& integration;
+  const nflog::NotificationLog& log;
+  const nflogpb::Receiver receiver;
+  tasks::Clock& clock;
+};
+
+/// Waits that grow from attempt to attempt, with some chance in them so that many senders don't strike at once.
+class BackOff {
+ public:
+  Duration Next() {
+    const Duration wait = std::chrono::duration_cast<Duration>(interval * (0.5 + crypto::RandomFraction()));
+    interval = std::min<Duration>(interval * 3 / 2, 1min);
+    return wait;
+  }
+
+ private:
+  Duration interval = 500ms;
+};
+
+class RetryStage final : public Stage {
+ public:
+  RetryStage(Integration& integration, std::string groupName, Metrics& metrics, tasks::Clock& clock)
+      : integration(integration), groupName(std::move(groupName)), metrics(metrics), clock(clock) {}
+
+  Result<Passed> Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts) const override {
+    metrics.NumNotifications.With({integration.Name}).Inc();
+    const Result<> sent = Send(ctx, logger, alerts);
+    if (!sent) {
+      metrics.NumTotalFailedNotifications.With({integration.Name}).Inc();
+      return sent.Err();
+    }
+    return Passed{ctx, std::move(alerts)};
+  }
+
+ private:
+  Result<> Send(const Context& ctx, const logging::Logger& logger, AlertSlice alerts) const {
+    if (!integration.Notifier->SendResolved()) {
+      std::erase_if(alerts, [now = clock.Now()](const types::AlertPtr& alert) { return alert->ResolvedAt(now); });
+      if (alerts.empty()) {
+        return {};
+      }
+    }
+
+    BackOff backOff;
+    Instant due = clock.Monotonic();
+    std::optional<Error> previous;
+    for (int attempts = 1;; ++attempts) {
+      if (const Result<> waited = SleepUntil(ctx, due); !waited) {
+        return errors::Format("%s/%s: notify retry canceled after %d attempts: %w", groupName, integration.String(),
+                              attempts, previous.value_or(waited.Err()));
+      }
+      due = clock.Monotonic() + backOff.Next();
+      const Result<> outcome = Attempt(ctx, alerts);
+      if (outcome) {
+        logger.Log(attempts == 1 ? logging::Level::Debug : logging::Level::Info, "Notify success", "receiver",
+                   groupName, "integration", integration.String(), "attempts", attempts);
+        return {};
+      }
+      const Error& failure = outcome.Err();
+      if (!IsRetryable(failure)) {
+        return errors::Format("%s/%s: notify retry canceled due to unrecoverable error after %d attempts: %w",
+                              groupName, integration.String(), attempts, failure);
+      }
+      if (!ctx.IsDone() && (!previous || previous->Text() != failure.Text())) {
+        logger.Warn("Notify attempt failed, will retry later", "receiver", groupName, "integration",
+                    integration.String(), "attempts", attempts, "err", failure);
+      }
+      previous = failure;
+    }
+  }
+
+  Result<> SleepUntil(const Context& ctx, Instant due) const {
+    const Duration wait = due - clock.Monotonic();
+    return wait > 0s ? tasks::Sleep(ctx, clock, wait) : ctx.Check();
+  }
+
+  Result<> Attempt(const Context& ctx, const AlertSlice& alerts) const {
+    const Time began = clock.Now();
+    const Instant start = clock.Monotonic();
+    Result<> outcome = integration.Notifier->Notify(ctx, alerts);
+    const Duration took = clock.Since(start);
+    metrics.NotificationLatencySeconds.With({integration.Name}).Observe(took / 1.0s);
+    metrics.NumNotificationRequestsTotal.With({integration.Name}).Inc();
+    integration.Report({began, took, outcome ? std::nullopt : std::optional(outcome.Err())});
+    if (!outcome) {
+      metrics.NumNotificationRequestsFailedTotal.With({integration.Name}).Inc();
+    }
+    return outcome;
+  }
+
+  Integration& integration;
+  const std::string groupName;
+  Metrics& metrics;
+  tasks::Clock& clock;
+};
+
+class SetNotifiesStage final : public Stage {
+ public:
+  SetNotifiesStage(nflog::NotificationLog& log, nflogpb::Receiver receiver) : log(log), receiver(std::move(receiver)) {}
+
+  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
+    const Key groupKey = TRY(ExtractGroupKey(ctx));
+    const std::vector<uint64_t>* firing = TRY(Need(ctx, FiringAlerts, "firing alerts"));
+    const std::vector<uint64_t>* resolved = TRY(Need(ctx, ResolvedAlerts, "resolved alerts"));
+    TRY(log.Log(receiver, groupKey, *firing, *resolved));
+    return Passed{ctx, std::move(alerts)};
+  }
+
+ private:
+  nflog::NotificationLog& log;
+  const nflogpb::Receiver receiver;
+};
+
+}  // namespace
+
+Metrics::Metrics(prom::Registry& registry)
+    : NumNotifications(registry.AddVec<prom::Counter>(
+          {.Name = "alertmanager_notifications_total", .Help = "The total number of attempted notifications."},
+          {"integration"})),
+      NumTotalFailedNotifications(registry.AddVec<prom::Counter>(
+          {.Name = "alertmanager_notifications_failed_total", .Help = "The total number of failed notifications."},
+          {"integration"})),
+      NumNotificationRequestsTotal(
+          registry.AddVec<prom::Counter>({.Name = "alertmanager_notification_requests_total",
+                                          .Help = "The total number of attempted notification requests."},
+                                         {"integration"})),
+      NumNotificationRequestsFailedTotal(
+          registry.AddVec<prom::Counter>({.Name = "alertmanager_notification_requests_failed_total",
+                                          .Help = "The total number of failed notification requests."},
+                                         {"integration"})),
+      NotificationLatencySeconds(registry.AddVec<prom::Histogram>({.Name = "alertmanager_notification_latency_seconds",
+                                                                   .Help = "The latency of notifications in seconds.",
+                                                                   .Buckets = {1, 5, 10, 15, 20}},
+                                                                  {"integration"})) {
+  for (const std::string_view integration :
+       {"email", "pagerduty", "wechat", "pushover", "slack", "opsgenie", "webhook", "victorops", "sns", "telegram"}) {
+    NumNotifications.With({integration});
+    NumTotalFailedNotifications.With({integration});
+    NumNotificationRequestsTotal.With({integration});
+    NumNotificationRequestsFailedTotal.With({integration});
+    NotificationLatencySeconds.With({integration});
+  }
+}
+
+StagePtr NewDedupStage(const Integration& integration, const nflog::NotificationLog& log, nflogpb::Receiver receiver,
+                       tasks::Clock& clock) {
+  return std::make_shared<DedupStage>(integration, log, std::move(receiver), clock);
+}
+
+StagePtr NewRetryStage(Integration& integration, std::string groupName, Metrics& metrics, tasks::Clock& clock) {
+  return std::make_shared<RetryStage>(integration, std::move(groupName), metrics, clock);
+}
+
+StagePtr NewSetNotifiesStage(nflog::NotificationLog& log, nflogpb::Receiver receiver) {
+  return std::make_shared<SetNotifiesStage>(log, std::move(receiver));
+}
+
+}  // namespace lumeris::alertmanager::notify
