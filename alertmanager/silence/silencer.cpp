@@ -8,22 +8,33 @@
 #include "base/tasks/clock.h"
 
 namespace lumeris::alertmanager::silence {
+namespace {
+
+/// The active and pending silences that apply to an alert, of which `known` tells what was found last.
+Silences::Answer Find(const Silences& silences, const types::LabelSet& labels, const types::AlertStatus& known) {
+  Query query{.States = {types::SilenceState::Active, types::SilenceState::Pending}};
+  if (known.SilencesVersion == silences.Version()) {
+    query.IDs = known.SilencedBy;
+    query.IDs->insert(query.IDs->end(), known.PendingSilences.begin(), known.PendingSilences.end());
+    if (query.IDs->empty()) {
+      return {{}, known.SilencesVersion};
+    }
+    // One of them may have been replaced just now.
+    if (Silences::Answer answer = silences.Query(query); answer.Version == known.SilencesVersion) {
+      return answer;
+    }
+    query.IDs.reset();
+  }
+  query.Matches = &labels;
+  return silences.Query(query);
+}
+
+}  // namespace
 
 bool Silencer::Mutes(const types::LabelSet& labels) {
   const types::Fingerprint alert = labels.Fingerprint();
   const types::AlertStatus known = marker.Status(alert);
-  Query query{.States = {types::SilenceState::Active, types::SilenceState::Pending}};
-  const bool isUpToDate = known.SilencesVersion == silences.Version();
-  if (isUpToDate) {
-    if (known.SilencedBy.empty() && known.PendingSilences.empty()) {
-      return false;
-    }
-    query.IDs = known.SilencedBy;
-    query.IDs->insert(query.IDs->end(), known.PendingSilences.begin(), known.PendingSilences.end());
-  } else {
-    query.Matches = &labels;
-  }
-  const Silences::Answer answer = silences.Query(query);
+  const Silences::Answer answer = Find(silences, labels, known);
 
   const Time now = clock.Now();
   std::vector<std::string> active;
@@ -43,10 +54,8 @@ bool Silencer::Mutes(const types::LabelSet& labels) {
   }
 
   const bool mutes = !active.empty();
-  if (!isUpToDate || active != known.SilencedBy || pending != known.PendingSilences) {
-    // What a change between the two questions did to the silences, the next look at this alert will find.
-    marker.SetActiveOrSilenced(alert, isUpToDate ? known.SilencesVersion : answer.Version, std::move(active),
-                               std::move(pending));
+  if (answer.Version != known.SilencesVersion || active != known.SilencedBy || pending != known.PendingSilences) {
+    marker.SetActiveOrSilenced(alert, answer.Version, std::move(active), std::move(pending));
   }
   return mutes;
 }

@@ -12,7 +12,6 @@
 #include "alertmanager/types/state_gauges.h"
 #include "base/crypto/random.h"
 #include "base/prom/registry.h"
-#include "base/text/ascii.h"
 #include "base/text/utf8.h"
 
 namespace lumeris::alertmanager::silence {
@@ -135,11 +134,6 @@ Result<> Validate(const silencepb::Silence& silence, const MatcherCheck& check) 
   return {};
 }
 
-bool IsLabelName(std::string_view name) {
-  return !name.empty() && !text::IsAsciiDigit(name.front()) &&
-         std::ranges::all_of(name, [](char byte) { return text::IsAsciiAlphanumeric(byte) || byte == '_'; });
-}
-
 struct Metrics {
   explicit Metrics(prom::Registry& registry)
       : GCDuration(registry.Add<prom::Summary>({.Name = "alertmanager_silences_gc_duration_seconds",
@@ -171,7 +165,7 @@ struct Metrics {
 }  // namespace
 
 Result<> ValidateMatcher(const silencepb::Matcher& matcher) {
-  if (!IsLabelName(matcher.Name)) {
+  if (!prom::IsLabelName(matcher.Name)) {
     return errors::Format("invalid label name %q", matcher.Name);
   }
   switch (matcher.Type) {
