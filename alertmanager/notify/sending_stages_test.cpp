@@ -1,0 +1,192 @@
+#include "alertmanager/notify/sending_stages.h"
+
+#include "alertmanager/nflog/notification_log.h"
+#include "alertmanager/notify/context_values.h"
+#include "alertmanager/notify/integration.h"
+#include "base/tasks/group.h"
+#include "base/testkit/captured_log.h"
+#include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
+
+namespace lumeris::alertmanager::notify {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// Notes what it is told, and fails as often as the test wants.
+struct Notebook final : Notifier {
+  Result<> Notify(const Context& /*ctx*/, const types::AlertSlice& alerts) override {
+    ++Attempts;
+    if (!Failures.empty()) {
+      Error failure = std::move(Failures.back());
+      Failures.pop_back();
+      return failure;
+    }
+    Told.clear();
+    for (const types::AlertPtr& alert : alerts) {
+      Told.push_back(text::Format("%s %s", alert->Name(), alert->EndsAt.IsZero() ? "fires" : "ended"));
+    }
+    return {};
+  }
+  bool SendResolved() const override { return WantsResolved; }
+
+  bool WantsResolved = false;
+  int Attempts = 0;
+  std::vector<Error> Failures;  ///< The last comes first.
+  std::vector<std::string> Told;
+};
+
+class SendingTest : public testing::Test {
+ protected:
+  types::AlertPtr Alert(types::LabelSet labels, bool fires = true) const {
+    return std::make_shared<types::Alert>(
+        types::Alert{{.Labels = std::move(labels), .EndsAt = fires ? Time() : clock.Now()}});
+  }
+
+  Result<Stage::Passed> Exec(const Context& ctx, types::AlertSlice alerts) const {
+    return chain->Exec(ctx.With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h), log, std::move(alerts));
+  }
+
+  /// What the contact point is told when these alerts are flushed, a second later.
+  std::vector<std::string> Flush(const std::vector<std::string>& firing, const std::vector<std::string>& ended) {
+    clock.Advance(1s);
+    types::AlertSlice alerts;
+    for (const std::string& name : firing) {
+      alerts.push_back(Alert({{"alertname", name}}));
+    }
+    for (const std::string& name : ended) {
+      alerts.push_back(Alert({{"alertname", name}}, false));
+    }
+    notebook.Told.clear();
+    EXPECT_OK(Exec({}, alerts));
+    return notebook.Told;
+  }
+
+  double Count(std::string_view name) const {
+    for (const prom::Family& family : registry.Gather()) {
+      for (const prom::Series& series : family.Series) {
+        if (family.Name == name && series.Labels.at("integration") == "webhook") {
+          return series.Value;
+        }
+      }
+    }
+    return -1;
+  }
+
+  testkit::ManualClock clock;
+  testkit::CapturedLog log;
+  prom::Registry registry;
+  Metrics metrics{registry};
+  const std::unique_ptr<nflog::NotificationLog> sent =
+      MUST(nflog::NotificationLog::New({.Retention = 120h}, log, clock));
+  const nflogpb::Receiver receiver{"team", "webhook", 0};
+  Integration integration{std::make_unique<Notebook>(), "webhook", 0};
+  Notebook& notebook = static_cast<Notebook&>(*integration.Notifier);
+  const StagePtr chain =
+      NewMultiStage({NewDedupStage(integration, *sent, receiver, clock),
+                     NewRetryStage(integration, "team", metrics, clock), NewSetNotifiesStage(*sent, receiver)});
+};
+
+TEST_F(SendingTest, TellsOfNewAlertsAtOnceAndOfOldOnesNowAndThen) {
+  EXPECT_THAT(Flush({}, {"a"}), IsEmpty());
+  EXPECT_FAILS(sent->Query(receiver, "{}:{}"), nflog::ErrEntryNotFound);
+
+  EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
+  EXPECT_THAT(Flush({"a"}, {}), IsEmpty());
+  EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
+  EXPECT_THAT(Flush({"a"}, {"b"}), IsEmpty());
+  clock.Advance(4h - 2s);
+  EXPECT_THAT(Flush({"a"}, {"b"}), IsEmpty());
+  EXPECT_THAT(Flush({"a"}, {"b"}), ElementsAre("a fires"));
+
+  // Nobody is told of the end, but it is noted, so that the next beginning is news.
+  EXPECT_THAT(Flush({}, {"a", "b"}), IsEmpty());
+  EXPECT_THAT(MUST(sent->Query(receiver, "{}:{}"))->FiringAlerts, IsEmpty());
+  const Time noted = MUST(sent->Query(receiver, "{}:{}"))->Timestamp;
+  EXPECT_THAT(Flush({}, {"a", "b"}), IsEmpty());
+  EXPECT_EQ(MUST(sent->Query(receiver, "{}:{}"))->Timestamp, noted);
+  EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
+}
+
+TEST_F(SendingTest, TellsOfEndsWhoeverWantsToKnow) {
+  notebook.WantsResolved = true;
+  EXPECT_THAT(Flush({"a", "b", "c"}, {}), ElementsAre("a fires", "b fires", "c fires"));
+  EXPECT_THAT(Flush({"a", "b"}, {"c"}), ElementsAre("a fires", "b fires", "c ended"));
+  EXPECT_THAT(Flush({"a", "b"}, {"c"}), IsEmpty());
+  EXPECT_THAT(Flush({}, {"a", "b", "c"}), ElementsAre("a ended", "b ended", "c ended"));
+  EXPECT_THAT(Flush({}, {"a", "b", "c"}), IsEmpty());
+}
+
+TEST_F(SendingTest, NotesHashesThatInstancesCompare) {
+  ASSERT_OK(Exec({}, {Alert({{"job", "api"}, {"alertname", "test"}, {"a0", "x"}, {"a", "y"}}), Alert({})}));
+  EXPECT_THAT(MUST(sent->Query(receiver, "{}:{}"))->FiringAlerts, ElementsAre(0x7da8ca739194e2a4, 0xef46db3751d8e999));
+}
+
+TEST_F(SendingTest, TriesAgainWhileThatMayHelp) {
+  notebook.Failures = {Retryable(errors::New("busy")), Retryable(errors::New("down")), Retryable(errors::New("down"))};
+  tasks::Group group;
+  group.Start([this](const Context& ctx) { return Exec(ctx, {Alert({{"alertname", "a"}})}).Status(); });
+  for (const Duration longestWait : {750ms, 1125ms, 1688ms}) {
+    clock.AwaitTimers(1);
+    clock.Advance(longestWait);
+  }
+  ASSERT_OK(group.Wait());
+  EXPECT_THAT(notebook.Told, ElementsAre("a fires"));
+  EXPECT_THAT(log.Lines(), ElementsAre("warn Notify attempt failed, will retry later receiver=team "
+                                       "integration=webhook[0] attempts=1 err=down",
+                                       "warn Notify attempt failed, will retry later receiver=team "
+                                       "integration=webhook[0] attempts=3 err=busy",
+                                       "info Notify success receiver=team integration=webhook[0] attempts=4"));
+  EXPECT_EQ(Count("alertmanager_notifications_total"), 1);
+  EXPECT_EQ(Count("alertmanager_notifications_failed_total"), 0);
+  EXPECT_EQ(Count("alertmanager_notification_requests_total"), 4);
+  EXPECT_EQ(Count("alertmanager_notification_requests_failed_total"), 3);
+  EXPECT_EQ(integration.GetReport().Failure, std::nullopt);
+}
+
+TEST_F(SendingTest, GivesUpWhenItsTimeIsOver) {
+  const Error down = errors::New("down");
+  notebook.Failures = {Retryable(down)};
+  const CancelScope flush = Context().WithCancel();
+  tasks::Group group;
+  group.Start([&](const Context&) {
+    const Result<Stage::Passed> outcome = Exec(flush, {Alert({{"alertname", "a"}})});
+    EXPECT_FAILS(outcome, "team/webhook[0]: notify retry canceled after 2 attempts: down");
+    EXPECT_FAILS(outcome, down);
+    return Result<>();
+  });
+  clock.AwaitTimers(1);
+  flush.Cancel();
+  ASSERT_OK(group.Wait());
+
+  EXPECT_FAILS(Exec(flush, {Alert({{"alertname", "a"}})}),
+               "team/webhook[0]: notify retry canceled after 1 attempts: context canceled");
+  EXPECT_EQ(notebook.Attempts, 1);
+  EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
+}
+
+TEST_F(SendingTest, GivesUpOnAFinalFailure) {
+  notebook.Failures = {errors::New("refused")};
+  const Time start = clock.Now();
+  EXPECT_FAILS(Exec({}, {Alert({{"alertname", "a"}})}),
+               "team/webhook[0]: notify retry canceled due to unrecoverable error after 1 attempts: refused");
+  EXPECT_EQ(Count("alertmanager_notifications_failed_total"), 1);
+  EXPECT_EQ(integration.GetReport().Start, start);
+  EXPECT_EQ(integration.GetReport().Failure->Text(), "refused");
+  EXPECT_FAILS(sent->Query(receiver, "{}:{}"), nflog::ErrEntryNotFound);
+}
+
+TEST_F(SendingTest, SaysWhatTheContextLacks) {
+  const types::AlertSlice alerts{Alert({})};
+  Context ctx;
+  EXPECT_FAILS(chain->Exec(ctx, log, alerts), "group key missing");
+  ctx = ctx.With(GroupKey, Key("{}:{}"));
+  EXPECT_FAILS(chain->Exec(ctx, log, alerts), "repeat interval missing");
+  const StagePtr last = NewSetNotifiesStage(*sent, receiver);
+  EXPECT_FAILS(last->Exec(ctx, log, alerts), "firing alerts missing");
+  EXPECT_FAILS(last->Exec(ctx.With(FiringAlerts, {}), log, alerts), "resolved alerts missing");
+}
+
+}  // namespace
+}  // namespace lumeris::alertmanager::notify
