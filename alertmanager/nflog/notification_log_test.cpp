@@ -1,5 +1,6 @@
 #include "alertmanager/nflog/notification_log.h"
 
+#include "base/tasks/group.h"
 #include "base/testkit/captured_log.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
@@ -122,6 +123,25 @@ TEST(NotificationLog, OutlivesARestartUntilItsRetentionIsOver) {
 
   folder.Write("notifications", Stream({{.ExpiresAt = second.Clock.Now()}}));
   EXPECT_FAILS(NotificationLog::New(options, second.Log, second.Clock), ErrStateInvalid);
+}
+
+TEST(NotificationLog, ServesManyGroupsAtOnce) {
+  Instance instance;
+  tasks::Group flushes;
+  for (const std::string_view group : {"a", "b", "c", "d"}) {
+    flushes.Start([&instance, group](const Context&) -> Result<> {
+      for (uint64_t i = 0; i < 100; ++i) {
+        instance.Clock.Advance(1ms);
+        TRY(instance.Store->Log(Mail, group, {i}, {}));
+        EXPECT_THAT(*instance.Firing(group), ElementsAre(i));
+        TRY(instance.Store->Merge(TRY(instance.Store->MarshalBinary())));
+        TRY(instance.Store->GC());
+      }
+      return {};
+    });
+  }
+  ASSERT_OK(flushes.Wait());
+  EXPECT_EQ(instance.Sent.size(), 400);
 }
 
 TEST(NotificationLog, SpeaksTheCommonBinaryForm) {

@@ -100,6 +100,13 @@ TEST_F(SilencerTest, MissesNoSilenceThatIsBeingReplaced) {
       return {};
     });
   }
+  group.Start([&](const Context&) -> Result<> {
+    while (goesOn) {
+      TRY(silences->Merge(TRY(silences->MarshalBinary())));
+      TRY(silences->GC());
+    }
+    return {};
+  });
   for (int i = 0; i < 500; ++i) {
     clock.Advance(1ns);
     silencepb::Silence edited = *MUST(silences->QueryOne({.IDs = std::vector{id}}));
