@@ -76,7 +76,8 @@ using HeldPtr = Replica::RecordPtr;
 
 Result<Replica::Records> Decode(std::string_view stream) {
   Replica::Records records;
-  for (auto& [id, silence] : TRY(silencepb::DecodeState(stream))) {
+  silencepb::State state = TRY(silencepb::DecodeState(stream));
+  for (auto& [id, silence] : state) {
     silence.MoveLegacyComments();
     records.emplace(id, std::make_shared<Held>(std::move(silence)));
   }
@@ -214,7 +215,8 @@ struct Silences::Core {
     silence.UpdatedAt = previous != nullptr ? std::max(now, previous->ChangedAt() + 1ns) : now;
     const Time expiry = silence.EndsAt + Options.Retention;
     const auto held = std::make_shared<Held>(silencepb::MeshSilence{std::move(silence), expiry, {}});
-    return Change{held, TRY(silencepb::MarshalMeshSilence(*held))};
+    std::string message = TRY(silencepb::MarshalMeshSilence(*held));
+    return Change{held, std::move(message)};
   }
 
   /// Unlike other changes this one is not validated: a silence that came with a fault can be ended too.
@@ -227,7 +229,8 @@ struct Silences::Core {
 
   void Commit(Change change, const Time& now) {
     const std::string id = change.Silence->Silence->Id;
-    Version += Records.TakeIn(id, std::move(change.Silence), now) ? 1 : 0;
+    Records.TakeIn(id, std::move(change.Silence), now);
+    ++Version;
     Records.Broadcast(std::move(change.Message));
   }
 

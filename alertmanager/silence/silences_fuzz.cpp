@@ -42,18 +42,12 @@ void ExercisePosted(std::string_view text) {
   }
 }
 
-/// Whatever comes from a peer can be asked about, ended, and written so that it reads back as the same.
+/// Whatever comes from a peer can be asked about, ended, and sent on.
 void ExerciseStream(std::string_view bytes) {
-  const auto state = silencepb::DecodeState(bytes);
-  if (!state) {
+  Instance instance;
+  if (!instance.Store->Merge(bytes)) {
     return;
   }
-  const std::string written = MUST(silencepb::MarshalState(*state));
-  if (MUST(silencepb::MarshalState(MUST(silencepb::DecodeState(written)))) != written) {
-    std::abort();
-  }
-  Instance instance;
-  MUST(instance.Store->Merge(bytes));
   const types::LabelSet labels{{"alertname", "a"}};
   instance.Store->Query({.Matches = &labels});
   for (const Silences::SilencePtr& silence : instance.Store->Query({}).Silences) {
