@@ -218,12 +218,14 @@ TEST_F(DispatcherTest, RemovesEmptyGroupsAndMakesNoMoreThanAllowed) {
   clock.Advance(30s);
   pipeline.Next();
   pipeline.Next();
+  AwaitGroups(2);  // So the dispatcher has looked for empty groups, and found none.
   pipeline.Finish();
   pipeline.Finish();
   AwaitList(*dispatcher, "team{job=\"2\"}: b[team] d[team]\n");
+  EXPECT_EQ(metrics.AggrGroups.Value(), 2);
+  clock.Advance(30s);
   while (metrics.AggrGroups.Value() != 1) {
-    AwaitGroups(1);
-    clock.Advance(30s);
+    std::this_thread::yield();
   }
 }
 
