@@ -11,8 +11,8 @@ class Base : public NotificationChannel {
   bool SendResolved() const final { return !disableResolveMessage; }
 
  protected:
-  /// Its logger is "alerting.notifier." with `loggerName`: that of the kind, or of the contact point.
-  Base(const FactoryConfig& parts, std::string_view loggerName);
+  /// The logger is that of the kind, "alerting.notifier.webhook", and says which contact point it is.
+  Base(const FactoryConfig& parts, std::string_view kind);
 
   const std::string name;
   /// Only for `Notify`: it is null in a contact point that is never notified.
