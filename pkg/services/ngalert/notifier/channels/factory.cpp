@@ -16,7 +16,9 @@ Result<std::unique_ptr<NotificationChannel>> Naming(const FactoryConfig& parts) 
                                              name.empty() ? "" : text::Format("%q ", name), parts.Config.Type, error));
 }
 
-const std::map<std::string, FactoryFunc, std::less<>> kindFactories{};
+const std::map<std::string, FactoryFunc, std::less<>> kindFactories{
+    {"webhook", Naming<WebHookFactory>},
+};
 
 }  // namespace
 

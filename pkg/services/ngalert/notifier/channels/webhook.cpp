@@ -1,0 +1,108 @@
+#include "alertmanager/notify/context_values.h"
+#include "base/json/json.h"
+#include "base/text/strings.h"
+#include "pkg/services/ngalert/models/image.h"
+#include "pkg/services/ngalert/notifier/channels/base.h"
+#include "pkg/services/ngalert/notifier/channels/images.h"
+#include "pkg/services/ngalert/notifier/channels/kinds.h"
+#include "pkg/services/ngalert/notifier/channels/template_data.h"
+#include "pkg/services/notifications/notifications.h"
+
+namespace lumeris::ngalert::channels {
+namespace {
+
+struct WebhookConfig {
+  std::string URL;
+  std::string HTTPMethod;
+  int64_t MaxAlerts = 0;  ///< In one message; all of them unless it is positive.
+  std::string AuthorizationScheme;
+  std::string AuthorizationCredentials;
+  std::string User;
+  std::string Password;
+};
+
+struct WebhookMessage : ExtendedData {
+  std::string Version = "1";
+  std::string GroupKey;
+  int64_t TruncatedAlerts = 0;
+  int64_t OrgID = 0;
+  std::string Title;
+  std::string State;
+  std::string Message;
+};
+DESCRIBE(WebhookMessage, EMBEDDED(ExtendedData), FIELD(Version, .json = "version"), FIELD(GroupKey, .json = "groupKey"),
+         FIELD(TruncatedAlerts, .json = "truncatedAlerts"), FIELD(OrgID, .json = "orgId"),
+         FIELD(Title, .json = "title"), FIELD(State, .json = "state"), FIELD(Message, .json = "message"));
+
+Result<WebhookConfig> NewWebHookConfig(const FactoryConfig& parts) {
+  const simplejson::Json& settings = parts.Config.Settings;
+  WebhookConfig config{.URL = settings.Get("url").MustString(),
+                       .HTTPMethod = settings.Get("httpMethod").MustString("POST"),
+                       .MaxAlerts = settings.Get("maxAlerts").MustInt(),
+                       .AuthorizationScheme = settings.Get("authorization_scheme").MustString("Bearer"),
+                       .AuthorizationCredentials = parts.GetSecret("authorization_credentials"),
+                       .User = settings.Get("username").MustString(),
+                       .Password = parts.GetSecret("password")};
+  if (config.URL.empty()) {
+    return errors::New("could not find url property in settings");
+  }
+  if (!config.User.empty() && !config.Password.empty() && !config.AuthorizationScheme.empty() &&
+      !config.AuthorizationCredentials.empty()) {
+    return errors::New("both HTTP Basic Authentication and Authorization Header are set, only 1 is permitted");
+  }
+  return config;
+}
+
+class WebhookNotifier final : public Base {
+ public:
+  WebhookNotifier(const FactoryConfig& parts, WebhookConfig config)
+      : Base(parts, "webhook"), config(std::move(config)), orgID(parts.Config.OrgID) {}
+
+  Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
+    const WebhookMessage message = TRY(Compose(ctx, alerts));
+    lumeris::models::SendWebhookSync command{
+        .Url = config.URL, .User = config.User, .Password = config.Password, .HttpMethod = config.HTTPMethod};
+    command.Body = TRY(json::Marshal(message));
+    if (!config.AuthorizationScheme.empty() && !config.AuthorizationCredentials.empty()) {
+      command.HttpHeader["Authorization"] =
+          text::Concat(config.AuthorizationScheme, " ", config.AuthorizationCredentials);
+    }
+    return environment->NotificationService.SendWebhookSync(ctx, command);
+  }
+
+ private:
+  Result<WebhookMessage> Compose(const Context& ctx, alertmanager::types::AlertSlice alerts) const {
+    WebhookMessage message;
+    message.GroupKey = TRY(alertmanager::notify::ExtractGroupKey(ctx));
+    message.OrgID = orgID;
+    if (config.MaxAlerts > 0 && size_t(config.MaxAlerts) < alerts.size()) {
+      message.TruncatedAlerts = int64_t(alerts.size()) - config.MaxAlerts;
+      alerts.resize(size_t(config.MaxAlerts));
+    }
+
+    TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
+    WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
+      render.Data.Alerts[index].ImageURL = image.URL;
+      return true;
+    });
+    message.Title = render(R"({{ template "default.title" . }})");
+    message.Message = render(R"({{ template "default.message" . }})");
+    if (render.Failure) {
+      logger.Warn("failed to template webhook message", "err", *render.Failure);
+    }
+    message.State = render.Data.Status == "firing" ? "alerting" : "ok";
+    static_cast<ExtendedData&>(message) = std::move(render.Data);
+    return message;
+  }
+
+  const WebhookConfig config;
+  const int64_t orgID;
+};
+
+}  // namespace
+
+Result<std::unique_ptr<NotificationChannel>> WebHookFactory(const FactoryConfig& parts) {
+  return std::make_unique<WebhookNotifier>(parts, TRY(NewWebHookConfig(parts)));
+}
+
+}  // namespace lumeris::ngalert::channels
