@@ -5,6 +5,9 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
+using testing::HasSubstr;
+using testing::StartsWith;
+
 class WebhookTest : public testkit::ContactPointTest {
  protected:
   json::Value Sent() { return MUST(json::Parse(Calls.Poll()->Body)); }
@@ -20,7 +23,11 @@ TEST_F(WebhookTest, SendsTheWholeGroupAsOneDocument) {
   EXPECT_EQ(call.Method + " " + call.Target, "POST /hook?a=b");
   EXPECT_EQ(call.Header.Get("Content-Type"), "application/json");
   EXPECT_FALSE(call.Header.Has("Authorization"));
-  EXPECT_EQ(call.Body, "");
+  EXPECT_THAT(call.Body, StartsWith(R"({"receiver":"ops","status":"firing","alerts":[{"status":"firing",)"));
+  EXPECT_THAT(call.Body, HasSubstr(R"("valueString":"","imageURL":"http://images/1"},{"status":"resolved",)"));
+  EXPECT_THAT(call.Body, HasSubstr(R"("externalURL":"http://console/","version":"1","groupKey":"key",)"
+                                   R"("truncatedAlerts":0,"orgId":1,"title":"[FIRING:1, RESOLVED:1] Hot ",)"
+                                   R"("state":"alerting","message":"**Firing**\n)"));
 }
 
 TEST_F(WebhookTest, ProvesWhoItIsInOneWay) {
