@@ -133,7 +133,7 @@ struct PostableUserConfig {
   PostableApiAlertingConfig AlertmanagerConfig;
   /// The second as it was last read from JSON. The YAML form is made of this, so that an external alert manager gets
   /// exactly what was posted. Changes of the fields don't reach it.
-  json::Value AmSimple;
+  json::Raw AmSimple;
 
   /// The contact points by their uids. They belong to this document.
   std::map<std::string, const PostableZephrinReceiver*> GetZephrinReceiverMap() const;

@@ -1,0 +1,17 @@
+#include "pkg/services/ngalert/api/tooling/definitions/backend.h"
+
+namespace lumeris::ngalert::definitions {
+
+std::string_view String(Backend backend) {
+  switch (backend) {
+    case Backend::Zephrin:
+      return "zephrin";
+    case Backend::Alertmanager:
+      return "alertmanager";
+    case Backend::Vindra:
+      return "vindra";
+  }
+  return "";
+}
+
+}  // namespace lumeris::ngalert::definitions
