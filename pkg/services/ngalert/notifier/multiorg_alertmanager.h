@@ -27,6 +27,16 @@ struct AlertmanagerConfigRejectedError {
   Error Cause() const { return Inner; }
 };
 
+/// The payload of the failure to make sense of a stored configuration, or of a secret in it. It lasts until another one
+/// is stored.
+struct UnreadableConfigurationError {
+  std::string What;
+  Error Err;
+
+  std::string Text() const { return std::string(What).append(": ").append(Err.Text()); }
+  Error Cause() const { return Err; }
+};
+
 /// The secure settings of contact points.
 class Crypto {
  public:
@@ -51,8 +61,10 @@ class MultiOrgAlertmanager : public Alertmanagers {
   /// Does that again and again until the context ends, then stops all alert managers. Never fails.
   virtual Result<> Run(const Context& ctx) = 0;
 
-  /// The stored configuration, with provenances and without secrets. Wraps
-  /// `store::ErrAlertmanagerConfigurationNotFound` when there is none.
+  virtual notifier::Crypto& Crypto() = 0;
+
+  /// The stored configuration, with provenances and without secrets. Fails with `UnreadableConfigurationError`, and
+  /// wraps `store::ErrAlertmanagerConfigurationNotFound` when there is none.
   virtual Result<definitions::GettableUserConfig> GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) = 0;
 
   /// Saves a posted configuration and puts it in force, or changes nothing. Secure settings that it leaves out stay.

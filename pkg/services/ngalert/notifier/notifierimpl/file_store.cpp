@@ -1,0 +1,52 @@
+#include "pkg/services/ngalert/notifier/notifierimpl/file_store.h"
+
+#include "alertmanager/cluster/cluster_peer.h"
+#include "base/crypto/encoding.h"
+#include "base/os/file.h"
+#include "base/text/path.h"
+
+namespace lumeris::ngalert::notifier {
+
+std::string WorkingDirsPath(std::string_view dataPath) {
+  return path::Join(dataPath, "alerting");
+}
+
+FileStore::FileStore(int64_t orgID, kvstore::KVStore& store, std::string_view dataPath)
+    : kv(kvstore::WithNamespace(store, orgID, std::string(KVNamespace))),
+      workingDirPath(path::Join(WorkingDirsPath(dataPath), std::to_string(orgID))),
+      logger(log::New("filestore").New("org", orgID)) {}
+
+Result<FileStore::StateFile> FileStore::FilepathFor(const Context& ctx, std::string_view filename) const {
+  const std::optional<std::string> saved =
+      TRY_OR(kv.Get(ctx, filename), errors::Format("error reading file '%s' from database: %w", filename, error));
+  std::string path = path::Join(workingDirPath, filename);
+  if (saved) {
+    const std::string content =
+        TRY_OR(crypto::Base64Decode(*saved), errors::Format("error decoding file '%s': %w", filename, error));
+    TRY_OR(WriteFileToDisk(path, content), errors::Format("error writing file %s: %w", filename, error));
+  }
+  return StateFile{std::move(path), saved.has_value()};
+}
+
+Result<> FileStore::WriteFileToDisk(const std::string& path, std::string_view content) const {
+  TRY_OR(os::MakeDirectories(workingDirPath, 0750),
+         errors::Format("unable to create the working directory %q: %w", workingDirPath, error));
+  return os::WriteFile(path, content);
+}
+
+Result<size_t> FileStore::Persist(const Context& ctx, std::string_view filename,
+                                  const alertmanager::cluster::State& state) const {
+  const std::string content = TRY(state.MarshalBinary());
+  TRY(kv.Set(ctx, filename, crypto::Base64Encode(content)));
+  return content.size();
+}
+
+void FileStore::CleanUp() const {
+  if (const Result<> removed = os::RemoveAll(workingDirPath); removed) {
+    logger.Info("successfully deleted working directory", "dir", workingDirPath);
+  } else {
+    logger.Warn("unable to delete the local working directory", "dir", workingDirPath, "err", removed.Err());
+  }
+}
+
+}  // namespace lumeris::ngalert::notifier

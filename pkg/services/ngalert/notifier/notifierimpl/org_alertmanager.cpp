@@ -1,0 +1,228 @@
+#include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
+
+#include "base/crypto/hash.h"
+#include "base/os/file.h"
+#include "pkg/services/ngalert/metrics/metrics.h"
+#include "pkg/services/ngalert/models/alert_configuration.h"
+#include "pkg/services/ngalert/notifier/channels/template_data.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/load.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/pipeline.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/silence_matchers.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/template_files.h"
+#include "pkg/services/ngalert/store/alert_configurations.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::ngalert::notifier {
+namespace {
+
+constexpr Duration Retention = 120h;
+constexpr Duration MaintenanceInterval = 15min;
+constexpr Duration AlertCollectionInterval = 30min;
+
+constexpr std::string_view ConfigurationVersion = "v1";
+constexpr std::string_view DefaultTemplateFile = "__default__.tmpl";
+
+}  // namespace
+
+Result<std::shared_ptr<OrgAlertmanager>> OrgAlertmanager::New(const Context& ctx, int64_t orgID,
+                                                              const Services& services, const http::Client& client,
+                                                              alertmanager::cluster::ClusterPeer& peer) {
+  std::shared_ptr<OrgAlertmanager> created(new OrgAlertmanager(orgID, services, client, peer));
+  TRY(created->Restore(ctx));
+  return created;
+}
+
+OrgAlertmanager::OrgAlertmanager(int64_t orgID, const Services& services, const http::Client& client,
+                                 alertmanager::cluster::ClusterPeer& peer)
+    : orgID(orgID),
+      services(services),
+      peer(peer),
+      builder(services, client, orgID),
+      fileStore(orgID, services.KVStore, services.Cfg.DataPath),
+      logger(log::New("alertmanager").New("org", orgID)),
+      registry(services.Metrics.Registries.GetOrCreateOrgRegistry(orgID)),
+      prefixedRegistry(registry->WithPrefix("zephrin_alerting_")),
+      alertMetrics("zephrin", prefixedRegistry),
+      stageMetrics(*registry),
+      dispatcherMetrics(*registry, false),
+      marker(*registry),
+      alerts(marker, AlertCollectionInterval, nullptr, logger, *registry, services.Clock) {}
+
+OrgAlertmanager::~OrgAlertmanager() = default;
+
+template <class State, class Open>
+Result<std::unique_ptr<State>> OrgAlertmanager::Read(const Context& ctx, std::string_view filename,
+                                                     const Open& open) const {
+  const FileStore::StateFile file = TRY(fileStore.FilepathFor(ctx, filename));
+  Result<std::unique_ptr<State>> state = open(file.Path);
+  if (file.IsSaved || !os::Stat(file.Path)) {
+    return state;
+  }
+  if (state) {
+    // The first configuration clears the folder, so what lies there alone must be saved before.
+    TRY(fileStore.Persist(ctx, filename, **state));
+    return state;
+  }
+  TRY(os::ReadFile(file.Path));
+  logger.Warn("passing over a file that holds no saved state", "file", file.Path, "err", state.Err());
+  return open("");
+}
+
+template <class State, class Open>
+Result<> OrgAlertmanager::Restore(const Context& ctx, Lasting<State>& state, std::string_view filename,
+                                  std::string_view channel, const Open& open) {
+  state.Store = TRY(Read<State>(ctx, filename, open));
+  state.Channel = peer.AddState(text::Format("%s:%d", channel, orgID), *state.Store, *registry);
+  state.Store->SetBroadcast([&state](std::string change) { state.Channel->Broadcast(std::move(change)); });
+  state.Store->StartMaintenance(MaintenanceInterval, [this, &state, filename](const Context& task) {
+    if (const auto collected = state.Store->GC(); !collected) {
+      logger.Error("garbage collection of saved state", "state", filename, "err", collected.Err());
+    }
+    return fileStore.Persist(task, filename, *state.Store);
+  });
+  return {};
+}
+
+Result<> OrgAlertmanager::Restore(const Context& ctx) {
+  TRY_OR(Restore(ctx, notificationLog, NotificationLogFilename, "notificationlog",
+                 [this](const std::string& file) {
+                   return alertmanager::nflog::NotificationLog::New({.SnapshotFile = file, .Retention = Retention},
+                                                                    logger, services.Clock);
+                 }),
+         errors::Format("unable to initialize the notification log component of alerting: %w", error));
+  TRY_OR(Restore(ctx, silences, SilencesFilename, "silences",
+                 [this](const std::string& file) {
+                   return alertmanager::silence::Silences::New(
+                       {.SnapshotFile = file, .Retention = Retention, .CheckMatcher = ValidateSilenceMatcher}, logger,
+                       *registry, services.Clock);
+                 }),
+         errors::Format("unable to initialize the silencing component of alerting: %w", error));
+  return {};
+}
+
+void OrgAlertmanager::StopAndWait(const Context& ctx) {
+  {
+    const auto lock = MUST(applying.Lock(Context::Background()));
+    stopped = true;
+    if (const std::shared_ptr<Pipeline> last = Exchange(nullptr)) {
+      last->Dispatcher.Stop();
+    }
+  }
+  if (const Result<> ended = retirements.Wait(); !ended) {
+    logger.Warn("a former configuration has not ended as it should", "err", ended.Err());
+  }
+  notificationLog.Store->StopMaintenance(ctx);
+  silences.Store->StopMaintenance(ctx);
+}
+
+std::shared_ptr<Pipeline> OrgAlertmanager::Current() const {
+  const std::lock_guard lock(mutex);
+  return current;
+}
+
+std::shared_ptr<Pipeline> OrgAlertmanager::Exchange(std::shared_ptr<Pipeline> next) {
+  const std::lock_guard lock(mutex);
+  return std::exchange(current, std::move(next));
+}
+
+Result<> OrgAlertmanager::SaveAndApplyDefaultConfig(const Context& ctx) {
+  const std::string& text = services.Cfg.UnifiedAlerting.DefaultConfiguration;
+  return SaveAndApply(ctx, TRY(Load(text)), text, true);
+}
+
+Result<> OrgAlertmanager::SaveAndApplyConfig(const Context& ctx, definitions::PostableUserConfig config) {
+  const std::string text =
+      TRY_OR(json::Marshal(config), errors::Format("failed to serialize to the Alertmanager configuration: %w", error));
+  return SaveAndApply(ctx, std::move(config), text, false);
+}
+
+Result<> OrgAlertmanager::SaveAndApply(const Context& ctx, definitions::PostableUserConfig config,
+                                       const std::string& text, bool isDefault) {
+  const auto lock = TRY(Lock(ctx));
+  const std::string hash = crypto::Md5Hex(text);
+  // All that can fail or takes its time comes before the transaction, and what can't be taken back after it.
+  std::shared_ptr<Pipeline> next = TRY(Prepare(std::move(config), hash));
+  TRY(services.Configurations.SaveAlertmanagerConfigurationWithCallback(
+      ctx,
+      {.AlertmanagerConfiguration = text,
+       .FetchedConfigurationHash = "",
+       .ConfigurationVersion = std::string(ConfigurationVersion),
+       .Default = isDefault,
+       .OrgID = orgID},
+      {}));
+  Publish(std::move(next), hash);
+  storedHash = hash;
+  return {};
+}
+
+Result<> OrgAlertmanager::ApplyConfig(const Context& ctx, models::AlertConfiguration row) {
+  const auto lock = TRY(Lock(ctx));
+  if (!storedHash.empty() && row.ConfigurationHash != storedHash) {
+    // It is newer than what was saved here last, or else older, if that was saved after the caller had read it.
+    row = TRY(services.Configurations.GetLatestAlertmanagerConfiguration(ctx, orgID));
+  }
+  definitions::PostableUserConfig config =
+      TRY_OR(Load(row.AlertmanagerConfiguration), errors::Format("failed to parse Alertmanager config: %w", error));
+  const std::string hash = crypto::Md5Hex(TRY(json::Marshal(config.AlertmanagerConfig)));
+  Publish(TRY_OR(Prepare(std::move(config), hash), errors::Format("unable to apply configuration: %w", error)), hash);
+  storedHash = row.ConfigurationHash;
+  return {};
+}
+
+Result<tasks::Mutex::Guard> OrgAlertmanager::Lock(const Context& ctx) {
+  tasks::Mutex::Guard lock = TRY(applying.Lock(ctx));
+  if (stopped) {
+    return ErrOrgAlertmanagerMissing;
+  }
+  return lock;
+}
+
+Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::PostableUserConfig config,
+                                                           const std::string& hash) {
+  config.TemplateFiles[std::string(DefaultTemplateFile)] = channels::DefaultTemplateText();
+  const PersistedTemplates templates = TRY(PersistTemplates(config.TemplateFiles, fileStore.WorkingDirPath()));
+  if (!templates.Changed && hash == appliedHash) {
+    logger.Debug("neither config nor template have changed, skipping configuration sync.");
+    return nullptr;
+  }
+  // Should anything fail from here on, the next attempt must not take the new files for the old ones.
+  appliedHash.clear();
+
+  auto tmpl = TRY(alertmanager::templates::Template::FromGlobs(templates.Paths));
+  tmpl.ExternalURL = TRY(url::Parse(services.Cfg.AppURL));
+  const std::shared_ptr<const channels::Environment> environment = builder.EnvironmentWith(std::move(tmpl));
+  Pipeline::Receivers receivers = TRY_OR(builder.BuildAll(config.AlertmanagerConfig.Receivers, environment),
+                                         errors::Format("failed to build integration map: %w", error));
+  return std::make_shared<Pipeline>(Pipeline::Environment{.Alerts = alerts,
+                                                          .Marker = marker,
+                                                          .Silences = *silences.Store,
+                                                          .NotificationLog = *notificationLog.Store,
+                                                          .Peer = peer,
+                                                          .PeerTimeout = services.Cfg.UnifiedAlerting.HAPeerTimeout,
+                                                          .StageMetrics = stageMetrics,
+                                                          .DispatcherMetrics = dispatcherMetrics,
+                                                          .Logger = logger,
+                                                          .Clock = services.Clock},
+                                    std::move(config), environment, std::move(receivers));
+}
+
+void OrgAlertmanager::Publish(std::shared_ptr<Pipeline> next, const std::string& hash) {
+  if (next == nullptr) {
+    return;
+  }
+  if (const std::shared_ptr<Pipeline> former = Current()) {
+    former->Dispatcher.Stop();
+  }
+  next->Dispatcher.Start();
+  Retire(Exchange(std::move(next)));
+  appliedHash = hash;
+}
+
+void OrgAlertmanager::Retire(std::shared_ptr<Pipeline> former) {
+  retirements.Start([former = std::move(former)](const Context& /*ctx*/) mutable {
+    former.reset();
+    return Result<>();
+  });
+}
+
+}  // namespace lumeris::ngalert::notifier

@@ -1,0 +1,131 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "alertmanager/api/metrics/alerts.h"
+#include "alertmanager/cluster/cluster_peer.h"
+#include "alertmanager/dispatch/dispatcher.h"
+#include "alertmanager/nflog/notification_log.h"
+#include "alertmanager/notify/sending_stages.h"
+#include "alertmanager/provider/alerts.h"
+#include "alertmanager/silence/silences.h"
+#include "alertmanager/types/marker.h"
+#include "base/tasks/group.h"
+#include "base/tasks/mutex.h"
+#include "pkg/services/ngalert/notifier/alertmanagers.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/contact_points.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/file_store.h"
+
+namespace lumeris::ngalert::definitions {
+struct PostableUserConfig;
+}
+namespace lumeris::ngalert::models {
+struct AlertConfiguration;
+}
+
+namespace lumeris::ngalert::notifier {
+
+class Pipeline;
+
+class OrgAlertmanager final : public Alertmanager {
+ public:
+  /// Restores silences and notification log. Without a configuration it only stores alerts. All that it is given
+  /// outlives it.
+  static Result<std::shared_ptr<OrgAlertmanager>> New(const Context& ctx, int64_t orgID, const Services& services,
+                                                      const http::Client& client,
+                                                      alertmanager::cluster::ClusterPeer& peer);
+  ~OrgAlertmanager() override;
+
+  /// Ends all notifications, and saves silences and notification log a last time.
+  void StopAndWait(const Context& ctx);
+
+  /// Whether a configuration is in force.
+  bool Ready() const { return Current() != nullptr; }
+
+  /// Puts a stored configuration in force, unless that is the one that is.
+  Result<> ApplyConfig(const Context& ctx, models::AlertConfiguration row);
+  /// Saves a configuration, which is ready for the database, and puts it in force, or does neither.
+  Result<> SaveAndApplyConfig(const Context& ctx, definitions::PostableUserConfig config);
+  Result<> SaveAndApplyDefaultConfig(const Context& ctx) override;
+
+  const FileStore& Files() const { return fileStore; }
+
+  Result<> PutAlerts(const definitions::PostableAlerts& alerts) override;
+
+  Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const AlertsQuery& query) override;
+  Result<std::vector<alertmanager::models::AlertGroup>> GetAlertGroups(const AlertsQuery& query) override;
+
+  Result<std::vector<alertmanager::models::GettableSilence>> ListSilences(
+      const std::vector<std::string>& filter) override;
+  Result<alertmanager::models::GettableSilence> GetSilence(std::string_view id) override;
+  Result<std::string> CreateSilence(const alertmanager::models::PostableSilence& silence) override;
+  Result<> DeleteSilence(std::string_view id) override;
+
+  definitions::GettableStatus GetStatus() override;
+  std::vector<alertmanager::models::Receiver> GetReceivers() override;
+  Result<TestReceiversResult> TestReceivers(const Context& ctx,
+                                            const definitions::TestReceiversConfigBodyParams& params) override;
+
+ private:
+  OrgAlertmanager(int64_t orgID, const Services& services, const http::Client& client,
+                  alertmanager::cluster::ClusterPeer& peer);
+
+  /// What outlives a restart and is shared with other instances.
+  template <class State>
+  struct Lasting {
+    std::unique_ptr<State> Store;
+    std::unique_ptr<alertmanager::cluster::ClusterChannel> Channel;
+  };
+
+  Result<> Restore(const Context& ctx);
+  /// `open` makes the state from a file.
+  template <class State, class Open>
+  Result<> Restore(const Context& ctx, Lasting<State>& state, std::string_view filename, std::string_view channel,
+                   const Open& open);
+  template <class State, class Open>
+  Result<std::unique_ptr<State>> Read(const Context& ctx, std::string_view filename, const Open& open) const;
+
+  std::shared_ptr<Pipeline> Current() const;
+  std::shared_ptr<Pipeline> Exchange(std::shared_ptr<Pipeline> next);
+  /// Lets a former pipeline wait for its last notifications where nobody else waits.
+  void Retire(std::shared_ptr<Pipeline> former);
+
+  /// For one who changes the configuration. Fails once the alert manager has stopped.
+  Result<tasks::Mutex::Guard> Lock(const Context& ctx);
+  /// Null when that configuration is in force already. The hash is that of the text behind it.
+  Result<std::shared_ptr<Pipeline>> Prepare(definitions::PostableUserConfig config, const std::string& hash);
+  void Publish(std::shared_ptr<Pipeline> next, const std::string& hash);
+  Result<> SaveAndApply(const Context& ctx, definitions::PostableUserConfig config, const std::string& text,
+                        bool isDefault);
+
+  const int64_t orgID;
+  const Services& services;
+  alertmanager::cluster::ClusterPeer& peer;
+  const ContactPointBuilder builder;
+  const FileStore fileStore;
+  const log::Logger logger;
+
+  const std::shared_ptr<prom::Registry> registry;
+  prom::Registry prefixedRegistry;
+  alertmanager::metrics::Alerts alertMetrics;
+  alertmanager::notify::Metrics stageMetrics;
+  alertmanager::dispatch::DispatcherMetrics dispatcherMetrics;
+  alertmanager::types::Marker marker;
+
+  Lasting<alertmanager::nflog::NotificationLog> notificationLog;
+  Lasting<alertmanager::silence::Silences> silences;
+  alertmanager::provider::Alerts alerts;
+
+  tasks::Mutex applying;
+  // Guarded by `applying`.
+  bool stopped = false;
+  std::string appliedHash;  // Of what `current` was made from.
+  std::string storedHash;   // Of the row behind it.
+  mutable std::mutex mutex;
+  std::shared_ptr<Pipeline> current;
+  tasks::Group retirements;
+};
+
+}  // namespace lumeris::ngalert::notifier

@@ -1,0 +1,131 @@
+#include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
+
+#include "base/json/json.h"
+#include "base/text/strings.h"
+#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
+#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/notifier/receiver_tests.h"
+#include "pkg/services/ngalert/notifier/testkit/alertmanagers.h"
+
+namespace lumeris::ngalert::notifier {
+namespace {
+
+using alertmanager::types::LabelSet;
+
+class OrgAlertmanagerTest : public testkit::AlertmanagersTest {
+ protected:
+  /// The names of the alerts that a query lists.
+  std::string List(const AlertsQuery& query = {}) const {
+    std::vector<std::string> names;
+    for (const alertmanager::models::GettableAlert& alert : MUST(Own().GetAlerts(query))) {
+      names.emplace_back(alert.Alert.Labels->Get("alertname"));
+    }
+    std::ranges::sort(names);
+    return text::Join(names, " ");
+  }
+
+  std::string CreateSilence(alertmanager::models::Matcher matcher) const {
+    const Time now = tasks::Clock::System().Now();
+    alertmanager::models::PostableSilence silence;
+    silence.Silence = {
+        .Comment = "", .CreatedBy = "", .EndsAt = now + 1h, .Matchers = {{std::move(matcher)}}, .StartsAt = now};
+    const Result<std::string> id = Own().CreateSilence(silence);
+    return id ? *id : std::string(id.Err().Text());
+  }
+};
+INSTANTIATE_TEST_SUITE_P(, OrgAlertmanagerTest, testing::Values("sqlite3"));
+
+TEST_P(OrgAlertmanagerTest, TakesWhatIsValid) {
+  const Time now = tasks::Clock::System().Now();
+  const auto post = [](LabelSet labels, LabelSet annotations, const Time& start, const Time& end) {
+    alertmanager::models::PostableAlert alert;
+    alert.Annotations = std::move(annotations);
+    alert.StartsAt = start;
+    alert.EndsAt = end;
+    alert.Alert.Labels = std::move(labels);
+    return alert;
+  };
+  const Result<> outcome = Own().PutAlerts(
+      {{post({{"alertname", "open"}, {"any name-1", "a"}, {"none", ""}, {"__alert_rule_namespace_uid__", "f"}},
+             {{"none", ""}}, {}, {}),
+        post({{"alertname", "early"}}, {}, now, now - 1s), post({{"none", ""}}, {}, {}, {}),
+        post({{"alertname", "\xff"}}, {}, {}, {}), post({{"alertname", "a"}}, {{"", "b"}}, {}, {}),
+        post({{"alertname", "ended"}}, {}, {}, now - 1s)}});
+  EXPECT_FAILS(outcome,
+               "start time must be before end time;at least one label pair required;invalid label set: invalid value "
+               "\"\\xff\";invalid annotations: invalid name \"\"");
+  const std::vector<alertmanager::models::GettableAlert> alerts = MUST(Own().GetAlerts({}));
+  ASSERT_EQ(alerts.size(), 1u);
+  EXPECT_EQ(*alerts[0].Alert.Labels, (LabelSet{{"alertname", "open"}, {"any name-1", "a"}}));
+  EXPECT_EQ(*alerts[0].Annotations, LabelSet());
+  EXPECT_EQ(*alerts[0].EndsAt - *alerts[0].StartsAt, 5min);
+  EXPECT_OK(Own().PutAlerts({}));
+}
+
+TEST_P(OrgAlertmanagerTest, ListsWhatIsAskedFor) {
+  ASSERT_OK(Apply(R"("inhibit_rules":[{"source_matchers":["alertname=a"],"target_matchers":["alertname=b"]}],)"
+                  R"("receivers":[{"name":"ops"}])"));
+  ASSERT_OK(Put({{"alertname", "a"}, {"team", "x"}}));
+  ASSERT_OK(Put({{"alertname", "b"}, {"team", "x"}}));
+  ASSERT_OK(Put({{"alertname", "c"}}));
+  ASSERT_OK(Put({{"alertname", "ended"}}, false));
+  CreateSilence({.Name = "alertname", .Value = "c"});
+
+  EXPECT_EQ(List(), "a b c");
+  EXPECT_EQ(List({.Active = false}), "b c");
+  EXPECT_EQ(List({.Silenced = false}), "a b");
+  EXPECT_EQ(List({.Inhibited = false}), "a c");
+  EXPECT_EQ(List({.Filter = {"team=x", "alertname=~a|c"}}), "a");
+  EXPECT_EQ(List({.Filter = {"team="}}), "c");
+  EXPECT_EQ(List({.Filter = {"team!="}}), "a b");
+  EXPECT_EQ(List({.Receiver = "op"}), "");
+  EXPECT_EQ(List({.Receiver = "o.*"}), "a b c");
+  EXPECT_FAILS(Own().GetAlerts({.Filter = {"a"}}), ErrAlertsQueryBadRequest);
+  EXPECT_FAILS(Own().GetAlerts({.Receiver = "("}), ErrAlertsQueryBadRequest);
+  EXPECT_FAILS(Own().GetAlertGroups({.Receiver = "("}), ErrAlertGroupsQueryBadRequest);
+}
+
+TEST_P(OrgAlertmanagerTest, KeepsSilences) {
+  EXPECT_EQ(CreateSilence({.IsRegex = true, .Name = "1-a", .Value = "("}),
+            "unable to save silence: silence invalid: invalid label matcher 0: invalid regular expression \"(\": error "
+            "parsing regexp: "
+            "missing ): (: unable to create silence");
+  const std::string id = CreateSilence({.Name = "a_1", .Value = "b"});
+  const std::string other = CreateSilence({.IsEqual = false, .Name = "a_1", .Value = "b"});
+  const auto found = MUST(Own().ListSilences({"a_1!=b"}));
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].ID, other);
+  EXPECT_FAILS(Own().ListSilences({"b"}), ErrSilencesListBadRequest);
+  EXPECT_OK(Own().DeleteSilence(id));
+  EXPECT_EQ(MUST(Own().GetSilence(id)).Status->State, "expired");
+  EXPECT_FAILS(Own().DeleteSilence("x"), alertmanager::silence::ErrNotFound);
+  EXPECT_FAILS(Own().GetSilence("x"), alertmanager::silence::ErrNotFound);
+}
+
+TEST_P(OrgAlertmanagerTest, TriesContactPointsOut) {
+  const auto test = [this](const Context& limited, std::string_view receivers) {
+    definitions::TestReceiversConfigBodyParams params;
+    MUST(json::Unmarshal(
+        Expanded(text::Concat(R"({"alert":{"labels":{"alertname":"Mine"}},"receivers":[)", receivers, "]}")), params));
+    return Own().TestReceivers(limited, params);
+  };
+  EXPECT_FAILS(test(ctx, R"({"name":"a"})"), ErrNoReceiversToTest);
+
+  const TestReceiversResult mixed =
+      MUST(test(ctx, R"({"name":"b","zephrin_managed_receiver_configs":[{"uid":"u","type":"webhook",)"
+                     R"("settings":{"url":"{peer}"}},{"type":"pigeon","settings":{}}]},{"name":"a"})"));
+  EXPECT_EQ(NextCall(), "firing Mine");
+  ASSERT_EQ(mixed.Receivers.size(), 2u);
+  EXPECT_EQ(mixed.Receivers[0].Name, "a");
+  EXPECT_TRUE(mixed.Receivers[1].Configs.at(0).Error->As<InvalidReceiverError>());
+  EXPECT_EQ(mixed.Receivers[1].Configs.at(1).UID, "u");
+  EXPECT_FALSE(mixed.Receivers[1].Configs.at(1).Error);
+
+  const TestReceiversResult late =
+      MUST(test(ctx.WithTimeout(10ms), R"({"name":"a","zephrin_managed_receiver_configs":[{"type":"webhook",)"
+                                       R"("settings":{"url":"{silent}"}}]})"));
+  EXPECT_TRUE(late.Receivers.at(0).Configs.at(0).Error->As<ReceiverTimeoutError>());
+}
+
+}  // namespace
+}  // namespace lumeris::ngalert::notifier

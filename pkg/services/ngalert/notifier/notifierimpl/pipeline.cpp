@@ -1,0 +1,84 @@
+#include "pkg/services/ngalert/notifier/notifierimpl/pipeline.h"
+
+#include <algorithm>
+#include <set>
+
+#include "alertmanager/cluster/cluster_peer.h"
+#include "alertmanager/notify/sending_stages.h"
+
+namespace lumeris::ngalert::notifier {
+namespace {
+
+using namespace alertmanager::notify;
+
+constexpr Duration MinFlushTimeout = 10s;
+
+/// Marks those to which some route leads.
+Pipeline::Receivers WithActivity(Pipeline::Receivers receivers, const alertmanager::dispatch::Route& routes) {
+  routes.Walk([&](const alertmanager::dispatch::Route& route) {
+    if (const auto used = receivers.find(route.Options().Receiver); used != receivers.end()) {
+      used->second.Active = true;
+    }
+  });
+  return receivers;
+}
+
+/// Tells all contact points of a receiver side by side.
+StagePtr NewReceiverStage(const Receiver& receiver, const Pipeline::Environment& environment,
+                          const std::function<Duration()>& wait) {
+  std::vector<StagePtr> ways;
+  for (const std::unique_ptr<Integration>& integration : receiver.Integrations) {
+    const alertmanager::nflogpb::Receiver key{
+        .GroupName = receiver.Name, .Integration = integration->Name, .Idx = uint32_t(integration->Index)};
+    ways.push_back(
+        NewMultiStage({NewWaitStage(wait, environment.Clock),
+                       NewDedupStage(*integration, environment.NotificationLog, key, environment.Clock),
+                       NewRetryStage(*integration, receiver.Name, environment.StageMetrics, environment.Clock),
+                       NewSetNotifiesStage(environment.NotificationLog, key)}));
+  }
+  return NewFanoutStage(std::move(ways));
+}
+
+std::function<Duration()> TurnOf(const Pipeline::Environment& environment) {
+  return [&peer = environment.Peer, timeout = environment.PeerTimeout] { return peer.Position() * timeout; };
+}
+
+}  // namespace
+
+Pipeline::Pipeline(const Environment& environment, definitions::PostableUserConfig config,
+                   std::shared_ptr<const channels::Environment> contactPoints, Receivers receivers)
+    : Config(std::move(config)),
+      ContactPoints(std::move(contactPoints)),
+      Routes(definitions::AsAMRoute(*Config.AlertmanagerConfig.Route)),
+      ReceiversByName(WithActivity(std::move(receivers), Routes)),
+      Silencer(environment.Silences, environment.Marker, environment.Logger, environment.Clock),
+      Inhibitor(environment.Alerts, Config.AlertmanagerConfig.InhibitRules, environment.Marker, environment.Clock),
+      stages(MakeStages(environment)),
+      Dispatcher({.Alerts = environment.Alerts,
+                  .Routes = Routes,
+                  .Pipeline = *stages,
+                  .Timeout = [turn = TurnOf(environment)](
+                                 Duration groupInterval) { return std::max(groupInterval, MinFlushTimeout) + turn(); },
+                  .Limits = {},
+                  .Metrics = environment.DispatcherMetrics,
+                  .Logger = environment.Logger,
+                  .Clock = environment.Clock}) {}
+
+StagePtr Pipeline::MakeStages(const Environment& environment) {
+  std::map<std::string, std::vector<alertmanager::timeinterval::TimeInterval>> muteTimes;
+  for (const alertmanager::config::MuteTimeInterval& interval : Config.AlertmanagerConfig.MuteTimeIntervals) {
+    muteTimes[interval.Name] = interval.TimeIntervals;
+  }
+  const StagePtr settled = NewGossipSettleStage(environment.Peer);
+  const StagePtr notSilenced = NewMuteStage(Silencer);
+  const StagePtr notMuted = NewTimeMuteStage(std::move(muteTimes));
+  const StagePtr notInhibited = NewMuteStage(Inhibitor);
+  std::map<std::string, StagePtr> ways;
+  for (const auto& [name, receiver] : ReceiversByName) {
+    ways[name] = NewMultiStage(
+        {settled, notSilenced, notMuted, notInhibited, NewReceiverStage(receiver, environment, TurnOf(environment))});
+  }
+  return NewRoutingStage(std::move(ways));
+}
+
+}  // namespace lumeris::ngalert::notifier

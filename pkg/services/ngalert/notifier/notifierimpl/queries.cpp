@@ -1,0 +1,207 @@
+#include <algorithm>
+#include <optional>
+
+#include "alertmanager/api/v2/conversions.h"
+#include "alertmanager/labels/matcher.h"
+#include "base/text/strings.h"
+#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/pipeline.h"
+
+namespace lumeris::ngalert::notifier {
+namespace {
+
+using namespace alertmanager::models;
+using alertmanager::labels::Matcher;
+using alertmanager::labels::Matchers;
+using alertmanager::labels::MatchType;
+using alertmanager::types::LabelSet;
+
+constexpr errors::Named ErrSilencesQueryInternal{"unable to retrieve silence(s) due to an internal error"};
+constexpr errors::Named ErrSilenceExpireInternal{"unable to delete silence due to an internal error"};
+
+Result<Matchers> ParseFilter(const std::vector<std::string>& filter) {
+  Matchers matchers;
+  for (const std::string& text : filter) {
+    matchers.push_back(TRY(alertmanager::labels::ParseMatcher(text)));
+  }
+  return matchers;
+}
+
+/// An empty value asks whether the alert has the label at all.
+bool Passes(const Matcher& matcher, const LabelSet& labels) {
+  if (matcher.Value().empty()) {
+    const bool wantsLabel = matcher.Type() == MatchType::NotEqual || matcher.Type() == MatchType::RegexNoMatch;
+    return labels.contains(matcher.Name()) == wantsLabel;
+  }
+  return matcher.Matches(labels.Get(matcher.Name()));
+}
+
+/// What a query of alerts asks for, read and checked.
+struct Wanted {
+  static Result<Wanted> From(const AlertsQuery& query) {
+    Wanted wanted{.Query = query, .Matchers = {}, .Receiver = {}};
+    wanted.Matchers = TRY(ParseFilter(query.Filter));
+    if (!query.Receiver.empty()) {
+      wanted.Receiver = TRY(regex::Regex::Compile(text::Concat("^(?:", query.Receiver, ")$")));
+    }
+    return wanted;
+  }
+
+  bool Includes(std::string_view receiver) const { return !Receiver || Receiver->Matches(receiver); }
+
+  const AlertsQuery& Query;
+  alertmanager::labels::Matchers Matchers;
+  std::optional<regex::Regex> Receiver;
+};
+
+/// Decides which alerts are listed. It asks the muters first, so that the marker says what holds now.
+alertmanager::dispatch::Dispatcher::AlertFilter FilterOf(const Wanted& wanted, Pipeline& pipeline,
+                                                         const alertmanager::types::Marker& marker) {
+  return [&](const alertmanager::types::Alert& alert, const Time& now) {
+    if (!alert.EndsAt.IsZero() && alert.EndsAt < now) {
+      return false;
+    }
+    pipeline.Silencer.Mutes(alert.Labels);
+    pipeline.Inhibitor.Mutes(alert.Labels);
+    const alertmanager::types::AlertStatus status = marker.Status(alert.Fingerprint());
+    return (wanted.Query.Active || status.State != alertmanager::types::AlertState::Active) &&
+           (wanted.Query.Silenced || status.SilencedBy.empty()) &&
+           (wanted.Query.Inhibited || status.InhibitedBy.empty()) &&
+           std::ranges::all_of(wanted.Matchers, [&](const Matcher& matcher) { return Passes(matcher, alert.Labels); });
+  };
+}
+
+Result<GettableSilence> Shown(const alertmanager::silencepb::Silence& silence, const Time& now) {
+  return TRY_OR(
+      alertmanager::v2::GettableSilenceFromProto(silence, now),
+      errors::Format("%w: failed to convert internal silence to API silence: %w", ErrSilencesQueryInternal, error));
+}
+
+}  // namespace
+
+Result<GettableAlerts> OrgAlertmanager::GetAlerts(const AlertsQuery& query) {
+  const std::shared_ptr<Pipeline> pipeline = Current();
+  if (pipeline == nullptr) {
+    return ErrAlertsQueryUnavailable;
+  }
+  const Wanted wanted = TRY_OR(Wanted::From(query), errors::Format("%w: %w", error, ErrAlertsQueryBadRequest));
+  const auto passes = FilterOf(wanted, *pipeline, marker);
+  const Time now = services.Clock.Now();
+  GettableAlerts listed;
+  for (const alertmanager::types::AlertPtr& alert : alerts.GetPending()) {
+    std::vector<std::string> receivers;
+    for (const alertmanager::dispatch::Route* route : pipeline->Routes.Match(alert->Labels)) {
+      receivers.push_back(route->Options().Receiver);
+    }
+    if (std::ranges::any_of(receivers, [&](const std::string& name) { return wanted.Includes(name); }) &&
+        passes(*alert, now)) {
+      listed.push_back(alertmanager::v2::AlertToOpenAPIAlert(*alert, marker.Status(alert->Fingerprint()), receivers));
+    }
+  }
+  std::ranges::sort(listed, {}, &GettableAlert::Fingerprint);
+  return listed;
+}
+
+Result<AlertGroups> OrgAlertmanager::GetAlertGroups(const AlertsQuery& query) {
+  const Wanted wanted = TRY_OR(Wanted::From(query), errors::Format("%w: %w", error, ErrAlertGroupsQueryBadRequest));
+  AlertGroups listed;
+  const std::shared_ptr<Pipeline> pipeline = Current();
+  if (pipeline == nullptr) {
+    return listed;
+  }
+  const alertmanager::dispatch::AlertGroups found = pipeline->Dispatcher.Groups(
+      [&](const alertmanager::dispatch::Route& route) { return wanted.Includes(route.Options().Receiver); },
+      FilterOf(wanted, *pipeline, marker));
+  for (const alertmanager::dispatch::AlertGroup& group : found.Groups) {
+    AlertGroup& shown = listed.emplace_back();
+    shown.Labels = group.Labels;
+    shown.Receiver.emplace().Name = group.Receiver;
+    shown.Alerts.emplace();
+    for (const alertmanager::types::AlertPtr& alert : group.Alerts) {
+      const alertmanager::types::Fingerprint fingerprint = alert->Fingerprint();
+      shown.Alerts->push_back(
+          alertmanager::v2::AlertToOpenAPIAlert(*alert, marker.Status(fingerprint), found.Receivers.at(fingerprint)));
+    }
+  }
+  return listed;
+}
+
+Result<GettableSilences> OrgAlertmanager::ListSilences(const std::vector<std::string>& filter) {
+  const Matchers matchers = TRY_OR(ParseFilter(filter), errors::Format("%w: %w", ErrSilencesListBadRequest, error));
+  const Time now = services.Clock.Now();
+  GettableSilences listed;
+  for (const alertmanager::silence::Silences::SilencePtr& silence : silences.Store->Query({}).Silences) {
+    if (alertmanager::v2::CheckSilenceMatchesFilterLabels(*silence, matchers)) {
+      listed.push_back(TRY(Shown(*silence, now)));
+    }
+  }
+  alertmanager::v2::SortSilences(listed);
+  return listed;
+}
+
+Result<GettableSilence> OrgAlertmanager::GetSilence(std::string_view id) {
+  return Shown(*TRY(silences.Store->QueryOne({.IDs = {{std::string(id)}}})), services.Clock.Now());
+}
+
+Result<std::string> OrgAlertmanager::CreateSilence(const PostableSilence& posted) {
+  alertmanager::silencepb::Silence silence = alertmanager::v2::PostableSilenceToProto(posted);
+  if (silence.StartsAt >= silence.EndsAt) {
+    return errors::Format("start time must be before end time: %w", ErrSilenceCreateBadRequest);
+  }
+  if (silence.EndsAt < services.Clock.Now()) {
+    return errors::Format("end time can't be in the past: %w", ErrSilenceCreateBadRequest);
+  }
+  return TRY_OR(silences.Store->Set(std::move(silence)),
+                error.Is(alertmanager::silence::ErrNotFound)
+                    ? error
+                    : errors::Format("unable to save silence: %w: %w", error, ErrSilenceCreateBadRequest));
+}
+
+Result<> OrgAlertmanager::DeleteSilence(std::string_view id) {
+  TRY_OR(silences.Store->Expire(id), error.Is(alertmanager::silence::ErrNotFound)
+                                         ? error
+                                         : errors::Format("%w: %w", error, ErrSilenceExpireInternal));
+  return {};
+}
+
+definitions::GettableStatus OrgAlertmanager::GetStatus() {
+  definitions::GettableStatus status;
+  if (const std::shared_ptr<Pipeline> pipeline = Current()) {
+    status.Config = pipeline->Config.AlertmanagerConfig;
+  }
+  for (definitions::PostableApiReceiver& receiver : status.Config.Receivers) {
+    for (definitions::PostableZephrinReceiver& contactPoint : receiver.ZephrinManagedReceivers) {
+      contactPoint.SecureSettings.clear();
+    }
+  }
+  status.Cluster = ClusterStatus{.Name = "", .Peers = std::vector<PeerStatus>(), .Status = "disabled"};
+  const std::string unknown = "N/A";
+  status.VersionInfo = VersionInfo{unknown, unknown, unknown, unknown, unknown, unknown};
+  return status;
+}
+
+std::vector<Receiver> OrgAlertmanager::GetReceivers() {
+  std::vector<Receiver> listed;
+  const std::shared_ptr<Pipeline> pipeline = Current();
+  if (pipeline == nullptr) {
+    return listed;
+  }
+  for (const auto& [name, receiver] : pipeline->ReceiversByName) {
+    Receiver& shown = listed.emplace_back();
+    shown.Name = name;
+    shown.Active = receiver.Active;
+    shown.Integrations.emplace();
+    for (const std::unique_ptr<alertmanager::notify::Integration>& integration : receiver.Integrations) {
+      const alertmanager::notify::Attempt last = integration->GetReport();
+      shown.Integrations->push_back({.LastNotifyAttempt = last.Start,
+                                     .LastNotifyAttemptDuration = FormatDuration(last.Took),
+                                     .LastNotifyAttemptError = last.Failure ? std::string(last.Failure->Text()) : "",
+                                     .Name = integration->Name,
+                                     .SendResolved = integration->Notifier->SendResolved()});
+    }
+  }
+  return listed;
+}
+
+}  // namespace lumeris::ngalert::notifier

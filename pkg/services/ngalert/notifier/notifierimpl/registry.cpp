@@ -1,0 +1,224 @@
+#include "pkg/services/ngalert/notifier/notifierimpl/registry.h"
+
+#include "alertmanager/cluster/cluster_peer.h"
+#include "base/os/file.h"
+#include "base/tasks/wait.h"
+#include "base/text/numbers.h"
+#include "base/text/path.h"
+#include "pkg/infra/kvstore/kvstore.h"
+#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/metrics/metrics.h"
+#include "pkg/services/ngalert/notifier/channels/sending.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
+#include "pkg/services/ngalert/store/alert_configurations.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::ngalert::notifier {
+namespace {
+
+/// An instance without others.
+class NilPeer final : public alertmanager::cluster::ClusterPeer {
+ public:
+  Result<> WaitReady(const Context& /*ctx*/) const override { return {}; }
+  int Position() const override { return 0; }
+  std::unique_ptr<alertmanager::cluster::ClusterChannel> AddState(std::string_view /*key*/,
+                                                                  alertmanager::cluster::State& /*state*/,
+                                                                  prom::Registry& /*registry*/) override {
+    return std::make_unique<NilChannel>();
+  }
+
+ private:
+  class NilChannel final : public alertmanager::cluster::ClusterChannel {
+   public:
+    void Broadcast(std::string /*change*/) override {}
+  };
+};
+
+/// For the last words of an alert manager, which are saved after everybody else has gone.
+constexpr Duration FarewellTimeout = 10s;
+
+}  // namespace
+
+Result<std::unique_ptr<Registry>> Registry::New(const Services& services) {
+  if (!services.Cfg.UnifiedAlerting.HAPeers.empty()) {
+    return errors::New("unable to initialize gossip mesh: this server can't share the work with others yet");
+  }
+  return std::unique_ptr<Registry>(new Registry(services));
+}
+
+Registry::Registry(const Services& services)
+    : services(services),
+      crypto(services.Secrets, services.Configurations),
+      client(channels::NewClient()),
+      peer(std::make_unique<NilPeer>()) {}
+
+Registry::~Registry() = default;
+
+Result<> Registry::Run(const Context& ctx) {
+  logger.Info("starting MultiOrg Alertmanager");
+  while (tasks::Sleep(ctx, services.Clock, services.Cfg.UnifiedAlerting.AlertmanagerConfigPollInterval)) {
+    if (const Result<> synchronised = LoadAndSyncAlertmanagersForOrgs(ctx); !synchronised) {
+      logger.Error("error while synchronizing Alertmanager orgs", "err", synchronised.Err());
+    }
+  }
+  StopAndWait();
+  return {};
+}
+
+Result<> Registry::LoadAndSyncAlertmanagersForOrgs(const Context& ctx) {
+  logger.Debug("synchronizing Alertmanagers for orgs");
+  const std::vector<int64_t> orgIDs = TRY(services.Orgs.GetOrgs(ctx));
+  services.Metrics.DiscoveredConfigurations.Set(double(orgIDs.size()));
+  SyncAlertmanagersForOrgs(ctx, orgIDs);
+  logger.Debug("done synchronizing Alertmanagers for orgs");
+  return {};
+}
+
+void Registry::SyncAlertmanagersForOrgs(const Context& ctx, const std::vector<int64_t>& orgIDs) {
+  const auto rows = services.Configurations.GetAllLatestAlertmanagerConfiguration(ctx);
+  if (!rows) {
+    logger.Error("failed to load Alertmanager configurations", "err", rows.Err());
+    return;
+  }
+  std::map<int64_t, const models::AlertConfiguration*> configs;
+  for (const models::AlertConfiguration& row : *rows) {
+    configs[row.OrgID] = &row;
+  }
+
+  std::set<int64_t> activeOrgs;
+  for (const int64_t orgID : orgIDs) {
+    if (ctx.IsDone()) {
+      return;
+    }
+    if (services.Cfg.UnifiedAlerting.DisabledOrgs.contains(orgID)) {
+      logger.Debug("skipping syncing Alertmanger for disabled org", "org", orgID);
+      continue;
+    }
+    activeOrgs.insert(orgID);
+    Sync(ctx, orgID, configs[orgID]);
+  }
+  StopAllBut(ctx, activeOrgs);
+  CleanupOrphanLocalOrgState(ctx, activeOrgs);
+}
+
+void Registry::Sync(const Context& ctx, int64_t orgID, const models::AlertConfiguration* config) {
+  std::shared_ptr<OrgAlertmanager> alertmanager = Find(orgID);
+  const bool isNew = alertmanager == nullptr;
+  if (isNew) {
+    Result<std::shared_ptr<OrgAlertmanager>> created = OrgAlertmanager::New(ctx, orgID, services, client, *peer);
+    if (!created) {
+      logger.Error("unable to create Alertmanager for org", "org", orgID, "err", created.Err());
+      services.Metrics.Registries.RemoveOrgRegistry(orgID);
+      return;
+    }
+    alertmanager = std::move(*created);
+    const std::lock_guard lock(mutex);
+    alertmanagers[orgID] = alertmanager;
+  }
+  if (config != nullptr) {
+    if (const Result<> applied = alertmanager->ApplyConfig(ctx, *config); !applied) {
+      logger.Error("failed to apply Alertmanager config for org", "org", orgID, "id", config->ID, "err", applied.Err());
+    }
+    return;
+  }
+  if (!isNew) {
+    logger.Warn("Alertmanager exists for org but the configuration is gone. Applying the default configuration", "org",
+                orgID);
+  }
+  if (const Result<> applied = alertmanager->SaveAndApplyDefaultConfig(ctx); !applied) {
+    logger.Error("failed to apply the default Alertmanager configuration", "org", orgID, "err", applied.Err());
+  }
+}
+
+void Registry::StopAllBut(const Context& ctx, const std::set<int64_t>& activeOrgs) {
+  std::vector<std::pair<int64_t, std::shared_ptr<OrgAlertmanager>>> gone;
+  {
+    const std::lock_guard lock(mutex);
+    for (const auto& entry : alertmanagers) {
+      if (!activeOrgs.contains(entry.first)) {
+        gone.push_back(entry);
+      }
+    }
+    for (const auto& [orgID, alertmanager] : gone) {
+      alertmanagers.erase(orgID);
+      services.Metrics.Registries.RemoveOrgRegistry(orgID);
+    }
+    services.Metrics.ActiveConfigurations.Set(double(alertmanagers.size()));
+  }
+  for (const auto& [orgID, alertmanager] : gone) {
+    logger.Info("stopping Alertmanager", "org", orgID);
+    alertmanager->StopAndWait(ctx);
+    logger.Info("stopped Alertmanager", "org", orgID);
+    alertmanager->Files().CleanUp();
+  }
+}
+
+void Registry::CleanupOrphanLocalOrgState(const Context& ctx, const std::set<int64_t>& activeOrgs) {
+  const std::string folder = WorkingDirsPath(services.Cfg.DataPath);
+  const Result<std::vector<os::FileInfo>> entries = os::ReadDirectory(folder);
+  if (!entries) {
+    logger.Error("failed to list local working directory", "dir", folder, "err", entries.Err());
+    return;
+  }
+  for (const os::FileInfo& entry : *entries) {
+    if (!entry.IsDirectory()) {
+      logger.Warn("ignoring unexpected file while scanning local working directory", "filename",
+                  path::Join(folder, entry.Name));
+      continue;
+    }
+    const Result<int64_t> orgID = text::ParseInt(entry.Name);
+    if (!orgID) {
+      logger.Error("unable to parse orgID from directory name", "name", entry.Name, "err", orgID.Err());
+    } else if (!activeOrgs.contains(*orgID)) {
+      logger.Info("found orphan organization directory", "orgID", *orgID);
+      FileStore(*orgID, services.KVStore, services.Cfg.DataPath).CleanUp();
+    }
+  }
+
+  for (const std::string_view name : {NotificationLogFilename, SilencesFilename}) {
+    const auto keys = services.KVStore.Keys(ctx, kvstore::AllOrganizations, KVNamespace, name);
+    if (!keys) {
+      logger.Error("failed to fetch items from kvstore", "err", keys.Err(), "namespace", KVNamespace, "key", name);
+      continue;
+    }
+    for (const kvstore::Key& key : *keys) {
+      if (activeOrgs.contains(key.OrgId)) {
+        continue;
+      }
+      if (const Result<> deleted = services.KVStore.Del(ctx, key.OrgId, key.Namespace, key.Key); !deleted) {
+        logger.Error("failed to delete item from kvstore", "err", deleted.Err(), "orgID", key.OrgId, "namespace",
+                     KVNamespace, "key", key.Key);
+      }
+    }
+  }
+}
+
+void Registry::StopAndWait() {
+  const CancelScope farewell = Context::Background().WithTimeout(FarewellTimeout);
+  const auto all = [this] {
+    const std::shared_lock lock(mutex);
+    return alertmanagers;
+  }();
+  for (const auto& [orgID, alertmanager] : all) {
+    alertmanager->StopAndWait(farewell);
+  }
+}
+
+std::shared_ptr<OrgAlertmanager> Registry::Find(int64_t orgID) const {
+  const std::shared_lock lock(mutex);
+  const auto found = alertmanagers.find(orgID);
+  return found != alertmanagers.end() ? found->second : nullptr;
+}
+
+Result<std::shared_ptr<Alertmanager>> Registry::AlertmanagerFor(int64_t orgID) {
+  std::shared_ptr<OrgAlertmanager> found = Find(orgID);
+  if (found == nullptr) {
+    return ErrOrgAlertmanagerMissing;
+  }
+  if (!found->Ready()) {
+    return ErrOrgAlertmanagerNotReady;
+  }
+  return std::shared_ptr<Alertmanager>(std::move(found));
+}
+
+}  // namespace lumeris::ngalert::notifier

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <shared_mutex>
+#include <vector>
+
+#include "pkg/services/ngalert/notifier/notifierimpl/crypto.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/services.h"
+
+namespace lumeris::ngalert::models {
+struct AlertConfiguration;
+}
+
+namespace lumeris::ngalert::notifier {
+
+class OrgAlertmanager;
+
+/// See `MultiOrgAlertmanager`. The first synchronisation and `Run` come one after the other.
+class Registry final : public MultiOrgAlertmanager {
+ public:
+  /// Fails when this instance should share its work with others but can't reach them.
+  static Result<std::unique_ptr<Registry>> New(const Services& services);
+  ~Registry() override;
+
+  Result<> LoadAndSyncAlertmanagersForOrgs(const Context& ctx) override;
+  Result<> Run(const Context& ctx) override;
+
+  Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t orgID) override;
+  notifier::Crypto& Crypto() override { return crypto; }
+
+  Result<definitions::GettableUserConfig> GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) override;
+  Result<> ApplyAlertmanagerConfiguration(const Context& ctx, int64_t orgID,
+                                          definitions::PostableUserConfig config) override;
+
+ private:
+  explicit Registry(const Services& services);
+
+  void SyncAlertmanagersForOrgs(const Context& ctx, const std::vector<int64_t>& orgIDs);
+  /// `config` is null when the organisation has none.
+  void Sync(const Context& ctx, int64_t orgID, const models::AlertConfiguration* config);
+  void StopAllBut(const Context& ctx, const std::set<int64_t>& activeOrgs);
+  /// Removes what organisations that are not active have left behind.
+  void CleanupOrphanLocalOrgState(const Context& ctx, const std::set<int64_t>& activeOrgs);
+  void StopAndWait();
+
+  /// Null when there is none.
+  std::shared_ptr<OrgAlertmanager> Find(int64_t orgID) const;
+
+  const Services services;
+  AlertmanagerCrypto crypto;
+  const http::Client client;
+  const std::unique_ptr<alertmanager::cluster::ClusterPeer> peer;
+  const log::Logger logger = log::New("ngalert.multiorg.alertmanager");
+
+  mutable std::shared_mutex mutex;
+  std::map<int64_t, std::shared_ptr<OrgAlertmanager>> alertmanagers;
+};
+
+}  // namespace lumeris::ngalert::notifier

@@ -1,0 +1,93 @@
+#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/load.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/registry.h"
+#include "pkg/services/ngalert/store/alert_configurations.h"
+#include "pkg/services/ngalert/store/provenances.h"
+
+namespace lumeris::ngalert::notifier {
+namespace {
+
+Result<definitions::GettableZephrinReceiver> ToGettable(const Context& ctx, const AlertmanagerCrypto& crypto,
+                                                        definitions::PostableZephrinReceiver stored) {
+  definitions::GettableZephrinReceiver shown{.UID = std::move(stored.UID),
+                                             .Name = std::move(stored.Name),
+                                             .Type = std::move(stored.Type),
+                                             .DisableResolveMessage = stored.DisableResolveMessage,
+                                             .Settings = std::move(stored.Settings)};
+  for (const auto& [name, value] : stored.SecureSettings) {
+    const std::string plain =
+        TRY_OR(crypto.Decrypt(ctx, value),
+               errors::Of(UnreadableConfigurationError{"failed to decrypt stored secure setting", error}));
+    if (!plain.empty()) {
+      shown.SecureFields[name] = true;
+    }
+  }
+  return shown;
+}
+
+Result<definitions::GettableUserConfig> ToGettable(const Context& ctx, const AlertmanagerCrypto& crypto,
+                                                   definitions::PostableUserConfig stored) {
+  definitions::GettableUserConfig shown;
+  shown.TemplateFiles = std::move(stored.TemplateFiles);
+  static_cast<definitions::Config&>(shown.AlertmanagerConfig) = std::move(stored.AlertmanagerConfig);
+  for (definitions::PostableApiReceiver& receiver : stored.AlertmanagerConfig.Receivers) {
+    definitions::GettableApiReceiver& shownReceiver = shown.AlertmanagerConfig.Receivers.emplace_back();
+    shownReceiver.Name = std::move(receiver.Name);
+    for (definitions::PostableZephrinReceiver& contactPoint : receiver.ZephrinManagedReceivers) {
+      shownReceiver.ZephrinManagedReceivers.push_back(TRY(ToGettable(ctx, crypto, std::move(contactPoint))));
+    }
+  }
+  return shown;
+}
+
+Result<> MergeProvenance(const Context& ctx, store::ProvisioningStore& provenances, int64_t orgID,
+                         definitions::GettableUserConfig& config) {
+  if (config.AlertmanagerConfig.Route) {
+    definitions::Route& route = *config.AlertmanagerConfig.Route;
+    route.Provenance = TRY(provenances.GetProvenance(ctx, route, orgID));
+  }
+  const auto ofContactPoints = TRY(provenances.GetProvenances(ctx, orgID, "contactPoint"));
+  for (definitions::GettableApiReceiver& receiver : config.AlertmanagerConfig.Receivers) {
+    for (definitions::GettableZephrinReceiver& contactPoint : receiver.ZephrinManagedReceivers) {
+      if (const auto found = ofContactPoints.find(contactPoint.UID); found != ofContactPoints.end()) {
+        contactPoint.Provenance = found->second;
+      }
+    }
+  }
+  config.TemplateFileProvenances = TRY(provenances.GetProvenances(ctx, orgID, "template"));
+  config.AlertmanagerConfig.MuteTimeProvenances = TRY(provenances.GetProvenances(ctx, orgID, "muteTimeInterval"));
+  return {};
+}
+
+}  // namespace
+
+Result<definitions::GettableUserConfig> Registry::GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) {
+  const models::AlertConfiguration row = TRY_OR(services.Configurations.GetLatestAlertmanagerConfiguration(ctx, orgID),
+                                                errors::Format("failed to get latest configuration: %w", error));
+  definitions::PostableUserConfig stored =
+      TRY_OR(Load(row.AlertmanagerConfiguration),
+             errors::Of(UnreadableConfigurationError{"failed to unmarshal alertmanager configuration", error}));
+  definitions::GettableUserConfig shown = TRY(ToGettable(ctx, crypto, std::move(stored)));
+  TRY(MergeProvenance(ctx, services.Provenances, orgID, shown));
+  return shown;
+}
+
+Result<> Registry::ApplyAlertmanagerConfiguration(const Context& ctx, int64_t orgID,
+                                                  definitions::PostableUserConfig config) {
+  TRY(crypto.LoadSecureSettings(ctx, orgID, config.AlertmanagerConfig.Receivers));
+  TRY_OR(config.ProcessConfig(
+             ctx, [this](const Context& task, std::string_view value) { return crypto.Encrypt(task, value); }),
+         errors::Format("failed to post process Alertmanager configuration: %w", error));
+  const std::shared_ptr<OrgAlertmanager> alertmanager = Find(orgID);
+  if (alertmanager == nullptr) {
+    return ErrOrgAlertmanagerMissing;
+  }
+  if (const Result<> applied = alertmanager->SaveAndApplyConfig(ctx, std::move(config)); !applied) {
+    logger.Error("unable to save and apply alertmanager configuration", "err", applied.Err());
+    return errors::Of(AlertmanagerConfigRejectedError{applied.Err()});
+  }
+  return {};
+}
+
+}  // namespace lumeris::ngalert::notifier
