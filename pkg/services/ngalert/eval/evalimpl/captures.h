@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <string_view>
+#include <vector>
+
+#include "pkg/services/ngalert/eval/eval.h"
+
+namespace lumeris::ngalert::eval {
+
+/// All numbers that an evaluation saw, to be found by the labels of a series. It takes little more time for many series
+/// than for few.
+class Captures {
+ public:
+  explicit Captures(std::vector<NumberValueCapture> all);
+  Captures(const Captures&) = delete;
+  Captures& operator=(const Captures&) = delete;
+
+  /// Those that stand behind a series, in their order: all whose labels are its own, or more, or fewer.
+  std::vector<const NumberValueCapture*> Behind(const data::Labels& series);
+
+ private:
+  using Texts = std::vector<std::string_view>;
+  using Indexes = std::vector<size_t>;
+
+  /// Those whose labels have the same names.
+  struct Group {
+    Indexes Members;
+    /// By some of the names, then by the values under them. Made by the first search for series with these names.
+    std::map<Texts, std::map<Texts, Indexes>> ByValues;
+  };
+
+  static Texts NamesOf(const data::Labels& labels);
+  static Texts ValuesOf(const data::Labels& labels, const Texts& names);
+
+  const std::vector<NumberValueCapture> captures;
+  std::map<Texts, Group> groups;
+};
+
+}  // namespace lumeris::ngalert::eval

@@ -1,0 +1,114 @@
+#include "pkg/services/ngalert/eval/evalimpl/evaluator.h"
+
+#include <algorithm>
+
+#include "base/errors/guard.h"
+#include "base/tasks/clock.h"
+#include "pkg/expr/data_source.h"
+#include "pkg/expr/service.h"
+#include "pkg/services/ngalert/eval/evalimpl/results.h"
+#include "pkg/services/user/signed_in_user.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::ngalert::eval {
+namespace {
+
+datasources::DataSourcePtr ExpressionDataSource() {
+  static const auto source =
+      std::make_shared<const datasources::DataSource>(datasources::DataSource{.Id = expr::DatasourceID,
+                                                                              .Name = std::string(expr::DatasourceUID),
+                                                                              .Type = std::string(expr::DatasourceUID),
+                                                                              .JsonData = simplejson::New(),
+                                                                              .Uid = std::string(expr::DatasourceUID)});
+  return source;
+}
+
+}  // namespace
+
+lumeris::Result<expr::Request> EvaluatorImpl::BuildRequest(const Context& ctx, const user::SignedInUser& user,
+                                                           const PreparedCondition& condition, const Time& now) const {
+  if (condition.Failure) {
+    return *condition.Failure;
+  }
+  expr::Request request{.OrgId = user.OrgID, .Headers = {{"FromAlert", "true"}, {"X-Cache-Skip", "true"}}};
+  std::map<std::string_view, datasources::DataSourcePtr> sources;
+  for (const models::AlertQuery& query : condition.Queries) {
+    datasources::DataSourcePtr& source = sources[query.DatasourceUID];
+    if (!source) {
+      source = query.IsExpression()
+                   ? ExpressionDataSource()
+                   : TRY_OR(dependencies.DataSourceCache.GetDatasourceByUID(ctx, query.DatasourceUID, user, true),
+                            errors::Format("failed to build query '%s': %w", query.RefID, error));
+    }
+    request.Queries.push_back(
+        {.RefID = query.RefID,
+         .QueryType = query.QueryType,
+         .TimeRange = {.From = now - query.RelativeTimeRange.From, .To = now - query.RelativeTimeRange.To},
+         .DataSource = source,
+         .JSON = query.Model.Text,
+         .QueryEnricher = nullptr});
+  }
+  return request;
+}
+
+lumeris::Result<backend::QueryDataResponse> EvaluatorImpl::Execute(const Context& ctx, const user::SignedInUser& user,
+                                                                   const PreparedCondition& condition,
+                                                                   const Time& now) const {
+  const CancelScope limited = ctx.WithTimeout(dependencies.Cfg.UnifiedAlerting.EvaluationTimeout);
+  backend::QueryDataResponse response;
+  const lumeris::Result<> outcome = errors::Guard([&]() -> lumeris::Result<> {
+    const expr::Request request = TRY(BuildRequest(limited, user, condition, now));
+    response = TRY(dependencies.ExpressionService.TransformData(limited, request));
+    return {};
+  });
+  if (outcome) {
+    return response;
+  }
+  lumeris::Error error = outcome.Err();
+  if (const auto* caught = error.Payload<errors::Caught>()) {
+    logger.FromContext(ctx).Error("alert rule panic", "error", caught->Reason, "stack", caught->Stack);
+    error = errors::New("alert rule panic; please check the logs for the full stack");
+  }
+  return errors::Format("failed to execute conditions: %w", error);
+}
+
+Results EvaluatorImpl::ConditionEval(const Context& ctx, const user::SignedInUser& user,
+                                     const PreparedCondition& condition, const Time& now) {
+  const lumeris::Result<backend::QueryDataResponse> answer = Execute(ctx, user, condition, now);
+  Results results =
+      answer.Ok() ? ReadResults(*answer, condition) : Results{{.State = State::Error, .Error = answer.Err()}};
+  const Duration elapsed = dependencies.Clock.Now() - now;
+  for (Result& result : results) {
+    result.EvaluatedAt = now;
+    result.EvaluationDuration = elapsed;
+  }
+  return results;
+}
+
+lumeris::Result<backend::QueryDataResponse> EvaluatorImpl::QueriesAndExpressionsEval(
+    const Context& ctx, const user::SignedInUser& user, const std::vector<models::AlertQuery>& queries,
+    const Time& now) {
+  return Execute(ctx, user, models::Condition{.Condition = {}, .Data = queries}, now);
+}
+
+lumeris::Result<> EvaluatorImpl::Validate(const Context& ctx, const user::SignedInUser& user,
+                                          const models::Condition& condition) {
+  if (condition.Data.empty()) {
+    return errors::New("expression list is empty. must be at least 1 expression");
+  }
+  if (condition.Condition.empty()) {
+    return errors::New("condition must not be empty");
+  }
+  const expr::DataPipeline pipeline =
+      TRY(expr::BuildPipeline(TRY(BuildRequest(ctx, user, condition, dependencies.Clock.Now()))));
+  std::vector<std::string_view> refIDs;
+  for (const expr::Node& node : pipeline) {
+    refIDs.push_back(node.RefID);
+  }
+  if (std::ranges::find(refIDs, condition.Condition) == refIDs.end()) {
+    return errors::Format("condition %s does not exist, must be one of %v", condition.Condition, refIDs);
+  }
+  return {};
+}
+
+}  // namespace lumeris::ngalert::eval
