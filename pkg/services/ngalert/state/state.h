@@ -20,6 +20,9 @@ struct Image;
 /// The states of alerts: one for each rule and each set of labels that its evaluations have brought.
 namespace lumeris::ngalert::state {
 
+/// The reason of a state that has ended because its series is gone.
+inline constexpr std::string_view ReasonMissingSeries = "MissingSeries";
+
 struct Evaluation {
   Time EvaluationTime;
   eval::State EvaluationState = eval::State::Normal;

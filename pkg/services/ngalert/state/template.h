@@ -1,22 +1,41 @@
 #pragma once
 
+#include <map>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
-#include "base/context/context.h"
-#include "base/url/url.h"
+#include "base/records/records.h"
 #include "plugin-sdk/data/labels.h"
 
 namespace lumeris::ngalert::eval {
 struct Result;
 }
-namespace lumeris::prom {
-class Registry;
+namespace lumeris::url {
+struct URL;
 }
 
 namespace lumeris::ngalert::state {
+
+/// A number that an evaluation saw, as templates have it.
+struct TemplateCaptureValue {
+  data::Labels Labels;
+  double Value = 0;  ///< NaN where there was none.
+
+  /// The number, without an exponent.
+  std::string String() const;
+};
+RECORD(TemplateCaptureValue);
+
+/// What a template shows of a result: $labels, $values and $value.
+struct TemplateData {
+  data::Labels Labels;
+  std::map<std::string, TemplateCaptureValue> Values;
+  std::string Value;
+};
+RECORD(TemplateData);
+
+TemplateData NewTemplateData(data::Labels labels, const eval::Result& result);
 
 /// The value of a rule's label or annotation, parsed once. Any number of tasks share it.
 class Template {
@@ -27,27 +46,13 @@ class Template {
   /// As it was written.
   const std::string& Text() const;
 
+  /// Bounded in time and memory, whatever the template does: `tmpl::ErrTooMuchWork`.
+  Result<std::string> Expand(const TemplateData& data, const url::URL& externalURL) const;
+
  private:
-  friend class TemplateExpander;
   struct Parsed;
 
   std::shared_ptr<const Parsed> parsed;
-};
-
-/// Expands templates with what an evaluation has found. Safe to use from any thread.
-class TemplateExpander {
- public:
-  /// Without an external URL, templates that ask for it get an empty one.
-  TemplateExpander(std::optional<url::URL> externalURL, prom::Registry& metrics);
-
-  /// Bounded in time and memory, whatever the template does.
-  Result<std::string> ExpandTemplate(const Context& ctx, const Template& text, const data::Labels& labels,
-                                     const eval::Result& result) const;
-
- private:
-  struct Environment;
-
-  std::shared_ptr<const Environment> environment;
 };
 
 }  // namespace lumeris::ngalert::state

@@ -1,0 +1,118 @@
+#include "pkg/services/ngalert/schedule/alerts.h"
+
+#include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
+#include "base/url/url.h"
+#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/models/image.h"
+#include "pkg/services/ngalert/state/manager.h"
+
+namespace lumeris::ngalert::schedule {
+namespace {
+
+using alertmanager::models::LabelSet;
+using alertmanager::models::PostableAlert;
+using state::State;
+using state::StatePtr;
+using testing::ElementsAre;
+using testing::Pair;
+using testing::SizeIs;
+
+class AlertsTest : public testing::Test, public state::Manager {
+ protected:
+  std::vector<StatePtr> GetAll(int64_t) const override { errors::Fail("not asked for"); }
+  std::vector<StatePtr> GetStatesForRuleUID(int64_t, std::string_view) const override { errors::Fail("not asked for"); }
+  void Warm(const Context&) override { errors::Fail("not asked for"); }
+  std::vector<StatePtr> ProcessEvalResults(const Context&, const Time&, const state::PreparedRule&,
+                                           const eval::Results&) override {
+    errors::Fail("not asked for");
+  }
+  std::vector<StatePtr> ResetStateByRuleUID(const Context&, const models::AlertRuleKey&) override {
+    errors::Fail("not asked for");
+  }
+  void Put(const std::vector<StatePtr>& states) override { noted = states; }
+
+  /// The alert of a state that must be sent.
+  PostableAlert Convert(State state, const url::URL* appURL = nullptr) {
+    state.LastEvaluationTime = clock.Now();
+    return FromAlertStateToPostableAlerts({std::make_shared<const State>(std::move(state))}, *this, appURL, clock)
+        .PostableAlerts.at(0);
+  }
+
+  testkit::ManualClock clock;
+  std::vector<StatePtr> noted;
+};
+
+TEST_F(AlertsTest, SayWhatTheStateIs) {
+  State state{.OrgID = 1,
+              .State = eval::State::Alerting,
+              .StateReason = "NoData",
+              .Image = std::make_shared<const models::Image>(models::Image{.Token = "t"}),
+              .Annotations = {{"summary", "s"}, {"__value_string__", "own"}},
+              .Labels = {{"alertname", "Load"}, {"host", "a"}},
+              .StartsAt = clock.Now(),
+              .EndsAt = clock.Now() + 90s,
+              .LastEvaluationString = "[ var='B' ]"};
+  const PostableAlert alert = Convert(state);
+  EXPECT_THAT(alert.Annotations, ElementsAre(Pair("__alertImageToken__", "t"), Pair("__orgId__", "1"),
+                                             Pair("__value_string__", "[ var='B' ]"), Pair("summary", "s"),
+                                             Pair("zephrin_state_reason", "NoData")));
+  EXPECT_EQ(alert.Alert.Labels, (LabelSet{{"alertname", "Load"}, {"host", "a"}}));
+  EXPECT_EQ(alert.StartsAt, state.StartsAt);
+  EXPECT_EQ(alert.EndsAt, state.EndsAt);
+
+  state.State = eval::State::NoData;
+  EXPECT_EQ(Convert(state).Alert.Labels,
+            (LabelSet{{"alertname", "DatasourceNoData"}, {"host", "a"}, {"rulename", "Load"}}));
+  EXPECT_EQ(Convert({.State = eval::State::Error}).Alert.Labels, (LabelSet{{"alertname", "DatasourceError"}}));
+  EXPECT_THAT(Convert({.State = eval::State::Error}).Annotations, testing::IsEmpty());
+}
+
+TEST_F(AlertsTest, LinkToTheirRules) {
+  const State state{.State = eval::State::Alerting, .Labels = {{"__alert_rule_uid__", "abc"}}};
+  EXPECT_EQ(Convert(state).Alert.GeneratorURL, "");
+  const url::URL root = MUST(url::Parse("http://example.org/"));
+  EXPECT_EQ(Convert(state, &root).Alert.GeneratorURL, "http://example.org/alerting/zephrin/abc/view");
+  EXPECT_EQ(Convert({.State = eval::State::Alerting}, &root).Alert.GeneratorURL, "http://example.org/");
+  const url::URL below = MUST(url::Parse("http://example.org/monitor/"));
+  EXPECT_EQ(Convert(state, &below).Alert.GeneratorURL, "http://example.org/monitor/alerting/zephrin/abc/view");
+}
+
+TEST_F(AlertsTest, AreSentWhenTheyAreDue) {
+  const auto make = [&](std::string id, eval::State state, Duration sentAgo, bool resolved = false) {
+    return std::make_shared<const State>(State{.CacheID = std::move(id),
+                                               .State = state,
+                                               .Resolved = resolved,
+                                               .LastSentAt = clock.Now() - sentAgo,
+                                               .LastEvaluationTime = clock.Now()});
+  };
+  State vanished = *make("vanished", eval::State::Normal, 1h, true);
+  vanished.StateReason = state::ReasonMissingSeries;
+  const std::vector<StatePtr> states{make("recent", eval::State::Alerting, 10s),
+                                     make("pending", eval::State::Pending, 1h),
+                                     make("ended", eval::State::Normal, 1h, true),
+                                     make("due", eval::State::Alerting, 30s), std::make_shared<const State>(vanished)};
+  clock.Advance(1s);
+  EXPECT_THAT(FromAlertStateToPostableAlerts(states, *this, nullptr, clock).PostableAlerts, SizeIs(3));
+  ASSERT_THAT(noted, SizeIs(2));
+  EXPECT_EQ(noted[0]->CacheID + " " + noted[1]->CacheID, "ended due");
+  EXPECT_EQ(noted[0]->LastSentAt, clock.Now());
+  EXPECT_EQ(noted[1]->LastSentAt, clock.Now());
+}
+
+TEST_F(AlertsTest, EndWithTheirRule) {
+  std::vector<StatePtr> states;
+  for (const eval::State state :
+       {eval::State::Alerting, eval::State::Pending, eval::State::NoData, eval::State::Normal, eval::State::Error}) {
+    states.push_back(std::make_shared<const State>(State{.State = state, .EndsAt = clock.Now() + 90s}));
+  }
+  const definitions::PostableAlerts stopped = FromAlertsStateToStoppedAlert(states, nullptr, clock);
+  ASSERT_THAT(stopped.PostableAlerts, SizeIs(3));
+  for (const PostableAlert& alert : stopped.PostableAlerts) {
+    EXPECT_EQ(alert.EndsAt, clock.Now());
+  }
+  EXPECT_EQ(stopped.PostableAlerts[1].Alert.Labels->Get("alertname"), "DatasourceNoData");
+}
+
+}  // namespace
+}  // namespace lumeris::ngalert::schedule

@@ -1,0 +1,46 @@
+#include "pkg/services/ngalert/state/state.h"
+
+#include <limits>
+
+#include "base/text/strings.h"
+
+namespace lumeris::ngalert::state {
+
+data::Labels State::GetLabels(const std::vector<models::LabelOption>& options) const {
+  data::Labels labels = Labels;
+  for (const models::LabelOption& option : options) {
+    option(labels);
+  }
+  return labels;
+}
+
+std::optional<std::map<std::string, double>> State::GetLastEvaluationValuesForCondition() const {
+  if (Results.empty()) {
+    return std::nullopt;
+  }
+  const Evaluation& last = *Results.back();
+  std::map<std::string, double> values;
+  for (const auto& [name, value] : last.Values) {
+    if (name.contains(last.Condition)) {
+      values.emplace(name, value.value_or(std::numeric_limits<double>::quiet_NaN()));
+    }
+  }
+  return values;
+}
+
+bool State::NeedsSending(Duration resendDelay) const {
+  switch (State) {
+    case eval::State::Normal:
+      return Resolved;
+    case eval::State::Pending:
+      return false;
+    default:
+      return LastSentAt + resendDelay <= LastEvaluationTime;
+  }
+}
+
+std::string InstanceStateAndReason::String() const {
+  return Reason.empty() ? std::string(eval::String(State)) : text::Format("%s (%s)", State, Reason);
+}
+
+}  // namespace lumeris::ngalert::state

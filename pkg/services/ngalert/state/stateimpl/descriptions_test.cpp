@@ -1,0 +1,28 @@
+#include "pkg/services/ngalert/state/stateimpl/descriptions.h"
+
+#include "base/testkit/expect.h"
+#include "base/text/strings.h"
+
+namespace lumeris::ngalert::state {
+namespace {
+
+TEST(DescriptionsTest, ManySeriesDontAddUpToGigabytes) {
+  models::AlertRule rule;
+  rule.Annotations = {{"long", R"({{ $x := printf "%9999d" 1 }})" + text::Repeat("{{ $x }}", 100)}};
+  const PreparedRule prepared(std::make_shared<const models::AlertRule>(rule), {});
+  prom::Registry metrics;
+  const TemplateEnvironment environment({}, metrics);
+  const log::Logger logger = log::New("ngalert");
+  Descriptions descriptions(prepared, environment, logger);
+  size_t expanded = 0;
+  size_t count = 0;
+  for (; count < 100; ++count) {
+    expanded += descriptions.Describe({}).Annotations.at("long").size() > 500'000 ? 1 : 0;
+  }
+  EXPECT_EQ(expanded, 67);
+  EXPECT_EQ(environment.Expansions.Value(), count);
+  EXPECT_EQ(environment.Failures.Value(), count - expanded);
+}
+
+}  // namespace
+}  // namespace lumeris::ngalert::state

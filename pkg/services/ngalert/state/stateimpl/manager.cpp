@@ -1,0 +1,268 @@
+#include "pkg/services/ngalert/state/stateimpl/manager.h"
+
+#include <algorithm>
+
+#include "base/crypto/hash.h"
+#include "base/time/duration_text.h"
+#include "pkg/services/ngalert/image/image.h"
+#include "pkg/services/ngalert/metrics/metrics.h"
+#include "pkg/services/ngalert/state/stateimpl/transitions.h"
+#include "pkg/services/ngalert/store/instances.h"
+#include "pkg/services/ngalert/store/rules.h"
+#include "pkg/services/screenshot/screenshot.h"
+
+namespace lumeris::ngalert::state {
+namespace {
+
+using models::AlertInstance;
+using models::AlertRule;
+using models::InstanceLabels;
+using models::SaveAlertInstanceCommand;
+
+constexpr Duration MetricsInterval = 15s;
+
+/// The picture of a rule's panel, taken for the first alert that wants it. A renderer that hangs costs an evaluation
+/// its time limit once, not once for each alert.
+class Screenshot {
+ public:
+  Screenshot(image::ImageService& images, const Context& ctx, const AlertRule& rule, const log::Logger& logger)
+      : images(images), ctx(ctx), rule(rule), logger(logger) {}
+
+  /// Null when there is none.
+  std::shared_ptr<const models::Image> Take() {
+    if (!std::exchange(tried, true)) {
+      Result<models::Image> taken = images.NewImage(ctx, rule);
+      if (taken.Ok()) {
+        image = std::make_shared<const models::Image>(*std::move(taken));
+      } else if (!taken.Is(screenshot::ErrScreenshotsUnavailable) && !taken.Is(image::ErrRuleWithoutDashboard) &&
+                 !taken.Is(image::ErrRuleWithoutPanel)) {
+        logger.Warn("Failed to take an image", "dashboard", rule.GetDashboardUID(), "panel", rule.GetPanelID(), "error",
+                    taken.Err());
+      }
+    }
+    return image;
+  }
+
+ private:
+  image::ImageService& images;
+  const Context& ctx;
+  const AlertRule& rule;
+  const log::Logger& logger;
+  bool tried = false;
+  std::shared_ptr<const models::Image> image;
+};
+
+/// The state from which an evaluation goes on.
+State Renew(const State& state, models::LabelMap annotations) {
+  State renewed = state;
+  renewed.Annotations.swap(annotations);
+  for (auto& [name, value] : annotations) {
+    if (models::InternalAnnotationNames.contains(name)) {
+      renewed.Annotations.emplace(name, std::move(value));
+    }
+  }
+  return renewed;
+}
+
+bool IsStale(const State& state, const Time& now, const AlertRule& rule) {
+  return state.LastEvaluationTime + 2 * SpanOf(rule.IntervalSeconds, 1s) <= now;
+}
+
+InstanceStateAndReason StateAndReason(const State& state) {
+  return {state.State, state.StateReason};
+}
+
+SaveAlertInstanceCommand SaveCommand(const State& state, InstanceLabels labels) {
+  return {.RuleOrgID = state.OrgID,
+          .RuleUID = state.AlertRuleUID,
+          .Labels = std::move(labels),
+          .State = models::InstanceStateType(eval::String(state.State)),
+          .StateReason = state.StateReason,
+          .LastEvalTime = state.LastEvaluationTime,
+          .CurrentStateSince = state.StartsAt,
+          .CurrentStateEnd = state.EndsAt};
+}
+
+eval::State StateFrom(std::string_view stored) {
+  for (const eval::State state :
+       {eval::State::Normal, eval::State::Alerting, eval::State::Pending, eval::State::NoData}) {
+    if (eval::String(state) == stored) {
+      return state;
+    }
+  }
+  return eval::State::Error;
+}
+
+StatePtr Restore(const AlertInstance& instance, const AlertRule& rule) {
+  return std::make_shared<const State>(State{.OrgID = instance.RuleOrgID,
+                                             .AlertRuleUID = instance.RuleUID,
+                                             .CacheID = instance.Labels.StringKey(),
+                                             .State = StateFrom(instance.CurrentState.String()),
+                                             .StateReason = instance.CurrentReason,
+                                             .Annotations = rule.Annotations,
+                                             .Labels = instance.Labels,
+                                             .StartsAt = instance.CurrentStateSince,
+                                             .EndsAt = instance.CurrentStateEnd,
+                                             .LastEvaluationTime = instance.LastEvalTime});
+}
+
+}  // namespace
+
+ManagerImpl::ManagerImpl(Dependencies given)
+    : dependencies(std::move(given)),
+      templates(dependencies.ExternalURL, dependencies.Metrics.Registerer),
+      changes({.DashboardService = dependencies.DashboardService,
+               .AnnotationsRepo = dependencies.AnnotationsRepo,
+               .Clock = dependencies.Clock,
+               .Logger = logger}),
+      metricsTask(dependencies.Clock, [this](const Context&) {
+        logger.Debug("recording state cache metrics", "now", dependencies.Clock.Now());
+        cache.RecordMetrics(dependencies.Metrics.State);
+        metricsTask.WakeAfter(MetricsInterval);
+      }) {
+  metricsTask.WakeAfter(MetricsInterval);
+}
+
+void ManagerImpl::Warm(const Context& ctx) {
+  logger.Info("warming cache for startup");
+  cache.Reset();
+  const Result<std::vector<int64_t>> orgIDs = dependencies.InstanceStore.FetchOrgIds(ctx);
+  if (!orgIDs.Ok()) {
+    logger.Error("unable to fetch orgIds", "msg", orgIDs.Err());
+    return;
+  }
+  for (const int64_t orgID : *orgIDs) {
+    WarmOrg(ctx, orgID);
+  }
+}
+
+void ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID) {
+  const Result<models::RulesGroup> listed = dependencies.RuleStore.ListAlertRules(ctx, {.OrgID = orgID});
+  const Result<std::vector<AlertInstance>> instances =
+      dependencies.InstanceStore.ListAlertInstances(ctx, {.RuleOrgID = orgID});
+  for (const Result<>& outcome : {listed.Status(), instances.Status()}) {
+    if (!outcome) {
+      logger.Error("unable to fetch previous state", "msg", outcome.Err());
+      return;
+    }
+  }
+  std::map<std::string_view, const AlertRule*> rules;
+  for (const models::AlertRulePtr& rule : *listed) {
+    rules.emplace(rule->UID, rule.get());
+  }
+  for (const AlertInstance& instance : *instances) {
+    const auto rule = rules.find(instance.RuleUID);
+    if (rule == rules.end()) {
+      logger.Error("rule not found for instance, ignoring", "rule", instance.RuleUID);
+      continue;
+    }
+    cache.Set(Restore(instance, *rule->second));
+  }
+}
+
+std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt,
+                                                      const PreparedRule& prepared, const eval::Results& results) {
+  const AlertRule& rule = *prepared.Rule;
+  const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
+  own.Debug("state manager processing evaluation results", "resultCount", results.size());
+
+  std::map<std::string, StatePtr, std::less<>> states;
+  for (StatePtr& state : cache.GetStatesForRuleUID(rule.GetKey())) {
+    states.emplace(state->CacheID, std::move(state));
+  }
+  Descriptions descriptions(prepared, templates, own);
+  Screenshot screenshot(dependencies.ImageService, ctx, rule, own);
+  std::vector<StatePtr> processed;
+  std::vector<SaveAlertInstanceCommand> saves;
+  const auto noteChange = [&](const InstanceStateAndReason& previous, const State& next) {
+    if (StateAndReason(next) != previous) {
+      changes.Add({prepared.Rule, next.Labels, evaluatedAt, StateAndReason(next), previous});
+    }
+  };
+
+  for (const eval::Result& result : results) {
+    Description description = descriptions.Describe(result);
+    InstanceLabels labels(std::move(description.Labels));
+    std::string cacheID = labels.StringKey();
+    StatePtr& state = states[cacheID];
+    if (!state) {
+      state = std::make_shared<const State>(
+          State{.OrgID = rule.OrgID, .AlertRuleUID = rule.UID, .CacheID = std::move(cacheID), .Labels = labels});
+    }
+    own.Debug("setting alert state", "uid", rule.UID);
+    const InstanceStateAndReason previous = StateAndReason(*state);
+    State next = NextState(Renew(*state, std::move(description.Annotations)), rule, result);
+    const bool fires = next.State == eval::State::Alerting;
+    if (next.Resolved || (fires && (previous.State != eval::State::Alerting || !next.Image))) {
+      if (std::shared_ptr<const models::Image> image = screenshot.Take()) {
+        next.Image = std::move(image);
+      }
+    }
+    noteChange(previous, next);
+    saves.push_back(SaveCommand(next, std::move(labels)));
+    state = std::make_shared<const State>(std::move(next));
+    processed.push_back(state);
+  }
+
+  Cache::States present;
+  Cache::States vanished;
+  for (const auto& [cacheID, state] : states) {
+    (IsStale(*state, evaluatedAt, rule) ? vanished : present).push_back(state);
+  }
+  for (const StatePtr& state : vanished) {
+    own.Debug("removing stale state entry", "orgID", rule.OrgID, "alertRuleUID", rule.UID, "cacheID", state->CacheID);
+    if (state->State == eval::State::Alerting) {
+      State ended = EndState(*state, evaluatedAt);
+      ended.Image = screenshot.Take();
+      noteChange(StateAndReason(*state), ended);
+      processed.push_back(std::make_shared<const State>(std::move(ended)));
+    }
+  }
+  cache.Replace(rule.GetKey(), std::move(present));
+  Forget(ctx, vanished, own);
+  Save(saves, own);
+  return processed;
+}
+
+void ManagerImpl::Save(const std::vector<SaveAlertInstanceCommand>& commands, const log::Logger& own) {
+  own.Debug("saving new states to the database", "count", commands.size());
+  const std::vector<Result<>> outcomes = dependencies.InstanceStore.SaveAlertInstances(commands);
+  for (size_t i = 0; i < commands.size(); ++i) {
+    if (!outcomes[i]) {
+      own.Error("failed to save alert state", "labels", commands[i].Labels, "state", commands[i].State, "err",
+                outcomes[i].Err());
+    }
+  }
+}
+
+void ManagerImpl::Forget(const Context& ctx, const std::vector<StatePtr>& states, const log::Logger& own) {
+  for (const StatePtr& state : states) {
+    const Result<> deleted = dependencies.InstanceStore.DeleteAlertInstance(ctx, state->OrgID, state->AlertRuleUID,
+                                                                            crypto::Sha1Hex(state->CacheID));
+    if (!deleted) {
+      own.Error("unable to delete stale instance from database", "err", deleted.Err(), "orgID", state->OrgID,
+                "alertRuleUID", state->AlertRuleUID, "cacheID", state->CacheID);
+    }
+  }
+}
+
+std::vector<StatePtr> ManagerImpl::ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) {
+  const log::Logger own = logger.New("rule_uid", key.UID, "org_id", key.OrgID);
+  own.Debug("resetting state of the rule");
+  std::vector<StatePtr> states = cache.RemoveByRuleUID(key);
+  if (!states.empty()) {
+    if (const Result<> deleted = dependencies.InstanceStore.DeleteAlertInstancesByRule(ctx, key); !deleted) {
+      own.Error("failed to delete states that belong to a rule from database", "err", deleted.Err());
+    }
+  }
+  own.Info("rules state was reset", "deleted_states", states.size());
+  return states;
+}
+
+void ManagerImpl::Put(const std::vector<StatePtr>& states) {
+  for (const StatePtr& state : states) {
+    cache.Set(state);
+  }
+}
+
+}  // namespace lumeris::ngalert::state

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "base/tasks/sleeper.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/services/ngalert/state/manager.h"
+#include "pkg/services/ngalert/state/stateimpl/cache.h"
+#include "pkg/services/ngalert/state/stateimpl/change_log.h"
+#include "pkg/services/ngalert/state/stateimpl/descriptions.h"
+
+// clang-format off
+namespace lumeris {
+namespace image { class ImageService; }
+namespace ngalert::metrics { struct NGAlert; }
+namespace ngalert::models { struct SaveAlertInstanceCommand; }
+namespace ngalert::store { class InstanceStore; class RuleReader; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::ngalert::state {
+
+class ManagerImpl final : public Manager {
+ public:
+  struct Dependencies {
+    metrics::NGAlert& Metrics;
+    url::URL ExternalURL;
+    store::RuleReader& RuleStore;
+    store::InstanceStore& InstanceStore;
+    dashboards::DashboardService& DashboardService;
+    image::ImageService& ImageService;
+    tasks::Clock& Clock;
+    annotations::Repository& AnnotationsRepo;
+  };
+
+  explicit ManagerImpl(Dependencies dependencies);
+
+  std::vector<StatePtr> GetAll(int64_t orgID) const override { return cache.GetAll(orgID); }
+  std::vector<StatePtr> GetStatesForRuleUID(int64_t orgID, std::string_view ruleUID) const override {
+    return cache.GetStatesForRuleUID({orgID, std::string(ruleUID)});
+  }
+
+  void Warm(const Context& ctx) override;
+  std::vector<StatePtr> ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
+                                           const eval::Results& results) override;
+  std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) override;
+  void Put(const std::vector<StatePtr>& states) override;
+
+ private:
+  void WarmOrg(const Context& ctx, int64_t orgID);
+  void Save(const std::vector<models::SaveAlertInstanceCommand>& commands, const log::Logger& own);
+  void Forget(const Context& ctx, const std::vector<StatePtr>& states, const log::Logger& own);
+
+  const Dependencies dependencies;
+  const log::Logger logger = log::New("ngalert");
+  const TemplateEnvironment templates;
+  Cache cache;
+  ChangeLog changes;
+  tasks::Sleeper metricsTask;
+};
+
+}  // namespace lumeris::ngalert::state

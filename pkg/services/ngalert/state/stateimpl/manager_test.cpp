@@ -1,0 +1,264 @@
+#include "pkg/services/ngalert/state/stateimpl/manager.h"
+
+#include "base/prom/exposition.h"
+#include "base/text/strings.h"
+#include "pkg/expr/nodes.h"
+#include "pkg/infra/log/testkit/capture.h"
+#include "pkg/services/annotations/annotations.h"
+#include "pkg/services/ngalert/image/image.h"
+#include "pkg/services/ngalert/metrics/metrics.h"
+#include "pkg/services/ngalert/store/testkit/stores.h"
+#include "pkg/services/sqlstore/testkit/rows.h"
+
+namespace lumeris::ngalert::state {
+namespace {
+
+using models::AlertInstance;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::UnorderedElementsAre;
+
+/// A manager whose states lie in a real database.
+class StateManagerTest : public store::testkit::StoresTest, public image::ImageService {
+ protected:
+  Result<models::Image> NewImage(const Context&, const models::AlertRule&) override {
+    ++imagesWanted;
+    return picture;
+  }
+
+  /// As after a restart.
+  void Restart() {
+    manager.reset();
+    metrics = std::make_unique<prom::Registry>();
+    alerting = std::make_unique<metrics::NGAlert>(*metrics);
+    manager = std::make_unique<ManagerImpl>(
+        ManagerImpl::Dependencies{.Metrics = *alerting,
+                                  .ExternalURL = MUST(url::Parse("http://example.org/console/")),
+                                  .RuleStore = store,
+                                  .InstanceStore = store,
+                                  .DashboardService = *console.Services().Dashboards,
+                                  .ImageService = *this,
+                                  .Clock = console.Clock,
+                                  .AnnotationsRepo = *console.Services().Annotations});
+    manager->Warm(ctx);
+  }
+
+  StateManagerTest() : StoresTest("[rbac]\nenabled = false") { Restart(); }
+
+  /// Stores the rule, which is checked every minute.
+  PreparedRule Prepare(models::AlertRule rule) {
+    rule.UID = "r";
+    MUST(store.DeleteAlertRulesByUID(ctx, 1, {"r"}));
+    MUST(store.InsertAlertRules(ctx, {rule}));
+    return {MUST(store.GetAlertRuleByUID(ctx, {.UID = "r", .OrgID = 1})),
+            {{"alertname", rule.Title}, {"__alert_rule_uid__", "r"}}};
+  }
+
+  /// The next evaluation, a minute after the last.
+  std::vector<StatePtr> Process(const PreparedRule& rule, eval::Results results) {
+    console.Clock.Advance(1min);
+    const Time now = console.Clock.Now();
+    for (eval::Result& result : results) {
+      result.EvaluatedAt = now;
+    }
+    return manager->ProcessEvalResults(ctx, now, rule, results);
+  }
+
+  static std::string Outline(const State& state) {
+    return text::Format("%s: %s", state.Labels.Get("host"), InstanceStateAndReason{state.State, state.StateReason});
+  }
+
+  std::vector<std::string> Present() const {
+    std::vector<std::string> outlines;
+    for (const StatePtr& state : manager->GetAll(1)) {
+      outlines.push_back(Outline(*state));
+    }
+    return outlines;
+  }
+
+  std::vector<AlertInstance> Stored() { return MUST(store.ListAlertInstances(ctx, {.RuleOrgID = 1})); }
+
+  /// Of all there are, takes them away.
+  std::vector<annotations::ItemDTO> Annotations() {
+    manager.reset();  // It writes them before it goes.
+    annotations::Repository& repository = *console.Services().Annotations;
+    std::vector<annotations::ItemDTO> found = MUST(repository.Find(ctx, {.OrgId = 1, .Limit = -1}));
+    for (const annotations::ItemDTO& item : found) {
+      MUST(repository.Delete(ctx, {.OrgId = 1, .Id = item.Id}));
+    }
+    return found;
+  }
+
+  Result<models::Image> picture = image::ErrRuleWithoutDashboard;
+  int imagesWanted = 0;
+  std::unique_ptr<prom::Registry> metrics;
+  std::unique_ptr<metrics::NGAlert> alerting;
+  std::unique_ptr<ManagerImpl> manager;
+};
+ON_ALL_DATABASES(StateManagerTest);
+
+eval::Result ResultOf(std::string host, eval::State state) {
+  return {.Instance = {{"host", std::move(host)}}, .State = state};
+}
+
+TEST_P(StateManagerTest, StatesOutliveARestart) {
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.For = 2min;
+  const PreparedRule rule = Prepare(model);
+  const eval::Results results{ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Normal),
+                              ResultOf("c", eval::State::NoData)};
+  const Time start = console.Clock.Now() + 1min;
+  EXPECT_THAT(Process(rule, results), SizeIs(3));
+  Restart();
+  EXPECT_THAT(Present(), UnorderedElementsAre("a: Pending", "b: Normal", "c: NoData"));
+
+  Process(rule, results);
+  Restart();
+  const std::vector<StatePtr> states = Process(rule, results);
+  EXPECT_EQ(Outline(*states.at(0)), "a: Alerting");
+  EXPECT_EQ(states.at(0)->StartsAt, start + 2min);
+  EXPECT_EQ(states.at(2)->StartsAt, start);
+  EXPECT_THAT(Stored(), SizeIs(3));
+}
+
+TEST_P(StateManagerTest, AnAlertEndsWithItsSeries) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  Process(rule, {ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Normal),
+                 ResultOf("c", eval::State::Alerting)});
+  EXPECT_THAT(Process(rule, {ResultOf("c", eval::State::Alerting)}), SizeIs(1));
+  EXPECT_THAT(Present(), UnorderedElementsAre("a: Alerting", "b: Normal", "c: Alerting"));
+
+  const std::vector<StatePtr> states = Process(rule, {ResultOf("c", eval::State::Alerting)});
+  ASSERT_THAT(states, SizeIs(2));
+  EXPECT_EQ(Outline(*states[1]), "a: Normal (MissingSeries)");
+  EXPECT_TRUE(states[1]->Resolved);
+  EXPECT_EQ(states[1]->EndsAt, console.Clock.Now());
+  EXPECT_THAT(Present(), ElementsAre("c: Alerting"));
+  EXPECT_THAT(Stored(), SizeIs(1));
+}
+
+TEST_P(StateManagerTest, AFailedQueryLeavesNoSecondRow) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  eval::Result failure = ResultOf("a", eval::State::Error);
+  failure.Error = errors::Of(expr::QueryError{"A", errors::New("down")});
+  const std::vector<StatePtr> failed = Process(rule, {failure});
+  EXPECT_EQ(failed.at(0)->Labels.Get("ref_id"), "A");
+  EXPECT_EQ(failed.at(0)->Annotations.at("Error"), "failed to execute query A: down");
+  EXPECT_THAT(Stored(), SizeIs(1));
+
+  const std::vector<StatePtr> ended = Process(rule, {ResultOf("a", eval::State::Normal)});
+  EXPECT_THAT(ended.at(0)->Annotations, IsEmpty());
+  Restart();
+  EXPECT_THAT(Present(), ElementsAre("a: Normal"));
+  console.Clock.Advance(10min);
+  Process(rule, {ResultOf("b", eval::State::Normal)});
+  EXPECT_THAT(Stored(), SizeIs(1));
+}
+
+TEST_P(StateManagerTest, LabelsOfTheSystemComeFirst) {
+  const testkit::LogCapture log;
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.Labels = {{"alertname", "own"}, {"team", "{{ $labels.host }}s"}, {"__alert_rule_uid__", "r"}};
+  model.Annotations = {{"broken", "{{ $labels.x"}, {"summary", "{{ $values.B }} at {{ $labels.host }}"}};
+  const PreparedRule rule = Prepare(model);
+  eval::Result result = ResultOf("a", eval::State::Alerting);
+  result.Instance["team"] = "of the series";
+  result.Values = {{"B", {.Var = "B", .Value = 12.5}}};
+  const StatePtr state = Process(rule, {result}).at(0);
+  EXPECT_EQ(state->Labels.String(), "__alert_rule_uid__=r, alertname=Load, host=a, team=as");
+  EXPECT_THAT(state->Annotations,
+              ElementsAre(testing::Pair("broken", "{{ $labels.x"), testing::Pair("summary", "12.5 at a")));
+  EXPECT_EQ(
+      log.Find("Rule declares one or many reserved labels. Those rules labels will be ignored").at(0).at("labels"),
+      "alertname=own");
+  EXPECT_THAT(log.Find("evaluation result contains either reserved labels or labels declared in the rules. Those "
+                       "labels from the result will be ignored")
+                  .at(0)
+                  .at("labels"),
+              "team=of the series");
+  EXPECT_THAT(log.Find("error in expanding template"), SizeIs(1));
+}
+
+TEST_P(StateManagerTest, ARendererThatHangsCostsItsTimeOnce) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  const eval::Results firing{ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Alerting)};
+  picture = errors::New("too late");
+  EXPECT_EQ(Process(rule, firing).at(1)->Image, nullptr);
+  EXPECT_EQ(imagesWanted, 1);
+
+  picture = models::Image{.Token = "t"};
+  EXPECT_EQ(Process(rule, firing).at(1)->Image->Token, "t");
+  EXPECT_EQ(imagesWanted, 2);
+  Process(rule, firing);
+  EXPECT_EQ(imagesWanted, 2);
+
+  picture = models::Image{.Token = "end"};
+  EXPECT_EQ(Process(rule, {ResultOf("a", eval::State::Normal), firing[1]}).at(0)->Image->Token, "end");
+}
+
+TEST_P(StateManagerTest, ChangesAreAnnotated) {
+  auto& database = dynamic_cast<sqlstore::SQLStore&>(*console.Services().SQLStore);
+  sqlstore::testkit::InsertRow(database, "dashboard", {{"id", 5}, {"org_id", 1}, {"uid", "d"}});
+  const std::tuple<std::string, std::string, std::string_view> cases[] = {
+      {"", "", "0/0 Load {alertname=Load, host=a} - Alerting"},
+      {"d", "7", "5/7 Load {alertname=Load, host=a} - Alerting"},
+      {"d", "seven", ""},
+      {"gone", "7", ""},
+  };
+  for (const auto& [dashboard, panel, text] : cases) {
+    models::AlertRule model = store::testkit::NewRule("Load");
+    if (!dashboard.empty()) {
+      model.Annotations = {{"__dashboardUid__", dashboard}, {"__panelId__", panel}};
+    }
+    const PreparedRule rule = Prepare(model);
+    Restart();
+    const Time start = console.Clock.Now() + 1min;
+    Process(rule, {ResultOf("a", eval::State::Alerting)});
+    Process(rule, {ResultOf("a", eval::State::Alerting)});
+    std::vector<std::string> notes;
+    for (const annotations::ItemDTO& note : Annotations()) {
+      notes.push_back(text::Format("%d/%d %s", note.DashboardId, note.PanelId, note.Text));
+      EXPECT_EQ(note.Time, start.UnixMilli());
+      EXPECT_EQ(note.PrevState + " " + note.NewState, "Normal Alerting");
+    }
+    EXPECT_EQ(text::Join(notes, ";"), text);
+  }
+}
+
+TEST_P(StateManagerTest, ManyChangesAtOnceAreAllAnnotated) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  eval::Results results;
+  for (int i = 0; i < 200; ++i) {
+    results.push_back(ResultOf(std::to_string(i), eval::State::Alerting));
+  }
+  Process(rule, results);
+  EXPECT_THAT(Annotations(), SizeIs(200));
+}
+
+TEST_P(StateManagerTest, ForgetsTheStatesOfARule) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  Process(rule, {ResultOf("a", eval::State::Alerting)});
+  EXPECT_THAT(manager->ResetStateByRuleUID(ctx, {1, "r"}), SizeIs(1));
+  EXPECT_THAT(manager->ResetStateByRuleUID(ctx, {1, "r"}), IsEmpty());
+  EXPECT_THAT(Present(), IsEmpty());
+  EXPECT_THAT(Stored(), IsEmpty());
+}
+
+TEST_P(StateManagerTest, CountsStates) {
+  const auto shows = [&](std::string_view line) {
+    console.Clock.Advance(15s);
+    const CancelScope patience = ctx.WithTimeout(60s);
+    while (!prom::Expose(metrics->Gather()).contains(line) && patience.Check()) {
+    }
+    return patience.Check().Ok();
+  };
+  EXPECT_TRUE(shows(R"(zephrin_alerting_alerts{state="nodata"} 0)"));
+  Process(Prepare(store::testkit::NewRule("Load")),
+          {ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Alerting)});
+  EXPECT_TRUE(shows(R"(zephrin_alerting_alerts{state="alerting"} 2)"));
+  EXPECT_TRUE(shows(R"(zephrin_alerting_rule_group_rules{org="1"} 1)"));
+}
+
+}  // namespace
+}  // namespace lumeris::ngalert::state
