@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -35,8 +36,9 @@ class InstanceStore {
   /// few milliseconds. Answers what became of each. It has a context of its own: never call it in a transaction.
   virtual std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands) = 0;
 
-  virtual Result<> DeleteAlertInstance(const Context& ctx, int64_t orgID, std::string_view ruleUID,
-                                       std::string_view labelsHash) = 0;
+  /// Those of the rule with these labels, all at once.
+  virtual Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
+                                        const std::vector<std::string>& labelsHashes) = 0;
   virtual Result<> DeleteAlertInstancesByRule(const Context& ctx, const models::AlertRuleKey& key) = 0;
 };
 

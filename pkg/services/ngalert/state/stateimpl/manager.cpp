@@ -116,9 +116,9 @@ ManagerImpl::ManagerImpl(Dependencies given)
                .Clock = dependencies.Clock,
                .Logger = logger}),
       metricsTask(dependencies.Clock, [this](const Context&) {
+        metricsTask.WakeAfter(MetricsInterval);
         logger.Debug("recording state cache metrics", "now", dependencies.Clock.Now());
         cache.RecordMetrics(dependencies.Metrics.State);
-        metricsTask.WakeAfter(MetricsInterval);
       }) {
   metricsTask.WakeAfter(MetricsInterval);
 }
@@ -210,7 +210,6 @@ std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const 
     (IsStale(*state, evaluatedAt, rule) ? vanished : present).push_back(state);
   }
   for (const StatePtr& state : vanished) {
-    own.Debug("removing stale state entry", "orgID", rule.OrgID, "alertRuleUID", rule.UID, "cacheID", state->CacheID);
     if (state->State == eval::State::Alerting) {
       State ended = EndState(*state, evaluatedAt);
       ended.Image = screenshot.Take();
@@ -219,7 +218,7 @@ std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const 
     }
   }
   cache.Replace(rule.GetKey(), std::move(present));
-  Forget(ctx, vanished, own);
+  Forget(ctx, rule.GetKey(), vanished, own);
   Save(saves, own);
   return processed;
 }
@@ -235,14 +234,19 @@ void ManagerImpl::Save(const std::vector<SaveAlertInstanceCommand>& commands, co
   }
 }
 
-void ManagerImpl::Forget(const Context& ctx, const std::vector<StatePtr>& states, const log::Logger& own) {
+void ManagerImpl::Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
+                         const log::Logger& own) {
+  if (states.empty()) {
+    return;
+  }
+  std::vector<std::string> hashes;
   for (const StatePtr& state : states) {
-    const Result<> deleted = dependencies.InstanceStore.DeleteAlertInstance(ctx, state->OrgID, state->AlertRuleUID,
-                                                                            crypto::Sha1Hex(state->CacheID));
-    if (!deleted) {
-      own.Error("unable to delete stale instance from database", "err", deleted.Err(), "orgID", state->OrgID,
-                "alertRuleUID", state->AlertRuleUID, "cacheID", state->CacheID);
-    }
+    own.Debug("removing stale state entry", "orgID", key.OrgID, "alertRuleUID", key.UID, "cacheID", state->CacheID);
+    hashes.push_back(crypto::Sha1Hex(state->CacheID));
+  }
+  if (const Result<> deleted = dependencies.InstanceStore.DeleteAlertInstances(ctx, key, hashes); !deleted) {
+    own.Error("unable to delete stale instance from database", "err", deleted.Err(), "orgID", key.OrgID, "alertRuleUID",
+              key.UID, "count", states.size());
   }
 }
 

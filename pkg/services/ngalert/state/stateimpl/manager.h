@@ -47,7 +47,7 @@ class ManagerImpl final : public Manager {
  private:
   void WarmOrg(const Context& ctx, int64_t orgID);
   void Save(const std::vector<models::SaveAlertInstanceCommand>& commands, const log::Logger& own);
-  void Forget(const Context& ctx, const std::vector<StatePtr>& states, const log::Logger& own);
+  void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
 
   const Dependencies dependencies;
   const log::Logger logger = log::New("ngalert");

@@ -247,9 +247,9 @@ TEST_P(StateManagerTest, ForgetsTheStatesOfARule) {
 
 TEST_P(StateManagerTest, CountsStates) {
   const auto shows = [&](std::string_view line) {
-    console.Clock.Advance(15s);
     const CancelScope patience = ctx.WithTimeout(60s);
     while (!prom::Expose(metrics->Gather()).contains(line) && patience.Check()) {
+      console.Clock.Advance(15s);
     }
     return patience.Check().Ok();
   };

@@ -93,8 +93,8 @@ class DBstore final : public RuleStore,
   Result<std::vector<int64_t>> FetchOrgIds(const Context& ctx) override;
   Result<> SaveAlertInstance(const Context& ctx, const models::SaveAlertInstanceCommand& command) override;
   std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands) override;
-  Result<> DeleteAlertInstance(const Context& ctx, int64_t orgID, std::string_view ruleUID,
-                               std::string_view labelsHash) override;
+  Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
+                                const std::vector<std::string>& labelsHashes) override;
   Result<> DeleteAlertInstancesByRule(const Context& ctx, const models::AlertRuleKey& key) override;
   Result<std::vector<int64_t>> GetOrgs(const Context& ctx) override;
 

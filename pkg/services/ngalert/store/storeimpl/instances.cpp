@@ -1,7 +1,9 @@
 #include <algorithm>
 
+#include "base/text/strings.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
 #include "pkg/services/ngalert/store/storeimpl/instance_row.h"
+#include "pkg/services/sqlstore/batch.h"
 #include "pkg/services/sqlstore/db/db.h"
 
 namespace lumeris::ngalert::store {
@@ -132,13 +134,15 @@ Result<std::vector<int64_t>> DBstore::FetchOrgIds(const Context& ctx) {
   });
 }
 
-Result<> DBstore::DeleteAlertInstance(const Context& ctx, int64_t orgID, std::string_view ruleUID,
-                                      std::string_view labelsHash) {
+Result<> DBstore::DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
+                                       const std::vector<std::string>& labelsHashes) {
   return db.WithTransactionalDbSession(ctx, [&](DBSession& session) {
-    return session
-        .Exec("DELETE FROM alert_instance WHERE rule_org_id = ? AND rule_uid = ? AND labels_hash = ?", orgID, ruleUID,
-              labelsHash)
-        .Status();
+    return sqlstore::Batch(labelsHashes, [&](const std::vector<std::string>& batch) {
+      const std::string statement =
+          text::Concat("DELETE FROM alert_instance WHERE rule_org_id = ? AND rule_uid = ? AND labels_hash IN (",
+                       brelko::builder::Placeholders(batch.size()), ")");
+      return session.Exec(statement, key.OrgID, key.UID, batch).Status();
+    });
   });
 }
 

@@ -61,7 +61,7 @@ TEST_P(InstanceStoreTest, KeepsAStateForEachRuleAndLabels) {
   EXPECT_THAT(MUST(store.FetchOrgIds(ctx)), ElementsAre(1));
   EXPECT_THAT(MUST(store.GetOrgs(ctx)), ElementsAre(1));
 
-  EXPECT_OK(store.DeleteAlertInstance(ctx, 1, "r", labels.StringAndHash().Hash));
+  EXPECT_OK(store.DeleteAlertInstances(ctx, {1, "r"}, {"none", labels.StringAndHash().Hash}));
   EXPECT_THAT(Listed({.RuleOrgID = 1}), UnorderedElementsAre("r Normal", "sa=<1>, b=é Normal"));
   EXPECT_OK(store.DeleteAlertInstancesByRule(ctx, {1, "r"}));
   EXPECT_THAT(Listed({.RuleOrgID = 1}), ElementsAre("sa=<1>, b=é Normal"));
