@@ -17,4 +17,12 @@ class Publisher {
   virtual Result<> Publish(int64_t orgID, std::string_view channel, std::string_view data) = 0;
 };
 
+/// Sends messages to the subscribers who are connected to this server. Safe to use from any thread.
+class LocalPublisher {
+ public:
+  virtual ~LocalPublisher() = default;
+
+  virtual Result<> PublishLocal(int64_t orgID, std::string_view channel, std::string_view data) = 0;
+};
+
 }  // namespace lumeris::live

@@ -1,0 +1,142 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context/context.h"
+#include "pkg/services/live/publisher.h"
+
+namespace lumeris::http {
+struct Request;
+class ResponseWriter;
+}  // namespace lumeris::http
+
+namespace lumeris::live {
+struct SubscribeReply;
+}
+
+namespace lumeris::logging {
+class Logger;
+}
+
+namespace lumeris::prom {
+class Registry;
+}
+
+namespace lumeris::tasks {
+class Clock;
+}
+
+/// The messaging hub: it holds the browsers' WebSocket connections and carries messages between them and the server.
+/// docs/live.md describes its protocol. What a channel means, and who may do what, is decided by a `Gatekeeper`.
+///
+/// Here a channel is called by its full name, "1/stream/s/cpu", which begins with its organisation.
+namespace lumeris::hub {
+
+/// The payload of an error that a client may see. Of any other he learns only that it is `InternalError`.
+struct ClientError {
+  int Code = 0;
+  std::string Message;
+  bool Temporary = false;
+
+  std::string Text() const;
+};
+
+ClientError InternalError();
+
+/// The connection is closed with this, after the client was told. Codes from 3000 to 4999.
+struct Goodbye {
+  uint16_t Code = 0;
+  std::string Reason;
+  bool Reconnect = false;
+};
+
+/// Somebody who is connected to this server.
+struct Client {
+  std::string ID;      ///< Unlike that of any other client, on all servers.
+  std::string UserID;  ///< Several clients may have the same.
+  /// Holds what the client came with, and ends when he leaves.
+  lumeris::Context Context;
+};
+
+/// Decides about what clients want. Called from many tasks at once, at most 12 for one client. It outlives the node's
+/// clients.
+class Gatekeeper {
+ public:
+  virtual ~Gatekeeper() = default;
+
+  /// The client is counted already. An answer sends him away, and then nothing else is asked about him.
+  virtual std::optional<Goodbye> OnConnect(const Client& client) = 0;
+  virtual void OnDisconnect(const Client& client, const Goodbye& reason) = 0;
+
+  // `data` is JSON; empty when the client sent none.
+
+  virtual Result<live::SubscribeReply> OnSubscribe(const Client& client, std::string_view channel,
+                                                   std::string data) = 0;
+  /// Also publishes, if that is to happen.
+  virtual Result<> OnPublish(const Client& client, std::string_view channel, std::string data) = 0;
+  virtual Result<std::string> OnCall(const Client& client, std::string_view method, std::string data) = 0;
+};
+
+struct Message {
+  std::string_view Data;  ///< JSON, or any text, which arrives as a JSON string.
+  /// Grows with each message of a publisher who lets new subscribers begin with a state of his (`SubscribeReply`).
+  uint64_t Revision = 0;
+};
+
+struct Statistics {
+  int64_t Clients = 0;
+  int64_t Users = 0;
+  int64_t Channels = 0;  ///< With subscribers on this server.
+};
+
+/// The hub of this server, and its part in the hub that several servers make up over Redis. Safe to use from any
+/// thread.
+class Node final : public live::Publisher, public live::LocalPublisher {
+ public:
+  struct Options {
+    tasks::Clock& Clock;
+    const logging::Logger& Log;
+    prom::Registry& Metrics;
+    /// "host:port" of the Redis server by which this server finds the others. Empty: it is alone.
+    std::string Redis;
+  };
+
+  /// Fails when Redis can't be reached.
+  static Result<std::unique_ptr<Node>> New(const Context& ctx, Options options);
+  /// Waits for the tasks of its clients.
+  ~Node() override;
+
+  /// Answers a WebSocket handshake and keeps the connection, which costs no thread. `ctx` is for the client and must
+  /// hold little.
+  void Serve(http::ResponseWriter& writer, const http::Request& request, const Context& ctx, std::string userID,
+             Gatekeeper& gatekeeper);
+
+  /// Sends everybody away, and lets nobody in any more. Doesn't wait.
+  void Shutdown();
+
+  Result<> Publish(int64_t orgID, std::string_view channel, std::string_view data) override;
+  Result<> Publish(int64_t orgID, std::string_view channel, const Message& message);
+  Result<> PublishLocal(int64_t orgID, std::string_view channel, std::string_view data) override;
+  Result<> PublishLocal(int64_t orgID, std::string_view channel, const Message& message);
+
+  /// How many clients of all servers are present on a channel: those whose subscription asked for it.
+  Result<int64_t> ClientCount(int64_t orgID, std::string_view channel);
+  /// How many clients of this server are subscribed.
+  int64_t NumLocalSubscribers(int64_t orgID, std::string_view channel) const;
+
+  Statistics Count() const;
+
+ private:
+  class Site;
+
+  explicit Node(std::unique_ptr<Site> site);
+
+  const std::unique_ptr<Site> site;
+};
+
+}  // namespace lumeris::hub
