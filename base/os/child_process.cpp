@@ -89,8 +89,8 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::Start(const ChildCommand& co
                                 (command.MergeErrors ? output : errors).Childs.Get());
   const std::string& path = command.Arguments.at(0);
   pid_t id = 0;
-  const int failure = posix_spawn(&id, path.c_str(), &differences.files, &differences.attributes,
-                                  Pointers(command.Arguments).data(), Pointers(command.Environment).data());
+  const int failure = posix_spawnp(&id, path.c_str(), &differences.files, &differences.attributes,
+                                   Pointers(command.Arguments).data(), Pointers(command.Environment).data());
   if (failure != 0) {
     return errors::Of(SystemError{"start", path, failure});
   }
@@ -103,7 +103,7 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::Start(const ChildCommand& co
     return reason;
   }
   std::unique_ptr<ChildProcess> child(
-      new ChildProcess(id, std::move(handle), std::move(output.Ours), std::move(errors.Ours)));
+      new ChildProcess(id, command.SparesOthers, std::move(handle), std::move(output.Ours), std::move(errors.Ours)));
   child->watched = Descriptor(epoll_create1(EPOLL_CLOEXEC));
   for (const int source : {child->handle.Get(), child->output.Get(), child->errors.Get()}) {
     epoll_event event{.events = EPOLLIN, .data = {}};
@@ -115,7 +115,9 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::Start(const ChildCommand& co
 }
 
 ChildProcess::~ChildProcess() {
-  KillGroup();
+  if (!sparesOthers || !HasEnded()) {
+    KillGroup();
+  }
   siginfo_t ignored;
   waitid(P_PIDFD, static_cast<id_t>(handle.Get()), &ignored, WEXITED);
 }
@@ -161,6 +163,12 @@ Result<int> ChildProcess::Wait(const Context& ctx) const {
     return LastError("waitid");
   }
   return end.si_code == CLD_EXITED ? end.si_status : 128 + end.si_status;
+}
+
+bool ChildProcess::WasEndedBySignal() const {
+  siginfo_t end{};
+  waitid(P_PIDFD, static_cast<id_t>(handle.Get()), &end, WEXITED | WNOWAIT | WNOHANG);
+  return end.si_code == CLD_KILLED || end.si_code == CLD_DUMPED;
 }
 
 void ChildProcess::Signal(int number) const {

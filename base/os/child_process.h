@@ -11,15 +11,16 @@
 namespace lumeris::os {
 
 struct ChildCommand {
-  std::vector<std::string> Arguments;    ///< The first is the path of the program.
+  std::vector<std::string> Arguments;    ///< The first is the program's path, or a name to look for in PATH.
   std::vector<std::string> Environment;  ///< All of it, each as "NAME=value".
   int Input = 0;                         ///< The descriptor that it reads as its standard input.
   bool MergeErrors = false;              ///< What it writes to standard error comes as standard output.
+  bool SparesOthers = false;             ///< Once it has ended by itself, what it has started lives on.
 };
 
 /// A program that runs as a child of this process. It shares nothing with us but its standard input, and gets signals
-/// and the terminal's attention only through us. Destroying it kills it and what it has started, unless that has moved
-/// to a process group of its own.
+/// and the terminal's attention only through us. Destroying it kills it and what it has started, unless that is spared
+/// or has moved to a process group of its own.
 class ChildProcess {
  public:
   struct Output {
@@ -46,6 +47,8 @@ class ChildProcess {
   /// Its exit status, or 128 plus the number of the signal that ended it.
   Result<int> Wait(const Context& ctx) const;
 
+  bool WasEndedBySignal() const;
+
   /// Does nothing to one that has ended.
   void Signal(int number) const;
 
@@ -54,12 +57,17 @@ class ChildProcess {
   bool Stop(Duration patience) const;
 
  private:
-  ChildProcess(int id, Descriptor handle, Descriptor output, Descriptor errors)
-      : id(id), handle(std::move(handle)), output(std::move(output)), errors(std::move(errors)) {}
+  ChildProcess(int id, bool sparesOthers, Descriptor handle, Descriptor output, Descriptor errors)
+      : id(id),
+        sparesOthers(sparesOthers),
+        handle(std::move(handle)),
+        output(std::move(output)),
+        errors(std::move(errors)) {}
 
   void KillGroup() const;
 
   const int id;
+  const bool sparesOthers;
   const Descriptor handle;  // Refers to this very process, whoever gets its id later.
   Descriptor output;
   Descriptor errors;

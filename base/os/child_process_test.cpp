@@ -38,14 +38,30 @@ TEST(ChildProcess, GetsItsArgumentsAndNothingElseOfOurs) {
 }
 
 TEST(ChildProcess, TellsHowItEnded) {
-  const std::pair<std::string, int> cases[] = {{"exit 3", 3}, {"kill -KILL $$", 128 + SIGKILL}};
-  for (const auto& [script, status] : cases) {
+  const std::tuple<std::string, int, bool> cases[] = {
+      {"exit 3", 3, false}, {"exit 137", 128 + SIGKILL, false}, {"kill -KILL $$", 128 + SIGKILL, true}};
+  for (const auto& [script, status, bySignal] : cases) {
     const auto child = Shell(script);
     EXPECT_EQ(MUST(child->Wait({})), status);
+    EXPECT_EQ(child->WasEndedBySignal(), bySignal);
     EXPECT_TRUE(child->HasEnded());
     EXPECT_EQ(MUST(child->Wait({})), status);
   }
   EXPECT_FAILS(ChildProcess::Start({.Arguments = {"/nowhere"}}), ErrNotExist);
+}
+
+TEST(ChildProcess, FindsTheProgramInThePath) {
+  const auto child = MUST(ChildProcess::Start({.Arguments = {"echo", "here"}}));
+  EXPECT_EQ(ReadAll(*child), "here\n");
+  EXPECT_FAILS(ChildProcess::Start({.Arguments = {"no-such-program"}}), ErrNotExist);
+}
+
+TEST(ChildProcess, SparesWhatItHasStartedOnceItHasEnded) {
+  auto child = MUST(ChildProcess::Start({.Arguments = {"sh", "-c", "sleep 1000 & echo $!"}, .SparesOthers = true}));
+  const pid_t grandchild = std::stoi(ReadAll(*child));
+  EXPECT_EQ(MUST(child->Wait({})), 0);
+  child.reset();
+  EXPECT_EQ(kill(grandchild, SIGTERM), 0);
 }
 
 TEST(ChildProcess, GivesAllThatWasWrittenBeforeTheEnd) {
