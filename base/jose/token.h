@@ -18,6 +18,9 @@ class SignedToken {
   /// The header's "kid", which is only the sender's word; "" when there is none.
   std::string_view KeyID() const { return header["kid"].AsString().value_or(""); }
 
+  /// The header's "alg", likewise. It is for those who accept only some algorithms; see `Key::Verify`.
+  std::string_view Algorithm() const { return header["alg"].AsString().value_or(""); }
+
   /// The payload, if `key` has signed it. It lives as long as this token. What the claims say is not looked at.
   Result<std::string_view> Verify(const Key& key) const;
 
