@@ -1,7 +1,6 @@
 #include "pkg/api/datasource/datasource.h"
 
 #include "base/http/header.h"
-#include "pkg/api/datasource/validation.h"
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/api/steps/steps.h"
@@ -11,6 +10,7 @@
 #include "pkg/services/datasources/accesscontrol.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/datasources/permissions/permissions.h"
+#include "pkg/services/datasources/validation.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/setting/redaction.h"
 
@@ -221,7 +221,7 @@ Response DataSourceAPI::GetDataSourceIdByName(ReqContext& c) const {
 }
 
 OrAnswer<> DataSourceAPI::CheckURL(std::string_view type, std::string_view url) const {
-  const Result<url::URL> valid = datasource::ValidateURL(type, url);
+  const Result<url::URL> valid = datasources::ValidateURL(type, url);
   if (!valid) {
     logger.Error("Failed to validate URL", "url", setting::RedactedValue("url", url));
     return response::Error(http::StatusBadRequest, "Validation error, invalid URL", valid.Err());

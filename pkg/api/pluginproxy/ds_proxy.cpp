@@ -2,13 +2,13 @@
 
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
-#include "pkg/api/datasource/validation.h"
 #include "pkg/api/pluginproxy/forwarding.h"
 #include "pkg/api/pluginproxy/matching.h"
 #include "pkg/api/pluginproxy/route.h"
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/models/req_context.h"
 #include "pkg/services/datasources/datasources.h"
+#include "pkg/services/datasources/validation.h"
 #include "pkg/services/oauthtoken/oauth_token.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/util/proxyutil/proxyutil.h"
@@ -64,7 +64,7 @@ DataSourceProxy::DataSourceProxy(const Services& services, const models::ReqCont
 Result<DataSourceProxy> NewDataSourceProxy(const DataSourceProxy::Services& services, const models::ReqContext& c,
                                            const datasources::DataSource& dataSource,
                                            const std::vector<plugins::Route>& routes, std::string proxyPath) {
-  url::URL target = TRY(api::datasource::ValidateURL(dataSource.Type, dataSource.Url));
+  url::URL target = TRY(datasources::ValidateURL(dataSource.Type, dataSource.Url));
   return DataSourceProxy(services, c, dataSource, routes, std::move(proxyPath), std::move(target));
 }
 

@@ -64,7 +64,7 @@ class DataSourceProxy {
 };
 
 /// `routes` are those of the data source's plug-in, and `proxyPath` is what the caller wants there, escaped. Fails as
-/// `api::datasource::ValidateURL` does.
+/// `datasources::ValidateURL` does.
 Result<DataSourceProxy> NewDataSourceProxy(const DataSourceProxy::Services& services, const models::ReqContext& c,
                                            const datasources::DataSource& dataSource,
                                            const std::vector<plugins::Route>& routes, std::string proxyPath);

@@ -1,4 +1,4 @@
-#include "pkg/api/datasource/validation.h"
+#include "pkg/services/datasources/validation.h"
 
 #include <algorithm>
 
@@ -8,7 +8,7 @@
 #include "pkg/setting/redaction.h"
 #include "pkg/tsdb/mssql/url.h"
 
-namespace lumeris::api::datasource {
+namespace lumeris::datasources {
 namespace {
 
 constexpr std::string_view RequiredURL[] = {
@@ -57,4 +57,4 @@ Result<url::URL> ValidateURL(std::string_view typeName, std::string_view urlStr)
   return TRY_OR(url::Parse(address), Refused(address, error));
 }
 
-}  // namespace lumeris::api::datasource
+}  // namespace lumeris::datasources

@@ -1,8 +1,8 @@
-#include "pkg/api/datasource/validation.h"
+#include "pkg/services/datasources/validation.h"
 
 #include "base/testkit/expect.h"
 
-namespace lumeris::api::datasource {
+namespace lumeris::datasources {
 namespace {
 
 TEST(DataSourceURL, GetsASchemeAndIsReadByItsType) {
@@ -43,4 +43,4 @@ TEST(DataSourceURL, GetsASchemeAndIsReadByItsType) {
 }
 
 }  // namespace
-}  // namespace lumeris::api::datasource
+}  // namespace lumeris::datasources

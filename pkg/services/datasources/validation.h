@@ -5,7 +5,7 @@
 
 #include "base/url/url.h"
 
-namespace lumeris::api::datasource {
+namespace lumeris::datasources {
 
 /// The payload of a refusal.
 struct URLValidationError {
@@ -20,4 +20,4 @@ struct URLValidationError {
 /// parse, and for an empty one where the type needs it.
 Result<url::URL> ValidateURL(std::string_view typeName, std::string_view urlStr);
 
-}  // namespace lumeris::api::datasource
+}  // namespace lumeris::datasources
