@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "base/tasks/aligned_ticker.h"
 #include "pkg/services/alerting/metrics/ticker.h"
 
@@ -20,16 +18,9 @@ class Ticker {
   /// Takes the next tick, waiting for it if need be, and answers when it was due. Fails once the context has ended.
   Result<Time> Wait(const Context& ctx);
 
-  /// Takes the next tick only if it is due.
-  std::optional<Time> Poll();
-
-  /// Wakes a `tasks::Sleeper` at each tick.
-  const tasks::Source& Ticks() const { return ticks; }
-
  private:
-  void NoteTaken(const Time& tick);
-
   tasks::AlignedTicker ticks;
+  const Duration interval;
   metrics::Ticker& gauges;
 };
 

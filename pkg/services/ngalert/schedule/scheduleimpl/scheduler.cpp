@@ -1,0 +1,436 @@
+#include "pkg/services/ngalert/schedule/scheduleimpl/scheduler.h"
+
+#include <algorithm>
+
+#include "base/crypto/fnv.h"
+#include "base/errors/guard.h"
+#include "base/tasks/thread.h"
+#include "pkg/services/alerting/ticker.h"
+#include "pkg/services/ngalert/metrics/metrics.h"
+#include "pkg/setting/alerting.h"
+
+namespace lumeris::ngalert::schedule {
+namespace {
+
+using models::AlertRule;
+using models::AlertRuleKey;
+using models::AlertRulePtr;
+
+constexpr errors::Named ErrRuleDeleted{"rule deleted"};
+
+/// A folder that gets another title ends the alerts of all its rules at once. Each of these tasks writes to the
+/// database, which would only make more of them wait for each other.
+constexpr int MaxClearers = 8;
+constexpr Duration ClearTimeout = 10s;
+/// What deleted rules have at the end of the server to tell the alert managers.
+constexpr Duration ShutdownGrace = 5s;
+
+/// A clock that is set forward brings any number of ticks at once. The evaluations of a rule beyond these are missed.
+constexpr int MaxPlanned = 2;
+
+/// Thousands of rules are handed over in small groups: waking a thread for each would cost more than it spreads.
+constexpr Duration HandOverPace = 10ms;
+
+double Seconds(Duration duration) {
+  return std::chrono::duration<double>(duration).count();
+}
+
+int64_t WholeSeconds(Duration duration) {
+  return std::chrono::floor<std::chrono::seconds>(duration).count();
+}
+
+auto Find(std::vector<AlertRulePtr>& rules, const AlertRuleKey& key) {
+  const auto keyOf = [](const AlertRulePtr& rule) { return std::tie(rule->OrgID, rule->UID); };
+  const auto wanted = std::tie(key.OrgID, key.UID);
+  const auto found = std::ranges::lower_bound(rules, wanted, {}, keyOf);
+  return found != rules.end() && keyOf(*found) == wanted ? found : rules.end();
+}
+
+bool HasKeyAndVersion(const AlertRulePtr& rule, const models::AlertRuleKeyWithVersion& key) {
+  return rule->Version == key.Version && rule->OrgID == key.OrgID && rule->UID == key.UID;
+}
+
+uint64_t HashUIDs(const std::vector<AlertRulePtr>& rules) {
+  std::vector<std::string_view> uids;
+  for (const AlertRulePtr& rule : rules) {
+    uids.push_back(rule->UID);
+  }
+  std::ranges::sort(uids);
+  uint64_t hash = crypto::Fnv1Hash64("");
+  for (const std::string_view uid : uids) {
+    hash = crypto::Fnv1Hash64(uid, hash);
+  }
+  return hash;
+}
+
+}  // namespace
+
+/// All that a rule is while nothing happens to it. At most one task works for it at a time.
+struct Scheduler::Routine {
+  bool Registered = false;
+  Time LastTick;                   ///< At which it was still there.
+  int Planned = 0;                 ///< How many of its evaluations are still to be handed over.
+  std::optional<Evaluation> Next;  ///< Waits for the task of the last one.
+
+  bool Busy = false;       ///< A task works for it, or soon will.
+  CancelScope Evaluating;  ///< While it does.
+
+  bool Deleted = false;        ///< Its alerts must end.
+  int64_t NewVersion = 0;      ///< Of which somebody has told; 0 for none.
+  int64_t CurrentVersion = 0;  ///< The one evaluated last; 0 before the first evaluation.
+  bool HasStates = true;       ///< An evaluation, or the one before a restart, may have left some.
+
+  /// Belongs to the task.
+  std::shared_ptr<const state::PreparedRule> Prepared;
+
+  bool MustClear() const {
+    return Deleted || NewVersion > 0 ||
+           (Next && HasStates && CurrentVersion > 0 && Next->Rule->Version != CurrentVersion);
+  }
+};
+
+struct Scheduler::HandOver {
+  Routines::value_type* Entry;
+  schedule::Evaluation Evaluation;
+};
+
+Scheduler::Scheduler(const Dependencies& dependencies)
+    : cfg(dependencies.Cfg),
+      clock(dependencies.Clock),
+      ruleStore(dependencies.RuleStore),
+      metrics(dependencies.Metrics),
+      runner({.Evaluator = dependencies.Evaluator,
+              .StateManager = dependencies.StateManager,
+              .AlertsSender = dependencies.AlertsSender,
+              .Metrics = dependencies.Metrics,
+              .Clock = dependencies.Clock,
+              .AppURL = dependencies.AppURL,
+              .DisableZephrinFolder = cfg.ReservedLabels.IsReservedLabelDisabled(models::FolderTitleLabel)}),
+      handingOver(clock, [this](const Context&) { HandOverDue(); }) {}
+
+Scheduler::~Scheduler() = default;
+
+Result<> Scheduler::Run(const Context& ctx) {
+  {
+    const std::lock_guard lock(mutex);
+    running = ctx;
+  }
+  {
+    alerting::Ticker ticker(clock, cfg.BaseInterval, metrics.Ticker);
+    while (const Result<Time> tick = ticker.Wait(ctx)) {
+      HandleTick(ctx, *tick);
+    }
+  }
+  handingOver.Stop();
+  tasks::Timer limit(clock, [this] { work.Cancel(); });
+  limit.Set(ShutdownGrace);
+  work.Wait().Ignore();
+  return {};
+}
+
+void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
+  const Instant start = clock.Monotonic();
+  metrics.BehindSeconds.Set(Seconds(clock.Now() - tick));
+  const Result<> updated = UpdateSchedulableAlertRules(ctx);
+  metrics.UpdateSchedulableAlertRulesDuration.Observe(Seconds(clock.Since(start)));
+  if (ctx.IsDone()) {
+    return;
+  }
+  if (!updated) {
+    logger.Error("scheduler failed to update alert rules", "err", updated.Err());
+  }
+
+  const int64_t baseInterval = WholeSeconds(cfg.BaseInterval);
+  const int64_t tickNumber = tick.Unix() / baseInterval;
+  std::vector<HandOver> due;
+  std::map<std::string, std::vector<std::string>> rulesWithoutFolder;
+  std::vector<AlertRuleKey> gone;
+  {
+    const std::lock_guard lock(mutex);
+    for (const AlertRulePtr& rule : schedulable.Rules) {
+      const AlertRuleKey key = rule->GetKey();
+      if (rule->IntervalSeconds % baseInterval != 0) {
+        logger.Debug(
+            "alert rule with invalid interval will be ignored: interval should be divided exactly by scheduler "
+            "interval",
+            "key", key, "interval", std::chrono::seconds(rule->IntervalSeconds), "scheduler interval",
+            cfg.BaseInterval);
+        Stop(key);
+        continue;
+      }
+      Routines::value_type& entry = *routines.try_emplace(key).first;
+      if (!std::exchange(entry.second.Registered, true)) {
+        logger.Debug("alert rule routine started", "rule_uid", key.UID, "org_id", key.OrgID);
+      }
+      entry.second.LastTick = tick;
+      if (tickNumber % (rule->IntervalSeconds / baseInterval) != 0) {
+        continue;
+      }
+      HandOver handOver{&entry, {tick, rule, ""}};
+      if (!cfg.ReservedLabels.IsReservedLabelDisabled(models::FolderTitleLabel)) {
+        const auto title = schedulable.FolderTitles.find({rule->OrgID, rule->NamespaceUID});
+        if (title != schedulable.FolderTitles.end()) {
+          handOver.Evaluation.FolderTitle = title->second;
+        } else {
+          rulesWithoutFolder[rule->NamespaceUID].push_back(rule->UID);
+        }
+      }
+      due.push_back(std::move(handOver));
+    }
+    for (const auto& [key, routine] : routines) {
+      if (routine.Registered && routine.LastTick != tick) {
+        gone.push_back(key);
+      }
+    }
+    Plan(std::move(due));
+  }
+  if (!rulesWithoutFolder.empty()) {
+    logger.Warn("unable to find obtain folder titles for some rules", "folder_to_rule_map", rulesWithoutFolder);
+  }
+  if (!gone.empty()) {
+    DeleteAlertRule(gone);
+  }
+  metrics.SchedulePeriodicDuration.Observe(Seconds(clock.Since(start)));
+}
+
+Result<> Scheduler::UpdateSchedulableAlertRules(const Context& ctx) {
+  const auto isEmpty = [this] {
+    const std::lock_guard lock(mutex);
+    return schedulable.Rules.empty();
+  };
+  if (!isEmpty()) {
+    const auto keys = TRY(ruleStore.GetAlertRulesKeysForScheduling(ctx));
+    const std::lock_guard lock(mutex);
+    if (std::ranges::equal(schedulable.Rules, keys, HasKeyAndVersion)) {
+      logger.Debug("No changes detected. Skip updating");
+      return {};
+    }
+  }
+  const bool populateFolders = !cfg.ReservedLabels.IsReservedLabelDisabled(models::FolderTitleLabel);
+  SchedulableRules read = TRY_OR(ruleStore.GetAlertRulesForScheduling(ctx, populateFolders),
+                                 errors::Format("failed to get alert rules: %w", error));
+  logger.Debug("Alert rules fetched", "rulesCount", read.Rules.size(), "foldersCount", read.FolderTitles.size());
+  const std::lock_guard lock(mutex);
+  Hold(std::move(read));
+  return {};
+}
+
+/// A version that is held already stays the same object, so that nobody has to prepare it again.
+void Scheduler::Hold(SchedulableRules read) {
+  const int64_t minInterval = WholeSeconds(cfg.MinInterval);
+  for (AlertRulePtr& rule : read.Rules) {
+    const auto held = Find(schedulable.Rules, rule->GetKey());
+    if (held != schedulable.Rules.end() && (*held)->ID == rule->ID && (*held)->Version == rule->Version) {
+      rule = *held;
+    } else if (rule->IntervalSeconds < minInterval) {
+      logger.Debug("interval adjusted", "rule_interval_seconds", rule->IntervalSeconds, "min_interval_seconds",
+                   Seconds(cfg.MinInterval), "key", rule->GetKey());
+      AlertRule adjusted = *rule;
+      adjusted.IntervalSeconds = minInterval;
+      rule = std::make_shared<const AlertRule>(std::move(adjusted));
+    }
+  }
+  schedulable = std::move(read);
+  ShowSchedulableRules();
+}
+
+void Scheduler::ShowSchedulableRules() const {
+  metrics.SchedulableAlertRules.Set(static_cast<double>(schedulable.Rules.size()));
+  metrics.SchedulableAlertRulesHash.Set(static_cast<double>(HashUIDs(schedulable.Rules)));
+}
+
+void Scheduler::Plan(std::vector<HandOver> due) {
+  if (due.empty() || cfg.MaxAttempts <= 0) {
+    return;
+  }
+  const Duration step = cfg.BaseInterval / static_cast<int64_t>(due.size());
+  Instant at = clock.Monotonic();
+  for (HandOver& handOver : due) {
+    if (handOver.Entry->second.Planned < MaxPlanned) {
+      ++handOver.Entry->second.Planned;
+      planned.emplace(at, std::move(handOver));
+    } else {
+      CountMissed(*handOver.Evaluation.Rule);
+    }
+    at += step;
+  }
+  handingOver.Wake();
+}
+
+void Scheduler::HandOverDue() {
+  std::vector<Evaluation> replacing;
+  {
+    const std::lock_guard lock(mutex);
+    const Instant now = clock.Monotonic();
+    while (!planned.empty() && planned.begin()->first <= now) {
+      auto [entry, evaluation] = std::move(planned.extract(planned.begin()).mapped());
+      Routine& routine = entry->second;
+      --routine.Planned;
+      if (!routine.Registered) {
+        logger.Debug("scheduled evaluation was canceled because evaluation routine was stopped", "uid",
+                     evaluation.Rule->UID, "org", evaluation.Rule->OrgID, "time", evaluation.ScheduledAt);
+      } else {
+        if (routine.Next) {
+          replacing.push_back(evaluation);
+        }
+        routine.Next = std::move(evaluation);
+      }
+      Proceed(*entry);
+    }
+    if (!planned.empty()) {
+      handingOver.WakeAt(std::max(planned.begin()->first, now + HandOverPace));
+    }
+    StartClearing();
+  }
+  for (const Evaluation& evaluation : replacing) {
+    const AlertRule& rule = *evaluation.Rule;
+    logger.Warn("Alert rule evaluation is too slow - dropped tick", "uid", rule.UID, "org", rule.OrgID, "time",
+                evaluation.ScheduledAt);
+    CountMissed(rule);
+  }
+}
+
+void Scheduler::CountMissed(const AlertRule& rule) const {
+  metrics.EvaluationMissed.With({std::to_string(rule.OrgID), rule.Title}).Inc();
+}
+
+/// Finds a task for the next thing that is to be done for a rule, unless one is at work. May destroy the entry.
+void Scheduler::Proceed(Routines::value_type& entry) {
+  Routine& routine = entry.second;
+  if (routine.Busy) {
+    return;
+  }
+  if (routine.Deleted || (routine.MustClear() && !running.IsDone())) {
+    routine.Busy = true;
+    toClear.push_back(&entry);
+    StartClearing();
+  } else if (routine.Next && !running.IsDone()) {
+    routine.Evaluating = running.WithCancel();
+    routine.Busy = work.Start([this, &entry, ctx = Context(routine.Evaluating),
+                               evaluation = *std::exchange(routine.Next, std::nullopt)](const Context&) -> Result<> {
+      Evaluate(entry, ctx, evaluation);
+      return {};
+    });
+  } else if (!routine.Registered && routine.Planned == 0) {
+    routines.erase(routines.find(entry.first));
+  }
+}
+
+void Scheduler::Evaluate(Routines::value_type& entry, const Context& ctx, const Evaluation& evaluation) {
+  auto& [key, routine] = entry;
+  std::unique_lock lock(mutex);
+  const int64_t newVersion = evaluation.Rule->Version;
+  const int64_t version = std::exchange(routine.CurrentVersion, newVersion);
+  routine.HasStates = true;
+  lock.unlock();
+
+  if (version > 0 && version != newVersion) {
+    logger.Debug("got a new version of alert rule. Clear up the state and refresh extra labels", "rule_uid", key.UID,
+                 "org_id", key.OrgID, "version", version, "new_version", newVersion);
+  }
+  tasks::LogIfCaught("Alert rule evaluation failed hard",
+                     errors::Guard([&] { runner.Evaluate(ctx, evaluation, routine.Prepared); }));
+
+  lock.lock();
+  routine.Evaluating = {};
+  routine.Busy = false;
+  Proceed(entry);
+}
+
+void Scheduler::StartClearing() {
+  if (!toClear.empty() && clearers < MaxClearers && work.Start([this](const Context&) -> Result<> {
+        ClearWaiting();
+        return {};
+      })) {
+    ++clearers;
+  }
+}
+
+void Scheduler::ClearWaiting() {
+  std::unique_lock lock(mutex);
+  while (!toClear.empty()) {
+    Routines::value_type& entry = *toClear.front();
+    toClear.pop_front();
+    auto& [key, routine] = entry;
+    const bool deleted = std::exchange(routine.Deleted, false);
+    const int64_t newVersion = std::exchange(routine.NewVersion, 0);
+    const int64_t version = routine.CurrentVersion;
+    const bool isActual = !deleted && newVersion > 0 && newVersion <= version;
+    const bool mustClear = routine.HasStates && !isActual && (deleted || !running.IsDone());
+    if (mustClear) {
+      routine.HasStates = false;
+    }
+    if (deleted) {
+      routine.CurrentVersion = 0;
+      routine.Prepared.reset();
+    }
+    lock.unlock();
+
+    if (newVersion > 0) {
+      logger.Info(isActual ? "skip updating rule because its current version is actual"
+                           : "clearing the state of the rule because version has changed",
+                  "rule_uid", key.UID, "org_id", key.OrgID, "version", version, "new_version", newVersion);
+    }
+    if (mustClear) {
+      // The rule's own context has ended when the rule was deleted.
+      const CancelScope ctx = work.GetContext().WithTimeout(ClearTimeout);
+      tasks::LogIfCaught("Clearing the state of an alert rule failed hard",
+                         errors::Guard([&] { runner.ClearState(ctx, key); }));
+    }
+    if (deleted) {
+      logger.Debug("stopping alert rule routine", "rule_uid", key.UID, "org_id", key.OrgID);
+    }
+
+    lock.lock();
+    routine.Busy = false;
+    Proceed(entry);
+  }
+  --clearers;
+}
+
+void Scheduler::UpdateAlertRule(const AlertRuleKey& key, int64_t lastVersion) {
+  const std::lock_guard lock(mutex);
+  const auto found = routines.find(key);
+  if (found != routines.end() && found->second.Registered) {
+    found->second.NewVersion = std::max(found->second.NewVersion, lastVersion);
+    Proceed(*found);
+  }
+}
+
+bool Scheduler::Stop(const AlertRuleKey& key) {
+  const auto found = routines.find(key);
+  if (found == routines.end() || !std::exchange(found->second.Registered, false)) {
+    return false;
+  }
+  Routine& routine = found->second;
+  routine.Deleted = true;
+  routine.NewVersion = 0;
+  routine.Next.reset();
+  routine.Evaluating.Cancel(ErrRuleDeleted);
+  Proceed(*found);
+  return true;
+}
+
+void Scheduler::DeleteAlertRule(const std::vector<AlertRuleKey>& keys) {
+  for (const AlertRuleKey& key : keys) {
+    std::unique_lock lock(mutex);
+    const auto held = Find(schedulable.Rules, key);
+    const bool wasScheduled = held != schedulable.Rules.end();
+    if (wasScheduled) {
+      schedulable.Rules.erase(held);
+    }
+    const bool wasRunning = Stop(key);
+    lock.unlock();
+    if (!wasScheduled) {
+      logger.Info("alert rule cannot be removed from the scheduler as it is not scheduled", "uid", key.UID, "org_id",
+                  key.OrgID);
+    }
+    if (!wasRunning) {
+      logger.Info("alert rule cannot be stopped as it is not running", "uid", key.UID, "org_id", key.OrgID);
+    }
+  }
+  const std::lock_guard lock(mutex);
+  ShowSchedulableRules();
+}
+
+}  // namespace lumeris::ngalert::schedule

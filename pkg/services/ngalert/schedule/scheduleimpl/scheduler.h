@@ -1,0 +1,81 @@
+#pragma once
+
+#include <deque>
+#include <map>
+#include <mutex>
+
+#include "base/tasks/group.h"
+#include "base/tasks/sleeper.h"
+#include "pkg/services/ngalert/schedule/rules_store.h"
+#include "pkg/services/ngalert/schedule/schedule.h"
+#include "pkg/services/ngalert/schedule/scheduleimpl/rule_runner.h"
+
+namespace lumeris::setting {
+struct UnifiedAlertingSettings;
+}
+
+namespace lumeris::ngalert::schedule {
+
+/// Reads at every tick which rules there are, and spreads the evaluations of those that are due over the time to the
+/// next one. A rule costs a thread only while it is evaluated, so those that wait for their data hold up no other.
+class Scheduler final : public ScheduleService {
+ public:
+  struct Dependencies {
+    const setting::UnifiedAlertingSettings& Cfg;
+    tasks::Clock& Clock;
+    eval::Evaluator& Evaluator;
+    RulesStore& RuleStore;
+    state::Manager& StateManager;
+    schedule::AlertsSender& AlertsSender;
+    metrics::Scheduler& Metrics;
+    std::optional<url::URL> AppURL;
+  };
+
+  explicit Scheduler(const Dependencies& dependencies);
+  ~Scheduler() override;
+
+  /// Called once.
+  Result<> Run(const Context& ctx) override;
+  void UpdateAlertRule(const models::AlertRuleKey& key, int64_t lastVersion) override;
+  void DeleteAlertRule(const std::vector<models::AlertRuleKey>& keys) override;
+
+ private:
+  struct Routine;
+  struct HandOver;
+  using Routines = std::map<models::AlertRuleKey, Routine>;
+
+  void HandleTick(const Context& ctx, const Time& tick);
+  Result<> UpdateSchedulableAlertRules(const Context& ctx);
+  void HandOverDue();
+  void Evaluate(Routines::value_type& entry, const Context& ctx, const Evaluation& evaluation);
+  void ClearWaiting();
+  void CountMissed(const models::AlertRule& rule) const;
+
+  // These are called with the mutex held.
+  void Hold(SchedulableRules read);
+  void ShowSchedulableRules() const;
+  void Plan(std::vector<HandOver> due);
+  bool Stop(const models::AlertRuleKey& key);
+  void Proceed(Routines::value_type& entry);
+  void StartClearing();
+
+  const setting::UnifiedAlertingSettings& cfg;
+  tasks::Clock& clock;
+  RulesStore& ruleStore;
+  metrics::Scheduler& metrics;
+  const RuleRunner runner;
+  const log::Logger logger = log::New("ngalert");
+
+  std::mutex mutex;
+  Context running;  ///< That of `Run`.
+  SchedulableRules schedulable;
+  Routines routines;
+  std::multimap<Instant, HandOver> planned;
+  std::deque<Routines::value_type*> toClear;
+  int clearers = 0;
+
+  tasks::Group work{{}, tasks::Group::OnFailure::KeepGoing};
+  tasks::Sleeper handingOver;
+};
+
+}  // namespace lumeris::ngalert::schedule
