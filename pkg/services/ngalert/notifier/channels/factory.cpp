@@ -17,6 +17,7 @@ Result<std::unique_ptr<NotificationChannel>> Naming(const FactoryConfig& parts) 
 }
 
 const std::map<std::string, FactoryFunc, std::less<>> kindFactories{
+    {"email", Naming<EmailFactory>},
     {"webhook", Naming<WebHookFactory>},
 };
 

@@ -1,0 +1,102 @@
+#include "pkg/util/email.h"
+
+#include <algorithm>
+
+#include "base/os/file.h"
+#include "base/text/path.h"
+#include "pkg/services/ngalert/models/image.h"
+#include "pkg/services/ngalert/notifier/channels/base.h"
+#include "pkg/services/ngalert/notifier/channels/images.h"
+#include "pkg/services/ngalert/notifier/channels/kinds.h"
+#include "pkg/services/ngalert/notifier/channels/message_parts.h"
+#include "pkg/services/ngalert/notifier/channels/template_data.h"
+#include "pkg/services/notifications/notifications.h"
+
+namespace lumeris::ngalert::channels {
+namespace {
+
+struct EmailConfig {
+  bool SingleEmail = false;  ///< One to all addresses, in place of one to each.
+  std::vector<std::string> Addresses;
+  std::string Message;
+  std::string Subject;
+};
+
+Result<EmailConfig> NewEmailConfig(const simplejson::Json& settings) {
+  const std::string addresses = settings.Get("addresses").MustString();
+  if (addresses.empty()) {
+    return errors::New("could not find addresses in settings");
+  }
+  EmailConfig config{.SingleEmail = settings.Get("singleEmail").MustBool(),
+                     .Addresses = util::SplitEmails(addresses),
+                     .Message = settings.Get("message").MustString(),
+                     .Subject = settings.Get("subject").MustString()};
+  if (config.Subject.empty()) {
+    config.Subject = DefaultTitle;
+  }
+  return config;
+}
+
+class EmailNotifier final : public Base {
+ public:
+  EmailNotifier(const FactoryConfig& parts, EmailConfig config) : Base(parts, "email"), config(std::move(config)) {}
+
+  Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
+    TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
+    lumeris::models::SendEmailCommandSync command{.To = config.Addresses,
+                                                  .SingleEmail = config.SingleEmail,
+                                                  .Template = "ng_alert_notification",
+                                                  .Subject = render(config.Subject)};
+    WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
+      Show(image, render.Data.Alerts[index], command.EmbeddedFiles);
+      return true;
+    });
+    const std::string message = render(config.Message);
+    if (render.Failure) {
+      logger.Warn("failed to template email message", "err", *render.Failure);
+    }
+
+    ExtendedData& data = render.Data;
+    url::URL firingAlerts = environment->Template.ExternalURL;
+    firingAlerts.Path = path::Join(firingAlerts.Path, "/alerting/list");
+    firingAlerts.RawQuery = "alertState=firing&view=state";
+    command.Data = {{"Title", command.Subject},
+                    {"Message", message},
+                    {"Status", data.Status},
+                    {"Alerts", tmpl::Value::Own(std::move(data.Alerts))},
+                    {"GroupLabels", tmpl::Value::Own(std::move(data.GroupLabels))},
+                    {"CommonLabels", tmpl::Value::Own(std::move(data.CommonLabels))},
+                    {"CommonAnnotations", tmpl::Value::Own(std::move(data.CommonAnnotations))},
+                    {"ExternalURL", data.ExternalURL},
+                    {"RuleUrl", RuleListURL(environment->Template)},
+                    {"AlertPageUrl", firingAlerts.String()}};
+    return environment->NotificationService.SendEmailCommandHandlerSync(ctx, command);
+  }
+
+ private:
+  /// Links an image that everybody can fetch, and encloses any other. Alerts of one panel share their image.
+  void Show(const models::Image& image, ExtendedAlert& alert, std::vector<std::string>& embeddedFiles) const {
+    if (image.HasURL()) {
+      alert.ImageURL = image.URL;
+    } else if (image.HasPath()) {
+      if (const auto file = os::Stat(image.Path); !file) {
+        logger.Warn("failed to get image file for email attachment", "file", image.Path, "err", file.Err());
+        return;
+      }
+      alert.EmbeddedImage = path::Base(image.Path);
+      if (std::ranges::find(embeddedFiles, image.Path) == embeddedFiles.end()) {
+        embeddedFiles.push_back(image.Path);
+      }
+    }
+  }
+
+  const EmailConfig config;
+};
+
+}  // namespace
+
+Result<std::unique_ptr<NotificationChannel>> EmailFactory(const FactoryConfig& parts) {
+  return std::make_unique<EmailNotifier>(parts, TRY(NewEmailConfig(parts.Config.Settings)));
+}
+
+}  // namespace lumeris::ngalert::channels

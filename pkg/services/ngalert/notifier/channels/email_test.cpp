@@ -1,0 +1,93 @@
+#include "base/mail/testkit/server.h"
+#include "base/testkit/sandbox.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/server/wiring/graph.h"
+#include "pkg/services/ngalert/notifier/channels/testkit/contact_points.h"
+
+namespace lumeris::ngalert::channels {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+using EmailTest = testkit::ContactPointTest;
+
+TEST_F(EmailTest, ShowsTheAlertsWithTheirPicturesAndLinks) {
+  const lumeris::testkit::TempFolder folder;
+  Images["file"] = {.Path = folder.Write("shot.png", "PNG")};
+  Images["public"] = {.Path = folder.Write("other.png", "PNG"), .URL = "http://images/1.png"};
+  Images["gone"] = {.Path = folder.Path() + "/gone.png"};
+  const std::string name = "Hot <b>";
+  AddAlert({{"alertname", name}, {"host", "a"}}, {{"__alertImageToken__", "file"}, {"__value_string__", "[ B=93 ]"}});
+  AddAlert({{"alertname", name}, {"host", "b"}}, {{"__alertImageToken__", "file"}, {"summary", "Too hot"}});
+  AddAlert({{"alertname", name}, {"host", "c"}}, {{"__alertImageToken__", "public"}}, -1s);
+  AddAlert({{"alertname", name}, {"host", "d"}}, {{"__alertImageToken__", "gone"}}, -1s);
+  ASSERT_OK(Notify("email", R"({"addresses":"ann@example.org, bob@example.org","singleEmail":true,
+                                "message":"Call {{ .CommonLabels.alertname }}\nnow"})"));
+
+  mail::testkit::Server server;
+  const lumeris::testkit::Console console(
+      "[emails]\ncontent_types = text/html, text/plain\n[smtp]\nenabled = true\nhost = " + server.Address());
+  ASSERT_OK(console.Services().Notifications->SendEmailCommandHandlerSync({}, Mails.at(0)));
+  const mail::testkit::ReceivedMail mail = server.Next();
+  EXPECT_THAT(mail.To, ElementsAre("ann@example.org", "bob@example.org"));
+  EXPECT_EQ(mail.Header.at("Subject"), "[FIRING:2, RESOLVED:2] Hot");
+  ASSERT_EQ(mail.Structure, "multipart/related(multipart/alternative(text/plain text/html) image/png)");
+  EXPECT_EQ(mail.Parts[2].ContentID, "<shot.png>");
+
+  const std::string silence =
+      "http://console/alerting/silence/new?alertmanager=zephrin&matcher=alertname%3DHot+%3Cb%3E";
+  EXPECT_THAT(mail.Parts[0].Content, StartsWith("[FIRING:2, RESOLVED:2] Hot \n"
+                                                "\n"
+                                                "Call Hot <b>\n"
+                                                "now\n"
+                                                "\n"
+                                                "Firing: 2\n"
+                                                "\n"
+                                                "[ B=93 ]\n"
+                                                "alertname: Hot <b>\n"
+                                                "host: a\n"
+                                                "Rule: http://console/rule\n"
+                                                "Silence: " +
+                                                silence +
+                                                "&matcher=host%3Da\n"
+                                                "\n"
+                                                "alertname: Hot <b>\n"
+                                                "host: b\n"
+                                                "summary: Too hot\n"));
+  EXPECT_THAT(mail.Parts[0].Content, HasSubstr("Resolved: 2\n"
+                                               "\n"
+                                               "alertname: Hot <b>\n"
+                                               "host: c\n"
+                                               "Picture: http://images/1.png\n"));
+
+  const mail::testkit::ReceivedPart& html = mail.Parts[1];
+  EXPECT_THAT(html.Content, HasSubstr(">Call Hot &lt;b&gt;\nnow</p>"));
+  EXPECT_THAT(html.Content, HasSubstr(R"(<img src="cid:shot.png")"));
+  EXPECT_THAT(html.Content, HasSubstr(R"(<img src="http://images/1.png")"));
+  const std::string rule = "http://console/rule";
+  EXPECT_THAT(html.Links,
+              ElementsAre(rule, silence + "&matcher=host%3Da", rule, silence + "&matcher=host%3Db", rule,
+                          silence + "&matcher=host%3Dc", rule, silence + "&matcher=host%3Dd",
+                          "http://console/alerting/list?alertState=firing&view=state", "http://console/alerting/list"));
+}
+
+TEST_F(EmailTest, DefaultsAndFailures) {
+  AddAlert({{"alertname", "Hot"}});
+  ASSERT_OK(Notify("email", R"({"addresses":"a@example.org;\nb@example.org","singleEmail":"true","subject":""})"));
+  EXPECT_THAT(Mails.at(0).To, ElementsAre("a@example.org", "b@example.org"));
+  EXPECT_FALSE(Mails[0].SingleEmail);
+  EXPECT_EQ(Mails[0].Subject, "[FIRING:1] Hot ");
+
+  ASSERT_OK(
+      Notify("email", R"({"addresses":"a@example.org","subject":"Alert {{ template \"none\" }}","message":"m"})"));
+  EXPECT_EQ(Mails.at(1).Subject, "Alert ");
+  EXPECT_EQ(Mails[1].Data.at("Message").Text(), "");
+  EXPECT_EQ(Log.Find("failed to template email message").size(), 1);
+
+  EXPECT_FAILS(Build("email", R"({"addresses":""})"), HasSubstr(": could not find addresses in settings"));
+}
+
+}  // namespace
+}  // namespace lumeris::ngalert::channels
