@@ -27,6 +27,8 @@ Result<http::Request> RequestOf(const Context& ctx, std::string_view method, con
                                  errors::Format("parse %q: invalid URL", Redacted(webhook.Url)));
   request.Header.Set("Content-Type", webhook.ContentType.empty() ? "application/json" : webhook.ContentType);
   request.Header.Set("User-Agent", "Zephrin");
+  // Not sent. It lets the request go out again if it met a connection that the peer was just giving up.
+  request.Header.Set("Idempotency-Key", "");
   if (!webhook.User.empty() && !webhook.Password.empty()) {
     request.SetBasicAuth(webhook.User, webhook.Password);
   }

@@ -1,6 +1,8 @@
 #include "pkg/services/notifications/notificationsimpl/webhook.h"
 
+#include "base/http/testkit/raw_server.h"
 #include "base/http/testkit/test_server.h"
+#include "base/tasks/group.h"
 #include "base/tasks/queue.h"
 #include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
@@ -77,6 +79,26 @@ TEST_F(Webhooks, AreJudgedByTheCallbackAndThenByTheStatus) {
               testing::Contains(R"(logger=notifications level=debug msg="Webhook failed" url=)" + peer.URL() +
                                 R"(/********* statuscode="300 Multiple Choices" body=answer)"));
   EXPECT_THAT(capture.Lines(), testing::Each(Not(HasSubstr("secret"))));
+}
+
+TEST_F(Webhooks, ArriveThoughAnIdleConnectionHasDied) {
+  http::testkit::RawServer server;
+  tasks::Group group;
+  const auto answer = [&](http::testkit::RawClient& connection) {
+    EXPECT_THAT(connection.ReadThrough("alert"), Not(HasSubstr("Idempotency-Key")));
+    connection.Send("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+  };
+  const auto send = [&](const Context& ctx) { return Send({.Url = server.URL(), .Body = "alert"}, ctx); };
+  group.Start(send);
+  auto idle = server.Accept();
+  answer(*idle);
+  EXPECT_OK(group.Wait());
+
+  group.Start(send);
+  idle->ReadThrough("alert");
+  idle.reset();
+  answer(*server.Accept());
+  EXPECT_OK(group.Wait());
 }
 
 TEST_F(Webhooks, FailuresShowOnlySchemeAndHost) {
