@@ -9,7 +9,6 @@
 #include "pkg/services/ngalert/notifier/channels/images.h"
 #include "pkg/services/ngalert/notifier/channels/kinds.h"
 #include "pkg/services/ngalert/notifier/channels/message_parts.h"
-#include "pkg/services/ngalert/notifier/channels/template_data.h"
 #include "pkg/services/notifications/notifications.h"
 
 namespace lumeris::ngalert::channels {
@@ -31,9 +30,7 @@ Result<EmailConfig> NewEmailConfig(const simplejson::Json& settings) {
                      .Addresses = util::SplitEmails(addresses),
                      .Message = settings.Get("message").MustString(),
                      .Subject = settings.Get("subject").MustString()};
-  if (config.Subject.empty()) {
-    config.Subject = DefaultTitle;
-  }
+  SetDefault(config.Subject, DefaultTitle);
   return config;
 }
 
@@ -52,9 +49,7 @@ class EmailNotifier final : public Base {
       return true;
     });
     const std::string message = render(config.Message);
-    if (render.Failure) {
-      logger.Warn("failed to template email message", "err", *render.Failure);
-    }
+    ReportFailure(render, logger, "email message");
 
     ExtendedData& data = render.Data;
     url::URL firingAlerts = environment->Template.ExternalURL;

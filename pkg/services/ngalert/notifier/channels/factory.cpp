@@ -17,8 +17,24 @@ Result<std::unique_ptr<NotificationChannel>> Naming(const FactoryConfig& parts) 
 }
 
 const std::map<std::string, FactoryFunc, std::less<>> kindFactories{
+    {"prometheus-alertmanager", Naming<AlertmanagerFactory>},
+    {"dingding", Naming<DingDingFactory>},
+    {"discord", Naming<DiscordFactory>},
     {"email", Naming<EmailFactory>},
+    {"googlechat", Naming<GoogleChatFactory>},
+    {"kafka", Naming<KafkaFactory>},
+    {"line", Naming<LineFactory>},
+    {"opsgenie", Naming<OpsgenieFactory>},
+    {"pagerduty", Naming<PagerdutyFactory>},
+    {"pushover", Naming<PushoverFactory>},
+    {"sensugo", Naming<SensuGoFactory>},
+    {"slack", Naming<SlackFactory>},
+    {"teams", Naming<TeamsFactory>},
+    {"telegram", Naming<TelegramFactory>},
+    {"threema", Naming<ThreemaFactory>},
+    {"victorops", Naming<VictorOpsFactory>},
     {"webhook", Naming<WebHookFactory>},
+    {"wecom", Naming<WeComFactory>},
 };
 
 }  // namespace

@@ -1,11 +1,45 @@
 #pragma once
 
+#include <string>
 #include <string_view>
+#include <vector>
+
+#include "pkg/services/ngalert/notifier/channels/factory.h"
+#include "pkg/services/ngalert/notifier/channels/template_data.h"
 
 // What the messages of several kinds have in common.
 namespace lumeris::ngalert::channels {
 
 inline constexpr std::string_view DefaultTitle = R"({{ template "default.title" . }})";
 inline constexpr std::string_view DefaultMessage = R"({{ template "default.message" . }})";
+
+/// For a setting that may be left empty.
+void SetDefault(std::string& setting, std::string_view fallback);
+
+/// "#D63232" for a group that fires, "#36a64f" for one that doesn't any more.
+std::string_view StatusColor(const ExtendedData& data);
+
+/// Logs "failed to template WHAT" if a text has failed, and answers whether one has. Later texts are rendered again.
+bool ReportFailure(TmplText& render, const logging::Logger& logger, std::string_view what);
+
+/// An address whose template fails is used as it stands.
+std::string RenderURL(TmplText& render, const logging::Logger& logger, std::string_view what, const std::string& url);
+
+/// The images that everybody can fetch, in the order of their alerts.
+std::vector<std::string> ImageURLs(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
+                                   const alertmanager::types::AlertSlice& alerts);
+/// The first of them, or nothing.
+std::string FirstImageURL(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
+                          const alertmanager::types::AlertSlice& alerts);
+
+/// What services would refuse for its length ends with "..." instead, after a whole character.
+std::string CutToBytes(std::string text, size_t limit);
+std::string CutToCharacters(std::string text, size_t limit);
+
+/// Writes a text into one segment of a path. Fails for "." and "..", which would lead elsewhere.
+Result<std::string> PathSegment(std::string_view text);
+
+/// For services that report a failure in a successful answer: `{"errcode":310000,"errmsg":"keywords not in content"}`.
+Result<> CheckErrCode(std::string_view answer);
 
 }  // namespace lumeris::ngalert::channels

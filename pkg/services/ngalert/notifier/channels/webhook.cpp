@@ -5,7 +5,7 @@
 #include "pkg/services/ngalert/notifier/channels/base.h"
 #include "pkg/services/ngalert/notifier/channels/images.h"
 #include "pkg/services/ngalert/notifier/channels/kinds.h"
-#include "pkg/services/ngalert/notifier/channels/template_data.h"
+#include "pkg/services/ngalert/notifier/channels/message_parts.h"
 #include "pkg/services/notifications/notifications.h"
 
 namespace lumeris::ngalert::channels {
@@ -85,11 +85,9 @@ class WebhookNotifier final : public Base {
       render.Data.Alerts[index].ImageURL = image.URL;
       return true;
     });
-    message.Title = render(R"({{ template "default.title" . }})");
-    message.Message = render(R"({{ template "default.message" . }})");
-    if (render.Failure) {
-      logger.Warn("failed to template webhook message", "err", *render.Failure);
-    }
+    message.Title = render(DefaultTitle);
+    message.Message = render(DefaultMessage);
+    ReportFailure(render, logger, "webhook message");
     message.State = render.Data.Status == "firing" ? "alerting" : "ok";
     static_cast<ExtendedData&>(message) = std::move(render.Data);
     return message;

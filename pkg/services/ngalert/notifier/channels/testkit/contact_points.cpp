@@ -35,21 +35,21 @@ ContactPointTest::ContactPointTest()
 
 Result<std::unique_ptr<NotificationChannel>> ContactPointTest::Build(
     std::string_view kind, std::string_view settings, const std::map<std::string, std::string>& secrets) {
-  const auto keep = [](std::string_view value) -> Result<std::string> { return std::string(value); };
+  const auto complete = [this](std::string_view text) { return text::ReplaceAll(text, "{peer}", peer.URL()); };
+  const auto keep = [&](std::string_view value) -> Result<std::string> { return complete(value); };
   const auto decrypt = [keep](const encryption::SecureJsonData& values, const std::string& key,
                               std::string_view fallback) {
     return encryption::DecryptOne(values, key, fallback, keep);
   };
-  return Factory(kind)(
-      {.Config = {.OrgID = 1,
-                  .UID = "uid",
-                  .Name = "ops",
-                  .Type = std::string(kind),
-                  .Settings = MUST(simplejson::NewJson(text::ReplaceAll(std::string(settings), "{peer}", peer.URL()))),
-                  .SecureSettings = MUST(encryption::EncryptEach(secrets, keep))},
-       .DecryptFunc = decrypt,
-       .Services = services,
-       .Environment = environment});
+  return Factory(kind)({.Config = {.OrgID = 1,
+                                   .UID = "uid",
+                                   .Name = "ops",
+                                   .Type = std::string(kind),
+                                   .Settings = MUST(simplejson::NewJson(complete(settings))),
+                                   .SecureSettings = MUST(encryption::EncryptEach(secrets, keep))},
+                        .DecryptFunc = decrypt,
+                        .Services = services,
+                        .Environment = environment});
 }
 
 Result<> ContactPointTest::Notify(std::string_view kind, std::string_view settings,

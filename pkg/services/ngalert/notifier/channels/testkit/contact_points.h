@@ -39,7 +39,7 @@ class ContactPointTest : public testing::Test, private notifications::Service, p
  protected:
   ContactPointTest();
 
-  /// "{peer}" in the settings stands for the peer's URL.
+  /// "{peer}" in settings and secrets stands for the peer's URL.
   Result<std::unique_ptr<NotificationChannel>> Build(std::string_view kind, std::string_view settings,
                                                      const std::map<std::string, std::string>& secrets = {});
 

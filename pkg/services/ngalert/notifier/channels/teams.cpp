@@ -1,0 +1,165 @@
+#include "base/json/json.h"
+#include "base/text/strings.h"
+#include "pkg/services/ngalert/notifier/channels/base.h"
+#include "pkg/services/ngalert/notifier/channels/kinds.h"
+#include "pkg/services/ngalert/notifier/channels/message_parts.h"
+#include "pkg/services/notifications/notifications.h"
+
+namespace lumeris::ngalert::channels {
+namespace {
+
+// A message holds one adaptive card (version 1.4), whose body is a list of items.
+
+struct AdaptiveCardTextBlockItem {
+  std::string Type = "TextBlock";
+  std::string Text;
+  std::string Color;
+  std::string Size;
+  std::string Weight;
+  bool Wrap = true;
+};
+DESCRIBE(AdaptiveCardTextBlockItem, FIELD(Type, .json = "type"), FIELD(Text, .json = "text"),
+         FIELD(Color, .json = "color,omitempty"), FIELD(Size, .json = "size,omitempty"),
+         FIELD(Weight, .json = "weight,omitempty"), FIELD(Wrap, .json = "wrap"));
+
+struct ImageOptions {
+  bool AllowExpand = true;
+};
+DESCRIBE(ImageOptions, FIELD(AllowExpand, .json = "allowExpand"));
+
+struct AdaptiveCardImageItem {
+  std::string Type = "Image";
+  std::string URL;
+  ImageOptions MSTeams;
+};
+DESCRIBE(AdaptiveCardImageItem, FIELD(Type, .json = "type"), FIELD(URL, .json = "url"),
+         FIELD(MSTeams, .json = "msTeams"));
+
+struct AdaptiveCardImageSetItem {
+  std::string Type = "ImageSet";
+  std::vector<AdaptiveCardImageItem> Images;
+  std::string Size;
+};
+DESCRIBE(AdaptiveCardImageSetItem, FIELD(Type, .json = "type"), FIELD(Images, .json = "images"),
+         FIELD(Size, .json = "imageSize"));
+
+struct AdaptiveCardOpenURLActionItem {
+  std::string Type = "Action.OpenUrl";
+  std::string Title;
+  std::string URL;
+};
+DESCRIBE(AdaptiveCardOpenURLActionItem, FIELD(Type, .json = "type"), FIELD(Title, .json = "title"),
+         FIELD(URL, .json = "url"));
+
+struct AdaptiveCardActionSetItem {
+  std::string Type = "ActionSet";
+  std::vector<AdaptiveCardOpenURLActionItem> Actions;
+};
+DESCRIBE(AdaptiveCardActionSetItem, FIELD(Type, .json = "type"), FIELD(Actions, .json = "actions"));
+
+struct CardOptions {
+  std::string Width = "Full";
+};
+DESCRIBE(CardOptions, FIELD(Width, .json = "width"));
+
+struct AdaptiveCard {
+  std::vector<json::Raw> Body;
+  std::string Schema = "http://adaptivecards.io/schemas/adaptive-card.json";
+  std::string Type = "AdaptiveCard";
+  std::string Version = "1.4";
+  CardOptions MSTeams;
+
+  Result<> AppendItem(const json::Source& item) {
+    std::string text = TRY(json::Marshal(item));
+    Body.push_back({std::move(text)});
+    return {};
+  }
+};
+DESCRIBE(AdaptiveCard, FIELD(Body, .json = "body"), FIELD(Schema, .json = "$schema"), FIELD(Type, .json = "type"),
+         FIELD(Version, .json = "version"), FIELD(MSTeams, .json = "msTeams"));
+
+struct AdaptiveCardsAttachment {
+  AdaptiveCard Content;
+  std::string ContentType = "application/vnd.microsoft.card.adaptive";
+};
+DESCRIBE(AdaptiveCardsAttachment, FIELD(Content, .json = "content"), FIELD(ContentType, .json = "contentType"));
+
+struct AdaptiveCardsMessage {
+  std::vector<AdaptiveCardsAttachment> Attachments;
+  std::string Summary;
+  std::string Type = "message";
+};
+DESCRIBE(AdaptiveCardsMessage, FIELD(Attachments, .json = "attachments"), FIELD(Summary, .json = "summary,omitempty"),
+         FIELD(Type, .json = "type"));
+
+struct TeamsConfig {
+  std::string URL;
+  std::string Message;
+  std::string Title;
+};
+
+Result<TeamsConfig> NewTeamsConfig(const simplejson::Json& settings) {
+  TeamsConfig config{.URL = settings.Get("url").MustString(),
+                     .Message = settings.Get("message").MustString(R"({{ template "teams.default.message" .}})"),
+                     .Title = settings.Get("title").MustString(DefaultTitle)};
+  if (config.URL.empty()) {
+    return errors::New("could not find url property in settings");
+  }
+  return config;
+}
+
+Result<> CheckAnswer(std::string_view body, int /*statusCode*/) {
+  if (body != "1") {
+    return errors::New(std::string(body));
+  }
+  return {};
+}
+
+class TeamsNotifier final : public Base {
+ public:
+  TeamsNotifier(const FactoryConfig& parts, TeamsConfig config) : Base(parts, "teams"), config(std::move(config)) {}
+
+  Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
+    TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
+    const AdaptiveCard card = TRY(BuildCard(ctx, alerts, render));
+    const AdaptiveCardsMessage message{.Attachments = {{.Content = card}}, .Summary = render(config.Title)};
+    ReportFailure(render, logger, "Teams message");
+    const std::string url = RenderURL(render, logger, "Teams URL", config.URL);
+    const std::string body = TRY(json::Marshal(message));
+    TRY_OR(environment->NotificationService.SendWebhookSync(ctx, {.Url = url, .Body = body, .Validation = CheckAnswer}),
+           errors::Format("send notification to Teams: %w", error));
+    return {};
+  }
+
+ private:
+  Result<AdaptiveCard> BuildCard(const Context& ctx, const alertmanager::types::AlertSlice& alerts,
+                                 TmplText& render) const {
+    AdaptiveCard card;
+    TRY(card.AppendItem(AdaptiveCardTextBlockItem{.Text = render(config.Title),
+                                                  .Color = render.Data.Status == "firing" ? "attention" : "good",
+                                                  .Size = "large",
+                                                  .Weight = "bolder"}));
+    TRY(card.AppendItem(AdaptiveCardTextBlockItem{.Text = render(config.Message)}));
+    AdaptiveCardImageSetItem images;
+    for (std::string& url : ImageURLs(ctx, logger, environment->ImageStore, alerts)) {
+      images.Images.push_back({.URL = std::move(url)});
+    }
+    if (!images.Images.empty()) {
+      images.Size = images.Images.size() > 2 ? "medium" : "large";
+      TRY(card.AppendItem(images));
+    }
+    const AdaptiveCardOpenURLActionItem open{.Title = "View URL", .URL = RuleListURL(environment->Template)};
+    TRY(card.AppendItem(AdaptiveCardActionSetItem{.Actions = {open}}));
+    return card;
+  }
+
+  const TeamsConfig config;
+};
+
+}  // namespace
+
+Result<std::unique_ptr<NotificationChannel>> TeamsFactory(const FactoryConfig& parts) {
+  return std::make_unique<TeamsNotifier>(parts, TRY(NewTeamsConfig(parts.Config.Settings)));
+}
+
+}  // namespace lumeris::ngalert::channels
