@@ -183,6 +183,7 @@ TEST(Jose, SignsSoThatOthersCanVerify) {
       OutputOf({"jose", "jws", "ver", "-i", token, "-O", "-", "-k", folder.Write("jwk", Form("RSA", "public JWK"))}),
       Claims);
   EXPECT_EQ(MUST(SignedToken::Parse(token)).KeyID(), "k1");
+  EXPECT_EQ(MUST(SignedToken::Parse(token)).Algorithm(), "RS256");
 
   // The scheme has no randomness, so there is only one right signature.
   const text::Halves theirs = text::CutLast(*Samples()["RSA"]["tokens"].At(0).AsString(), ".");

@@ -13,7 +13,7 @@ class StandardInput {
   static bool IsPiped();
 
   /// Everything up to and including the next line feed, or to the end when none comes any more; "" at the end.
-  /// `io::ErrTooLarge` for a line of more than `limit` bytes.
+  /// `io::ErrTooLarge` for a line of more than `limit` bytes, without the line feed.
   Result<std::string> ReadLine(size_t limit);
 
   /// The same, while the terminal does not show what is typed. Afterwards it is as before, also when a signal ends the

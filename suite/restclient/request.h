@@ -2,7 +2,6 @@
 
 // How the requests of a REST client are made, and their answers read. Operations go through client.h.
 
-#include <map>
 #include <string>
 #include <string_view>
 
@@ -36,7 +35,7 @@ struct RequestParts {
   std::string_view Method;
   std::string Url;
   BodyValue Body{};
-  std::map<std::string, std::string> Header{};
+  http::Header Header{};
   url::Values Query{};
   /// Sent as the "Content-Type" says. In a multipart form, a name that begins with "@" attaches the files whose paths
   /// are its values.
