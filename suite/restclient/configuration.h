@@ -34,7 +34,7 @@ struct ServerConfiguration {
 /// The settings of one client. Finish them before its first call.
 struct Configuration {
   /// Scheme, host and path that stand before the path of each operation, without "/" at the end.
-  std::string BasePath;
+  std::string BasePath{};
   /// When not empty, these replace the host with its port, and the scheme, of each request.
   std::string Host{};
   std::string Scheme{};
