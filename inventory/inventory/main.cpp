@@ -4,7 +4,7 @@
 #include "base/os/environment.h"
 #include "base/os/limits.h"
 #include "base/text/strings.h"
-#include "inventory/router.h"
+#include "inventory/inventory/router.h"
 #include "suite/transport/transport.h"
 
 namespace lumeris::inventory {

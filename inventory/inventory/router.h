@@ -1,6 +1,6 @@
 #pragma once
 
-#include "inventory/registry.h"
+#include "inventory/inventory/registry.h"
 #include "suite/restserver/router.h"
 
 namespace lumeris::inventory {

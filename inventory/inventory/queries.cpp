@@ -1,4 +1,4 @@
-#include "inventory/queries.h"
+#include "inventory/inventory/queries.h"
 
 #include <unordered_map>
 

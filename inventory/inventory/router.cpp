@@ -1,9 +1,9 @@
-#include "inventory/router.h"
+#include "inventory/inventory/router.h"
 
 #include "base/json/json.h"
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
-#include "inventory/queries.h"
+#include "inventory/inventory/queries.h"
 
 namespace lumeris::inventory {
 namespace {

@@ -1,4 +1,4 @@
-#include "inventory/router.h"
+#include "inventory/inventory/router.h"
 
 #include "base/http/testkit/recorder.h"
 #include "base/http/transport.h"

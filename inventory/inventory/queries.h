@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "inventory/registry.h"
+#include "inventory/inventory/registry.h"
 #include "suite/inventoryapi/client.h"
 
 // What the inventory answers, put together from the registry. The first failure fails a query; all are an

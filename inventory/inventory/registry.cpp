@@ -1,4 +1,4 @@
-#include "inventory/registry.h"
+#include "inventory/inventory/registry.h"
 
 #include "suite/transport/transport.h"
 
