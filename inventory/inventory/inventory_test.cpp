@@ -2,6 +2,7 @@
 #include "base/http/testkit/raw_server.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/sandbox.h"
+#include "suite/inventoryapi/client.h"
 #include "suite/testkit/service.h"
 #include "suite/testkit/sign_on_server.h"
 
@@ -41,6 +42,13 @@ TEST_F(InventoryProgram, AnswersFromTheRegistry) {
   http::Request request = MUST(http::NewRequest({}, "GET", service.URL() + "/inventory/v1/datacenters"));
   request.Header.Set("X-Access-Token", signOn.IssueToken());
   EXPECT_EQ(MUST(io::ReadAll(*MUST(http::Client{}.Do(request)).Body)), "[]");
+
+  // A context path of "/" doubles the slash, and the client follows to the clean path.
+  signOn.Put("/app/v1/application-services/a1", R"({"name":"one"})");
+  const inventoryapi::DefaultApiService client(inventoryapi::NewConfiguration(
+      {.Protocol = "http", .Host = "127.0.0.1", .Port = std::to_string(port), .ContextPath = "/"}, {}));
+  const Context caller = Context().With(restclient::ContextAccessToken, signOn.IssueToken());
+  EXPECT_EQ(MUST(client.InternalInventoryV1ArdentixsIdGet(caller, "a1")).Value.DisplayName, "one");
 
   const http::Response lost = MUST(http::Client{}.Get({}, service.URL() + "/inventory/v1/datacenters"));
   EXPECT_EQ(lost.StatusCode, 401);

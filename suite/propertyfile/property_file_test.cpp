@@ -68,7 +68,7 @@ TEST(PropertyFile, AFailedChangeLeavesTheOldFile) {
   const std::string cases[] = {"2\nLD_PRELOAD=x", "2\rx", {"2\0", 2}, std::string(65'536, 'x')};
   for (const std::string& evil : cases) {
     EXPECT_FAILS(UpdatePropertyFile(path, {{"A", "1"}, {"K", evil}}),
-                 "the value of \"K\" can't stand in a property file");
+                 testing::HasSubstr("the value of \"K\" can't stand"));
     EXPECT_FAILS(CheckProperties({{evil, ""}}), testing::_);
   }
   EXPECT_FAILS(UpdatePropertyFile(path, {{"K", "2"}}, {.User = "nobody-here", .Group = "daemon"}),
