@@ -31,7 +31,7 @@ Result<std::vector<std::string_view>> Split(std::string_view content) {
   std::vector<std::string_view> lines;
   while (!content.empty()) {
     const auto [line, rest, found] = text::Cut(content, "\n");
-    lines.push_back(text::TrimSuffix(line, "\r"));
+    lines.push_back(text::TrimRight(line, "\r"));
     if (lines.back().size() > MaxLineSize) {
       return errors::Format("line %d is longer than %d bytes", lines.size(), MaxLineSize);
     }
