@@ -13,6 +13,7 @@ FUZZ_SECONDS ?= 10
 JOBS ?= $(shell nproc)
 TEST_BUILD := build$(if $(SAN),-$(SAN))
 WITH_CLANG := -DCMAKE_C_COMPILER=clang-16 -DCMAKE_CXX_COMPILER=clang++-16
+PROGRAMS := tessaly inventory
 SOURCES = $(shell git ls-files '*.cpp' '*.h')
 
 # $(call compile,folder,cmake options,targets)
@@ -22,9 +23,11 @@ compile = cmake -S . -B $(1) -G Ninja --log-level=WARNING $(2) && ninja -C $(1) 
 
 build:
 	@scripts/install-packages build
-	@$(call compile,build-release,-DCMAKE_BUILD_TYPE=Release,tessaly)
+	@$(call compile,build-release,-DCMAKE_BUILD_TYPE=Release,$(PROGRAMS))
 
-run: build
+run:
+	@scripts/install-packages build
+	@$(call compile,build-release,-DCMAKE_BUILD_TYPE=Release,tessaly)
 	@exec build-release/bin/tessaly server --homepath "$(CURDIR)" $(ARGS)
 
 smoke: build
@@ -41,7 +44,7 @@ test:
 
 bench:
 	@scripts/install-packages build test bench
-	@$(call compile,build-release,-DCMAKE_BUILD_TYPE=Release,tessaly benchmarks)
+	@$(call compile,build-release,-DCMAKE_BUILD_TYPE=Release,$(PROGRAMS) benchmarks)
 	@scripts/run-benchmarks build-release $(ONLY)
 
 fuzz:
