@@ -1,0 +1,64 @@
+#include "pkg/services/ngalert/ngalert.h"
+
+#include "pkg/bus/bus.h"
+#include "pkg/events/events.h"
+#include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
+#include "pkg/services/ngalert/schedule/schedule.h"
+#include "pkg/services/ngalert/state/manager.h"
+#include "pkg/services/ngalert/store/rules.h"
+#include "pkg/setting/alerting.h"
+
+namespace lumeris::ngalert {
+
+AlertNG::AlertNG(const Dependencies& dependencies) : services(dependencies) {
+  if (!services.Cfg.ReservedLabels.IsReservedLabelDisabled(models::FolderTitleLabel)) {
+    SubscribeToFolderChanges();
+  }
+}
+
+Result<> AlertNG::Run(const Context& ctx) {
+  logger.Debug("ngalert starting");
+  services.StateManager.Warm(ctx);
+
+  tasks::Group children(ctx);
+  children.Start([this](const Context& ctx) { return services.MultiOrgAlertmanager.Run(ctx); });
+  children.Start([this](const Context& ctx) { return services.AlertsRouter.Run(ctx); });
+  if (services.Cfg.ExecuteAlerts) {
+    children.Start([this](const Context& ctx) { return services.Schedule.Run(ctx); });
+  }
+  return children.Wait();
+}
+
+void AlertNG::SubscribeToFolderChanges() {
+  services.Bus.AddEventListener<events::FolderTitleUpdated>(
+      [this](const Context&, const events::FolderTitleUpdated& event) -> Result<> {
+        folderChanges.Start([this, event](const Context&) -> Result<> {
+          RestartRulesIn(event);
+          return {};
+        });
+        return {};
+      });
+}
+
+void AlertNG::RestartRulesIn(const events::FolderTitleUpdated& folder) const {
+  logger.Debug("Got folder title updated event. updating rules in the folder", "folder_uid", folder.UID);
+  const auto restarted =
+      services.RuleStore.IncreaseVersionForAllRulesInNamespace(Context::Background(), folder.OrgID, folder.UID);
+  if (!restarted) {
+    logger.Error("Failed to update alert rules in the folder after its title was changed", "err", restarted.Err(),
+                 "folder_uid", folder.UID, "folder", folder.Title);
+    return;
+  }
+  if (restarted->empty()) {
+    logger.Debug("no alert rules found in the folder. nothing to update", "folder_uid", folder.UID, "folder",
+                 folder.Title);
+    return;
+  }
+  logger.Debug("rules that belong to the folder have been updated successfully. clearing their status", "updated_rules",
+               restarted->size());
+  for (const models::AlertRuleKeyWithVersion& rule : *restarted) {
+    services.Schedule.UpdateAlertRule(rule, rule.Version);
+  }
+}
+
+}  // namespace lumeris::ngalert
