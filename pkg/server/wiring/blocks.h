@@ -60,6 +60,9 @@ void WireQueries(Graph& graph);
 /// E-mail and webhooks.
 Result<> WireNotifications(Graph& graph);
 
+/// Alert rules, their evaluation, and the alert managers of the organisations.
+Result<> WireAlerting(Graph& graph);
+
 /// The periodic clean-up, which follows all whose data it prunes, and the update check.
 void WireMaintenance(Graph& graph);
 

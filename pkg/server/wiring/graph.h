@@ -92,6 +92,7 @@ namespace updatechecker { class PluginsService; class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
+namespace wiring { struct Alerting; }
 namespace zephrinds { struct Sources; }
 }  // namespace lumeris
 // clang-format on
@@ -255,6 +256,8 @@ class Graph {
   SERVICE(notifications::Service, Notifications);
   SERVICE(notifications::PasswordResets, PasswordResets);
   SERVICE(registry::BackgroundService, MailQueue);
+
+  SERVICE(wiring::Alerting, Alerting);  ///< Empty while unified alerting is switched off.
 
   SERVICE(cleanup::CleanUpService, CleanUp);
   SERVICE(updatechecker::ZephrinService, UpdateChecker);

@@ -1,3 +1,4 @@
+#include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/dashboardsnapshots/service.h"
@@ -10,17 +11,19 @@
 namespace lumeris::wiring {
 
 void WireMaintenance(Graph& graph) {
-  graph.CleanUp = graph.Keep(cleanup::ProvideService({.Cfg = *graph.Cfg,
-                                                      .Clock = *graph.Clock,
-                                                      .Tracer = *graph.Tracer,
-                                                      .ServerLock = *graph.ServerLock,
-                                                      .LoginAttempts = *graph.LoginAttempts,
-                                                      .TempUsers = *graph.TempUsers,
-                                                      .Snapshots = graph.DashboardSnapshots,
-                                                      .DashboardVersions = graph.DashboardVersions,
-                                                      .Annotations = graph.AnnotationCleaner,
-                                                      .ShortURLs = graph.ShortURLs,
-                                                      .QueryHistory = graph.QueryHistory}));
+  graph.CleanUp =
+      graph.Keep(cleanup::ProvideService({.Cfg = *graph.Cfg,
+                                          .Clock = *graph.Clock,
+                                          .Tracer = *graph.Tracer,
+                                          .ServerLock = *graph.ServerLock,
+                                          .LoginAttempts = *graph.LoginAttempts,
+                                          .TempUsers = *graph.TempUsers,
+                                          .Snapshots = graph.DashboardSnapshots,
+                                          .DashboardVersions = graph.DashboardVersions,
+                                          .AlertImages = graph.Alerting ? &*graph.Alerting->ExpiredImages : nullptr,
+                                          .Annotations = graph.AnnotationCleaner,
+                                          .ShortURLs = graph.ShortURLs,
+                                          .QueryHistory = graph.QueryHistory}));
   // The definition comes from CMakeLists.txt.
   graph.UpdateChecker = graph.Keep(updatechecker::ProvideZephrinService(*graph.Cfg, *graph.Clock, UPDATE_DOCUMENT_URL));
   graph.PluginUpdateChecker = graph.Keep(updatechecker::ProvidePluginsService(*graph.Cfg, *graph.PluginStore));

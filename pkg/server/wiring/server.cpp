@@ -4,6 +4,7 @@
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/infra/usagestats/statscollector/service.h"
 #include "pkg/plugins/manager/process/manager.h"
+#include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
@@ -34,7 +35,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       }));
   collector->RegisterProviders({graph.AccessService});
 
-  const registry::BackgroundServiceRegistry background{{
+  registry::BackgroundServiceRegistry background{{
       graph.HTTPServer,
       graph.CleanUp,
       graph.MailQueue,
@@ -53,6 +54,9 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.AuthInfoMetrics,
       graph.SecretMigrations,
   }};
+  if (graph.Alerting) {
+    background.Services.push_back(graph.Alerting->Service);
+  }
   graph.Server = graph.Keep(TRY(server::Server::New(
       options, {.Cfg = *graph.Cfg, .Metrics = *graph.Metrics, .Background = background, .Roles = graph.RoleRegistry})));
   return {};

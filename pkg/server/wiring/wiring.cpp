@@ -32,6 +32,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireSignIn(*graph));
   WireQueries(*graph);
   TRY(WireNotifications(*graph));
+  TRY(WireAlerting(*graph));
   WireMaintenance(*graph);
   WireNavigation(*graph);
   WireRoutes(*graph);

@@ -121,6 +121,9 @@ TEST_P(DBstoreTest, KeepsImagesForADay) {
 
 class AlertConfigurationsTest : public DBstoreTest {
  protected:
+  /// Without the configuration that the server has given its organisation.
+  AlertConfigurationsTest() { MUST(database.NewSession(ctx).Exec("DELETE FROM alert_configuration")); }
+
   static SaveAlertmanagerConfigurationCmd Command(std::string document, std::string_view fetched = "") {
     return {.AlertmanagerConfiguration = std::move(document),
             .FetchedConfigurationHash = fetched.empty() ? "" : crypto::Md5Hex(fetched),

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "pkg/server/wiring/slot.h"
+
+// clang-format off
+namespace lumeris {
+namespace image { class DeleteExpiredService; }
+namespace registry { class BackgroundService; }
+}  // namespace lumeris
+namespace lumeris::ngalert {
+namespace metrics { struct NGAlert; }
+namespace notifier { class MultiOrgAlertmanager; }
+namespace schedule { class ScheduleService; }
+namespace sender { class AlertsRouter; }
+namespace state { class Manager; }
+namespace store { class DBstore; }
+}  // namespace lumeris::ngalert
+// clang-format on
+
+namespace lumeris::wiring {
+
+/// The services of unified alerting.
+struct Alerting {
+  SERVICE(ngalert::metrics::NGAlert, Metrics);
+  SERVICE(ngalert::store::DBstore, Store);
+  SERVICE(ngalert::notifier::MultiOrgAlertmanager, MultiOrgAlertmanager);
+  SERVICE(ngalert::sender::AlertsRouter, AlertsRouter);
+  SERVICE(ngalert::state::Manager, StateManager);
+  SERVICE(ngalert::schedule::ScheduleService, Schedule);
+  SERVICE(registry::BackgroundService, Service);
+  SERVICE(image::DeleteExpiredService, ExpiredImages);
+};
+
+}  // namespace lumeris::wiring
