@@ -50,12 +50,10 @@ class Benchmark {
   }
 
   void Run() {
-    const size_t before = mallinfo2().uordblks;
     while (rules.size() < Many) {
       rules.push_back(Make(rules.size()));
     }
     Evaluate(Many);
-    const double each = static_cast<double>(mallinfo2().uordblks - before) / Many / 1024;
 
     double alone = 1e9;
     double few = 1e9;
@@ -73,6 +71,12 @@ class Benchmark {
         "The request alone takes %.0f us, an evaluation with its state %.0f us: %.1f times as much (at most 4)\n",
         alone, many, many / alone);
     std::printf("With 100 rules it takes %.0f us, ratio %.2f (at most 1.2)\n", few, many / few);
+
+    // By what they leave behind, for the connections to the database have caches too.
+    const size_t full = mallinfo2().uordblks;
+    manager.reset();
+    rules.clear();
+    const double each = static_cast<double>(full - mallinfo2().uordblks) / Many / 1024;
     std::printf("A rule with one state takes %.1f KiB (at most 10)\n", each);
   }
 
@@ -110,7 +114,7 @@ class Benchmark {
                        {"__alert_rule_uid__", rule.UID},
                        {"__alert_rule_namespace_uid__", "folder"},
                        {"zephrin_folder", "Hosts"}};
-    return std::make_shared<const state::PreparedRule>(std::make_shared<const models::AlertRule>(std::move(rule)),
+    return std::make_shared<const state::PreparedRule>(std::make_shared<const models::AlertRule>(rule),
                                                        std::move(extra));
   }
 
@@ -143,7 +147,7 @@ class Benchmark {
           if (results.size() != 1 || results.HasErrors()) {
             errors::Fail("the evaluation failed");
           }
-          manager.ProcessEvalResults(ctx, now, *rules[i], results);
+          manager->ProcessEvalResults(ctx, now, *rules[i], results);
         }
         return {};
       });
@@ -163,14 +167,15 @@ class Benchmark {
                                  .DataSourceCache = *console.Services().DataSourceCache,
                                  .ExpressionService = *console.Services().Expressions,
                                  .Clock = *console.Services().Clock}};
-  state::ManagerImpl manager{{.Metrics = metrics,
-                              .ExternalURL = {},
-                              .RuleStore = store,
-                              .InstanceStore = store,
-                              .DashboardService = *console.Services().Dashboards,
-                              .ImageService = images,
-                              .Clock = *console.Services().Clock,
-                              .AnnotationsRepo = *console.Services().Annotations}};
+  std::unique_ptr<state::ManagerImpl> manager = std::make_unique<state::ManagerImpl>(
+      state::ManagerImpl::Dependencies{.Metrics = metrics,
+                                       .ExternalURL = {},
+                                       .RuleStore = store,
+                                       .InstanceStore = store,
+                                       .DashboardService = *console.Services().Dashboards,
+                                       .ImageService = images,
+                                       .Clock = *console.Services().Clock,
+                                       .AnnotationsRepo = *console.Services().Annotations});
   std::vector<state::PreparedRulePtr> rules;
 };
 

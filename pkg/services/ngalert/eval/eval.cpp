@@ -42,12 +42,12 @@ data::Frame Results::AsDataFrame() const {
 PreparedCondition::PreparedCondition(const models::Condition& condition)
     : RefID(condition.Condition), Queries(condition.Data) {
   for (models::AlertQuery& query : Queries) {
-    lumeris::Result<std::string> model = query.GetModel();
+    const lumeris::Result<std::string> model = query.GetModel();
     if (!model.Ok()) {
       Failure = errors::Format("failed to get query model from '%s': %w", query.RefID, model.Err());
       return;
     }
-    query.Model.Text = *std::move(model);
+    query.Model.Text = *model;  // A copy, which has no room to spare.
   }
 }
 

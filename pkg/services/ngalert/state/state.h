@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/context/context.h"
@@ -26,8 +27,8 @@ inline constexpr std::string_view ReasonMissingSeries = "MissingSeries";
 struct Evaluation {
   Time EvaluationTime;
   eval::State EvaluationState = eval::State::Normal;
-  std::map<std::string, std::optional<double>> Values;
-  std::string Condition;  ///< The rule's reference id at that time.
+  std::vector<std::pair<std::string, std::optional<double>>> Values;  ///< By their names.
+  std::string Condition;                                              ///< The rule's reference id at that time.
 };
 
 /// The state of one alert at one moment. Only the evaluation of its rule makes the next one.

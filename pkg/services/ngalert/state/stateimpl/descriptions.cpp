@@ -1,24 +1,37 @@
 #include "pkg/services/ngalert/state/stateimpl/descriptions.h"
 
-#include "base/tmpl/budget.h"
-
 namespace lumeris::ngalert::state {
 
-TemplateEnvironment::TemplateEnvironment(url::URL externalURL, prom::Registry& metrics)
-    : ExternalURL(std::move(externalURL)),
+TemplateEnvironment::TemplateEnvironment(const url::URL& externalURL, prom::Registry& metrics)
+    : Functions(NewTemplateSet(externalURL)),
       Expansions(metrics.Add<prom::Counter>({.Name = "prometheus_template_text_expansions_total",
                                              .Help = "The total number of template text expansions."})),
       Failures(metrics.Add<prom::Counter>({.Name = "prometheus_template_text_expansion_failures_total",
                                            .Help = "The total number of template text expansion failures."})) {}
+
+Descriptions::Descriptions(const PreparedRule& rule, const TemplateEnvironment& environment, const log::Logger& logger)
+    : rule(rule),
+      environment(environment),
+      logger(logger),
+      labels(Parse(rule.Rule->Labels)),
+      annotations(Parse(rule.Rule->Annotations)) {}
+
+std::vector<Descriptions::Entry> Descriptions::Parse(const models::LabelMap& texts) const {
+  std::vector<Entry> entries;
+  for (const auto& [name, text] : texts) {
+    entries.push_back({name, text, Template(environment.Functions, rule.Rule->Title, text)});
+  }
+  return entries;
+}
 
 Description Descriptions::Describe(const eval::Result& result) {
   data::Labels shown = rule.ExtraLabels;
   shown.insert(result.Instance.begin(), result.Instance.end());
   const TemplateData data = NewTemplateData(std::move(shown), result);
 
-  Description description{.Labels = rule.ExtraLabels, .Annotations = Expand(rule.Annotations, data)};
+  Description description{.Labels = rule.ExtraLabels, .Annotations = Expand(annotations, data)};
   data::Labels ignored;
-  for (const auto& [name, value] : Expand(rule.Labels, data)) {
+  for (const auto& [name, value] : Expand(labels, data)) {
     if (const auto [label, isNew] = description.Labels.emplace(name, value); !isNew && label->second != value) {
       ignored.emplace(name, value);
     }
@@ -41,29 +54,27 @@ Description Descriptions::Describe(const eval::Result& result) {
   return description;
 }
 
-models::LabelMap Descriptions::Expand(const std::map<std::string, Template>& templates, const TemplateData& data) {
+models::LabelMap Descriptions::Expand(std::vector<Entry>& entries, const TemplateData& data) {
   models::LabelMap expanded;
-  for (const auto& [name, text] : templates) {
+  for (Entry& entry : entries) {
     environment.Expansions.Inc();
-    Result<std::string> value = Expand(text, data);
+    Result<std::string> value = Expand(entry, data);
     if (!value.Ok()) {
       environment.Failures.Inc();
-      logger.Error("error in expanding template", "name", name, "value", text.Text(), "err", value.Err());
-      value = text.Text();
+      logger.Error("error in expanding template", "name", entry.Name, "value", entry.Text, "err", value.Err());
+      value = std::string(entry.Text);
     }
-    expanded.emplace(name, *std::move(value));
+    expanded.emplace(entry.Name, *std::move(value));
   }
   return expanded;
 }
 
-Result<std::string> Descriptions::Expand(const Template& text, const TemplateData& data) {
-  if (endless.contains(&text)) {
+Result<std::string> Descriptions::Expand(Entry& entry, const TemplateData& data) {
+  if (entry.IsEndless) {
     return tmpl::ErrTooMuchWork;
   }
-  Result<std::string> expanded = text.Expand(data, environment.ExternalURL);
-  if (expanded.Is(tmpl::ErrTooMuchWork)) {
-    endless.insert(&text);
-  }
+  Result<std::string> expanded = entry.Parsed.Expand(data);
+  entry.IsEndless = expanded.Is(tmpl::ErrTooMuchWork);
   if (expanded.Ok() && expanded->size() > outputLeft) {
     return errors::New("the labels and annotations of the evaluation are too long");
   }

@@ -1,19 +1,17 @@
 #pragma once
 
-#include <set>
-
 #include "base/prom/registry.h"
-#include "base/url/url.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/ngalert/state/prepared_rule.h"
+#include "pkg/services/ngalert/state/stateimpl/template.h"
 
 namespace lumeris::ngalert::state {
 
 /// What all expansions of templates have in common.
 struct TemplateEnvironment {
-  TemplateEnvironment(url::URL externalURL, prom::Registry& metrics);
+  TemplateEnvironment(const url::URL& externalURL, prom::Registry& metrics);
 
-  const url::URL ExternalURL;
+  const tmpl::Set Functions;
   prom::Counter& Expansions;
   prom::Counter& Failures;
 };
@@ -27,20 +25,29 @@ struct Description {
 /// Expands a rule's templates for the results of one evaluation. A text that can't be expanded stays as it was written.
 class Descriptions {
  public:
-  Descriptions(const PreparedRule& rule, const TemplateEnvironment& environment, const log::Logger& logger)
-      : rule(rule), environment(environment), logger(logger) {}
+  Descriptions(const PreparedRule& rule, const TemplateEnvironment& environment, const log::Logger& logger);
 
   Description Describe(const eval::Result& result);
 
  private:
-  models::LabelMap Expand(const std::map<std::string, Template>& templates, const TemplateData& data);
-  Result<std::string> Expand(const Template& text, const TemplateData& data);
+  /// The value of a label or an annotation.
+  struct Entry {
+    std::string_view Name;
+    std::string_view Text;
+    Template Parsed;
+    bool IsEndless = false;  ///< It would take as long for every result.
+  };
+
+  std::vector<Entry> Parse(const models::LabelMap& texts) const;
+  models::LabelMap Expand(std::vector<Entry>& entries, const TemplateData& data);
+  Result<std::string> Expand(Entry& entry, const TemplateData& data);
 
   const PreparedRule& rule;
   const TemplateEnvironment& environment;
   const log::Logger& logger;
+  std::vector<Entry> labels;
+  std::vector<Entry> annotations;
   size_t outputLeft = size_t{64} << 20;
-  std::set<const Template*> endless;  ///< They would take as long for every result.
 };
 
 }  // namespace lumeris::ngalert::state

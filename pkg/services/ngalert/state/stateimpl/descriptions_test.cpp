@@ -2,6 +2,7 @@
 
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
+#include "base/url/url.h"
 
 namespace lumeris::ngalert::state {
 namespace {

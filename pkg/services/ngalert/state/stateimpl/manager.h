@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/tasks/sleeper.h"
+#include "base/url/url.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/ngalert/state/manager.h"
 #include "pkg/services/ngalert/state/stateimpl/cache.h"

@@ -119,8 +119,9 @@ void TrimResults(State& state, const AlertRule& rule) {
 
 void AddEvaluation(State& state, const AlertRule& rule, const Result& result) {
   Evaluation evaluation{result.EvaluatedAt, result.State, {}, rule.Condition};
+  evaluation.Values.reserve(result.Values.size());
   for (const auto& [name, number] : result.Values) {
-    evaluation.Values.emplace(name, number.Value);
+    evaluation.Values.emplace_back(name, number.Value);
   }
   state.Results.push_back(std::make_shared<const Evaluation>(std::move(evaluation)));
   TrimResults(state, rule);

@@ -1,10 +1,9 @@
-#include "pkg/services/ngalert/state/template.h"
+#include "pkg/services/ngalert/state/stateimpl/template.h"
 
 #include <limits>
 
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
-#include "base/tmpl/budget.h"
 #include "base/url/url.h"
 #include "pkg/services/ngalert/eval/eval.h"
 
@@ -13,11 +12,9 @@ namespace {
 
 class TemplateTest : public testing::Test {
  protected:
-  Result<std::string> Expand(std::string_view text) const {
-    return Template("Load", std::string(text)).Expand(data, externalURL);
-  }
+  Result<std::string> Expand(std::string_view text) const { return Template(functions, "Load", text).Expand(data); }
 
-  const url::URL externalURL = MUST(url::Parse("http://example.org/console/"));
+  const tmpl::Set functions = NewTemplateSet(MUST(url::Parse("http://example.org/console/")));
   const TemplateData data = NewTemplateData(
       {{"instance", "a:9100"}},
       {.EvaluationString = "[ var='B' ]",

@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/state/template.h"
+#include "pkg/services/ngalert/state/stateimpl/template.h"
 
 #include <algorithm>
 #include <cmath>
@@ -137,12 +137,7 @@ tmpl::Map NameArguments(tmpl::Arguments arguments) {
   return named;
 }
 
-tmpl::FuncMap LocationFunctions(const url::URL& externalURL) {
-  return {{"externalURL", [text = externalURL.String()] { return text; }},
-          {"pathPrefix", [path = externalURL.Path] { return path; }}};
-}
-
-tmpl::FuncMap TemplateFunctions() {
+tmpl::FuncMap TemplateFunctions(const url::URL& externalURL) {
   tmpl::FuncMap functions{
       {"graphLink", [](std::string_view query) { return ExploreLink(query, false); }},
       {"tableLink", [](std::string_view query) { return ExploreLink(query, true); }},
@@ -158,8 +153,9 @@ tmpl::FuncMap TemplateFunctions() {
       {"humanizeDuration", HumanizeDuration},
       {"humanizePercentage", HumanizePercentage},
       {"humanizeTimestamp", HumanizeTimestamp},
+      {"externalURL", [text = externalURL.String()] { return text; }},
+      {"pathPrefix", [path = externalURL.Path] { return path; }},
   };
-  functions.merge(LocationFunctions({}));  // Replaced when a template that names them is expanded.
   const tmpl::FuncMap& texts = alertmanager::templates::DefaultFuncs();
   for (const std::string_view name : {"match", "reReplaceAll", "safeHtml", "title", "toLower", "toUpper"}) {
     functions.insert(*texts.find(name));
@@ -168,14 +164,6 @@ tmpl::FuncMap TemplateFunctions() {
 }
 
 }  // namespace
-
-struct Template::Parsed {
-  std::string Name;
-  std::string Text;
-  std::optional<tmpl::Set> Set;  ///< None for a text without actions.
-  Result<> Outcome;
-  bool NamesLocation = false;
-};
 
 std::string TemplateCaptureValue::String() const {
   return text::FormatFloat(Value, text::FloatLayout::Plain);
@@ -190,43 +178,34 @@ TemplateData NewTemplateData(data::Labels labels, const eval::Result& result) {
   return data;
 }
 
-Template::Template(std::string_view name, std::string text) {
-  static const tmpl::Set functions({.MaxOutput = MaxOutput, .MaxWork = MaxWork}, TemplateFunctions());
-  Parsed made{.Name = text::Concat("__alert_", name), .Text = std::move(text)};
-  if (made.Text.contains("{{")) {
-    made.Set = functions;
-    made.Outcome = made.Set->Parse(
-        made.Name,
-        text::Concat("{{- $labels := .Labels -}}{{- $values := .Values -}}{{- $value := .Value -}}", made.Text));
-    made.NamesLocation = made.Text.contains("externalURL") || made.Text.contains("pathPrefix");
-  }
-  parsed = std::make_shared<const Parsed>(std::move(made));
+tmpl::Set NewTemplateSet(const url::URL& externalURL) {
+  return tmpl::Set({.MaxOutput = MaxOutput, .MaxWork = MaxWork}, TemplateFunctions(externalURL));
 }
 
-const std::string& Template::Text() const {
-  return parsed->Text;
+Template::Template(const tmpl::Set& functions, std::string_view title, std::string_view text)
+    : name(text::Concat("__alert_", title)), text(text) {
+  if (text.contains("{{")) {
+    set = functions;
+    parsed = set->Parse(name, text::Concat("{{- $labels := .Labels -}}{{- $values := .Values -}}"
+                                           "{{- $value := .Value -}}",
+                                           text));
+  }
 }
 
-Result<std::string> Template::Expand(const TemplateData& data, const url::URL& externalURL) const {
-  if (!parsed->Set) {
-    return std::string(text::TrimLeft(parsed->Text, " \t\r\n"));
+Result<std::string> Template::Expand(const TemplateData& data) const {
+  if (!set) {
+    return std::string(text::TrimLeft(text, " \t\r\n"));
   }
-  TRY_OR(parsed->Outcome, errors::Format("error parsing template %v: %w", parsed->Name, error));
+  TRY_OR(parsed, errors::Format("error parsing template %v: %w", name, error));
   std::string expanded;
-  const Result<> outcome = errors::Guard([&] {
-    tmpl::Set set = *parsed->Set;
-    if (parsed->NamesLocation) {
-      set.AddFunctions(LocationFunctions(externalURL));
-    }
-    return set.Execute(parsed->Name, tmpl::Value::Of(data), expanded);
-  });
+  const Result<> outcome = errors::Guard([&] { return set->Execute(name, tmpl::Value::Of(data), expanded); });
   if (outcome) {
     return expanded;
   }
   if (const auto* caught = outcome.Err().Payload<errors::Caught>()) {
-    return errors::Format("panic expanding template %v: %v", parsed->Name, caught->Reason);
+    return errors::Format("panic expanding template %v: %v", name, caught->Reason);
   }
-  return errors::Format("error executing template %v: %w", parsed->Name, outcome.Err());
+  return errors::Format("error executing template %v: %w", name, outcome.Err());
 }
 
 }  // namespace lumeris::ngalert::state

@@ -1,11 +1,12 @@
 #pragma once
 
 #include <map>
-#include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/records/records.h"
+#include "base/tmpl/template.h"
 #include "plugin-sdk/data/labels.h"
 
 namespace lumeris::ngalert::eval {
@@ -37,22 +38,25 @@ RECORD(TemplateData);
 
 TemplateData NewTemplateData(data::Labels labels, const eval::Result& result);
 
-/// The value of a rule's label or annotation, parsed once. Any number of tasks share it.
+/// No templates yet, but all functions that they may call.
+tmpl::Set NewTemplateSet(const url::URL& externalURL);
+
+/// The value of a rule's label or annotation. Parsing it takes a microsecond, and its parsed form kilobytes: make it
+/// for an evaluation, and use it for all results.
 class Template {
  public:
-  /// `name`, the rule's title, stands in the errors. A fault in the text shows when it is expanded.
-  Template(std::string_view name, std::string text);
-
-  /// As it was written.
-  const std::string& Text() const;
+  /// `title`, the rule's, stands in the errors. `text` must outlive the template; a fault in it shows when it is
+  /// expanded.
+  Template(const tmpl::Set& functions, std::string_view title, std::string_view text);
 
   /// Bounded in time and memory, whatever the template does: `tmpl::ErrTooMuchWork`.
-  Result<std::string> Expand(const TemplateData& data, const url::URL& externalURL) const;
+  Result<std::string> Expand(const TemplateData& data) const;
 
  private:
-  struct Parsed;
-
-  std::shared_ptr<const Parsed> parsed;
+  std::string name;
+  std::string_view text;
+  std::optional<tmpl::Set> set;  ///< None for a text without actions.
+  Result<> parsed;
 };
 
 }  // namespace lumeris::ngalert::state
