@@ -94,9 +94,10 @@ TEST_F(EvaluatorTest, TellsEachSeriesApart) {
   EXPECT_THAT(classic[0].EvaluationString, HasSubstr("labels={host=a} value=7 ]"));
 }
 
-TEST_F(EvaluatorTest, AQuietDatabaseHasNoData) {
+TEST_F(EvaluatorTest, ADatabaseHasNoDataInQuietTimes) {
   const sql::testkit::TestDatabase database("postgres");
-  MUST(database.Open()->Exec(ctx, "CREATE TABLE events (at timestamptz, host text, size int, load float8)"));
+  const std::unique_ptr<sql::DB> db = database.Open();
+  MUST(db->Exec(ctx, "CREATE TABLE events (at timestamptz, host text, size int, load float8)"));
   AddDataSource({.Name = "pg",
                  .Type = "postgres",
                  .Url = database.Host,
@@ -123,6 +124,15 @@ TEST_F(EvaluatorTest, AQuietDatabaseHasNoData) {
       }
     }
   }
+
+  MUST(db->Exec(ctx, "INSERT INTO events VALUES (now(), 'a', 1, 7), (now(), 'b', 1, 1)"));
+  const std::string_view sql = "SELECT at AS time, host AS metric, load FROM events ORDER BY 1, 2";
+  const Results results = Eval({Query("A", "pg", text::Format(R"({"format": "time_series", "rawSql": "%s"})", sql)),
+                                Mean("B", "A"), Math("C", "$B > 5")});
+  ASSERT_THAT(results, SizeIs(2));
+  EXPECT_EQ(results[0].Instance, (data::Labels{{"metric", "a"}}));
+  EXPECT_EQ(results[0].State, State::Alerting);
+  EXPECT_EQ(results[1].State, State::Normal);
 }
 
 TEST_F(EvaluatorTest, FailuresAreResults) {
