@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string_view>
 
 #include "pkg/api/response/response.h"
@@ -8,6 +9,7 @@
 namespace lumeris::datasources {
 class CacheService;
 struct DataSource;
+using DataSourcePtr = std::shared_ptr<const DataSource>;
 }  // namespace lumeris::datasources
 
 // What the routes of alerting answer when something is wrong, and how they find the data source in their path.
@@ -31,7 +33,7 @@ Error BackendTypeDoesNotMatchPayloadTypeError(definitions::Backend backend, std:
 
 /// The data source that the route's ":DatasourceUID" names. Fails like `datasources::CacheService`, and with
 /// `ErrWrongDatasourceType` if it is none of the back end's.
-Result<datasources::DataSource> GetDatasourceByUID(const models::ReqContext& c, datasources::CacheService& cache,
-                                                   definitions::Backend expected);
+Result<datasources::DataSourcePtr> GetDatasourceByUID(const lumeris::models::ReqContext& c,
+                                                      datasources::CacheService& cache, definitions::Backend expected);
 
 }  // namespace lumeris::ngalert::api

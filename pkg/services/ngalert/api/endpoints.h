@@ -20,17 +20,21 @@ namespace lumeris::ngalert::api {
 ///
 ///   const accesscontrol::Middleware authorize(services.AccessControl);
 ///   Endpoints endpoints(routes, services.Metrics);
-///   endpoints.Add("GET", "/api/ruler/zephrin/api/v1/rules", authorize(RequireSignedIn, ActionAlertingRuleRead),
-///                 std::bind_front(&RulerAPI::GetRulesConfig, this));
+///   endpoints.Get("/api/ruler/zephrin/api/v1/rules/:Namespace", authorize(RequireSignedIn, ActionAlertingRuleRead),
+///                 std::bind_front(&RulerAPI::GetNamespace, this));
 class Endpoints {
  public:
-  using Handler = std::function<response::Response(models::ReqContext&)>;
+  using Handler = std::function<response::Response(lumeris::models::ReqContext&)>;
 
   /// The metrics outlive the routes.
   Endpoints(routing::RouteRegister& routes, metrics::API& metrics) : routes(routes), metrics(metrics) {}
 
-  /// `method` is "GET", "POST", "PUT" or "DELETE". The guard comes after that of the signed-in.
-  void Add(std::string_view method, std::string_view path, web::Handler guard, Handler handler) const;
+  // The guard comes after that of the signed-in.
+
+  void Get(std::string_view path, const web::Handler& guard, Handler handler) const;
+  void Post(std::string_view path, const web::Handler& guard, Handler handler) const;
+  void Put(std::string_view path, const web::Handler& guard, Handler handler) const;
+  void Delete(std::string_view path, const web::Handler& guard, Handler handler) const;
 
  private:
   routing::RouteRegister& routes;
