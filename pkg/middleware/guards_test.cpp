@@ -49,6 +49,10 @@ class Services final : public dashboards::testkit::IdleDashboards, public quota:
                                  const std::optional<quota::ScopeParameters>&) override {
     return answer;
   }
+  Result<bool> CheckQuotaExceeded(const Context&, std::string_view,
+                                  const std::optional<quota::ScopeParameters>&) override {
+    return answer;
+  }
   Result<> DeleteByUser(const Context&, int64_t) override { return answer.Status(); }
 
  private:

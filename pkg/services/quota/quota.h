@@ -32,6 +32,11 @@ class Service {
   virtual Result<bool> CheckQuotaReached(const Context& ctx, std::string_view target,
                                          const std::optional<ScopeParameters>& parameters) = 0;
 
+  /// Whether there are more items of the target than a limit admits, which a transaction asks, with its context, after
+  /// it has added some. Takes and fails like `CheckQuotaReached`.
+  virtual Result<bool> CheckQuotaExceeded(const Context& ctx, std::string_view target,
+                                          const std::optional<ScopeParameters>& parameters) = 0;
+
   /// Removes the limits that are stored for the user.
   virtual Result<> DeleteByUser(const Context& ctx, int64_t userID) = 0;
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "pkg/services/accesscontrol/evaluator.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/datasources/accesscontrol.h"
 #include "pkg/services/ngalert/api/answers.h"
@@ -37,9 +36,7 @@ class RuleChanges {
  private:
   bool MayQuery(const AlertRule& rule) const { return AuthorizeDatasourceAccessForRule(rule, check); }
 
-  bool MayQueryAll(const models::RulesGroup& rules) const {
-    return std::ranges::all_of(rules, [this](const AlertRulePtr& rule) { return MayQuery(*rule); });
-  }
+  bool MayQueryAll(const models::RulesGroup& rules) const { return AuthorizeDatasourceAccess(rules, check); }
 
   bool MayInFolder(std::string_view action, std::string_view folderUID) const {
     return check({action, FolderScopes.GetResourceScopeUID(folderUID)});
@@ -155,11 +152,22 @@ class RuleChanges {
 
 }  // namespace
 
+PermissionCheck CheckFor(const lumeris::models::ReqContext& c, accesscontrol::AccessControl& accessControl,
+                         accesscontrol::LegacyCheck fallback) {
+  return [hasAccess = accesscontrol::HasAccess(accessControl, c), fallback = std::move(fallback)](
+             const accesscontrol::Evaluator& evaluator) { return hasAccess(fallback, evaluator); };
+}
+
 bool AuthorizeDatasourceAccessForRule(const AlertRule& rule, const PermissionCheck& check) {
   return std::ranges::all_of(rule.Data, [&](const models::AlertQuery& query) {
     return query.IsExpression() ||
            check({datasources::ActionQuery, datasources::Scopes.GetResourceScopeUID(query.DatasourceUID)});
   });
+}
+
+bool AuthorizeDatasourceAccess(const models::RulesGroup& rules, const PermissionCheck& check) {
+  return std::ranges::all_of(rules,
+                             [&](const AlertRulePtr& rule) { return AuthorizeDatasourceAccessForRule(*rule, check); });
 }
 
 Result<> AuthorizeRuleChanges(const GroupDelta& change, const PermissionCheck& check) {

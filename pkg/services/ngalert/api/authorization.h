@@ -2,14 +2,12 @@
 
 #include <functional>
 
-#include "base/errors/result.h"
+#include "pkg/services/accesscontrol/checks.h"
 
-namespace lumeris::accesscontrol {
-class Evaluator;
-}
 namespace lumeris::ngalert::models {
 struct AlertRule;
-}
+struct RulesGroup;
+}  // namespace lumeris::ngalert::models
 namespace lumeris::ngalert::store {
 struct GroupDelta;
 }
@@ -20,8 +18,15 @@ namespace lumeris::ngalert::api {
 /// Whether the caller has a permission.
 using PermissionCheck = std::function<bool(const accesscontrol::Evaluator& evaluator)>;
 
+/// Of use while the request lasts. Where access control is switched off, `fallback` decides alone.
+PermissionCheck CheckFor(const lumeris::models::ReqContext& c, accesscontrol::AccessControl& accessControl,
+                         accesscontrol::LegacyCheck fallback);
+
 /// Whether the caller may query all data sources that the rule uses. Who may not doesn't see the rule's alerts either.
 bool AuthorizeDatasourceAccessForRule(const models::AlertRule& rule, const PermissionCheck& check);
+
+/// The same for all of these rules. Nobody sees half a group.
+bool AuthorizeDatasourceAccess(const models::RulesGroup& rules, const PermissionCheck& check);
 
 /// Whether the caller may make all of these changes; else `ErrUserNotAuthorized` with what is missing.
 Result<> AuthorizeRuleChanges(const store::GroupDelta& change, const PermissionCheck& check);

@@ -25,6 +25,8 @@ struct GroupDelta {
   std::vector<models::AlertRule> New;
   std::vector<RuleDelta> Update;
   models::RulesGroup Delete;
+
+  bool IsEmpty() const { return New.empty() && Update.empty() && Delete.empty(); }
 };
 
 /// Compares a group's complete new content with what is stored. A submitted rule that has the uid of a stored one, also

@@ -48,8 +48,11 @@ std::vector<QuotaScope> ScopesOf(std::string_view target, const setting::QuotaSe
   return scopes;
 }
 
-bool IsUsedUp(int64_t limit, int64_t used) {
-  return limit >= 0 && used >= limit;
+/// What is asked about a limit: whether one more item would exceed it, or whether the present ones do.
+enum class Question : uint8_t { Reached, Exceeded };
+
+bool Answer(Question question, int64_t limit, int64_t used) {
+  return limit >= 0 && (question == Question::Reached ? used >= limit : used > limit);
 }
 
 class QuotaService final : public Service {
@@ -67,20 +70,12 @@ class QuotaService final : public Service {
 
   Result<bool> CheckQuotaReached(const Context& ctx, std::string_view target,
                                  const std::optional<ScopeParameters>& parameters) override {
-    if (!cfg.Quota.Enabled) {
-      return false;
-    }
-    const std::vector<QuotaScope> scopes = ScopesOf(target, cfg.Quota);
-    if (scopes.empty()) {
-      return models::ErrInvalidQuotaTarget;
-    }
-    for (const QuotaScope& scope : scopes) {
-      logger.Debug("Checking quota", "target", target, "scope", scope);
-      if (TRY(Reached(ctx, scope, parameters))) {
-        return true;
-      }
-    }
-    return false;
+    return Ask(Question::Reached, ctx, target, parameters);
+  }
+
+  Result<bool> CheckQuotaExceeded(const Context& ctx, std::string_view target,
+                                  const std::optional<ScopeParameters>& parameters) override {
+    return Ask(Question::Exceeded, ctx, target, parameters);
   }
 
   Result<> DeleteByUser(const Context& ctx, int64_t userID) override {
@@ -90,27 +85,46 @@ class QuotaService final : public Service {
   }
 
  private:
-  Result<bool> Reached(const Context& ctx, const QuotaScope& scope, const std::optional<ScopeParameters>& parameters) {
+  Result<bool> Ask(Question question, const Context& ctx, std::string_view target,
+                   const std::optional<ScopeParameters>& parameters) {
+    if (!cfg.Quota.Enabled) {
+      return false;
+    }
+    const std::vector<QuotaScope> scopes = ScopesOf(target, cfg.Quota);
+    if (scopes.empty()) {
+      return models::ErrInvalidQuotaTarget;
+    }
+    for (const QuotaScope& scope : scopes) {
+      logger.Debug("Checking quota", "target", target, "scope", scope);
+      if (TRY(AskScope(question, ctx, scope, parameters))) {
+        return true;
+      }
+    }
+    return false;
+  }
+
+  Result<bool> AskScope(Question question, const Context& ctx, const QuotaScope& scope,
+                        const std::optional<ScopeParameters>& parameters) {
     if (scope.Name == GlobalScope) {
-      return ReachedByServer(ctx, scope);
+      return AskServer(question, ctx, scope);
     }
     if (!parameters) {
       return false;
     }
-    return scope.Name == OrgScope ? ReachedByOrg(ctx, scope, parameters->OrgID)
-                                  : ReachedByUser(ctx, scope, parameters->UserID);
+    return scope.Name == OrgScope ? AskOrg(question, ctx, scope, parameters->OrgID)
+                                  : AskUser(question, ctx, scope, parameters->UserID);
   }
 
-  Result<bool> ReachedByOrg(const Context& ctx, const QuotaScope& scope, int64_t orgID) {
+  Result<bool> AskOrg(Question question, const Context& ctx, const QuotaScope& scope, int64_t orgID) {
     const models::GetOrgQuotaByTargetQuery query{.Target = scope.Target,
                                                  .OrgId = orgID,
                                                  .Default = scope.DefaultLimit,
                                                  .UnifiedAlertingEnabled = cfg.UnifiedAlerting.IsEnabled()};
     const models::OrgQuotaDTO quota = TRY(store.GetOrgQuotaByTarget(ctx, query));
-    return IsUsedUp(quota.Limit, quota.Used);
+    return Answer(question, quota.Limit, quota.Used);
   }
 
-  Result<bool> ReachedByUser(const Context& ctx, const QuotaScope& scope, int64_t userID) {
+  Result<bool> AskUser(Question question, const Context& ctx, const QuotaScope& scope, int64_t userID) {
     if (userID == 0) {
       return false;
     }
@@ -119,10 +133,10 @@ class QuotaService final : public Service {
                                                   .Default = scope.DefaultLimit,
                                                   .UnifiedAlertingEnabled = cfg.UnifiedAlerting.IsEnabled()};
     const models::UserQuotaDTO quota = TRY(store.GetUserQuotaByTarget(ctx, query));
-    return IsUsedUp(quota.Limit, quota.Used);
+    return Answer(question, quota.Limit, quota.Used);
   }
 
-  Result<bool> ReachedByServer(const Context& ctx, const QuotaScope& scope) {
+  Result<bool> AskServer(Question question, const Context& ctx, const QuotaScope& scope) {
     const int64_t limit = scope.DefaultLimit;
     // No count would change the answer.
     if (limit <= 0) {
@@ -133,7 +147,7 @@ class QuotaService final : public Service {
     }
     const models::GetGlobalQuotaByTargetQuery query{.Target = scope.Target,
                                                     .UnifiedAlertingEnabled = cfg.UnifiedAlerting.IsEnabled()};
-    return IsUsedUp(limit, TRY(store.GetGlobalQuotaByTarget(ctx, query)).Used);
+    return Answer(question, limit, TRY(store.GetGlobalQuotaByTarget(ctx, query)).Used);
   }
 
   /// Unlike the other limits, this one admits one more when it is met exactly.

@@ -20,6 +20,10 @@ class QuotasTest : public sqlstore::testkit::AccountsTest {
     return MUST(quotas->CheckQuotaReached(ctx, target, parameters));
   }
 
+  bool Exceeded(std::string_view target) {
+    return MUST(quotas->CheckQuotaExceeded(ctx, target, {{MainOrgID, AdminID}}));
+  }
+
   /// So many rows in the main organisation, and one in another.
   void Fill(std::string_view table, int count) {
     for (int row = 0; row <= count; row++) {
@@ -75,6 +79,9 @@ TEST_P(QuotasTest, EachSettingLimitsWhatItCounts) {
     limit = used;
     EXPECT_TRUE(Reached(target));
     EXPECT_EQ(Reached(target, std::nullopt), isGlobal);
+    EXPECT_FALSE(Exceeded(target));
+    limit = used - 1;
+    EXPECT_TRUE(Exceeded(target));
     limit = -1;
   }
 }

@@ -20,8 +20,8 @@ struct ApiRuleNode {
   std::string Alert;
   std::string Expr;
   std::optional<alertmanager::config::MetricsDuration> For;
-  std::map<std::string, std::string> Labels;
-  std::map<std::string, std::string> Annotations;
+  models::LabelMap Labels;
+  models::LabelMap Annotations;
 };
 RECORD(ApiRuleNode);
 
@@ -94,6 +94,13 @@ RECORD(GettableRuleGroupConfig);
 
 /// Groups by the titles of their folders.
 using NamespaceConfigResponse = std::map<std::string, std::vector<GettableRuleGroupConfig>>;
+
+/// Queries and expressions to be tried out.
+struct EvalQueriesPayload {
+  std::vector<models::AlertQuery> Data;
+  Time Now;
+};
+RECORD(EvalQueriesPayload);
 
 struct EvalAlertConditionCommand {
   std::string Condition;

@@ -1,0 +1,368 @@
+#include "pkg/services/ngalert/api/ruler/ruler.h"
+
+#include <algorithm>
+
+#include "base/text/strings.h"
+#include "base/time/duration_text.h"
+#include "pkg/api/apierrors/apierrors.h"
+#include "pkg/api/request/request.h"
+#include "pkg/middleware/guards.h"
+#include "pkg/services/accesscontrol/middleware.h"
+#include "pkg/services/dashboards/accesscontrol.h"
+#include "pkg/services/dashboards/errors.h"
+#include "pkg/services/ngalert/api/answers.h"
+#include "pkg/services/ngalert/api/endpoints.h"
+#include "pkg/services/ngalert/api/ruler/validation.h"
+#include "pkg/services/ngalert/api/tooling/definitions/rule_groups.h"
+#include "pkg/services/ngalert/eval/eval.h"
+#include "pkg/services/ngalert/schedule/schedule.h"
+#include "pkg/services/ngalert/store/deltas.h"
+#include "pkg/services/ngalert/store/provenances.h"
+#include "pkg/services/ngalert/store/rules.h"
+#include "pkg/services/quota/quota.h"
+#include "pkg/services/sqlstore/db/db.h"
+
+namespace lumeris::ngalert::api {
+namespace {
+
+using accesscontrol::FallbackOrgAdminOrEditor;
+using accesscontrol::FallbackOrgViewer;
+using definitions::Backend;
+using definitions::GettableExtendedRuleNode;
+using definitions::GettableRuleGroupConfig;
+using definitions::NamespaceConfigResponse;
+using lumeris::models::Folder;
+using lumeris::models::ReqContext;
+using models::AlertRule;
+using models::AlertRulePtr;
+using models::RulesGroup;
+
+using Provenances = std::map<std::string, models::Provenance>;
+
+constexpr std::string_view FailedToDelete = "failed to delete rule group";
+constexpr std::string_view FailedToUpdate = "failed to update rule group";
+
+response::Response ToNamespaceErrorResponse(const Error& error) {
+  if (error.Is(models::ErrNamespaceEditDenied)) {
+    return ErrResp(http::StatusForbidden, error, error.Text());
+  }
+  if (error.Is(dashboards::ErrDashboardIdentifierMissing)) {
+    return ErrResp(http::StatusBadRequest, error, error.Text());
+  }
+  return apierrors::ToFolderErrorResponse(error);
+}
+
+response::NormalResponse Accepted(std::string_view message) {
+  return response::JSON(http::StatusAccepted, json::Value::Object({{"message", message}}));
+}
+
+models::Provenance ProvenanceOf(const AlertRule& rule, const Provenances& provenances) {
+  const auto found = provenances.find(rule.UID);
+  return found != provenances.end() ? found->second : models::ProvenanceNone;
+}
+
+bool IsProvisioned(const RulesGroup& group, const Provenances& provenances) {
+  return std::ranges::any_of(
+      group, [&](const AlertRulePtr& rule) { return ProvenanceOf(*rule, provenances) != models::ProvenanceNone; });
+}
+
+GettableExtendedRuleNode ToGettableExtendedRuleNode(const AlertRule& rule, int64_t folderID,
+                                                    const Provenances& provenances) {
+  return {
+      .ApiRuleNode = definitions::ApiRuleNode{.For = rule.For, .Labels = rule.Labels, .Annotations = rule.Annotations},
+      .ZephrinManagedAlert = definitions::GettableZephrinRule{.ID = rule.ID,
+                                                              .OrgID = rule.OrgID,
+                                                              .Title = rule.Title,
+                                                              .Condition = rule.Condition,
+                                                              .Data = rule.Data,
+                                                              .Updated = rule.Updated,
+                                                              .IntervalSeconds = rule.IntervalSeconds,
+                                                              .Version = rule.Version,
+                                                              .UID = rule.UID,
+                                                              .NamespaceUID = rule.NamespaceUID,
+                                                              .NamespaceID = folderID,
+                                                              .RuleGroup = rule.RuleGroup,
+                                                              .NoDataState = rule.NoDataState,
+                                                              .ExecErrState = rule.ExecErrState,
+                                                              .Provenance = ProvenanceOf(rule, provenances)}};
+}
+
+GettableRuleGroupConfig ToGettableRuleGroupConfig(std::string_view name, const RulesGroup& rules, int64_t folderID,
+                                                  const Provenances& provenances) {
+  GettableRuleGroupConfig group{.Name = std::string(name)};
+  if (!rules.empty()) {
+    group.Interval = SpanOf(rules.front()->IntervalSeconds, 1s);
+  }
+  for (const AlertRulePtr& rule : rules) {
+    group.Rules.push_back(ToGettableExtendedRuleNode(*rule, folderID, provenances));
+  }
+  return group;
+}
+
+response::NormalResponse ToUpdateErrorResponse(const Error& error) {
+  if (error.Is(models::ErrAlertRuleMissing)) {
+    return ErrResp(http::StatusNotFound, error, FailedToUpdate);
+  }
+  if (error.Is(models::ErrAlertRuleInvalid) || error.Is(ErrTouchesProvisioned)) {
+    return ErrResp(http::StatusBadRequest, error, FailedToUpdate);
+  }
+  if (error.Is(models::ErrQuotaExceeded)) {
+    return ErrResp(http::StatusForbidden, error);
+  }
+  if (error.Is(ErrUserNotAuthorized)) {
+    return ErrResp(http::StatusUnauthorized, error);
+  }
+  if (error.Is(store::ErrVersionConflict)) {
+    return ErrResp(http::StatusConflict, error);
+  }
+  return ErrResp(http::StatusInternalServerError, error, FailedToUpdate);
+}
+
+}  // namespace
+
+void RulerAPI::RegisterRoutes(routing::RouteRegister& routes) const {
+  using namespace accesscontrol;  // NOLINT(google-build-using-namespace): the actions.
+  using middleware::RequireEditorRole;
+  using middleware::RequireSignedIn;
+  const Middleware authorize(services.AccessControl);
+  const std::string folder = dashboards::FolderScopes.GetResourceScopeName(Parameter(":Namespace"));
+  const Endpoints endpoints(routes, services.Metrics);
+
+  const web::Handler mayRead = authorize(RequireSignedIn, {ActionAlertingRuleRead, folder});
+  endpoints.Get("/api/ruler/zephrin/api/v1/rules", authorize(RequireSignedIn, ActionAlertingRuleRead),
+                std::bind_front(&RulerAPI::GetRules, this));
+  endpoints.Get("/api/ruler/zephrin/api/v1/rules/:Namespace", mayRead,
+                std::bind_front(&RulerAPI::GetNamespaceRules, this));
+  endpoints.Get("/api/ruler/zephrin/api/v1/rules/:Namespace/:Groupname", mayRead,
+                std::bind_front(&RulerAPI::GetRuleGroup, this));
+
+  const web::Handler mayDelete = authorize(RequireEditorRole, {ActionAlertingRuleDelete, folder});
+  endpoints.Delete("/api/ruler/zephrin/api/v1/rules/:Namespace", mayDelete,
+                   std::bind_front(&RulerAPI::DeleteRules, this));
+  endpoints.Delete("/api/ruler/zephrin/api/v1/rules/:Namespace/:Groupname", mayDelete,
+                   std::bind_front(&RulerAPI::DeleteRules, this));
+
+  // What exactly the caller wants to do with the rules shows only when they are compared with the stored ones.
+  const web::Handler mayChange = authorize(
+      RequireSignedIn, EvalAny(Evaluator(ActionAlertingRuleWrite, folder), Evaluator(ActionAlertingRuleCreate, folder),
+                               Evaluator(ActionAlertingRuleDelete, folder)));
+  endpoints.Post("/api/ruler/zephrin/api/v1/rules/:Namespace", mayChange,
+                 std::bind_front(&RulerAPI::PostRuleGroup, this));
+}
+
+response::Response RulerAPI::GetRules(ReqContext& c) const {
+  constexpr std::string_view Failed = "failed to get alert rules";
+  const Folders folders = TRY(VisibleFolders(c, services.Rules));
+  NamespaceConfigResponse answer;
+  if (folders.empty()) {
+    logger.Debug("user has no access to any namespaces");
+    return response::JSON(http::StatusOK, answer);
+  }
+  const Panel panel = TRY(RequestedPanel(c));
+  const PermissionCheck check = CheckFor(c, services.AccessControl, FallbackOrgViewer);
+  const std::vector<VisibleGroup> groups = TRY_OR(VisibleGroups(c, services.Rules, folders, panel, check),
+                                                  ErrResp(http::StatusInternalServerError, error, Failed));
+  const Provenances provenances =
+      TRY_OR(services.Provenances.GetProvenances(c.Ctx(), c.OrgID, AlertRule::ResourceType()),
+             ErrResp(http::StatusInternalServerError, error, Failed));
+  for (const VisibleGroup& group : groups) {
+    answer[group.Folder.Title].push_back(
+        ToGettableRuleGroupConfig(group.Name, group.Rules, group.Folder.Id, provenances));
+  }
+  return response::JSON(http::StatusOK, answer);
+}
+
+response::Response RulerAPI::GetNamespaceRules(ReqContext& c) const {
+  const std::string& title = request::Param(c, ":Namespace");
+  const Folder folder = TRY_OR(services.Rules.GetNamespaceByTitle(c.Ctx(), title, c.OrgID, c.User(), false),
+                               ToNamespaceErrorResponse(error));
+  const RulesGroup rules =
+      TRY_OR(services.Rules.ListAlertRules(c.Ctx(), {.OrgID = c.OrgID, .NamespaceUIDs = {folder.Uid}}),
+             ErrResp(http::StatusInternalServerError, error, FailedToUpdate));
+  const Provenances provenances =
+      TRY_OR(services.Provenances.GetProvenances(c.Ctx(), c.OrgID, AlertRule::ResourceType()),
+             ErrResp(http::StatusInternalServerError, error, "failed to get provenance for rule group"));
+  const PermissionCheck check = CheckFor(c, services.AccessControl, FallbackOrgViewer);
+  NamespaceConfigResponse answer;
+  for (const auto& [key, group] : ByGroup(rules)) {
+    if (AuthorizeDatasourceAccess(group, check)) {
+      answer[title].push_back(ToGettableRuleGroupConfig(key.RuleGroup, group, folder.Id, provenances));
+    }
+  }
+  return response::JSON(http::StatusAccepted, answer);
+}
+
+response::Response RulerAPI::GetRuleGroup(ReqContext& c) const {
+  constexpr std::string_view Failed = "failed to get group alert rules";
+  const std::string& name = request::Param(c, ":Groupname");
+  const Folder folder =
+      TRY_OR(services.Rules.GetNamespaceByTitle(c.Ctx(), request::Param(c, ":Namespace"), c.OrgID, c.User(), false),
+             ToNamespaceErrorResponse(error));
+  const RulesGroup rules = TRY_OR(
+      services.Rules.ListAlertRules(c.Ctx(), {.OrgID = c.OrgID, .NamespaceUIDs = {folder.Uid}, .RuleGroup = name}),
+      ErrResp(http::StatusInternalServerError, error, Failed));
+  const Provenances provenances =
+      TRY_OR(services.Provenances.GetProvenances(c.Ctx(), c.OrgID, AlertRule::ResourceType()),
+             ErrResp(http::StatusInternalServerError, error, Failed));
+  if (!AuthorizeDatasourceAccess(rules, CheckFor(c, services.AccessControl, FallbackOrgViewer))) {
+    return ErrResp(http::StatusUnauthorized,
+                   errors::Format("%w to access the group because it does not have access to one or many data sources "
+                                  "one or many rules in the group use",
+                                  ErrUserNotAuthorized));
+  }
+  return response::JSON(http::StatusAccepted, ToGettableRuleGroupConfig(name, rules, folder.Id, provenances));
+}
+
+response::Response RulerAPI::DeleteRules(ReqContext& c) const {
+  const std::string& title = request::Param(c, ":Namespace");
+  const std::string& name = request::Param(c, ":Groupname");
+  const Folder folder = TRY_OR(services.Rules.GetNamespaceByTitle(c.Ctx(), title, c.OrgID, c.User(), true),
+                               ToNamespaceErrorResponse(error));
+  const log::Logger deletions = logger.New("namespace", title, "group", name);
+  const Provenances provenances =
+      TRY_OR(services.Provenances.GetProvenances(c.Ctx(), c.OrgID, AlertRule::ResourceType()),
+             ErrResp(http::StatusInternalServerError, error, "failed to fetch provenances of alert rules"));
+  const PermissionCheck check = CheckFor(c, services.AccessControl, FallbackOrgAdminOrEditor);
+
+  using Keys = std::vector<models::AlertRuleKey>;
+  const auto deleteRules = [&](const Context& ctx) -> Result<Keys> {
+    const RulesGroup rules =
+        TRY(services.Rules.ListAlertRules(ctx, {.OrgID = c.OrgID, .NamespaceUIDs = {folder.Uid}, .RuleGroup = name}));
+    if (rules.empty()) {
+      deletions.Debug("no alert rules to delete from namespace/group");
+      return Keys();
+    }
+    Keys keys;
+    std::vector<std::string> uids;
+    bool hasProvisioned = false;
+    for (const auto& [key, group] : ByGroup(rules)) {
+      if (!AuthorizeDatasourceAccess(group, check)) {
+        continue;
+      }
+      if (IsProvisioned(group, provenances)) {
+        hasProvisioned = true;
+        continue;
+      }
+      for (const AlertRulePtr& rule : group) {
+        keys.push_back(rule->GetKey());
+        uids.push_back(rule->UID);
+      }
+    }
+    if (!uids.empty()) {
+      TRY(services.Rules.DeleteAlertRulesByUID(ctx, c.OrgID, uids));
+      return keys;
+    }
+    if (hasProvisioned) {
+      return ErrTouchesProvisioned;
+    }
+    return name.empty() ? errors::Format("%w to delete any existing rules in the namespace", ErrUserNotAuthorized)
+                        : errors::Format("%w to delete group of the rules", ErrUserNotAuthorized);
+  };
+  const auto toAnswer = [](const Error& error) {
+    const int status = error.Is(ErrUserNotAuthorized)    ? http::StatusUnauthorized
+                       : error.Is(ErrTouchesProvisioned) ? http::StatusBadRequest
+                                                         : http::StatusInternalServerError;
+    return ErrResp(status, error, FailedToDelete);
+  };
+  const Keys deleted = TRY_OR(services.DB.FromSharedTransaction(c.Ctx(), deleteRules), toAnswer(error));
+  deletions.Debug("rules have been deleted from the store. updating scheduler");
+  if (!deleted.empty()) {
+    services.Schedule.DeleteAlertRule(deleted);
+  }
+  return Accepted("rules deleted");
+}
+
+response::Response RulerAPI::PostRuleGroup(ReqContext& c) const {
+  const auto posted = TRY(request::Bound<definitions::PostableRuleGroupConfig>(c));
+  if (posted.Type() != Backend::Zephrin) {
+    return ErrorToResponse(BackendTypeDoesNotMatchPayloadTypeError(Backend::Zephrin, String(posted.Type())));
+  }
+  const Folder folder =
+      TRY_OR(services.Rules.GetNamespaceByTitle(c.Ctx(), request::Param(c, ":Namespace"), c.OrgID, c.User(), true),
+             ToNamespaceErrorResponse(error));
+  const auto canEvaluate = [&](const models::Condition& condition) {
+    return services.Evaluator.Validate(c.Ctx(), c.User(), condition);
+  };
+  const std::vector<AlertRule> rules = TRY_OR(ValidateRuleGroup(posted, c.OrgID, folder.Uid, canEvaluate, services.Cfg),
+                                              ErrResp(http::StatusBadRequest, error));
+  const store::GroupDelta change =
+      TRY_OR(UpdateAlertRulesInGroup(c, {c.OrgID, folder.Uid, posted.Name}, rules), ToUpdateErrorResponse(error));
+  for (const store::RuleDelta& update : change.Update) {
+    services.Schedule.UpdateAlertRule(update.Existing->GetKey(), update.Existing->Version + 1);
+  }
+  if (!change.Delete.empty()) {
+    std::vector<models::AlertRuleKey> deleted;
+    for (const AlertRulePtr& rule : change.Delete) {
+      deleted.push_back(rule->GetKey());
+    }
+    services.Schedule.DeleteAlertRule(deleted);
+  }
+  return Accepted(change.IsEmpty() ? "no changes detected in the rule group" : "rule group updated successfully");
+}
+
+Result<store::GroupDelta> RulerAPI::UpdateAlertRulesInGroup(const ReqContext& c, const models::AlertRuleGroupKey& key,
+                                                            const std::vector<AlertRule>& rules) const {
+  const log::Logger changes =
+      logger.New("namespace_uid", key.NamespaceUID, "group", key.RuleGroup, "org_id", key.OrgID, "user_id", c.UserID);
+  return services.DB.FromSharedTransaction(c.Ctx(), [&](const Context& ctx) -> Result<store::GroupDelta> {
+    store::GroupDelta change = TRY(store::CalculateChanges(ctx, services.Rules, key, rules));
+    if (change.IsEmpty()) {
+      changes.Info("no changes detected in the request. Do nothing");
+      return change;
+    }
+    if (!services.AccessControl.IsDisabled()) {
+      TRY(AuthorizeRuleChanges(change, CheckFor(c, services.AccessControl, FallbackOrgAdminOrEditor)));
+    }
+    TRY(VerifyProvisionedRulesNotAffected(ctx, change));
+    change = store::UpdateCalculatedRuleFields(std::move(change));
+    TRY(Save(ctx, c, change, changes));
+    return change;
+  });
+}
+
+Result<> RulerAPI::Save(const Context& ctx, const ReqContext& c, const store::GroupDelta& change,
+                        const log::Logger& changes) const {
+  changes.Debug("updating database with the authorized changes", "add", change.New.size(), "update",
+                change.Update.size(), "delete", change.Delete.size());
+  if (!change.New.empty()) {
+    TRY_OR(services.Rules.InsertAlertRules(ctx, change.New), errors::Format("failed to add rules: %w", error));
+  }
+  if (!change.Update.empty()) {
+    std::vector<store::UpdateRule> updates;
+    for (const store::RuleDelta& update : change.Update) {
+      changes.Debug("updating rule", "rule_uid", update.Existing->UID, "diff", update.Diff.String());
+      updates.push_back({update.Existing, update.New});
+    }
+    TRY_OR(services.Rules.UpdateAlertRules(ctx, std::move(updates)),
+           errors::Format("failed to update rules: %w", error));
+  }
+  if (!change.Delete.empty()) {
+    std::vector<std::string> uids;
+    for (const AlertRulePtr& rule : change.Delete) {
+      uids.push_back(rule->UID);
+    }
+    TRY_OR(services.Rules.DeleteAlertRulesByUID(ctx, c.OrgID, uids),
+           errors::Format("failed to delete rules: %w", error));
+  }
+  if (!change.New.empty() && TRY_OR(services.Quotas.CheckQuotaExceeded(ctx, "alert_rule", {{c.OrgID, c.UserID}}),
+                                    errors::Format("failed to get alert rules quota: %w", error))) {
+    return models::ErrQuotaExceeded;
+  }
+  return {};
+}
+
+Result<> RulerAPI::VerifyProvisionedRulesNotAffected(const Context& ctx, const store::GroupDelta& change) const {
+  const Provenances provenances =
+      TRY(services.Provenances.GetProvenances(ctx, change.GroupKey.OrgID, AlertRule::ResourceType()));
+  std::vector<std::string> provisioned;
+  for (const auto& [key, group] : change.AffectedGroups) {
+    if (IsProvisioned(group, provenances)) {
+      provisioned.push_back(key.String());
+    }
+  }
+  return provisioned.empty()
+             ? Result<>()
+             : errors::Format("%w: alert rule group [%s]", ErrTouchesProvisioned, text::Join(provisioned, ","));
+}
+
+}  // namespace lumeris::ngalert::api

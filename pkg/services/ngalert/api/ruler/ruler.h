@@ -1,0 +1,65 @@
+#pragma once
+
+#include <string>
+
+#include "pkg/api/response/response.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/services/ngalert/api/visible_groups.h"
+
+// clang-format off
+namespace lumeris {
+namespace accesscontrol { class AccessControl; }
+namespace db { class DB; }
+namespace quota { class Service; }
+namespace routing { class RouteRegister; }
+namespace setting { struct UnifiedAlertingSettings; }
+}  // namespace lumeris
+namespace lumeris::ngalert {
+namespace eval { class Evaluator; }
+namespace metrics { struct API; }
+namespace schedule { class ScheduleService; }
+namespace store { class ProvisioningStore; class RuleStore; struct GroupDelta; }
+}  // namespace lumeris::ngalert
+// clang-format on
+
+namespace lumeris::ngalert::api {
+
+/// Lets users read, replace and delete groups of alert rules. The namespace of a group is a folder, named by its title.
+class RulerAPI {
+ public:
+  struct Services {
+    const setting::UnifiedAlertingSettings& Cfg;
+    accesscontrol::AccessControl& AccessControl;
+    quota::Service& Quotas;
+    db::DB& DB;
+    store::RuleStore& Rules;
+    store::ProvisioningStore& Provenances;
+    schedule::ScheduleService& Schedule;
+    eval::Evaluator& Evaluator;
+    metrics::API& Metrics;
+  };
+
+  explicit RulerAPI(const Services& services) : services(services) {}
+
+  void RegisterRoutes(routing::RouteRegister& routes) const;
+
+ private:
+  response::Response GetRules(lumeris::models::ReqContext& c) const;
+  response::Response GetNamespaceRules(lumeris::models::ReqContext& c) const;
+  response::Response GetRuleGroup(lumeris::models::ReqContext& c) const;
+  response::Response DeleteRules(lumeris::models::ReqContext& c) const;
+  response::Response PostRuleGroup(lumeris::models::ReqContext& c) const;
+
+  /// Gives a group its new content, in one transaction. Answers what that took.
+  Result<store::GroupDelta> UpdateAlertRulesInGroup(const lumeris::models::ReqContext& c,
+                                                    const models::AlertRuleGroupKey& key,
+                                                    const std::vector<models::AlertRule>& rules) const;
+  Result<> Save(const Context& ctx, const lumeris::models::ReqContext& c, const store::GroupDelta& change,
+                const log::Logger& logger) const;
+  Result<> VerifyProvisionedRulesNotAffected(const Context& ctx, const store::GroupDelta& change) const;
+
+  const Services services;
+  const log::Logger logger = log::New("ngalert.api");
+};
+
+}  // namespace lumeris::ngalert::api
