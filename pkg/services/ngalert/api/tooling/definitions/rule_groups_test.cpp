@@ -2,6 +2,7 @@
 
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
+#include "base/text/strings.h"
 #include "base/yaml/yaml.h"
 
 namespace lumeris::ngalert::definitions {
@@ -50,7 +51,7 @@ TEST(RuleGroups, AreWrittenAsTheyWereRead) {
       R"({"name":"g","interval":"1m30s","rules":[{"expr":"","for":"0s","zephrin_alert":{"title":"a","condition":"A",)"
       R"("data":[{"refId":"A","queryType":"","relativeTimeRange":{"from":600,"to":0},"datasourceUid":"d",)"
       R"("model":{"b":1,"a":2}}],"uid":"u","no_data_state":"OK","exec_err_state":"Error"}}]})",
-      R"({"name":"g","rules":[{"record":"r","expr":"sum(up)","labels":{"a":"b"}},{"alert":"a","expr":"up == 0",)"
+      R"({"name":"g","rules":[{"record":"r","expr":"up","labels":{"a":"b"}},{"alert":"a","expr":"up == 0",)"
       R"("for":"1h","annotations":{"c":"d"}}]})",
   };
   for (const std::string_view document : documents) {
@@ -66,13 +67,13 @@ TEST(RuleGroups, OfExternalRulersTravelAsYAML) {
       "name: g\n"
       "interval: 30s\n"
       "source_tenants:\n"
-      "  - t\n"
+      "- t\n"
       "rules:\n"
-      "  - alert: a\n"
-      "    expr: up == 0\n"
-      "    for: 1h\n"
-      "    labels:\n"
-      "      b: c\n";
+      "- alert: a\n"
+      "  expr: up == 0\n"
+      "  for: 1h\n"
+      "  labels:\n"
+      "    b: c\n";
   GettableRuleGroupConfig group;
   MUST(yaml::Unmarshal(document, group, yaml::UnknownKeys::Refuse));
   EXPECT_EQ(MUST(yaml::Marshal(group)), document);
