@@ -86,7 +86,7 @@ Result<> WireEvaluation(Graph& graph, Alerting& alerting) {
                                                                          .ImageService = *images,
                                                                          .Clock = *graph.Clock,
                                                                          .AnnotationsRepo = *graph.Annotations}));
-  auto* evaluator =
+  alerting.Evaluator =
       graph.Keep(std::make_unique<EvaluatorImpl>(EvaluatorImpl::Dependencies{.Cfg = *graph.Cfg,
                                                                              .DataSourceCache = *graph.DataSourceCache,
                                                                              .ExpressionService = *graph.Expressions,
@@ -94,7 +94,7 @@ Result<> WireEvaluation(Graph& graph, Alerting& alerting) {
   alerting.Schedule =
       graph.Keep(std::make_unique<Scheduler>(Scheduler::Dependencies{.Cfg = graph.Cfg->UnifiedAlerting,
                                                                      .Clock = *graph.Clock,
-                                                                     .Evaluator = *evaluator,
+                                                                     .Evaluator = *alerting.Evaluator,
                                                                      .RuleStore = *alerting.Store,
                                                                      .StateManager = *alerting.StateManager,
                                                                      .AlertsSender = *alerting.AlertsRouter,

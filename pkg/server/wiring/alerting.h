@@ -8,6 +8,7 @@ namespace image { class DeleteExpiredService; }
 namespace registry { class BackgroundService; }
 }  // namespace lumeris
 namespace lumeris::ngalert {
+namespace eval { class Evaluator; }
 namespace metrics { struct NGAlert; }
 namespace notifier { class MultiOrgAlertmanager; }
 namespace schedule { class ScheduleService; }
@@ -26,6 +27,7 @@ struct Alerting {
   SERVICE(ngalert::notifier::MultiOrgAlertmanager, MultiOrgAlertmanager);
   SERVICE(ngalert::sender::AlertsRouter, AlertsRouter);
   SERVICE(ngalert::state::Manager, StateManager);
+  SERVICE(ngalert::eval::Evaluator, Evaluator);
   SERVICE(ngalert::schedule::ScheduleService, Schedule);
   SERVICE(registry::BackgroundService, Service);
   SERVICE(image::DeleteExpiredService, ExpiredImages);

@@ -10,6 +10,7 @@ void WireRoutes(Graph& graph) {
   WireAccountRoutes(graph);
   WireContentRoutes(graph);
   WireDataRoutes(graph);
+  WireAlertingRoutes(graph);
 }
 
 }  // namespace lumeris::wiring

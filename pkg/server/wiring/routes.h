@@ -27,4 +27,7 @@ void WireContentRoutes(Graph& graph);
 /// Data sources, plug-ins and queries.
 void WireDataRoutes(Graph& graph);
 
+/// Alert rules and their states, unless unified alerting is switched off.
+void WireAlertingRoutes(Graph& graph);
+
 }  // namespace lumeris::wiring

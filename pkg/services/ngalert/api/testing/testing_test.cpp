@@ -1,0 +1,70 @@
+#include "pkg/services/ngalert/api/testing/testing.h"
+
+#include "base/text/strings.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/accesscontrol/testkit/roles.h"
+#include "pkg/services/sqlstore/store.h"
+
+namespace lumeris::ngalert::api {
+namespace {
+
+using lumeris::testkit::Answered;
+using lumeris::testkit::Caller;
+using lumeris::testkit::Console;
+using lumeris::testkit::Says;
+using ::testing::HasSubstr;
+
+constexpr std::string_view Eval = "/api/v1/eval";
+constexpr std::string_view Tested = "/api/v1/rule/test/zephrin";
+
+std::string Expression(std::string_view expression, std::string_view refID = "A") {
+  return text::Format(R"({"refId":%q,"datasourceUid":"__expr__","model":{"type":"math","expression":%q}})", refID,
+                      expression);
+}
+
+std::string Condition(std::string_view refID, std::string_view data) {
+  return text::Format(R"({"zephrin_condition":{"condition":%q,"data":[%s]}})", refID, data);
+}
+
+class TestingAPITest : public ::testing::Test {
+ protected:
+  Console console;
+  Caller admin = console.As(console.Admin());
+};
+
+TEST_F(TestingAPITest, EvaluatesWithoutSaving) {
+  EXPECT_THAT(admin.Post(Eval, text::Format(R"({"data":[%s]})", Expression("6 * 7"))),
+              Answered(200, R"({"results":{"A":{"frames":[{"data":{"values":[[42]]}}]}}})"));
+  EXPECT_THAT(admin.Post(Tested, Condition("B", text::Join({Expression("2"), Expression("$A > 1", "B")}, ","))),
+              Answered(200, R"({"instances":[{"schema":{"fields":[{"name":"State"},{"name":"Info"}]},
+                                              "data":{"values":[["Alerting"],["[ var='A' labels={} value=2 ], [ var='B' labels={} value=1 ]"]]}}]})"));
+}
+
+TEST_F(TestingAPITest, SaysWhyItCannot) {
+  const std::tuple<std::string_view, std::string, int, std::string_view> cases[] = {
+      {Eval, "{", 400, "bad request data"},
+      {Eval, text::Format(R"({"data":[%s]})", Expression("$B")), 400, "Failed to evaluate queries and expressions: "},
+      {Tested, "{}", 400, "bad request data"},
+      {Tested, R"({"expr":"up"})", 500, "unexpected backend type (zephrin) for payload type (vindra)"},
+      {Tested, Condition("X", Expression("1")), 400, "invalid condition: condition X does not exist"},
+  };
+  for (const auto& [path, body, status, message] : cases) {
+    const lumeris::testkit::Answer answer = admin.Post(path, body);
+    EXPECT_THAT(answer, Answered(status)) << body;
+    EXPECT_THAT(answer.Body, HasSubstr(message));
+  }
+}
+
+TEST_F(TestingAPITest, QueriesNoDataSourceThatTheCallerMayNot) {
+  const lumeris::testkit::Account account = console.NewUser("vera", "Nobody");
+  accesscontrol::testkit::Grant(*console.Services().SQLStore, {.UserID = account.ID},
+                                {{.Action = "alert.rules:read", .Scope = "folders:*"}});
+  Caller vera = console.As(account);
+  constexpr std::string_view Query = R"({"refId":"A","datasourceUid":"secret","queryType":"__expr__"})";
+  constexpr std::string_view Refusal = "user is not authorized to query one or many data sources used by the rule";
+  EXPECT_THAT(vera.Post(Eval, text::Format(R"({"data":[%s]})", Query)), Says(401, Refusal));
+  EXPECT_THAT(vera.Post(Tested, Condition("A", Query)), Says(401, Refusal));
+}
+
+}  // namespace
+}  // namespace lumeris::ngalert::api
