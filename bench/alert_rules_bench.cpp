@@ -32,7 +32,7 @@ ngalert::models::AlertRule Rule(int number) {
           .Data = {{.RefID = "A",
                     .RelativeTimeRange = {.From = 10min},
                     .DatasourceUID = "metrics",
-                    .Model = {text::Format(R"({"refId":"A","expr":"avg(load{instance=\"host-%d\"})","instant":true})",
+                    .Model = {text::Format(R"({"refId":"A","expr":"load{instance=\"host-%d\"} > 10","instant":true})",
                                            number)}},
                    {.RefID = "B",
                     .DatasourceUID = "__expr__",
@@ -108,9 +108,10 @@ void Run() {
   Fill(console, Few, Many);
   const double many = MillisecondsOverHTTP(admin, Many);
   const double byHand = MillisecondsByHand(console.Folder / "console.db");
-  std::printf("%6d rules: %8.2f ms\n%6d rules: %8.2f ms, %.0f times as long (target: 120)\n"
-              "SQLite alone: %8.2f ms, %.1f times less (target: 8)\n",
-              Few, few, Many, many, many / few, byHand, many / byHand);
+  std::printf(
+      "%6d rules: %8.2f ms\n%6d rules: %8.2f ms, %.0f times as long (target: 120)\n"
+      "SQLite alone: %8.2f ms, %.1f times less (target: 8)\n",
+      Few, few, Many, many, many / few, byHand, many / byHand);
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ namespace {
 
 using namespace dashboards;
 
-response::Response WithStatusWord(int status, std::string_view word, std::string_view message) {
+response::NormalResponse WithStatusWord(int status, std::string_view word, std::string_view message) {
   return response::JSON(status, json::Value::Object({{"status", word}, {"message", message}}));
 }
 
@@ -37,7 +37,7 @@ response::Response ToDashboardErrorResponse(const Context& ctx, const plugins::S
   return response::For(error, "Failed to save dashboard");
 }
 
-response::Response ToFolderErrorResponse(const Error& error) {
+response::NormalResponse ToFolderErrorResponse(const Error& error) {
   using response::Cause;
   if (const auto* refusal = error.As<DashboardErr>()) {
     return response::Error(refusal->StatusCode, error.Text(), error);

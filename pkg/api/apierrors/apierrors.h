@@ -13,6 +13,6 @@ namespace lumeris::apierrors {
 /// For a dashboard that could not be saved. The plug-in store tells the name of the plug-in that owns it.
 response::Response ToDashboardErrorResponse(const Context& ctx, const plugins::Store& plugins, const Error& error);
 
-response::Response ToFolderErrorResponse(const Error& error);
+response::NormalResponse ToFolderErrorResponse(const Error& error);
 
 }  // namespace lumeris::apierrors

@@ -37,12 +37,9 @@ using models::AlertRule;
 using models::AlertRulePtr;
 using models::RulesGroup;
 
-using Provenances = std::map<std::string, models::Provenance>;
-
-constexpr std::string_view FailedToDelete = "failed to delete rule group";
 constexpr std::string_view FailedToUpdate = "failed to update rule group";
 
-response::Response ToNamespaceErrorResponse(const Error& error) {
+response::NormalResponse ToNamespaceErrorResponse(const Error& error) {
   if (error.Is(models::ErrNamespaceEditDenied)) {
     return ErrResp(http::StatusForbidden, error, error.Text());
   }
@@ -99,6 +96,13 @@ GettableRuleGroupConfig ToGettableRuleGroupConfig(std::string_view name, const R
   return group;
 }
 
+response::NormalResponse ToDeletionErrorResponse(const Error& error) {
+  const int status = error.Is(ErrUserNotAuthorized)    ? http::StatusUnauthorized
+                     : error.Is(ErrTouchesProvisioned) ? http::StatusBadRequest
+                                                       : http::StatusInternalServerError;
+  return ErrResp(status, error, "failed to delete rule group");
+}
+
 response::NormalResponse ToUpdateErrorResponse(const Error& error) {
   if (error.Is(models::ErrAlertRuleMissing)) {
     return ErrResp(http::StatusNotFound, error, FailedToUpdate);
@@ -150,6 +154,15 @@ void RulerAPI::RegisterRoutes(routing::RouteRegister& routes) const {
                  std::bind_front(&RulerAPI::PostRuleGroup, this));
 }
 
+response::OrAnswer<Folder> RulerAPI::Namespace(const ReqContext& c, bool toSave) const {
+  return TRY_OR(services.Rules.GetNamespaceByTitle(c.Ctx(), request::Param(c, ":Namespace"), c.OrgID, c.User(), toSave),
+                ToNamespaceErrorResponse(error));
+}
+
+Result<Provenances> RulerAPI::GetProvenances(const Context& ctx, int64_t orgID) const {
+  return services.Provenances.GetProvenances(ctx, orgID, AlertRule::ResourceType());
+}
+
 response::Response RulerAPI::GetRules(ReqContext& c) const {
   constexpr std::string_view Failed = "failed to get alert rules";
   const Folders folders = TRY(VisibleFolders(c, services.Rules));
@@ -163,8 +176,7 @@ response::Response RulerAPI::GetRules(ReqContext& c) const {
   const std::vector<VisibleGroup> groups = TRY_OR(VisibleGroups(c, services.Rules, folders, panel, check),
                                                   ErrResp(http::StatusInternalServerError, error, Failed));
   const Provenances provenances =
-      TRY_OR(services.Provenances.GetProvenances(c.Ctx(), c.OrgID, AlertRule::ResourceType()),
-             ErrResp(http::StatusInternalServerError, error, Failed));
+      TRY_OR(GetProvenances(c.Ctx(), c.OrgID), ErrResp(http::StatusInternalServerError, error, Failed));
   for (const VisibleGroup& group : groups) {
     answer[group.Folder.Title].push_back(
         ToGettableRuleGroupConfig(group.Name, group.Rules, group.Folder.Id, provenances));
@@ -174,13 +186,12 @@ response::Response RulerAPI::GetRules(ReqContext& c) const {
 
 response::Response RulerAPI::GetNamespaceRules(ReqContext& c) const {
   const std::string& title = request::Param(c, ":Namespace");
-  const Folder folder = TRY_OR(services.Rules.GetNamespaceByTitle(c.Ctx(), title, c.OrgID, c.User(), false),
-                               ToNamespaceErrorResponse(error));
+  const Folder folder = TRY(Namespace(c, /*toSave=*/false));
   const RulesGroup rules =
       TRY_OR(services.Rules.ListAlertRules(c.Ctx(), {.OrgID = c.OrgID, .NamespaceUIDs = {folder.Uid}}),
              ErrResp(http::StatusInternalServerError, error, FailedToUpdate));
   const Provenances provenances =
-      TRY_OR(services.Provenances.GetProvenances(c.Ctx(), c.OrgID, AlertRule::ResourceType()),
+      TRY_OR(GetProvenances(c.Ctx(), c.OrgID),
              ErrResp(http::StatusInternalServerError, error, "failed to get provenance for rule group"));
   const PermissionCheck check = CheckFor(c, services.AccessControl, FallbackOrgViewer);
   NamespaceConfigResponse answer;
@@ -195,15 +206,12 @@ response::Response RulerAPI::GetNamespaceRules(ReqContext& c) const {
 response::Response RulerAPI::GetRuleGroup(ReqContext& c) const {
   constexpr std::string_view Failed = "failed to get group alert rules";
   const std::string& name = request::Param(c, ":Groupname");
-  const Folder folder =
-      TRY_OR(services.Rules.GetNamespaceByTitle(c.Ctx(), request::Param(c, ":Namespace"), c.OrgID, c.User(), false),
-             ToNamespaceErrorResponse(error));
+  const Folder folder = TRY(Namespace(c, /*toSave=*/false));
   const RulesGroup rules = TRY_OR(
       services.Rules.ListAlertRules(c.Ctx(), {.OrgID = c.OrgID, .NamespaceUIDs = {folder.Uid}, .RuleGroup = name}),
       ErrResp(http::StatusInternalServerError, error, Failed));
   const Provenances provenances =
-      TRY_OR(services.Provenances.GetProvenances(c.Ctx(), c.OrgID, AlertRule::ResourceType()),
-             ErrResp(http::StatusInternalServerError, error, Failed));
+      TRY_OR(GetProvenances(c.Ctx(), c.OrgID), ErrResp(http::StatusInternalServerError, error, Failed));
   if (!AuthorizeDatasourceAccess(rules, CheckFor(c, services.AccessControl, FallbackOrgViewer))) {
     return ErrResp(http::StatusUnauthorized,
                    errors::Format("%w to access the group because it does not have access to one or many data sources "
@@ -214,62 +222,55 @@ response::Response RulerAPI::GetRuleGroup(ReqContext& c) const {
 }
 
 response::Response RulerAPI::DeleteRules(ReqContext& c) const {
-  const std::string& title = request::Param(c, ":Namespace");
-  const std::string& name = request::Param(c, ":Groupname");
-  const Folder folder = TRY_OR(services.Rules.GetNamespaceByTitle(c.Ctx(), title, c.OrgID, c.User(), true),
-                               ToNamespaceErrorResponse(error));
-  const log::Logger deletions = logger.New("namespace", title, "group", name);
+  const Folder folder = TRY(Namespace(c, /*toSave=*/true));
   const Provenances provenances =
-      TRY_OR(services.Provenances.GetProvenances(c.Ctx(), c.OrgID, AlertRule::ResourceType()),
+      TRY_OR(GetProvenances(c.Ctx(), c.OrgID),
              ErrResp(http::StatusInternalServerError, error, "failed to fetch provenances of alert rules"));
-  const PermissionCheck check = CheckFor(c, services.AccessControl, FallbackOrgAdminOrEditor);
-
-  using Keys = std::vector<models::AlertRuleKey>;
-  const auto deleteRules = [&](const Context& ctx) -> Result<Keys> {
-    const RulesGroup rules =
-        TRY(services.Rules.ListAlertRules(ctx, {.OrgID = c.OrgID, .NamespaceUIDs = {folder.Uid}, .RuleGroup = name}));
-    if (rules.empty()) {
-      deletions.Debug("no alert rules to delete from namespace/group");
-      return Keys();
-    }
-    Keys keys;
-    std::vector<std::string> uids;
-    bool hasProvisioned = false;
-    for (const auto& [key, group] : ByGroup(rules)) {
-      if (!AuthorizeDatasourceAccess(group, check)) {
-        continue;
-      }
-      if (IsProvisioned(group, provenances)) {
-        hasProvisioned = true;
-        continue;
-      }
-      for (const AlertRulePtr& rule : group) {
-        keys.push_back(rule->GetKey());
-        uids.push_back(rule->UID);
-      }
-    }
-    if (!uids.empty()) {
-      TRY(services.Rules.DeleteAlertRulesByUID(ctx, c.OrgID, uids));
-      return keys;
-    }
-    if (hasProvisioned) {
-      return ErrTouchesProvisioned;
-    }
-    return name.empty() ? errors::Format("%w to delete any existing rules in the namespace", ErrUserNotAuthorized)
-                        : errors::Format("%w to delete group of the rules", ErrUserNotAuthorized);
-  };
-  const auto toAnswer = [](const Error& error) {
-    const int status = error.Is(ErrUserNotAuthorized)    ? http::StatusUnauthorized
-                       : error.Is(ErrTouchesProvisioned) ? http::StatusBadRequest
-                                                         : http::StatusInternalServerError;
-    return ErrResp(status, error, FailedToDelete);
-  };
-  const Keys deleted = TRY_OR(services.DB.FromSharedTransaction(c.Ctx(), deleteRules), toAnswer(error));
-  deletions.Debug("rules have been deleted from the store. updating scheduler");
+  const models::AlertRuleGroupKey key{c.OrgID, folder.Uid, request::Param(c, ":Groupname")};
+  const std::vector<models::AlertRuleKey> deleted =
+      TRY_OR(services.DB.FromSharedTransaction(
+                 c.Ctx(), [&](const Context& ctx) { return DeleteGroups(ctx, c, key, provenances); }),
+             ToDeletionErrorResponse(error));
   if (!deleted.empty()) {
+    logger.Debug("rules have been deleted from the store. updating scheduler", "namespace", folder.Title, "group",
+                 key.RuleGroup);
     services.Schedule.DeleteAlertRule(deleted);
   }
   return Accepted("rules deleted");
+}
+
+Result<std::vector<models::AlertRuleKey>> RulerAPI::DeleteGroups(const Context& ctx, const ReqContext& c,
+                                                                 const models::AlertRuleGroupKey& key,
+                                                                 const Provenances& provenances) const {
+  const RulesGroup rules = TRY(services.Rules.ListAlertRules(
+      ctx, {.OrgID = key.OrgID, .NamespaceUIDs = {key.NamespaceUID}, .RuleGroup = key.RuleGroup}));
+  const PermissionCheck check = CheckFor(c, services.AccessControl, FallbackOrgAdminOrEditor);
+  std::vector<models::AlertRuleKey> keys;
+  std::vector<std::string> uids;
+  bool hasProvisioned = false;
+  for (const auto& [groupKey, group] : ByGroup(rules)) {
+    if (!AuthorizeDatasourceAccess(group, check)) {
+      continue;
+    }
+    if (IsProvisioned(group, provenances)) {
+      hasProvisioned = true;
+      continue;
+    }
+    for (const AlertRulePtr& rule : group) {
+      keys.push_back(rule->GetKey());
+      uids.push_back(rule->UID);
+    }
+  }
+  if (!uids.empty()) {
+    TRY(services.Rules.DeleteAlertRulesByUID(ctx, key.OrgID, uids));
+  } else if (hasProvisioned) {
+    return ErrTouchesProvisioned;
+  } else if (!rules.empty()) {
+    return key.RuleGroup.empty()
+               ? errors::Format("%w to delete any existing rules in the namespace", ErrUserNotAuthorized)
+               : errors::Format("%w to delete group of the rules", ErrUserNotAuthorized);
+  }
+  return keys;
 }
 
 response::Response RulerAPI::PostRuleGroup(ReqContext& c) const {
@@ -277,9 +278,7 @@ response::Response RulerAPI::PostRuleGroup(ReqContext& c) const {
   if (posted.Type() != Backend::Zephrin) {
     return ErrorToResponse(BackendTypeDoesNotMatchPayloadTypeError(Backend::Zephrin, String(posted.Type())));
   }
-  const Folder folder =
-      TRY_OR(services.Rules.GetNamespaceByTitle(c.Ctx(), request::Param(c, ":Namespace"), c.OrgID, c.User(), true),
-             ToNamespaceErrorResponse(error));
+  const Folder folder = TRY(Namespace(c, /*toSave=*/true));
   const auto canEvaluate = [&](const models::Condition& condition) {
     return services.Evaluator.Validate(c.Ctx(), c.User(), condition);
   };
@@ -352,8 +351,7 @@ Result<> RulerAPI::Save(const Context& ctx, const ReqContext& c, const store::Gr
 }
 
 Result<> RulerAPI::VerifyProvisionedRulesNotAffected(const Context& ctx, const store::GroupDelta& change) const {
-  const Provenances provenances =
-      TRY(services.Provenances.GetProvenances(ctx, change.GroupKey.OrgID, AlertRule::ResourceType()));
+  const Provenances provenances = TRY(GetProvenances(ctx, change.GroupKey.OrgID));
   std::vector<std::string> provisioned;
   for (const auto& [key, group] : change.AffectedGroups) {
     if (IsProvisioned(group, provenances)) {

@@ -24,6 +24,9 @@ namespace store { class ProvisioningStore; class RuleStore; struct GroupDelta; }
 
 namespace lumeris::ngalert::api {
 
+/// Who has provisioned which rule, by the rules' uids.
+using Provenances = std::map<std::string, models::Provenance>;
+
 /// Lets users read, replace and delete groups of alert rules. The namespace of a group is a folder, named by its title.
 class RulerAPI {
  public:
@@ -49,6 +52,16 @@ class RulerAPI {
   response::Response GetRuleGroup(lumeris::models::ReqContext& c) const;
   response::Response DeleteRules(lumeris::models::ReqContext& c) const;
   response::Response PostRuleGroup(lumeris::models::ReqContext& c) const;
+
+  /// The folder that the route names. To save into it, the caller must be allowed to.
+  response::OrAnswer<lumeris::models::Folder> Namespace(const lumeris::models::ReqContext& c, bool toSave) const;
+  Result<Provenances> GetProvenances(const Context& ctx, int64_t orgID) const;
+
+  /// Deletes a group, or without a name all groups of the folder, and answers its rules. Groups that the caller must
+  /// not delete stay; it fails when there are no others.
+  Result<std::vector<models::AlertRuleKey>> DeleteGroups(const Context& ctx, const lumeris::models::ReqContext& c,
+                                                         const models::AlertRuleGroupKey& key,
+                                                         const Provenances& provenances) const;
 
   /// Gives a group its new content, in one transaction. Answers what that took.
   Result<store::GroupDelta> UpdateAlertRulesInGroup(const lumeris::models::ReqContext& c,

@@ -1,5 +1,6 @@
 #include "pkg/services/ngalert/api/ruler/ruler.h"
 
+#include "base/tasks/group.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/server/wiring/alerting.h"
@@ -18,6 +19,9 @@ using lumeris::testkit::BothAccessesTest;
 using lumeris::testkit::Caller;
 using lumeris::testkit::Console;
 using lumeris::testkit::Says;
+using testing::AnyOf;
+using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -121,6 +125,26 @@ TEST_P(RulerTest, WritesOnlyWhatDiffers) {
   EXPECT_THAT(Post("h", {}), Says(202, Unchanged));
 }
 
+TEST_P(RulerTest, SavesOneOfSimultaneousChangesWhole) {
+  EXPECT_THAT(Post("g", {Rule("a"), Rule("b")}), Says(202, Updated));
+  const std::string a = UIDOf("g", 0);
+  const std::string b = UIDOf("g", 1);
+  std::vector<int> statuses(16);
+  tasks::Group clients(ctx);
+  for (size_t client = 0; client < statuses.size(); ++client) {
+    clients.Start([&, client, caller = editor](const Context&) mutable -> Result<> {
+      const std::string number = std::to_string(client);
+      statuses[client] = caller.Post(Folder, Group("g", {Rule("a" + number, a), Rule("b" + number, b)})).Status;
+      return {};
+    });
+  }
+  MUST(clients.Wait());
+  EXPECT_THAT(statuses, Contains(202));
+  EXPECT_THAT(statuses, Each(AnyOf(202, 409)));
+  const models::RulesGroup rules = Stored("g");
+  EXPECT_EQ(rules.at(0)->Title.substr(1), rules.at(1)->Title.substr(1));
+}
+
 TEST_P(RulerTest, ShowsTheGroupsOfFolders) {
   EXPECT_THAT(Post("g", {Rule("a")}), Says(202, Updated));
   const std::string group = text::Format(
@@ -215,10 +239,10 @@ TEST(RulerAccess, HidesGroupsWithAForeignDataSource) {
   MUST(graph.Alerting->Store->InsertAlertRules({}, {rule("mine"), rule("theirs")}));
   const Account account = console.NewUser("vera", "Nobody");
   accesscontrol::testkit::Grant(*graph.SQLStore, {.UserID = account.ID},
-                                {{.Action = "alert.rules:read", .Scope = "folders:*"},
-                                 {.Action = "alert.rules:delete", .Scope = "folders:*"},
-                                 {.Action = "alert.rules:write", .Scope = "folders:*"},
-                                 {.Action = "folders:read", .Scope = "folders:*"},
+                                {{.Action = "alert.rules:read", .Scope = "folders:uid:f"},
+                                 {.Action = "alert.rules:delete", .Scope = "folders:uid:f"},
+                                 {.Action = "alert.rules:write", .Scope = "folders:uid:f"},
+                                 {.Action = "folders:read", .Scope = "folders:uid:f"},
                                  {.Action = "datasources:query", .Scope = "datasources:uid:mine"}});
   Caller vera = console.As(account);
   const std::string folder = text::Concat(Rules, "/F");
