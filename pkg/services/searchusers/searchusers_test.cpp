@@ -22,8 +22,8 @@ class UserSearchTest : public testkit::ConsoleTest {
         c.Permissions[c.OrgID] = user::ScopesByAction{{"users:read", {scope}}};
       }
     });
-    graph.RouteRegister->Get("/found", identify, routing::Wrap(graph.UserSearch, &OSSService::SearchUsers));
-    graph.RouteRegister->Get("/paged", identify, routing::Wrap(graph.UserSearch, &OSSService::SearchUsersWithPaging));
+    graph.RouteRegister->Get("/found", identify, routing::Wrap(&*graph.UserSearch, &OSSService::SearchUsers));
+    graph.RouteRegister->Get("/paged", identify, routing::Wrap(&*graph.UserSearch, &OSSService::SearchUsersWithPaging));
   }
 
   int64_t NewUser(const std::string& login) {
