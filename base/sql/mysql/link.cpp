@@ -170,7 +170,9 @@ Error Link::Failure() {
 }
 
 Error Link::Failure(MYSQL_STMT* statement) {
-  return Failure(mysql_stmt_errno(statement), mysql_stmt_error(statement));
+  const unsigned number = mysql_stmt_errno(statement);
+  // The library leaves an error that comes in the place of a row with the connection.
+  return number != 0 ? Failure(number, mysql_stmt_error(statement)) : Failure();
 }
 
 Error Link::Failure(unsigned number, const char* message) {

@@ -124,6 +124,17 @@ TEST_F(MySQLTest, TheLoserOfADeadlockStoresNothingMore) {
   EXPECT_EQ(MUST(db->QueryValue(ctx, "SELECT COUNT(*) FROM item")), 3);
 }
 
+TEST_F(MySQLTest, ToldInThePlaceOfARowAnErrorIsStillTheServers) {
+  const auto db = database.Open();
+  MUST(db->Exec(ctx, "CREATE TABLE locked (id INT PRIMARY KEY)"));
+  MUST(db->Exec(ctx, "INSERT INTO locked VALUES (1)"));
+  const auto holder = MUST(db->Begin(ctx));
+  MUST(holder->Exec(ctx, "UPDATE locked SET id = 2"));
+  const auto other = MUST(db->Begin(ctx));
+  EXPECT_FAILS(other->QueryValue(ctx, "SELECT id FROM locked FOR UPDATE NOWAIT"), HasSubstr("Error 1205"));
+  EXPECT_OK(other->Rollback());
+}
+
 TEST_F(MySQLTest, TheServerGetsNoLocalFiles) {
   const auto db = database.Open();
   MUST(db->Exec(ctx, "CREATE TABLE line (content TEXT)"));
