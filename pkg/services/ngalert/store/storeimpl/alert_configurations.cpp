@@ -11,17 +11,12 @@ using models::SaveAlertmanagerConfigurationCmd;
 
 constexpr int64_t KeptConfigurations = 100;
 
-/// The newest row of an organisation, which others can't change or follow up until the transaction ends.
+/// The newest row of an organisation, which nobody else can follow up until the transaction ends. The lock is on the
+/// organisation: on MySQL, those who lock the newest of its rows also keep each other from adding the next.
 Result<std::optional<AlertConfiguration>> LockLatest(DBSession& session, int64_t orgID) {
-  std::optional<AlertConfiguration> latest;
-  while (true) {
-    session.Cols("id", "configuration_hash").Desc("id").ForUpdate();
-    std::optional<AlertConfiguration> found = TRY(session.Get<AlertConfiguration>("org_id = ?", orgID));
-    if (!found || (latest && latest->ID == found->ID)) {
-      return found;
-    }
-    latest = std::move(found);  // If it had to wait for the lock, there may be a newer one by now.
-  }
+  TRY(session.Table("org").Cols("id").Where("id = ?", orgID).ForUpdate().Find<int64_t>());
+  session.Cols("id", "configuration_hash").Desc("id").ForUpdate();
+  return session.Get<AlertConfiguration>("org_id = ?", orgID);
 }
 
 Result<> Insert(DBSession& session, const SaveAlertmanagerConfigurationCmd& command) {
