@@ -1,5 +1,6 @@
 #include "pkg/services/ngalert/provisioning/alert_rules.h"
 
+#include "pkg/services/ngalert/provisioning/errors.h"
 #include "pkg/services/ngalert/store/deltas.h"
 #include "pkg/services/ngalert/store/provenances.h"
 #include "pkg/services/ngalert/store/rules.h"
@@ -15,11 +16,6 @@ using models::AlertRuleGroupKey;
 using models::AlertRulePtr;
 using models::Provenance;
 using models::RulesGroup;
-
-/// Whether the owner of a resource lets somebody else change it.
-bool MayChange(const Provenance& stored, const Provenance& provenance) {
-  return stored == models::ProvenanceNone || stored == provenance;
-}
 
 }  // namespace
 

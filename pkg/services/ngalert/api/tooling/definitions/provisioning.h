@@ -11,6 +11,10 @@
 #include "pkg/services/ngalert/models/alert_rule.h"
 #include "pkg/services/ngalert/models/provenance.h"
 
+namespace lumeris::setting {
+struct NotificationServicesSettings;
+}
+
 // The resources of alerting as programs and files provision them, one by one.
 namespace lumeris::ngalert::definitions {
 
@@ -61,6 +65,8 @@ struct EmbeddedContactPoint {
   static std::string_view ResourceType() { return "contactPoint"; }
   const std::string& ResourceID() const { return UID; }
 
+  /// Whether its kind accepts the settings.
+  Result<> Valid(const setting::NotificationServicesSettings& services) const;
   /// The names of the secure options that its kind has.
   Result<std::vector<std::string>> SecretKeys() const;
   /// Moves the secure options out of the settings. The answer has all that the kind knows, given or not.
