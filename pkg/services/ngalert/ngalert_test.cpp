@@ -75,7 +75,7 @@ class AlertTest : public testing::TestWithParam<std::string_view> {
                                                             ovens->URL())),
                 Answered(200));
     EXPECT_THAT(admin.Post("/api/folders", R"({"title":"Bakery","uid":"bakery"})"), Answered(200));
-    MUST(Alerting().MultiOrgAlertmanager->ApplyAlertmanagerConfiguration({}, 1, Configuration()));
+    MUST(Alerting().MultiOrgAlertmanager->ApplyAlertmanagerConfiguration({}, 1, Configuration(), {}));
     MUST(Alerting().Store->InsertAlertRules({}, {Rule()}));
   }
 

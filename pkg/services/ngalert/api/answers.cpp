@@ -35,6 +35,11 @@ response::NormalResponse ErrResp(int status, const Error& error, std::string_vie
   return response::Error(status, shown.Text(), shown);
 }
 
+response::NormalResponse Failed(const Error& error, std::initializer_list<std::pair<Error, int>> statuses) {
+  const auto* found = std::ranges::find_if(statuses, [&](const auto& known) { return error.Is(known.first); });
+  return ErrResp(found != statuses.end() ? found->second : http::StatusInternalServerError, error);
+}
+
 response::NormalResponse AccessForbiddenResp() {
   return ErrResp(http::StatusForbidden, errors::New("Permission denied"));
 }

@@ -22,6 +22,9 @@ inline constexpr errors::Named ErrWrongDatasourceType{"unexpected datasource typ
 /// The error's text is the message, after `prefix` and ": " if there is one.
 response::NormalResponse ErrResp(int status, const Error& error, std::string_view prefix = {});
 
+/// The same with the status of the first of these errors that it is; 500 for any other.
+response::NormalResponse Failed(const Error& error, std::initializer_list<std::pair<Error, int>> statuses = {});
+
 response::NormalResponse AccessForbiddenResp();
 
 /// 404 for a data source that doesn't exist, 400 for `ErrWrongDatasourceType`, 401 for `ErrUserNotAuthorized`, else

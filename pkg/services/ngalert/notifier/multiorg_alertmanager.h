@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "pkg/services/ngalert/notifier/alertmanagers.h"
 
 namespace lumeris::ngalert::definitions {
@@ -51,6 +53,10 @@ class Crypto {
   virtual Result<std::string> Encrypt(const Context& ctx, std::string_view value) = 0;
 };
 
+/// Decides whether the posted configuration may replace the current one, and may still change it.
+using ConfigurationGuard =
+    std::function<Result<>(const definitions::GettableUserConfig& current, definitions::PostableUserConfig& posted)>;
+
 /// Keeps an alert manager for each organisation that is not disabled, with its latest stored configuration in force.
 class MultiOrgAlertmanager : public Alertmanagers {
  public:
@@ -68,9 +74,12 @@ class MultiOrgAlertmanager : public Alertmanagers {
   virtual Result<definitions::GettableUserConfig> GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) = 0;
 
   /// Saves a posted configuration and puts it in force, or changes nothing. Secure settings that it leaves out stay.
-  /// Fails with `UnknownReceiverError`, `AlertmanagerConfigRejectedError` or `ErrOrgAlertmanagerMissing`.
+  /// The guard, if there is one, is asked about exactly what is replaced, so maybe several times; not where nothing
+  /// readable is stored. Fails with its error, `UnknownReceiverError`, `AlertmanagerConfigRejectedError` or
+  /// `ErrOrgAlertmanagerMissing`.
   virtual Result<> ApplyAlertmanagerConfiguration(const Context& ctx, int64_t orgID,
-                                                  definitions::PostableUserConfig config) = 0;
+                                                  const definitions::PostableUserConfig& config,
+                                                  const ConfigurationGuard& guard) = 0;
 };
 
 }  // namespace lumeris::ngalert::notifier

@@ -126,30 +126,30 @@ std::shared_ptr<Pipeline> OrgAlertmanager::Exchange(std::shared_ptr<Pipeline> ne
 }
 
 Result<> OrgAlertmanager::SaveAndApplyDefaultConfig(const Context& ctx) {
-  const std::string& text = services.Cfg.UnifiedAlerting.DefaultConfiguration;
-  return SaveAndApply(ctx, TRY(Load(text)), text, true);
+  return SaveAndApply(ctx, {.AlertmanagerConfiguration = services.Cfg.UnifiedAlerting.DefaultConfiguration,
+                            .ConfigurationVersion = std::string(ConfigurationVersion),
+                            .Default = true,
+                            .OrgID = orgID});
 }
 
-Result<> OrgAlertmanager::SaveAndApplyConfig(const Context& ctx, definitions::PostableUserConfig config) {
-  const std::string text =
+Result<> OrgAlertmanager::SaveAndApplyConfig(const Context& ctx, const definitions::PostableUserConfig& config,
+                                             const std::string& replacedHash) {
+  std::string text =
       TRY_OR(json::Marshal(config), errors::Format("failed to serialize to the Alertmanager configuration: %w", error));
-  return SaveAndApply(ctx, std::move(config), text, false);
+  return SaveAndApply(ctx, {.AlertmanagerConfiguration = std::move(text),
+                            .FetchedConfigurationHash = replacedHash,
+                            .ConfigurationVersion = std::string(ConfigurationVersion),
+                            .OrgID = orgID});
 }
 
-Result<> OrgAlertmanager::SaveAndApply(const Context& ctx, definitions::PostableUserConfig config,
-                                       const std::string& text, bool isDefault) {
+Result<> OrgAlertmanager::SaveAndApply(const Context& ctx, const models::SaveAlertmanagerConfigurationCmd& command) {
   const auto lock = TRY(Lock(ctx));
-  const std::string hash = crypto::Md5Hex(text);
+  const std::string hash = crypto::Md5Hex(command.AlertmanagerConfiguration);
   // All that can fail or takes its time comes before the transaction, and what can't be taken back after it.
-  std::shared_ptr<Pipeline> next = TRY(Prepare(std::move(config), hash));
-  TRY(services.Configurations.SaveAlertmanagerConfigurationWithCallback(
-      ctx,
-      {.AlertmanagerConfiguration = text,
-       .FetchedConfigurationHash = "",
-       .ConfigurationVersion = std::string(ConfigurationVersion),
-       .Default = isDefault,
-       .OrgID = orgID},
-      {}));
+  std::shared_ptr<Pipeline> next = TRY(Prepare(TRY(Load(command.AlertmanagerConfiguration)), hash));
+  TRY(command.FetchedConfigurationHash.empty()
+          ? services.Configurations.SaveAlertmanagerConfigurationWithCallback(ctx, command, {})
+          : services.Configurations.UpdateAlertmanagerConfiguration(ctx, command));
   Publish(std::move(next), hash);
   storedHash = hash;
   return {};

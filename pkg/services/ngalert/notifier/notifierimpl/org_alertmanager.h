@@ -23,7 +23,8 @@ struct PostableUserConfig;
 }
 namespace lumeris::ngalert::models {
 struct AlertConfiguration;
-}
+struct SaveAlertmanagerConfigurationCmd;
+}  // namespace lumeris::ngalert::models
 
 namespace lumeris::ngalert::notifier {
 
@@ -46,8 +47,10 @@ class OrgAlertmanager final : public Alertmanager {
 
   /// Puts a stored configuration in force, unless that is the one that is.
   Result<> ApplyConfig(const Context& ctx, models::AlertConfiguration row);
-  /// Saves a configuration, which is ready for the database, and puts it in force, or does neither.
-  Result<> SaveAndApplyConfig(const Context& ctx, definitions::PostableUserConfig config);
+  /// Saves a configuration, which is ready for the database, and puts it in force, or does neither. It replaces the one
+  /// with that hash; without a hash, whatever there is.
+  Result<> SaveAndApplyConfig(const Context& ctx, const definitions::PostableUserConfig& config,
+                              const std::string& replacedHash);
   Result<> SaveAndApplyDefaultConfig(const Context& ctx) override;
 
   const FileStore& Files() const { return fileStore; }
@@ -97,8 +100,7 @@ class OrgAlertmanager final : public Alertmanager {
   /// Null when that configuration is in force already. The hash is that of the text behind it.
   Result<std::shared_ptr<Pipeline>> Prepare(definitions::PostableUserConfig config, const std::string& hash);
   void Publish(std::shared_ptr<Pipeline> next, const std::string& hash);
-  Result<> SaveAndApply(const Context& ctx, definitions::PostableUserConfig config, const std::string& text,
-                        bool isDefault);
+  Result<> SaveAndApply(const Context& ctx, const models::SaveAlertmanagerConfigurationCmd& command);
 
   const int64_t orgID;
   const Services& services;

@@ -32,10 +32,16 @@ class Registry final : public MultiOrgAlertmanager {
 
   Result<definitions::GettableUserConfig> GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) override;
   Result<> ApplyAlertmanagerConfiguration(const Context& ctx, int64_t orgID,
-                                          definitions::PostableUserConfig config) override;
+                                          const definitions::PostableUserConfig& config,
+                                          const ConfigurationGuard& guard) override;
 
  private:
   explicit Registry(const Services& services);
+
+  Result<definitions::GettableUserConfig> ToGettable(const Context& ctx, const models::AlertConfiguration& row) const;
+  /// `store::ErrConfigurationHashMismatch` when somebody else has changed the configuration meanwhile.
+  Result<> TryToApply(const Context& ctx, int64_t orgID, definitions::PostableUserConfig config,
+                      const ConfigurationGuard& guard);
 
   void SyncAlertmanagersForOrgs(const Context& ctx, const std::vector<int64_t>& orgIDs);
   /// `config` is null when the organisation has none.

@@ -63,18 +63,45 @@ Result<> MergeProvenance(const Context& ctx, store::ProvisioningStore& provenanc
 }  // namespace
 
 Result<definitions::GettableUserConfig> Registry::GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) {
-  const models::AlertConfiguration row = TRY_OR(services.Configurations.GetLatestAlertmanagerConfiguration(ctx, orgID),
-                                                errors::Format("failed to get latest configuration: %w", error));
+  return ToGettable(ctx, TRY_OR(services.Configurations.GetLatestAlertmanagerConfiguration(ctx, orgID),
+                                errors::Format("failed to get latest configuration: %w", error)));
+}
+
+Result<definitions::GettableUserConfig> Registry::ToGettable(const Context& ctx,
+                                                             const models::AlertConfiguration& row) const {
   definitions::PostableUserConfig stored =
       TRY_OR(Load(row.AlertmanagerConfiguration),
              errors::Of(UnreadableConfigurationError{"failed to unmarshal alertmanager configuration", error}));
-  definitions::GettableUserConfig shown = TRY(ToGettable(ctx, crypto, std::move(stored)));
-  TRY(MergeProvenance(ctx, services.Provenances, orgID, shown));
+  definitions::GettableUserConfig shown = TRY(notifier::ToGettable(ctx, crypto, std::move(stored)));
+  TRY(MergeProvenance(ctx, services.Provenances, row.OrgID, shown));
   return shown;
 }
 
 Result<> Registry::ApplyAlertmanagerConfiguration(const Context& ctx, int64_t orgID,
-                                                  definitions::PostableUserConfig config) {
+                                                  const definitions::PostableUserConfig& config,
+                                                  const ConfigurationGuard& guard) {
+  while (true) {
+    Result<> applied = TryToApply(ctx, orgID, config, guard);
+    if (!applied.Is(store::ErrConfigurationHashMismatch)) {
+      return applied;
+    }
+  }
+}
+
+Result<> Registry::TryToApply(const Context& ctx, int64_t orgID, definitions::PostableUserConfig config,
+                              const ConfigurationGuard& guard) {
+  const Result<models::AlertConfiguration> replaced =
+      services.Configurations.GetLatestAlertmanagerConfiguration(ctx, orgID);
+  if (!replaced && !replaced.Is(store::ErrAlertmanagerConfigurationNotFound)) {
+    return errors::Format("failed to get latest configuration: %w", replaced.Err());
+  }
+  if (replaced && guard) {
+    if (const auto current = ToGettable(ctx, *replaced)) {
+      TRY(guard(*current, config));
+    } else if (current.Err().As<UnreadableConfigurationError>() == nullptr) {
+      return current.Err();
+    }
+  }
   TRY(crypto.LoadSecureSettings(ctx, orgID, config.AlertmanagerConfig.Receivers));
   TRY_OR(config.ProcessConfig(
              ctx, [this](const Context& task, std::string_view value) { return crypto.Encrypt(task, value); }),
@@ -83,7 +110,9 @@ Result<> Registry::ApplyAlertmanagerConfiguration(const Context& ctx, int64_t or
   if (alertmanager == nullptr) {
     return ErrOrgAlertmanagerMissing;
   }
-  if (const Result<> applied = alertmanager->SaveAndApplyConfig(ctx, std::move(config)); !applied) {
+  if (const Result<> applied =
+          alertmanager->SaveAndApplyConfig(ctx, std::move(config), replaced ? replaced->ConfigurationHash : "");
+      !applied) {
     logger.Error("unable to save and apply alertmanager configuration", "err", applied.Err());
     return errors::Of(AlertmanagerConfigRejectedError{applied.Err()});
   }

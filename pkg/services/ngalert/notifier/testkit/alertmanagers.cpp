@@ -76,7 +76,7 @@ Result<> AlertmanagersTest::Apply(std::string_view parts) const {
                    R"("group_interval":"10ms"},)",
                    Expanded(parts), "}}"),
       config));
-  return Alertmanagers->ApplyAlertmanagerConfiguration(ctx, 1, std::move(config));
+  return Alertmanagers->ApplyAlertmanagerConfiguration(ctx, 1, config, {});
 }
 
 Result<> AlertmanagersTest::Put(alertmanager::types::LabelSet labels, bool fires) const {

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+#include "base/errors/result.h"
+
+namespace lumeris::ngalert::definitions {
+struct GettableUserConfig;
+struct PostableUserConfig;
+}  // namespace lumeris::ngalert::definitions
+
+namespace lumeris::ngalert::api {
+
+/// The payload of the refusal to change what has been provisioned.
+struct ProvisionedError {
+  std::string What;
+
+  const std::string& Text() const { return What; }
+};
+
+/// Refuses a posted configuration that changes or leaves out what has been provisioned. What it leaves empty there
+/// stays as it is: the secrets of contact points, and the lists of mute timings.
+Result<> ProvenanceGuard(const definitions::GettableUserConfig& current, definitions::PostableUserConfig& posted);
+
+}  // namespace lumeris::ngalert::api

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "pkg/api/request/request.h"
+
+namespace lumeris::ngalert::api {
+
+/// The JSON body as a new record that has not been validated yet. For a handler that first completes it, or that says
+/// what is wrong with it.
+template <class Record>
+response::OrAnswer<Record> UncheckedBody(lumeris::models::ReqContext& c) {
+  const auto body = TRY(request::Bound<json::Raw>(c));
+  Record record{};
+  if (!body.IsZero()) {
+    TRY_OR(json::Unmarshal(body.Text, record), response::Error(http::StatusBadRequest, request::BadRequestData, error));
+  }
+  return record;
+}
+
+}  // namespace lumeris::ngalert::api
