@@ -8,6 +8,11 @@
 #include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/ngalert.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/registry.h"
+#include "pkg/services/ngalert/provisioning/alert_rules.h"
+#include "pkg/services/ngalert/provisioning/contact_points.h"
+#include "pkg/services/ngalert/provisioning/mute_timings.h"
+#include "pkg/services/ngalert/provisioning/notification_policies.h"
+#include "pkg/services/ngalert/provisioning/templates.h"
 #include "pkg/services/ngalert/schedule/scheduleimpl/scheduler.h"
 #include "pkg/services/ngalert/sender/senderimpl/alerts_router.h"
 #include "pkg/services/ngalert/state/stateimpl/manager.h"
@@ -38,6 +43,22 @@ void WireStore(Graph& graph, Alerting& alerting) {
                                                                               .Guardians = *graph.Guardians,
                                                                               .Clock = *graph.Clock}));
   alerting.ExpiredImages = graph.Keep(std::make_unique<image::ExpiredImages>(*alerting.Store));
+}
+
+void WireProvisioning(Graph& graph, Alerting& alerting) {
+  using namespace ngalert::provisioning;  // NOLINT(google-build-using-namespace): the services.
+  const Stores stores{*graph.SQLStore, *alerting.Store, *alerting.Store};
+  alerting.AlertRules =
+      graph.Keep(std::make_unique<AlertRuleService>(AlertRuleService::Services{.Cfg = graph.Cfg->UnifiedAlerting,
+                                                                               .DB = *graph.SQLStore,
+                                                                               .Rules = *alerting.Store,
+                                                                               .Provenances = *alerting.Store,
+                                                                               .Quotas = *graph.Quotas}));
+  alerting.ContactPoints = graph.Keep(std::make_unique<ContactPointService>(ContactPointService::Services{
+      .Stores = stores, .Secrets = *graph.Secrets, .NotificationServices = graph.Cfg->NotificationServices}));
+  alerting.MuteTimings = graph.Keep(std::make_unique<MuteTimingService>(stores));
+  alerting.Policies = graph.Keep(std::make_unique<NotificationPolicyService>(stores, graph.Cfg->UnifiedAlerting));
+  alerting.Templates = graph.Keep(std::make_unique<TemplateService>(stores));
 }
 
 /// The way from an alert to those who are told of it. Afterwards every organisation's configuration is in force.
@@ -113,6 +134,7 @@ Result<> WireAlerting(Graph& graph) {
   graph.Alerting = &alerting;
   alerting.Metrics = graph.Keep(std::make_unique<ngalert::metrics::NGAlert>(graph.Metrics->Registry()));
   WireStore(graph, alerting);
+  WireProvisioning(graph, alerting);
   TRY(WireDelivery(graph, alerting));
   TRY(WireEvaluation(graph, alerting));
   alerting.Service =

@@ -11,6 +11,13 @@ namespace lumeris::ngalert {
 namespace eval { class Evaluator; }
 namespace metrics { struct NGAlert; }
 namespace notifier { class MultiOrgAlertmanager; }
+namespace provisioning {
+class AlertRuleService;
+class ContactPointService;
+class MuteTimingService;
+class NotificationPolicyService;
+class TemplateService;
+}  // namespace provisioning
 namespace schedule { class ScheduleService; }
 namespace sender { class AlertsRouter; }
 namespace state { class Manager; }
@@ -24,6 +31,11 @@ namespace lumeris::wiring {
 struct Alerting {
   SERVICE(ngalert::metrics::NGAlert, Metrics);
   SERVICE(ngalert::store::DBstore, Store);
+  SERVICE(ngalert::provisioning::AlertRuleService, AlertRules);
+  SERVICE(ngalert::provisioning::ContactPointService, ContactPoints);
+  SERVICE(ngalert::provisioning::MuteTimingService, MuteTimings);
+  SERVICE(ngalert::provisioning::NotificationPolicyService, Policies);
+  SERVICE(ngalert::provisioning::TemplateService, Templates);
   SERVICE(ngalert::notifier::MultiOrgAlertmanager, MultiOrgAlertmanager);
   SERVICE(ngalert::sender::AlertsRouter, AlertsRouter);
   SERVICE(ngalert::state::Manager, StateManager);

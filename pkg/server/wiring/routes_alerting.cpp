@@ -1,9 +1,14 @@
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/routes.h"
+#include "pkg/services/ngalert/api/admin/admin.h"
+#include "pkg/services/ngalert/api/alertmanager/alertmanager.h"
 #include "pkg/services/ngalert/api/prometheus/prometheus.h"
+#include "pkg/services/ngalert/api/provisioning/provisioning.h"
 #include "pkg/services/ngalert/api/ruler/ruler.h"
 #include "pkg/services/ngalert/api/testing/testing.h"
 #include "pkg/services/ngalert/metrics/metrics.h"
+#include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
+#include "pkg/services/ngalert/sender/senderimpl/alerts_router.h"
 #include "pkg/services/ngalert/state/manager.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
 #include "pkg/services/sqlstore/store.h"
@@ -34,6 +39,21 @@ void WireAlertingRoutes(Graph& graph) {
                                           .Evaluator = *alerting.Evaluator,
                                           .Clock = *graph.Clock,
                                           .Metrics = metrics});
+  Serve<ngalert::api::AlertmanagerAPI>(
+      graph,
+      {.AccessControl = *graph.AccessControl, .Alertmanagers = *alerting.MultiOrgAlertmanager, .Metrics = metrics});
+  Serve<ngalert::api::AdminConfigurationAPI>(graph, {.AccessControl = *graph.AccessControl,
+                                                     .DataSources = *graph.DataSources,
+                                                     .Configurations = *alerting.Store,
+                                                     .ExternalAlertmanagers = *alerting.AlertsRouter,
+                                                     .Metrics = metrics});
+  Serve<ngalert::api::ProvisioningAPI>(graph, {.AccessControl = *graph.AccessControl,
+                                               .AlertRules = *alerting.AlertRules,
+                                               .ContactPoints = *alerting.ContactPoints,
+                                               .MuteTimings = *alerting.MuteTimings,
+                                               .Policies = *alerting.Policies,
+                                               .Templates = *alerting.Templates,
+                                               .Metrics = metrics});
 }
 
 }  // namespace lumeris::wiring

@@ -1,0 +1,319 @@
+#include "pkg/services/ngalert/api/provisioning/provisioning.h"
+
+#include "base/crypto/encoding.h"
+#include "base/tasks/group.h"
+#include "base/text/strings.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/server/wiring/alerting.h"
+#include "pkg/services/accesscontrol/role_registry.h"
+#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/api/tooling/definitions/provisioning.h"
+#include "pkg/services/ngalert/provisioning/configuration.h"
+#include "pkg/services/ngalert/provisioning/contact_points.h"
+#include "pkg/services/ngalert/store/storeimpl/dbstore.h"
+#include "pkg/services/secrets/secrets.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::ngalert::api {
+namespace {
+
+using lumeris::testkit::Answer;
+using lumeris::testkit::Answered;
+using lumeris::testkit::Caller;
+using lumeris::testkit::ConsoleTest;
+using lumeris::testkit::Says;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::SizeIs;
+using Lines = std::vector<std::string>;
+
+const std::string API = "/api/v1/provisioning/";
+const std::string ContactPoints = API + "contact-points";
+const std::string MuteTimings = API + "mute-timings";
+const std::string Policies = API + "policies";
+
+std::string ContactPoint(std::string_view uid, std::string_view name, std::string_view password = "x") {
+  return text::Format(R"({"uid":%q,"name":%q,"type":"webhook","settings":{"url":"http://localhost","password":%q}})",
+                      uid, name, password);
+}
+
+class ProvisioningAPITest : public ConsoleTest {
+ protected:
+  ProvisioningAPITest() { MUST(graph.RoleRegistry->RegisterFixedRoles(ctx)); }
+
+  definitions::PostableUserConfig Stored() const {
+    const provisioning::Stores stores{*graph.SQLStore, *alerting.Store, *alerting.Store};
+    return MUST(provisioning::GetLastConfiguration(ctx, stores, 1)).Cfg;
+  }
+
+  /// "receiver: UID UID", without the one of every organisation.
+  Lines Receivers() const {
+    Lines lines;
+    for (const definitions::PostableApiReceiver& receiver : Stored().AlertmanagerConfig.Receivers) {
+      if (receiver.Name != "zephrin-default-email") {
+        std::string& line = lines.emplace_back(receiver.Name + ":");
+        for (const definitions::PostableZephrinReceiver& contactPoint : receiver.ZephrinManagedReceivers) {
+          line += " " + contactPoint.UID;
+        }
+      }
+    }
+    return lines;
+  }
+
+  std::string StoredPassword(const std::string& uid) const {
+    const definitions::PostableUserConfig stored = Stored();
+    const std::string secret = stored.GetZephrinReceiverMap().at(uid)->SecureSettings.at("password");
+    return MUST(graph.Secrets->Decrypt(ctx, MUST(crypto::Base64Decode(secret))));
+  }
+
+  std::map<std::string, models::Provenance> ProvenancesOf(std::string_view type) const {
+    return MUST(alerting.Store->GetProvenances(ctx, 1, type));
+  }
+
+  wiring::Graph& graph = console.Services();
+  const wiring::Alerting& alerting = *graph.Alerting;
+  Caller admin = console.As(console.Admin());
+};
+ON_ALL_DATABASES(ProvisioningAPITest);
+
+TEST_P(ProvisioningAPITest, KeepsTheSecretsOfContactPoints) {
+  EXPECT_THAT(admin.Post(ContactPoints, ContactPoint("p", "ops", "sesame")),
+              Answered(202, R"({"uid":"p","name":"ops","type":"webhook","provenance":"api","settings":{
+                  "url":"http://localhost","password":"[REDACTED]","authorization_credentials":"[REDACTED]"}})"));
+  const Answer listed = admin.Get(ContactPoints + "?name=ops");
+  EXPECT_EQ(
+      listed.Body,
+      R"([{"uid":"p","name":"ops","type":"webhook","settings":{"password":"[REDACTED]","url":"http://localhost"},)"
+      R"("disableResolveMessage":false,"provenance":"api"}])");
+  EXPECT_EQ(StoredPassword("p"), "sesame");
+
+  EXPECT_THAT(admin.Put(ContactPoints + "/p", ContactPoint("other", "ops", "[REDACTED]")),
+              Says(202, "contactpoint updated"));
+  EXPECT_EQ(StoredPassword("p"), "sesame");
+  EXPECT_EQ(admin.Get(ContactPoints + "?name=ops").Body, listed.Body);
+  EXPECT_THAT(admin.Put(ContactPoints + "/p", ContactPoint("p", "ops", "new")), Answered(202));
+  EXPECT_EQ(StoredPassword("p"), "new");
+
+  // A secret that can't be read any more is not replaced by nothing.
+  ASSERT_OK(
+      graph.SQLStore->WithDbSession(ctx, [](db::DBSession& s) { return s.Exec("DELETE FROM data_keys").Status(); }));
+  MUST(graph.Secrets->RotateDataKeys(ctx));
+  const std::string before = MUST(json::Marshal(Stored()));
+  EXPECT_THAT(admin.Put(ContactPoints + "/p", ContactPoint("p", "ops", "[REDACTED]")).Body,
+              HasSubstr("failed to decrypt stored secure setting: password: "));
+  EXPECT_EQ(MUST(json::Marshal(Stored())), before);
+}
+
+TEST_P(ProvisioningAPITest, ContactPointsFollowTheirNames) {
+  const auto put = [&](std::string_view uid, std::string_view name) {
+    EXPECT_THAT(admin.Put(text::Concat(ContactPoints, "/", uid), ContactPoint(uid, name)), Answered(202));
+  };
+  const auto policy = [&] { return Stored().AlertmanagerConfig.Route->Routes.at(0).Receiver; };
+  for (const auto& [uid, name] : {std::pair("a", "one"), {"b", "one"}, {"c", "two"}}) {
+    EXPECT_THAT(admin.Post(ContactPoints, ContactPoint(uid, name)), Answered(202));
+  }
+  EXPECT_THAT(admin.Put(Policies, R"({"receiver":"one","routes":[{"receiver":"two"}]})"),
+              Says(202, "policies updated"));
+  EXPECT_THAT(Receivers(), ElementsAre("one: a b", "two: c"));
+
+  put("c", "three");  // Alone, it takes the receiver and its policies along.
+  EXPECT_THAT(Receivers(), ElementsAre("one: a b", "three: c"));
+  EXPECT_EQ(policy(), "three");
+  put("a", "four");
+  EXPECT_THAT(Receivers(), ElementsAre("one: b", "three: c", "four: a"));
+  put("c", "one");
+  EXPECT_THAT(Receivers(), ElementsAre("one: b c", "four: a"));
+  EXPECT_EQ(policy(), "one");
+
+  EXPECT_THAT(admin.Delete(ContactPoints + "/b"), Says(202, "contactpoint deleted"));
+  EXPECT_THAT(admin.Delete(ContactPoints + "/c"),
+              Says(500, "contact point 'one' is currently used by a notification policy"));
+  EXPECT_THAT(admin.Delete(ContactPoints + "/a"), Answered(202));
+  EXPECT_THAT(admin.Delete(ContactPoints + "/unknown"), Answered(202));
+  EXPECT_THAT(Receivers(), ElementsAre("one: c"));
+  EXPECT_THAT(ProvenancesOf("contactPoint"), ElementsAre(testing::Pair("c", models::ProvenanceAPI)));
+}
+
+TEST_P(ProvisioningAPITest, RefusesContactPoints) {
+  EXPECT_THAT(admin.Post(ContactPoints, ContactPoint("a", "one")), Answered(202));
+  const std::string settings = R"("settings":{"url":"http://localhost"})";
+  const std::tuple<std::string_view, std::string, std::string, int, std::string_view> cases[] = {
+      {"POST", "", ContactPoint("a", "two"), 500,
+       "receiver configuration with UID 'a' already exist in contact point 'one'. Please use unique identifiers for "
+       "receivers across all contact points"},
+      {"POST", "", "{" + settings + "}", 400, "invalid object specification: type should not be an empty string"},
+      {"POST", "", R"({"type":"webhook"})", 400, "invalid object specification: settings should not be empty"},
+      {"POST", "", R"({"type":"pigeon",)" + settings + "}", 400, "invalid object specification: unknown type 'pigeon'"},
+      {"POST", "", R"({"type":"Webhook",)" + settings + "}", 500, "no secrets configured for type 'Webhook'"},
+      {"POST", "", R"({"type":"webhook","settings":{}})", 400,
+       R"(invalid object specification: failed to validate receiver of type "webhook": could not find url property in settings)"},
+      {"PUT", "/b", ContactPoint("a", "one"), 404, "object not found: contact point with uid 'b' not found"},
+      {"PUT", "/a", R"({"type":"webhook"})", 400, "invalid object specification: settings should not be empty"},
+      {"PUT", "/a", "[]", 400, "bad request data"},
+  };
+  const std::string before = MUST(json::Marshal(Stored()));
+  for (const auto& [method, path, body, status, message] : cases) {
+    EXPECT_THAT(admin.Do(method, ContactPoints + path, body), Says(status, message)) << body;
+  }
+  MUST(alerting.Store->SetProvenance(ctx, definitions::EmbeddedContactPoint{.UID = "a"}, 1, models::ProvenanceFile));
+  EXPECT_THAT(admin.Put(ContactPoints + "/a", ContactPoint("a", "one")),
+              Says(500, "cannot changed provenance from 'file' to 'api'"));
+  EXPECT_EQ(MUST(json::Marshal(Stored())), before);
+}
+
+TEST_P(ProvisioningAPITest, LosesNoContactPointOfManyClients) {
+  constexpr int Clients = 64;
+  constexpr std::string_view Conflict = "could not find object using provided id and hash";
+  std::vector<Answer> answers(Clients);
+  tasks::Group clients;
+  for (int i = 0; i < Clients; ++i) {
+    clients.Start([&, i, client = admin](const Context&) mutable -> Result<> {
+      const std::string uid = text::Format("p%02d", i);
+      for (int attempt = 0; attempt < 3 && answers[i].Status != 202; ++attempt) {
+        answers[i] = client.Post(ContactPoints, ContactPoint(uid, uid));
+      }
+      return {};
+    });
+  }
+  ASSERT_OK(clients.Wait());
+  Lines accepted;
+  for (int i = 0; i < Clients; ++i) {
+    if (answers[i].Status == 202) {
+      accepted.push_back(text::Format("p%02d", i));
+    } else {
+      EXPECT_THAT(answers[i], Says(500, Conflict));
+    }
+  }
+  Lines stored;
+  for (const auto& [uid, contactPoint] : Stored().GetZephrinReceiverMap()) {
+    if (!uid.empty()) {
+      stored.push_back(uid);
+    }
+  }
+  Lines owned;
+  for (const auto& [uid, provenance] : ProvenancesOf("contactPoint")) {
+    owned.push_back(uid);
+  }
+  EXPECT_EQ(stored, accepted);
+  EXPECT_EQ(owned, accepted);
+}
+
+TEST_P(ProvisioningAPITest, ReplacesAndResetsThePolicies) {
+  const std::string original = admin.Get(Policies).Body;
+  EXPECT_THAT(original, Not(HasSubstr("provenance")));
+  EXPECT_THAT(admin.Post(ContactPoints, ContactPoint("a", "one")), Answered(202));
+  EXPECT_THAT(admin.Post(MuteTimings, R"({"name":"night","time_intervals":[]})"), Answered(201));
+
+  const std::pair<std::string_view, std::string_view> refused[] = {
+      {R"({})", "root route must specify a default receiver"},
+      {R"({"receiver":"one","match":{"a":"b"}})", "root route must not have any matchers"},
+      {R"({"receiver":"one","routes":[{"receiver":"two"}]})", "receiver 'two' does not exist"},
+      {R"({"receiver":"one","routes":[{"receiver":"one","mute_time_intervals":["day"]}]})",
+       "mute time interval 'day' does not exist"},
+  };
+  for (const auto& [tree, message] : refused) {
+    EXPECT_THAT(admin.Put(Policies, std::string(tree)),
+                Says(400, text::Concat("invalid object specification: ", message)));
+  }
+  EXPECT_EQ(admin.Get(Policies).Body, original);
+
+  EXPECT_THAT(
+      admin.Put(Policies, R"({"receiver":"one","routes":[{"receiver":"one","mute_time_intervals":["night"]}]})"),
+      Answered(202));
+  EXPECT_THAT(admin.Get(Policies), Answered(200, R"({"receiver":"one","provenance":"api"})"));
+  EXPECT_THAT(admin.Delete(MuteTimings + "/night"),
+              Says(500, "mute time 'night' is currently used by a notification policy"));
+  EXPECT_THAT(admin.Delete(ContactPoints + "/a"), Answered(500));
+
+  // The default receiver comes back with its tree.
+  EXPECT_THAT(Receivers(), ElementsAre("one: a"));
+  EXPECT_EQ(admin.Delete(Policies).Body, original);
+  EXPECT_EQ(admin.Get(Policies).Body, original);
+  EXPECT_THAT(admin.Delete(MuteTimings + "/night"), Answered(204));
+  EXPECT_THAT(Stored().AlertmanagerConfig.Receivers, SizeIs(2));
+
+  Caller stranger = console.As(console.NewUser("otto", "Admin", console.NewOrg("Other")));
+  const std::string missing = "could not find an Alertmanager configuration";
+  EXPECT_THAT(stranger.Get(Policies), Says(404, missing));
+  EXPECT_THAT(stranger.Put(Policies, R"({"receiver":"one"})"), Says(404, missing));
+  EXPECT_THAT(stranger.Delete(Policies), Says(500, missing));
+  EXPECT_THAT(stranger.Get(ContactPoints), Says(500, missing));
+}
+
+TEST_P(ProvisioningAPITest, KeepsMuteTimings) {
+  EXPECT_EQ(admin.Get(MuteTimings).Body, "[]");
+  EXPECT_THAT(admin.Delete(MuteTimings + "/night"), Answered(204));
+  const std::string night =
+      R"({"name":"night","time_intervals":[{"times":[{"start_time":"22:00","end_time":"24:00"}]}])";
+  EXPECT_EQ(admin.Post(MuteTimings, night + "}").Body, night + R"(,"provenance":"api"})");
+  EXPECT_THAT(admin.Post(MuteTimings, night + "}"),
+              Says(400, "invalid object specification: a mute timing with this name already exists"));
+  EXPECT_THAT(admin.Post(MuteTimings, R"({"time_intervals":[]})"),
+              Says(400, "invalid object specification: missing name in mute time interval"));
+
+  const std::string weekend = R"({"time_intervals":[{"weekdays":["saturday","sunday"]}]})";
+  EXPECT_THAT(admin.Put(MuteTimings + "/night", weekend), Answered(202, R"({"name":"night","provenance":"api"})"));
+  EXPECT_THAT(admin.Put(MuteTimings + "/Night", weekend), Answered(404));
+  EXPECT_EQ(admin.Get(MuteTimings).Body, R"([{"name":"night","time_intervals":[{"weekdays":["saturday","sunday"]}]}])");
+  EXPECT_EQ(admin.Get(MuteTimings + "/night").Body,
+            R"({"name":"night","time_intervals":[{"weekdays":["saturday","sunday"]}]})");
+  EXPECT_EQ(admin.Get(MuteTimings + "/day").Status, 404);
+  EXPECT_THAT(ProvenancesOf("muteTimeInterval"), SizeIs(1));
+  EXPECT_THAT(admin.Delete(MuteTimings + "/night"), Answered(204));
+  EXPECT_THAT(ProvenancesOf("muteTimeInterval"), SizeIs(0));
+}
+
+TEST_P(ProvisioningAPITest, KeepsTemplates) {
+  const std::string templates = API + "templates";
+  EXPECT_EQ(admin.Get(templates).Body, "[]");
+  const std::string stored = R"({"name":"slack","template":"{{ define \"slack\" }}\n  Hello\n{{ end }}")";
+  EXPECT_EQ(admin.Put(templates + "/slack", R"({"template":" Hello "})").Body, stored + R"(,"provenance":"api"})");
+  EXPECT_EQ(admin.Get(templates).Body, "[" + stored + "}]");
+  EXPECT_EQ(admin.Get(templates + "/slack").Body, stored + "}");
+  EXPECT_EQ(admin.Get(templates + "/teams").Status, 404);
+  EXPECT_THAT(admin.Put(templates + "/slack", "{}"),
+              Says(400, "invalid object specification: template must have content"));
+  EXPECT_THAT(admin.Put(templates + "/slack", R"({"template":"{{ shout }}"})").Body,
+              HasSubstr("invalid object specification: invalid template: "));
+  EXPECT_THAT(admin.Put(templates + "/..%2Fslack", R"({"template":"a"})"), Answered(400));
+  EXPECT_THAT(ProvenancesOf("template"), SizeIs(1));
+  EXPECT_THAT(admin.Delete(templates + "/slack"), Answered(204));
+  EXPECT_EQ(admin.Get(templates).Body, "[]");
+  EXPECT_THAT(ProvenancesOf("template"), SizeIs(0));
+}
+
+TEST_P(ProvisioningAPITest, KeepsAlertRules) {
+  const std::string rules = API + "alert-rules";
+  const std::string group = API + "folder/f/rule-groups/g";
+  EXPECT_THAT(admin.Post("/api/folders", R"({"title":"F","uid":"f"})"), Answered(200));
+  const auto rule = [](std::string_view uid, std::string_view title) {
+    return text::Format(R"({"uid":%q,"orgID":7,"folderUID":"f","ruleGroup":"g","title":%q,"condition":"A","for":"1m",)"
+                        R"("noDataState":"OK","execErrState":"OK","labels":{"a":"b"},"data":[{"refId":"A",)"
+                        R"("datasourceUid":"__expr__","model":{"expression":"1","type":"math"}}]})",
+                        uid, title);
+  };
+  EXPECT_THAT(admin.Post(rules, rule("r", "first")), Answered(201, R"({"uid":"r","orgID":1,"provenance":"api"})"));
+  EXPECT_THAT(admin.Post(rules, rule("s", "")), Answered(400));
+  EXPECT_THAT(admin.Post(rules, text::ReplaceAll(rule("s", "s"), "1m", "soon")), Says(400, "bad request data"));
+  EXPECT_THAT(admin.Put(rules + "/r", rule("", "renamed")), Answered(200, R"({"uid":"r","title":"renamed"})"));
+  EXPECT_THAT(admin.Get(rules + "/r"), Answered(200, R"({"folderUID":"f","ruleGroup":"g","title":"renamed","for":"1m",
+      "noDataState":"OK","execErrState":"OK","labels":{"a":"b"},"provenance":"api"})"));
+  EXPECT_EQ(admin.Put(rules + "/unknown", rule("", "x")).Status, 404);
+  EXPECT_THAT(admin.Get(rules + "/unknown"), Says(500, "could not find alert rule"));
+
+  EXPECT_THAT(admin.Put(group, R"({"title":"other","interval":120,"rules":[]})"),
+              Answered(200, R"({"title":"g","folderUid":"f","interval":120,"rules":[]})"));
+  EXPECT_THAT(admin.Get(group), Answered(200, R"({"title":"g","folderUid":"f","interval":120,"rules":[{"uid":"r"}]})"));
+  EXPECT_THAT(admin.Put(group, R"({"interval":15})"), Answered(400));
+  EXPECT_THAT(admin.Delete(rules + "/r"), Answered(204));
+  EXPECT_THAT(admin.Get(group), Says(404, "rulegroup not found"));
+
+  graph.Cfg->Quota.Enabled = true;
+  graph.Cfg->Quota.Org.AlertRule = 0;
+  EXPECT_THAT(admin.Post(rules, rule("r", "first")), Says(403, "quota has been exceeded"));
+}
+
+}  // namespace
+}  // namespace lumeris::ngalert::api
