@@ -8,6 +8,7 @@
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/services/accesscontrol/actions.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
+#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
 #include "pkg/services/sqlstore/store.h"
@@ -161,6 +162,20 @@ TEST_P(AlertmanagerAPITest, KeepsWhatWasProvisionedFromHands) {
                                                  {R"("location")", R"("months":[],"location")"}})),
               Answered(202));
   EXPECT_EQ(editor.Get(Config).Body, Edited(shown, {{R"("username":"u")", R"("username":"v")"}}));
+}
+
+TEST_P(AlertmanagerAPITest, GuardsWhatIsProvisionedMeanwhile) {
+  std::vector<size_t> templates;
+  const auto guard = [&](const definitions::GettableUserConfig& current, definitions::PostableUserConfig&) {
+    if (templates.empty()) {
+      EXPECT_THAT(admin.Put(Provisioning + "templates/made", R"({"template":"text"})"), Answered(202));
+    }
+    templates.push_back(current.TemplateFiles.size());
+    return templates.back() == 0 ? Result<>() : errors::New("refused");
+  };
+  const auto posted = MUST(json::Unmarshal<definitions::PostableUserConfig>(WithPassword()));
+  EXPECT_FAILS(alerting.MultiOrgAlertmanager->ApplyAlertmanagerConfiguration(ctx, 1, posted, guard), "refused");
+  EXPECT_THAT(templates, testing::ElementsAre(0, 1));
 }
 
 TEST_P(AlertmanagerAPITest, KeepsSilences) {
