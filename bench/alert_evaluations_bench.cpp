@@ -97,14 +97,12 @@ class Benchmark {
     rule.UID = text::Format("rule%06d", number);
     rule.Condition = "C";
     rule.IntervalSeconds = 10;
-    rule.Data = {
-        {.RefID = "A",
-         .RelativeTimeRange = {.From = 10min, .To = 0s},
-         .DatasourceUID = "td",
-         .Model = {text::Format(R"({"refId":"A","scenarioId":"csv_metric_values","stringInput":"1,20,90,30,5,%d"})",
-                                number % 10 == 0 ? 100 : 0)}},
-        expression("B", R"({"refId":"B","type":"reduce","reducer":"last","expression":"A"})"),
-        expression("C", R"({"refId":"C","type":"math","expression":"$B > 50"})")};
+    rule.Data = {{.RefID = "A",
+                  .RelativeTimeRange = {.From = 10min, .To = 0s},
+                  .DatasourceUID = "td",
+                  .Model = {text::Format(R"({"refId":"A","startValue":%d,"spread":0})", number % 10 == 0 ? 100 : 0)}},
+                 expression("B", R"({"refId":"B","type":"reduce","reducer":"last","expression":"A"})"),
+                 expression("C", R"({"refId":"C","type":"math","expression":"$B > 50"})")};
     for (models::AlertQuery& query : rule.Data) {
       MUST(query.PreSave());
     }
