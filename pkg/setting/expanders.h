@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -10,7 +11,9 @@ namespace lumeris::setting {
 
 /// Replaces `${NAME}` and `$__env{NAME}` by that environment variable, and after that `$__file{PATH}` by the contents
 /// of that file without the white space around them. Other references stay as they are.
-Result<std::string> ExpandVar(std::string_view text);
+///
+/// `rest` may replace more: it is given what is left of the text itself, never what a reference has put in.
+Result<std::string> ExpandVar(std::string_view text, const std::function<std::string(std::string_view)>& rest = {});
 
 /// The same for every value of a document. Only the `${file}` of the WebDAV image store's public_url stays.
 Result<> ExpandConfig(const ini::Document& document);

@@ -1,6 +1,7 @@
 #include "pkg/api/admin/admin.h"
 
 #include "pkg/api/admin/provisioning.h"
+#include "pkg/api/routing/route_register.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/provisioning/reloading.h"
@@ -15,7 +16,7 @@ using testkit::Answered;
 using testkit::Caller;
 
 /// Takes down what is reloaded.
-class Provisioning final : public provisioning::Reloading {
+class Provisioning final : public provisioning::Reloading, public provisioning::AlertingReloading {
  public:
   Result<> ProvisionDashboards(const Context&) override { return Reload("dashboards"); }
   Result<> ProvisionDatasources(const Context&) override { return Reload("datasources"); }
@@ -36,7 +37,7 @@ class Provisioning final : public provisioning::Reloading {
 class AdminAPITest : public testkit::BothAccessesTest {
  protected:
   AdminAPITest() : BothAccessesTest("[auth.ldap]\nsync_cron = hourly\n[server]\ndomain = wind.example.org") {
-    reloads.RegisterRoutes(*graph.RouteRegister);
+    graph.RouteRegister->Group("/api/full", [&](routing::RouteRegister& routes) { reloads.RegisterRoutes(routes); });
   }
 
   Caller Holding(const std::string& login, std::string_view action, const std::string& scope) {
@@ -47,7 +48,8 @@ class AdminAPITest : public testkit::BothAccessesTest {
   }
 
   Provisioning provisioning;
-  const AdminProvisioningAPI reloads{{.AccessControl = *graph.AccessControl, .Provisioning = provisioning}};
+  const AdminProvisioningAPI reloads{
+      {.AccessControl = *graph.AccessControl, .Provisioning = provisioning, .Alerting = &provisioning}};
 };
 WITH_AND_WITHOUT_ACCESS_CONTROL(AdminAPITest);
 
@@ -95,7 +97,7 @@ TEST_P(AdminAPITest, ReloadsWhatIsProvisioned) {
   };
   Caller admin = console.As(console.Admin());
   for (const auto& [kind, done, failed] : kinds) {
-    const std::string path = text::Format("/api/admin/provisioning/%s/reload", kind);
+    const std::string path = text::Format("/api/full/api/admin/provisioning/%s/reload", kind);
     provisioning.Reloaded.clear();
     provisioning.Failure.reset();
     EXPECT_THAT(admin.Post(path), Answered(200, text::Format(R"({"message":%q})", done)));

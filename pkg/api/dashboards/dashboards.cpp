@@ -165,15 +165,12 @@ response::OrAnswer<> DashboardAPI::AddFile(const ReqContext& c, int64_t dashboar
   if (!file) {
     return {};
   }
-  meta.Provisioned = true;
-  if (services.Provisioning != nullptr) {
-    meta.Provisioned = !services.Provisioning->GetAllowUIUpdatesFromConfig(file->Name);
-    const std::string folder = services.Provisioning->GetDashboardProvisionerResolvedPath(file->Name);
-    meta.ProvisionedExternalId = std::filesystem::path(file->ExternalId).lexically_relative(folder).string();
-    if (meta.ProvisionedExternalId.empty()) {
-      c.Logger.Warn("Failed to create ProvisionedExternalId", "err",
-                    errors::Format("%q does not lead to %q", folder, file->ExternalId));
-    }
+  meta.Provisioned = !services.Provisioning.GetAllowUIUpdatesFromConfig(file->Name);
+  const std::string folder = services.Provisioning.GetDashboardProvisionerResolvedPath(file->Name);
+  meta.ProvisionedExternalId = std::filesystem::path(file->ExternalId).lexically_relative(folder).string();
+  if (meta.ProvisionedExternalId.empty()) {
+    c.Logger.Warn("Failed to create ProvisionedExternalId", "err",
+                  errors::Format("%q does not lead to %q", folder, file->ExternalId));
   }
   return {};
 }

@@ -37,12 +37,12 @@ class DashboardAPI {
     user::Service& Users;
     preference::Service& Preferences;
     const DashboardSaving& Saving;
-    librarypanels::Service* LibraryPanels = nullptr;               ///< Null: models are answered as they are stored.
-    libraryelements::Service* LibraryElements = nullptr;           ///< Null: there are no connections to forget.
-    publicdashboards::Service* PublicDashboards = nullptr;         ///< Null: none is public.
-    const provisioning::DashboardReaders* Provisioning = nullptr;  ///< Null: all readers are unknown.
-    live::DashboardActivityChannel* Live = nullptr;                ///< Null: nobody is told.
-    const coremodel::DashboardSchema* Schema = nullptr;            ///< Null: models are not validated.
+    const provisioning::DashboardReaders& Provisioning;
+    librarypanels::Service* LibraryPanels = nullptr;        ///< Null: models are answered as they are stored.
+    libraryelements::Service* LibraryElements = nullptr;    ///< Null: there are no connections to forget.
+    publicdashboards::Service* PublicDashboards = nullptr;  ///< Null: none is public.
+    live::DashboardActivityChannel* Live = nullptr;         ///< Null: nobody is told.
+    const coremodel::DashboardSchema* Schema = nullptr;     ///< Null: models are not validated.
   };
 
   explicit DashboardAPI(const Services& services);

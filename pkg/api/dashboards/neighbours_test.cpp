@@ -123,8 +123,8 @@ class DashboardNeighboursTest : public ::testing::Test {
                                 .Dashboards = *graph.Dashboards,
                                 .ProvisionedDashboards = *graph.DashboardProvisioning,
                                 .Folders = *graph.Folders,
+                                .Provisioning = neighbours,
                                 .LibraryPanels = &neighbours,
-                                .Provisioning = &neighbours,
                                 .Live = &neighbours}};
   const DashboardAPI api{{.Cfg = *graph.Cfg,
                           .DB = *graph.SQLStore,
@@ -138,10 +138,10 @@ class DashboardNeighboursTest : public ::testing::Test {
                           .Users = *graph.Users,
                           .Preferences = *graph.Preferences,
                           .Saving = saving,
+                          .Provisioning = neighbours,
                           .LibraryPanels = &neighbours,
                           .LibraryElements = &neighbours,
                           .PublicDashboards = &neighbours,
-                          .Provisioning = &neighbours,
                           .Live = &neighbours,
                           .Schema = &neighbours}};
   Caller admin = Serve();

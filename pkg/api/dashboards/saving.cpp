@@ -91,7 +91,7 @@ response::OrAnswer<bool> DashboardSaving::AllowsUIUpdates(const ReqContext& c,
     }
   }
   // Without a file of its own it may still replace a dashboard of its name that has one.
-  return file && services.Provisioning != nullptr && services.Provisioning->GetAllowUIUpdatesFromConfig(file->Name);
+  return file && services.Provisioning.GetAllowUIUpdatesFromConfig(file->Name);
 }
 
 bool DashboardSaving::Tell(const ReqContext& c, const dashboards::SaveDashboardDTO& save,

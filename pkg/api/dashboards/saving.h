@@ -31,9 +31,9 @@ class DashboardSaving {
     dashboards::DashboardService& Dashboards;
     dashboards::DashboardProvisioningService& ProvisionedDashboards;
     dashboards::FolderService& Folders;
-    librarypanels::Service* LibraryPanels = nullptr;               ///< Null: models are stored as they are.
-    const provisioning::DashboardReaders* Provisioning = nullptr;  ///< Null: no provisioned dashboard may be changed.
-    live::DashboardActivityChannel* Live = nullptr;                ///< Null: nobody is told.
+    const provisioning::DashboardReaders& Provisioning;
+    librarypanels::Service* LibraryPanels = nullptr;  ///< Null: models are stored as they are.
+    live::DashboardActivityChannel* Live = nullptr;   ///< Null: nobody is told.
   };
 
   explicit DashboardSaving(const Services& services) : services(services) {}

@@ -45,8 +45,9 @@ struct Console::State {
 
   std::string Settings(const Options& options, const TempFolder& folder) const {
     return text::Concat(sqlstore::testkit::DatabaseSettings(*database), "[paths]\ndata = ", folder / "data",
-                        "\nplugins = ", folder / "plugins", "\n[server]\nhttp_port = ", publicPort, "\n[",
-                        ini::DefaultSection, "]\n", text::ReplaceAll(options.Settings, "{folder}", folder.Path()));
+                        "\nplugins = ", folder / "plugins", "\nprovisioning = ", folder / "provisioning",
+                        "\n[server]\nhttp_port = ", publicPort, "\n[", ini::DefaultSection, "]\n",
+                        text::ReplaceAll(options.Settings, "{folder}", folder.Path()));
   }
 
   std::shared_ptr<sql::testkit::TestDatabase> database;

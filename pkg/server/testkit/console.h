@@ -84,7 +84,8 @@ class Console {
   /// A browser with a new session of that user.
   Caller As(const Account& account);
 
-  /// Holds the server's data folder, "data", and the one for installed plug-ins, "plugins".
+  /// Holds the server's data folder, "data", and the ones for installed plug-ins, "plugins", and for provisioning
+  /// files, "provisioning". The last two don't exist.
   const TempFolder Folder;
 
  private:

@@ -69,6 +69,9 @@ void WireMaintenance(Graph& graph);
 /// The menu of the front end.
 void WireNavigation(Graph& graph);
 
+/// What comes from files at the start and afterwards, into any of the services before it.
+void WireProvisioning(Graph& graph);
+
 /// The areas of the API, each with its routes.
 void WireRoutes(Graph& graph);
 

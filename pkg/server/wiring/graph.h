@@ -99,6 +99,8 @@ namespace zephrinds { struct Sources; }
 
 namespace lumeris::wiring {
 
+struct Provisioning;
+
 /// Owns the services and destroys them in the reverse of the order in which they were built, so each may hold
 /// references to all before it. Services never see this class.
 class Graph {
@@ -265,6 +267,8 @@ class Graph {
 
   SERVICE(const api::IndexPage, IndexPage);
   SERVICE(navtree::Service, NavTree);
+
+  SERVICE(wiring::Provisioning, Provisioning);
 
   SERVICE(csrf::Service, Csrf);
   SERVICE(api::HTTPServer, HTTPServer);

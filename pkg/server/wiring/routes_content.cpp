@@ -9,6 +9,7 @@
 #include "pkg/api/search/search.h"
 #include "pkg/api/shorturls/shorturls.h"
 #include "pkg/api/stars/stars.h"
+#include "pkg/server/wiring/provisioning.h"
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/dashboardimport/api/api.h"
 #include "pkg/services/libraryelements/api/api.h"
@@ -55,6 +56,7 @@ void WireContentRoutes(Graph& graph) {
                                      .Dashboards = *graph.Dashboards,
                                      .ProvisionedDashboards = *graph.DashboardProvisioning,
                                      .Folders = *graph.Folders,
+                                     .Provisioning = *graph.Provisioning->DashboardReaders,
                                      .LibraryPanels = graph.LibraryPanels}));
   Serve<api::DashboardAPI>(graph, {.Cfg = *graph.Cfg,
                                    .DB = *graph.SQLStore,
@@ -68,6 +70,7 @@ void WireContentRoutes(Graph& graph) {
                                    .Users = *graph.Users,
                                    .Preferences = *graph.Preferences,
                                    .Saving = *saving,
+                                   .Provisioning = *graph.Provisioning->DashboardReaders,
                                    .LibraryPanels = graph.LibraryPanels,
                                    .LibraryElements = graph.LibraryElements,
                                    .PublicDashboards = graph.PublicDashboards});

@@ -6,6 +6,7 @@
 #include "pkg/plugins/manager/process/manager.h"
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/server/wiring/provisioning.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
@@ -48,6 +49,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       collector,
       graph.Tracer,
       graph.RemoteCache,
+      graph.Provisioning->Polling,
       graph.SecretsService,
       graph.EntityEvents,
       graph.ServiceAccountMetrics,
@@ -57,8 +59,11 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
   if (graph.Alerting) {
     background.Services.push_back(graph.Alerting->Service);
   }
-  graph.Server = graph.Keep(TRY(server::Server::New(
-      options, {.Cfg = *graph.Cfg, .Metrics = *graph.Metrics, .Background = background, .Roles = graph.RoleRegistry})));
+  graph.Server = graph.Keep(TRY(server::Server::New(options, {.Cfg = *graph.Cfg,
+                                                              .Metrics = *graph.Metrics,
+                                                              .Background = background,
+                                                              .Roles = graph.RoleRegistry,
+                                                              .Provisioning = graph.Provisioning->Start})));
   return {};
 }
 

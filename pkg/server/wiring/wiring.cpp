@@ -35,6 +35,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireAlerting(*graph));
   WireMaintenance(*graph);
   WireNavigation(*graph);
+  WireProvisioning(*graph);
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
   TRY(WireServer(*graph, environment.Options));

@@ -12,6 +12,7 @@
 namespace lumeris::models {
 struct DashboardACL;
 struct DashboardACLInfoDTO;
+struct Folder;
 }  // namespace lumeris::models
 
 namespace lumeris::dashboards {
@@ -71,8 +72,9 @@ class DashboardProvisioningService {
   virtual Result<models::Dashboard> SaveProvisionedDashboard(const Context& ctx, SaveDashboardDTO& dto,
                                                              const DashboardProvisioning& provisioning) = 0;
   virtual Result<models::Dashboard> SaveFolderForProvisionedDashboards(const Context& ctx, SaveDashboardDTO& dto) = 0;
+  virtual Result<models::Folder> GetFolderBySlug(const Context& ctx, int64_t orgID, std::string_view slug) = 0;
   virtual Result<> DeleteProvisionedDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) = 0;
-  virtual Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx,
+  virtual Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
                                                                                  std::string_view name) = 0;
   virtual Result<std::optional<DashboardProvisioning>> GetProvisionedDashboardDataByDashboardID(
       const Context& ctx, int64_t dashboardID) = 0;

@@ -48,6 +48,7 @@ class Store {
   virtual Result<models::Folder> GetFolderByTitle(const Context& ctx, int64_t orgID, std::string_view title) = 0;
   virtual Result<models::Folder> GetFolderByID(const Context& ctx, int64_t orgID, int64_t id) = 0;
   virtual Result<models::Folder> GetFolderByUID(const Context& ctx, int64_t orgID, std::string_view uid) = 0;
+  virtual Result<models::Folder> GetFolderBySlug(const Context& ctx, int64_t orgID, std::string_view slug) = 0;
 
   /// Checks a save for conflicts and saves nothing. The record takes over the id, uid and version of the row that it
   /// will replace. Answers whether the save puts a dashboard into another folder than it is in.
@@ -75,8 +76,8 @@ class Store {
   virtual Result<DashboardProvisioning> GetProvisionedDataByDashboardUID(const Context& ctx, int64_t orgID,
                                                                          std::string_view uid) = 0;
 
-  /// Of one reader.
-  virtual Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx,
+  /// Of one reader's dashboards in an organisation, whatever the database takes for equal names.
+  virtual Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
                                                                                  std::string_view name) = 0;
 
   /// Makes it an ordinary dashboard.

@@ -47,6 +47,12 @@ class SearchService {
  public:
   virtual ~SearchService() = default;
 
+  /// Whether the search is switched off.
+  virtual bool IsDisabled() const = 0;
+
+  /// Has the whole index built anew, and doesn't wait for that. A request that is already pending covers this one.
+  virtual void TriggerReIndex() = 0;
+
   /// When only the organisation's index is missing, this has it built in the background.
   virtual IsSearchReadyResponse IsReady(const Context& ctx, int64_t orgID) = 0;
 

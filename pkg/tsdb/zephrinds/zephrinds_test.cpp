@@ -49,6 +49,9 @@ class Storage final : public store::StorageService {
 
 class Search final : public searchV2::SearchService {
  public:
+  bool IsDisabled() const override { return false; }
+  void TriggerReIndex() override { errors::Fail("not asked for"); }
+
   searchV2::IsSearchReadyResponse IsReady(const Context& /*ctx*/, int64_t orgID) override {
     EXPECT_EQ(orgID, 7);
     return {.IsReady = Missing.empty(), .Reason = Missing};

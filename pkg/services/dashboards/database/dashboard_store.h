@@ -39,6 +39,7 @@ class DashboardStore final : public Store {
   Result<models::Folder> GetFolderByTitle(const Context& ctx, int64_t orgID, std::string_view title) override;
   Result<models::Folder> GetFolderByID(const Context& ctx, int64_t orgID, int64_t id) override;
   Result<models::Folder> GetFolderByUID(const Context& ctx, int64_t orgID, std::string_view uid) override;
+  Result<models::Folder> GetFolderBySlug(const Context& ctx, int64_t orgID, std::string_view slug) override;
   Result<std::vector<DashboardSearchProjection>> FindDashboards(const Context& ctx,
                                                                 const FindPersistedDashboardsQuery& query) override;
 
@@ -58,7 +59,7 @@ class DashboardStore final : public Store {
                                                                                int64_t dashboardID) override;
   Result<DashboardProvisioning> GetProvisionedDataByDashboardUID(const Context& ctx, int64_t orgID,
                                                                  std::string_view uid) override;
-  Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx,
+  Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
                                                                          std::string_view name) override;
   Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) override;
   Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,

@@ -148,6 +148,10 @@ Result<models::Folder> DashboardStore::GetFolderByUID(const Context& ctx, int64_
   return GetFolder(uses.DB, ctx, "uid=?", orgID, uid);
 }
 
+Result<models::Folder> DashboardStore::GetFolderBySlug(const Context& ctx, int64_t orgID, std::string_view slug) {
+  return GetFolder(uses.DB, ctx, "slug=?", orgID, slug);
+}
+
 Result<std::vector<DashboardSearchProjection>> DashboardStore::FindDashboards(
     const Context& ctx, const FindPersistedDashboardsQuery& query) {
   constexpr int64_t DefaultLimit = 1000;

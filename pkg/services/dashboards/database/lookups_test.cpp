@@ -63,10 +63,11 @@ TEST_P(DashboardStoreTest, FindsFoldersButNoDashboards) {
   EXPECT_EQ(uid(dashboards->GetFolderByTitle(ctx, 1, "Folder")), folder.Uid);
   EXPECT_EQ(uid(dashboards->GetFolderByID(ctx, 1, folder.Id)), folder.Uid);
   EXPECT_EQ(uid(dashboards->GetFolderByUID(ctx, 1, folder.Uid)), folder.Uid);
+  EXPECT_EQ(uid(dashboards->GetFolderBySlug(ctx, 1, "folder")), folder.Uid);
   const Result<models::Folder> misses[] = {
       dashboards->GetFolderByTitle(ctx, 1, "Dashboard"), dashboards->GetFolderByTitle(ctx, 2, "Folder"),
       dashboards->GetFolderByID(ctx, 1, dashboard.Id),   dashboards->GetFolderByID(ctx, 1, 0),
-      dashboards->GetFolderByUID(ctx, 1, dashboard.Uid),
+      dashboards->GetFolderByUID(ctx, 1, dashboard.Uid), dashboards->GetFolderBySlug(ctx, 1, "dashboard"),
   };
   for (const Result<models::Folder>& miss : misses) {
     EXPECT_FAILS(miss, ErrFolderNotFound);
@@ -196,8 +197,12 @@ TEST_P(ProvisioningTest, LinksDashboardsToTheirFiles) {
                                             {.Name = "files", .ExternalId = "/b.json", .CheckSum = "2", .Updated = 5}));
   EXPECT_EQ(stored()->ExternalId, "/b.json");
   EXPECT_EQ(MUST(dashboards->GetProvisionedDataByDashboardUID(ctx, 1, dashboard.Uid)).Updated, 5);
-  EXPECT_THAT(Pluck(MUST(dashboards->GetProvisionedDashboardData(ctx, "files")), &DashboardProvisioning::CheckSum),
-              ElementsAre("2"));
+  const auto filesOf = [&](int64_t orgID, std::string_view reader) {
+    return Pluck(MUST(dashboards->GetProvisionedDashboardData(ctx, orgID, reader)), &DashboardProvisioning::CheckSum);
+  };
+  EXPECT_THAT(filesOf(1, "files"), ElementsAre("2"));
+  EXPECT_THAT(filesOf(2, "files"), IsEmpty());
+  EXPECT_THAT(filesOf(1, "Files"), IsEmpty());
   EXPECT_FAILS(dashboards->GetProvisionedDataByDashboardUID(ctx, 2, dashboard.Uid), ErrDashboardNotFound);
 
   MUST(dashboards->UnprovisionDashboard(ctx, dashboard.Id));

@@ -25,9 +25,15 @@ Result<DashboardProvisioning> DashboardStore::GetProvisionedDataByDashboardUID(c
 }
 
 Result<std::vector<DashboardProvisioning>> DashboardStore::GetProvisionedDashboardData(const Context& ctx,
+                                                                                       int64_t orgID,
                                                                                        std::string_view name) {
-  return uses.DB.FromSession(
-      ctx, [&](DBSession& session) { return session.Where("name = ?", name).Find<DashboardProvisioning>(); });
+  auto found = TRY(uses.DB.FromSession(ctx, [&](DBSession& session) {
+    return session.Where("name = ? AND dashboard_id IN (SELECT id FROM dashboard WHERE org_id = ?)", name, orgID)
+        .Asc("id")
+        .Find<DashboardProvisioning>();
+  }));
+  std::erase_if(found, [&](const DashboardProvisioning& file) { return file.Name != name; });
+  return found;
 }
 
 Result<> DashboardStore::UnprovisionDashboard(const Context& ctx, int64_t dashboardID) {

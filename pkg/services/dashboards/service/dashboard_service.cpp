@@ -8,6 +8,7 @@
 #include "base/time/duration_text.h"
 #include "pkg/models/dashboard_acl.h"
 #include "pkg/models/dashboard_urls.h"
+#include "pkg/models/folder.h"
 #include "pkg/services/accesscontrol/permissions_service.h"
 #include "pkg/services/alerting/extractor.h"
 #include "pkg/services/dashboards/accesscontrol.h"
@@ -329,9 +330,14 @@ Result<bool> DashboardServiceImpl::HasAdminPermissionInDashboardsOrFolders(const
   return services.Store.HasAdminPermissionInDashboardsOrFolders(ctx, user);
 }
 
+Result<models::Folder> DashboardServiceImpl::GetFolderBySlug(const Context& ctx, int64_t orgID, std::string_view slug) {
+  return services.Store.GetFolderBySlug(ctx, orgID, slug);
+}
+
 Result<std::vector<DashboardProvisioning>> DashboardServiceImpl::GetProvisionedDashboardData(const Context& ctx,
+                                                                                             int64_t orgID,
                                                                                              std::string_view name) {
-  return services.Store.GetProvisionedDashboardData(ctx, name);
+  return services.Store.GetProvisionedDashboardData(ctx, orgID, name);
 }
 
 Result<std::optional<DashboardProvisioning>> DashboardServiceImpl::GetProvisionedDashboardDataByDashboardID(

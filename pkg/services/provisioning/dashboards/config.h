@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/errors/result.h"
+#include "base/json/value.h"
+
+namespace lumeris::provisioning::dashboards {
+
+/// A provider: a directory of dashboard files, and what becomes of them.
+struct Config {
+  std::string Name;
+  std::string Type;
+  int64_t OrgID = 0;
+  std::string Folder;     ///< The title of the folder that takes them; empty: the root.
+  std::string FolderUID;  ///< For that folder, when it is made.
+  json::Value Options;
+  bool DisableDeletion = false;  ///< When a file disappears, its dashboard becomes an ordinary one.
+  int64_t UpdateIntervalSeconds = 0;
+  bool AllowUIUpdates = false;
+};
+
+/// A file, whatever its version.
+struct Configs {
+  bool IsDeprecated = false;
+  std::vector<Config> Providers;  ///< No two of one name.
+};
+
+Result<Configs> ParseConfigs(std::string_view text);
+
+}  // namespace lumeris::provisioning::dashboards

@@ -1,0 +1,380 @@
+// What becomes of dashboards whose files change, move and vanish. Their stars, permissions and annotations hang on
+// their ids, so these tests look at ids.
+
+#include "pkg/services/provisioning/dashboards/dashboards.h"
+
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "base/os/file.h"
+#include "base/tasks/group.h"
+#include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/folder_service.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/services/user/signed_in_user.h"
+
+namespace lumeris::provisioning::dashboards {
+namespace {
+
+using lumeris::testkit::Console;
+using lumeris::testkit::LogCapture;
+using lumeris::testkit::MainOrgID;
+using lumeris::testkit::TempFolder;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+using testing::SizeIs;
+using testing::UnorderedElementsAre;
+
+struct Row {
+  int64_t Id = 0;
+  std::string Uid;
+  std::string Title;
+  int64_t Version = 0;
+  int64_t FolderId = 0;
+  int64_t OrgId = 0;
+};
+DESCRIBE(Row, FIELD(Id), FIELD(Uid), FIELD(Title), FIELD(Version), FIELD(FolderId), FIELD(OrgId));
+
+class ProvisionedDashboardsTest : public lumeris::testkit::ConsoleTest {
+ protected:
+  using IDs = std::map<std::string, int64_t>;
+
+  void Configure(const std::string& providers) {
+    folder.Write("config/a.yaml", "apiVersion: 1\nproviders:" + providers);
+  }
+
+  static std::string Provider(const std::string& name, const std::string& path, const std::string& rest = "",
+                              const std::string& options = "") {
+    return text::Format("\n  - {name: %s, options: {path: %q, %s}, %s}", name, path, options, rest);
+  }
+
+  std::string Write(const std::string& name, const std::string& title, const std::string& rest = "") {
+    return folder.Write(name, text::Format(R"({"title":%q%s})", title, rest));
+  }
+
+  std::unique_ptr<Provisioner> New(Console& server) const {
+    wiring::Graph& graph = server.Services();
+    return MUST(Provisioner::New(ctx, folder / "config",
+                                 {.Store = *graph.SQLStore,
+                                  .Provisioned = *graph.DashboardProvisioning,
+                                  .Dashboards = *graph.Dashboards,
+                                  .Clock = server.Clock}));
+  }
+
+  /// What a start does, and a reload.
+  Result<> Restart() {
+    provisioner = New(console);
+    provisioner->CleanUpOrphanedDashboards(ctx);
+    return Walk();
+  }
+
+  Result<> Walk() const { return provisioner->Provision(ctx); }
+
+  std::vector<Row> Rows(bool folders = false) {
+    return MUST(
+        graph.SQLStore->NewSession(ctx).Table("dashboard").Where("is_folder = ?", folders).Asc("id").Find<Row>());
+  }
+
+  /// By title.
+  IDs Dashboards() {
+    IDs ids;
+    for (const Row& row : Rows()) {
+      EXPECT_TRUE(ids.emplace(row.Title, row.Id).second) << row.Title << " is there twice";
+    }
+    return ids;
+  }
+
+  static void Link(const std::string& link, const std::string& target) {
+    const std::string next = link + ".next";
+    std::filesystem::create_symlink(target, next);
+    MUST(os::Rename(next, link));
+  }
+
+  wiring::Graph& graph = console.Services();
+  const TempFolder folder;
+  std::unique_ptr<Provisioner> provisioner;
+};
+ON_ALL_DATABASES(ProvisionedDashboardsTest);
+
+TEST_P(ProvisionedDashboardsTest, FollowTheirFiles) {
+  Configure(Provider("files", folder / "files"));
+  Write("files/a.json", "A", R"(,"uid":"a","id":77,"version":12)");
+  Write("files/sub/b.json", "B");
+  Write("files/.hidden.json", "Hidden");
+  Write("files/.git/c.json", "In a hidden folder");
+  Write("files/d.JSON", "Of another kind");
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  EXPECT_THAT(ids, UnorderedElementsAre(Pair("A", testing::Ne(77)), Pair("B", testing::_), Pair("Hidden", testing::_)));
+
+  // Neither walks, nor restarts, nor a touched file change anything.
+  std::filesystem::last_write_time(folder / "files/a.json", std::filesystem::file_time_type::clock::now() + 1min);
+  ASSERT_OK(Walk());
+  ASSERT_OK(Restart());
+  EXPECT_EQ(Dashboards(), ids);
+  for (const Row& row : Rows()) {
+    EXPECT_EQ(row.Version, 1) << row.Title;
+  }
+
+  Write("files/a.json", "New A", R"(,"uid":"a")");
+  Write("files/sub/b.json", "New B");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), (IDs{{"New A", ids.at("A")}, {"New B", ids.at("B")}, {"Hidden", ids.at("Hidden")}}));
+
+  MUST(os::RemoveAll(folder / "files/sub"));
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), (IDs{{"New A", ids.at("A")}, {"Hidden", ids.at("Hidden")}}));
+  Configure(" []");
+  ASSERT_OK(Restart());
+  EXPECT_THAT(Dashboards(), IsEmpty());
+}
+
+TEST_P(ProvisionedDashboardsTest, SurviveWhateverCannotBeRead) {
+  Configure(Provider("files", folder / "files") + Provider("more", folder / "more"));
+  Write("files/a.json", "A");
+  Write("more/b.json", "B");
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  ASSERT_THAT(ids, SizeIs(2));
+
+  // The providers themselves.
+  MUST(os::Rename(folder / "config", folder / "elsewhere"));
+  ASSERT_OK(Restart());
+  EXPECT_EQ(Dashboards(), ids);
+  MUST(os::Rename(folder / "elsewhere", folder / "config"));
+
+  // A directory, which comes back.
+  MUST(os::Rename(folder / "files", folder / "elsewhere"));
+  ASSERT_OK(Restart());
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), ids);
+  folder.Write("files", "no directory");
+  EXPECT_FAILS(Walk(), testing::HasSubstr("failed to provision config files: "));
+  EXPECT_EQ(Dashboards(), ids);
+  MUST(os::Remove(folder / "files"));
+  MUST(os::Rename(folder / "elsewhere", folder / "files"));
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), ids);
+
+  // A file, and its neighbours. Opening the pipe would wait for good.
+  folder.Write("files/a.json", "{");
+  folder.Write("files/untitled.json", "{}");
+  folder.Write("files/directory.json/c.json", R"({"title":"C"})");
+  ASSERT_EQ(mkfifo((folder / "files/pipe.json").c_str(), 0600), 0);
+  std::filesystem::create_symlink("nowhere", folder / "files/dangling.json");
+  Write("files/z.json", "Z");
+  const LogCapture log;
+  ASSERT_OK(Walk());
+  const IDs more = Dashboards();
+  EXPECT_THAT(more, UnorderedElementsAre(Pair("A", ids.at("A")), Pair("B", ids.at("B")), Pair("C", testing::_),
+                                         Pair("Z", testing::_)));
+  EXPECT_THAT(log.Find("failed to load dashboard from "), SizeIs(4));
+}
+
+TEST_P(ProvisionedDashboardsTest, StayWhenALinkLeadsElsewhere) {
+  // As containers see their configuration: each file is a link through one that is swapped for all of them.
+  Write("files/..1/a.json", "A");
+  Link(folder / "files/..data", "..1");
+  Link(folder / "files/a.json", "..data/a.json");
+  // As releases are switched. The new one has a name with a dot.
+  Write("v1/x.json", "X", R"(,"uid":"x")");
+  Write("v1/sub/x.json", "Lower x");
+  Write("v1/other.json", "Other", R"(,"uid":"other")");
+  Write("v1/gone.json", "Gone");
+  Write("v1/old/y.json", "Old y");
+  Write("v1/y.json", "Y");
+  Link(folder / "current", "v1");
+  Configure(Provider("mounted", folder / "files") + Provider("released", folder / "current"));
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  ASSERT_THAT(ids, SizeIs(7));
+
+  Write("files/..2/a.json", "New A");
+  Link(folder / "files/..data", "..2");
+  Write(".v2/x.json", "New X", R"(,"uid":"x")");
+  Write(".v2/sub/x.json", "Lower x");
+  Write(".v2/other.json", "Other", R"(,"uid":"another")");
+  folder.Write(".v2/y.json", "{");
+  Link(folder / "current", "nowhere");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards().at("X"), ids.at("X"));
+  EXPECT_EQ(Dashboards().at("New A"), ids.at("A"));
+  Link(folder / "current", ".v2");
+  ASSERT_OK(Walk());
+
+  IDs after = Dashboards();
+  EXPECT_NE(after.extract("Other").mapped(), ids.at("Other"));
+  EXPECT_EQ(after,
+            (IDs{{"New A", ids.at("A")}, {"New X", ids.at("X")}, {"Lower x", ids.at("Lower x")}, {"Y", ids.at("Y")}}));
+  // The old release may go now.
+  MUST(os::RemoveAll(folder / "v1"));
+  Write(".v2/y.json", "New y");
+  ASSERT_OK(Restart());
+  EXPECT_EQ(Dashboards().at("New y"), ids.at("Y"));
+  EXPECT_EQ(Dashboards().at("New X"), ids.at("X"));
+}
+
+TEST_P(ProvisionedDashboardsTest, OfProvidersWithOneNameAreKeptApart) {
+  const int64_t otherOrg = console.NewOrg("Other");
+  Write("a/a.json", "A");
+  Write("b/b.json", "B");
+  Configure(Provider("files", folder / "a"));
+  folder.Write("config/b.yaml", "apiVersion: 1\nproviders:" + Provider("files", folder / "b"));
+  folder.Write("config/c.yaml",
+               "apiVersion: 1\nproviders:" + Provider("files", folder / "a", text::Format("orgId: %d", otherOrg)));
+  folder.Write("config/d.yaml", "apiVersion: 1\nproviders:" + Provider("Files", folder / "c"));
+  Write("c/c.json", "C");
+  ASSERT_OK(Restart());
+  const auto stored = [&] {
+    std::vector<std::string> rows;
+    for (const Row& row : Rows()) {
+      rows.push_back(text::Format("%d %d %s", row.Id, row.OrgId, row.Title));
+    }
+    return rows;
+  };
+  const std::vector<std::string> rows = stored();
+  ASSERT_THAT(rows, SizeIs(4));
+  ASSERT_OK(Walk());
+  ASSERT_OK(Restart());
+  EXPECT_EQ(stored(), rows);
+
+  // While the one can't be found, its dashboards aren't taken for missing files of the other.
+  MUST(os::Rename(folder / "b", folder / "elsewhere"));
+  ASSERT_OK(Walk());
+  EXPECT_EQ(stored(), rows);
+  MUST(os::Rename(folder / "elsewhere", folder / "b"));
+  MUST(os::Remove(folder / "b/b.json"));
+  ASSERT_OK(Walk());
+  EXPECT_THAT(stored(), SizeIs(3));
+}
+
+TEST_P(ProvisionedDashboardsTest, StayAsOrdinaryOnesIfSoConfigured) {
+  Configure(Provider("files", folder / "files", "disableDeletion: true"));
+  Write("files/a.json", "A", R"(,"uid":"a")");
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  const auto isProvisioned = [&] {
+    return MUST(graph.DashboardProvisioning->GetProvisionedDashboardDataByDashboardID(ctx, ids.at("A"))).has_value();
+  };
+  EXPECT_TRUE(isProvisioned());
+  MUST(os::Remove(folder / "files/a.json"));
+  ASSERT_OK(Walk());
+  EXPECT_FALSE(isProvisioned());
+  Write("files/b.json", "B", R"(,"uid":"a")");
+  ASSERT_OK(Walk());
+  EXPECT_TRUE(isProvisioned());
+  EXPECT_EQ(Dashboards(), (IDs{{"B", ids.at("A")}}));
+}
+
+TEST_P(ProvisionedDashboardsTest, GoIntoTheirFolders) {
+  const auto folderOf = [&](const std::string& title) {
+    const std::vector<Row> rows = Rows();
+    const auto row = std::ranges::find(rows, title, &Row::Title);
+    return row != rows.end() ? row->FolderId : -1;
+  };
+  // A dashboard with the folder's name is no obstacle while it lies in another one.
+  const std::string other = Provider("other", folder / "other", "folder: Elsewhere");
+  Write("other/ops.json", "Ops");
+  Write("files/a.json", "A");
+  Configure(other + Provider("files", folder / "files", "folder: Ops, folderUid: ops"));
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  const int64_t ops = MUST(graph.DashboardProvisioning->GetFolderBySlug(ctx, MainOrgID, "ops")).Id;
+  EXPECT_EQ(folderOf("A"), ops);
+
+  // When somebody renames the folder, the dashboard stays in it until its file changes.
+  Configure(other + Provider("files", folder / "files", "folder: Ops"));
+  MUST(graph.SQLStore->NewSession(ctx).Exec("UPDATE dashboard SET title='Mine', slug='mine' WHERE uid='ops'"));
+  ASSERT_OK(Restart());
+  EXPECT_EQ(folderOf("A"), ops);
+  Write("files/a.json", "A", R"(,"tags":["new"])");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(folderOf("A"), MUST(graph.DashboardProvisioning->GetFolderBySlug(ctx, MainOrgID, "ops")).Id);
+  EXPECT_EQ(Dashboards(), ids);
+}
+
+TEST_P(ProvisionedDashboardsTest, TakeTheirFoldersFromTheFileTree) {
+  Write("tree/root.json", "Root");
+  Write("tree/one/b.json", "B");
+  Write("tree/two/sub/one/c.json", "C");
+  Write("tree/two/d.json", "D");
+  const std::string tree =
+      Provider("tree", folder / "tree", "folderUid: same", /*options=*/"foldersFromFilesStructure: true");
+  Configure(tree);
+  ASSERT_OK(Restart());
+  ASSERT_OK(Walk());
+  std::map<int64_t, std::string> folders{{0, ""}};
+  for (const Row& row : Rows(/*folders=*/true)) {
+    folders[row.Id] = row.Title;
+  }
+  std::map<std::string, std::string> places;
+  for (const Row& row : Rows()) {
+    places[row.Title] = folders.at(row.FolderId);
+  }
+  EXPECT_THAT(places, ElementsAre(Pair("B", "one"), Pair("C", "one"), Pair("D", "two"), Pair("Root", "")));
+
+  const std::pair<const char*, const char*> refusals[] = {
+      {"folder: root", "got invalid response. expected folder, found dashboard"},
+      {"folder: New, folderUid: general", "invalid uid for folder provided"}};
+  for (const auto& [provider, failure] : refusals) {
+    Configure(tree + Provider("files", folder / "tree", provider));
+    EXPECT_FAILS(Restart(), testing::HasSubstr(failure));
+  }
+}
+
+TEST_P(ProvisionedDashboardsTest, AreNotOverwrittenByDuplicates) {
+  Configure(Provider("a", folder / "a") + Provider("b", folder / "b") + Provider("c", folder / "c"));
+  Write("a/a.json", "A", R"(,"uid":"same")");
+  Write("b/b.json", "B", R"(,"uid":"same")");
+  Write("c/c.json", "C");
+  for (int number = 0; number < 256; ++number) {  // As many as an overflowing counter would take for none.
+    Write(text::Format("c/same%d.json", number), "Same");
+  }
+  const LogCapture log;
+  ASSERT_OK(Restart());
+  EXPECT_THAT(
+      log.Find("the same UID is used more than once"),
+      ElementsAre(testing::AllOf(testing::Contains(Pair("times", "2")), testing::Contains(Pair("providers", "a, b")))));
+  EXPECT_THAT(log.Find("dashboard title is not unique in folder"),
+              ElementsAre(testing::Contains(Pair("times", "256"))));
+
+  const IDs ids = Dashboards();
+  Write("a/a.json", "New A", R"(,"uid":"same")");
+  Write("c/c.json", "New C");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), ids);
+
+  MUST(os::Remove(folder / "b/b.json"));
+  ASSERT_OK(Walk());  // Only its end tells that the duplicate is gone.
+  ASSERT_OK(Walk());
+  EXPECT_THAT(Dashboards(), testing::Contains(testing::Key("New A")));
+  EXPECT_THAT(Dashboards(), testing::Contains(Pair("C", ids.at("C"))));
+}
+
+TEST_P(ProvisionedDashboardsTest, OfServersThatStartTogetherAreMadeOnce) {
+  Configure(Provider("files", folder / "files", "folder: Ops"));
+  for (int number = 0; number < 20; ++number) {
+    Write(text::Format("files/%d.json", number), text::Format("Dashboard %d", number),
+          number % 2 == 0 ? text::Format(R"(,"uid":"uid%d")", number) : "");
+  }
+  Console second({.Beside = &console});
+  const std::unique_ptr<Provisioner> ours = New(console);
+  const std::unique_ptr<Provisioner> theirs = New(second);
+  const LogCapture log;
+  tasks::Group servers;
+  for (const Provisioner* server : {ours.get(), theirs.get()}) {
+    servers.Start([server](const Context& running) { return server->Provision(running); });
+  }
+  ASSERT_OK(servers.Wait());
+  EXPECT_THAT(Dashboards(), SizeIs(20));
+  EXPECT_THAT(Rows(/*folders=*/true), SizeIs(1));
+  EXPECT_THAT(log.Find("failed to save dashboard"), IsEmpty());
+}
+
+}  // namespace
+}  // namespace lumeris::provisioning::dashboards

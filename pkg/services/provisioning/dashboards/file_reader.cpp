@@ -1,0 +1,350 @@
+#include "pkg/services/provisioning/dashboards/file_reader.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <optional>
+#include <set>
+
+#include "base/os/file.h"
+#include "base/text/path.h"
+#include "base/text/strings.h"
+#include "pkg/models/dashboard.h"
+#include "pkg/models/folder.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
+#include "pkg/services/provisioning/utils/conflicts.h"
+#include "pkg/services/provisioning/utils/files.h"
+#include "pkg/services/provisioning/utils/folders.h"
+#include "pkg/util/encoding.h"
+
+namespace lumeris::provisioning::dashboards {
+namespace {
+
+using lumeris::dashboards::DashboardProvisioning;
+using lumeris::dashboards::ErrDashboardNameExistsInFolder;
+using lumeris::dashboards::ErrDashboardNotFound;
+using lumeris::dashboards::ErrDashboardUidExists;
+using lumeris::dashboards::ErrEmptyDashboardTitle;
+
+bool IsBelow(std::string_view directory, std::string_view file) {
+  return text::ConsumePrefix(file, directory) && (directory.ends_with('/') || file.starts_with('/'));
+}
+
+/// Adds the dashboard files in a directory and below it. Folders whose names begin with a dot hold none.
+Result<> ListFiles(const Context& ctx, const std::string& directory, std::set<std::string>& files) {
+  TRY(ctx.Check());
+  for (const os::FileInfo& entry : TRY(os::ReadDirectory(directory))) {
+    std::string path = path::Join(directory, entry.Name);
+    if (!entry.IsDirectory()) {
+      if (entry.Name.ends_with(".json")) {
+        files.insert(std::move(path));
+      }
+    } else if (!entry.Name.starts_with('.')) {
+      TRY(ListFiles(ctx, path, files));
+    }
+  }
+  return {};
+}
+
+/// Without the id that it has on another server.
+Result<models::Dashboard> ParseDashboard(std::string_view content) {
+  models::Dashboard dashboard = models::NewDashboardFromJson(TRY(simplejson::NewJson(content)));
+  if (dashboard.Title.empty()) {
+    return ErrEmptyDashboardTitle;
+  }
+  if (dashboard.Id != 0) {
+    dashboard.Id = 0;
+    dashboard.Data.Set("id", nullptr);
+  }
+  return dashboard;
+}
+
+}  // namespace
+
+/// One walk, from the list of files to the last dashboard.
+class FileReader::Walk {
+ public:
+  Walk(const FileReader& reader, const Context& ctx) : reader(reader), ctx(ctx) {}
+
+  Result<> Run() {
+    directory = TRY(os::RealPath(reader.path));
+    // Whole or not at all: whatever is missing from it loses its dashboard.
+    TRY(ListFiles(ctx, directory, files));
+    TRY(ReadRecords());
+    TRY(HandleMissingDashboardFiles());
+    return StoreDashboards();
+  }
+
+  UsageTracker Tracker;
+  std::unordered_map<std::string, Names> Known;
+
+ private:
+  struct File {
+    utils::File Bytes;
+    std::string CheckSum;
+    Names Named;
+    std::optional<models::Dashboard> Parsed;  ///< Absent when the names are known from the last walk.
+  };
+
+  Result<> ReadRecords() {
+    records.clear();
+    for (DashboardProvisioning& record :
+         TRY(reader.services.Provisioned.GetProvisionedDashboardData(ctx, reader.Cfg.OrgID, reader.Cfg.Name))) {
+      std::string file = record.ExternalId;
+      records.emplace(std::move(file), std::move(record));
+    }
+    return {};
+  }
+
+  Result<> HandleMissingDashboardFiles() {
+    std::vector<DashboardProvisioning> missing;
+    for (const auto& [file, record] : records) {
+      if (!files.contains(file)) {
+        missing.push_back(record);
+      }
+    }
+    // Of several old files that one could continue, it is the one that lay highest.
+    std::ranges::stable_sort(missing, {}, [](const DashboardProvisioning& record) { return record.ExternalId.size(); });
+    for (const DashboardProvisioning& record : missing) {
+      TRY(ctx.Check());
+      const bool isKept = IsBelow(directory, record.ExternalId)
+                              ? MayExist(record.ExternalId)
+                              : MayBeOfNamesake(record.ExternalId) || TRY(PassOn(record));
+      if (!isKept) {
+        LetGo(record.DashboardId);
+      }
+    }
+    return {};
+  }
+
+  /// Lists can miss a file that is replaced while they are made.
+  static bool MayExist(const std::string& file) {
+    const Result<os::FileInfo> info = os::Stat(file);
+    if (info) {
+      return !info->IsDirectory();
+    }
+    const auto* failure = info.Err().As<os::SystemError>();
+    return failure == nullptr || (failure->Code != ENOENT && failure->Code != ENOTDIR);
+  }
+
+  bool MayBeOfNamesake(const std::string& file) const {
+    return std::ranges::any_of(reader.namesakes, [&](const std::string& path) {
+      const Result<std::string> theirs = os::RealPath(path);
+      return !theirs || IsBelow(*theirs, file);
+    });
+  }
+
+  /// When the directory has moved, its dashboards stay: each goes on as that of the file which now has the same path
+  /// below it.
+  Result<bool> PassOn(const DashboardProvisioning& record) {
+    std::string_view below = record.ExternalId;
+    std::string file;
+    do {
+      const auto [parent, rest, found] = text::Cut(below, "/");
+      if (!found) {
+        return false;
+      }
+      below = rest;
+      file = path::Join(directory, below);
+    } while (!files.contains(file));
+    if (records.contains(file) || inherited.contains(file)) {
+      return false;
+    }
+    const auto dashboard = reader.services.Dashboards.GetDashboardUIDById(ctx, record.DashboardId);
+    if (!dashboard) {
+      return dashboard.Is(ErrDashboardNotFound) ? Result<bool>(false) : dashboard.Err();
+    }
+    const Result<File> successor = ReadDashboardFromFile(file);
+    if (successor && !successor->Named.UID.empty() && successor->Named.UID != dashboard->Uid) {
+      return false;
+    }
+    inherited.emplace(std::move(file), record.DashboardId);
+    return true;
+  }
+
+  void LetGo(int64_t dashboardID) const {
+    if (reader.Cfg.DisableDeletion) {
+      reader.logger.Debug("unprovisioning provisioned dashboard. missing on disk", "id", dashboardID);
+      if (const Result<> done = reader.services.Provisioned.UnprovisionDashboard(ctx, dashboardID); !done) {
+        reader.logger.Error("failed to unprovision dashboard", "dashboard_id", dashboardID, "error", done.Err());
+      }
+      return;
+    }
+    reader.logger.Debug("deleting provisioned dashboard, missing on disk", "id", dashboardID);
+    const Result<> done = reader.services.Provisioned.DeleteProvisionedDashboard(ctx, dashboardID, reader.Cfg.OrgID);
+    if (!done && !done.Is(ErrDashboardNotFound)) {
+      reader.logger.Error("failed to delete dashboard", "id", dashboardID, "error", done.Err());
+    }
+  }
+
+  Result<> StoreDashboards() {
+    if (!reader.foldersFromFilesStructure) {
+      TRY(FolderOf(directory));  // It comes first, also when nothing is to go there yet.
+    }
+    std::vector<std::string> pending(files.begin(), files.end());
+    utils::Conflicts conflicts;
+    bool mayWait = true;
+    while (!pending.empty()) {
+      std::vector<std::string> unsettled;
+      for (const std::string& path : pending) {
+        TRY(ctx.Check());
+        const int64_t folderID = TRY(FolderOf(path::Dir(path)));
+        const Result<File> file = ReadDashboardFromFile(path);
+        if (!file) {
+          reader.logger.Error("failed to load dashboard from ", "file", path, "error", file.Err());
+          continue;
+        }
+        const Result<> saved = SaveDashboard(path, *file, folderID);
+        if (!saved && mayWait && IsConflict(path, saved.Err())) {
+          unsettled.push_back(path);
+          continue;
+        }
+        if (!saved) {
+          reader.logger.Error("failed to save dashboard", "file", path, "error", saved.Err());
+        }
+        if (saved || reader.foldersFromFilesStructure) {
+          Track(file->Named, folderID);
+        }
+      }
+      pending = std::move(unsettled);
+      if (!pending.empty()) {
+        mayWait = TRY(conflicts.Pause(ctx));
+        inherited.clear();
+        TRY(ReadRecords());
+      }
+    }
+    return {};
+  }
+
+  /// 0 for the root.
+  Result<int64_t> FolderOf(const std::string& parent) {
+    const bool fromStructure = reader.foldersFromFilesStructure;
+    const std::string title(!fromStructure ? reader.Cfg.Folder : parent == directory ? "" : path::Base(parent));
+    if (title.empty()) {
+      return 0;
+    }
+    if (const auto known = folders.find(title); known != folders.end()) {
+      return known->second;
+    }
+    const Result<models::Folder> folder = utils::GetOrCreateFolder(ctx, reader.services.Provisioned, reader.Cfg.OrgID,
+                                                                   title, fromStructure ? "" : reader.Cfg.FolderUID);
+    if (!folder) {
+      return fromStructure
+                 ? errors::Format("can't provision folder %q from file system structure: %w", title, folder.Err())
+                 : folder.Err();
+    }
+    return folders[title] = folder->Id;
+  }
+
+  /// Parses only what the last walk has not seen.
+  Result<File> ReadDashboardFromFile(const std::string& path) {
+    File file;
+    file.Bytes = TRY(utils::ReadRegularFile(path));
+    file.CheckSum = util::Md5SumString(file.Bytes.Content);
+    if (const auto names = reader.known.find(file.CheckSum); names != reader.known.end()) {
+      file.Named = names->second;
+    } else {
+      file.Parsed = TRY(ParseDashboard(file.Bytes.Content));
+      file.Named = {file.Parsed->Uid, file.Parsed->Title};
+    }
+    Known[file.CheckSum] = file.Named;
+    return file;
+  }
+
+  Result<> SaveDashboard(const std::string& path, const File& file, int64_t folderID) const {
+    const auto inheritance = inherited.find(path);
+    int64_t dashboardID = inheritance != inherited.end() ? inheritance->second : 0;
+    const auto [first, last] = records.equal_range(path);
+    for (auto record = first; record != last; ++record) {
+      if (record->second.CheckSum == file.CheckSum) {
+        return {};
+      }
+      dashboardID = record->second.DashboardId;
+    }
+    const std::string& provisioner = reader.Cfg.Name;
+    if (reader.isRestricted) {
+      reader.logger.Warn("Not saving new dashboard due to restricted database access", "provisioner", provisioner,
+                         "file", path, "folderId", folderID);
+      return {};
+    }
+    lumeris::dashboards::SaveDashboardDTO save{
+        .OrgId = reader.Cfg.OrgID, .UpdatedAt = file.Bytes.Modified, .Overwrite = true};
+    save.Dashboard = file.Parsed ? *file.Parsed : TRY(ParseDashboard(file.Bytes.Content));
+    save.Dashboard.FolderId = folderID;
+    if (dashboardID != 0) {
+      save.Dashboard.SetId(dashboardID);
+    }
+    reader.logger.Debug("saving new dashboard", "provisioner", provisioner, "file", path, "folderId", folderID);
+    return reader.services.Provisioned
+        .SaveProvisionedDashboard(
+            ctx, save,
+            {.Name = provisioner, .ExternalId = path, .CheckSum = file.CheckSum, .Updated = file.Bytes.Modified.Unix()})
+        .Status();
+  }
+
+  /// Whether somebody else has saved, or deleted, the dashboard in the meantime.
+  bool IsConflict(const std::string& path, const Error& error) const {
+    // For a dashboard that was there before, a name or uid that is taken is no matter of time.
+    const bool isNew = !records.contains(path) && !inherited.contains(path);
+    return error.Is(ErrDashboardNotFound) ||
+           (isNew && (error.Is(ErrDashboardNameExistsInFolder) || error.Is(ErrDashboardUidExists)));
+  }
+
+  void Track(const Names& named, int64_t folderID) {
+    if (!named.UID.empty()) {
+      ++Tracker.UIDUsage[named.UID];
+    }
+    ++Tracker.TitleUsage[{folderID, named.Title}];
+  }
+
+  const FileReader& reader;
+  const Context& ctx;
+  std::string directory;
+  std::set<std::string> files;
+  std::multimap<std::string, DashboardProvisioning> records;  ///< By file.
+  std::map<std::string, int64_t> inherited;                   ///< Dashboards of files that have no record yet.
+  std::map<std::string, int64_t> folders;                     ///< By title.
+};
+
+Result<std::unique_ptr<FileReader>> FileReader::New(const Config& config, const Services& services) {
+  const log::Logger logger = log::New("provisioning.dashboard").New("type", config.Type, "name", config.Name);
+  std::optional<std::string_view> path = config.Options["path"].AsString();
+  if (!path) {
+    path = config.Options["folder"].AsString();
+    if (!path) {
+      return errors::New("failed to load dashboards, path param is not a string");
+    }
+    logger.Warn("[Deprecated] The folder property is deprecated. Please use path instead.");
+  }
+  const bool foldersFromFilesStructure = config.Options["foldersFromFilesStructure"].AsBool().value_or(false);
+  if (foldersFromFilesStructure && !config.Folder.empty() && !config.FolderUID.empty()) {
+    return errors::New("'folder' and 'folderUID' should be empty using 'foldersFromFilesStructure' option");
+  }
+  return std::unique_ptr<FileReader>(
+      new FileReader(config, std::string(*path), foldersFromFilesStructure, services, logger));
+}
+
+Result<> FileReader::WalkDisk(const Context& ctx) {
+  logger.Debug("Start walking disk", "path", path);
+  Walk walk(*this, ctx);
+  TRY(walk.Run());
+  known = std::move(walk.Known);
+  const std::lock_guard lock(mutex);
+  tracker = std::make_shared<const UsageTracker>(std::move(walk.Tracker));
+  return {};
+}
+
+std::string FileReader::ResolvedPath() const {
+  Result<std::string> resolved = os::RealPath(path);
+  if (!resolved) {
+    logger.Error("Cannot read directory", "path", path, "error", resolved.Err());
+  }
+  return resolved.Or(path);
+}
+
+std::shared_ptr<const UsageTracker> FileReader::GetUsageTracker() const {
+  const std::lock_guard lock(mutex);
+  return tracker;
+}
+
+}  // namespace lumeris::provisioning::dashboards

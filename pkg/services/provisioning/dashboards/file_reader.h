@@ -1,0 +1,100 @@
+#pragma once
+
+#include <atomic>
+#include <compare>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "base/context/context.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/services/provisioning/dashboards/config.h"
+
+// clang-format off
+namespace lumeris {
+namespace dashboards { class DashboardProvisioningService; class DashboardService; }
+namespace sqlstore { class Store; }
+namespace tasks { class Clock; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::provisioning::dashboards {
+
+struct Services {
+  sqlstore::Store& Store;
+  lumeris::dashboards::DashboardProvisioningService& Provisioned;
+  lumeris::dashboards::DashboardService& Dashboards;
+  tasks::Clock& Clock;
+};
+
+struct DashboardIdentity {
+  int64_t FolderID = 0;
+  std::string Title;
+
+  auto operator<=>(const DashboardIdentity&) const = default;
+};
+
+/// How many files claim each uid and each title.
+struct UsageTracker {
+  std::map<std::string, int64_t> UIDUsage;
+  std::map<DashboardIdentity, int64_t> TitleUsage;
+};
+
+/// Keeps the dashboards of a provider in line with its directory of JSON files.
+///
+/// A dashboard is tied to its file by the record (`DashboardProvisioning`) of the file's absolute path, with all links
+/// in that of the directory resolved. Nothing else tells whether the file is still there, so stored paths must go on to
+/// match to the byte.
+class FileReader {
+ public:
+  static Result<std::unique_ptr<FileReader>> New(const Config& config, const Services& services);
+
+  /// From now on spares the dashboards whose files may be that one's, which has the same name in the same organisation.
+  void Respect(const FileReader& namesake) { namesakes.push_back(namesake.path); }
+
+  /// Walks the directory once: saves what is new or has changed, and lets go of dashboards whose files are gone. For
+  /// one thread at a time.
+  Result<> WalkDisk(const Context& ctx);
+
+  /// The directory from the root, with all links followed, or as it is configured when it can't be found.
+  std::string ResolvedPath() const;
+
+  /// What the last complete walk saw.
+  std::shared_ptr<const UsageTracker> GetUsageTracker() const;
+
+  /// A restricted reader saves nothing.
+  void RestrictWrites(bool restricted) { isRestricted = restricted; }
+
+  const Config Cfg;
+
+ private:
+  class Walk;
+
+  struct Names {
+    std::string UID;
+    std::string Title;
+  };
+
+  FileReader(const Config& config, std::string path, bool foldersFromFilesStructure, const Services& services,
+             const log::Logger& logger)
+      : Cfg(config),
+        path(std::move(path)),
+        foldersFromFilesStructure(foldersFromFilesStructure),
+        services(services),
+        logger(logger) {}
+
+  const std::string path;
+  const bool foldersFromFilesStructure;
+  const Services services;
+  const log::Logger logger;
+  std::vector<std::string> namesakes;
+  std::unordered_map<std::string, Names> known;  ///< From the last walk's files, by their checksums.
+  std::atomic<bool> isRestricted = false;
+  mutable std::mutex mutex;
+  std::shared_ptr<const UsageTracker> tracker = std::make_shared<const UsageTracker>();
+};
+
+}  // namespace lumeris::provisioning::dashboards

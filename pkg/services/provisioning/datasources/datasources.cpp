@@ -1,0 +1,273 @@
+#include "pkg/services/provisioning/datasources/datasources.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/crypto/hash.h"
+#include "base/text/unicode.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/services/correlations/correlations.h"
+#include "pkg/services/datasources/datasources.h"
+#include "pkg/services/datasources/errors.h"
+#include "pkg/services/provisioning/datasources/config.h"
+#include "pkg/services/provisioning/utils/conflicts.h"
+#include "pkg/services/provisioning/utils/files.h"
+#include "pkg/services/provisioning/utils/orgs.h"
+#include "pkg/services/sqlstore/store.h"
+
+namespace lumeris::provisioning::datasources {
+namespace {
+
+using lumeris::datasources::AddDataSourceCommand;
+using lumeris::datasources::DataSource;
+using lumeris::datasources::DataSourceNameExistsError;
+using lumeris::datasources::DataSourceNotFoundError;
+using lumeris::datasources::DataSourceOldVersionError;
+using lumeris::datasources::DataSourceUidExistsError;
+using lumeris::datasources::UpdateDataSourceCommand;
+
+constexpr std::string_view AccessProxy = "proxy";
+constexpr std::string_view AccessDirect = "direct";
+
+/// "P" and 16 hexadecimal digits.
+std::string SafeUIDFromName(std::string_view name) {
+  return text::ToUpper("p" + crypto::Sha256Hex(name).substr(0, 16));
+}
+
+/// What the commands that add and update a data source set alike.
+template <class Command>
+Command CommandOf(const UpsertDataSourceFromConfig& entry) {
+  Command command;
+  command.OrgId = entry.OrgID;
+  command.Name = entry.Name;
+  command.Type = entry.Type;
+  command.Access = lumeris::datasources::DsAccess(entry.Access);
+  command.Url = entry.URL;
+  command.User = entry.User;
+  command.Database = entry.Database;
+  command.BasicAuth = entry.BasicAuth;
+  command.BasicAuthUser = entry.BasicAuthUser;
+  command.WithCredentials = entry.WithCredentials;
+  command.IsDefault = entry.IsDefault;
+  command.JsonData = entry.JSONData.IsNull() ? simplejson::New() : simplejson::NewFromAny(entry.JSONData);
+  command.SecureJsonData = entry.SecureJSONData;
+  command.ReadOnly = !entry.Editable;
+  command.Uid = entry.UID;
+  return command;
+}
+
+Result<correlations::CreateCorrelationCommand> MakeCreateCorrelationCommand(const json::Value& correlation,
+                                                                            std::string_view sourceUID, int64_t orgID) {
+  const auto textOf = [&](std::string_view key) { return std::string(correlation[key].AsString().value_or("")); };
+  if (!correlation["targetUID"].IsString()) {
+    return errors::New("correlation missing targetUID");
+  }
+  return correlations::CreateCorrelationCommand{.TargetUID = textOf("targetUID"),
+                                                .Label = textOf("label"),
+                                                .Description = textOf("description"),
+                                                .SourceUID = std::string(sourceUID),
+                                                .OrgId = orgID,
+                                                .SkipReadOnlyCheck = true};
+}
+
+/// All that a file says of the correlations of one data source.
+struct Outgoing {
+  std::string SourceUID;
+  std::set<std::string> FormerUIDs;  ///< Under which it may still have some.
+  std::vector<correlations::CreateCorrelationCommand> Commands;
+};
+
+class DatasourceProvisioner {
+ public:
+  explicit DatasourceProvisioner(const Services& services) : services(services) {}
+
+  Result<> ApplyChanges(const Context& ctx, std::string_view directory) const {
+    std::vector<Configs> files = TRY(ReadConfig(directory));
+    TRY(ValidateDefaultUniqueness(ctx, files));
+    for (const Configs& file : files) {
+      TRY(Apply(ctx, file));
+    }
+    return {};
+  }
+
+ private:
+  Result<std::vector<Configs>> ReadConfig(std::string_view directory) const {
+    std::vector<Configs> files;
+    const Result<std::vector<std::string>> paths = utils::ConfigFiles(directory);
+    if (!paths) {
+      logger.Error("can't read datasource provisioning files from directory", "path", directory, "error", paths.Err());
+      return files;
+    }
+    for (const std::string& path : *paths) {
+      const utils::File file = TRY(utils::ReadRegularFile(path));
+      files.push_back(TRY_OR(ParseDatasourceConfig(file.Content), errors::Format("%s: %w", path, error)));
+      if (files.back().APIVersion < 1) {
+        logger.Warn("[Deprecated] the datasource provisioning config is outdated. please upgrade", "filename", path);
+      }
+    }
+    return files;
+  }
+
+  /// Also fills in the defaults.
+  Result<> ValidateDefaultUniqueness(const Context& ctx, std::vector<Configs>& files) const {
+    std::set<int64_t> orgsWithDefault;
+    for (Configs& file : files) {
+      for (UpsertDataSourceFromConfig& entry : file.Datasources) {
+        entry.OrgID = entry.OrgID == 0 ? 1 : entry.OrgID;
+        TRY_OR(ValidateAccessAndOrgID(ctx, entry),
+               errors::Format("failed to provision %q data source: %w", entry.Name, error));
+        if (entry.IsDefault && !orgsWithDefault.insert(entry.OrgID).second) {
+          return errors::New(
+              "datasource.yaml config is invalid. Only one datasource per organization can be marked as default");
+        }
+      }
+      for (DeleteDatasourceConfig& entry : file.DeleteDatasources) {
+        entry.OrgID = entry.OrgID == 0 ? 1 : entry.OrgID;
+      }
+    }
+    return {};
+  }
+
+  Result<> ValidateAccessAndOrgID(const Context& ctx, UpsertDataSourceFromConfig& entry) const {
+    TRY(utils::CheckOrgExists(ctx, services.Store, entry.OrgID));
+    if (entry.Access != AccessProxy && entry.Access != AccessDirect) {
+      if (!entry.Access.empty()) {
+        logger.Warn("invalid access value, will use 'proxy' instead", "value", entry.Access);
+      }
+      entry.Access = AccessProxy;
+    }
+    return {};
+  }
+
+  Result<> Apply(const Context& ctx, const Configs& file) const {
+    TRY(DeleteDatasources(ctx, file));
+    std::vector<Outgoing> links;
+    for (const UpsertDataSourceFromConfig& entry : file.Datasources) {
+      TRY(utils::ApplyDespiteConflicts(
+          ctx, [&] { return Upsert(ctx, entry, links); },
+          [&](const Error& error) { return IsConflict(ctx, entry, error); }));
+    }
+    // Only now does every data source exist to which they may lead.
+    for (const Outgoing& outgoing : links) {
+      TRY(utils::ApplyDespiteConflicts(
+          ctx, [&] { return ReplaceCorrelations(ctx, outgoing); },
+          [&](const Error& error) {
+            // Another server may have deleted what this file deletes and makes anew.
+            return !file.DeleteDatasources.empty() && (error.Is(correlations::ErrSourceDataSourceDoesNotExists) ||
+                                                       error.Is(correlations::ErrTargetDataSourceDoesNotExists));
+          }));
+    }
+    return {};
+  }
+
+  Result<> DeleteDatasources(const Context& ctx, const Configs& file) const {
+    for (const DeleteDatasourceConfig& entry : file.DeleteDatasources) {
+      const Result<DataSource> stored =
+          services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID});
+      if (!stored && !stored.Is(DataSourceNotFoundError)) {
+        return stored.Err();
+      }
+      const int64_t deleted =
+          TRY(services.DataSources.DeleteDataSource(ctx, {.Name = entry.Name, .OrgID = entry.OrgID}));
+      if (stored) {
+        TRY(services.Correlations.DeleteCorrelationsBySourceUID(ctx, {stored->Uid}));
+        TRY(services.Correlations.DeleteCorrelationsByTargetUID(ctx, {stored->Uid}));
+        logger.Info("deleted correlations based on configuration", "ds_name", entry.Name);
+      }
+      if (deleted > 0) {
+        logger.Info("deleted datasource based on configuration", "name", entry.Name);
+      }
+    }
+    return {};
+  }
+
+  Result<> Upsert(const Context& ctx, const UpsertDataSourceFromConfig& entry, std::vector<Outgoing>& links) const {
+    const Result<DataSource> stored =
+        services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID});
+    if (!stored && !stored.Is(DataSourceNotFoundError)) {
+      return stored.Err();
+    }
+    if (stored) {
+      auto command = CommandOf<UpdateDataSourceCommand>(entry);
+      command.Id = stored->Id;
+      logger.Debug("updating datasource from configuration", "name", command.Name, "uid", command.Uid);
+      TRY(services.DataSources.UpdateDataSource(ctx, command));
+      return Collect(entry, entry.UID.empty() ? stored->Uid : entry.UID, stored->Uid, links);
+    }
+    auto command = CommandOf<AddDataSourceCommand>(entry);
+    if (command.Uid.empty()) {
+      command.Uid = SafeUIDFromName(command.Name);
+    }
+    logger.Info("inserting datasource from configuration ", "name", command.Name, "uid", command.Uid);
+    TRY(services.DataSources.AddDataSource(ctx, command));
+    return Collect(entry, command.Uid, command.Uid, links);
+  }
+
+  bool IsConflict(const Context& ctx, const UpsertDataSourceFromConfig& entry, const Error& error) const {
+    // Another data source may have the uid for good. The same one, if somebody has just added it, has the name too.
+    if (error.Is(DataSourceUidExistsError)) {
+      return services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID}).Ok();
+    }
+    return error.Is(DataSourceNameExistsError) || error.Is(DataSourceNotFoundError) ||
+           error.Is(DataSourceOldVersionError);
+  }
+
+  Result<> Collect(const UpsertDataSourceFromConfig& entry, const std::string& uid, const std::string& formerUID,
+                   std::vector<Outgoing>& links) const {
+    if (entry.Correlations.empty()) {
+      return {};
+    }
+    // Data sources of several organisations may have one uid, and then they share its correlations.
+    auto outgoing = std::ranges::find(links, uid, &Outgoing::SourceUID);
+    if (outgoing == links.end()) {
+      outgoing = links.insert(outgoing, {.SourceUID = uid});
+    }
+    outgoing->FormerUIDs.insert(formerUID);
+    for (const json::Value& correlation : entry.Correlations) {
+      Result<correlations::CreateCorrelationCommand> command =
+          MakeCreateCorrelationCommand(correlation, uid, entry.OrgID);
+      if (!command) {
+        logger.Error("failed to parse correlation", "correlation", correlation);
+        return command.Err();
+      }
+      outgoing->Commands.push_back(std::move(*command));
+    }
+    return {};
+  }
+
+  Result<> ReplaceCorrelations(const Context& ctx, const Outgoing& outgoing) const {
+    const auto replace = [&](const Context& transaction) -> Result<> {
+      // Two servers that replace them at the same time take turns, so that they don't leave each of them twice.
+      TRY(services.Store.WithDbSession(transaction, [&](db::DBSession& session) {
+        return session.Table("data_source")
+            .Cols("id")
+            .Where("uid = ?", outgoing.SourceUID)
+            .Asc("id")
+            .ForUpdate()
+            .Find<int64_t>()
+            .Status();
+      }));
+      TRY(services.Correlations.DeleteCorrelationsBySourceUID(transaction, {outgoing.SourceUID}));
+      for (const std::string& uid : outgoing.FormerUIDs) {
+        TRY(services.Correlations.DeleteCorrelationsBySourceUID(transaction, {uid}));
+      }
+      for (const correlations::CreateCorrelationCommand& command : outgoing.Commands) {
+        TRY(services.Correlations.CreateCorrelation(transaction, command));
+      }
+      return {};
+    };
+    TRY_OR(services.Store.InTransaction(ctx, replace), errors::Format("err=%w source=%s", error, outgoing.SourceUID));
+    return {};
+  }
+
+  const Services services;
+  const log::Logger logger = log::New("provisioning.datasources");
+};
+
+}  // namespace
+
+Result<> Provision(const Context& ctx, std::string_view directory, const Services& services) {
+  return DatasourceProvisioner(services).ApplyChanges(ctx, directory);
+}
+
+}  // namespace lumeris::provisioning::datasources

@@ -1,0 +1,169 @@
+#include "pkg/services/provisioning/datasources/datasources.h"
+
+#include "base/tasks/group.h"
+#include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
+#include "pkg/models/errors.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/correlations/correlations.h"
+#include "pkg/services/datasources/datasources.h"
+#include "pkg/services/datasources/errors.h"
+#include "pkg/services/sqlstore/store.h"
+
+namespace lumeris::provisioning::datasources {
+namespace {
+
+using lumeris::datasources::DataSource;
+using lumeris::datasources::DataSourceNotFoundError;
+using lumeris::testkit::Console;
+using lumeris::testkit::LogCapture;
+using lumeris::testkit::MainOrgID;
+using lumeris::testkit::TempFolder;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::UnorderedElementsAre;
+
+class ProvisionedDataSourcesTest : public lumeris::testkit::ConsoleTest {
+ protected:
+  Result<> Apply(const std::string& entries, std::string_view version = "apiVersion: 1\n") {
+    folder.Write("a.yaml", text::Concat(version, entries));
+    return Apply(console);
+  }
+
+  Result<> Apply(Console& server) const {
+    const wiring::Graph& services = server.Services();
+    return Provision(
+        ctx, folder.Path(),
+        {.Store = *services.SQLStore, .DataSources = *services.DataSources, .Correlations = *services.Correlations});
+  }
+
+  DataSource Stored(const std::string& name, int64_t orgID = MainOrgID) const {
+    return MUST(graph.DataSources->GetDataSource(ctx, {.Name = name, .OrgId = orgID}));
+  }
+
+  /// "source target label".
+  std::vector<std::string> Correlations() const {
+    std::vector<std::string> found;
+    for (const auto& row : MUST(graph.SQLStore->NewSession(ctx).Find<correlations::Correlation>())) {
+      found.push_back(text::Concat(row.SourceUID, " ", row.TargetUID, " ", row.Label));
+    }
+    return found;
+  }
+
+  wiring::Graph& graph = console.Services();
+  const TempFolder folder;
+};
+ON_ALL_DATABASES(ProvisionedDataSourcesTest);
+
+TEST_P(ProvisionedDataSourcesTest, MatchTheirFiles) {
+  const lumeris::testkit::ScopedEnv password("PROMETHEUS_PASSWORD", "pa$word");
+  ASSERT_OK(Apply(R"(
+datasources:
+  - name: abc
+    type: prometheus
+    access: Proxy
+    url: http://localhost:9090
+    basicAuth: true
+    basicAuthUser: ann
+    isDefault: true
+    jsonData: {httpMethod: POST, nested: {a: [1]}}
+    secureJsonData: {basicAuthPassword: $PROMETHEUS_PASSWORD}
+  - {name: editable, type: loki, uid: mine, editable: true, access: direct}
+)"));
+  const DataSource abc = Stored("abc");
+  EXPECT_EQ(abc.Uid, "PBA7816BF8F01CFEA");
+  EXPECT_EQ(abc.Type + " " + abc.Access.String() + " " + abc.Url, "prometheus proxy http://localhost:9090");
+  EXPECT_TRUE(abc.ReadOnly && abc.IsDefault && abc.BasicAuth);
+  EXPECT_EQ(MUST(abc.JsonData.Encode()), R"({"httpMethod":"POST","nested":{"a":[1]}})");
+  EXPECT_EQ(MUST(graph.DataSources->DecryptedBasicAuthPassword(ctx, abc)), "pa$word");
+  EXPECT_EQ(Stored("editable").Uid, "mine");
+  EXPECT_EQ(Stored("editable").Access.String(), "direct");
+  EXPECT_FALSE(Stored("editable").ReadOnly);
+
+  // What is left out of the files stays, and so does a uid that they don't give.
+  ASSERT_OK(Apply("datasources: [{name: abc, type: prometheus, url: 'http://other'}]"));
+  EXPECT_EQ(Stored("abc").Url, "http://other");
+  EXPECT_EQ(Stored("abc").Id, abc.Id);
+  EXPECT_EQ(Stored("abc").Uid, abc.Uid);
+  EXPECT_EQ(Stored("editable").Uid, "mine");
+
+  ASSERT_OK(Apply("deleteDatasources: [{name: abc}, {name: never there}]\ndatasources: [{name: abc, type: loki}]"));
+  EXPECT_NE(Stored("abc").Id, abc.Id);
+
+  // The deprecated form has other keys, and expands nothing.
+  const LogCapture log;
+  ASSERT_OK(
+      Apply("delete_datasources: [{name: editable}]\n"
+            "datasources: [{name: old, type: loki, org_id: 1, basic_auth: yes, basicAuthUser: x, url: $HOME}]",
+            ""));
+  EXPECT_TRUE(Stored("old").BasicAuth);
+  EXPECT_EQ(Stored("old").BasicAuthUser + Stored("old").Url, "$HOME");
+  EXPECT_FAILS(graph.DataSources->GetDataSource(ctx, {.Name = "editable", .OrgId = 1}), DataSourceNotFoundError);
+  EXPECT_THAT(log.Find("[Deprecated] the datasource provisioning config is outdated. please upgrade"), SizeIs(1));
+}
+
+TEST_P(ProvisionedDataSourcesTest, KeepTheirCorrelationsInLine) {
+  // The first leads to one that the file makes only later.
+  ASSERT_OK(Apply(R"(
+datasources:
+  - {name: a, type: loki, uid: a, correlations: [{targetUID: b, label: one}, {targetUID: a, label: 2}]}
+  - {name: b, type: loki, uid: b, correlations: [{targetUID: a, label: back, description: why}]}
+)"));
+  EXPECT_THAT(Correlations(), UnorderedElementsAre("a b one", "a a ", "b a back"));
+  ASSERT_OK(Apply(R"(
+datasources:
+  - {name: a, type: loki, uid: new, correlations: [{targetUID: b, label: two}]}
+  - {name: b, type: loki}
+)"));
+  EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b a back"));
+
+  // A failure takes nothing away.
+  EXPECT_FAILS(Apply("datasources: [{name: a, type: loki, correlations: [{targetUID: nowhere}]}]"),
+               "err=target data source does not exist source=new");
+  EXPECT_FAILS(Apply("datasources: [{name: a, type: loki, correlations: [{label: x}]}]"),
+               "correlation missing targetUID");
+  EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b a back"));
+  ASSERT_OK(Apply("deleteDatasources: [{name: b}]"));
+  EXPECT_THAT(Correlations(), IsEmpty());
+}
+
+TEST_P(ProvisionedDataSourcesTest, ChangeNothingWhenAFileIsWrong) {
+  ASSERT_OK(Apply("datasources: [{name: kept, type: loki}]"));
+  folder.Write("b.yml", "apiVersion: 1\ndatasources: [{name: b, type: loki, isDefault: true}]");
+  folder.Write("c.YAML", "{");
+  const std::pair<std::string, std::string> cases[] = {
+      {"datasources: [{name: a, orgId: 7}]", R"(failed to provision "a" data source: organization not found)"},
+      {"datasources: [{name: a, isDefault: true}]",
+       "datasource.yaml config is invalid. Only one datasource per organization can be marked as default"},
+      {"datasources: {name: a}", folder / "a.yaml: yaml: line 3: cannot read this mapping"},
+      {"datasources:\n  - name: a\n  -", folder / "a.yaml: line 5: an entry of this list is empty"},
+      {"datasources: [{name: a, version: x}]", folder / "a.yaml: line 3: cannot convert value int: "},
+      {"datasources: [{name: a, jsonData: []}]", folder / "a.yaml: line 3: an object is needed here"},
+      {"datasources: [", folder / "a.yaml: yaml: line "},
+  };
+  for (const auto& [file, failure] : cases) {
+    EXPECT_FAILS(Apply("deleteDatasources: [{name: kept}]\n" + file), HasSubstr(failure)) << file;
+  }
+  EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(1));
+}
+
+TEST_P(ProvisionedDataSourcesTest, OfServersThatStartTogetherAreMadeOnce) {
+  std::string entries = "deleteDatasources: [{name: ds0}]\ndatasources:";
+  for (int number = 0; number < 10; ++number) {
+    entries += text::Format("\n  - {name: ds%d, type: loki, correlations: [{targetUID: last}]}", number);
+  }
+  folder.Write("a.yaml", "apiVersion: 1\n" + entries + "\n  - {name: last, type: loki, uid: last}");
+  Console second({.Beside = &console});
+  tasks::Group servers;
+  for (Console* server : {&console, &second}) {
+    servers.Start([this, server](const Context&) { return Apply(*server); });
+  }
+  ASSERT_OK(servers.Wait());
+  EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(11));
+  EXPECT_THAT(Correlations(), SizeIs(10));
+}
+
+}  // namespace
+}  // namespace lumeris::provisioning::datasources

@@ -1,0 +1,159 @@
+#include "pkg/services/provisioning/provisioningimpl/service.h"
+
+#include <thread>
+
+#include "base/json/json.h"
+#include "base/os/file.h"
+#include "base/text/path.h"
+#include "base/text/strings.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/server/wiring/provisioning.h"
+#include "pkg/services/datasources/datasources.h"
+#include "pkg/services/pluginsettings/pluginsettings.h"
+#include "pkg/services/provisioning/dashboards/config.h"
+#include "pkg/services/provisioning/datasources/config.h"
+#include "pkg/services/provisioning/plugins/config.h"
+
+namespace lumeris::provisioning {
+namespace {
+
+using lumeris::testkit::Answered;
+using lumeris::testkit::Caller;
+using lumeris::testkit::Console;
+using lumeris::testkit::MainOrgID;
+using lumeris::testkit::Says;
+using lumeris::testkit::TempFolder;
+
+class ProvisioningServiceTest : public ::testing::Test {
+ protected:
+  void Provide(const std::string& name, const std::string& provider) const {
+    folder.Write("dashboards/" + name + ".yaml",
+                 text::Format("apiVersion: 1\nproviders: [{name: %s, options: {path: %q}, %s}]", name,
+                              folder / "files/" + name, provider));
+  }
+
+  void Write(const std::string& name, const std::string& title) const {
+    folder.Write("files/" + name + ".json", text::Format(R"({"uid":%q,"title":%q})", path::Base(name), title));
+  }
+
+  /// What others do in the background comes sooner or later.
+  static void Await(Caller& caller, const std::string& uid, const std::string& title) {
+    const std::string wanted = text::Format(R"({"dashboard":{"title":%q}})", title);
+    while (!testing::Value(caller.Get("/api/dashboards/uid/" + uid), Answered(200, wanted))) {
+      std::this_thread::yield();
+    }
+  }
+
+  const TempFolder folder;
+};
+
+TEST_F(ProvisioningServiceTest, AnInstallationFollowsItsFiles) {
+  folder.Write("datasources/a.yaml", "apiVersion: 1\ndatasources: [{name: Metrics, type: prometheus}]");
+  folder.Write("plugins/a.yaml", "apps: [{type: prometheus}]");
+  Provide("closed", "");
+  Provide("open", "allowUiUpdates: true");
+  Write("closed/a", "A");
+  Write("open/sub/b", "B");
+
+  // The server must not listen before it has its data sources.
+  Console console("[paths]\nprovisioning = " + folder.Path());
+  wiring::Graph& graph = console.Services();
+  EXPECT_OK(graph.DataSources->GetDataSource({}, {.Name = "Metrics", .OrgId = MainOrgID}));
+  EXPECT_OK(graph.PluginSettings->GetPluginSettingByPluginID({}, MainOrgID, "prometheus"));
+  const DashboardReaders& readers = *graph.Provisioning->DashboardReaders;
+  EXPECT_FALSE(readers.GetAllowUIUpdatesFromConfig("open"));
+  EXPECT_EQ(readers.GetDashboardProvisionerResolvedPath("open"), "");
+
+  Caller admin = console.As(console.Admin());
+  Await(admin, "b", "B");
+  EXPECT_THAT(admin.Get("/api/dashboards/uid/a"),
+              Answered(200, R"({"meta":{"provisioned":true,"provisionedExternalId":"a.json"}})"));
+  EXPECT_THAT(admin.Get("/api/dashboards/uid/b"),
+              Answered(200, R"({"meta":{"provisioned":false,"provisionedExternalId":"sub/b.json"}})"));
+  const auto save = [&](const std::string& uid) {
+    return admin.Post("/api/dashboards/db",
+                      text::Format(R"({"dashboard":{"uid":%q,"title":"By hand"},"overwrite":true})", uid));
+  };
+  EXPECT_THAT(save("a"), Says(400, "Cannot save provisioned dashboard"));
+  EXPECT_THAT(save("b"), Answered(200));
+
+  const auto pass = [&] {
+    console.Clock.AwaitTimers(3);
+    console.Clock.Advance(10s);
+  };
+  Write("closed/a", "New A");
+  pass();
+  Await(admin, "a", "New A");
+
+  // A reload brings new providers. One that fails leaves everything as it was, and the polling goes on.
+  const auto reload = [&](std::string_view kind) {
+    return admin.Post(text::Format("/api/admin/provisioning/%s/reload", kind));
+  };
+  Provide("more", "");
+  Write("more/c", "C");
+  EXPECT_THAT(reload("dashboards"), Answered(200));
+  EXPECT_THAT(admin.Get("/api/dashboards/uid/c"), Answered(200));
+  Provide("bad", "type: database");
+  EXPECT_THAT(reload("dashboards"), Answered(500));
+  Write("bad/d", "D");
+  Provide("bad", "folder: General");
+  EXPECT_THAT(reload("dashboards"), Answered(500));
+  EXPECT_TRUE(readers.GetAllowUIUpdatesFromConfig("open"));
+  Write("more/c", "New C");
+  pass();
+  Await(admin, "c", "New C");
+
+  folder.Write("datasources/b.yaml", "{");
+  folder.Write("plugins/b.yaml", "apps: [{type: nobody-has-it}]");
+  EXPECT_THAT(reload("datasources"), Answered(500));
+  EXPECT_THAT(reload("plugins"), Answered(500));
+  EXPECT_FAILS(graph.Provisioning->Start->RunInitProvisioners({}),
+               testing::StartsWith("Datasource provisioning error: " + folder.Path()));
+}
+
+/// A shipped file with its examples, which are commented out: all lines but those that begin with "# " and a word.
+std::string Examples(std::string_view kind, const TempFolder& secrets) {
+  std::string examples;
+  const std::string sample = MUST(os::ReadFile(text::Format("conf/provisioning/%s/sample.yaml", kind)));
+  for (std::string_view line : text::SplitViews(sample, "\n")) {
+    if (!line.starts_with("# ") || line.starts_with("#  ")) {
+      text::ConsumePrefix(line, "#");
+      examples += text::Concat(line, "\n");
+    }
+  }
+  return text::ReplaceAll(examples, "/run/secrets", secrets.Path());
+}
+
+TEST(ShippedProvisioningFiles, HaveWorkingExamples) {
+  const TempFolder secrets;
+  secrets.Write("metrics", "abc");
+  secrets.Write("example-app", "def");
+
+  const datasources::Configs sources = MUST(datasources::ParseDatasourceConfig(Examples("datasources", secrets)));
+  EXPECT_EQ(sources.DeleteDatasources.at(0).Name, "Old metrics");
+  EXPECT_EQ(sources.DeleteDatasources.at(0).OrgID, 1);
+  const datasources::UpsertDataSourceFromConfig& source = sources.Datasources.at(0);
+  EXPECT_EQ(text::Join({source.Name, source.Type, source.UID, source.Access, source.URL, source.User, source.Database,
+                        source.BasicAuthUser, source.SecureJSONData.at("basicAuthPassword")},
+                       " "),
+            "Metrics prometheus metrics proxy http://localhost:9090 reader metrics reader abc");
+  EXPECT_TRUE(source.OrgID == 1 && source.BasicAuth && source.IsDefault);
+  EXPECT_EQ(MUST(json::Marshal(source.JSONData)), R"({"httpMethod":"POST","timeInterval":"15s"})");
+  EXPECT_EQ(MUST(json::Marshal(source.Correlations)),
+            R"([{"description":"What the same server has logged","label":"Logs","targetUID":"logs"}])");
+
+  const plugins::AppFromConfig app = MUST(plugins::ParsePluginConfig(Examples("plugins", secrets))).at(0);
+  EXPECT_EQ(text::Join({app.PluginID, app.OrgName, app.SecureJSONData.at("apiKey")}, " "), "example-app Main Org. def");
+  EXPECT_TRUE(app.OrgID == 1 && app.Enabled);
+  EXPECT_EQ(MUST(json::Marshal(app.JSONData)), R"({"region":"north"})");
+
+  const dashboards::Config provider = MUST(dashboards::ParseConfigs(Examples("dashboards", secrets))).Providers.at(0);
+  EXPECT_EQ(text::Join({provider.Name, provider.Type, provider.Folder, provider.FolderUID}, " "),
+            "Operations file Operations operations");
+  EXPECT_TRUE(provider.OrgID == 1 && provider.UpdateIntervalSeconds == 10);
+  EXPECT_EQ(MUST(json::Marshal(provider.Options)),
+            R"({"foldersFromFilesStructure":false,"path":"/var/lib/dashboards"})");
+}
+
+}  // namespace
+}  // namespace lumeris::provisioning

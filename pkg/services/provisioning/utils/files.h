@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/errors/result.h"
+#include "base/time/time.h"
+
+namespace lumeris::yaml {
+class Node;
+}
+
+/// What the provisioners of all kinds share.
+namespace lumeris::provisioning::utils {
+
+struct File {
+  std::string Content;
+  Time Modified;
+};
+
+/// Follows links. A directory or a named pipe is an error.
+Result<File> ReadRegularFile(std::string_view path);
+
+/// The absolute paths of what ends in ".yaml" or ".yml" in a directory, by name. Fails when that can't be listed.
+Result<std::vector<std::string>> ConfigFiles(std::string_view directory);
+
+/// Reads a provisioning file. An entry of its lists that is null is an error.
+Result<yaml::Node> ParseDocument(std::string_view text);
+
+}  // namespace lumeris::provisioning::utils

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/context/context.h"
+#include "pkg/models/folder.h"
+
+namespace lumeris::dashboards {
+class DashboardProvisioningService;
+}
+
+namespace lumeris::provisioning::utils {
+
+/// The folder whose title has the same slug. If there is none it is made, with that uid or a new one.
+Result<models::Folder> GetOrCreateFolder(const Context& ctx,
+                                         lumeris::dashboards::DashboardProvisioningService& dashboards, int64_t orgID,
+                                         std::string_view title, std::string_view uid = {});
+
+}  // namespace lumeris::provisioning::utils
