@@ -4,6 +4,7 @@
 
 #include "base/json/json.h"
 #include "base/os/file.h"
+#include "base/tasks/group.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
@@ -109,6 +110,42 @@ TEST_F(ProvisioningServiceTest, AnInstallationFollowsItsFiles) {
   EXPECT_THAT(reload("plugins"), Answered(500));
   EXPECT_FAILS(graph.Provisioning->Start->RunInitProvisioners({}),
                testing::StartsWith("Datasource provisioning error: " + folder.Path()));
+}
+
+TEST_F(ProvisioningServiceTest, ReloadsThatMeetOrAreAbandonedTakeNoDashboardAway) {
+  constexpr int Files = 20;
+  Provide("files", "");
+  for (int number = 0; number < Files; ++number) {
+    Write(text::Format("files/d%d", number), text::Format("D %d", number));
+  }
+  Console console("[paths]\nprovisioning = " + folder.Path());
+  Caller admin = console.As(console.Admin());
+  const auto stored = [&] {
+    std::string rows;
+    for (int number = 0; number < Files; ++number) {
+      const json::Value dashboard = admin.Get(text::Format("/api/dashboards/uid/d%d", number)).Json()["dashboard"];
+      rows += text::Format("%s.%s ", dashboard["id"].NumberText(), dashboard["version"].NumberText());
+    }
+    return rows;
+  };
+  auto& reloading = dynamic_cast<Reloading&>(*console.Services().Provisioning->Start);
+  ASSERT_OK(reloading.ProvisionDashboards({}));
+  const std::string before = stored();
+
+  tasks::Group reloads;
+  for (int caller = 0; caller < 4; ++caller) {
+    reloads.Start([&reloading, caller](const Context& ctx) -> Result<> {
+      for (int patience = 0; patience < 10; ++patience) {
+        reloading.ProvisionDashboards(ctx.WithTimeout((caller + patience) * 1ms)).Ignore();
+      }
+      return reloading.ProvisionDashboards(ctx);
+    });
+  }
+  for (int period = 0; period < 10; ++period) {
+    console.Clock.Advance(10s);
+  }
+  ASSERT_OK(reloads.Wait());
+  EXPECT_EQ(stored(), before);
 }
 
 /// A shipped file with its examples, which are commented out: all lines but those that begin with "# " and a word.
