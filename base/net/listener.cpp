@@ -72,6 +72,20 @@ Listener::Listener(os::Descriptor descriptor, Network network)
     : descriptor(std::move(descriptor)), network(network), address(system::LocalAddress(this->descriptor.Get())) {}
 
 Result<std::unique_ptr<Conn>> Listener::Accept(const Context& ctx) {
+  for (;;) {
+    Result<std::unique_ptr<Conn>> conn = AcceptNow();
+    if (conn.Is(ErrWouldBlock)) {
+      TRY_OR(tasks::WaitForDescriptor(ctx, descriptor.Get(), POLLIN), Failure(error));
+    } else if (conn.Is(os::ErrShortage)) {
+      LogShortage(conn.Err());
+      TRY_OR(tasks::Sleep(ctx, ShortagePause), Failure(error));
+    } else {
+      return conn;
+    }
+  }
+}
+
+Result<std::unique_ptr<Conn>> Listener::AcceptNow() {
   while (!closed) {
     system::SocketAddress peer;
     const int accepted = accept4(descriptor.Get(), peer.Raw(), &peer.Size, SOCK_NONBLOCK | SOCK_CLOEXEC);
@@ -80,11 +94,10 @@ Result<std::unique_ptr<Conn>> Listener::Accept(const Context& ctx) {
     }
     const int code = errno;
     if (code == EAGAIN) {
-      TRY_OR(tasks::WaitForDescriptor(ctx, descriptor.Get(), POLLIN), Failure(error));
-    } else if (const Error failure = os::LastError("accept"); failure.Is(os::ErrShortage)) {
-      LogShortage(Failure(failure));
-      TRY_OR(tasks::Sleep(ctx, ShortagePause), Failure(error));
-    } else if (IsBrokenListener(code) && !closed) {
+      return ErrWouldBlock;
+    }
+    if (const Error failure = os::LastError("accept");
+        failure.Is(os::ErrShortage) || (IsBrokenListener(code) && !closed)) {
       return Failure(failure);
     }
   }

@@ -18,12 +18,18 @@ class Listener {
 
   /// Waits for the next connection. While the process is out of descriptors or memory it keeps trying.
   Result<std::unique_ptr<Conn>> Accept(const Context& ctx);
+  /// Fails with `ErrWouldBlock` when nobody waits to be taken, and with `os::ErrShortage` as its cause while the
+  /// process is out of descriptors or memory. For event loops.
+  Result<std::unique_ptr<Conn>> AcceptNow();
 
   /// Refuses further connections, ends `Accept` with `ErrClosed`, and removes the file of a Unix socket.
   void Close();
 
   /// With the port that the system chose, where port 0 was asked for.
   const Address& Addr() const { return address; }
+
+  /// The socket, for an event loop to watch. It stays the listener's own.
+  int Descriptor() const { return descriptor.Get(); }
 
  private:
   Error Failure(Error cause) const;

@@ -55,6 +55,47 @@ Result<> SetCipherSuites(SSL_CTX* library, const std::vector<std::string>& names
   return {};
 }
 
+Result<> SetCurves(SSL_CTX* library, const std::vector<TLSCurve>& curves) {
+  std::string names;
+  for (const TLSCurve curve : curves) {
+    names += names.empty() ? "" : ":";
+    switch (curve) {
+      case TLSCurve::P256:
+        names += "P-256";
+        break;
+      case TLSCurve::P384:
+        names += "P-384";
+        break;
+      case TLSCurve::P521:
+        names += "P-521";
+        break;
+      case TLSCurve::X25519:
+        names += "X25519";
+        break;
+    }
+  }
+  if (!names.empty() && SSL_CTX_set1_groups_list(library, names.c_str()) != 1) {
+    return LibraryFailure("cannot use the curves");
+  }
+  return {};
+}
+
+int AcceptAnyCertificate(int /*isVerified*/, X509_STORE_CTX* /*chain*/) {
+  return 1;
+}
+
+void SetClientAuth(SSL_CTX* library, TLSClientAuth wanted) {
+  const bool isRequired = wanted == TLSClientAuth::RequireAny || wanted == TLSClientAuth::RequireAndVerify;
+  const bool isVerified = wanted == TLSClientAuth::VerifyIfGiven || wanted == TLSClientAuth::RequireAndVerify;
+  if (wanted != TLSClientAuth::None) {
+    SSL_CTX_set_verify(library, SSL_VERIFY_PEER | (isRequired ? SSL_VERIFY_FAIL_IF_NO_PEER_CERT : 0),
+                       isVerified ? nullptr : AcceptAnyCertificate);
+    // The library refuses to resume a session with a certificate in a context without a name.
+    const std::string name = "clients";
+    SSL_CTX_set_session_id_context(library, AsBytes(name), static_cast<unsigned>(name.size()));
+  }
+}
+
 Result<std::string> EncodeProtocols(const std::vector<std::string>& names) {
   std::string list;
   for (const std::string& name : names) {
@@ -168,16 +209,18 @@ Result<TLSContext> TLSContext::ForServer(const TLSConfig& config) {
   }
   auto state = TRY(Prepare(config));
   SSL_CTX* library = state->library.get();
-  SSL_CTX_set_options(library, SSL_OP_CIPHER_SERVER_PREFERENCE | SSL_OP_NO_RENEGOTIATION);
+  SSL_CTX_set_options(library, SSL_OP_NO_RENEGOTIATION);
+  if (!config.PreferClientCipherSuites) {
+    SSL_CTX_set_options(library, SSL_OP_CIPHER_SERVER_PREFERENCE);
+  }
+  TRY(SetCurves(library, config.Curves));
   // Sessions are resumed from tickets alone, so that they cost the server no memory.
   SSL_CTX_set_session_cache_mode(library, SSL_SESS_CACHE_OFF);
   if (config.ClientCAs) {
     Trust(*state, *config.ClientCAs);
-    SSL_CTX_set_verify(library, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
-    // The library refuses to resume a verified session in a context without a name.
-    const std::string name = "clients";
-    SSL_CTX_set_session_id_context(library, AsBytes(name), static_cast<unsigned>(name.size()));
   }
+  SetClientAuth(library,
+                config.ClientAuth.value_or(config.ClientCAs ? TLSClientAuth::RequireAndVerify : TLSClientAuth::None));
   if (!state->protocols.empty()) {
     SSL_CTX_set_alpn_select_cb(library, SelectProtocol, &state->protocols);
   }

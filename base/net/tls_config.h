@@ -16,6 +16,12 @@ namespace lumeris::net {
 /// Protocol versions, with their numbers on the wire.
 enum class TLSVersion : uint16_t { V10 = 0x0301, V11 = 0x0302, V12 = 0x0303, V13 = 0x0304 };
 
+/// Elliptic curves for the key exchange, with their numbers on the wire.
+enum class TLSCurve : uint16_t { P256 = 23, P384 = 24, P521 = 25, X25519 = 29 };
+
+/// What a server wants of its clients: no certificate, any or none, any, a verified one or none, a verified one.
+enum class TLSClientAuth { None, Request, RequireAny, VerifyIfGiven, RequireAndVerify };
+
 /// Trusted root certificates. An empty pool trusts nobody. Cheap to copy.
 class CertPool {
  public:
@@ -56,8 +62,15 @@ struct TLSConfig {
   /// Client: go along when the server starts a new handshake.
   bool AllowRenegotiation = false;
 
-  /// Server: when present, every client must show a certificate signed by one of these.
+  /// Server: when present, every client must show a certificate signed by one of these, unless `ClientAuth` says
+  /// otherwise.
   std::optional<CertPool> ClientCAs{};
+  /// Server: to be verified, certificates need `ClientCAs`.
+  std::optional<TLSClientAuth> ClientAuth{};
+  /// Server: choose the cipher suite by the client's preferences instead of its own.
+  bool PreferClientCipherSuites = false;
+  /// Server: most preferred first; the library's choice when empty.
+  std::vector<TLSCurve> Curves{};
 
   TLSVersion MinVersion = TLSVersion::V12;
   TLSVersion MaxVersion = TLSVersion::V13;

@@ -1,0 +1,85 @@
+#include "base/gossip/reception.h"
+
+#include "base/net/errors.h"
+#include "base/net/event_loops.h"
+#include "base/tasks/wait.h"
+
+namespace lumeris::gossip {
+
+class Reception::Guest final : public net::Watcher {
+ public:
+  Guest(Reception& reception, std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation)
+      : reception(reception), conn(std::move(conn)), conversation(std::move(conversation)) {
+    patience.Set(Patience);
+    const std::lock_guard lock(reception.mutex);
+    reception.guests.insert(this);
+  }
+
+  ~Guest() override {
+    patience.Stop();
+    conn.reset();
+    const std::lock_guard lock(reception.mutex);
+    reception.guests.erase(this);
+    reception.changed.notify_all();
+  }
+
+  /// From any thread.
+  void CutOff() {
+    const std::lock_guard lock(mutex);
+    if (conn) {
+      conn->Close();
+      Wake();
+    }
+  }
+
+ private:
+  void Advance() override {
+    const Result<> outcome = conversation->Continue(reception.scope, *conn);
+    if (outcome.Is(net::ErrWouldBlock)) {
+      const bool isInMessage = conversation->IsInMessage();
+      if (isInMessage && !isTimed) {
+        patience.Set(Patience);
+      } else if (!isInMessage) {
+        patience.Stop();
+      }
+      isTimed = isInMessage;
+      return;
+    }
+    StopWatching();
+    if (outcome) {
+      conversation->Finish(reception.scope, Release());
+    }
+  }
+
+  std::unique_ptr<net::Conn> Release() {
+    const std::lock_guard lock(mutex);
+    return std::move(conn);
+  }
+
+  Reception& reception;
+  std::mutex mutex;
+  std::unique_ptr<net::Conn> conn;
+  const std::unique_ptr<Conversation> conversation;
+  bool isTimed = true;
+  tasks::Timer patience{reception.clock, [this] { CutOff(); }};
+};
+
+Reception::~Reception() {
+  scope.Cancel();
+  std::unique_lock lock(mutex);
+  for (Guest* guest : guests) {
+    guest->CutOff();
+  }
+  tasks::WaitUntil({}, lock, changed, [this] { return guests.empty(); }).Ignore();  // Nothing ends this wait early.
+}
+
+void Reception::Admit(std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation) {
+  const int descriptor = conn->Descriptor();
+  const auto guest = std::make_shared<Guest>(*this, std::move(conn), std::move(conversation));
+  const Result<net::EventLoops*> loops = net::EventLoops::ForClients();
+  if (loops && (*loops)->Add(descriptor, guest)) {
+    guest->Wake();  // TLS may hold input that no socket announces.
+  }
+}
+
+}  // namespace lumeris::gossip

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <set>
+
+#include "base/context/context.h"
+#include "base/net/conn.h"
+#include "base/tasks/clock.h"
+
+namespace lumeris::gossip {
+
+/// What is said on a connection that somebody else has opened.
+class Conversation {
+ public:
+  virtual ~Conversation() = default;
+
+  /// Reads with `ReadNow`, and hands up its `ErrWouldBlock`. Success means that all was said; any other failure closes
+  /// the connection. May wait for other things.
+  virtual Result<> Continue(const Context& ctx, net::Conn& conn) = 0;
+
+  /// Whether a message has begun. Between messages the other side may be silent for as long as it likes.
+  virtual bool IsInMessage() const { return true; }
+
+  /// After a success. It may answer, or hand the connection on.
+  virtual void Finish(const Context& ctx, std::unique_ptr<net::Conn> conn) = 0;
+};
+
+/// Holds conversations without a thread for those who are silent. Whoever does not finish a message within 10 seconds
+/// is cut off.
+class Reception {
+ public:
+  static constexpr Duration Patience = 10s;
+
+  explicit Reception(tasks::Clock& clock) : clock(clock) {}
+  /// Cuts everybody off, and waits until nobody is served any more.
+  ~Reception();
+
+  void Admit(std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation);
+
+ private:
+  class Guest;
+
+  tasks::Clock& clock;
+  const CancelScope scope = Context::Background().WithCancel();
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::set<Guest*> guests;
+};
+
+}  // namespace lumeris::gossip
