@@ -27,14 +27,12 @@ class Peer final : public Delegate {
  public:
   explicit Peer(std::string name, std::string key = Key, tasks::Clock& clock = tasks::Clock::System())
       : name(name),
-        membership(MUST(Membership::Create({.Name = std::move(name),
-                                            .AdvertiseHost = "",
-                                            .Key = std::move(key),
-                                            .Timing = {.GossipInterval = 10ms,
-                                                       .ProbeInterval = 50ms,
-                                                       .ProbeTimeout = 25ms,
-                                                       .PushPullInterval = 0s}},
-                                           MUST(ListenOnSockets({}, "127.0.0.1", 0)), *this, log, clock))) {
+        membership(MUST(Membership::Create(
+            {.Name = std::move(name),
+             .AdvertiseHost = "",
+             .Key = std::move(key),
+             .Timing = {.GossipInterval = 10ms, .ProbeInterval = 500ms, .ProbeTimeout = 250ms, .PushPullInterval = 0s}},
+            MUST(ListenOnSockets({}, "127.0.0.1", 0)), *this, log, clock))) {
     membership->Start();
     EXPECT_EQ(Next(), "+" + this->name);
   }

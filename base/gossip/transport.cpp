@@ -32,7 +32,7 @@ class SocketTransport final : public Transport {
     return {};
   }
 
-  Result<net::Address> FinalAdvertiseAddr(std::string_view ip, uint16_t port) const override {
+  Result<net::Address> FinalAdvertiseAddr(std::string_view ip, uint16_t port) override {
     return AdvertisedAddress(ip, port, listener->Addr());
   }
 

@@ -19,8 +19,8 @@ class Transport {
  public:
   virtual ~Transport() = default;
 
-  /// Where others reach this node: the given address, or without one an address of its own.
-  virtual Result<net::Address> FinalAdvertiseAddr(std::string_view ip, uint16_t port) const = 0;
+  /// Where others reach this node: the given address, or without one an address of its own. Asked once, at first.
+  virtual Result<net::Address> FinalAdvertiseAddr(std::string_view ip, uint16_t port) = 0;
 
   /// Packets may get lost, and may wait for a connection.
   virtual Result<> WriteTo(const Context& ctx, std::string_view packet, const net::Address& to) = 0;
