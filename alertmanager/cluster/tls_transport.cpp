@@ -85,7 +85,8 @@ Result<net::Address> ParseAddress(std::string_view text) {
   if (!host) {
     return errors::Format("address %s: no IP address", text);
   }
-  return net::Address{.Host = *host, .Port = TRY(net::ParsePort(parts.Port))};
+  const uint16_t port = TRY(net::ParsePort(parts.Port));
+  return net::Address{.Host = *host, .Port = port};
 }
 
 Result<std::unique_ptr<net::Conn>> DialTLS(const Context& ctx, const std::string& address, Duration timeout,
