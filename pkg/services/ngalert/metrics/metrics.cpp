@@ -62,7 +62,8 @@ void OrgRegistries::RemoveOrgRegistry(int64_t orgID) {
 }
 
 MultiOrgAlertmanager::MultiOrgAlertmanager(prom::Registry& registry)
-    : ActiveConfigurations(registry.Add<prom::Gauge>(
+    : Registerer(registry),
+      ActiveConfigurations(registry.Add<prom::Gauge>(
           OptionsOf("active_configurations", "The number of active Alertmanager configurations."))),
       DiscoveredConfigurations(registry.Add<prom::Gauge>(
           OptionsOf("discovered_configurations",

@@ -51,6 +51,7 @@ class OrgRegistries {
 struct MultiOrgAlertmanager {
   explicit MultiOrgAlertmanager(prom::Registry& registry);
 
+  prom::Registry& Registerer;
   prom::Gauge& ActiveConfigurations;
   prom::Gauge& DiscoveredConfigurations;
   OrgRegistries Registries;

@@ -1,6 +1,7 @@
 #include "pkg/services/ngalert/notifier/notifierimpl/registry.h"
 
-#include "alertmanager/cluster/cluster_peer.h"
+#include "alertmanager/cluster/peer.h"
+#include "base/crypto/hash.h"
 #include "base/os/file.h"
 #include "base/tasks/wait.h"
 #include "base/text/numbers.h"
@@ -15,6 +16,8 @@
 
 namespace lumeris::ngalert::notifier {
 namespace {
+
+using alertmanager::cluster::Peer;
 
 /// An instance without others.
 class NilPeer final : public alertmanager::cluster::ClusterPeer {
@@ -37,13 +40,43 @@ class NilPeer final : public alertmanager::cluster::ClusterPeer {
 /// For the last words of an alert manager, which are saved after everybody else has gone.
 constexpr Duration FarewellTimeout = 10s;
 
+// Of the cluster.
+constexpr Duration ReconnectInterval = 10s;
+constexpr Duration ReconnectTimeout = 6h;
+constexpr Duration SettleTimeout = 30s;
+constexpr Duration SettleInterval = 2s;
+
+Result<std::unique_ptr<Peer>> JoinCluster(const Services& services, const logging::Logger& logger) {
+  const setting::UnifiedAlertingSettings& settings = services.Cfg.UnifiedAlerting;
+  auto peer = TRY_OR(Peer::Create({}, logger, services.Clock, services.Metrics.Registerer,
+                                  {.BindAddr = settings.HAListenAddr,
+                                   .AdvertiseAddr = settings.HAAdvertiseAddr,
+                                   .KnownPeers = settings.HAPeers,
+                                   .Key = crypto::Hmac(crypto::Algorithm::Sha256, services.Cfg.SecretKey, "gossip"),
+                                   .WaitIfEmpty = true,
+                                   .AllowPublicAddress = true,
+                                   .PushPullInterval = settings.HAPushPullInterval,
+                                   .GossipInterval = settings.HAGossipInterval}),
+                     errors::Format("unable to initialize gossip mesh: %w", error));
+  if (const Result<> joined = peer->Join({}, ReconnectInterval, ReconnectTimeout); !joined) {
+    logger.Error("unable to join gossip mesh while initializing cluster for high availability mode", "err",
+                 joined.Err());
+  }
+  return peer;
+}
+
 }  // namespace
 
 Result<std::unique_ptr<Registry>> Registry::New(const Services& services) {
+  std::unique_ptr<Registry> registry(new Registry(services));
   if (!services.Cfg.UnifiedAlerting.HAPeers.empty()) {
-    return errors::New("unable to initialize gossip mesh: this server can't share the work with others yet");
+    auto peer = TRY(JoinCluster(services, registry->clusterLogger));
+    registry->settling = Context::Background().WithTimeout(SettleTimeout);
+    peer->Settle(registry->settling, SettleInterval);
+    registry->cluster = peer.get();
+    registry->peer = std::move(peer);
   }
-  return std::unique_ptr<Registry>(new Registry(services));
+  return registry;
 }
 
 Registry::Registry(const Services& services)
@@ -201,6 +234,12 @@ void Registry::StopAndWait() {
   }();
   for (const auto& [orgID, alertmanager] : all) {
     alertmanager->StopAndWait(farewell);
+  }
+  if (cluster != nullptr) {
+    settling.Cancel();
+    if (const Result<> left = cluster->Leave({}, FarewellTimeout); !left) {
+      logger.Warn("unable to leave the gossip mesh", "err", left.Err());
+    }
   }
 }
 

@@ -6,9 +6,13 @@
 #include <shared_mutex>
 #include <vector>
 
+#include "base/logging/tagged.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/crypto.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/services.h"
 
+namespace lumeris::alertmanager::cluster {
+class Peer;
+}
 namespace lumeris::ngalert::models {
 struct AlertConfiguration;
 }
@@ -57,8 +61,11 @@ class Registry final : public MultiOrgAlertmanager {
   const Services services;
   AlertmanagerCrypto crypto;
   const http::Client client;
-  const std::unique_ptr<alertmanager::cluster::ClusterPeer> peer;
   const log::Logger logger = log::New("ngalert.multiorg.alertmanager");
+  const logging::TaggedLogger clusterLogger{logger, "component", "cluster"};
+  CancelScope settling;  ///< Of the cluster.
+  std::unique_ptr<alertmanager::cluster::ClusterPeer> peer;
+  alertmanager::cluster::Peer* cluster = nullptr;  ///< The peer, if there are others.
 
   mutable std::shared_mutex mutex;
   std::map<int64_t, std::shared_ptr<OrgAlertmanager>> alertmanagers;
