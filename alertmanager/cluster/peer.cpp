@@ -157,7 +157,8 @@ Peer::Peer(const logging::Logger& logger, tasks::Clock& clock, prom::Registry& r
             Refresh(ctx);
           },
           stop),
-      settling(clock, [this](const Context&) { Poll(); }) {
+      settling(
+          clock, [this](const Context& ctx) { Poll(ctx); }, stop) {
   metrics
       .Add<prom::Gauge>({.Name = "alertmanager_cluster_peer_info",
                          .Help = "A metric with a constant '1' value labeled by peer name.",
@@ -250,7 +251,7 @@ void Peer::Settle(const Context& ctx, Duration interval) {
   settleEnd = ctx.OnDone([this] { settling.Wake(); });
 }
 
-void Peer::Poll() {
+void Peer::Poll(const Context& ctx) {
   if (Ready()) {
     return;
   }
@@ -258,14 +259,12 @@ void Peer::Poll() {
   const Duration elapsed = clock.Since(settleStart);
   if (settleLimit.IsDone()) {
     logger.Info("gossip not settled but continuing anyway", "polls", polls, "elapsed", elapsed);
-    ready.Set();
-    return;
+    return BecomeReady(ctx);
   }
   const size_t size = ClusterSize();
   if (steadyPolls == SteadyPolls) {
     logger.Info("gossip settled; proceeding", "elapsed", elapsed);
-    ready.Set();
-    return;
+    return BecomeReady(ctx);
   }
   if (size == lastSize) {
     ++steadyPolls;
@@ -276,6 +275,15 @@ void Peer::Poll() {
   }
   lastSize = size;
   ++polls;
+}
+
+void Peer::BecomeReady(const Context& ctx) {
+  for (const gossip::Node& other : Others()) {
+    if (members->Join(ctx, {other.Address()}).Ok()) {
+      break;
+    }
+  }
+  ready.Set();
 }
 
 Result<> Peer::Leave(const Context& ctx, Duration timeout) {
@@ -290,15 +298,16 @@ int Peer::Position() const {
   return int(std::ranges::find(all, self, &gossip::Node::Name) - all.begin());
 }
 
+std::vector<gossip::Node> Peer::Others() const {
+  std::vector<gossip::Node> others = Peers();
+  std::erase_if(others, [self = Self().Name](const gossip::Node& node) { return node.Name == self; });
+  return others;
+}
+
 std::unique_ptr<ClusterChannel> Peer::AddState(std::string_view key, State& state, prom::Registry& registry) {
   Channel::Ways ways{
       .Send = [this](std::string message) { delegate.Broadcasts().Queue(std::move(message)); },
-      .Peers =
-          [this] {
-            std::vector<gossip::Node> others = Peers();
-            std::erase_if(others, [self = Self().Name](const gossip::Node& node) { return node.Name == self; });
-            return others;
-          },
+      .Peers = [this] { return Others(); },
       .SendOversize = [this](const Context& ctx, const gossip::Node& to,
                              const std::string& message) { return members->SendReliable(ctx, to, message); }};
   return std::make_unique<StateChannel>(*this, states.Add(key, state), std::move(ways), registry);

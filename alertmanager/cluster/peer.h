@@ -46,7 +46,7 @@ class Peer final : public ClusterPeer {
   Result<> Join(const Context& ctx, Duration reconnectInterval, Duration reconnectTimeout);
 
   /// Returns at once. The cluster has settled when its size hasn't changed for some intervals, or when the context
-  /// ends.
+  /// ends. Then this instance takes in the states of another one, since its own were added after it had joined.
   void Settle(const Context& ctx, Duration interval);
   bool Ready() const { return ready.IsSet(); }
   /// "ready" or "settling".
@@ -70,10 +70,12 @@ class Peer final : public ClusterPeer {
   Peer(const logging::Logger& logger, tasks::Clock& clock, prom::Registry& registry, const PeerOptions& options,
        const std::string& name, int retransmit);
   void AddGauges(prom::Registry& registry);
+  std::vector<gossip::Node> Others() const;
 
   void Reconnect(const Context& ctx);
   void Refresh(const Context& ctx);
-  void Poll();
+  void Poll(const Context& ctx);
+  void BecomeReady(const Context& ctx);
 
   const logging::Logger& logger;
   tasks::Clock& clock;

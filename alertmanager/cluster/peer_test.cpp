@@ -155,6 +155,21 @@ TEST(Peer, FindsThoseThatComeLater) {
   EXPECT_EQ(early.Words.Next(), "hello");
 }
 
+TEST(Peer, TakesInTheOthersStatesOnceMoreBeforeItIsReady) {
+  Instance first({});
+  ASSERT_OK(first.Words.Merge("old"));
+  Instance second({first.Address()});
+  second.Channel.reset();
+  ASSERT_OK(second.Peer->Join(Limited(), 0s, 0s));
+  EXPECT_THAT(second.Log.Lines(), Contains("warn unknown state key len=14 key=words"));
+  second.Channel = second.Peer->AddState("words", second.Words, second.Registry);
+  const CancelScope limit = Context::Background().WithCancel();
+  limit.Cancel();
+  second.Peer->Settle(limit, 2s);
+  ASSERT_OK(second.Peer->WaitReady(Limited()));
+  EXPECT_EQ(MUST(second.Words.MarshalBinary()), "old");
+}
+
 /// A log in which a test waits for what it says about gossip.
 class FollowedLog final : public logging::Logger {
  public:

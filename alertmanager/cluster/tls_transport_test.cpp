@@ -10,6 +10,7 @@
 #include "base/testkit/captured_log.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
+#include "base/testkit/process.h"
 #include "base/testkit/sandbox.h"
 #include "base/text/byte_order.h"
 
@@ -30,8 +31,10 @@ Context Limited() {
 class TLSTransportTest : public testing::Test {
  protected:
   Result<std::unique_ptr<gossip::Transport>> Listen(const std::string& address, prom::Registry& metrics) {
-    return NewTLSTransport(Limited(), log, clock, metrics, address, 0,
-                           {.ServerConfig = {.CertFile = cert, .KeyFile = key}, .ClientConfig = {.CAFile = ca}});
+    return NewTLSTransport(
+        Limited(), log, clock, metrics, address, 0,
+        {.ServerConfig = {.CertFile = cert, .KeyFile = key, .CurvePreferences = {net::TLSCurve::P384}},
+         .ClientConfig = {.CAFile = ca}});
   }
 
   std::string Address() const { return address.String(); }
@@ -113,6 +116,15 @@ TEST_F(TLSTransportTest, CutsOffWhatItCantRead) {
   EXPECT_EQ(MUST(transport->PacketCh().Receive(Limited())).Bytes, "to itself") << "the first was admitted before it";
   clock.Advance(10s);
   EXPECT_TRUE(IsClosed(*halfway));
+  ASSERT_OK(transport->Shutdown());
+}
+
+TEST_F(TLSTransportTest, ObeysItsSettingsTowardsOtherPrograms) {
+  for (const auto& [curve, isWelcome] : {std::pair("P-384", true), std::pair("P-256", false)}) {
+    const auto outcome = testkit::Run({.Arguments = {"openssl", "s_client", "-connect", Address(), "-CAfile", ca,
+                                                     "-verify_return_error", "-groups", curve}});
+    EXPECT_EQ(outcome.Status == 0, isWelcome) << outcome.Output;
+  }
   ASSERT_OK(transport->Shutdown());
 }
 

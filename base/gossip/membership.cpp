@@ -133,7 +133,7 @@ int Membership::HealthScore() const {
 }
 
 Result<> Membership::SendReliable(const Context& ctx, const Node& to, std::string_view message) {
-  return Ask(ctx, to.Address(), {.Content = std::string(message)}).Status();
+  return Ask(ctx, to.Address(), {.Kind = StreamKind::Message, .Content = std::string(message)}).Status();
 }
 
 Result<> Membership::Leave(const Context& ctx, Duration timeout) {
@@ -171,6 +171,20 @@ void Membership::Do(const std::function<void(Instant now)>& step) {
       }
       return {};
     });
+  }
+  if (work.PingStream) {
+    errands.Start([this, ping = *work.PingStream](const Context& ctx) -> Result<> {
+      PingOverStream(ctx, ping);
+      return {};
+    });
+  }
+}
+
+void Membership::PingOverStream(const Context& ctx, const Protocol::Work::StreamPing& ping) {
+  const CancelScope limited = ctx.WithTimeout(options.Timing.ProbeInterval);
+  if (Ask(limited, ping.Node.Address(), {}).Ok()) {
+    logger.Debug("A member answers on a stream but not to packets", "node", ping.Node.Name);
+    Do([&](Instant) { protocol.ConfirmPing(ping.Sequence); });
   }
 }
 
@@ -278,17 +292,18 @@ Result<StreamMessage> Membership::Ask(const Context& ctx, const std::string& add
 }
 
 StreamMessage Membership::Respond(const StreamMessage& question) {
-  if (!question.IsExchange) {
+  StreamMessage answer;
+  if (question.Kind == StreamKind::Message) {
     delegate.NotifyMsg(question.Content);
-    return {};
+  } else if (question.Kind == StreamKind::Exchange) {
+    answer = OwnState(question.IsJoin);
+    TakeState(question);
   }
-  StreamMessage answer = OwnState(question.IsJoin);
-  TakeState(question);
   return answer;
 }
 
 StreamMessage Membership::OwnState(bool isJoin) {
-  StreamMessage state{.IsExchange = true, .IsJoin = isJoin, .Content = delegate.LocalState(isJoin)};
+  StreamMessage state{.Kind = StreamKind::Exchange, .IsJoin = isJoin, .Content = delegate.LocalState(isJoin)};
   const std::lock_guard lock(mutex);
   state.Claims = protocol.LocalClaims();
   return state;

@@ -74,6 +74,7 @@ class Membership {
 
   /// Takes a step of the protocol, and carries out what comes of it.
   void Do(const std::function<void(Instant now)>& step);
+  void PingOverStream(const Context& ctx, const Protocol::Work::StreamPing& ping);
   void DeliverEvents();
   void Post(const net::Address& to, std::string_view packet);
   void SendWaiting(const Context& ctx, const net::Address& to);

@@ -11,7 +11,7 @@ DESCRIBE(Message, FIELD(Bytes, .protobuf = 1));
 DESCRIBE(Packet, FIELD(Kind, .protobuf = 1), FIELD(Sequence, .protobuf = 2), FIELD(Target, .protobuf = 3),
          FIELD(Host, .protobuf = 4), FIELD(Port, .protobuf = 5), FIELD(Payload, .protobuf = 6),
          FIELD(Claims, .protobuf = 7), FIELD(Broadcasts, .protobuf = 8));
-DESCRIBE(StreamMessage, FIELD(IsExchange, .protobuf = 1), FIELD(IsJoin, .protobuf = 2), FIELD(Claims, .protobuf = 3),
+DESCRIBE(StreamMessage, FIELD(Kind, .protobuf = 1), FIELD(IsJoin, .protobuf = 2), FIELD(Claims, .protobuf = 3),
          FIELD(Content, .protobuf = 4));
 
 namespace {

@@ -53,9 +53,15 @@ struct Packet {
 };
 RECORD(Packet);
 
-/// What a stream carries: a message for the receiver's delegate, or a whole state that is answered by another.
+enum class StreamKind : int32_t {
+  Ping = 0,      ///< Asks for an answer.
+  Message = 1,   ///< For the receiver's delegate.
+  Exchange = 2,  ///< A whole state, which is answered by another.
+};
+
+/// What a stream carries, one for each direction.
 struct StreamMessage {
-  bool IsExchange = false;
+  StreamKind Kind = StreamKind::Ping;
   bool IsJoin = false;
   std::vector<Claim> Claims;
   std::string Content;

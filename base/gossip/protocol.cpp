@@ -130,6 +130,12 @@ void Protocol::TakeAck(const Packet& ack, Instant now) {
     if (const Member* member = Find(probe->Name); member != nullptr && probe->Patience != Never) {
       work.Pings.push_back({member->Node, now - probe->Sent, ack.Payload});
     }
+    ConfirmPing(ack.Sequence);
+  }
+}
+
+void Protocol::ConfirmPing(int64_t sequence) {
+  if (probe && probe->Sequence == sequence) {
     probe.reset();
     Doubt(-1);
   }
@@ -253,7 +259,7 @@ void Protocol::Leave(Instant now) {
 }
 
 bool Protocol::IsDepartureTold() const {
-  return presentCount == 0 || !claims.Holds(self->Node.Name);
+  return isLeaving && (presentCount == 0 || !claims.Holds(self->Node.Name));
 }
 
 std::optional<Protocol::Event> Protocol::TakeEvent() {
@@ -328,6 +334,7 @@ void Protocol::AskOthers() {
           .Port = target->Node.Addr.Port},
          helper->Node.Addr);
   }
+  work.PingStream = {target->Node, probe->Sequence};
   probe->HasHelpers = !helpers.empty();
   probe->NacksDue = int(helpers.size());
 }

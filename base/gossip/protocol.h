@@ -28,9 +28,10 @@ struct Timing {
 /// The rules by which members find out who is there. It knows neither clock nor network nor threads: whoever holds it
 /// says what time it is and what has arrived, and carries out what `Take` answers after each call.
 ///
-/// Each member pings one other at a time. One that stays silent, also towards those who ping it on request, is
-/// suspected. It may object, by raising its incarnation; if it doesn't, it is dead after a while, and earlier the more
-/// members suspect it too. What is said about members travels along with pings, answers and rounds of gossip.
+/// Each member pings one other at a time. One that stays silent, also towards those who ping it on request and over a
+/// stream, is suspected. It may object, by raising its incarnation; if it doesn't, it is dead after a while, and
+/// earlier the more members suspect it too. What is said about members travels along with pings, answers and rounds of
+/// gossip.
 class Protocol {
  public:
   /// Uniform from 0 up to, but not including, the bound.
@@ -48,6 +49,9 @@ class Protocol {
   void Receive(const Packet& packet, const net::Address& from, Instant now);
 
   /// What this member knows of the others and of itself, and what another one knows.
+  /// The member of `Work::StreamPing` has answered.
+  void ConfirmPing(int64_t sequence);
+
   std::vector<Claim> LocalClaims() const;
   void Merge(std::vector<Claim> remote, Instant now);
 
@@ -70,10 +74,15 @@ class Protocol {
       Duration Latency;
       std::string Payload;
     };
+    struct StreamPing {
+      gossip::Node Node;
+      int64_t Sequence;
+    };
     std::vector<Letter> Letters;
     std::vector<std::string> Messages;  ///< For the delegate.
     std::vector<Ping> Pings;
-    std::optional<Node> Exchange;  ///< With whom to exchange whole states.
+    std::optional<Node> Exchange;          ///< With whom to exchange whole states.
+    std::optional<StreamPing> PingStream;  ///< A member to ping over a stream, since some networks lose all packets.
   };
 
   /// What is to be done since the last call.

@@ -169,6 +169,12 @@ class Arena {
     if (work.Exchange) {
       Meet(player, *byAddress.at(work.Exchange->Address()));
     }
+    if (work.PingStream) {
+      const Player& other = *byAddress.at(work.PingStream->Node.Address());
+      if (other.isRunning && other.side == player.side) {
+        player.protocol.ConfirmPing(work.PingStream->Sequence);
+      }
+    }
   }
 
   const double loss;
@@ -202,6 +208,7 @@ TEST(Protocol, TheDeadAreFoundAndLeaversAreKnownAtOnce) {
   Arena arena(100, 0.02);
   arena.AllJoinTheFirst();
   arena.Run(5s);
+  EXPECT_FALSE(arena[3].protocol.IsDepartureTold());
   arena[3].protocol.Leave(Instant() + 5s);
   EXPECT_FALSE(arena[3].protocol.IsDepartureTold());
   arena.Run(2s);
@@ -247,6 +254,15 @@ TEST(Protocol, ASuspectThatComesBackObjects) {
   EXPECT_THAT(arena.Departures(), IsEmpty());
   EXPECT_EQ(arena[0].events.back(), "~002=awake");
   EXPECT_EQ(arena[2].protocol.HealthScore(), 0);
+}
+
+TEST(Protocol, NobodyDiesWhereOnlyStreamsArrive) {
+  Arena arena(5, 1);
+  arena.AllJoinTheFirst();
+  arena.AllJoinTheFirst();
+  arena.Run(1min);
+  EXPECT_THAT(arena.Views(), ElementsAre(5));
+  EXPECT_THAT(arena.Departures(), IsEmpty());
 }
 
 TEST(Protocol, AMemberWithoutNetworkDoubtsItself) {

@@ -84,15 +84,31 @@ TEST(TLS, VerifiesTheServer) {
   }
 }
 
-TEST(TLS, VerifiesClients) {
+TEST(TLS, AsksClientsForCertificates) {
   const testkit::Authority authority;
-  const std::pair<std::optional<KeyPair>, bool> cases[] = {
-      {Issue(authority), true}, {Issue(testkit::Authority()), false}, {std::nullopt, false}};
-  for (const auto& [certificate, admitted] : cases) {
-    EchoServer server({.Certificate = Issue(authority), .ClientCAs = PoolOf(authority.Root())});
-    const auto conn = MUST(server.Connect({.Certificate = certificate, .InsecureSkipVerify = true}));
-    conn->CloseWrite();
-    EXPECT_EQ(server.Outcome().Ok(), admitted);
+  const std::optional<KeyPair> good = Issue(authority);
+  const std::optional<KeyPair> foreign = Issue(testkit::Authority());
+  const struct {
+    std::optional<TLSClientAuth> Wanted;
+    bool AdmitsGood, AdmitsForeign, AdmitsNone;
+  } cases[] = {{std::nullopt, true, false, false},
+               {TLSClientAuth::None, true, true, true},
+               {TLSClientAuth::Request, true, true, true},
+               {TLSClientAuth::RequireAny, true, true, false},
+               {TLSClientAuth::VerifyIfGiven, true, false, true},
+               {TLSClientAuth::RequireAndVerify, true, false, false}};
+  for (const auto& test : cases) {
+    const auto admits = [&](const std::optional<KeyPair>& certificate) {
+      EchoServer server(
+          {.Certificate = Issue(authority), .ClientCAs = PoolOf(authority.Root()), .ClientAuth = test.Wanted});
+      const auto conn = MUST(server.Connect({.Certificate = certificate, .InsecureSkipVerify = true}));
+      conn->CloseWrite();
+      return server.Outcome().Ok();
+    };
+    const int wanted = test.Wanted ? int(*test.Wanted) : -1;
+    EXPECT_EQ(admits(good), test.AdmitsGood) << wanted;
+    EXPECT_EQ(admits(foreign), test.AdmitsForeign) << wanted;
+    EXPECT_EQ(admits(std::nullopt), test.AdmitsNone) << wanted;
   }
 }
 
