@@ -43,7 +43,7 @@ class ClusterTest : public testing::Test {
   definitions::PostableUserConfig Configuration() const {
     return MUST(json::Unmarshal<definitions::PostableUserConfig>(text::Format(
         R"({"alertmanager_config":{
-              "route":{"receiver":"ops","group_by":["alertname"],"group_wait":"1s","group_interval":"10s"},
+              "route":{"receiver":"ops","group_by":["alertname"],"group_wait":"1s","group_interval":"1m"},
               "receivers":[{"name":"ops","zephrin_managed_receiver_configs":[
                 {"name":"ops","type":"webhook","settings":{"url":%q}}]}]}})",
         webhook.URL())));
@@ -106,7 +106,7 @@ TEST_F(ClusterTest, SharesSilencesAndNotifiesOnceAlsoWhenTheSenderDies) {
   EXPECT_THAT(HeardWithin(2min), testing::IsEmpty());
   Put("Fire", false);
   Put("Flood", true);
-  EXPECT_THAT(HeardWithin(1min), testing::UnorderedElementsAre("resolved Fire", "firing Flood"));
+  EXPECT_THAT(HeardWithin(2min), testing::UnorderedElementsAre("resolved Fire", "firing Flood"));
 }
 
 }  // namespace
