@@ -66,6 +66,8 @@ class Dispatcher::Core {
     loop->WakeOn(*iterator);
   }
 
+  void Finish(const Context& ctx) { flushes.Finish(ctx); }
+
   void Stop() {
     running.Cancel();
     if (loop) {
@@ -148,7 +150,7 @@ class Dispatcher::Core {
                    "alert", alert->Name());
       return;
     }
-    auto group = std::make_unique<AggrGroup>(environment, route, std::move(labels), running);
+    auto group = std::make_unique<AggrGroup>(environment, route, std::move(labels), flushes, running);
     group->Insert(fingerprint, alert);
     groups.emplace(id, std::move(group));
     SetCount(count + 1);
@@ -185,6 +187,7 @@ class Dispatcher::Core {
   const logging::TaggedLogger logger;
   const Environment environment;
   const CancelScope running = Context().WithCancel();
+  RunningFlushes flushes;
   mutable std::shared_mutex mutex;
   std::unordered_map<const Route*, GroupsOfRoute> groupsOfRoutes;
   int count = 0;
@@ -199,6 +202,10 @@ Dispatcher::~Dispatcher() = default;
 
 void Dispatcher::Start() {
   core->Start();
+}
+
+void Dispatcher::Finish(const Context& ctx) {
+  core->Finish(ctx);
 }
 
 void Dispatcher::Stop() {

@@ -78,6 +78,10 @@ class Dispatcher {
 
   void Start();
 
+  /// Lets no flush begin any more, and waits for those that are under way, until the context ends. So what has been
+  /// told is also noted before it is stopped.
+  void Finish(const Context& ctx);
+
   /// Cancels the flushes that are under way. When it returns no alert is sorted and no flush begins any more.
   void Stop();
 

@@ -245,6 +245,25 @@ TEST_F(DispatcherTest, EndsFlushesWhenItIsStopped) {
                                              "err=context canceled"));
 }
 
+TEST_F(DispatcherTest, LetsFlushesEndWhileItFinishes) {
+  auto dispatcher = Start("{receiver: team, group_by: [alertname]}");
+  Put({{"alertname", "a"}}, -1h);
+  AwaitGroups(1);
+  clock.Advance(0s);
+  const Pipeline::Flush flush = pipeline.Next();
+  tasks::Group finishing;
+  finishing.Start([&](const Context& ctx) -> Result<> {
+    dispatcher->Finish(ctx);
+    return ctx.Check();
+  });
+  pipeline.Finish();
+  EXPECT_OK(finishing.Wait());
+  EXPECT_TRUE(flush.Ctx.IsDone());
+  clock.Advance(1h);
+  dispatcher.reset();
+  EXPECT_THAT(log.Lines(), testing::Not(testing::Contains(testing::HasSubstr("failed"))));
+}
+
 TEST_F(DispatcherTest, MayBeStoppedWithoutHavingStarted) {
   const Route route{config::Route()};
   Dispatcher dispatcher({alerts, route, pipeline, {}, {}, metrics, log, clock});

@@ -5,16 +5,39 @@
 #include "alertmanager/dispatch/route.h"
 #include "alertmanager/notify/stage.h"
 #include "base/logging/logger.h"
+#include "base/tasks/wait.h"
 #include "base/text/strings.h"
 
 namespace lumeris::alertmanager::dispatch {
 
+RunningFlushes::Flush RunningFlushes::Begin() {
+  const std::lock_guard lock(mutex);
+  if (isFinishing) {
+    return nullptr;
+  }
+  ++count;
+  return Flush(this);
+}
+
+void RunningFlushes::End() {
+  const std::lock_guard lock(mutex);
+  --count;
+  allEnded.notify_all();
+}
+
+void RunningFlushes::Finish(const Context& ctx) {
+  std::unique_lock lock(mutex);
+  isFinishing = true;
+  tasks::WaitUntil(ctx, lock, allEnded, [this] { return count == 0; }).Ignore();
+}
+
 AggrGroup::AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
-                     const Context& parent)
+                     RunningFlushes& running, const Context& parent)
     : environment(environment),
       route(route),
       labels(std::move(labels)),
       key(text::Concat(route.Key(), ":", this->labels.String())),
+      running(running),
       flushes(
           environment.Clock, [this](const Context& ctx) { Run(ctx); }, parent) {}
 
@@ -34,6 +57,10 @@ void AggrGroup::AwaitFlush(Duration delay) {
 }
 
 void AggrGroup::Run(const Context& ctx) {
+  const RunningFlushes::Flush flush = running.Begin();
+  if (!flush) {
+    return;
+  }
   const RouteOpts& options = route.Options();
   {
     const std::lock_guard lock(mutex);

@@ -9,13 +9,36 @@
 
 namespace lumeris::alertmanager::dispatch {
 
+/// The flushes of all groups that are under way.
+class RunningFlushes {
+ public:
+  struct Ending {
+    void operator()(RunningFlushes* flushes) const { flushes->End(); }
+  };
+  using Flush = std::unique_ptr<RunningFlushes, Ending>;
+
+  /// One more, for as long as the answer lives. Null once none may begin any more.
+  Flush Begin();
+
+  /// Lets none begin any more, and waits for the others until the context ends.
+  void Finish(const Context& ctx);
+
+ private:
+  void End();
+
+  std::mutex mutex;
+  std::condition_variable allEnded;
+  int count = 0;
+  bool isFinishing = false;
+};
+
 /// The alerts of one route that have equal values of its grouping labels. They are handed to the pipeline first when
 /// the route's group wait is over, and then every group interval, until they have ended and that was told.
 class AggrGroup {
  public:
-  /// Its flushes end with `parent`. It keeps a reference to the environment.
+  /// Its flushes end with `parent`. It keeps references to the environment and `running`.
   AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
-            const Context& parent);
+            RunningFlushes& running, const Context& parent);
 
   void Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert);
 
@@ -35,6 +58,7 @@ class AggrGroup {
   const Route& route;
   const types::LabelSet labels;
   const notify::Key key;
+  RunningFlushes& running;
   store::Alerts alerts;
 
   std::mutex mutex;

@@ -100,6 +100,12 @@ Result<> OrgAlertmanager::Restore(const Context& ctx) {
   return {};
 }
 
+void OrgAlertmanager::FinishNotifications(const Context& ctx) {
+  if (const std::shared_ptr<Pipeline> pipeline = Current()) {
+    pipeline->Dispatcher.Finish(ctx);
+  }
+}
+
 void OrgAlertmanager::StopAndWait(const Context& ctx) {
   {
     const auto lock = MUST(applying.Lock(Context::Background()));

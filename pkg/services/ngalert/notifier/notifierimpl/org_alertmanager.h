@@ -39,6 +39,9 @@ class OrgAlertmanager final : public Alertmanager {
                                                       alertmanager::cluster::ClusterPeer& peer);
   ~OrgAlertmanager() override;
 
+  /// Begins no notification any more, and lets those that are under way come to their end, until the context ends.
+  void FinishNotifications(const Context& ctx);
+
   /// Ends all notifications, and saves silences and notification log a last time.
   void StopAndWait(const Context& ctx);
 

@@ -37,6 +37,10 @@ class NilPeer final : public alertmanager::cluster::ClusterPeer {
   };
 };
 
+/// For notifications that are under way when the server stops. One that is cut off may have arrived, and would be sent
+/// again after the restart.
+constexpr Duration GracePeriod = 4s;
+
 /// For the last words of an alert manager, which are saved after everybody else has gone.
 constexpr Duration FarewellTimeout = 10s;
 
@@ -227,11 +231,15 @@ void Registry::CleanupOrphanLocalOrgState(const Context& ctx, const std::set<int
 }
 
 void Registry::StopAndWait() {
-  const CancelScope farewell = Context::Background().WithTimeout(FarewellTimeout);
   const auto all = [this] {
     const std::shared_lock lock(mutex);
     return alertmanagers;
   }();
+  const CancelScope grace = Context::Background().WithTimeout(GracePeriod);
+  for (const auto& [orgID, alertmanager] : all) {
+    alertmanager->FinishNotifications(grace);
+  }
+  const CancelScope farewell = Context::Background().WithTimeout(FarewellTimeout);
   for (const auto& [orgID, alertmanager] : all) {
     alertmanager->StopAndWait(farewell);
   }
