@@ -44,16 +44,16 @@ class Watchman {
 
 /// Who leads is settled by one counter. It is odd during a turn, that is while the leader runs a watcher, and whoever
 /// makes it even again decides: the leader itself goes on leading, anybody else appoints a new one.
-class EventLoop {
+class EventLoop : public std::enable_shared_from_this<EventLoop> {
  public:
-  static Result<std::unique_ptr<EventLoop>> Start(Watchman& watchman) {
+  static Result<std::shared_ptr<EventLoop>> Start(Watchman& watchman) {
     Poller poller = TRY(Poller::Open());
     os::Descriptor bell(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
     if (!bell) {
       return os::LastError("eventfd");
     }
     TRY(poller.Watch(bell.Get(), EPOLLIN, BellToken));
-    return std::make_unique<EventLoop>(watchman, std::move(poller), std::move(bell));
+    return std::make_shared<EventLoop>(watchman, std::move(poller), std::move(bell));
   }
 
   EventLoop(Watchman& watchman, Poller poller, os::Descriptor bell)
@@ -67,11 +67,19 @@ class EventLoop {
     leaders.Wait().Ignore();
   }
 
+  /// After the stop. Watchers may outlive the loop's work, and keep it in memory.
+  void LetGo() {
+    std::unordered_map<uint64_t, std::shared_ptr<Watcher>> released;
+    const std::lock_guard lock(mutex);
+    released.swap(watchers);
+  }
+
   Result<> Add(int descriptor, const std::shared_ptr<Watcher>& watcher) {
     const std::lock_guard lock(mutex);
     TRY(poller.Watch(descriptor, InputEvents, ++lastToken));
     watcher->token = lastToken;
     watcher->descriptor = descriptor;
+    watcher->home = shared_from_this();
     watcher->loop = this;
     watchers.emplace(lastToken, watcher);
     return {};
@@ -89,6 +97,9 @@ class EventLoop {
   }
 
   void Wake(const Watcher& watcher) {
+    if (stopping) {
+      return;
+    }
     const std::lock_guard lock(mutex);
     if (woken.empty()) {
       eventfd_write(bell.Get(), 1);
@@ -325,6 +336,9 @@ EventLoops::~EventLoops() {
   watchman->Stop();
   for (const auto& loop : loops) {
     loop->Stop();
+  }
+  for (const auto& loop : loops) {
+    loop->LetGo();
   }
 }
 

@@ -17,7 +17,7 @@ class Watcher {
  public:
   virtual ~Watcher() = default;
 
-  /// Has `Advance` called soon, input or not. From any thread; never waits.
+  /// Has `Advance` called soon, input or not. From any thread; never waits. Does nothing once the loops have ended.
   void Wake();
 
  protected:
@@ -39,6 +39,7 @@ class Watcher {
   friend class EventLoop;
   void Notify();
 
+  std::shared_ptr<EventLoop> home;  // Keeps what `loop` points to.
   std::atomic<EventLoop*> loop = nullptr;
   uint64_t token = 0;
   int descriptor = -1;
@@ -56,7 +57,7 @@ class EventLoops {
  public:
   /// With `count` 0, a loop for every second core.
   static Result<std::unique_ptr<EventLoops>> Start(unsigned count = 0);
-  /// Waits for the watchers that are running and lets go of all, which nobody may wake any more.
+  /// Waits for the watchers that are running and lets go of all.
   ~EventLoops();
 
   /// One loop for the outgoing connections of the whole process. It starts at the first call and never ends.
@@ -69,7 +70,7 @@ class EventLoops {
   EventLoops();
 
   std::unique_ptr<Watchman> watchman;
-  std::vector<std::unique_ptr<EventLoop>> loops;
+  std::vector<std::shared_ptr<EventLoop>> loops;
   std::atomic<size_t> added = 0;
 };
 

@@ -31,6 +31,7 @@ class Outbox final : public ForwardingConn {
   void CloseWrite() override;
 
   bool HasBacklog() const { return backlogSize > 0; }
+  size_t BacklogSize() const { return backlogSize; }
   /// Sends as much of the backlog as there is room for.
   Result<> Deliver();
   /// Delivers until no backlog is left.
@@ -38,8 +39,8 @@ class Outbox final : public ForwardingConn {
   /// A time of the system's clock, or `Never`.
   Instant NextLook() const;
 
-  /// From now on `Write` waits like that of any connection. For handing it to an owner who knows nothing of backlogs.
-  void StopKeeping() { keeping = false; }
+  /// While it isn't to keep, `Write` waits like that of any connection. For an owner who knows nothing of backlogs.
+  void SetKeeping(bool wanted) { keeping = wanted; }
 
  private:
   Outbox(Socket& socket, std::unique_ptr<Conn>& owner, Duration patience, const tasks::Clock& clock);

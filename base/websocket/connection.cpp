@@ -70,13 +70,7 @@ Result<> Connection::Write(const Context& ctx, Opcode opcode, std::string_view p
 }
 
 Result<> Connection::SendClose(const Context& ctx, uint16_t code, std::string_view reason) {
-  std::string payload;
-  if (code != CloseNoStatus) {
-    payload += static_cast<char>(code >> 8U);
-    payload += static_cast<char>(code);
-    payload += reason;
-  }
-  return Write(ctx, Opcode::Close, payload);
+  return Write(ctx, Opcode::Close, ClosePayload(code, reason));
 }
 
 void Connection::Close() {

@@ -83,6 +83,15 @@ void AppendFrame(std::string& out, Side sender, Opcode opcode, std::string_view 
   }
 }
 
+std::string ClosePayload(uint16_t code, std::string_view reason) {
+  std::string payload;
+  if (code != CloseNoStatus) {
+    AppendNumber(payload, code, 2);
+    payload += reason;
+  }
+  return payload;
+}
+
 Result<CloseError> ParseClose(std::string_view payload) {
   if (payload.empty()) {
     return CloseError();

@@ -49,6 +49,9 @@ struct Message {
 /// Appends a whole message as one frame.
 void AppendFrame(std::string& out, Side sender, Opcode opcode, std::string_view payload);
 
+/// The payload of a closing message. The reason has at most 123 bytes of UTF-8.
+std::string ClosePayload(uint16_t code, std::string_view reason);
+
 /// What the payload of a closing message says. Fails with a `ProtocolError` when it can't say that.
 Result<CloseError> ParseClose(std::string_view payload);
 

@@ -1,7 +1,7 @@
 #include "base/http/server/connection.h"
 
+#include "base/http/server/surrendered_conn.h"
 #include "base/net/errors.h"
-#include "base/net/forwarding_conn.h"
 #include "base/net/socket.h"
 #include "base/net/tls.h"
 
@@ -188,9 +188,11 @@ void Connection::Rest() {
 std::unique_ptr<net::Conn> Connection::Surrender() {
   StopWatching();
   SuspendReadTimeout();
-  outbox.StopKeeping();
+  outbox.SetKeeping(false);
   GetSite().Excuse(*this);
-  return net::WithReadAhead(conn, input.Buffered());
+  const std::string_view readAhead = input.Buffered();
+  return std::make_unique<SurrenderedConn>(readAhead.empty() ? conn : net::WithReadAhead(conn, readAhead), outbox,
+                                           GetSite().Loops());
 }
 
 }  // namespace lumeris::http::server

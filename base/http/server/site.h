@@ -34,6 +34,9 @@ class Site {
   /// Runs the job on a thread of its own; the site's destructor joins it. False when the system has no thread.
   bool StartTask(std::move_only_function<void()> job);
 
+  /// For those who take connections over.
+  net::EventLoops& Loops() { return *loops; }
+
   /// Sets a new connection going, or drops it when the server is stopping.
   Result<> Admit(std::unique_ptr<net::Conn> conn);
   /// A stop shall not wait for this connection any more.

@@ -1,0 +1,171 @@
+#include "base/websocket/resting_connection.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/io/io.h"
+#include "base/net/errors.h"
+#include "base/net/outbox.h"
+#include "base/net/socket.h"
+
+namespace lumeris::websocket {
+namespace {
+
+/// For the client to confirm the closing.
+constexpr Duration FarewellTimeout = 5s;
+
+}  // namespace
+
+RestingConnection::RestingConnection(http::Surrendered taken, const Limits& limits, tasks::Clock& clock)
+    : conn(std::move(taken.Conn)),
+      outbox(taken.Outbox),
+      limits(limits),
+      clock(clock),
+      input(*conn),
+      decoder(Side::Client, limits.MessageSize),
+      lastHeard(clock.Monotonic()),
+      nextPing(lastHeard + limits.PingInterval),
+      alarm(clock, [this] { Wake(); }) {}
+
+Result<> RestingConnection::Start(net::EventLoops& loops) {
+  TRY(loops.Add(conn->Descriptor(), shared_from_this()));
+  Wake();  // For what was read ahead, and for the first alarm.
+  return {};
+}
+
+void RestingConnection::Post(std::string_view frames) {
+  {
+    const std::lock_guard lock(sending);
+    if (isClosing) {
+      return;
+    }
+    conn->Write({}, frames).Ignore();  // Reading fails too.
+  }
+  if (outbox.HasBacklog()) {
+    Wake();
+  }
+}
+
+size_t RestingConnection::BacklogSize() const {
+  return outbox.BacklogSize();
+}
+
+void RestingConnection::Close(uint16_t code, std::string_view reason, std::string lastFrames) {
+  AppendFrame(lastFrames, Side::Server, Opcode::Close, ClosePayload(code, reason));
+  {
+    const std::lock_guard lock(sending);
+    if (isClosing.exchange(true)) {
+      return;
+    }
+    conn->Write({}, lastFrames).Ignore();
+  }
+  Wake();
+}
+
+void RestingConnection::Advance() {
+  Result<> outcome = outbox.Deliver();
+  const bool isStuck = !outcome;
+  if (!isClosing) {
+    if (outcome) {
+      outcome = TakeInput();
+    }
+    if (outcome) {
+      outcome = KeepAlive();
+    }
+    if (!outcome) {
+      const auto* closed = outcome.Err().As<CloseError>();
+      const auto* broken = outcome.Err().As<ProtocolError>();
+      Close(closed != nullptr ? closed->Code : broken != nullptr ? broken->Code : CloseGoingAway, {});
+      OnEnd(outcome.Err());
+    }
+  }
+  if (isStuck || (isClosing && !Part())) {
+    StopWatching();
+    conn->Close();
+    return;
+  }
+  Rest();
+}
+
+Result<> RestingConnection::TakeInput() {
+  while (!IsBusy() && !isClosing) {
+    Decoder::Step step = TRY(decoder.Decode(input.Buffered()));
+    input.Consume(step.Consumed);
+    if (step.Message && step.Message->Opcode < Opcode::Close) {
+      OnMessage(*std::move(step.Message));
+    } else if (step.Message) {
+      TRY(Obey(*step.Message));
+    } else if (step.Consumed == 0) {
+      const Result<size_t> count = input.FillNow();
+      if (count.Is(net::ErrWouldBlock)) {
+        return {};
+      }
+      if (TRY(count) == 0) {
+        return io::ErrUnexpectedEOF;
+      }
+      lastHeard = clock.Monotonic();
+    }
+  }
+  return {};
+}
+
+Result<> RestingConnection::Obey(const Message& message) {
+  if (message.Opcode == Opcode::Close) {
+    return errors::Of(TRY(ParseClose(message.Data)));
+  }
+  if (message.Opcode == Opcode::Ping) {
+    std::string pong;
+    AppendFrame(pong, Side::Server, Opcode::Pong, message.Data);
+    Post(pong);
+  }
+  return {};
+}
+
+Result<> RestingConnection::KeepAlive() {
+  const Instant now = clock.Monotonic();
+  if (IsBusy() || outbox.HasBacklog()) {
+    lastHeard = now;  // We may not be listening. The outbox has a patience of its own.
+  }
+  if (now - lastHeard >= limits.Silence) {
+    return net::ErrTimeout;
+  }
+  if (now >= nextPing) {
+    nextPing = now + limits.PingInterval;
+    std::string ping;
+    AppendFrame(ping, Side::Server, Opcode::Ping, {});
+    Post(ping);
+    OnPing();
+  }
+  return {};
+}
+
+// Closing a socket with unread input resets it, and a reset may destroy the goodbye before the client has read it.
+bool RestingConnection::Part() {
+  if (outbox.HasBacklog()) {
+    return true;
+  }
+  if (partingDeadline == Never) {
+    partingDeadline = clock.Monotonic() + FarewellTimeout;
+    conn->CloseWrite();
+  }
+  std::array<char, 4096> ignored;
+  Result<size_t> count = conn->ReadNow(ignored);
+  while (count.Or(0) > 0) {
+    count = conn->ReadNow(ignored);
+  }
+  return count.Is(net::ErrWouldBlock) && clock.Monotonic() < partingDeadline;
+}
+
+// An alarm that rings too early is simply set again, so a busy connection rarely touches the clock's schedule.
+void RestingConnection::Rest() {
+  input.Shrink();
+  const bool hasBacklog = outbox.HasBacklog();
+  WatchForRoom(hasBacklog);
+  const Instant due = std::min({partingDeadline, isClosing ? Never : nextPing, hasBacklog ? outbox.NextLook() : Never});
+  if (due != Never && (due < alarmTime || alarmTime <= clock.Monotonic())) {
+    alarmTime = due;
+    alarm.SetAt(alarmTime);
+  }
+}
+
+}  // namespace lumeris::websocket
