@@ -37,6 +37,8 @@ class Clock;
 /// Here a channel is called by its full name, "1/stream/s/cpu", which begins with its organisation.
 namespace lumeris::hub {
 
+class Site;
+
 /// The payload of an error that a client may see. Of any other he learns only that it is `InternalError`.
 struct ClientError {
   int Code = 0;
@@ -61,6 +63,7 @@ struct Client {
   std::string UserID;  ///< Several clients may have the same.
   /// Holds what the client came with, and ends when he leaves.
   lumeris::Context Context;
+  Instant Since;
 };
 
 /// Decides about what clients want. Called from many tasks at once, at most 12 for one client. It outlives the node's
@@ -69,8 +72,9 @@ class Gatekeeper {
  public:
   virtual ~Gatekeeper() = default;
 
-  /// The client is counted already. An answer sends him away, and then nothing else is asked about him.
-  virtual std::optional<Goodbye> OnConnect(const Client& client) = 0;
+  /// `clients` is how many this server has with the new one. An answer sends him away, and then nothing else is asked
+  /// about him.
+  virtual std::optional<Goodbye> OnConnect(const Client& client, int64_t clients) = 0;
   virtual void OnDisconnect(const Client& client, const Goodbye& reason) = 0;
 
   // `data` is JSON; empty when the client sent none.
@@ -92,9 +96,10 @@ struct Statistics {
   int64_t Clients = 0;
   int64_t Users = 0;
   int64_t Channels = 0;  ///< With subscribers on this server.
+  int64_t Nodes = 0;     ///< The servers that make up the hub.
 };
 
-/// The hub of this server, and its part in the hub that several servers make up over Redis. Safe to use from any
+/// The hub of this server. Safe to use from any
 /// thread.
 class Node final : public live::Publisher, public live::LocalPublisher {
  public:
@@ -102,21 +107,19 @@ class Node final : public live::Publisher, public live::LocalPublisher {
     tasks::Clock& Clock;
     const logging::Logger& Log;
     prom::Registry& Metrics;
-    /// "host:port" of the Redis server by which this server finds the others. Empty: it is alone.
-    std::string Redis;
   };
 
-  /// Fails when Redis can't be reached.
-  static Result<std::unique_ptr<Node>> New(const Context& ctx, Options options);
+  explicit Node(Options options);
   /// Waits for the tasks of its clients.
   ~Node() override;
 
   /// Answers a WebSocket handshake and keeps the connection, which costs no thread. `ctx` is for the client and must
-  /// hold little.
+  /// hold little. The HTTP server must end before the node.
   void Serve(http::ResponseWriter& writer, const http::Request& request, const Context& ctx, std::string userID,
              Gatekeeper& gatekeeper);
 
-  /// Sends everybody away, and lets nobody in any more. Doesn't wait.
+  /// Sends everybody away, and lets nobody in any more. Waits for what gatekeepers are still deciding, under contexts
+  /// that have ended.
   void Shutdown();
 
   Result<> Publish(int64_t orgID, std::string_view channel, std::string_view data) override;
@@ -124,7 +127,7 @@ class Node final : public live::Publisher, public live::LocalPublisher {
   Result<> PublishLocal(int64_t orgID, std::string_view channel, std::string_view data) override;
   Result<> PublishLocal(int64_t orgID, std::string_view channel, const Message& message);
 
-  /// How many clients of all servers are present on a channel: those whose subscription asked for it.
+  /// How many clients are present on a channel: those whose subscription asked for it.
   Result<int64_t> ClientCount(int64_t orgID, std::string_view channel);
   /// How many clients of this server are subscribed.
   int64_t NumLocalSubscribers(int64_t orgID, std::string_view channel) const;
@@ -132,10 +135,6 @@ class Node final : public live::Publisher, public live::LocalPublisher {
   Statistics Count() const;
 
  private:
-  class Site;
-
-  explicit Node(std::unique_ptr<Site> site);
-
   const std::unique_ptr<Site> site;
 };
 

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/tasks/mutex.h"
+
+namespace lumeris::hub {
+
+class Channel;
+class Session;
+struct Subscription;
+
+/// A frame on its way to the subscribers of a channel, who share it.
+struct Delivery {
+  std::string Frame;
+  uint64_t Revision = 0;
+  /// Whose client has come or gone. Only those hear of that who asked for it, and not he himself.
+  const Subscription* Subject = nullptr;
+};
+
+/// A client's place on a channel, from the moment on which he asks for it. While the gatekeeper decides, it holds back
+/// what is published.
+struct Subscription {
+  Subscription(std::shared_ptr<Session> client, std::shared_ptr<hub::Channel> channel)
+      : Client(std::move(client)), Channel(std::move(channel)) {}
+
+  enum class Phase : uint8_t { Asking, Active, Over };
+
+  const std::shared_ptr<Session> Client;
+  const std::shared_ptr<hub::Channel> Channel;
+
+  // The client's. They change under his lock.
+  std::atomic<Phase> State = Phase::Asking;
+  bool Presence = false;
+  bool JoinLeave = false;
+  bool IsAnnounced = false;
+  std::vector<std::shared_ptr<const Delivery>> Held;
+  std::atomic<size_t> HeldSize = 0;  ///< Also counts what was too much to hold.
+
+  size_t Place = 0;  ///< The channel's.
+};
+
+/// The subscribers of one channel on this server.
+class Channel {
+ public:
+  explicit Channel(std::string name) : name(std::move(name)) {}
+
+  const std::string& Name() const { return name; }
+
+  void Add(std::shared_ptr<Subscription> subscription);
+  /// Answers how many are left.
+  size_t Remove(const Subscription& subscription);
+
+  size_t Size() const;
+  /// How many are present.
+  int64_t Present() const;
+
+  /// Sends it to everybody, in the same order for all, and answers how many that are. Returns when it is on its way to
+  /// the last.
+  size_t Deliver(const std::shared_ptr<const Delivery>& delivery);
+
+ private:
+  using Members = std::vector<std::shared_ptr<Subscription>>;
+
+  const std::string name;
+
+  mutable std::mutex mutex;
+  Members members;
+
+  tasks::Mutex delivering;
+};
+
+}  // namespace lumeris::hub

@@ -1,0 +1,291 @@
+#include "pkg/services/live/hub/session.h"
+
+#include "base/crypto/random.h"
+#include "base/errors/guard.h"
+#include "base/logging/logger.h"
+#include "pkg/services/live/channel_handler.h"
+#include "pkg/services/live/hub/site.h"
+
+namespace lumeris::hub {
+namespace {
+
+constexpr size_t MaxSubscriptions = 128;
+constexpr size_t MaxChannelLength = 255;
+/// The requests of one client that are decided at once.
+constexpr int MaxRunning = 12;
+/// Who has more than this still to read when something else comes is too slow. The same for what a subscription holds
+/// back.
+constexpr size_t MaxBacklog = 1 << 20;
+
+constexpr uint16_t CloseAbnormal = 1006;  ///< Stands for an end without a closing message.
+
+const ClientError BadRequest{.Code = 107, .Message = "bad request"};
+
+/// After about an hour a client has to show anew who he is. A restarted server doesn't get them all back at once.
+Instant ExpiryFrom(Instant now) {
+  return now + 55min + std::chrono::seconds(crypto::RandomBelow(600));
+}
+
+}  // namespace
+
+Session::Session(Site& site, http::Surrendered taken, const Context& ctx, std::string userID, Gatekeeper& gatekeeper)
+    : RestingConnection(std::move(taken), {}, site.Clock()),
+      site(site),
+      gatekeeper(gatekeeper),
+      scope(ctx.WithCancel()),
+      client{
+          .ID = crypto::NewShortId(), .UserID = std::move(userID), .Context = scope, .Since = site.Clock().Monotonic()},
+      expiry(ExpiryFrom(client.Since)) {}
+
+void Session::Open(int64_t clients) {
+  Post(WelcomeFrame(client.ID));
+  const std::optional<Goodbye> refused = clients > 0 ? gatekeeper.OnConnect(client, clients)
+                                                     : Goodbye{.Code = 3001, .Reason = "shutdown", .Reconnect = true};
+  if (refused) {
+    End(*refused);
+    return;
+  }
+  const std::lock_guard lock(mutex);
+  isKnown = true;
+}
+
+void Session::End(const Goodbye& goodbye) {
+  if (Leave(goodbye)) {
+    Close(goodbye.Code, goodbye.Reason, GoodbyeFrame(goodbye));
+  }
+}
+
+void Session::OnEnd(const Error& reason) {
+  const auto* closed = reason.As<websocket::CloseError>();
+  Leave(closed != nullptr ? Goodbye{.Code = closed->Code, .Reason = closed->Reason}
+                          : Goodbye{.Code = CloseAbnormal, .Reason = std::string(reason.Text())});
+}
+
+void Session::OnPing() {
+  if (site.Clock().Monotonic() >= expiry) {
+    End({.Code = 3003, .Reason = "sign in again", .Reconnect = true});
+  }
+}
+
+bool Session::IsBusy() const {
+  return running >= MaxRunning;
+}
+
+void Session::OnMessage(websocket::Message message) {
+  Result<Request> request = ParseRequest(message.Data);
+  if (!request || message.Opcode != websocket::Opcode::Text) {
+    End({.Code = 3503, .Reason = "bad message"});
+    return;
+  }
+  Obey(*std::move(request));
+}
+
+void Session::Obey(Request request) {
+  const bool hasChannel = !request.Channel.empty() && request.Channel.size() <= MaxChannelLength;
+  if (request.Do == "ping") {
+    Send(AnswerFrame(request.ID, {}));
+  } else if (request.Do == "call") {
+    Begin(std::move(request), [this](Request& call) {
+      const Result<std::string> answer = gatekeeper.OnCall(client, call.Method, std::move(call.Data.Text));
+      answer ? Send(AnswerFrame(call.ID, *answer)) : Refuse(call, answer.Err());
+    });
+  } else if (request.Do == "publish" && hasChannel) {
+    Begin(std::move(request), [this](Request& publication) {
+      const Result<> published = gatekeeper.OnPublish(client, publication.Channel, std::move(publication.Data.Text));
+      published ? Send(AnswerFrame(publication.ID, {})) : Refuse(publication, published.Err());
+    });
+  } else if (request.Do == "subscribe" && hasChannel) {
+    Subscribe(std::move(request));
+  } else if (request.Do == "unsubscribe" && hasChannel) {
+    Unsubscribe(request);
+  } else {
+    Refuse(request, errors::Of(BadRequest));
+  }
+}
+
+bool Session::Begin(Request request, std::move_only_function<void(Request&)> work) {
+  ++running;
+  const bool started = site.StartTask([self = Self(), request, work = std::move(work)]() mutable {
+    if (const Result<> outcome = errors::Guard([&] { work(request); }); !outcome) {
+      self->Refuse(request, outcome.Err());
+    }
+    if (self->running-- == MaxRunning) {
+      self->Wake();
+    }
+  });
+  if (!started) {
+    --running;
+    Refuse(request, errors::Of(InternalError()));
+  }
+  return started;
+}
+
+void Session::Subscribe(Request request) {
+  std::shared_ptr<Subscription> subscription;
+  {
+    const std::lock_guard lock(mutex);
+    if (subscriptions.contains(request.Channel)) {
+      Refuse(request, errors::Of(ClientError{.Code = 409, .Message = "already subscribed"}));
+      return;
+    }
+    if (subscriptions.size() >= MaxSubscriptions) {
+      Refuse(request, errors::Of(ClientError{.Code = 429, .Message = "too many subscriptions"}));
+      return;
+    }
+    if (hasLeft) {
+      return;
+    }
+    subscription = site.Subscribe(Self(), request.Channel);
+    subscriptions.emplace(subscription->Channel->Name(), subscription);
+  }
+  if (!Begin(std::move(request), [this, subscription](Request& asked) { Decide(subscription, asked); })) {
+    Drop(subscription);
+  }
+}
+
+// An answer to this may overtake that to the subscription, which then begins nothing any more.
+void Session::Unsubscribe(const Request& request) {
+  std::shared_ptr<Subscription> subscription;
+  {
+    const std::lock_guard lock(mutex);
+    if (const auto found = subscriptions.find(request.Channel); found != subscriptions.end()) {
+      subscription = found->second;
+    }
+  }
+  if (subscription) {
+    Drop(subscription);
+  }
+  Send(AnswerFrame(request.ID, {}));
+}
+
+void Session::Decide(const std::shared_ptr<Subscription>& subscription, Request& request) {
+  live::SubscribeReply reply;
+  Result<> decided = errors::Guard([&]() -> Result<> {
+    reply = TRY(gatekeeper.OnSubscribe(client, request.Channel, std::move(request.Data.Text)));
+    return {};
+  });
+  if (subscription->HeldSize > MaxBacklog) {
+    decided = errors::Of(InternalError());
+  }
+  if (!decided) {
+    Drop(subscription);
+    Refuse(request, decided.Err());
+    return;
+  }
+  if (Activate(*subscription, reply, request.ID) && subscription->JoinLeave) {
+    Announce("join", *subscription);
+    std::unique_lock lock(mutex);
+    subscription->IsAnnounced = true;
+    if (subscription->State == Subscription::Phase::Over) {
+      lock.unlock();
+      Announce("leave", *subscription);
+    }
+  }
+}
+
+/// The client gets the answer first, then all that was published since the gatekeeper was asked.
+bool Session::Activate(Subscription& subscription, const live::SubscribeReply& reply, int64_t requestID) {
+  const std::lock_guard lock(mutex);
+  Send(AnswerFrame(requestID, reply.Data));
+  if (subscription.State == Subscription::Phase::Over) {
+    return false;
+  }
+  subscription.Presence = reply.Presence;
+  subscription.JoinLeave = reply.JoinLeave;
+  for (const std::shared_ptr<const Delivery>& held : std::exchange(subscription.Held, {})) {
+    if (held->Revision == 0 || held->Revision > reply.Revision) {
+      Pass(subscription, *held);
+    }
+  }
+  subscription.State = Subscription::Phase::Active;
+  return true;
+}
+
+void Session::Take(Subscription& subscription, const std::shared_ptr<const Delivery>& delivery) {
+  if (subscription.State != Subscription::Phase::Active) {
+    const std::lock_guard lock(mutex);
+    if (subscription.State == Subscription::Phase::Asking) {
+      subscription.HeldSize += delivery->Frame.size();
+      if (subscription.HeldSize <= MaxBacklog) {
+        subscription.Held.push_back(delivery);
+      }
+      return;
+    }
+  }
+  Pass(subscription, *delivery);
+}
+
+void Session::Pass(const Subscription& subscription, const Delivery& delivery) {
+  const bool concernsHim = delivery.Subject == nullptr || (subscription.JoinLeave && delivery.Subject != &subscription);
+  if (concernsHim && subscription.State != Subscription::Phase::Over) {
+    Send(delivery.Frame);
+  }
+}
+
+void Session::Drop(const std::shared_ptr<Subscription>& subscription) {
+  bool isAnnounced = false;
+  {
+    const std::lock_guard lock(mutex);
+    if (subscription->State.exchange(Subscription::Phase::Over) == Subscription::Phase::Over) {
+      return;
+    }
+    isAnnounced = subscription->IsAnnounced;
+    subscription->Held = {};
+    subscriptions.erase(subscription->Channel->Name());
+  }
+  site.Unsubscribe(*subscription);
+  if (isAnnounced) {
+    Announce("leave", *subscription);
+  }
+}
+
+void Session::Announce(std::string_view event, const Subscription& subscription) {
+  const std::string& channel = subscription.Channel->Name();
+  subscription.Channel->Deliver(std::make_shared<const Delivery>(
+      Delivery{.Frame = PresenceFrame(event, channel, client), .Subject = &subscription}));
+}
+
+bool Session::Leave(const Goodbye& reason) {
+  std::vector<std::shared_ptr<Subscription>> left;
+  bool wasKnown = false;
+  {
+    const std::lock_guard lock(mutex);
+    if (std::exchange(hasLeft, true)) {
+      return false;
+    }
+    wasKnown = isKnown;
+    for (const auto& [channel, subscription] : subscriptions) {
+      left.push_back(subscription);
+    }
+  }
+  scope.Cancel();
+  for (const std::shared_ptr<Subscription>& subscription : left) {
+    Drop(subscription);
+  }
+  if (wasKnown) {
+    gatekeeper.OnDisconnect(client, reason);
+  }
+  site.Forget(Self());
+  return true;
+}
+
+void Session::Refuse(const Request& request, const Error& error) {
+  if (const auto* caught = error.As<errors::Caught>()) {
+    site.Log().Error("Request of a client failed hard", "do", request.Do, "channel", request.Channel, "error", error,
+                     "stack", caught->Stack);
+  }
+  const auto* known = error.As<ClientError>();
+  Send(RefusalFrame(request.ID, known != nullptr ? *known : InternalError()));
+}
+
+void Session::Send(std::string_view frame) {
+  if (BacklogSize() <= MaxBacklog) {
+    Post(frame);
+  } else if (!isSlow.exchange(true)) {
+    site.SlowClients.Inc();
+    // The caller may hold what leaving needs.
+    site.StartTask([self = Self()] { self->End({.Code = 3002, .Reason = "slow client", .Reconnect = true}); });
+  }
+}
+
+}  // namespace lumeris::hub
