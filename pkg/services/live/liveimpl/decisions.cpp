@@ -1,0 +1,255 @@
+#include "pkg/services/live/liveimpl/decisions.h"
+
+#include "base/http/status.h"
+#include "base/json/json.h"
+#include "base/tasks/clock.h"
+#include "base/text/numbers.h"
+#include "pkg/api/dtos/metric_request.h"
+#include "pkg/services/datasources/errors.h"
+#include "pkg/services/live/channel_handler.h"
+#include "pkg/services/live/livecontext/livecontext.h"
+#include "pkg/services/live/liveimpl/channels.h"
+#include "pkg/services/live/pipeline/pipeline.h"
+#include "pkg/services/query/query.h"
+#include "pkg/services/user/signed_in_user.h"
+#include "pkg/setting/cfg.h"
+#include "pkg/util/errutil/errutil.h"
+#include "plugin-sdk/backend/stream.h"
+
+namespace lumeris::live {
+namespace {
+
+Error Internal() {
+  return errors::Of(hub::InternalError());
+}
+
+Error Told(int code, std::string_view message) {
+  return errors::Of(hub::ClientError{.Code = code, .Message = std::string(message)});
+}
+
+Error ToldByStatus(int status) {
+  return Told(status, http::StatusText(status));
+}
+
+struct ClientChannel {
+  int64_t OrgID = 0;
+  std::string_view Channel;
+};
+
+/// Of "1/stream/s/cpu".
+Result<ClientChannel> StripOrgID(std::string_view channel) {
+  const size_t slash = channel.find('/');
+  if (slash == std::string_view::npos) {
+    return errors::Format("malformed channel: %s", channel);
+  }
+  const std::string_view orgID = channel.substr(0, slash);
+  const int64_t number = TRY_OR(text::ParseInt(orgID, 10, 64), errors::Format("invalid orgID part: %s", orgID));
+  return ClientChannel{number, channel.substr(slash + 1)};
+}
+
+/// Logs a failure of which the client learns nothing.
+Error Failed(const log::Logger& about, std::string_view message, const Error& error) {
+  about.Error(message, "error", error);
+  return Internal();
+}
+
+/// The same, unless the failure is that he was turned down.
+Error Explain(const log::Logger& about, std::string_view event, std::string_view message, const Error& error) {
+  const auto* refusal = error.As<Refusal>();
+  if (refusal == nullptr) {
+    return Failed(about, message, error);
+  }
+  int code = http::StatusInternalServerError;
+  if (refusal->Status == static_cast<int32_t>(backend::SubscribeStreamStatus::NotFound)) {
+    code = http::StatusNotFound;
+  } else if (refusal->Status == static_cast<int32_t>(backend::SubscribeStreamStatus::PermissionDenied)) {
+    code = http::StatusForbidden;
+  } else {
+    about.Warn(text::Format("unknown %s status", event), "status", refusal->Status);
+  }
+  about.Debug(text::Format("Return custom %s error", event), "code", code);
+  return ToldByStatus(code);
+}
+
+Result<bool> MayPublish(const Context& ctx, const user::SignedInUser& user, const pipeline::LiveChannelRule& rule) {
+  if (rule.PublishAuth) {
+    return rule.PublishAuth->CanPublish(ctx, user);
+  }
+  return user.IsZephrinAdmin || user.OrgRole == roletype::RoleAdmin;
+}
+
+Error ExplainQuery(const log::Logger& about, const Error& error) {
+  const Error internal = Failed(about, "Error query data", error);
+  if (error.Is(datasources::DataSourceAccessDeniedError)) {
+    return ToldByStatus(http::StatusForbidden);
+  }
+  const auto* described = error.As<errutil::Error>();
+  return described != nullptr && described->Reason == errutil::StatusBadRequest ? ToldByStatus(http::StatusBadRequest)
+                                                                                : internal;
+}
+
+}  // namespace
+
+/// What a client wants, with whom that is and where.
+struct Decisions::Event {
+  const user::SignedInUser& User;
+  std::string Channel;  ///< In the user's organisation.
+};
+
+std::optional<hub::Goodbye> Decisions::OnConnect(const hub::Client& client, int64_t clients) {
+  const int64_t limit = services.Cfg.LiveMaxConnections;
+  if (limit >= 0 && clients > limit) {
+    About(client).Warn(
+        "Max number of Live connections reached, increase max_connections in [live] configuration section", "limit",
+        limit);
+    return hub::Goodbye{.Code = 3504, .Reason = "connection limit"};
+  }
+  About(client).Debug("Client connected");
+  return {};
+}
+
+void Decisions::OnDisconnect(const hub::Client& client, const hub::Goodbye& reason) {
+  constexpr uint16_t Shutdown = 3001;
+  if (reason.Code != Shutdown) {
+    About(client).Debug("Client disconnected", "reason", reason.Reason, "elapsed",
+                        tasks::Clock::System().Since(client.Since));
+  }
+}
+
+log::Logger Decisions::About(const hub::Client& client) const {
+  return logger.New("user", client.UserID, "client", client.ID);
+}
+
+Result<Decisions::Event> Decisions::EventOn(const hub::Client& client, std::string_view clientChannel,
+                                            const log::Logger& about) const {
+  const user::SignedInUser* user = livecontext::GetContextSignedUser(client.Context);
+  if (user == nullptr) {
+    about.Error("No user found in context");
+    return Internal();
+  }
+  const ClientChannel channel = TRY_OR(StripOrgID(clientChannel), Failed(about, "Error parsing channel", error));
+  if (channel.OrgID != user->OrgID) {
+    about.Info("Channel of a wrong orgId");
+    return Told(103, "permission denied");
+  }
+  return Event{*user, std::string(channel.Channel)};
+}
+
+Result<SubscribeReply> Decisions::OnSubscribe(const hub::Client& client, std::string_view clientChannel,
+                                              std::string data) {
+  const log::Logger about = About(client).New("channel", clientChannel);
+  about.Debug("Client wants to subscribe");
+  const Event event = TRY(EventOn(client, clientChannel, about));
+  SubscribeReply reply = TRY(Subscribe(client.Context, event, data, about));
+  about.Debug("Client subscribed");
+  return reply;
+}
+
+Result<SubscribeReply> Decisions::Subscribe(const Context& ctx, const Event& event, const std::string& data,
+                                            const log::Logger& about) const {
+  if (const auto rule = TRY(FindRule(event.User, event.Channel, about))) {
+    return SubscribeByRule(ctx, event, *rule, data, about);
+  }
+  const auto found = TRY(FindHandler(ctx, event.User, event.Channel, "subscribe", about));
+  return TRY_OR(
+      found.Handler->OnSubscribe(ctx, event.User, {.Channel = event.Channel, .Path = found.Address.Path, .Data = data}),
+      Explain(about, "subscribe", "Error calling channel handler subscribe", error));
+}
+
+/// The reply of the last subscriber counts.
+Result<SubscribeReply> Decisions::SubscribeByRule(const Context& ctx, const Event& event,
+                                                  const pipeline::LiveChannelRule& rule, std::string_view data,
+                                                  const log::Logger& about) const {
+  if (rule.SubscribeAuth && !TRY_OR(rule.SubscribeAuth->CanSubscribe(ctx, event.User),
+                                    Failed(about, "Error checking subscribe permissions", error))) {
+    return ToldByStatus(http::StatusForbidden);
+  }
+  const plugin_sdk::live::Channel address =
+      TRY_OR(plugin_sdk::live::ParseChannel(event.Channel), Told(http::StatusBadRequest, error.Text()));
+  const pipeline::Vars vars{.OrgID = event.User.OrgID,
+                            .Channel = event.Channel,
+                            .Scope = address.Scope,
+                            .Namespace = address.Namespace,
+                            .Path = address.Path};
+  SubscribeReply reply;
+  for (const auto& subscriber : rule.Subscribers) {
+    reply = TRY_OR(subscriber->Subscribe(ctx, vars, data),
+                   Explain(about, "subscribe", "Error channel rule subscribe", error));
+  }
+  return reply;
+}
+
+Result<> Decisions::OnPublish(const hub::Client& client, std::string_view clientChannel, std::string data) {
+  const log::Logger about = About(client).New("channel", clientChannel);
+  about.Debug("Client wants to publish");
+  const Event event = TRY(EventOn(client, clientChannel, about));
+  const PublishDecision decision = TRY(DecidePublish(client.Context, event.User, event.Channel, data, about));
+  if (!decision.IsTakenByRule) {
+    TRY_OR(services.Node.Publish(event.User.OrgID, event.Channel, decision.Data.value_or(data)),
+           Failed(about, "Error publishing", error));
+  }
+  about.Debug("Publication successful");
+  return {};
+}
+
+Result<PublishDecision> Decisions::DecidePublish(const Context& ctx, const user::SignedInUser& user,
+                                                 std::string_view channel, const std::string& data,
+                                                 const log::Logger& about) const {
+  if (const auto rule = TRY(FindRule(user, channel, about))) {
+    if (!TRY_OR(MayPublish(ctx, user, *rule), Failed(about, "Error checking publish permissions", error))) {
+      return ToldByStatus(http::StatusForbidden);
+    }
+    TRY_OR(services.Pipeline->ProcessInput(ctx, user.OrgID, channel, data),
+           Failed(about, "Error processing input", error));
+    return PublishDecision{.IsTakenByRule = true};
+  }
+  const auto found = TRY(FindHandler(ctx, user, channel, "publish", about));
+  PublishReply reply = TRY_OR(
+      found.Handler->OnPublish(ctx, user, {.Channel = std::string(channel), .Path = found.Address.Path, .Data = data}),
+      Explain(about, "publish", "Error calling channel handler publish", error));
+  return PublishDecision{.Data = std::move(reply.Data)};
+}
+
+Result<std::shared_ptr<const pipeline::LiveChannelRule>> Decisions::FindRule(const user::SignedInUser& user,
+                                                                             std::string_view channel,
+                                                                             const log::Logger& about) const {
+  if (services.Pipeline == nullptr) {
+    return nullptr;
+  }
+  return TRY_OR(services.Pipeline->Get(user.OrgID, channel), Failed(about, "Error getting channel rule", error));
+}
+
+Result<ChannelHandlerGetter::Found> Decisions::FindHandler(const Context& ctx, const user::SignedInUser& user,
+                                                           std::string_view channel, std::string_view event,
+                                                           const log::Logger& about) const {
+  Result<ChannelHandlerGetter::Found> found = services.Channels.GetChannelHandler(ctx, user, channel);
+  if (found.Is(plugin_sdk::live::ErrInvalidChannelID)) {
+    about.Info("Invalid channel ID");
+    return Told(http::StatusBadRequest, found.Err().Text());
+  }
+  return TRY_OR(std::move(found), Explain(about, event, "Error getting channel handler", error));
+}
+
+Result<std::string> Decisions::OnCall(const hub::Client& client, std::string_view method, std::string data) {
+  const log::Logger about = About(client).New("method", method);
+  about.Debug("Client calls RPC");
+  if (method != "zephrin.query") {
+    return Told(104, "method not found");
+  }
+  const user::SignedInUser* user = livecontext::GetContextSignedUser(client.Context);
+  if (user == nullptr) {
+    about.Error("No user found in context");
+    return Internal();
+  }
+  const auto request = TRY_OR(json::Unmarshal<dtos::MetricRequest>(data), Told(107, "bad request"));
+  if (!TRY_OR(MayQueryDataSources(client.Context, services.AccessControl, *user),
+              Failed(about, "Error checking query permissions", error))) {
+    return ToldByStatus(http::StatusForbidden);
+  }
+  const backend::QueryDataResponse response = TRY_OR(
+      services.Queries.QueryData(client.Context, *user, /*skipCache=*/false, request, /*handleExpressions=*/true),
+      ExplainQuery(about, error));
+  return TRY_OR(json::Marshal(response), Failed(about, "Error marshaling query response", error));
+}
+
+}  // namespace lumeris::live

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "pkg/infra/log/log.h"
+#include "pkg/services/live/channel_handler.h"
+#include "pkg/services/live/hub/node.h"
+
+// clang-format off
+namespace lumeris {
+namespace accesscontrol { class AccessControl; }
+namespace pipeline { struct LiveChannelRule; class Pipeline; }
+namespace query { class Service; }
+namespace setting { struct Cfg; }
+namespace user { struct SignedInUser; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::live {
+
+/// What becomes of a publication: nothing more when a channel rule has taken it.
+struct PublishDecision {
+  bool IsTakenByRule = false;
+  std::optional<std::string> Data;  ///< What the channel made of it, if anything.
+};
+
+/// Decides who may do what. A channel rule comes first, then the channel's handler. What a client may know of a refusal
+/// is a `hub::ClientError`; the reasons are logged here.
+class Decisions final : public hub::Gatekeeper {
+ public:
+  struct Services {
+    const setting::Cfg& Cfg;
+    hub::Node& Node;
+    ChannelHandlerGetter& Channels;
+    query::Service& Queries;
+    accesscontrol::AccessControl& AccessControl;
+    pipeline::Pipeline* Pipeline = nullptr;  ///< Null while the feature is switched off.
+  };
+
+  explicit Decisions(const Services& services) : services(services) {}
+
+  std::optional<hub::Goodbye> OnConnect(const hub::Client& client, int64_t clients) override;
+  void OnDisconnect(const hub::Client& client, const hub::Goodbye& reason) override;
+  Result<SubscribeReply> OnSubscribe(const hub::Client& client, std::string_view clientChannel,
+                                     std::string data) override;
+  Result<> OnPublish(const hub::Client& client, std::string_view clientChannel, std::string data) override;
+  Result<std::string> OnCall(const hub::Client& client, std::string_view method, std::string data) override;
+
+  /// For a user who publishes on a channel of his organisation. `about` says in the log who and where.
+  Result<PublishDecision> DecidePublish(const Context& ctx, const user::SignedInUser& user, std::string_view channel,
+                                        const std::string& data, const log::Logger& about) const;
+
+ private:
+  struct Event;
+
+  log::Logger About(const hub::Client& client) const;
+  Result<Event> EventOn(const hub::Client& client, std::string_view clientChannel, const log::Logger& about) const;
+  Result<SubscribeReply> Subscribe(const Context& ctx, const Event& event, const std::string& data,
+                                   const log::Logger& about) const;
+  Result<SubscribeReply> SubscribeByRule(const Context& ctx, const Event& event, const pipeline::LiveChannelRule& rule,
+                                         std::string_view data, const log::Logger& about) const;
+  /// Null when there is none.
+  Result<std::shared_ptr<const pipeline::LiveChannelRule>> FindRule(const user::SignedInUser& user,
+                                                                    std::string_view channel,
+                                                                    const log::Logger& about) const;
+  Result<ChannelHandlerGetter::Found> FindHandler(const Context& ctx, const user::SignedInUser& user,
+                                                  std::string_view channel, std::string_view event,
+                                                  const log::Logger& about) const;
+
+  const Services services;
+  const log::Logger logger = log::New("live");
+};
+
+}  // namespace lumeris::live
