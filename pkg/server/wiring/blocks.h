@@ -45,6 +45,9 @@ void WireDashboards(Graph& graph);
 /// The user service, which follows all that keeps something for a user, since it has that removed with the account.
 void WireUsers(Graph& graph);
 
+/// The hub of live messaging, through which other services tell browsers of what happens.
+void WireLiveHub(Graph& graph);
+
 /// Annotations, and the comments on them and on dashboards.
 void WireAnnotations(Graph& graph);
 
@@ -56,6 +59,9 @@ Result<> WireSignIn(Graph& graph);
 
 /// Queries of data sources, which may be sent the caller's own OAuth token.
 void WireQueries(Graph& graph);
+
+/// What live channels stand for, and who may do what there.
+Result<> WireLive(Graph& graph);
 
 /// E-mail and webhooks.
 Result<> WireNotifications(Graph& graph);

@@ -15,7 +15,7 @@ namespace api { class HTTPServer; class SignIn; }
 namespace apikey { class Service; }
 namespace bus { class Bus; }
 namespace cleanup { class CleanUpService; }
-namespace comments { class Service; }
+namespace comments { class PermissionChecker; class Service; }
 namespace contexthandler { class ContextHandler; }
 namespace coreplugin { class Registry; }
 namespace correlations { class Service; }
@@ -92,7 +92,7 @@ namespace updatechecker { class PluginsService; class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
-namespace wiring { struct Alerting; }
+namespace wiring { struct Alerting; struct Live; }
 namespace zephrinds { struct Sources; }
 }  // namespace lumeris
 // clang-format on
@@ -225,8 +225,11 @@ class Graph {
   SERVICE(user::Service, Users);
   SERVICE(searchusers::OSSService, UserSearch);
 
+  SERVICE(wiring::Live, Live);
+
   SERVICE(annotations::Repository, Annotations);
   SERVICE(annotations::Cleaner, AnnotationCleaner);
+  SERVICE(comments::PermissionChecker, CommentPermissions);
   SERVICE(comments::Service, Comments);
 
   SERVICE(apikey::Service, APIKeys);

@@ -11,6 +11,7 @@ void WireRoutes(Graph& graph) {
   WireContentRoutes(graph);
   WireDataRoutes(graph);
   WireAlertingRoutes(graph);
+  WireLiveRoutes(graph);
 }
 
 }  // namespace lumeris::wiring

@@ -30,4 +30,7 @@ void WireDataRoutes(Graph& graph);
 /// Alert rules and their states, unless unified alerting is switched off.
 void WireAlertingRoutes(Graph& graph);
 
+/// Live messaging.
+void WireLiveRoutes(Graph& graph);
+
 }  // namespace lumeris::wiring

@@ -9,6 +9,7 @@
 #include "pkg/api/search/search.h"
 #include "pkg/api/shorturls/shorturls.h"
 #include "pkg/api/stars/stars.h"
+#include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/dashboardimport/api/api.h"
@@ -57,7 +58,8 @@ void WireContentRoutes(Graph& graph) {
                                      .ProvisionedDashboards = *graph.DashboardProvisioning,
                                      .Folders = *graph.Folders,
                                      .Provisioning = *graph.Provisioning->DashboardReaders,
-                                     .LibraryPanels = graph.LibraryPanels}));
+                                     .LibraryPanels = graph.LibraryPanels,
+                                     .Live = graph.Live->Dashboards}));
   Serve<api::DashboardAPI>(graph, {.Cfg = *graph.Cfg,
                                    .DB = *graph.SQLStore,
                                    .Features = *graph.Toggles,
@@ -73,7 +75,8 @@ void WireContentRoutes(Graph& graph) {
                                    .Provisioning = *graph.Provisioning->DashboardReaders,
                                    .LibraryPanels = graph.LibraryPanels,
                                    .LibraryElements = graph.LibraryElements,
-                                   .PublicDashboards = graph.PublicDashboards});
+                                   .PublicDashboards = graph.PublicDashboards,
+                                   .Live = graph.Live->Dashboards});
   Serve<api::DashboardVersionAPI>(graph, {.AccessControl = *graph.AccessControl,
                                           .Guardians = *graph.Guardians,
                                           .Dashboards = *graph.Dashboards,

@@ -6,6 +6,7 @@
 #include "pkg/plugins/manager/process/manager.h"
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
@@ -55,6 +56,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.ServiceAccountMetrics,
       graph.AuthInfoMetrics,
       graph.SecretMigrations,
+      graph.Live->Background,
   }};
   if (graph.Alerting) {
     background.Services.push_back(graph.Alerting->Service);

@@ -27,10 +27,12 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireResourcePermissions(*graph));
   WireDashboards(*graph);
   WireUsers(*graph);
+  WireLiveHub(*graph);
   WireAnnotations(*graph);
   TRY(WireServiceAccounts(*graph));
   TRY(WireSignIn(*graph));
   WireQueries(*graph);
+  TRY(WireLive(*graph));
   TRY(WireNotifications(*graph));
   TRY(WireAlerting(*graph));
   WireMaintenance(*graph);

@@ -1,0 +1,227 @@
+#include "pkg/api/live/live.h"
+
+#include "base/testkit/process.h"
+#include "base/text/strings.h"
+#include "pkg/server/testkit/both_accesses.h"
+#include "pkg/server/wiring/live.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/testkit/permissions.h"
+#include "pkg/services/live/hub/testkit/live_server.h"
+#include "pkg/services/live/managedstream/managedstream.h"
+#include "plugin-sdk/data/field.h"
+#include "plugin-sdk/data/frame.h"
+
+namespace lumeris::api {
+namespace {
+
+using hub::testkit::LiveClient;
+using testing::HasSubstr;
+using testkit::Answered;
+using testkit::Caller;
+
+std::string CookiesOf(const Caller& caller) {
+  std::string cookies;
+  for (const auto& [name, value] : caller.Cookies) {
+    cookies += text::Concat(cookies.empty() ? "" : "; ", name, "=", value);
+  }
+  return cookies;
+}
+
+class LiveAPITest : public testkit::BothAccessesTest {
+ protected:
+  explicit LiveAPITest(std::string_view settings = "")
+      : BothAccessesTest(text::Concat("[feature_toggles]\nenable = dashboardComments\n", settings)) {}
+
+  LiveClient Connect(const Caller& caller, const http::Header& more = {}) {
+    http::Header header = more;
+    header.Set("Cookie", CookiesOf(caller));
+    return LiveClient(url, header);
+  }
+
+  models::Dashboard Save(const std::string& title) {
+    const user::SignedInUser user = console.Identity(console.Admin());
+    dashboards::SaveDashboardDTO dto{
+        .OrgId = 1,
+        .User = &user,
+        .Dashboard = models::NewDashboardFromJson(MUST(simplejson::NewJson(text::Format(R"({"title":"%s"})", title))))};
+    return MUST(graph.Dashboards->SaveDashboard(ctx, dto, true));
+  }
+
+  static std::string Subscribe(std::string_view channel) {
+    return text::Format(R"({"id":1,"do":"subscribe","channel":"%s"})", channel);
+  }
+
+  const std::string url = text::Concat("ws://", console.Address(), "/api/live/ws");
+  Caller admin = console.As(console.Admin());
+  Caller editor = console.As(console.NewUser("edna", "Editor"));
+  Caller viewer = console.As(console.NewUser("vera"));
+};
+INSTANTIATE_TEST_SUITE_P(, LiveAPITest, testing::Combine(testing::Values("sqlite3"), testing::Bool()),
+                         testkit::BothAccessesTest::NameOf);
+
+TEST_P(LiveAPITest, AnIndependentClientHearsWhatIsPublished) {
+  const auto start = [&](const std::string& request) {
+    return testkit::Process(
+        {.Arguments = {"/usr/bin/python3", "pkg/services/live/testdata/client.py", url, CookiesOf(viewer), request}});
+  };
+  testkit::Process first = start(R"({"do":"subscribe","channel":"1/zephrin/broadcast/news"})");
+  first.AwaitOutput("{\"id\":1}\n");
+  EXPECT_THAT(editor.Post("/api/live/publish", R"({"channel":"zephrin/broadcast/news","data":{"a":[1]}})"),
+              Answered(200, "{}"));
+  first.AwaitOutput(R"({"event":"message","channel":"1/zephrin/broadcast/news","data":{"a":[1]}})");
+  testkit::Process second = start(R"({"do":"subscribe","channel":"1/zephrin/broadcast/news"})");
+  second.AwaitOutput(R"({"id":1,"data":{"a":[1]}})");
+  first.AwaitOutput(R"({"event":"join","channel":"1/zephrin/broadcast/news","client":)");
+  start(R"({"do":"publish","channel":"1/zephrin/broadcast/news","data":"bye"})").AwaitOutput("{\"id\":1}");
+  second.AwaitOutput(R"({"event":"message","channel":"1/zephrin/broadcast/news","data":"bye"})");
+}
+
+TEST_P(LiveAPITest, RefusesInTheWordsOfItsProtocol) {
+  Caller stranger = console.As(console.NewUser("otto", "Admin", console.NewOrg("Other")));
+  LiveClient outsider = Connect(stranger);
+  EXPECT_EQ(outsider.Ask(Subscribe("1/zephrin/broadcast/news")),
+            R"({"id":1,"error":{"code":103,"message":"permission denied"}})");
+  EXPECT_EQ(outsider.Ask(Subscribe("2/zephrin/broadcast/news")), R"({"id":1})");
+
+  LiveClient client = Connect(viewer);
+  const auto refused = [](int code, std::string_view message) {
+    return text::Format(R"({"id":1,"error":{"code":%d,"message":"%s"%s}})", code, message,
+                        code == 100 ? R"(,"temporary":true)" : "");
+  };
+  const std::tuple<std::string, int, std::string_view> cases[] = {
+      {Subscribe("1/zephrin/broadcast"), 400, "invalid channel ID"},
+      {Subscribe("1/" + std::string(161, 'a')), 400, "invalid channel ID"},
+      {Subscribe("1/"), 400, "invalid channel ID"},
+      {Subscribe("news"), 100, "internal server error"},
+      {Subscribe("x/zephrin/broadcast/a"), 100, "internal server error"},
+      {Subscribe("1/zephrin/unknown/a"), 100, "internal server error"},
+      {Subscribe("1/unknown/a/b"), 100, "internal server error"},
+      {Subscribe("1/plugin/gone/b"), 100, "internal server error"},
+      {Subscribe("1/zephrin/dashboard/uid/gone"), 404, "Not Found"},
+      {Subscribe("1/zephrin/dashboard/other"), 404, "Not Found"},
+      {Subscribe("1/zephrin/dashboard/gitops"), 403, "Forbidden"},
+      {Subscribe("1/zephrin/comment/dashboard"), 404, "Not Found"},
+      {Subscribe("1/zephrin/comment/org/1"), 403, "Forbidden"},
+      {R"({"id":1,"do":"publish","channel":"1/zephrin/comment/dashboard/a"})", 403, "Forbidden"},
+      {R"({"id":1,"do":"publish","channel":"1/stream/a/b","data":1})", 403, "Forbidden"},
+      {R"({"id":1,"do":"publish","channel":"2/zephrin/broadcast/news"})", 103, "permission denied"},
+      {R"({"id":1,"do":"call","method":"dance"})", 104, "method not found"},
+      {R"({"id":1,"do":"call","method":"zephrin.query","data":"x"})", 107, "bad request"},
+      {R"({"id":1,"do":"call","method":"zephrin.query","data":{"queries":[]}})", 400, "Bad Request"},
+  };
+  for (const auto& [request, code, message] : cases) {
+    EXPECT_EQ(client.Ask(request), refused(code, message)) << request;
+  }
+
+  const std::tuple<std::string_view, int, std::string_view> posts[] = {
+      {"junk", 400, "bad request data"},
+      {R"({"channel":"zephrin/broadcast","data":1})", 400, "invalid channel ID"},
+      {R"({"channel":"stream/a/b","data":1})", 403, "Forbidden"},
+      {R"({"channel":"zephrin/dashboard/uid/gone","data":{"uid":"gone","action":"editing-started"}})", 404,
+       "Not Found"},
+      {R"({"channel":"unknown/a/b","data":1})", 500, "Internal Server Error"},
+  };
+  for (const auto& [body, status, message] : posts) {
+    EXPECT_THAT(editor.Post("/api/live/publish", std::string(body)), testkit::Says(status, message)) << body;
+  }
+  EXPECT_THAT(viewer.Get("/api/live/info/a"), testkit::Says(404, "Info is not supported for this channel"));
+}
+
+TEST_P(LiveAPITest, TellsOfDashboards) {
+  const models::Dashboard open = Save("Open");
+  const models::Dashboard closed = Save("Closed");
+  dashboards::testkit::SetPermissions(graph, closed,
+                                      {{.Role = roletype::RoleEditor, .Permission = models::PermissionType::Edit}});
+  const std::string channel = text::Concat("1/zephrin/dashboard/uid/", open.Uid);
+  LiveClient looking = Connect(viewer);
+  EXPECT_EQ(looking.Ask(Subscribe("1/zephrin/dashboard/uid/" + closed.Uid)),
+            R"({"id":1,"error":{"code":403,"message":"Forbidden"}})");
+  EXPECT_EQ(looking.Ask(Subscribe(channel)), R"({"id":1})");
+  EXPECT_THAT(admin.Get("/api/live/info/zephrin/dashboards/gitops"), Answered(200, R"({"active":false})"));
+  LiveClient observing = Connect(admin);
+  EXPECT_EQ(observing.Ask(Subscribe("1/zephrin/dashboard/gitops")), R"({"id":1})");
+  EXPECT_THAT(admin.Get("/api/live/info/zephrin/dashboards/gitops"), Answered(200, R"({"active":true})"));
+
+  // A client says that it edits, but not who it is.
+  const auto editing = [&](std::string_view uid, std::string_view action) {
+    return text::Format(
+        R"({"id":2,"do":"publish","channel":"%s","data":{"uid":"%s","action":"%s","user":{"login":"boss"}}})", channel,
+        uid, action);
+  };
+  LiveClient changing = Connect(editor);
+  EXPECT_EQ(changing.Ask(editing(open.Uid, "editing-started")), R"({"id":2})");
+  EXPECT_THAT(looking.Read(),
+              testing::MatchesRegex(text::Format(
+                  R"re(\{"event":"message","channel":"%s","data":\{"uid":"%s","action":"editing-started",)re"
+                  R"re("user":\{"id":[0-9]+,("name":"edna",)?"login":"edna","avatarUrl":""\}\}\})re",
+                  channel, open.Uid)));
+  EXPECT_THAT(changing.Ask(editing("b", "editing-started")), HasSubstr("internal server error"));
+  EXPECT_THAT(changing.Ask(editing(open.Uid, "saved")), HasSubstr("internal server error"));
+  EXPECT_THAT(looking.Ask(editing(open.Uid, "editing-started")), HasSubstr("Not Found"));
+
+  EXPECT_THAT(editor.Post("/api/dashboards/db",
+                          text::Format(R"({"dashboard":{"uid":"%s","title":"New"},"message":"why","overwrite":true})",
+                                       open.Uid)),
+              Answered(200));
+  for (LiveClient* client : {&looking, &observing}) {
+    const json::Value event = MUST(json::Parse(client->Read())).Get("data");
+    EXPECT_EQ(event.Get("action").String(), "saved");
+    EXPECT_EQ(event.Get("message").String(), "why");
+    EXPECT_EQ(event.Get("user").Get("login").String(), "edna");
+    EXPECT_EQ(event.Get("dashboard").Get("Data").Get("title").String(), "New");
+  }
+  EXPECT_THAT(admin.Delete("/api/dashboards/uid/" + open.Uid), Answered(200));
+  EXPECT_THAT(looking.Read(), HasSubstr(R"("action":"deleted")"));
+}
+
+TEST_P(LiveAPITest, TellsOfComments) {
+  const std::string uid = Save("Open").Uid;
+  LiveClient reading = Connect(viewer);
+  EXPECT_EQ(reading.Ask(Subscribe("1/zephrin/comment/dashboard/" + uid)), R"({"id":1})");
+  EXPECT_THAT(editor.Post("/api/comments/create",
+                          text::Format(R"({"objectType":"dashboard","objectId":"%s","content":"hi"})", uid)),
+              Answered(200));
+  EXPECT_THAT(reading.Read(), HasSubstr(R"("content":"hi")"));
+}
+
+TEST_P(LiveAPITest, FramesOfAStreamComeSchemaFirst) {
+  const auto push = [&](std::vector<data::FieldPtr> fields) {
+    const auto stream = graph.Live->ManagedStreams->GetOrCreateStream(1, "stream", "s");
+    MUST(stream->Push(ctx, "cpu", *data::NewFrame("cpu", std::move(fields))));
+  };
+  const auto load = [](double value) { return data::NewField<double>("load", {}, {value}); };
+  LiveClient early = Connect(viewer);
+  EXPECT_EQ(early.Ask(Subscribe("1/stream/s/cpu")), R"({"id":1})");
+  push({load(1)});
+  EXPECT_THAT(early.Read(), testing::EndsWith(R"("data":{"values":[[1]]}}})"));
+  push({load(2)});
+  EXPECT_EQ(early.Read(), R"({"event":"message","channel":"1/stream/s/cpu","data":{"data":{"values":[[2]]}}})");
+  push({load(3), load(4)});
+  EXPECT_THAT(early.Read(), HasSubstr(R"("schema")"));
+  EXPECT_THAT(Connect(viewer).Ask(Subscribe("1/stream/s/cpu")),
+              testing::AllOf(HasSubstr(R"("schema")"), HasSubstr(R"({"values":[[3],[4]]})")));
+
+  const json::Value listed = viewer.Get("/api/live/list").Json().Get("channels");
+  std::vector<std::string> names;
+  for (const json::Value& channel : listed.Items()) {
+    names.push_back(text::Format("%s %s", channel.Get("channel").String(), MUST(json::Marshal(channel.Get("minute_rate")))));
+  }
+  EXPECT_THAT(names,
+              testing::ElementsAre("plugin/testdata/random-20Hz-stream 1200", "plugin/testdata/random-2s-stream 30",
+                                   "plugin/testdata/random-flakey-stream 150",
+                                   "plugin/testdata/random-labeled-stream 250", "stream/s/cpu 3"));
+}
+
+TEST_P(LiveAPITest, QueriesAndStreamsComeFromTheSameDataSources) {
+  EXPECT_THAT(admin.Post("/api/datasources", R"({"name":"t","uid":"t","type":"testdata","access":"proxy"})"),
+              Answered(200));
+  LiveClient client = Connect(viewer);
+  const std::string query =
+      R"({"id":2,"do":"call","method":"zephrin.query","data":{"from":"now-1h","to":"now","queries":[)"
+      R"({"refId":"A","datasource":{"uid":"t"},"scenarioId":"csv_metric_values","stringInput":"1,2"}]}})";
+  EXPECT_THAT(client.Ask(query), testing::AllOf(HasSubstr(R"({"id":2,"data":{"results":{"A":{)"), HasSubstr("[1,2]")));
+  EXPECT_THAT(client.Ask(Subscribe("1/ds/t/random-2s-stream")), HasSubstr(R"({"id":1,"data":{"schema":)"));
+}
+
+}  // namespace
+}  // namespace lumeris::api
