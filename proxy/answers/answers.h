@@ -1,0 +1,31 @@
+#pragma once
+
+#include "base/http/handler.h"
+#include "suite/linelog/line_writer.h"
+
+/// What the proxy answers by itself, and what it logs of its answers.
+namespace lumeris::answers {
+
+/// Where browsers come back to from the sign-on server. Their query holds secrets.
+inline constexpr std::string_view CallbackPath = "/v1/oidc-callback";
+
+/// The access log's line of an answered request: "404 Not Found: GET /v1/ardentix/7".
+void LogHttp(const linelog::LineWriter& log, int status, const http::Request& request);
+
+/// The error's text as the whole answer, and its line in the access log.
+void ErrorResponse(const linelog::LineWriter& log, http::ResponseWriter& writer, const http::Request& request,
+                   int status, const Error& error);
+
+/// Passes lines on with their control characters in percent form. So whatever a browser has sent, it makes no second
+/// line.
+class OneLineSink final : public io::Writer {
+ public:
+  explicit OneLineSink(io::Writer& next) : next(next) {}
+
+  Result<> Write(std::string_view line) override;
+
+ private:
+  io::Writer& next;
+};
+
+}  // namespace lumeris::answers
