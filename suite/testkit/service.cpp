@@ -8,9 +8,21 @@
 
 namespace lumeris::suite::testkit {
 
-Service::Service(std::string_view program, std::map<std::string, std::string> environment, int port)
-    : Process({.Arguments = {lumeris::testkit::BuiltProgram(program)}, .Environment = std::move(environment)}),
-      address("127.0.0.1:" + std::to_string(port)) {
+namespace {
+
+lumeris::testkit::Command CommandOf(std::string_view program, const std::vector<std::string>& options,
+                                    std::map<std::string, std::string> environment) {
+  lumeris::testkit::Command command{.Arguments = {lumeris::testkit::BuiltProgram(program)},
+                                    .Environment = std::move(environment)};
+  command.Arguments.insert(command.Arguments.end(), options.begin(), options.end());
+  return command;
+}
+
+}  // namespace
+
+Service::Service(std::string_view program, std::map<std::string, std::string> environment, int port,
+                 const std::vector<std::string>& options)
+    : Process(CommandOf(program, options, std::move(environment))), address("127.0.0.1:" + std::to_string(port)) {
   while (!net::Dial({}, net::Network::TCP, address).Ok()) {
     siginfo_t end{};
     waitid(P_PID, static_cast<id_t>(Process.ID()), &end, WEXITED | WNOWAIT | WNOHANG);

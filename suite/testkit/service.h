@@ -3,6 +3,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/testkit/process.h"
 
@@ -12,7 +13,8 @@ namespace lumeris::suite::testkit {
 class Service {
  public:
   /// `environment` is added to the test's own. Returns when the program takes connections.
-  Service(std::string_view program, std::map<std::string, std::string> environment, int port);
+  Service(std::string_view program, std::map<std::string, std::string> environment, int port,
+          const std::vector<std::string>& options = {});
 
   std::string URL() const { return "http://" + address; }
 

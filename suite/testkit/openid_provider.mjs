@@ -7,12 +7,12 @@ import https from 'node:https';
 import Provider from 'oidc-provider';
 
 const [folder, browserPort, serverPort, clientJSON] = process.argv.slice(2);
-const client = JSON.parse(clientJSON);
+const { insists_on_pkce, ...client } = JSON.parse(clientJSON);
 const read = (name) => readFileSync(`${folder}/${name}`, 'utf8');
 
 const provider = new Provider(`http://127.0.0.1:${browserPort}`, {
   clients: [{ ...client, grant_types: ['authorization_code', 'refresh_token'] }],
-  pkce: { required: () => true },
+  pkce: { required: () => insists_on_pkce },
   claims: { email: ['email'], profile: ['name', 'preferred_username', 'groups'] },
   conformIdTokenClaims: false,
   issueRefreshToken: () => true,
@@ -26,6 +26,11 @@ const provider = new Provider(`http://127.0.0.1:${browserPort}`, {
     },
   }),
 });
+
+provider.Client.prototype.redirectUriAllowed = function (uri) {
+  return this.redirectUris.some((allowed) =>
+    allowed.endsWith('*') ? uri.startsWith(allowed.slice(0, -1)) : uri === allowed);
+};
 
 // By itself it takes the secret from either place, which many providers don't.
 provider.use(async (context, next) => {
