@@ -6,8 +6,7 @@ source "$(dirname "$0")/lib/load.sh"
 build=$1
 datacenters=100
 
-strip -o "$scratch/stripped" "$build/bin/inventory"
-echo "KiB of the program, stripped: $(($(stat --format %s "$scratch/stripped") / 1024)) (target: 4096 or less)"
+print_stripped_size "$build/bin/inventory"
 
 # The registry is a folder of files: $1 Ardentix servers in each data centre.
 make_registry() {
@@ -55,34 +54,10 @@ EOF
 make_registry 10
 in_background env PATH="$PATH:/usr/sbin" nginx -e stderr -p "$scratch/registry" -c nginx.conf
 
-# first_answer PORT COMMAND...: leaves the microseconds from the start to the first answer in $took.
-first_answer() {
-  local port=$1 begun=${EPOCHREALTIME/./}
-  shift
-  in_background "$@"
-  until (exec 3<>"/dev/tcp/127.0.0.1/$port" && printf 'GET / HTTP/1.0\r\n\r\n' >&3 && read -r <&3) 2>/dev/null; do :; done
-  took=$((${EPOCHREALTIME/./} - begun))
-}
-
 port=$(free_port)
 export LUMERIS_INVENTORY_PORT=$port VTR_URI=http://$registry VTR_CLIENT_ID=a VTR_CLIENT_SECRET=b VTR_TOKEN_URI=c
 export QZT_QJ_SKIP_CA_CERT_VERIFICATION=true
-bare_port=$(free_port)
-for _ in {1..20}; do
-  first_answer "$bare_port" "$build/bin/bare_server" "$bare_port"
-  bare=$pid bare_times+=("$took")
-  first_answer "$port" "$build/bin/inventory" 2>/dev/null
-  ours=$pid our_times+=("$took")
-  memory=$(($(process_status "$ours" VmRSS) - $(process_status "$bare" VmRSS)))
-  kill "$bare" "$ours"
-  wait "$bare" "$ours" || true
-done
-median() {
-  printf '%s\n' "$@" | sort --numeric-sort | sed --quiet "$((($# + 1) / 2))p"
-}
-echo "Microseconds to the first answer beyond those of the bare program:" \
-  "$(($(median "${our_times[@]}") - $(median "${bare_times[@]}"))) (target: 10000 or less)"
-echo "KiB of idle memory beyond that of the bare program: $memory (target: 5120 or less)"
+compare_start "$build" "$port" "$build/bin/inventory"
 
 in_background "$build/bin/inventory" 2>/dev/null
 await_url "http://127.0.0.1:$port/"

@@ -81,10 +81,50 @@ requests_per_second() {
   run_wrk --threads "$server_cores" --connections "${2:-64}" "$1" | awk '/^Requests\/sec/ { printf "%d\n", $2 }'
 }
 
-# median_microseconds URL: the median time of a request on one connection.
+# median_microseconds URL [OPTION...]: the median time of a request on one connection.
 median_microseconds() {
-  run_wrk --threads 1 --connections 1 "$1" |
+  run_wrk --threads 1 --connections 1 "$@" |
     awk '$1 == "50%" { printf "%d\n", $2 * ($2 ~ /us$/ ? 1 : $2 ~ /ms$/ ? 1e3 : 1e6) }'
+}
+
+# median NUMBER...
+median() {
+  printf '%s\n' "$@" | sort --numeric-sort | sed --quiet "$((($# + 1) / 2))p"
+}
+
+# compare_start BUILD PORT COMMAND...: prints how much more time and memory the program, which answers at PORT, takes than
+# a bare one with TLS.
+compare_start() {
+  local build=$1 port=$2 bare_port bare ours memory bare_times=() our_times=()
+  shift 2
+  bare_port=$(free_port)
+  for _ in {1..20}; do
+    first_answer "$bare_port" "$build/bin/bare_server" "$bare_port"
+    bare=$pid bare_times+=("$took")
+    first_answer "$port" "$@" 2>/dev/null
+    ours=$pid our_times+=("$took")
+    memory=$(($(process_status "$ours" VmRSS) - $(process_status "$bare" VmRSS)))
+    kill "$bare" "$ours"
+    wait "$bare" "$ours" || true
+  done
+  echo "Microseconds to the first answer beyond those of the bare program:" \
+    "$(($(median "${our_times[@]}") - $(median "${bare_times[@]}"))) (target: 10000 or less)"
+  echo "KiB of idle memory beyond that of the bare program: $memory (target: 5120 or less)"
+}
+
+# first_answer PORT COMMAND...: leaves the microseconds from the start to the first answer in $took.
+first_answer() {
+  local port=$1 begun=${EPOCHREALTIME/./}
+  shift
+  in_background "$@"
+  until (exec 3<>"/dev/tcp/127.0.0.1/$port" && printf 'GET / HTTP/1.0\r\n\r\n' >&3 && read -r <&3) 2>/dev/null; do :; done
+  took=$((${EPOCHREALTIME/./} - begun))
+}
+
+# print_stripped_size PROGRAM
+print_stripped_size() {
+  strip -o "$scratch/stripped" "$1"
+  echo "KiB of the program, stripped: $(($(stat --format %s "$scratch/stripped") / 1024)) (target: 4096 or less)"
 }
 
 # process_status PID FIELD: a number from the kernel's status of the process, such as Threads or VmRSS (KiB).
