@@ -37,8 +37,11 @@ void ErrorResponse(const linelog::LineWriter& log, http::ResponseWriter& writer,
 Result<> OneLineSink::Write(std::string_view line) {
   std::string plain;
   for (const char& byte : text::TrimSuffix(line, "\n")) {
-    const bool isControl = static_cast<unsigned char>(byte) < ' ' || byte == '\x7f';
-    plain += isControl ? url::PathEscape({&byte, 1}) : std::string(1, byte);
+    if (static_cast<unsigned char>(byte) < ' ' || byte == '\x7f') {
+      plain += url::PathEscape({&byte, 1});
+    } else {
+      plain += byte;
+    }
   }
   return next.Write(plain + "\n");
 }

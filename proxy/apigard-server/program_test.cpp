@@ -138,7 +138,7 @@ class SignedInTest : public testing::Test {
 };
 
 TEST_F(SignedInTest, CallsReachTheirServersAndFailuresAreTold) {
-  const std::string host = text::TrimPrefix(proxy.Service.URL(), "http://").data();
+  const std::string host(text::TrimPrefix(proxy.Service.URL(), "http://"));
   const std::pair<std::string, std::string> cases[] = {
       {"/v1/ardentix/7/a%20b%3Fc/100%25%2F?b=2&a=%31",
        "200 /base/a%20b%3Fc/100%25/?b=2&a=%31 host=" + host + " bearer=true token=forged cookie="},
