@@ -6,10 +6,29 @@
 
 namespace lumeris::gossip {
 
+/// Counts a guest until the last of it is gone.
+class Reception::Presence {
+ public:
+  explicit Presence(Reception& reception) : reception(reception) {
+    const std::lock_guard lock(reception.mutex);
+    ++reception.present;
+  }
+  Presence(const Presence&) = delete;
+  Presence& operator=(const Presence&) = delete;
+  ~Presence() {
+    const std::lock_guard lock(reception.mutex);
+    --reception.present;
+    reception.changed.notify_all();
+  }
+
+ private:
+  Reception& reception;
+};
+
 class Reception::Guest final : public net::Watcher {
  public:
   Guest(Reception& reception, std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation)
-      : reception(reception), conn(std::move(conn)), conversation(std::move(conversation)) {
+      : presence(reception), reception(reception), conn(std::move(conn)), conversation(std::move(conversation)) {
     patience.Set(Patience);
     const std::lock_guard lock(reception.mutex);
     reception.guests.insert(this);
@@ -17,10 +36,8 @@ class Reception::Guest final : public net::Watcher {
 
   ~Guest() override {
     patience.Stop();
-    conn.reset();
     const std::lock_guard lock(reception.mutex);
     reception.guests.erase(this);
-    reception.changed.notify_all();
   }
 
   /// From any thread.
@@ -56,6 +73,7 @@ class Reception::Guest final : public net::Watcher {
     return std::move(conn);
   }
 
+  const Presence presence;  // Goes last.
   Reception& reception;
   std::mutex mutex;
   std::unique_ptr<net::Conn> conn;
@@ -70,7 +88,7 @@ Reception::~Reception() {
   for (Guest* guest : guests) {
     guest->CutOff();
   }
-  tasks::WaitUntil({}, lock, changed, [this] { return guests.empty(); }).Ignore();  // Nothing ends this wait early.
+  tasks::WaitUntil({}, lock, changed, [this] { return present == 0; }).Ignore();  // Nothing ends this wait early.
 }
 
 void Reception::Admit(std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation) {

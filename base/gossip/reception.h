@@ -41,12 +41,14 @@ class Reception {
 
  private:
   class Guest;
+  class Presence;
 
   tasks::Clock& clock;
   const CancelScope scope = Context::Background().WithCancel();
   std::mutex mutex;
   std::condition_variable changed;
   std::set<Guest*> guests;
+  size_t present = 0;
 };
 
 }  // namespace lumeris::gossip
