@@ -204,7 +204,8 @@ TEST_P(LiveAPITest, FramesOfAStreamComeSchemaFirst) {
   const json::Value listed = viewer.Get("/api/live/list").Json().Get("channels");
   std::vector<std::string> names;
   for (const json::Value& channel : listed.Items()) {
-    names.push_back(text::Format("%s %s", channel.Get("channel").String(), MUST(json::Marshal(channel.Get("minute_rate")))));
+    names.push_back(
+        text::Format("%s %s", channel.Get("channel").String(), MUST(json::Marshal(channel.Get("minute_rate")))));
   }
   EXPECT_THAT(names,
               testing::ElementsAre("plugin/testdata/random-20Hz-stream 1200", "plugin/testdata/random-2s-stream 30",

@@ -82,8 +82,7 @@ std::vector<ManagedChannel> TestDataChannels() {
 
 class RunnerOfStreams final : public Runner {
  public:
-  RunnerOfStreams(hub::Node& node, const tasks::Clock& clock)
-      : services(std::make_shared<Services>(node, clock)) {}
+  RunnerOfStreams(hub::Node& node, const tasks::Clock& clock) : services(std::make_shared<Services>(node, clock)) {}
 
   std::shared_ptr<NamespaceStream> GetOrCreateStream(int64_t orgID, std::string_view scope,
                                                      std::string_view ns) override {
