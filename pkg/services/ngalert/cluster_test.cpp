@@ -28,7 +28,7 @@ class ClusterTest : public testing::Test {
       consoles.push_back(std::make_unique<Console>(Console::Options{.Settings = settings, .Beside = &installation}));
       Clock().Advance(1s);  // The one that starts first is the first to notify.
     }
-    MUST(Alertmanagers(0).ApplyAlertmanagerConfiguration({}, 1, Configuration()));
+    MUST(Alertmanagers(0).ApplyAlertmanagerConfiguration({}, 1, Configuration(), {}));
     for (size_t i = 1; i < consoles.size(); ++i) {
       MUST(Alertmanagers(i).LoadAndSyncAlertmanagersForOrgs({}));
     }
