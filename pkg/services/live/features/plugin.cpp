@@ -9,7 +9,8 @@ namespace lumeris::features {
 
 Result<backend::PluginContext> PluginRunner::PluginContext(const Context& ctx, const user::SignedInUser& user,
                                                            std::string_view path) const {
-  Result<std::optional<backend::PluginContext>> context = contexts.GetPluginContext(ctx, user, pluginID, dataSourceUID);
+  Result<std::optional<backend::PluginContext>> context =
+      contexts.GetPluginContext(ctx, user, pluginID, dataSourceUID, /*skipCache=*/false);
   if (!context) {
     logger.Error("Get plugin context error", "error", context.Err(), "path", path);
     return context.Err();

@@ -16,12 +16,13 @@ Result<> ChannelLocalPublisher::PublishLocal(int64_t orgID, std::string_view cha
 Result<std::optional<backend::PluginContext>> ContextGetter::GetPluginContext(const Context& ctx,
                                                                               const user::SignedInUser& user,
                                                                               std::string_view pluginID,
-                                                                              std::string_view dataSourceUID) const {
+                                                                              std::string_view dataSourceUID,
+                                                                              bool skipCache) const {
   if (dataSourceUID.empty()) {
     return contexts.Get(ctx, pluginID, user);
   }
   const datasources::DataSourcePtr dataSource =
-      TRY_OR(dataSources.GetDatasourceByUID(ctx, dataSourceUID, user, /*skipCache=*/false),
+      TRY_OR(dataSources.GetDatasourceByUID(ctx, dataSourceUID, user, skipCache),
              errors::Format("Failed to get datasource: %w", error));
   return contexts.GetWithDataSource(ctx, pluginID, user, *dataSource);
 }

@@ -44,7 +44,7 @@ class ContextGetter {
   /// when there is no such plug-in.
   Result<std::optional<backend::PluginContext>> GetPluginContext(const Context& ctx, const user::SignedInUser& user,
                                                                  std::string_view pluginID,
-                                                                 std::string_view dataSourceUID) const;
+                                                                 std::string_view dataSourceUID, bool skipCache) const;
 
  private:
   plugincontext::Provider& contexts;

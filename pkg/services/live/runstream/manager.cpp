@@ -202,8 +202,8 @@ Result<> Manager::Call(Stream& stream, const Context& ctx) {
   const StreamRequest& request = stream.Request;
   const std::string pluginID = request.PluginContext.PluginID;
   if (!stream.HasFreshContext) {
-    auto context =
-        services.Contexts.GetPluginContext(ctx, *request.User, pluginID, DataSourceOf(request.PluginContext));
+    auto context = services.Contexts.GetPluginContext(ctx, *request.User, pluginID, DataSourceOf(request.PluginContext),
+                                                      /*skipCache=*/true);
     if (context.Is(datasources::DataSourceNotFoundError) || (context && !*context)) {
       return ErrGone;
     }
@@ -276,8 +276,8 @@ void Manager::CheckDataSource(const Context& ctx, const StreamPtr& stream) {
   lock.unlock();
   const std::string& channel = stream->Request.Channel;
   const std::string& path = stream->Request.Path;
-  const auto present =
-      services.Contexts.GetPluginContext(ctx, *stream->Request.User, known.PluginID, DataSourceOf(known));
+  const auto present = services.Contexts.GetPluginContext(ctx, *stream->Request.User, known.PluginID,
+                                                          DataSourceOf(known), /*skipCache=*/false);
   lock.lock();
   if (stream->IsOver) {
     return;

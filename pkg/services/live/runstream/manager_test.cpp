@@ -57,19 +57,20 @@ class Peer final : public backend::StreamHandler,
     return backend::PluginContext{.OrgID = user.OrgID,
                                   .PluginID = std::string(id),
                                   .DataSourceInstanceSettings = backend::DataSourceInstanceSettings{
-                                      .UID = source.Uid, .Updated = Time::FromUnix(Version)}};
+                                      .UID = source.Uid, .Updated = Time::FromUnix(source.Id)}};
   }
 
   Result<datasources::DataSourcePtr> GetDatasource(const Context&, int64_t, const user::SignedInUser&, bool) override {
     return errors::New("unused");
   }
   Result<datasources::DataSourcePtr> GetDatasourceByUID(const Context&, std::string_view uid, const user::SignedInUser&,
-                                                        bool) override {
+                                                        bool skipCache) override {
     if (Version == 0) {
       return datasources::DataSourceNotFoundError;
     }
     auto found = std::make_shared<datasources::DataSource>();
     found->Uid = uid;
+    found->Id = skipCache || Cached == 0 ? Version : Cached;
     return found;
   }
 
@@ -79,6 +80,7 @@ class Peer final : public backend::StreamHandler,
   }
 
   std::atomic<int64_t> Version = 1;
+  std::atomic<int64_t> Cached = 0;  ///< What the cache still holds, if anything.
   tasks::Queue<std::string> Calls{100};
   tasks::Queue<std::string> Ends{100};  ///< How running streams end: empty for success.
   tasks::Queue<bool> Sent{100};
@@ -95,11 +97,12 @@ class Peer final : public backend::StreamHandler,
 class PluginStreams : public testing::Test {
  protected:
   bool Submit(std::string channel, std::string_view dataSource = {}) {
-    return MUST(manager.SubmitStream({.Channel = std::move(channel),
-                                      .Path = "path",
-                                      .Data = "{}",
-                                      .User = user,
-                                      .PluginContext = *MUST(contexts.GetPluginContext(ctx, *user, "p", dataSource))}));
+    return MUST(
+        manager.SubmitStream({.Channel = std::move(channel),
+                              .Path = "path",
+                              .Data = "{}",
+                              .User = user,
+                              .PluginContext = *MUST(contexts.GetPluginContext(ctx, *user, "p", dataSource, false))}));
   }
 
   std::string NextCall() { return MUST(peer.Calls.Receive(ctx.WithTimeout(1min))); }
@@ -181,11 +184,14 @@ TEST_F(PluginStreams, FollowTheirDataSource) {
   EXPECT_EQ(NextCall(), "path {} 1");
 
   peer.Version = 2;
+  peer.Cached = 1;
   manager.HandleDatasourceUpdate(2, "d");  // Of another organisation.
   EXPECT_FALSE(peer.Calls.Poll());
   manager.HandleDatasourceUpdate(1, "d");
   EXPECT_EQ(NextCall(), "path {} 2");
   EXPECT_FALSE(MUST(peer.Sent.Receive(ctx)));
+
+  peer.Cached = 0;
 
   // Another server has changed it, and then deleted it.
   const auto aMinute = [&] {
