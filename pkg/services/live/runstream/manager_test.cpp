@@ -139,6 +139,8 @@ TEST_F(PluginStreams, RunOncePerChannelUntilTheySayThatTheyEnd) {
 
 TEST_F(PluginStreams, AreBegunAnewAfterGrowingPauses) {
   const testkit::LogCapture log;
+  hub::testkit::LiveClient client = server.Connect();  // Without a subscriber it would be stopped on the way.
+  client.Ask(R"({"id":1,"do":"subscribe","channel":"1/ds/d/a"})");
   ASSERT_TRUE(Submit("ds/d/a", "d"));
   EXPECT_EQ(NextCall(), "path {} 1");
   peer.Version = 2;
