@@ -83,7 +83,7 @@ class Gatekeeper {
                                                    std::string data) = 0;
   /// Also publishes, if that is to happen.
   virtual Result<> OnPublish(const Client& client, std::string_view channel, std::string data) = 0;
-  virtual Result<std::string> OnCall(const Client& client, std::string_view method, std::string data) = 0;
+  virtual Result<std::string> OnMethodCall(const Client& client, std::string_view method, std::string data) = 0;
 };
 
 struct Message {

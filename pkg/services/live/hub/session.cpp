@@ -86,7 +86,7 @@ void Session::Obey(Request request) {
     Send(AnswerFrame(request.ID, {}));
   } else if (request.Do == "call") {
     Begin(std::move(request), [this](Request& call) {
-      const Result<std::string> answer = gatekeeper.OnCall(client, call.Method, std::move(call.Data.Text));
+      const Result<std::string> answer = gatekeeper.OnMethodCall(client, call.Method, std::move(call.Data.Text));
       answer ? Send(AnswerFrame(call.ID, *answer)) : Refuse(call, answer.Err());
     });
   } else if (request.Do == "publish" && hasChannel) {

@@ -230,7 +230,7 @@ Result<ChannelHandlerGetter::Found> Decisions::FindHandler(const Context& ctx, c
   return TRY_OR(std::move(found), Explain(about, event, "Error getting channel handler", error));
 }
 
-Result<std::string> Decisions::OnCall(const hub::Client& client, std::string_view method, std::string data) {
+Result<std::string> Decisions::OnMethodCall(const hub::Client& client, std::string_view method, std::string data) {
   const log::Logger about = About(client).New("method", method);
   about.Debug("Client calls RPC");
   if (method != "zephrin.query") {

@@ -70,7 +70,7 @@ datasources:
     isDefault: true
     jsonData: {httpMethod: POST, nested: {a: [1]}}
     secureJsonData: {basicAuthPassword: $PROMETHEUS_PASSWORD}
-  - {name: editable, type: loki, uid: mine, editable: true, access: direct}
+  - {name: editable, type: graphite, uid: mine, editable: true, access: direct}
 )"));
   const DataSource abc = Stored("abc");
   EXPECT_EQ(abc.Uid, "PBA7816BF8F01CFEA");
@@ -89,14 +89,14 @@ datasources:
   EXPECT_EQ(Stored("abc").Uid, abc.Uid);
   EXPECT_EQ(Stored("editable").Uid, "mine");
 
-  ASSERT_OK(Apply("deleteDatasources: [{name: abc}, {name: never there}]\ndatasources: [{name: abc, type: loki}]"));
+  ASSERT_OK(Apply("deleteDatasources: [{name: abc}, {name: never there}]\ndatasources: [{name: abc, type: graphite}]"));
   EXPECT_NE(Stored("abc").Id, abc.Id);
 
   // The deprecated form has other keys, and expands nothing.
   const LogCapture log;
   ASSERT_OK(
       Apply("delete_datasources: [{name: editable}]\n"
-            "datasources: [{name: old, type: loki, org_id: 1, basic_auth: yes, basicAuthUser: x, url: $HOME}]",
+            "datasources: [{name: old, type: graphite, org_id: 1, basic_auth: yes, basicAuthUser: x, url: $HOME}]",
             ""));
   EXPECT_TRUE(Stored("old").BasicAuth);
   EXPECT_EQ(Stored("old").BasicAuthUser + Stored("old").Url, "$HOME");
@@ -108,21 +108,21 @@ TEST_P(ProvisionedDataSourcesTest, KeepTheirCorrelationsInLine) {
   // The first leads to one that the file makes only later.
   ASSERT_OK(Apply(R"(
 datasources:
-  - {name: a, type: loki, uid: a, correlations: [{targetUID: b, label: one}, {targetUID: a, label: 2}]}
-  - {name: b, type: loki, uid: b, correlations: [{targetUID: a, label: back, description: why}]}
+  - {name: a, type: graphite, uid: a, correlations: [{targetUID: b, label: one}, {targetUID: a, label: 2}]}
+  - {name: b, type: graphite, uid: b, correlations: [{targetUID: a, label: back, description: why}]}
 )"));
   EXPECT_THAT(Correlations(), UnorderedElementsAre("a b one", "a a ", "b a back"));
   ASSERT_OK(Apply(R"(
 datasources:
-  - {name: a, type: loki, uid: new, correlations: [{targetUID: b, label: two}]}
-  - {name: b, type: loki}
+  - {name: a, type: graphite, uid: new, correlations: [{targetUID: b, label: two}]}
+  - {name: b, type: graphite}
 )"));
   EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b a back"));
 
   // A failure takes nothing away.
-  EXPECT_FAILS(Apply("datasources: [{name: a, type: loki, correlations: [{targetUID: nowhere}]}]"),
+  EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, correlations: [{targetUID: nowhere}]}]"),
                "err=target data source does not exist source=new");
-  EXPECT_FAILS(Apply("datasources: [{name: a, type: loki, correlations: [{label: x}]}]"),
+  EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, correlations: [{label: x}]}]"),
                "correlation missing targetUID");
   EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b a back"));
   ASSERT_OK(Apply("deleteDatasources: [{name: b}]"));
@@ -130,8 +130,8 @@ datasources:
 }
 
 TEST_P(ProvisionedDataSourcesTest, ChangeNothingWhenAFileIsWrong) {
-  ASSERT_OK(Apply("datasources: [{name: kept, type: loki}]"));
-  folder.Write("b.yml", "apiVersion: 1\ndatasources: [{name: b, type: loki, isDefault: true}]");
+  ASSERT_OK(Apply("datasources: [{name: kept, type: graphite}]"));
+  folder.Write("b.yml", "apiVersion: 1\ndatasources: [{name: b, type: graphite, isDefault: true}]");
   folder.Write("c.YAML", "{");
   const std::pair<std::string, std::string> cases[] = {
       {"datasources: [{name: a, orgId: 7}]", R"(failed to provision "a" data source: organization not found)"},
@@ -152,9 +152,9 @@ TEST_P(ProvisionedDataSourcesTest, ChangeNothingWhenAFileIsWrong) {
 TEST_P(ProvisionedDataSourcesTest, OfServersThatStartTogetherAreMadeOnce) {
   std::string entries = "deleteDatasources: [{name: ds0}]\ndatasources:";
   for (int number = 0; number < 10; ++number) {
-    entries += text::Format("\n  - {name: ds%d, type: loki, correlations: [{targetUID: last}]}", number);
+    entries += text::Format("\n  - {name: ds%d, type: graphite, correlations: [{targetUID: last}]}", number);
   }
-  folder.Write("a.yaml", "apiVersion: 1\n" + entries + "\n  - {name: last, type: loki, uid: last}");
+  folder.Write("a.yaml", "apiVersion: 1\n" + entries + "\n  - {name: last, type: graphite, uid: last}");
   Console second({.Beside = &console});
   tasks::Group servers;
   for (Console* server : {&console, &second}) {

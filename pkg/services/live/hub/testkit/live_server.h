@@ -25,7 +25,7 @@ struct OpenGate : Gatekeeper {
   Result<> OnPublish(const Client& client, std::string_view channel, std::string data) override {
     return Publish(client, channel, std::move(data));
   }
-  Result<std::string> OnCall(const Client& client, std::string_view method, std::string data) override {
+  Result<std::string> OnMethodCall(const Client& client, std::string_view method, std::string data) override {
     return Call(client, method, std::move(data));
   }
 
