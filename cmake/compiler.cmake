@@ -38,6 +38,11 @@ if(SAN)
   set(TEST_LAUNCHER ${CMAKE_SOURCE_DIR}/scripts/with-sanitizer-reports)
 endif()
 
+# More than two hundred test programs with a copy of the rooms in each would take 27 GB.
+if(CMAKE_BUILD_TYPE STREQUAL "Debug" AND NOT SAN STREQUAL "fuzzer")
+  set(SHARED_ROOMS ON)
+endif()
+
 # Thin archives: a library is a list of its objects, not a copy of them.
 set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcsT <TARGET> <OBJECTS>")
 set(CMAKE_CXX_ARCHIVE_APPEND "<CMAKE_AR> qsT <TARGET> <OBJECTS>")
@@ -47,5 +52,6 @@ set(CMAKE_CXX_ARCHIVE_FINISH "")
 find_program(CCACHE ccache)
 if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER
-      ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+      ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
 endif()
