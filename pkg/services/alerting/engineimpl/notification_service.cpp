@@ -1,0 +1,116 @@
+#include "pkg/services/alerting/engineimpl/notification_service.h"
+
+#include <algorithm>
+
+#include "base/tasks/clock.h"
+#include "pkg/components/imguploader/imguploader.h"
+#include "pkg/models/errors.h"
+#include "pkg/services/alerting/engineimpl/evaluation.h"
+#include "pkg/services/alerting/notifier.h"
+#include "pkg/services/dashboards/models.h"
+#include "pkg/services/rendering/renderer.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::alerting {
+
+Result<> NotificationService::SendIfNeeded(const Context& ctx, EvalContext& evaluation) const {
+  const std::vector<Needed> needed = TRY(GetNeededNotifiers(ctx, evaluation));
+  if (needed.empty()) {
+    return {};
+  }
+  if (std::ranges::any_of(needed, [](const Needed& one) { return one.Notifier->UploadImage; })) {
+    if (const Result<> made = RenderAndUploadImage(ctx, evaluation); !made) {
+      logger.Error("Failed to render and upload alert panel image.", "ruleId", evaluation.Rule.ID, "error", made.Err());
+    }
+  }
+  EvaluateNotificationTemplateFields(evaluation);
+  for (const Needed& one : needed) {
+    if (const Result<> sent = Send(ctx, evaluation, one); !sent) {
+      logger.Error("failed to send notification", "uid", one.Notifier->UID, "error", sent.Err());
+    }
+  }
+  return {};
+}
+
+Result<std::vector<NotificationService::Needed>> NotificationService::GetNeededNotifiers(
+    const Context& ctx, const EvalContext& evaluation) const {
+  const Rule& rule = evaluation.Rule;
+  const std::vector<models::AlertNotification> channels =
+      TRY_OR(dependencies.Channels.GetAlertNotificationsWithUidToSend(ctx, rule.OrgID, rule.Notifications), ([&] {
+               logger.Error("Failed to get alert notifiers", "error", error);
+               return error;
+             }()));
+  std::vector<Needed> needed;
+  for (const models::AlertNotification& channel : channels) {
+    Result<std::unique_ptr<Notifier>> notifier = dependencies.Notifiers.InitNotifier(ctx, channel);
+    if (!notifier) {
+      logger.Error("Could not create notifier", "notifier", channel.Uid, "error", notifier.Err());
+      continue;
+    }
+    Result<AlertNotificationState> state = dependencies.Channels.GetOrCreateAlertNotificationState(
+        ctx, {.OrgID = rule.OrgID, .AlertID = rule.ID, .NotifierID = channel.Id});
+    if (!state) {
+      logger.Error("Could not get notification state.", "notifier", channel.Id, "error", state.Err());
+      continue;
+    }
+    if ((*notifier)->ShouldNotify(evaluation, *state)) {
+      needed.push_back({std::move(*notifier), std::move(*state)});
+    }
+  }
+  return needed;
+}
+
+Result<> NotificationService::RenderAndUploadImage(const Context& ctx, EvalContext& evaluation) const {
+  if (dependencies.Renderer == nullptr) {
+    return {};
+  }
+  const setting::Cfg& cfg = dependencies.Cfg;
+  const Rule& rule = evaluation.Rule;
+  // The other half is for the messages.
+  const Duration timeout = cfg.LegacyAlerting.NotificationTimeout / 2;
+  const CancelScope limited = ctx.WithTimeout(timeout);
+
+  const auto uploader = TRY(imguploader::NewImageUploader(cfg, dependencies.Clock));
+  const dashboards::DashboardRef dashboard = TRY(evaluation.GetDashboardUID(limited));
+  const rendering::Opts options{
+      .Timeout = timeout,
+      .OrgID = rule.OrgID,
+      .OrgRole = "Admin",
+      .Width = 1000,
+      .Height = 500,
+      .Path = text::Format("d-solo/%s/%s?orgId=%d&panelId=%d", dashboard.Uid, dashboard.Slug, rule.OrgID, rule.PanelID),
+      .ConcurrentLimit = cfg.LegacyAlerting.RenderLimit,
+      .Theme = "dark"};
+  Instant start = dependencies.Clock.Monotonic();
+  logger.Debug("Rendering alert panel image", "ruleId", rule.ID, "urlPath", options.Path);
+  evaluation.ImageOnDiskPath = TRY(dependencies.Renderer->Render(limited, options)).FilePath;
+  logger.Debug("Rendered alert panel image", "ruleId", rule.ID, "path", evaluation.ImageOnDiskPath, "took",
+               dependencies.Clock.Since(start));
+
+  start = dependencies.Clock.Monotonic();
+  logger.Debug("Uploading alert panel image to external image store", "ruleId", rule.ID, "path",
+               evaluation.ImageOnDiskPath);
+  evaluation.ImagePublicURL = TRY(uploader->Upload(limited, evaluation.ImageOnDiskPath));
+  if (!evaluation.ImagePublicURL.empty()) {
+    logger.Debug("Uploaded alert panel image to external image store", "ruleId", rule.ID, "url",
+                 evaluation.ImagePublicURL, "took", dependencies.Clock.Since(start));
+  }
+  return {};
+}
+
+/// Of all who have read the same state of a notification, only the one whose claim succeeds sends it.
+Result<> NotificationService::Send(const Context& ctx, const EvalContext& evaluation, const Needed& needed) const {
+  const Result<int64_t> version = dependencies.Channels.SetAlertNotificationStateToPending(
+      ctx, {.ID = needed.State.Id,
+            .Version = needed.State.Version,
+            .AlertRuleStateUpdatedVersion = evaluation.Rule.StateChanges});
+  if (!version) {
+    return version.Err().Is(models::ErrChannelStateVersionConflict) ? Result<>() : version.Err();
+  }
+  if (!SendNotification(ctx, *needed.Notifier, evaluation, dependencies.Metrics)) {
+    return {};  // It has logged why.
+  }
+  return dependencies.Channels.SetAlertNotificationStateToComplete(ctx, {.ID = needed.State.Id, .Version = *version});
+}
+
+}  // namespace lumeris::alerting

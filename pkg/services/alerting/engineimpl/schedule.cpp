@@ -1,0 +1,89 @@
+#include "pkg/services/alerting/engineimpl/schedule.h"
+
+#include <algorithm>
+
+#include "pkg/infra/log/log.h"
+
+namespace lumeris::alerting {
+namespace {
+
+const log::Logger& Logger() {
+  static const log::Logger logger = log::New("alerting.scheduler");
+  return logger;
+}
+
+}  // namespace
+
+std::shared_ptr<const Rule> Job::Rule() const {
+  const std::lock_guard lock(mutex);
+  return rule;
+}
+
+void Job::SetRule(alerting::Rule newRule) {
+  auto made = std::make_shared<const alerting::Rule>(std::move(newRule));
+  const std::lock_guard lock(mutex);
+  rule = std::move(made);
+}
+
+void Job::KeepState(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after) {
+  alerting::Rule kept = *evaluated;
+  kept.State = after.State;
+  kept.LastStateChange = after.LastStateChange;
+  kept.StateChanges = after.StateChanges;
+  auto made = std::make_shared<const alerting::Rule>(std::move(kept));
+  const std::lock_guard lock(mutex);
+  if (rule == evaluated) {
+    rule = std::move(made);
+  }
+}
+
+bool Job::GetRunning() const {
+  const std::lock_guard lock(mutex);
+  return running;
+}
+
+void Job::SetRunning(bool isRunning) {
+  const std::lock_guard lock(mutex);
+  running = isRunning;
+}
+
+void Schedule::Update(std::vector<Rule> rules) {
+  Logger().Debug("Scheduling update", "ruleCount", rules.size());
+  const auto count = static_cast<int64_t>(rules.size());
+  std::map<int64_t, Place> updated;
+  for (int64_t i = 0; i < count; ++i) {
+    Rule& rule = rules[i];
+    const int64_t id = rule.ID;
+    const int64_t stepMilliseconds = rule.Frequency * 1000 / count;
+    Place place = std::move(places[id]);
+    place.Offset = std::max<int64_t>(i * stepMilliseconds / 1000, 1);
+    if (place.Job) {
+      place.Job->SetRule(std::move(rule));
+    } else {
+      place.Job = std::make_shared<Job>(std::move(rule));
+    }
+    updated[id] = std::move(place);
+  }
+  places = std::move(updated);
+}
+
+std::vector<std::shared_ptr<Job>> Schedule::Tick(const Time& tick) {
+  const int64_t now = tick.Unix();
+  std::vector<std::shared_ptr<Job>> due;
+  for (auto& [id, place] : places) {
+    const std::shared_ptr<const Rule> rule = place.Job->Rule();
+    if (place.Job->GetRunning() || rule->State == models::AlertStatePaused) {
+      continue;
+    }
+    if (place.OffsetWait && now % place.Offset == 0) {
+      place.OffsetWait = false;
+      Logger().Debug("Scheduler: Putting job on to exec queue", "name", rule->Name, "id", id);
+      due.push_back(place.Job);
+    } else if (now % std::max({rule->Frequency, minIntervalSeconds, int64_t{1}}) == 0) {
+      place.OffsetWait = true;
+    }
+  }
+  return due;
+}
+
+}  // namespace lumeris::alerting

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "pkg/services/alerting/rule.h"
+
+namespace lumeris::alerting {
+
+/// A rule with its place in the schedule. Safe to use from any thread.
+class Job {
+ public:
+  explicit Job(alerting::Rule rule) { SetRule(std::move(rule)); }
+
+  /// As it was last read, or left by an evaluation.
+  std::shared_ptr<const alerting::Rule> Rule() const;
+  void SetRule(alerting::Rule rule);
+
+  /// Takes over what an evaluation has made of a rule's state, unless the rule was read anew meanwhile.
+  void KeepState(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after);
+
+  bool GetRunning() const;
+  void SetRunning(bool isRunning);
+
+ private:
+  mutable std::mutex mutex;
+  std::shared_ptr<const alerting::Rule> rule;
+  bool running = false;
+};
+
+/// When which rule is evaluated. Those that are due together are spread over their interval. For one task at a time.
+class Schedule {
+ public:
+  /// Rules are evaluated no more often than this.
+  explicit Schedule(int64_t minIntervalSeconds) : minIntervalSeconds(minIntervalSeconds) {}
+
+  /// Replaces all rules. The jobs of those that stay are the same ones.
+  void Update(std::vector<Rule> rules);
+
+  /// The jobs that are due and neither paused nor running.
+  std::vector<std::shared_ptr<Job>> Tick(const Time& tick);
+
+ private:
+  struct Place {
+    std::shared_ptr<alerting::Job> Job;
+    int64_t Offset = 1;  ///< A job that is due waits for a second that is a multiple of this.
+    bool OffsetWait = false;
+  };
+
+  const int64_t minIntervalSeconds;
+  std::map<int64_t, Place> places;
+};
+
+}  // namespace lumeris::alerting
