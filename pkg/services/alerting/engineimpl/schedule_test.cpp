@@ -1,0 +1,76 @@
+#include "pkg/services/alerting/engineimpl/schedule.h"
+
+#include "base/testkit/expect.h"
+
+namespace lumeris::alerting {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+std::vector<Rule> Rules(int64_t count, int64_t frequency, const models::AlertStateType& state = models::AlertStateOK) {
+  std::vector<Rule> rules;
+  for (int64_t id = 1; id <= count; ++id) {
+    rules.push_back({.ID = id, .Frequency = frequency, .State = state});
+  }
+  return rules;
+}
+
+/// The seconds up to `end` at which the rule is due.
+std::vector<int64_t> DueAt(Schedule& schedule, int64_t id, int64_t end) {
+  std::vector<int64_t> seconds;
+  for (int64_t second = 0; second <= end; ++second) {
+    for (const std::shared_ptr<Job>& job : schedule.Tick(Time::FromUnix(second))) {
+      if (job->Rule()->ID == id) {
+        seconds.push_back(second);
+      }
+    }
+  }
+  return seconds;
+}
+
+TEST(Schedule, SpreadsTheRulesOverTheirInterval) {
+  const std::tuple<int64_t, int64_t, int64_t, int64_t, std::vector<int64_t>> cases[] = {
+      {1, 10, 1, 1, {1, 11, 21, 31}},                       // One second after it is due.
+      {3, 30, 1, 1, {1, 31}},         {3, 30, 1, 3, {20}},  // Waits for a multiple of 20: the first is 20, the next 40.
+      {100, 10, 1, 100, {9, 18, 27}}, {1, 10, 30, 1, {1, 31}},  // No more often than allowed.
+  };
+  for (const auto& [count, frequency, minInterval, id, expected] : cases) {
+    Schedule schedule(minInterval);
+    schedule.Update(Rules(count, frequency));
+    EXPECT_EQ(DueAt(schedule, id, 35), expected) << count << " rules, " << id;
+  }
+}
+
+TEST(Schedule, PassesOverWhatRunsOrIsPaused) {
+  Schedule schedule(1);
+  schedule.Update(Rules(2, 1));
+  EXPECT_THAT(schedule.Tick(Time::FromUnix(1)), IsEmpty());
+  const std::vector<std::shared_ptr<Job>> due = schedule.Tick(Time::FromUnix(2));
+  ASSERT_EQ(due.size(), 2U);
+
+  due[0]->SetRunning(true);
+  schedule.Update(Rules(1, 1));
+  EXPECT_THAT(DueAt(schedule, 1, 5), IsEmpty()) << "it is the same job, which still runs";
+  EXPECT_THAT(DueAt(schedule, 2, 5), IsEmpty()) << "it is gone";
+  due[0]->SetRunning(false);
+  EXPECT_THAT(DueAt(schedule, 1, 3), ElementsAre(1, 3));
+
+  schedule.Update(Rules(1, 1, models::AlertStatePaused));
+  EXPECT_THAT(DueAt(schedule, 1, 5), IsEmpty());
+}
+
+TEST(Schedule, AnEvaluationDoesNotOverwriteARuleThatWasReadMeanwhile) {
+  Job job({.Name = "${host}", .State = models::AlertStateOK});
+  const std::shared_ptr<const Rule> evaluated = job.Rule();
+  const Rule after{.Name = "a, b", .State = models::AlertStateAlerting, .StateChanges = 4};
+  job.KeepState(evaluated, after);
+  EXPECT_EQ(std::tuple(job.Rule()->Name, job.Rule()->State, job.Rule()->StateChanges),
+            std::tuple("${host}", models::AlertStateAlerting, 4));
+  job.SetRule({.State = models::AlertStatePaused});
+  job.KeepState(evaluated, after);
+  EXPECT_EQ(job.Rule()->State, models::AlertStatePaused);
+}
+
+}  // namespace
+}  // namespace lumeris::alerting
