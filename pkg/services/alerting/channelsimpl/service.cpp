@@ -42,9 +42,9 @@ EvalContext CreateTestEvalContext(const Time& now, const std::string& appURL) {
   return evaluation;
 }
 
-class NotificationService final : public AlertNotificationService {
+class ChannelService final : public AlertNotificationService {
  public:
-  explicit NotificationService(const NotificationServiceDependencies& uses) : uses(uses) {}
+  explicit ChannelService(const ChannelServices& uses) : uses(uses) {}
 
   Result<std::vector<AlertNotification>> GetAllAlertNotifications(const Context& ctx, int64_t orgID) override {
     return uses.Store.GetAll(ctx, orgID);
@@ -158,14 +158,14 @@ class NotificationService final : public AlertNotificationService {
     return notifier;
   }
 
-  const NotificationServiceDependencies uses;
+  const ChannelServices uses;
   const log::Logger logger = log::New("alerting.testnotification");
 };
 
 }  // namespace
 
-std::unique_ptr<AlertNotificationService> ProvideAlertNotificationService(const NotificationServiceDependencies& uses) {
-  return std::make_unique<NotificationService>(uses);
+std::unique_ptr<AlertNotificationService> ProvideAlertNotificationService(const ChannelServices& uses) {
+  return std::make_unique<ChannelService>(uses);
 }
 
 }  // namespace lumeris::alerting

@@ -17,7 +17,7 @@ class AlertNotificationService;
 class ChannelStore;
 class NotifierRegistry;
 
-struct NotificationServiceDependencies {
+struct ChannelServices {
   const setting::Cfg& Cfg;
   const tasks::Clock& Clock;
   const ChannelStore& Store;
@@ -27,6 +27,6 @@ struct NotificationServiceDependencies {
 };
 
 /// The service over the store. It encrypts what is secret, and makes each channel's notifier before it stores that.
-std::unique_ptr<AlertNotificationService> ProvideAlertNotificationService(const NotificationServiceDependencies& uses);
+std::unique_ptr<AlertNotificationService> ProvideAlertNotificationService(const ChannelServices& uses);
 
 }  // namespace lumeris::alerting

@@ -19,8 +19,8 @@ namespace tasks { class Clock; }
 
 namespace lumeris::alerting {
 
-/// The channels, and how far their notifications have come. Changes take the secure settings encrypted; what else they
-/// say of them is ignored. Safe to use from any thread.
+/// The channels, and how far their notifications have come. Whoever changes a channel encrypts its secure settings
+/// first; those in the clear are not looked at. Safe to use from any thread.
 class ChannelStore final : public AlertNotificationStore {
  public:
   using FoundChannel = std::optional<models::AlertNotification>;
