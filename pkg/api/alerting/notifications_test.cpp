@@ -35,6 +35,7 @@ class FakeChannels final : public alerting::AlertNotificationService {
                                      const alerting::GetAlertNotificationsWithUidQuery& query) override {
     return Find([&](const AlertNotification& channel) { return channel.Uid == query.Uid; });
   }
+  Result<> CheckSettings(const Context&, const models::CreateAlertNotificationCommand&) override { return Outcome(); }
   Result<AlertNotification> CreateAlertNotificationCommand(
       const Context&, const models::CreateAlertNotificationCommand& command) override {
     TRY(Outcome());
