@@ -21,8 +21,8 @@ class GoogleChatNotifier final : public Notifier {
   Result<> Notify(const Context& ctx, const EvalContext& evaluation) override {
     Log.Info("Executing Google Chat notification");
     const std::string title = TRY(evaluation.GetNotificationTitle());
-    const googlechat::Section section{TRY(Widgets(ctx, evaluation))};
-    const googlechat::Message message{.PreviewText = title, .FallbackText = title, .Cards = {{{title}, {section}}}};
+    const std::vector<json::Raw> widgets = TRY(Widgets(ctx, evaluation));
+    const googlechat::Message message{.PreviewText = title, .FallbackText = title, .Cards = {{{title}, {{widgets}}}}};
     const std::string body = TRY(json::Marshal(message));
     const models::SendWebhookSync command{.Url = url, .Body = body, .ContentType = "application/json; charset=UTF-8"};
     return Send(ctx, *this, command, "Failed to send Google Hangouts Chat alert", "webhook", Name);
@@ -39,7 +39,8 @@ class GoogleChatNotifier final : public Notifier {
     for (const EvalMatch& match : FirstMatches(evaluation)) {
       lines.push_back(googlechat::TextParagraph(text::Concat("<i>", match.Metric, ": ", match.Value.String(), "</i>")));
     }
-    widgets.push_back({lines.empty() ? "null" : TRY(json::Marshal(lines))});
+    const std::string list = TRY(json::Marshal(lines));
+    widgets.push_back({lines.empty() ? "null" : list});
 
     if (const std::string image = ImageURL(*this, evaluation); !image.empty()) {
       widgets.push_back(googlechat::Image(image));
