@@ -172,7 +172,7 @@ Engine::Outcome Engine::EvaluateAndHandle(const Context& ctx, Job& job, int64_t 
       logger.Error("Failed to handle result", "err", handled.Err());
     }
   }
-  job.KeepState(rule, evaluation.Rule);
+  job.Finish(rule, evaluation.Rule);
   logEnd("Job Execution completed");
   return Outcome::Handled;
 }

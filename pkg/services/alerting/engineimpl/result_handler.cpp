@@ -32,6 +32,8 @@ Result<> ResultHandler::Handle(const Context& ctx, EvalContext& evaluation) cons
   if (rule.State != evaluation.PrevAlertState) {
     logger.Info("New state change", "ruleId", rule.ID, "newState", rule.State, "prev state", evaluation.PrevAlertState);
     const simplejson::Json data = TRY(EvalDataOf(evaluation));
+    // Also when another server stores it, or nobody can: the time that a rule is pending begins now.
+    rule.LastStateChange = dependencies.Clock.Now();
     const Result<models::Alert> stored =
         dependencies.Alerts.SetAlertState(ctx, {.AlertId = rule.ID,
                                                 .State = rule.State,
@@ -39,7 +41,6 @@ Result<> ResultHandler::Handle(const Context& ctx, EvalContext& evaluation) cons
                                                 .EvalData = data});
     if (stored) {
       rule.StateChanges = stored->StateChanges;
-      rule.LastStateChange = dependencies.Clock.Now();
     } else if (stored.Err().Is(models::ErrCannotChangeStateOnPausedAlert)) {
       logger.Error("Cannot change state on alert that's paused", "error", stored.Err());
       return stored.Err();

@@ -25,18 +25,6 @@ void Job::SetRule(alerting::Rule newRule) {
   rule = std::move(made);
 }
 
-void Job::KeepState(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after) {
-  alerting::Rule kept = *evaluated;
-  kept.State = after.State;
-  kept.LastStateChange = after.LastStateChange;
-  kept.StateChanges = after.StateChanges;
-  auto made = std::make_shared<const alerting::Rule>(std::move(kept));
-  const std::lock_guard lock(mutex);
-  if (rule == evaluated) {
-    rule = std::move(made);
-  }
-}
-
 bool Job::GetRunning() const {
   const std::lock_guard lock(mutex);
   return running;
@@ -45,6 +33,19 @@ bool Job::GetRunning() const {
 void Job::SetRunning(bool isRunning) {
   const std::lock_guard lock(mutex);
   running = isRunning;
+}
+
+void Job::Finish(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after) {
+  alerting::Rule kept = *evaluated;
+  kept.State = after.State;
+  kept.LastStateChange = after.LastStateChange;
+  kept.StateChanges = after.StateChanges;
+  auto made = std::make_shared<const alerting::Rule>(std::move(kept));
+  const std::lock_guard lock(mutex);
+  running = false;
+  if (rule == evaluated) {
+    rule = std::move(made);
+  }
 }
 
 void Schedule::Update(std::vector<Rule> rules) {

@@ -19,11 +19,12 @@ class Job {
   std::shared_ptr<const alerting::Rule> Rule() const;
   void SetRule(alerting::Rule rule);
 
-  /// Takes over what an evaluation has made of a rule's state, unless the rule was read anew meanwhile.
-  void KeepState(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after);
-
+  /// While it runs, it isn't due.
   bool GetRunning() const;
   void SetRunning(bool isRunning);
+
+  /// It no longer runs. Takes over what the evaluation has made of the rule's state, unless that was read anew since.
+  void Finish(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after);
 
  private:
   mutable std::mutex mutex;

@@ -64,11 +64,11 @@ TEST(Schedule, AnEvaluationDoesNotOverwriteARuleThatWasReadMeanwhile) {
   Job job({.Name = "${host}", .State = models::AlertStateOK});
   const std::shared_ptr<const Rule> evaluated = job.Rule();
   const Rule after{.Name = "a, b", .State = models::AlertStateAlerting, .StateChanges = 4};
-  job.KeepState(evaluated, after);
+  job.Finish(evaluated, after);
   EXPECT_EQ(std::tuple(job.Rule()->Name, job.Rule()->State, job.Rule()->StateChanges),
             std::tuple("${host}", models::AlertStateAlerting, 4));
   job.SetRule({.State = models::AlertStatePaused});
-  job.KeepState(evaluated, after);
+  job.Finish(evaluated, after);
   EXPECT_EQ(job.Rule()->State, models::AlertStatePaused);
 }
 

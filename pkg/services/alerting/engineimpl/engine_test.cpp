@@ -1,0 +1,347 @@
+#include "pkg/services/alerting/engineimpl/engine.h"
+
+#include "base/json/json.h"
+#include "base/tasks/queue.h"
+#include "base/tasks/wait.h"
+#include "base/text/strings.h"
+#include "pkg/infra/metrics/metrics.h"
+#include "pkg/infra/tracing/tracing.h"
+#include "pkg/infra/usagestats/testkit/recorder.h"
+#include "pkg/models/dashboard.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/accesscontrol/role_registry.h"
+#include "pkg/services/alerting/alert_store.h"
+#include "pkg/services/alerting/alertsimpl/alerts.h"
+#include "pkg/services/alerting/conditions/query.h"
+#include "pkg/services/alerting/engineimpl/extractor.h"
+#include "pkg/services/alerting/testkit/channels.h"
+#include "pkg/services/annotations/annotations.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/store.h"
+#include "pkg/services/datasources/datasources.h"
+#include "pkg/services/datasources/permissions/permissions.h"
+#include "pkg/services/rendering/renderer.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/services/user/signed_in_user.h"
+#include "pkg/setting/cfg.h"
+#include "pkg/tsdb/legacydata/request_handler.h"
+
+namespace lumeris::alerting {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+/// Tells when spans end, and forgets what is said of them.
+class Attempts final : public tracing::Tracer {
+ public:
+  using Tracer::Start;
+  tracing::ScopedSpan Start(const Context& ctx, std::string_view, const tracing::SpanOptions&) override {
+    return {ctx, std::make_shared<Attempt>(ended)};
+  }
+  Context Extract(const Context& ctx, const http::Header&) override { return ctx; }
+  void Inject(const Context&, http::Header&, tracing::Span&) override {}
+  Result<> Run(const Context&) override { return {}; }
+
+  void AwaitEnds(int count) {
+    for (int i = 0; i < count; ++i) {
+      MUST(ended.Receive({}));
+    }
+  }
+
+ private:
+  class Attempt final : public tracing::Span {
+   public:
+    explicit Attempt(tasks::Queue<bool>& ended) : ended(ended) {}
+
+    void AddEvents(std::span<const std::string_view>, std::span<const tracing::EventValue>) override {}
+    void End() override { ended.Offer(true); }
+    bool IsRecording() const override { return false; }
+    void RecordError(const Error&) override {}
+    void SetAttributes(std::string_view, tracing::AttributeValue) override {}
+    void SetName(std::string_view) override {}
+    void SetStatus(tracing::StatusCode, std::string_view) override {}
+
+   private:
+    tasks::Queue<bool>& ended;
+  };
+
+  tasks::Queue<bool> ended{1000};
+};
+
+/// Answers every query with the same value.
+struct Measured final : legacydata::RequestHandler {
+  Result<legacydata::DataResponse> HandleRequest(const Context& ctx, const datasources::DataSource&,
+                                                 const legacydata::DataQuery&) override {
+    Asked.Offer(true);
+    if (!Value) {
+      return tasks::WaitForEnd(ctx);
+    }
+    const double value = TRY(*Value);
+    return legacydata::DataResponse{
+        .Results = {
+            {"A",
+             {.Series = {{.Name = "mm", .Points = {{null::FloatFrom(value), {}}}, .Tags = {{"site", "north"}}}}}}}};
+  }
+
+  tasks::Queue<bool> Asked{1000};
+  std::optional<Result<double>> Value = 1;  ///< Nothing: there is no answer.
+};
+
+struct Painter final : rendering::Renderer {
+  Result<rendering::RenderResult> Render(const Context&, const rendering::Opts& options) override {
+    Path = options.Path;
+    return rendering::RenderResult{"panel.png"};
+  }
+
+  std::string Path;
+};
+
+const ConditionFactories Conditions = {{"query", conditions::NewQueryCondition}};
+
+/// One of the servers of an installation, as far as it evaluates alerts.
+class Server {
+ public:
+  Server(const wiring::Graph& graph, tasks::Clock& clock, Measured& data)
+      : channels(graph),
+        Alerts(ProvideAlertStore(*graph.SQLStore, *graph.Cfg, clock)),
+        Extractor({permissions, *graph.DataSources, channels.Store, Conditions}),
+        Engine({.Cfg = *graph.Cfg,
+                .Clock = clock,
+                .Metrics = metrics,
+                .Tracer = Attempts,
+                .UsageStats = UsageStats,
+                .Extractor = Extractor,
+                .Conditions = Conditions,
+                .DataSources = *graph.DataSources,
+                .RequestValidator = *graph.RequestValidator,
+                .DataRequests = data,
+                .Dashboards = *graph.Dashboards,
+                .Annotations = *graph.Annotations,
+                .Alerts = *Alerts,
+                .Channels = channels.Store,
+                .Notifiers = channels.Notifiers,
+                .Renderer = &Renderer}) {}
+
+  void Start() {
+    running.Start([this](const Context& ctx) {
+      const Result<> ended = Engine.Run(ctx);
+      HasEnded = true;
+      return ended;
+    });
+  }
+
+  void Stop() { running.Cancel(); }
+
+ private:
+  prom::Registry registry;
+  lumeris::metrics::Catalogue metrics{registry};
+  datasources::permissions::OSSDatasourcePermissionsService permissions;
+  testkit::Channels channels;
+
+ public:
+  alerting::Attempts Attempts;
+  usagestats::testkit::Recorder UsageStats;
+  Painter Renderer;
+  const std::unique_ptr<AlertStore> Alerts;
+  DashAlertExtractorService Extractor;
+  alerting::Engine Engine;
+  std::atomic<bool> HasEnded = false;
+
+ private:
+  tasks::Group running;
+};
+
+/// A dashboard whose panel 7 alerts when a value has been above 5 for 7 seconds.
+class Installation {
+ protected:
+  explicit Installation(std::string_view driver)
+      : console(
+            {.Driver = driver,
+             .Settings = "force_migration = true\n[unified_alerting]\nenabled = false\n[alerting]\nenabled = true"}) {
+    MUST(graph.RoleRegistry->RegisterFixedRoles(ctx));
+    MUST(graph.DataSources->AddDataSource(ctx, {.Name = "rain", .Type = "testdata", .IsDefault = true, .OrgId = 1}));
+    MUST(channels.Service->CreateAlertNotificationCommand(
+        ctx, {.Uid = "ops",
+              .Name = "ops",
+              .Type = "recorder",
+              .Settings = simplejson::Json(json::Value::Object({{"url", "http://localhost"}})),
+              .OrgId = 1}));
+    const user::SignedInUser admin = console.Identity(console.Admin());
+    dashboards::SaveDashboardDTO dto{
+        .OrgId = 1, .User = &admin, .Dashboard = models::NewDashboardFromJson(MUST(simplejson::NewJson(Model)))};
+    dashboard = MUST(graph.Dashboards->SaveDashboard(ctx, dto, true));
+    std::vector<models::Alert> alerts = MUST(servers[0].Extractor.GetAlerts(ctx, {admin, dashboard, 1}));
+    MUST(graph.DashboardStore->SaveAlerts(ctx, dashboard.Id, std::move(alerts)));
+  }
+
+  static constexpr std::string_view Model =
+      R"({"title":"Weather","uid":"weather","panels":[{"id":7,"targets":[{"refId":"A"}],"alert":{)"
+      R"("name":"Rain at ${site}","frequency":"5s","for":"7s","notifications":[{"uid":"ops"}],"conditions":[{)"
+      R"("type":"query","query":{"params":["A","5m","now"]},"reducer":{"type":"last"},)"
+      R"("evaluator":{"type":"gt","params":[5]}}]}}]})";
+
+  void Start() {
+    // Alerts are read whenever the second is a multiple of ten.
+    Pass(19s - std::chrono::seconds(clock.Now().Unix() % 10));
+    for (Server& server : servers) {
+      server.Start();
+    }
+    clock.AwaitTimers(std::size(servers));
+  }
+
+  void Pass(Duration span) {
+    console.Clock.Advance(span);
+    clock.Advance(span);
+  }
+
+  /// Lets five seconds pass, in which each server evaluates the alert once, in so many attempts.
+  void Evaluate(int attempts = 1) {
+    Pass(2s);
+    for (Server& server : servers) {
+      server.Attempts.AwaitEnds(attempts);
+    }
+    Pass(3s);
+  }
+
+  models::Alert Stored() { return MUST(servers[0].Alerts->GetAllAlertQueryHandler(ctx)).at(0); }
+
+  /// The titles of what was sent since this was last called.
+  static std::vector<std::string> Sent() {
+    std::vector<std::string> titles;
+    for (const testkit::SentMessage& message : testkit::Channels::Sent()) {
+      titles.push_back(MUST(message.Evaluation.GetNotificationTitle()));
+      EXPECT_EQ(message.Evaluation.ImageOnDiskPath, "panel.png");
+    }
+    return titles;
+  }
+
+  const Context ctx;
+  lumeris::testkit::Console console;
+  const wiring::Graph& graph = console.Services();
+  lumeris::testkit::ManualClock clock{console.Clock.Now()};
+  Measured data;
+  testkit::Channels channels{graph};
+  Server servers[2] = {{graph, clock, data}, {graph, clock, data}};
+  models::Dashboard dashboard;
+};
+
+class EngineTest : public ::testing::Test, protected Installation {
+ protected:
+  EngineTest() : Installation("sqlite3") {}
+};
+
+class SharedDatabaseTest : public ::testing::TestWithParam<std::string_view>, protected Installation {
+ protected:
+  SharedDatabaseTest() : Installation(GetParam()) {}
+};
+ON_ALL_DATABASES(SharedDatabaseTest);
+
+TEST_P(SharedDatabaseTest, TwoServersStoreAnnotateAndSendEachChangeOnce) {
+  Start();
+  const std::tuple<double, const char*, std::vector<std::string>> steps[] = {
+      {1, "ok", {}},
+      {1, "ok", {}},
+      {9, "pending", {}},
+      {9, "pending", {}},
+      {9, "alerting", {"[Alerting] Rain at north"}},
+      {9, "alerting", {}},
+      {1, "ok", {"[OK] Rain at north"}},
+  };
+  std::vector<std::string> changes;
+  for (const auto& [value, state, sent] : steps) {
+    data.Value = value;
+    const std::string before = Stored().State.String();
+    Evaluate();
+    EXPECT_EQ(Stored().State.String(), state);
+    EXPECT_EQ(Sent(), sent);
+    if (before != state) {
+      changes.insert(changes.begin(), text::Concat(before, " ", state));
+    }
+  }
+  EXPECT_EQ(Stored().StateChanges, 4);
+  const user::SignedInUser admin = console.Identity(console.Admin());
+  std::vector<std::string> annotated;
+  for (const annotations::ItemDTO& item :
+       MUST(graph.Annotations->Find(ctx, {.OrgId = 1, .DashboardId = dashboard.Id, .SignedInUser = &admin}))) {
+    annotated.push_back(text::Concat(item.PrevState, " ", item.NewState));
+  }
+  EXPECT_EQ(annotated, changes);
+  EXPECT_THAT(servers[0].Renderer.Path + servers[1].Renderer.Path,
+              HasSubstr("d-solo/weather/weather?orgId=1&panelId=7"));
+}
+
+TEST_F(EngineTest, TriesAgainAndThenHandlesTheFailure) {
+  Start();
+  data.Value = errors::New("out of reach");
+  Evaluate(/*attempts=*/3);
+  const models::Alert failed = Stored();
+  EXPECT_EQ(failed.State, models::AlertStatePending);
+  EXPECT_EQ(failed.ExecutionError, "request handler error: out of reach");
+  EXPECT_EQ(MUST(failed.EvalData.Encode()), R"({"error":"request handler error: out of reach"})");
+  Evaluate(3);
+  EXPECT_EQ(Stored().StateChanges, 1);
+  data.Value = 1;
+  Evaluate();
+  EXPECT_EQ(MUST(Stored().EvalData.Encode()), "{}");
+}
+
+TEST_F(EngineTest, GivesRunningEvaluationsSomeTimeAtItsEnd) {
+  data.Value.reset();
+  Start();
+  Pass(2s);
+  for (Server& server : servers) {
+    MUST(data.Asked.Receive(ctx));
+    server.Stop();
+  }
+  for (Server& server : servers) {
+    while (!server.HasEnded) {
+      Pass(1s);
+    }
+  }
+  EXPECT_FALSE(data.Asked.Poll()) << "there is no other attempt";
+  EXPECT_EQ(Stored().State, models::AlertStateUnknown);
+}
+
+TEST_F(EngineTest, TriesAnAlertOutWithoutTraces) {
+  data.Value = 9;
+  const user::SignedInUser admin = console.Identity(console.Admin());
+  const EvalContext tested = MUST(servers[0].Engine.AlertTest(ctx, 1, dashboard.Data, 7, admin));
+  EXPECT_EQ(tested.Rule.State, models::AlertStatePending);
+  EXPECT_EQ(tested.ConditionEvals, "true = true");
+  EXPECT_EQ(tested.Logs.size(), 3U);
+  EXPECT_EQ(MUST(tested.GetRuleURL(ctx)), graph.Cfg->AppURL);
+  EXPECT_EQ(Stored().State, models::AlertStateUnknown);
+  EXPECT_THAT(Sent(), IsEmpty());
+  EXPECT_FAILS(servers[0].Engine.AlertTest(ctx, 1, dashboard.Data, 8, admin), "could not find alert with panel ID 8");
+}
+
+TEST_F(EngineTest, CountsTheConditionsOfEachTypeOfDataSource) {
+  const auto figures = [&] { return MUST(json::Marshal(servers[0].UsageStats.GetUsageReport(ctx).Metrics)); };
+  EXPECT_EQ(figures(), R"({"stats.alerting.ds.other.count":0,"stats.alerting.ds.testdata.count":1})");
+  models::Alert odd{.OrgId = 1, .PanelId = 8};
+  odd.Settings = MUST(simplejson::NewJson(R"({"conditions":5})"));
+  models::Alert lost{.OrgId = 1, .PanelId = 9};
+  lost.Settings = MUST(simplejson::NewJson(R"({"conditions":[{},{"query":{"datasourceId":99}}]})"));
+  MUST(graph.DashboardStore->SaveAlerts(ctx, dashboard.Id + 1, {odd}));
+  EXPECT_EQ(figures(), R"({"stats.alerting.ds.other.count":0,"stats.alerting.ds.testdata.count":1})");
+  MUST(graph.DashboardStore->SaveAlerts(ctx, dashboard.Id + 1, {lost}));
+  EXPECT_EQ(figures(), R"({"stats.alerting.ds.other.count":0})");
+}
+
+TEST_F(EngineTest, RunsOnlyWhereLegacyAlertingDoes) {
+  const std::tuple<std::optional<bool>, bool, std::optional<bool>, bool> cases[] = {
+      {true, true, false, true},          {true, false, false, false}, {false, true, false, false},
+      {std::nullopt, true, false, false}, {true, true, true, false},   {true, true, std::nullopt, false},
+  };
+  for (const auto& [legacy, execute, unified, runs] : cases) {
+    graph.Cfg->LegacyAlerting.Enabled = legacy;
+    graph.Cfg->LegacyAlerting.ExecuteAlerts = execute;
+    graph.Cfg->UnifiedAlerting.Enabled = unified;
+    EXPECT_EQ(servers[0].Engine.IsDisabled(), !runs);
+  }
+}
+
+}  // namespace
+}  // namespace lumeris::alerting
