@@ -1,5 +1,6 @@
 #include "pkg/api/alerting/alerts.h"
 
+#include "pkg/api/routing/route_register.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/alerting/alert_store.h"
 #include "pkg/services/alerting/engine.h"
@@ -79,7 +80,8 @@ class AlertsAPITest : public ::testing::Test {
  protected:
   explicit AlertsAPITest(bool isLegacyAlertingOn = true) {
     graph.Cfg->LegacyAlerting.Enabled = isLegacyAlertingOn;
-    area.RegisterRoutes(*graph.RouteRegister);
+    // Beside the real ones.
+    graph.RouteRegister->Group("/api/double", [&](routing::RouteRegister& routes) { area.RegisterRoutes(routes); });
     admin = console.As(console.Admin());
   }
 
@@ -118,27 +120,28 @@ TEST_F(AlertsAPITest, ListsThoseOfTheDashboardsThatAreAskedFor) {
   };
   for (const auto& [query, dashboards] : cases) {
     alerts.Listed = {};
-    EXPECT_THAT(admin.Get("/api/alerts/" + query), Answered(200, R"([{"id":1,"url":"/d/abc/home"}])")) << query;
+    EXPECT_THAT(admin.Get("/api/double/api/alerts/" + query), Answered(200, R"([{"id":1,"url":"/d/abc/home"}])"))
+        << query;
     EXPECT_EQ(alerts.Listed.DashboardIDs, dashboards) << query;
   }
-  admin.Get("/api/alerts?state=ok&state=paused&panelId=3&limit=4&query=cpu");
+  admin.Get("/api/double/api/alerts?state=ok&state=paused&panelId=3&limit=4&query=cpu");
   EXPECT_THAT(alerts.Listed.State, ElementsAre("ok", "paused"));
   EXPECT_EQ(std::tie(alerts.Listed.OrgId, alerts.Listed.PanelId, alerts.Listed.Limit, alerts.Listed.Query),
             std::tuple(1, 3, 4, "cpu"));
 
   alerts.Failure = errors::New("out of reach");
-  EXPECT_EQ(admin.Get("/api/alerts/?dashboardTag=none").Body, "[]");
-  EXPECT_THAT(admin.Get("/api/alerts/"), Says(500, "List alerts failed"));
+  EXPECT_EQ(admin.Get("/api/double/api/alerts/?dashboardTag=none").Body, "[]");
+  EXPECT_THAT(admin.Get("/api/double/api/alerts/"), Says(500, "List alerts failed"));
 }
 
 TEST_F(AlertsAPITest, ShowsAlertsAndStatesOfTheOrganisation) {
   Store(5, 1, 9);
   Store(6, 2, 9);
-  EXPECT_THAT(admin.Get("/api/alerts/5"), Answered(200, R"({"Id":5,"DashboardId":9,"State":"ok"})"));
-  EXPECT_THAT(admin.Get("/api/alerts/6"), Says(403, "You are not allowed to edit/view alert"));
-  EXPECT_THAT(admin.Get("/api/alerts/7"), Says(404, "Alert not found"));
-  EXPECT_THAT(admin.Get("/api/alerts/x"), Says(400, "alertId is invalid"));
-  const std::string states = "/api/alerts/states-for-dashboard";
+  EXPECT_THAT(admin.Get("/api/double/api/alerts/5"), Answered(200, R"({"Id":5,"DashboardId":9,"State":"ok"})"));
+  EXPECT_THAT(admin.Get("/api/double/api/alerts/6"), Says(403, "You are not allowed to edit/view alert"));
+  EXPECT_THAT(admin.Get("/api/double/api/alerts/7"), Says(404, "Alert not found"));
+  EXPECT_THAT(admin.Get("/api/double/api/alerts/x"), Says(400, "alertId is invalid"));
+  const std::string states = "/api/double/api/alerts/states-for-dashboard";
   EXPECT_THAT(admin.Get(states + "?dashboardId=9"), Answered(200, R"([{"id":1,"dashboardId":9,"state":"ok"}])"));
   EXPECT_THAT(admin.Get(states + "?dashboardId=x"), Says(400, "Missing query parameter dashboardId"));
   alerts.Failure = errors::New("out of reach");
@@ -146,7 +149,7 @@ TEST_F(AlertsAPITest, ShowsAlertsAndStatesOfTheOrganisation) {
 }
 
 TEST_F(AlertsAPITest, TestsTheAlertOfAPanel) {
-  const std::string path = "/api/alerts/test";
+  const std::string path = "/api/double/api/alerts/test";
   const std::string body = R"({"dashboard":{"id":3},"panelId":7})";
   EXPECT_EQ(admin.Post(path, body).Body,
             R"({"firing":true,"state":"alerting","conditionEvals":"true = true","timeMs":"12.345ms","error":"slow",)"
@@ -181,23 +184,24 @@ TEST_F(AlertsAPITest, PausesWhatTheCallerMayEdit) {
       {"false", "unknown", "Alert un-paused"},
   };
   for (const auto& [paused, state, message] : steps) {
-    EXPECT_EQ(admin.Post("/api/alerts/5/pause", text::Format(R"({"paused":%s})", paused)).Body,
+    EXPECT_EQ(admin.Post("/api/double/api/alerts/5/pause", text::Format(R"({"paused":%s})", paused)).Body,
               text::Format(R"({"alertId":5,"message":%q,"state":%q})", message, state));
   }
   const std::string pause = R"({"paused":true})";
-  EXPECT_THAT(admin.Post("/api/alerts/6/pause", pause), Says(500, "Get Alert failed"));
+  EXPECT_THAT(admin.Post("/api/double/api/alerts/6/pause", pause), Says(500, "Get Alert failed"));
   EXPECT_EQ(alerts.Stored[6].State, models::AlertStateOK);
-  EXPECT_THAT(admin.Post("/api/alerts/7/pause", pause), Says(500, "Get Alert failed"));
-  EXPECT_THAT(admin.Post("/api/alerts/8/pause", pause), Says(500, "Error while checking permissions for Alert"));
-  EXPECT_THAT(admin.Post("/api/alerts/x/pause", pause), Says(400, "alertId is invalid"));
-  EXPECT_THAT(console.As(console.NewUser("vera")).Post("/api/alerts/5/pause", pause), Answered(403));
+  EXPECT_THAT(admin.Post("/api/double/api/alerts/7/pause", pause), Says(500, "Get Alert failed"));
+  EXPECT_THAT(admin.Post("/api/double/api/alerts/8/pause", pause),
+              Says(500, "Error while checking permissions for Alert"));
+  EXPECT_THAT(admin.Post("/api/double/api/alerts/x/pause", pause), Says(400, "alertId is invalid"));
+  EXPECT_THAT(console.As(console.NewUser("vera")).Post("/api/double/api/alerts/5/pause", pause), Answered(403));
 
-  const std::string all = "/api/admin/pause-all-alerts";
+  const std::string all = "/api/double/api/admin/pause-all-alerts";
   EXPECT_EQ(admin.Post(all, pause).Body, R"({"alertsAffected":3,"message":"alerts paused","state":"paused"})");
   EXPECT_EQ(admin.Post(all, "{}").Body, R"({"alertsAffected":3,"message":"alerts un paused","state":"pending"})");
   EXPECT_THAT(console.As(console.NewUser("ada", "Admin")).Post(all, pause), Answered(403));
   alerts.Failure = errors::New("out of reach");
-  EXPECT_THAT(admin.Post("/api/alerts/5/pause", pause), Says(500, "Internal Server Error"));
+  EXPECT_THAT(admin.Post("/api/double/api/alerts/5/pause", pause), Says(500, "Internal Server Error"));
   EXPECT_THAT(admin.Post(all, pause), Says(500, "Failed to pause alerts"));
 }
 
@@ -207,7 +211,7 @@ class WithoutLegacyAlerting : public AlertsAPITest {
 };
 
 TEST_F(WithoutLegacyAlerting, NothingIsPaused) {
-  for (const char* path : {"/api/alerts/5/pause", "/api/admin/pause-all-alerts"}) {
+  for (const char* path : {"/api/double/api/alerts/5/pause", "/api/double/api/admin/pause-all-alerts"}) {
     EXPECT_THAT(admin.Post(path, "{"), Says(400, "legacy alerting is disabled, so this call has no effect."));
   }
 }

@@ -1,5 +1,6 @@
 #include "pkg/api/alerting/notifications.h"
 
+#include "pkg/api/routing/route_register.h"
 #include "pkg/models/errors.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/alerting/notifications.h"
@@ -17,7 +18,7 @@ using testkit::Caller;
 using testkit::Says;
 using Secrets = std::map<std::string, std::string>;
 
-const std::string Root = "/api/alert-notifications";
+const std::string Root = "/api/double/api/alert-notifications";
 
 /// One organisation's channels in memory. The secure settings of the last change are in `Given`.
 class FakeChannels final : public alerting::AlertNotificationService {
@@ -95,7 +96,8 @@ class AlertNotificationsAPITest : public ::testing::Test {
  protected:
   explicit AlertNotificationsAPITest(bool isUnifiedAlertingOn = true) {
     graph.Cfg->UnifiedAlerting.Enabled = isUnifiedAlertingOn;
-    area.RegisterRoutes(*graph.RouteRegister);
+    // Beside the real ones.
+    graph.RouteRegister->Group("/api/double", [&](routing::RouteRegister& routes) { area.RegisterRoutes(routes); });
     channels.Stored.push_back({.Id = 7,
                                .Uid = "mail",
                                .OrgId = 1,
@@ -203,7 +205,7 @@ TEST_F(AlertNotificationsAPITest, TellsWhatFailed) {
 }
 
 TEST_F(AlertNotificationsAPITest, OffersTheNotifiersOfUnifiedAlertingToEverybody) {
-  EXPECT_THAT(viewer.Get("/api/alert-notifiers"), Answered(200, R"([{"type":"unified","options":[
+  EXPECT_THAT(viewer.Get("/api/double/api/alert-notifiers"), Answered(200, R"([{"type":"unified","options":[
       {"element":"input","selectOptions":null,"showWhen":{"field":"","is":""}},
       {"element":"select","selectOptions":[{"value":"v","label":"V"}]}]}])"));
 }
@@ -214,8 +216,8 @@ class WithLegacyAlerting : public AlertNotificationsAPITest {
 };
 
 TEST_F(WithLegacyAlerting, OffersItsNotifiersToEditors) {
-  EXPECT_THAT(viewer.Get("/api/alert-notifiers"), Answered(403));
-  EXPECT_THAT(editor.Get("/api/alert-notifiers"), Answered(200, R"([{"type":"legacy"}])"));
+  EXPECT_THAT(viewer.Get("/api/double/api/alert-notifiers"), Answered(403));
+  EXPECT_THAT(editor.Get("/api/double/api/alert-notifiers"), Answered(200, R"([{"type":"legacy"}])"));
 }
 
 }  // namespace

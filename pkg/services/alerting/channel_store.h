@@ -45,13 +45,16 @@ struct SetAlertNotificationStateToCompleteCommand {
   int64_t Version = 0;  ///< What the claim answered.
 };
 
+/// The uids of channels by their organisations and ids.
+using ChannelUIDs = std::map<std::pair<int64_t, int64_t>, std::string>;
+
 /// What the alerting engine needs of the notification channels. Safe to use from any thread.
 class AlertNotificationStore {
  public:
   virtual ~AlertNotificationStore() = default;
 
-  /// The uids of an organisation's channels by their ids; 0 stands for all organisations. One query.
-  virtual Result<std::map<int64_t, std::string>> GetAlertNotificationUids(const Context& ctx, int64_t orgID) = 0;
+  /// Of one organisation, or with 0 of all. One query.
+  virtual Result<ChannelUIDs> GetAlertNotificationUids(const Context& ctx, int64_t orgID) = 0;
 
   /// The organisation's default channels and those with these uids, each once.
   virtual Result<std::vector<models::AlertNotification>> GetAlertNotificationsWithUidToSend(

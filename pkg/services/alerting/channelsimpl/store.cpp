@@ -140,17 +140,17 @@ Result<> ChannelStore::Delete(const Context& ctx, int64_t orgID, int64_t id) con
   });
 }
 
-Result<std::map<int64_t, std::string>> ChannelStore::GetAlertNotificationUids(const Context& ctx, int64_t orgID) {
+Result<ChannelUIDs> ChannelStore::GetAlertNotificationUids(const Context& ctx, int64_t orgID) {
   const auto channels = TRY(db.FromSession(ctx, [&](DBSession& session) {
-    session.Cols("id", "uid");
+    session.Cols("org_id", "id", "uid");
     if (orgID != 0) {
       session.Where("org_id = ?", orgID);
     }
     return session.Find<AlertNotification>();
   }));
-  std::map<int64_t, std::string> uids;
+  ChannelUIDs uids;
   for (const AlertNotification& channel : channels) {
-    uids[channel.Id] = channel.Uid;
+    uids[{channel.OrgId, channel.Id}] = channel.Uid;
   }
   return uids;
 }

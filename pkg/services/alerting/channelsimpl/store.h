@@ -40,7 +40,7 @@ class ChannelStore final : public AlertNotificationStore {
                   const encryption::SecureJsonData& encrypted) const;
   Result<> Delete(const Context& ctx, int64_t orgID, int64_t id) const;
 
-  Result<std::map<int64_t, std::string>> GetAlertNotificationUids(const Context& ctx, int64_t orgID) override;
+  Result<ChannelUIDs> GetAlertNotificationUids(const Context& ctx, int64_t orgID) override;
   Result<std::vector<models::AlertNotification>> GetAlertNotificationsWithUidToSend(
       const Context& ctx, int64_t orgID, const std::vector<std::string>& uids) override;
   Result<AlertNotificationState> GetOrCreateAlertNotificationState(

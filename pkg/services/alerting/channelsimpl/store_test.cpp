@@ -106,10 +106,10 @@ TEST_P(ChannelStoreTest, FindsTheChannelsOfAnAlert) {
   EXPECT_THAT(toSend({}), ElementsAre(standard));
   EXPECT_THAT(toSend({"chosen", "standard", "gone"}), UnorderedElementsAre(standard, chosen));
 
-  EXPECT_THAT(MUST(channels.GetAlertNotificationUids(ctx, 2)), ElementsAre(std::pair(theirs, "chosen")));
+  EXPECT_THAT(MUST(channels.GetAlertNotificationUids(ctx, 2)), ElementsAre(std::pair(std::pair(2, theirs), "chosen")));
   const auto all = MUST(channels.GetAlertNotificationUids(ctx, 0));
   EXPECT_EQ(all.size(), 4);
-  EXPECT_EQ(all.at(standard), "standard");
+  EXPECT_EQ(all.at({1, standard}), "standard");
 }
 
 TEST_P(ChannelStoreTest, LetsOneServerSendANotification) {

@@ -8,9 +8,9 @@
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/models/dashboard.h"
-#include "pkg/services/alerting/alert_store.h"
 #include "pkg/services/alerting/engineimpl/evaluation.h"
 #include "pkg/services/alerting/engineimpl/rule_model.h"
+#include "pkg/services/alerting/engineimpl/rule_reader.h"
 #include "pkg/services/alerting/engineimpl/usage.h"
 #include "pkg/services/alerting/extractor.h"
 #include "pkg/services/alerting/ticker.h"
@@ -70,7 +70,10 @@ Result<> Engine::Run(const Context& ctx) {
       // A failure costs this tick, and no other.
       tasks::LogIfCaught("Scheduler Panic: stopping alertingTicker", errors::Guard([&] {
                            if (ticks++ % TicksBetweenReads == 0) {
-                             schedule.Update(ReadRules(ctx));
+                             std::vector<Rule> rules =
+                                 FetchRules(ctx, dependencies.Alerts, dependencies.Channels, dependencies.Conditions);
+                             dependencies.Metrics.AlertingActiveAlerts.Set(static_cast<double>(rules.size()));
+                             schedule.Update(std::move(rules));
                            }
                            for (const std::shared_ptr<Job>& job : schedule.Tick(*tick)) {
                              Start(ctx, job);
@@ -82,31 +85,6 @@ Result<> Engine::Run(const Context& ctx) {
   limit.Set(ShutdownGrace);
   jobs.Wait().Ignore();
   return ctx.Check();
-}
-
-std::vector<Rule> Engine::ReadRules(const Context& ctx) const {
-  static const log::Logger reader = log::New("alerting.ruleReader");
-  const Result<std::vector<models::Alert>> alerts = dependencies.Alerts.GetAllAlertQueryHandler(ctx);
-  if (!alerts) {
-    reader.Error("Could not load alerts", "error", alerts.Err());
-    return {};
-  }
-  // Without its channels, a rule would change its state and tell nobody.
-  const Result<ChannelUIDs> channels = dependencies.Channels.GetAlertNotificationUids(ctx, /*orgID=*/0);
-  if (!channels) {
-    reader.Error("Could not load the channels of alerts", "error", channels.Err());
-    return {};
-  }
-  std::vector<Rule> rules;
-  for (const models::Alert& alert : *alerts) {
-    if (Result<Rule> rule = NewRuleFromDBAlert(alert, *channels, dependencies.Conditions, /*warnUnresolved=*/false)) {
-      rules.push_back(std::move(*rule));
-    } else {
-      reader.Error("Could not build alert model for rule", "ruleId", alert.Id, "error", rule.Err());
-    }
-  }
-  dependencies.Metrics.AlertingActiveAlerts.Set(static_cast<double>(rules.size()));
-  return rules;
 }
 
 void Engine::Start(const Context& running, const std::shared_ptr<Job>& job) {

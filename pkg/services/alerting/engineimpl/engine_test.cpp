@@ -4,24 +4,15 @@
 #include "base/tasks/queue.h"
 #include "base/tasks/wait.h"
 #include "base/text/strings.h"
-#include "pkg/infra/metrics/metrics.h"
-#include "pkg/infra/tracing/tracing.h"
-#include "pkg/infra/usagestats/testkit/recorder.h"
 #include "pkg/models/dashboard.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/role_registry.h"
-#include "pkg/services/alerting/alert_store.h"
-#include "pkg/services/alerting/alertsimpl/alerts.h"
-#include "pkg/services/alerting/conditions/query.h"
-#include "pkg/services/alerting/engineimpl/extractor.h"
-#include "pkg/services/alerting/testkit/channels.h"
+#include "pkg/services/alerting/testkit/server.h"
 #include "pkg/services/annotations/annotations.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/store.h"
 #include "pkg/services/datasources/datasources.h"
-#include "pkg/services/datasources/permissions/permissions.h"
 #include "pkg/services/rendering/renderer.h"
-#include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/legacydata/request_handler.h"
@@ -32,43 +23,6 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
-
-/// Tells when spans end, and forgets what is said of them.
-class Attempts final : public tracing::Tracer {
- public:
-  using Tracer::Start;
-  tracing::ScopedSpan Start(const Context& ctx, std::string_view, const tracing::SpanOptions&) override {
-    return {ctx, std::make_shared<Attempt>(ended)};
-  }
-  Context Extract(const Context& ctx, const http::Header&) override { return ctx; }
-  void Inject(const Context&, http::Header&, tracing::Span&) override {}
-  Result<> Run(const Context&) override { return {}; }
-
-  void AwaitEnds(int count) {
-    for (int i = 0; i < count; ++i) {
-      MUST(ended.Receive({}));
-    }
-  }
-
- private:
-  class Attempt final : public tracing::Span {
-   public:
-    explicit Attempt(tasks::Queue<bool>& ended) : ended(ended) {}
-
-    void AddEvents(std::span<const std::string_view>, std::span<const tracing::EventValue>) override {}
-    void End() override { ended.Offer(true); }
-    bool IsRecording() const override { return false; }
-    void RecordError(const Error&) override {}
-    void SetAttributes(std::string_view, tracing::AttributeValue) override {}
-    void SetName(std::string_view) override {}
-    void SetStatus(tracing::StatusCode, std::string_view) override {}
-
-   private:
-    tasks::Queue<bool>& ended;
-  };
-
-  tasks::Queue<bool> ended{1000};
-};
 
 /// Answers every query with the same value.
 struct Measured final : legacydata::RequestHandler {
@@ -98,61 +52,6 @@ struct Painter final : rendering::Renderer {
   std::string Path;
 };
 
-const ConditionFactories Conditions = {{"query", conditions::NewQueryCondition}};
-
-/// One of the servers of an installation, as far as it evaluates alerts.
-class Server {
- public:
-  Server(const wiring::Graph& graph, tasks::Clock& clock, Measured& data)
-      : channels(graph),
-        Alerts(ProvideAlertStore(*graph.SQLStore, *graph.Cfg, clock)),
-        Extractor({permissions, *graph.DataSources, channels.Store, Conditions}),
-        Engine({.Cfg = *graph.Cfg,
-                .Clock = clock,
-                .Metrics = metrics,
-                .Tracer = Attempts,
-                .UsageStats = UsageStats,
-                .Extractor = Extractor,
-                .Conditions = Conditions,
-                .DataSources = *graph.DataSources,
-                .RequestValidator = *graph.RequestValidator,
-                .DataRequests = data,
-                .Dashboards = *graph.Dashboards,
-                .Annotations = *graph.Annotations,
-                .Alerts = *Alerts,
-                .Channels = channels.Store,
-                .Notifiers = channels.Notifiers,
-                .Renderer = &Renderer}) {}
-
-  void Start() {
-    running.Start([this](const Context& ctx) {
-      const Result<> ended = Engine.Run(ctx);
-      HasEnded = true;
-      return ended;
-    });
-  }
-
-  void Stop() { running.Cancel(); }
-
- private:
-  prom::Registry registry;
-  lumeris::metrics::Catalogue metrics{registry};
-  datasources::permissions::OSSDatasourcePermissionsService permissions;
-  testkit::Channels channels;
-
- public:
-  alerting::Attempts Attempts;
-  usagestats::testkit::Recorder UsageStats;
-  Painter Renderer;
-  const std::unique_ptr<AlertStore> Alerts;
-  DashAlertExtractorService Extractor;
-  alerting::Engine Engine;
-  std::atomic<bool> HasEnded = false;
-
- private:
-  tasks::Group running;
-};
-
 /// A dashboard whose panel 7 alerts when a value has been above 5 for 7 seconds.
 class Installation {
  protected:
@@ -162,7 +61,7 @@ class Installation {
              .Settings = "force_migration = true\n[unified_alerting]\nenabled = false\n[alerting]\nenabled = true"}) {
     MUST(graph.RoleRegistry->RegisterFixedRoles(ctx));
     MUST(graph.DataSources->AddDataSource(ctx, {.Name = "rain", .Type = "testdata", .IsDefault = true, .OrgId = 1}));
-    MUST(channels.Service->CreateAlertNotificationCommand(
+    MUST(servers[0].Channels.Service->CreateAlertNotificationCommand(
         ctx, {.Uid = "ops",
               .Name = "ops",
               .Type = "recorder",
@@ -185,7 +84,7 @@ class Installation {
   void Start() {
     // Alerts are read whenever the second is a multiple of ten.
     Pass(19s - std::chrono::seconds(clock.Now().Unix() % 10));
-    for (Server& server : servers) {
+    for (testkit::Server& server : servers) {
       server.Start();
     }
     clock.AwaitTimers(std::size(servers));
@@ -199,8 +98,8 @@ class Installation {
   /// Lets five seconds pass, in which each server evaluates the alert once, in so many attempts.
   void Evaluate(int attempts = 1) {
     Pass(2s);
-    for (Server& server : servers) {
-      server.Attempts.AwaitEnds(attempts);
+    for (testkit::Server& server : servers) {
+      server.AwaitAttempts(attempts);
     }
     Pass(3s);
   }
@@ -222,8 +121,8 @@ class Installation {
   const wiring::Graph& graph = console.Services();
   lumeris::testkit::ManualClock clock{console.Clock.Now()};
   Measured data;
-  testkit::Channels channels{graph};
-  Server servers[2] = {{graph, clock, data}, {graph, clock, data}};
+  Painter painters[2];
+  testkit::Server servers[2] = {{graph, clock, data, &painters[0]}, {graph, clock, data, &painters[1]}};
   models::Dashboard dashboard;
 };
 
@@ -268,8 +167,7 @@ TEST_P(SharedDatabaseTest, TwoServersStoreAnnotateAndSendEachChangeOnce) {
     annotated.push_back(text::Concat(item.PrevState, " ", item.NewState));
   }
   EXPECT_EQ(annotated, changes);
-  EXPECT_THAT(servers[0].Renderer.Path + servers[1].Renderer.Path,
-              HasSubstr("d-solo/weather/weather?orgId=1&panelId=7"));
+  EXPECT_THAT(painters[0].Path + painters[1].Path, HasSubstr("d-solo/weather/weather?orgId=1&panelId=7"));
 }
 
 TEST_F(EngineTest, TriesAgainAndThenHandlesTheFailure) {
@@ -291,12 +189,12 @@ TEST_F(EngineTest, GivesRunningEvaluationsSomeTimeAtItsEnd) {
   data.Value.reset();
   Start();
   Pass(2s);
-  for (Server& server : servers) {
+  for (testkit::Server& server : servers) {
     MUST(data.Asked.Receive(ctx));
     server.Stop();
   }
-  for (Server& server : servers) {
-    while (!server.HasEnded) {
+  for (testkit::Server& server : servers) {
+    while (!server.HasEnded()) {
       Pass(1s);
     }
   }

@@ -31,9 +31,7 @@ class SomeDataSources final : public datasources::testkit::IdleDataSources {
 };
 
 struct NoChannels final : AlertNotificationStore {
-  Result<std::map<int64_t, std::string>> GetAlertNotificationUids(const Context&, int64_t) override {
-    return errors::New("out of reach");
-  }
+  Result<ChannelUIDs> GetAlertNotificationUids(const Context&, int64_t) override { return errors::New("out of reach"); }
   Result<std::vector<models::AlertNotification>> GetAlertNotificationsWithUidToSend(
       const Context&, int64_t, const std::vector<std::string>&) override {
     errors::Fail("not asked for");

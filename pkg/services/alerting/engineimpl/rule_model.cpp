@@ -40,7 +40,7 @@ Result<std::vector<std::string>> ReadNotifications(const Rule& rule, const simpl
   std::vector<std::string> uids;
   for (const simplejson::Json& notification : settings.Get("notifications").MustArray()) {
     if (const Result<int64_t> id = notification.Get("id").Int64()) {
-      const auto found = channels.find(*id);
+      const auto found = channels.find({rule.OrgID, *id});
       if (found != channels.end()) {
         uids.push_back(found->second);
       } else if (warnUnresolved) {

@@ -1,16 +1,12 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
-#include <string>
 #include <string_view>
 
+#include "pkg/services/alerting/channel_store.h"
 #include "pkg/services/alerting/condition.h"
 
 namespace lumeris::alerting {
-
-/// The uids of notification channels by their ids.
-using ChannelUIDs = std::map<int64_t, std::string>;
 
 /// Reads the settings of an alert. All failures are `ValidationError`s. A channel whose id is not among `channels` is
 /// left out, which `warnUnresolved` has logged.

@@ -13,15 +13,15 @@ using testing::ElementsAre;
 using testing::StartsWith;
 
 const ConditionFactories Factories = {{"query", conditions::NewQueryCondition}};
-const ChannelUIDs Channels = {{7, "mail"}};
+const ChannelUIDs Channels = {{{1, 7}, "mail"}, {{2, 8}, "theirs"}};
 
 constexpr std::string_view Condition =
     R"({"type":"query","query":{"params":["A","5m","now"]},"evaluator":{"type":"no_value"}})";
 
 Result<Rule> Build(std::string_view settings) {
   const simplejson::Json parsed(MUST(json::Unmarshal<json::Value>(settings)));
-  return NewRuleFromDBAlert({.Id = 1, .DashboardId = 3, .PanelId = 2, .Name = "cpu", .Settings = parsed}, Channels,
-                            Factories, /*warnUnresolved=*/true);
+  return NewRuleFromDBAlert({.Id = 1, .OrgId = 1, .DashboardId = 3, .PanelId = 2, .Name = "cpu", .Settings = parsed},
+                            Channels, Factories, /*warnUnresolved=*/true);
 }
 
 TEST(RuleModel, ReadsTheSettings) {

@@ -1,0 +1,35 @@
+#include "pkg/services/alerting/engineimpl/rule_reader.h"
+
+#include "pkg/infra/log/log.h"
+#include "pkg/services/alerting/alert_store.h"
+#include "pkg/services/alerting/channel_store.h"
+#include "pkg/services/alerting/engineimpl/rule_model.h"
+
+namespace lumeris::alerting {
+
+std::vector<Rule> FetchRules(const Context& ctx, AlertStore& alerts, AlertNotificationStore& channels,
+                             const ConditionFactories& conditions) {
+  static const log::Logger logger = log::New("alerting.ruleReader");
+  const Result<std::vector<models::Alert>> stored = alerts.GetAllAlertQueryHandler(ctx);
+  if (!stored) {
+    logger.Error("Could not load alerts", "error", stored.Err());
+    return {};
+  }
+  // Without its channels, a rule would change its state and tell nobody.
+  const Result<ChannelUIDs> uids = channels.GetAlertNotificationUids(ctx, /*orgID=*/0);
+  if (!uids) {
+    logger.Error("Could not load the channels of alerts", "error", uids.Err());
+    return {};
+  }
+  std::vector<Rule> rules;
+  for (const models::Alert& alert : *stored) {
+    if (Result<Rule> rule = NewRuleFromDBAlert(alert, *uids, conditions, /*warnUnresolved=*/false)) {
+      rules.push_back(std::move(*rule));
+    } else {
+      logger.Error("Could not build alert model for rule", "ruleId", alert.Id, "error", rule.Err());
+    }
+  }
+  return rules;
+}
+
+}  // namespace lumeris::alerting

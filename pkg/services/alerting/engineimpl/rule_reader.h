@@ -1,0 +1,17 @@
+#pragma once
+
+#include <vector>
+
+#include "pkg/services/alerting/condition.h"
+
+namespace lumeris::alerting {
+
+class AlertNotificationStore;
+class AlertStore;
+
+/// The rules of all organisations, without those that can't be built. What fails is logged; when nothing can be read,
+/// there are none.
+std::vector<Rule> FetchRules(const Context& ctx, AlertStore& alerts, AlertNotificationStore& channels,
+                             const ConditionFactories& conditions);
+
+}  // namespace lumeris::alerting
