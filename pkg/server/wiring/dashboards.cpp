@@ -1,4 +1,5 @@
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/server/wiring/legacy_alerting.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/dashboardimport/service/service.h"
 #include "pkg/services/dashboards/database/store.h"
@@ -49,7 +50,7 @@ void WireDashboards(Graph& graph) {
                                      .Guardians = *graph.Guardians,
                                      .FolderPermissions = *graph.FolderPermissions,
                                      .DashboardPermissions = *graph.DashboardPermissions,
-                                     .Alerts = nullptr}));
+                                     .Alerts = graph.LegacyAlerting->Extractor}));
   graph.Dashboards = service;
   graph.DashboardProvisioning = service;
   graph.DashboardsOfPlugins = service;

@@ -92,7 +92,7 @@ namespace updatechecker { class PluginsService; class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
-namespace wiring { struct Alerting; struct Live; }
+namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; }
 namespace zephrinds { struct Sources; }
 }  // namespace lumeris
 // clang-format on
@@ -207,6 +207,8 @@ class Graph {
   SERVICE(accesscontrol::PermissionsService, TeamPermissions);
   SERVICE(accesscontrol::PermissionsService, FolderPermissions);
   SERVICE(accesscontrol::PermissionsService, DashboardPermissions);
+
+  SERVICE(wiring::LegacyAlerting, LegacyAlerting);
 
   SERVICE(guardian::Guardians, Guardians);
   SERVICE(dashboards::DashboardService, Dashboards);

@@ -9,6 +9,7 @@
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/role_registry.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/sqlstore/testkit/rows.h"
 #include "pkg/setting/cfg.h"
 
 // Walks all routes of the whole server with every kind of caller. testdata/routes.txt says who gets in where.
@@ -122,31 +123,34 @@ class RouteGuardsTest : public ::testing::TestWithParam<bool> {
 
   Caller ForReal(const Account& account) { return console.As(account).With("For-Real", "yes"); }
 
-  /// One of everything, with the id and uid 1 where that can be had. All names have "Secret" in them.
+  /// One of everything, with the id and uid 1 where that can be had. All names have "Covert" in them.
   void FillMainOrg() {
-    const std::string member = std::to_string(console.NewUser("Secret").ID);
+    const std::string member = std::to_string(console.NewUser("Covert").ID);
     samples["/users/:id"] = samples["/users/:userId"] = samples["/users/:userID"] = member;
 
     Caller admin = ForReal(console.Admin());
-    EXPECT_THAT(admin.Put("/api/org/address", R"({"address1":"Secret street"})"), Answered(200));
+    EXPECT_THAT(admin.Put("/api/org/address", R"({"address1":"Covert street"})"), Answered(200));
     const auto make = [&](std::string_view target, std::string body) {
       const Answer made = admin.Post(target, std::move(body));
       EXPECT_THAT(made.Status, testing::AnyOf(200, 201)) << target << testing::PrintToString(made);
       return made.Json();
     };
-    make("/api/dashboards/db", R"({"dashboard":{"title":"Secret sales","uid":"1","tags":["Secret"]}})");
-    make("/api/folders", R"({"title":"Secret folder","uid":"2"})");
-    make("/api/teams", R"({"name":"Secret team"})");
-    make("/api/datasources", R"({"name":"Secret","uid":"1","type":"testdata","access":"proxy"})");
-    make("/api/library-elements", R"({"name":"Secret element","uid":"1","kind":1,"model":{"type":"text"}})");
-    make("/api/annotations", R"({"dashboardUID":"1","text":"Secret note"})");
-    make("/api/datasources/uid/1/correlations", R"({"targetUID":"1","label":"Secret link"})");
-    make("/api/auth/keys", R"({"name":"Secret key","role":"Viewer"})");
+    make("/api/dashboards/db", R"({"dashboard":{"title":"Covert sales","uid":"1","tags":["Covert"]}})");
+    make("/api/folders", R"({"title":"Covert folder","uid":"2"})");
+    make("/api/teams", R"({"name":"Covert team"})");
+    make("/api/datasources", R"({"name":"Covert","uid":"1","type":"testdata","access":"proxy"})");
+    make("/api/library-elements", R"({"name":"Covert element","uid":"1","kind":1,"model":{"type":"text"}})");
+    make("/api/annotations", R"({"dashboardUID":"1","text":"Covert note"})");
+    make("/api/datasources/uid/1/correlations", R"({"targetUID":"1","label":"Covert link"})");
+    make("/api/auth/keys", R"({"name":"Covert key","role":"Viewer"})");
     samples["/snapshots/:key"] =
-        *make("/api/snapshots", R"({"name":"Secret snapshot","dashboard":{"title":"Secret"}})")["key"].AsString();
-    samples["/playlists/:uid"] = *make("/api/playlists", R"({"name":"Secret list","interval":"5m"})")["uid"].AsString();
+        *make("/api/snapshots", R"({"name":"Covert snapshot","dashboard":{"title":"Covert"}})")["key"].AsString();
+    samples["/playlists/:uid"] = *make("/api/playlists", R"({"name":"Covert list","interval":"5m"})")["uid"].AsString();
     samples["/serviceaccounts/:serviceAccountId"] =
-        make("/api/serviceaccounts", R"({"name":"Secret account"})")["id"].NumberText();
+        make("/api/serviceaccounts", R"({"name":"Covert account"})")["id"].NumberText();
+    sqlstore::testkit::InsertRow(
+        dynamic_cast<sqlstore::SQLStore&>(*console.Services().SQLStore), "alert",
+        {{"id", 1}, {"org_id", 1}, {"dashboard_id", 1}, {"panel_id", 1}, {"name", "Covert alert"}, {"settings", "{}"}});
   }
 
   std::string SampleOf(const Row& row) const {
@@ -178,8 +182,8 @@ class RouteGuardsTest : public ::testing::TestWithParam<bool> {
                                              {"/folders/:uid", "2"},
                                              {"/folders/:resourceID", "2"},
                                              {"/folders/id/:id", "2"},
-                                             {"/datasources/name/:name", "Secret"},
-                                             {"/datasources/id/:name", "Secret"},
+                                             {"/datasources/name/:name", "Covert"},
+                                             {"/datasources/id/:name", "Covert"},
                                              {"/builtInRoles/:builtInRole", "Viewer"}};
 };
 
@@ -290,7 +294,7 @@ TEST_P(RouteGuardsTest, ShowAndChangeNothingOfAnotherOrganisation) {
     }
     SCOPED_TRACE(row.Name());
     Caller caller = ForReal(stranger);
-    EXPECT_THAT(Ask(caller, row, row.Method == "GET" ? "" : body).Body, Not(HasSubstr("Secret")));
+    EXPECT_THAT(Ask(caller, row, row.Method == "GET" ? "" : body).Body, Not(HasSubstr("Covert")));
   }
   const Contents after(console);
   EXPECT_EQ(after.OfMainOrg, before.OfMainOrg);

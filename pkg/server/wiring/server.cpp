@@ -6,6 +6,7 @@
 #include "pkg/plugins/manager/process/manager.h"
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/server/wiring/legacy_alerting.h"
 #include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
@@ -57,6 +58,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.AuthInfoMetrics,
       graph.SecretMigrations,
       graph.Live->Background,
+      graph.LegacyAlerting->Engine,
   }};
   if (graph.Alerting) {
     background.Services.push_back(graph.Alerting->Service);

@@ -1,6 +1,7 @@
 #include "pkg/server/wiring/wiring.h"
 
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/server/wiring/legacy_alerting.h"
 #include "pkg/services/plugindashboards/service/dashboard_updater.h"
 #include "pkg/setting/cfg.h"
 
@@ -25,6 +26,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireAccounts(*graph);
   WireDashboardStore(*graph);
   TRY(WireResourcePermissions(*graph));
+  WireAlertExtraction(*graph);
   WireDashboards(*graph);
   WireUsers(*graph);
   WireLiveHub(*graph);
@@ -35,6 +37,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireLive(*graph));
   TRY(WireNotifications(*graph));
   TRY(WireAlerting(*graph));
+  WireLegacyAlerting(*graph);
   WireMaintenance(*graph);
   WireNavigation(*graph);
   WireProvisioning(*graph);
