@@ -1,4 +1,7 @@
+#include <unistd.h>
+
 #include "admin-tools/testkit/installation.h"
+#include "base/os/file.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 
@@ -62,6 +65,12 @@ TEST_F(HostNameTool, WorksWithoutASignOnServer) {
   EXPECT_TRUE(outcome.Output.ends_with("TZRM61008-I Restarting Ardentix lumeris ...\nexit status 1\n\n"));
   EXPECT_EQ(product.AttributesOf("~/system/.vtr_customize"), "ardentix:ardentix 644");
   EXPECT_EQ(product.Read("~/system/.vtr_customize"), "VTR_URI=https://vtr.example\n");
+
+  const std::string place = product.Root / "var/opt/quorvex/ardentix_lumeris/system/.vtr_customize";
+  MUST(os::Remove(place));
+  ASSERT_EQ(symlink((product.Root / "etc/passwd").c_str(), place.c_str()), 0);
+  product.Run("hostmerle", {"new.example"});
+  EXPECT_EQ(product.AttributesOf("etc/passwd"), "root:root 644");
 }
 
 TEST_F(HostNameTool, RefusesWhatIsNoName) {

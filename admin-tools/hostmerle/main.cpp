@@ -24,7 +24,8 @@ Result<std::string> ParseHostName(const Tool& tool, const Invocation& invocation
 Result<> GiveVtrCustomizeToArdentix(const Tool& tool) {
   const std::string path = VtrCustomizeFilePath(tool.Folders);
   const os::Owner owner = TRY(os::LookupOwner(OwnedByArdentix.User, OwnedByArdentix.Group));
-  if (chown(path.c_str(), owner.User, owner.Group) < 0) {
+  // Its folder belongs to the service, which must not get other people's files by laying a link there.
+  if (lchown(path.c_str(), owner.User, owner.Group) < 0) {
     const Error error = os::LastError("chown", path);
     return error.Is(os::ErrNotExist) ? Result<>() : error;
   }

@@ -54,15 +54,15 @@ TEST_F(PortTool, ChangesAllThatKnowsThePort) {
                                          "TZRM61029-I Successfully changed port number\n",
                                          port, port));
   const auto label = [](std::string_view file) { return text::Concat(Label, file); };
-  EXPECT_THAT(product.TakeCommands(),
-              ElementsAre(NonRootTest, label("system/.vtr_client"), label("system/.vtr_configuration"),
-                          label("tessaly/user.conf"), label("system/.vtr_customize"), label("tessaly/user.conf"),
-                          label("system/.lumeris_host_info"), label("apigw/user.conf"),
-                          label("etl/config/user.properties"), label("system/.system_environment"), connect,
-                          "systemctl restart vtrportal.service", "systemctl status firewalld",
-                          text::Format("firewall-cmd --remove-port=%s/tcp --permanent", port),
-                          text::Format("firewall-cmd --add-port=%s/tcp --permanent", port), "firewall-cmd --reload",
-                          label("system/.vtr_customize"), "systemctl restart ardentix-lumeris.target"));
+  EXPECT_THAT(
+      product.TakeCommands(),
+      ElementsAre(NonRootTest, label("system/.vtr_client"), label("system/.vtr_configuration"),
+                  label("tessaly/user.conf"), label("system/.vtr_customize"), label("tessaly/user.conf"),
+                  label("system/.lumeris_host_info"), label("apigw/user.conf"), label("etl/config/user.properties"),
+                  label("system/.system_environment"), connect, "systemctl restart vtrportal.service",
+                  "systemctl status firewalld", text::Format("firewall-cmd --remove-port=%s/tcp --permanent", port),
+                  text::Format("firewall-cmd --add-port=%s/tcp --permanent", port), "firewall-cmd --reload",
+                  label("system/.vtr_customize"), "systemctl restart ardentix-lumeris.target"));
 
   const struct {
     std::string_view File;
@@ -75,8 +75,7 @@ TEST_F(PortTool, ChangesAllThatKnowsThePort) {
        text::Format("LUMERIS_HOSTNAME=old.example\nLUMERIS_INTERNAL_IP=127.0.0.1\nLUMERIS_APIGW_PORT=%s\n", port),
        "ardentix:ardentix 644"},
       {"apigw/user.conf", text::Format("APIGW_PROXY_LISTEN=0.0.0.0:%s ssl\n", port), "root:root 600"},
-      {"etl/config/user.properties", text::Format("qzt.qj.inventory.access.port=%s\n", port),
-       "ardentix:ardentix 600"},
+      {"etl/config/user.properties", text::Format("qzt.qj.inventory.access.port=%s\n", port), "ardentix:ardentix 600"},
       {"system/.system_environment", text::Format("\nQZT_QJ_INVENTORY_ACCESS_PORT=%s\n", port),
        "ardentix:ardentix 600"},
       {"system/.vtr_customize", text::Format("VTR_URI=https://old.example:%s\n", port), "ardentix:ardentix 600"},
@@ -90,7 +89,8 @@ TEST_F(PortTool, ChangesAllThatKnowsThePort) {
   const std::string log = product.TakeLog("portmerle");
   for (const std::string_view line :
        {"TZRM61032-I Checking port availability", "TZRM61033-I This port is not used",
-        "TZRM61013-I Updating Vestrane configuration on the same host\n[INFO]  /opt/quorvex/Vestrane/utility/bin/vtrchg",
+        "TZRM61013-I Updating Vestrane configuration on the same host\n[INFO]  "
+        "/opt/quorvex/Vestrane/utility/bin/vtrchg",
         "TZRM61030-I Checking if a firewalld service starts", "TZRM61036-I Closing current port: ",
         "TZRM61037-I Opening New port: ", "TZRM61038-I Reloading firewall setting"}) {
     EXPECT_THAT(log, HasSubstr(text::Concat("[INFO]  ", line)));

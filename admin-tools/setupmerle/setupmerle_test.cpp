@@ -19,9 +19,9 @@ constexpr std::string_view Services = "/app/v1/application-services";
 class SetupTool : public testing::Test {
  protected:
   testkit::Outcome SetUpWith(std::vector<std::string> options) {
-    options.insert(options.begin(), {"--vtrUri", product.Server.URL() + "portal", "--vtrUsername",
-                                     std::string(SignOnServer::Username), "--vtrPassword",
-                                     std::string(SignOnServer::Password)});
+    options.insert(options.begin(),
+                   {"--vtrUri", product.Server.URL() + "portal", "--vtrUsername", std::string(SignOnServer::Username),
+                    "--vtrPassword", std::string(SignOnServer::Password)});
     return product.Run("setupmerle", options);
   }
 
@@ -96,8 +96,9 @@ TEST_F(SetupTool, RegistersTheProductAndTellsTheSuite) {
   const std::string log = product.TakeLog("setupmerle");
   EXPECT_THAT(log, HasSubstr("[INFO]  Loaded 1 certificates from file server.pem\n"));
   EXPECT_THAT(log, HasSubstr("[INFO]  edition : \"merevia_domestic\"\n[INFO]  TZRM61022-I setupmerle is started\n"));
-  EXPECT_TRUE(log.ends_with("[INFO]  TZRM61023-I setupmerle completed successfully\n"
-                            "[INFO]  TZRM61001-I Logger will terminate\n"));
+  EXPECT_TRUE(
+      log.ends_with("[INFO]  TZRM61023-I setupmerle completed successfully\n"
+                    "[INFO]  TZRM61001-I Logger will terminate\n"));
   EXPECT_THAT(log, Not(HasSubstr(SignOnServer::Password)));
 }
 

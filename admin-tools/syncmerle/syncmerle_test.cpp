@@ -71,11 +71,12 @@ TEST_F(SyncTool, TellsWhatItCouldNotDo) {
   product.Register();
   product.Server.Override("GET", Settings, 200, R"({"idleTimeout":60})");
   product.Answer("systemctl restart ardentix-lumeris-tessaly.service", 1);
-  EXPECT_THAT(Sync(252), HasSubstr("[INFO]  TZRM61061-I Restarting Ardentix lumeris GUI ...\n"
-                                   "[INFO]  systemctl restart ardentix-lumeris-tessaly.service\n"
-                                   "[INFO]  TZRM61062-E Failed to restart Ardentix lumeris GUI. error : exit status 1.\n"
-                                   "[ERROR] exit status 1\n"
-                                   "[INFO]  TZRM61001-I Logger will terminate\n"));
+  EXPECT_THAT(Sync(252),
+              HasSubstr("[INFO]  TZRM61061-I Restarting Ardentix lumeris GUI ...\n"
+                        "[INFO]  systemctl restart ardentix-lumeris-tessaly.service\n"
+                        "[INFO]  TZRM61062-E Failed to restart Ardentix lumeris GUI. error : exit status 1.\n"
+                        "[ERROR] exit status 1\n"
+                        "[INFO]  TZRM61001-I Logger will terminate\n"));
   EXPECT_EQ(product.AttributesOf("~/tessaly/timeout.conf"), "zephrin:zephrin 644");
 
   // A console that doesn't run is left alone.
