@@ -64,11 +64,9 @@ Result<Invocation> Parse(const App& app, std::span<const std::string> arguments)
   flags::FlagSet flags{std::string(app.Name), flags::Help::UnknownFlag};
   for (const Option& option : app.Options) {
     Value& value = values[option.Name];
-    if (option.IsSwitch) {
-      flags.Add(std::string(option.Name), &value.IsOn, "");
-    } else {
-      flags.Add(std::string(option.Name), &value.Text, "");
-    }
+    const flags::FlagSet::Target target =
+        option.IsSwitch ? flags::FlagSet::Target(&value.IsOn) : flags::FlagSet::Target(&value.Text);
+    flags.Add(std::string(option.Name), target, "");
   }
   Invocation invocation;
   invocation.Arguments = TRY(flags.Parse(arguments));

@@ -12,9 +12,6 @@ namespace {
 using propertyfile::Properties;
 using vorathvtrautogen::ApplicationServicesApiService;
 
-constexpr std::string_view UriKey = "VTR_URI";
-constexpr std::string_view InternalIPKey = "LUMERIS_INTERNAL_IP";
-
 /// The settings of sessions as the server's answer has them.
 struct StatedSessionSetting {
   std::optional<int32_t> IdleTimeout;
@@ -22,11 +19,6 @@ struct StatedSessionSetting {
 };
 DESCRIBE(StatedSessionSetting, FIELD(IdleTimeout, .json = "idleTimeout"),
          FIELD(AutoRefreshWithoutTimeout, .json = "autoRefreshWithoutTimeout"));
-
-std::string ValueOf(const Properties& properties, std::string_view key) {
-  const auto found = properties.find(key);
-  return found != properties.end() ? found->second : "";
-}
 
 restclient::Configuration ConfigurationFor(http::Client httpClient, std::string_view url) {
   restclient::Configuration configuration = restclient::NewConfiguration();
@@ -38,19 +30,18 @@ restclient::Configuration ConfigurationFor(http::Client httpClient, std::string_
 }  // namespace
 
 bool HasServerUrl(const Properties& properties) {
-  return properties.contains(UriKey) || properties.contains(InternalIPKey);
+  return properties.contains("VTR_URI") || properties.contains("LUMERIS_INTERNAL_IP");
 }
 
-std::string ServerUrl(const Properties& properties) {
-  const auto stated = properties.find(UriKey);
-  return transport::NormalizeUrl(stated != properties.end() ? stated->second
-                                                            : "https://" + ValueOf(properties, InternalIPKey));
+std::string ServerUrl(Properties properties) {
+  return transport::NormalizeUrl(properties.contains("VTR_URI") ? properties["VTR_URI"]
+                                                                : "https://" + properties["LUMERIS_INTERNAL_IP"]);
 }
 
-Result<Context> GetAccessTokenByClientCredentials(const http::Client& httpClient, const Properties& properties) {
-  const oauth2::Client registration({.ClientID = ValueOf(properties, "VTR_CLIENT_ID"),
-                                     .ClientSecret = ValueOf(properties, "VTR_CLIENT_SECRET"),
-                                     .TokenURL = ValueOf(properties, "VTR_TOKEN_URI"),
+Result<Context> GetAccessTokenByClientCredentials(const http::Client& httpClient, Properties properties) {
+  const oauth2::Client registration({.ClientID = properties["VTR_CLIENT_ID"],
+                                     .ClientSecret = properties["VTR_CLIENT_SECRET"],
+                                     .TokenURL = properties["VTR_TOKEN_URI"],
                                      .Style = oauth2::AuthStyle::InParams},
                                     tasks::Clock::System());
   const oauth2::Token token =

@@ -21,11 +21,10 @@ using vorathvtrautogen::VestraneServerConfiguration;
 bool HasServerUrl(const propertyfile::Properties& properties);
 
 /// Where the server is, with one "/" at the end: VTR_URI, or else this machine's address.
-std::string ServerUrl(const propertyfile::Properties& properties);
+std::string ServerUrl(propertyfile::Properties properties);
 
 /// A context whose calls carry a new token for the product itself, as its properties name it.
-Result<Context> GetAccessTokenByClientCredentials(const http::Client& httpClient,
-                                                  const propertyfile::Properties& properties);
+Result<Context> GetAccessTokenByClientCredentials(const http::Client& httpClient, propertyfile::Properties properties);
 
 /// The context of a call carries its token.
 class Server {
