@@ -6,8 +6,9 @@
 #include "pkg/api/routing/route_register.h"
 #include "pkg/api/steps/steps.h"
 #include "pkg/middleware/guards.h"
+#include "pkg/services/alerting/alert_store.h"
 #include "pkg/services/alerting/engine.h"
-#include "pkg/services/alerting/extractor.h"
+#include "pkg/services/alerting/validation_error.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/guardian/guardian.h"
 #include "pkg/services/search/search.h"
@@ -29,11 +30,10 @@ OrAnswer<int64_t> AlertIDParam(const ReqContext& c) {
 }
 
 dtos::AlertTestResult ResultOf(const alerting::EvalContext& tested) {
-  const double milliseconds = std::chrono::duration<double, std::milli>(tested.EndTime - tested.StartTime).count();
   dtos::AlertTestResult result{.Firing = tested.Firing,
-                               .State = tested.State,
+                               .State = tested.Rule.State,
                                .ConditionEvals = tested.ConditionEvals,
-                               .TimeMs = text::Format("%.3fms", milliseconds),
+                               .TimeMs = text::Format("%.3fms", tested.GetDurationMs()),
                                .Error = std::string(tested.Error ? tested.Error->Text() : "")};
   for (const alerting::EvalMatch& match : tested.EvalMatches) {
     result.EvalMatches.push_back({.Metric = match.Metric, .Value = match.Value});

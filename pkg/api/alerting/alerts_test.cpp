@@ -1,8 +1,9 @@
 #include "pkg/api/alerting/alerts.h"
 
 #include "pkg/server/testkit/console.h"
+#include "pkg/services/alerting/alert_store.h"
 #include "pkg/services/alerting/engine.h"
-#include "pkg/services/alerting/extractor.h"
+#include "pkg/services/alerting/validation_error.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/setting/cfg.h"
 
@@ -20,6 +21,12 @@ class FakeAlerts final : public alerting::AlertStore, public alerting::AlertEngi
   Result<models::Alert> GetAlertById(const Context&, int64_t id) override {
     const auto found = Stored.find(id);
     return found != Stored.end() ? Result<models::Alert>(found->second) : alerting::ErrAlertNotFound;
+  }
+
+  Result<std::vector<models::Alert>> GetAllAlertQueryHandler(const Context&) override { errors::Fail("not asked for"); }
+
+  Result<models::Alert> SetAlertState(const Context&, const alerting::SetAlertStateCommand&) override {
+    errors::Fail("not asked for");
   }
 
   Result<std::vector<models::AlertListItemDTO>> HandleAlertsQuery(const Context&,
@@ -50,14 +57,14 @@ class FakeAlerts final : public alerting::AlertStore, public alerting::AlertEngi
   Result<alerting::EvalContext> AlertTest(const Context&, int64_t, const simplejson::Json&, int64_t panelID,
                                           const user::SignedInUser&) override {
     TRY(Outcome());
-    return alerting::EvalContext{.Firing = panelID == 7,
-                                 .State = models::AlertStateAlerting,
-                                 .ConditionEvals = "true = true",
-                                 .Error = errors::New("slow"),
-                                 .EvalMatches = {{"cpu", null::FloatFrom(1.5)}, {"disk", {}}},
-                                 .Logs = {{"asked", json::Value(3)}},
-                                 .StartTime = Time::FromUnix(100),
-                                 .EndTime = Time::FromUnix(100) + 12345us};
+    alerting::EvalContext tested({.State = models::AlertStateAlerting}, Time::FromUnix(100), "", nullptr);
+    tested.Firing = panelID == 7;
+    tested.ConditionEvals = "true = true";
+    tested.Error = errors::New("slow");
+    tested.EvalMatches = {{null::FloatFrom(1.5), "cpu", {}}, {{}, "disk", {}}};
+    tested.Logs = {{"asked", json::Value(3)}};
+    tested.EndTime = tested.StartTime + 12345us;
+    return tested;
   }
 
   std::map<int64_t, models::Alert> Stored;
@@ -152,8 +159,7 @@ TEST_F(AlertsAPITest, TestsTheAlertOfAPanel) {
   }
   EXPECT_THAT(admin.Post(path, R"({"dashboard":{"id":3},"panelId":0})"), Says(400, "bad request data"));
   const std::tuple<Error, int, const char*> failures[] = {
-      {errors::Of(alerting::ValidationError{"alert validation error: no query"}), 422,
-       "alert validation error: no query"},
+      {errors::Of(alerting::ValidationError{"no query"}), 422, "alert validation error: no query"},
       {datasources::DataSourceAccessDeniedError, 403, "Access denied to datasource"},
       {errors::New("could not find alert with panel ID 7"), 500, "Failed to test rule"},
   };

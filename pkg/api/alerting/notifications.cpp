@@ -5,9 +5,9 @@
 #include "pkg/api/routing/route_register.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/models/errors.h"
-#include "pkg/services/alerting/extractor.h"
 #include "pkg/services/alerting/notifications.h"
 #include "pkg/services/alerting/notifiers.h"
+#include "pkg/services/alerting/validation_error.h"
 #include "pkg/services/encryption/encryption.h"
 #include "pkg/setting/cfg.h"
 

@@ -2,9 +2,9 @@
 
 #include "pkg/models/errors.h"
 #include "pkg/server/testkit/console.h"
-#include "pkg/services/alerting/extractor.h"
 #include "pkg/services/alerting/notifications.h"
 #include "pkg/services/alerting/notifiers.h"
+#include "pkg/services/alerting/validation_error.h"
 #include "pkg/services/encryption/encryption.h"
 #include "pkg/setting/cfg.h"
 
@@ -35,6 +35,7 @@ class FakeChannels final : public alerting::AlertNotificationService {
                                      const alerting::GetAlertNotificationsWithUidQuery& query) override {
     return Find([&](const AlertNotification& channel) { return channel.Uid == query.Uid; });
   }
+  Result<> CheckSettings(const Context&, const models::CreateAlertNotificationCommand&) override { return Outcome(); }
   Result<AlertNotification> CreateAlertNotificationCommand(
       const Context&, const models::CreateAlertNotificationCommand& command) override {
     TRY(Outcome());
@@ -180,7 +181,7 @@ TEST_F(AlertNotificationsAPITest, TellsWhatFailed) {
     EXPECT_THAT(viewer.Do(method, Root + path, channel), Answered(403));
   }
 
-  const Error invalid = errors::Of(alerting::ValidationError{"alert validation error: Invalid UID"});
+  const Error invalid = errors::Of(alerting::ValidationError{"Invalid UID"});
   const std::tuple<const char*, const char*, Error, int, std::string_view> cases[] = {
       {"POST", "", models::ErrAlertNotificationWithSameNameExists, 409, "Failed to create alert notification"},
       {"POST", "", models::ErrAlertNotificationWithSameUIDExists, 409, "Failed to create alert notification"},

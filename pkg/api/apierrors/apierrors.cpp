@@ -1,7 +1,7 @@
 #include "pkg/api/apierrors/apierrors.h"
 
 #include "pkg/plugins/store.h"
-#include "pkg/services/alerting/extractor.h"
+#include "pkg/services/alerting/validation_error.h"
 #include "pkg/services/dashboards/errors.h"
 
 namespace lumeris::apierrors {

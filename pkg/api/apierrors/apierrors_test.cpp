@@ -2,7 +2,7 @@
 
 #include "base/testkit/expect.h"
 #include "pkg/plugins/store.h"
-#include "pkg/services/alerting/extractor.h"
+#include "pkg/services/alerting/validation_error.h"
 #include "pkg/services/dashboards/errors.h"
 
 namespace lumeris::apierrors {

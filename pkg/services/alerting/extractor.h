@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <vector>
 
 #include "base/context/context.h"
@@ -21,13 +20,6 @@ namespace lumeris::alerting {
 /// Whoever saves a dashboard tells the extraction whether unified alerting is on.
 inline constexpr ContextKey<bool> UnifiedAlertingEnabledKey;
 
-/// The payload of the refusal of a dashboard whose rules are not valid.
-struct ValidationError {
-  std::string Reason;
-
-  const std::string& Text() const { return Reason; }
-};
-
 struct DashAlertInfo {
   const user::SignedInUser& User;
   const models::Dashboard& Dash;
@@ -39,7 +31,7 @@ class DashAlertExtractor {
  public:
   virtual ~DashAlertExtractor() = default;
 
-  /// Fails at the first rule that is not valid.
+  /// Fails at the first rule that is not valid, mostly with a `ValidationError`.
   virtual Result<> ValidateAlerts(const Context& ctx, const DashAlertInfo& info) = 0;
 
   /// Valid and ready to be stored.

@@ -58,6 +58,9 @@ class AlertNotificationService {
   virtual Result<std::optional<models::AlertNotification>> GetAlertNotificationsWithUid(
       const Context& ctx, const GetAlertNotificationsWithUidQuery& query) = 0;
 
+  /// Whether a channel can have these settings, as creating it finds out too.
+  virtual Result<> CheckSettings(const Context& ctx, const models::CreateAlertNotificationCommand& command) = 0;
+
   /// `models::ErrAlertNotificationWithSameNameExists` or `models::ErrAlertNotificationWithSameUIDExists` when one is
   /// taken.
   virtual Result<models::AlertNotification> CreateAlertNotificationCommand(

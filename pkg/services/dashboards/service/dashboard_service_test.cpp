@@ -6,6 +6,7 @@
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/services/alerting/extractor.h"
+#include "pkg/services/alerting/validation_error.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboards/store.h"
 #include "pkg/services/dashboards/testkit/permissions.h"

@@ -4,6 +4,7 @@
 #include "base/text/path.h"
 #include "pkg/services/provisioning/dashboards/dashboards.h"
 #include "pkg/services/provisioning/datasources/datasources.h"
+#include "pkg/services/provisioning/notifiers/notifiers.h"
 #include "pkg/services/provisioning/plugins/plugins.h"
 #include "pkg/services/searchV2/search.h"
 #include "pkg/setting/cfg.h"
@@ -17,6 +18,9 @@ ProvisioningServiceImpl::~ProvisioningServiceImpl() = default;
 Result<> ProvisioningServiceImpl::RunInitProvisioners(const Context& ctx) {
   TRY(ProvisionDatasources(ctx));
   TRY(ProvisionPlugins(ctx));
+  if (services.Notifications != nullptr) {
+    TRY(ProvisionNotifications(ctx));
+  }
   return {};
 }
 
@@ -81,6 +85,12 @@ Result<> ProvisioningServiceImpl::ProvisionPlugins(const Context& ctx) {
           ctx, PathOf("plugins"),
           {.Store = services.SQLStore, .Plugins = services.PluginStore, .PluginSettings = services.PluginSettings}),
       "app provisioning error", "Failed to provision plugins");
+}
+
+Result<> ProvisioningServiceImpl::ProvisionNotifications(const Context& ctx) {
+  return Report(
+      notifiers::Provision(ctx, PathOf("notifiers"), {.Store = services.SQLStore, .Manager = *services.Notifications}),
+      "Alert notification provisioning error", "Failed to provision alert notifications");
 }
 
 Result<> ProvisioningServiceImpl::Report(const Result<>& provisioned, std::string_view kind,

@@ -15,6 +15,7 @@
 
 // clang-format off
 namespace lumeris {
+namespace alerting { class AlertNotificationService; }
 namespace correlations { class Service; }
 namespace dashboards { class DashboardProvisioningService; class DashboardService; }
 namespace datasources { class DataSourceService; }
@@ -43,7 +44,8 @@ struct Dependencies {
   lumeris::datasources::DataSourceService& DataSources;
   correlations::Service& Correlations;
   pluginsettings::Service& PluginSettings;
-  searchV2::SearchService* Search = nullptr;  ///< Null while there is no index.
+  lumeris::alerting::AlertNotificationService* Notifications = nullptr;  ///< Null while nobody keeps channels.
+  searchV2::SearchService* Search = nullptr;                             ///< Null while there is no index.
 };
 
 /// Applies the files below the settings' provisioning path, which has a directory for each kind. Data sources and
@@ -67,6 +69,7 @@ class ProvisioningServiceImpl final : public ProvisioningService,
   Result<> ProvisionDashboards(const Context& ctx) override;
   Result<> ProvisionDatasources(const Context& ctx) override;
   Result<> ProvisionPlugins(const Context& ctx) override;
+  Result<> ProvisionNotifications(const Context& ctx);
 
   // Before the first provisioning every reader is unknown.
 

@@ -13,6 +13,7 @@
 #include "pkg/services/pluginsettings/pluginsettings.h"
 #include "pkg/services/provisioning/dashboards/config.h"
 #include "pkg/services/provisioning/datasources/config.h"
+#include "pkg/services/provisioning/notifiers/config.h"
 #include "pkg/services/provisioning/plugins/config.h"
 
 namespace lumeris::provisioning {
@@ -165,6 +166,7 @@ TEST(ShippedProvisioningFiles, HaveWorkingExamples) {
   const TempFolder secrets;
   secrets.Write("metrics", "abc");
   secrets.Write("example-app", "def");
+  secrets.Write("operations", "ghi");
 
   const datasources::Configs sources = MUST(datasources::ParseDatasourceConfig(Examples("datasources", secrets)));
   EXPECT_EQ(sources.DeleteDatasources.at(0).Name, "Old metrics");
@@ -183,6 +185,18 @@ TEST(ShippedProvisioningFiles, HaveWorkingExamples) {
   EXPECT_EQ(text::Join({app.PluginID, app.OrgName, app.SecureJSONData.at("apiKey")}, " "), "example-app Main Org. def");
   EXPECT_TRUE(app.OrgID == 1 && app.Enabled);
   EXPECT_EQ(MUST(json::Marshal(app.JSONData)), R"({"region":"north"})");
+
+  const notifiers::NotificationsAsConfig notifications =
+      MUST(notifiers::ParseNotificationConfig(Examples("notifiers", secrets)));
+  const notifiers::DeleteNotificationConfig& deleted = notifications.DeleteNotifications.at(0);
+  EXPECT_EQ(deleted.UID + " " + deleted.OrgName, "old-hook Main Org.");
+  const notifiers::NotificationFromConfig& channel = notifications.Notifications.at(0);
+  EXPECT_EQ(text::Join({channel.UID, channel.Name, channel.Type, channel.OrgName, channel.Frequency,
+                        channel.SecureSettings.at("password")},
+                       " "),
+            "operations Operations webhook Main Org. 1h30m ghi");
+  EXPECT_TRUE(channel.OrgID == 1 && channel.IsDefault && channel.SendReminder && !channel.DisableResolveMessage);
+  EXPECT_EQ(MUST(json::Marshal(channel.Settings)), R"({"url":"http://localhost:8000/alerts","username":"console"})");
 
   const dashboards::Config provider = MUST(dashboards::ParseConfigs(Examples("dashboards", secrets))).Providers.at(0);
   EXPECT_EQ(text::Join({provider.Name, provider.Type, provider.Folder, provider.FolderUID}, " "),

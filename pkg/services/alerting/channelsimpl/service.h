@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+
+// clang-format off
+namespace lumeris {
+namespace encryption { class Internal; }
+namespace metrics { class Catalogue; }
+namespace setting { struct Cfg; }
+namespace tasks { class Clock; }
+}  // namespace lumeris
+// clang-format on
+
+namespace lumeris::alerting {
+
+class AlertNotificationService;
+class ChannelStore;
+class NotifierRegistry;
+
+struct ChannelServices {
+  const setting::Cfg& Cfg;
+  const tasks::Clock& Clock;
+  const ChannelStore& Store;
+  const encryption::Internal& Encryption;
+  const NotifierRegistry& Notifiers;
+  const metrics::Catalogue& Metrics;
+};
+
+/// The service over the store. It encrypts what is secret, and makes each channel's notifier before it stores that.
+std::unique_ptr<AlertNotificationService> ProvideAlertNotificationService(const ChannelServices& uses);
+
+}  // namespace lumeris::alerting

@@ -1,0 +1,121 @@
+#include "pkg/services/provisioning/notifiers/notifiers.h"
+
+#include "base/text/path.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/services/alerting/notifications.h"
+#include "pkg/services/provisioning/notifiers/config.h"
+#include "pkg/services/provisioning/utils/conflicts.h"
+#include "pkg/services/provisioning/utils/files.h"
+#include "pkg/services/provisioning/utils/orgs.h"
+
+namespace lumeris::provisioning::notifiers {
+namespace {
+
+using models::CreateAlertNotificationCommand;
+using models::ErrAlertNotificationNotFound;
+using models::ErrAlertNotificationWithSameUIDExists;
+using models::UpdateAlertNotificationWithUidCommand;
+
+/// Either command for an entry.
+template <class Command>
+Command CommandOf(const NotificationFromConfig& entry, int64_t orgID) {
+  Command command;
+  command.Uid = entry.UID;
+  command.OrgId = orgID;
+  command.Name = entry.Name;
+  command.Type = entry.Type;
+  command.SendReminder = entry.SendReminder;
+  command.DisableResolveMessage = entry.DisableResolveMessage;
+  command.Frequency = entry.Frequency;
+  command.IsDefault = entry.IsDefault;
+  command.Settings = entry.Settings.IsNull() ? simplejson::New() : simplejson::NewFromAny(entry.Settings);
+  command.SecureSettings = entry.SecureSettings;
+  return command;
+}
+
+class NotificationProvisioner {
+ public:
+  explicit NotificationProvisioner(const Services& services) : services(services) {}
+
+  Result<> ApplyChanges(const Context& ctx, std::string_view directory) const {
+    for (const NotificationsAsConfig& file : TRY(ReadConfig(ctx, directory))) {
+      for (const DeleteNotificationConfig& entry : file.DeleteNotifications) {
+        TRY(Delete(ctx, entry));
+      }
+      for (const NotificationFromConfig& entry : file.Notifications) {
+        TRY(Merge(ctx, entry));
+      }
+    }
+    return {};
+  }
+
+ private:
+  Result<std::vector<NotificationsAsConfig>> ReadConfig(const Context& ctx, std::string_view directory) const {
+    logger.Debug("Looking for alert notification provisioning files", "path", directory);
+    std::vector<NotificationsAsConfig> files;
+    const Result<std::vector<std::string>> paths = utils::ConfigFiles(directory);
+    if (!paths) {
+      logger.Error("Can't read alert notification provisioning files from directory", "path", directory, "error",
+                   paths.Err());
+      return files;
+    }
+    for (const std::string& path : *paths) {
+      logger.Debug("Parsing alert notifications provisioning file", "path", directory, "file.Name",
+                   lumeris::path::Base(path));
+      const utils::File file = TRY(utils::ReadRegularFile(path));
+      files.push_back(TRY_OR(ParseNotificationConfig(file.Content), errors::Format("%s: %w", path, error)));
+    }
+    logger.Debug("Validating alert notifications");
+    for (const NotificationsAsConfig& file : files) {
+      for (const NotificationFromConfig& entry : file.Notifications) {
+        TRY_OR(Validate(ctx, entry), errors::Format("failed to provision %q notification: %w", entry.Name, error));
+      }
+    }
+    return files;
+  }
+
+  Result<> Validate(const Context& ctx, const NotificationFromConfig& entry) const {
+    if (entry.OrgID > 0) {
+      TRY(utils::CheckOrgExists(ctx, services.Store, entry.OrgID));
+    }
+    return services.Manager.CheckSettings(ctx, CommandOf<CreateAlertNotificationCommand>(entry, entry.OrgID));
+  }
+
+  Result<> Delete(const Context& ctx, const DeleteNotificationConfig& entry) const {
+    logger.Info("Deleting alert notification", "name", entry.Name, "uid", entry.UID);
+    const int64_t orgID = TRY(utils::ResolveOrg(ctx, services.Store, entry.OrgID, entry.OrgName));
+    const Result<int64_t> deleted = services.Manager.DeleteAlertNotificationWithUid(ctx, {entry.UID, orgID});
+    return deleted.Is(ErrAlertNotificationNotFound) ? Result<>() : deleted.Status();
+  }
+
+  Result<> Merge(const Context& ctx, const NotificationFromConfig& entry) const {
+    const int64_t orgID = TRY(utils::ResolveOrg(ctx, services.Store, entry.OrgID, entry.OrgName));
+    return utils::ApplyDespiteConflicts(
+        ctx, [&] { return CreateOrUpdate(ctx, entry, orgID); },
+        [](const Error& error) {
+          return error.Is(ErrAlertNotificationWithSameUIDExists) || error.Is(ErrAlertNotificationNotFound);
+        });
+  }
+
+  Result<> CreateOrUpdate(const Context& ctx, const NotificationFromConfig& entry, int64_t orgID) const {
+    if (TRY(services.Manager.GetAlertNotificationsWithUid(ctx, {entry.UID, orgID}))) {
+      logger.Debug("updating alert notification from configuration", "name", entry.Name);
+      return services.Manager.UpdateAlertNotificationWithUid(
+          ctx, CommandOf<UpdateAlertNotificationWithUidCommand>(entry, orgID));
+    }
+    logger.Debug("inserting alert notification from configuration", "name", entry.Name, "uid", entry.UID);
+    return services.Manager.CreateAlertNotificationCommand(ctx, CommandOf<CreateAlertNotificationCommand>(entry, orgID))
+        .Status();
+  }
+
+  const Services services;
+  const log::Logger logger = log::New("provisioning.notifiers");
+};
+
+}  // namespace
+
+Result<> Provision(const Context& ctx, std::string_view directory, const Services& services) {
+  return NotificationProvisioner(services).ApplyChanges(ctx, directory);
+}
+
+}  // namespace lumeris::provisioning::notifiers
