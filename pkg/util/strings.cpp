@@ -31,6 +31,16 @@ std::vector<std::string> SplitString(std::string_view list) {
   return text::Fields(text::ReplaceAll(list, ",", " "));
 }
 
+std::vector<std::string> SplitAtCommas(std::string_view list) {
+  std::vector<std::string> items;
+  for (const std::string_view piece : text::SplitViews(list, ",")) {
+    if (const std::string_view item = text::TrimSpace(piece); !item.empty()) {
+      items.emplace_back(item);
+    }
+  }
+  return items;
+}
+
 std::string ToCamelCase(std::string_view name) {
   std::string camel;
   bool startsPiece = false;

@@ -1,6 +1,7 @@
 #include "pkg/services/alerting/notifier.h"
 
 #include "base/tasks/clock.h"
+#include "base/text/strings.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/models/alert_notification.h"
 #include "pkg/services/alerting/channel_store.h"
@@ -42,7 +43,7 @@ NotifierBase::NotifierBase(const models::AlertNotification& channel, const Notif
       DisableResolveMessage(channel.DisableResolveMessage),
       Frequency(channel.Frequency),
       Services(services),
-      Log(log::New("alerting.notifier").New("channel", channel.Name)) {}
+      Log(log::New("alerting.notifier." + text::AsciiLower(channel.Type)).New("channel", channel.Name)) {}
 
 bool Notifier::ShouldNotify(const EvalContext& evaluation, const AlertNotificationState& state) const {
   const AlertStateType& before = evaluation.PrevAlertState;

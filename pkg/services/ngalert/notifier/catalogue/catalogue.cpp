@@ -1,72 +1,19 @@
 #include "pkg/services/ngalert/notifier/catalogue/catalogue.h"
 
+#include "pkg/services/alerting/forms.h"
+
 namespace lumeris::ngalert::catalogue {
 namespace {
 
-using alerting::NotifierOption;
-using alerting::SelectOption;
+using alerting::forms::Checkbox;
+using alerting::forms::Input;
+using alerting::forms::Joined;
+using alerting::forms::Password;
+using alerting::forms::Select;
+using alerting::forms::TextArea;
 
 constexpr const char* DefaultTitle = R"({{ template "default.title" . }})";
 constexpr const char* DefaultMessage = R"({{ template "default.message" . }})";
-
-NotifierOption Input(NotifierOption option) {
-  option.Element = "input";
-  option.InputType = "text";
-  return option;
-}
-
-NotifierOption Password(NotifierOption option) {
-  option.Element = "input";
-  option.InputType = "password";
-  option.Secure = true;
-  return option;
-}
-
-NotifierOption TextArea(NotifierOption option) {
-  option.Element = "textarea";
-  return option;
-}
-
-NotifierOption Checkbox(NotifierOption option) {
-  option.Element = "checkbox";
-  return option;
-}
-
-NotifierOption Select(NotifierOption option, std::vector<SelectOption> choices) {
-  option.Element = "select";
-  option.SelectOptions = std::move(choices);
-  return option;
-}
-
-std::vector<SelectOption> PushoverPriorities() {
-  return {{"2", "Emergency"}, {"1", "High"}, {"0", "Normal"}, {"-1", "Low"}, {"-2", "Lowest"}};
-}
-
-std::vector<SelectOption> PushoverSounds() {
-  return {{"default", "Default"},
-          {"pushover", "Pushover"},
-          {"bike", "Bike"},
-          {"bugle", "Bugle"},
-          {"cashregister", "Cashregister"},
-          {"classical", "Classical"},
-          {"cosmic", "Cosmic"},
-          {"falling", "Falling"},
-          {"gamelan", "Gamelan"},
-          {"incoming", "Incoming"},
-          {"intermission", "Intermission"},
-          {"magic", "Magic"},
-          {"mechanical", "Mechanical"},
-          {"pianobar", "Pianobar"},
-          {"siren", "Siren"},
-          {"spacealarm", "Spacealarm"},
-          {"tugboat", "Tugboat"},
-          {"alien", "Alien"},
-          {"climb", "Climb"},
-          {"persistent", "Persistent"},
-          {"echo", "Echo"},
-          {"updown", "Updown"},
-          {"none", "None"}};
-}
 
 }  // namespace
 
@@ -87,56 +34,41 @@ std::vector<alerting::NotifierPlugin> GetAvailableNotifiers() {
        .Name = "Kafka REST Proxy",
        .Heading = "Kafka settings",
        .Description = "Sends notifications to Kafka Rest Proxy",
-       .Options = {Input({.Label = "Kafka REST Proxy",
-                          .Placeholder = "http://localhost:8082",
-                          .PropertyName = "kafkaRestProxy",
-                          .Required = true}),
-                   Input({.Label = "Topic", .Placeholder = "topic1", .PropertyName = "kafkaTopic", .Required = true})}},
+       .Options = alerting::forms::Kafka()},
       {.Type = "email",
        .Name = "Email",
        .Heading = "Email settings",
        .Description = "Sends notifications using Lumeris server configured SMTP settings",
-       .Options = {Checkbox({.Label = "Single email",
-                             .Description = "Send a single email to all recipients",
-                             .PropertyName = "singleEmail"}),
-                   TextArea({.Label = "Addresses",
-                             .Description = R"(You can enter multiple email addresses using a ";" separator)",
-                             .PropertyName = "addresses",
-                             .Required = true}),
-                   TextArea(
-                       {.Label = "Message",
-                        .Description = "Optional message to include with the email. You can use template variables",
-                        .PropertyName = "message"}),
-                   Input({.Label = "Subject",
-                          .Description = "Templated subject of the email",
-                          .Placeholder = DefaultTitle,
-                          .PropertyName = "subject"})}},
+       .Options = Joined(
+           {alerting::forms::Email(),
+            {TextArea({.Label = "Message",
+                       .Description = "Optional message to include with the email. You can use template variables",
+                       .PropertyName = "message"}),
+             Input({.Label = "Subject",
+                    .Description = "Templated subject of the email",
+                    .Placeholder = DefaultTitle,
+                    .PropertyName = "subject"})}})},
       {.Type = "pagerduty",
        .Name = "PagerDuty",
        .Heading = "PagerDuty settings",
        .Description = "Sends notifications to PagerDuty",
-       .Options = {Input({.Label = "Integration Key",
-                          .Placeholder = "Pagerduty Integration Key",
-                          .PropertyName = "integrationKey",
-                          .Required = true,
-                          .Secure = true}),
-                   Select({.Label = "Severity", .PropertyName = "severity"},
-                          {{"critical", "Critical"}, {"error", "Error"}, {"warning", "Warning"}, {"info", "Info"}}),
-                   Input({.Label = "Class",
-                          .Description = "The class/type of the event, for example 'ping failure' or 'cpu load'",
-                          .PropertyName = "class"}),
-                   Input({.Label = "Component",
-                          .Description = "Component of the source machine that is responsible for the event, for "
-                                         "example mysql or eth0",
-                          .Placeholder = "Zephrin",
-                          .PropertyName = "component"}),
-                   Input({.Label = "Group",
-                          .Description = "Logical grouping of components of a service, for example 'app-stack'",
-                          .PropertyName = "group"}),
-                   TextArea({.Label = "Summary",
-                             .Description = "You can use templates for summary",
-                             .Placeholder = DefaultMessage,
-                             .PropertyName = "summary"})}},
+       .Options =
+           Joined({alerting::forms::PagerDuty(),
+                   {Input({.Label = "Class",
+                           .Description = "The class/type of the event, for example 'ping failure' or 'cpu load'",
+                           .PropertyName = "class"}),
+                    Input({.Label = "Component",
+                           .Description = "Component of the source machine that is responsible for the event, for "
+                                          "example mysql or eth0",
+                           .Placeholder = "Zephrin",
+                           .PropertyName = "component"}),
+                    Input({.Label = "Group",
+                           .Description = "Logical grouping of components of a service, for example 'app-stack'",
+                           .PropertyName = "group"}),
+                    TextArea({.Label = "Summary",
+                              .Description = "You can use templates for summary",
+                              .Placeholder = DefaultMessage,
+                              .PropertyName = "summary"})}})},
       {.Type = "victorops",
        .Name = "VictorOps",
        .Heading = "VictorOps settings",
@@ -148,95 +80,49 @@ std::vector<alerting::NotifierPlugin> GetAvailableNotifiers() {
        .Name = "Pushover",
        .Heading = "Pushover settings",
        .Description = "Sends HTTP POST request to the Pushover API",
-       .Options = {Input({.Label = "API Token",
-                          .Placeholder = "Application token",
-                          .PropertyName = "apiToken",
-                          .Required = true,
-                          .Secure = true}),
-                   Input({.Label = "User key(s)",
-                          .Placeholder = "comma-separated list",
-                          .PropertyName = "userKey",
-                          .Required = true,
-                          .Secure = true}),
-                   Input({.Label = "Device(s) (optional)",
-                          .Placeholder = "comma-separated list; leave empty to send to all devices",
-                          .PropertyName = "device"}),
-                   Select({.Label = "Alerting priority", .PropertyName = "priority"}, PushoverPriorities()),
-                   Select({.Label = "OK priority", .PropertyName = "okPriority"}, PushoverPriorities()),
-                   Input({.Label = "Retry (Only used for Emergency Priority)",
-                          .Description = "How often (in seconds) the Pushover servers will send the same alerting or "
-                                         "OK notification to the user.",
-                          .Placeholder = "minimum 30 seconds",
-                          .PropertyName = "retry"}),
-                   Input(
-                       {.Label = "Expire (Only used for Emergency Priority)",
-                        .Description = "How many seconds the alerting or OK notification will continue to be retried.",
-                        .Placeholder = "maximum 86400 seconds",
-                        .PropertyName = "expire"}),
-                   Select({.Label = "Alerting sound", .PropertyName = "sound"}, PushoverSounds()),
-                   Select({.Label = "OK sound", .PropertyName = "okSound"}, PushoverSounds()),
-                   TextArea({.Label = "Message", .Placeholder = DefaultMessage, .PropertyName = "message"})}},
+       .Options = Joined({alerting::forms::Pushover(),
+                          {TextArea({.Label = "Message", .Placeholder = DefaultMessage, .PropertyName = "message"})}})},
       {.Type = "slack",
        .Name = "Slack",
        .Heading = "Slack settings",
        .Description = "Sends notifications to Slack",
-       .Options =
-           {Input({.Label = "Recipient",
-                   .Description = "Specify channel, private group, or IM channel (can be an encoded ID or a name) - "
-                                  "required unless you provide a webhook",
-                   .PropertyName = "recipient",
-                   .Required = true,
-                   .DependsOn = "url"}),
-            Input({.Label = "Token",
-                   .Description =
-                       "A Slack API token; those of bots begin with \"xoxb\" - required unless you provide a "
-                       "webhook",
-                   .PropertyName = "token",
-                   .Required = true,
-                   .Secure = true,
-                   .DependsOn = "url"}),
-            Input({.Label = "Username",
-                   .Description = "Set the username for the bot's message",
-                   .PropertyName = "username"}),
-            Input({.Label = "Icon emoji",
-                   .Description = "Provide an emoji to use as the icon for the bot's message. Overrides the icon URL.",
-                   .PropertyName = "icon_emoji"}),
-            Input({.Label = "Icon URL",
-                   .Description = "Provide a URL to an image to use as the icon for the bot's message",
-                   .PropertyName = "icon_url"}),
-            Input({.Label = "Mention Users",
-                   .Description = "Mention one or more users (comma separated) when notifying in a channel, by ID (you "
-                                  "can copy this from the user's Slack profile)",
-                   .PropertyName = "mentionUsers"}),
-            Input({.Label = "Mention Groups",
-                   .Description = "Mention one or more groups (comma separated) when notifying in a channel (you can "
-                                  "copy this from the group's Slack profile URL)",
-                   .PropertyName = "mentionGroups"}),
-            Select({.Label = "Mention Channel",
-                    .Description = "Mention whole channel or just active members when notifying",
-                    .PropertyName = "mentionChannel"},
-                   {{"", "Disabled"}, {"here", "Every active channel member"}, {"channel", "Every channel member"}}),
-            Input({.Label = "Webhook URL",
-                   .Description = "Optionally provide a Slack incoming webhook URL for sending messages, in this case "
-                                  "the token isn't necessary",
-                   .Placeholder = "Slack incoming webhook URL",
-                   .PropertyName = "url",
-                   .Required = true,
-                   .Secure = true,
-                   .DependsOn = "token"}),
-            Input({.Label = "Endpoint URL",
-                   .Description = "Optionally provide another Slack message API endpoint for what is not sent to a "
-                                  "webhook. The default is https://slack.com/api/chat.postMessage",
-                   .Placeholder = "Slack endpoint url",
-                   .PropertyName = "endpointUrl"}),
-            Input({.Label = "Title",
-                   .Description = "Templated title of the slack message",
-                   .Placeholder = R"({{ template "slack.default.title" . }})",
-                   .PropertyName = "title"}),
-            TextArea({.Label = "Text Body",
-                      .Description = "Body of the slack message",
-                      .Placeholder = R"({{ template "slack.default.text" . }})",
-                      .PropertyName = "text"})}},
+       .Options = Joined(
+           {{Input({.Label = "Recipient",
+                    .Description = "Specify channel, private group, or IM channel (can be an encoded ID or a name) - "
+                                   "required unless you provide a webhook",
+                    .PropertyName = "recipient",
+                    .Required = true,
+                    .DependsOn = "url"}),
+             Input({.Label = "Token",
+                    .Description =
+                        "A Slack API token; those of bots begin with \"xoxb\" - required unless you provide a "
+                        "webhook",
+                    .PropertyName = "token",
+                    .Required = true,
+                    .Secure = true,
+                    .DependsOn = "url"})},
+            alerting::forms::SlackMessage(),
+            {Input({.Label = "Webhook URL",
+                    .Description = "Optionally provide a Slack incoming webhook URL for sending messages, in this case "
+                                   "the token isn't necessary",
+                    .Placeholder = "Slack incoming webhook URL",
+                    .PropertyName = "url",
+                    .Required = true,
+                    .Secure = true,
+                    .DependsOn = "token"}),
+             Input({.Label = "Endpoint URL",
+                    .Description = "Optionally provide another Slack message API endpoint for what is not sent to a "
+                                   "webhook. The default is https://slack.com/api/chat.postMessage",
+                    .Placeholder = "Slack endpoint url",
+                    .PropertyName = "endpointUrl"}),
+             Input({.Label = "Title",
+                    .Description = "Templated title of the slack message",
+                    .Placeholder = R"({{ template "slack.default.title" . }})",
+                    .PropertyName = "title"}),
+             TextArea({.Label = "Text Body",
+                       .Description = "Body of the slack message",
+                       .Placeholder = R"({{ template "slack.default.text" . }})",
+                       .PropertyName = "text"})}})},
       {.Type = "sensugo",
        .Name = "Sensu Go",
        .Heading = "Sensu Go Settings",
@@ -273,16 +159,8 @@ std::vector<alerting::NotifierPlugin> GetAvailableNotifiers() {
        .Name = "Telegram",
        .Heading = "Telegram API settings",
        .Description = "Sends notifications to Telegram",
-       .Options = {Input({.Label = "BOT API Token",
-                          .Placeholder = "Telegram BOT API Token",
-                          .PropertyName = "bottoken",
-                          .Required = true,
-                          .Secure = true}),
-                   Input({.Label = "Chat ID",
-                          .Description = "Integer Telegram Chat Identifier",
-                          .PropertyName = "chatid",
-                          .Required = true}),
-                   TextArea({.Label = "Message", .Placeholder = DefaultMessage, .PropertyName = "message"})}},
+       .Options = Joined({alerting::forms::Telegram(),
+                          {TextArea({.Label = "Message", .Placeholder = DefaultMessage, .PropertyName = "message"})}})},
       {.Type = "webhook",
        .Name = "Webhook",
        .Heading = "Webhook settings",
@@ -386,34 +264,14 @@ std::vector<alerting::NotifierPlugin> GetAvailableNotifiers() {
        .Name = "LINE",
        .Heading = "LINE notify settings",
        .Description = "Send notifications to LINE notify",
-       .Options = {Input({.Label = "Token",
-                          .Placeholder = "LINE notify token key",
-                          .PropertyName = "token",
-                          .Required = true,
-                          .Secure = true})}},
+       .Options = alerting::forms::Line()},
       {.Type = "threema",
        .Name = "Threema Gateway",
        .Heading = "Threema Gateway settings",
        .Description = "Sends notifications to Threema using Threema Gateway (Basic IDs)",
        .Info = "This works with any Threema Gateway ID of the type \"Basic\", not with end-to-end IDs. You get one at "
                "https://gateway.threema.ch/.",
-       .Options = {Input({.Label = "Gateway ID",
-                          .Description = "Your 8 character Threema Gateway Basic ID (starting with a *).",
-                          .Placeholder = "*3MAGWID",
-                          .PropertyName = "gateway_id",
-                          .Required = true,
-                          .ValidationRule = R"(\*[0-9A-Z]{7})"}),
-                   Input({.Label = "Recipient ID",
-                          .Description = "The 8 character Threema ID that should receive the alerts.",
-                          .Placeholder = "YOUR3MID",
-                          .PropertyName = "recipient_id",
-                          .Required = true,
-                          .ValidationRule = "[0-9A-Z]{8}"}),
-                   Input({.Label = "API Secret",
-                          .Description = "Your Threema Gateway API secret.",
-                          .PropertyName = "api_secret",
-                          .Required = true,
-                          .Secure = true})}},
+       .Options = alerting::forms::Threema()},
       {.Type = "opsgenie",
        .Name = "OpsGenie",
        .Heading = "OpsGenie settings",

@@ -2,6 +2,7 @@
 
 #include "base/json/json.h"
 #include "base/text/strings.h"
+#include "pkg/util/strings.h"
 
 namespace lumeris::ngalert::channels {
 
@@ -16,12 +17,7 @@ Base::Base(const FactoryConfig& parts, std::string_view kind)
 Result<> CommaSeparatedStrings::ReadJSON(json::Reader& reader) {
   std::string joined;
   TRY(json::Read(reader, joined));
-  clear();
-  for (const std::string_view piece : text::SplitViews(joined, ",")) {
-    if (const std::string_view trimmed = text::TrimSpace(piece); !trimmed.empty()) {
-      emplace_back(trimmed);
-    }
-  }
+  vector::operator=(util::SplitAtCommas(joined));
   return {};
 }
 

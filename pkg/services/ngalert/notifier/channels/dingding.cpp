@@ -1,6 +1,6 @@
+#include "pkg/services/notifications/dingding.h"
+
 #include "base/json/json.h"
-#include "base/text/strings.h"
-#include "base/url/values.h"
 #include "pkg/services/ngalert/notifier/channels/base.h"
 #include "pkg/services/ngalert/notifier/channels/kinds.h"
 #include "pkg/services/ngalert/notifier/channels/message_parts.h"
@@ -50,9 +50,7 @@ class DingDingNotifier final : public Base {
     const bool isCard = render(config.MsgType) == "actionCard";
     ReportFailure(render, logger, "DingDing message");
 
-    // Opens the page inside the client.
-    const url::Values page{{"pc_slide", "false"}, {"url", RuleListURL(environment->Template)}};
-    const std::string link = "dingtalk://dingtalkclient/page/link?" + page.Encode();
+    const std::string link = notifications::DingDingLink(RuleListURL(environment->Template));
     json::Value content = json::Value::Object({{"text", message}, {"title", title}});
     if (isCard) {
       content.Set("singleTitle", "More");

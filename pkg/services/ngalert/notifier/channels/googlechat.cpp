@@ -6,12 +6,13 @@
 #include "pkg/services/ngalert/notifier/channels/images.h"
 #include "pkg/services/ngalert/notifier/channels/kinds.h"
 #include "pkg/services/ngalert/notifier/channels/message_parts.h"
+#include "pkg/services/notifications/google_chat.h"
 #include "pkg/services/notifications/notifications.h"
 
 namespace lumeris::ngalert::channels {
 namespace {
 
-using json::Value;
+namespace googlechat = notifications::googlechat;
 
 struct GoogleChatConfig {
   std::string URL;
@@ -27,60 +28,6 @@ Result<GoogleChatConfig> NewGoogleChatConfig(const simplejson::Json& settings) {
   return config;
 }
 
-struct Text {
-  std::string Text;
-};
-DESCRIBE(Text, FIELD(Text, .json = "text"));
-
-struct TextButton {
-  std::string Text;
-  json::Value OnClick;
-};
-DESCRIBE(TextButton, FIELD(Text, .json = "text"), FIELD(OnClick, .json = "onClick"));
-
-struct Button {
-  channels::TextButton TextButton;
-};
-DESCRIBE(Button, FIELD(TextButton, .json = "textButton"));
-
-struct ImageData {
-  std::string ImageURL;
-};
-DESCRIBE(ImageData, FIELD(ImageURL, .json = "imageUrl"));
-
-/// One of the three.
-struct Widget {
-  std::optional<Text> TextParagraph;
-  std::vector<Button> Buttons;
-  std::optional<ImageData> Image;
-};
-DESCRIBE(Widget, FIELD(TextParagraph, .json = "textParagraph,omitempty"), FIELD(Buttons, .json = "buttons,omitempty"),
-         FIELD(Image, .json = "image,omitempty"));
-
-struct Section {
-  std::vector<Widget> Widgets;
-};
-DESCRIBE(Section, FIELD(Widgets, .json = "widgets"));
-
-struct Header {
-  std::string Title;
-};
-DESCRIBE(Header, FIELD(Title, .json = "title"));
-
-struct Card {
-  channels::Header Header;
-  std::vector<Section> Sections;
-};
-DESCRIBE(Card, FIELD(Header, .json = "header"), FIELD(Sections, .json = "sections"));
-
-struct Message {
-  std::string PreviewText;
-  std::string FallbackText;
-  std::vector<Card> Cards;
-};
-DESCRIBE(Message, FIELD(PreviewText, .json = "previewText"), FIELD(FallbackText, .json = "fallbackText"),
-         FIELD(Cards, .json = "cards"));
-
 class GoogleChatNotifier final : public Base {
  public:
   GoogleChatNotifier(const FactoryConfig& parts, GoogleChatConfig config)
@@ -89,11 +36,11 @@ class GoogleChatNotifier final : public Base {
   Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
     logger.Debug("executing Google Chat notification");
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
-    const Section section{Widgets(render)};
+    const googlechat::Section section{Widgets(render)};
     const std::string title = render(DefaultTitle);
     ReportFailure(render, logger, "GoogleChat message");
-    Message message{.PreviewText = title, .FallbackText = title, .Cards = {{{title}, {section}}}};
-    if (Card screenshots = BuildScreenshotCard(ctx, alerts); !screenshots.Sections.empty()) {
+    googlechat::Message message{.PreviewText = title, .FallbackText = title, .Cards = {{{title}, {section}}}};
+    if (googlechat::Card screenshots = BuildScreenshotCard(ctx, alerts); !screenshots.Sections.empty()) {
       message.Cards.push_back(std::move(screenshots));
     }
 
@@ -109,17 +56,16 @@ class GoogleChatNotifier final : public Base {
   }
 
  private:
-  std::vector<Widget> Widgets(TmplText& render) const {
-    std::vector<Widget> widgets;
+  std::vector<json::Raw> Widgets(TmplText& render) const {
+    std::vector<json::Raw> widgets;
     if (const std::string text = render(config.Content); !text.empty()) {
-      widgets.push_back({.TextParagraph = {{text}}});
+      widgets.push_back(googlechat::TextParagraph(text));
     }
     ReportFailure(render, logger, "Google Chat message");
 
     const std::string ruleURL = RuleListURL(environment->Template);
     if (environment->Template.ExternalURL.IsAbs()) {
-      const Value open = Value::Object({{"openLink", Value::Object({{"url", ruleURL}})}});
-      widgets.push_back({.Buttons = {{{"OPEN IN LUMERIS", open}}}});
+      widgets.push_back(googlechat::LinkButton("OPEN IN LUMERIS", ruleURL));
     } else {
       logger.Warn(
           "Lumeris external URL setting is missing or invalid. Skipping 'open in Lumeris' button to prevent Google "
@@ -129,18 +75,18 @@ class GoogleChatNotifier final : public Base {
     }
 
     const std::string now = environment->Clock.Now().Local().Format("%d %b %y %H:%M %Z");
-    widgets.push_back({.TextParagraph = {{text::Concat("Lumeris v", environment->BuildVersion, " | ", now)}}});
+    widgets.push_back(googlechat::TextParagraph(text::Concat("Lumeris v", environment->BuildVersion, " | ", now)));
     return widgets;
   }
 
-  Card BuildScreenshotCard(const Context& ctx, const alertmanager::types::AlertSlice& alerts) const {
-    Card card{.Header = {"Screenshots"}};
+  googlechat::Card BuildScreenshotCard(const Context& ctx, const alertmanager::types::AlertSlice& alerts) const {
+    googlechat::Card card{.Header = {"Screenshots"}};
     const Time now = environment->Clock.Now();
     WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
       if (image.HasURL()) {
         const alertmanager::types::Alert& alert = *alerts[index];
         const std::string caption = text::Format("%s: %s", alert.Status(now), alert.Name());
-        card.Sections.push_back({{{.TextParagraph = {{caption}}}, {.Image = {{image.URL}}}}});
+        card.Sections.push_back({{googlechat::TextParagraph(caption), googlechat::Image(image.URL)}});
       }
       return true;
     });

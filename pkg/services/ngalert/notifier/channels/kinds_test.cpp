@@ -6,7 +6,6 @@
 #include "base/tasks/group.h"
 #include "base/testkit/process.h"
 #include "base/testkit/sandbox.h"
-#include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
 #include "base/url/values.h"
@@ -15,6 +14,8 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
+using notifications::testkit::Exchange;
+using notifications::testkit::ReadExchanges;
 using testing::AllOf;
 using testing::Each;
 using testing::ElementsAre;
@@ -23,39 +24,6 @@ using testing::Not;
 using testkit::PeerAnswer;
 
 const std::string Data = "pkg/services/ngalert/notifier/channels/testdata/";
-
-/// A block of requests.txt.
-struct Exchange {
-  explicit Exchange(std::string_view block) {
-    const size_t start = std::min(block.find("POST "), block.size());
-    Requests = block.substr(start);
-    for (const std::string_view line : text::SplitViews(text::TrimSuffix(block.substr(0, start), "\n"), "\n")) {
-      const auto [name, value, _] = text::Cut(line, ": ");
-      if (name == "kind") {
-        Kind = value;
-      } else if (name == "settings") {
-        Settings = value;
-      } else if (name == "secret") {
-        const auto [key, secret, _] = text::Cut(value, "=");
-        Secrets.emplace(key, secret);
-      } else if (name == "group") {
-        HasResolved = value == "resolved";
-      } else if (name == "answer") {
-        const auto [status, body, _] = text::Cut(value, " ");
-        Answers.push_back({int(MUST(text::ParseInt(status))), std::string(body)});
-      } else {
-        errors::Fail("%q has no meaning here", line);
-      }
-    }
-  }
-
-  std::string_view Kind;
-  std::string_view Settings = "{}";
-  std::map<std::string, std::string> Secrets;
-  bool HasResolved = false;
-  std::vector<PeerAnswer> Answers;
-  std::string_view Requests;
-};
 
 class KindsTest : public testkit::ContactPointTest {
  protected:
@@ -70,23 +38,8 @@ class KindsTest : public testkit::ContactPointTest {
     AddAlert({{"alertname", "Hot"}, {"host", "b"}}, {{"__alertImageToken__", "file"}}, haveResolved ? -1s : 1h);
   }
 
-  /// The requests since the last call, as requests.txt shows them.
-  std::string Sent() {
-    std::string requests;
-    while (const std::optional<testkit::Call> call = Calls.Poll()) {
-      requests += text::Format("%s %s\n", call->Method, call->Target);
-      std::string body = call->Body;
-      for (const auto& [name, value] : call->Header) {
-        if (value.starts_with("multipart/")) {
-          body = lumeris::testkit::Run({{"node", Data + "read_form.js", std::string(value)}, {}, body}).Output;
-        } else if (name == "Accept" || name == "Authorization" || name == "Content-Type") {
-          requests += text::Format("%s: %s\n", name, value);
-        }
-      }
-      requests += body.empty() || body.ends_with('\n') ? body : body + "\n";
-    }
-    return Shorten(requests);
-  }
+  /// As requests.txt shows them.
+  std::string Sent() { return Shorten(RecordingPeer::Sent()); }
 
   /// A JSON object, or the fields of a form.
   static json::Value ReadDocument(std::string_view body) {
@@ -132,19 +85,14 @@ class KindsTest : public testkit::ContactPointTest {
 };
 
 TEST_F(KindsTest, SendWhatTheirServicesExpect) {
-  const std::string file = MUST(os::ReadFile(Data + "requests.txt"));
-  for (const std::string_view block : text::SplitViews(file, "\n\n")) {
-    if (block.starts_with('#')) {
-      continue;
-    }
-    const Exchange exchange(block);
-    SCOPED_TRACE(block);
-    SetAlerts(exchange.HasResolved);
+  for (const Exchange& exchange : ReadExchanges(Data + "requests.txt", {"group"})) {
+    SCOPED_TRACE(exchange.Text);
+    SetAlerts(exchange.Given.contains("group"));
     for (const PeerAnswer& answer : exchange.Answers) {
       Answers.Offer(answer);
     }
     EXPECT_OK(Notify(exchange.Kind, exchange.Settings, exchange.Secrets));
-    EXPECT_EQ(text::TrimSuffix(Sent(), "\n"), text::TrimSuffix(exchange.Requests, "\n"));
+    EXPECT_EQ(text::TrimSuffix(Sent(), "\n"), exchange.Requests);
   }
 }
 

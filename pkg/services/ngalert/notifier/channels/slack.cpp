@@ -1,3 +1,5 @@
+#include "pkg/services/notifications/slack.h"
+
 #include "base/json/json.h"
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
@@ -62,12 +64,6 @@ DESCRIBE(SlackMessage, FIELD(Channel, .json = "channel,omitempty"), FIELD(Userna
          FIELD(IconEmoji, .json = "icon_emoji,omitempty"), FIELD(IconURL, .json = "icon_url,omitempty"),
          FIELD(Attachments, .json = "attachments"));
 
-struct SlackAnswer {
-  bool Ok = false;
-  std::string Error;
-};
-DESCRIBE(SlackAnswer, FIELD(Ok, .json = "ok"), FIELD(Error, .json = "error"));
-
 Result<SlackSettings> ReadSettings(const FactoryConfig& parts) {
   SlackSettings settings;
   if (const Result<> read = json::FromValue(parts.Config.Settings, settings); !read) {
@@ -100,21 +96,14 @@ Result<SlackSettings> ReadSettings(const FactoryConfig& parts) {
   return settings;
 }
 
-/// Webhooks answer a plain "ok", methods of the API an object, which may speak of a failure.
 Result<> CheckAnswer(const Answer& answer) {
   if (answer.StatusCode / 100 != 2) {
     return errors::Format("request to Slack API failed with status code %d", answer.StatusCode);
   }
-  const Result<json::Value> document = json::Parse(answer.Body);
-  if (!document) {
-    return {};
-  }
-  SlackAnswer read;
-  if (const Result<> outcome = json::FromValue(*document, read); !outcome) {
-    return errors::Format("failed to unmarshal Slack API response: %w", outcome.Err());
-  }
-  if (!read.Ok && !read.Error.empty()) {
-    return errors::Format("failed to make Slack API request: %s", read.Error);
+  const std::string refusal = TRY_OR(notifications::SlackRefusal(answer.Body),
+                                     errors::Format("failed to unmarshal Slack API response: %w", error));
+  if (!refusal.empty()) {
+    return errors::Format("failed to make Slack API request: %s", refusal);
   }
   return {};
 }
@@ -175,19 +164,14 @@ class SlackNotifier final : public Base {
   }
 
   std::string Mentions(TmplText& render) const {
-    std::vector<std::string> mentions;
-    if (!settings.MentionChannel.empty()) {
-      mentions.push_back(text::Format("<!%s|%s>", settings.MentionChannel, settings.MentionChannel));
-    }
-    const auto mention = [&](const CommaSeparatedStrings& ids, std::string_view sign) {
-      if (!ids.empty()) {
-        mentions.push_back(
-            text::Join(ids, "", [&](const std::string& id) { return text::Concat("<", sign, render(id), ">"); }));
+    const auto rendered = [&](std::vector<std::string> ids) {
+      for (std::string& id : ids) {
+        id = render(id);
       }
+      return ids;
     };
-    mention(settings.MentionGroups, "!subteam^");
-    mention(settings.MentionUsers, "@");
-    return text::Join(mentions, " ");
+    const std::vector<std::string> groups = rendered(settings.MentionGroups);
+    return notifications::SlackMentions(settings.MentionChannel, groups, rendered(settings.MentionUsers));
   }
 
   const SlackSettings settings;
