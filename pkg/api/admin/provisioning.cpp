@@ -28,9 +28,9 @@ void AdminProvisioningAPI::RegisterRoutes(routing::RouteRegister& routes) const 
     reload("dashboards", &AdminProvisioningAPI::AdminProvisioningReloadDashboards);
     reload("plugins", &AdminProvisioningAPI::AdminProvisioningReloadPlugins);
     reload("datasources", &AdminProvisioningAPI::AdminProvisioningReloadDatasources);
+    reload("alerting", &AdminProvisioningAPI::AdminProvisioningReloadAlerting);
     if (services.Alerting != nullptr) {
       reload("notifications", &AdminProvisioningAPI::AdminProvisioningReloadNotifications);
-      reload("alerting", &AdminProvisioningAPI::AdminProvisioningReloadAlerting);
     }
   });
 }
@@ -59,7 +59,7 @@ Response AdminProvisioningAPI::AdminProvisioningReloadNotifications(models::ReqC
 }
 
 Response AdminProvisioningAPI::AdminProvisioningReloadAlerting(models::ReqContext& c) const {
-  TRY_OR(services.Alerting->ProvisionAlerting(c.Ctx()), response::For(error, ReloadFailed));
+  TRY_OR(services.Provisioning.ProvisionAlerting(c.Ctx()), response::For(error, ReloadFailed));
   return response::Success("Alerting config reloaded");
 }
 

@@ -17,10 +17,10 @@
 namespace lumeris::wiring {
 
 void WireAlertingRoutes(Graph& graph) {
-  if (!graph.Alerting) {
+  const Alerting& alerting = *graph.Alerting;
+  if (!alerting.Service) {
     return;
   }
-  const Alerting& alerting = *graph.Alerting;
   ngalert::metrics::API& metrics = alerting.Metrics->API;
   Serve<ngalert::api::RulerAPI>(graph, {.Cfg = graph.Cfg->UnifiedAlerting,
                                         .AccessControl = *graph.AccessControl,

@@ -12,15 +12,15 @@ class Reloading {
   virtual Result<> ProvisionDashboards(const Context& ctx) = 0;
   virtual Result<> ProvisionDatasources(const Context& ctx) = 0;
   virtual Result<> ProvisionPlugins(const Context& ctx) = 0;
+  virtual Result<> ProvisionAlerting(const Context& ctx) = 0;
 };
 
-/// The same for what alerting has from files.
+/// The same for notification channels.
 class AlertingReloading {
  public:
   virtual ~AlertingReloading() = default;
 
   virtual Result<> ProvisionNotifications(const Context& ctx) = 0;
-  virtual Result<> ProvisionAlerting(const Context& ctx) = 0;
 };
 
 }  // namespace lumeris::provisioning

@@ -17,6 +17,7 @@ ProvisioningServiceImpl::~ProvisioningServiceImpl() = default;
 Result<> ProvisioningServiceImpl::RunInitProvisioners(const Context& ctx) {
   TRY(ProvisionDatasources(ctx));
   TRY(ProvisionPlugins(ctx));
+  TRY(ProvisionAlerting(ctx));
   return {};
 }
 
@@ -81,6 +82,10 @@ Result<> ProvisioningServiceImpl::ProvisionPlugins(const Context& ctx) {
           ctx, PathOf("plugins"),
           {.Store = services.SQLStore, .Plugins = services.PluginStore, .PluginSettings = services.PluginSettings}),
       "app provisioning error", "Failed to provision plugins");
+}
+
+Result<> ProvisioningServiceImpl::ProvisionAlerting(const Context& ctx) {
+  return alerting::Provision(ctx, PathOf("alerting"), services.Alerting);
 }
 
 Result<> ProvisioningServiceImpl::Report(const Result<>& provisioned, std::string_view kind,
