@@ -1,5 +1,6 @@
 #include "pkg/services/provisioning/alerting/alerting.h"
 
+#include <algorithm>
 #include <functional>
 #include <set>
 
@@ -18,6 +19,7 @@
 #include "pkg/services/provisioning/utils/conflicts.h"
 #include "pkg/services/provisioning/utils/files.h"
 #include "pkg/services/provisioning/utils/folders.h"
+#include "pkg/util/cmputil/reporter.h"
 
 namespace lumeris::provisioning::alerting {
 namespace {
@@ -31,6 +33,15 @@ using ngalert::provisioning::ProvisionedRule;
 /// Somebody else has changed the organisation's configuration, of which all resources but the rules are parts.
 bool IsConflict(const Error& error) {
   return error.Is(ngalert::store::ErrConfigurationHashMismatch);
+}
+
+/// Whether a rule is already what the file says. To write it again would give it a new version, with which its alerts
+/// end and begin anew, on each server.
+bool IsUpToDate(const ProvisionedRule& stored, AlertRule rule) {
+  const bool isSaveable = rule.SetDashboardAndPanelFromAnnotations().Ok() &&
+                          std::ranges::all_of(rule.Data, [](auto& query) { return query.PreSave().Ok(); });
+  return isSaveable && stored.Provenance == ProvenanceFile &&
+         stored.Rule.Diff(rule, {"ID", "Version", "Updated", "IntervalSeconds", "RuleGroupIndex"}).empty();
 }
 
 /// Creates and updates resources of one kind. What there is of an organisation's is asked for when a run first comes to
@@ -162,6 +173,9 @@ class Provisioner {
         return found.Err();
       }
       isThere = found.Ok();
+      if (isThere && IsUpToDate(*found, rule)) {
+        return {};
+      }
       logger.Debug(isThere ? "updating rule" : "creating rule", "uid", rule.UID, "org", rule.OrgID);
       return isThere ? services.Rules.UpdateAlertRule(ctx, rule, ProvenanceFile).Status()
                      : services.Rules.CreateAlertRule(ctx, rule, ProvenanceFile, 0).Status();

@@ -174,9 +174,14 @@ policies: [{receiver: c, routes: [{receiver: c, matchers: [a=b], mute_time_inter
 )";
 
 TEST_P(ProvisionedAlertingTest, FollowsItsFiles) {
-  // The second time, everything is there.
+  const auto version = [this] {
+    return MUST(console.Services().Alerting->AlertRules->GetAlertRule(ctx, MainOrgID, "a")).Rule.Version;
+  };
+  ASSERT_OK(Apply(std::string(Everything)));
+  const int64_t firstVersion = version();
+  // The second time, everything is there. A new version would end the rule's alerts.
   for (int start = 0; start < 2; ++start) {
-    ASSERT_OK(Apply(std::string(Everything)));
+    EXPECT_EQ(version(), firstVersion);
     const testkit::Answer rule = Get("alert-rules/a");
     EXPECT_THAT(rule, Answered(200, R"({"id":1,"title":"A","ruleGroup":"g","for":"5m","provenance":"file"})"));
     const std::string folderUID = rule.Json()["folderUID"].String();
@@ -190,6 +195,7 @@ TEST_P(ProvisionedAlertingTest, FollowsItsFiles) {
     EXPECT_THAT(Get("templates"), Answered(200, R"([{"name":"t"}])"));
     EXPECT_THAT(Get("policies"), Answered(200, R"({"receiver":"c","provenance":"file",
         "routes":[{"matchers":["a=\"b\""],"mute_time_intervals":["m"]}]})"));
+    ASSERT_OK(Apply(std::string(Everything)));
   }
 
   // What is not mentioned stays. What a policy needs can go once the policy is gone.
