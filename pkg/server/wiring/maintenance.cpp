@@ -11,19 +11,20 @@
 namespace lumeris::wiring {
 
 void WireMaintenance(Graph& graph) {
-  graph.CleanUp = graph.Keep(
-      cleanup::ProvideService({.Cfg = *graph.Cfg,
-                               .Clock = *graph.Clock,
-                               .Tracer = *graph.Tracer,
-                               .ServerLock = *graph.ServerLock,
-                               .LoginAttempts = *graph.LoginAttempts,
-                               .TempUsers = *graph.TempUsers,
-                               .Snapshots = graph.DashboardSnapshots,
-                               .DashboardVersions = graph.DashboardVersions,
-                               .AlertImages = graph.Alerting->ExpiredImages ? &*graph.Alerting->ExpiredImages : nullptr,
-                               .Annotations = graph.AnnotationCleaner,
-                               .ShortURLs = graph.ShortURLs,
-                               .QueryHistory = graph.QueryHistory}));
+  const Alerting& alerting = *graph.Alerting;
+  graph.CleanUp =
+      graph.Keep(cleanup::ProvideService({.Cfg = *graph.Cfg,
+                                          .Clock = *graph.Clock,
+                                          .Tracer = *graph.Tracer,
+                                          .ServerLock = *graph.ServerLock,
+                                          .LoginAttempts = *graph.LoginAttempts,
+                                          .TempUsers = *graph.TempUsers,
+                                          .Snapshots = graph.DashboardSnapshots,
+                                          .DashboardVersions = graph.DashboardVersions,
+                                          .AlertImages = alerting.ExpiredImages ? &*alerting.ExpiredImages : nullptr,
+                                          .Annotations = graph.AnnotationCleaner,
+                                          .ShortURLs = graph.ShortURLs,
+                                          .QueryHistory = graph.QueryHistory}));
   // The definition comes from CMakeLists.txt.
   graph.UpdateChecker = graph.Keep(updatechecker::ProvideZephrinService(*graph.Cfg, *graph.Clock, UPDATE_DOCUMENT_URL));
   graph.PluginUpdateChecker = graph.Keep(updatechecker::ProvidePluginsService(*graph.Cfg, *graph.PluginStore));

@@ -56,12 +56,16 @@ class ExternalAlertingTest : public ::testing::Test {
     writer.Header().Set("Content-Type", type);
     writer.WriteHeader(status);
     writer.Write(body).Ignore();
+    if (breaksOff) {
+      http::Abort();
+    }
   }
 
   const lumeris::testkit::TempFolder folder;
   int status = 200;
   std::string type = "application/json";
   std::string body;
+  bool breaksOff = false;
   std::string asked;
   std::string askedBody;
   const http::testkit::TestServer upstream{std::bind_front(&ExternalAlertingTest::Serve, this)};
@@ -150,6 +154,9 @@ TEST_F(ExternalAlertingTest, WhatIsWrongIsSaid) {
               Says(500, "unexpected content type from upstream. expected JSON, got text/plain"));
   EXPECT_THAT(answered(200, "application/json", "["), Answered(500));
   EXPECT_THAT(answered(200, "application/json", std::string((64 << 20) + 1, ' ')), Answered(502));
+
+  breaksOff = true;
+  EXPECT_THAT(answered(200, "application/json", std::string(1 << 20, ' ')), Answered(502));
 
   const std::tuple<std::string_view, std::string_view, int, std::string_view> cases[] = {
       {"GET /api/alertmanager/none/api/v2/alerts", "", 404, "data source not found"},
