@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# The data source proxy beside nginx as a keep-alive proxy, both to one upstream: small answers, and one of 1 GiB.
+# The data source proxy beside nginx as a keep-alive proxy, both to one upstream: small answers, and one of 1 GiB. Then the
+# rules of a Prometheus, as alerting shows them, beside the same through the data source proxy.
 # Usage: bench/data_proxy.sh BUILD_FOLDER
 set -euo pipefail
 source "$(dirname "$0")/lib/load.sh"
@@ -80,3 +81,24 @@ before=$(process_status "$server" VmRSS)
 print_ratio "MiB a second of an answer of 1 GiB, against nginx" \
   "$(mebibytes_per_second "$ours/large")" "$(mebibytes_per_second "http://$nginx_proxy/large")" "0.5 or more"
 echo "KiB of memory that it took: $(($(process_status "$server" VmHWM) - before)) (target: under 16384)"
+
+{
+  echo "groups:"
+  for group in {1..10}; do
+    echo "  - {name: group$group, rules: ["
+    for rule in {1..10}; do
+      echo "    {alert: rule$rule, expr: 'vector($rule) > 0', labels: {team: operations}, annotations: {summary: Full}},"
+    done
+    echo "  ]}"
+  done
+} >"$scratch/rules.yml"
+echo "rule_files: [rules.yml]" >"$scratch/prometheus.yml"
+prometheus=127.0.0.1:$(free_port)
+in_background prometheus --config.file="$scratch/prometheus.yml" --storage.tsdb.path="$scratch/prometheus" \
+  --web.listen-address="$prometheus" --log.level=error
+await_url "http://$prometheus/-/ready"
+post /api/datasources "{\"name\": \"rules\", \"uid\": \"rules\", \"type\": \"prometheus\", \"access\": \"proxy\",
+  \"url\": \"http://$prometheus\"}"
+print_ratio "Requests a second for the 100 rules of a Prometheus, against the data source proxy" \
+  "$(rate "$url/api/prometheus/rules/api/v1/rules")" \
+  "$(rate "$url/api/datasources/proxy/uid/rules/api/v1/rules")" "0.5 or more"

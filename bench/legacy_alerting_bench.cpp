@@ -33,12 +33,13 @@ struct Slow final : legacydata::RequestHandler {
   }
 };
 
-int64_t PeakKiB() {
+/// A figure of /proc/self/status, in KiB.
+int64_t MemoryKiB(std::string_view name) {
   std::ifstream status("/proc/self/status");
   std::string word;
   int64_t size = 0;
   while (status >> word) {
-    if (word == "VmHWM:") {
+    if (word == name) {
       status >> size;
     }
   }
@@ -91,17 +92,21 @@ class Benchmark {
 
   std::vector<Rule> Read() { return FetchRules(ctx, *server.Alerts, server.Channels.Store, testkit::Conditions); }
 
-  /// At their interval of a second, all are due at the first tick, and are evaluated from the second on.
+  /// At their interval of a second, all are due at each tick. The first evaluation changes their states.
   void EvaluateTogether() {
     server.Start();
     clock.AwaitTimers(1);
-    const int64_t before = PeakKiB();
+    clock.Advance(2s);
+    server.AwaitAttempts(Together);
+
+    std::ofstream("/proc/self/clear_refs") << 5;  // The peak begins anew.
+    const int64_t before = MemoryKiB("VmRSS:");
     const double taken = Milliseconds([&] {
       clock.Advance(2s);
       server.AwaitAttempts(Together);
     });
     std::printf("1,000 rules that wait 2 s for their data take %.2f s (at most 3) and %.0f MiB (under 100)\n",
-                taken / 1000, static_cast<double>(PeakKiB() - before) / 1024);
+                taken / 1000, static_cast<double>(MemoryKiB("VmHWM:") - before) / 1024);
   }
 
   const Context ctx;

@@ -19,6 +19,7 @@ TEST(Strings, Fallbacks) {
 TEST(Strings, SplitString) {
   EXPECT_THAT(SplitString(""), testing::IsEmpty());
   EXPECT_THAT(SplitString(",a, b\tc,,d "), testing::ElementsAre("a", "b", "c", "d"));
+  EXPECT_THAT(SplitAtCommas(" a b,, c\t"), testing::ElementsAre("a b", "c"));
 }
 
 TEST(Strings, ToCamelCase) {

@@ -16,7 +16,7 @@ using testkit::Answered;
 using testkit::Caller;
 
 /// Takes down what is reloaded.
-class Provisioning final : public provisioning::Reloading, public provisioning::AlertingReloading {
+class Provisioning final : public provisioning::Reloading {
  public:
   Result<> ProvisionDashboards(const Context&) override { return Reload("dashboards"); }
   Result<> ProvisionDatasources(const Context&) override { return Reload("datasources"); }
@@ -48,8 +48,7 @@ class AdminAPITest : public testkit::BothAccessesTest {
   }
 
   Provisioning provisioning;
-  const AdminProvisioningAPI reloads{
-      {.AccessControl = *graph.AccessControl, .Provisioning = provisioning, .Alerting = &provisioning}};
+  const AdminProvisioningAPI reloads{{.AccessControl = *graph.AccessControl, .Provisioning = provisioning}};
 };
 WITH_AND_WITHOUT_ACCESS_CONTROL(AdminAPITest);
 

@@ -28,10 +28,8 @@ void AdminProvisioningAPI::RegisterRoutes(routing::RouteRegister& routes) const 
     reload("dashboards", &AdminProvisioningAPI::AdminProvisioningReloadDashboards);
     reload("plugins", &AdminProvisioningAPI::AdminProvisioningReloadPlugins);
     reload("datasources", &AdminProvisioningAPI::AdminProvisioningReloadDatasources);
-    if (services.Alerting != nullptr) {
-      reload("notifications", &AdminProvisioningAPI::AdminProvisioningReloadNotifications);
-      reload("alerting", &AdminProvisioningAPI::AdminProvisioningReloadAlerting);
-    }
+    reload("alerting", &AdminProvisioningAPI::AdminProvisioningReloadAlerting);
+    reload("notifications", &AdminProvisioningAPI::AdminProvisioningReloadNotifications);
   });
 }
 
@@ -54,12 +52,12 @@ Response AdminProvisioningAPI::AdminProvisioningReloadPlugins(models::ReqContext
 }
 
 Response AdminProvisioningAPI::AdminProvisioningReloadNotifications(models::ReqContext& c) const {
-  TRY_OR(services.Alerting->ProvisionNotifications(c.Ctx()), response::For(error, ReloadFailed));
+  TRY_OR(services.Provisioning.ProvisionNotifications(c.Ctx()), response::For(error, ReloadFailed));
   return response::Success("Notifications config reloaded");
 }
 
 Response AdminProvisioningAPI::AdminProvisioningReloadAlerting(models::ReqContext& c) const {
-  TRY_OR(services.Alerting->ProvisionAlerting(c.Ctx()), response::For(error, ReloadFailed));
+  TRY_OR(services.Provisioning.ProvisionAlerting(c.Ctx()), response::For(error, ReloadFailed));
   return response::Success("Alerting config reloaded");
 }
 

@@ -5,7 +5,7 @@
 // clang-format off
 namespace lumeris {
 namespace accesscontrol { class AccessControl; }
-namespace provisioning { class AlertingReloading; class Reloading; }
+namespace provisioning { class Reloading; }
 namespace routing { class RouteRegister; }
 }  // namespace lumeris
 // clang-format on
@@ -18,7 +18,6 @@ class AdminProvisioningAPI {
   struct Services {
     accesscontrol::AccessControl& AccessControl;
     provisioning::Reloading& Provisioning;
-    provisioning::AlertingReloading* Alerting = nullptr;  ///< Null: there are no routes for it.
   };
 
   explicit AdminProvisioningAPI(const Services& services) : services(services) {}

@@ -42,7 +42,6 @@ void WireStore(Graph& graph, Alerting& alerting) {
                                                                               .DashboardService = *graph.Dashboards,
                                                                               .Guardians = *graph.Guardians,
                                                                               .Clock = *graph.Clock}));
-  alerting.ExpiredImages = graph.Keep(std::make_unique<image::ExpiredImages>(*alerting.Store));
 }
 
 void WireProvisioning(Graph& graph, Alerting& alerting) {
@@ -127,14 +126,15 @@ Result<> WireEvaluation(Graph& graph, Alerting& alerting) {
 }  // namespace
 
 Result<> WireAlerting(Graph& graph) {
+  Alerting& alerting = *graph.Keep(std::make_unique<Alerting>());
+  graph.Alerting = &alerting;
+  WireStore(graph, alerting);
+  WireProvisioning(graph, alerting);
   if (!graph.Cfg->UnifiedAlerting.IsEnabled()) {
     return {};
   }
-  Alerting& alerting = *graph.Keep(std::make_unique<Alerting>());
-  graph.Alerting = &alerting;
+  alerting.ExpiredImages = graph.Keep(std::make_unique<image::ExpiredImages>(*alerting.Store));
   alerting.Metrics = graph.Keep(std::make_unique<ngalert::metrics::NGAlert>(graph.Metrics->Registry()));
-  WireStore(graph, alerting);
-  WireProvisioning(graph, alerting);
   TRY(WireDelivery(graph, alerting));
   TRY(WireEvaluation(graph, alerting));
   alerting.Service =

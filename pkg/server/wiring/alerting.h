@@ -29,13 +29,18 @@ namespace lumeris::wiring {
 
 /// The services of unified alerting.
 struct Alerting {
-  SERVICE(ngalert::metrics::NGAlert, Metrics);
+  // Provisioning files are applied with these also while it is switched off.
+
   SERVICE(ngalert::store::DBstore, Store);
   SERVICE(ngalert::provisioning::AlertRuleService, AlertRules);
   SERVICE(ngalert::provisioning::ContactPointService, ContactPoints);
   SERVICE(ngalert::provisioning::MuteTimingService, MuteTimings);
   SERVICE(ngalert::provisioning::NotificationPolicyService, Policies);
   SERVICE(ngalert::provisioning::TemplateService, Templates);
+
+  // Empty then.
+
+  SERVICE(ngalert::metrics::NGAlert, Metrics);
   SERVICE(ngalert::notifier::MultiOrgAlertmanager, MultiOrgAlertmanager);
   SERVICE(ngalert::sender::AlertsRouter, AlertsRouter);
   SERVICE(ngalert::state::Manager, StateManager);

@@ -264,7 +264,7 @@ class Graph {
   SERVICE(notifications::PasswordResets, PasswordResets);
   SERVICE(registry::BackgroundService, MailQueue);
 
-  SERVICE(wiring::Alerting, Alerting);  ///< Empty while unified alerting is switched off.
+  SERVICE(wiring::Alerting, Alerting);
 
   SERVICE(cleanup::CleanUpService, CleanUp);
   SERVICE(updatechecker::ZephrinService, UpdateChecker);

@@ -11,6 +11,7 @@
 namespace lumeris::wiring {
 
 void WireMaintenance(Graph& graph) {
+  const Alerting& alerting = *graph.Alerting;
   graph.CleanUp =
       graph.Keep(cleanup::ProvideService({.Cfg = *graph.Cfg,
                                           .Clock = *graph.Clock,
@@ -20,7 +21,7 @@ void WireMaintenance(Graph& graph) {
                                           .TempUsers = *graph.TempUsers,
                                           .Snapshots = graph.DashboardSnapshots,
                                           .DashboardVersions = graph.DashboardVersions,
-                                          .AlertImages = graph.Alerting ? &*graph.Alerting->ExpiredImages : nullptr,
+                                          .AlertImages = alerting.ExpiredImages ? &*alerting.ExpiredImages : nullptr,
                                           .Annotations = graph.AnnotationCleaner,
                                           .ShortURLs = graph.ShortURLs,
                                           .QueryHistory = graph.QueryHistory}));

@@ -2,6 +2,7 @@
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/ngalert/api/admin/admin.h"
 #include "pkg/services/ngalert/api/alertmanager/alertmanager.h"
+#include "pkg/services/ngalert/api/external/vindra.h"
 #include "pkg/services/ngalert/api/prometheus/prometheus.h"
 #include "pkg/services/ngalert/api/provisioning/provisioning.h"
 #include "pkg/services/ngalert/api/ruler/ruler.h"
@@ -17,10 +18,10 @@
 namespace lumeris::wiring {
 
 void WireAlertingRoutes(Graph& graph) {
-  if (!graph.Alerting) {
+  const Alerting& alerting = *graph.Alerting;
+  if (!alerting.Service) {
     return;
   }
-  const Alerting& alerting = *graph.Alerting;
   ngalert::metrics::API& metrics = alerting.Metrics->API;
   Serve<ngalert::api::RulerAPI>(graph, {.Cfg = graph.Cfg->UnifiedAlerting,
                                         .AccessControl = *graph.AccessControl,
@@ -37,8 +38,17 @@ void WireAlertingRoutes(Graph& graph) {
                                              .Metrics = metrics});
   Serve<ngalert::api::TestingAPI>(graph, {.AccessControl = *graph.AccessControl,
                                           .Evaluator = *alerting.Evaluator,
+                                          .DataSourceCache = *graph.DataSourceCache,
+                                          .DataProxy = *graph.DataProxy,
                                           .Clock = *graph.Clock,
                                           .Metrics = metrics});
+  const ngalert::api::VindraServices external{.AccessControl = *graph.AccessControl,
+                                              .DataSourceCache = *graph.DataSourceCache,
+                                              .DataProxy = *graph.DataProxy,
+                                              .Metrics = metrics};
+  Serve<ngalert::api::VindraRuler>(graph, external);
+  Serve<ngalert::api::VindraProm>(graph, external);
+  Serve<ngalert::api::VindraAM>(graph, external);
   Serve<ngalert::api::AlertmanagerAPI>(
       graph,
       {.AccessControl = *graph.AccessControl, .Alertmanagers = *alerting.MultiOrgAlertmanager, .Metrics = metrics});

@@ -60,7 +60,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.Live->Background,
       graph.LegacyAlerting->Engine,
   }};
-  if (graph.Alerting) {
+  if (graph.Alerting->Service) {
     background.Services.push_back(graph.Alerting->Service);
   }
   graph.Server = graph.Keep(TRY(server::Server::New(options, {.Cfg = *graph.Cfg,

@@ -253,7 +253,7 @@ TEST(UnifiedAlerting, GivesEachBasicRoleItsPermissions) {
 
 TEST(UnifiedAlerting, IsNotThereWhileItIsSwitchedOff) {
   const Console console("force_migration = true\n[unified_alerting]\nenabled = false");
-  EXPECT_FALSE(console.Services().Alerting);
+  EXPECT_FALSE(console.Services().Alerting->Service);
 }
 
 }  // namespace

@@ -12,13 +12,6 @@ class Reloading {
   virtual Result<> ProvisionDashboards(const Context& ctx) = 0;
   virtual Result<> ProvisionDatasources(const Context& ctx) = 0;
   virtual Result<> ProvisionPlugins(const Context& ctx) = 0;
-};
-
-/// The same for what alerting has from files.
-class AlertingReloading {
- public:
-  virtual ~AlertingReloading() = default;
-
   virtual Result<> ProvisionNotifications(const Context& ctx) = 0;
   virtual Result<> ProvisionAlerting(const Context& ctx) = 0;
 };

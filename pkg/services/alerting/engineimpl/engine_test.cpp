@@ -59,6 +59,7 @@ class Installation {
       : console(
             {.Driver = driver,
              .Settings = "force_migration = true\n[unified_alerting]\nenabled = false\n[alerting]\nenabled = true"}) {
+    testkit::Channels::Sent();  // By other tests.
     MUST(graph.RoleRegistry->RegisterFixedRoles(ctx));
     MUST(graph.DataSources->AddDataSource(ctx, {.Name = "rain", .Type = "testdata", .IsDefault = true, .OrgId = 1}));
     MUST(servers[0].Channels.Service->CreateAlertNotificationCommand(

@@ -12,6 +12,7 @@
 #include "base/text/strings.h"
 #include "base/url/escape.h"
 #include "pkg/infra/log/testkit/capture.h"
+#include "pkg/infra/metrics/metrics.h"
 #include "pkg/models/alert_notification.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/graph.h"
@@ -229,7 +230,7 @@ TEST_F(NotifierKinds, OnlySomeSendWithoutTheRulesAddress) {
     EvalContext evaluation = Evaluation();
     evaluation.Rule.DashboardID = 9;
     MUST(Build(exchange.Kind, exchange.Settings, exchange.Secrets))->Notify({}, evaluation).Ignore();
-    if (!Sent().empty()) {
+    while (Calls.Poll()) {
       sending.insert(exchange.Kind);
     }
   }
@@ -292,6 +293,17 @@ TEST_F(NotifierKinds, NotifyOfWhatIsWorthAMessage) {
                                        .UpdatedAt = given.Age == 0s ? 0 : (Clock.Now() - given.Age).Unix()};
     EXPECT_EQ(notifier->ShouldNotify(evaluation, state), given.Expected) << &given - cases;
   }
+}
+
+TEST_F(NotifierKinds, AreCountedAsTheySend) {
+  prom::Registry registry;
+  const metrics::Catalogue metrics{registry};
+  const auto notifier = MUST(Build("webhook", R"({"url":"{peer}"})"));
+  EXPECT_OK(SendNotification({}, *notifier, Evaluation(), metrics));
+  Answers.Offer({.Status = 500});
+  EXPECT_FAILS(SendNotification({}, *notifier, Evaluation(), metrics), HasSubstr("500"));
+  EXPECT_EQ(metrics.AlertingNotificationSent.With({"webhook"}).Value(), 2);
+  EXPECT_EQ(metrics.AlertingNotificationFailed.With({"webhook"}).Value(), 1);
 }
 
 TEST_F(NotifierKinds, WantAnImageUnlessToldOtherwise) {

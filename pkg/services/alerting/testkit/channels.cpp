@@ -1,5 +1,7 @@
 #include "pkg/services/alerting/testkit/channels.h"
 
+#include <mutex>
+
 #include "pkg/server/wiring/graph.h"
 #include "pkg/services/alerting/channelsimpl/service.h"
 #include "pkg/services/alerting/validation_error.h"
@@ -8,7 +10,8 @@
 namespace lumeris::alerting::testkit {
 namespace {
 
-std::vector<SentMessage> sent;
+std::mutex mutex;
+std::vector<SentMessage> sent;  // Guarded by `mutex`.
 
 class Recorder final : public Notifier {
  public:
@@ -16,6 +19,7 @@ class Recorder final : public Notifier {
       : Notifier(channel, services), password(std::move(password)) {}
 
   Result<> Notify(const Context&, const EvalContext& evaluation) override {
+    const std::lock_guard lock(mutex);
     sent.push_back({evaluation, password});
     return password == "wrong" ? Result<>(errors::New("refused")) : Result<>();
   }
@@ -48,6 +52,7 @@ Channels::Channels(const wiring::Graph& graph)
                                                .Metrics = *graph.Metrics})) {}
 
 std::vector<SentMessage> Channels::Sent() {
+  const std::lock_guard lock(mutex);
   return std::exchange(sent, {});
 }
 

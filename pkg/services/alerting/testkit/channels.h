@@ -20,7 +20,7 @@ struct SentMessage {
 };
 
 /// The notification channels of a console, all of the kind "recorder", which sends nothing: it needs the setting "url"
-/// and has the secure one "password".
+/// and has the secure one "password"; with "wrong" for that, sending fails.
 class Channels {
  public:
   explicit Channels(const wiring::Graph& graph);

@@ -18,7 +18,7 @@ std::function<void(lumeris::models::ReqContext&)> Instrument(
     const Instant start = clock.Monotonic();
     const response::Response answer = handler(context);
     answer.WriteTo(context);
-    const std::string_view dataSource = request::Param(context, ":DatasourceID");
+    const std::string_view dataSource = request::Param(context, ":DatasourceUID");
     const bool own = dataSource.empty() || dataSource == "zephrin";
     const std::chrono::duration<double> elapsed = clock.Since(start);
     metrics.RequestDuration.With({method, route, text::FormatInt(answer.Status()), own ? "zephrin" : "proxy"})

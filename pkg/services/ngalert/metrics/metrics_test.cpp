@@ -47,7 +47,7 @@ TEST(Instrument, MeasuresAnswersByRouteStatusAndBackEnd) {
   API metrics(registry);
   web::testkit::App app;
   app.Use(web::testkit::WithReqContext());
-  for (const char* path : {"/rules", "/rules/:DatasourceID"}) {
+  for (const char* path : {"/rules", "/rules/:DatasourceUID"}) {
     const auto answer = [](lumeris::models::ReqContext&) { return response::JSON(202, "{}"); };
     app.Get(path, {Instrument("GET", path, answer, metrics)});
   }
@@ -58,8 +58,8 @@ TEST(Instrument, MeasuresAnswersByRouteStatusAndBackEnd) {
     return metrics.RequestDuration.With({"GET", route, "202", backend}).Read().Count;
   };
   EXPECT_EQ(count("rules", "zephrin"), 1);
-  EXPECT_EQ(count("rules_datasourceid", "zephrin"), 1);
-  EXPECT_EQ(count("rules_datasourceid", "proxy"), 1);
+  EXPECT_EQ(count("rules_datasourceuid", "zephrin"), 1);
+  EXPECT_EQ(count("rules_datasourceuid", "proxy"), 1);
 }
 
 TEST(Instrument, NamesRoutesByTheirPaths) {

@@ -18,9 +18,8 @@ ProvisioningServiceImpl::~ProvisioningServiceImpl() = default;
 Result<> ProvisioningServiceImpl::RunInitProvisioners(const Context& ctx) {
   TRY(ProvisionDatasources(ctx));
   TRY(ProvisionPlugins(ctx));
-  if (services.Notifications != nullptr) {
-    TRY(ProvisionNotifications(ctx));
-  }
+  TRY(ProvisionNotifications(ctx));
+  TRY(ProvisionAlerting(ctx));
   return {};
 }
 
@@ -89,8 +88,12 @@ Result<> ProvisioningServiceImpl::ProvisionPlugins(const Context& ctx) {
 
 Result<> ProvisioningServiceImpl::ProvisionNotifications(const Context& ctx) {
   return Report(
-      notifiers::Provision(ctx, PathOf("notifiers"), {.Store = services.SQLStore, .Manager = *services.Notifications}),
+      notifiers::Provision(ctx, PathOf("notifiers"), {.Store = services.SQLStore, .Manager = services.Notifications}),
       "Alert notification provisioning error", "Failed to provision alert notifications");
+}
+
+Result<> ProvisioningServiceImpl::ProvisionAlerting(const Context& ctx) {
+  return alerting::Provision(ctx, PathOf("alerting"), services.Alerting);
 }
 
 Result<> ProvisioningServiceImpl::Report(const Result<>& provisioned, std::string_view kind,

@@ -9,6 +9,7 @@
 #include "base/tasks/mutex.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/registry/registry.h"
+#include "pkg/services/provisioning/alerting/alerting.h"
 #include "pkg/services/provisioning/dashboard_readers.h"
 #include "pkg/services/provisioning/provisioning.h"
 #include "pkg/services/provisioning/reloading.h"
@@ -44,13 +45,13 @@ struct Dependencies {
   lumeris::datasources::DataSourceService& DataSources;
   correlations::Service& Correlations;
   pluginsettings::Service& PluginSettings;
-  lumeris::alerting::AlertNotificationService* Notifications = nullptr;  ///< Null while nobody keeps channels.
-  searchV2::SearchService* Search = nullptr;                             ///< Null while there is no index.
+  lumeris::alerting::AlertNotificationService& Notifications;
+  alerting::Services Alerting;
+  searchV2::SearchService* Search = nullptr;  ///< Null while there is no index.
 };
 
-/// Applies the files below the settings' provisioning path, which has a directory for each kind. Data sources and
-/// settings of plug-ins are applied at the start and on request. Dashboards follow in the background, and are then kept
-/// in line with their files.
+/// Applies the files below the settings' provisioning path, which has a directory for each kind. Dashboards follow
+/// in the background, and are then kept in line with their files; the others are applied at the start and on request.
 class ProvisioningServiceImpl final : public ProvisioningService,
                                       public DashboardReaders,
                                       public Reloading,
@@ -69,7 +70,9 @@ class ProvisioningServiceImpl final : public ProvisioningService,
   Result<> ProvisionDashboards(const Context& ctx) override;
   Result<> ProvisionDatasources(const Context& ctx) override;
   Result<> ProvisionPlugins(const Context& ctx) override;
-  Result<> ProvisionNotifications(const Context& ctx);
+  Result<> ProvisionNotifications(const Context& ctx) override;
+  /// Also while unified alerting is switched off. Contact points then fail, for an organisation that never had it on.
+  Result<> ProvisionAlerting(const Context& ctx) override;
 
   // Before the first provisioning every reader is unknown.
 

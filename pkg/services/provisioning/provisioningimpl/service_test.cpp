@@ -8,13 +8,18 @@
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/services/datasources/datasources.h"
+#include "pkg/services/ngalert/provisioning/alert_rules.h"
+#include "pkg/services/ngalert/provisioning/templates.h"
 #include "pkg/services/pluginsettings/pluginsettings.h"
+#include "pkg/services/provisioning/alerting/config.h"
 #include "pkg/services/provisioning/dashboards/config.h"
 #include "pkg/services/provisioning/datasources/config.h"
 #include "pkg/services/provisioning/notifiers/config.h"
 #include "pkg/services/provisioning/plugins/config.h"
+#include "pkg/setting/notification_services.h"
 
 namespace lumeris::provisioning {
 namespace {
@@ -52,6 +57,7 @@ class ProvisioningServiceTest : public ::testing::Test {
 TEST_F(ProvisioningServiceTest, AnInstallationFollowsItsFiles) {
   folder.Write("datasources/a.yaml", "apiVersion: 1\ndatasources: [{name: Metrics, type: prometheus}]");
   folder.Write("plugins/a.yaml", "apps: [{type: prometheus}]");
+  folder.Write("alerting/a.yaml", "templates: [{name: a, template: x}]");
   Provide("closed", "");
   Provide("open", "allowUiUpdates: true");
   Write("closed/a", "A");
@@ -62,6 +68,7 @@ TEST_F(ProvisioningServiceTest, AnInstallationFollowsItsFiles) {
   wiring::Graph& graph = console.Services();
   EXPECT_OK(graph.DataSources->GetDataSource({}, {.Name = "Metrics", .OrgId = MainOrgID}));
   EXPECT_OK(graph.PluginSettings->GetPluginSettingByPluginID({}, MainOrgID, "prometheus"));
+  EXPECT_THAT(MUST(graph.Alerting->Templates->GetTemplates({}, MainOrgID)), testing::SizeIs(1));
   const DashboardReaders& readers = *graph.Provisioning->DashboardReaders;
   EXPECT_FALSE(readers.GetAllowUIUpdatesFromConfig("open"));
   EXPECT_EQ(readers.GetDashboardProvisionerResolvedPath("open"), "");
@@ -107,6 +114,9 @@ TEST_F(ProvisioningServiceTest, AnInstallationFollowsItsFiles) {
 
   folder.Write("datasources/b.yaml", "{");
   folder.Write("plugins/b.yaml", "apps: [{type: nobody-has-it}]");
+  EXPECT_THAT(reload("alerting"), Answered(200));
+  folder.Write("alerting/b.json", "[");
+  EXPECT_THAT(reload("alerting"), Answered(500));
   EXPECT_THAT(reload("datasources"), Answered(500));
   EXPECT_THAT(reload("plugins"), Answered(500));
   EXPECT_FAILS(graph.Provisioning->Start->RunInitProvisioners({}),
@@ -147,6 +157,24 @@ TEST_F(ProvisioningServiceTest, ReloadsThatMeetOrAreAbandonedTakeNoDashboardAway
   }
   ASSERT_OK(reloads.Wait());
   EXPECT_EQ(stored(), before);
+}
+
+TEST_F(ProvisioningServiceTest, AlertingIsProvisionedAlsoWhileItIsOff) {
+  folder.Write("alerting/a.yaml", R"(
+groups:
+  - name: g
+    folder: F
+    interval: 1m
+    rules: [{uid: u, title: t, condition: X, for: 0, data: [{refId: X, datasourceUid: __expr__, model: {}}]}]
+)");
+  const Console console("force_migration = true\n[unified_alerting]\nenabled = false\n[paths]\nprovisioning = " +
+                        folder.Path());
+  const wiring::Graph& graph = console.Services();
+  EXPECT_OK(graph.Alerting->AlertRules->GetAlertRule({}, MainOrgID, "u"));
+  folder.Write("alerting/b.yaml",
+               "contactPoints: [{name: c, receivers: [{uid: u, type: email, settings: {addresses: a@b}}]}]");
+  EXPECT_FAILS(graph.Provisioning->Start->RunInitProvisioners({}),
+               "contact points: could not find an Alertmanager configuration");
 }
 
 /// A shipped file with its examples, which are commented out: all lines but those that begin with "# " and a word.
@@ -204,6 +232,19 @@ TEST(ShippedProvisioningFiles, HaveWorkingExamples) {
   EXPECT_TRUE(provider.OrgID == 1 && provider.UpdateIntervalSeconds == 10);
   EXPECT_EQ(MUST(json::Marshal(provider.Options)),
             R"({"foldersFromFilesStructure":false,"path":"/var/lib/dashboards"})");
+
+  const alerting::AlertingFile file =
+      *MUST(alerting::ParseAlertingFile("sample.yaml", Examples("alerting", secrets), {}));
+  EXPECT_EQ(file.Groups.at(0).Rules.at(0).Annotations.at("summary"), "{{ $labels.instance }} has little space left");
+  EXPECT_EQ(file.Groups[0].Rules[0].Data.at(1).Model.Text, R"({"expression":"$A \u003e 90","type":"math"})");
+  EXPECT_EQ(file.ContactPoints.at(0).ContactPoints.at(0).UID, "operations-mail");
+  EXPECT_EQ(file.Policies.at(0).Policy.Routes.at(0).MuteTimeIntervals.at(0), file.MuteTimes.at(0).MuteTime.Name);
+  EXPECT_EQ(file.Templates.at(0).Data.Template, "{{ define \"short\" }}{{ len .Alerts }} alerts{{ end }}\n");
+  EXPECT_EQ(file.ResetPolicies.at(0), 2);
+  EXPECT_EQ(text::Join({file.DeleteRules.at(0).UID, file.DeleteContactPoints.at(0).UID, file.DeleteMuteTimes.at(0).Name,
+                        file.DeleteTemplates.at(0).Name},
+                       ", "),
+            "old-rule, old-receiver, Old interval, old");
 }
 
 }  // namespace

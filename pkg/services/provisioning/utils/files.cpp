@@ -8,18 +8,6 @@
 #include "base/yaml/node.h"
 
 namespace lumeris::provisioning::utils {
-namespace {
-
-Result<> RefuseNullItems(const yaml::Node& list) {
-  for (const yaml::Node& item : list.Items()) {
-    if (item.IsNull()) {
-      return errors::Format("line %d: an entry of this list is empty", item.Line());
-    }
-  }
-  return {};
-}
-
-}  // namespace
 
 Result<File> ReadRegularFile(std::string_view path) {
   // Without O_NONBLOCK, opening a named pipe would wait for its writer.
@@ -41,6 +29,15 @@ Result<std::vector<std::string>> ConfigFiles(std::string_view directory) {
     }
   }
   return paths;
+}
+
+Result<> RefuseNullItems(const yaml::Node& node) {
+  for (const yaml::Node& item : node.Items()) {
+    if (item.IsNull()) {
+      return errors::Format("line %d: an entry of this list is empty", item.Line());
+    }
+  }
+  return {};
 }
 
 Result<yaml::Node> ParseDocument(std::string_view text) {

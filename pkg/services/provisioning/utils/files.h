@@ -25,6 +25,9 @@ Result<File> ReadRegularFile(std::string_view path);
 /// The absolute paths of what ends in ".yaml" or ".yml" in a directory, by name. Fails when that can't be listed.
 Result<std::vector<std::string>> ConfigFiles(std::string_view directory);
 
+/// Fails for a list that has an empty entry.
+Result<> RefuseNullItems(const yaml::Node& node);
+
 /// Reads a provisioning file. An entry of its lists that is null is an error.
 Result<yaml::Node> ParseDocument(std::string_view text);
 

@@ -14,6 +14,11 @@ scrape_configs:
     static_configs: [{targets: ["%s"]}]
 )";
 
+constexpr std::string_view Evaluation = R"(
+global: {evaluation_interval: 100ms}
+rule_files: ["%s"]
+)";
+
 lumeris::testkit::Command Prepare(const lumeris::testkit::TempFolder& folder, std::string_view url,
                                   const PrometheusServer::Options& options) {
   if (!options.Samples.empty()) {
@@ -24,8 +29,11 @@ lumeris::testkit::Command Prepare(const lumeris::testkit::TempFolder& folder, st
       errors::Fail("promtool: %s", stored.Output);
     }
   }
-  const std::string scraping = options.Target.empty() ? "" : text::Format(Scraping, options.Target);
-  return {{"prometheus", "--config.file=" + folder.Write("prometheus.yml", scraping),
+  std::string config = options.Target.empty() ? "" : text::Format(Scraping, options.Target);
+  if (!options.Rules.empty()) {
+    config += text::Format(Evaluation, folder.Write("rules.yml", std::string(options.Rules)));
+  }
+  return {{"prometheus", "--config.file=" + folder.Write("prometheus.yml", config),
            "--storage.tsdb.path=" + (folder / "data"), "--storage.tsdb.retention.time=100y",
            "--enable-feature=exemplar-storage",
            text::Concat("--web.listen-address=", text::TrimPrefix(url, "http://"))}};

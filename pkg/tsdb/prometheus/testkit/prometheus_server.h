@@ -16,6 +16,8 @@ class PrometheusServer {
     std::string_view Samples;
     /// "host:port" of a page "/metrics" that it reads ten times a second, exemplars included.
     std::string_view Target;
+    /// The text of a rule file, whose rules it evaluates ten times a second.
+    std::string_view Rules;
   };
 
   explicit PrometheusServer(const Options& options);

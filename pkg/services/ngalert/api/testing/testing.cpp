@@ -1,12 +1,16 @@
 #include "pkg/services/ngalert/api/testing/testing.h"
 
 #include "base/tasks/clock.h"
+#include "base/text/numbers.h"
 #include "pkg/api/request/request.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/services/accesscontrol/middleware.h"
+#include "pkg/services/datasources/accesscontrol.h"
+#include "pkg/services/datasources/datasources.h"
 #include "pkg/services/ngalert/api/answers.h"
 #include "pkg/services/ngalert/api/authorization.h"
 #include "pkg/services/ngalert/api/endpoints.h"
+#include "pkg/services/ngalert/api/testing/instant_query.h"
 #include "pkg/services/ngalert/api/tooling/definitions/rule_groups.h"
 #include "pkg/services/ngalert/eval/eval.h"
 #include "plugin-sdk/backend/data.h"
@@ -23,6 +27,12 @@ struct TestedRule {
 };
 DESCRIBE(TestedRule, FIELD(Instances, .json = "instances"));
 
+Result<std::string> InstantQueryResultsExtractor(const UpstreamAnswer& answer) {
+  TRY(answer.CheckFormat("json", "JSON"));
+  const eval::Results results = TRY(InstantQueryResults(answer.Body));
+  return json::Marshal(TestedRule{{results.AsDataFrame()}});
+}
+
 }  // namespace
 
 void TestingAPI::RegisterRoutes(routing::RouteRegister& routes) const {
@@ -31,6 +41,10 @@ void TestingAPI::RegisterRoutes(routing::RouteRegister& routes) const {
   const Endpoints endpoints(routes, services.Metrics);
   endpoints.Post("/api/v1/eval", mayRead, std::bind_front(&TestingAPI::EvalQueries, this));
   endpoints.Post("/api/v1/rule/test/zephrin", mayRead, std::bind_front(&TestingAPI::TestRule, this));
+  const std::string dataSource = datasources::Scopes.GetResourceScopeUID(accesscontrol::Parameter(":DatasourceUID"));
+  endpoints.Post("/api/v1/rule/test/:DatasourceUID",
+                 authorize(middleware::RequireSignedIn, {accesscontrol::ActionAlertingRuleExternalRead, dataSource}),
+                 std::bind_front(&TestingAPI::TestExternalRule, this));
 }
 
 response::Response TestingAPI::EvalQueries(ReqContext& c) const {
@@ -55,6 +69,23 @@ response::Response TestingAPI::TestRule(ReqContext& c) const {
   const Time now = tested.Now.IsZero() ? services.Clock.Now() : tested.Now;
   const eval::Results results = services.Evaluator.ConditionEval(c.Ctx(), c.User(), condition, now);
   return response::JSONStreaming(http::StatusOK, TestedRule{{results.AsDataFrame()}});
+}
+
+response::Response TestingAPI::TestExternalRule(ReqContext& c) const {
+  const auto posted = TRY(request::Bound<definitions::TestRulePayload>(c));
+  if (posted.Type() != Backend::Vindra) {
+    return ErrorToResponse(BackendTypeDoesNotMatchPayloadTypeError(Backend::Vindra, String(posted.Type())));
+  }
+  const datasources::DataSourcePtr ruler =
+      TRY_OR(GetDatasourceByUID(c, services.DataSourceCache, Backend::Vindra), ErrorToResponse(error));
+  url::Values query;
+  query.Set("query", posted.Expr);
+  query.Set("time", text::FormatInt(services.Clock.Now().Unix()));
+  return proxy.WithReq(c,
+                       {.Method = "GET",
+                        .Path = ruler->Type == "zephrinlog" ? "zephrinLog/api/v1/query" : "api/v1/query",
+                        .Query = query.Encode()},
+                       InstantQueryResultsExtractor);
 }
 
 Result<> TestingAPI::MayQuery(const ReqContext& c, const std::vector<models::AlertQuery>& queries) const {

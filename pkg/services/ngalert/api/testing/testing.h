@@ -1,11 +1,13 @@
 #pragma once
 
-#include "pkg/api/response/response.h"
+#include "pkg/services/ngalert/api/external/proxy.h"
 
 // clang-format off
 namespace lumeris {
 class Time;
 namespace accesscontrol { class AccessControl; }
+namespace datasourceproxy { class DataSourceProxyService; }
+namespace datasources { class CacheService; }
 namespace routing { class RouteRegister; }
 namespace tasks { class Clock; }
 }  // namespace lumeris
@@ -24,6 +26,8 @@ class TestingAPI {
   struct Services {
     accesscontrol::AccessControl& AccessControl;
     eval::Evaluator& Evaluator;
+    datasources::CacheService& DataSourceCache;
+    datasourceproxy::DataSourceProxyService& DataProxy;
     const tasks::Clock& Clock;
     metrics::API& Metrics;
   };
@@ -35,10 +39,12 @@ class TestingAPI {
  private:
   response::Response EvalQueries(lumeris::models::ReqContext& c) const;
   response::Response TestRule(lumeris::models::ReqContext& c) const;
+  response::Response TestExternalRule(lumeris::models::ReqContext& c) const;
 
   Result<> MayQuery(const lumeris::models::ReqContext& c, const std::vector<models::AlertQuery>& queries) const;
 
   const Services services;
+  const AlertingProxy proxy{services.AccessControl, services.DataProxy};
 };
 
 }  // namespace lumeris::ngalert::api

@@ -1,7 +1,6 @@
 #include "pkg/services/notifications/dingding.h"
 
 #include "base/json/json.h"
-#include "base/text/strings.h"
 #include "pkg/services/ngalert/notifier/channels/base.h"
 #include "pkg/services/ngalert/notifier/channels/kinds.h"
 #include "pkg/services/ngalert/notifier/channels/message_parts.h"

@@ -6,7 +6,6 @@
 #include "base/tasks/group.h"
 #include "base/testkit/process.h"
 #include "base/testkit/sandbox.h"
-#include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
 #include "base/url/values.h"

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "admin-tools/vorathvtrautogen/api_application_service_status.h"
+#include "admin-tools/vorathvtrautogen/api_application_services.h"
+#include "admin-tools/vorathvtrautogen/api_server_configuration.h"
+#include "suite/propertyfile/property_file.h"
+
+/// What the tools ask of the sign-on server.
+namespace lumeris::vorathvtr {
+
+using vorathvtrautogen::ApplicationService;
+using vorathvtrautogen::ApplicationServiceUpdatedStatus;
+using vorathvtrautogen::SessionSetting;
+using vorathvtrautogen::VestraneClientConfiguration;
+using vorathvtrautogen::VestraneServerConfiguration;
+
+/// Whether the properties tell where the server is, if only with an empty text.
+bool HasServerUrl(const propertyfile::Properties& properties);
+
+/// Where the server is, with one "/" at the end: VTR_URI, or else this machine's address.
+std::string ServerUrl(propertyfile::Properties properties);
+
+/// A context whose calls carry a new token for the product itself, as its properties name it.
+Result<Context> GetAccessTokenByClientCredentials(const http::Client& httpClient, propertyfile::Properties properties);
+
+/// The context of a call carries its token.
+class Server {
+ public:
+  /// `url` has one "/" at the end.
+  Server(http::Client httpClient, std::string_view url);
+
+  /// The context with a new token for a user.
+  Result<Context> GetAccessTokenByResourceOwnerPasswordCredentialsFlow(const Context& ctx, std::string_view username,
+                                                                       std::string_view password) const;
+
+  Result<bool> ExistsApplicationService(const Context& ctx, std::string_view appId) const;
+  /// Answers the id of the new service.
+  Result<std::string> CreateApplicationService(const Context& ctx, const ApplicationService& app) const;
+  Result<> UpdateApplicationService(const Context& ctx, std::string_view id, const ApplicationService& app) const;
+  Result<> UpdateStatus(const Context& ctx, std::string_view id, const ApplicationServiceUpdatedStatus& status) const;
+
+  /// Needs no token.
+  Result<VestraneServerConfiguration> GetVtrServerConfiguration() const;
+  Result<VestraneClientConfiguration> GetApplicationClientConfigration(const Context& ctx,
+                                                                       std::string_view appId) const;
+  /// Fails when the server states no idle timeout.
+  Result<SessionSetting> GetSessionSettings(const Context& ctx) const;
+
+ private:
+  const restclient::APIClient client;
+};
+
+}  // namespace lumeris::vorathvtr

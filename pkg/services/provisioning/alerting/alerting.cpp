@@ -1,0 +1,294 @@
+#include "pkg/services/provisioning/alerting/alerting.h"
+
+#include <algorithm>
+#include <functional>
+#include <set>
+
+#include "base/os/file.h"
+#include "base/text/path.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/services/ngalert/provisioning/alert_rules.h"
+#include "pkg/services/ngalert/provisioning/contact_points.h"
+#include "pkg/services/ngalert/provisioning/errors.h"
+#include "pkg/services/ngalert/provisioning/mute_timings.h"
+#include "pkg/services/ngalert/provisioning/notification_policies.h"
+#include "pkg/services/ngalert/provisioning/templates.h"
+#include "pkg/services/ngalert/store/alert_configurations.h"
+#include "pkg/services/ngalert/store/rules.h"
+#include "pkg/services/provisioning/alerting/config.h"
+#include "pkg/services/provisioning/utils/conflicts.h"
+#include "pkg/services/provisioning/utils/files.h"
+#include "pkg/services/provisioning/utils/folders.h"
+#include "pkg/util/cmputil/reporter.h"
+
+namespace lumeris::provisioning::alerting {
+namespace {
+
+using ngalert::definitions::EmbeddedContactPoint;
+using ngalert::models::AlertRule;
+using ngalert::models::ErrAlertRuleMissing;
+using ngalert::models::ProvenanceFile;
+using ngalert::provisioning::ProvisionedRule;
+
+/// Somebody else has changed the organisation's configuration, of which all resources but the rules are parts.
+bool IsConflict(const Error& error) {
+  return error.Is(ngalert::store::ErrConfigurationHashMismatch);
+}
+
+/// Whether a rule is already what the file says. To write it again would give it a new version, with which its alerts
+/// end and begin anew, on each server.
+bool IsUpToDate(const ProvisionedRule& stored, AlertRule rule) {
+  const bool isSaveable = rule.SetDashboardAndPanelFromAnnotations().Ok() &&
+                          std::ranges::all_of(rule.Data, [](auto& query) { return query.PreSave().Ok(); });
+  return isSaveable && stored.Provenance == ProvenanceFile &&
+         stored.Rule.Diff(rule, {"ID", "Version", "Updated", "IntervalSeconds", "RuleGroupIndex"}).empty();
+}
+
+/// Creates and updates resources of one kind. What there is of an organisation's is asked for when a run first comes to
+/// it; a resource that the run has created and then meets again is created again, which is refused.
+class Upserts {
+ public:
+  using IDs = std::set<std::string>;
+
+  explicit Upserts(std::function<Result<IDs>(int64_t orgID)> list) : list(std::move(list)) {}
+
+  template <class Create, class Update>
+  Result<> Apply(const Context& ctx, int64_t orgID, const std::string& id, const Create& create, const Update& update) {
+    if (!existing.contains(orgID)) {
+      existing[orgID] = TRY(list(orgID));
+    }
+    IDs& known = existing[orgID];
+    const auto upsert = [&]() -> Result<> {
+      if (known.contains(id)) {
+        return update();
+      }
+      TRY(create());
+      created.insert({orgID, id});
+      return {};
+    };
+    return utils::ApplyDespiteConflicts(ctx, upsert, [&](const Error& error) {
+      return IsConflict(error) || (!created.contains({orgID, id}) && HasChanged(orgID, id, known));
+    });
+  }
+
+ private:
+  /// Whether another server has created or deleted it since.
+  bool HasChanged(int64_t orgID, const std::string& id, IDs& known) const {
+    const Result<IDs> now = list(orgID);
+    if (!now || now->contains(id) == known.contains(id)) {
+      return false;
+    }
+    known = *now;
+    return true;
+  }
+
+  const std::function<Result<IDs>(int64_t orgID)> list;
+  std::map<int64_t, IDs> existing;
+  std::set<std::pair<int64_t, std::string>> created;
+};
+
+class Provisioner {
+ public:
+  Provisioner(const Context& ctx, const Services& services) : ctx(ctx), services(services) {}
+
+  Result<> Apply(std::string_view directory) {
+    const std::vector<AlertingFile> files = TRY(ReadConfig(directory));
+    logger.Info("starting to provision alerting");
+    logger.Debug("read all alerting files", "file_count", files.size());
+    // What policies refer to comes before them, and goes after them.
+    constexpr std::pair<std::string_view, Result<> (Provisioner::*)(const AlertingFile&)> Steps[] = {
+        {"alert rules", &Provisioner::ProvisionRules},
+        {"contact points", &Provisioner::ProvisionContactPoints},
+        {"mute times", &Provisioner::ProvisionMuteTimes},
+        {"text templates", &Provisioner::ProvisionTemplates},
+        {"notification policies", &Provisioner::ProvisionPolicies},
+        {"notification policies", &Provisioner::ResetPolicies},
+        {"contact points", &Provisioner::DeleteContactPoints},
+        {"mute times", &Provisioner::DeleteMuteTimes},
+        {"text templates", &Provisioner::DeleteTemplates},
+    };
+    for (const auto& [resources, apply] : Steps) {
+      for (const AlertingFile& file : files) {
+        TRY_OR((this->*apply)(file), errors::Format("%s: %w", resources, error));
+      }
+    }
+    logger.Info("finished to provision alerting");
+    return {};
+  }
+
+ private:
+  Result<std::vector<AlertingFile>> ReadConfig(std::string_view directory) const {
+    logger.Debug("looking for alerting provisioning files", "path", directory);
+    std::vector<AlertingFile> files;
+    const std::string absolute = TRY(os::AbsolutePath(directory));
+    const Result<std::vector<std::string>> names = os::ReadNames(absolute);
+    if (!names) {
+      logger.Error("can't read alerting provisioning files from directory", "path", directory, "error", names.Err());
+      return files;
+    }
+    for (const std::string& name : *names) {
+      logger.Debug("parsing alerting provisioning file", "path", directory, "file.Name", name);
+      if (!name.ends_with(".yaml") && !name.ends_with(".yml") && !name.ends_with(".json")) {
+        logger.Warn(text::Format("file has invalid suffix '%s' (.yaml,.yml,.json accepted), skipping", name));
+        continue;
+      }
+      const utils::File file = TRY_OR(utils::ReadRegularFile(path::Join(absolute, name)), ParseFailure(name, error));
+      if (std::optional<AlertingFile> parsed =
+              TRY(ParseAlertingFile(name, file.Content, services.NotificationServices))) {
+        files.push_back(std::move(*parsed));
+      }
+    }
+    return files;
+  }
+
+  Result<> ProvisionRules(const AlertingFile& file) {
+    for (const AlertRuleGroup& group : file.Groups) {
+      const std::string folderUID =
+          TRY(utils::GetOrCreateFolder(ctx, services.Dashboards, group.OrgID, group.Folder)).Uid;
+      logger.Debug("provisioning alert rule group", "org", group.OrgID, "folder", group.Folder, "folderUID", folderUID,
+                   "name", group.Name);
+      for (AlertRule rule : group.Rules) {
+        rule.NamespaceUID = folderUID;
+        rule.RuleGroup = group.Name;
+        TRY(ProvisionRule(rule));
+      }
+      TRY(utils::ApplyDespiteConflicts(
+          ctx,
+          [&] { return services.Rules.UpdateRuleGroup(ctx, group.OrgID, folderUID, group.Name, group.Interval / 1s); },
+          [](const Error& error) { return error.Is(ngalert::store::ErrVersionConflict); }));
+    }
+    for (const RuleDelete& deletion : file.DeleteRules) {
+      TRY(services.Rules.DeleteAlertRule(ctx, deletion.OrgID, deletion.UID, ProvenanceFile));
+    }
+    return {};
+  }
+
+  Result<> ProvisionRule(const AlertRule& rule) const {
+    logger.Debug("provisioning alert rule", "uid", rule.UID, "org", rule.OrgID);
+    const auto stored = [&] { return services.Rules.GetAlertRule(ctx, rule.OrgID, rule.UID); };
+    bool isThere = false;
+    const auto upsert = [&]() -> Result<> {
+      const Result<ProvisionedRule> found = stored();
+      if (!found && !found.Is(ErrAlertRuleMissing)) {
+        return found.Err();
+      }
+      isThere = found.Ok();
+      if (isThere && IsUpToDate(*found, rule)) {
+        return {};
+      }
+      logger.Debug(isThere ? "updating rule" : "creating rule", "uid", rule.UID, "org", rule.OrgID);
+      return isThere ? services.Rules.UpdateAlertRule(ctx, rule, ProvenanceFile).Status()
+                     : services.Rules.CreateAlertRule(ctx, rule, ProvenanceFile, 0).Status();
+    };
+    return utils::ApplyDespiteConflicts(ctx, upsert, [&](const Error& error) {
+      // Another rule may have the title for good. The same one has the uid too.
+      return error.Is(ngalert::store::ErrVersionConflict) || error.Is(ErrAlertRuleMissing) ||
+             (!isThere && stored().Ok());
+    });
+  }
+
+  Result<> ProvisionContactPoints(const AlertingFile& file) {
+    for (const ContactPoint& group : file.ContactPoints) {
+      for (const EmbeddedContactPoint& contactPoint : group.ContactPoints) {
+        TRY(contactPoints.Apply(
+            ctx, group.OrgID, contactPoint.UID,
+            [&] {
+              return services.ContactPoints.CreateContactPoint(ctx, group.OrgID, contactPoint, ProvenanceFile).Status();
+            },
+            [&] { return services.ContactPoints.UpdateContactPoint(ctx, group.OrgID, contactPoint, ProvenanceFile); }));
+      }
+    }
+    return {};
+  }
+
+  Result<> ProvisionMuteTimes(const AlertingFile& file) {
+    for (const auto& [orgID, written] : file.MuteTimes) {
+      ngalert::definitions::MuteTimeInterval timing = written;
+      timing.Provenance = ProvenanceFile;
+      TRY(muteTimings.Apply(
+          ctx, orgID, timing.Name, [&] { return services.MuteTimings.CreateMuteTiming(ctx, timing, orgID); },
+          [&]() -> Result<> {
+            const bool isThere = TRY(services.MuteTimings.UpdateMuteTiming(ctx, timing, orgID));
+            return isThere ? Result<>() : ngalert::provisioning::ObjectNotFoundError;
+          }));
+    }
+    return {};
+  }
+
+  Result<> ProvisionTemplates(const AlertingFile& file) {
+    for (const auto& [orgID, written] : file.Templates) {
+      ngalert::definitions::MessageTemplate tmpl = written;
+      tmpl.Provenance = ProvenanceFile;
+      TRY(Change([&] { return services.Templates.SetTemplate(ctx, orgID, tmpl).Status(); }));
+    }
+    return {};
+  }
+
+  Result<> ProvisionPolicies(const AlertingFile& file) {
+    for (const auto& [orgID, tree] : file.Policies) {
+      TRY_OR(Change([&] { return services.Policies.UpdatePolicyTree(ctx, orgID, tree, ProvenanceFile); }),
+             errors::Format("%s: %w", file.Filename, error));
+    }
+    return {};
+  }
+
+  Result<> ResetPolicies(const AlertingFile& file) {
+    for (const int64_t orgID : file.ResetPolicies) {
+      TRY_OR(Change([&] { return services.Policies.ResetPolicyTree(ctx, orgID).Status(); }),
+             errors::Format("%s: %w", file.Filename, error));
+    }
+    return {};
+  }
+
+  Result<> DeleteContactPoints(const AlertingFile& file) {
+    for (const auto& [orgID, uid] : file.DeleteContactPoints) {
+      TRY(Change([&] { return services.ContactPoints.DeleteContactPoint(ctx, orgID, uid); }));
+    }
+    return {};
+  }
+
+  Result<> DeleteMuteTimes(const AlertingFile& file) {
+    for (const auto& [orgID, name] : file.DeleteMuteTimes) {
+      TRY(Change([&] { return services.MuteTimings.DeleteMuteTiming(ctx, name, orgID); }));
+    }
+    return {};
+  }
+
+  Result<> DeleteTemplates(const AlertingFile& file) {
+    for (const auto& [orgID, name] : file.DeleteTemplates) {
+      TRY(Change([&] { return services.Templates.DeleteTemplate(ctx, orgID, name); }));
+    }
+    return {};
+  }
+
+  template <class Apply>
+  Result<> Change(const Apply& apply) const {
+    return utils::ApplyDespiteConflicts(ctx, apply, IsConflict);
+  }
+
+  const Context& ctx;
+  const Services& services;
+  const log::Logger logger = log::New("provisioning.alerting");
+  Upserts contactPoints{[this](int64_t orgID) -> Result<Upserts::IDs> {
+    Upserts::IDs uids;
+    for (const EmbeddedContactPoint& each : TRY(services.ContactPoints.GetContactPoints(ctx, orgID))) {
+      uids.insert(each.UID);
+    }
+    return uids;
+  }};
+  Upserts muteTimings{[this](int64_t orgID) -> Result<Upserts::IDs> {
+    Upserts::IDs names;
+    for (const auto& each : TRY(services.MuteTimings.GetMuteTimings(ctx, orgID))) {
+      names.insert(each.Name);
+    }
+    return names;
+  }};
+};
+
+}  // namespace
+
+Result<> Provision(const Context& ctx, std::string_view directory, const Services& services) {
+  return Provisioner(ctx, services).Apply(directory);
+}
+
+}  // namespace lumeris::provisioning::alerting
