@@ -92,13 +92,13 @@ class Benchmark {
 
   std::vector<Rule> Read() { return FetchRules(ctx, *server.Alerts, server.Channels.Store, testkit::Conditions); }
 
-  /// At their interval of a second, all are due at each tick. The first evaluation changes their states.
+  /// At their interval of a second, all are due at the first tick and evaluated from the second on.
   void EvaluateTogether() {
+    for (const models::Alert& alert : MUST(server.Alerts->GetAllAlertQueryHandler(ctx))) {
+      MUST(server.Alerts->SetAlertState(ctx, {.AlertId = alert.Id, .State = models::AlertStateOK}));
+    }
     server.Start();
     clock.AwaitTimers(1);
-    clock.Advance(2s);
-    server.AwaitAttempts(Together);
-
     std::ofstream("/proc/self/clear_refs") << 5;  // The peak begins anew.
     const int64_t before = MemoryKiB("VmRSS:");
     const double taken = Milliseconds([&] {
