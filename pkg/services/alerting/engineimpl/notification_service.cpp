@@ -35,13 +35,14 @@ Result<> NotificationService::SendIfNeeded(const Context& ctx, EvalContext& eval
 Result<std::vector<NotificationService::Needed>> NotificationService::GetNeededNotifiers(
     const Context& ctx, const EvalContext& evaluation) const {
   const Rule& rule = evaluation.Rule;
-  const std::vector<models::AlertNotification> channels =
-      TRY_OR(dependencies.Channels.GetAlertNotificationsWithUidToSend(ctx, rule.OrgID, rule.Notifications), ([&] {
-               logger.Error("Failed to get alert notifiers", "error", error);
-               return error;
-             }()));
+  const Result<std::vector<models::AlertNotification>> channels =
+      dependencies.Channels.GetAlertNotificationsWithUidToSend(ctx, rule.OrgID, rule.Notifications);
+  if (!channels) {
+    logger.Error("Failed to get alert notifiers", "error", channels.Err());
+    return channels.Err();
+  }
   std::vector<Needed> needed;
-  for (const models::AlertNotification& channel : channels) {
+  for (const models::AlertNotification& channel : *channels) {
     Result<std::unique_ptr<Notifier>> notifier = dependencies.Notifiers.InitNotifier(ctx, channel);
     if (!notifier) {
       logger.Error("Could not create notifier", "notifier", channel.Uid, "error", notifier.Err());
