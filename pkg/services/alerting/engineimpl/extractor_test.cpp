@@ -3,64 +3,14 @@
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "pkg/models/dashboard.h"
-#include "pkg/services/alerting/channel_store.h"
-#include "pkg/services/alerting/conditions/query.h"
+#include "pkg/services/alerting/testkit/extraction.h"
 #include "pkg/services/datasources/errors.h"
-#include "pkg/services/datasources/permissions/permissions.h"
-#include "pkg/services/datasources/testkit/idle.h"
 #include "pkg/services/user/signed_in_user.h"
 
 namespace lumeris::alerting {
 namespace {
 
 using testing::HasSubstr;
-
-/// Has "main", the default, and those whose names and uids are their ids.
-class SomeDataSources final : public datasources::testkit::IdleDataSources {
- public:
-  Result<datasources::DataSource> GetDataSource(const Context&, const datasources::GetDataSourceQuery& query) override {
-    const std::string& text = query.Uid.empty() ? query.Name : query.Uid;
-    if (text.find_first_not_of("0123456789") != std::string::npos) {
-      return datasources::DataSourceNotFoundError;
-    }
-    return datasources::DataSource{.Id = std::stoll(text)};
-  }
-  Result<datasources::DataSource> GetDefaultDataSource(const Context&, int64_t) override {
-    return datasources::DataSource{.Id = 1};
-  }
-};
-
-struct NoChannels final : AlertNotificationStore {
-  Result<ChannelUIDs> GetAlertNotificationUids(const Context&, int64_t) override { return errors::New("out of reach"); }
-  Result<std::vector<models::AlertNotification>> GetAlertNotificationsWithUidToSend(
-      const Context&, int64_t, const std::vector<std::string>&) override {
-    errors::Fail("not asked for");
-  }
-  Result<AlertNotificationState> GetOrCreateAlertNotificationState(const Context&,
-                                                                   const GetOrCreateNotificationStateQuery&) override {
-    errors::Fail("not asked for");
-  }
-  Result<int64_t> SetAlertNotificationStateToPending(const Context&,
-                                                     const SetAlertNotificationStateToPendingCommand&) override {
-    errors::Fail("not asked for");
-  }
-  Result<> SetAlertNotificationStateToComplete(const Context&,
-                                               const SetAlertNotificationStateToCompleteCommand&) override {
-    errors::Fail("not asked for");
-  }
-};
-
-/// Allows all data sources but 9.
-struct Allowed final : datasources::permissions::DatasourcePermissionsService {
-  Result<std::vector<std::string>> FilterDatasourceUidsBasedOnQueryPermissions(
-      const Context&, const user::SignedInUser&, const std::vector<std::string>&) override {
-    errors::Fail("not asked for");
-  }
-  Result<std::vector<datasources::DataSource>> FilterDatasourcesBasedOnQueryPermissions(
-      const Context&, const user::SignedInUser&, const std::vector<datasources::DataSource>& all) override {
-    return all.at(0).Id == 9 ? std::vector<datasources::DataSource>() : all;
-  }
-};
 
 class ExtractorTest : public ::testing::Test {
  protected:
@@ -80,11 +30,8 @@ class ExtractorTest : public ::testing::Test {
 
   Context ctx;
   const user::SignedInUser user;
-  SomeDataSources dataSources;
-  Allowed permissions;
-  NoChannels channels;
-  const ConditionFactories conditions = {{"query", conditions::NewQueryCondition}};
-  DashAlertExtractorService extractor{{permissions, dataSources, channels, conditions}};
+  testkit::Extraction around;
+  DashAlertExtractorService& extractor = around.Extractor;
 };
 
 TEST_F(ExtractorTest, FindsTheAlertsOfAllPanels) {
