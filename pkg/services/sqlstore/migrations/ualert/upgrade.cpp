@@ -52,7 +52,8 @@ class Upgrade {
         session.Get<models::Dashboard>("org_id=? AND uid=?", alert.OrgId, alert.DashboardUID),
         errors::Format("failed to get dashboard %s under organisation %d: %w", alert.DashboardUID, alert.OrgId, error));
     if (!dashboard) {
-      return errors::Format("dashboard with UID %s under organisation %d not found", alert.DashboardUID, alert.OrgId);
+      return errors::Format("dashboard with UID %q and id %d not found under organisation %d", alert.DashboardUID,
+                            alert.DashboardId, alert.OrgId);
     }
     std::string folderUID = TRY(folders.FolderForRule(*dashboard, alert));
     if (folderUID.empty()) {
