@@ -118,7 +118,8 @@ Result<double> GetTo(std::string_view to) {
 }
 
 Result<json::Raw> WrittenModel(json::Source model) {
-  return json::Raw{TRY(json::Marshal(model))};
+  std::string written = TRY(json::Marshal(model));
+  return json::Raw{std::move(written)};
 }
 
 Result<AlertQuery> MakeQuery(const DashAlertQuery& legacy, const std::string& refID, std::string dataSourceUID) {

@@ -20,11 +20,13 @@ using accesscontrol::Scope;
 using models::DashboardACL;
 using models::PermissionType;
 
-struct RoleAction {
-  std::string Name;
+struct ManagedGrant {
+  int64_t OrgID = 0;
+  std::string Name;  ///< Of the role.
   std::string Action;
+  std::string Scope;
 };
-DESCRIBE(RoleAction, FIELD(Name), FIELD(Action));
+DESCRIBE(ManagedGrant, FIELD(OrgID, .orm = "org_id"), FIELD(Name), FIELD(Action), FIELD(Scope));
 
 /// The action that tells a level on a dashboard from the lower ones.
 PermissionType LevelOf(std::string_view action) {
@@ -75,9 +77,9 @@ Result<bool> FolderPermissions::AreOwn(const models::Dashboard& dashboard) {
   if (dashboard.FolderId > 0) {
     return false;  // Whoever sees the folder sees the dashboard.
   }
-  Levels levels = TRY(LevelsOn(dashboard));
-  return levels[ManagedBuiltInRoleName("Editor")] < PermissionType::Edit ||
-         levels[ManagedBuiltInRoleName("Viewer")] < PermissionType::View;
+  Levels held = TRY(LevelsOn(dashboard));
+  return held[ManagedBuiltInRoleName("Editor")] < PermissionType::Edit ||
+         held[ManagedBuiltInRoleName("Viewer")] < PermissionType::View;
 }
 
 Result<> FolderPermissions::Copy(const models::Dashboard& dashboard, const models::Dashboard& folder) {
@@ -100,30 +102,41 @@ Result<> FolderPermissions::SetDefaults(const models::Dashboard& folder) {
                         {ManagedBuiltInRoleName("Viewer"), PermissionType::View}});
 }
 
-Result<FolderPermissions::Levels> FolderPermissions::LevelsOn(const models::Dashboard& dashboard) {
-  // A start that ended early may have left the scopes with ids.
-  const auto actions = TRY(
-      session
-          .SQL("SELECT role.name, permission.action FROM permission INNER JOIN role ON role.id = permission.role_id "
-               "WHERE role.org_id = ? AND role.name LIKE 'managed:%' AND permission.scope IN (?, ?)",
-               dashboard.OrgId, Scope({"dashboards", "uid", dashboard.Uid}),
-               Scope({"dashboards", "id", std::to_string(dashboard.Id)}))
-          .Find<RoleAction>());
-  Levels levels;
-  for (const RoleAction& held : actions) {
-    PermissionType& level = levels[held.Name];
-    level = std::max(level, LevelOf(held.Action));
+Result<> FolderPermissions::ReadLevels() {
+  const auto grants = TRY(session
+                              .SQL("SELECT role.org_id, role.name, permission.action, permission.scope FROM permission "
+                                   "INNER JOIN role ON role.id = permission.role_id "
+                                   "WHERE role.name LIKE 'managed:%' AND permission.scope LIKE 'dashboards:%'")
+                              .Find<ManagedGrant>());
+  levels.emplace();
+  for (const ManagedGrant& grant : grants) {
+    PermissionType& level = (*levels)[{grant.OrgID, grant.Scope}][grant.Name];
+    level = std::max(level, LevelOf(grant.Action));
   }
-  return levels;
+  return {};
 }
 
-Result<> FolderPermissions::Grant(const models::Dashboard& folder, const Levels& levels) {
+Result<FolderPermissions::Levels> FolderPermissions::LevelsOn(const models::Dashboard& dashboard) {
+  if (!levels) {
+    TRY(ReadLevels());
+  }
+  // A start that ended early may have left the scopes with ids.
+  for (const std::string& scope :
+       {Scope({"dashboards", "uid", dashboard.Uid}), Scope({"dashboards", "id", std::to_string(dashboard.Id)})}) {
+    if (const auto found = levels->find({dashboard.OrgId, scope}); found != levels->end()) {
+      return found->second;
+    }
+  }
+  return Levels();
+}
+
+Result<> FolderPermissions::Grant(const models::Dashboard& folder, const Levels& granted) {
   using namespace migrations::accesscontrol;
   PermissionMigrator roles(session, mg);
   const Time now = mg.Now();
   const std::string scope = Scope({"folders", "uid", folder.Uid});
   std::vector<Permission> permissions;
-  for (const auto& [name, level] : levels) {
+  for (const auto& [name, level] : granted) {
     std::optional<Role> role = TRY(roles.FindRole({folder.OrgId, name}));
     if (!role) {
       const std::vector<Role> created = TRY(roles.BulkCreateRoles({{folder.OrgId, name}}));

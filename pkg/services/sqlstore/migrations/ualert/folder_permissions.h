@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "pkg/models/dashboard.h"
@@ -33,8 +35,9 @@ class FolderPermissions {
   FolderPermissions(brelko::Session& session, const migrator::Migrator& mg, bool areManaged)
       : session(session), mg(mg), areManaged(areManaged) {}
 
+  Result<> ReadLevels();
   Result<Levels> LevelsOn(const models::Dashboard& dashboard);
-  Result<> Grant(const models::Dashboard& folder, const Levels& levels);
+  Result<> Grant(const models::Dashboard& folder, const Levels& granted);
 
   /// The entries that decide about a dashboard: its own, those of its folder, and the defaults where they count.
   Result<std::vector<models::DashboardACL>> GetACL(const models::Dashboard& dashboard);
@@ -43,6 +46,8 @@ class FolderPermissions {
   brelko::Session& session;
   const migrator::Migrator& mg;
   const bool areManaged;
+  /// Those on dashboards, by organisation and scope. Read at once, for no index leads from a scope to its permissions.
+  std::optional<std::map<std::pair<int64_t, std::string>, Levels>> levels;
 };
 
 }  // namespace lumeris::ualert

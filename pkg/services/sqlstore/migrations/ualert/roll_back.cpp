@@ -1,6 +1,11 @@
+#include <map>
+#include <string>
+#include <vector>
+
 #include "base/os/file.h"
 #include "brelko/session.h"
 #include "pkg/services/accesscontrol/scope.h"
+#include "pkg/services/sqlstore/batch.h"
 #include "pkg/services/sqlstore/migrations/ualert/folder_helper.h"
 #include "pkg/services/sqlstore/migrations/ualert/migrations.h"
 #include "pkg/services/sqlstore/migrations/ualert/silences.h"
@@ -15,10 +20,19 @@ Result<> RemoveFolderPermissions(brelko::Session& session) {
   if (!TRY(session.IsTableExist("role"))) {
     return {};
   }
+  std::map<int64_t, std::vector<std::string>> scopes;
   session.Cols("org_id, uid").Where("created_by = ?", FolderCreatedBy);
   for (const models::Dashboard& folder : TRY(session.Find<models::Dashboard>())) {
-    TRY(session.Exec("DELETE FROM permission WHERE scope = ? AND role_id IN (SELECT id FROM role WHERE org_id = ?)",
-                     accesscontrol::Scope({"folders", "uid", folder.Uid}), folder.OrgId));
+    scopes[folder.OrgId].push_back(accesscontrol::Scope({"folders", "uid", folder.Uid}));
+  }
+  for (const auto& [orgID, ofOrg] : scopes) {
+    TRY(sqlstore::Batch(ofOrg, [&, org = orgID](const std::vector<std::string>& batch) {
+      return session
+          .Exec("DELETE FROM permission WHERE role_id IN (SELECT id FROM role WHERE org_id = ?) AND scope IN (" +
+                    brelko::builder::Placeholders(batch.size()) + ")",
+                org, batch)
+          .Status();
+    }));
   }
   return {};
 }

@@ -34,8 +34,11 @@ struct Alert {
 /// An installation that has used legacy alerting.
 class UpgradeTest : public migrations::testkit::MigrationTest {
  protected:
-  UpgradeTest() {
+  explicit UpgradeTest(Start start = Start::Migrated) : MigrationTest(start) {
     around.Cfg.DataPath = data.Path();
+    if (start == Start::Empty) {
+      MigrateUpTo(Move);
+    }
     InsertDated("org", "id, version, name", {"1, 0, 'one'", "2, 0, 'two'"});
     // Their ids are counted from 1.
     InsertDated(
@@ -170,6 +173,26 @@ TEST_P(UpgradeTest, WithAccessControlFoldersGetTheManagedPermissions) {
   EXPECT_EQ(restricted[editor], defaults[editor]);
   EXPECT_THAT(restricted["managed:users:7:permissions"],
               testing::IsSupersetOf({"alert.rules:delete", "folders.permissions:write", "folders:read"}));
+}
+
+/// One whose last version knew neither unified alerting nor access control.
+class OldUpgradeTest : public UpgradeTest {
+ protected:
+  OldUpgradeTest() : UpgradeTest(Start::Empty) {}
+};
+ON_ALL_DATABASES(OldUpgradeTest);
+
+TEST_P(OldUpgradeTest, LaterMigrationsTakeOverThePermissionEntries) {
+  GiveAlerts(OneForEachFolder);
+
+  ASSERT_OK(Migrate());
+  EXPECT_EQ(Rules().size(), OneForEachFolder.size());
+  auto defaults = Permissions("Ops");
+  EXPECT_EQ(Permissions("General Alerting"), defaults);
+  auto restricted = Permissions("Secret Alerts - secret");
+  EXPECT_EQ(restricted["managed:builtins:editor:permissions"], defaults["managed:builtins:editor:permissions"]);
+  EXPECT_THAT(restricted, testing::Contains(testing::Key("managed:users:7:permissions")));
+  EXPECT_THAT(restricted, testing::Not(testing::Contains(testing::Key("managed:builtins:viewer:permissions"))));
 }
 
 TEST_P(UpgradeTest, RulesStandForTheirAlerts) {
