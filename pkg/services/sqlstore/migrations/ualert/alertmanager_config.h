@@ -26,8 +26,9 @@ struct AlertConfiguration {
 };
 RECORD(AlertConfiguration);
 
-/// A rule, not stored yet, with the notification channels that its alert named.
+/// A rule, not stored yet, with what is known of its alert.
 struct MigratedRule {
+  int64_t AlertID = 0;
   AlertRule Rule;
   std::vector<DashAlertNot> Notifications;
 };

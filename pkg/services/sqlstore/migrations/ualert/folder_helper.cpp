@@ -1,11 +1,10 @@
 #include "pkg/services/sqlstore/migrations/ualert/folder_helper.h"
 
-#include "base/text/strings.h"
-#include "base/text/utf8.h"
 #include "brelko/session.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/sqlstore/migrations/ualert/legacy_alert.h"
+#include "pkg/services/sqlstore/migrations/ualert/titles.h"
 #include "pkg/util/shortid.h"
 
 namespace lumeris::ualert {
@@ -29,16 +28,11 @@ struct DashboardVersion {
 DESCRIBE(DashboardVersion, FIELD(DashboardId), FIELD(ParentVersion), FIELD(RestoredFrom), FIELD(Version),
          FIELD(Created), FIELD(CreatedBy), FIELD(Message), FIELD(Data));
 
-/// Of the columns for titles and slugs.
-constexpr size_t MostTitleCharacters = 189;
-
-/// The title, cut so that it fits with its end.
-std::string TitleEndingIn(std::string_view title, const std::string& end) {
-  return text::Concat(text::FirstRunes(title, MostTitleCharacters - text::RuneCount(end)), end);
-}
+/// What the columns for titles and slugs hold in any alphabet.
+constexpr size_t MostTitleBytes = 189;
 
 std::string GetAlertFolderNameFromDashboard(const models::Dashboard& dashboard) {
-  return TitleEndingIn(dashboard.Title, " Alerts - " + dashboard.Uid);
+  return TitleEndingIn(dashboard.Title, " Alerts - " + dashboard.Uid, MostTitleBytes);
 }
 
 }  // namespace
@@ -76,6 +70,9 @@ Result<std::string> FolderHelper::FolderForRule(const models::Dashboard& dashboa
     }
     logger.Warn("Failed to find folder for dashboard. Migrate rule to the default folder", "rule_name", alert.Name,
                 "dashboard_uid", dashboard.Uid, "missing_folder_id", dashboard.FolderId, "error", folder.Err());
+    models::Dashboard atRoot = dashboard;
+    atRoot.FolderId = 0;
+    return FolderForRule(atRoot, alert);
   }
   return TRY_OR(
       GetOrCreateGeneralFolder(dashboard.OrgId),
@@ -116,8 +113,8 @@ Result<models::Dashboard> FolderHelper::InsertFolder(int64_t orgID, std::string_
                            .CreatedBy = FolderCreatedBy,
                            .IsFolder = true,
                            .Data = simplejson::New()};
-  folder.SetTitle(isTaken ? TitleEndingIn(title, " " + uid) : std::string(title));
-  folder.Slug = text::FirstBytes(folder.Slug, MostTitleCharacters);
+  folder.SetTitle(isTaken ? TitleEndingIn(title, " " + uid, MostTitleBytes) : std::string(title));
+  folder.Slug = text::FirstBytes(folder.Slug, MostTitleBytes);
   folder.SetUid(uid);
   folder.SetVersion(1);
   metrics::Catalogue::Default().ApiModelsDashboardInsert.Inc();

@@ -2,18 +2,12 @@
 
 #include <algorithm>
 
-#include "base/text/strings.h"
-#include "base/text/utf8.h"
+#include "pkg/services/sqlstore/migrations/ualert/titles.h"
 
 namespace lumeris::ualert {
 namespace {
 
 constexpr size_t MostTitleBytes = 190;
-
-/// The title, cut so that it fits with its end.
-std::string TitleEndingIn(std::string_view title, const std::string& end) {
-  return text::Concat(text::FirstBytes(title, MostTitleBytes - end.size()), end);
-}
 
 std::map<std::string, std::string> LabelsFrom(const json::Value& tags) {
   std::map<std::string, std::string> labels;
@@ -55,22 +49,23 @@ Result<AlertRule> MakeAlertRule(Condition condition, const DashAlert& alert, std
                                 Time now) {
   constexpr int64_t BaseInterval = 10;
   const DashAlertSettings& settings = alert.ParsedSettings;
-  AlertRule rule{.OrgID = alert.OrgId,
-                 .Title = alert.Name.size() > MostTitleBytes ? TitleEndingIn(alert.Name, "_" + uid) : alert.Name,
-                 .Condition = std::move(condition.Condition),
-                 .Data = std::move(condition.Data),
-                 .IntervalSeconds = std::max(alert.Frequency - alert.Frequency % BaseInterval, BaseInterval),
-                 .Version = 1,
-                 .UID = std::move(uid),
-                 .NamespaceUID = std::move(folderUID),
-                 .RuleGroupIndex = 1,
-                 .For = alert.For,
-                 .Updated = now.UTC(),
-                 .Annotations = {{"__dashboardUid__", alert.DashboardUID},
-                                 {"__panelId__", std::to_string(alert.PanelId)},
-                                 {"__alertId__", std::to_string(alert.Id)},
-                                 {"message", alert.Message}},
-                 .Labels = LabelsFrom(settings.AlertRuleTags)};
+  AlertRule rule{
+      .OrgID = alert.OrgId,
+      .Title = alert.Name.size() > MostTitleBytes ? TitleEndingIn(alert.Name, "_" + uid, MostTitleBytes) : alert.Name,
+      .Condition = std::move(condition.Condition),
+      .Data = std::move(condition.Data),
+      .IntervalSeconds = std::max(alert.Frequency - alert.Frequency % BaseInterval, BaseInterval),
+      .Version = 1,
+      .UID = std::move(uid),
+      .NamespaceUID = std::move(folderUID),
+      .RuleGroupIndex = 1,
+      .For = alert.For,
+      .Updated = now.UTC(),
+      .Annotations = {{"__dashboardUid__", alert.DashboardUID},
+                      {"__panelId__", std::to_string(alert.PanelId)},
+                      {"__alertId__", std::to_string(alert.Id)},
+                      {"message", alert.Message}},
+      .Labels = LabelsFrom(settings.AlertRuleTags)};
   rule.RuleGroup = rule.Title;
   rule.NoDataState = TRY(TransNoData(settings.NoDataState));
   rule.ExecErrState = TRY(TransExecErr(settings.ExecutionErrorState));
@@ -79,7 +74,7 @@ Result<AlertRule> MakeAlertRule(Condition condition, const DashAlert& alert, std
 }
 
 void MakeTitleUnique(AlertRule& rule) {
-  rule.Title = TitleEndingIn(rule.Title, " " + rule.UID);
+  rule.Title = TitleEndingIn(rule.Title, " " + rule.UID, MostTitleBytes);
   rule.RuleGroup = rule.Title;
 }
 

@@ -64,19 +64,23 @@ class Upgrade {
     for (auto& silence : SilencesFor(rule, alert, now)) {
       silences[alert.OrgId].push_back(std::move(silence));
     }
-    rules.push_back({std::move(rule), alert.ParsedSettings.Notifications});
+    rules.push_back({alert.Id, std::move(rule), alert.ParsedSettings.Notifications});
     return {};
   }
 
   Result<> InsertRules() {
-    for (auto& [rule, notifications] : rules) {
-      if (!session.InSavepoint([&] { return session.Insert(rule).Status(); })) {
-        MakeTitleUnique(rule);
-        TRY(session.Insert(rule));
-      }
-      TRY(session.Insert(rule.MakeVersion(now)));
+    for (MigratedRule& migrated : rules) {
+      TRY_OR(Insert(migrated.Rule), errors::Of(MigrationError{migrated.AlertID, error}));
     }
     return {};
+  }
+
+  Result<> Insert(AlertRule& rule) {
+    if (!session.InSavepoint([&] { return session.Insert(rule).Status(); })) {
+      MakeTitleUnique(rule);
+      TRY(session.Insert(rule));
+    }
+    return session.Insert(rule.MakeVersion(now)).Status();
   }
 
   /// At the end, since nothing undoes it when the upgrade fails.

@@ -157,7 +157,7 @@ TEST_P(UpgradeTest, WithAccessControlFoldersGetTheManagedPermissions) {
 
   ASSERT_OK(RunAgain({Move}));
   EXPECT_THAT(Rules(),
-              ElementsAre("a in General Alerting", "b in Secret Alerts - secret", "c in Ops", "d in General Alerting",
+              ElementsAre("a in General Alerting", "b in Secret Alerts - secret", "c in Ops", "d in Lost Alerts - lost",
                           "e in Secret Alerts - secret", testing::StartsWith("f in General Alerting ")));
 
   // Those of the folder that was there come from its entries, by other code.
@@ -216,6 +216,19 @@ TEST_P(UpgradeTest, RulesStandForTheirAlerts) {
                                                   "rule_uid=" + uids[1] + " for 7300",
                                                   "alertname=DatasourceNoData,rule_uid=" + uids[1] + " for 8784"));
   EXPECT_FAILS(os::Stat(data.Path() + "/alerting/2"), os::ErrNotExist);
+}
+
+TEST_P(UpgradeTest, LongTitlesFitTheirColumns) {
+  std::string longest;
+  for (int i = 0; i < 189; ++i) {
+    longest += "ß";  // Two letters in a slug.
+  }
+  InsertDated("dashboard", "org_id, uid, title, folder_id, is_folder, has_acl, version, slug, data",
+              {text::Format("1, 'long', '%s', 0, FALSE, TRUE, 1, '', '{}'", longest)});
+  GiveAlerts({{longest, 7}, {longest, 7}});
+
+  ASSERT_OK(RunAgain({Move}));
+  EXPECT_EQ(Rules().size(), 2u);
 }
 
 TEST_P(UpgradeTest, ChannelsBecomeContactPointsWithRoutes) {
@@ -340,9 +353,9 @@ TEST_P(UpgradeTest, WhatIsBrokenOffIsDoneAtTheNextStart) {
   Exec("ALTER TABLE hidden RENAME TO alert_configuration");
 
   ASSERT_OK(Migrate());
-  EXPECT_EQ(made().size(), 6u + 6u + 3u + 3u);
+  EXPECT_EQ(made().size(), 6u + 6u + 4u + 4u);
   ASSERT_OK(Migrate());
-  EXPECT_EQ(made().size(), 6u + 6u + 3u + 3u);
+  EXPECT_EQ(made().size(), 6u + 6u + 4u + 4u);
 }
 
 TEST_P(UpgradeTest, ItCanBeRolledBackAndDoneAgain) {
