@@ -71,8 +71,10 @@ WITH_AND_WITHOUT_ACCESS_CONTROL(SwitchingOnTest);
 
 TEST_P(SwitchingOnTest, AlertsGoOnAsRulesForThoseWhoSawThem) {
   tasks::Queue<std::string> notifications{100};
-  const http::testkit::TestServer receiver{
-      [&](http::ResponseWriter&, http::Request& request) { notifications.Offer(MUST(io::ReadAll(*request.Body))); }};
+  const http::testkit::TestServer receiver{[&](http::ResponseWriter&, http::Request& request) {
+    EXPECT_EQ(request.Header.Get("Authorization"), "Basic bWU6c2VjcmV0");  // me:secret
+    notifications.Offer(MUST(io::ReadAll(*request.Body)));
+  }};
   SaveDashboard("open");
   SaveDashboard("quiet");
   SaveDashboard("secret", R"({"items":[{"role":"Editor","permission":2}]})");
@@ -81,7 +83,8 @@ TEST_P(SwitchingOnTest, AlertsGoOnAsRulesForThoseWhoSawThem) {
   GiveAlert("secret", "paused");
   Exec(
       text::Format("INSERT INTO alert_notification (org_id, uid, name, type, is_default, settings, created, updated) "
-                   "VALUES (1, 'hook', 'hook', 'webhook', TRUE, '{\"url\":\"%s\"}', '2020-01-01', '2020-01-01')",
+                   "VALUES (1, 'hook', 'hook', 'webhook', TRUE, "
+                   "'{\"url\":\"%s\",\"username\":\"me\",\"password\":\"secret\"}', '2020-01-01', '2020-01-01')",
                    receiver.URL()));
   const testkit::Account editor = console.NewUser("edna", "Editor");
   const testkit::Account viewer = console.NewUser("victor", "Viewer");
