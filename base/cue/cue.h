@@ -18,12 +18,13 @@
 /// The language, as far as it is here: packages; imports of packages of the same module and of "strings" (MinRunes);
 /// definitions, which are closed; regular, optional and hidden fields, quoted labels, `...`, pattern constraints; open
 /// and closed lists; `&`, `|` with defaults, bounds; the predeclared types; references, selectors, indexes; `for` and
-/// `if`; arithmetic, comparisons, `&&`, `||`, `!`, interpolation; len, or, and. Attributes are skipped.
+/// `if`; arithmetic, comparisons (`x != _|_` asks whether x is there), `&&`, `||`; len and or. Attributes are skipped.
 ///
 /// Nothing here blocks or touches the disk. Every value is immutable, cheap to copy and safe to share between threads.
 namespace lumeris::cue {
 
 class Value;
+struct Conjunct;
 struct Graph;
 struct Node;
 struct Parsed;
@@ -229,10 +230,15 @@ class Value {
 
  private:
   friend class Context;
-  friend struct Graph;
 
-  std::shared_ptr<const Graph> graph;
-  const Node* node = nullptr;
+  Value(std::shared_ptr<Graph> graph, Node* node) : graph(std::move(graph)), node(node) {}
+  const Node* Evaluated() const;
+  const Node* Settled() const;
+  Value At(const Node* found, std::string_view path) const;
+  Conjunct JoinTo(Graph& other) const;
+
+  std::shared_ptr<Graph> graph;
+  Node* node = nullptr;
   std::string missingPath;
 };
 
