@@ -19,6 +19,20 @@ bool IsEmbedding(const Decl& decl) {
   return decl.Is == Decl::Form::Other && type != Type::Ellipsis && type != Type::For && type != Type::If;
 }
 
+/// Whether a definition lies on the way to what a reference means.
+bool NamesDefinition(const Expr& reference) {
+  switch (reference.Type) {
+    case Type::Reference:
+      return IsDefinition(reference.Kind);
+    case Type::Selector:
+      return IsDefinition(reference.Items()[1].Kind) || NamesDefinition(reference.Items()[0]);
+    case Type::Index:
+      return NamesDefinition(reference.Items()[0]);
+    default:
+      return false;
+  }
+}
+
 }  // namespace
 
 Graph::Graph(const cue::Context& context) : Context(context), work(context.MaxWork()) {}
@@ -177,7 +191,7 @@ void Graph::Add(Node& node, const Conjunct& conjunct) {
       return;
     }
     case Type::Given:
-      return AddReferent(node, conjunct, *expr.Node);
+      return AddGiven(node, conjunct);
     case Type::And: {
       Conjunct side = conjunct;
       side.Embedded = false;
@@ -220,30 +234,46 @@ void Graph::Add(Node& node, const Conjunct& conjunct) {
   }
 }
 
-/// Everything that another node was given, as if it stood here.
+/// Everything that the node referred to was given, as if it stood here. Whether it is closed depends on the reference.
 void Graph::AddReferent(Node& node, const Conjunct& reference, const Node& referent) {
+  Conjunct conjunct = reference;
+  if (NamesDefinition(*reference.Expr)) {
+    conjunct.Closed = true;
+    conjunct.Group = reference.Embedded ? reference.Group : Memory.New<Group>(reference.Group);
+  }
+  conjunct.Choices = ChoicesFor(referent, reference);
   const List<Conjunct> given = referent.Given.Fork();
-  const bool isAlternative = !referent.Chosen.empty();
-  Choices* choices =
-      isAlternative ? Memory.New<Choices>(referent.Chosen, size_t{0}, reference.Choices) : reference.Choices;
-  // What was closed there stays a group of its own; the rest joins the group of the reference.
+  for (const Conjunct& one : given) {
+    conjunct.Expr = one.Expr;
+    conjunct.Scope = one.Scope;
+    Add(node, conjunct);
+  }
+}
+
+/// A whole value from elsewhere, which stays as closed as it is.
+void Graph::AddGiven(Node& node, const Conjunct& conjunct) {
+  const Node& value = *conjunct.Expr->Node;
   std::vector<std::pair<const Group*, const Group*>> groups;
-  for (const Conjunct& conjunct : given) {
-    const bool isKnown =
-        std::ranges::find(groups, conjunct.Group, &std::pair<const Group*, const Group*>::first) != groups.end();
-    if (conjunct.Closed && !reference.Embedded && !isKnown) {
-      groups.emplace_back(conjunct.Group, Memory.New<Group>(reference.Group));
+  for (const Conjunct& one : value.Given) {
+    if (one.Closed) {
+      groups.emplace_back(one.Group, Memory.New<Group>(conjunct.Group));
     }
   }
-  for (const Conjunct& conjunct : given) {
-    const auto own = std::ranges::find(groups, conjunct.Group, &std::pair<const Group*, const Group*>::first);
-    Add(node, {.Expr = conjunct.Expr,
-               .Scope = conjunct.Scope,
-               .Group = own == groups.end() ? reference.Group : own->second,
-               .Choices = choices,
-               .Closed = conjunct.Closed || reference.Closed,
-               .Embedded = reference.Embedded});
+  Conjunct inner = conjunct;
+  inner.Choices = ChoicesFor(value, conjunct);
+  for (const Conjunct& one : value.Given) {
+    const auto own = std::ranges::find(groups, one.Group, &std::pair<const Group*, const Group*>::first);
+    inner.Expr = one.Expr;
+    inner.Scope = one.Scope;
+    inner.Group = own == groups.end() ? conjunct.Group : own->second;
+    inner.Closed = one.Closed || conjunct.Closed;
+    Add(node, inner);
   }
+}
+
+/// An alternative that is added to another node brings its choices with it.
+Choices* Graph::ChoicesFor(const Node& added, const Conjunct& by) {
+  return added.Chosen.empty() ? by.Choices : Memory.New<Choices>(added.Chosen, size_t{0}, by.Choices);
 }
 
 void Graph::AddPart(Node& node, const Part& part) {

@@ -206,6 +206,8 @@ struct Graph {
   void AddBound(Node& node, const Conjunct& conjunct);
   void AddPart(Node& node, const Part& part);
   void AddReferent(Node& node, const Conjunct& reference, const Node& referent);
+  void AddGiven(Node& node, const Conjunct& conjunct);
+  Choices* ChoicesFor(const Node& added, const Conjunct& by);
   void Decide(Node& node, const Conjunct& disjunction);
   void Fail(Node& node, const Problem& problem);
 

@@ -237,7 +237,11 @@ class Parser {
   Result<Decl> FieldDeclaration() {
     const Token name = Next();
     const Label label = LabelOf(name);
-    Decl decl{.Is = Decl::Form::Field, .Kind = label.Kind, .Name = label.Name, .Place = name.Place};
+    Decl decl{.Is = Decl::Form::Field,
+              .Kind = label.Kind,
+              .IsQuoted = name.Is == Token::Kind::String,
+              .Name = label.Name,
+              .Place = name.Place};
     if (TakeSymbol("?")) {
       decl.Is = Decl::Form::Optional;
     }
@@ -561,7 +565,7 @@ class Resolver {
 
   static bool Declares(std::span<const Decl> decls, std::string_view name) {
     return std::ranges::any_of(decls, [&](const Decl& decl) {
-      return decl.Is <= Decl::Form::Optional && decl.Name == name && decl.Kind == KindOfName(name);
+      return decl.Is <= Decl::Form::Optional && decl.Name == name && !decl.IsQuoted;
     });
   }
 

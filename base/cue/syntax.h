@@ -195,6 +195,7 @@ struct Decl {
 
   Form Is = Form::Field;
   LabelKind Kind = LabelKind::Regular;
+  bool IsQuoted = false;  ///< No reference means such a label.
   std::string_view Name;
   Expr* Label = nullptr;
   Expr Value;
