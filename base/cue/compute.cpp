@@ -286,10 +286,7 @@ Kind Graph::KindsOf(const Conjunct& conjunct) {
     case Type::Given:
     case Type::And: {
       Node* node = Resolve(expr, conjunct.Scope);
-      if (node != nullptr) {
-        Evaluate(*node);
-      }
-      return node == nullptr ? Kind::Top : node->Kinds;
+      return node == nullptr ? Kind::Top : Evaluated(*node)->Kinds;
     }
     default:
       return KindOf(expr.Type);

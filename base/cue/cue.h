@@ -26,6 +26,7 @@ namespace lumeris::cue {
 class Value;
 struct Conjunct;
 struct Graph;
+struct Label;
 struct Node;
 struct Parsed;
 
@@ -231,10 +232,11 @@ class Value {
  private:
   friend class Context;
 
-  Value(std::shared_ptr<Graph> graph, Node* node) : graph(std::move(graph)), node(node) {}
+  Value(std::shared_ptr<Graph> graph, Node* node);
   const Node* Evaluated() const;
   const Node* Settled() const;
-  Value At(const Node* found, std::string_view path) const;
+  Value Find(std::span<const Label> labels, std::string_view path) const;
+  Value Missing(std::string_view path) const;
   Conjunct JoinTo(Graph& other) const;
 
   std::shared_ptr<Graph> graph;

@@ -70,6 +70,7 @@ Node* Graph::BuildPackage(const Parsed& package) {
     return built;
   }
   Node* root = built = NewNode(nullptr, {});
+  HasScopes = true;
   const Group* group = Memory.New<Group>();
   for (const PackageFile& file : package.Files) {
     Node** imports = Memory.Array<Node*>(file.Imports.size());
@@ -81,16 +82,18 @@ Node* Graph::BuildPackage(const Parsed& package) {
 }
 
 void Graph::Finish() {
-  std::call_once(finished, [this] {
-    for (size_t i = 0; i < nodes.size() && !IsExhausted(); ++i) {
-      Node& node = nodes[i];
-      // What was replaced by its alternatives is never looked into again.
-      const Node* parent = node.Parent;
-      node.IsDead |= parent != nullptr && parent->Owner == this && (parent->IsDead || !parent->Alternatives.IsEmpty());
-      if (!node.IsDead) {
-        Evaluate(node);
+  std::call_once(finishing, [this] {
+    // In the order of the text, as elements of a list may each continue the one before.
+    std::vector<Node*> queue = {Root};
+    for (size_t i = 0; i < queue.size() && !IsExhausted(); ++i) {
+      Node& node = *queue[i];
+      Evaluate(node);
+      queue.insert(queue.end(), node.Arcs.begin(), node.Arcs.end());
+      for (const Alternative& alternative : node.Alternatives) {
+        queue.push_back(alternative.Node);
       }
     }
+    isFinished.store(true, std::memory_order_release);
   });
 }
 
@@ -104,7 +107,7 @@ const Prepared& Graph::PreparedFor(const Node& node) {
 }
 
 void Graph::Evaluate(Node& node) {
-  if (node.Owner != this || node.Is != Node::State::New || !Charge()) {
+  if (node.Is != Node::State::New || !Charge()) {
     return;
   }
   node.Is = Node::State::Busy;
@@ -611,7 +614,6 @@ void Graph::Choose(Node& node) {
     *std::ranges::copy(node.Chosen, chosen).out = static_cast<uint16_t>(i);
     trial->Chosen = {chosen, node.Chosen.size() + 1};
     if (Fails(*trial)) {
-      trial->IsDead = true;
       continue;
     }
     kinds = kinds | trial->Kinds;
@@ -686,9 +688,27 @@ const Node* Graph::Settled(const Node& node) {
   return node.Alternatives.IsEmpty() ? &node : DefaultOf(node);
 }
 
+Node* Graph::Evaluated(Node& node) {
+  if (node.Owner == this) {
+    Evaluate(node);
+    return &node;
+  }
+  if (node.Owner->IsFinished() && node.Is == Node::State::Done) {
+    return &node;
+  }
+  Node*& copy = copies[&node];
+  if (copy == nullptr) {
+    copy = NewNode(node.Parent, node.Label);
+    copy->Given = node.Given.Fork();
+    copy->Chosen = node.Chosen;
+    Evaluate(*copy);
+  }
+  return copy;
+}
+
 Node* Graph::Settle(Node& node) {
-  Evaluate(node);
-  return node.Alternatives.IsEmpty() ? &node : DefaultOf(node);
+  Node* evaluated = Evaluated(node);
+  return evaluated->Alternatives.IsEmpty() ? evaluated : DefaultOf(*evaluated);
 }
 
 bool IsOpenList(const Node& node) {

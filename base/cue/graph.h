@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -118,7 +119,6 @@ struct Node {
   Node* Parent = nullptr;
   cue::Label Label;
   Node::State Is = State::New;
-  bool IsDead = false;        ///< an alternative that doesn't hold
   bool HasMarks = false;      ///< Alternatives were marked as defaults, though perhaps none of those is left.
   bool IsUnresolved = false;  ///< A part of it waits for a value that isn't concrete.
   Kind Kinds = Kind::Top;
@@ -135,8 +135,9 @@ struct Node {
   List<Alternative> Alternatives;
 };
 
-/// Nodes that are made together. While one thread builds it, it evaluates what is asked for; then everything is
-/// evaluated, and any thread may read it. It refers to finished graphs, and never changes them.
+/// Nodes that are made together for one value, their root. They are evaluated when the value is first looked into, by
+/// one thread and only as far as the root needs them; then any thread may read them, and nothing in them changes. Other
+/// graphs refer to them, and evaluate what is left in copies of their own.
 struct Graph {
  public:
   explicit Graph(const Context& context);
@@ -146,6 +147,9 @@ struct Graph {
 
   const cue::Context& Context;
   Arena Memory;
+  Node* Root = nullptr;
+  /// Whether expressions of the root look up names in this graph itself. Others can take it up before it is evaluated.
+  bool HasScopes = false;
 
   void Keep(std::shared_ptr<const void> other) { kept.push_back(std::move(other)); }
 
@@ -157,10 +161,13 @@ struct Graph {
   /// The value of a package's files.
   Node* BuildPackage(const Parsed& package);
 
-  /// Evaluates one node, not what lies in it. Does nothing for nodes of other graphs.
+  /// Evaluates a node of this graph, not what lies in it.
   void Evaluate(Node& node);
-  /// Evaluates everything, once: from then on the graph never changes.
+  /// The evaluated node, which is a copy for one of another graph that wasn't needed there.
+  Node* Evaluated(Node& node);
+  /// Evaluates all that lies in the root, once.
   void Finish();
+  bool IsFinished() const { return isFinished.load(std::memory_order_acquire); }
 
   /// What stands for the node where one value is needed: its only alternative, or its default. Null if there is none.
   Node* Settle(Node& node);
@@ -242,13 +249,15 @@ struct Graph {
     size_t operator()(const WideKey& key) const;
   };
 
-  std::once_flag finished;
+  std::once_flag finishing;
+  std::atomic<bool> isFinished = false;
   size_t work;
   size_t depth = 0;
   const Following* following = nullptr;
   std::deque<Node> nodes;
   std::unordered_map<WideKey, Node*, WideHash> wide;
   std::unordered_map<const Parsed*, Node*> packages;
+  std::unordered_map<const Node*, Node*> copies;
   std::vector<std::shared_ptr<const void>> kept;
 
   std::mutex preparing;

@@ -75,9 +75,9 @@ class Comparison {
 
  private:
   Node* Evaluated(Node& node) {
-    graph.Evaluate(node);
-    Node* chosen = how == Subsumption::Plain ? Graph::DefaultOf(node) : nullptr;
-    return chosen == nullptr ? &node : chosen;
+    Node* evaluated = graph.Evaluated(node);
+    Node* chosen = how == Subsumption::Plain ? Graph::DefaultOf(*evaluated) : nullptr;
+    return chosen == nullptr ? evaluated : chosen;
   }
 
   /// Whether all that the node may be fulfils the requirement.

@@ -128,7 +128,7 @@ Value Context::Build(const Instance& instance) const {
   auto graph = std::make_shared<Graph>(*this);
   graph->Keep(instance.parsed);
   Node* root = graph->BuildPackage(*instance.parsed);
-  return {std::move(graph), root};
+  return Value(std::move(graph), root);
 }
 
 Result<Value> Context::Compile(std::string_view file, std::string_view source) const {
@@ -158,7 +158,7 @@ Value Context::List(std::span<const Value> items) const {
   list.Parts = graph->Memory.Array<Expr>(items.size());
   std::ranges::transform(items, list.Parts, [&](const Value& item) { return *item.JoinTo(*graph).Expr; });
   Node* root = graph->NewNode(nullptr, {}, {.Expr = graph->NewExpr(list), .Group = graph->Memory.New<Group>()});
-  return {std::move(graph), root};
+  return Value(std::move(graph), root);
 }
 
 Value Context::Struct(std::span<const std::pair<std::string, Value>> fields) const {
@@ -169,10 +169,16 @@ Value Context::Struct(std::span<const std::pair<std::string, Value>> fields) con
     return Decl{.Name = graph->Memory.Copy(field.first), .Value = *field.second.JoinTo(*graph).Expr};
   });
   Node* root = graph->NewNode(nullptr, {}, {.Expr = graph->NewExpr(body), .Group = graph->Memory.New<Group>()});
-  return {std::move(graph), root};
+  return Value(std::move(graph), root);
 }
 
 // ---- Value
+
+Value::Value(std::shared_ptr<Graph> owner, Node* node) : graph(std::move(owner)), node(node) {
+  if (graph->Root == nullptr) {
+    graph->Root = node;
+  }
+}
 
 /// Null for a value that doesn't exist or took too much work.
 const Node* Value::Evaluated() const {
@@ -194,8 +200,7 @@ Conjunct Value::JoinTo(Graph& other) const {
     errors::Fail("a value that doesn't exist was made part of another");
   }
   other.Keep(graph);
-  // A document refers to nothing, so it needs no evaluation of its own.
-  if (DocumentOf(*node) == nullptr) {
+  if (graph->HasScopes) {
     graph->Finish();
   }
   return other.ConjunctOf(*node);
@@ -216,23 +221,36 @@ Kind Value::Kinds() const {
 
 Value Value::Lookup(std::string_view path) const {
   Source source("path", path);
-  const Node* found = Settled();
-  for (const Label& label : LabelsOf(source)) {
-    const Node* settled = found == nullptr ? nullptr : Graph::Settled(*found);
-    found = settled == nullptr ? nullptr : Graph::Find(*settled, label);
-  }
-  return At(found, path);
+  return Find(LabelsOf(source), path);
 }
 
 Value Value::Get(std::string_view name) const {
-  const Node* settled = Settled();
-  return At(settled == nullptr ? nullptr : Graph::Find(*settled, {.Name = name}), name);
+  const Label label{.Name = name};
+  return Find({&label, 1}, name);
 }
 
-Value Value::At(const Node* found, std::string_view path) const {
-  if (found != nullptr) {
-    return {graph, const_cast<Node*>(found)};
+Value Value::Find(std::span<const Label> labels, std::string_view path) const {
+  if (node == nullptr || graph->HasScopes || graph->IsFinished() || DocumentOf(*node) != nullptr) {
+    const Node* found = Evaluated();
+    for (const Label& label : labels) {
+      const Node* settled = found == nullptr || found->Problem != nullptr ? nullptr : Graph::Settled(*found);
+      found = settled == nullptr ? nullptr : Graph::Find(*settled, label);
+    }
+    return found == nullptr ? Missing(path) : Value(graph, const_cast<Node*>(found));
   }
+  // Of what was just put together, often only one field is wanted.
+  auto way = std::make_shared<Graph>(graph->Context);
+  way->Keep(graph);
+  way->HasScopes = true;
+  Node* found = way->Evaluated(*node);
+  for (const Label& label : labels) {
+    found = found == nullptr ? nullptr : way->Settle(*found);
+    found = found == nullptr ? nullptr : Graph::Find(*found, label);
+  }
+  return found == nullptr ? Missing(path) : Value(std::move(way), found);
+}
+
+Value Value::Missing(std::string_view path) const {
   Value missing;
   missing.missingPath = Path();
   missing.missingPath += missing.missingPath.empty() || path.starts_with('[') ? "" : ".";
@@ -377,6 +395,7 @@ std::vector<Field> Value::Fields(bool withOptional) const {
   }
   auto made = std::make_shared<Graph>(graph->Context);
   made->Keep(graph);
+  made->Root = made->NewNode(nullptr, {});
   std::set<std::string_view> names;
   for (const Part& part : settled->Parts) {
     for (const Decl& decl :
@@ -384,9 +403,9 @@ std::vector<Field> Value::Fields(bool withOptional) const {
       const Label label{.Name = decl.Name, .Kind = decl.Kind};
       if (decl.Is == Decl::Form::Optional && decl.Kind == LabelKind::Regular &&
           Graph::Find(*settled, label) == nullptr && names.insert(decl.Name).second) {
-        fields.push_back({.Label = std::string(decl.Name),
-                          .Optional = true,
-                          .Value = Value(made, made->Member(const_cast<Node&>(*settled), label))});
+        Node* field = made->Member(const_cast<Node&>(*settled), label);
+        made->Root->Arcs.Push(made->Memory, field);
+        fields.push_back({.Label = std::string(decl.Name), .Optional = true, .Value = Value(made, field)});
       }
     }
   }
