@@ -126,7 +126,7 @@ void Graph::Evaluate(Node& node) {
     node.IsUnresolved |= !Expand(comprehension, [&](const Conjunct& body) { Add(node, body); });
   }
   CheckScalar(node);
-  if (node.Problem == nullptr && !node.Undecided.IsEmpty()) {
+  if (node.Problem == nullptr && node.Undecided != nullptr) {
     Choose(node);
   } else {
     CheckLength(node);
@@ -329,7 +329,18 @@ void Graph::AddBound(Node& node, const Conjunct& conjunct) {
 void Graph::AddStruct(Node& node, const Conjunct& conjunct) {
   const std::span<const Decl> decls = conjunct.Expr->Decls();
   const bool embeds = std::ranges::any_of(decls, IsEmbedding);
-  Part part{.Of = conjunct, .Inner = Memory.New<Scope>(conjunct.Scope, &node)};
+  Part part{.Of = conjunct};
+  for (const Part& known : node.Parts) {
+    if (known.Of.Expr == conjunct.Expr && known.Of.Scope == conjunct.Scope) {
+      if (known.Of.Closed == conjunct.Closed && (embeds ? known.Of.Group->Parent : known.Of.Group) == conjunct.Group) {
+        return;
+      }
+      part.Inner = known.Inner;
+    }
+  }
+  if (part.Inner == nullptr) {
+    part.Inner = Memory.New<Scope>(conjunct.Scope, &node);
+  }
   if (embeds) {
     part.Of.Group = Memory.New<Group>(conjunct.Group);
   }
@@ -585,20 +596,32 @@ std::vector<Graph::Option> Graph::OptionsOf(const Conjunct& disjunction) {
 }
 
 void Graph::Decide(Node& node, const Conjunct& disjunction) {
+  // The same one may arrive by several references. Deciding it each time would multiply the alternatives.
+  const bool isKnown = std::ranges::any_of(node.Disjunctions, [&](const Conjunct& known) {
+    return known.Expr == disjunction.Expr && known.Scope == disjunction.Scope && known.Choices == disjunction.Choices &&
+           (known.Closed || !disjunction.Closed);
+  });
+  if (isKnown) {
+    return;
+  }
+  node.Disjunctions.Push(Memory, disjunction);
   cue::Choices* choices = disjunction.Choices;
   while (choices != nullptr && choices->Next == choices->Made.size()) {
     choices = choices->Outer;
   }
   if (choices == nullptr) {
     AddPart(node, {.Of = disjunction});
-    return node.Undecided.Push(Memory, disjunction);
+    if (node.Undecided == nullptr) {
+      node.Undecided = Memory.New<Conjunct>(disjunction);
+    }
+    return;
   }
   Add(node, OptionsOf(disjunction)[choices->Made[choices->Next++]].Of);
 }
 
 /// Tries each alternative of the first disjunction, in a node of its own that decides about the others.
 void Graph::Choose(Node& node) {
-  const Conjunct disjunction = node.Undecided[0];
+  const Conjunct disjunction = *node.Undecided;
   const std::vector<Option> options = OptionsOf(disjunction);
   const bool hasMarks = std::ranges::any_of(options, &Option::IsMarked);
   struct Survivor {

@@ -129,7 +129,8 @@ struct Node {
   std::span<const uint16_t> Chosen;
   List<Part> Parts;
   List<Node*> Arcs;
-  List<Conjunct> Undecided;
+  List<Conjunct> Disjunctions;
+  const Conjunct* Undecided = nullptr;  ///< the first for which no alternative is chosen
   List<Conjunct> Deferred;
   /// What a disjunction came to. It then stands for this node: see `Graph::Settle`.
   List<Alternative> Alternatives;
