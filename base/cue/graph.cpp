@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/cue/prepared.h"
+#include "base/json/reader.h"
 
 namespace lumeris::cue {
 namespace {
@@ -11,8 +12,8 @@ namespace {
 /// Fields beyond which a struct's are found by a table.
 constexpr size_t WideStruct = 16;
 
-/// Evaluations within evaluations: a limit for the stack.
-constexpr size_t MaxDepth = 250;
+/// Evaluations within evaluations: a limit for the stack. It leaves room for documents as deep as JSON may be.
+constexpr size_t MaxDepth = json::MaxDepth + 100;
 
 bool IsEmbedding(const Decl& decl) {
   const Type type = decl.Value.Type;
@@ -88,9 +89,11 @@ void Graph::Finish() {
     for (size_t i = 0; i < queue.size() && !IsExhausted(); ++i) {
       Node& node = *queue[i];
       Evaluate(node);
-      queue.insert(queue.end(), node.Arcs.begin(), node.Arcs.end());
       for (const Alternative& alternative : node.Alternatives) {
         queue.push_back(alternative.Node);
+      }
+      if (node.Alternatives.IsEmpty()) {
+        queue.insert(queue.end(), node.Arcs.begin(), node.Arcs.end());
       }
     }
     isFinished.store(true, std::memory_order_release);
@@ -113,7 +116,7 @@ void Graph::Evaluate(Node& node) {
   node.Is = Node::State::Busy;
   const Following* outside = std::exchange(following, nullptr);
   if (++depth > MaxDepth) {
-    Fail(node, {.Message = "values depend on each other too deeply"});
+    work = 0;
   }
   Choices choices{.Made = node.Chosen};
   for (size_t i = 0; i < node.Given.Size(); ++i) {
@@ -188,9 +191,13 @@ void Graph::Add(Node& node, const Conjunct& conjunct) {
         node.IsUnresolved = true;
         return AddPart(node, {.Of = conjunct});
       }
+      if (++depth > MaxDepth) {
+        work = 0;
+      }
       following = &here;
       AddReferent(node, conjunct, *referent);
       following = here.Outer;
+      --depth;
       return;
     }
     case Type::Given:

@@ -240,6 +240,7 @@ struct Graph {
   /// Calls `visit` with each struct that a comprehension makes; false if that is not known yet.
   bool Expand(const Conjunct& comprehension, const std::function<void(const Conjunct&)>& visit);
   Kind KindsOf(const Conjunct& conjunct);
+  std::string WrittenForm(const Conjunct& conjunct);
 
   struct WideKey {
     const Node* Struct;

@@ -77,7 +77,7 @@ class Parser {
       }
       TRY(ExpectComma());
     }
-    file.Body = TRY(StructUntil(Token::Kind::End, ""));
+    file.Body = TRY(StructUntil(Peek(), Token::Kind::End, ""));
     return file;
   }
 
@@ -190,8 +190,8 @@ class Parser {
   }
 
   /// The lines of a struct as far as the token that closes it, which is taken.
-  Result<Expr> StructUntil(Token::Kind closing, std::string_view symbol) {
-    Expr body = Make(Type::Struct, Peek());
+  Result<Expr> StructUntil(const Token& opening, Token::Kind closing, std::string_view symbol) {
+    Expr body = Make(Type::Struct, opening);
     std::vector<Decl> decls;
     while (Peek().Is != closing || Peek().Text != symbol) {
       decls.push_back(TRY(Declaration()));
@@ -312,8 +312,9 @@ class Parser {
     if (Peek().IsName("for") || Peek().IsName("if")) {
       return Comprehension();
     }
+    const Token opening = Peek();
     TRY(Expect("{"));
-    return StructUntil(Token::Kind::Symbol, "}");
+    return StructUntil(opening, Token::Kind::Symbol, "}");
   }
 
   /// `skip` tokens behind the bracket are a label's alias.
@@ -456,7 +457,7 @@ class Parser {
         break;
     }
     if (token.IsSymbol("{")) {
-      return StructUntil(Token::Kind::Symbol, "}");
+      return StructUntil(token, Token::Kind::Symbol, "}");
     }
     if (token.IsSymbol("[")) {
       --at;

@@ -221,10 +221,12 @@ class Inspection {
       for (const Decl& member : value.Decls()) {
         const Shape::Field& field = shape.FieldOf(member.Name);
         path.emplace_back(member.Name);
-        if (field.Refusal != nullptr) {
-          Describe({.Why = Failure::Reason::NotAllowed, .First = field.Refusal->Of, .Second = {.Expr = &member.Value}});
-        } else {
+        if (field.Refusal == nullptr) {
           Explain(*field.Value, member.Value);
+        } else if (failures.size() < Failures::MaxFailures) {
+          const Problem problem{
+              .Why = Failure::Reason::NotAllowed, .First = field.Refusal->Of, .Second = {.Expr = &member.Value}};
+          failures.push_back(Graph(context).Describe(problem, path));
         }
         path.pop_back();
       }
@@ -287,8 +289,6 @@ class Inspection {
       failures.push_back(graph.Describe(*both->Problem, path));
     }
   }
-
-  void Describe(const Problem& problem) { failures.push_back(Graph(context).Describe(problem, path)); }
 
   struct PairHash {
     size_t operator()(const std::pair<const Shape*, const Expr*>& pair) const {

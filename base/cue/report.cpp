@@ -28,6 +28,24 @@ std::vector<std::string> PathOf(const Node& node) {
   return path;
 }
 
+/// As the source has it, but with the alternatives that or() takes from a list.
+std::string Graph::WrittenForm(const Conjunct& conjunct) {
+  const Expr& expr = *conjunct.Expr;
+  if (expr.Type == Type::Given) {
+    const Node& value = *Evaluated(*expr.Node);
+    return value.Scalar == nullptr ? TextOf(expr) : TextOf(*value.Scalar);
+  }
+  if (expr.Type != Type::Or && expr.Op != Op::OneOf) {
+    return TextOf(expr);
+  }
+  std::string alternatives;
+  for (const Option& option : OptionsOf(conjunct)) {
+    alternatives += alternatives.empty() ? "" : " | ";
+    alternatives += WrittenForm(option.Of);
+  }
+  return alternatives;
+}
+
 Failure Graph::Describe(Problem problem, std::vector<std::string> path) {
   const auto isData = [](const Expr* expr) {
     return expr != nullptr && expr->Source != nullptr && expr->Source->IsDocument();
@@ -40,8 +58,8 @@ Failure Graph::Describe(Problem problem, std::vector<std::string> path) {
   AddPosition(failure.Positions, problem.Second.Expr, problem.Why == Failure::Reason::NotAllowed);
   switch (problem.Why) {
     case Failure::Reason::Conflict:
-      failure.Schema = TextOf(*problem.First.Expr);
-      failure.Data = TextOf(*problem.Second.Expr);
+      failure.Schema = WrittenForm(problem.First);
+      failure.Data = WrittenForm(problem.Second);
       failure.SchemaKind = KindsOf(problem.First);
       failure.DataKind = KindsOf(problem.Second);
       failure.Message = text::Format("conflicting values %s and %s", failure.Schema, failure.Data);
@@ -51,7 +69,7 @@ Failure Graph::Describe(Problem problem, std::vector<std::string> path) {
       failure.Message = "field not allowed";
       break;
     case Failure::Reason::Incomplete:
-      failure.Schema = TextOf(*problem.First.Expr);
+      failure.Schema = WrittenForm(problem.First);
       failure.SchemaKind = KindsOf(problem.First);
       failure.Message = text::Format("incomplete value %s", failure.Schema);
       break;

@@ -194,28 +194,32 @@ std::span<const BasicType> BasicTypes() {
 }
 
 Position Source::PositionOf(uint32_t place) const {
-  return PositionAt(IsDocument() ? OffsetsOf(place).Value : place);
+  std::call_once(located, [this] { Locate(); });
+  return PositionAt(IsDocument() ? offsets[place].Value : place);
 }
 
 Position Source::KeyPositionOf(uint32_t place) const {
-  return PositionAt(IsDocument() ? OffsetsOf(place).Key : place);
+  std::call_once(located, [this] { Locate(); });
+  return PositionAt(IsDocument() ? offsets[place].Key : place);
 }
 
 Position Source::PositionAt(size_t offset) const {
-  const std::string_view before = std::string_view(Text).substr(0, offset);
-  const size_t lineStart = before.rfind('\n') + 1;  // npos + 1 is 0.
-  return {.File = file,
-          .Line = 1 + static_cast<size_t>(std::ranges::count(before, '\n')),
-          .Column = 1 + before.size() - lineStart};
+  const auto next = std::ranges::upper_bound(lines, offset);
+  return {.File = file, .Line = static_cast<size_t>(next - lines.begin()), .Column = 1 + offset - *std::prev(next)};
 }
 
-const Source::Offsets& Source::OffsetsOf(uint32_t number) const {
-  std::call_once(located, [this] { Locate(); });
-  return offsets[number];
+void Source::Locate() const {
+  lines.push_back(0);
+  for (size_t end = Text.find('\n'); end != std::string::npos; end = Text.find('\n', end + 1)) {
+    lines.push_back(end + 1);
+  }
+  if (IsDocument()) {
+    LocateValues();
+  }
 }
 
 /// The text is known to be valid JSON.
-void Source::Locate() const {
+void Source::LocateValues() const {
   size_t key = 0;
   for (size_t at = Text.find_first_not_of(" \t\r\n"); at < Text.size();) {
     const size_t begin = at;

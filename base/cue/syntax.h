@@ -74,13 +74,14 @@ class Source {
   };
 
   Position PositionAt(size_t offset) const;
-  const Offsets& OffsetsOf(uint32_t number) const;
   void Locate() const;
+  void LocateValues() const;
 
   std::string file;
   Form form;
-  // Only what fails has its positions looked up, so a document is searched for them no sooner.
+  // Only what fails has its positions looked up, so the text is searched for them no sooner.
   mutable std::once_flag located;
+  mutable std::vector<size_t> lines;
   mutable std::vector<Offsets> offsets;
 };
 

@@ -232,6 +232,9 @@ Value Value::Get(std::string_view name) const {
 Value Value::Find(std::span<const Label> labels, std::string_view path) const {
   if (node == nullptr || graph->HasScopes || graph->IsFinished() || DocumentOf(*node) != nullptr) {
     const Node* found = Evaluated();
+    if (found == nullptr && node != nullptr) {
+      return *this;  // It took too much work, which is what every later step should say.
+    }
     for (const Label& label : labels) {
       const Node* settled = found == nullptr || found->Problem != nullptr ? nullptr : Graph::Settled(*found);
       found = settled == nullptr ? nullptr : Graph::Find(*settled, label);
@@ -246,6 +249,9 @@ Value Value::Find(std::span<const Label> labels, std::string_view path) const {
   for (const Label& label : labels) {
     found = found == nullptr ? nullptr : way->Settle(*found);
     found = found == nullptr ? nullptr : Graph::Find(*found, label);
+  }
+  if (way->IsExhausted()) {
+    found = way->NewNode(nullptr, {});
   }
   return found == nullptr ? Missing(path) : Value(std::move(way), found);
 }
@@ -272,6 +278,9 @@ bool Value::Allows(std::string_view path) const {
 }
 
 Value Value::Fill(std::string_view path, const Value& value) const {
+  if (node == nullptr || value.node == nullptr) {
+    return Missing(path);
+  }
   auto filled = std::make_shared<Graph>(graph->Context);
   auto source = std::make_shared<Source>("path", path);
   Expr wrapped = *value.JoinTo(*filled).Expr;
@@ -297,6 +306,9 @@ Value Value::Fill(std::string_view path, const Value& value) const {
 }
 
 Value Value::Unify(const Value& data) const {
+  if (node == nullptr || data.node == nullptr) {
+    return {};
+  }
   auto unified = std::make_shared<Graph>(graph->Context);
   Node* both = unified->NewNode(node->Parent, node->Label, JoinTo(*unified));
   both->Given.Push(unified->Memory, data.JoinTo(*unified));
