@@ -143,7 +143,7 @@ class Context {
   Result<Value> Compile(std::string_view file, std::string_view source) const;
 
   /// One JSON document, whose positions name the file. A number with a point or an exponent is a float. The error is
-  /// the JSON reader's.
+  /// the JSON reader's, or names a key that an object has twice.
   Result<Value> ReadJSON(std::string_view file, std::string_view text) const;
 
   /// A new closed list, and a new struct of regular fields.

@@ -81,9 +81,6 @@ constexpr Case Cases[] = {
      "#D.b.1: conflicting values 8 and 9"},
     {"#D: {xs: [...int], s: [{v: 0}, for i, x in xs {v: s[i].v + x}], sum: s[len(xs)].v}", R"({"xs":[1,2,3],"sum":7})",
      "#D.sum: conflicting values 6 and 7"},
-
-    // A key that comes again.
-    {"#D: {a: _}", R"({"a":{"x":1,"x":1,"y":1,"y":2}})", "#D.a.y: conflicting values 1 and 2"},
 };
 
 std::string ErrorsOf(const Result<>& result) {
@@ -129,6 +126,8 @@ TEST(CUE, AgreesWithAnotherEvaluatorOnTheDocuments) {
 
 TEST(CUE, FailuresNameBothSides) {
   const Context context;
+  EXPECT_FAILS(context.ReadJSON("doc.json", "{\"a\":\n {\"b\":1,\"c\":1,\"b\":2}}"),
+               R"(doc.json:2:2: the key "b" comes twice)");
   const Value schema =
       MUST(context.Compile("schema.cue", "#D: {\n\ttitle?: string\n\tlist: [...{\n\t\tn?: <5\n\t}]\n}"));
   const Value document = MUST(context.ReadJSON("doc.json", R"({

@@ -5,7 +5,9 @@
 #include <span>
 #include <vector>
 
+#include "base/cue/lexer.h"
 #include "base/json/reader.h"
+#include "base/text/format.h"
 
 namespace lumeris::cue {
 namespace {
@@ -18,6 +20,9 @@ class DocumentReader {
     const Expr document = Read();
     reader.ExpectEnd();
     TRY(reader.Status());
+    if (failure) {
+      return SyntaxError(source, failure->first, text::Format("the key %q comes twice", failure->second));
+    }
     return document;
   }
 
@@ -77,72 +82,32 @@ class DocumentReader {
     while (const std::optional<std::string_view> key = reader.NextKey()) {
       const std::string_view name = Keep(*key);
       const Expr value = Read();
-      members.push_back({.Name = name, .Value = value, .Place = value.Place});
+      members.push_back({.Name = name, .Value = value});
     }
-    MergeRepeated(begin);
     object.Count = static_cast<uint32_t>(members.size() - begin);
     object.Fields = source.Memory.Copy(std::span<const Decl>(members).subspan(begin));
     members.resize(begin);
+    RefuseRepeated(object);
   }
 
-  /// Makes one member of those with equal keys.
-  void MergeRepeated(size_t begin) {
-    const std::span<Decl> object = std::span(members).subspan(begin);
-    if (!HasRepeated(object)) {
-      return;
-    }
-    std::ranges::stable_sort(object, {}, &Decl::Name);
-    auto last = object.begin();
-    for (auto member = last + 1; member != object.end(); ++member) {
-      if (member->Name != last->Name) {
-        *++last = *member;
-      } else if (last->Value.Type != Type::Repeated && !SameData(last->Value, member->Value)) {
-        Expr both{.Type = Type::Repeated, .Place = last->Value.Place, .Source = &source, .Count = 2};
-        both.Parts = source.Memory.Array<Expr>(2);
-        both.Parts[0] = last->Value;
-        both.Parts[1] = member->Value;
-        last->Value = both;
-        source.HasRepeated = true;
-      }
-    }
-    members.resize(static_cast<size_t>(last + 1 - object.begin()) + begin);
-  }
-
-  bool HasRepeated(std::span<const Decl> object) {
-    static constexpr size_t FewMembers = 8;
-    if (object.size() <= FewMembers) {
-      for (size_t right = 1; right < object.size(); ++right) {
-        for (size_t left = 0; left < right; ++left) {
-          if (object[left].Name == object[right].Name) {
-            return true;
-          }
-        }
-      }
-      return false;
-    }
+  /// Unifying the values of equal keys could make of them what neither is.
+  void RefuseRepeated(const Expr& object) {
     names.clear();
-    for (const Decl& member : object) {
+    for (const Decl& member : object.Decls()) {
       names.push_back(member.Name);
     }
     std::ranges::sort(names);
-    return std::ranges::adjacent_find(names) != names.end();
-  }
-
-  static bool SameData(const Expr& left, const Expr& right) {
-    if (left.Type != right.Type || left.IsScalar()) {
-      return SameScalar(left, right);
+    const auto repeated = std::ranges::adjacent_find(names);
+    if (repeated != names.end() && !failure) {
+      failure = {object.Place, *repeated};
     }
-    if (left.Type == Type::Struct) {
-      return std::ranges::equal(left.Decls(), right.Decls(), [](const Decl& one, const Decl& other) {
-        return one.Name == other.Name && SameData(one.Value, other.Value);
-      });
-    }
-    return std::ranges::equal(left.Items(), right.Items(), SameData);
   }
 
   Source& source;
   json::Reader reader;
   uint32_t count = 0;
+  /// The first object with two equal keys, and the key.
+  std::optional<std::pair<uint32_t, std::string_view>> failure;
   // Of all containers that are open.
   std::vector<Expr> items;
   std::vector<Decl> members;

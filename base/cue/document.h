@@ -4,7 +4,7 @@
 
 namespace lumeris::cue {
 
-/// The one JSON value that the source's text is. A key that comes again must have the same value.
+/// The one JSON value that the source's text is.
 Result<Expr> ReadDocument(Source& source);
 
 }  // namespace lumeris::cue

@@ -162,13 +162,6 @@ void Graph::Add(Node& node, const Conjunct& conjunct) {
       return AddStruct(node, conjunct);
     case Type::List:
       return AddList(node, conjunct);
-    case Type::Repeated: {
-      Conjunct first = conjunct;
-      Conjunct second = conjunct;
-      first.Expr = &expr.Items()[0];
-      second.Expr = &expr.Items()[1];
-      return Fail(node, {.Why = Failure::Reason::Conflict, .First = first, .Second = second});
-    }
     case Type::Bottom:
       return Fail(node, {.First = conjunct, .Message = expr.Count == 0 ? "explicit error" : expr.Text()});
     case Type::Top:
@@ -472,12 +465,12 @@ void Graph::ApplyRules(const Part& part, Node& arc) {
     return Give(arc, rule);
   }
   for (const Decl& decl : part.Of.Expr->Decls()) {
-    rule.Expr = &decl.Value;
+    rule.Expr = decl.Is == Decl::Form::Pattern ? &decl.Value.Items()[1] : &decl.Value;
     rule.Scope = part.Inner;
     if (decl.Is == Decl::Form::Optional && decl.Name == arc.Label.Name && decl.Kind == arc.Label.Kind) {
       Give(arc, rule);
     } else if (decl.Is == Decl::Form::Pattern && arc.Label.Kind == LabelKind::Regular &&
-               Matches(*decl.Label, part.Inner, arc.Label.Name)) {
+               Matches(decl.Value.Items()[0], part.Inner, arc.Label.Name)) {
       if (!decl.Name.empty()) {
         Expr* name = NewExpr({.Type = Type::String, .Source = decl.Value.Source});
         name->SetText(arc.Label.Name);

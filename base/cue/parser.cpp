@@ -215,7 +215,7 @@ class Parser {
     if (AtField()) {
       return FieldDeclaration();
     }
-    Decl decl{.Is = Decl::Form::Other, .Place = Peek().Place};
+    Decl decl{.Is = Decl::Form::Other};
     if (Peek().IsSymbol("[")) {
       const std::optional<Token> alias =
           Peek(1).Is == Token::Kind::Name && Peek(2).IsSymbol("=") ? std::optional(Peek(1)) : std::nullopt;
@@ -237,11 +237,8 @@ class Parser {
   Result<Decl> FieldDeclaration() {
     const Token name = Next();
     const Label label = LabelOf(name);
-    Decl decl{.Is = Decl::Form::Field,
-              .Kind = label.Kind,
-              .IsQuoted = name.Is == Token::Kind::String,
-              .Name = label.Name,
-              .Place = name.Place};
+    Decl decl{
+        .Is = Decl::Form::Field, .Kind = label.Kind, .IsQuoted = name.Is == Token::Kind::String, .Name = label.Name};
     if (TakeSymbol("?")) {
       decl.Is = Decl::Form::Optional;
     }
@@ -254,10 +251,10 @@ class Parser {
     if (bracket.Count != 1 || bracket.Items()[0].Type == Type::Ellipsis) {
       return SyntaxError(source, bracket.Place, "expected one pattern for labels");
     }
-    Decl decl{.Is = Decl::Form::Pattern, .Name = alias, .Label = bracket.Parts, .Place = bracket.Place};
     TRY(Expect(":"));
-    decl.Value = TRY(FieldValue());
-    return decl;
+    const Expr value = TRY(FieldValue());
+    const Expr rule[] = {bracket.Items()[0], value};
+    return Decl{.Is = Decl::Form::Pattern, .Name = alias, .Value = WithItems(bracket, rule)};
   }
 
   /// `a: b: 1` is short for `a: {b: 1}`.
@@ -549,16 +546,18 @@ class Resolver {
   Result<> VisitStruct(Expr& body) {
     scopes.push_back({.Fields = body.Decls()});
     for (Decl& decl : body.Decls()) {
-      if (decl.Is == Decl::Form::Pattern) {
-        TRY(Visit(*decl.Label));
-        if (!decl.Name.empty()) {
-          scopes.push_back({.Slots = {decl.Name}});
-          TRY(Visit(decl.Value));
-          scopes.pop_back();
-          continue;
-        }
+      if (decl.Is != Decl::Form::Pattern) {
+        TRY(Visit(decl.Value));
+        continue;
       }
-      TRY(Visit(decl.Value));
+      TRY(Visit(decl.Value.Items()[0]));
+      if (!decl.Name.empty()) {
+        scopes.push_back({.Slots = {decl.Name}});
+      }
+      TRY(Visit(decl.Value.Items()[1]));
+      if (!decl.Name.empty()) {
+        scopes.pop_back();
+      }
     }
     scopes.pop_back();
     return {};

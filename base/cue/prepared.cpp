@@ -66,7 +66,6 @@ const Shape* Prepared::ShapeOf(Node& node) {
   }
   shape.AllowsAll = node.Parts.IsEmpty();
   if (shape.AllowsAll) {
-    shape.Others.Value = shape.Further = &shape;
     return &shape;
   }
   if ((shape.Kinds & Kind::Struct) != Kind::Bottom) {
@@ -112,9 +111,9 @@ void Prepared::AddFields(Shape& shape, Node& node) {
   shape.AllowsAllFields =
       shape.Fields.empty() && pattern == nullptr && shape.Others.Refusal == nullptr && shape.Others.Value->AllowsAll;
   if (pattern != nullptr) {
-    Conjunct conjunct{.Expr = pattern->Label, .Scope = patternPart->Inner, .Group = patternPart->Of.Group};
+    Conjunct conjunct{.Expr = &pattern->Value.Items()[0], .Scope = patternPart->Inner, .Group = patternPart->Of.Group};
     shape.Pattern = ShapeOf(*nodes.NewNode(&node, {}, conjunct));
-    conjunct.Expr = &pattern->Value;
+    conjunct.Expr = &pattern->Value.Items()[1];
     conjunct.Closed = patternPart->Of.Closed;
     Node* matching = nodes.NewNode(&node, {}, conjunct);
     shape.Matching = {.Value = ShapeOf(*matching), .Refusal = Graph::RefusalOf(node, *matching)};
@@ -170,15 +169,11 @@ namespace {
 
 class Inspection {
  public:
-  Inspection(const Context& context, std::vector<std::string> path, bool hasRepeated)
-      : context(context), path(std::move(path)), hasRepeated(hasRepeated) {}
+  Inspection(const Context& context, std::vector<std::string> path) : context(context), path(std::move(path)) {}
 
   bool Fits(const Shape& shape, const Expr& value) {
-    if (shape.AllowsAll && !hasRepeated) {
+    if (shape.AllowsAll) {
       return true;
-    }
-    if (value.Type == Type::Repeated) {
-      return false;
     }
     if (value.IsScalar()) {
       return Accepts(shape, value);
@@ -190,7 +185,7 @@ class Inspection {
       return false;
     }
     if (value.Type == Type::Struct) {
-      return (shape.AllowsAllFields && !hasRepeated) || std::ranges::all_of(value.Decls(), [&](const Decl& member) {
+      return shape.AllowsAllFields || std::ranges::all_of(value.Decls(), [&](const Decl& member) {
                const Shape::Field& field = shape.FieldOf(member.Name);
                return field.Refusal == nullptr && Fits(*field.Value, member.Value);
              });
@@ -202,11 +197,11 @@ class Inspection {
 
   /// Collects what is wrong.
   void Explain(const Shape& shape, const Expr& value) {
-    if (failures.size() == Failures::MaxFailures || (shape.AllowsAll && !hasRepeated)) {
+    if (failures.size() == Failures::MaxFailures || shape.AllowsAll) {
       return;
     }
     const bool isKindRight = (shape.Kinds & KindOf(value.Type)) != Kind::Bottom;
-    if (value.Type == Type::Repeated || value.IsScalar() || !isKindRight) {
+    if (value.IsScalar() || !isKindRight) {
       return ExplainOne(shape, value);
     }
     if (!shape.Alternatives.empty()) {
@@ -298,7 +293,6 @@ class Inspection {
 
   const Context& context;
   std::vector<std::string> path;
-  bool hasRepeated;
   std::unordered_map<std::pair<const Shape*, const Expr*>, bool, PairHash> verdicts;
   std::vector<Failure> failures;
 };
@@ -306,7 +300,7 @@ class Inspection {
 }  // namespace
 
 std::vector<Failure> Prepared::Check(const Expr& document) const {
-  Inspection inspection(nodes.Context, PathOf(*Root->Template), document.Source->HasRepeated);
+  Inspection inspection(nodes.Context, PathOf(*Root->Template));
   if (inspection.Fits(*Root, document)) {
     return {};
   }

@@ -134,7 +134,6 @@ class Printer {
       case Type::Binary:
         PutJoined(expr.Items(), " " + std::string(SymbolOf(expr.Op)) + " ");
         return;
-      case Type::Repeated:
       case Type::And:
         PutJoined(expr.Items(), " & ");
         return;

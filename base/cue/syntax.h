@@ -64,8 +64,6 @@ class Source {
   const std::string Text;
   Arena Memory;
   std::deque<regex::Regex> Patterns;
-  /// Whether a document has a Repeated somewhere.
-  bool HasRepeated = false;
 
  private:
   struct Offsets {
@@ -105,13 +103,12 @@ struct Label {
 enum class Type : uint8_t {
   // What documents consist of.
   Null,
-  Bool,      ///< Flag
-  Integer,   ///< Text
-  Float,     ///< Text
-  String,    ///< Text
-  Struct,    ///< Decls
-  List,      ///< Items; the last may be an Ellipsis
-  Repeated,  ///< two values of one key that differ
+  Bool,     ///< Flag
+  Integer,  ///< Text
+  Float,    ///< Text
+  String,   ///< Text
+  Struct,   ///< Decls
+  List,     ///< Items; the last may be an Ellipsis
 
   Bottom,
   Top,
@@ -190,7 +187,8 @@ struct Decl {
   enum class Form : uint8_t {
     Field,
     Optional,
-    Pattern,  ///< `Label` holds the expression, `Name` what the label is called in the value, if anything
+    Pattern,  ///< `Value` lists what labels must be, and the value. `Name` is what the label is called there, if
+              ///< anything.
     Other,    ///< an embedding, a comprehension or an ellipsis, in `Value`
   };
 
@@ -198,10 +196,7 @@ struct Decl {
   LabelKind Kind = LabelKind::Regular;
   bool IsQuoted = false;  ///< No reference means such a label.
   std::string_view Name;
-  Expr* Label = nullptr;
   Expr Value;
-
-  uint32_t Place = 0;
 };
 
 inline std::span<const Decl> Expr::Decls() const {
