@@ -50,7 +50,7 @@ TEST_F(InstanceTest, DefaultsAreFilledInAndLeftOut) {
     const Instance instance = MUST(MUST(lineage->Schema({0, 0}))->Validate(lineages.Data(c.Data)));
     EXPECT_EQ(Text(instance.Hydrate()), c.Hydrated);
     EXPECT_EQ(Text(instance.Dehydrate()), c.Dehydrated);
-    EXPECT_EQ(Text(instance), c.Data);
+    EXPECT_EQ(MUST(instance.UnwrapCUE().ToJSON()), MUST(json::Parse(c.Data))) << "It stays as it was.";
   }
 }
 

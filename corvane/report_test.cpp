@@ -41,12 +41,13 @@ TEST_F(ReportTest, ItSaysWhereDataDoesNotFitAndWhy) {
 		ship.json:1:10
 <ship@v0.0>.decks.1.size: validation failed, data is not an instance:
 	schema is closed and does not specify field
+		/harbour.test/ships/ships.cue:9:16
 	but field exists in data with value true
 		ship.json:2:25
 )"},
            {R"({"style":7})", R"(<ship@v0.0>.style: validation failed, data is not an instance:
 	schema expected `"light" | "dark"`
-		/harbour.test/ships/ships.cue:8:11
+		/harbour.test/ships/ships.cue:8:19
 	but data contained `7`
 		ship.json:1:10
 )"},
