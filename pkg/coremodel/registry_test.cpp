@@ -97,10 +97,10 @@ INSTANTIATE_TEST_SUITE_P(
     Coremodels, CoremodelTest,
     testing::Values(
         CoremodelCase{
-            &Base::Dashboard, "dashboard.json", R"({"title":"x","panels":[]})",
+            0, "dashboard.json", R"({"title":"x","panels":[]})",
             R"({"editable":true,"graphTooltip":0,"panels":[],"schemaVersion":36,"style":"dark","title":"x"})"},
         CoremodelCase{
-            &Base::Pluginmeta, "plugin.json",
+            1, "plugin.json",
             R"({"id":"text","type":"panel","name":"Text","info":{},"dependencies":{"zephrinDependency":"1.0"}})",
             R"({"builtIn":false,"dependencies":{"zephrinDependency":"1.0"},"hideFromList":false,"id":"text",)"
             R"("info":{"keywords":[]},"name":"Text","state":"stable","type":"panel"})"}));
