@@ -15,7 +15,7 @@ std::string Saving(const json::Value& model) {
 
 TEST(DashboardValidationTest, OnlyWhatFitsTheSchemaIsSaved) {
   lumeris::testkit::Console console("[feature_toggles]\nenable = validateDashboardsOnSave");
-  const lumeris::testkit::Caller admin = console.As(console.Admin());
+  lumeris::testkit::Caller admin = console.As(console.Admin());
   EXPECT_THAT(admin.Post("/api/library-elements", R"({"uid":"l","name":"Shared","kind":1,"model":{"type":"text"}})"),
               Answered(200));
   json::Value whole = MUST(json::Parse(MUST(os::ReadFile("pkg/coremodel/testdata/dashboard.json"))));
