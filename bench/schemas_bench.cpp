@@ -17,9 +17,9 @@ namespace lumeris {
 namespace {
 
 constexpr int Panels = 200;
-constexpr int Times = 100;
+constexpr int Few = 20;
+constexpr int Many = 100 * Few;
 constexpr int Rounds = 50;
-constexpr int LongRounds = 5;
 
 constexpr std::string_view PanelFormat =
     R"({"id":%d,"type":"timeseries","title":"Pool %d usage","gridPos":{"h":8,"w":12,"x":%d,"y":%d},)"
@@ -58,7 +58,7 @@ void Run() {
               (Allocated() - before) / 1024);
 
   const coremodel::DashboardValidator validator(coremodel::NewBase());
-  const std::string text = MakeDashboard(Panels, 28);
+  const std::string text = MakeDashboard(Panels, 34);
   const simplejson::Json model = MUST(simplejson::NewJson(text));
   Timing parsing, checking;
   for (int round = 0; round < Rounds; ++round) {
@@ -68,12 +68,12 @@ void Run() {
   std::printf("Schemas, a dashboard of %.2f MiB: parsed in %.2f ms, checked in %.2f ms, ratio %.1f (at most 5)\n",
               static_cast<double>(text.size()) / (1 << 20), parsing.Best, checking.Best, checking.Best / parsing.Best);
 
-  const simplejson::Json few = MUST(simplejson::NewJson(MakeDashboard(Panels, 1)));
-  const simplejson::Json many = MUST(simplejson::NewJson(MakeDashboard(Panels * Times, 1)));
+  const simplejson::Json few = MUST(simplejson::NewJson(MakeDashboard(Few, 1)));
+  const simplejson::Json many = MUST(simplejson::NewJson(MakeDashboard(Many, 1)));
   const double brief = BestMilliseconds(Rounds, [&] { MUST(validator.Validate(few)); });
-  const double lengthy = BestMilliseconds(LongRounds, [&] { MUST(validator.Validate(many)); });
-  std::printf("Schemas, %d panels: %.2f ms; %d panels: %.0f ms, ratio %.0f (at most 120)\n", Panels, brief,
-              Panels * Times, lengthy, lengthy / brief);
+  const double lengthy = BestMilliseconds(Rounds, [&] { MUST(validator.Validate(many)); });
+  std::printf("Schemas, %d panels checked in %.3f ms, %d in %.2f ms, ratio %.0f (at most 120)\n", Few, brief, Many,
+              lengthy, lengthy / brief);
 }
 
 }  // namespace
