@@ -41,7 +41,7 @@ TEST_F(ReportTest, ItSaysWhereDataDoesNotFitAndWhy) {
 		ship.json:1:10
 <ship@v0.0>.decks.1.size: validation failed, data is not an instance:
 	schema is closed and does not specify field
-		/harbour.test/ships/ships.cue:9:16
+		/harbour.test/ships/ships.cue:9:15
 	but field exists in data with value true
 		ship.json:2:25
 )"},
