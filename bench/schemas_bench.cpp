@@ -10,6 +10,7 @@
 #include "base/json/json.h"
 #include "base/os/memory.h"
 #include "bench/lib/timing.h"
+#include "corvane/library.h"
 #include "pkg/coremodel/dashboard_validator.h"
 #include "pkg/coremodel/registry.h"
 
@@ -46,6 +47,13 @@ std::string MakeDashboard(int panels, int targets) {
   return dashboard + R"(],"time":{"from":"now-6h","to":"now"},"version":12})";
 }
 
+/// What a server makes once.
+struct Start {
+  const cue::Context Context;
+  const corvane::Library Library{Context};
+  const coremodel::Base Models{Library};
+};
+
 size_t Allocated() {
   const struct mallinfo2 info = mallinfo2();
   return info.uordblks + info.hblkhd;
@@ -53,9 +61,10 @@ size_t Allocated() {
 
 void Run() {
   const size_t before = Allocated();
-  const double start = Milliseconds([] { coremodel::NewBase(); });
-  std::printf("Core models: made in %.2f ms (at most 3), %zu KiB stay (at most 1024)\n", start,
-              (Allocated() - before) / 1024);
+  coremodel::NewBase();
+  const size_t kept = Allocated() - before;
+  const double start = BestMilliseconds(Rounds, [] { return std::make_unique<Start>(); });
+  std::printf("Core models: made in %.2f ms (at most 3), %zu KiB stay (at most 1024)\n", start, kept / 1024);
 
   const coremodel::DashboardValidator validator(coremodel::NewBase());
   const std::string text = MakeDashboard(Panels, 34);

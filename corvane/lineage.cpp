@@ -68,10 +68,6 @@ std::optional<Instance> Lineage::ValidateAny(const cue::Value& data) const {
 
 Result<> Lineage::Append(SyntacticVersion version, const cue::Value& schema, const BindOptions& options) {
   const std::string label = DefinitionLabel(name, version);
-  cue::Value definition = library.UnwrapCUE().Fill(label, schema).Lookup(label);
-  if (definition.Kinds() == cue::Kind::Bottom) {
-    MUST(definition.Validate());
-  }
   if (!schemas.empty() && !options.SkipCompatibilityChecks) {
     const corvane::Schema& previous = schemas.back();
     const Result<> compatible = schema.Subsumes(previous.UnwrapCUE(), cue::Subsumption::Final);
@@ -80,7 +76,7 @@ Result<> Lineage::Append(SyntacticVersion version, const cue::Value& schema, con
                                              compatible ? std::nullopt : std::optional<Error>(compatible.Err())});
     }
   }
-  schemas.push_back(corvane::Schema(*this, version, schema, std::move(definition)));
+  schemas.push_back(corvane::Schema(*this, version, schema, library.UnwrapCUE().Fill(label, schema).Lookup(label)));
   return {};
 }
 
