@@ -7,11 +7,11 @@
 
 #include <atomic>
 #include <cstdio>
-#include <ctime>
 
 #include "base/os/memory.h"
 #include "base/tasks/group.h"
 #include "base/text/strings.h"
+#include "bench/lib/process.h"
 #include "pkg/expr/data_source.h"
 #include "pkg/expr/service.h"
 #include "pkg/infra/log/output.h"
@@ -29,12 +29,6 @@ constexpr int Tasks = 32;
 constexpr int Rounds = 5;
 constexpr size_t Few = 100;
 constexpr size_t Many = 10'000;
-
-double ProcessorSeconds() {
-  timespec used{};
-  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
-  return static_cast<double>(used.tv_sec) + static_cast<double>(used.tv_nsec) / 1e9;
-}
 
 class NoImages final : public image::ImageService {
   Result<models::Image> NewImage(const Context&, const models::AlertRule&) override {

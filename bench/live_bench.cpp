@@ -16,10 +16,10 @@
 
 #include "base/http/testkit/test_server.h"
 #include "base/logging/logger.h"
-#include "base/os/file.h"
 #include "base/testkit/process.h"
 #include "base/text/strings.h"
 #include "base/websocket/frame.h"
+#include "bench/lib/process.h"
 #include "bench/lib/timing.h"
 #include "pkg/services/live/hub/testkit/live_server.h"
 #include "pkg/services/live/livecontext/livecontext.h"
@@ -135,11 +135,6 @@ double PlainLoop(const std::string& frame) {
   return taken;
 }
 
-int64_t OfProcess(std::string_view name) {
-  const std::string status = MUST(os::ReadFile("/proc/self/status"));
-  return std::stoll(std::string(text::Cut(status, name).After));
-}
-
 void Measure() {
   const std::string data = text::Concat("\"", std::string(150, 'x'), "\"");
   std::string frame;
@@ -155,15 +150,15 @@ void Measure() {
     node.Serve(writer, request, livecontext::SetContextSignedUser({}, std::make_shared<const user::SignedInUser>(user)),
                "7", gate);
   });
-  const int64_t memoryBefore = OfProcess("\nVmRSS:");
-  const int64_t threadsBefore = OfProcess("\nThreads:");
+  const int64_t memoryBefore = OfProcess("VmRSS");
+  const int64_t threadsBefore = OfProcess("Threads");
   testkit::Process clients = StartClients("live", std::string(text::Cut(server.Address(), ":").After), frame.size());
   clients.AwaitOutput("ready");
   printf("KiB of memory for an idle subscriber: %.2f (target: at most 4)\n",
-         static_cast<double>(OfProcess("\nVmRSS:") - memoryBefore) / Subscribers);
+         static_cast<double>(OfProcess("VmRSS") - memoryBefore) / Subscribers);
   std::this_thread::sleep_for(15s);  // The threads that let them in end when they have had nothing to do for a while.
   printf("Threads for %zu idle subscribers: %ld more than for none (target: none)\n", Subscribers,
-         OfProcess("\nThreads:") - threadsBefore);
+         OfProcess("Threads") - threadsBefore);
   const double ours = TimeFor(clients, [&] { MUST(node.Publish(1, "stream/s/cpu", data)); });
   printf("Milliseconds for a message to all of them: %.1f, plain loop: %.1f, ratio %.2f (target: at most 1.2)\n", ours,
          plain, ours / plain);

@@ -69,3 +69,8 @@ foreach(name IN ITEMS default email)
   set(template alertmanager/asset/templates/${name}.tmpl)
   embed_text(${CMAKE_SOURCE_DIR}/${template} ${template}.inc)
 endforeach()
+
+foreach(schema IN ITEMS corvane/cue.mod/module corvane/lineage corvane/lacuna corvane/traverse corvane/translate
+        pkg/framework/coremodel/slots pkg/coremodel/dashboard/coremodel pkg/coremodel/pluginmeta/coremodel)
+  embed_text(${CMAKE_SOURCE_DIR}/${schema}.cue ${schema}.cue.inc)
+endforeach()

@@ -11,7 +11,6 @@
 #include "pkg/api/routing/route_register.h"
 #include "pkg/api/steps/steps.h"
 #include "pkg/coremodel/dashboard_schema.h"
-#include "pkg/infra/log/log.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/models/dashboard_urls.h"
@@ -59,12 +58,6 @@ bool NeedsValidation(const simplejson::Json& model) {
 }
 
 }  // namespace
-
-DashboardAPI::DashboardAPI(const Services& services) : services(services) {
-  if (services.Schema == nullptr && services.Features.IsEnabled(featuremgmt::FlagValidateDashboardsOnSave)) {
-    log::New("http.server").Warn("The schema of dashboards is not available: saving one does not validate it");
-  }
-}
 
 void DashboardAPI::RegisterRoutes(routing::RouteRegister& routes) const {
   using namespace dashboards;
@@ -193,10 +186,11 @@ dtos::AnnotationActions DashboardAPI::GetAnnotationPermissionsByScope(const ReqC
 
 Response DashboardAPI::PostDashboard(ReqContext& c) const {
   auto command = TRY(request::Bound<models::SaveDashboardCommand>(c));
-  if (services.Schema != nullptr && services.Features.IsEnabled(featuremgmt::FlagValidateDashboardsOnSave) &&
-      NeedsValidation(command.Dashboard)) {
-    TRY_OR(services.Schema->Validate(command.Dashboard),
-           response::Error(http::StatusBadRequest, "invalid dashboard json", error));
+  if (services.Features.IsEnabled(featuremgmt::FlagValidateDashboardsOnSave) && NeedsValidation(command.Dashboard)) {
+    // In production too, whoever saves has to see what doesn't fit.
+    TRY_OR(services.Schema.Validate(command.Dashboard),
+           response::JSON(http::StatusBadRequest,
+                          json::Value::Object({{"message", "invalid dashboard json"}, {"error", error.Text()}})));
   }
   return services.Saving.PostDashboard(c, std::move(command));
 }

@@ -38,14 +38,14 @@ class DashboardAPI {
     preference::Service& Preferences;
     const DashboardSaving& Saving;
     const provisioning::DashboardReaders& Provisioning;
+    const coremodel::DashboardSchema& Schema;
     librarypanels::Service* LibraryPanels = nullptr;        ///< Null: models are answered as they are stored.
     libraryelements::Service* LibraryElements = nullptr;    ///< Null: there are no connections to forget.
     publicdashboards::Service* PublicDashboards = nullptr;  ///< Null: none is public.
     live::DashboardActivityChannel* Live = nullptr;         ///< Null: nobody is told.
-    const coremodel::DashboardSchema* Schema = nullptr;     ///< Null: models are not validated.
   };
 
-  explicit DashboardAPI(const Services& services);
+  explicit DashboardAPI(const Services& services) : services(services) {}
 
   void RegisterRoutes(routing::RouteRegister& routes) const;
 

@@ -139,11 +139,11 @@ class DashboardNeighboursTest : public ::testing::Test {
                           .Preferences = *graph.Preferences,
                           .Saving = saving,
                           .Provisioning = neighbours,
+                          .Schema = neighbours,
                           .LibraryPanels = &neighbours,
                           .LibraryElements = &neighbours,
                           .PublicDashboards = &neighbours,
-                          .Live = &neighbours,
-                          .Schema = &neighbours}};
+                          .Live = &neighbours}};
   Caller admin = Serve();
 };
 

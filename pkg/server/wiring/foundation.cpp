@@ -4,6 +4,7 @@
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/infra/tracing/tracingimpl/service.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/services/ngalert/notifier/channels/factory.h"
 #include "pkg/services/sqlstore/migrations/migrations.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 #include "pkg/setting/provider.h"
@@ -15,9 +16,10 @@ Result<> WireFoundation(Graph& graph) {
   graph.Tracer = graph.Keep(TRY(tracing::ProvideService(*graph.Cfg)));
   graph.Bus = graph.Keep(bus::ProvideBus(*graph.Tracer));
   graph.LocalCache = graph.Keep(localcache::ProvideService(*graph.Clock));
+  const migrations::OSSMigrations& migrations = *graph.Keep(migrations::OSSMigrations(ngalert::channels::Factory));
   graph.SQLStore = graph.Keep(TRY(sqlstore::ProvideService({.Cfg = *graph.Cfg,
                                                             .CacheService = graph.LocalCache,
-                                                            .Migrations = *graph.Keep(migrations::OSSMigrations()),
+                                                            .Migrations = migrations,
                                                             .Bus = *graph.Bus,
                                                             .Tracer = *graph.Tracer,
                                                             .Metrics = graph.Metrics->Registry(),

@@ -9,6 +9,8 @@
 #include "pkg/api/search/search.h"
 #include "pkg/api/shorturls/shorturls.h"
 #include "pkg/api/stars/stars.h"
+#include "pkg/coremodel/dashboard_validator.h"
+#include "pkg/coremodel/registry.h"
 #include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/server/wiring/routes.h"
@@ -60,6 +62,7 @@ void WireContentRoutes(Graph& graph) {
                                      .Provisioning = *graph.Provisioning->DashboardReaders,
                                      .LibraryPanels = graph.LibraryPanels,
                                      .Live = graph.Live->Dashboards}));
+  const auto* schema = graph.Keep(std::make_unique<coremodel::DashboardValidator>(coremodel::NewBase()));
   Serve<api::DashboardAPI>(graph, {.Cfg = *graph.Cfg,
                                    .DB = *graph.SQLStore,
                                    .Features = *graph.Toggles,
@@ -73,6 +76,7 @@ void WireContentRoutes(Graph& graph) {
                                    .Preferences = *graph.Preferences,
                                    .Saving = *saving,
                                    .Provisioning = *graph.Provisioning->DashboardReaders,
+                                   .Schema = *schema,
                                    .LibraryPanels = graph.LibraryPanels,
                                    .LibraryElements = graph.LibraryElements,
                                    .PublicDashboards = graph.PublicDashboards,

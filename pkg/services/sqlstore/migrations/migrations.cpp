@@ -4,7 +4,6 @@
 #include "pkg/services/sqlstore/migrations/accesscontrol/migrations.h"
 #include "pkg/services/sqlstore/migrations/accesscontrol/tables.h"
 #include "pkg/services/sqlstore/migrations/groups.h"
-#include "pkg/services/sqlstore/migrations/ualert/registration.h"
 #include "pkg/services/sqlstore/migrations/ualert/tables.h"
 #include "pkg/services/sqlstore/migrator/migrator.h"
 #include "pkg/setting/cfg.h"
@@ -47,7 +46,7 @@ Result<> OSSMigrations::AddMigration(Migrator& mg) const {
   AddCacheMigration(mg);
   AddShortURLMigrations(mg);
   ualert::AddTablesMigrations(mg);
-  TRY(ualert::AddDashAlertMigration(mg));
+  TRY(ualert::AddDashAlertMigration(mg, contactPoints));
   AddLibraryElementsMigrations(mg);
   if (isOn(featuremgmt::FlagDashboardPreviews)) {
     AddDashboardThumbsMigrations(mg);

@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "pkg/services/ngalert/notifier/channels/factory.h"
 #include "pkg/setting/testkit/cfg.h"
 
 namespace lumeris::sqlstore::testkit {
@@ -41,7 +42,8 @@ std::unique_ptr<sql::testkit::TestDatabase> MigratedDatabase(std::string_view dr
   });
 }
 
-Surroundings::Surroundings(std::string_view overrides) : Cfg(lumeris::testkit::LoadCfg(overrides)) {}
+Surroundings::Surroundings(std::string_view overrides)
+    : Cfg(lumeris::testkit::LoadCfg(overrides)), Migrations(ngalert::channels::Factory) {}
 
 Dependencies Surroundings::ForStore() {
   return {Cfg, CacheService, Migrations, Bus, Tracer, Metrics, Clock};

@@ -39,11 +39,10 @@ bool HoldsLevel(const std::set<std::string>& held, PermissionType level) {
 
 /// The level Admin includes Edit, and adds nothing to it here.
 std::vector<std::string> AlertActionsFor(const std::set<std::string>& held) {
-  if (HoldsLevel(held, PermissionType::Edit)) {
-    return {"alert.rules:read", "alert.rules:create", "alert.rules:delete", "alert.rules:write"};
-  }
-  if (HoldsLevel(held, PermissionType::View)) {
-    return {"alert.rules:read"};
+  for (const PermissionType level : {PermissionType::Edit, PermissionType::View}) {
+    if (HoldsLevel(held, level)) {
+      return AlertRuleLevelActions(level);
+    }
   }
   return {};
 }

@@ -35,4 +35,16 @@ std::vector<std::string> FolderLevelActions(PermissionType level) {
   return actions;
 }
 
+std::vector<std::string> AlertRuleLevelActions(PermissionType level) {
+  switch (level) {
+    case PermissionType::View:
+      return {"alert.rules:read"};
+    case PermissionType::Edit:
+    case PermissionType::Admin:
+      return {"alert.rules:read", "alert.rules:create", "alert.rules:delete", "alert.rules:write"};
+    default:
+      return {};
+  }
+}
+
 }  // namespace lumeris::migrations::accesscontrol

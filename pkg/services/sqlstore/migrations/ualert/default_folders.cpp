@@ -15,7 +15,7 @@ DESCRIBE(Org, FIELD(Id), FIELD(Name));
 }  // namespace
 
 Result<> CreateDefaultFolders::Exec(brelko::Session& session, migrator::Migrator& mg) {
-  FolderHelper folders(session, mg);
+  FolderHelper folders = TRY(FolderHelper::New(session, mg));
   const auto orgs = TRY_OR(session.Find<Org>(), errors::Format("failed to read the list of organizations: %w", error));
   const auto withFolders =
       TRY_OR(folders.GetOrgsIDThatHaveFolders(),

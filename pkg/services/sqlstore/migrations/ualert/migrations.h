@@ -3,19 +3,34 @@
 #include <string>
 #include <string_view>
 
+#include "pkg/services/sqlstore/migrations/ualert/registration.h"
 #include "pkg/services/sqlstore/migrator/migration.h"
 
 namespace lumeris::ualert {
 
-/// Both passes of the upgrade. This version cannot upgrade legacy alerts, and an id that is logged never runs again,
-/// so it succeeds only where there is nothing to upgrade.
-class RequireNothingToUpgrade final : public migrator::CodeMigration {
+inline constexpr std::string_view DashAlertMigrationID = "move dashboard alerts to unified alerting";
+
+/// The upgrade: makes rules, folders, contact points, routes and silences of all legacy alerts and their notification
+/// channels, which stay as they are.
+class DashAlertMigration final : public migrator::CodeMigration {
+ public:
+  explicit DashAlertMigration(ContactPointFactories factories) : factories(factories) {}
+
+  Result<> Exec(brelko::Session& session, migrator::Migrator& mg) override;
+
+ private:
+  ContactPointFactories factories;
+};
+
+/// Gives the configurations and the alert manager's files from before organisations had alert managers of their own to
+/// the only organisation. Where there are several, each gets the default configuration.
+class UpgradeNgAlerting final : public migrator::CodeMigration {
  public:
   Result<> Exec(brelko::Session& session, migrator::Migrator& mg) override;
 };
 
 /// The roll-back: deletes the rules, configurations, states and silences of unified alerting, and the folders that
-/// migrations made for it.
+/// migrations made for it. It takes the upgrade out of the log, so that this can run again.
 class RmMigration final : public migrator::CodeMigration {
  public:
   Result<> Exec(brelko::Session& session, migrator::Migrator& mg) override;

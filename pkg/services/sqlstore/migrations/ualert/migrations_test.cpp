@@ -54,31 +54,6 @@ class AlertingMigrationsTest : public migrations::testkit::MigrationTest {
 };
 ON_ALL_DATABASES(AlertingMigrationsTest);
 
-TEST_P(AlertingMigrationsTest, TheUpgradeIsNotLoggedWhileThereIsSomethingToUpgrade) {
-  const auto expectRefusedUntilEmptied = [&](std::string_view table) {
-    for (const std::string& id : {SecondPass, Upgrade}) {
-      EXPECT_FAILS(RunAgain({id}),
-                   StartsWith("migration failed (id = " + id + "): this version cannot upgrade legacy alerts"))
-          << table;
-      EXPECT_THAT(LoggedIDs(), Not(Contains(id))) << table;
-    }
-    Exec(text::Format("DELETE FROM %s WHERE org_id = 0", table));
-    EXPECT_OK(Migrate()) << table;
-    EXPECT_THAT(LoggedIDs(), testing::IsSupersetOf({Upgrade, SecondPass})) << table;
-  };
-
-  InsertDated("alert",
-              "org_id, version, dashboard_id, panel_id, name, message, state, settings, frequency, handler, severity, "
-              "silenced, execution_error, new_state_date, state_changes",
-              {"0, 0, 1, 1, 'cpu', '', 'ok', '{}', 60, 1, '', FALSE, '', '2016-01-02', 0"});
-  expectRefusedUntilEmptied("alert");
-  InsertDated("alert_notification", "org_id, name, type, settings", {"0, 'mail', 'email', '{}'"});
-  expectRefusedUntilEmptied("alert_notification");
-  Insert("alert_configuration", "org_id, alertmanager_configuration, configuration_version, created_at",
-         {"0, '{}', 'v1', 1", "1, '{}', 'v1', 1"});
-  expectRefusedUntilEmptied("alert_configuration");
-}
-
 TEST_P(AlertingMigrationsTest, NothingRunsWhileItIsSwitchedOff) {
   SwitchOffUnifiedAlerting(true);
   const Lines ids{Upgrade, SecondPass, PanelLinks, DefaultFolders, GroupIndex};

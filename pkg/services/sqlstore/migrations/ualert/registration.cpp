@@ -9,7 +9,6 @@ namespace {
 
 using migrator::Migrator;
 
-constexpr const char* UpgradeID = "move dashboard alerts to unified alerting";
 constexpr const char* RollBackID = "remove unified alerting data";
 constexpr const char* PanelLinksID = "update dashboard_uid and panel_id from existing annotations";
 
@@ -24,27 +23,23 @@ bool IsUnifiedAlertingOn(const Migrator& mg) {
   return mg.Cfg().UnifiedAlerting.IsEnabled();
 }
 
-Result<bool> IsLogged(const Migrator& mg, const std::string& id) {
+Result<bool> IsLogged(const Migrator& mg, std::string_view id) {
   const auto logged = mg.GetMigrationLog();
   if (!logged) {
     mg.Logger().Error("alert migration failure: could not get migration log", "error", logged.Err());
     return logged.Err();
   }
-  return logged->contains(id);
-}
-
-void AddClearEntry(Migrator& mg, std::string_view id) {
-  mg.AddMigration(text::Format("clear migration entry %q", id), ClearMigrationEntry(id));
+  return logged->contains(std::string(id));
 }
 
 }  // namespace
 
-Result<> AddDashAlertMigration(Migrator& mg) {
-  const bool upgraded = TRY(IsLogged(mg, UpgradeID));
+Result<> AddDashAlertMigration(Migrator& mg, ContactPointFactories factories) {
+  const bool upgraded = TRY(IsLogged(mg, DashAlertMigrationID));
   if (IsUnifiedAlertingOn(mg)) {
     if (!upgraded) {
-      AddClearEntry(mg, RollBackID);
-      mg.AddMigration(UpgradeID, RequireNothingToUpgrade());
+      mg.AddMigration(text::Format("clear migration entry %q", RollBackID), ClearMigrationEntry(RollBackID));
+      mg.AddMigration(std::string(DashAlertMigrationID), DashAlertMigration(factories));
     }
     return {};
   }
@@ -56,16 +51,15 @@ Result<> AddDashAlertMigration(Migrator& mg) {
   if (!mg.Cfg().ForceMigration) {
     return errors::New(RollBackRefusal);
   }
-  AddClearEntry(mg, UpgradeID);
   mg.AddMigration(RollBackID, RmMigration());
   return {};
 }
 
 Result<> RerunDashAlertMigration(Migrator& mg) {
-  const std::string id = text::Format("clone %s", UpgradeID);
+  const std::string id = text::Format("clone %s", DashAlertMigrationID);
   const bool done = TRY(IsLogged(mg, id));
   if (IsUnifiedAlertingOn(mg) && !done) {
-    mg.AddMigration(id, RequireNothingToUpgrade());
+    mg.AddMigration(id, UpgradeNgAlerting());
   }
   return {};
 }

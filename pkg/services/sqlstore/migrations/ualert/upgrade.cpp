@@ -1,70 +1,111 @@
-#include <utility>
+#include <map>
 #include <vector>
 
-#include "base/os/file.h"
-#include "base/text/path.h"
 #include "brelko/session.h"
+#include "pkg/services/sqlstore/migrations/ualert/alertmanager_config.h"
 #include "pkg/services/sqlstore/migrations/ualert/folder_helper.h"
 #include "pkg/services/sqlstore/migrations/ualert/migrations.h"
+#include "pkg/services/sqlstore/migrations/ualert/rules.h"
+#include "pkg/services/sqlstore/migrations/ualert/silences.h"
+#include "pkg/services/sqlstore/migrations/ualert/uid_set.h"
 #include "pkg/services/sqlstore/migrator/migrator.h"
-#include "pkg/setting/cfg.h"
 
 namespace lumeris::ualert {
 namespace {
 
-/// Those that exist of <data>/alerting/*/silences.
-std::vector<std::string> GetSilenceFileNamesForAllOrgs(const setting::Cfg& cfg) {
-  const std::string alerting = path::Join(cfg.DataPath, "alerting");
-  std::vector<std::string> files;
-  for (const os::FileInfo& org : os::ReadDirectory(alerting).Or({})) {
-    std::string file = path::Join(alerting, org.Name, "silences");
-    if (os::StatLink(file).Ok()) {
-      files.push_back(std::move(file));
+/// One run of the upgrade.
+class Upgrade {
+ public:
+  static Result<> Run(brelko::Session& session, const migrator::Migrator& mg, ContactPointFactories factories) {
+    return Upgrade(session, mg, TRY(FolderHelper::New(session, mg))).Run(factories);
+  }
+
+ private:
+  Upgrade(brelko::Session& session, const migrator::Migrator& mg, FolderHelper folders)
+      : session(session),
+        mg(mg),
+        now(mg.Now()),
+        folders(std::move(folders)),
+        seenUIDs(mg.GetDialect().SupportEngine()) {}
+
+  Result<> Run(ContactPointFactories factories) {
+    const std::vector<DashAlert> alerts = TRY(SlurpDashAlerts(session));
+    mg.Logger().Info("alerts found to migrate", "alerts", alerts.size());
+    const UIDLookup dataSourceUIDs = TRY(SlurpDSIDs(session));
+    for (const DashAlert& alert : alerts) {
+      TRY_OR(Add(alert, dataSourceUIDs), errors::Of(MigrationError{alert.Id, error}));
+    }
+    const auto configs = TRY(SetupAlertmanagerConfigs(session, mg, factories, seenUIDs, rules));
+    TRY(InsertRules());
+    for (const auto& [orgID, config] : configs) {
+      TRY(session.Insert(
+          AlertConfiguration{.OrgID = orgID, .AlertmanagerConfiguration = config, .CreatedAt = now.Unix()}));
+    }
+    WriteSilences();
+    return {};
+  }
+
+  Result<> Add(const DashAlert& alert, const UIDLookup& dataSourceUIDs) {
+    Condition condition = TRY(TransConditions(alert.ParsedSettings, alert.OrgId, dataSourceUIDs));
+    session.Cols("id, uid, org_id, folder_id, has_acl, title");
+    const auto dashboard = TRY_OR(
+        session.Get<models::Dashboard>("org_id=? AND uid=?", alert.OrgId, alert.DashboardUID),
+        errors::Format("failed to get dashboard %s under organisation %d: %w", alert.DashboardUID, alert.OrgId, error));
+    if (!dashboard) {
+      return errors::Format("dashboard with UID %q and id %d not found under organisation %d", alert.DashboardUID,
+                            alert.DashboardId, alert.OrgId);
+    }
+    std::string folderUID = TRY(folders.FolderForRule(*dashboard, alert));
+    if (folderUID.empty()) {
+      return errors::New("empty folder identifier");
+    }
+    std::string uid = TRY_OR(seenUIDs.GenerateUid(), errors::Format("failed to migrate alert rule: %w", error));
+    AlertRule rule = TRY(MakeAlertRule(std::move(condition), alert, std::move(uid), std::move(folderUID), now));
+    for (auto& silence : SilencesFor(rule, alert, now)) {
+      silences[alert.OrgId].push_back(std::move(silence));
+    }
+    rules.push_back({alert.Id, std::move(rule), alert.ParsedSettings.Notifications});
+    return {};
+  }
+
+  Result<> InsertRules() {
+    for (MigratedRule& migrated : rules) {
+      TRY_OR(Insert(migrated.Rule), errors::Of(MigrationError{migrated.AlertID, error}));
+    }
+    return {};
+  }
+
+  Result<> Insert(AlertRule& rule) {
+    if (!session.InSavepoint([&] { return session.Insert(rule).Status(); })) {
+      MakeTitleUnique(rule);
+      TRY(session.Insert(rule));
+    }
+    return session.Insert(rule.MakeVersion(now)).Status();
+  }
+
+  /// At the end, since nothing undoes it when the upgrade fails.
+  void WriteSilences() const {
+    for (const auto& [orgID, ofOrg] : silences) {
+      if (const Result<> written = WriteSilencesFile(mg.Cfg(), orgID, ofOrg); !written) {
+        mg.Logger().Error("alert migration error: failed to write silence file", "err", written.Err());
+      }
     }
   }
-  return files;
-}
+
+  brelko::Session& session;
+  const migrator::Migrator& mg;
+  const Time now;
+  FolderHelper folders;
+  UidSet seenUIDs;
+  std::vector<MigratedRule> rules;
+  std::map<int64_t, Silences> silences;  ///< By organisation.
+};
 
 }  // namespace
 
-Result<> RequireNothingToUpgrade::Exec(brelko::Session& session, migrator::Migrator&) {
-  const int64_t alerts = TRY(session.Table("alert").Count());
-  const int64_t channels = TRY(session.Table("alert_notification").Count());
-  const int64_t configurations = TRY(session.Table("alert_configuration").Where("org_id = 0").Count());
-  if (alerts == 0 && channels == 0 && configurations == 0) {
-    return {};
-  }
-  return errors::Format(
-      "this version cannot upgrade legacy alerts to unified alerting (alerts: %d, notification channels: %d, "
-      "configurations without an organization: %d); set enabled = false in [unified_alerting] to start without it",
-      alerts, channels, configurations);
-}
-
-Result<> RmMigration::Exec(brelko::Session& session, migrator::Migrator& mg) {
-  TRY(session.Exec("delete from alert_rule"));
-  TRY(session.Exec("delete from alert_rule_version"));
-  TRY(session.Exec("delete from dashboard_acl where dashboard_id IN (select id from dashboard where created_by = ?)",
-                   FolderCreatedBy));
-  TRY(session.Exec("delete from dashboard where created_by = ?", FolderCreatedBy));
-  TRY(session.Exec("delete from alert_configuration"));
-  TRY(session.Exec("delete from ngalert_configuration"));
-  TRY(session.Exec("delete from alert_instance"));
-  // That table comes later in the list.
-  if (TRY(session.IsTableExist("kv_store"))) {
-    TRY(session.Exec("delete from kv_store where namespace = ?", "alertmanager"));
-  }
-
-  for (const std::string& file : GetSilenceFileNamesForAllOrgs(mg.Cfg())) {
-    if (const Result<> removed = os::Remove(file); !removed) {
-      mg.Logger().Error("alert migration error: failed to remove silence file", "file", file, "err", removed.Err());
-    }
-  }
-  return {};
-}
-
-Result<> ClearMigrationEntry::Exec(brelko::Session& session, migrator::Migrator&) {
-  TRY_OR(session.Exec("DELETE from migration_log where migration_id = ?", migrationID),
-         errors::Format("failed to clear migration entry %v: %w", migrationID, error));
+Result<> DashAlertMigration::Exec(brelko::Session& session, migrator::Migrator& mg) {
+  TRY_OR(Upgrade::Run(session, mg, factories),
+         errors::Format("%w; set enabled = false in [unified_alerting] to start without it", error));
   return {};
 }
 
