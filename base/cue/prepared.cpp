@@ -88,6 +88,8 @@ void Prepared::AddFields(Shape& shape, Node& node) {
   for (Node* arc : node.Arcs) {
     if (arc->Label.Kind == LabelKind::Regular) {
       add(*arc);
+    } else {
+      ShapeOf(*arc);  // No document has it, but it may depend on fields that documents have.
     }
   }
   const Decl* pattern = nullptr;
