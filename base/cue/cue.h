@@ -24,8 +24,8 @@
 namespace lumeris::cue {
 
 class Value;
+class Graph;
 struct Conjunct;
-struct Graph;
 struct Label;
 struct Node;
 struct Parsed;

@@ -51,6 +51,9 @@ constexpr Case Cases[] = {
     // Disjunctions and defaults.
     {R"(#D: {a: *"dark" | "light"})", R"({"a":5})", R"(#D.a: conflicting values "dark" | "light" and 5)"},
     {R"(#D: {a: (int | string) & (string | bool)})", R"({"a":1})", "#D.a: conflicting values int | string and 1"},
+    {"#D: {a: (*1 | 2) | *3, b: a + 1, c: (*1 | 2 | 3) & (2 | 3), d: c + 1}", R"({"b":4,"d":3})", ""},
+    {"#D: {a: (*1 | 2) | 3, b: a + 1, s: *{x: 1} | {x: 2}, c: s.x}", R"({"b":4,"s":{"x":2},"c":1})",
+     "#D.b: conflicting values 2 and 4\n#D.c: conflicting values 2 and 1"},
     {"#D: {a: *1 | 2 | 3, b: a}", R"({"a":2,"b":1})", "#D.b: conflicting values 2 and 1"},
     {"#P: {type: string, a?: int}\n#R: {type: \"row\", b?: int}\n#D: {p: [...(#P | #R)]}",
      R"({"p":[{"b":1,"type":"row"},{"a":1,"type":"row"},{"b":1,"type":"x"},{"type":"row","b":"x"},{"type":7}]})",
@@ -68,6 +71,7 @@ constexpr Case Cases[] = {
 
     // References and comprehensions, with which one field depends on another.
     {"#T: {v?: int, l?: #T}\n#D: #T", R"({"l":{"l":{"v":"3"}}})", "#D.l.l.v: conflicting values int and \"3\""},
+    {"#D: {a: int, _small: a & <5, #S: {b: a}}", R"({"a":5})", "#D._small: conflicting values <5 and 5"},
     {"#D: {a: b, b: a}", R"({"a":1,"b":2})", "#D.a: conflicting values 1 and 2\n#D.b: conflicting values 2 and 1"},
     {"#D: {a: int, b: a * 2 + 1, c: <a}", R"({"a":2,"b":6,"c":2})",
      "#D.b: conflicting values 5 and 6\n#D.c: conflicting values <2 and 2"},

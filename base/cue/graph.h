@@ -139,7 +139,7 @@ struct Node {
 /// Nodes that are made together for one value, their root. They are evaluated when the value is first looked into, by
 /// one thread and only as far as the root needs them; then any thread may read them, and nothing in them changes. Other
 /// graphs refer to them, and evaluate what is left in copies of their own.
-struct Graph {
+class Graph {
  public:
   explicit Graph(const Context& context);
   ~Graph();
@@ -205,7 +205,9 @@ struct Graph {
     const Following* Outer;
   };
 
-  bool Charge(size_t units = 1);
+  /// Counts a unit of work; false when none is left.
+  bool Charge();
+  void Descend();
   void Add(Node& node, const Conjunct& conjunct);
   void Restrict(Node& node, const Part& part, Kind kinds);
   void AddScalar(Node& node, const Conjunct& conjunct);

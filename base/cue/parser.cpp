@@ -55,6 +55,10 @@ const BinaryOperator* FindOperator(const Token& token) {
   return found == std::end(BinaryOperators) ? nullptr : found;
 }
 
+bool HasMarks(const Expr& expr) {
+  return expr.Type == Type::Marked || (expr.Type == Type::Or && std::ranges::any_of(expr.Items(), HasMarks));
+}
+
 class Parser {
  public:
   Parser(Source& source, std::vector<Token> tokens) : source(source), tokens(std::move(tokens)) {}
@@ -461,9 +465,10 @@ class Parser {
       return ListExpression();
     }
     if (token.IsSymbol("(")) {
-      Expr inner = TRY(Expression());
+      const Expr inner = TRY(Expression());
       TRY(Expect(")"));
-      return inner;
+      // Marks in parentheses count only where none outside does, so the alternatives must not run together.
+      return HasMarks(inner) ? Make(Type::And, token, Op::None, {inner}) : inner;
     }
     if (token.IsSymbol("_|_")) {
       return Make(Type::Bottom, token);

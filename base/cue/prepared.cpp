@@ -88,6 +88,8 @@ void Prepared::AddFields(Shape& shape, Node& node) {
   for (Node* arc : node.Arcs) {
     if (arc->Label.Kind == LabelKind::Regular) {
       add(*arc);
+    } else {
+      ShapeOf(*arc);  // No document has it, but it may depend on fields that documents have.
     }
   }
   const Decl* pattern = nullptr;
@@ -261,17 +263,21 @@ class Inspection {
     return match;
   }
 
-  /// Alternatives within alternatives are tried once for each value, or their number would multiply.
   bool FitsAny(const Shape& shape, const Expr& value) {
-    const auto [verdict, isNew] = verdicts.try_emplace({&shape, &value});
-    if (isNew) {
-      const bool fits = std::ranges::any_of(shape.Alternatives, [&](const Shape* one) {
-        return Likeness(*one, value) >= Match::Open && Fits(*one, value);
-      });
-      verdicts[{&shape, &value}] = fits;
-      return fits;
+    // Alternatives within alternatives are tried once for each value, or their number would multiply.
+    const bool isInner = disjunctions != 0;
+    if (const auto known = isInner ? verdicts.find({&shape, &value}) : verdicts.end(); known != verdicts.end()) {
+      return known->second;
     }
-    return verdict->second;
+    ++disjunctions;
+    const bool fits = std::ranges::any_of(shape.Alternatives, [&](const Shape* one) {
+      return Likeness(*one, value) >= Match::Open && Fits(*one, value);
+    });
+    --disjunctions;
+    if (isInner) {
+      verdicts[{&shape, &value}] = fits;
+    }
+    return fits;
   }
 
   /// The evaluator says what is wrong with this very value.
@@ -293,6 +299,7 @@ class Inspection {
 
   const Context& context;
   std::vector<std::string> path;
+  size_t disjunctions = 0;  ///< whose alternatives are being tried
   std::unordered_map<std::pair<const Shape*, const Expr*>, bool, PairHash> verdicts;
   std::vector<Failure> failures;
 };

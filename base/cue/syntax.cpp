@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "base/json/writer.h"
+#include "base/os/memory.h"
 #include "base/text/ascii.h"
 #include "base/text/format.h"
 #include "base/text/quote.h"
@@ -190,6 +191,22 @@ class Printer {
 
 std::span<const BasicType> BasicTypes() {
   return Basics;
+}
+
+void Arena::Grow(size_t size) {
+  static constexpr size_t HugeBlock = size_t{8} << 20U;
+  left = std::max(size, next);
+  next = left * 2;
+  blocks.push_back(left < HugeBlock ? std::shared_ptr<void>(std::malloc(left), std::free) : os::NewMemoryToFill(left));
+  free = static_cast<char*>(blocks.back().get());
+  if (free == nullptr) {
+    throw std::bad_alloc();
+  }
+}
+
+Source::Source(std::string_view file, std::string_view text, Form form) : file(file), form(form) {
+  os::ReserveToFill(Text, text.size());
+  Text = text;
 }
 
 Position Source::PositionOf(uint32_t place) const {

@@ -4,11 +4,12 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <memory_resource>
 #include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "base/cue/cue.h"
@@ -25,12 +26,18 @@ class Arena {
  public:
   template <class T, class... Args>
   T* New(Args&&... args) {
-    return new (memory.allocate(sizeof(T), alignof(T))) T{std::forward<Args>(args)...};
+    return new (Array<T>(1)) T{std::forward<Args>(args)...};
   }
 
   template <class T>
   T* Array(size_t count) {
-    return static_cast<T*>(memory.allocate(count * sizeof(T), alignof(T)));
+    static_assert(std::is_trivially_destructible_v<T> && alignof(T) <= Alignment);
+    const size_t size = (count * sizeof(T) + Alignment - 1) / Alignment * Alignment;
+    if (size > left) {
+      Grow(size);
+    }
+    left -= size;
+    return static_cast<T*>(static_cast<void*>(std::exchange(free, free + size)));
   }
 
   template <class T>
@@ -45,7 +52,14 @@ class Arena {
   }
 
  private:
-  std::pmr::monotonic_buffer_resource memory;
+  static constexpr size_t Alignment = 8;
+
+  void Grow(size_t size);
+
+  std::vector<std::shared_ptr<void>> blocks;
+  char* free = nullptr;
+  size_t left = 0;
+  size_t next = 1024;
 };
 
 /// A source or document with all that was read from it.
@@ -53,7 +67,7 @@ class Source {
  public:
   enum class Form : uint8_t { Cue, Document };
 
-  Source(std::string_view file, std::string_view text, Form form = Form::Cue) : Text(text), file(file), form(form) {}
+  Source(std::string_view file, std::string_view text, Form form = Form::Cue);
 
   /// In CUE a place is an offset. In a document it is the number of a value, counted in the order of the text.
   Position PositionOf(uint32_t place) const;
@@ -61,7 +75,7 @@ class Source {
   Position KeyPositionOf(uint32_t place) const;
   bool IsDocument() const { return form == Form::Document; }
 
-  const std::string Text;
+  std::string Text;
   Arena Memory;
   std::deque<regex::Regex> Patterns;
 
