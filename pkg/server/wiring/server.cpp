@@ -8,6 +8,7 @@
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/provisioning.h"
+#include "pkg/server/wiring/rendering.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
@@ -57,6 +58,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.AuthInfoMetrics,
       graph.SecretMigrations,
       graph.Live->Background,
+      graph.Rendering->Background,
   }};
   if (graph.Alerting) {
     background.Services.push_back(graph.Alerting->Service);
