@@ -60,11 +60,14 @@ Result<MultipartBody> CreateMultipartRequestBody(const SanitizeSVGRequest& reque
 RemoteRenderer::RemoteRenderer(const setting::Cfg& cfg, Callback callback, log::Logger logger)
     : BackEnd(std::move(logger)), cfg(cfg), callback(std::move(callback)), sanitizeURL(SanitizeURL(cfg.RendererUrl)) {}
 
-url::Values RemoteRenderer::PageQuery(const std::string& renderKey, std::string_view path, std::string_view timezone,
-                                      std::string_view encoding, Duration timeout) const {
-  return {{"url", callback.GetURL(path)}, {"renderKey", renderKey},
-          {"domain", callback.Domain},    {"timezone", IsoTimeOffsetToPosixTz(std::string(timezone))},
-          {"encoding", encoding},         {"timeout", std::to_string(timeout / 1s)}};
+template <class Options>
+void RemoteRenderer::AddPage(url::Values& query, const std::string& renderKey, const Options& options) const {
+  query.Add("url", callback.GetURL(options.Path));
+  query.Add("renderKey", renderKey);
+  query.Add("domain", callback.Domain);
+  query.Add("timezone", IsoTimeOffsetToPosixTz(options.Timezone));
+  query.Add("encoding", options.Encoding);
+  query.Add("timeout", std::to_string(options.Timeout / 1s));
 }
 
 Result<RenderResult> RemoteRenderer::Render(const Context& ctx, const std::string& renderKey,
@@ -72,10 +75,7 @@ Result<RenderResult> RemoteRenderer::Render(const Context& ctx, const std::strin
   std::string file = TRY(NewFilePath(cfg.ImagesDir, "png"));
   url::URL address = TRY(url::Parse(cfg.RendererUrl));
   url::Values query = address.Query();
-  for (const auto& [name, values] :
-       PageQuery(renderKey, options.Path, options.Timezone, options.Encoding, options.Timeout)) {
-    query.Add(name, values.front());
-  }
+  AddPage(query, renderKey, options);
   query.Add("width", std::to_string(options.Width));
   query.Add("height", std::to_string(options.Height));
   query.Add("deviceScaleFactor", text::Format("%f", options.DeviceScaleFactor));
@@ -91,7 +91,9 @@ Result<RenderCSVResult> RemoteRenderer::RenderCSV(const Context& ctx, const std:
                                                   const CSVOpts& options) const {
   std::string file = TRY(NewFilePath(cfg.CSVsDir, "csv"));
   url::URL address = TRY(url::Parse(cfg.RendererUrl + "/csv"));
-  address.RawQuery = PageQuery(renderKey, options.Path, options.Timezone, options.Encoding, options.Timeout).Encode();
+  url::Values query;
+  AddPage(query, renderKey, options);
+  address.RawQuery = query.Encode();
 
   const CancelScope limited = ctx.WithTimeout(RequestTimeout(options.Timeout, options.RequestTimeoutMultiplier));
   http::Response response = TRY(DoRequest(limited, std::move(address), options.Headers));

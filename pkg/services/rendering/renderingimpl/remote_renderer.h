@@ -19,8 +19,8 @@ class RemoteRenderer final : public BackEnd {
   Result<std::string> GetVersion(const Context& ctx) const;
 
  private:
-  url::Values PageQuery(const std::string& renderKey, std::string_view path, std::string_view timezone,
-                        std::string_view encoding, Duration timeout) const;
+  template <class Options>
+  void AddPage(url::Values& query, const std::string& renderKey, const Options& options) const;
   Result<http::Response> DoRequest(const Context& ctx, url::URL address, const http::Header& headers) const;
   Result<> ReadFileResponse(const Context& ctx, http::Response& response, const std::string& path,
                             std::string_view pagePath) const;

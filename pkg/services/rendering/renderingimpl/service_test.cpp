@@ -136,7 +136,7 @@ TEST_F(RemoteRendererTest, ASessionKeepsItsKeyUntilItIsDisposed) {
                                                              {.Expiry = 5min, .RefreshExpiryOnEachRequest = true}));
   for (const char* role : {"Editor", "Admin"}) {
     EXPECT_OK(Service().Render(ctx, {.Timeout = 1min, .OrgID = 2, .OrgRole = role, .Path = "d/x?a"}, *session));
-    EXPECT_EQ(MUST(Service().GetRenderUser(ctx, keys.back())).OrgRole, role);
+    EXPECT_EQ(Service().GetRenderUser(ctx, keys.back()).value_or(RenderUser{}).OrgRole, role);
   }
   EXPECT_EQ(keys[0], keys[1]);
   const CancelScope ended = ctx.WithCancel();

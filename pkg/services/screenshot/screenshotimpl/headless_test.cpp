@@ -2,6 +2,7 @@
 
 #include "base/prom/exposition.h"
 #include "base/prom/registry.h"
+#include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/rendering/rendering.h"

@@ -1,15 +1,18 @@
 """An image renderer on a real browser, which shares no code with us.
 
-Usage: renderer.py PORT [VERSION]  serves it over HTTP on 127.0.0.1
-       renderer.py plugin          plays a renderer plug-in
+Usage: renderer.py PORT    serves it over HTTP on 127.0.0.1
+       renderer.py plugin  plays a renderer plug-in
 
 Whatever it is not asked as docs/administration.md says, it refuses.
 """
 
+import atexit
+import base64
 import csv
 import email
 import json
 import os
+import signal
 import subprocess
 import sys
 import tempfile
@@ -30,7 +33,7 @@ class Browser:
         self.lock = threading.Lock()
 
     def start(self):
-        self.profile = tempfile.TemporaryDirectory()
+        self.profile = tempfile.TemporaryDirectory(ignore_cleanup_errors=True)
         theirs_in, ours_out = os.pipe()
         ours_in, theirs_out = os.pipe()
         command = ["chromium", "--headless", "--remote-debugging-pipe", "--disable-gpu", "--no-first-run",
@@ -39,11 +42,19 @@ class Browser:
         # It reads commands from descriptor 3 and writes to 4.
         self.process = subprocess.Popen(
             ["/bin/bash", "-c", f'exec "$@" 3<&{theirs_in} 4>&{theirs_out}', "browser", *command],
-            pass_fds=(theirs_in, theirs_out), stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+            pass_fds=(theirs_in, theirs_out), start_new_session=True, stdout=subprocess.DEVNULL,
+            stderr=subprocess.DEVNULL)
         os.close(theirs_in)
         os.close(theirs_out)
         self.commands = os.fdopen(ours_out, "wb", buffering=0)
         self.answers = os.fdopen(ours_in, "rb")
+        atexit.register(self.stop)
+
+    def stop(self):
+        # All of its processes, or one might write into the folder again.
+        os.killpg(self.process.pid, signal.SIGKILL)
+        self.process.wait()
+        self.profile.cleanup()
 
     def receive(self):
         message = bytearray()
@@ -107,7 +118,7 @@ def evaluate(page, expression):
     answer = page("Runtime.evaluate", expression=expression, returnByValue=True, awaitPromise=True)
     if "exceptionDetails" in answer:
         raise RuntimeError(answer["exceptionDetails"]["exception"]["description"])
-    return answer["result"]["value"]
+    return answer["result"].get("value")
 
 
 def render_key(key, domain):
@@ -115,7 +126,6 @@ def render_key(key, domain):
 
 
 def picture(page):
-    import base64
     return base64.b64decode(page("Page.captureScreenshot", format="png")["data"])
 
 
@@ -137,7 +147,7 @@ def sanitize(content, config_type, config):
         purifier = script.read()
 
     def work(page):
-        evaluate(page, purifier + "; null")
+        evaluate(page, purifier)
         return evaluate(page, f"DOMPurify.sanitize({json.dumps(content)}, {json.dumps(config['domPurifyConfig'])})")
 
     cleaned = browser.visit("about:blank", work)
@@ -148,7 +158,6 @@ def sanitize(content, config_type, config):
 
 class Server(BaseHTTPRequestHandler):
     token = "-"
-    version = "3.6.1"
 
     def answer(self, status, body, **headers):
         self.send_response(status)
@@ -163,7 +172,7 @@ class Server(BaseHTTPRequestHandler):
         if self.headers["X-Auth-Token"] != self.token or not self.headers["User-Agent"].startswith("Zephrin/"):
             self.answer(401, b"")
         elif address.path == "/render/version":
-            self.answer(200, json.dumps({"version": self.version}).encode())
+            self.answer(200, b'{"version": "3.6.1"}')
         elif address.path in ("/render", "/render/csv"):
             self.render({name: value for name, [value] in parse_qs(address.query, keep_blank_values=True).items()},
                         as_csv=address.path.endswith("csv"))
@@ -243,10 +252,10 @@ def play_plugin():
     plugin.serve({"Renderer": Renderer(), "Sanitizer": Sanitizer()})
 
 
+signal.signal(signal.SIGTERM, lambda *_: sys.exit())
 if sys.argv[1] == "plugin":
     play_plugin()
 else:
-    Server.version = sys.argv[2] if len(sys.argv) > 2 else Server.version
     server = ThreadingHTTPServer(("127.0.0.1", int(sys.argv[1])), Server)
     print("ready", flush=True)
     server.serve_forever()
