@@ -16,9 +16,12 @@ ANSWER = b"HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: %d\r\n\r\n" %
 
 
 async def answer(reader, writer):
-    await reader.readuntil(b"\r\n\r\n")
-    await asyncio.sleep(1)
-    writer.write(ANSWER)
+    head = await reader.readuntil(b"\r\n\r\n")
+    if b"/render/version " in head:
+        writer.write(b"HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n")
+    else:
+        await asyncio.sleep(1)
+        writer.write(ANSWER)
     await writer.drain()
     writer.close()
 
@@ -44,7 +47,7 @@ await_url "$renderer"
 # milliseconds_for_30 URL: fetches it 30 times at once, and prints how long that took.
 milliseconds_for_30() {
   local begun=${EPOCHREALTIME/./}
-  curl --silent --fail --noproxy '*' --user admin:admin --parallel --parallel-immediate --parallel-max 30 \
+  curl --no-progress-meter --fail --noproxy '*' --user admin:admin --parallel --parallel-immediate --parallel-max 30 \
     --output /dev/null "$1?x=[1-30]"
   echo $(((${EPOCHREALTIME/./} - begun) / 1000))
 }

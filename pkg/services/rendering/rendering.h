@@ -97,7 +97,7 @@ class Service : public Renderer {
  public:
   using Renderer::Render;  // With a key of its own, which ends with the render.
 
-  /// The session's key counts rather than the options' user. Otherwise like `Render` without one.
+  /// With the session's key, which takes the user of `options` only where the session refreshes it.
   virtual Result<RenderResult> Render(const Context& ctx, const Opts& options, Session& session) = 0;
 
   /// Fails with `ErrConcurrentLimitReached` and `ErrRenderUnavailable`, for nothing can stand in for a CSV file. The

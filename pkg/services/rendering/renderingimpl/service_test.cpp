@@ -217,14 +217,11 @@ TEST_F(RemoteRendererTest, SaysWhatWentWrongAndKeepsTheKeySecret) {
 TEST_F(RemoteRendererTest, ItsVersionTellsWhatItCanDo) {
   VersionStatus = http::StatusInternalServerError;
   running.Start([this](const Context& running) { return Service().Run(running); });
-  for (int attempt = 0; attempt < 4; ++attempt) {
+  for (int failed = 1; failed <= 3; ++failed) {
     clock.AwaitTimers(2);
     EXPECT_FAILS(Service().HasCapability(ctx, ScalingDownImages), ErrInvalidPluginVersion);
-    VersionStatus = attempt == 2 ? http::StatusNotFound : VersionStatus;
+    VersionStatus = failed == 3 ? http::StatusNotFound : VersionStatus;
     clock.Advance(15s);
-    if (attempt == 2) {
-      break;
-    }
   }
   const auto awaitVersion = [&](std::string_view version) {
     while (Service().Version() != version) {
