@@ -67,9 +67,9 @@ Result<> Writer::BeginPart(const Header& header) {
   return target.Write(head + "\r\n");
 }
 
-Result<> Writer::BeginFile(std::string_view name, std::string_view fileName) {
+Result<> Writer::BeginFile(std::string_view name, std::string_view fileName, std::string_view contentType) {
   return BeginPart({{"Content-Disposition", "form-data; name=" + Quoted(name) + "; filename=" + Quoted(fileName)},
-                    {"Content-Type", "application/octet-stream"}});
+                    {"Content-Type", contentType}});
 }
 
 Result<> Writer::WriteField(std::string_view name, std::string_view value) {

@@ -23,8 +23,8 @@ class Writer final : public io::Writer {
   std::string FormDataContentType() const;
 
   Result<> BeginPart(const Header& header);
-  /// Begins a part of the type "application/octet-stream".
-  Result<> BeginFile(std::string_view name, std::string_view fileName);
+  Result<> BeginFile(std::string_view name, std::string_view fileName,
+                     std::string_view contentType = "application/octet-stream");
   /// A whole text part.
   Result<> WriteField(std::string_view name, std::string_view value);
 

@@ -12,6 +12,7 @@
 #include "pkg/services/datasources/datasources.h"
 #include "pkg/services/datasources/permissions/permissions.h"
 #include "pkg/services/featuremgmt/catalogue.h"
+#include "pkg/services/rendering/rendering.h"
 #include "pkg/services/secrets/kvstore/remote_plugin.h"
 #include "pkg/services/updatechecker/zephrin.h"
 #include "pkg/setting/cfg.h"
@@ -261,6 +262,8 @@ Result<dtos::FrontendSettings> FrontendSettingsAPI::GetFrontendSettingsMap(const
                .DisableSyncLock = cfg.DisableSyncLock},
       .BuildInfo = BuildInfo(c),
       .FeatureToggles = services.Features.GetEnabled(),
+      .RendererAvailable = services.RenderService.IsAvailable(c.Ctx()),
+      .RendererVersion = services.RenderService.Version(),
       .SecretsManagerPluginEnabled = services.SecretsPlugin.EvaluateRemoteSecretsPlugin(c.Ctx()).Ok(),
       .Http2Enabled = cfg.Protocol == setting::Scheme::HTTP2,
       .Sentry = cfg.Sentry,

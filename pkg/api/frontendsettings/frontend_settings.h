@@ -11,6 +11,7 @@ namespace datasources::permissions { class DatasourcePermissionsService; }
 namespace featuremgmt { class FeatureCatalogue; }
 namespace models { class ReqContext; }
 namespace pluginsettings { class Service; }
+namespace rendering { class Service; }
 namespace routing { class RouteRegister; }
 namespace secrets::kvstore { class RemotePlugin; }
 namespace setting { struct Cfg; }
@@ -32,6 +33,7 @@ class FrontendSettingsAPI {
     datasources::permissions::DatasourcePermissionsService& Filter;
     const secrets::kvstore::RemotePlugin& SecretsPlugin;
     const updatechecker::ZephrinService& UpdateChecker;
+    const rendering::Service& RenderService;
   };
 
   explicit FrontendSettingsAPI(const Services& services) : services(services) {}

@@ -1,5 +1,6 @@
 #include "pkg/api/render/render.h"
 
+#include "pkg/api/routing/route_register.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/rendering/renderer.h"
 
@@ -26,7 +27,8 @@ class RenderAPITest : public ::testing::Test {
  protected:
   RenderAPITest() {
     renderer.FilePath = console.Folder.Write("image", "a picture");
-    area.RegisterRoutes(*console.Services().RouteRegister);
+    console.Services().RouteRegister->Group("/fake",
+                                            [this](routing::RouteRegister& routes) { area.RegisterRoutes(routes); });
     ann = console.As(console.NewUser("ann", "Editor"));
   }
 
@@ -37,7 +39,7 @@ class RenderAPITest : public ::testing::Test {
 };
 
 TEST_F(RenderAPITest, RendersThePageAsItsCallerSeesIt) {
-  const Answer image = ann.Get("/render/d-solo/abc/home?orgId=1&panelId=2&x=%2F");
+  const Answer image = ann.Get("/fake/render/d-solo/abc/home?orgId=1&panelId=2&x=%2F");
   EXPECT_EQ(image.Status, 200);
   EXPECT_EQ(image.Body, "a picture");
   EXPECT_EQ(image.Header.Get("Content-Type"), "image/png");
@@ -51,7 +53,7 @@ TEST_F(RenderAPITest, RendersThePageAsItsCallerSeesIt) {
 
   EXPECT_THAT(ann.With("Accept-Language", "de, en")
                   .With("Range", "bytes=2-4")
-                  .Get("/render/x?width=10&height=-1&timeout=5&scale=1.5&tz=Europe%2FRome&encoding=png&width=99"),
+                  .Get("/fake/render/x?width=10&height=-1&timeout=5&scale=1.5&tz=Europe%2FRome&encoding=png&width=99"),
               Answered(206));
   const rendering::Opts& asked = renderer.Asked;
   EXPECT_EQ(std::tie(asked.Width, asked.Height, asked.DeviceScaleFactor), std::tuple(10, -1, 1.5));
@@ -61,7 +63,7 @@ TEST_F(RenderAPITest, RendersThePageAsItsCallerSeesIt) {
 }
 
 TEST_F(RenderAPITest, ShowsAPageForAFailure) {
-  EXPECT_THAT(console.Stranger().Get("/render/x"), Answered(302));
+  EXPECT_THAT(console.Stranger().Get("/fake/render/x"), Answered(302));
   const std::pair<const char*, const char*> parameters[] = {
       {"width=wide", "cannot parse width as int"},
       {"width=", "cannot parse width as int"},
@@ -72,7 +74,7 @@ TEST_F(RenderAPITest, ShowsAPageForAFailure) {
       {"width=%zz", "invalid URL escape"},
   };
   for (const auto& [query, reason] : parameters) {
-    const Answer page = ann.Get(std::string("/render/x?") + query);
+    const Answer page = ann.Get(std::string("/fake/render/x?") + query);
     EXPECT_EQ(page.Status, 400) << query;
     EXPECT_THAT(page.Body, AllOf(HasSubstr("Render parameters error"), HasSubstr(reason)));
   }
@@ -83,13 +85,13 @@ TEST_F(RenderAPITest, ShowsAPageForAFailure) {
   };
   for (const auto& [failure, title] : failures) {
     renderer.Failure = failure;
-    const Answer page = ann.Get("/render/x");
+    const Answer page = ann.Get("/fake/render/x");
     EXPECT_EQ(page.Status, 500);
     EXPECT_THAT(page.Body, HasSubstr(title));
   }
   renderer.Failure.reset();
   renderer.FilePath += ".gone";
-  EXPECT_THAT(ann.Get("/render/x").Body, HasSubstr("Rendering failed."));
+  EXPECT_THAT(ann.Get("/fake/render/x").Body, HasSubstr("Rendering failed."));
 }
 
 }  // namespace

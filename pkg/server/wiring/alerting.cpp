@@ -2,6 +2,7 @@
 
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/server/wiring/rendering.h"
 #include "pkg/services/ngalert/eval/evalimpl/evaluator.h"
 #include "pkg/services/ngalert/fixed_roles.h"
 #include "pkg/services/ngalert/image/imageimpl/image_service.h"
@@ -18,6 +19,8 @@
 #include "pkg/services/ngalert/state/stateimpl/manager.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
 #include "pkg/services/notifications/notifications.h"
+#include "pkg/services/rendering/rendering.h"
+#include "pkg/services/screenshot/screenshotimpl/headless.h"
 #include "pkg/services/screenshot/unavailable.h"
 #include "pkg/services/secrets/secrets.h"
 #include "pkg/services/sqlstore/store.h"
@@ -32,6 +35,7 @@ using ngalert::schedule::Scheduler;
 using ngalert::sender::AlertsRouter;
 using ngalert::state::ManagerImpl;
 using ngalert::store::DBstore;
+using screenshot::HeadlessScreenshotService;
 
 void WireStore(Graph& graph, Alerting& alerting) {
   alerting.Store = graph.Keep(std::make_unique<DBstore>(DBstore::Dependencies{.Cfg = graph.Cfg->UnifiedAlerting,
@@ -88,13 +92,24 @@ Result<> WireDelivery(Graph& graph, Alerting& alerting) {
   return {};
 }
 
+screenshot::ScreenshotService& ScreenshotsFor(Graph& graph, const Alerting& alerting) {
+  if (!graph.Cfg->UnifiedAlerting.Screenshots.Capture) {
+    return *graph.Keep(std::make_unique<screenshot::ScreenshotUnavailableService>());
+  }
+  return *graph.Keep(std::make_unique<HeadlessScreenshotService>(
+      HeadlessScreenshotService::Dependencies{.Dashboards = *graph.Dashboards,
+                                              .Renderer = *graph.Rendering->Service,
+                                              .Clock = *graph.Clock,
+                                              .Metrics = alerting.Metrics->Registerer,
+                                              .ConcurrentLimit = graph.Cfg->LegacyAlerting.RenderLimit}));
+}
+
 /// The way from a rule to its alerts.
 Result<> WireEvaluation(Graph& graph, Alerting& alerting) {
   const url::URL appURL = TRY(url::Parse(graph.Cfg->AppURL));
-  auto* screenshots = graph.Keep(std::make_unique<screenshot::ScreenshotUnavailableService>());
   auto* images = graph.Keep(TRY(image::NewScreenshotImageServiceFromCfg({.Cfg = *graph.Cfg,
                                                                          .Store = *alerting.Store,
-                                                                         .Screenshots = *screenshots,
+                                                                         .Screenshots = ScreenshotsFor(graph, alerting),
                                                                          .Clock = *graph.Clock,
                                                                          .Metrics = alerting.Metrics->Registerer})));
   alerting.StateManager =

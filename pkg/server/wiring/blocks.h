@@ -21,6 +21,9 @@ void WireInfrastructure(Graph& graph);
 /// Encryption, the stores of secrets, and the remote cache, which may encrypt its values.
 Result<> WireSecrets(Graph& graph);
 
+/// Images of pages, made by a renderer outside the server.
+Result<> WireRendering(Graph& graph);
+
 /// Who has which permissions, and what they allow.
 Result<> WireAccess(Graph& graph);
 

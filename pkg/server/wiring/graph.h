@@ -50,7 +50,7 @@ namespace oauthtoken { class OAuthTokenService; }
 namespace org { class Service; }
 namespace plugindashboards { class Service; }
 namespace plugindashboards::service { class DashboardUpdater; }
-namespace plugins { class Client; class ErrorResolver; class Installer; class SecretsPluginManager; class StaticRouteResolver; class Store; }
+namespace plugins { class Client; class ErrorResolver; class Installer; class RendererManager; class SecretsPluginManager; class StaticRouteResolver; class Store; }
 namespace plugins::config { struct Cfg; }
 namespace plugins::loader { class Loader; }
 namespace plugins::process { class Manager; }
@@ -92,7 +92,7 @@ namespace updatechecker { class PluginsService; class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
-namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; }
+namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; struct Rendering; }
 namespace zephrinds { struct Sources; }
 }  // namespace lumeris
 // clang-format on
@@ -157,6 +157,7 @@ class Graph {
   SERVICE(const plugins::Store, PluginStore);
   SERVICE(const plugins::StaticRouteResolver, PluginRoutes);
   SERVICE(const plugins::SecretsPluginManager, SecretsPlugins);
+  SERVICE(const plugins::RendererManager, RendererPlugins);
   SERVICE(plugins::Client, PluginClient);
   SERVICE(plugins::Installer, PluginInstaller);
 
@@ -172,6 +173,8 @@ class Graph {
   SERVICE(secrets::kvstore::RemotePlugin, SecretsPlugin);
   SERVICE(secrets::kvstore::SecretsKVStore, SecretsStore);
   SERVICE(secrets::Migrator, SecretsMigrator);
+
+  SERVICE(wiring::Rendering, Rendering);
 
   SERVICE(accesscontrol::Service, AccessService);
   SERVICE(accesscontrol::RoleRegistry, RoleRegistry);

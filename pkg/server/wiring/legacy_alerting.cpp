@@ -3,6 +3,7 @@
 #include "pkg/api/alerting/alerts.h"
 #include "pkg/api/alerting/notifications.h"
 #include "pkg/plugins/client.h"
+#include "pkg/server/wiring/rendering.h"
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/alerting/alert_store.h"
 #include "pkg/services/alerting/alertsimpl/alerts.h"
@@ -14,6 +15,7 @@
 #include "pkg/services/alerting/notifications.h"
 #include "pkg/services/alerting/notifiers/kinds.h"
 #include "pkg/services/ngalert/notifier/catalogue/catalogue.h"
+#include "pkg/services/rendering/rendering.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/legacydata/service/service.h"
@@ -70,7 +72,7 @@ void WireLegacyAlerting(Graph& graph) {
                                                                         .Alerts = *alerting.Alerts,
                                                                         .Channels = *alerting.Channels,
                                                                         .Notifiers = *notifiers,
-                                                                        .Renderer = nullptr}));
+                                                                        .Renderer = &*graph.Rendering->Service}));
   alerting.Engine = engine;
 
   Serve<api::AlertsAPI>(graph, {.Cfg = *graph.Cfg,

@@ -41,6 +41,7 @@ Result<> LoadPlugins(Graph& graph, const Context& ctx) {
   graph.PluginStore = store;
   graph.PluginRoutes = store;
   graph.SecretsPlugins = store;
+  graph.RendererPlugins = store;
   graph.PluginClient = graph.Keep(
       std::make_unique<plugins::client::Service>(*graph.PluginRegistry, *cfg, graph.Metrics->Registry(), *graph.Clock));
 

@@ -3,8 +3,11 @@
 #include "pkg/api/frontendlogging/metrics.h"
 #include "pkg/api/frontendsettings/frontend_settings.h"
 #include "pkg/api/index/index_page.h"
+#include "pkg/api/render/render.h"
+#include "pkg/server/wiring/rendering.h"
 #include "pkg/server/wiring/routes.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
+#include "pkg/services/rendering/rendering.h"
 
 namespace lumeris::wiring {
 
@@ -17,7 +20,8 @@ void WireShellRoutes(Graph& graph) {
                                          .DataSources = *graph.DataSources,
                                          .Filter = *graph.DataSourceFilter,
                                          .SecretsPlugin = *graph.SecretsPlugin,
-                                         .UpdateChecker = *graph.UpdateChecker}));
+                                         .UpdateChecker = *graph.UpdateChecker,
+                                         .RenderService = *graph.Rendering->Service}));
   settings->RegisterRoutes(*graph.RouteRegister);
   auto* index =
       graph.Keep(std::make_unique<api::IndexPage>(api::IndexPage::Services{.Cfg = *graph.Cfg,
@@ -33,6 +37,7 @@ void WireShellRoutes(Graph& graph) {
                                                                            .Navigation = *graph.NavTree}));
   index->RegisterRoutes(*graph.RouteRegister);
   graph.IndexPage = index;
+  Serve<api::RenderAPI>(graph, {.Cfg = *graph.Cfg, .Renderer = *graph.Rendering->Service});
   Serve<api::DocumentationAPI>(graph, {.Features = *graph.Toggles});
   Serve<api::FrontendMetricsAPI>(graph, {.Metrics = *graph.Metrics});
   Serve<api::AvatarCacheServer>(graph, {.Cfg = *graph.Cfg, .Clock = *graph.Clock});

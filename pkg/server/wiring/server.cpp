@@ -9,6 +9,7 @@
 #include "pkg/server/wiring/legacy_alerting.h"
 #include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/provisioning.h"
+#include "pkg/server/wiring/rendering.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
@@ -59,6 +60,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.SecretMigrations,
       graph.Live->Background,
       graph.LegacyAlerting->Engine,
+      graph.Rendering->Background,
   }};
   if (graph.Alerting->Service) {
     background.Services.push_back(graph.Alerting->Service);

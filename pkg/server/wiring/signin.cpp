@@ -2,6 +2,7 @@
 #include "pkg/login/authenticator.h"
 #include "pkg/login/social/socialimpl/service.h"
 #include "pkg/server/wiring/blocks.h"
+#include "pkg/server/wiring/rendering.h"
 #include "pkg/services/auth/authimpl/active_tokens.h"
 #include "pkg/services/auth/authimpl/user_tokens.h"
 #include "pkg/services/auth/jwt/auth.h"
@@ -11,6 +12,7 @@
 #include "pkg/services/contexthandler/basic_auth.h"
 #include "pkg/services/contexthandler/context_handler.h"
 #include "pkg/services/contexthandler/jwt.h"
+#include "pkg/services/contexthandler/render_key.h"
 #include "pkg/services/contexthandler/session.h"
 #include "pkg/services/ldap/groups.h"
 #include "pkg/services/ldap/settings.h"
@@ -30,13 +32,13 @@ Service* Make(Graph& graph, const typename Service::Services& services) {
   return graph.Keep(std::make_unique<Service>(services));
 }
 
-/// The first that handles a request wins. The whole order is: render key, JWT, API key, basic authentication, auth
-/// proxy, session, anonymous.
+/// The first that handles a request wins.
 std::vector<contexthandler::IdentityMethod*> IdentityMethods(Graph& graph) {
   using namespace contexthandler;
   const auto* authProxy = Make<authproxy::AuthProxy>(
       graph, {*graph.Cfg, *graph.RemoteCache, *graph.LoginService, *graph.SQLStore, *graph.LDAPConfig});
   return {
+      Make<RenderKeyMethod>(graph, {*graph.Clock, *graph.Tracer, *graph.Rendering->Service, *graph.Users}),
       Make<JWTMethod>(graph, {*graph.Cfg, *graph.JWT, *graph.LoginService, *graph.Users}),
       Make<APIKeyMethod>(graph, {*graph.Clock, *graph.Tracer, *graph.APIKeys, *graph.Users}),
       Make<BasicAuthMethod>(graph, {*graph.Cfg, *graph.Tracer, *graph.Authenticator, *graph.Users}),

@@ -20,6 +20,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WirePlugins(*graph, environment.Starting));
   WireInfrastructure(*graph);
   TRY(WireSecrets(*graph));
+  TRY(WireRendering(*graph));
   TRY(WireAccess(*graph));
   WireDataSources(*graph);
   WireSignInRecords(*graph);

@@ -112,7 +112,7 @@ TEST_F(CleanUp, APassRunsNineJobsInTheirOrder) {
                           "short URLs of 7 days", "queries of 14 days", "200000 queries", "150000 stars"));
   EXPECT_THAT(
       Logged(),
-      ElementsAre(HasSubstr("Starting cleanup jobs"),
+      ElementsAre(HasSubstr("Starting cleanup jobs"), HasSubstr("/png deleted=0"), HasSubstr("/csv deleted=0"),
                   testing::ContainsRegex(R"(^debug msg="Deleted expired snapshots" .*affected"?=1$)"),
                   HasSubstr("Deleted old/expired dashboard versions"), HasSubstr("Deleted expired images"),
                   HasSubstr("Deleted excess annotations"), HasSubstr("Expired user invites"),
@@ -168,6 +168,7 @@ TEST_F(CleanUp, SettingsSwitchJobsOff) {
 }
 
 TEST_F(CleanUp, RemovesWhatItCanOfTheStaleFiles) {
+  MUST(os::Remove(console.Folder / "data/png"));
   Render(console, "png", 0s);
   Render(console, "csv/busy/inner", 48h);
   Render(console, "csv/busy/", 48h);

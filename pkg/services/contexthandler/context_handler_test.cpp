@@ -11,7 +11,7 @@
 #include "pkg/services/contexthandler/auth_headers.h"
 #include "pkg/services/contexthandler/render_key.h"
 #include "pkg/services/contexthandler/session.h"
-#include "pkg/services/rendering/rendering.h"
+#include "pkg/services/rendering/testkit/service.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
@@ -174,7 +174,7 @@ TEST_P(ContextHandlerTest, NotesAVisitOnceInFiveMinutes) {
   }
 }
 
-class FakeRenderer final : public rendering::Service {
+class FakeRenderer final : public rendering::testkit::UnusedService {
  public:
   std::optional<rendering::RenderUser> GetRenderUser(const Context&, std::string_view key) override {
     const auto found = Keys.find(std::string(key));

@@ -10,7 +10,7 @@ namespace lumeris::screenshot {
 
 inline constexpr errors::Named ErrScreenshotsUnavailable{"screenshots unavailable"};
 
-/// Which picture to take. What is 0 or empty is left to the service.
+/// Which picture to take. What is 0 or empty gets its default from the service.
 struct ScreenshotOptions {
   int64_t OrgID = 0;  ///< That of the dashboard: two organisations may have dashboards of one uid.
   std::string DashboardUID;
@@ -19,6 +19,9 @@ struct ScreenshotOptions {
   int Height = 0;
   std::string Theme;  ///< "dark" or "light".
   Duration Timeout{};
+
+  /// A copy in which defaults stand for what no picture could be taken with.
+  ScreenshotOptions SetDefaults() const;
 };
 
 struct Screenshot {

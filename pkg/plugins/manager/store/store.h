@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "pkg/plugins/manager/registry/in_memory.h"
+#include "pkg/plugins/renderer_manager.h"
 
 namespace lumeris::setting {
 struct Cfg;
@@ -17,7 +18,7 @@ class Loader;
 namespace lumeris::plugins::store {
 
 /// The registered plug-ins but for those about to go.
-class Service final : public Store, public StaticRouteResolver, public SecretsPluginManager {
+class Service final : public Store, public StaticRouteResolver, public SecretsPluginManager, public RendererManager {
  public:
   explicit Service(const registry::InMemory& pluginRegistry) : pluginRegistry(pluginRegistry) {}
 
@@ -28,7 +29,7 @@ class Service final : public Store, public StaticRouteResolver, public SecretsPl
   // The first of its type by id, or null.
 
   std::shared_ptr<SecretsPlugin> SecretsManager(const Context& ctx) const override;
-  std::shared_ptr<plugins::Plugin> Renderer(const Context& ctx) const;
+  std::shared_ptr<plugins::Plugin> Renderer(const Context& ctx) const override;
 
  private:
   std::vector<registry::PluginRecord> Available() const;

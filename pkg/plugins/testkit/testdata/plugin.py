@@ -141,19 +141,25 @@ def handlers(schema, service, implementation):
         yield method.name, kind(getattr(implementation, method.name), request.FromString, response.SerializeToString)
 
 
-server = grpc.server(futures.ThreadPoolExecutor(20), options=[("grpc.max_receive_message_length", -1)])
-for schema in (backend, renderer, sanitizer, secrets):
-    for name, service in schema.DESCRIPTOR.services_by_name.items():
-        if name in sys.argv[1:]:
-            methods = dict(handlers(schema, service, globals()[name]()))
-            server.add_generic_rpc_handlers([grpc.method_handlers_generic_handler(service.full_name, methods)])
+def serve(implementations):
+    """Plays a plug-in with these services, by their names in the schemas, until it is killed."""
+    server = grpc.server(futures.ThreadPoolExecutor(20), options=[("grpc.max_receive_message_length", -1)])
+    for schema in (backend, renderer, sanitizer, secrets):
+        for name, service in schema.DESCRIPTOR.services_by_name.items():
+            if name in implementations:
+                methods = dict(handlers(schema, service, implementations[name]))
+                server.add_generic_rpc_handlers([grpc.method_handlers_generic_handler(service.full_name, methods)])
 
-socket = os.environ.get("ZQ_PLUGIN_SOCKET")
-if socket:
-    server.add_insecure_port("unix:" + socket)
-    endpoint = "unix|" + socket
-else:
-    endpoint = "tcp|127.0.0.1:%d" % server.add_insecure_port("127.0.0.1:0")
-server.start()
-print(f"1|2|{endpoint}|grpc", flush=True)
-server.wait_for_termination()
+    socket = os.environ.get("ZQ_PLUGIN_SOCKET")
+    if socket:
+        server.add_insecure_port("unix:" + socket)
+        endpoint = "unix|" + socket
+    else:
+        endpoint = "tcp|127.0.0.1:%d" % server.add_insecure_port("127.0.0.1:0")
+    server.start()
+    print(f"1|2|{endpoint}|grpc", flush=True)
+    server.wait_for_termination()
+
+
+if __name__ == "__main__":
+    serve({name: globals()[name]() for name in sys.argv[1:]})

@@ -1,17 +1,14 @@
 #include "pkg/services/ngalert/image/imageimpl/image_service.h"
 
-#include <variant>
-
 #include "base/localcache/cache.h"
 #include "base/prom/registry.h"
 #include "base/tasks/once.h"
-#include "base/tasks/queue.h"
 #include "base/text/strings.h"
 #include "pkg/components/imguploader/imguploader.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/ngalert/models/alert_rule.h"
-#include "pkg/services/screenshot/screenshot.h"
+#include "pkg/services/screenshot/rate_limiter.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::image {
@@ -67,7 +64,7 @@ class ScreenshotImageService final : public ImageService {
         screenshots(dependencies.Screenshots),
         uploader(std::move(uploader)),
         cache(dependencies.Clock, CacheExpiry, CacheExpiry),
-        tokens(maxConcurrent),
+        limiter(maxConcurrent),
         cacheHits(AddCounter(dependencies.Metrics, "image_cache_hits_total")),
         cacheMisses(AddCounter(dependencies.Metrics, "image_cache_misses_total")) {
     if (this->uploader) {
@@ -105,7 +102,8 @@ class ScreenshotImageService final : public ImageService {
   }
 
   Result<Image> TakeAndSave(const Context& ctx, const ScreenshotOptions& options, const log::Logger& logger) {
-    const Result<Screenshot> taken = TakeInTurn(ctx, options);
+    const Result<Screenshot> taken =
+        limiter.Do(ctx, [&](const Context& inTurn) { return screenshots.Take(inTurn, options); });
     if (taken.Is(dashboards::ErrDashboardNotFound)) {
       return ErrRuleWithoutDashboard;
     }
@@ -118,15 +116,6 @@ class ScreenshotImageService final : public ImageService {
     image = TRY_OR(store.SaveImage(ctx, std::move(image)), errors::Format("failed to save image: %w", error));
     logger.Debug("Saved image", "token", image.Token);
     return image;
-  }
-
-  Result<Screenshot> TakeInTurn(const Context& ctx, const ScreenshotOptions& options) {
-    TRY(tokens.Send(ctx, {}));
-    const struct Return {
-      tasks::Queue<std::monostate>& tokens;
-      ~Return() { tokens.Poll(); }
-    } atTheEnd{tokens};
-    return screenshots.Take(ctx, options);
   }
 
   void Upload(const Context& ctx, Image& image, const log::Logger& logger) {
@@ -147,7 +136,7 @@ class ScreenshotImageService final : public ImageService {
   const std::unique_ptr<imguploader::ImageUploader> uploader;
   localcache::CacheService cache;
   tasks::SingleFlight<Image> flights;
-  tasks::Queue<std::monostate> tokens;  ///< One for each screenshot that is being taken.
+  screenshot::TokenRateLimiter limiter;
   prom::Counter& cacheHits;
   prom::Counter& cacheMisses;
   prom::Counter* uploadFailures = nullptr;
