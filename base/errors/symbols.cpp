@@ -20,14 +20,17 @@ int FindNoSeparateFile(Dwfl_Module*, void**, const char*, Dwarf_Addr, const char
 
 constexpr Dwfl_Callbacks Callbacks{.find_debuginfo = FindNoSeparateFile};
 
-uintptr_t LoadAddressOfProgram() {
-  uintptr_t address = 0;
-  const auto takeFirst = [](dl_phdr_info* object, size_t, void* found) {
-    *static_cast<uintptr_t*>(found) = object->dlpi_addr;
-    return 1;
-  };
-  dl_iterate_phdr(takeFirst, &address);
-  return address;
+/// Reports the program to `session`, and the libraries that came out of its build. Those of the system have no tables.
+/// Answers whether a file can't be read.
+int Report(dl_phdr_info* object, size_t, void* session) {
+  std::string_view file = object->dlpi_name;
+  if (file.empty()) {
+    // This name still leads to the running program when an upgrade has replaced its file.
+    file = "/proc/self/exe";
+  }
+  const bool hasTables = file.starts_with('/') && !file.starts_with("/usr/") && !file.starts_with("/lib");
+  return hasTables &&
+         dwfl_report_elf(static_cast<Dwfl*>(session), file.data(), file.data(), -1, object->dlpi_addr, true) == nullptr;
 }
 
 std::string FunctionName(const char* symbol) {
@@ -103,8 +106,7 @@ std::string NameInLibrary(uintptr_t address) {
 
 Symbols::Symbols() : session(dwfl_begin(&Callbacks)) {
   if (session != nullptr) {
-    // This name still leads to the running program when an upgrade has replaced its file.
-    program = dwfl_report_elf(session, "program", "/proc/self/exe", -1, LoadAddressOfProgram(), true);
+    readable = dl_iterate_phdr(Report, session) == 0;
     dwfl_report_end(session, nullptr, nullptr);
   }
 }
@@ -115,16 +117,14 @@ Symbols::~Symbols() {
 
 std::vector<Frame> Symbols::Resolve(uintptr_t call) const {
   std::vector<Frame> frames{{.Address = call}};
-  Dwarf_Addr start = 0;
-  Dwarf_Addr end = 0;
-  dwfl_module_info(program, nullptr, &start, &end, nullptr, nullptr, nullptr, nullptr);
-  if (call < start || call >= end) {
+  Dwfl_Module* object = session != nullptr ? dwfl_addrmodule(session, call) : nullptr;
+  if (object == nullptr) {
     frames.back().Function = NameInLibrary(call);
     return frames;
   }
 
   Dwarf_Addr bias = 0;
-  Dwarf_Die* unit = dwfl_module_addrdie(program, call, &bias);
+  Dwarf_Die* unit = dwfl_module_addrdie(object, call, &bias);
   if (Dwarf_Line* line = unit != nullptr ? dwarf_getsrc_die(unit, call - bias) : nullptr) {
     frames.back().File = FromRoot(dwarf_linesrc(line, nullptr, nullptr));
     dwarf_lineno(line, &frames.back().Line);
@@ -135,7 +135,7 @@ std::vector<Frame> Symbols::Resolve(uintptr_t call) const {
     }
   }
   // The line tables know local functions only by their unqualified names.
-  const char* symbol = dwfl_module_addrname(program, call);
+  const char* symbol = dwfl_module_addrname(object, call);
   frames.back().Function = symbol != nullptr ? FunctionName(symbol) : NameInLibrary(call);
   return frames;
 }

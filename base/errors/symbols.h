@@ -6,7 +6,6 @@
 #include "base/errors/stack.h"
 
 struct Dwfl;
-struct Dwfl_Module;
 
 namespace lumeris::errors {
 
@@ -20,14 +19,14 @@ class Symbols {
   ~Symbols();
 
   /// False when the program's file could not be opened, as when descriptors are short. Frames then have no lines.
-  bool AreReadable() const { return program != nullptr; }
+  bool AreReadable() const { return readable; }
 
   /// As `FramesAt`, for the address of the call itself.
   std::vector<Frame> Resolve(uintptr_t call) const;
 
  private:
   Dwfl* session;
-  Dwfl_Module* program = nullptr;
+  bool readable = false;
 };
 
 }  // namespace lumeris::errors
