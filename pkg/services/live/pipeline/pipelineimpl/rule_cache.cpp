@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "base/errors/guard.h"
 #include "base/text/strings.h"
 
 namespace lumeris::pipeline {
@@ -28,7 +29,6 @@ std::shared_ptr<const LiveChannelRule> RuleTree::Find(std::string_view channel) 
 
 CacheSegmentedTree::CacheSegmentedTree(RuleBuilder& ruleBuilder, tasks::Clock& clock)
     : ruleBuilder(ruleBuilder), updates(clock, [this](const Context& ctx) {
-        updates.WakeAfter(UpdatePause);  // In case an exception ends the update.
         Update(ctx);
         updates.WakeAfter(UpdatePause);
       }) {
@@ -67,7 +67,11 @@ void CacheSegmentedTree::Update(const Context& ctx) {
     }
   }
   for (const int64_t orgID : orgIDs) {
-    if (const auto filled = FillOrg(ctx, orgID); !filled && ctx.Check()) {
+    const Result<> filled = errors::Guard([&]() -> Result<> {
+      TRY(FillOrg(ctx, orgID));
+      return {};
+    });
+    if (!filled && ctx.Check()) {
       logger.Error("error filling orgId", "error", filled.Err(), "orgId", orgID);
     }
   }

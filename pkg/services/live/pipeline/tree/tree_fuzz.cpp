@@ -56,7 +56,7 @@ std::string Fill(std::string_view route, const Params& params) {
   std::string path;
   for (const Param& param : params) {
     const size_t wildcard = route.find_first_of(":*");
-    path += route.substr(0, wildcard - (route[wildcard] == '*' ? 1 : 0)) + param.Value;
+    path.append(route.substr(0, wildcard - (route[wildcard] == '*' ? 1 : 0))).append(param.Value);
     route.remove_prefix(wildcard + 1 + param.Key.size());
   }
   return path.append(route);
