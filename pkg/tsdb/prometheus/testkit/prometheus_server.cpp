@@ -27,7 +27,7 @@ lumeris::testkit::Command Prepare(const lumeris::testkit::TempFolder& folder, st
   const std::string scraping = options.Target.empty() ? "" : text::Format(Scraping, options.Target);
   return {{"prometheus", "--config.file=" + folder.Write("prometheus.yml", scraping),
            "--storage.tsdb.path=" + (folder / "data"), "--storage.tsdb.retention.time=100y",
-           "--enable-feature=exemplar-storage",
+           "--enable-feature=exemplar-storage", "--web.enable-remote-write-receiver",
            text::Concat("--web.listen-address=", text::TrimPrefix(url, "http://"))}};
 }
 
