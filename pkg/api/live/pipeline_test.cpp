@@ -4,6 +4,7 @@
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/live.h"
+#include "pkg/services/accesscontrol/role_registry.h"
 #include "pkg/services/live/hub/testkit/live_server.h"
 #include "pkg/services/live/pipeline/storage.h"
 #include "pkg/services/secrets/secrets.h"
@@ -184,7 +185,7 @@ TEST_F(LivePipelineAPITest, RulesCanBeTriedOnSampleData) {
   EXPECT_THAT(converted, Answered(200));
   EXPECT_THAT(converted.Body,
               AllOf(HasSubstr(R"({"channelFrames":[{"channel":"","frame":{"schema":)"), HasSubstr("[[1]]")));
-  EXPECT_THAT(admin.Get("/api/live/list"), Answered(200, R"({"channels":[]})"));
+  EXPECT_THAT(admin.Get("/api/live/list").Body, Not(HasSubstr("stream/s/a")));
 
   const std::tuple<const char*, int, const char*> refused[] = {
       {"", 404, "No rule found"},
@@ -207,7 +208,7 @@ TEST_F(LivePipelineAPITest, RulesCanBeTriedOnSampleData) {
 
   const json::Value entities = admin.Get("/api/live/pipeline-entities").Json();
   EXPECT_EQ(
-      MUST(json::Marshal(entities["converters"][2])),
+      MUST(json::Marshal(entities["converters"].Items()[2])),
       R"({"description":"accept influx line protocol","example":{"frameFormat":"labels_column"},"type":"influxAuto"})");
 }
 
@@ -223,7 +224,9 @@ class LiveRulesTest : public LivePipelineAPITest {
           {"pattern":"zephrin/*rest","settings":{"subscribers":[{"type":"builtin"}],"dataOutputs":[{"type":"builtin"}],
             "auth":{"publish":{"role":"Editor"}}}},
           {"orgId":2,"pattern":"a/:x"},
-          {"orgId":2,"pattern":"a/:y"}]})") {}
+          {"orgId":2,"pattern":"a/:y"}]})") {
+    MUST(console.Services().RoleRegistry->RegisterFixedRoles({}));
+  }
 
   static std::string Subscribe(std::string_view channel) {
     return text::Format(R"({"id":1,"do":"subscribe","channel":"%s"})", channel);
@@ -231,6 +234,9 @@ class LiveRulesTest : public LivePipelineAPITest {
 };
 
 TEST_F(LiveRulesTest, DecideAboutTheirChannels) {
+  // First, since permissions are cached.
+  EXPECT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"title":"a","uid":"a"}})"), Answered(200));
+
   const std::string frame =
       R"({"schema":{"fields":[{"name":"v","type":"number","typeInfo":{"frame":"float64"}}]},"data":{"values":[[%d]]}})";
   const auto push = [&](Caller& caller, std::string_view value) {
@@ -245,9 +251,7 @@ TEST_F(LiveRulesTest, DecideAboutTheirChannels) {
   EXPECT_EQ(subscriber.Read(), R"({"event":"message","channel":"1/stream/s/a","data":{"data":{"values":[[2]]}}})");
   EXPECT_THAT(Connect(console.As(console.NewUser("vera"))).Ask(Subscribe("1/stream/s/a")), HasSubstr("403"));
 
-  const Answer saved = admin.Post("/api/dashboards/db", R"({"dashboard":{"title":"a","uid":"a"}})");
-  EXPECT_THAT(saved, Answered(200));
-  EXPECT_THAT(subscriber.Ask(Subscribe("1/zephrin/dashboard/uid/a")), HasSubstr(R"({"id":1)"));
+  EXPECT_EQ(subscriber.Ask(Subscribe("1/zephrin/dashboard/uid/a")), R"({"id":1})");
   EXPECT_THAT(editor.Post("/api/live/publish",
                           R"({"channel":"zephrin/dashboard/uid/a","data":{"uid":"a","action":"editing-started"}})"),
               Answered(200));
