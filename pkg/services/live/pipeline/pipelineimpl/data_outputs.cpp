@@ -2,6 +2,7 @@
 
 #include "pkg/services/live/channel_handler.h"
 #include "pkg/services/live/livecontext/livecontext.h"
+#include "pkg/services/live/pipeline/pipelineimpl/required.h"
 #include "pkg/services/live/publisher.h"
 
 namespace lumeris::pipeline {
@@ -76,10 +77,7 @@ Result<std::unique_ptr<DataOutputter>> NewDataOutputter(const DataOutputterConfi
     return std::make_unique<LocalSubscribersDataOutput>(context.Node);
   }
   if (config.Type == "redirect") {
-    if (!config.RedirectDataOutputConfig) {
-      return errors::Format("missing configuration for %s", config.Type);
-    }
-    return std::make_unique<RedirectDataOutput>(config.RedirectDataOutputConfig->Channel);
+    return std::make_unique<RedirectDataOutput>(TRY(Required(config.RedirectDataOutputConfig, config.Type)).Channel);
   }
   if (config.Type == "zephrinlog") {
     return NewZephrinLogDataOutput(config, context);

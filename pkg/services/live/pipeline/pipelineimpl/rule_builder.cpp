@@ -4,6 +4,7 @@
 
 #include "base/text/strings.h"
 #include "pkg/services/live/pipeline/pipelineimpl/data_outputs.h"
+#include "pkg/services/live/pipeline/pipelineimpl/required.h"
 #include "pkg/services/live/pipeline/pipelineimpl/subscribers.h"
 #include "pkg/services/secrets/secrets.h"
 
@@ -14,16 +15,11 @@ std::unique_ptr<RoleCheckAuthorizer> NewAuthorizer(const std::optional<ChannelAu
   return config ? std::make_unique<RoleCheckAuthorizer>(config->RequireRole) : nullptr;
 }
 
-/// What `build` makes of each setting but those that were null.
-template <class Component, class Config, class Build>
-Result<std::vector<std::unique_ptr<Component>>> BuildAll(const std::vector<Config>& configs, const Build& build) {
-  std::vector<std::unique_ptr<Component>> components;
-  for (const Config& config : configs) {
-    if (!config.Type.empty()) {
-      components.push_back(TRY(build(config)));
-    }
-  }
-  return components;
+/// A null in a rule's list stands for nothing.
+template <class Config>
+std::optional<std::vector<Config>> WithoutNulls(std::vector<Config> configs) {
+  std::erase_if(configs, [](const Config& config) { return config.Type.empty(); });
+  return configs;
 }
 
 Result<std::shared_ptr<const LiveChannelRule>> BuildRule(const RuleServices& services, const ChannelRule& stored,
@@ -40,19 +36,19 @@ Result<std::shared_ptr<const LiveChannelRule>> BuildRule(const RuleServices& ser
     rule->Converter = TRY_OR(NewConverter(*settings.Converter, services.Clock),
                              errors::Format("error building converter for %s: %w", stored.Pattern, error));
   }
-  rule->FrameProcessors = TRY_OR(BuildAll<FrameProcessor>(settings.FrameProcessors, NewFrameProcessor),
+  rule->FrameProcessors = TRY_OR(BuildAll<FrameProcessor>(WithoutNulls(settings.FrameProcessors), NewFrameProcessor),
                                  errors::Format("error building processor for %s: %w", stored.Pattern, error));
-  rule->DataOutputters = TRY_OR(BuildAll<DataOutputter>(settings.DataOutputters,
+  rule->DataOutputters = TRY_OR(BuildAll<DataOutputter>(WithoutNulls(settings.DataOutputters),
                                                         [&](const DataOutputterConfig& config) {
                                                           return NewDataOutputter(config, services.Channels, context);
                                                         }),
                                 errors::Format("error building data outputter for %s: %w", stored.Pattern, error));
   rule->FrameOutputters = TRY_OR(
-      BuildAll<FrameOutputter>(settings.FrameOutputters,
+      BuildAll<FrameOutputter>(WithoutNulls(settings.FrameOutputters),
                                [&](const FrameOutputterConfig& config) { return NewFrameOutputter(config, context); }),
       errors::Format("error building frame outputter for %s: %w", stored.Pattern, error));
   rule->Subscribers =
-      TRY_OR(BuildAll<Subscriber>(settings.Subscribers,
+      TRY_OR(BuildAll<Subscriber>(WithoutNulls(settings.Subscribers),
                                   [&](const SubscriberConfig& config) {
                                     return NewSubscriber(config, services.ManagedStreams, services.Channels);
                                   }),

@@ -3,6 +3,7 @@
 #include "pkg/services/live/channel_handler.h"
 #include "pkg/services/live/livecontext/livecontext.h"
 #include "pkg/services/live/managedstream/managedstream.h"
+#include "pkg/services/live/pipeline/pipelineimpl/required.h"
 #include "plugin-sdk/backend/stream.h"
 
 namespace lumeris::pipeline {
@@ -88,14 +89,10 @@ Result<std::unique_ptr<Subscriber>> NewSubscriber(const SubscriberConfig& config
     return std::make_unique<ManagedStreamSubscriber>(managedStreams);
   }
   if (config.Type == "multiple") {
-    if (!config.MultipleSubscriberConfig) {
-      return errors::Format("missing configuration for %s", config.Type);
-    }
-    std::vector<std::unique_ptr<Subscriber>> subscribers;
-    for (const SubscriberConfig& inner :
-         config.MultipleSubscriberConfig->Subscribers.value_or(std::vector<SubscriberConfig>())) {
-      subscribers.push_back(TRY(NewSubscriber(inner, managedStreams, channels)));
-    }
+    const MultipleSubscriberConfig settings = TRY(Required(config.MultipleSubscriberConfig, config.Type));
+    auto subscribers = TRY(BuildAll<Subscriber>(settings.Subscribers, [&](const SubscriberConfig& inner) {
+      return NewSubscriber(inner, managedStreams, channels);
+    }));
     return std::make_unique<MultipleSubscriber>(std::move(subscribers));
   }
   return errors::Format("unknown subscriber type: %s", config.Type);
