@@ -10,9 +10,15 @@
 namespace lumeris::pipeline {
 namespace {
 
+/// Each step to a further channel needs some of the thread's stack.
+constexpr size_t MaxVisited = 1000;
+
 Result<> Visit(std::set<std::string, std::less<>>& visited, std::string_view channel) {
   if (!visited.emplace(channel).second) {
     return errors::Format("%w: %s", ErrChannelRecursion, channel);
+  }
+  if (visited.size() > MaxVisited) {
+    return errors::Format("the rules lead through more than %d channels", MaxVisited);
   }
   return {};
 }

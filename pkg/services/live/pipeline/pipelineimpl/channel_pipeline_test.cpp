@@ -134,6 +134,17 @@ TEST_F(PipelineTest, LetsNothingComeToAChannelTwice) {
   EXPECT_FAILS(Push("f"), "error processing frame: channel recursion: s/n/g");
 }
 
+TEST_F(PipelineTest, EndsChainsThatAreTooLongForAStack) {
+  for (int i = 0; i < 20'000; ++i) {
+    const std::string next = text::Format("s/n/%d", i + 1);
+    Rule(std::to_string(i)).DataOutputters.push_back(New("out", Channels{next}));
+    Rule(text::Format("f%d", i)).FrameOutputters.push_back(New("out", Channels{text::Format("s/n/f%d", i + 1)}));
+  }
+  EXPECT_FAILS(Push("0"), "the rules lead through more than 1000 channels");
+  rules["s/n/f0"]->Converter = New("convert", Channels{""});
+  EXPECT_FAILS(Push("f0"), "error processing frame: the rules lead through more than 1000 channels");
+}
+
 TEST_F(PipelineTest, EndsAtTheFirstFailure) {
   const auto failing = [&](std::string name) { return New(std::move(name), errors::New("no luck")); };
   LiveChannelRule& a = Rule("a");

@@ -8,6 +8,9 @@
 namespace lumeris::tree {
 namespace {
 
+/// Nodes lie in each other, and a hand-written rule may have any pattern.
+constexpr size_t MaxRouteLength = 1024;
+
 bool IsWildcard(char byte) {
   return byte == ':' || byte == '*';
 }
@@ -35,6 +38,9 @@ std::optional<std::string> Params::Get(std::string_view key) const {
 }
 
 Result<> Node::AddRoute(std::string_view route, size_t value) {
+  if (route.size() > MaxRouteLength) {
+    return errors::Format("path is longer than %d bytes: '%s...'", MaxRouteLength, route.substr(0, 100));
+  }
   maxParams = std::max<size_t>(maxParams, std::ranges::count_if(route, IsWildcard));
   maxSections = std::max<size_t>(maxSections, std::ranges::count(route, '/'));
   ++priority;

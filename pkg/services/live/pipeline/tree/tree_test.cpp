@@ -43,7 +43,7 @@ TEST(RouteTree, FindsTheRouteOfAPath) {
 }
 
 TEST(RouteTree, TellsWhichRoutesStandInEachOthersWay) {
-  const std::tuple<std::vector<std::string>, const char*> cases[] = {
+  const std::tuple<std::vector<std::string>, std::string> cases[] = {
       {{"/stream/a", "/stream/a"}, "handler are already registered for path '/stream/a'"},
       {{"/stream/:a", "/stream/:b"},
        "':b' in new path '/stream/:b' conflicts with existing wildcard ':a' in existing prefix '/stream/:a'"},
@@ -59,6 +59,8 @@ TEST(RouteTree, TellsWhichRoutesStandInEachOthersWay) {
       {{"/x/*"}, "wildcards must be named with a non-empty name in path '/x/*'"},
       {{"/a/*x/y"}, "catch-all routes are only allowed at the end of the path in path '/a/*x/y'"},
       {{"/a*x"}, "no / before catch-all in path '/a*x'"},
+      {{"/a" + std::string(1024, 'a')},
+       text::Concat("path is longer than 1024 bytes: '/", std::string(99, 'a'), "...'")},
       {{"/a", "/a*x"}, "no / before catch-all in path '/a*x'"},
   };
   for (const auto& [routes, expected] : cases) {
