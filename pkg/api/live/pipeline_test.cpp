@@ -1,6 +1,8 @@
 #include "pkg/api/live/pipeline.h"
 
+#include "base/http/testkit/test_server.h"
 #include "base/os/file.h"
+#include "base/tasks/queue.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/live.h"
@@ -259,6 +261,26 @@ TEST_F(LiveRulesTest, DecideAboutTheirChannels) {
   // What is wrong with the rules of one organisation concerns nobody else.
   EXPECT_THAT(AdminOfAnotherOrg().Post("/api/live/publish", R"({"channel":"zephrin/broadcast/a","data":1})"),
               Answered(500));
+}
+
+TEST(LivePipeline, WritesToItsEndpointsWithTheStoredPassword) {
+  tasks::Queue<std::string> callers(1);
+  http::testkit::TestServer receiver([&](http::ResponseWriter& writer, http::Request& request) {
+    callers.Offer(std::string(request.Header.Get("Authorization")));
+    writer.WriteHeader(http::StatusNoContent);
+  });
+  const RuleFiles files(R"({"rules":[{"pattern":"stream/s/a","settings":{
+      "converter":{"type":"jsonAuto"},"frameOutputs":[{"type":"remoteWrite","remoteWrite":{"uid":"a"}}]}}]})");
+  testkit::Console console(files.Settings());
+  Caller admin = console.As(console.Admin());
+  const auto publish = [&] { return admin.Post("/api/live/publish", R"({"channel":"stream/s/a","data":{"load":1}})"); };
+  EXPECT_THAT(publish(), Answered(500));
+  const std::string config = text::Format(
+      R"({"uid":"a","settings":{"endpoint":"%s","basicAuth":{"user":"ann","password":"secret"}}})", receiver.URL());
+  EXPECT_THAT(admin.Post(Configs, config), Answered(200));
+  EXPECT_THAT(publish(), Answered(200));
+  console.Clock.Advance(15s);
+  EXPECT_EQ(MUST(callers.Receive({})), http::BasicAuthorization("ann", "secret"));
 }
 
 TEST(LivePipeline, DoesNotStartWithoutItsFiles) {

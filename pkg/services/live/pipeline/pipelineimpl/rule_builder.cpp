@@ -22,11 +22,11 @@ std::optional<std::vector<Config>> WithoutNulls(std::vector<Config> configs) {
   return configs;
 }
 
-Result<std::shared_ptr<const LiveChannelRule>> BuildRule(const RuleServices& services, const ChannelRule& stored,
-                                                         const OutputContext& context) {
+Result<std::shared_ptr<const LiveChannelRule>> BuildRule(const RuleServices& services, int64_t orgID,
+                                                         const ChannelRule& stored, const OutputContext& context) {
   const ChannelRuleSettings& settings = stored.Settings;
   const auto rule = std::make_shared<LiveChannelRule>();
-  rule->OrgId = stored.OrgId;
+  rule->OrgId = orgID;
   rule->Pattern = stored.Pattern;
   if (settings.Auth) {
     rule->SubscribeAuth = NewAuthorizer(settings.Auth->Subscribe);
@@ -81,7 +81,7 @@ Result<LiveRules> BuildLiveRules(const RuleServices& services, FrameStorage& fra
   LiveRules built;
   for (const ChannelRule& rule : rules) {
     context.Owner = text::Concat(std::to_string(orgID), "/", rule.Pattern);
-    built.push_back(TRY(BuildRule(services, rule, context)));
+    built.push_back(TRY(BuildRule(services, orgID, rule, context)));
   }
   return built;
 }
