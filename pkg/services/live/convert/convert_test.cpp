@@ -1,8 +1,15 @@
 #include "pkg/services/live/convert/convert.h"
 
+#include <ranges>
+
+#include "base/http/client.h"
+#include "base/http/testkit/calls.h"
+#include "base/json/reader.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "base/text/strings.h"
+#include "base/url/url.h"
+#include "pkg/tsdb/influxdb/testkit/influxdb_server.h"
 #include "plugin-sdk/data/testkit/frames.h"
 
 namespace lumeris::convert {
@@ -85,5 +92,57 @@ TEST(Convert, RefusesTheWholeBodyForOneBadLine) {
   }
   EXPECT_FAILS(Convert("", "Wide", testkit::ManualClock()), ErrUnsupportedFrameFormat);
 }
+/// A field of a line as "cpu{host=a} v=1 @10".
+std::string Describe(const std::string& name, const data::Labels& tags, std::string_view field, std::string_view value,
+                     int64_t time) {
+  return text::Format("%s{%s} %s=%s @%d", name, tags, field, value, time);
+}
+
+TEST(Convert, ReadsLinesLikeADatabaseDoes) {
+  constexpr std::string_view Lines = R"(
+cpu,host=a,zone=b v=1.5,n=-3i,on=true,s="x y" 1000000001
+c\,p\ u,ho\=st=a\ b,c\,d=\x f\ g=1e3,h="\"q\" \\ \x, =" 1000000002
+# a comment
+   cpu,host=é v=+2,w=.5,x=3.,t=T,f=FALSE   1000000003
+cpu v=1,v=2 -5
+cpu s="two
+lines" 1000000004
+a\b,c=d\x v=1 1000000005)";
+  std::vector<std::string> read;
+  for (const data::FramePtr& frame : MUST(Convert(Lines, "wide", testkit::ManualClock()))) {
+    for (const data::FieldPtr& field : frame->Fields | std::views::drop(1)) {
+      read.push_back(Describe(frame->Name, field->LabelsOrEmpty(), field->Name, CellsText(*field),
+                              frame->Fields[0]->Find<Time>(0)->UnixNano()));
+    }
+  }
+
+  const testkit::InfluxDBServer server;
+  server.Write(std::string(Lines), "ns");
+  const std::string answer = MUST(http::testkit::BodyOf(http::Client{}.Get(
+      {},
+      text::Concat(server.URL(), "/query?db=metrics&epoch=ns&q=", url::QueryEscape("SELECT * FROM /.*/ GROUP BY *")))));
+  const json::Value document = MUST(json::Parse(answer));
+  std::vector<std::string> stored;
+  for (const json::Value& series : document["results"].At(0)["series"].Items()) {
+    data::Labels tags;
+    for (const json::Member& tag : series["tags"].Members()) {
+      if (!tag.GetValue().String().empty()) {
+        tags.emplace(tag.Key(), tag.GetValue().String());
+      }
+    }
+    for (const json::Value& row : series["values"].Items()) {
+      for (size_t i = 1; i < row.Size(); ++i) {
+        const json::Value& value = row.At(i);
+        if (!value.IsNull()) {
+          stored.push_back(Describe(series["name"].String(), tags, series["columns"].At(i).String(),
+                                    value.IsNumber() ? text::Format("%v", *value.AsDouble()) : value.String(),
+                                    *row.At(0).AsInt64()));
+        }
+      }
+    }
+  }
+  EXPECT_THAT(read, testing::UnorderedElementsAreArray(stored)) << answer;
+}
+
 }  // namespace
 }  // namespace lumeris::convert

@@ -55,7 +55,7 @@ TEST(Converters, MakeFrames) {
        {"stream/s/p/cpu cpu: labels=host=a; time=1970-01-01T00:00:00Z; v=1",
         "stream/s/p/mem mem: labels=; time=1970-01-01T00:00:00Z; v=2"}},
       {R"({"type":"jsonFrame"})",
-       R"({"schema":{"name":"f","fields":[{"name":"v","type":"number"}]},"data":{"values":[[1,2]]}})",
+       R"({"schema":{"name":"f","fields":[{"name":"v","type":"number","typeInfo":{"frame":"float64"}}]},"data":{"values":[[1,2]]}})",
        {"f: v=1 2"}},
       {R"({"type":"jsonAuto"})", R"({"a":{"b":1},"c":[true,"x",null]})", {"p: Time=NOW; a.b=1; c[0]=true; c[1]=x"}},
       {R"({"type":"jsonAuto"})", "[1,2]", {"p: Time=NOW; [0]=1; [1]=2"}},
@@ -93,8 +93,8 @@ TEST(Converters, RefuseWhatDoesNotFit) {
     return text::Format(R"({"type":"jsonExact","jsonExact":{"fields":[{"name":"f","type":%q,"value":%q}]}})", type,
                         value);
   };
-  constexpr std::string_view Body = R"({"v":3,"s":"x","null":null,"list":[1,2]})";
-  const std::tuple<std::string, std::string_view, std::string> cases[] = {
+  const std::string Body = R"({"v":3,"s":"x","null":null,"list":[1,2]})";
+  const std::tuple<std::string, std::string, std::string> cases[] = {
       {R"({"type":"csv"})", "", "unknown converter type: csv"},
       {R"({"type":"jsonExact"})", "", "missing configuration for jsonExact"},
       {R"({"type":"influxAuto","influxAuto":{}})", "", "unsupported frame format"},
@@ -120,7 +120,7 @@ TEST(Converters, RefuseWhatDoesNotFit) {
   for (const auto& [config, body, message] : cases) {
     EXPECT_FAILS(Convert(config, body), message) << config;
   }
-  EXPECT_FAILS(Convert(R"({"type":"jsonAuto"})", text::Repeat("[", 1001)), HasSubstr("invalid value"));
+  EXPECT_FAILS(Convert(R"({"type":"jsonAuto"})", text::Repeat("[", 1001)), HasSubstr("nested deeper"));
   EXPECT_FAILS(Convert(R"({"type":"jsonFrame"})", R"({"schema":{"fields":[{"type":"number"},{"type":"number"}]},)"
                                                   R"("data":{"values":[[1],[1,2]]}})"),
                testing::Not(""));

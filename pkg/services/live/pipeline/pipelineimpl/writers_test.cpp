@@ -1,6 +1,8 @@
 #include "pkg/services/live/pipeline/pipelineimpl/writers.h"
 
-#include "base/http/testkit/peer.h"
+#include "base/http/client.h"
+#include "base/http/testkit/calls.h"
+#include "base/http/testkit/test_server.h"
 #include "base/io/io.h"
 #include "base/json/reader.h"
 #include "base/tasks/queue.h"
@@ -123,7 +125,8 @@ std::vector<std::string> SamplesIn(const prometheus::testkit::PrometheusServer& 
   const std::string body = MUST(http::testkit::BodyOf(
       http::Client{}.Get({}, text::Concat(server.URL(), "/api/v1/query?time=1700000100&query=", query))));
   std::vector<std::string> found;
-  for (const json::Value& series : MUST(json::Parse(body))["data"]["result"].Items()) {
+  const json::Value answer = MUST(json::Parse(body));
+  for (const json::Value& series : answer["data"]["result"].Items()) {
     std::string& line = found.emplace_back(series["metric"]["host"].String());
     for (const json::Value& sample : series["values"].Items()) {
       line += text::Format(" %s@%s", sample.At(1), sample.At(0));
@@ -152,7 +155,7 @@ TEST(RemoteWriting, GivesPrometheusEachSampleOnce) {
                                                    series("d", {{5, 1200}}), series("c", {{4, 2001}, {5, 3002}})});
   }
   EXPECT_THAT(SamplesIn(server), ElementsAre("a 1@1700000001 2@1700000002 3@1700000003", "b 4@1700000001",
-                                             "c 1@1700000001 4@1700000002.001 5@1700000003.002", "d 5@1700000001.2"));
+                                             "c 1@1700000001 4@1700000002.001 5@1700000003.002", "d 5@1700000001.200"));
 }
 
 }  // namespace
