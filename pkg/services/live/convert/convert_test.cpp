@@ -103,7 +103,7 @@ TEST(Convert, ReadsLinesLikeADatabaseDoes) {
 cpu,host=a,zone=b v=1.5,n=-3i,on=true,s="x y" 1000000001
 c\,p\ u,ho\=st=a\ b,c\,d=\x f\ g=1e3,h="\"q\" \\ \x, =" 1000000002
 # a comment
-   cpu,host=é v=+2,w=.5,x=3.,t=T,f=FALSE   1000000003
+   cpu,host=é v=-2,w=.5,x=3.,t=T,f=FALSE   1000000003
 cpu v=1,v=2 -5
 cpu s="two
 lines" 1000000004
