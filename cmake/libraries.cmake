@@ -16,6 +16,7 @@ set(BASE_MODULES
   protobuf
   pugixml
   re2
+  snappy
   sqlite3
   yaml-0.1
   zlib
@@ -23,5 +24,17 @@ set(BASE_MODULES
 pkg_check_modules(BASE REQUIRED IMPORTED_TARGET ${BASE_MODULES})
 
 # librnp is only loaded when it is needed, by base/openpgp.
-set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads cctz dw hiredis ${CMAKE_DL_LIBS})
+set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads cctz dw hiredis script_engine ${CMAKE_DL_LIBS})
 set(CONSOLE_LIBRARIES)
+
+# Debian's build of the script engine can't be interrupted, so it is compiled from the source in its package, with the
+# options of base/script. Two limits have no option: a regular expression's billion steps take 14 seconds, and as long do
+# the 262,144 instructions after which the engine asks whether it is late, if they work on a long text.
+find_file(SCRIPT_ENGINE duktape.c PATHS /usr/share/duktape NO_DEFAULT_PATH REQUIRED)
+add_custom_command(OUTPUT script_engine.cpp DEPENDS ${SCRIPT_ENGINE} VERBATIM
+  COMMAND sed -e "/define DUK_RE_EXECUTE_STEPS_LIMIT/s/1000000000L/5000000L/"
+              -e "/define DUK_HTHREAD_INTCTR_DEFAULT/s/(256L [*] 1024L)/1000L/" ${SCRIPT_ENGINE} > script_engine.cpp)
+add_library(script_engine STATIC script_engine.cpp)
+set_target_properties(script_engine PROPERTIES POSITION_INDEPENDENT_CODE ON)
+target_compile_options(script_engine PRIVATE
+  -O2 -w -fno-sanitize=all -include ${CMAKE_SOURCE_DIR}/base/script/engine_options.h)

@@ -5,6 +5,7 @@
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/comments/comments.h"
+#include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/live/features/dashboard.h"
 #include "pkg/services/live/features/features.h"
 #include "pkg/services/live/hub/node.h"
@@ -49,12 +50,18 @@ Result<> WireLive(Graph& graph) {
       .Plugins = *graph.PluginStore,
       .DataSources = *graph.DataSourceCache,
       .AccessControl = *graph.AccessControl}));
+  pipeline::Pipeline* pipeline = nullptr;
+  if (graph.Toggles->IsEnabled(featuremgmt::FlagLivePipeline)) {
+    TRY(WireLivePipeline(graph));
+    pipeline = own.Pipeline;
+  }
   auto* decisions =
       graph.Keep(std::make_unique<live::Decisions>(live::Decisions::Services{.Cfg = *graph.Cfg,
                                                                              .Node = node,
                                                                              .Channels = *own.Channels,
                                                                              .Queries = *graph.Queries,
-                                                                             .AccessControl = *graph.AccessControl}));
+                                                                             .AccessControl = *graph.AccessControl,
+                                                                             .Pipeline = pipeline}));
   live::ZephrinLive* service = graph.Keep(TRY(live::ZephrinLive::New({.Cfg = *graph.Cfg,
                                                                       .Clock = *graph.Clock,
                                                                       .Node = node,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/errors/result.h"
 #include "pkg/server/wiring/slot.h"
 
 // clang-format off
@@ -8,11 +9,14 @@ namespace hub { class Node; }
 namespace live { class ChannelHandlerGetter; class DashboardActivityChannel; class Service; }
 namespace liveplugin { class ChannelLocalPublisher; }
 namespace managedstream { class Runner; }
+namespace pipeline { class Pipeline; class Storage; class Trial; }
 namespace registry { class BackgroundService; }
 }  // namespace lumeris
 // clang-format on
 
 namespace lumeris::wiring {
+
+class Graph;
 
 /// The services of live messaging.
 struct Live {
@@ -21,8 +25,17 @@ struct Live {
   SERVICE(managedstream::Runner, ManagedStreams);
   SERVICE(liveplugin::ChannelLocalPublisher, PluginPublisher);
   SERVICE(live::ChannelHandlerGetter, Channels);
+
+  // Only with the live pipeline, and the storage not under its development rules.
+  SERVICE(pipeline::Storage, RuleStorage);
+  SERVICE(pipeline::Pipeline, Pipeline);
+  SERVICE(pipeline::Trial, RuleTrial);
+
   SERVICE(live::Service, Service);
   SERVICE(registry::BackgroundService, Background);
 };
+
+/// Processing by channel rules. Fails when the files with the rules can't be read.
+Result<> WireLivePipeline(Graph& graph);
 
 }  // namespace lumeris::wiring

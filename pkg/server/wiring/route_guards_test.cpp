@@ -73,16 +73,25 @@ bool GetsIn(std::string_view caller, const Row& row) {
   return std::ranges::find(Callers, caller) >= std::ranges::find(Callers, least);
 }
 
+/// A data folder with what the live pipeline can't do without.
+const std::string& DataFolder() {
+  static const testkit::TempFolder folder;
+  folder.Write("pipeline/live-channel-rules.json", "{}");
+  folder.Write("pipeline/write-configs.json", "{}");
+  return folder.Path();
+}
+
 /// The settings of a server that has every optional route, except those that come with `without`.
 std::string Settings(bool hasAccessControl, std::string_view without = "") {
-  std::string settings = text::Format("app_mode = development\n[rbac]\nenabled = %t\n", hasAccessControl);
+  std::string settings = text::Format("app_mode = development\n[paths]\ndata = %s\n[rbac]\nenabled = %t\n",
+                                      DataFolder(), hasAccessControl);
   const auto add = [&](std::string_view section, std::string_view key, std::string_view mark) {
     settings += text::Format("[%s]\n%s = %t\n", section, key, mark != without);
   };
   add("plugins", "plugin_admin_enabled", "plugin_admin_enabled");
   add("query_history", "enabled", "query_history");
   for (const std::string_view toggle :
-       {"dashboardsFromStorage", "publicDashboards", "swaggerUi", "showFeatureFlagsInUI"}) {
+       {"dashboardsFromStorage", "publicDashboards", "swaggerUi", "showFeatureFlagsInUI", "live-pipeline"}) {
     add("feature_toggles", toggle, toggle);
   }
   return settings;

@@ -4,13 +4,12 @@
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
-#include "base/testkit/process.h"
-#include "base/testkit/sandbox.h"
 #include "base/text/quote.h"
 #include "base/text/strings.h"
 #include "pkg/infra/httpclient/provider.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/tsdb/influxdb/testkit/influxdb_server.h"
 #include "plugin-sdk/data/frame_meta.h"
 #include "plugin-sdk/data/testkit/frames.h"
 
@@ -20,42 +19,6 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
-
-/// A real server with a database "metrics".
-class Influxd {
- public:
-  Influxd() {
-    process.AwaitOutput("Listening for signals");
-    Post("/query", "q=CREATE+DATABASE+metrics");
-    Post("/write?db=metrics&precision=ms",
-         "cpu,host=a used=1,text=\"x\" 1000000\n"
-         "cpu,host=a used=3,text=\"y\" 1005000\n"
-         "cpu,host=b used=5 1010000\n"
-         "cpu,host=it's\\ C:\\dir used=7 1010000\n"
-         "mem free=1i 1000000\n");
-  }
-
-  const std::string URL = text::Format("http://127.0.0.1:%d", testkit::FreePort());
-
- private:
-  void Post(std::string_view path, std::string body) const {
-    const http::Response response =
-        MUST(http::Client{}.Post({}, URL + std::string(path), "application/x-www-form-urlencoded", std::move(body)));
-    // The status comes first, and then the work is done while somebody waits for the answer.
-    const std::string answer = MUST(io::ReadAll(*response.Body));
-    ASSERT_LT(response.StatusCode, 300) << answer;
-  }
-
-  const testkit::TempFolder folder;
-  testkit::Process process{{.Arguments = {"influxd", "run", "-config", "/dev/null"},
-                            .Environment = {{"INFLUXDB_META_DIR", folder / "meta"},
-                                            {"INFLUXDB_DATA_DIR", folder / "data"},
-                                            {"INFLUXDB_DATA_WAL_DIR", folder / "wal"},
-                                            {"INFLUXDB_BIND_ADDRESS", "127.0.0.1:0"},
-                                            {"INFLUXDB_HTTP_BIND_ADDRESS", URL.substr(7)},
-                                            {"INFLUXDB_REPORTING_DISABLED", "true"},
-                                            {"INFLUXDB_MONITOR_STORE_ENABLED", "false"}}}};
-};
 
 backend::DataQuery NewQuery(std::string refID, std::string json) {
   return {.RefID = std::move(refID),
@@ -94,12 +57,21 @@ class InfluxDB : public testing::Test {
 
 class RealInfluxDB : public InfluxDB {
  protected:
-  static void SetUpTestSuite() { influxd = std::make_unique<Influxd>(); }
+  static void SetUpTestSuite() {
+    influxd = std::make_unique<testkit::InfluxDBServer>();
+    influxd->Write(
+        "cpu,host=a used=1,text=\"x\" 1000000\n"
+        "cpu,host=a used=3,text=\"y\" 1005000\n"
+        "cpu,host=b used=5 1010000\n"
+        "cpu,host=it's\\ C:\\dir used=7 1010000\n"
+        "mem free=1i 1000000\n",
+        "ms");
+  }
   static void TearDownTestSuite() { influxd.reset(); }
 
-  RealInfluxDB() { settings.URL = influxd->URL; }
+  RealInfluxDB() { settings.URL = influxd->URL(); }
 
-  static inline std::unique_ptr<Influxd> influxd;
+  static inline std::unique_ptr<testkit::InfluxDBServer> influxd;
 };
 
 TEST_F(RealInfluxDB, AnswersTheQueriesOfARequestAtOnce) {
@@ -312,7 +284,7 @@ TEST_F(RealInfluxDB, AnswersThroughTheWholeServer) {
   testkit::Caller admin = console.As(console.Admin());
   ASSERT_THAT(admin.Post("/api/datasources", text::Format(R"({"name": "ql", "uid": "ql", "type": "influxdb",
                              "access": "proxy", "url": "%s", "database": "metrics"})",
-                                                          influxd->URL)),
+                                                          influxd->URL())),
               testkit::Answered(200));
   ASSERT_THAT(admin.Post("/api/datasources", text::Format(R"({"name": "flux", "uid": "flux", "type": "influxdb",
                              "access": "proxy", "url": "http://%s", "secureJsonData": {"token": "t"},

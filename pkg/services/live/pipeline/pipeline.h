@@ -135,6 +135,9 @@ class ChannelRuleGetter {
   virtual Result<std::shared_ptr<const LiveChannelRule>> Get(int64_t orgID, std::string_view channel) = 0;
 };
 
+/// Data or a frame came to a channel for the second time.
+inline constexpr errors::Named ErrChannelRecursion{"channel recursion"};
+
 /// Takes what arrives on a channel through its rule, and what comes of that through the rules of other channels.
 class Pipeline : public ChannelRuleGetter {
  public:

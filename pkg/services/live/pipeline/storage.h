@@ -46,6 +46,12 @@ struct WriteConfigDeleteCmd {
 };
 RECORD(WriteConfigDeleteCmd);
 
+/// The name of the one secret that a write configuration has.
+inline constexpr std::string_view BasicAuthPassword = "basicAuthPassword";
+
+/// Moves a password out of the settings to the secrets, unless these have one already.
+void HidePassword(WriteSettings& settings, std::map<std::string, std::string>& secureSettings);
+
 /// Keeps the channel rules and write configurations of all organisations; each sees its own. Safe to use from any
 /// thread.
 class Storage {

@@ -35,7 +35,7 @@ lumeris::testkit::Command Prepare(const lumeris::testkit::TempFolder& folder, st
   }
   return {{"prometheus", "--config.file=" + folder.Write("prometheus.yml", config),
            "--storage.tsdb.path=" + (folder / "data"), "--storage.tsdb.retention.time=100y",
-           "--enable-feature=exemplar-storage",
+           "--enable-feature=exemplar-storage", "--web.enable-remote-write-receiver",
            text::Concat("--web.listen-address=", text::TrimPrefix(url, "http://"))}};
 }
 

@@ -6,16 +6,18 @@
 
 namespace lumeris::hub::testkit {
 
-LiveClient::LiveClient(std::string_view url, const http::Header& header) {
+Result<std::unique_ptr<websocket::Connection>> Dial(std::string_view url, const http::Header& header) {
   const http::Sender transport = http::RoundTripperFunc([&, plain = http::NewTransport({})](http::Request request) {
     for (const auto& [name, value] : header) {
       request.Header.Add(name, value);
     }
     return plain->RoundTrip(std::move(request));
   });
-  connection = MUST(websocket::Dial({}, *transport, MUST(url::Parse(url)), 64 << 20));
-  welcome = Read();
+  return websocket::Dial({}, *transport, TRY(url::Parse(url)), 64 << 20);
 }
+
+LiveClient::LiveClient(std::string_view url, const http::Header& header)
+    : connection(MUST(Dial(url, header))), welcome(Read()) {}
 
 void LiveClient::Send(std::string_view request) {
   MUST(connection->Write({}, websocket::Opcode::Text, request));

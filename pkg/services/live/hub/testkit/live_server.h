@@ -39,6 +39,9 @@ struct OpenGate : Gatekeeper {
       [](const Client&, std::string_view, std::string data) { return data; };
 };
 
+/// Opens a WebSocket. `header` goes with the handshake.
+Result<std::unique_ptr<websocket::Connection>> Dial(std::string_view url, const http::Header& header);
+
 /// A browser's end of a live connection.
 class LiveClient {
  public:

@@ -1,0 +1,383 @@
+#include <algorithm>
+#include <ranges>
+
+#include "base/tasks/clock.h"
+#include "base/text/strings.h"
+#include "base/time/time.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/services/live/managedstream/managedstream.h"
+#include "pkg/services/live/pipeline/pipelineimpl/components.h"
+#include "pkg/services/live/pipeline/pipelineimpl/required.h"
+#include "pkg/services/live/pipeline/pipelineimpl/writers.h"
+#include "pkg/services/live/publisher.h"
+
+namespace lumeris::pipeline {
+namespace {
+
+using ChannelFrames = std::vector<ChannelFrame>;
+
+class ManagedStreamFrameOutput final : public FrameOutputter {
+ public:
+  explicit ManagedStreamFrameOutput(managedstream::Runner& streams) : streams(streams) {}
+
+  std::string_view Type() const override { return "managedStream"; }
+
+  Result<ChannelFrames> OutputFrame(const Context& ctx, const Vars& vars, const FramePtr& frame) override {
+    TRY(streams.GetOrCreateStream(vars.OrgID, vars.Scope, vars.Namespace)->Push(ctx, vars.Path, *frame));
+    return {};
+  }
+
+ private:
+  managedstream::Runner& streams;
+};
+
+class LocalSubscribersFrameOutput final : public FrameOutputter {
+ public:
+  explicit LocalSubscribersFrameOutput(live::LocalPublisher& node) : node(node) {}
+
+  std::string_view Type() const override { return "localSubscribers"; }
+
+  Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& vars, const FramePtr& frame) override {
+    const std::string json = TRY(frame->MarshalJSON());
+    TRY_OR(node.PublishLocal(vars.OrgID, vars.Channel, json), errors::Format("error publishing %s: %w", json, error));
+    return {};
+  }
+
+ private:
+  live::LocalPublisher& node;
+};
+
+class RedirectFrameOutput final : public FrameOutputter {
+ public:
+  explicit RedirectFrameOutput(std::string channel) : channel(std::move(channel)) {}
+
+  std::string_view Type() const override { return "redirect"; }
+
+  Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& vars, const FramePtr& frame) override {
+    if (channel == vars.Channel) {
+      return errors::Format("redirect to the same channel: %s", channel);
+    }
+    return ChannelFrames{{channel, frame}};
+  }
+
+ private:
+  const std::string channel;
+};
+
+class ConditionalOutput final : public FrameOutputter {
+ public:
+  ConditionalOutput(std::unique_ptr<FrameConditionChecker> condition, std::unique_ptr<FrameOutputter> output)
+      : condition(std::move(condition)), output(std::move(output)) {}
+
+  std::string_view Type() const override { return "conditional"; }
+
+  Result<ChannelFrames> OutputFrame(const Context& ctx, const Vars& vars, const FramePtr& frame) override {
+    const bool holds = TRY(condition->CheckFrameCondition(ctx, *frame));
+    return holds ? output->OutputFrame(ctx, vars, frame) : ChannelFrames();
+  }
+
+ private:
+  const std::unique_ptr<FrameConditionChecker> condition;
+  const std::unique_ptr<FrameOutputter> output;
+};
+
+class MultipleFrameOutput final : public FrameOutputter {
+ public:
+  explicit MultipleFrameOutput(std::vector<std::unique_ptr<FrameOutputter>> outputs) : outputs(std::move(outputs)) {}
+
+  std::string_view Type() const override { return "multiple"; }
+
+  Result<ChannelFrames> OutputFrame(const Context& ctx, const Vars& vars, const FramePtr& frame) override {
+    ChannelFrames all;
+    for (const std::unique_ptr<FrameOutputter>& output : outputs) {
+      const Result<ChannelFrames> frames = output->OutputFrame(ctx, vars, frame);
+      if (!frames) {
+        logger.Error("Error outputting frame", "error", frames.Err());
+        return frames;
+      }
+      std::ranges::copy(*frames, std::back_inserter(all));
+    }
+    return all;
+  }
+
+ private:
+  const std::vector<std::unique_ptr<FrameOutputter>> outputs;
+  const log::Logger logger = log::New("live.pipeline");
+};
+
+/// The last field of that name, or null.
+const data::Field* LastField(const FramePtr& frame, std::string_view name) {
+  if (!frame) {
+    return nullptr;
+  }
+  const auto fields = std::views::reverse(frame->Fields);
+  const auto field = std::ranges::find(fields, name, &data::Field::Name);
+  return field != fields.end() ? field->get() : nullptr;
+}
+
+/// Nothing when there are no thresholds to watch.
+Result<std::optional<std::vector<data::Threshold>>> StepsOf(const data::Field& field) {
+  if (!field.Config || !field.Config->Thresholds) {
+    return std::nullopt;
+  }
+  const data::ThresholdsConfig& thresholds = *field.Config->Thresholds;
+  if (thresholds.Mode.String() != "absolute") {
+    return errors::Format("unsupported threshold mode: %s", thresholds.Mode);
+  }
+  return thresholds.Steps && !thresholds.Steps->empty() ? thresholds.Steps : std::nullopt;
+}
+
+/// The last step that the value reaches; an empty one when it reaches none.
+data::Threshold StepOf(const std::vector<data::Threshold>& steps, double value) {
+  data::Threshold reached;
+  for (const data::Threshold& step : steps) {
+    if (!(step.Value.Value <= value)) {
+      break;
+    }
+    reached = step;
+  }
+  return reached;
+}
+
+class ThresholdOutput final : public FrameOutputter {
+ public:
+  ThresholdOutput(ThresholdOutputConfig config, FrameStorage& storage, const tasks::Clock& clock)
+      : config(std::move(config)), storage(storage), clock(clock) {}
+
+  std::string_view Type() const override { return "threshold"; }
+
+  Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& vars, const FramePtr& frame) override {
+    const data::Field* watched = LastField(frame, config.FieldName);
+    const auto steps = watched != nullptr ? TRY(StepsOf(*watched)) : std::nullopt;
+    if (!steps || watched->Len() == 0 || !HoldsOnlyNumbers(*watched)) {
+      return {};
+    }
+    std::optional<std::string> state;
+    const FramePtr before = storage.Get(vars.OrgID, config.Channel);
+    if (const data::Field* field = LastField(before, config.FieldName); field != nullptr && field->Len() > 0) {
+      const double* last =
+          field->Type() == data::types::NullableFloat64 ? field->Find<double>(field->Len() - 1) : nullptr;
+      if (last == nullptr) {
+        return {};
+      }
+      state = StepOf(*steps, *last).State;
+    }
+
+    const auto times = data::NewField<Time>("time");
+    const auto values = data::NewField<double>("value");
+    const auto states = data::NewField<std::string>("state");
+    const auto colors = data::NewField<std::string>("color");
+    for (int64_t row = 0; row < watched->Len(); ++row) {
+      const double value = *watched->Find<double>(row);
+      const data::Threshold step = StepOf(*steps, value);
+      if (state != step.State) {
+        times->Push(clock.Now());
+        values->Push(value);
+        states->Push(step.State);
+        colors->Push(step.Color);
+        state = step.State;
+      }
+    }
+    storage.Set(vars.OrgID, config.Channel, frame);
+    return times->Len() > 0 ? ChannelFrames{{config.Channel, data::NewFrame("state", {times, values, states, colors})}}
+                            : ChannelFrames();
+  }
+
+ private:
+  static bool HoldsOnlyNumbers(const data::Field& field) {
+    return field.Type() == data::types::NullableFloat64 &&
+           std::ranges::all_of(field.Cells<data::Optional<double>>(), [](const auto& cell) { return bool(cell); });
+  }
+
+  const ThresholdOutputConfig config;
+  FrameStorage& storage;
+  const tasks::Clock& clock;
+};
+
+class ChangeLogFrameOutput final : public FrameOutputter {
+ public:
+  ChangeLogFrameOutput(ChangeLogOutputConfig config, FrameStorage& storage, const tasks::Clock& clock)
+      : config(std::move(config)), storage(storage), clock(clock) {}
+
+  std::string_view Type() const override { return "changeLog"; }
+
+  Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& vars, const FramePtr& frame) override {
+    const data::Field* watched = LastField(frame, config.FieldName);
+    if (watched == nullptr || watched->Len() == 0) {
+      return {};
+    }
+    std::optional<data::Value> last;
+    const FramePtr before = storage.Get(vars.OrgID, config.Channel);
+    if (const data::Field* field = LastField(before, config.FieldName);
+        field != nullptr && field->Len() > 0 && field->Type() == watched->Type()) {
+      last = field->At(field->Len() - 1);
+    }
+
+    const auto times = data::NewField<Time>("time");
+    const auto olds = data::NewFieldFromFieldType(watched->Type(), 0);
+    const auto news = data::NewFieldFromFieldType(watched->Type(), 0);
+    olds->Name = "old";
+    news->Name = "new";
+    for (int64_t row = 0; row < watched->Len(); ++row) {
+      data::Value value = watched->At(row);
+      if (last != value) {
+        times->Push(clock.Now());
+        if (last) {
+          olds->Append(*last);
+        } else {
+          olds->Extend(1);
+        }
+        news->Append(value);
+        last = std::move(value);
+      }
+    }
+    storage.Set(vars.OrgID, config.Channel, frame);
+    return times->Len() > 0 ? ChannelFrames{{config.Channel, data::NewFrame("change", {times, olds, news})}}
+                            : ChannelFrames();
+  }
+
+ private:
+  const ChangeLogOutputConfig config;
+  FrameStorage& storage;
+  const tasks::Clock& clock;
+};
+
+class RemoteWriteFrameOutput final : public FrameOutputter {
+ public:
+  explicit RemoteWriteFrameOutput(Writers::WriteSeries write) : write(std::move(write)) {}
+
+  std::string_view Type() const override { return "remoteWrite"; }
+
+  Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& /*vars*/, const FramePtr& frame) override {
+    if (write) {
+      write(remotewrite::TimeSeriesFromFramesLabelsColumn({&frame, 1}));
+    } else {
+      logger.Debug("Skip sending to remote write: no url");
+    }
+    return {};
+  }
+
+ private:
+  const Writers::WriteSeries write;
+  const log::Logger logger = log::New("live.pipeline");
+};
+
+class ZephrinLogFrameOutput final : public FrameOutputter {
+ public:
+  explicit ZephrinLogFrameOutput(Writers::WriteLine write) : write(std::move(write)) {}
+
+  std::string_view Type() const override { return "zephrinlog"; }
+
+  Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& vars, const FramePtr& frame) override {
+    if (write) {
+      write({{"frame", frame->Name}, {"channel", vars.Channel}}, TRY(frame->MarshalJSON()));
+    } else {
+      logger.Debug("Skip sending to ZephrinLog: no url");
+    }
+    return {};
+  }
+
+ private:
+  const Writers::WriteLine write;
+  const log::Logger logger = log::New("live.pipeline");
+};
+
+class ZephrinLogDataOutput final : public DataOutputter {
+ public:
+  explicit ZephrinLogDataOutput(Writers::WriteLine write) : write(std::move(write)) {}
+
+  std::string_view Type() const override { return "zephrinlog"; }
+
+  Result<std::vector<ChannelData>> OutputData(const Context& /*ctx*/, const Vars& vars,
+                                              std::string_view data) override {
+    if (write) {
+      write({{"channel", vars.Channel}}, data);
+    } else {
+      logger.Debug("Skip sending to ZephrinLog: no url");
+    }
+    return {};
+  }
+
+ private:
+  const Writers::WriteLine write;
+  const log::Logger logger = log::New("live.pipeline");
+};
+
+/// No function when the endpoint is to get nothing.
+Result<Writers::WriteLine> LogWriterFor(const std::string& uid, const OutputContext& context,
+                                        std::string_view passwordFailure) {
+  const std::optional<Endpoint> endpoint =
+      TRY_OR(context.FindEndpoint(uid), errors::New(text::Concat(passwordFailure, ": ", error.Text()), error));
+  if (!endpoint) {
+    return errors::Format("unknown zephrinLog backend uid: %s", uid);
+  }
+  return endpoint->URL.empty() ? Writers::WriteLine() : context.Writers.ForZephrinLog(context.Owner, *endpoint);
+}
+
+Result<Writers::WriteSeries> SeriesWriterFor(const RemoteWriteOutputConfig& config, const OutputContext& context) {
+  const std::optional<Endpoint> endpoint =
+      TRY_OR(context.FindEndpoint(config.UID), errors::Format("error getting password: %w", error));
+  if (!endpoint) {
+    return errors::Format("unknown write config uid: %s", config.UID);
+  }
+  return endpoint->URL.empty() ? Writers::WriteSeries()
+                               : context.Writers.ForRemoteWrite(context.Owner, *endpoint, config.SampleMilliseconds);
+}
+
+}  // namespace
+
+Result<std::unique_ptr<FrameOutputter>> NewFrameOutputter(const FrameOutputterConfig& config,
+                                                          const OutputContext& context) {
+  const std::string& type = config.Type;
+  if (type == "managedStream") {
+    return std::make_unique<ManagedStreamFrameOutput>(context.ManagedStreams);
+  }
+  if (type == "localSubscribers") {
+    return std::make_unique<LocalSubscribersFrameOutput>(context.Node);
+  }
+  if (type == "multiple") {
+    const MultipleOutputterConfig settings = TRY(Required(config.MultipleOutputterConfig, type));
+    auto outputs = TRY(BuildAll<FrameOutputter>(
+        settings.Outputters, [&](const FrameOutputterConfig& inner) { return NewFrameOutputter(inner, context); }));
+    return std::make_unique<MultipleFrameOutput>(std::move(outputs));
+  }
+  if (type == "redirect") {
+    const RedirectOutputConfig settings = TRY(Required(config.RedirectOutputConfig, type));
+    return std::make_unique<RedirectFrameOutput>(settings.Channel);
+  }
+  if (type == "conditional") {
+    const ConditionalOutputConfig settings = TRY(Required(config.ConditionalOutputConfig, type));
+    // What is absent is built like a component without a type, and so refused.
+    auto condition = TRY(NewFrameConditionChecker(settings.Condition.value_or(FrameConditionCheckerConfig())));
+    auto output = TRY(NewFrameOutputter(settings.Outputter ? *settings.Outputter : FrameOutputterConfig(), context));
+    return std::make_unique<ConditionalOutput>(std::move(condition), std::move(output));
+  }
+  if (type == "threshold") {
+    ThresholdOutputConfig settings = TRY(Required(config.ThresholdOutputConfig, type));
+    return std::make_unique<ThresholdOutput>(std::move(settings), context.FrameStorage, context.Clock);
+  }
+  if (type == "changeLog") {
+    ChangeLogOutputConfig settings = TRY(Required(config.ChangeLogOutputConfig, type));
+    return std::make_unique<ChangeLogFrameOutput>(std::move(settings), context.FrameStorage, context.Clock);
+  }
+  if (type == "remoteWrite") {
+    const RemoteWriteOutputConfig settings = TRY(Required(config.RemoteWriteOutputConfig, type));
+    Writers::WriteSeries write = TRY(SeriesWriterFor(settings, context));
+    return std::make_unique<RemoteWriteFrameOutput>(std::move(write));
+  }
+  if (type == "zephrinlog") {
+    const ZephrinLogOutputConfig settings = TRY(Required(config.ZephrinLogOutputConfig, type));
+    Writers::WriteLine write = TRY(LogWriterFor(settings.UID, context, "error getting password"));
+    return std::make_unique<ZephrinLogFrameOutput>(std::move(write));
+  }
+  return errors::Format("unknown output type: %s", type);
+}
+
+Result<std::unique_ptr<DataOutputter>> NewZephrinLogDataOutput(const DataOutputterConfig& config,
+                                                               const OutputContext& context) {
+  const ZephrinLogOutputConfig settings = TRY(Required(config.ZephrinLogOutputConfig, config.Type));
+  Writers::WriteLine write = TRY(LogWriterFor(settings.UID, context, "error constructing basicAuth"));
+  return std::make_unique<ZephrinLogDataOutput>(std::move(write));
+}
+
+}  // namespace lumeris::pipeline

@@ -1,0 +1,361 @@
+#include "pkg/services/live/pipeline/pipelineimpl/writers.h"
+
+#include <deque>
+#include <ranges>
+
+#include "base/http/client.h"
+#include "base/json/json.h"
+#include "base/tasks/mutex.h"
+#include "base/tasks/sleeper.h"
+#include "base/text/strings.h"
+#include "base/time/time.h"
+#include "pkg/infra/log/log.h"
+#include "pkg/services/live/pipeline/pipelineimpl/components.h"
+
+namespace lumeris::pipeline {
+namespace {
+
+using remotewrite::TimeSeries;
+
+constexpr Duration FlushInterval = 15s;
+constexpr Duration TimeLimit = 2s;
+constexpr size_t MaxHeld = size_t{16} << 20U;
+/// An endpoint that refuses whatever comes is asked no more often at a time.
+constexpr int MaxRequests = 64;
+
+/// What a kind of endpoint is called in messages, and how it is asked.
+struct Protocol {
+  std::string_view Sending;
+  std::string_view Sent;
+  std::string_view UnexpectedCode;
+  std::string_view FlushFailed;
+  // These are errors.
+  std::string_view Unexpected;
+  std::string_view CannotConstruct;
+  std::string_view CannotSend;
+  std::vector<std::pair<std::string_view, std::string_view>> Header;
+};
+
+/// Sends items, in the order in which they came. A deriving class says what an item is.
+template <class Item>
+class Writer {
+ public:
+  Writer(tasks::Clock& clock, const Endpoint& endpoint, const Protocol& protocol)
+      : clock(clock), endpoint(endpoint), protocol(protocol) {
+    flushing.WakeAfter(FlushInterval);
+  }
+  virtual ~Writer() = default;
+
+  void Write(std::vector<Item> items) {
+    const std::lock_guard lock(mutex);
+    for (Item& item : items) {
+      held += SizeOf(item);
+      buffer.push_back(std::move(item));
+    }
+    DropOldest();
+  }
+
+  /// Sends what there is for the last time.
+  void Finish() {
+    {
+      const CancelScope limited = Context().WithTimeout(TimeLimit);
+      const Subscription end = limited.OnDone([this] { life.Cancel(); });
+      Flush();
+    }
+    life.Cancel();
+    flushing.Stop();
+  }
+
+ protected:
+  using Batch = std::vector<Item>;
+
+  virtual size_t SizeOf(const Item& item) const = 0;
+  virtual std::string Encode(const Batch& batch) const = 0;
+  virtual Batch Prepare(Batch batch) const { return batch; }
+  /// Takes the second half out of an item, if it can be cut.
+  virtual std::optional<Item> Halve(Item& /*item*/) const { return std::nullopt; }
+
+  const log::Logger logger = log::New("live.pipeline");
+
+ private:
+  void Flush() {
+    const auto turn = flushTurn.Lock(life);
+    std::vector<Batch> parts = turn ? Take() : std::vector<Batch>();
+    if (parts.empty()) {
+      return;
+    }
+    parts.front() = Prepare(std::move(parts.front()));
+    if (const Result<> sent = Send(parts); !sent) {
+      logger.Error(protocol.FlushFailed, "error", sent.Err());
+    }
+    const std::lock_guard lock(mutex);
+    for (Batch& part : parts) {
+      for (Item& item : std::views::reverse(part)) {
+        held += SizeOf(item);
+        buffer.push_front(std::move(item));
+      }
+    }
+    DropOldest();
+  }
+
+  /// All that has gathered, as one part; no part when that is nothing.
+  std::vector<Batch> Take() {
+    const std::lock_guard lock(mutex);
+    std::vector<Batch> parts;
+    if (!buffer.empty()) {
+      parts.emplace_back(std::move_iterator(buffer.begin()), std::move_iterator(buffer.end()));
+    }
+    buffer.clear();
+    held = 0;
+    return parts;
+  }
+
+  /// Sends the parts from the last to the first, and leaves those that are to be tried again. An endpoint may refuse a
+  /// whole request for one bad item, so a refused part goes out in halves until that item stands alone.
+  Result<> Send(std::vector<Batch>& parts) const {
+    for (int requests = 0; !parts.empty() && requests < MaxRequests; ++requests) {
+      const int status = TRY(Post(Encode(parts.back())));
+      if (IsSuccess(status)) {
+        parts.pop_back();
+        continue;
+      }
+      Error refusal = errors::New(std::string(protocol.Unexpected));
+      if (status != http::StatusBadRequest && status != http::StatusRequestEntityTooLarge) {
+        return refusal;
+      }
+      if (Batch second = TakeSecondHalf(parts.back()); !second.empty()) {
+        parts.insert(parts.end() - 1, std::move(second));
+      } else {
+        logger.Error(protocol.FlushFailed, "error", refusal);
+        parts.pop_back();
+      }
+    }
+    return {};
+  }
+
+  /// Nothing when the batch can't be cut.
+  Batch TakeSecondHalf(Batch& batch) const {
+    Batch second;
+    if (batch.size() > 1) {
+      const auto middle = batch.begin() + static_cast<ptrdiff_t>(batch.size() / 2);
+      second.assign(std::move_iterator(middle), std::move_iterator(batch.end()));
+      batch.erase(middle, batch.end());
+    } else if (std::optional<Item> half = Halve(batch.front())) {
+      second.push_back(std::move(*half));
+    }
+    return second;
+  }
+
+  /// The status of the answer.
+  Result<int> Post(std::string body) const {
+    const auto failure = [](std::string_view text, const Error& cause) {
+      return errors::New(text::Concat(text, ": ", cause.Text()), cause);
+    };
+    const size_t length = body.size();
+    http::Request request =
+        TRY_OR(http::NewRequest(life, "POST", endpoint.URL, std::move(body)), failure(protocol.CannotConstruct, error));
+    for (const auto& [name, value] : protocol.Header) {
+      request.Header.Set(name, std::string(value));
+    }
+    if (endpoint.BasicAuth) {
+      request.SetBasicAuth(endpoint.BasicAuth->User, endpoint.BasicAuth->Password);
+    }
+    const std::string url = request.URL.Redacted();
+    logger.Debug(protocol.Sending, "url", url, "bodyLength", length);
+    const Instant start = clock.Monotonic();
+    const http::Response response = TRY_OR(client.Do(std::move(request)), failure(protocol.CannotSend, error));
+    if (IsSuccess(response.StatusCode)) {
+      logger.Debug(protocol.Sent, "url", url, "elapsed", clock.Since(start));
+    } else {
+      logger.Error(protocol.UnexpectedCode, "code", response.StatusCode);
+    }
+    return response.StatusCode;
+  }
+
+  static bool IsSuccess(int status) { return status >= http::StatusOK && status < http::StatusMultipleChoices; }
+
+  /// With `mutex` held.
+  void DropOldest() {
+    while (held > MaxHeld) {
+      held -= SizeOf(buffer.front());
+      buffer.pop_front();
+    }
+  }
+
+  tasks::Clock& clock;
+  const Endpoint endpoint;
+  const Protocol& protocol;
+  const http::Client client{.Timeout = TimeLimit};
+
+  std::mutex mutex;
+  std::deque<Item> buffer;
+  size_t held = 0;
+
+  const CancelScope life = Context().WithCancel();
+  tasks::Mutex flushTurn;
+  tasks::Sleeper flushing{clock, [this](const Context&) {
+                            flushing.WakeAfter(FlushInterval);
+                            Flush();
+                          }};
+};
+
+const Protocol RemoteWrite{
+    .Sending = "Sending to remote write endpoint",
+    .Sent = "Successfully sent to remote write endpoint",
+    .UnexpectedCode = "Unexpected response code from remote write endpoint",
+    .FlushFailed = "Error flush to remote write",
+    .Unexpected = "unexpected response code from remote write endpoint",
+    .CannotConstruct = "error constructing remote write request",
+    .CannotSend = "error sending remote write request",
+    .Header = {{"Content-Type", "application/x-protobuf"},
+               {"Content-Encoding", "snappy"},
+               {"X-Prometheus-Remote-Write-Version", "0.1.0"}},
+};
+
+class SeriesWriter final : public Writer<TimeSeries> {
+ public:
+  SeriesWriter(tasks::Clock& clock, const Endpoint& endpoint, int64_t sampleMilliseconds)
+      : Writer(clock, endpoint, RemoteWrite), sampleMilliseconds(sampleMilliseconds) {}
+
+ private:
+  size_t SizeOf(const TimeSeries& series) const override {
+    size_t size = sizeof(TimeSeries) + series.Samples.size() * sizeof(remotewrite::Sample);
+    for (const remotewrite::Label& label : series.Labels) {
+      size += sizeof(label) + label.Name.size() + label.Value.size();
+    }
+    return size;
+  }
+
+  std::string Encode(const Batch& batch) const override { return remotewrite::TimeSeriesToBytes(batch); }
+
+  Batch Prepare(Batch batch) const override {
+    LogSize("Remote write flush", batch);
+    if (sampleMilliseconds > 0) {
+      batch = DownSample(std::move(batch));
+      LogSize("After down-sampling", batch);
+    }
+    return batch;
+  }
+
+  /// One series for each set of labels.
+  Batch DownSample(Batch batch) const {
+    Batch sampled;
+    std::map<std::vector<std::string_view>, size_t> places;
+    for (TimeSeries& series : batch) {
+      std::vector<std::string_view> key;
+      for (const remotewrite::Label& label : series.Labels) {
+        key.insert(key.end(), {label.Name, label.Value});
+      }
+      const auto [place, isNew] = places.try_emplace(std::move(key), sampled.size());
+      if (isNew) {
+        sampled.push_back({series.Labels, {}});
+      }
+      std::vector<remotewrite::Sample>& kept = sampled[place->second].Samples;
+      for (const remotewrite::Sample& sample : series.Samples) {
+        const int64_t last = kept.empty() ? 0 : kept.back().Timestamp;
+        if (last == 0 || sample.Timestamp - sampleMilliseconds > last) {
+          kept.push_back(sample);
+        }
+      }
+    }
+    std::erase_if(sampled, [](const TimeSeries& series) { return series.Samples.empty(); });
+    return sampled;
+  }
+
+  std::optional<TimeSeries> Halve(TimeSeries& series) const override {
+    if (series.Samples.size() < 2) {
+      return std::nullopt;
+    }
+    const auto middle = series.Samples.begin() + static_cast<ptrdiff_t>(series.Samples.size() / 2);
+    TimeSeries second{series.Labels, {middle, series.Samples.end()}};
+    series.Samples.erase(middle, series.Samples.end());
+    return second;
+  }
+
+  void LogSize(std::string_view message, const Batch& batch) const {
+    size_t samples = 0;
+    for (const TimeSeries& series : batch) {
+      samples += series.Samples.size();
+    }
+    logger.Debug(message, "numTimeSeries", batch.size(), "numSamples", samples);
+  }
+
+  const int64_t sampleMilliseconds;
+};
+
+const Protocol ZephrinLog{
+    .Sending = "Sending to ZephrinLog endpoint",
+    .Sent = "Successfully sent to ZephrinLog",
+    .UnexpectedCode = "Unexpected response code from zephrinLog endpoint",
+    .FlushFailed = "Error flush to ZephrinLog",
+    .Unexpected = "unexpected response code ZephrinLog endpoint",
+    .CannotConstruct = "error constructing zephrinLog push request",
+    .CannotSend = "error sending to ZephrinLog",
+    .Header = {{"Content-Type", "application/json"}},
+};
+
+/// Its items are log streams in JSON.
+class LogWriter final : public Writer<std::string> {
+ public:
+  LogWriter(tasks::Clock& clock, const Endpoint& endpoint) : Writer(clock, endpoint, ZephrinLog) {}
+
+ private:
+  size_t SizeOf(const std::string& stream) const override { return sizeof(stream) + stream.size(); }
+
+  std::string Encode(const Batch& streams) const override {
+    return text::Concat(R"({"streams":[)", text::Join(streams, ","), "]}");
+  }
+
+  Batch Prepare(Batch batch) const override {
+    logger.Debug("zephrinLog flush", "numStreams", batch.size());
+    return batch;
+  }
+};
+
+}  // namespace
+
+Writers::~Writers() {
+  leaving.Wait().Ignore();
+}
+
+template <class Writer, class... Settings>
+std::shared_ptr<Writer> Writers::Find(const std::string& owner, const Endpoint& endpoint, const Settings&... settings) {
+  std::vector<std::string> key{typeid(Writer).name(), owner, endpoint.URL, std::to_string(settings)...};
+  if (endpoint.BasicAuth) {
+    key.insert(key.end(), {endpoint.BasicAuth->User, endpoint.BasicAuth->Password});
+  }
+  const std::lock_guard lock(mutex);
+  std::erase_if(writers, [](const auto& entry) { return entry.second.expired(); });
+  std::weak_ptr<void>& known = writers[std::move(key)];
+  if (std::shared_ptr<void> writer = known.lock()) {
+    return std::static_pointer_cast<Writer>(writer);
+  }
+  const auto leave = [this](Writer* writer) {
+    leaving.Start([writer = std::unique_ptr<Writer>(writer)](const Context&) -> Result<> {
+      writer->Finish();
+      return {};
+    });
+  };
+  std::shared_ptr<Writer> writer(new Writer(clock, endpoint, settings...), leave);
+  known = writer;
+  return writer;
+}
+
+Writers::WriteSeries Writers::ForRemoteWrite(const std::string& owner, const Endpoint& endpoint,
+                                             int64_t sampleMilliseconds) {
+  return [writer = Find<SeriesWriter>(owner, endpoint, sampleMilliseconds)](std::vector<TimeSeries> series) {
+    writer->Write(std::move(series));
+  };
+}
+
+Writers::WriteLine Writers::ForZephrinLog(const std::string& owner, const Endpoint& endpoint) {
+  return [writer = Find<LogWriter>(owner, endpoint), this](const std::map<std::string, std::string>& labels,
+                                                           std::string_view line) {
+    const json::Value entry = json::Value::Array({clock.Now().UnixNano(), line});
+    const auto stream =
+        json::Value::Object({{"stream", json::Value::ObjectOf(labels)}, {"values", json::Value::Array({entry})}});
+    writer->Write({json::Marshal(stream).Take()});
+  };
+}
+
+}  // namespace lumeris::pipeline
