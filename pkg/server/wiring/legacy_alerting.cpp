@@ -72,7 +72,7 @@ void WireLegacyAlerting(Graph& graph) {
                                                                         .Alerts = *alerting.Alerts,
                                                                         .Channels = *alerting.Channels,
                                                                         .Notifiers = *notifiers,
-                                                                        .Renderer = &*graph.Rendering->Service}));
+                                                                        .Renderer = *graph.Rendering->Service}));
   alerting.Engine = engine;
 
   Serve<api::AlertsAPI>(graph, {.Cfg = *graph.Cfg,

@@ -39,7 +39,7 @@ class Engine final : public AlertEngine, public registry::BackgroundService, pub
     AlertStore& Alerts;
     AlertNotificationStore& Channels;
     const NotifierRegistry& Notifiers;
-    rendering::Renderer* Renderer;  ///< Null: notifications go out without a picture of their panel.
+    rendering::Renderer& Renderer;
   };
 
   explicit Engine(const Dependencies& dependencies);

@@ -12,7 +12,6 @@
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/store.h"
 #include "pkg/services/datasources/datasources.h"
-#include "pkg/services/rendering/renderer.h"
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/legacydata/request_handler.h"
@@ -41,15 +40,6 @@ struct Measured final : legacydata::RequestHandler {
 
   tasks::Queue<bool> Asked{1000};
   std::optional<Result<double>> Value = 1;  ///< Nothing: there is no answer.
-};
-
-struct Painter final : rendering::Renderer {
-  Result<rendering::RenderResult> Render(const Context&, const rendering::Opts& options) override {
-    Path = options.Path;
-    return rendering::RenderResult{"panel.png"};
-  }
-
-  std::string Path;
 };
 
 /// A dashboard whose panel 7 alerts when a value has been above 5 for 7 seconds.
@@ -122,8 +112,7 @@ class Installation {
   const wiring::Graph& graph = console.Services();
   lumeris::testkit::ManualClock clock{console.Clock.Now()};
   Measured data;
-  Painter painters[2];
-  testkit::Server servers[2] = {{graph, clock, data, &painters[0]}, {graph, clock, data, &painters[1]}};
+  testkit::Server servers[2] = {{graph, clock, data}, {graph, clock, data}};
   models::Dashboard dashboard;
 };
 
@@ -168,7 +157,8 @@ TEST_P(SharedDatabaseTest, TwoServersStoreAnnotateAndSendEachChangeOnce) {
     annotated.push_back(text::Concat(item.PrevState, " ", item.NewState));
   }
   EXPECT_EQ(annotated, changes);
-  EXPECT_THAT(painters[0].Path + painters[1].Path, HasSubstr("d-solo/weather/weather?orgId=1&panelId=7"));
+  EXPECT_THAT(servers[0].Pictures.Path + servers[1].Pictures.Path,
+              HasSubstr("d-solo/weather/weather?orgId=1&panelId=7"));
 }
 
 TEST_F(EngineTest, TriesAgainAndThenHandlesTheFailure) {

@@ -62,9 +62,6 @@ Result<std::vector<NotificationService::Needed>> NotificationService::GetNeededN
 }
 
 Result<> NotificationService::RenderAndUploadImage(const Context& ctx, EvalContext& evaluation) const {
-  if (dependencies.Renderer == nullptr) {
-    return {};
-  }
   const setting::Cfg& cfg = dependencies.Cfg;
   const Rule& rule = evaluation.Rule;
   // The other half is for the messages.
@@ -84,7 +81,7 @@ Result<> NotificationService::RenderAndUploadImage(const Context& ctx, EvalConte
       .Theme = "dark"};
   Instant start = dependencies.Clock.Monotonic();
   logger.Debug("Rendering alert panel image", "ruleId", rule.ID, "urlPath", options.Path);
-  evaluation.ImageOnDiskPath = TRY(dependencies.Renderer->Render(limited, options)).FilePath;
+  evaluation.ImageOnDiskPath = TRY(dependencies.Renderer.Render(limited, options)).FilePath;
   logger.Debug("Rendered alert panel image", "ruleId", rule.ID, "path", evaluation.ImageOnDiskPath, "took",
                dependencies.Clock.Since(start));
 

@@ -31,7 +31,7 @@ class NotificationService {
     const lumeris::metrics::Catalogue& Metrics;
     AlertNotificationStore& Channels;
     const NotifierRegistry& Notifiers;
-    rendering::Renderer* Renderer;  ///< Null: messages go out without a picture.
+    rendering::Renderer& Renderer;
   };
 
   explicit NotificationService(const Dependencies& dependencies) : dependencies(dependencies) {}

@@ -38,8 +38,7 @@ void EndsOfSpans::Await(int count) {
   }
 }
 
-Server::Server(const wiring::Graph& graph, tasks::Clock& clock, legacydata::RequestHandler& requests,
-               rendering::Renderer* renderer)
+Server::Server(const wiring::Graph& graph, tasks::Clock& clock, legacydata::RequestHandler& requests)
     : Channels(graph),
       Alerts(ProvideAlertStore(*graph.SQLStore, *graph.Cfg, clock)),
       Extractor({permissions, *graph.DataSources, Channels.Store, Conditions}),
@@ -58,7 +57,7 @@ Server::Server(const wiring::Graph& graph, tasks::Clock& clock, legacydata::Requ
               .Alerts = *Alerts,
               .Channels = Channels.Store,
               .Notifiers = Channels.Notifiers,
-              .Renderer = renderer}) {}
+              .Renderer = Pictures}) {}
 
 void Server::Start() {
   running.Start([this](const Context& ctx) {

@@ -11,6 +11,7 @@
 #include "pkg/services/alerting/engineimpl/extractor.h"
 #include "pkg/services/alerting/testkit/channels.h"
 #include "pkg/services/datasources/permissions/permissions.h"
+#include "pkg/services/rendering/renderer.h"
 
 namespace lumeris::alerting::testkit {
 
@@ -29,11 +30,20 @@ class EndsOfSpans final : public tracing::Tracer {
   tasks::Queue<bool> ended{10'000};
 };
 
+/// Has the same picture of every panel.
+struct OnePicture final : rendering::Renderer {
+  Result<rendering::RenderResult> Render(const Context&, const rendering::Opts& options) override {
+    Path = options.Path;
+    return rendering::RenderResult{"panel.png"};
+  }
+
+  std::string Path;  ///< That was last asked for.
+};
+
 /// One of the servers of an installation, as far as it evaluates alerts.
 class Server {
  public:
-  Server(const wiring::Graph& graph, tasks::Clock& clock, legacydata::RequestHandler& requests,
-         rendering::Renderer* renderer = nullptr);
+  Server(const wiring::Graph& graph, tasks::Clock& clock, legacydata::RequestHandler& requests);
 
   /// Runs the engine until `Stop` or the end of this.
   void Start();
@@ -53,6 +63,7 @@ class Server {
   testkit::Channels Channels;
   const std::unique_ptr<AlertStore> Alerts;
   usagestats::testkit::Recorder UsageStats;
+  OnePicture Pictures;
   DashAlertExtractorService Extractor;
   alerting::Engine Engine;
 
