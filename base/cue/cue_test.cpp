@@ -214,10 +214,17 @@ TEST(CUE, Subsumes) {
       {"[...int]", "[1, 2]", true},
       {"[int]", "[...int]", false},
       {"[...{a: int}]", "[...{a: string}]", false},
+      {"#Tree", "#SmallTree", true},
+      {"#SmallTree", "#Tree", false},
   };
   for (const auto& [wide, narrow, expected] : cases) {
     SCOPED_TRACE(wide + " includes " + narrow);
-    const Value both = MUST(context.Compile("", text::Format("wide: %s\nnarrow: %s", wide, narrow)));
+    const Value both = MUST(context.Compile("", text::Format(R"(
+      #Tree: {n?: int, l?: null | #Tree, r?: [...#Tree]}
+      #SmallTree: {n?: uint8, l?: #SmallTree, r?: [...#SmallTree]}
+      wide: %s
+      narrow: %s)",
+                                                             wide, narrow)));
     EXPECT_EQ(both.Get("wide").Subsumes(both.Get("narrow"), Subsumption::Final).Ok(), expected);
   }
   const Value marked = MUST(context.Compile("", "one: *3 | int, other: 3"));
