@@ -72,6 +72,7 @@ constexpr Case Cases[] = {
     // References and comprehensions, with which one field depends on another.
     {"#T: {v?: int, l?: #T}\n#D: #T", R"({"l":{"l":{"v":"3"}}})", "#D.l.l.v: conflicting values int and \"3\""},
     {"#D: {a: int, _small: a & <5, #S: {b: a}}", R"({"a":5})", "#D._small: conflicting values <5 and 5"},
+    {"#T: {c?: #T & {c?: _}}\n#D: #T", R"({"c":{"c":{"x":1}}})", "#D.c.c.x: field not allowed"},
     {"#D: {a: b, b: a}", R"({"a":1,"b":2})", "#D.a: conflicting values 1 and 2\n#D.b: conflicting values 2 and 1"},
     {"#D: {a: int, b: a * 2 + 1, c: <a}", R"({"a":2,"b":6,"c":2})",
      "#D.b: conflicting values 5 and 6\n#D.c: conflicting values <2 and 2"},
