@@ -72,6 +72,7 @@ constexpr Case Cases[] = {
     // References and comprehensions, with which one field depends on another.
     {"#T: {v?: int, l?: #T}\n#D: #T", R"({"l":{"l":{"v":"3"}}})", "#D.l.l.v: conflicting values int and \"3\""},
     {"#D: {a: int, _small: a & <5, #S: {b: a}}", R"({"a":5})", "#D._small: conflicting values <5 and 5"},
+    {"#T: {c?: #T & {c?: _}}\n#D: #T", R"({"c":{"c":{"x":1}}})", "#D.c.c.x: field not allowed"},
     {"#D: {a: b, b: a}", R"({"a":1,"b":2})", "#D.a: conflicting values 1 and 2\n#D.b: conflicting values 2 and 1"},
     {"#D: {a: int, b: a * 2 + 1, c: <a}", R"({"a":2,"b":6,"c":2})",
      "#D.b: conflicting values 5 and 6\n#D.c: conflicting values <2 and 2"},
@@ -214,10 +215,17 @@ TEST(CUE, Subsumes) {
       {"[...int]", "[1, 2]", true},
       {"[int]", "[...int]", false},
       {"[...{a: int}]", "[...{a: string}]", false},
+      {"#Tree", "#SmallTree", true},
+      {"#SmallTree", "#Tree", false},
   };
   for (const auto& [wide, narrow, expected] : cases) {
     SCOPED_TRACE(wide + " includes " + narrow);
-    const Value both = MUST(context.Compile("", text::Format("wide: %s\nnarrow: %s", wide, narrow)));
+    const Value both = MUST(context.Compile("", text::Format(R"(
+      #Tree: {n?: int, l?: null | #Tree, r?: [...#Tree]}
+      #SmallTree: {n?: uint8, l?: #SmallTree, r?: [...#SmallTree]}
+      wide: %s
+      narrow: %s)",
+                                                             wide, narrow)));
     EXPECT_EQ(both.Get("wide").Subsumes(both.Get("narrow"), Subsumption::Final).Ok(), expected);
   }
   const Value marked = MUST(context.Compile("", "one: *3 | int, other: 3"));

@@ -9,6 +9,7 @@ namespace {
 
 /// Schemas that unfold without end are left to unification.
 constexpr size_t MaxShapes = 10'000;
+constexpr size_t MaxDepth = 100;
 
 bool IsRequirement(const Expr& expr) {
   return expr.Type == Type::Bound || expr.Type == Type::Call ||
@@ -46,10 +47,16 @@ const Shape* Prepared::ShapeOf(Node& node) {
   }
   Shape& shape = shapes.emplace_back();
   place->second = &shape;
-  isGeneral |= node.Problem != nullptr || node.IsUnresolved || shapes.size() > MaxShapes;
-  if (isGeneral) {
-    return &shape;
+  isGeneral |= node.Problem != nullptr || node.IsUnresolved || shapes.size() > MaxShapes || depth > MaxDepth;
+  if (!isGeneral) {
+    ++depth;
+    Fill(shape, node);
+    --depth;
   }
+  return &shape;
+}
+
+void Prepared::Fill(Shape& shape, Node& node) {
   shape.Template = &node;
   shape.Kinds = node.Kinds;
   shape.Scalar = node.Scalar;
@@ -57,7 +64,7 @@ const Shape* Prepared::ShapeOf(Node& node) {
     for (const Alternative& alternative : node.Alternatives) {
       shape.Alternatives.push_back(ShapeOf(*alternative.Node));
     }
-    return &shape;
+    return;
   }
   for (const Part& part : node.Parts) {
     if (IsRequirement(*part.Of.Expr)) {
@@ -66,7 +73,7 @@ const Shape* Prepared::ShapeOf(Node& node) {
   }
   shape.AllowsAll = node.Parts.IsEmpty();
   if (shape.AllowsAll) {
-    return &shape;
+    return;
   }
   if ((shape.Kinds & Kind::Struct) != Kind::Bottom) {
     AddFields(shape, node);
@@ -74,7 +81,6 @@ const Shape* Prepared::ShapeOf(Node& node) {
   if ((shape.Kinds & Kind::List) != Kind::Bottom) {
     AddElements(shape, node);
   }
-  return &shape;
 }
 
 void Prepared::AddFields(Shape& shape, Node& node) {

@@ -62,6 +62,7 @@ struct Prepared {
   using Key = std::vector<std::pair<std::pair<const Expr*, const Scope*>, size_t>>;
 
   const Shape* ShapeOf(Node& node);
+  void Fill(Shape& shape, Node& node);
   void AddFields(Shape& shape, Node& node);
   void AddElements(Shape& shape, Node& node);
   static Key KeyOf(const Node& node);
@@ -69,6 +70,7 @@ struct Prepared {
   Graph nodes;
   std::deque<Shape> shapes;
   std::map<Key, const Shape*> known;
+  size_t depth = 0;
   bool isGeneral = false;
 };
 

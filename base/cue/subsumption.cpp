@@ -50,14 +50,17 @@ class Comparison {
     if (wider->Problem != nullptr) {
       return Differ(*wider, *narrower);
     }
+    // A pair that comes again within itself, as in recursive schemas, differs nowhere if it doesn't elsewhere.
+    if (!compared.emplace(KeyOf(*wider), KeyOf(*narrower)).second) {
+      return true;
+    }
     const auto isCovered = [&](const Alternative& one) { return Covers(*wider, *one.Node); };
     if (!narrower->Alternatives.IsEmpty()) {
       return std::ranges::all_of(narrower->Alternatives, isCovered);
     }
     if (!wider->Alternatives.IsEmpty()) {
-      const bool covers = std::ranges::any_of(wider->Alternatives, [&](const Alternative& one) {
-        return Comparison(graph.Context, how).Covers(*one.Node, *narrower);
-      });
+      const bool covers =
+          std::ranges::any_of(wider->Alternatives, [&](const Alternative& one) { return Try(*one.Node, *narrower); });
       return covers || Differ(*wider, *narrower);
     }
     const bool isKindCovered = (narrower->Kinds & wider->Kinds) == narrower->Kinds;
@@ -74,6 +77,28 @@ class Comparison {
   std::optional<Failure> Found;
 
  private:
+  using Key = std::vector<std::pair<const Expr*, const Scope*>>;
+
+  static Key KeyOf(const Node& node) {
+    Key key;
+    for (const Part& part : node.Parts) {
+      key.emplace_back(part.Of.Expr, part.Of.Scope);
+    }
+    return key;
+  }
+
+  /// Compares without a word about where it fails.
+  bool Try(Node& wide, Node& narrow) {
+    const std::set<std::pair<Key, Key>> before = compared;
+    const std::optional<Failure> found = Found;
+    const bool covers = Covers(wide, narrow);
+    if (!covers) {
+      compared = before;
+      Found = found;
+    }
+    return covers;
+  }
+
   Node* Evaluated(Node& node) {
     Node* evaluated = graph.Evaluated(node);
     Node* chosen = how == Subsumption::Plain ? Graph::DefaultOf(*evaluated) : nullptr;
@@ -172,6 +197,7 @@ class Comparison {
 
   Graph graph;
   Subsumption how;
+  std::set<std::pair<Key, Key>> compared;
 };
 
 }  // namespace
