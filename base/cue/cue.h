@@ -129,7 +129,7 @@ Result<Instance> Load(const LoadConfig& config, const Overlay& files);
 /// beyond that a value is an error. Must outlive its values, and those of several contexts don't mix.
 class Context {
  public:
-  static constexpr size_t DefaultMaxWork = 20'000'000;
+  static constexpr size_t DefaultMaxWork = 4'000'000;
 
   /// A unit is about one value or reference that is looked at.
   explicit Context(size_t maxWork = DefaultMaxWork) : maxWork(maxWork) {}
