@@ -3,6 +3,7 @@
 #include "pkg/api/admin/provisioning.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/server/wiring/routes.h"
+#include "pkg/server/wiring/search.h"
 #include "pkg/services/provisioning/provisioningimpl/service.h"
 
 namespace lumeris::wiring {
@@ -17,7 +18,8 @@ void WireProvisioning(Graph& graph) {
                                  .Dashboards = *graph.Dashboards,
                                  .DataSources = *graph.DataSources,
                                  .Correlations = *graph.Correlations,
-                                 .PluginSettings = *graph.PluginSettings}));
+                                 .PluginSettings = *graph.PluginSettings,
+                                 .Search = graph.Search->Service}));
   graph.Provisioning = graph.Keep(std::make_unique<Provisioning>());
   graph.Provisioning->Start = service;
   graph.Provisioning->Polling = service;

@@ -7,6 +7,7 @@
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/server/wiring/live.h"
+#include "pkg/server/wiring/search.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
@@ -57,6 +58,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.AuthInfoMetrics,
       graph.SecretMigrations,
       graph.Live->Background,
+      graph.Search->Background,
   }};
   if (graph.Alerting) {
     background.Services.push_back(graph.Alerting->Service);

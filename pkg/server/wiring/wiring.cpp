@@ -37,6 +37,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireAlerting(*graph));
   WireMaintenance(*graph);
   WireNavigation(*graph);
+  WireSearch(*graph);
   WireProvisioning(*graph);
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
