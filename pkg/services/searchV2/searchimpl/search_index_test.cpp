@@ -58,7 +58,10 @@ class ScriptedStore final : public DashboardLoader, public store::EntityEventsSe
     }
     for (const auto& [own, title] : found) {
       if (uid.empty() || own == uid) {
-        visit({.ID = static_cast<int64_t>(own[0]), .UID = own, .FolderUID = "general", .Info = {.Title = title}});
+        visit({.ID = static_cast<int64_t>(own[0]),
+               .UID = own,
+               .FolderUID = "general",
+               .Info = {.Title = title, .Panels = {{.ID = 1, .Type = "graph"}}}});
       }
     }
     return {};
@@ -176,6 +179,16 @@ TEST_F(SearchIndexTest, AFailedEventIsTriedAgainAndAMalformedOneIsNot) {
   const int loads = store.loads;
   EXPECT_EQ(Names(1), "1--");
   EXPECT_EQ(store.loads, loads);
+}
+
+TEST_F(SearchIndexTest, CountsThePanelsOfTheFirstOrganisation) {
+  for (const char* uid : {"a", "b"}) {
+    store.Save(1, uid, uid);
+    store.Save(2, uid, uid);
+  }
+  MUST(index.Start(ctx, {1, 2}));
+  MUST(index.AwaitOrgIndex(ctx, 9));
+  EXPECT_EQ(metrics.PanelTypes.With({"graph"}).Value(), 2);
 }
 
 TEST_F(SearchIndexTest, WaitersLeaveWithTheServer) {

@@ -91,7 +91,7 @@ TEST_P(SearchServiceTest, NobodyFindsWhatHeMayNotRead) {
             "[]");
 
   Caller outsider = console.As(console.NewUser("otto", "Admin", console.NewOrg("Other")));
-  Found(outsider, "");  // Has that index built.
+  EXPECT_THAT(outsider.Post("/api/search-v2/", "{}"), Answered(200, R"({"frames":[{"schema":{"name":"Loading"}}]})"));
   AwaitIndexes();
   EXPECT_EQ(Found(outsider, ""), "[]");
   Caller stranger = console.Stranger();
