@@ -98,6 +98,14 @@ TEST_P(SearchServiceTest, NobodyFindsWhatHeMayNotRead) {
   EXPECT_THAT(stranger.Post("/api/search-v2/", "{}"), Answered(401));
 
   // Through the console's own data source, by the login.
+  const auto countThere = [](Caller& caller) {
+    const std::string queries =
+        R"({"queries":[{"refId":"A","datasource":{"uid":"zephrin"},"queryType":"search","search":{"query":"plan"}}]})";
+    const json::Value answer = caller.Post("/api/ds/query", queries).Json();
+    return answer["results"]["A"]["frames"].At(0)["schema"]["meta"]["custom"]["count"];
+  };
+  EXPECT_EQ(countThere(admin), json::Value(1));
+  EXPECT_EQ(countThere(viewer), json::Value(0));
   const auto found = [&](const std::string& login, int64_t orgID) {
     return graph.Search->Service->DoDashboardQuery(ctx, backend::User{.Login = login}, orgID, {.Query = "plan"});
   };
