@@ -92,7 +92,7 @@ namespace updatechecker { class PluginsService; class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
-namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; struct Rendering; }
+namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; struct Rendering; struct Search; }
 namespace zephrinds { struct Sources; }
 }  // namespace lumeris
 // clang-format on
@@ -276,6 +276,7 @@ class Graph {
   SERVICE(const api::IndexPage, IndexPage);
   SERVICE(navtree::Service, NavTree);
 
+  SERVICE(wiring::Search, Search);
   SERVICE(wiring::Provisioning, Provisioning);
 
   SERVICE(csrf::Service, Csrf);
