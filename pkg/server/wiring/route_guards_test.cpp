@@ -90,9 +90,8 @@ std::string Settings(bool hasAccessControl, std::string_view without = "") {
   };
   add("plugins", "plugin_admin_enabled", "plugin_admin_enabled");
   add("query_history", "enabled", "query_history");
-  for (const std::string_view toggle :
-       {"dashboardsFromStorage", "panelTitleSearch", "publicDashboards", "swaggerUi", "showFeatureFlagsInUI",
-        "live-pipeline"}) {
+  for (const std::string_view toggle : {"dashboardPreviewsAdmin", "dashboardsFromStorage", "panelTitleSearch",
+                                        "publicDashboards", "swaggerUi", "showFeatureFlagsInUI", "live-pipeline"}) {
     add("feature_toggles", toggle, toggle);
   }
   return settings;

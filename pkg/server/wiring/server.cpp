@@ -17,6 +17,7 @@
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
 #include "pkg/services/secrets/manager/manager.h"
 #include "pkg/services/store/entity_events.h"
+#include "pkg/services/thumbs/service.h"
 #include "pkg/services/updatechecker/plugins.h"
 #include "pkg/services/updatechecker/zephrin.h"
 
@@ -38,7 +39,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
           .Metrics = *graph.Metrics,
           .Clock = *graph.Clock,
       }));
-  collector->RegisterProviders({graph.AccessService});
+  collector->RegisterProviders({graph.AccessService, graph.Rendering->Previews});
 
   registry::BackgroundServiceRegistry background{{
       graph.HTTPServer,
@@ -62,6 +63,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.Live->Background,
       graph.LegacyAlerting->Engine,
       graph.Rendering->Background,
+      graph.Rendering->Previews,
       graph.Search->Background,
   }};
   if (graph.Alerting->Service) {
