@@ -82,6 +82,8 @@ class Browser:
 
     def visit(self, address, work, cookies=(), width=800, height=400, scale=1.0, timezone="", headers=None):
         """Loads a page in a profile of its own, and answers what `work` makes of it."""
+        if scale < 0:  # As on a screen that many times as large, scaled down.
+            width, height, scale = int(width * -scale), int(height * -scale), -1 / scale
         with self.lock:
             if not self.process:
                 self.start()
