@@ -173,8 +173,9 @@ void SimpleCrawler::Walk(const Context& ctx, Crawl& crawl, int64_t walkerID) {
     const log::Logger itemLogger =
         logger.New("walkerId", walkerID, "dashboardUID", (*item)->Dashboard.Uid, "url", (*item)->URL);
     itemLogger.Info("Getting dashboard thumbnail");
-    const Result<DatasourceUIDs> uids =
-        services.DsUids.GetDatasourceUidsForDashboard(ctx, (*item)->Dashboard.Uid, (*item)->Dashboard.OrgId);
+    const DashboardWithStaleThumbnail& dashboard = (*item)->Dashboard;
+    const Result<DatasourceUIDs> uids = services.DsUids.GetDatasourceUidsForDashboard(
+        ctx, services.Auth.AccountOf(dashboard.OrgId).Login, dashboard.Uid, dashboard.OrgId);
     if (!uids) {
       itemLogger.Warn("Error getting datasource uids", "err", uids.Err());
       Count(false);

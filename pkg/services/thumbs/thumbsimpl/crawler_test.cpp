@@ -99,7 +99,7 @@ thread_count = 1)"};
   const SQLThumbnailRepository repository{*store, search};
   const int64_t otherOrg = console.NewOrg("Other");
   const CrawlerAuth auth = MUST(setup.Setup(ctx));
-  const DsUidsLookup lookup{search, auth};
+  const DsUidsLookup lookup{search};
   FakeRenderer renderer;
   Subscriber subscriber;
   SimpleCrawler crawler{{.Cfg = *console.Services().Cfg,

@@ -10,13 +10,13 @@ constexpr std::string_view ConsoleSource = "zephrin";
 
 }  // namespace
 
-Result<DatasourceUIDs> DsUidsLookup::GetDatasourceUidsForDashboard(const Context& ctx, std::string_view dashboardUID,
-                                                                   int64_t orgID) const {
+Result<DatasourceUIDs> DsUidsLookup::GetDatasourceUidsForDashboard(const Context& ctx, std::string_view login,
+                                                                   std::string_view dashboardUID, int64_t orgID) const {
   if (search.IsDisabled()) {
     return DatasourceUIDs();
   }
   const backend::DataResponse response = search.DoDashboardQuery(
-      ctx, backend::User{.Login = auth.AccountOf(orgID).Login, .Role = std::string(CrawlerAuth::OrgRole)}, orgID,
+      ctx, backend::User{.Login = std::string(login), .Role = std::string(CrawlerAuth::OrgRole)}, orgID,
       {.UIDs = {std::string(dashboardUID)}});
   if (response.Error) {
     return *response.Error;

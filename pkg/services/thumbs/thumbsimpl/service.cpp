@@ -115,7 +115,7 @@ class ThumbService final : public Service {
   const std::optional<CrawlerAuth> setUpAuth = SetUpAuth();
   const CrawlerAuth auth = setUpAuth.value_or(CrawlerAuth());
   const SQLThumbnailRepository repository{services.Thumbnails, services.Search};
-  const DsUidsLookup dsUidsLookup{services.Search, auth};
+  const DsUidsLookup dsUidsLookup{services.Search};
   SimpleCrawler crawler{{.Cfg = services.Cfg,
                          .Rendering = services.Rendering,
                          .Live = services.Live,
@@ -318,8 +318,11 @@ Response ThumbService::SetImage(ReqContext& c) {
 
   const std::string image = TRY_OR(io::ReadAll(*file->Open(), web::BodyLimit(request)),
                                    Printed(Refusal(http::StatusBadRequest, "error reading file"), error.Text()));
+  // An organisation may be younger than the crawler's accounts, or their set-up may have failed.
+  const std::string& account = auth.AccountOf(meta.OrgId).Login;
   const DatasourceUIDs uids =
-      TRY_OR(dsUidsLookup.GetDatasourceUidsForDashboard(c.Ctx(), meta.DashboardUID, meta.OrgId),
+      TRY_OR(dsUidsLookup.GetDatasourceUidsForDashboard(c.Ctx(), account.empty() ? c.Login : account, meta.DashboardUID,
+                                                        meta.OrgId),
              Logged(Refusal(http::StatusInternalServerError, "internal server error"),
                     "error looking up datasource ids", "err", error, "dashboardUid", meta.DashboardUID));
   TRY_OR(repository.SaveFromBytes(c.Ctx(), image, MimeTypeOf(file->FileName), meta, dashboardthumbs::ManuallyUploaded,

@@ -1,6 +1,9 @@
 #include "pkg/services/thumbs/service.h"
 
+#include <thread>
+
 #include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/rendering.h"
 
@@ -80,7 +83,16 @@ panelTitleSearch = true)");
     EXPECT_THAT(ann.Get(text::Concat("/api/dashboards/uid/", path)),
                 Answered(status, text::Format(R"({"error": %q})", reason)));
   }
+  testkit::Caller elsewhere = admin;
+  ASSERT_THAT(elsewhere.Post(text::Format("/api/user/using/%d", console.NewOrg("Without a crawler"))), Answered(200));
+  NewDashboard(elsewhere);
+  EXPECT_THAT(Upload(elsewhere, "a.png", "foreign"), Answered(200));
+  EXPECT_EQ(elsewhere.Get(Dark).Body, "foreign");
+  EXPECT_EQ(ann.Get(Dark).Body, "another");
+  ASSERT_THAT(elsewhere.Post("/api/user/using/1"), Answered(200));
+
   ASSERT_THAT(admin.Post("/api/dashboards/uid/ovens/permissions", R"({"items": []})"), Answered(200));
+  console.Clock.Advance(1min);  // Until then ann's permissions are remembered.
   EXPECT_THAT(ann.Get(Dark), Answered(403, R"({"error": "code: 403"})"));
 }
 
@@ -93,6 +105,20 @@ dashboardPreviewsAdmin = true)");
   NewDashboard(admin);
   EXPECT_THAT(Upload(admin, "a.png", "a picture"), Answered(200));
   EXPECT_THAT(admin.Get(Dark), Answered(404, Unknown));
+}
+
+TEST(Previews, AreCrawledOnASchedule) {
+  const testkit::LogCapture log;
+  Console console("[feature_toggles]\ndashboardPreviews = true");
+  console.Start();
+  while (log.Find("Scheduled crawl error").size() < 2) {
+    console.Clock.Advance(5min);
+    std::this_thread::yield();
+  }
+  const auto errors = log.Find("Scheduled crawl error");
+  EXPECT_EQ(errors[0].at("theme"), "dark");
+  EXPECT_EQ(errors[1].at("theme"), "light");
+  EXPECT_EQ(errors[0].at("err"), "rendering plugin not available");
 }
 
 TEST(Previews, SwitchedOffSaySo) {
