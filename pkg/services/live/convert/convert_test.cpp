@@ -17,6 +17,7 @@ namespace {
 
 using data::testkit::CellsText;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 /// A frame as "cpu: labels= ...; time= ...".
 std::string Describe(const data::Frame& frame) {
@@ -91,6 +92,12 @@ TEST(Convert, RefusesTheWholeBodyForOneBadLine) {
         << line;
   }
   EXPECT_FAILS(Convert("", "Wide", testkit::ManualClock()), ErrUnsupportedFrameFormat);
+
+  std::string body;
+  for (int i = 0; i < 20'000; ++i) {
+    body += text::Format("m f%d=1\n", i);
+  }
+  EXPECT_FAILS(Convert(body, "labels_column", testkit::ManualClock()), HasSubstr("too many different fields"));
 }
 /// A field of a line as "cpu{host=a} v=1 @10".
 std::string Describe(const std::string& name, const data::Labels& tags, std::string_view field, std::string_view value,
