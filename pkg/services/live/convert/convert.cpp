@@ -14,32 +14,28 @@
 namespace lumeris::convert {
 namespace {
 
-template <class... Functions>
-struct Overloaded : Functions... {
-  using Functions::operator()...;
-};
-
 data::FieldType TypeOf(const FieldValue& field) {
-  return std::visit(
-      Overloaded{[](std::string_view text) {
-                   return text == "NaN" ? data::types::NullableFloat64 : data::types::NullableString;
-                 },
-                 [](bool) { return data::types::NullableBool; }, [](auto) { return data::types::NullableFloat64; }},
-      field.Value);
+  if (const auto* text = std::get_if<std::string_view>(&field.Value)) {
+    return *text == "NaN" ? data::types::NullableFloat64 : data::types::NullableString;
+  }
+  return std::holds_alternative<bool>(field.Value) ? data::types::NullableBool : data::types::NullableFloat64;
 }
 
 /// Adds the value to a column of its type.
 void Append(data::Field& column, const FieldValue& field) {
-  std::visit(
-      Overloaded{[&](std::string_view text) {
-                   if (column.Type() == data::types::NullableString) {
-                     column.Push(std::string(text));
-                   } else {
-                     column.PushNull();
-                   }
-                 },
-                 [&](bool flag) { column.Push(flag); }, [&](auto number) { column.Push(static_cast<double>(number)); }},
-      field.Value);
+  if (const auto* number = std::get_if<double>(&field.Value)) {
+    column.Push(*number);
+  } else if (const auto* integer = std::get_if<int64_t>(&field.Value)) {
+    column.Push(static_cast<double>(*integer));
+  } else if (const auto* natural = std::get_if<uint64_t>(&field.Value)) {
+    column.Push(static_cast<double>(*natural));
+  } else if (const auto* flag = std::get_if<bool>(&field.Value)) {
+    column.Push(*flag);
+  } else if (column.Type() == data::types::NullableString) {
+    column.Push(std::string(std::get<std::string_view>(field.Value)));
+  } else {
+    column.PushNull();
+  }
 }
 
 /// Each field of a few bytes can be a new column, with a cell for each line: a small body would fill the memory. So the

@@ -57,17 +57,19 @@ class Writer {
 
   /// Sends what there is for the last time.
   void Finish() {
-    {
-      const CancelScope limited = Context().WithTimeout(TimeLimit);
-      const Subscription end = limited.OnDone([this] { life.Cancel(); });
-      Flush();
-    }
-    life.Cancel();
-    flushing.Stop();
+    const CancelScope limited = Context().WithTimeout(TimeLimit);
+    const Subscription end = limited.OnDone([this] { life.Cancel(); });
+    Flush();
   }
 
  protected:
   using Batch = std::vector<Item>;
+
+  /// For the deriving class's destructor: what runs in the background uses that class.
+  void Stop() {
+    life.Cancel();
+    flushing.Stop();
+  }
 
   virtual size_t SizeOf(const Item& item) const = 0;
   virtual std::string Encode(const Batch& batch) const = 0;
@@ -216,6 +218,7 @@ class SeriesWriter final : public Writer<TimeSeries> {
  public:
   SeriesWriter(tasks::Clock& clock, const Endpoint& endpoint, int64_t sampleMilliseconds)
       : Writer(clock, endpoint, RemoteWrite), sampleMilliseconds(sampleMilliseconds) {}
+  ~SeriesWriter() override { Stop(); }
 
  private:
   size_t SizeOf(const TimeSeries& series) const override {
@@ -298,6 +301,7 @@ const Protocol ZephrinLog{
 class LogWriter final : public Writer<std::string> {
  public:
   LogWriter(tasks::Clock& clock, const Endpoint& endpoint) : Writer(clock, endpoint, ZephrinLog) {}
+  ~LogWriter() override { Stop(); }
 
  private:
   size_t SizeOf(const std::string& stream) const override { return sizeof(stream) + stream.size(); }
