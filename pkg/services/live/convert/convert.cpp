@@ -66,12 +66,13 @@ class Table {
         labels(frame->Fields[0]->As<std::string>()),
         times(frame->Fields[1]->As<Time>()) {}
 
-  void Append(Metric& metric, Time time) {
+  Result<> Append(Metric& metric, Time time) {
     const int64_t row = labels.Len();
     labels.Push(LabelsText(metric.Tags));
     times.Push(time);
     if (!std::ranges::equal(metric.Fields, lastColumns, {}, &FieldValue::Key, &Column::Key)) {
       FindColumns(metric.Fields);
+      TRY(CheckCost(Cost()));  // Before the new columns get a cell for each row.
     }
     for (size_t i = 0; i < metric.Fields.size(); ++i) {
       const FieldValue& field = metric.Fields[i];
@@ -84,6 +85,7 @@ class Table {
         AppendOther(column, field, type, metric.Line);
       }
     }
+    return {};
   }
 
   int64_t Rows() const { return labels.Len(); }
@@ -172,7 +174,7 @@ Result<data::Frames> ToTables(std::string_view body, const tasks::Clock& clock) 
     }
     Table& table = tables[place->second];
     cost -= isNew ? 0 : table.Cost();
-    table.Append(metric, TimeOf(metric, clock));
+    TRY(table.Append(metric, TimeOf(metric, clock)));
     cost += table.Cost();
     if (table.Rows() == RowsToJudgeBy) {
       table.Reserve(static_cast<int64_t>(RowsToJudgeBy / reader.Progress()));

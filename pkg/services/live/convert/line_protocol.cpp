@@ -28,6 +28,9 @@ bool IsAmong(char byte, uint8_t marks) {
   return (MarkOf[static_cast<unsigned char>(byte)] & marks) != 0;
 }
 
+/// So many tags or fields in one line are no metric, and would take far more memory than the line.
+constexpr size_t MaxItems = 100'000;
+
 /// Of equal keys the last one counts.
 template <class Item>
 void SortByKey(std::vector<Item>& items) {
@@ -119,6 +122,9 @@ Result<> LineReader::ReadLine(Metric& metric) {
     if (tag.Value.empty()) {
       return Malformed("missing tag value");
     }
+    if (metric.Tags.size() > MaxItems) {
+      return Malformed("too many tags");
+    }
   }
   SortByKey(metric.Tags);
 
@@ -130,6 +136,9 @@ Result<> LineReader::ReadLine(Metric& metric) {
       return Malformed("missing field key or \"=\"");
     }
     TRY(ReadValue(field));
+    if (metric.Fields.size() > MaxItems) {
+      return Malformed("too many fields");
+    }
   } while (Take(','));
 
   SkipSpaces();
