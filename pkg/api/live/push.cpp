@@ -38,6 +38,7 @@ Result<> PushFrames(const Context& ctx, managedstream::Runner& streams, int64_t 
                     const data::Frames& frames) {
   const std::shared_ptr<managedstream::NamespaceStream> stream = streams.GetOrCreateStream(orgID, "stream", streamID);
   for (const data::FramePtr& frame : frames) {
+    TRY(ctx.Check());
     TRY(stream->Push(ctx, frame->Name, *frame));
   }
   return {};
