@@ -131,8 +131,7 @@ Invocation::Invocation(const Command& command, const Invocation* above) : comman
     if (option.IsSwitch) {
       switches[option.Name] = false;
     } else {
-      const std::optional<std::string> set =
-          option.Variable.empty() ? std::nullopt : os::LookupEnv(option.Variable);
+      const std::optional<std::string> set = option.Variable.empty() ? std::nullopt : os::LookupEnv(option.Variable);
       texts[option.Name] = set.value_or(option.Default);
     }
   }

@@ -21,8 +21,8 @@ struct Option {
   std::string Variable{};  ///< Of the environment; it gives the value where the command line doesn't.
 };
 
-/// A program, or one of its commands, with those below it. Each has the flag "help", and one with commands below it also
-/// has the command "help".
+/// A program, or one of its commands, with those below it. Each has the flag "help", and one with commands below it
+/// also has the command "help".
 struct Command {
   std::string Name;
   std::string Usage;

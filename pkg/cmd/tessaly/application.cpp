@@ -16,7 +16,8 @@ int RunApplication(const commands::Build& build, const std::vector<std::string>&
       .Commands = {cli::commands::CLICommand(build),
                    {.Name = "server",
                     .Usage = "server <server options>",
-                    .Action = [&](const flags::Invocation& line) { return commands::RunServer(build, line.Arguments()); },
+                    .Action =
+                        [&](const flags::Invocation& line) { return commands::RunServer(build, line.Arguments()); },
                     .ReadsItsOwnFlags = true}},
   };
   int status = 0;

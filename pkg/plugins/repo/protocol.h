@@ -62,8 +62,8 @@ std::string MessageOf(http::Response& refusal);
 using Request = std::function<Result<std::unique_ptr<io::Reader>>(const Context& ctx)>;
 
 /// Writes an archive to `target`: the local file at `address`, if there is one, as it is, or else what `request` gives.
-/// That fails with `ErrChecksum` if it has another SHA-256 than `checksum`, unless this is empty, and once nothing comes
-/// for a minute. The caller's going away doesn't end it.
+/// That fails with `ErrChecksum` if it has another SHA-256 than `checksum`, unless this is empty, and once nothing
+/// comes for a minute. The caller's going away doesn't end it.
 Result<> ReceiveArchive(const Context& ctx, const std::string& address, const Request& request,
                         std::string_view checksum, os::File& target, tasks::Clock& clock);
 

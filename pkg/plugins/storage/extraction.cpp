@@ -177,8 +177,7 @@ Result<> FS::Extract(std::string_view id, const zip::Archive& archive, Extracted
   const auto unusable = [](const Error& error) { return errors::Format("failed to convert to plugin DTO: %w", error); };
   std::optional<InstalledPlugin> installed = TRY_OR(ReadInstalled(extracted.Path), unusable(error));
   if (!installed) {
-    return unusable(
-        errors::Format("could not find dist/plugin.json or plugin.json for %s in %s", id, extracted.Path));
+    return unusable(errors::Format("could not find dist/plugin.json or plugin.json for %s in %s", id, extracted.Path));
   }
   if (installed->ID.empty()) {
     return unusable(errors::Format("could not find valid plugin %s in %s", id, extracted.Path));

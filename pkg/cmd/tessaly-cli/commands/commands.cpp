@@ -68,17 +68,15 @@ Result<int> RunWithServices(const Build& build, const Invocation& line, std::spa
                             const std::function<Result<>(runner::Runner&)>& action) {
   RecordBuild(build);
   setting::Cfg cfg = TRY(InitCfg(line, settings));
-  const auto runner = TRY_OR(runner::Runner::Initialize(std::move(cfg)),
-                             errors::Format("failed to initialize runner: %w", error));
+  const auto runner =
+      TRY_OR(runner::Runner::Initialize(std::move(cfg)), errors::Format("failed to initialize runner: %w", error));
   TRY(action(*runner));
   os::Print("\n\n");
   return 0;
 }
 
 Action RunRunnerCommand(const Build& build, Result<> (*action)(runner::Runner& runner)) {
-  return [&build, action](const Invocation& line) {
-    return RunWithServices(build, line, line.Arguments(), action);
-  };
+  return [&build, action](const Invocation& line) { return RunWithServices(build, line, line.Arguments(), action); };
 }
 
 Action ResetPassword(const Build& build) {

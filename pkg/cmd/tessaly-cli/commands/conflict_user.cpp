@@ -49,8 +49,7 @@ Result<std::string> GenerateConflictUsersFile(std::string_view content) {
   while (true) {
     uint32_t number = 0;
     crypto::FillRandom(std::as_writable_bytes(std::span(&number, 1)));
-    const std::string path =
-        path::Join(os::TemporaryDirectory(), text::Format("conflicting_user_%d.diff", number));
+    const std::string path = path::Join(os::TemporaryDirectory(), text::Format("conflicting_user_%d.diff", number));
     Result<os::File> file = os::File::Open(path, O_WRONLY | O_CREAT | O_EXCL, 0600);
     if (file.Is(os::ErrExist)) {
       continue;

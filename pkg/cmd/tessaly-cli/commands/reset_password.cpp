@@ -46,10 +46,9 @@ Result<> ResetPasswordCommand(const flags::Invocation& line, runner::Runner& run
     return errors::New("new password is too short");
   }
   user::Service& users = *runner.Services.Users;
-  const user::User admin = TRY_OR(users.GetByID(ctx, {AdminUserID}),
-                                  errors::Format("could not read user from database. Error: %v", error));
-  TRY_OR(users.ChangePassword(
-             ctx, {.NewPassword = util::EncodePassword(password, admin.Salt), .UserId = AdminUserID}),
+  const user::User admin =
+      TRY_OR(users.GetByID(ctx, {AdminUserID}), errors::Format("could not read user from database. Error: %v", error));
+  TRY_OR(users.ChangePassword(ctx, {.NewPassword = util::EncodePassword(password, admin.Salt), .UserId = AdminUserID}),
          errors::Format("failed to update user password: %w", error));
   os::Print("\nAdmin password changed successfully %s", os::Paint(os::Color::Green, "✔"));
   return {};

@@ -26,8 +26,7 @@ Surroundings::Surroundings(setting::Cfg cfg, std::unique_ptr<tracing::Tracer> tr
 
 Result<std::unique_ptr<Surroundings>> Surroundings::Load(const flags::Invocation& line) {
   setting::Cfg cfg = TRY(InitCfg(line, line.Arguments()));
-  auto tracer =
-      TRY_OR(tracing::ProvideService(cfg), errors::Format("failed to initialize tracer service: %w", error));
+  auto tracer = TRY_OR(tracing::ProvideService(cfg), errors::Format("failed to initialize tracer service: %w", error));
   return std::unique_ptr<Surroundings>(new Surroundings(std::move(cfg), std::move(tracer)));
 }
 

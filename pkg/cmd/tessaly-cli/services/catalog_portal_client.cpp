@@ -70,11 +70,12 @@ Result<plugins::repo::Plugin> CatalogPortalClient::GetPlugin(std::string_view pl
   if (options.Debug) {
     os::Print("getting plugin metadata from: %v pluginId: %v \n", repoURL, pluginID);
   }
-  const std::string body = TRY_OR(
-      SendRequestGetBytes(repoURL, "repo/" + url::PathEscape(pluginID)),
-      error.Is(ErrNotFound) ? errors::Format("Failed to find requested plugin, check if the plugin_id (%s) is correct: %w",
-                                             pluginID, error)
-                            : NotSent(error));
+  const std::string body =
+      TRY_OR(SendRequestGetBytes(repoURL, "repo/" + url::PathEscape(pluginID)),
+             error.Is(ErrNotFound)
+                 ? errors::Format("Failed to find requested plugin, check if the plugin_id (%s) is correct: %w",
+                                  pluginID, error)
+                 : NotSent(error));
   return Decode<plugins::repo::Plugin>(body);
 }
 

@@ -26,7 +26,7 @@ struct PluginRepo {
 RECORD(PluginRepo);
 
 struct ClientOptions {
-  std::string Version;  ///< The product's.
+  std::string Version;    ///< The product's.
   bool Insecure = false;  ///< Any certificate is good.
   bool Debug = false;
 };

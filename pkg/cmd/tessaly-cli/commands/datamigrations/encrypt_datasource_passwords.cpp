@@ -22,8 +22,7 @@ db::DBSession& InTheClear(db::DBSession& session, const std::string& column) {
 }
 
 /// Answers false when the password has gone since it was seen.
-Result<bool> UpdateRow(db::DBSession& session, const std::string& column, int64_t id,
-                       std::string_view secretKey) {
+Result<bool> UpdateRow(db::DBSession& session, const std::string& column, int64_t id, std::string_view secretKey) {
   InTheClear(session, column).And("id = ?", id).Select(column + ", secure_json_data").ForUpdate();
   const std::vector<std::vector<std::string>> rows = TRY(session.QuerySliceString());
   if (rows.empty()) {
@@ -45,17 +44,15 @@ Result<bool> UpdateRow(db::DBSession& session, const std::string& column, int64_
 /// Answers how many passwords it has moved.
 Result<int> MigrateColumn(db::DB& db, const std::string& column, std::string_view secretKey) {
   const Context ctx;
-  const auto rows = TRY_OR(db.FromSession(ctx,
-                                          [&](db::DBSession& session) {
-                                            return InTheClear(session, column).Select("id").QuerySliceString();
-                                          }),
-                           errors::Format("failed to select column: %s: %w", column, error));
+  const auto rows = TRY_OR(
+      db.FromSession(
+          ctx, [&](db::DBSession& session) { return InTheClear(session, column).Select("id").QuerySliceString(); }),
+      errors::Format("failed to select column: %s: %w", column, error));
   int count = 0;
   for (const std::vector<std::string>& row : rows) {
     const int64_t id = TRY(text::ParseInt(row.at(0)));
     const auto update = [&](db::DBSession& session) { return UpdateRow(session, column, id, secretKey); };
-    count += TRY_OR(db.FromTransaction(ctx, update),
-                    errors::Format("failed to update column: %s: %w", column, error));
+    count += TRY_OR(db.FromTransaction(ctx, update), errors::Format("failed to update column: %s: %w", column, error));
   }
   return count;
 }
