@@ -60,7 +60,9 @@ class AdminCommandsTest : public sqlstore::testkit::StoreTest {
                                    .Password = password,
                                    .BasicAuthPassword = basicAuthPassword,
                                    .SecureJsonData = std::move(secure),
-                                   .Uid = type + password};
+                                   .Uid = type + password,
+                                   .Created = around.Clock.Now(),
+                                   .Updated = around.Clock.Now()};
     MUST(store.WithDbSession(ctx, [&](db::DBSession& session) { return session.Insert(source).Status(); }));
     return source.Id;
   }
@@ -131,7 +133,9 @@ TEST_P(AdminCommandsTest, PasswordsAreEncryptedBesideWhatSomebodySavesMeanwhile)
         ->Exec(R"(UPDATE data_source SET password = 'new', secure_json_data = '{"other":"eA=="}' WHERE id = ?)", id)
         .Status();
   };
+  testing::internal::CaptureStdout();
   EXPECT_OK(Race(save, [&] { return datamigrations::EncryptDatasourcePasswords(store, secretKey); }));
+  testing::internal::GetCapturedStdout();
   EXPECT_EQ(StoredSecrets(id), "/ other=x password=new");
 }
 
@@ -141,7 +145,7 @@ TEST_P(AdminCommandsTest, MigrateSecretsAndSayWhenSomeStayBehind) {
   for (const char* command : {"re-encrypt", "re-encrypt-data-keys", "rollback"}) {
     ExpectOutcome({"secrets-migration", command}, 0, "\n\n");
   }
-  NewSource("mysql", "", "bad", {{"password", {'x'}}});
+  NewSource("influxdb", "", "", {{"password", {'x'}}});
   ExpectOutcome({"secrets-migration", "re-encrypt"}, 1, "Error: ✗ some secrets were not re-encrypted, see the log\n");
   ExpectOutcome({"secrets-migration", "rollback"}, 1, "Error: ✗ some secrets were not rolled back, see the log\n");
 }

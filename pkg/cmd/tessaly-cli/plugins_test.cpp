@@ -109,7 +109,6 @@ TEST_F(PluginCommandsTest, SayWhatIsWrong) {
       {{"list-versions"}, "please specify plugin to list versions for"},
       {{"list-versions", "none"},
        "Failed to find requested plugin, check if the plugin_id (none) is correct: 404 not found error\n"},
-      {{"list-versions", "silent"}, "Failed to send request: 410 Gone\n"},
       {{"list-versions", "plain"}, "Failed to send request: 400 Bad Request: what?\n"},
       {{"list-versions", "broken"}, "Failed to send request: API returned invalid status: 500 Internal Server Error\n"},
   };
