@@ -1,5 +1,6 @@
 // The commands below "cli plugins", as they are typed, against a repository.
 
+#include "base/net/testkit/certificates.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
@@ -137,6 +138,34 @@ TEST_F(PluginCommandsTest, AnArchiveIsTakenWholeOrNotAtAll) {
   EXPECT_FAILS(download(address + "s", ""), "Failed to send request: 404 not found error");
   EXPECT_OK(download(home.Write("local.zip", "as it is"), "ABC"));
   EXPECT_EQ(MUST(os::ReadFile(home / "archive.zip")), "as it is");
+}
+
+TEST(PluginRepositoryCertificate, MustBeGoodUnlessItIsSaidOtherwise) {
+  const testkit::TempFolder folder;
+  const net::testkit::Credentials credentials = net::testkit::Authority().Issue();
+  folder.Write("server.crt", credentials.Certificate);
+  folder.Write("server.key", credentials.Key);
+  const std::string address = "127.0.0.1:" + std::to_string(testkit::FreePort());
+  const http::testkit::Nginx nginx(folder, text::Format(R"(
+server {
+  listen %s ssl;
+  ssl_certificate server.crt;
+  ssl_certificate_key server.key;
+  location / { return 200 '{"plugins": [], "id": "clock", "versions": [{"version": "1"}]}'; }
+})",
+                                                        address));
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"--debug", "list-remote", "certificate"},
+      {"--debug", "install", "certificate"},
+      {"--insecure", "list-remote", "Please restart"},
+      {"--insecure", "install", "zip: Not a zip archive"},  // Each address has the same answer.
+  };
+  for (const auto& [option, command, expected] : cases) {
+    const testkit::Outcome outcome =
+        testkit::Run({.Arguments = {testkit::BuiltProgram("tessaly"), "cli", option, "--pluginsDir", folder.Path(),
+                                    "--repo", "https://" + address, "plugins", command, "clock"}});
+    EXPECT_THAT(outcome.Output, HasSubstr(expected)) << option << " " << command;
+  }
 }
 
 }  // namespace

@@ -32,8 +32,8 @@ using ConflictingUsers = std::vector<ConflictingUser>;
 /// them, but others may collide with one.
 Result<ConflictingUsers> GetUsersWithConflictingEmailsOrLogins(db::DB& db);
 
-/// Puts the users that share a login or an address into one block. A user stands in one block only, and so whoever
-/// settles the conflict of one block does not change another.
+/// Puts the users that share a login or an address into one block. Where a user would stand in two blocks the second is
+/// left out, since settling the first changes it.
 class ConflictResolver {
  public:
   /// Makes a heading of a block's name.
