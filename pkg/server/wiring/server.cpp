@@ -9,12 +9,14 @@
 #include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/server/wiring/rendering.h"
+#include "pkg/server/wiring/storage.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
 #include "pkg/services/secrets/manager/manager.h"
 #include "pkg/services/store/entity_events.h"
+#include "pkg/services/store/storeimpl/service.h"
 #include "pkg/services/updatechecker/plugins.h"
 #include "pkg/services/updatechecker/zephrin.h"
 
@@ -59,6 +61,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.SecretMigrations,
       graph.Live->Background,
       graph.Rendering->Background,
+      graph.Storage->Service,
   }};
   if (graph.Alerting) {
     background.Services.push_back(graph.Alerting->Service);

@@ -28,6 +28,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   TRY(WireResourcePermissions(*graph));
   WireDashboards(*graph);
   WireUsers(*graph);
+  TRY(WireStorage(*graph));
   WireLiveHub(*graph);
   WireAnnotations(*graph);
   TRY(WireServiceAccounts(*graph));
