@@ -92,7 +92,7 @@ namespace updatechecker { class PluginsService; class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
-namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; struct Rendering; }
+namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; struct Rendering; struct Storage; }
 namespace zephrinds { struct Sources; }
 }  // namespace lumeris
 // clang-format on
@@ -229,6 +229,8 @@ class Graph {
 
   SERVICE(user::Service, Users);
   SERVICE(searchusers::OSSService, UserSearch);
+
+  SERVICE(wiring::Storage, Storage);
 
   SERVICE(wiring::Live, Live);
 

@@ -10,12 +10,14 @@
 #include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/server/wiring/rendering.h"
+#include "pkg/server/wiring/storage.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
 #include "pkg/services/secrets/manager/manager.h"
 #include "pkg/services/store/entity_events.h"
+#include "pkg/services/store/storeimpl/service.h"
 #include "pkg/services/updatechecker/plugins.h"
 #include "pkg/services/updatechecker/zephrin.h"
 
@@ -61,6 +63,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.Live->Background,
       graph.LegacyAlerting->Engine,
       graph.Rendering->Background,
+      graph.Storage->Service,
   }};
   if (graph.Alerting->Service) {
     background.Services.push_back(graph.Alerting->Service);
