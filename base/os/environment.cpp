@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "base/os/error.h"
+#include "base/os/file.h"
 
 namespace lumeris::os {
 
@@ -44,6 +45,10 @@ Result<std::string> Hostname() {
     return LastError("gethostname");
   }
   return name.data();
+}
+
+Result<std::string> ExecutablePath() {
+  return RealPath("/proc/self/exe");
 }
 
 }  // namespace lumeris::os
