@@ -7,7 +7,6 @@
 #include <cstdlib>
 
 #include "base/os/error.h"
-#include "base/os/file.h"
 
 namespace lumeris::os {
 
@@ -45,10 +44,6 @@ Result<std::string> Hostname() {
     return LastError("gethostname");
   }
   return name.data();
-}
-
-Result<std::string> ExecutablePath() {
-  return RealPath("/proc/self/exe");
 }
 
 }  // namespace lumeris::os

@@ -22,7 +22,4 @@ void UnsetEnv(std::string_view name);
 
 Result<std::string> Hostname();
 
-/// The path of the program that this process runs.
-Result<std::string> ExecutablePath();
-
 }  // namespace lumeris::os

@@ -1,8 +1,6 @@
 #include "launch-service/servicemanager/service_manager.h"
 
-#include <algorithm>
-
-#include "base/text/strings.h"
+#include "launch-service/servicemanager/foreground.h"
 
 namespace lumeris::servicemanager {
 namespace {
@@ -12,16 +10,11 @@ constexpr errors::Named ErrNoManager{"this system has no service manager"};
 }  // namespace
 
 Result<linelog::Report> OpenEventLog(std::string_view) {
-  static linelog::StreamSink standardError(stderr);
-  static const linelog::LineWriter events(standardError);
-  return linelog::Report([](linelog::Level level, std::string_view text) { events.Write(level, text); });
+  return EventsToStandardError();
 }
 
-Result<> Control(const Service& service, std::string_view verb) {
-  constexpr std::string_view Verbs[] = {"install", "uninstall", "start", "stop", "restart"};
-  const std::string reason =
-      std::ranges::count(Verbs, verb) > 0 ? std::string(ErrNoManager.Text) : text::Concat("Unknown action ", verb);
-  return errors::Format("Failed to %s %s: %s", verb, service.DisplayName, reason);
+Result<> Control(const Service&, Verb) {
+  return ErrNoManager;
 }
 
 Result<Status> QueryStatus(const Service&) {
@@ -29,11 +22,7 @@ Result<Status> QueryStatus(const Service&) {
 }
 
 void Run(const Service& service) {
-  const linelog::Report events = MUST(OpenEventLog(service.Name));
-  if (service.Start(events)) {
-    service.Wait();
-    service.Stop(events);
-  }
+  RunInForeground(service);
 }
 
 }  // namespace lumeris::servicemanager

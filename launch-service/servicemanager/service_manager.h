@@ -28,9 +28,11 @@ enum class Status { Unknown, Running, Stopped };
 /// The system's log of events, for entries of the levels Info and Error.
 Result<linelog::Report> OpenEventLog(std::string_view source);
 
-/// Carries out "install", "uninstall", "start", "stop" or "restart". An installed service is this very program without
-/// arguments, and starts only when it is asked to.
-Result<> Control(const Service& service, std::string_view verb);
+enum class Verb { Install, Uninstall, Start, Stop, Restart };
+
+/// An installed service is this very program without arguments, and starts only when it is asked to. Stopping waits
+/// until the service has stopped.
+Result<> Control(const Service& service, Verb verb);
 
 Result<Status> QueryStatus(const Service& service);
 

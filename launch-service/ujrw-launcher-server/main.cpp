@@ -1,8 +1,10 @@
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 
 #include "base/net/listener.h"
 #include "base/os/environment.h"
+#include "base/os/executable.h"
 #include "base/os/signals.h"
 #include "base/tasks/group.h"
 #include "base/tasks/wait.h"
@@ -53,8 +55,8 @@ class UjrwService {
     const auto report = [this](Level level, std::string_view text) { log->Write(level, text); };
     TRY_OR(transport::InitTransport(report), (events(Level::Error, error.Text()), error));
     TRY(os::CatchSignals({SIGINT, SIGTERM}));
+    events(Level::Info, "Server started");  // First, for the server may end the process at once.
     running.Start([this, events](const Context& ctx) { return Run(ctx, events); });
-    events(Level::Info, "Server started");
     return {};
   }
 
@@ -106,9 +108,20 @@ bool HasSucceeded(const servicemanager::Service& service, std::string_view verb,
   return *status == (verb == "start" || verb == "restart" ? Status::Running : Status::Stopped);
 }
 
+Result<> Control(const servicemanager::Service& service, std::string_view verb) {
+  using enum servicemanager::Verb;
+  constexpr std::pair<std::string_view, servicemanager::Verb> Verbs[] = {
+      {"install", Install}, {"uninstall", Uninstall}, {"start", Start}, {"stop", Stop}, {"restart", Restart}};
+  const auto* const known = std::ranges::find(Verbs, verb, [](const auto& entry) { return entry.first; });
+  const Result<> outcome = known != std::end(Verbs) ? servicemanager::Control(service, known->second)
+                                                    : errors::Format("Unknown action %s", verb);
+  TRY_OR(outcome, errors::Format("Failed to %s %s: %w", verb, service.DisplayName, error));
+  return {};
+}
+
 /// Answers the exit status.
 int ControlService(const servicemanager::Service& service, std::string_view verb, const linelog::Report& events) {
-  if (const Result<> outcome = servicemanager::Control(service, verb); !outcome) {
+  if (const Result<> outcome = Control(service, verb); !outcome) {
     events(Level::Error, text::Format("Failed (%s) : %v\n", verb, outcome.Err()));
     return EXIT_FAILURE;
   }

@@ -8,6 +8,7 @@
 #include "base/testkit/expect.h"
 #include "base/testkit/process.h"
 #include "base/testkit/sandbox.h"
+#include "base/text/path.h"
 #include "base/text/strings.h"
 
 namespace lumeris {
@@ -18,56 +19,73 @@ using testing::EndsWith;
 using testing::HasSubstr;
 
 /// An installed launcher with its property files.
-class LauncherTest : public testing::Test {
- protected:
-  LauncherTest() {
-    std::filesystem::create_directories(home / "launcher/bin");
-    std::filesystem::copy_file(testkit::BuiltProgram("ujrw-launcher-server"), program);
+class Installation {
+ public:
+  explicit Installation(const std::string& source) : Program(Home / "launcher/bin/" + std::string(path::Base(source))) {
+    std::filesystem::create_directories(path::Dir(Program));
+    std::filesystem::copy_file(source, Program);
     certificates.Write("root.pem", net::testkit::Authority().Root());
     WriteProperties(".system_environment",
                     text::Concat("QZT_QJ_INVENTORY_ACCESS_PORT=443\nQZT_QJ_CA_CERT_DIR=", certificates.Path(), "\n"));
-    WriteProperties(".lumeris_host_info", text::Format("[host]\nLUMERIS_LAUNCHER_PORT=%d\n", port));
+    WriteProperties(".lumeris_host_info", "[host]\nLUMERIS_LAUNCHER_PORT=0\n");
     WriteProperties(".vtr_customize", "");
   }
 
   void WriteProperties(std::string_view name, std::string_view content) const {
-    home.Write(text::Concat("data/system/", name), content);
+    Home.Write(text::Concat("data/system/", name), content);
   }
 
-  testkit::Outcome Run(const std::vector<std::string>& arguments = {}) const {
-    testkit::Command command{.Arguments = {program}};
-    command.Arguments.insert(command.Arguments.end(), arguments.begin(), arguments.end());
-    return testkit::Run(command);
-  }
+  std::string Log() const { return os::ReadFile(Home / "log/ujrw-launcher/ujrw-launcher.log").Or(""); }
 
-  std::string Log() const { return os::ReadFile(home / "log/ujrw-launcher/ujrw-launcher.log").Or(""); }
-
-  std::string AwaitAnswer(std::string_view target) const {
+  /// The address at which the server that was started last, as the `count`th, says that it serves.
+  std::string AwaitServer(size_t count = 1) const {
+    constexpr std::string_view Announcement = " Serving ujrw launcher at ";
     while (true) {
-      if (Result<http::Response> answer = http::Client().Get({}, text::Format("http://127.0.0.1:%d%s", port, target))) {
-        return text::Format("%d %s", answer->StatusCode, MUST(io::ReadAll(*answer->Body)));
+      const std::string log = Log();
+      const auto [address, rest, complete] = text::Cut(text::CutLast(log, Announcement).After, "\n");
+      if (text::Count(log, Announcement) == count && complete) {
+        return std::string(address);
       }
       std::this_thread::yield();
     }
   }
 
-  const testkit::TempFolder home;
+  const testkit::TempFolder Home;
+  const std::string Program;
+
+ private:
   const testkit::TempFolder certificates;
-  const std::string program = home / "launcher/bin/ujrw-launcher-server";
-  const int port = testkit::FreePort();
+};
+
+std::string Get(std::string_view url) {
+  const http::Response answer = MUST(http::Client().Get({}, url));
+  return text::Format("%d %s", answer.StatusCode, MUST(io::ReadAll(*answer.Body)));
+}
+
+class LauncherTest : public testing::Test {
+ protected:
+  testkit::Outcome Run(const std::vector<std::string>& arguments = {}) const {
+    testkit::Command command{.Arguments = {launcher.Program}};
+    command.Arguments.insert(command.Arguments.end(), arguments.begin(), arguments.end());
+    return testkit::Run(command);
+  }
+
+  const Installation launcher{testkit::BuiltProgram("ujrw-launcher-server")};
 };
 
 TEST_F(LauncherTest, ServesUntilItIsInterrupted) {
-  testkit::Process launcher({.Arguments = {program}});
-  EXPECT_THAT(launcher.AwaitOutput("\n"), EndsWith(" [INFO]  Server started\n"));
-  EXPECT_THAT(AwaitAnswer("/v1/nothing"), testing::StartsWith("404 {"));
-  launcher.Signal(SIGINT);
-  const testkit::Outcome outcome = launcher.Wait();
+  testkit::Process process({.Arguments = {launcher.Program}});
+  EXPECT_THAT(process.AwaitOutput("\n"), EndsWith(" [INFO]  Server started\n"));
+  const std::string address = launcher.AwaitServer();
+  EXPECT_THAT(address, testing::StartsWith("http://[::]:"));
+  EXPECT_THAT(Get(address + "/v1/nothing"), testing::StartsWith("404 {"));
+  process.Signal(SIGINT);
+  const testkit::Outcome outcome = process.Wait();
   EXPECT_EQ(outcome.Status, 0);
   EXPECT_THAT(outcome.Output, EndsWith(" [INFO]  Server stopped\n"));
-  const std::string address = text::Format("ujrw launcher at http://[::]:%d\n", port);
-  EXPECT_THAT(Log(), AllOf(HasSubstr(" [INFO]  Added root.pem to Root CAs.\n"), HasSubstr(" Serving " + address),
-                           HasSubstr(" Shutting down... \n"), EndsWith(" Stopped serving " + address)));
+  EXPECT_THAT(launcher.Log(),
+              AllOf(HasSubstr(" [INFO]  Added root.pem to Root CAs.\n"), HasSubstr(" Shutting down... \n"),
+                    EndsWith(text::Concat(" Stopped serving ujrw launcher at ", address, "\n"))));
 }
 
 TEST_F(LauncherTest, FailsToStartWithoutItsProperties) {
@@ -84,23 +102,24 @@ TEST_F(LauncherTest, FailsToStartWithoutItsProperties) {
        "[ERROR] certificate verification is enable but no certificate is loaded\n",
        "[WARN]  Environment variable: QZT_QJ_CA_CERT_DIR is not set.\n"},
   };
-  WriteProperties(".system_environment", "QZT_QJ_SKIP_CA_CERT_VERIFICATION=true\n");
+  launcher.WriteProperties(".system_environment", "QZT_QJ_SKIP_CA_CERT_VERIFICATION=true\n");
   for (const auto& [file, content, output, log] : cases) {
-    WriteProperties(file, content);
+    launcher.WriteProperties(file, content);
     EXPECT_THAT(Run().Output, EndsWith(output));
-    EXPECT_THAT(Log(), EndsWith(log));
+    EXPECT_THAT(launcher.Log(), EndsWith(log));
   }
-  EXPECT_OK(os::Remove(home / "data/system/.lumeris_host_info"));
+  EXPECT_OK(os::Remove(launcher.Home / "data/system/.lumeris_host_info"));
   EXPECT_THAT(Run().Output, HasSubstr("[ERROR] Error loading .lumeris_host_info file: "));
 }
 
 TEST_F(LauncherTest, EndsWhenItCannotListen) {
-  const testkit::Process first({.Arguments = {program}});
-  AwaitAnswer("/swagger.json");
+  const testkit::Process first({.Arguments = {launcher.Program}});
+  const std::string port(text::CutLast(launcher.AwaitServer(), ":").After);
+  launcher.WriteProperties(".lumeris_host_info", "LUMERIS_LAUNCHER_PORT=" + port);
   const testkit::Outcome outcome = Run();
   EXPECT_EQ(outcome.Status, 1);
   EXPECT_THAT(outcome.Output, EndsWith("[INFO]  Server started\n"));
-  EXPECT_THAT(Log(), AllOf(HasSubstr(" Failed to serve: listen tcp "), EndsWith("address already in use\n")));
+  EXPECT_THAT(launcher.Log(), AllOf(HasSubstr(" Failed to serve: listen tcp "), EndsWith("address already in use\n")));
 }
 
 TEST_F(LauncherTest, HasNoVerbsOnLinux) {
@@ -113,7 +132,62 @@ TEST_F(LauncherTest, HasNoVerbsOnLinux) {
                 EndsWith(text::Format("[ERROR] Failed (%s) : Failed to %s Lumeris Launcher Service: %s\n", verb, verb,
                                       reason)));
   }
-  EXPECT_EQ(Log(), "");
+  EXPECT_EQ(launcher.Log(), "");
+}
+
+/// Windows, as far as its services need it. Making it takes ten seconds.
+class Wine {
+ public:
+  Wine() {
+    MUST(testkit::Run({.Arguments = {"mkfifo", folder / "input"}}).Status == 0 ? Result<>() : errors::New("mkfifo"));
+    keeper.emplace(Prepare({"sh", "-c", "exec wine cmd <>\"$0\"", folder / "input"}));
+  }
+  ~Wine() { testkit::Run(Prepare({"wineserver", "-k"})); }
+
+  testkit::Outcome Run(std::vector<std::string> arguments) const {
+    arguments.insert(arguments.begin(), "wine");
+    return testkit::Run(Prepare(std::move(arguments)));
+  }
+
+  /// Waits for an event of a service.
+  void AwaitEvent(std::string_view text) { keeper->AwaitOutput(text); }
+
+ private:
+  testkit::Command Prepare(std::vector<std::string> arguments) const {
+    return {.Arguments = std::move(arguments),
+            .Environment = {{"WINEPREFIX", folder / "prefix"},
+                            {"WINEDEBUG", "-all,+eventlog"},
+                            {"WINEDLLOVERRIDES", "mscoree,mshtml="},
+                            {"DISPLAY", ""}}};
+  }
+
+  const testkit::TempFolder folder;
+  std::optional<testkit::Process> keeper;  // Wine ends its services with the last program that somebody has started.
+};
+
+TEST(LauncherOnWindows, IsAService) {
+  const Installation launcher("build-windows/bin/ujrw-launcher-server.exe");
+  Wine wine;
+  const auto expect = [&](std::string_view verb, int status, std::string_view event) {
+    const testkit::Outcome outcome = wine.Run({launcher.Program, std::string(verb)});
+    EXPECT_EQ(outcome.Status, status) << verb;
+    EXPECT_THAT(outcome.Output, HasSubstr(event));
+  };
+  expect("install", 0, "Succeeded (install)");
+  expect(
+      "install", 1,
+      "Failed (install) : Failed to install Lumeris Launcher Service: service LumerisLauncherService already exists");
+  expect("start", 0, "Succeeded (start)");
+  wine.AwaitEvent("Server started");
+  const std::string address = launcher.AwaitServer();
+  EXPECT_THAT(Get(address + "/v1/nothing"), testing::StartsWith("404 {"));
+  expect("restart", 0, "Succeeded (restart)");
+  wine.AwaitEvent("Server stopped");
+  EXPECT_THAT(Get(launcher.AwaitServer(2) + "/swagger.json"), testing::StartsWith("200 {"));
+  expect("stop", 0, "Succeeded (stop)");
+  expect("stop", 1, "Failed (stop) : Failed to stop Lumeris Launcher Service: ");
+  expect("uninstall", 0, "Succeeded (uninstall)");
+  expect("start", 1, "Failed (start) : Failed to start Lumeris Launcher Service: ");
 }
 
 }  // namespace
