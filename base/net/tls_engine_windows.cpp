@@ -295,6 +295,13 @@ std::string TLSConn::Engine::NegotiatedProtocol() const {
   return {};
 }
 
+std::string TLSConn::Engine::CipherSuite() const {
+  const std::lock_guard lock(session->Mutex);
+  SecPkgContext_CipherInfo info{.dwVersion = SECPKGCONTEXT_CIPHERINFO_V1};
+  QueryContextAttributesW(&session->Handle, SECPKG_ATTR_CIPHER_INFO, &info);
+  return os::FromWide(info.szCipherSuite);
+}
+
 TLSVersion TLSConn::Engine::Version() const {
   return TLSVersion::V12;
 }

@@ -9,7 +9,7 @@ constexpr errors::Named ErrNoManager{"this system has no service manager"};
 
 }  // namespace
 
-Result<linelog::Report> OpenEventLog(std::string_view) {
+Result<linelog::Report> OpenEvents(std::string_view) {
   return EventsToStandardError();
 }
 

@@ -26,7 +26,7 @@ struct Service {
 enum class Status { Unknown, Running, Stopped };
 
 /// The system's log of events, for entries of the levels Info and Error.
-Result<linelog::Report> OpenEventLog(std::string_view source);
+Result<linelog::Report> OpenEvents(std::string_view source);
 
 enum class Verb { Install, Uninstall, Start, Stop, Restart };
 

@@ -39,7 +39,7 @@ Result<Handle> OpenInstalled(const Service& service, DWORD access) {
 }
 
 /// Events are shown through the messages of a program that every Windows has.
-Result<> RegisterEventSource(const std::wstring& name) {
+Result<> AddEventSource(const std::wstring& name) {
   const std::wstring key = std::wstring(EventSources) + name;
   constexpr std::wstring_view Messages = L"%SystemRoot%\\System32\\EventCreate.exe";
   constexpr DWORD Types = EVENTLOG_ERROR_TYPE | EVENTLOG_WARNING_TYPE | EVENTLOG_INFORMATION_TYPE;
@@ -68,7 +68,7 @@ Result<> Install(const Service& service) {
   std::wstring text = os::ToWide(service.Description);
   SERVICE_DESCRIPTIONW description{.lpDescription = text.data()};
   ChangeServiceConfig2W(created.get(), SERVICE_CONFIG_DESCRIPTION, &description);
-  const Result<> registered = RegisterEventSource(name);
+  const Result<> registered = AddEventSource(name);
   if (!registered) {
     DeleteService(created.get());
   }
@@ -137,7 +137,7 @@ void WINAPI ServiceMain(DWORD, wchar_t**) {
   const Service& service = *running.Program;
   running.Manager = RegisterServiceCtrlHandlerExW(os::ToWide(service.Name).c_str(), OnControl, nullptr);
   running.Report(SERVICE_START_PENDING);
-  const Result<linelog::Report> events = OpenEventLog(service.Name);
+  const Result<linelog::Report> events = OpenEvents(service.Name);
   if (!events || !service.Start(*events)) {
     return running.Report(SERVICE_STOPPED, ERROR_EXCEPTION_IN_SERVICE);
   }
@@ -149,7 +149,7 @@ void WINAPI ServiceMain(DWORD, wchar_t**) {
 
 }  // namespace
 
-Result<linelog::Report> OpenEventLog(std::string_view source) {
+Result<linelog::Report> OpenEvents(std::string_view source) {
   HANDLE log = RegisterEventSourceW(nullptr, os::ToWide(source).c_str());  // Open for as long as the process lives.
   if (log == nullptr) {
     return os::LastError("RegisterEventSource", source);

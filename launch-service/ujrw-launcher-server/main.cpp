@@ -145,7 +145,7 @@ int Main(std::span<char*> arguments) {
       .Wait = [] { launcher.Wait(); },
       .Stop = [](const linelog::Report& events) { events(Level::Info, "Server stopped"); },
   };
-  const Result<linelog::Report> events = servicemanager::OpenEventLog(service.Name);
+  const Result<linelog::Report> events = servicemanager::OpenEvents(service.Name);
   if (!events) {
     return EXIT_FAILURE;
   }

@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <csignal>
 #include <filesystem>
 #include <thread>
@@ -21,12 +23,14 @@ using testing::HasSubstr;
 /// An installed launcher with its property files.
 class Installation {
  public:
-  explicit Installation(const std::string& source) : Program(Home / "launcher/bin/" + std::string(path::Base(source))) {
+  /// `root` is what the launcher calls the root of this machine's files.
+  explicit Installation(const std::string& source, std::string_view root = "")
+      : Program(Home / "launcher/bin/" + std::string(path::Base(source))) {
     std::filesystem::create_directories(path::Dir(Program));
     std::filesystem::copy_file(source, Program);
     certificates.Write("root.pem", net::testkit::Authority().Root());
-    WriteProperties(".system_environment",
-                    text::Concat("QZT_QJ_INVENTORY_ACCESS_PORT=443\nQZT_QJ_CA_CERT_DIR=", certificates.Path(), "\n"));
+    WriteProperties(".system_environment", text::Concat("QZT_QJ_INVENTORY_ACCESS_PORT=443\nQZT_QJ_CA_CERT_DIR=", root,
+                                                        certificates.Path(), "\n"));
     WriteProperties(".lumeris_host_info", "[host]\nLUMERIS_LAUNCHER_PORT=0\n");
     WriteProperties(".vtr_customize", "");
   }
@@ -139,8 +143,9 @@ TEST_F(LauncherTest, HasNoVerbsOnLinux) {
 class Wine {
  public:
   Wine() {
-    MUST(testkit::Run({.Arguments = {"mkfifo", folder / "input"}}).Status == 0 ? Result<>() : errors::New("mkfifo"));
+    EXPECT_EQ(mkfifo((folder / "input").c_str(), 0600), 0);
     keeper.emplace(Prepare({"sh", "-c", "exec wine cmd <>\"$0\"", folder / "input"}));
+    keeper->AwaitOutput(">");  // Its prompt: services write to where the first program of all does.
   }
   ~Wine() { testkit::Run(Prepare({"wineserver", "-k"})); }
 
@@ -165,29 +170,37 @@ class Wine {
   std::optional<testkit::Process> keeper;  // Wine ends its services with the last program that somebody has started.
 };
 
+testing::Matcher<std::string> Succeeds(std::string_view verb) {
+  return AllOf(testing::StartsWith("0 "), HasSubstr(text::Format("\"Succeeded (%s)\\n\"", verb)));
+}
+
+testing::Matcher<std::string> Fails(std::string_view verb, std::string_view reason) {
+  return AllOf(testing::StartsWith("1 "),
+               HasSubstr(text::Format("Failed (%s) : Failed to %s Lumeris Launcher Service: %s", verb, verb, reason)));
+}
+
 TEST(LauncherOnWindows, IsAService) {
-  const Installation launcher("build-windows/bin/ujrw-launcher-server.exe");
+  const Installation launcher("build-windows/bin/ujrw-launcher-server.exe", "Z:");
   Wine wine;
-  const auto expect = [&](std::string_view verb, int status, std::string_view event) {
-    const testkit::Outcome outcome = wine.Run({launcher.Program, std::string(verb)});
-    EXPECT_EQ(outcome.Status, status) << verb;
-    EXPECT_THAT(outcome.Output, HasSubstr(event));
+  /// "STATUS EVENTS"
+  const auto control = [&](const std::string& verb) {
+    const testkit::Outcome outcome = wine.Run({launcher.Program, verb});
+    return text::Format("%d %s", outcome.Status, outcome.Output);
   };
-  expect("install", 0, "Succeeded (install)");
-  expect(
-      "install", 1,
-      "Failed (install) : Failed to install Lumeris Launcher Service: service LumerisLauncherService already exists");
-  expect("start", 0, "Succeeded (start)");
+  EXPECT_THAT(control("install"), Succeeds("install"));
+  EXPECT_THAT(control("install"), Fails("install", "service LumerisLauncherService already exists"));
+
+  ASSERT_THAT(control("start"), Succeeds("start")) << launcher.Log();
   wine.AwaitEvent("Server started");
-  const std::string address = launcher.AwaitServer();
-  EXPECT_THAT(Get(address + "/v1/nothing"), testing::StartsWith("404 {"));
-  expect("restart", 0, "Succeeded (restart)");
+  EXPECT_THAT(Get(launcher.AwaitServer() + "/v1/nothing"), testing::StartsWith("404 {"));
+  ASSERT_THAT(control("restart"), Succeeds("restart")) << launcher.Log();
   wine.AwaitEvent("Server stopped");
   EXPECT_THAT(Get(launcher.AwaitServer(2) + "/swagger.json"), testing::StartsWith("200 {"));
-  expect("stop", 0, "Succeeded (stop)");
-  expect("stop", 1, "Failed (stop) : Failed to stop Lumeris Launcher Service: ");
-  expect("uninstall", 0, "Succeeded (uninstall)");
-  expect("start", 1, "Failed (start) : Failed to start Lumeris Launcher Service: ");
+  EXPECT_THAT(control("stop"), Succeeds("stop"));
+  EXPECT_THAT(control("stop"), Fails("stop", ""));
+
+  EXPECT_THAT(control("uninstall"), Succeeds("uninstall"));
+  EXPECT_THAT(control("start"), Fails("start", ""));
 }
 
 }  // namespace

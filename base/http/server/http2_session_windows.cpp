@@ -1,3 +1,4 @@
+#include "base/errors/error.h"
 #include "base/http/server/protocol.h"
 
 namespace lumeris::http::server {
