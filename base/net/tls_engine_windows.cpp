@@ -41,6 +41,21 @@ std::string Rest(const std::array<SecBuffer, Size>& buffers, std::string_view in
   return extra != buffers.end() ? std::string(input.substr(input.size() - extra->cbBuffer)) : std::string();
 }
 
+/// What is wrong with a chain. Whatever stands among the given roots is trusted, also an intermediate authority or the
+/// peer's own certificate, and nobody needs to vouch for it.
+DWORD FaultsOf(const CERT_CHAIN_CONTEXT& chain, HCERTSTORE roots) {
+  const DWORD faults = chain.TrustStatus.dwErrorStatus;
+  const CERT_SIMPLE_CHAIN& links = *chain.rgpChain[0];
+  for (const CERT_CHAIN_ELEMENT* link : std::span(links.rgpElement, roots != nullptr ? links.cElement : 0)) {
+    if (const CERT_CONTEXT* trusted = CertFindCertificateInStore(roots, X509_ASN_ENCODING, 0, CERT_FIND_EXISTING,
+                                                                 link->pCertContext, nullptr)) {
+      CertFreeCertificateContext(trusted);
+      return faults & ~DWORD{CERT_TRUST_IS_PARTIAL_CHAIN | CERT_TRUST_IS_UNTRUSTED_ROOT};
+    }
+  }
+  return faults;
+}
+
 /// The names for which a certificate holds. Where it lists no host names, its common name is one.
 class CertificateNames {
  public:
@@ -134,7 +149,7 @@ struct TLSConn::Engine::Session {
                                 CERT_CHAIN_CACHE_ONLY_URL_RETRIEVAL, nullptr, &chain) == 0) {
       return os::LastError("CertGetCertificateChain");
     }
-    const DWORD faults = chain->TrustStatus.dwErrorStatus;
+    const DWORD faults = FaultsOf(*chain, State.roots);
     CertFreeCertificateChain(chain);
     if ((faults & CERT_TRUST_IS_NOT_TIME_VALID) != 0) {
       return Unverified("certificate has expired or is not yet valid");

@@ -32,7 +32,7 @@ std::string ErrorText(int code) {
                                     static_cast<DWORD>(code), 0, words.data(), words.size(), nullptr);
   std::string text(text::TrimRight(FromWide({words.data(), size}), ".\r\n "));
   if (text.empty()) {
-    return text::Format("error %d", code);
+    return text::Format("error 0x%x", static_cast<unsigned>(code));
   }
   text.front() = static_cast<char>(std::tolower(static_cast<unsigned char>(text.front())));
   return text;

@@ -83,6 +83,7 @@ class UjrwService {
       Exit();
     }
     restapi::UjrwLauncherAPI api;
+    restapi::ConfigureAPI(api, *settings, *log);
     if (const Result<> served = restapi::ServeUntilInterrupted(*listener, restapi::Serve(std::move(api)), *log);
         !served) {
       fail(served.Err());
