@@ -41,6 +41,8 @@ class UjrwService {
   Result<> Start(const linelog::Report& events) {
     const std::string home = TRY_OR(GetHomeDirectory(), (ReportUnexpected(events, error), error));
     log.emplace(logFile.emplace(path::Join(home, "log/ujrw-launcher/ujrw-launcher.log")));
+    const auto report = [this](Level level, std::string_view text) { log->Write(level, text); };
+    logging::SetDefault(baseLog.emplace(report));
     for (const std::string_view name : {".system_environment", ".lumeris_host_info", ".vtr_customize"}) {
       if (const Result<> loaded = winini::LoadToEnvIgnoreSection(path::Join(home, "data/system", name)); !loaded) {
         log->Write(text::Format("Failed to load environment file: %s %v", name, loaded.Err()));
@@ -52,7 +54,6 @@ class UjrwService {
       events(Level::Error, ErrCheckEnv.Text);
       return ErrCheckEnv;
     }
-    const auto report = [this](Level level, std::string_view text) { log->Write(level, text); };
     TRY_OR(transport::InitTransport(report), (events(Level::Error, error.Text()), error));
     TRY(os::CatchSignals({SIGINT, SIGTERM}));
     events(Level::Info, "Server started");  // First, for the server may end the process at once.
@@ -93,6 +94,7 @@ class UjrwService {
 
   std::optional<logfile::RotatingFile> logFile;
   std::optional<linelog::LineWriter> log;
+  std::optional<linelog::ReportLogger> baseLog;
   tasks::Group running;
 };
 

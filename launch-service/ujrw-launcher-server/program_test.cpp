@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "base/http/client.h"
-#include "base/net/testkit/certificates.h"
+#include "base/http/testkit/test_server.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/process.h"
@@ -20,6 +20,27 @@ using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
 
+/// The inventory and the one Ardentix server that it knows, behind TLS. Both take only the caller's own token.
+class Suite {
+ public:
+  std::string Port() const { return std::string(text::CutLast(server.Address(), ":").After); }
+  const std::string& Root() const { return server.Root(); }
+
+ private:
+  void Serve(http::ResponseWriter& writer, http::Request& request) const {
+    if (request.Header.Get("Authorization") != "Bearer mine") {
+      return writer.WriteHeader(http::StatusUnauthorized);
+    }
+    writer.Header().Set("Content-Type", "application/json");
+    MUST(writer.Write(request.Method == "GET"
+                          ? text::Format(R"([{"display_name":"a","url":"%s/ardentix/"}])", server.URL())
+                          : std::string(R"({"result":[{"signature":"vm#7"}],"status":{"matched":1}})")));
+  }
+
+  const http::testkit::TestServer server = http::testkit::TestServer::WithTLS(
+      [this](http::ResponseWriter& writer, http::Request& request) { Serve(writer, request); });
+};
+
 /// An installed launcher with its property files.
 class Installation {
  public:
@@ -28,9 +49,10 @@ class Installation {
       : Program(Home / "launcher/bin/" + std::string(path::Base(source))) {
     std::filesystem::create_directories(path::Dir(Program));
     std::filesystem::copy_file(source, Program);
-    certificates.Write("root.pem", net::testkit::Authority().Root());
-    WriteProperties(".system_environment", text::Concat("QZT_QJ_INVENTORY_ACCESS_PORT=443\nQZT_QJ_CA_CERT_DIR=", root,
-                                                        certificates.Path(), "\n"));
+    certificates.Write("root.pem", suite.Root());
+    WriteProperties(".system_environment",
+                    text::Concat("QZT_QJ_INVENTORY_ACCESS_HOST=127.0.0.1\nQZT_QJ_INVENTORY_ACCESS_PORT=", suite.Port(),
+                                 "\nQZT_QJ_CA_CERT_DIR=", root, certificates.Path(), "\n"));
     WriteProperties(".lumeris_host_info", "[host]\nLUMERIS_LAUNCHER_PORT=0\n");
     WriteProperties(".vtr_customize", "");
   }
@@ -58,12 +80,22 @@ class Installation {
   const std::string Program;
 
  private:
+  const Suite suite;
   const testkit::TempFolder certificates;
 };
 
+/// "STATUS LOCATION BODY"
 std::string Get(std::string_view url) {
-  const http::Response answer = MUST(http::Client().Get({}, url));
-  return text::Format("%d %s", answer.StatusCode, MUST(io::ReadAll(*answer.Body)));
+  http::Request request = MUST(http::NewRequest({}, "GET", url));
+  request.Header.Set("X-Access-Token", "mine");
+  const http::Response answer = MUST(http::Client{.FollowRedirects = false}.Do(std::move(request)));
+  return text::Format("%d %s %s", answer.StatusCode, answer.Header.Get("Location"), MUST(io::ReadAll(*answer.Body)));
+}
+
+/// Asks for an object that the inventory and an Ardentix server know.
+void ExpectToLaunch(const std::string& address) {
+  EXPECT_THAT(Get(address + "/v1/vm?var-signatures=vm%237"),
+              AllOf(testing::StartsWith("307 https://127.0.0.1:"), HasSubstr("vm%237")));
 }
 
 class LauncherTest : public testing::Test {
@@ -82,7 +114,7 @@ TEST_F(LauncherTest, ServesUntilItIsInterrupted) {
   EXPECT_THAT(process.AwaitOutput("\n"), EndsWith(" [INFO]  Server started\n"));
   const std::string address = launcher.AwaitServer();
   EXPECT_THAT(address, testing::StartsWith("http://[::]:"));
-  EXPECT_THAT(Get(address + "/v1/nothing"), testing::StartsWith("404 {"));
+  ExpectToLaunch(address);
   process.Signal(SIGINT);
   const testkit::Outcome outcome = process.Wait();
   EXPECT_EQ(outcome.Status, 0);
@@ -112,6 +144,9 @@ TEST_F(LauncherTest, FailsToStartWithoutItsProperties) {
     EXPECT_THAT(Run().Output, EndsWith(output));
     EXPECT_THAT(launcher.Log(), EndsWith(log));
   }
+  launcher.WriteProperties(".system_environment", "QZT_QJ_SKIP_CA_CERT_VERIFICATION=true\n");
+  launcher.WriteProperties(".lumeris_host_info", "LUMERIS_LAUNCHER_PORT=25 081\n");
+  EXPECT_THAT(Run().Output, HasSubstr("[ERROR] Unexpected error occurred: "));
   EXPECT_OK(os::Remove(launcher.Home / "data/system/.lumeris_host_info"));
   EXPECT_THAT(Run().Output, HasSubstr("[ERROR] Error loading .lumeris_host_info file: "));
 }
@@ -192,10 +227,10 @@ TEST(LauncherOnWindows, IsAService) {
 
   ASSERT_THAT(control("start"), Succeeds("start")) << launcher.Log();
   wine.AwaitEvent("Server started");
-  EXPECT_THAT(Get(launcher.AwaitServer() + "/v1/nothing"), testing::StartsWith("404 {"));
+  ExpectToLaunch(launcher.AwaitServer());
   ASSERT_THAT(control("restart"), Succeeds("restart")) << launcher.Log();
   wine.AwaitEvent("Server stopped");
-  EXPECT_THAT(Get(launcher.AwaitServer(2) + "/swagger.json"), testing::StartsWith("200 {"));
+  ExpectToLaunch(launcher.AwaitServer(2));
   EXPECT_THAT(control("stop"), Succeeds("stop"));
   EXPECT_THAT(control("stop"), Fails("stop", ""));
 
