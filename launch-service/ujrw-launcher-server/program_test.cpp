@@ -20,25 +20,46 @@ using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
 
-/// The inventory and the one Ardentix server that it knows, behind TLS. Both take only the caller's own token.
+/// The inventory, and the Ardentix servers of three data centres, behind TLS. All take only the caller's own token.
 class Suite {
  public:
-  std::string Port() const { return std::string(text::CutLast(server.Address(), ":").After); }
+  std::string Port() const { return PortOf(server); }
   const std::string& Root() const { return server.Root(); }
 
  private:
+  static std::string PortOf(const http::testkit::TestServer& server) {
+    return std::string(text::CutLast(server.Address(), ":").After);
+  }
+
+  std::string ListServers() const {
+    const std::pair<std::string_view, std::string> dataCenters[] = {
+        {"good", server.URL()},
+        {"stranger", stranger.URL()},  // Nobody trusted vouches for it.
+        {"misnamed", "https://127.1:" + Port()},
+    };
+    return text::Concat("[",
+                        text::Join(dataCenters, ",",
+                                   [](const auto& entry) {
+                                     return text::Format(R"({"datacenter":{"display_name":"%s"},"url":"%s/"})",
+                                                         entry.first, entry.second);
+                                   }),
+                        "]");
+  }
+
   void Serve(http::ResponseWriter& writer, http::Request& request) const {
     if (request.Header.Get("Authorization") != "Bearer mine") {
       return writer.WriteHeader(http::StatusUnauthorized);
     }
     writer.Header().Set("Content-Type", "application/json");
-    MUST(writer.Write(request.Method == "GET"
-                          ? text::Format(R"([{"display_name":"a","url":"%s/ardentix/"}])", server.URL())
-                          : std::string(R"({"result":[{"signature":"vm#7"}],"status":{"matched":1}})")));
+    MUST(writer.Write(request.Method == "GET" ? ListServers()
+                                              : R"({"result":[{"signature":"vm#7"}],"status":{"matched":1}})"));
   }
 
-  const http::testkit::TestServer server = http::testkit::TestServer::WithTLS(
-      [this](http::ResponseWriter& writer, http::Request& request) { Serve(writer, request); });
+  const http::Handler handler = [this](http::ResponseWriter& writer, http::Request& request) {
+    Serve(writer, request);
+  };
+  const http::testkit::TestServer stranger = http::testkit::TestServer::WithTLS(handler);
+  const http::testkit::TestServer server = http::testkit::TestServer::WithTLS(handler);
 };
 
 /// An installed launcher with its property files.
@@ -92,10 +113,13 @@ std::string Get(std::string_view url) {
   return text::Format("%d %s %s", answer.StatusCode, answer.Header.Get("Location"), MUST(io::ReadAll(*answer.Body)));
 }
 
-/// Asks for an object that the inventory and an Ardentix server know.
+/// Asks for an object that all servers know, and expects to be led only to one that proves who it is.
 void ExpectToLaunch(const std::string& address) {
-  EXPECT_THAT(Get(address + "/v1/vm?var-signatures=vm%237"),
-              AllOf(testing::StartsWith("307 https://127.0.0.1:"), HasSubstr("vm%237")));
+  const std::string question = address + "/v1/vm?var-signatures=vm%237&var-data_centers=";
+  EXPECT_THAT(Get(question + "good"), AllOf(testing::StartsWith("307 https://127.0.0.1:"), HasSubstr("vm%237")));
+  for (const std::string dataCenter : {"stranger", "misnamed"}) {
+    EXPECT_THAT(Get(question + dataCenter), testing::StartsWith("500 ")) << dataCenter;
+  }
 }
 
 class LauncherTest : public testing::Test {
