@@ -47,8 +47,8 @@ DWORD FaultsOf(const CERT_CHAIN_CONTEXT& chain, HCERTSTORE roots) {
   const DWORD faults = chain.TrustStatus.dwErrorStatus;
   const CERT_SIMPLE_CHAIN& links = *chain.rgpChain[0];
   for (const CERT_CHAIN_ELEMENT* link : std::span(links.rgpElement, roots != nullptr ? links.cElement : 0)) {
-    if (const CERT_CONTEXT* trusted = CertFindCertificateInStore(roots, X509_ASN_ENCODING, 0, CERT_FIND_EXISTING,
-                                                                 link->pCertContext, nullptr)) {
+    if (const CERT_CONTEXT* trusted =
+            CertFindCertificateInStore(roots, X509_ASN_ENCODING, 0, CERT_FIND_EXISTING, link->pCertContext, nullptr)) {
       CertFreeCertificateContext(trusted);
       return faults & ~DWORD{CERT_TRUST_IS_PARTIAL_CHAIN | CERT_TRUST_IS_UNTRUSTED_ROOT};
     }

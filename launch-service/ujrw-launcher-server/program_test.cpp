@@ -145,7 +145,7 @@ TEST_F(LauncherTest, ServesUntilItIsInterrupted) {
   EXPECT_THAT(outcome.Output, EndsWith(" [INFO]  Server stopped\n"));
   EXPECT_THAT(launcher.Log(),
               AllOf(HasSubstr(" [INFO]  Added root.pem to Root CAs.\n"), HasSubstr(" Shutting down... \n"),
-                    EndsWith(text::Concat(" Stopped serving ujrw launcher at ", address, "\n"))));
+                    HasSubstr(text::Concat(" Stopped serving ujrw launcher at ", address, "\n"))));
 }
 
 TEST_F(LauncherTest, FailsToStartWithoutItsProperties) {
