@@ -249,6 +249,10 @@ TEST(LauncherOnWindows, IsAService) {
   EXPECT_THAT(control("install"), Succeeds("install"));
   EXPECT_THAT(control("install"), Fails("install", "service LumerisLauncherService already exists"));
 
+  // Without the quotes, a blank in the path would let Windows start another program with all rights.
+  constexpr auto Key = R"(HKLM\SYSTEM\CurrentControlSet\Services\LumerisLauncherService)";
+  EXPECT_THAT(wine.Run({"reg", "query", Key, "/v", "ImagePath"}).Output, HasSubstr(R"( "Z:\)"));
+
   ASSERT_THAT(control("start"), Succeeds("start")) << launcher.Log();
   wine.AwaitEvent("Server started");
   ExpectToLaunch(launcher.AwaitServer());
