@@ -14,7 +14,7 @@ FUZZ_SECONDS ?= 10
 JOBS ?= $(shell nproc)
 TEST_BUILD := build$(if $(SAN),-$(SAN))
 WITH_CLANG := -DCMAKE_C_COMPILER=clang-16 -DCMAKE_CXX_COMPILER=clang++-16
-PROGRAMS := tessaly tessaly-cli tessaly-server inventory apigard-server \
+PROGRAMS := tessaly tessaly-cli tessaly-server inventory apigard-server ujrw-launcher-server \
   setupmerle portmerle hostmerle statmerle syncmerle
 SOURCES = $(shell git ls-files '*.cpp' '*.h')
 

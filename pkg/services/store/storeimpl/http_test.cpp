@@ -67,10 +67,11 @@ TEST_P(StorageAPITest, KeepsFiles) {
     return Upload(admin, {{"a", "x", contents}},
                   {{"a.path", "content/pics/b.gif"}, {"overwriteExistingFile", overwrite}});
   };
-  EXPECT_THAT(replace(Gif + "new", "false"), Says(400, "file exists"));
+  const std::string larger = Gif + std::string(100'000, 'x');
+  EXPECT_THAT(replace(larger, "false"), Says(400, "file exists"));
   EXPECT_EQ(admin.Get("/api/storage/read/content/pics/b.gif").Body, Gif);
-  EXPECT_THAT(replace(Gif + "new", "true"), Answered(200));
-  EXPECT_EQ(admin.Get("/api/storage/read/content/pics/b.gif").Body, Gif + "new");
+  EXPECT_THAT(replace(larger, "true"), Answered(200));
+  EXPECT_EQ(admin.Get("/api/storage/read/content/pics/b.gif").Body, larger);
 
   EXPECT_THAT(admin.Post("/api/storage/delete/content/pics/b.gif"),
               Answered(200, R"({"message":"Removed file from storage","success":true,"path":"pics/b.gif"})"));
