@@ -18,9 +18,7 @@ void Reply::WriteResponse(http::ResponseWriter& writer) const {
     writer.Header().Set("Content-Type", ContentType);
   }
   writer.WriteHeader(Status);
-  if (!writer.Write(Body)) {
-    http::Abort();
-  }
+  writer.Write(Body).Ignore();  // Whoever has left needs no answer.
 }
 
 }  // namespace lumeris::restapi
