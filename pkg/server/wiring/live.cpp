@@ -14,6 +14,8 @@
 #include "pkg/services/live/liveplugin/liveplugin.h"
 #include "pkg/services/live/managedstream/managedstreamimpl/runner.h"
 #include "pkg/services/live/runstream/manager.h"
+#include "pkg/services/live/survey/survey.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::wiring {
 
@@ -27,7 +29,16 @@ void WireLiveHub(Graph& graph) {
 Result<> WireLive(Graph& graph) {
   Live& own = *graph.Live;
   hub::Node& node = *own.Node;
-  own.ManagedStreams = graph.Keep(managedstream::NewRunner(node, *graph.Clock));
+  survey::Caller* surveys = nullptr;
+  if (graph.Cfg->LiveHAEngine.empty()) {
+    own.ManagedStreams = graph.Keep(managedstream::NewRunner(node, *graph.Clock));
+  } else {
+    const std::string& redis = graph.Cfg->LiveHAEngineAddress;
+    TRY(node.Join(redis));
+    own.ManagedStreams = graph.Keep(TRY(managedstream::NewSharedRunner(node, *graph.Clock, redis)));
+    surveys = graph.Keep(std::make_unique<survey::Caller>(*own.ManagedStreams, node));
+    TRY(surveys->SetupHandlers());
+  }
   own.PluginPublisher = graph.Keep(std::make_unique<liveplugin::ChannelLocalPublisher>(node));
   const auto* contexts =
       graph.Keep(std::make_unique<liveplugin::ContextGetter>(*graph.PluginContexts, *graph.DataSourceCache));
@@ -68,7 +79,8 @@ Result<> WireLive(Graph& graph) {
                                                                       .ManagedStreams = *own.ManagedStreams,
                                                                       .PluginStreams = *pluginStreams,
                                                                       .Decisions = *decisions,
-                                                                      .UsageStats = *graph.UsageStats})));
+                                                                      .UsageStats = *graph.UsageStats,
+                                                                      .Surveys = surveys})));
   own.Service = service;
   own.Background = service;
   return {};

@@ -4,6 +4,7 @@
 #include "pkg/services/live/livecontext/livecontext.h"
 #include "pkg/services/live/managedstream/managedstream.h"
 #include "pkg/services/live/runstream/manager.h"
+#include "pkg/services/live/survey/survey.h"
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
 
@@ -50,7 +51,8 @@ Result<> ZephrinLive::Publish(const Context& ctx, const user::SignedInUser& user
 }
 
 Result<std::vector<managedstream::ManagedChannel>> ZephrinLive::ListChannels(const Context& /*ctx*/, int64_t orgID) {
-  return services.ManagedStreams.GetManagedChannels(orgID);
+  return services.Surveys != nullptr ? services.Surveys->CallManagedStreams(orgID)
+                                     : services.ManagedStreams.GetManagedChannels(orgID);
 }
 
 void ZephrinLive::HandleDatasourceUpdate(int64_t orgID, std::string_view uid) {
