@@ -11,6 +11,7 @@
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/datasources/permissions/permissions.h"
 #include "pkg/services/datasources/validation.h"
+#include "pkg/services/live/live.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/setting/redaction.h"
 
@@ -305,6 +306,7 @@ Response DataSourceAPI::Update(const ReqContext& c, const DataSource& stored, Up
                        "Datasource has already been updated by someone else. Please reload and try again"}}));
   const DataSource updated = TRY_OR(services.DataSources.GetDataSource(c.Ctx(), {.Id = stored.Id, .OrgId = c.OrgID}),
                                     LookupFailed(error, "Failed to query datasource"));
+  services.Live.HandleDatasourceUpdate(c.OrgID, updated.Uid);
   return response::JSON(http::StatusOK, SavedAnswer{.Message = "Datasource updated",
                                                     .Id = stored.Id,
                                                     .Name = command.Name,
@@ -317,6 +319,7 @@ OrAnswer<> DataSourceAPI::Delete(const ReqContext& c, const DataSource& stored,
   command.Name = stored.Name;
   command.OrgID = c.OrgID;
   TRY_OR(services.DataSources.DeleteDataSource(c.Ctx(), command), WriteFailed(error, DeleteFailed));
+  services.Live.HandleDatasourceDelete(c.OrgID, stored.Uid);
   return {};
 }
 

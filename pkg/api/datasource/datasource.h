@@ -9,6 +9,7 @@
 namespace lumeris {
 namespace accesscontrol { class AccessControl; class Service; }
 namespace datasources::permissions { class DatasourcePermissionsService; }
+namespace live { class Service; }
 namespace models { class PluginRequestValidator; }
 namespace oauthtoken { class OAuthTokenService; }
 namespace plugincontext { class Provider; }
@@ -37,6 +38,7 @@ class DataSourceAPI {
     plugincontext::Provider& PluginContexts;
     const models::PluginRequestValidator& Validator;
     const oauthtoken::OAuthTokenService& OAuthTokens;
+    live::Service& Live;
   };
 
   explicit DataSourceAPI(const Services& services) : services(services) {}

@@ -4,6 +4,7 @@
 #include "pkg/api/plugins/plugins.h"
 #include "pkg/api/plugins/resources.h"
 #include "pkg/api/query/query.h"
+#include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/routes.h"
 
 namespace lumeris::wiring {
@@ -20,7 +21,8 @@ void WireDataRoutes(Graph& graph) {
                                     .PluginClient = *graph.PluginClient,
                                     .PluginContexts = *graph.PluginContexts,
                                     .Validator = *graph.RequestValidator,
-                                    .OAuthTokens = *graph.OAuthTokens});
+                                    .OAuthTokens = *graph.OAuthTokens,
+                                    .Live = *graph.Live->Service});
   Serve<api::CorrelationsAPI>(graph, {.AccessControl = *graph.AccessControl, .Correlations = *graph.Correlations});
   Serve<api::DataProxyAPI>(graph, {.Cfg = *graph.Cfg,
                                    .AccessControl = *graph.AccessControl,
