@@ -7,6 +7,7 @@
 #include "base/logging/logger.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "base/time/time.h"
 #include "pkg/services/live/hub/site.h"
 
 namespace lumeris::hub {
@@ -18,7 +19,11 @@ constexpr Duration CallTimeout = 1s;
 constexpr Duration AnnounceInterval = 2s;
 constexpr std::string_view LifetimeInSeconds = "8";
 
+/// The servers by the time of their last announcement. Whether one lives is told by its record; here it stays for an
+/// hour, so that clocks which differ do no harm.
 constexpr std::string_view NodesKey = "zq_live.nodes";
+constexpr int64_t SecondsInNodes = 3600;
+
 constexpr std::string_view SurveyChannel = "zq_live.survey";
 
 std::string KeyOf(std::string_view node) {
@@ -86,7 +91,7 @@ void Cluster::Resign() {
   announcer.Stop();
   if (!hasResigned.exchange(true)) {
     const tasks::Mutex::Guard turn = MUST(writing.Lock({}));
-    Ask({{"SREM", NodesKey, id}, {"DEL", key}}).Ignore();  // Otherwise it is forgotten by itself.
+    Ask({{"ZREM", NodesKey, id}, {"DEL", key}}).Ignore();  // Otherwise it is forgotten by itself.
   }
 }
 
@@ -106,9 +111,14 @@ Error Cluster::Lost(const Error& error) {
 
 Result<> Cluster::Announce() {
   const tasks::Mutex::Guard turn = MUST(writing.Lock({}));
-  const std::vector<redis::Reply> replies =
-      TRY_OR(client.Transact({}, {{"SADD", NodesKey, id}, {"EXPIRE", key, LifetimeInSeconds}, {"HLEN", key}}),
-             Lost(error));
+  const int64_t seconds = site.Clock().Now().Unix();
+  const std::string now = std::to_string(seconds);
+  const std::string longAgo = std::to_string(seconds - SecondsInNodes);
+  const std::vector<redis::Reply> replies = TRY_OR(client.Transact({}, {{"ZADD", NodesKey, now, id},
+                                                                        {"ZREMRANGEBYSCORE", NodesKey, "-inf", longAgo},
+                                                                        {"EXPIRE", key, LifetimeInSeconds},
+                                                                        {"HLEN", key}}),
+                                                   Lost(error));
   if (!isReachable.exchange(true)) {
     site.Log().Info("Live messaging has its Redis back");
   }
@@ -117,7 +127,7 @@ Result<> Cluster::Announce() {
     const std::lock_guard lock(mutex);
     size = present.size() + 1;
   }
-  const bool isComplete = replies.size() == 3 && replies.back().Integer == static_cast<int64_t>(size);
+  const bool isComplete = replies.size() == 4 && replies.back().Integer == static_cast<int64_t>(size);
   return isComplete && !isOutdated ? Result<>() : WriteRecord();
 }
 
@@ -167,7 +177,7 @@ void Cluster::CountPresent(const std::string& channel, int64_t change) {
 
 Result<int64_t> Cluster::ClientCount(std::string_view channel) {
   std::vector<std::string> keys;
-  for (const redis::Reply& nodes : TRY(Ask({{"SMEMBERS", NodesKey}}))) {
+  for (const redis::Reply& nodes : TRY(Ask({{"ZRANGE", NodesKey, "0", "-1"}}))) {
     for (const redis::Reply& node : nodes.Elements) {
       keys.push_back(KeyOf(node.Text));
     }
@@ -186,7 +196,7 @@ Result<int64_t> Cluster::ClientCount(std::string_view channel) {
 Result<std::vector<std::string>> Cluster::LiveNodes() {
   std::vector<std::string> nodes;
   std::vector<std::string> keys;
-  for (const redis::Reply& known : TRY(Ask({{"SMEMBERS", NodesKey}}))) {
+  for (const redis::Reply& known : TRY(Ask({{"ZRANGE", NodesKey, "0", "-1"}}))) {
     for (const redis::Reply& node : known.Elements) {
       nodes.push_back(node.Text);
       keys.push_back(KeyOf(node.Text));
@@ -198,12 +208,10 @@ Result<std::vector<std::string>> Cluster::LiveNodes() {
   }
   const std::vector<redis::Reply> exist = TRY(Ask(commands));
   std::vector<std::string> live;
-  redis::Client::Words gone{"SREM", NodesKey};
   for (size_t i = 0; i < nodes.size() && i < exist.size(); ++i) {
-    exist[i].Integer == 1 ? live.push_back(nodes[i]) : gone.push_back(nodes[i]);
-  }
-  if (gone.size() > 2) {
-    TRY(Ask({gone}));
+    if (exist[i].Integer == 1) {
+      live.push_back(nodes[i]);
+    }
   }
   return live;
 }
@@ -266,8 +274,8 @@ void Cluster::Answer(std::string_view text) {
     return;
   }
   SurveyAnswer answer = answerer(question->Operation, question->Data);
-  const std::string reply = MUST(json::Marshal(
-      AnswerOfNode{.ID = question->ID, .Node = id, .Code = answer.Code, .Data = std::move(answer.Data)}));
+  const std::string reply = MUST(
+      json::Marshal(AnswerOfNode{.ID = question->ID, .Node = id, .Code = answer.Code, .Data = std::move(answer.Data)}));
   Ask({{"PUBLISH", question->ReplyTo, reply}}).Ignore();  // Who asks doesn't wait for long.
 }
 

@@ -39,7 +39,9 @@ Result<> ZephrinLive::Publish(const Context& ctx, const user::SignedInUser& user
   const log::Logger about = logger.New("user", user.UserID, "channel", channel);
   about.Debug("Publish API cmd");
   const Context own = livecontext::SetContextSignedUser(ctx, std::make_shared<const user::SignedInUser>(user));
-  const PublishDecision decision = TRY(services.Decisions.DecidePublish(own, user, channel, data, about));
+  constexpr PublishFailures failures{.NoHandler = "Error getting channels handler",
+                                     .HandlerFailed = "Error calling OnPublish"};
+  const PublishDecision decision = TRY(services.Decisions.DecidePublish(own, user, channel, data, failures, about));
   if (decision.Data) {
     if (const Result<> published = services.Node.Publish(user.OrgID, channel, *decision.Data); !published) {
       about.Error("Error publish to channel", "error", published.Err());
