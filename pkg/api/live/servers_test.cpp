@@ -32,7 +32,7 @@ std::string Subscribe(std::string_view channel) {
 TEST(LiveServers, AreOneToTheirUsers) {
   redis::testkit::Server redis;
   const std::string settings = text::Concat("[live]\nha_engine = redis\nha_engine_address = ", redis.Address());
-  Console first({.Settings = settings, .RealTime = true});
+  Console first(Console::Options{.Settings = settings, .RealTime = true});
   Console second({.Settings = settings, .Beside = &first, .RealTime = true});
   Caller here = first.As(first.Admin());
   Caller there = second.As(second.Admin());
@@ -55,7 +55,7 @@ TEST(LiveServers, AreOneToTheirUsers) {
   EXPECT_THAT(here.Get("/api/live/list"), testkit::Says(500, "Internal Server Error"));
   EXPECT_THAT(here.Post("/api/live/publish", R"({"channel":"zephrin/broadcast/news","data":1})"),
               testkit::Says(500, "Internal Server Error"));
-  EXPECT_THROW(Console({.Settings = settings, .Beside = &first}), errors::HardFailure);
+  EXPECT_THROW(Console(Console::Options{.Settings = settings, .Beside = &first}), errors::HardFailure);
 }
 
 TEST(LiveStreams, FollowTheirDataSource) {
@@ -64,7 +64,7 @@ TEST(LiveStreams, FollowTheirDataSource) {
     while (log.Find(message).size() < count) {
     }
   };
-  Console console({.RealTime = true});
+  Console console(Console::Options{.RealTime = true});
   Caller admin = console.As(console.Admin());
   const std::string source = R"({"name":"%s","uid":"t","type":"testdata","access":"proxy"})";
   EXPECT_THAT(admin.Post("/api/datasources", text::Format(source, "old")), Answered(200));

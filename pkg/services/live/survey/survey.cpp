@@ -30,7 +30,9 @@ Result<std::string> Answer(managedstream::Runner& streams, std::string_view oper
     return errors::Format("unknown survey: %s", operation);
   }
   const auto request = TRY(json::Unmarshal<NodeManagedChannelsRequest>(data));
-  return json::Marshal(NodeManagedChannelsResponse{TRY(streams.GetManagedChannels(request.OrgID))});
+  NodeManagedChannelsResponse response;
+  response.Channels = TRY(streams.GetManagedChannels(request.OrgID));
+  return json::Marshal(response);
 }
 
 }  // namespace
@@ -38,8 +40,7 @@ Result<std::string> Answer(managedstream::Runner& streams, std::string_view oper
 Result<> Caller::SetupHandlers() {
   return node.AnswerSurveys([this](std::string_view operation, std::string_view data) {
     Result<std::string> answer = Answer(managedStreamRunner, operation, data);
-    return answer ? hub::SurveyAnswer{.Code = Success, .Data = *std::move(answer)}
-                  : hub::SurveyAnswer{.Code = Failure};
+    return answer ? hub::SurveyAnswer{.Code = Success, .Data = *std::move(answer)} : hub::SurveyAnswer{.Code = Failure};
   });
 }
 
