@@ -132,6 +132,8 @@ TEST_F(HubsOnOneRedis, GoOnByThemselvesAfterRedis) {
   LiveClient late = second.Connect();
   EXPECT_EQ(late.Ask(subscribe), R"({"id":1})");
   EXPECT_EQ(second.Node.Count().Nodes, 0);
+  testkit::LiveServer third(gate);
+  EXPECT_FAILS(third.Node.Join(cluster.Redis.Address()), HasSubstr("error connecting to Live Redis: "));
   ASSERT_OK(second.Node.PublishLocal(1, "a", "2"));
   EXPECT_EQ(Next(late, "message"), Message("2"));
   EXPECT_EQ(Next(there, "message"), Message("2"));
