@@ -76,10 +76,7 @@ Result<std::unique_ptr<Cluster>> Cluster::Join(Site& site, const std::string& ad
 }
 
 Result<> Cluster::Enlist(SurveyHandler handler) {
-  {
-    const std::lock_guard lock(mutex);
-    answerer = std::move(handler);
-  }
+  answerer = std::move(handler);
   subscriber.Subscribe(key);
   TRY(subscriber.Subscribe(std::string(SurveyChannel))->Wait(Context().WithTimeout(CallTimeout)));
   TRY_OR(Announce(), errors::Format("error creating Live Redis presence manager: %v", error));

@@ -76,7 +76,7 @@ class Cluster {
   std::mutex mutex;
   std::map<std::string, int64_t, std::less<>> present;
   std::map<std::string, std::shared_ptr<OpenSurvey>, std::less<>> surveys;
-  SurveyHandler answerer;
+  SurveyHandler answerer;  ///< Set before the first question can come.
 
   redis::Subscriber subscriber;
   tasks::Sleeper announcer;

@@ -125,8 +125,8 @@ class Node final : public live::Publisher, public live::LocalPublisher {
 
   /// Makes it one of those who share that Redis. Once, before anything else.
   Result<> Join(const std::string& redisAddress);
-  /// From now on the others count on this server and ask it. Once after `Join`, before there are clients. The handler is
-  /// called from any thread until the end of `Shutdown`.
+  /// From now on the others count on this server and ask it. Once after `Join`, before there are clients. The handler
+  /// is called from any thread until the end of `Shutdown`.
   Result<> AnswerSurveys(SurveyHandler handler);
   /// Asks all servers, this one included, and fails when one doesn't answer before the context ends. Only after `Join`.
   Result<std::vector<SurveyAnswer>> Survey(const Context& ctx, std::string_view operation, std::string_view data);

@@ -30,8 +30,8 @@ Result<std::string> FormatNotice(const Notice& notice) {
   if (message.Schema.size() + message.Data.size() > MostBytes) {
     return errors::New("a message of over 16 MiB is too large for several servers");
   }
-  const std::string head = TRY(json::Marshal(Head{
-      .Event = notice.Event, .Client = notice.Client, .User = notice.User, .SchemaSize = message.Schema.size()}));
+  const std::string head = TRY(json::Marshal(
+      Head{.Event = notice.Event, .Client = notice.Client, .User = notice.User, .SchemaSize = message.Schema.size()}));
   return text::Concat(head, "\n", message.Schema, message.Data);
 }
 
@@ -47,12 +47,12 @@ Result<Notice> ParseNotice(std::string_view text) {
   if (head.SchemaSize > body.size()) {
     return errors::New("a notice is cut off");
   }
-  return Notice{.Event = std::move(head.Event),
-                .Client = std::move(head.Client),
-                .User = std::move(head.User),
-                .Message = {.Data = body.substr(head.SchemaSize),
-                            .Revision = revision,
-                            .Schema = body.substr(0, head.SchemaSize)}};
+  return Notice{
+      .Event = std::move(head.Event),
+      .Client = std::move(head.Client),
+      .User = std::move(head.User),
+      .Message = {
+          .Data = body.substr(head.SchemaSize), .Revision = revision, .Schema = body.substr(0, head.SchemaSize)}};
 }
 
 }  // namespace lumeris::hub

@@ -84,12 +84,7 @@ std::string MessageFrame(std::string_view channel, std::string_view data) {
 
 std::string PresenceFrame(std::string_view event, std::string_view channel, std::string_view client,
                           std::string_view user) {
-  return Writer()
-      .Text("event", event)
-      .Text("channel", channel)
-      .Text("client", client)
-      .Text("user", user)
-      .Frame();
+  return Writer().Text("event", event).Text("channel", channel).Text("client", client).Text("user", user).Frame();
 }
 
 std::string GoodbyeFrame(const Goodbye& goodbye) {

@@ -189,8 +189,9 @@ Result<> Decisions::OnPublish(const hub::Client& client, std::string_view client
                                      .HandlerFailed = "Error calling channel handler publish"};
   const PublishDecision decision = TRY(DecidePublish(client.Context, event.User, event.Channel, data, failures, about));
   if (!decision.IsTakenByRule) {
-    TRY_OR(services.Node.Publish(event.User.OrgID, event.Channel, decision.Data.value_or(data)),
-           Failed(about, "Error publishing", error));
+    const std::string& published = decision.Data ? *decision.Data : data;
+    TRY_OR(services.Node.Publish(event.User.OrgID, event.Channel, published),
+           Failed(about.New("data", published), "Error publishing", error));
   }
   about.Debug("Publication successful");
   return {};

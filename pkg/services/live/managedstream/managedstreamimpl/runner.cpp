@@ -51,9 +51,8 @@ class StreamOfNamespace final : public NamespaceStream {
   Result<live::SubscribeReply> OnSubscribe(const Context& ctx, const user::SignedInUser& user,
                                            const live::SubscribeEvent& event) override {
     live::SubscribeReply reply;
-    std::optional<LastFrame> last = services->Shared
-                                        ? TRY(services->Shared->Get(ctx, user.OrgID, event.Channel))
-                                        : services->Frames.Get(user.OrgID, event.Channel);
+    std::optional<LastFrame> last = services->Shared ? TRY(services->Shared->Get(ctx, user.OrgID, event.Channel))
+                                                     : services->Frames.Get(user.OrgID, event.Channel);
     if (last) {
       reply.Data = std::move(last->Whole);
       reply.Revision = last->Revision;

@@ -18,13 +18,14 @@ namespace lumeris::managedstream {
 /// any thread.
 class SharedFrames {
  public:
-  explicit SharedFrames(const std::string& address) : client({.Address = address, .Timeout = std::chrono::seconds(1)}) {}
+  explicit SharedFrames(const std::string& address)
+      : client({.Address = address, .Timeout = std::chrono::seconds(1)}) {}
 
   /// Fails when Redis doesn't answer.
   Result<> Ping() { return client.Do({}, {"PING"}).Status(); }
 
-  /// Keeps the frame, and in the same step publishes the message on all servers, if there is one: so they hear of frames
-  /// in the order in which those were kept. Answers the revision.
+  /// Keeps the frame, and in the same step publishes the message on all servers, if there is one: so they hear of
+  /// frames in the order in which those were kept. Answers the revision.
   Result<uint64_t> Update(const Context& ctx, int64_t orgID, std::string_view channel, const LastFrame& frame,
                           const hub::Message* message);
 
