@@ -18,8 +18,7 @@ namespace lumeris::managedstream {
 /// any thread.
 class SharedFrames {
  public:
-  explicit SharedFrames(const std::string& address)
-      : client({.Address = address, .Timeout = std::chrono::seconds(1)}) {}
+  explicit SharedFrames(const std::string& address) : client({.Address = address, .Timeout = 1s}) {}
 
   /// Fails when Redis doesn't answer.
   Result<> Ping() { return client.Do({}, {"PING"}).Status(); }
