@@ -81,6 +81,9 @@ void WireMaintenance(Graph& graph);
 /// The menu of the front end.
 void WireNavigation(Graph& graph);
 
+/// The search in dashboards and panels, with its route.
+void WireSearch(Graph& graph);
+
 /// What comes from files at the start and afterwards, into any of the services before it.
 void WireProvisioning(Graph& graph);
 

@@ -92,7 +92,8 @@ namespace updatechecker { class PluginsService; class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
-namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; struct Rendering; struct Storage; }
+namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; struct Rendering; struct Search; }
+namespace wiring { struct Storage; }
 namespace zephrinds { struct Sources; }
 }  // namespace lumeris
 // clang-format on
@@ -278,6 +279,7 @@ class Graph {
   SERVICE(const api::IndexPage, IndexPage);
   SERVICE(navtree::Service, NavTree);
 
+  SERVICE(wiring::Search, Search);
   SERVICE(wiring::Provisioning, Provisioning);
 
   SERVICE(csrf::Service, Csrf);

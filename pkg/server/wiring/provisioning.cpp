@@ -5,6 +5,7 @@
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/server/wiring/legacy_alerting.h"
 #include "pkg/server/wiring/routes.h"
+#include "pkg/server/wiring/search.h"
 #include "pkg/services/provisioning/provisioningimpl/service.h"
 #include "pkg/setting/cfg.h"
 
@@ -29,7 +30,8 @@ void WireProvisioning(Graph& graph) {
                                               .Policies = *alerting.Policies,
                                               .MuteTimings = *alerting.MuteTimings,
                                               .Templates = *alerting.Templates,
-                                              .NotificationServices = graph.Cfg->NotificationServices}}));
+                                              .NotificationServices = graph.Cfg->NotificationServices},
+                                 .Search = graph.Search->Service}));
   graph.Provisioning = graph.Keep(std::make_unique<Provisioning>());
   graph.Provisioning->Start = service;
   graph.Provisioning->Polling = service;

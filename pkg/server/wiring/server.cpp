@@ -10,6 +10,7 @@
 #include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/server/wiring/rendering.h"
+#include "pkg/server/wiring/search.h"
 #include "pkg/server/wiring/storage.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
@@ -64,6 +65,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.LegacyAlerting->Engine,
       graph.Rendering->Background,
       graph.Storage->Service,
+      graph.Search->Background,
   }};
   if (graph.Alerting->Service) {
     background.Services.push_back(graph.Alerting->Service);

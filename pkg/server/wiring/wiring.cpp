@@ -42,6 +42,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireLegacyAlerting(*graph);
   WireMaintenance(*graph);
   WireNavigation(*graph);
+  WireSearch(*graph);
   WireProvisioning(*graph);
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));

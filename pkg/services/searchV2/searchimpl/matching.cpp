@@ -1,0 +1,386 @@
+#include "pkg/services/searchV2/searchimpl/matching.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/text/strings.h"
+#include "pkg/services/searchV2/search.h"
+#include "pkg/services/searchV2/searchimpl/analysis.h"
+
+namespace lumeris::searchV2 {
+namespace {
+
+constexpr int64_t DefaultLimit = 50;
+/// Longer words of a query are looked for only as parts of names.
+constexpr size_t LongestWord = 7;
+constexpr int64_t HighestPanel = 9999;
+
+int64_t LimitOr50(int64_t limit) {
+  return limit < 1 ? DefaultLimit : limit;
+}
+
+bool ShouldLookForWords(std::string_view query) {
+  return query.size() <= LongestWord ||
+         std::ranges::all_of(text::Fields(query), [](std::string_view word) { return word.size() <= LongestWord; });
+}
+
+TextQuery ToTextQuery(std::string_view query) {
+  TextQuery wanted{.Part = FormatForNameSortField(query)};
+  if (ShouldLookForWords(query)) {
+    wanted.Words = WordsOf(query);
+    std::ranges::sort(wanted.Words);
+    const auto repeated = std::ranges::unique(wanted.Words);
+    wanted.Words.erase(repeated.begin(), repeated.end());
+  }
+  return wanted;
+}
+
+/// A query as one segment sees it, whose numbers stand for the texts.
+class SegmentQuery {
+ public:
+  SegmentQuery(const Segment& segment, const DashboardQuery& query, const TextQuery& text) : segment(segment) {
+    common.push_back({"may be read", 1});
+    if (!query.Kind.empty()) {
+      for (const std::string_view kind : {KindFolder, KindDashboard, KindPanel}) {
+        const std::optional<uint32_t> keyword = segment.FindKeyword(Field::Kind, kind);
+        if (keyword && std::ranges::find(query.Kind, kind) != query.Kind.end()) {
+          kinds.push_back(*keyword);
+        }
+      }
+      canMatch = !kinds.empty();
+      common.push_back({"kind", 1});
+    }
+    for (const std::string& tag : query.Tags) {
+      Require(Field::Tag, tag, "tag");
+    }
+    Require(Field::PanelType, query.PanelType, "panel_type");
+    Require(Field::DsUID, query.Datasource, "ds_uid");
+    Require(Field::Location, query.Location, "location");
+    if (!query.UIDs.empty()) {
+      hasUIDs = true;
+      AddUIDs(query.UIDs);
+    }
+    if (!IsMatchAll(query)) {
+      hasText = true;
+      names = segment.ScoreNames(text);
+    } else if (common.size() == 1 && !hasUIDs) {
+      common.push_back({"matches everything", 1});
+    }
+    for (const ScorePart& part : common) {
+      commonScore += part.Value;
+    }
+  }
+
+  bool CanMatch() const { return canMatch; }
+
+  /// Nothing when the document doesn't match.
+  std::optional<double> Score(uint32_t document) const {
+    double score = commonScore;
+    if (hasText) {
+      const uint32_t name = segment.NameNumber(document);
+      if (name == Segment::NoName || !names[name].IsMatch()) {
+        return std::nullopt;
+      }
+      score += names[name].Sum();
+    }
+    if (hasUIDs) {
+      const auto found = uidBoosts.find(document);
+      if (found == uidBoosts.end()) {
+        return std::nullopt;
+      }
+      score += found->second;
+    }
+    const std::span<const uint32_t> keywords = segment.Keywords(document);
+    const auto has = [&](uint32_t keyword) { return std::ranges::find(keywords, keyword) != keywords.end(); };
+    if (!std::ranges::all_of(required, has) || (!kinds.empty() && std::ranges::none_of(kinds, has))) {
+      return std::nullopt;
+    }
+    return score;
+  }
+
+  std::vector<ScorePart> Explain(uint32_t document) const {
+    std::vector<ScorePart> parts = common;
+    if (hasUIDs) {
+      parts.push_back({"uid", uidBoosts.at(document)});
+    }
+    if (hasText) {
+      const NameScore& name = names[segment.NameNumber(document)];
+      if (name.Part >= 0) {
+        parts.push_back({"part of the name", name.Part});
+      }
+      if (name.Words >= 0) {
+        parts.push_back({"words of the name", name.Words});
+      }
+    }
+    return parts;
+  }
+
+ private:
+  void Require(Field field, const std::string& value, std::string_view reason) {
+    if (value.empty() && field != Field::Tag) {
+      return;
+    }
+    const std::optional<uint32_t> keyword = segment.FindKeyword(field, value);
+    if (!keyword) {
+      canMatch = false;
+    } else if (std::ranges::find(required, *keyword) == required.end()) {
+      required.push_back(*keyword);
+      common.push_back({reason, 1});
+    }
+  }
+
+  void AddUIDs(const std::vector<std::string>& uids) {
+    double boost = static_cast<double>(uids.size()) + 3;
+    for (const std::string& uid : uids) {
+      for (const uint32_t document : segment.FindDocuments(uid)) {
+        uidBoosts[document] += boost;
+      }
+      --boost;
+    }
+  }
+
+  const Segment& segment;
+  bool canMatch = true;
+  std::vector<ScorePart> common;  ///< What every match has.
+  double commonScore = 0;
+  std::vector<uint32_t> kinds;
+  std::vector<uint32_t> required;
+  bool hasUIDs = false;
+  std::map<uint32_t, double> uidBoosts;  ///< By document.
+  bool hasText = false;
+  std::vector<NameScore> names;
+};
+
+/// Counts the documents that have each value of some fields.
+class Counter {
+ public:
+  void Add(Field field) { wanted[static_cast<size_t>(field)] = true; }
+
+  void Begin(const Segment& segment) { inSegment.assign(HasFields() ? segment.KeywordCount() : 0, 0); }
+
+  void Count(const Segment& segment, uint32_t document) {
+    if (!HasFields()) {
+      return;
+    }
+    const std::span<const uint32_t> keywords = segment.Keywords(document);
+    for (auto keyword = keywords.begin(); keyword != keywords.end(); ++keyword) {
+      const bool isNew = std::find(keywords.begin(), keyword, *keyword) == keyword;
+      inSegment[*keyword] += isNew ? 1 : 0;
+    }
+  }
+
+  void End(const Segment& segment) {
+    for (uint32_t keyword = 0; keyword < inSegment.size(); ++keyword) {
+      const auto field = static_cast<size_t>(segment.KeywordField(keyword));
+      if (inSegment[keyword] > 0 && wanted[field]) {
+        counts[field][std::string(segment.KeywordValue(keyword))] += inSegment[keyword];
+      }
+    }
+  }
+
+  std::vector<FacetValue> MostFrequent(Field field, int64_t limit) const {
+    std::vector<FacetValue> values;
+    for (const auto& [value, count] : counts[static_cast<size_t>(field)]) {
+      values.push_back({value, count});
+    }
+    std::ranges::stable_sort(values, std::ranges::greater(), &FacetValue::Count);
+    values.resize(std::min<size_t>(values.size(), LimitOr50(limit)));
+    return values;
+  }
+
+ private:
+  static constexpr size_t FieldCount = static_cast<size_t>(Field::Transformer) + 1;
+
+  bool HasFields() const { return std::ranges::find(wanted, true) != wanted.end(); }
+
+  std::array<bool, FieldCount> wanted{};
+  std::array<std::map<std::string, uint64_t>, FieldCount> counts;
+  std::vector<uint32_t> inSegment;  ///< By keyword.
+};
+
+enum class Key : uint8_t { Score, Name, ID, Created, Updated, None };
+
+/// The order of the hits. Those without the sorted value come last, and equal ones by name.
+class Order {
+ public:
+  explicit Order(std::string_view sort) {
+    if (sort.empty()) {
+      return;
+    }
+    isDescending = text::ConsumePrefix(sort, "-");
+    text::ConsumePrefix(sort, "+");
+    key = sort == "_score"       ? Key::Score
+          : sort == "name_sort"  ? Key::Name
+          : sort == "_id"        ? Key::ID
+          : sort == "created_at" ? Key::Created
+          : sort == "updated_at" ? Key::Updated
+                                 : Key::None;
+  }
+
+  bool operator()(const Hit& left, const Hit& right) const {
+    const bool leftHasValue = HasValue(left);
+    if (leftHasValue != HasValue(right)) {
+      return leftHasValue;
+    }
+    if (const std::strong_ordering order = leftHasValue ? CompareValues(left, right) : std::strong_ordering::equal;
+        order != 0) {
+      return isDescending ? order > 0 : order < 0;
+    }
+    if (const std::strong_ordering order = CompareNames(left, right); order != 0) {
+      return order < 0;
+    }
+    return CompareIDs(left, right) < 0;
+  }
+
+ private:
+  static bool HasName(const Hit& hit) { return hit.Segment->NameNumber(hit.Document) != Segment::NoName; }
+  static bool IsPanel(const Hit& hit) { return hit.Segment->Panel(hit.Entity, hit.Document).has_value(); }
+
+  bool HasValue(const Hit& hit) const {
+    return key == Key::Name ? HasName(hit) : key != Key::Created && key != Key::Updated ? true : !IsPanel(hit);
+  }
+
+  std::strong_ordering CompareValues(const Hit& left, const Hit& right) const {
+    switch (key) {
+      case Key::Score:  // The best come first, whatever the direction.
+        return left.Score == right.Score                    ? std::strong_ordering::equal
+               : (left.Score > right.Score) != isDescending ? std::strong_ordering::less
+                                                            : std::strong_ordering::greater;
+      case Key::Name:
+        return CompareNames(left, right);
+      case Key::ID:
+        return CompareIDs(left, right);
+      case Key::Created:
+        return left.Segment->Created(left.Entity) <=> right.Segment->Created(right.Entity);
+      case Key::Updated:
+        return left.Segment->Updated(left.Entity) <=> right.Segment->Updated(right.Entity);
+      case Key::None:
+        break;
+    }
+    return std::strong_ordering::equal;
+  }
+
+  static std::strong_ordering CompareNames(const Hit& left, const Hit& right) {
+    const uint32_t leftName = left.Segment->NameNumber(left.Document);
+    const uint32_t rightName = right.Segment->NameNumber(right.Document);
+    if (left.Segment == right.Segment || leftName == Segment::NoName || rightName == Segment::NoName) {
+      return leftName <=> rightName;
+    }
+    const std::strong_ordering order = left.Segment->SortName(leftName) <=> right.Segment->SortName(rightName);
+    return order != 0 ? order : left.Segment->Name(leftName) <=> right.Segment->Name(rightName);
+  }
+
+  static std::strong_ordering CompareIDs(const Hit& left, const Hit& right) {
+    const std::strong_ordering order = left.Segment->UID(left.Entity) <=> right.Segment->UID(right.Entity);
+    return order != 0
+               ? order
+               : left.Segment->Panel(left.Entity, left.Document) <=> right.Segment->Panel(right.Entity, right.Document);
+  }
+
+  Key key = Key::Score;
+  bool isDescending = false;
+};
+
+}  // namespace
+
+ResourceFilter::ResourceFilter(std::vector<std::string> uids) : uids(std::move(uids)) {
+  if (!std::ranges::is_sorted(this->uids)) {
+    std::ranges::sort(this->uids);
+  }
+}
+
+bool ResourceFilter::operator()(std::string_view uid) const {
+  return std::binary_search(uids.begin(), uids.end(), uid);
+}
+
+bool IsMatchAll(const DashboardQuery& query) {
+  return query.Query.empty() || query.Query == "*";
+}
+
+Matches FindMatches(const OrgIndex& index, const ResourceFilter& filter, const DashboardQuery& query) {
+  Counter counter;
+  for (const FacetField& facet : query.Facet) {
+    if (const std::optional<Field> field = FieldNamed(facet.Field)) {
+      counter.Add(*field);
+    }
+  }
+  Matches matches;
+  const TextQuery text = ToTextQuery(query.Query);
+  std::map<const Segment*, SegmentQuery> queries;
+  std::vector<Hit> hits;
+  for (const OrgIndex::Part& part : index.Parts()) {
+    const Segment& segment = *part.Segment;
+    const SegmentQuery& own = queries.try_emplace(&segment, segment, query, text).first->second;
+    if (!own.CanMatch()) {
+      continue;
+    }
+    counter.Begin(segment);
+    for (uint32_t entity = 0; entity < part.IsRemoved.size(); ++entity) {
+      if (part.IsRemoved[entity]) {
+        continue;
+      }
+      bool isPermitted = false;
+      for (uint32_t document = segment.FirstDocument(entity); document < segment.FirstDocument(entity + 1);
+           ++document) {
+        const std::optional<double> score = own.Score(document);
+        if (!score) {
+          continue;
+        }
+        isPermitted = isPermitted || filter(segment.UID(entity));
+        if (!isPermitted) {
+          break;
+        }
+        const int64_t panel = segment.Panel(entity, document).value_or(0);
+        if (panel < 0 || panel > HighestPanel) {
+          continue;
+        }
+        matches.MaxScore = std::max(matches.MaxScore, *score);
+        counter.Count(segment, document);
+        hits.push_back({.Segment = &segment, .Entity = entity, .Document = document, .Score = *score});
+      }
+    }
+    counter.End(segment);
+  }
+  matches.Count = hits.size();
+
+  const size_t first = std::min<size_t>(std::max<int64_t>(query.From, 0), hits.size());
+  const size_t last = first + std::min<size_t>(LimitOr50(query.Limit), hits.size() - first);
+  std::partial_sort(hits.begin(), hits.begin() + last, hits.end(), Order(query.Sort));
+  matches.Page.assign(hits.begin() + first, hits.begin() + last);
+  if (query.Explain) {
+    for (const Hit& hit : matches.Page) {
+      matches.Explanations.push_back(queries.at(hit.Segment).Explain(hit.Document));
+    }
+  }
+
+  std::set<std::string_view> counted;
+  for (const FacetField& facet : query.Facet) {
+    if (counted.insert(facet.Field).second) {
+      const std::optional<Field> field = FieldNamed(facet.Field);
+      matches.Facets.push_back(
+          {.Field = facet.Field,
+           .Values = field ? counter.MostFrequent(*field, facet.Limit) : std::vector<FacetValue>()});
+    }
+  }
+  return matches;
+}
+
+std::vector<FacetValue> CountPanels(const OrgIndex& index, Field field, int64_t limit) {
+  Counter counter;
+  counter.Add(field);
+  for (const OrgIndex::Part& part : index.Parts()) {
+    const Segment& segment = *part.Segment;
+    counter.Begin(segment);
+    for (uint32_t entity = 0; entity < part.IsRemoved.size(); ++entity) {
+      const uint32_t end = part.IsRemoved[entity] ? 0 : segment.FirstDocument(entity + 1);
+      for (uint32_t panel = segment.FirstDocument(entity) + 1; panel < end; ++panel) {
+        counter.Count(segment, panel);
+      }
+    }
+    counter.End(segment);
+  }
+  return counter.MostFrequent(field, limit);
+}
+
+}  // namespace lumeris::searchV2

@@ -1,0 +1,388 @@
+#include "pkg/services/searchV2/searchimpl/search_index.h"
+
+#include <set>
+
+#include "base/os/environment.h"
+#include "base/tasks/group.h"
+#include "base/text/numbers.h"
+#include "base/text/strings.h"
+#include "pkg/infra/log/request_counters.h"
+#include "pkg/infra/tracing/tracing.h"
+#include "pkg/services/featuremgmt/toggles.h"
+#include "pkg/services/searchV2/searchimpl/loader.h"
+#include "pkg/services/searchV2/searchimpl/org_index.h"
+#include "pkg/services/searchV2/searchimpl/resource_reports.h"
+#include "pkg/services/searchV2/searchimpl/usage.h"
+#include "pkg/services/store/entity_events.h"
+#include "pkg/setting/services.h"
+
+namespace lumeris::searchV2 {
+namespace {
+
+constexpr Duration LoadingLimit = 60s;
+/// Whose panels the metrics count.
+constexpr int64_t CountedOrgID = 1;
+
+bool IsDebugging() {
+  return !os::GetEnv("ZQ_SEARCH_DEBUG").empty();
+}
+
+}  // namespace
+
+SearchIndex::SearchIndex(const Services& services)
+    : services(services),
+      builds(services.Clock, [this](const Context& ctx) { RunBuilds(ctx); }),
+      updates(services.Clock, [this](const Context& ctx) { RunUpdates(ctx); }) {}
+
+Result<> SearchIndex::Start(const Context& ctx, std::vector<int64_t> orgIDs) {
+  const setting::SearchSettings& settings = services.Settings;
+  logger.Info("Initializing SearchV2", "dashboardLoadingBatchSize", settings.DashboardLoadingBatchSize,
+              "fullReindexInterval", settings.FullReindexInterval, "indexUpdateInterval", settings.IndexUpdateInterval);
+  // Read before anything is loaded: what happens meanwhile is then applied afterwards.
+  const std::optional<store::EntityEvent> last = TRY(services.Events.GetLastEvent(ctx));
+  {
+    const std::lock_guard lock(mutex);
+    currentEvent = last ? last->Id : 0;
+    initialOrgs = std::move(orgIDs);
+  }
+  ending = ctx.OnDone([this] {
+    builds.Cancel();
+    updates.Cancel();
+    ended.Set();
+  });
+  builds.Wake();
+  updates.Wake();
+  return {};
+}
+
+IsSearchReadyResponse SearchIndex::IsInitialized(int64_t orgID) {
+  {
+    const std::lock_guard lock(mutex);
+    if (!initialIndexingComplete) {
+      return {.IsReady = false, .Reason = "initial-indexing-ongoing"};
+    }
+    if (indexes.contains(orgID)) {
+      return {.IsReady = true};
+    }
+  }
+  RequestBuild(orgID);
+  return {.IsReady = false, .Reason = "org-indexing-ongoing"};
+}
+
+Result<> SearchIndex::AwaitOrgIndex(const Context& ctx, int64_t orgID) {
+  if (GetOrgIndex(orgID) != nullptr) {
+    return {};
+  }
+  const std::shared_ptr<Build> build = RequestBuild(orgID);
+  TRY(Await(ctx, build->Done));
+  return build->Outcome;
+}
+
+Result<std::shared_ptr<const OrgIndex>> SearchIndex::Sync(const Context& ctx, int64_t orgID) {
+  const auto own = std::make_shared<Synchronisation>();
+  own->OrgID = orgID;
+  {
+    const std::lock_guard lock(mutex);
+    synchronisations.push_back(own);
+  }
+  updates.Wake();
+  TRY(Await(ctx, own->Done));
+  return own->Index;
+}
+
+void SearchIndex::TriggerReIndex() {
+  {
+    const std::lock_guard lock(mutex);
+    isReIndexRequested = true;
+  }
+  builds.Wake();
+}
+
+std::shared_ptr<const OrgIndex> SearchIndex::GetOrgIndex(int64_t orgID) const {
+  const std::lock_guard lock(mutex);
+  const auto found = indexes.find(orgID);
+  return found == indexes.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<SearchIndex::Build> SearchIndex::RequestBuild(int64_t orgID) {
+  std::shared_ptr<Build> build;
+  {
+    const std::lock_guard lock(mutex);
+    std::shared_ptr<Build>& requested = requestedBuilds[orgID];
+    if (requested == nullptr) {
+      requested = std::make_shared<Build>();
+    }
+    build = requested;
+  }
+  builds.Wake();
+  return build;
+}
+
+Result<> SearchIndex::Await(const Context& ctx, const tasks::Signal& done) const {
+  const tasks::Source* ready = TRY(tasks::WaitForAny(ctx, {&done, &ended}));
+  return ready == &done ? Result<>() : ErrCanceled;
+}
+
+log::Logger SearchIndex::WithCtxData(const Context& ctx) const {
+  log::Logger extended = logger;
+  if (const std::string traceID = tracing::TraceIDFromContext(ctx, false); !traceID.empty()) {
+    extended = extended.WithSuffix("traceID", traceID);
+  }
+  if (services.Features.IsEnabled(featuremgmt::FlagDatabaseMetrics)) {
+    extended = extended.WithSuffix("db_call_count", log::TotalDBCallCount(ctx));
+  }
+  return extended;
+}
+
+void SearchIndex::RunBuilds(const Context& ctx) {
+  std::map<int64_t, std::shared_ptr<Build>> requested;
+  std::vector<int64_t> initial;
+  bool isFirst = false;
+  bool isFull = false;
+  {
+    const std::lock_guard lock(mutex);
+    if (!initialOrgs) {
+      return;
+    }
+    initial.swap(*initialOrgs);
+    isFirst = !initialIndexingComplete;
+    requested.swap(requestedBuilds);
+    isFull = std::exchange(isReIndexRequested, false);
+  }
+  if (isFirst) {
+    BuildInitialIndexes(ctx, initial);
+    const std::lock_guard lock(mutex);
+    initialIndexingComplete = true;
+  }
+  for (const auto& [orgID, build] : requested) {
+    BuildRequested(ctx, orgID, *build);
+  }
+  if (isFull) {
+    logger.Info("Full re-indexing due to external signal");
+  }
+  isFull = isFull || services.Clock.Monotonic() >= nextFullReIndex;
+  if (isFull) {
+    ReIndexFromScratch(ctx);
+  }
+  if (isFirst || isFull || !requested.empty()) {
+    nextFullReIndex = tasks::SaturatingAdd(services.Clock.Monotonic(), services.Settings.FullReindexInterval);
+  }
+  builds.WakeAt(nextFullReIndex);
+}
+
+void SearchIndex::BuildInitialIndexes(const Context& ctx, const std::vector<int64_t>& orgIDs) {
+  const auto span = services.Tracer.Start(ctx, "searchV2 initialSetup");
+  const Instant start = services.Clock.Monotonic();
+  logger.Info("Start building in-memory indexes");
+  for (const int64_t orgID : orgIDs) {
+    if (const Result<> built = BuildInitialIndex(span.Context(), orgID); !built && !ctx.IsDone()) {
+      logger.Error("can't build initial dashboard search index for org", "orgId", orgID, "error", built.Err());
+    }
+  }
+  logger.Info("Finish building in-memory indexes", "elapsed", services.Clock.Since(start));
+}
+
+Result<> SearchIndex::BuildInitialIndex(const Context& ctx, int64_t orgID) {
+  const Instant start = services.Clock.Monotonic();
+  tasks::Group sampling(ctx);
+  if (IsDebugging()) {
+    sampling.Start([](const Context& limited) -> Result<> {
+      DebugResourceUsage(limited, 200ms);
+      return {};
+    });
+  }
+  const int64_t count = TRY(BuildOrgIndex(ctx, orgID));
+  logger.Info("Indexing for org finished", "orgIndexElapsed", services.Clock.Since(start), "orgId", orgID,
+              "numDashboards", count);
+  if (IsDebugging()) {
+    logger.Warn("Size of index disk backup", "size", FormatBytes(GetOrgIndex(orgID)->MemorySize()));
+  }
+  return {};
+}
+
+void SearchIndex::BuildRequested(const Context& ctx, int64_t orgID, Build& build) {
+  if (GetOrgIndex(orgID) == nullptr) {
+    const auto span = services.Tracer.Start(ctx, "searchV2 build signal");
+    build.Outcome = BuildOrgIndex(span.Context(), orgID).Status();
+    if (build.Outcome) {
+      logger.Debug("Successfully built org index", "orgId", orgID);
+    } else if (!ctx.IsDone()) {
+      logger.Error("Failed to build org index", "orgId", orgID, "error", build.Outcome.Err());
+    }
+  }
+  build.Done.Set();
+}
+
+void SearchIndex::ReIndexFromScratch(const Context& ctx) {
+  const auto span = services.Tracer.Start(ctx, "searchV2 full reindex timer");
+  const Context counted = log::InitCounter(span.Context());
+  WithCtxData(counted).Info("Start re-indexing");
+  const Instant start = services.Clock.Monotonic();
+  std::vector<int64_t> orgIDs;
+  {
+    const std::lock_guard lock(mutex);
+    for (const auto& [orgID, index] : indexes) {
+      orgIDs.push_back(orgID);
+    }
+  }
+  for (const int64_t orgID : orgIDs) {
+    if (const Result<int64_t> built = BuildOrgIndex(counted, orgID); !built && !ctx.IsDone()) {
+      logger.Error("Error re-indexing dashboards for organization", "orgId", orgID, "error", built.Err());
+    }
+  }
+  WithCtxData(counted).Info("Full re-indexing finished", "fullReIndexElapsed", services.Clock.Since(start));
+}
+
+Result<int64_t> SearchIndex::BuildOrgIndex(const Context& ctx, int64_t orgID) {
+  TRY(ctx.Check());
+  const auto span = services.Tracer.Start(ctx, "searchV2 buildOrgIndex");
+  span->SetAttributes("org_id", orgID);
+  const CancelScope limited = log::InitCounter(span.Context()).WithTimeout(LoadingLimit);
+  const Instant start = services.Clock.Monotonic();
+  int64_t firstEvent = 0;
+  {
+    const std::lock_guard lock(mutex);
+    firstEvent = currentEvent;
+  }
+
+  logger.Info("Start building org index", "orgId", orgID);
+  int64_t count = 0;
+  SegmentBuilder builder;
+  const auto add = [&](const DashboardRecord& record) {
+    builder.Add(ToEntity(record));
+    ++count;
+  };
+  TRY_OR(services.Loader.LoadDashboards(limited, orgID, "", add),
+         errors::Format("error loading dashboards: %w, elapsed: %s", error, services.Clock.Since(start)));
+  const Duration loadTime = services.Clock.Since(start);
+  logger.Info("Finish loading org dashboards", "elapsed", loadTime, "orgId", orgID);
+
+  const auto index = std::make_shared<const OrgIndex>(builder.Finish());
+  const Duration totalTime = services.Clock.Since(start);
+  WithCtxData(limited).Info("Re-indexed dashboards for organization", "orgId", orgID, "orgSearchIndexLoadTime",
+                            loadTime, "orgSearchIndexBuildTime", totalTime - loadTime, "orgSearchIndexTotalTime",
+                            totalTime, "orgSearchDashboardCount", count);
+  TRY(Replace(ctx, orgID, index, firstEvent));
+  if (orgID == CountedOrgID) {
+    UpdateUsageStats(ctx, *index, services.Metrics, services.Tracer);
+  }
+  return count;
+}
+
+Result<> SearchIndex::Replace(const Context& ctx, int64_t orgID, std::shared_ptr<const OrgIndex> index,
+                              int64_t builtFromEvent) {
+  const auto held = TRY(changing.Lock(ctx));
+  const std::lock_guard lock(mutex);
+  indexes[orgID] = std::move(index);
+  if (currentEvent != builtFromEvent) {
+    logger.Info("Re-apply event ID to last indexed", "currentEventID", currentEvent, "lastIndexedEventID",
+                builtFromEvent);
+    currentEvent = builtFromEvent;
+    updates.Wake();
+  }
+  return {};
+}
+
+void SearchIndex::RunUpdates(const Context& ctx) {
+  const Result<tasks::Mutex::Guard> held = changing.Lock(ctx);
+  std::vector<std::shared_ptr<Synchronisation>> served;
+  {
+    const std::lock_guard lock(mutex);
+    if (!held || !initialOrgs) {
+      return;
+    }
+    served.swap(synchronisations);
+  }
+  if (served.empty()) {
+    const auto span = services.Tracer.Start(ctx, "searchV2 partial update timer");
+    ApplyIndexUpdates(span.Context());
+  } else {
+    ApplyIndexUpdates(ctx);
+  }
+  for (const std::shared_ptr<Synchronisation>& synchronisation : served) {
+    synchronisation->Index = GetOrgIndex(synchronisation->OrgID);
+    synchronisation->Done.Set();
+  }
+  updates.WakeAfter(services.Settings.IndexUpdateInterval);
+}
+
+void SearchIndex::ApplyIndexUpdates(const Context& ctx) {
+  const Context counted = log::InitCounter(ctx);
+  const Instant start = services.Clock.Monotonic();
+  int64_t applied = 0;
+  {
+    const std::lock_guard lock(mutex);
+    applied = currentEvent;
+  }
+  const Result<std::vector<store::EntityEvent>> events = services.Events.GetAllEventsAfter(counted, applied);
+  if (!events) {
+    logger.Error("can't load events", "error", events.Err());
+    return;
+  }
+  if (events->empty()) {
+    return;
+  }
+  Result<> outcome;
+  std::set<std::string_view> done;  // What is loaded is the present state, so once is enough.
+  for (const store::EntityEvent& event : *events) {
+    if (done.insert(event.EntityId).second) {
+      outcome = ApplyEventOnIndex(counted, event);
+      if (!outcome) {
+        logger.Error("can't apply event", "error", outcome.Err());
+        break;
+      }
+    }
+    applied = event.Id;
+  }
+  {
+    const std::lock_guard lock(mutex);
+    currentEvent = applied;
+  }
+  if (outcome) {
+    WithCtxData(counted).Info("Index updates applied", "indexEventsAppliedElapsed", services.Clock.Since(start),
+                              "numEvents", events->size());
+  }
+}
+
+Result<> SearchIndex::ApplyEventOnIndex(const Context& ctx, const store::EntityEvent& event) {
+  logger.Debug("processing event", "event", event);
+  std::string_view rest = event.EntityId;
+  if (!text::ConsumePrefix(rest, "database/")) {
+    logger.Warn("unknown storage", "entityId", event.EntityId);
+    return {};
+  }
+  const std::vector<std::string> parts = text::SplitN(rest, "/", 3);
+  if (parts.size() != 3 || parts[2].empty()) {
+    logger.Error("can't parse entityId", "entityId", event.EntityId);
+    return {};
+  }
+  const Result<int64_t> orgID = text::ParseInt(parts[0]);
+  if (!orgID) {
+    logger.Error("can't extract org ID", "entityId", event.EntityId);
+    return {};
+  }
+  return ApplyEvent(ctx, *orgID, parts[1], parts[2]);
+}
+
+Result<> SearchIndex::ApplyEvent(const Context& ctx, int64_t orgID, std::string_view kind, std::string_view uid) {
+  const std::shared_ptr<const OrgIndex> index = GetOrgIndex(orgID);
+  if (index == nullptr) {
+    return {};
+  }
+  std::optional<Entity> stored;
+  TRY(services.Loader.LoadDashboards(ctx, orgID, uid,
+                                     [&](const DashboardRecord& record) { stored = ToEntity(record); }));
+  std::shared_ptr<const OrgIndex> changed = index;
+  if (stored) {
+    changed = std::make_shared<const OrgIndex>(index->With(*stored));
+  } else if (kind == store::EntityTypeDashboard.String()) {
+    changed = std::make_shared<const OrgIndex>(index->WithoutDashboard(uid));
+  } else if (kind == store::EntityTypeFolder.String()) {
+    changed = std::make_shared<const OrgIndex>(index->WithoutFolder(uid));
+  }
+  const std::lock_guard lock(mutex);
+  indexes[orgID] = std::move(changed);
+  return {};
+}
+
+}  // namespace lumeris::searchV2
