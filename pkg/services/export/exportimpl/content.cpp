@@ -163,11 +163,12 @@ Result<> ExportAnnotations(CommitHelper& helper, const Content& content, const E
              .Find<AnnoResult>();
        }))) {
     const std::string stored = annotation.Tags.empty() ? "null" : annotation.Tags;
+    std::vector<std::string> names = TRY(json::Unmarshal<std::vector<std::string>>(stored));
     const AnnoEvent event{.PanelID = annotation.PanelID,
                           .Text = annotation.Text,
                           .Epoch = annotation.Epoch,
                           .EpochEnd = annotation.EpochEnd,
-                          .Tags = TRY(json::Unmarshal<std::vector<std::string>>(stored))};
+                          .Tags = std::move(names)};
     const bool isRegion = annotation.EpochEnd != annotation.Epoch;
     const std::string span =
         isRegion ? text::Format("%d-%d", annotation.Epoch, annotation.EpochEnd) : text::Format("%d", annotation.Epoch);
