@@ -4,7 +4,7 @@
 #include <git2.h>
 #include <git2/sys/commit.h>
 
-#include <algorithm>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -73,8 +73,8 @@ using Owned = std::unique_ptr<Handle, void (*)(Handle*)>;
 std::string Plain(std::string_view text) {
   std::string plain(text);
   std::erase_if(plain, [](unsigned char byte) { return byte < ' ' || byte == '<' || byte == '>'; });
-  plain = text::Trim(plain, " ");
-  return plain.empty() ? "?" : plain;
+  const std::string_view trimmed = text::Trim(plain, " ");
+  return trimmed.empty() ? "?" : std::string(trimmed);
 }
 
 char LetterOf(unsigned status) {
@@ -87,11 +87,6 @@ char LetterOf(unsigned status) {
 }  // namespace
 
 struct Repository::State {
-  struct AddedFile {
-    std::string Path;
-    git_oid Blob;
-  };
-
   Result<Owned<git_tree>> LastTree() const {
     git_tree* found = nullptr;
     if (lastTree) {
@@ -102,7 +97,7 @@ struct Repository::State {
 
   const Library& library;
   const Owned<git_repository> repository;
-  std::vector<AddedFile> added;
+  std::map<std::string, git_oid> added;  ///< By path.
   std::optional<git_oid> lastTree;
   std::optional<git_oid> lastCommit;
 };
@@ -131,10 +126,10 @@ Result<Repository> Repository::Init(std::string_view folder) {
 }
 
 Result<> Repository::Add(std::string_view path, std::string_view content) {
-  State::AddedFile file{.Path = std::string(path), .Blob = {}};
+  git_oid blob;
   TRY(state->library.Check(
-      state->library.git_blob_create_from_buffer(&file.Blob, state->repository.get(), content.data(), content.size())));
-  state->added.push_back(std::move(file));
+      state->library.git_blob_create_from_buffer(&blob, state->repository.get(), content.data(), content.size())));
+  state->added[std::string(path)] = blob;
   return {};
 }
 
@@ -142,9 +137,9 @@ Result<> Repository::Commit(std::string_view message, const Signature& author) {
   const Library& library = state->library;
   git_repository* repository = state->repository.get();
   std::vector<git_tree_update> updates;
-  for (const State::AddedFile& file : state->added) {
+  for (const auto& [path, blob] : state->added) {
     updates.push_back(
-        {.action = GIT_TREE_UPDATE_UPSERT, .id = file.Blob, .filemode = GIT_FILEMODE_BLOB, .path = file.Path.c_str()});
+        {.action = GIT_TREE_UPDATE_UPSERT, .id = blob, .filemode = GIT_FILEMODE_BLOB, .path = path.c_str()});
   }
   git_oid tree;
   const Owned<git_tree> baseline = TRY(state->LastTree());

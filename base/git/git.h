@@ -32,8 +32,8 @@ class Repository {
   Repository& operator=(Repository&&) noexcept;
   ~Repository();
 
-  /// Takes a file into the next commit. The path is relative, and has no part that is empty, "." or "..", or that git
-  /// keeps for itself.
+  /// Takes a file into the next commit, in place of an earlier one. The path is relative, and has no part that is
+  /// empty, "." or "..", or that git keeps for itself.
   Result<> Add(std::string_view path, std::string_view content);
 
   /// Of all files of the last commit, and those added since. Nothing need have changed.

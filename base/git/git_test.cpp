@@ -30,6 +30,7 @@ class GitTest : public testing::Test {
 TEST_F(GitTest, CommitsAreAHistoryThatGitAccepts) {
   EXPECT_FAILS(Repository::Init(folder.Path()), ErrRepositoryExists);
   Add("a/b/one", "1");
+  Add("two", "2");
   Add("two", "");
   MUST(repository.Commit("first\n\nwith a body", {"Ada", "ada@example.org", when}));
   Add("a/b/one", std::string("\0\r\n", 3));

@@ -144,7 +144,11 @@ Result<> CommitHelper::AddFile(const CommitBody& file, const Time& when) {
   }
   const std::string relative = file.Fpath.substr(options.RootDir.size() + 1);
   TRY(worktree.MakeDirectories(path::Dir(relative), 0750));
-  const std::string frame = file.Frame ? TRY(json::Marshal(*file.Frame, {.Indent = true})) : "";
+  std::string frame;
+  if (file.Frame) {
+    const json::Raw compact{TRY(file.Frame->MarshalJSON())};
+    frame = TRY(json::Marshal(compact, {.Indent = true}));
+  }
   const std::string_view content = file.Frame ? frame : file.Body;
   os::File written = TRY(worktree.OpenFile(relative, O_WRONLY | O_CREAT | O_TRUNC, 0644));
   TRY(written.Write(content));

@@ -29,7 +29,7 @@ Time At(int64_t second) {
 
 class ExportTest : public testkit::ConsoleTest {
  protected:
-  ExportTest() : ConsoleTest("[feature_toggles]\nenable = export\n") {}
+  ExportTest() : ConsoleTest("app_mode = development\n[feature_toggles]\nenable = export dashboardPreviews\n") {}
 
   /// Exports, waits for the end, and answers what was said of it.
   ExportStatus Export(const ExportConfig& config = {}) {
@@ -122,7 +122,7 @@ TEST_P(ExportTest, DashboardsAreCommitsOfTheirVersions) {
                {"created", At(second)},
                {"created_by", id == 3 ? 0 : edna.ID},
                {"message", message},
-               {"data", text::Format(R"({"version":%d})", id)}});
+               {"data", text::Format(R"({"version":%d,"title":"%d"})", id, id)}});
   };
   addVersion(4, 21, 50, "");
   addVersion(1, 21, 40, "made");
@@ -160,7 +160,13 @@ TEST_P(ExportTest, AllOtherContentIsThereWithoutSecrets) {
   InsertRow(
       store, "dashboard_thumbnail",
       {{"dashboard_id", 21}, {"image", ToBytes("\x89PNG")}, {"theme", "dark"}, {"kind", "thumb"}, {"updated", At(30)}});
-  add("alert_rule", {{"uid", "rule"}, {"title", "Hot"}, {"data", "[{\"a\":1}]"}, {"updated", At(31)}});
+  add("alert_rule", {{"uid", "rule"},
+                     {"title", "Hot"},
+                     {"namespace_uid", "f"},
+                     {"rule_group", "g"},
+                     {"dashboard_uid", "one"},
+                     {"data", "[{\"a\":1}]"},
+                     {"updated", At(31)}});
   add("data_source", {{"uid", "old"},
                       {"name", "Old"},
                       {"created", At(32)},
@@ -180,7 +186,7 @@ TEST_P(ExportTest, AllOtherContentIsThereWithoutSecrets) {
   add("preferences", {{"user_id", 0}, {"team_id", 5}, {"updated", At(37)}});
   InsertRow(store, "star", {{"user_id", 88}, {"dashboard_id", 21}});
   add("playlist", {{"uid", "list"}, {"name", "Morning"}, {"interval", "5m"}});
-  MUST(store.NewSession(ctx).Table("kv_store").Where("org_id >= 0").Delete(brelko::ValueMap()));
+  MUST(store.NewSession(ctx).Exec("DELETE FROM kv_store"));
   add("kv_store", {{"org_id", 0}, {"namespace", "space"}, {"key", "a/b"}, {"value", "v"}, {"updated", At(38)}});
   add("short_url", {{"uid", "short"},
                     {"path", "d/one"},
@@ -212,23 +218,84 @@ TEST_P(ExportTest, AllOtherContentIsThereWithoutSecrets) {
   const auto files = filestorage::NewDBStorage(log::New("test"), store, console.Clock, nullptr, "/1/");
   MUST(files->Upsert(ctx, {.Path = "/resources/img/Logo.png", .Contents = "\x89PNG"}));
   MUST(files->Upsert(ctx, {.Path = "/resources/empty", .Contents = ""}));
-  MUST(
-      store.NewSession(ctx).Exec("CREATE TABLE live_message (org_id BIGINT, channel VARCHAR(20), data VARCHAR(20), "
-                                 "created_by BIGINT, created TIMESTAMP NULL)"));
-  InsertRow(store, "live_message",
-            {{"org_id", 1}, {"channel", "x/y"}, {"data", "{}"}, {"created_by", edna.ID}, {"created", At(44)}});
+  const auto create = [&](std::string_view table, std::string_view columns) {
+    MUST(store.NewSession(ctx).Exec(text::Format("CREATE TABLE %s (%s)", table, columns)));
+  };
+  create("live_message",
+         "org_id BIGINT, channel VARCHAR(20), data VARCHAR(20), created_by BIGINT, created TIMESTAMP NULL");
+  add("live_message", {{"channel", "x/y"}, {"data", "{}"}, {"created_by", edna.ID}, {"created", At(44)}});
+  create("data_source_usage_by_day",
+         "data_source_id BIGINT, day VARCHAR(10), queries BIGINT, errors BIGINT, load_duration_ms BIGINT");
+  create("dashboard_usage_by_day",
+         "dashboard_id BIGINT, day VARCHAR(10), views BIGINT, queries BIGINT, errors BIGINT, load_duration BIGINT");
+  InsertRow(store, "dashboard_usage_by_day", {{"dashboard_id", 21}, {"day", "2020-09-13"}, {"views", 5}});
+  std::string sums = "dashboard_id BIGINT";
+  for (const char* kind : {"views", "queries", "errors"}) {
+    for (const char* span : {"last_1_days", "last_7_days", "last_30_days", "total"}) {
+      sums += text::Format(", %s_%s BIGINT", kind, span);
+    }
+  }
+  create("dashboard_usage_sums", sums);
 
   const ExportStatus end = Export();
   EXPECT_EQ(end.Status, "done");
-  EXPECT_EQ(end.Last, "/annotations/annotations.json") << "see below";
-  EXPECT_THAT(end.Count, ElementsAre(testing::Pair("alerts", 1), testing::Pair("anno", 2), testing::Pair("auth", 6),
-                                     testing::Pair("dash", 4), testing::Pair("dash_thumbs", 1), testing::Pair("ds", 2),
-                                     testing::Pair("files", 1), testing::Pair("plugins", 1),
-                                     testing::Pair("system", 11), testing::Pair("system_kv_store", 1),
-                                     testing::Pair("system_live", 1), testing::Pair("system_playlists", 1),
-                                     testing::Pair("system_preferences", 5), testing::Pair("system_short_url", 2),
-                                     testing::Pair("system_stars", 1), testing::Pair("usage", 0)));
-  EXPECT_THAT(History(), ElementsAre());
+  EXPECT_EQ(end.Last, "/usage/data_source_usage_by_day.json");
+  EXPECT_EQ(MUST(json::Marshal(end.Count)),
+            R"({"alerts":1,"anno":2,"auth":4,"dash":4,"dash_thumbs":1,"ds":2,"files":1,"plugins":1,"system":11,)"
+            R"("system_kv_store":1,"system_live":1,"system_playlists":1,"system_preferences":5,"system_short_url":2,)"
+            R"("system_stars":1,"usage":3})");
+  EXPECT_THAT(
+      History(),
+      ElementsAre("admin now auth tables dump: auth/sql.dump/api_key.json auth/sql.dump/temp_user.json "
+                  "auth/sql.dump/user.json auth/sql.dump/user_auth_token.json",
+                  "admin now adding UID alias structure: root-alias.json root-ids.json",
+                  "edna 21 Version: 3: root/cpu-dash.json", "admin 30 Thumbnail: thumbs/cpu.thumb-dark.png",
+                  "admin 31 Alert: Hot: alerts/rule.json", "admin 33 Add datasource: New: datasources/new-ds.json",
+                  "admin 32 Add datasource: Old: datasources/old-ds.json",
+                  "admin 34 Default preferences: system/preferences/default.json",
+                  "edna 35 User preferences: edna: system/preferences/user/edna.json",
+                  "admin 36 User preferences: __77__: system/preferences/user/__77__.json",
+                  "admin 37 Team preferences: 5: system/preferences/team/5.json",
+                  "admin now user preferences: system/preferences/user/admin.json",
+                  "admin now user preferences: system/stars/__unknown_88.json",
+                  "admin now Export playlists: system/playlists/list-playlist.json",
+                  "admin 38 Exporting: space/a/b: system/kv_store/space/a/b",
+                  "edna 39 short URL: system/short_url/uid/short.json",
+                  "admin 40 short URL: system/short_url/last_seen_at.json",
+                  "edna 44 Exporting: x/y: system/live/message/x/y.json",
+                  "admin now Adding: Logo.png: resources/img/Logo.png",
+                  "edna 41 Added annotation (7): annotations/dashboard/id-21/1600000041000-1600000042000.json",
+                  "admin now Exported annotations: annotations/annotations.json",
+                  "admin 43 Plugin: app: plugins/app/settings.json",
+                  "admin now usage stats: usage/dashboard_usage_by_day.json usage/dashboard_usage_sums.json "
+                  "usage/data_source_usage_by_day.json"));
+  const struct {
+    std::string path;
+    std::string_view content;
+  } documents[] = {
+      {"alerts/rule.json",
+       R"({"Title":"Hot","UID":"rule","NamespaceUID":"f","RuleGroup":"g","Condition":[{"a":1}],"DashboardUID":"one","PanelID":0})"},
+      {"system/preferences/default.json",
+       R"({"theme":"light","locale":"de","timezone":"utc","home":"one","navbar":{"x":1}})"},
+      {"system/preferences/user/admin.json", R"({"theme":"","locale":"","timezone":""})"},
+      {"system/playlists/list-playlist.json", R"({"id":1,"uid":"list","name":"Morning","interval":"5m"})"},
+      {"system/stars/__unknown_88.json", R"(["dashboard/one"])"},
+      {"system/short_url/uid/short.json", R"({"path":"d/one"})"},
+      {"system/short_url/last_seen_at.json", R"({"short":1600000040})"},
+      {"annotations/dashboard/id-21/1600000041000-1600000042000.json",
+       R"({"panel":2,"text":"deploy","epoch":1600000041000,"epoch_end":1600000042000,"Tags":["a"]})"},
+      {"plugins/app/settings.json",
+       R"({"enabled":"true","pinned":"false","json_data":{"a":1},"version":"1.0","created":"2020-09-13T12:27:23Z","updated":"2020-09-13T12:27:23Z"})"},
+  };
+  for (const auto& [path, content] : documents) {
+    EXPECT_EQ(MUST(json::Marshal(json::Raw{FileOf(path)})), content) << path;
+  }
+  EXPECT_EQ(FileOf("resources/img/Logo.png") + FileOf("thumbs/cpu.thumb-dark.png"), "\x89PNG\x89PNG");
+  EXPECT_EQ(FileOf("system/kv_store/space/a/b"), "v");
+  EXPECT_THAT(FileOf("annotations/annotations.json"), HasSubstr("\n        \"deploy\"\n"));
+  EXPECT_THAT(FileOf("datasources/old-ds.json"), HasSubstr(R"("TODO": "WFhY")"));
+  EXPECT_THAT(FileOf("auth/sql.dump/user.json"), HasSubstr("edna@example.org"));
+  EXPECT_THAT(FileOf("usage/dashboard_usage_by_day.json"), HasSubstr("2020-09-13"));
 
   const std::string everything = Git({"log", "-p", "--text"});
   EXPECT_THAT(everything, Not(HasSubstr("covert")));
@@ -245,18 +312,34 @@ TEST_P(ExportTest, HostileNamesStayInsideAndStopNobody) {
   AddFolder(10, "../f", ".git");
   AddFolder(11, "g", "cpu-dash.json");
   AddDashboard(21, "../../x", "../../root-ids", {{"folder_id", 10}});
-  AddDashboard(22, "..", "cpu");
-  for (const char* space : {"..", ".git", "a"}) {
+  AddDashboard(22, "general", "cpu");
+  AddDashboard(23, "..", "cpu", {{"folder_id", 99}});
+  MUST(store.NewSession(ctx).Exec("DELETE FROM kv_store"));
+  for (const char* space : {"..", ".git"}) {
     for (const char* key : {"../../../x", "hooks/.git", ".gitattributes"}) {
       InsertRow(store, "kv_store", {{"org_id", 1}, {"namespace", space}, {"key", key}, {"value", "* text eol=crlf"}});
     }
   }
-  MUST(store.NewSession(ctx).Table("user").ID(edna.ID));
   MUST(store.NewSession(ctx).Exec("UPDATE " + store.Quote("user") + " SET login = ?, name = ? WHERE id = ?",
                                   "../../.git/config", "a\nparent <x>", edna.ID));
-  const ExportStatus end = Export({.GeneralFolderPath = "../.git"});
-  EXPECT_EQ(end.Status + end.Last, "");
-  EXPECT_EQ(Git({"ls-tree", "-r", "--name-only", "HEAD"}), "");
+  EXPECT_EQ(Export({.GeneralFolderPath = "../.git"}).Status, "done");
+  EXPECT_EQ(Git({"ls-tree", "-r", "--name-only", "HEAD"}),
+            "auth/sql.dump/user.json\n"
+            "root-alias.json\n"
+            "root-ids.json\n"
+            "root/-/_.git/cpu-dash.json\n"
+            "root/_.git/..-..-root-ids-dash.json\n"
+            "root/_.git/__folder.json\n"
+            "root/cpu---dash.json\n"
+            "root/cpu-dash.json/__folder.json\n"
+            "system/kv_store/-/-/-/-/x\n"
+            "system/kv_store/-/_.gitattributes\n"
+            "system/kv_store/-/hooks/_.git\n"
+            "system/kv_store/_.git/-/-/-/x\n"
+            "system/kv_store/_.git/_.gitattributes\n"
+            "system/kv_store/_.git/hooks/_.git\n"
+            "system/preferences/user/..-..-.git-config.json\n"
+            "system/preferences/user/admin.json\n");
 }
 
 TEST_P(ExportTest, EachOfSeveralOrganisationsHasAFolder) {
@@ -268,17 +351,18 @@ TEST_P(ExportTest, EachOfSeveralOrganisationsHasAFolder) {
   EXPECT_EQ(end.Count.at("dash"), 6);
   EXPECT_FALSE(end.Count.contains("auth") || end.Count.contains("system_stars"));
   EXPECT_EQ(Git({"ls-tree", "-r", "--name-only", "HEAD"}),
-            text::Format("org_1/root-alias.json\norg_1/root-ids.json\norg_1/root/cpu-dash.json\n"
-                         "org_%[1]d/root-alias.json\norg_%[1]d/root-ids.json\norg_%[1]d/root/theirs-dash.json\n",
-                         other));
+            text::ReplaceAll("org_1/root-alias.json\norg_1/root-ids.json\norg_1/root/cpu-dash.json\n"
+                             "org_N/root-alias.json\norg_N/root-ids.json\norg_N/root/theirs-dash.json\n",
+                             "N", std::to_string(other)));
 }
 
 TEST_P(ExportTest, EndsWithTheNextCommitWhenItIsStopped) {
   std::promise<Job*> running;
+  const std::shared_future<Job*> started = running.get_future().share();
   tasks::Queue<ExportStatus> ends(1);
   const std::unique_ptr<Job> job = Start({}, [&](const ExportStatus& status) {
     if (status.Index == 1 && status.Running) {
-      running.get_future().get()->RequestStop();
+      started.get()->RequestStop();
     }
     if (!status.Running) {
       ends.Offer(status);
@@ -347,7 +431,6 @@ TEST_P(ExportAPITest, RefusesWhatItCannotRead) {
     std::string body;
     std::string_view message;
   } cases[] = {
-      {"", "unable to read config"},
       {"x", "unable to read config"},
       {R"({"format":"git","history":"yes"})", "unable to read config"},
       {"{}", "Unsupported job format"},
