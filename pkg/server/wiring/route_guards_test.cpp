@@ -90,7 +90,7 @@ std::string Settings(bool hasAccessControl, std::string_view without = "") {
   };
   add("plugins", "plugin_admin_enabled", "plugin_admin_enabled");
   add("query_history", "enabled", "query_history");
-  for (const std::string_view toggle : {"dashboardsFromStorage", "live-pipeline", "panelTitleSearch",
+  for (const std::string_view toggle : {"dashboardsFromStorage", "export", "live-pipeline", "panelTitleSearch",
                                         "publicDashboards", "showFeatureFlagsInUI", "storage", "swaggerUi"}) {
     add("feature_toggles", toggle, toggle);
   }
