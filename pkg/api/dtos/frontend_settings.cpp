@@ -48,6 +48,7 @@ DESCRIBE(
     FIELD(DisableSanitizeHtml, .json = "disableSanitizeHtml"), FIELD(PluginsToPreload, .json = "pluginsToPreload"),
     FIELD(Auth, .json = "auth"), FIELD(BuildInfo, .json = "buildInfo"), FIELD(FeatureToggles, .json = "featureToggles"),
     FIELD(RendererAvailable, .json = "rendererAvailable"), FIELD(RendererVersion, .json = "rendererVersion"),
+    FIELD(DashboardPreviews, .json = "dashboardPreviews"),
     FIELD(SecretsManagerPluginEnabled, .json = "secretsManagerPluginEnabled"),
     FIELD(Http2Enabled, .json = "http2Enabled"), FIELD(Sentry, .json = "sentry"),
     FIELD(ZephrinJavascriptAgent, .json = "zephrinJavascriptAgent"),

@@ -8,6 +8,7 @@
 
 #include "base/json/value.h"
 #include "pkg/plugins/frontend.h"
+#include "pkg/services/thumbs/setup.h"
 #include "pkg/setting/frontend.h"
 
 namespace lumeris::dtos {
@@ -102,6 +103,7 @@ struct FrontendSettings {
   std::map<std::string, bool, std::less<>> FeatureToggles;  ///< Those that are on.
   bool RendererAvailable = false;
   std::string RendererVersion;
+  thumbs::DashboardPreviewsSetupConfig DashboardPreviews;
   bool SecretsManagerPluginEnabled = false;
   bool Http2Enabled = false;
   setting::Sentry Sentry;

@@ -14,6 +14,7 @@
 #include "pkg/services/featuremgmt/catalogue.h"
 #include "pkg/services/rendering/rendering.h"
 #include "pkg/services/secrets/kvstore/remote_plugin.h"
+#include "pkg/services/thumbs/service.h"
 #include "pkg/services/updatechecker/zephrin.h"
 #include "pkg/setting/cfg.h"
 
@@ -264,6 +265,7 @@ Result<dtos::FrontendSettings> FrontendSettingsAPI::GetFrontendSettingsMap(const
       .FeatureToggles = services.Features.GetEnabled(),
       .RendererAvailable = services.RenderService.IsAvailable(c.Ctx()),
       .RendererVersion = services.RenderService.Version(),
+      .DashboardPreviews = services.Previews.GetDashboardPreviewsSetupSettings(c.Ctx()),
       .SecretsManagerPluginEnabled = services.SecretsPlugin.EvaluateRemoteSecretsPlugin(c.Ctx()).Ok(),
       .Http2Enabled = cfg.Protocol == setting::Scheme::HTTP2,
       .Sentry = cfg.Sentry,

@@ -15,6 +15,7 @@ namespace rendering { class Service; }
 namespace routing { class RouteRegister; }
 namespace secrets::kvstore { class RemotePlugin; }
 namespace setting { struct Cfg; }
+namespace thumbs { class Service; }
 namespace updatechecker { class ZephrinService; }
 }  // namespace lumeris
 // clang-format on
@@ -34,6 +35,7 @@ class FrontendSettingsAPI {
     const secrets::kvstore::RemotePlugin& SecretsPlugin;
     const updatechecker::ZephrinService& UpdateChecker;
     const rendering::Service& RenderService;
+    thumbs::Service& Previews;
   };
 
   explicit FrontendSettingsAPI(const Services& services) : services(services) {}

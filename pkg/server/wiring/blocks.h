@@ -84,6 +84,9 @@ void WireNavigation(Graph& graph);
 /// The search in dashboards and panels, with its route.
 void WireSearch(Graph& graph);
 
+/// The preview images of dashboards, with their routes.
+void WirePreviews(Graph& graph);
+
 /// What comes from files at the start and afterwards, into any of the services before it.
 void WireProvisioning(Graph& graph);
 

@@ -6,6 +6,7 @@
 namespace lumeris {
 namespace registry { class BackgroundService; }
 namespace rendering { class Service; }
+namespace thumbs { class Service; }
 }  // namespace lumeris
 // clang-format on
 
@@ -15,6 +16,7 @@ namespace lumeris::wiring {
 struct Rendering {
   SERVICE(rendering::Service, Service);
   SERVICE(registry::BackgroundService, Background);
+  SERVICE(thumbs::Service, Previews);  ///< Of dashboards; made much later than the others.
 };
 
 }  // namespace lumeris::wiring

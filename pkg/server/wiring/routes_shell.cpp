@@ -21,7 +21,8 @@ void WireShellRoutes(Graph& graph) {
                                          .Filter = *graph.DataSourceFilter,
                                          .SecretsPlugin = *graph.SecretsPlugin,
                                          .UpdateChecker = *graph.UpdateChecker,
-                                         .RenderService = *graph.Rendering->Service}));
+                                         .RenderService = *graph.Rendering->Service,
+                                         .Previews = *graph.Rendering->Previews}));
   settings->RegisterRoutes(*graph.RouteRegister);
   auto* index =
       graph.Keep(std::make_unique<api::IndexPage>(api::IndexPage::Services{.Cfg = *graph.Cfg,

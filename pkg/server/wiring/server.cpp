@@ -19,6 +19,7 @@
 #include "pkg/services/secrets/manager/manager.h"
 #include "pkg/services/store/entity_events.h"
 #include "pkg/services/store/storeimpl/service.h"
+#include "pkg/services/thumbs/service.h"
 #include "pkg/services/updatechecker/plugins.h"
 #include "pkg/services/updatechecker/zephrin.h"
 
@@ -40,7 +41,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
           .Metrics = *graph.Metrics,
           .Clock = *graph.Clock,
       }));
-  collector->RegisterProviders({graph.AccessService});
+  collector->RegisterProviders({graph.AccessService, graph.Rendering->Previews});
 
   registry::BackgroundServiceRegistry background{{
       graph.HTTPServer,
@@ -65,6 +66,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.LegacyAlerting->Engine,
       graph.Rendering->Background,
       graph.Storage->Service,
+      graph.Rendering->Previews,
       graph.Search->Background,
   }};
   if (graph.Alerting->Service) {

@@ -43,6 +43,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireMaintenance(*graph);
   WireNavigation(*graph);
   WireSearch(*graph);
+  WirePreviews(*graph);
   WireProvisioning(*graph);
   WireRoutes(*graph);
   WireHTTPServer(*graph, std::move(environment.Listener));
