@@ -4,6 +4,7 @@
 #   make build   builds the programs into build-release/bin
 #   make smoke   builds them, and starts, asks and stops the server once
 #   make test    runs the checks and all tests; SAN=address or SAN=thread runs them under the sanitizers
+#   make windows builds the launcher for Windows into build-windows/bin; its tests run it under wine
 #   make bench   runs the benchmarks (ONLY=http picks by name)
 #   make fuzz    runs each fuzzer for FUZZ_SECONDS
 #   make format  lays the sources out (check-format only checks); make lint runs clang-tidy over them
@@ -13,7 +14,8 @@ FUZZ_SECONDS ?= 10
 JOBS ?= $(shell nproc)
 TEST_BUILD := build$(if $(SAN),-$(SAN))
 WITH_CLANG := -DCMAKE_C_COMPILER=clang-16 -DCMAKE_CXX_COMPILER=clang++-16
-PROGRAMS := tessaly inventory apigard-server setupmerle portmerle hostmerle statmerle syncmerle
+PROGRAMS := tessaly tessaly-cli tessaly-server inventory apigard-server ujrw-launcher-server \
+  setupmerle portmerle hostmerle statmerle syncmerle
 SOURCES = $(shell git ls-files '*.cpp' '*.h')
 
 # $(call compile,folder,cmake options,targets)
@@ -41,6 +43,14 @@ test:
 	@scripts/check-storeys
 	@$(call compile,$(TEST_BUILD),-DSAN=$(SAN),all benchmarks)
 	@scripts/with-servers ctest --test-dir $(TEST_BUILD) -j$(JOBS) --output-on-failure
+
+# Only the launcher runs on Windows.
+.PHONY: windows
+windows:
+	@scripts/install-packages build windows
+	@cmake -S cmake/windows -B build-windows -G Ninja --log-level=WARNING && ninja -C build-windows -j$(JOBS)
+
+test: windows
 
 bench:
 	@scripts/install-packages build test bench

@@ -5,6 +5,7 @@
 #   **/testkit/*.cpp    the library <name>_testkit, for the tests of this room and of those above it
 #   **/*_fuzz.cpp       one fuzzer each, with SAN=fuzzer
 #   **/main.cpp         a program named like its folder
+#   **/*_windows.cpp    nothing here: cmake/windows takes it in place of the source beside it
 #   **/*.proto, *.fbs   generated code in the library <name> (cmake/generated.cmake)
 #   everything else     the library <name>, which can't be called like a program
 #
@@ -12,6 +13,7 @@
 function(add_room name)
   cmake_parse_arguments(PARSE_ARGV 1 room "" "FOLDER" "ABOVE;LINK")
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} ${room_FOLDER}/*.cpp)
+  list(FILTER sources EXCLUDE REGEX "_windows\\.cpp$")
   take_matching(sources tests "_test\\.cpp$")
   take_matching(sources fuzzers "_fuzz\\.cpp$")
   take_matching(sources testkit "/testkit/")

@@ -1,20 +1,12 @@
 #include "base/crypto/random.h"
 
-#include <openssl/rand.h>
-
 #include <array>
 #include <limits>
 #include <utility>
 
 #include "base/crypto/encoding.h"
-#include "base/crypto/library.h"
 
 namespace lumeris::crypto {
-
-void FillRandom(std::span<std::byte> buffer) {
-  library::Require(RAND_bytes(reinterpret_cast<unsigned char*>(buffer.data()), library::Length(buffer.size())) == 1,
-                   "reading the random source");
-}
 
 std::string RandomBytes(size_t count) {
   std::string bytes(count, '\0');

@@ -27,15 +27,15 @@ TEST(JSONPath, FindsWhatAnIndependentReaderFinds) {
       "$.none",
       "$.hosts",
       "$.hosts[0].name",
-      
+
       "$.hosts[7]",
       "$.hosts.name",
       "$['a b']",
-     
+
       "$.é.load",
       "$.hosts[*].load",
       "$.hosts[0,2].name",
-     
+
       "$.hosts[:2].name",
       "$.hosts[1:].name",
       "$.hosts[::2].name",

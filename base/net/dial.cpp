@@ -1,6 +1,5 @@
 #include "base/net/dial.h"
 
-#include <cerrno>
 #include <optional>
 
 #include "base/net/errors.h"
@@ -8,7 +7,6 @@
 #include "base/net/resolver.h"
 #include "base/net/socket.h"
 #include "base/net/system.h"
-#include "base/os/error.h"
 #include "base/tasks/clock.h"
 
 namespace lumeris::net {
@@ -57,25 +55,19 @@ class Race {
   Result<os::Descriptor> Connect(size_t index) {
     auto target = TRY(system::SocketAddress::From(addresses[index]));
     os::Descriptor socket = TRY(system::OpenSocket(network, target));
-    if (connect(socket.Get(), target.Raw(), target.Size) != 0 && errno != EINPROGRESS) {
-      return os::LastError("connect");
-    }
-    TRY(poller.Watch(socket.Get(), EPOLLOUT | EPOLLONESHOT, index));
+    TRY(system::StartToConnect(socket.Get(), target));
+    TRY(poller.Watch(socket.Get(), Poller::Output | Poller::Once, index));
     return socket;
   }
 
   /// Whether the attempt, which has just ended, succeeded.
   bool Finish(size_t index) {
     running--;
-    int code = 0;
-    socklen_t size = sizeof(code);
-    if (getsockopt(sockets[index].Get(), SOL_SOCKET, SO_ERROR, &code, &size) != 0) {
-      code = errno;
+    const Result<> outcome = system::TakeFailure(sockets[index].Get(), "connect");
+    if (!outcome) {
+      Remember(index, outcome.Err());
     }
-    if (code != 0) {
-      Remember(index, errors::Of(os::SystemError{"connect", "", code}));
-    }
-    return code == 0;
+    return outcome.Ok();
   }
 
   void Remember(size_t index, const Error& cause) {

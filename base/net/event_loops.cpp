@@ -1,7 +1,5 @@
 #include "base/net/event_loops.h"
 
-#include <sys/eventfd.h>
-
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
@@ -10,7 +8,7 @@
 
 #include "base/errors/guard.h"
 #include "base/net/poller.h"
-#include "base/os/error.h"
+#include "base/os/bell.h"
 #include "base/tasks/activity.h"
 #include "base/tasks/group.h"
 #include "base/tasks/thread.h"
@@ -48,22 +46,19 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
  public:
   static Result<std::shared_ptr<EventLoop>> Start(Watchman& watchman) {
     Poller poller = TRY(Poller::Open());
-    os::Descriptor bell(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
-    if (!bell) {
-      return os::LastError("eventfd");
-    }
-    TRY(poller.Watch(bell.Get(), EPOLLIN, BellToken));
+    os::Bell bell = TRY(os::Bell::Make());
+    TRY(poller.Watch(bell.GetDescriptor(), Poller::Input, BellToken));
     return std::make_shared<EventLoop>(watchman, std::move(poller), std::move(bell));
   }
 
-  EventLoop(Watchman& watchman, Poller poller, os::Descriptor bell)
+  EventLoop(Watchman& watchman, Poller poller, os::Bell bell)
       : watchman(watchman), poller(std::move(poller)), bell(std::move(bell)) {
     AppointLeader();
   }
 
   void Stop() {
     stopping = true;
-    eventfd_write(bell.Get(), 1);
+    bell.Ring();
     leaders.Wait().Ignore();
   }
 
@@ -86,7 +81,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
   }
 
   Result<> Rewatch(const Watcher& watcher) {
-    const uint32_t events = watcher.watchesForRoom ? InputEvents | EPOLLOUT : InputEvents;
+    const uint32_t events = watcher.watchesForRoom ? InputEvents | Poller::Output : InputEvents;
     return poller.Watch(watcher.descriptor, events, watcher.token);
   }
 
@@ -102,9 +97,9 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
     }
     const std::lock_guard lock(mutex);
     if (woken.empty()) {
-      eventfd_write(bell.Get(), 1);
+      bell.Ring();
     }
-    woken.push_back({watcher.token, 0});
+    woken.push_back({.Token = watcher.token});
   }
 
   uint64_t CurrentTurn() const { return turns; }
@@ -128,7 +123,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
 
  private:
   static constexpr uint64_t BellToken = 0;
-  static constexpr uint32_t InputEvents = EPOLLIN | EPOLLRDHUP | EPOLLET;
+  static constexpr uint32_t InputEvents = Poller::Input | Poller::Changes;
 
   /// Hands the loop on when its thread is about to wait.
   class Turn final : tasks::WaitObserver {
@@ -184,7 +179,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
     const tasks::Activity running(tasks::Activity::Kind::Task, "turn of an event loop");
     Turn turn(*this);
     watchman.Rouse();
-    if ((event.Flags & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) != 0) {
+    if (event.PeerHasLeft) {
       watcher->OnPeerClosed();
     }
     watcher->Notify();
@@ -194,8 +189,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
 
   void QueueWoken() {
     const std::lock_guard lock(mutex);
-    eventfd_t rings = 0;
-    eventfd_read(bell.Get(), &rings);
+    bell.Silence();
     events.insert(events.end(), woken.begin(), woken.end());
     woken.clear();
   }
@@ -209,7 +203,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
 
   Watchman& watchman;
   const Poller poller;
-  const os::Descriptor bell;
+  const os::Bell bell;
   std::atomic<uint64_t> turns = 0;
   std::atomic<bool> vacant = false;
   std::atomic<bool> stopping = false;

@@ -28,16 +28,11 @@ void LogShortage(const Error& shortage) {
   }
 }
 
-// But for a shortage, any other failure of accept() is that of one connection, which died while it waited.
-bool IsBrokenListener(int code) {
-  return code == EBADF || code == EINVAL || code == ENOTSOCK;
-}
-
 Result<os::Descriptor> Bind(Network network, const Address& address) {
   auto local = TRY(system::SocketAddress::From(address));
   os::Descriptor socket = TRY(system::OpenSocket(network, local));
   if (network == Network::TCP) {
-    system::SetOption(socket.Get(), SOL_SOCKET, SO_REUSEADDR, 1);
+    system::ReuseAddress(socket.Get());
     system::TuneTCP(socket.Get(), DefaultKeepAlive);  // Accepted connections inherit this.
   }
   if (address.Host == IP()) {
@@ -86,22 +81,18 @@ Result<std::unique_ptr<Conn>> Listener::Accept(const Context& ctx) {
 }
 
 Result<std::unique_ptr<Conn>> Listener::AcceptNow() {
-  while (!closed) {
-    system::SocketAddress peer;
-    const int accepted = accept4(descriptor.Get(), peer.Raw(), &peer.Size, SOCK_NONBLOCK | SOCK_CLOEXEC);
-    if (accepted >= 0) {
-      return std::make_unique<Socket>(os::Descriptor(accepted), network, peer.ToAddress());
-    }
-    const int code = errno;
-    if (code == EAGAIN) {
-      return ErrWouldBlock;
-    }
-    if (const Error failure = os::LastError("accept");
-        failure.Is(os::ErrShortage) || (IsBrokenListener(code) && !closed)) {
-      return Failure(failure);
-    }
+  if (closed) {
+    return Failure(ErrClosed);
   }
-  return Failure(ErrClosed);
+  system::SocketAddress peer;
+  Result<os::Descriptor> accepted = system::Accept(descriptor.Get(), peer);
+  if (accepted) {
+    return std::make_unique<Socket>(std::move(*accepted), network, peer.ToAddress());
+  }
+  if (accepted.Is(ErrWouldBlock)) {
+    return ErrWouldBlock;
+  }
+  return Failure(closed ? ErrClosed : accepted.Err());
 }
 
 void Listener::Close() {

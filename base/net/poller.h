@@ -1,24 +1,32 @@
 #pragma once
 
-#include <sys/epoll.h>
-
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "base/context/context.h"
-#include "base/os/descriptor.h"
 
 namespace lumeris::net {
 
 /// Waits for any of several descriptors. Only for the .cpp files of base/net.
 class Poller {
  public:
+  // What to watch for. An end of the peer counts as input.
+  static constexpr uint32_t Input = 1;
+  static constexpr uint32_t Output = 2;
+  static constexpr uint32_t Changes = 4;  ///< Tells each arrival and each new room once, and what holds at the start.
+  static constexpr uint32_t Once = 8;     ///< Tells the first event only.
+
   struct Event {
-    uint64_t Token;
-    uint32_t Flags;  ///< EPOLLIN and its kin.
+    uint64_t Token = 0;
+    bool HasInput = false;
+    bool HasRoom = false;
+    bool PeerHasLeft = false;  ///< Or has finished sending.
   };
 
   static Result<Poller> Open();
+  Poller(Poller&&) noexcept;
+  ~Poller();
 
   /// Starts to watch the descriptor, or changes what for. Its events will carry `token`.
   Result<> Watch(int watched, uint32_t flags, uint64_t token) const;
@@ -30,10 +38,12 @@ class Poller {
   void WaitInto(std::vector<Event>& events) const { Collect(events, -1); }
 
  private:
-  explicit Poller(os::Descriptor descriptor) : descriptor(std::move(descriptor)) {}
+  struct System;
+
+  explicit Poller(std::unique_ptr<System> system);
   void Collect(std::vector<Event>& events, int timeoutMilliseconds) const;
 
-  os::Descriptor descriptor;
+  std::unique_ptr<System> system;
 };
 
 }  // namespace lumeris::net

@@ -1,14 +1,9 @@
 #include "base/net/socket.h"
 
 #include <poll.h>
-#include <sys/socket.h>
-
-#include <cerrno>
 
 #include "base/net/errors.h"
 #include "base/net/system.h"
-#include "base/os/error.h"
-#include "base/tasks/activity.h"
 #include "base/tasks/clock.h"
 #include "base/tasks/wait.h"
 
@@ -38,15 +33,11 @@ Result<size_t> Socket::ReadNow(std::span<char> buffer) {
   if (HasPassed(readDeadline)) {
     return Failure("read", ErrTimeout);
   }
-  const ssize_t count =
-      tasks::SystemCall("recv", [&] { return recv(descriptor.Get(), buffer.data(), buffer.size(), 0); });
+  Result<size_t> count = system::Receive(descriptor.Get(), buffer);
   if (closed) {
     return Failure("read", ErrClosed);
   }
-  if (count >= 0) {
-    return static_cast<size_t>(count);
-  }
-  return errno == EAGAIN ? Error(ErrWouldBlock) : Failure("read", os::LastError("read"));
+  return count || count.Is(ErrWouldBlock) ? count : Failure("read", count.Err());
 }
 
 Result<> Socket::Write(const Context& ctx, std::string_view bytes) {
@@ -67,15 +58,14 @@ Result<size_t> Socket::WriteNow(std::string_view bytes) {
   if (bytes.empty()) {
     return size_t{0};
   }
-  const ssize_t count =
-      tasks::SystemCall("send", [&] { return send(descriptor.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL); });
-  if (count >= 0) {
-    return static_cast<size_t>(count);
+  const Result<size_t> count = system::Send(descriptor.Get(), bytes);
+  if (count) {
+    return count;
   }
   if (closed) {
     return Failure("write", ErrClosed);
   }
-  return errno == EAGAIN ? Result<size_t>(size_t{0}) : Failure("write", os::LastError("write"));
+  return count.Is(ErrWouldBlock) ? Result<size_t>(size_t{0}) : Failure("write", count.Err());
 }
 
 void Socket::CloseWrite() {
@@ -103,9 +93,7 @@ Error Socket::Failure(std::string_view operation, Error cause) const {
 }
 
 void Reset(Conn& conn) {
-  sockaddr nowhere{};
-  nowhere.sa_family = AF_UNSPEC;
-  static_cast<void>(connect(conn.Descriptor(), &nowhere, sizeof(nowhere)));
+  system::Reset(conn.Descriptor());
   conn.Close();
 }
 

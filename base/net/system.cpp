@@ -2,100 +2,15 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <sys/un.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 
+#include "base/net/errors.h"
 #include "base/os/error.h"
+#include "base/tasks/activity.h"
 
 namespace lumeris::net::system {
-namespace {
-
-constexpr size_t PathOffset = offsetof(sockaddr_un, sun_path);
-
-template <class Form>
-SocketAddress Wrap(const Form& form, size_t size = sizeof(Form)) {
-  return SocketAddress::From(reinterpret_cast<const sockaddr&>(form), static_cast<socklen_t>(size));
-}
-
-template <class Form>
-Form Unwrap(const SocketAddress& address) {
-  Form form;
-  std::memcpy(&form, &address.Storage, sizeof(form));
-  return form;
-}
-
-Result<SocketAddress> FromPath(std::string_view path) {
-  sockaddr_un form{};
-  form.sun_family = AF_UNIX;
-  if (path.empty() || path.size() >= sizeof(form.sun_path) || path.contains('\0')) {
-    return errors::New(os::ErrorText(path.size() >= sizeof(form.sun_path) ? ENAMETOOLONG : EINVAL));
-  }
-  path.copy(form.sun_path, path.size());
-  if (path.starts_with('@')) {
-    form.sun_path[0] = '\0';
-  }
-  return Wrap(form, PathOffset + path.size());
-}
-
-std::string ToPath(const SocketAddress& address) {
-  if (address.Size <= PathOffset) {
-    return "";
-  }
-  const auto form = Unwrap<sockaddr_un>(address);
-  std::string path(form.sun_path, std::min(address.Size - PathOffset, sizeof(form.sun_path)));
-  if (path.front() == '\0') {
-    path.front() = '@';
-  }
-  return path.substr(0, path.find('\0'));
-}
-
-}  // namespace
-
-Result<SocketAddress> SocketAddress::From(const Address& address) {
-  if (!address.Host) {
-    return FromPath(address.Path);
-  }
-  const IP::Bytes& bytes = address.Host->AsBytes();
-  if (address.Host->IsV4()) {
-    sockaddr_in form{};
-    form.sin_family = AF_INET;
-    form.sin_port = htons(address.Port);
-    std::memcpy(&form.sin_addr, &bytes[bytes.size() - sizeof(form.sin_addr)], sizeof(form.sin_addr));
-    return Wrap(form);
-  }
-  sockaddr_in6 form{};
-  form.sin6_family = AF_INET6;
-  form.sin6_port = htons(address.Port);
-  std::memcpy(&form.sin6_addr, bytes.data(), bytes.size());
-  return Wrap(form);
-}
-
-SocketAddress SocketAddress::From(const sockaddr& raw, socklen_t size) {
-  SocketAddress address;
-  address.Size = std::min(size, address.Size);
-  std::memcpy(&address.Storage, &raw, address.Size);
-  return address;
-}
-
-Address SocketAddress::ToAddress() const {
-  Address address;
-  if (Storage.ss_family == AF_INET) {
-    const auto form = Unwrap<sockaddr_in>(*this);
-    const auto bytes = std::bit_cast<std::array<uint8_t, 4>>(form.sin_addr);
-    address.Host = IP::V4(bytes[0], bytes[1], bytes[2], bytes[3]);
-    address.Port = ntohs(form.sin_port);
-  } else if (Storage.ss_family == AF_INET6) {
-    const auto form = Unwrap<sockaddr_in6>(*this);
-    address.Host = IP(std::bit_cast<IP::Bytes>(form.sin6_addr));
-    address.Port = ntohs(form.sin6_port);
-  } else {
-    address.Path = ToPath(*this);
-  }
-  return address;
-}
 
 Result<os::Descriptor> OpenSocket(Network network, const SocketAddress& address) {
   const int type = IsStream(network) ? SOCK_STREAM : SOCK_DGRAM;
@@ -106,6 +21,64 @@ Result<os::Descriptor> OpenSocket(Network network, const SocketAddress& address)
   return os::Descriptor(socket);
 }
 
+Result<> StartToConnect(int socket, SocketAddress& target) {
+  if (connect(socket, target.Raw(), target.Size) != 0 && errno != EINPROGRESS) {
+    return os::LastError("connect");
+  }
+  return {};
+}
+
+Result<> TakeFailure(int socket, std::string_view operation) {
+  int code = 0;
+  socklen_t size = sizeof(code);
+  if (getsockopt(socket, SOL_SOCKET, SO_ERROR, &code, &size) != 0) {
+    return os::LastError(operation);
+  }
+  return code == 0 ? Result<>() : errors::Of(os::SystemError{std::string(operation), "", code});
+}
+
+Result<os::Descriptor> Accept(int listener, SocketAddress& peer) {
+  // But for a shortage, any other failure is that of one connection, which died while it waited.
+  constexpr std::array Final{EBADF, EINVAL, ENOTSOCK};
+  while (true) {
+    peer.Size = sizeof(peer.Storage);
+    if (const int accepted = accept4(listener, peer.Raw(), &peer.Size, SOCK_NONBLOCK | SOCK_CLOEXEC); accepted >= 0) {
+      return os::Descriptor(accepted);
+    }
+    const int code = errno;
+    if (code == EAGAIN) {
+      return ErrWouldBlock;
+    }
+    const Error failure = os::LastError("accept");
+    if (failure.Is(os::ErrShortage) || std::ranges::count(Final, code) > 0) {
+      return failure;
+    }
+  }
+}
+
+Result<size_t> Receive(int socket, std::span<char> buffer) {
+  const ssize_t count = tasks::SystemCall("recv", [&] { return recv(socket, buffer.data(), buffer.size(), 0); });
+  if (count >= 0) {
+    return static_cast<size_t>(count);
+  }
+  return errno == EAGAIN ? Error(ErrWouldBlock) : os::LastError("read");
+}
+
+Result<size_t> Send(int socket, std::string_view bytes) {
+  const ssize_t count =
+      tasks::SystemCall("send", [&] { return send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL); });
+  if (count >= 0) {
+    return static_cast<size_t>(count);
+  }
+  return errno == EAGAIN ? Error(ErrWouldBlock) : os::LastError("write");
+}
+
+void Reset(int socket) {
+  sockaddr nowhere{};
+  nowhere.sa_family = AF_UNSPEC;
+  static_cast<void>(connect(socket, &nowhere, sizeof(nowhere)));
+}
+
 Address LocalAddress(int socket) {
   SocketAddress address;
   getsockname(socket, address.Raw(), &address.Size);
@@ -114,6 +87,10 @@ Address LocalAddress(int socket) {
 
 void SetOption(int socket, int level, int option, int value) {
   setsockopt(socket, level, option, &value, sizeof(value));
+}
+
+void ReuseAddress(int socket) {
+  SetOption(socket, SOL_SOCKET, SO_REUSEADDR, 1);
 }
 
 void TuneTCP(int socket, Duration keepAlive) {

@@ -53,4 +53,13 @@ Result<int> AwaitSignal(const Context& ctx) {
   return number;
 }
 
+void LeaveSignalsToOthers() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  for (const int signal : {SIGHUP, SIGINT, SIGTERM, SIGPIPE}) {
+    sigaddset(&signals, signal);
+  }
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
 }  // namespace lumeris::os

@@ -13,4 +13,7 @@ Result<> CatchSignals(std::initializer_list<int> signals);
 /// The number of the next signal that was caught. For one task at a time.
 Result<int> AwaitSignal(const Context& ctx);
 
+/// The calling thread is never interrupted by the signals that end or disturb a process.
+void LeaveSignalsToOthers();
+
 }  // namespace lumeris::os

@@ -3,16 +3,13 @@
 #include <algorithm>
 #include <array>
 
-#include "base/io/io.h"
-#include "base/net/dial.h"
-#include "base/net/tls.h"
+#include "base/redis/exchange.h"
 
 namespace lumeris::redis {
 namespace {
 
 using Kind = Reply::Kind;
 
-constexpr std::string_view DefaultAddress = "localhost:6379";
 constexpr int DefaultPoolSize = 32;
 
 template <class... Words>
@@ -20,69 +17,33 @@ auto Command(const Words&... words) {
   return std::array{std::string_view(words)...};
 }
 
-Result<Reply> Receive(const Context& ctx, net::Conn& conn) {
-  ReplyParser parser;
-  std::array<char, 16 << 10> buffer;
-  while (true) {
-    const size_t count = TRY(conn.Read(ctx, buffer));
-    if (count == 0) {
-      return errors::Format("redis: %w", Error(io::ErrUnexpectedEOF));
-    }
-    TRY(parser.Feed({buffer.data(), count}));
-    if (std::optional<Reply> reply = TRY(parser.Next())) {
-      if (parser.HasRest()) {
-        return errors::New("redis: more than one reply to a command");
-      }
-      return std::move(*reply);
-    }
-  }
-}
-
 /// An error reply is an answer like any other: the connection is still in step.
 Result<Reply> Exchange(const Context& ctx, net::Conn& conn, std::span<const std::string_view> command,
                        std::initializer_list<Kind> expected) {
   TRY(conn.Write(ctx, FormatCommand(command)));
-  Reply reply = TRY(Receive(ctx, conn));
+  Reply reply = std::move(TRY(Receive(ctx, conn, 1)).front());
   if (reply.Type != Kind::Error && expected.size() > 0 && std::ranges::count(expected, reply.Type) == 0) {
     return errors::Format("redis: unexpected reply to %s", command.front());
   }
   return reply;
 }
 
-Result<Reply> UnlessRefused(Reply reply) {
-  if (reply.Type == Kind::Error) {
-    return errors::Of(ServerError{std::move(reply.Text)});
+Result<> CheckAll(std::span<const Reply> replies) {
+  for (const Reply& reply : replies) {
+    if (reply.Type == Kind::Error) {
+      return errors::Of(ServerError{reply.Text});
+    }
   }
-  return reply;
-}
-
-Result<> Prepare(const Context& ctx, net::Conn& conn, std::string_view command, std::string_view argument) {
-  return UnlessRefused(TRY(Exchange(ctx, conn, Command(command, argument), {Kind::Status}))).Status();
-}
-
-Result<std::unique_ptr<net::Conn>> Connect(const Context& ctx, const Options& options) {
-  const std::string_view address = options.Address.empty() ? DefaultAddress : options.Address;
-  std::unique_ptr<net::Conn> conn = TRY(net::Dial(ctx, net::Network::TCP, address));
-  if (options.TLS) {
-    const net::HostPort server = TRY(net::SplitHostPort(address));
-    std::unique_ptr<net::TLSConn> secured = TRY(net::TLSConn::Client(std::move(conn), *options.TLS, server.Host));
-    TRY(secured->Handshake(ctx));
-    conn = std::move(secured);
-  }
-  if (!options.Password.empty()) {
-    TRY(Prepare(ctx, *conn, "AUTH", options.Password));
-  }
-  if (options.Database != 0) {
-    TRY(Prepare(ctx, *conn, "SELECT", std::to_string(options.Database)));
-  }
-  return conn;
+  return {};
 }
 
 }  // namespace
 
 Client::Client(const Options& options)
     : pool(static_cast<size_t>(options.PoolSize > 0 ? options.PoolSize : DefaultPoolSize), options.Timeout,
-           [options](const Context& ctx) { return Connect(ctx, options); }) {}
+           [options](const Context& ctx) -> Result<std::unique_ptr<net::Conn>> {
+             return std::move(TRY(Connect(ctx, options)).Conn);
+           }) {}
 
 Result<Reply> Client::Call(const Context& ctx, std::span<const std::string_view> command,
                            std::initializer_list<Kind> expected) {
@@ -92,6 +53,24 @@ Result<Reply> Client::Call(const Context& ctx, std::span<const std::string_view>
     return {};
   }));
   return UnlessRefused(std::move(reply));
+}
+
+Result<std::vector<Reply>> Client::Transact(const Context& ctx, std::span<const Words> commands) {
+  std::string request = FormatCommand(Command("MULTI"));
+  for (const Words& command : commands) {
+    request += FormatCommand(command);
+  }
+  request += FormatCommand(Command("EXEC"));
+  std::vector<Reply> replies;
+  TRY(pool.Use(ctx, [&](net::Conn& conn) -> Result<> {
+    TRY(conn.Write(ctx, request));
+    replies = TRY(Receive(ctx, conn, commands.size() + 2));
+    return {};
+  }));
+  // When a command was refused at once, its own reply says why, and the last one only that nothing was done.
+  TRY(CheckAll(replies));
+  TRY(CheckAll(replies.back().Elements));
+  return std::move(replies.back().Elements);
 }
 
 Result<std::optional<std::string>> Client::Get(const Context& ctx, std::string_view key) {

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/net/conn_pool.h"
 #include "base/net/tls_config.h"
@@ -37,6 +38,15 @@ class Client {
   Result<Reply> Do(const Context& ctx, std::span<const std::string_view> command) { return Call(ctx, command, {}); }
   Result<Reply> Do(const Context& ctx, std::initializer_list<std::string_view> command) {
     return Call(ctx, command, {});
+  }
+
+  using Words = std::vector<std::string_view>;
+
+  /// Runs the commands as one, between MULTI and EXEC, with nobody else's in between. Answers their replies. A refusal
+  /// of one is a failure; the others may have been done all the same.
+  Result<std::vector<Reply>> Transact(const Context& ctx, std::span<const Words> commands);
+  Result<std::vector<Reply>> Transact(const Context& ctx, std::initializer_list<Words> commands) {
+    return Transact(ctx, std::span(commands));
   }
 
   /// Nothing for a missing key.

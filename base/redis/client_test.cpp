@@ -75,6 +75,22 @@ TEST(RedisClient, ManyTasksShareAFewConnections) {
   EXPECT_LE(text::Count(MUST(client.Do(ctx, {"CLIENT", "LIST"})).Text, "\n"), 2U);
 }
 
+TEST(RedisClient, DoesTransactionsAsOne) {
+  const testkit::Server server;
+  Client client(Patient({.Address = server.Address(), .PoolSize = 1}));
+  const std::vector<Reply> replies =
+      MUST(client.Transact(ctx, {{"HSET", "h", "a", "1"}, {"HGETALL", "h"}, {"EXPIRE", "gone", "1"}}));
+  ASSERT_EQ(replies.size(), 3U);
+  EXPECT_EQ(replies[1].Elements.at(1).Text, "1");
+  EXPECT_EQ(replies[2].Integer, 0);
+  EXPECT_TRUE(MUST(client.Transact(ctx, {})).empty());
+
+  EXPECT_FAILS(client.Transact(ctx, {{"SET", "s", "1"}, {"DANCE"}}), HasSubstr("unknown command"));
+  EXPECT_EQ(MUST(client.Get(ctx, "s")), std::nullopt);
+  EXPECT_FAILS(client.Transact(ctx, {{"GET", "h"}, {"SET", "s", "2"}}), HasSubstr("WRONGTYPE"));
+  EXPECT_EQ(MUST(client.Get(ctx, "s")), "2");
+}
+
 TEST(RedisClient, SignsInAndChoosesItsDatabaseOverTLS) {
   const net::testkit::Authority authority;
   const testkit::Server server({.Password = "sesame", .TLS = authority.Issue()});

@@ -5,6 +5,7 @@
 #include <csetjmp>
 #include <cstdlib>
 
+#include "base/text/strings.h"
 #include "base/text/utf8.h"
 
 namespace lumeris::script {
@@ -20,6 +21,9 @@ void AppendUnit(std::string& out, char32_t unit) {
 
 /// To scripts a text is UTF-16, of which the engine holds each unit as if it were a character.
 std::string ToUnits(std::string_view text) {
+  if (text::IsAscii(text)) {
+    return std::string(text);
+  }
   std::string units;
   units.reserve(text.size());
   for (const char32_t rune : text::Runes(text)) {
@@ -97,9 +101,15 @@ class Runtime::Engine {
     if (outcome == Done) {
       Call call{&ctx, {}};
       running = &call;
-      outcome = static_cast<Outcome>(setjmp(call.Exit));
-      if (outcome == Done) {
-        function();
+      switch (setjmp(call.Exit)) {
+        case Done:
+          function();
+          break;
+        case Late:
+          outcome = Late;
+          break;
+        default:
+          outcome = Fatal;
       }
       running = nullptr;
     }

@@ -1,7 +1,10 @@
 #include "base/script/script.h"
 
 #include "base/json/json.h"
+#include "base/json/reader.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/process.h"
+#include "base/text/strings.h"
 
 namespace lumeris::script {
 namespace {
@@ -27,6 +30,29 @@ TEST(Script, AnswersWithTheLastValue) {
   EXPECT_FAILS(runtime.Run({}, "x.none.none"), HasSubstr("TypeError"));
   EXPECT_FAILS(runtime.Run({}, "1 +"), HasSubstr("SyntaxError"));
   EXPECT_EQ(MUST(runtime.Run({}, "x.v")), 3);
+}
+
+TEST(Script, SpeaksTheLanguageOfBrowsers) {
+  const std::vector<std::string> scripts{
+      "'größe 😀'.toUpperCase().split('').reverse().length",
+      "[3, 10, 2].sort().concat(['ß']).join('|')",
+      "0.1 + 0.2",
+      "(1e21).toString() + (123.456).toFixed(1) + parseInt('0x1f')",
+      "'2024-01-02'.replace(/(\\d+)-(\\d+)-(\\d+)/, '$3.$2.$1')",
+      "new Date(Date.UTC(2024, 1, 29)).toISOString()",
+      "JSON.stringify({b: [1, null, 'é'], a: {}})",
+      "Object.keys({z: 1, a: 2}).map(function(key) { return key + typeof key; }).join()",
+      "var total = 0; for (var i = 0; i < 10; i++) { total += i; } total > 44 && !!'x'",
+      "isNaN('x') ? encodeURIComponent('a b&é') : 0",
+  };
+  std::vector<std::string> command{"node", "-p",
+                                   "process.argv.slice(1).map(x => JSON.stringify((0, eval)(x))).join('\\n')"};
+  command.insert(command.end(), scripts.begin(), scripts.end());
+  const std::vector<std::string> expected = text::Split(testkit::Run({.Arguments = command}).Output, "\n");
+  ASSERT_GT(expected.size(), scripts.size());
+  for (size_t i = 0; i < scripts.size(); ++i) {
+    EXPECT_EQ(MUST(Runtime().Run({}, scripts[i])), MUST(json::Parse(expected[i]))) << scripts[i];
+  }
 }
 
 TEST(Script, NoneOutlivesItsTimeAndMemory) {

@@ -2,24 +2,19 @@
 
 #include <pthread.h>
 
-#include <csignal>
 #include <system_error>
 
 #include "base/errors/guard.h"
 #include "base/logging/logger.h"
 #include "base/logging/throttle.h"
+#include "base/os/signals.h"
 
 namespace lumeris::tasks {
 
 std::thread StartThread(const char* name, std::function<void()> body) {
   try {
     return std::thread([name, body = std::move(body)] {
-      sigset_t signals;
-      sigemptyset(&signals);
-      for (const int signal : {SIGHUP, SIGINT, SIGTERM, SIGPIPE}) {
-        sigaddset(&signals, signal);
-      }
-      pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+      os::LeaveSignalsToOthers();
       pthread_setname_np(pthread_self(), name);
       body();
     });

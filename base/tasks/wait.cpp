@@ -1,14 +1,7 @@
 #include "base/tasks/wait.h"
 
-#include <poll.h>
-#include <sys/eventfd.h>
-
-#include <array>
-#include <cerrno>
 #include <utility>
 
-#include "base/os/descriptor.h"
-#include "base/os/error.h"
 #include "base/tasks/activity.h"
 #include "base/tasks/clock.h"
 #include "base/tasks/signal.h"
@@ -17,18 +10,6 @@ namespace lumeris::tasks {
 namespace {
 
 thread_local WaitObserver* currentObserver = nullptr;
-
-/// The descriptor through which the end of a context interrupts this thread's poll.
-Result<int> ThreadWaker() {
-  thread_local os::Descriptor waker;
-  if (!waker) {
-    waker = os::Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
-  }
-  if (!waker) {
-    return os::LastError("eventfd");
-  }
-  return waker.Get();
-}
 
 }  // namespace
 
@@ -80,31 +61,6 @@ Result<> Sleep(const Context& ctx, Clock& clock, Duration duration) {
   Timer timer(clock, [&] { elapsed.Set(); });
   timer.Set(duration);
   return elapsed.Wait(ctx);
-}
-
-Result<short> WaitForDescriptor(const Context& ctx, int descriptor, short events, Instant deadline) {
-  const int waker = ctx.CanEnd() ? TRY(ThreadWaker()) : -1;
-  const Subscription wake = ctx.OnDone([waker] { eventfd_write(waker, 1); });
-  AboutToWait();
-  const Activity waiting(Activity::Kind::Wait, "wait for I/O");
-
-  while (true) {
-    TRY(ctx.Check());
-    const Duration left = std::max(deadline, Instant()) - Clock::System().Monotonic();
-    const timespec timeout = left > 0s ? timespec{left / 1s, (left % 1s).count()} : timespec{};
-    std::array<pollfd, 2> watched{{{descriptor, events, 0}, {waker, POLLIN, 0}}};
-    const int ready = ppoll(watched.data(), watched.size(), deadline == Never ? nullptr : &timeout, nullptr);
-    if (ready < 0 && errno != EINTR) {
-      return os::LastError("poll");
-    }
-    if (ready == 0 || watched[0].revents != 0) {
-      return watched[0].revents;
-    }
-    // Possibly left over from an earlier wait, so the context is asked again.
-    if (eventfd_t count = 0; watched[1].revents != 0) {
-      eventfd_read(waker, &count);
-    }
-  }
 }
 
 }  // namespace lumeris::tasks

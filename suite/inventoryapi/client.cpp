@@ -20,9 +20,19 @@ restclient::Configuration NewConfiguration(const Access& access, http::Client vi
           .HTTPClient = std::move(via)};
 }
 
+Result<restclient::Answer<std::vector<Ardentix>>> DefaultApiService::InternalInventoryV1ArdentixsGet(
+    const Context& ctx) const {
+  return client.Call<std::vector<Ardentix>>(ctx, {"GET", "/internal/inventory/v1/ardentixs"});
+}
+
 Result<restclient::Answer<Ardentix>> DefaultApiService::InternalInventoryV1ArdentixsIdGet(const Context& ctx,
                                                                                           std::string_view id) const {
   return client.Call<Ardentix>(ctx, {"GET", "/internal/inventory/v1/ardentixs/{id}"}, {.Path = {id}});
+}
+
+Result<restclient::Answer<std::vector<ElementManager>>> DefaultApiService::InternalInventoryV1ElementmanagersGet(
+    const Context& ctx) const {
+  return client.Call<std::vector<ElementManager>>(ctx, {"GET", "/internal/inventory/v1/elementmanagers"});
 }
 
 }  // namespace lumeris::inventoryapi

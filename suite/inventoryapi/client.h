@@ -3,6 +3,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "suite/restclient/client.h"
 
@@ -49,7 +50,10 @@ class DefaultApiService {
  public:
   explicit DefaultApiService(restclient::Configuration configuration) : client(std::move(configuration)) {}
 
+  Result<restclient::Answer<std::vector<Ardentix>>> InternalInventoryV1ArdentixsGet(const Context& ctx) const;
   Result<restclient::Answer<Ardentix>> InternalInventoryV1ArdentixsIdGet(const Context& ctx, std::string_view id) const;
+  Result<restclient::Answer<std::vector<ElementManager>>> InternalInventoryV1ElementmanagersGet(
+      const Context& ctx) const;
 
  private:
   const restclient::APIClient client;

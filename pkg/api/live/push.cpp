@@ -28,8 +28,10 @@ std::string_view Excerpt(std::string_view body) {
   return text::FirstBytes(body, 1024);
 }
 
+/// Looks at the address alone. Looking for a field in a form, too, would use up a body that is sent as one, as `curl
+/// -d` does.
 std::string FrameFormatOf(const models::ReqContext& c) {
-  const std::string format = text::AsciiLower(c.Query("zq_live_frame_format"));
+  const std::string format = text::AsciiLower(c.Req().URL.Query().Get("zq_live_frame_format"));
   return format.empty() ? "labels_column" : format;
 }
 
@@ -38,6 +40,7 @@ Result<> PushFrames(const Context& ctx, managedstream::Runner& streams, int64_t 
                     const data::Frames& frames) {
   const std::shared_ptr<managedstream::NamespaceStream> stream = streams.GetOrCreateStream(orgID, "stream", streamID);
   for (const data::FramePtr& frame : frames) {
+    TRY(ctx.Check());
     TRY(stream->Push(ctx, frame->Name, *frame));
   }
   return {};

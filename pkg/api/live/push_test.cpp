@@ -73,6 +73,10 @@ TEST_F(LivePushAPITest, LinesReachSubscribers) {
   EXPECT_THAT(viewer.Post("/api/live/push/s1?zq_live_frame_format=WIDE", "cpu,host=a v=1 0"), Answered(200));
   EXPECT_THAT(cpu.Read(), AllOf(HasSubstr(R"("labels":{"host":"a"})"), HasSubstr(R"({"values":[[0],[1]]})")));
 
+  viewer.Header.Set("Content-Type", "application/x-www-form-urlencoded");
+  EXPECT_THAT(viewer.Post("/api/live/push/s1", "cpu v=7 0"), Answered(200));
+  EXPECT_THAT(cpu.Read(), HasSubstr("[7]"));
+
   const std::tuple<std::string_view, std::string, int> cases[] = {
       {"/api/live/push/s1", "", 200},
       {"/api/live/push/s1?zq_live_frame_format=", "cpu v=1", 200},

@@ -1,5 +1,7 @@
 #include "pkg/infra/filestorage/blob_storage.h"
 
+#include <algorithm>
+
 #include "base/text/strings.h"
 #include "base/text/unicode.h"
 #include "pkg/infra/filestorage/paths.h"
@@ -19,8 +21,27 @@ std::string KeyOf(const RootedPath& path) {
   return text::ToLower(path.Text);
 }
 
-std::string PrefixOf(const RootedPath& folder) {
-  return AsPrefix(KeyOf(folder));
+/// Where the key lies in the bucket, or would be written: in lower case, but for the names that other tools have given.
+/// Of names that differ only in letter case, the one in lower case is meant, or else the first.
+Result<std::string> Locate(const Context& ctx, Bucket& bucket, std::string_view key) {
+  std::string located;
+  while (!key.empty()) {
+    const size_t length = std::min(key.find(Delimiter), key.size() - 1) + 1;
+    std::string wanted = text::Concat(located, key.substr(0, length));
+    key.remove_prefix(length);
+    const std::vector<BucketEntry> entries = TRY(bucket.List(ctx, located));
+    auto found = std::ranges::find(entries, wanted, &BucketEntry::Key);
+    if (found == entries.end()) {
+      found = std::ranges::find_if(entries,
+                                   [&](const BucketEntry& entry) { return KeyOf({entry.Key}) == KeyOf({wanted}); });
+    }
+    located = found == entries.end() ? std::move(wanted) : found->Key;
+  }
+  return located;
+}
+
+Result<std::string> PrefixOf(const Context& ctx, Bucket& bucket, const RootedPath& folder) {
+  return Locate(ctx, bucket, AsPrefix(KeyOf(folder)));
 }
 
 std::string MarkerPath(std::string_view folder) {
@@ -66,7 +87,7 @@ class PageWalk {
       : ctx(ctx), logger(logger), bucket(bucket), folder(folder), query(query), cursor(KeyOf(query.After)) {}
 
   Result<StoredPage> Run() {
-    TRY(Visit(PrefixOf(folder)));
+    TRY(Visit(TRY(PrefixOf(ctx, bucket, folder))));
     return StoredPage::Of(std::move(found), query.PageSize);
   }
 
@@ -78,11 +99,11 @@ class PageWalk {
     }
     for (const auto& [key, entry] : entries) {
       if (key > cursor && query.Filter.IsAllowed({key})) {
-        TRY(entry.IsDirectory ? AddFolder(entry) : AddFile(key, entry));
+        TRY(entry.IsDirectory ? AddFolder(entry) : AddFile(entry));
       }
       const bool reachesPastCursor = key > cursor || cursor.starts_with(key);
       if (entry.IsDirectory && query.Recursive && reachesPastCursor && !IsFull()) {
-        TRY(Visit(key));
+        TRY(Visit(entry.Key));
       }
       if (IsFull()) {
         break;
@@ -95,7 +116,7 @@ class PageWalk {
   bool IsFull() const { return found.size() > query.PageSize; }
 
   /// The cursor is in lower case, so the order must be too: in the bucket's own, another tool's README would stand
-  /// before a.txt and yet come again on every later page. Of keys that differ only in case, the last one counts.
+  /// before a.txt and yet come again on every later page. Of keys that differ only in case, `Locate` finds the same.
   Result<std::map<std::string, BucketEntry>> EntriesByLowerKey(std::string_view prefix) const {
     Result<std::vector<BucketEntry>> listed = bucket.List(ctx, prefix);
     if (!listed) {
@@ -104,7 +125,11 @@ class PageWalk {
     }
     std::map<std::string, BucketEntry> entries;
     for (const BucketEntry& entry : *listed) {
-      entries[text::ToLower(entry.Key)] = entry;
+      const std::string name = entry.Key.substr(prefix.size());
+      std::string key = KeyOf({entry.Key});
+      if (!entries.contains(key) || name == text::ToLower(name)) {
+        entries[std::move(key)] = entry;
+      }
     }
     return entries;
   }
@@ -121,24 +146,21 @@ class PageWalk {
     return {};
   }
 
-  Result<> AddFile(std::string_view key, const BucketEntry& entry) {
+  Result<> AddFile(const BucketEntry& entry) {
     if (!query.WithFiles || entry.Key.ends_with(FolderMarker)) {
       return {};
     }
-    ObjectAttributes attributes = TRY(AttributesOf(key, entry));
+    ObjectAttributes attributes = TRY(AttributesOf(entry));
     if (StandsForAFolder(entry, attributes)) {
       return {};
     }
-    std::string contents = query.WithContents ? TRY(IfFound(bucket.ReadAll(ctx, key))).value_or("") : "";
+    std::string contents = query.WithContents ? TRY(IfFound(bucket.ReadAll(ctx, entry.Key))).value_or("") : "";
     found.push_back(FileOf(std::move(attributes), text::TrimSuffix(entry.Key, Delimiter), std::move(contents)));
     return {};
   }
 
-  Result<ObjectAttributes> AttributesOf(std::string_view key, const BucketEntry& entry) const {
-    Result<ObjectAttributes> attributes = bucket.Attributes(ctx, key);
-    if (attributes.Is(ErrObjectNotFound)) {
-      attributes = bucket.Attributes(ctx, entry.Key);
-    }
+  Result<ObjectAttributes> AttributesOf(const BucketEntry& entry) const {
+    Result<ObjectAttributes> attributes = bucket.Attributes(ctx, entry.Key);
     if (!attributes) {
       logger.Error("Failed while retrieving attributes", "path", entry.Key, "err", attributes.Err());
     }
@@ -166,19 +188,25 @@ class BlobFileStorage final : public Backend {
 
   Result<std::optional<StoredFile>> Get(const Context& ctx, const RootedPath& path,
                                         const GetFileOptions& options) override {
-    return IfFound(Read(ctx, path, options));
+    std::optional<StoredFile> file = TRY(IfFound(Read(ctx, path, KeyOf(path), options)));
+    if (!file) {
+      file = TRY(IfFound(Read(ctx, path, TRY(Locate(ctx, *bucket, KeyOf(path))), options)));
+    }
+    return file;
   }
 
   Result<> Delete(const Context& ctx, const RootedPath& path) override {
-    const Result<> deleted = bucket->Delete(ctx, KeyOf(path));
+    const Result<> deleted = bucket->Delete(ctx, TRY(Locate(ctx, *bucket, KeyOf(path))));
     return deleted.Is(ErrObjectNotFound) ? Result<>() : deleted;
   }
 
   Result<> Upsert(const Context& ctx, const RootedPath& path, const UpsertFileCommand& command) override {
-    const StoredFile before = TRY(Get(ctx, path, {.WithContents = !command.Contents})).value_or(StoredFile{path});
+    const std::string key = TRY(Locate(ctx, *bucket, KeyOf(path)));
+    const StoredFile before =
+        TRY(IfFound(Read(ctx, path, key, {.WithContents = !command.Contents}))).value_or(StoredFile{path});
     ObjectMetadata metadata = command.Properties.value_or(before.Rest.Properties);
     metadata[OriginalPathKey] = before.Path.Text;
-    return bucket->WriteAll(ctx, KeyOf(path), command.Contents ? *command.Contents : before.Rest.Contents, metadata);
+    return bucket->WriteAll(ctx, key, command.Contents ? *command.Contents : before.Rest.Contents, metadata);
   }
 
   Result<StoredPage> List(const Context& ctx, const RootedPath& folder, const ListQuery& query) override {
@@ -193,7 +221,8 @@ class BlobFileStorage final : public Backend {
     size_t firstMissing = folders.size();
     std::optional<std::string> recordedParent;
     for (; firstMissing > 0; --firstMissing) {
-      recordedParent = TRY(RecordedFolder(ctx, *bucket, text::ToLower(MarkerPath(folders[firstMissing - 1]))));
+      const std::string marker = KeyOf({MarkerPath(folders[firstMissing - 1])});
+      recordedParent = TRY(RecordedFolder(ctx, *bucket, TRY(Locate(ctx, *bucket, marker))));
       if (recordedParent) {
         break;
       }
@@ -207,11 +236,11 @@ class BlobFileStorage final : public Backend {
   }
 
   Result<> DeleteEmptyFolder(const Context& ctx, const RootedPath& folder) override {
-    return bucket->Delete(ctx, text::Concat(PrefixOf(folder), FolderMarker));
+    return bucket->Delete(ctx, text::Concat(TRY(PrefixOf(ctx, *bucket, folder)), FolderMarker));
   }
 
   Result<> ForceDeleteFolder(const Context& ctx, const RootedPath& folder, const WrappedPathFilter& access) override {
-    const Result<std::vector<std::string>> keys = KeysBelow(ctx, PrefixOf(folder));
+    const Result<std::vector<std::string>> keys = KeysBelow(ctx, TRY(PrefixOf(ctx, *bucket, folder)));
     if (!keys) {
       logger.Error("force folder delete: failed to retrieve next object", "err", keys.Err());
       return keys.Err();
@@ -233,22 +262,26 @@ class BlobFileStorage final : public Backend {
   }
 
  private:
-  Result<StoredFile> Read(const Context& ctx, const RootedPath& path, const GetFileOptions& options) const {
-    const std::string key = KeyOf(path);
+  Result<StoredFile> Read(const Context& ctx, const RootedPath& path, const std::string& key,
+                          const GetFileOptions& options) const {
     std::string contents = options.WithContents ? TRY(bucket->ReadAll(ctx, key)) : "";
     ObjectAttributes attributes = TRY(bucket->Attributes(ctx, key));
-    const std::string& unrecordedPath = attributes.Metadata.empty() ? path.Text : key;
+    const std::string& unrecordedPath = attributes.Metadata.empty() && key == KeyOf(path) ? path.Text : key;
     return FileOf(std::move(attributes), unrecordedPath, std::move(contents));
   }
 
   Result<> WriteMarker(const Context& ctx, std::string_view folder) const {
-    const std::string marker = MarkerPath(folder);
-    TRY(bucket->WriteAll(ctx, text::ToLower(marker), "", {{OriginalPathKey, marker}}));
+    std::string marker = MarkerPath(folder);
+    const std::string key = TRY(Locate(ctx, *bucket, KeyOf({marker})));
+    if (key != KeyOf({marker})) {
+      marker = key;  // Another tool has named the folder.
+    }
+    TRY(bucket->WriteAll(ctx, key, "", {{OriginalPathKey, marker}}));
     logger.Info("Created folder", "path", folder, "marker", marker);
     return {};
   }
 
-  /// Of every depth and in lower case, the markers included.
+  /// Of every depth, the markers included.
   Result<std::vector<std::string>> KeysBelow(const Context& ctx, std::string_view prefix) const {
     const std::vector<BucketEntry> entries = TRY(bucket->List(ctx, prefix));
     std::vector<std::string> keys;
@@ -257,7 +290,7 @@ class BlobFileStorage final : public Backend {
         std::vector<std::string> deeper = TRY(KeysBelow(ctx, entry.Key));
         std::ranges::move(deeper, std::back_inserter(keys));
       } else {
-        keys.push_back(text::ToLower(entry.Key));
+        keys.push_back(entry.Key);
       }
     }
     return keys;

@@ -12,8 +12,8 @@ namespace lumeris::filestorage {
 /// A storage in a bucket. The root folder is usually empty, and the filter may be null.
 ///
 /// A file is the object under its path in lower case, and a folder an empty marker object inside it; both carry their
-/// path as it was first written in their metadata. Objects of other tools are files too, but those with capitals in
-/// their keys are only listed, not found. A folder without a marker is deleted only by force. Nothing is a transaction.
+/// path as it was first written in their metadata. Objects of other tools are files too, and keep the letter case of
+/// their keys. A folder without a marker is deleted only by force. Nothing is a transaction.
 std::unique_ptr<FileStorage> NewBlobStorage(log::Logger logger, std::unique_ptr<Bucket> bucket, PathFilterPtr filter,
                                             std::string_view rootFolder);
 

@@ -86,9 +86,9 @@ TEST_F(BlobStorageTest, ServesTheObjectsOfOtherTools) {
   ASSERT_OK(bucket.WriteAll(ctx, "tagged", "", {{"k", "v"}}));
   bucket.ContentTypes["folder-object"] = "application/x-directory; charset=UTF-8";
 
-  for (int pageSize = 1; pageSize <= 7; ++pageSize) {
+  for (int pageSize = 1; pageSize <= 8; ++pageSize) {
     EXPECT_EQ(ListAll(*storage, "/", Everything, pageSize),
-              (Paths{"/a.txt", "/Docs/", "/img/", "/img/logo.svg", "/README", "/tagged", "/z"}));
+              (Paths{"/a.txt", "/Docs/", "/Docs/x", "/img/", "/img/logo.svg", "/README", "/tagged", "/z"}));
   }
   const File logo = Read(*storage, "/IMG/logo.svg");
   EXPECT_EQ(logo.FullPath, "/IMG/logo.svg");
@@ -96,8 +96,26 @@ TEST_F(BlobStorageTest, ServesTheObjectsOfOtherTools) {
   EXPECT_EQ(logo.Contents, "data");
   EXPECT_EQ(Read(*storage, "/TAGGED").FullPath, "/tagged");
   EXPECT_EQ(Read(*storage, "/tagged").Properties, (PropertyMap{{"k", "v"}}));
-  EXPECT_FALSE(MUST(storage->Get(ctx, "/README")));
   EXPECT_OK(storage->List(ctx, "/", {}, {.WithContents = true}));
+}
+
+TEST_F(BlobStorageTest, TheNamesOfOtherToolsKeepTheirLetterCase) {
+  directory.Write("Docs/README", "old");
+  directory.Write("Docs/z", "lower");
+  directory.Write("Docs/Z", "upper");
+  EXPECT_EQ(Read(*storage, "/docs/readme").Contents, "old");
+  EXPECT_EQ(Read(*storage, "/Docs/Z").Contents, "lower");
+
+  ASSERT_OK(storage->Upsert(ctx, {.Path = "/docs/readme", .Contents = "new"}));
+  Fill(*storage, {"/docs/Added"});
+  EXPECT_EQ(bucket.Written, (Paths{"Docs/.___zq_dir_marker___", "Docs/README", "Docs/added"}));
+  EXPECT_EQ(ListAll(*storage), (Paths{"/Docs/", "/docs/Added", "/Docs/README", "/Docs/z"}));
+  EXPECT_EQ(Read(*storage, "/Docs/README").Contents, "new");
+
+  ASSERT_OK(storage->Delete(ctx, "/docs/readme"));
+  EXPECT_FALSE(MUST(storage->Get(ctx, "/Docs/README")));
+  ASSERT_OK(storage->DeleteFolder(ctx, "/docs", {.Force = true}));
+  EXPECT_EQ(ListAll(*storage), Paths());
 }
 
 TEST_F(BlobStorageTest, AFolderWithoutAMarkerIsNotFoundToBeDeleted) {

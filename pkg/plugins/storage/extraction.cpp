@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <climits>
 
-#include "base/json/json.h"
 #include "base/os/directory.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
@@ -14,6 +13,7 @@
 #include "pkg/infra/fs/exists.h"
 #include "pkg/plugins/installer.h"
 #include "pkg/plugins/storage/fs.h"
+#include "pkg/plugins/storage/installed_plugin.h"
 
 namespace lumeris::plugins::storage {
 namespace {
@@ -21,16 +21,6 @@ namespace {
 constexpr unsigned ForFolders = 0755;
 constexpr unsigned ForPrograms = 0755;
 constexpr unsigned ForFilesWithoutMode = 0644;
-
-/// What counts of a plugin.json here.
-struct InstalledPlugin {
-  std::string ID;
-  plugins::Info Info;
-  plugins::Dependencies Dependencies;
-};
-RECORD(InstalledPlugin);
-DESCRIBE(InstalledPlugin, FIELD(ID, .json = "id"), FIELD(Info, .json = "info"),
-         FIELD(Dependencies, .json = "dependencies"));
 
 bool LeavesItsFolder(std::string_view name) {
   return path::IsAbs(name) || std::ranges::count(text::SplitViews(name, "/"), "..") != 0;
@@ -142,22 +132,6 @@ class Extraction {
   const log::Logger& logger;
 };
 
-Result<InstalledPlugin> ReadInstalled(std::string_view id, const std::string& directory) {
-  Result<std::string> document = os::ReadFile(path::Join(directory, "dist/plugin.json"));
-  if (!document) {
-    document = TRY_OR(os::ReadFile(path::Join(directory, "plugin.json")),
-                      errors::Format("could not find dist/plugin.json or plugin.json for %s in %s", id, directory));
-  }
-  auto installed = TRY(json::Unmarshal<InstalledPlugin>(*document));
-  if (installed.ID.empty()) {
-    return errors::Format("could not find valid plugin %s in %s", id, directory);
-  }
-  if (installed.Info.Version.empty()) {
-    installed.Info.Version = "0.0.0";
-  }
-  return installed;
-}
-
 }  // namespace
 
 std::string ErrPermissionDenied::Text() const {
@@ -200,11 +174,17 @@ Result<> FS::Extract(std::string_view id, const zip::Archive& archive, Extracted
     TRY_OR(extraction.Extract(index), failed(error));
   }
 
-  InstalledPlugin installed =
-      TRY_OR(ReadInstalled(id, extracted.Path), errors::Format("failed to convert to plugin DTO: %w", error));
-  extracted.ID = std::move(installed.ID);
-  extracted.Version = std::move(installed.Info.Version);
-  extracted.Dependencies = std::move(installed.Dependencies.Plugins);
+  const auto unusable = [](const Error& error) { return errors::Format("failed to convert to plugin DTO: %w", error); };
+  std::optional<InstalledPlugin> installed = TRY_OR(ReadInstalled(extracted.Path), unusable(error));
+  if (!installed) {
+    return unusable(errors::Format("could not find dist/plugin.json or plugin.json for %s in %s", id, extracted.Path));
+  }
+  if (installed->ID.empty()) {
+    return unusable(errors::Format("could not find valid plugin %s in %s", id, extracted.Path));
+  }
+  extracted.ID = std::move(installed->ID);
+  extracted.Version = std::move(installed->Info.Version);
+  extracted.Dependencies = std::move(installed->Dependencies.Plugins);
   return {};
 }
 

@@ -48,6 +48,9 @@ void WireDashboards(Graph& graph);
 /// The user service, which follows all that keeps something for a user, since it has that removed with the account.
 void WireUsers(Graph& graph);
 
+/// Files that people keep in the server, and folders that it shows them.
+Result<> WireStorage(Graph& graph);
+
 /// The hub of live messaging, through which other services tell browsers of what happens.
 void WireLiveHub(Graph& graph);
 

@@ -93,6 +93,7 @@ namespace usagestats { class Service; }
 namespace user { class Service; }
 namespace userauth { class Service; }
 namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; struct Rendering; struct Search; }
+namespace wiring { struct Storage; }
 namespace zephrinds { struct Sources; }
 }  // namespace lumeris
 // clang-format on
@@ -229,6 +230,8 @@ class Graph {
 
   SERVICE(user::Service, Users);
   SERVICE(searchusers::OSSService, UserSearch);
+
+  SERVICE(wiring::Storage, Storage);
 
   SERVICE(wiring::Live, Live);
 

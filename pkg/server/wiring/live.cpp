@@ -10,24 +10,38 @@
 #include "pkg/services/live/features/features.h"
 #include "pkg/services/live/hub/node.h"
 #include "pkg/services/live/liveimpl/channels.h"
+#include "pkg/services/live/liveimpl/hub_log.h"
 #include "pkg/services/live/liveimpl/zephrin_live.h"
 #include "pkg/services/live/liveplugin/liveplugin.h"
 #include "pkg/services/live/managedstream/managedstreamimpl/runner.h"
 #include "pkg/services/live/runstream/manager.h"
+#include "pkg/services/live/survey/survey.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::wiring {
 
 void WireLiveHub(Graph& graph) {
   static const log::Logger logger = log::New("live.hub");
+  static const live::HubLog hubLog(logger);
   graph.Live = graph.Keep(std::make_unique<Live>());
   graph.Live->Node = graph.Keep(std::make_unique<hub::Node>(
-      hub::Node::Options{.Clock = *graph.Clock, .Log = logger, .Metrics = graph.Metrics->Registry()}));
+      hub::Node::Options{.Clock = *graph.Clock, .Log = hubLog, .Metrics = graph.Metrics->Registry()}));
 }
 
 Result<> WireLive(Graph& graph) {
   Live& own = *graph.Live;
   hub::Node& node = *own.Node;
-  own.ManagedStreams = graph.Keep(managedstream::NewRunner(node, *graph.Clock));
+  const bool isShared = !graph.Cfg->LiveHAEngine.empty();
+  log::New("live").Debug("ZephrinLive initialization", "ha", isShared);
+  survey::Caller* surveys = nullptr;
+  if (isShared) {
+    const std::string& redis = graph.Cfg->LiveHAEngineAddress;
+    TRY(node.Join(redis));
+    own.ManagedStreams = graph.Keep(TRY(managedstream::NewSharedRunner(node, *graph.Clock, redis)));
+    surveys = graph.Keep(std::make_unique<survey::Caller>(*own.ManagedStreams, node));
+  } else {
+    own.ManagedStreams = graph.Keep(managedstream::NewRunner(node, *graph.Clock));
+  }
   own.PluginPublisher = graph.Keep(std::make_unique<liveplugin::ChannelLocalPublisher>(node));
   const auto* contexts =
       graph.Keep(std::make_unique<liveplugin::ContextGetter>(*graph.PluginContexts, *graph.DataSourceCache));
@@ -68,9 +82,13 @@ Result<> WireLive(Graph& graph) {
                                                                       .ManagedStreams = *own.ManagedStreams,
                                                                       .PluginStreams = *pluginStreams,
                                                                       .Decisions = *decisions,
-                                                                      .UsageStats = *graph.UsageStats})));
+                                                                      .UsageStats = *graph.UsageStats,
+                                                                      .Surveys = surveys})));
   own.Service = service;
   own.Background = service;
+  if (surveys != nullptr) {
+    TRY(surveys->SetupHandlers());
+  }
   return {};
 }
 

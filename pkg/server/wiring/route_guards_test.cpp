@@ -90,8 +90,9 @@ std::string Settings(bool hasAccessControl, std::string_view without = "") {
   };
   add("plugins", "plugin_admin_enabled", "plugin_admin_enabled");
   add("query_history", "enabled", "query_history");
-  for (const std::string_view toggle : {"dashboardPreviewsAdmin", "dashboardsFromStorage", "panelTitleSearch",
-                                        "publicDashboards", "swaggerUi", "showFeatureFlagsInUI", "live-pipeline"}) {
+  for (const std::string_view toggle :
+       {"dashboardPreviewsAdmin", "dashboardsFromStorage", "export", "live-pipeline", "panelTitleSearch",
+        "publicDashboards", "showFeatureFlagsInUI", "storage", "swaggerUi"}) {
     add("feature_toggles", toggle, toggle);
   }
   return settings;
@@ -214,10 +215,9 @@ TEST_P(RouteGuardsTest, LetInTheLeastCallerAndNobodyBelow) {
   for (const Row& row : table) {
     SCOPED_TRACE(row.Name());
     if (unknown.erase(row.Name()) == 0) {
-      EXPECT_TRUE(row.LeastCaller == "nobody" || row.Marks.contains("waits-for")) << "is missing";
+      EXPECT_EQ(row.LeastCaller, "nobody") << "is missing";
       continue;
     }
-    EXPECT_FALSE(row.Marks.contains("waits-for")) << "is there";
 
     for (auto& [name, caller] : callers) {
       if (name == "server-admin" && (row.LeastCaller == "editor" || row.LeastCaller == "admin")) {
@@ -316,7 +316,7 @@ TEST(RouteTable, HasOptionalRoutesOnlyWithTheirSetting) {
   const std::vector<Row> table = ReadTable(true);
   std::set<std::string> settings;
   for (const Row& row : table) {
-    if (row.Marks.contains("if") && !row.Marks.contains("waits-for")) {
+    if (row.Marks.contains("if")) {
       settings.insert(row.Marks.at("if"));
     }
   }
@@ -324,11 +324,9 @@ TEST(RouteTable, HasOptionalRoutesOnlyWithTheirSetting) {
     Console console(Settings(true, missing));
     const std::set<std::string> routes = RoutesOf(console);
     for (const Row& row : table) {
-      if (!row.Marks.contains("waits-for")) {
-        const auto condition = row.Marks.find("if");
-        EXPECT_EQ(routes.contains(row.Name()), condition == row.Marks.end() || condition->second != missing)
-            << row.Name() << " without " << missing;
-      }
+      const auto condition = row.Marks.find("if");
+      EXPECT_EQ(routes.contains(row.Name()), condition == row.Marks.end() || condition->second != missing)
+          << row.Name() << " without " << missing;
     }
   }
 }

@@ -14,12 +14,14 @@
 #include "pkg/server/wiring/live.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/server/wiring/routes.h"
+#include "pkg/server/wiring/storage.h"
 #include "pkg/services/dashboardimport/api/api.h"
 #include "pkg/services/libraryelements/api/api.h"
 #include "pkg/services/publicdashboards/api/api.h"
 #include "pkg/services/publicdashboards/service.h"
 #include "pkg/services/queryhistory/api/api.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/store/storeimpl/http.h"
 
 namespace lumeris::wiring {
 
@@ -110,6 +112,7 @@ void WireContentRoutes(Graph& graph) {
                                             .Metrics = *graph.Metrics,
                                             .IndexPage = *graph.IndexPage,
                                             .PublicDashboards = *graph.PublicDashboards});
+  Serve<store::StorageAPI>(graph, {.Features = *graph.Toggles, .Storage = *graph.Storage->Service});
 }
 
 }  // namespace lumeris::wiring

@@ -11,12 +11,14 @@
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/server/wiring/rendering.h"
 #include "pkg/server/wiring/search.h"
+#include "pkg/server/wiring/storage.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
 #include "pkg/services/secrets/manager/manager.h"
 #include "pkg/services/store/entity_events.h"
+#include "pkg/services/store/storeimpl/service.h"
 #include "pkg/services/thumbs/service.h"
 #include "pkg/services/updatechecker/plugins.h"
 #include "pkg/services/updatechecker/zephrin.h"
@@ -63,6 +65,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.Live->Background,
       graph.LegacyAlerting->Engine,
       graph.Rendering->Background,
+      graph.Storage->Service,
       graph.Rendering->Previews,
       graph.Search->Background,
   }};

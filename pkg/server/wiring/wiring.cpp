@@ -30,6 +30,7 @@ Result<std::unique_ptr<Graph>> Initialize(setting::Cfg cfg, Environment environm
   WireAlertExtraction(*graph);
   WireDashboards(*graph);
   WireUsers(*graph);
+  TRY(WireStorage(*graph));
   WireLiveHub(*graph);
   WireAnnotations(*graph);
   TRY(WireServiceAccounts(*graph));

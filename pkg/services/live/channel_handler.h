@@ -43,6 +43,8 @@ struct SubscribeReply {
   std::optional<std::string> Data;  ///< What he gets first.
   /// Messages up to this revision (`hub::Message`) are contained in `Data`.
   uint64_t Revision = 0;
+  /// `hub::Message::Schema`, when `Data` has it.
+  std::string Schema;
 };
 
 struct PublishEvent {

@@ -162,9 +162,9 @@ TEST(ConsoleSourceOnTheServer, IsThereFromTheStart) {
                   {"refId": "E", "datasource": {"uid": "zephrin"}, "queryType": "search"}]})");
   const json::Value results = answer.Json()["results"];
   EXPECT_EQ(results["A"]["frames"].At(0)["data"]["values"].At(0), MUST(json::Parse("[0, 1000, 2000]")));
-  EXPECT_EQ(results["B"]["error"], json::Value("storage is not available"));
+  EXPECT_EQ(results["B"]["frames"].At(0)["schema"]["meta"]["type"], json::Value("directory-listing"));
   EXPECT_EQ(results["C"]["error"], json::Value("unsupported file type"));
-  EXPECT_EQ(results["D"]["error"], json::Value("storage is not available"));
+  EXPECT_EQ(results["D"]["error"], json::Value("file not found: public-static/x.csv"));
   EXPECT_EQ(results["E"]["error"], json::Value("search is not available"));
 }
 

@@ -15,6 +15,7 @@ server {
   access_log requests asked;
   error_page 404 /missing;
   location = /missing { internal; return 404 '{"message": "no such plugin"}'; }
+  location = /api/repo { try_files /all =404; }
   location /api/repo/silent { return 410; }
   location /api/repo/plain { return 400 'what?'; }
   location /api/repo/broken { return 500; }
@@ -26,6 +27,10 @@ Repository::Repository() : nginx(folder, text::Format(Settings, address)) {}
 
 void Repository::Describe(const std::string& id, const std::string& versions) const {
   folder.Write(text::Concat("files/api/repo/", id), text::Format(R"({"id": %q, "versions": %s})", id, versions));
+}
+
+void Repository::List(const std::string& plugins) const {
+  folder.Write("files/all", text::Format(R"({"plugins": %s})", plugins));
 }
 
 std::string Repository::Publish(const std::string& id, const std::string& version,

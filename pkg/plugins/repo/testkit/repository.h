@@ -20,6 +20,9 @@ class Repository {
   /// Sets what the repository tells about a plug-in: the JSON list of its versions.
   void Describe(const std::string& id, const std::string& versions) const;
 
+  /// Sets what it tells about all of them: a JSON list of such entries.
+  void List(const std::string& plugins) const;
+
   /// Puts an archive there, and answers its digest.
   std::string Publish(const std::string& id, const std::string& version,
                       const std::vector<zip::testkit::Entry>& entries) const;

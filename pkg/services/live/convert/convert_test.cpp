@@ -17,6 +17,7 @@ namespace {
 
 using data::testkit::CellsText;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 /// A frame as "cpu: labels= ...; time= ...".
 std::string Describe(const data::Frame& frame) {
@@ -91,6 +92,23 @@ TEST(Convert, RefusesTheWholeBodyForOneBadLine) {
         << line;
   }
   EXPECT_FAILS(Convert("", "Wide", testkit::ManualClock()), ErrUnsupportedFrameFormat);
+}
+
+TEST(Convert, LetsNoSmallBodyFillTheMemory) {
+  const auto fields = [](int count) {
+    std::vector<std::string> texts(static_cast<size_t>(count));
+    std::ranges::generate(texts, [i = 0]() mutable { return text::Format("f%d=1", i++); });
+    return text::Join(texts, ",");
+  };
+  const std::pair<std::string, std::string> cases[] = {
+      {text::Concat("m ", text::ReplaceAll(fields(20'000), ",", "\nm ")), "too many different fields at once"},
+      {text::Concat(text::Repeat("m a=1\n", 1000), "m ", fields(100'000)), "too many different fields at once"},
+      {text::Concat("m ", fields(100'001)), "too many fields at line 1"},
+      {text::Concat("m,", fields(100'001), " a=1"), "too many tags at line 1"},
+  };
+  for (const auto& [body, message] : cases) {
+    EXPECT_FAILS(Convert(body, "labels_column", testkit::ManualClock()), HasSubstr(message));
+  }
 }
 /// A field of a line as "cpu{host=a} v=1 @10".
 std::string Describe(const std::string& name, const data::Labels& tags, std::string_view field, std::string_view value,

@@ -1,6 +1,7 @@
 #include "pkg/services/live/convert/line_protocol.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <functional>
 
@@ -10,9 +11,25 @@
 namespace lumeris::convert {
 namespace {
 
-constexpr std::string_view InNames = ", ";
-constexpr std::string_view InKeys = ",= ";
-constexpr std::string_view InQuotes = "\"\\";
+enum Mark : uint8_t { Comma = 1, Equals = 2, Space = 4, LineFeed = 8, Backslash = 16, Quote = 32 };
+
+constexpr auto MarkOf = [] {
+  std::array<uint8_t, 256> marks{};
+  marks[','] = Comma;
+  marks['='] = Equals;
+  marks[' '] = Space;
+  marks['\n'] = LineFeed;
+  marks['\\'] = Backslash;
+  marks['"'] = Quote;
+  return marks;
+}();
+
+bool IsAmong(char byte, uint8_t marks) {
+  return (MarkOf[static_cast<unsigned char>(byte)] & marks) != 0;
+}
+
+/// So many tags or fields in one line are no metric, and would take far more memory than the line.
+constexpr size_t MaxItems = 100'000;
 
 /// Of equal keys the last one counts.
 template <class Item>
@@ -27,51 +44,32 @@ void SortByKey(std::vector<Item>& items) {
   items.erase(repeated.begin(), repeated.end());
 }
 
-Result<double> ParseNumber(std::string_view text) {
-  double number = 0;
-  const auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (failure == std::errc() && end == text.data() + text.size()) {
-    return number;
-  }
-  return text::ParseFloat(text);
-}
-
-Result<> ParseValue(std::string_view text, FieldValue& field) {
-  if (text.find_first_not_of("+-.0123456789eEiu") != std::string_view::npos ||
-      text.find_first_of("0123456789") == std::string_view::npos) {
-    field.Value = TRY_OR(text::ParseBool(text), errors::New("unparseable bool"));
-  } else if (text.ends_with('i')) {
-    field.Value = TRY(text::ParseInt(text.substr(0, text.size() - 1)));
-  } else if (text.ends_with('u')) {
-    field.Value = TRY(text::ParseUint(text.substr(0, text.size() - 1)));
-  } else {
-    field.Value = TRY(ParseNumber(text));
-  }
-  return {};
-}
-
 }  // namespace
+
+void SortFields(std::vector<FieldValue>& fields) {
+  SortByKey(fields);
+}
 
 Result<bool> LineReader::Next(Metric& metric) {
   if (!SkipToLine()) {
     return false;
   }
-  const char* const begin = rest.data();
+  const char* const begin = cursor;
   metric.Tags.clear();
   metric.Fields.clear();
   metric.Time.reset();
   TRY(ReadLine(metric));
-  metric.Line = {begin, rest.data()};
+  metric.Line = {begin, cursor};
   return true;
 }
 
 /// Blank lines and comments are none.
 bool LineReader::SkipToLine() {
-  while (!rest.empty()) {
-    if (rest.front() == '#') {
-      rest.remove_prefix(std::min(rest.find('\n'), rest.size()));
-    } else if (std::string_view(" \t\r\n").contains(rest.front())) {
-      rest.remove_prefix(1);
+  while (cursor != end) {
+    if (*cursor == '#') {
+      cursor = std::find(cursor, end, '\n');
+    } else if (text::IsAsciiSpace(*cursor)) {
+      ++cursor;
     } else {
       return true;
     }
@@ -85,50 +83,47 @@ void LineReader::SkipSpaces() {
 }
 
 bool LineReader::Take(char byte) {
-  const bool isNext = rest.starts_with(byte);
-  rest.remove_prefix(isNext ? 1 : 0);
+  const bool isNext = cursor != end && *cursor == byte;
+  cursor += isNext ? 1 : 0;
   return isNext;
 }
 
-std::string_view LineReader::TakeText(std::string_view ends, std::string_view escaped) {
-  size_t length = 0;
-  bool hasEscapes = false;
-  for (; length < rest.size(); ++length) {
-    const char byte = rest[length];
-    if (byte == '\\' && length + 1 < rest.size() && escaped.contains(rest[length + 1])) {
-      hasEscapes = true;
-      ++length;
-    } else if (byte == '\n' || ends.contains(byte)) {
-      break;
-    }
+std::string_view LineReader::TakeText(Marks ends, Marks escapable) {
+  const char* const begin = cursor;
+  while (cursor != end && !IsAmong(*cursor, ends | Backslash)) {
+    ++cursor;
   }
-  const std::string_view taken = rest.substr(0, length);
-  rest.remove_prefix(length);
-  return hasEscapes ? Unescape(taken, escaped) : taken;
+  return cursor != end && *cursor == '\\' ? TakeEscapedText(begin, ends, escapable) : std::string_view(begin, cursor);
 }
 
-std::string_view LineReader::Unescape(std::string_view text, std::string_view escaped) {
-  std::string& plain = unescaped.emplace_front();
-  for (size_t i = 0; i < text.size(); ++i) {
-    i += text[i] == '\\' && i + 1 < text.size() && escaped.contains(text[i + 1]) ? 1 : 0;
-    plain += text[i];
+std::string_view LineReader::TakeEscapedText(const char* begin, Marks ends, Marks escapable) {
+  std::string& plain = unescaped.emplace_front(begin, cursor);
+  for (; cursor != end && !IsAmong(*cursor, ends); ++cursor) {
+    if (*cursor == '\\' && cursor + 1 != end && IsAmong(cursor[1], escapable)) {
+      ++cursor;
+    }
+    plain += *cursor;
   }
   return plain;
 }
 
 Result<> LineReader::ReadLine(Metric& metric) {
-  metric.Name = TakeText(", ", InNames);
+  metric.Name = TakeText(Comma | Space | LineFeed, Comma | Space);
   if (metric.Name.empty()) {
     return Malformed("missing measurement");
   }
   while (Take(',')) {
-    const std::string_view key = TakeText(",= ", InKeys);
-    if (key.empty() || !Take('=')) {
+    Tag& tag = metric.Tags.emplace_back();
+    tag.Key = TakeText(Comma | Equals | Space | LineFeed, Comma | Equals | Space);
+    if (tag.Key.empty() || !Take('=')) {
       return Malformed("missing tag key or \"=\"");
     }
-    metric.Tags.push_back({key, TakeText(", ", InKeys)});
-    if (metric.Tags.back().Value.empty()) {
+    tag.Value = TakeText(Comma | Space | LineFeed, Comma | Equals | Space);
+    if (tag.Value.empty()) {
       return Malformed("missing tag value");
+    }
+    if (metric.Tags.size() > MaxItems) {
+      return Malformed("too many tags");
     }
   }
   SortByKey(metric.Tags);
@@ -136,50 +131,73 @@ Result<> LineReader::ReadLine(Metric& metric) {
   SkipSpaces();
   do {
     FieldValue& field = metric.Fields.emplace_back();
-    field.Key = TakeText(",= ", InKeys);
+    field.Key = TakeText(Comma | Equals | Space | LineFeed, Comma | Equals | Space);
     if (field.Key.empty() || !Take('=')) {
       return Malformed("missing field key or \"=\"");
     }
-    if (rest.starts_with('"')) {
-      TRY(ReadQuoted(field));
-    } else {
-      TRY_OR(ParseValue(text::TrimSuffix(TakeText(", ", ""), "\r"), field), Malformed(error.Text()));
+    TRY(ReadValue(field));
+    if (metric.Fields.size() > MaxItems) {
+      return Malformed("too many fields");
     }
   } while (Take(','));
-  SortByKey(metric.Fields);
 
   SkipSpaces();
-  const std::string_view time = text::TrimSuffix(TakeText(" ", ""), "\r");
+  const std::string_view time = text::TrimSuffix(TakeText(Space | LineFeed, 0), "\r");
   if (!time.empty()) {
     metric.Time = TRY_OR(text::ParseInt(time), Malformed(error.Text()));
   }
   SkipSpaces();
   Take('\r');
-  return rest.empty() || rest.front() == '\n' ? Result<>() : Malformed("unexpected text after the time");
+  return cursor == end || *cursor == '\n' ? Result<>() : Malformed("unexpected text after the time");
 }
 
-Result<> LineReader::ReadQuoted(FieldValue& field) {
-  rest.remove_prefix(1);
-  size_t end = 0;
-  bool hasEscapes = false;
-  while (end < rest.size() && rest[end] != '"') {
-    const bool isEscape = rest[end] == '\\' && end + 1 < rest.size() && InQuotes.contains(rest[end + 1]);
-    hasEscapes |= isEscape;
-    end += isEscape ? 2 : 1;
+/// Nearly all values are plain numbers.
+Result<> LineReader::ReadValue(FieldValue& field) {
+  const char* const digits = cursor != end && *cursor == '-' ? cursor + 1 : cursor;
+  if (digits != end && text::IsAsciiDigit(*digits)) {
+    double number = 0;
+    const auto [stop, failure] = std::from_chars(cursor, end, number);
+    if (failure == std::errc() && (stop == end || IsAmong(*stop, Comma | Space | LineFeed))) {
+      field.Value = number;
+      cursor = stop;
+      return {};
+    }
   }
-  if (end >= rest.size()) {
+  return cursor != end && *cursor == '"' ? ReadQuoted(field) : ReadOtherValue(field);
+}
+
+Result<> LineReader::ReadOtherValue(FieldValue& field) {
+  const std::string_view text = text::TrimSuffix(TakeText(Comma | Space | LineFeed, 0), "\r");
+  if (text.find_first_not_of("+-.0123456789eEiu") != std::string_view::npos ||
+      text.find_first_of("0123456789") == std::string_view::npos) {
+    field.Value = TRY_OR(text::ParseBool(text), Malformed("unparseable bool"));
+  } else if (text.ends_with('i')) {
+    field.Value = TRY_OR(text::ParseInt(text.substr(0, text.size() - 1)), Malformed(error.Text()));
+  } else if (text.ends_with('u')) {
+    field.Value = TRY_OR(text::ParseUint(text.substr(0, text.size() - 1)), Malformed(error.Text()));
+  } else {
+    field.Value = TRY_OR(text::ParseFloat(text), Malformed(error.Text()));
+  }
+  return {};
+}
+
+/// May go over several lines.
+Result<> LineReader::ReadQuoted(FieldValue& field) {
+  const char* const begin = ++cursor;
+  while (cursor != end && !IsAmong(*cursor, Quote | Backslash)) {
+    ++cursor;
+  }
+  field.Value = cursor != end && *cursor == '\\' ? TakeEscapedText(begin, Quote, Quote | Backslash)
+                                                 : std::string_view(begin, cursor);
+  if (!Take('"')) {
     return Malformed("missing closing quote");
   }
-  const std::string_view taken = rest.substr(0, end);
-  field.Value = hasEscapes ? Unescape(taken, InQuotes) : taken;
-  rest.remove_prefix(end + 1);
-  return rest.empty() || std::string_view(", \r\n").contains(rest.front()) ? Result<>()
-                                                                           : Malformed("unexpected text after a quote");
+  const bool isAtEnd = cursor == end || *cursor == '\r' || IsAmong(*cursor, Comma | Space | LineFeed);
+  return isAtEnd ? Result<>() : Malformed("unexpected text after a quote");
 }
 
 Error LineReader::Malformed(std::string_view message) const {
-  const std::string_view read = start.substr(0, start.size() - rest.size());
-  return errors::Format("%s at line %d", message, text::Count(read, "\n") + 1);
+  return errors::Format("%s at line %d", message, std::count(start, cursor, '\n') + 1);
 }
 
 }  // namespace lumeris::convert

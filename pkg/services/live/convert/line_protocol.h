@@ -28,33 +28,45 @@ struct FieldValue {
 struct Metric {
   std::string_view Line;
   std::string_view Name;
-  std::vector<Tag> Tags;           ///< In ascending order of their keys, each of which stands once.
-  std::vector<FieldValue> Fields;  ///< The same.
-  std::optional<int64_t> Time;     ///< Nanoseconds since 1970.
+  std::vector<Tag> Tags;  ///< In ascending order of their keys, each of which stands once.
+  std::vector<FieldValue> Fields;
+  std::optional<int64_t> Time;  ///< Nanoseconds since 1970.
 };
+
+/// Brings the fields into the ascending order of their keys. Of equal keys the last one counts.
+void SortFields(std::vector<FieldValue>& fields);
 
 /// Reads line protocol line by line. What it gives lasts as long as it and the text.
 class LineReader {
  public:
-  explicit LineReader(std::string_view text) : start(text), rest(text) {}
+  explicit LineReader(std::string_view text)
+      : start(text.data()), cursor(text.data()), end(text.data() + text.size()) {}
 
   /// Reads the next metric in place of the last one; false at the end of the text.
   Result<bool> Next(Metric& metric);
 
+  /// How much of the text has been read, from 0 to 1.
+  double Progress() const { return static_cast<double>(cursor - start) / static_cast<double>(end - start); }
+
  private:
+  /// Sets of the bytes that have a meaning.
+  using Marks = uint8_t;
+
   bool SkipToLine();
   void SkipSpaces();
-  /// Takes what lies before one of the bytes of `ends` or the end of the line. A "\" before a byte of `escaped` is
-  /// taken out.
-  std::string_view TakeText(std::string_view ends, std::string_view escaped);
   bool Take(char byte);
+  /// Takes what lies before one of `ends` or the end of the line. A "\" before one of `escapable` is taken out.
+  std::string_view TakeText(Marks ends, Marks escapable);
+  std::string_view TakeEscapedText(const char* begin, Marks ends, Marks escapable);
   Result<> ReadLine(Metric& metric);
+  Result<> ReadValue(FieldValue& field);
+  Result<> ReadOtherValue(FieldValue& field);
   Result<> ReadQuoted(FieldValue& field);
   Error Malformed(std::string_view message) const;
-  std::string_view Unescape(std::string_view text, std::string_view escaped);
 
-  const std::string_view start;
-  std::string_view rest;
+  const char* const start;
+  const char* cursor;
+  const char* const end;
   std::forward_list<std::string> unescaped;
 };
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/tasks/mutex.h"
+#include "base/tasks/signal.h"
 
 namespace lumeris::hub {
 
@@ -20,9 +21,16 @@ struct Subscription;
 struct Delivery {
   std::string Frame;
   uint64_t Revision = 0;
-  /// Whose client has come or gone. Only those hear of that who asked for it, and not he himself.
-  const Subscription* Subject = nullptr;
+  /// Which client has come or gone. Only those hear of that who asked for it, and not he himself.
+  std::string Subject;
+  size_t Schema = 0;         ///< The `SchemaMark` of a message with a schema.
+  std::string ShorterFrame;  ///< For those who have that schema.
 };
+
+/// Tells schemas apart.
+inline size_t SchemaMark(std::string_view schema) {
+  return schema.empty() ? 0 : std::hash<std::string_view>()(schema);
+}
 
 /// A client's place on a channel, from the moment on which he asks for it. While the gatekeeper decides, it holds back
 /// what is published.
@@ -42,6 +50,7 @@ struct Subscription {
   bool IsAnnounced = false;
   std::vector<std::shared_ptr<const Delivery>> Held;
   std::atomic<size_t> HeldSize = 0;  ///< Also counts what was too much to hold.
+  size_t Schema = 0;                 ///< Of the last message that had one.
 
   size_t Place = 0;  ///< The channel's.
 };
@@ -49,9 +58,13 @@ struct Subscription {
 /// The subscribers of one channel on this server.
 class Channel {
  public:
-  explicit Channel(std::string name) : name(std::move(name)) {}
+  explicit Channel(std::string name, std::shared_ptr<const tasks::Signal> complete)
+      : name(std::move(name)), complete(std::move(complete)) {}
 
   const std::string& Name() const { return name; }
+
+  /// Set when nothing is missed any more that other servers publish. Null without others.
+  const tasks::Signal* Complete() const { return complete.get(); }
 
   void Add(std::shared_ptr<Subscription> subscription);
   /// Answers how many are left.
@@ -69,6 +82,7 @@ class Channel {
   using Members = std::vector<std::shared_ptr<Subscription>>;
 
   const std::string name;
+  const std::shared_ptr<const tasks::Signal> complete;
 
   mutable std::mutex mutex;
   Members members;

@@ -31,6 +31,18 @@ Node::~Node() {
   Shutdown();
 }
 
+Result<> Node::Join(const std::string& redisAddress) {
+  return site->Join(redisAddress);
+}
+
+Result<> Node::AnswerSurveys(SurveyHandler handler) {
+  return site->Cluster()->Enlist(std::move(handler));
+}
+
+Result<std::vector<SurveyAnswer>> Node::Survey(const Context& ctx, std::string_view operation, std::string_view data) {
+  return site->Cluster()->Survey(ctx, operation, data);
+}
+
 void Node::Serve(http::ResponseWriter& writer, const http::Request& request, const Context& ctx, std::string userID,
                  Gatekeeper& gatekeeper) {
   if (!websocket::Accept(writer, request)) {
@@ -59,7 +71,7 @@ Result<> Node::Publish(int64_t orgID, std::string_view channel, std::string_view
 }
 
 Result<> Node::Publish(int64_t orgID, std::string_view channel, const Message& message) {
-  return PublishLocal(orgID, channel, message);
+  return site->Publish(FullName(orgID, channel), {.Message = message});
 }
 
 Result<> Node::PublishLocal(int64_t orgID, std::string_view channel, std::string_view data) {
@@ -67,12 +79,16 @@ Result<> Node::PublishLocal(int64_t orgID, std::string_view channel, std::string
 }
 
 Result<> Node::PublishLocal(int64_t orgID, std::string_view channel, const Message& message) {
-  site->Deliver(FullName(orgID, channel), message);
+  site->Deliver(FullName(orgID, channel), {.Message = message});
   return {};
 }
 
 Result<int64_t> Node::ClientCount(int64_t orgID, std::string_view channel) {
-  const std::shared_ptr<Channel> found = site->Find(FullName(orgID, channel));
+  const std::string name = FullName(orgID, channel);
+  if (Cluster* cluster = site->Cluster()) {
+    return cluster->ClientCount(name);
+  }
+  const std::shared_ptr<Channel> found = site->Find(name);
   return found ? found->Present() : 0;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -90,7 +91,16 @@ struct Message {
   std::string_view Data;  ///< JSON, or any text, which arrives as a JSON string.
   /// Grows with each message of a publisher who lets new subscribers begin with a state of his (`SubscribeReply`).
   uint64_t Revision = 0;
+  /// A JSON object. Its members come before those of `Data`, an object too, for subscribers who haven't got them yet.
+  std::string_view Schema;
 };
+
+/// What a server says when another asks all of them.
+struct SurveyAnswer {
+  uint32_t Code = 0;  ///< 0 is success.
+  std::string Data;
+};
+using SurveyHandler = std::function<SurveyAnswer(std::string_view operation, std::string_view data)>;
 
 struct Statistics {
   int64_t Clients = 0;
@@ -99,8 +109,8 @@ struct Statistics {
   int64_t Nodes = 0;     ///< The servers that make up the hub.
 };
 
-/// The hub of this server. Safe to use from any
-/// thread.
+/// The hub of this server. Alone it needs nobody; with others it shares messages and presence through a Redis, and
+/// what needs that fails while it can't be reached. Safe to use from any thread.
 class Node final : public live::Publisher, public live::LocalPublisher {
  public:
   struct Options {
@@ -112,6 +122,14 @@ class Node final : public live::Publisher, public live::LocalPublisher {
   explicit Node(Options options);
   /// Waits for the tasks of its clients.
   ~Node() override;
+
+  /// Makes it one of those who share that Redis. Once, before anything else.
+  Result<> Join(const std::string& redisAddress);
+  /// From now on the others count on this server and ask it. Once after `Join`, before there are clients. The handler
+  /// is called from any thread until the end of `Shutdown`.
+  Result<> AnswerSurveys(SurveyHandler handler);
+  /// Asks all servers, this one included, and fails when one doesn't answer before the context ends. Only after `Join`.
+  Result<std::vector<SurveyAnswer>> Survey(const Context& ctx, std::string_view operation, std::string_view data);
 
   /// Answers a WebSocket handshake and keeps the connection, which costs no thread. `ctx` is for the client and must
   /// hold little. The HTTP server must end before the node.
@@ -127,7 +145,7 @@ class Node final : public live::Publisher, public live::LocalPublisher {
   Result<> PublishLocal(int64_t orgID, std::string_view channel, std::string_view data) override;
   Result<> PublishLocal(int64_t orgID, std::string_view channel, const Message& message);
 
-  /// How many clients are present on a channel: those whose subscription asked for it.
+  /// How many clients are present on a channel, on all servers: those whose subscription asked for it.
   Result<int64_t> ClientCount(int64_t orgID, std::string_view channel);
   /// How many clients of this server are subscribed.
   int64_t NumLocalSubscribers(int64_t orgID, std::string_view channel) const;

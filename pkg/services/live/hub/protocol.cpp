@@ -82,13 +82,9 @@ std::string MessageFrame(std::string_view channel, std::string_view data) {
   return Writer().Text("event", "message").Text("channel", channel).Data(data).Frame();
 }
 
-std::string PresenceFrame(std::string_view event, std::string_view channel, const Client& client) {
-  return Writer()
-      .Text("event", event)
-      .Text("channel", channel)
-      .Text("client", client.ID)
-      .Text("user", client.UserID)
-      .Frame();
+std::string PresenceFrame(std::string_view event, std::string_view channel, std::string_view client,
+                          std::string_view user) {
+  return Writer().Text("event", event).Text("channel", channel).Text("client", client).Text("user", user).Frame();
 }
 
 std::string GoodbyeFrame(const Goodbye& goodbye) {

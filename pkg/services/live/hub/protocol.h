@@ -32,7 +32,8 @@ std::string AnswerFrame(int64_t id, const std::optional<std::string>& data);
 std::string RefusalFrame(int64_t id, const ClientError& error);
 std::string MessageFrame(std::string_view channel, std::string_view data);
 /// `event` is "join" or "leave".
-std::string PresenceFrame(std::string_view event, std::string_view channel, const Client& client);
+std::string PresenceFrame(std::string_view event, std::string_view channel, std::string_view client,
+                          std::string_view user);
 std::string GoodbyeFrame(const Goodbye& goodbye);
 
 }  // namespace lumeris::hub

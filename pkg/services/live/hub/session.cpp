@@ -17,6 +17,9 @@ constexpr int MaxRunning = 12;
 /// back.
 constexpr size_t MaxBacklog = 1 << 20;
 
+/// For a Redis that doesn't confirm a subscription.
+constexpr Duration CompletionTimeout = 1s;
+
 constexpr uint16_t CloseAbnormal = 1006;  ///< Stands for an end without a closing message.
 
 const ClientError BadRequest{.Code = 107, .Message = "bad request"};
@@ -159,6 +162,9 @@ void Session::Unsubscribe(const Request& request) {
 }
 
 void Session::Decide(const std::shared_ptr<Subscription>& subscription, Request& request) {
+  if (const tasks::Signal* complete = subscription->Channel->Complete()) {
+    complete->Wait(client.Context.WithTimeout(CompletionTimeout)).Ignore();
+  }
   live::SubscribeReply reply;
   Result<> decided = errors::Guard([&]() -> Result<> {
     reply = TRY(gatekeeper.OnSubscribe(client, request.Channel, std::move(request.Data.Text)));
@@ -172,7 +178,14 @@ void Session::Decide(const std::shared_ptr<Subscription>& subscription, Request&
     Refuse(request, decided.Err());
     return;
   }
-  if (Activate(*subscription, reply, request.ID) && subscription->JoinLeave) {
+  if (reply.Presence) {
+    CountPresent(*subscription, 1);
+  }
+  const bool isActive = Activate(*subscription, reply, request.ID);
+  if (reply.Presence && !isActive) {
+    CountPresent(*subscription, -1);
+  }
+  if (isActive && reply.JoinLeave) {
     Announce("join", *subscription);
     std::unique_lock lock(mutex);
     subscription->IsAnnounced = true;
@@ -192,6 +205,7 @@ bool Session::Activate(Subscription& subscription, const live::SubscribeReply& r
   }
   subscription.Presence = reply.Presence;
   subscription.JoinLeave = reply.JoinLeave;
+  subscription.Schema = SchemaMark(reply.Schema);
   for (const std::shared_ptr<const Delivery>& held : std::exchange(subscription.Held, {})) {
     if (held->Revision == 0 || held->Revision > reply.Revision) {
       Pass(subscription, *held);
@@ -215,34 +229,51 @@ void Session::Take(Subscription& subscription, const std::shared_ptr<const Deliv
   Pass(subscription, *delivery);
 }
 
-void Session::Pass(const Subscription& subscription, const Delivery& delivery) {
-  const bool concernsHim = delivery.Subject == nullptr || (subscription.JoinLeave && delivery.Subject != &subscription);
-  if (concernsHim && subscription.State != Subscription::Phase::Over) {
+void Session::Pass(Subscription& subscription, const Delivery& delivery) {
+  const bool concernsHim = delivery.Subject.empty() || (subscription.JoinLeave && delivery.Subject != client.ID);
+  if (!concernsHim || subscription.State == Subscription::Phase::Over) {
+    return;
+  }
+  if (delivery.Schema == 0) {
     Send(delivery.Frame);
+  } else {
+    const bool isKnown = std::exchange(subscription.Schema, delivery.Schema) == delivery.Schema;
+    Send(isKnown ? delivery.ShorterFrame : delivery.Frame);
   }
 }
 
 void Session::Drop(const std::shared_ptr<Subscription>& subscription) {
   bool isAnnounced = false;
+  bool isPresent = false;
   {
     const std::lock_guard lock(mutex);
-    if (subscription->State.exchange(Subscription::Phase::Over) == Subscription::Phase::Over) {
+    const Subscription::Phase before = subscription->State.exchange(Subscription::Phase::Over);
+    if (before == Subscription::Phase::Over) {
       return;
     }
+    isPresent = before == Subscription::Phase::Active && subscription->Presence;
     isAnnounced = subscription->IsAnnounced;
     subscription->Held = {};
     subscriptions.erase(subscription->Channel->Name());
   }
   site.Unsubscribe(*subscription);
+  if (isPresent) {
+    CountPresent(*subscription, -1);
+  }
   if (isAnnounced) {
     Announce("leave", *subscription);
   }
 }
 
 void Session::Announce(std::string_view event, const Subscription& subscription) {
-  const std::string& channel = subscription.Channel->Name();
-  subscription.Channel->Deliver(std::make_shared<const Delivery>(
-      Delivery{.Frame = PresenceFrame(event, channel, client), .Subject = &subscription}));
+  const Notice notice{.Event = std::string(event), .Client = client.ID, .User = client.UserID};
+  site.Publish(subscription.Channel->Name(), notice).Ignore();  // Without Redis there is nobody to tell.
+}
+
+void Session::CountPresent(const Subscription& subscription, int64_t change) {
+  if (Cluster* cluster = site.Cluster()) {
+    cluster->CountPresent(subscription.Channel->Name(), change);
+  }
 }
 
 bool Session::Leave(const Goodbye& reason) {

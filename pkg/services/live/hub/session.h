@@ -50,9 +50,11 @@ class Session final : public websocket::RestingConnection {
 
   void Decide(const std::shared_ptr<Subscription>& subscription, Request& request);
   bool Activate(Subscription& subscription, const live::SubscribeReply& reply, int64_t requestID);
-  void Pass(const Subscription& subscription, const Delivery& delivery);
+  void Pass(Subscription& subscription, const Delivery& delivery);
   void Drop(const std::shared_ptr<Subscription>& subscription);
   void Announce(std::string_view event, const Subscription& subscription);
+  /// Tells the other servers of one who is present more, or less.
+  void CountPresent(const Subscription& subscription, int64_t change);
 
   void Send(std::string_view frame);
   void Refuse(const Request& request, const Error& error);

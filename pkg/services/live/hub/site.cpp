@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/text/strings.h"
 #include "pkg/services/live/hub/protocol.h"
 #include "pkg/services/live/hub/session.h"
 
@@ -34,6 +35,11 @@ Site::~Site() {
   options.Metrics.Unregister(subscriptionsGauge);
 }
 
+Result<> Site::Join(const std::string& redisAddress) {
+  cluster = TRY(hub::Cluster::Join(*this, redisAddress));
+  return {};
+}
+
 int64_t Site::Enter(const std::shared_ptr<Session>& session) {
   const std::lock_guard lock(mutex);
   if (isClosed) {
@@ -55,10 +61,17 @@ void Site::SendEverybodyAway(const Goodbye& goodbye) {
     isClosed = true;
     leaving = sessions;
   }
+  if (cluster) {
+    cluster->Resign();
+  }
   for (const std::shared_ptr<Session>& session : leaving) {
     session->End(goodbye);
   }
   jobs.Wait().Ignore();
+  if (cluster) {
+    cluster->Deafen();
+    jobs.Wait().Ignore();
+  }
 }
 
 bool Site::StartTask(std::move_only_function<void()> job) {
@@ -72,7 +85,7 @@ std::shared_ptr<Subscription> Site::Subscribe(std::shared_ptr<Session> session, 
   const std::lock_guard lock(mutex);
   std::shared_ptr<Channel>& channel = channels[name];
   if (!channel) {
-    channel = std::make_shared<Channel>(name);
+    channel = std::make_shared<Channel>(name, cluster ? cluster->Follow(name) : nullptr);
   }
   auto subscription = std::make_shared<Subscription>(std::move(session), channel);
   channel->Add(subscription);
@@ -85,6 +98,9 @@ void Site::Unsubscribe(const Subscription& subscription) {
   --subscriptions;
   if (subscription.Channel->Remove(subscription) == 0) {
     channels.erase(subscription.Channel->Name());
+    if (cluster) {
+      cluster->Unfollow(subscription.Channel->Name());
+    }
   }
 }
 
@@ -94,15 +110,40 @@ std::shared_ptr<Channel> Site::Find(const std::string& name) const {
   return found != channels.end() ? found->second : nullptr;
 }
 
-void Site::Deliver(const std::string& name, const Message& message) {
-  if (const std::shared_ptr<Channel> channel = Find(name)) {
-    const size_t count = channel->Deliver(std::make_shared<const Delivery>(
-        Delivery{.Frame = MessageFrame(name, message.Data), .Revision = message.Revision}));
+void Site::Deliver(const std::string& name, const Notice& notice) {
+  const std::shared_ptr<Channel> channel = Find(name);
+  if (!channel) {
+    return;
+  }
+  const Message& message = notice.Message;
+  Delivery delivery{.Revision = message.Revision};
+  if (notice.Event != "message") {
+    delivery.Frame = PresenceFrame(notice.Event, name, notice.Client, notice.User);
+    delivery.Subject = notice.Client;
+  } else if (message.Schema.empty()) {
+    delivery.Frame = MessageFrame(name, message.Data);
+  } else {
+    delivery.Schema = SchemaMark(message.Schema);
+    delivery.ShorterFrame = MessageFrame(name, message.Data);
+    delivery.Frame = MessageFrame(
+        name, text::Concat(text::TrimSuffix(message.Schema, "}"), ",", text::TrimPrefix(message.Data, "{")));
+  }
+  const size_t count = channel->Deliver(std::make_shared<const Delivery>(std::move(delivery)));
+  if (notice.Event == "message") {
     MessagesSent.Add(static_cast<double>(count));
   }
 }
 
+Result<> Site::Publish(const std::string& channel, const Notice& notice) {
+  if (cluster) {
+    return cluster->Publish(channel, notice);
+  }
+  Deliver(channel, notice);
+  return {};
+}
+
 Statistics Site::Count() const {
+  const auto nodes = cluster ? static_cast<int64_t>(cluster->LiveNodes().Or({}).size()) : 1;
   const std::shared_lock lock(mutex);
   std::set<std::string_view> users;
   for (const std::shared_ptr<Session>& session : sessions) {
@@ -111,7 +152,7 @@ Statistics Site::Count() const {
   return {.Clients = static_cast<int64_t>(sessions.size()),
           .Users = static_cast<int64_t>(users.size()),
           .Channels = static_cast<int64_t>(channels.size()),
-          .Nodes = 1};
+          .Nodes = nodes};
 }
 
 }  // namespace lumeris::hub

@@ -9,7 +9,9 @@
 #include "base/prom/registry.h"
 #include "base/tasks/group.h"
 #include "pkg/services/live/hub/channel.h"
+#include "pkg/services/live/hub/cluster.h"
 #include "pkg/services/live/hub/node.h"
+#include "pkg/services/live/hub/notice.h"
 
 namespace lumeris::hub {
 
@@ -24,6 +26,10 @@ class Site {
   tasks::Clock& Clock() const { return options.Clock; }
   const logging::Logger& Log() const { return options.Log; }
 
+  Result<> Join(const std::string& redisAddress);
+  /// The other servers; null when there are none.
+  hub::Cluster* Cluster() const { return cluster.get(); }
+
   /// Answers how many clients there are with this one; 0 once nobody is let in.
   int64_t Enter(const std::shared_ptr<Session>& session);
   void Forget(const std::shared_ptr<Session>& session);
@@ -37,7 +43,10 @@ class Site {
   /// Null when the channel has no subscribers here.
   std::shared_ptr<Channel> Find(const std::string& channel) const;
 
-  void Deliver(const std::string& channel, const Message& message);
+  /// To the subscribers on this server.
+  void Deliver(const std::string& channel, const Notice& notice);
+  /// To those on all servers.
+  Result<> Publish(const std::string& channel, const Notice& notice);
 
   Statistics Count() const;
 
@@ -52,6 +61,8 @@ class Site {
   std::unordered_set<std::shared_ptr<Session>> sessions;
   std::unordered_map<std::string, std::shared_ptr<Channel>> channels;
   std::atomic<int64_t> subscriptions = 0;
+
+  std::unique_ptr<hub::Cluster> cluster;
 
   const prom::CallbackGauge& clientsGauge;
   const prom::CallbackGauge& subscriptionsGauge;

@@ -19,6 +19,8 @@
 namespace lumeris::live {
 namespace {
 
+constexpr std::string_view HandlerNotFound = "Error getting channel handler";
+
 Error Internal() {
   return errors::Of(hub::InternalError());
 }
@@ -121,7 +123,7 @@ log::Logger Decisions::About(const hub::Client& client) const {
 }
 
 Result<Decisions::Event> Decisions::EventOn(const hub::Client& client, std::string_view clientChannel,
-                                            const log::Logger& about) const {
+                                            std::string_view wish, const log::Logger& about) const {
   const user::SignedInUser* user = livecontext::GetContextSignedUser(client.Context);
   if (user == nullptr) {
     about.Error("No user found in context");
@@ -129,7 +131,7 @@ Result<Decisions::Event> Decisions::EventOn(const hub::Client& client, std::stri
   }
   const ClientChannel channel = TRY_OR(StripOrgID(clientChannel), Failed(about, "Error parsing channel", error));
   if (channel.OrgID != user->OrgID) {
-    about.Info("Channel of a wrong orgId");
+    about.Info(text::Format("Error %s: wrong orgId", wish));
     return Told(103, "permission denied");
   }
   return Event{*user, std::string(channel.Channel)};
@@ -139,7 +141,7 @@ Result<SubscribeReply> Decisions::OnSubscribe(const hub::Client& client, std::st
                                               std::string data) {
   const log::Logger about = About(client).New("channel", clientChannel);
   about.Debug("Client wants to subscribe");
-  const Event event = TRY(EventOn(client, clientChannel, about));
+  const Event event = TRY(EventOn(client, clientChannel, "subscribing", about));
   SubscribeReply reply = TRY(Subscribe(client.Context, event, data, about));
   about.Debug("Client subscribed");
   return reply;
@@ -150,7 +152,7 @@ Result<SubscribeReply> Decisions::Subscribe(const Context& ctx, const Event& eve
   if (const auto rule = TRY(FindRule(event.User, event.Channel, about))) {
     return SubscribeByRule(ctx, event, *rule, data, about);
   }
-  const auto found = TRY(FindHandler(ctx, event.User, event.Channel, "subscribe", about));
+  const auto found = TRY(FindHandler(ctx, event.User, event.Channel, "subscribe", HandlerNotFound, about));
   return TRY_OR(
       found.Handler->OnSubscribe(ctx, event.User, {.Channel = event.Channel, .Path = found.Address.Path, .Data = data}),
       Explain(about, "subscribe", "Error calling channel handler subscribe", error));
@@ -182,11 +184,14 @@ Result<SubscribeReply> Decisions::SubscribeByRule(const Context& ctx, const Even
 Result<> Decisions::OnPublish(const hub::Client& client, std::string_view clientChannel, std::string data) {
   const log::Logger about = About(client).New("channel", clientChannel);
   about.Debug("Client wants to publish");
-  const Event event = TRY(EventOn(client, clientChannel, about));
-  const PublishDecision decision = TRY(DecidePublish(client.Context, event.User, event.Channel, data, about));
+  const Event event = TRY(EventOn(client, clientChannel, "publishing", about));
+  constexpr PublishFailures failures{.NoHandler = HandlerNotFound,
+                                     .HandlerFailed = "Error calling channel handler publish"};
+  const PublishDecision decision = TRY(DecidePublish(client.Context, event.User, event.Channel, data, failures, about));
   if (!decision.IsTakenByRule) {
-    TRY_OR(services.Node.Publish(event.User.OrgID, event.Channel, decision.Data.value_or(data)),
-           Failed(about, "Error publishing", error));
+    const std::string& published = decision.Data ? *decision.Data : data;
+    TRY_OR(services.Node.Publish(event.User.OrgID, event.Channel, published),
+           Failed(about.New("data", published), "Error publishing", error));
   }
   about.Debug("Publication successful");
   return {};
@@ -194,7 +199,7 @@ Result<> Decisions::OnPublish(const hub::Client& client, std::string_view client
 
 Result<PublishDecision> Decisions::DecidePublish(const Context& ctx, const user::SignedInUser& user,
                                                  std::string_view channel, const std::string& data,
-                                                 const log::Logger& about) const {
+                                                 const PublishFailures& failures, const log::Logger& about) const {
   if (const auto rule = TRY(FindRule(user, channel, about))) {
     if (!TRY_OR(MayPublish(ctx, user, *rule), Failed(about, "Error checking publish permissions", error))) {
       return ToldByStatus(http::StatusForbidden);
@@ -203,10 +208,10 @@ Result<PublishDecision> Decisions::DecidePublish(const Context& ctx, const user:
            Failed(about, "Error processing input", error));
     return PublishDecision{.IsTakenByRule = true};
   }
-  const auto found = TRY(FindHandler(ctx, user, channel, "publish", about));
+  const auto found = TRY(FindHandler(ctx, user, channel, "publish", failures.NoHandler, about));
   PublishReply reply = TRY_OR(
       found.Handler->OnPublish(ctx, user, {.Channel = std::string(channel), .Path = found.Address.Path, .Data = data}),
-      Explain(about, "publish", "Error calling channel handler publish", error));
+      Explain(about, "publish", failures.HandlerFailed, error));
   return PublishDecision{.Data = std::move(reply.Data)};
 }
 
@@ -221,13 +226,13 @@ Result<std::shared_ptr<const pipeline::LiveChannelRule>> Decisions::FindRule(con
 
 Result<ChannelHandlerGetter::Found> Decisions::FindHandler(const Context& ctx, const user::SignedInUser& user,
                                                            std::string_view channel, std::string_view event,
-                                                           const log::Logger& about) const {
+                                                           std::string_view failure, const log::Logger& about) const {
   Result<ChannelHandlerGetter::Found> found = services.Channels.GetChannelHandler(ctx, user, channel);
   if (found.Is(plugin_sdk::live::ErrInvalidChannelID)) {
     about.Info("Invalid channel ID");
     return Told(http::StatusBadRequest, found.Err().Text());
   }
-  return TRY_OR(std::move(found), Explain(about, event, "Error getting channel handler", error));
+  return TRY_OR(std::move(found), Explain(about, event, failure, error));
 }
 
 Result<std::string> Decisions::OnMethodCall(const hub::Client& client, std::string_view method, std::string data) {

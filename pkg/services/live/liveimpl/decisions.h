@@ -26,6 +26,12 @@ struct PublishDecision {
   std::optional<std::string> Data;  ///< What the channel made of it, if anything.
 };
 
+/// What the log says when nobody can decide about a publication, depending on how that came.
+struct PublishFailures {
+  std::string_view NoHandler;
+  std::string_view HandlerFailed;
+};
+
 /// Decides who may do what. A channel rule comes first, then the channel's handler. What a client may know of a refusal
 /// is a `hub::ClientError`; the reasons are logged here.
 class Decisions final : public hub::Gatekeeper {
@@ -50,13 +56,16 @@ class Decisions final : public hub::Gatekeeper {
 
   /// For a user who publishes on a channel of his organisation. `about` says in the log who and where.
   Result<PublishDecision> DecidePublish(const Context& ctx, const user::SignedInUser& user, std::string_view channel,
-                                        const std::string& data, const log::Logger& about) const;
+                                        const std::string& data, const PublishFailures& failures,
+                                        const log::Logger& about) const;
 
  private:
   struct Event;
 
   log::Logger About(const hub::Client& client) const;
-  Result<Event> EventOn(const hub::Client& client, std::string_view clientChannel, const log::Logger& about) const;
+  /// `wish` is "subscribing" or "publishing".
+  Result<Event> EventOn(const hub::Client& client, std::string_view clientChannel, std::string_view wish,
+                        const log::Logger& about) const;
   Result<SubscribeReply> Subscribe(const Context& ctx, const Event& event, const std::string& data,
                                    const log::Logger& about) const;
   Result<SubscribeReply> SubscribeByRule(const Context& ctx, const Event& event, const pipeline::LiveChannelRule& rule,
@@ -67,7 +76,7 @@ class Decisions final : public hub::Gatekeeper {
                                                                     const log::Logger& about) const;
   Result<ChannelHandlerGetter::Found> FindHandler(const Context& ctx, const user::SignedInUser& user,
                                                   std::string_view channel, std::string_view event,
-                                                  const log::Logger& about) const;
+                                                  std::string_view failure, const log::Logger& about) const;
 
   const Services services;
   const log::Logger logger = log::New("live");

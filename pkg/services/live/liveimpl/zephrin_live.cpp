@@ -4,6 +4,7 @@
 #include "pkg/services/live/livecontext/livecontext.h"
 #include "pkg/services/live/managedstream/managedstream.h"
 #include "pkg/services/live/runstream/manager.h"
+#include "pkg/services/live/survey/survey.h"
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
 
@@ -38,7 +39,9 @@ Result<> ZephrinLive::Publish(const Context& ctx, const user::SignedInUser& user
   const log::Logger about = logger.New("user", user.UserID, "channel", channel);
   about.Debug("Publish API cmd");
   const Context own = livecontext::SetContextSignedUser(ctx, std::make_shared<const user::SignedInUser>(user));
-  const PublishDecision decision = TRY(services.Decisions.DecidePublish(own, user, channel, data, about));
+  constexpr PublishFailures failures{.NoHandler = "Error getting channels handler",
+                                     .HandlerFailed = "Error calling OnPublish"};
+  const PublishDecision decision = TRY(services.Decisions.DecidePublish(own, user, channel, data, failures, about));
   if (decision.Data) {
     if (const Result<> published = services.Node.Publish(user.OrgID, channel, *decision.Data); !published) {
       about.Error("Error publish to channel", "error", published.Err());
@@ -50,7 +53,8 @@ Result<> ZephrinLive::Publish(const Context& ctx, const user::SignedInUser& user
 }
 
 Result<std::vector<managedstream::ManagedChannel>> ZephrinLive::ListChannels(const Context& /*ctx*/, int64_t orgID) {
-  return services.ManagedStreams.GetManagedChannels(orgID);
+  return services.Surveys != nullptr ? services.Surveys->CallManagedStreams(orgID)
+                                     : services.ManagedStreams.GetManagedChannels(orgID);
 }
 
 void ZephrinLive::HandleDatasourceUpdate(int64_t orgID, std::string_view uid) {

@@ -12,6 +12,7 @@
 namespace lumeris {
 namespace managedstream { class Runner; }
 namespace runstream { class Manager; }
+namespace survey { class Caller; }
 namespace tasks { class Clock; }
 }  // namespace lumeris
 // clang-format on
@@ -28,6 +29,7 @@ class ZephrinLive final : public Service, public registry::BackgroundService {
     runstream::Manager& PluginStreams;
     live::Decisions& Decisions;
     usagestats::Service& UsageStats;
+    survey::Caller* Surveys = nullptr;  ///< Null for a server alone.
   };
 
   /// Fails when the settings are malformed.

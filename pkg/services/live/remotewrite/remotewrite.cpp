@@ -152,7 +152,7 @@ std::string Encode(const Label& label) {
 std::string Encode(const Sample& sample) {
   std::string message(1, 0x09);
   text::AppendLittleEndian(message, std::bit_cast<uint64_t>(sample.Value));
-  message += 0x10;
+  message += '\x10';
   text::AppendVarint(message, static_cast<uint64_t>(sample.Timestamp));
   return message;
 }

@@ -43,6 +43,8 @@ void AddDbFileStorageMigration(Migrator& mg) {
 
   mg.AddMigration("set path collation in file table",
                   RawSQLMigration().Postgres(R"(ALTER TABLE file ALTER COLUMN path TYPE VARCHAR(1024) COLLATE "C";)"));
+  mg.AddMigration("Change file contents column to MEDIUMBLOB",
+                  RawSQLMigration().Mysql("ALTER TABLE file MODIFY contents MEDIUMBLOB NOT NULL;"));
 }
 
 }  // namespace lumeris::migrations

@@ -29,10 +29,9 @@ std::shared_ptr<PushedChannel> FrameCache::Touch(int64_t orgID, std::string_view
   return *found->second;
 }
 
-bool FrameCache::Update(int64_t orgID, PushedChannel& channel, LastFrame& frame) {
+void FrameCache::Update(int64_t orgID, PushedChannel& channel, LastFrame& frame) {
   const std::lock_guard lock(mutex);
-  frame.Revision = frame.Revision == 0 ? ++lastRevision : frame.Revision;
-  const bool isNewSchema = channel.last.Schema != frame.Schema;
+  frame.Revision = ++lastRevision;
   Organisation& organisation = organisations[orgID];
   const size_t before = channel.Size();
   channel.last = frame;
@@ -40,7 +39,6 @@ bool FrameCache::Update(int64_t orgID, PushedChannel& channel, LastFrame& frame)
     organisation.Size += channel.Size() - before;
     Trim(organisation);
   }
-  return isNewSchema;
 }
 
 std::optional<LastFrame> FrameCache::Get(int64_t orgID, std::string_view name) {

@@ -61,9 +61,8 @@ class FrameCache {
   /// The channel, which counts as pushed to now.
   std::shared_ptr<PushedChannel> Touch(int64_t orgID, std::string_view channel);
 
-  /// Answers whether the schema differs from the last one, as it does when there was none. Without a revision it gets
-  /// the next one.
-  bool Update(int64_t orgID, PushedChannel& channel, LastFrame& frame);
+  /// Gives the frame its revision.
+  void Update(int64_t orgID, PushedChannel& channel, LastFrame& frame);
 
   std::optional<LastFrame> Get(int64_t orgID, std::string_view channel);
 

@@ -5,6 +5,7 @@
 #include "pkg/infra/log/log.h"
 #include "pkg/services/live/hub/node.h"
 #include "pkg/services/live/managedstream/managedstreamimpl/frame_cache.h"
+#include "pkg/services/live/managedstream/managedstreamimpl/shared_frames.h"
 #include "pkg/services/user/signed_in_user.h"
 #include "plugin-sdk/backend/stream.h"
 #include "plugin-sdk/data/field.h"
@@ -18,6 +19,7 @@ struct Services {
 
   hub::Node& Node;
   FrameCache Frames;
+  std::unique_ptr<SharedFrames> Shared;  ///< Null for a server alone.
   const log::Logger Logger = log::New("live.managed_stream");
 };
 
@@ -34,19 +36,27 @@ class StreamOfNamespace final : public NamespaceStream {
     const tasks::Mutex::Guard turn = TRY(channel->Pushing.Lock(ctx));
 
     LastFrame last{.Schema = encoded.Bytes(data::IncludeSchemaPart), .Whole = encoded.Bytes(data::IncludeBothParts)};
-    const bool isNewSchema = services->Frames.Update(orgID, *channel, last);
-    const std::string data = isNewSchema ? last.Whole : encoded.Bytes(data::IncludeDataPart);
+    services->Frames.Update(orgID, *channel, last);
+    const std::string data = encoded.Bytes(data::IncludeDataPart);
     services->Logger.Debug("Publish data to channel", "channel", name, "dataLength", data.size());
-    const hub::Message message{.Data = data, .Revision = last.Revision};
+    hub::Message message{.Data = data, .Revision = last.Revision, .Schema = last.Schema};
+    if (services->Shared) {
+      message.Revision =
+          TRY_OR(services->Shared->Update(ctx, orgID, name, last, IsLocal() ? nullptr : &message), Failed(error));
+      return IsLocal() ? services->Node.PublishLocal(orgID, name, message) : Result<>();
+    }
     return IsLocal() ? services->Node.PublishLocal(orgID, name, message) : services->Node.Publish(orgID, name, message);
   }
 
-  Result<live::SubscribeReply> OnSubscribe(const Context& /*ctx*/, const user::SignedInUser& user,
+  Result<live::SubscribeReply> OnSubscribe(const Context& ctx, const user::SignedInUser& user,
                                            const live::SubscribeEvent& event) override {
     live::SubscribeReply reply;
-    if (std::optional<LastFrame> last = services->Frames.Get(user.OrgID, event.Channel)) {
+    std::optional<LastFrame> last = services->Shared ? TRY(services->Shared->Get(ctx, user.OrgID, event.Channel))
+                                                     : services->Frames.Get(user.OrgID, event.Channel);
+    if (last) {
       reply.Data = std::move(last->Whole);
       reply.Revision = last->Revision;
+      reply.Schema = std::move(last->Schema);
     }
     return reply;
   }
@@ -59,6 +69,11 @@ class StreamOfNamespace final : public NamespaceStream {
  private:
   /// Each server runs the streams of plug-ins for its own subscribers.
   bool IsLocal() const { return scope == "ds" || scope == "plugin"; }
+
+  Error Failed(const Error& error) const {
+    services->Logger.Error("Error updating managed stream schema", "error", error);
+    return error;
+  }
 
   const std::shared_ptr<Services> services;
   const int64_t orgID;
@@ -82,7 +97,7 @@ std::vector<ManagedChannel> TestDataChannels() {
 
 class RunnerOfStreams final : public Runner {
  public:
-  RunnerOfStreams(hub::Node& node, const tasks::Clock& clock) : services(std::make_shared<Services>(node, clock)) {}
+  explicit RunnerOfStreams(std::shared_ptr<Services> services) : services(std::move(services)) {}
 
   std::shared_ptr<NamespaceStream> GetOrCreateStream(int64_t orgID, std::string_view scope,
                                                      std::string_view ns) override {
@@ -105,7 +120,15 @@ class RunnerOfStreams final : public Runner {
 }  // namespace
 
 std::unique_ptr<Runner> NewRunner(hub::Node& node, const tasks::Clock& clock) {
-  return std::make_unique<RunnerOfStreams>(node, clock);
+  return std::make_unique<RunnerOfStreams>(std::make_shared<Services>(node, clock));
+}
+
+Result<std::unique_ptr<Runner>> NewSharedRunner(hub::Node& node, const tasks::Clock& clock,
+                                                const std::string& redisAddress) {
+  auto services = std::make_shared<Services>(node, clock);
+  services->Shared = std::make_unique<SharedFrames>(redisAddress);
+  TRY_OR(services->Shared->Ping(), errors::Format("error pinging Redis: %v", error));
+  return std::make_unique<RunnerOfStreams>(std::move(services));
 }
 
 }  // namespace lumeris::managedstream

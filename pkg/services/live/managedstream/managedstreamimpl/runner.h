@@ -16,4 +16,8 @@ namespace lumeris::managedstream {
 
 std::unique_ptr<Runner> NewRunner(hub::Node& node, const tasks::Clock& clock);
 
+/// The servers on that Redis have their last frames in common.
+Result<std::unique_ptr<Runner>> NewSharedRunner(hub::Node& node, const tasks::Clock& clock,
+                                                const std::string& redisAddress);
+
 }  // namespace lumeris::managedstream

@@ -2,6 +2,7 @@
 
 #include "base/json/reader.h"
 #include "base/jsonpath/jsonpath.h"
+#include "base/logging/throttle.h"
 #include "base/script/script.h"
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
@@ -140,7 +141,10 @@ class Walk {
       return AddNull(path, tip->second);
     }
     static const log::Logger logger = log::New("live.pipeline");
-    logger.Warn("Skip nil field", "key", path);
+    static logging::Throttle throttle;
+    if (throttle.Admits()) {
+      logger.Warn("Skip nil field", "key", path);
+    }
     return {};
   }
 

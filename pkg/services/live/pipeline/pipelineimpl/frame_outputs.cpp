@@ -270,7 +270,8 @@ class ZephrinLogFrameOutput final : public FrameOutputter {
 
   Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& vars, const FramePtr& frame) override {
     if (write) {
-      write({{"frame", frame->Name}, {"channel", vars.Channel}}, TRY(frame->MarshalJSON()));
+      const std::string json = TRY(frame->MarshalJSON());
+      write({{"frame", frame->Name}, {"channel", vars.Channel}}, json);
     } else {
       logger.Debug("Skip sending to ZephrinLog: no url");
     }

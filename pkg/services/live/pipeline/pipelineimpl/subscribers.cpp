@@ -69,6 +69,7 @@ class MultipleSubscriber final : public Subscriber {
       if (!all.Data) {
         all.Data = std::move(reply.Data);
         all.Revision = reply.Revision;
+        all.Schema = std::move(reply.Schema);
       }
     }
     return all;

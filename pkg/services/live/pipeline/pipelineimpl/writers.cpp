@@ -20,8 +20,12 @@ using remotewrite::TimeSeries;
 constexpr Duration FlushInterval = 15s;
 constexpr Duration TimeLimit = 2s;
 constexpr size_t MaxHeld = size_t{16} << 20U;
-/// An endpoint that refuses whatever comes is asked no more often at a time.
-constexpr int MaxRequests = 64;
+/// An endpoint that refuses so many requests in a row is left alone until the next time.
+constexpr int MaxRefusals = 500;
+
+bool IsSuccess(int status) {
+  return status >= http::StatusOK && status < http::StatusMultipleChoices;
+}
 
 /// What a kind of endpoint is called in messages, and how it is asked.
 struct Protocol {
@@ -57,17 +61,19 @@ class Writer {
 
   /// Sends what there is for the last time.
   void Finish() {
-    {
-      const CancelScope limited = Context().WithTimeout(TimeLimit);
-      const Subscription end = limited.OnDone([this] { life.Cancel(); });
-      Flush();
-    }
-    life.Cancel();
-    flushing.Stop();
+    const CancelScope limited = Context().WithTimeout(TimeLimit);
+    const Subscription end = limited.OnDone([this] { life.Cancel(); });
+    Flush();
   }
 
  protected:
   using Batch = std::vector<Item>;
+
+  /// For the deriving class's destructor: what runs in the background uses that class.
+  void Stop() {
+    life.Cancel();
+    flushing.Stop();
+  }
 
   virtual size_t SizeOf(const Item& item) const = 0;
   virtual std::string Encode(const Batch& batch) const = 0;
@@ -113,24 +119,33 @@ class Writer {
   /// Sends the parts from the last to the first, and leaves those that are to be tried again. An endpoint may refuse a
   /// whole request for one bad item, so a refused part goes out in halves until that item stands alone.
   Result<> Send(std::vector<Batch>& parts) const {
-    for (int requests = 0; !parts.empty() && requests < MaxRequests; ++requests) {
-      const int status = TRY(Post(Encode(parts.back())));
-      if (IsSuccess(status)) {
+    Result<> outcome;
+    size_t dropped = 0;
+    int droppedFor = 0;
+    for (int refusals = 0; !parts.empty() && refusals < MaxRefusals && outcome;) {
+      const Result<int> status = Post(Encode(parts.back()));
+      if (!status) {
+        outcome = status.Err();
+      } else if (IsSuccess(*status)) {
         parts.pop_back();
-        continue;
-      }
-      Error refusal = errors::New(std::string(protocol.Unexpected));
-      if (status != http::StatusBadRequest && status != http::StatusRequestEntityTooLarge) {
-        return refusal;
-      }
-      if (Batch second = TakeSecondHalf(parts.back()); !second.empty()) {
+        refusals = 0;
+      } else if (*status != http::StatusBadRequest && *status != http::StatusRequestEntityTooLarge) {
+        logger.Error(protocol.UnexpectedCode, "code", *status);
+        outcome = errors::New(std::string(protocol.Unexpected));
+      } else if (Batch second = TakeSecondHalf(parts.back()); !second.empty()) {
         parts.insert(parts.end() - 1, std::move(second));
+        ++refusals;
       } else {
-        logger.Error(protocol.FlushFailed, "error", refusal);
         parts.pop_back();
+        ++refusals;
+        ++dropped;
+        droppedFor = *status;
       }
     }
-    return {};
+    if (dropped > 0) {
+      logger.Error(protocol.UnexpectedCode, "code", droppedFor, "dropped", dropped);
+    }
+    return outcome;
   }
 
   /// Nothing when the batch can't be cut.
@@ -166,13 +181,9 @@ class Writer {
     const http::Response response = TRY_OR(client.Do(std::move(request)), failure(protocol.CannotSend, error));
     if (IsSuccess(response.StatusCode)) {
       logger.Debug(protocol.Sent, "url", url, "elapsed", clock.Since(start));
-    } else {
-      logger.Error(protocol.UnexpectedCode, "code", response.StatusCode);
     }
     return response.StatusCode;
   }
-
-  static bool IsSuccess(int status) { return status >= http::StatusOK && status < http::StatusMultipleChoices; }
 
   /// With `mutex` held.
   void DropOldest() {
@@ -216,6 +227,7 @@ class SeriesWriter final : public Writer<TimeSeries> {
  public:
   SeriesWriter(tasks::Clock& clock, const Endpoint& endpoint, int64_t sampleMilliseconds)
       : Writer(clock, endpoint, RemoteWrite), sampleMilliseconds(sampleMilliseconds) {}
+  ~SeriesWriter() override { Stop(); }
 
  private:
   size_t SizeOf(const TimeSeries& series) const override {
@@ -298,6 +310,7 @@ const Protocol ZephrinLog{
 class LogWriter final : public Writer<std::string> {
  public:
   LogWriter(tasks::Clock& clock, const Endpoint& endpoint) : Writer(clock, endpoint, ZephrinLog) {}
+  ~LogWriter() override { Stop(); }
 
  private:
   size_t SizeOf(const std::string& stream) const override { return sizeof(stream) + stream.size(); }

@@ -1,0 +1,186 @@
+#include "base/redis/subscriber.h"
+
+#include <array>
+
+#include "base/io/io.h"
+#include "base/net/errors.h"
+#include "base/net/event_loops.h"
+#include "base/net/outbox.h"
+#include "base/redis/exchange.h"
+#include "base/tasks/mutex.h"
+
+namespace lumeris::redis {
+namespace {
+
+constexpr Duration CheckInterval = 2s;
+/// Who doesn't answer pings for so long is gone.
+constexpr Duration Silence = 6s;
+
+}  // namespace
+
+class Subscriber::Line final : public net::Watcher {
+ public:
+  Line(Subscriber& owner, Connection connection)
+      : conn(std::move(connection.Conn)), outbox(*connection.Outbox), owner(&owner) {
+    outbox.SetKeeping(true);
+  }
+
+  int Descriptor() const { return conn->Descriptor(); }
+
+  void Write(std::string_view bytes) {
+    conn->Write({}, bytes).Ignore();  // Reading fails too.
+    if (outbox.HasBacklog()) {
+      Wake();
+    }
+  }
+
+  /// Waits until the owner hears nothing of this any more.
+  void HangUp() {
+    {
+      const tasks::Mutex::Guard turn = MUST(hearing.Lock({}));
+      owner = nullptr;
+    }
+    Wake();
+  }
+
+ private:
+  void Advance() override {
+    const tasks::Mutex::Guard turn = MUST(hearing.Lock({}));
+    if (owner != nullptr && TakeInput()) {
+      WatchForRoom(outbox.HasBacklog());
+      return;
+    }
+    StopWatching();
+    conn->Close();
+    if (owner != nullptr) {
+      owner->Lose(*this);
+    }
+  }
+
+  Result<> TakeInput() {
+    TRY(outbox.Deliver());
+    std::array<char, 16 << 10> buffer;
+    while (true) {
+      const Result<size_t> size = conn->ReadNow(buffer);
+      if (size.Is(net::ErrWouldBlock)) {
+        return {};
+      }
+      if (TRY(size) == 0) {
+        return io::ErrUnexpectedEOF;
+      }
+      TRY(parser.Feed({buffer.data(), *size}));
+      while (std::optional<Reply> reply = TRY(parser.Next())) {
+        owner->Hear(*std::move(reply));
+      }
+    }
+  }
+
+  const std::unique_ptr<net::Conn> conn;
+  net::Outbox& outbox;
+  ReplyParser parser;
+
+  tasks::Mutex hearing;
+  Subscriber* owner;
+};
+
+Subscriber::Subscriber(const Options& options, tasks::Clock& clock, Handler handler)
+    : options(options),
+      clock(clock),
+      handler(std::move(handler)),
+      keeper(clock, [this](const Context& ctx) { Keep(ctx); }) {}
+
+void Subscriber::Close() {
+  keeper.Stop();
+  std::unique_lock lock(mutex);
+  const std::shared_ptr<Line> last = HangUp();
+  lock.unlock();
+  if (last) {
+    last->HangUp();
+  }
+}
+
+Result<> Subscriber::Connect(const Context& ctx) {
+  TRY(Reconnect(ctx));
+  keeper.WakeAfter(CheckInterval);
+  return {};
+}
+
+Result<> Subscriber::Reconnect(const Context& ctx) {
+  const auto fresh = std::make_shared<Line>(*this, TRY(redis::Connect(ctx.WithTimeout(options.Timeout), options)));
+  const std::lock_guard lock(mutex);
+  line = fresh;
+  lastHeard = clock.Monotonic();
+  for (const std::string& channel : channels) {
+    Send({"SUBSCRIBE", channel});
+  }
+  net::EventLoops* loops = TRY(net::EventLoops::ForClients());
+  return loops->Add(line->Descriptor(), line);
+}
+
+void Subscriber::Keep(const Context& ctx) {
+  keeper.WakeAfter(CheckInterval);
+  std::unique_lock lock(mutex);
+  if (line && clock.Since(lastHeard) < Silence) {
+    Send({"PING"});
+    return;
+  }
+  const std::shared_ptr<Line> silent = HangUp();
+  lock.unlock();
+  if (silent) {
+    silent->HangUp();
+  }
+  Reconnect(ctx).Ignore();  // It is tried again.
+}
+
+std::shared_ptr<const tasks::Signal> Subscriber::Subscribe(const std::string& channel) {
+  const std::lock_guard lock(mutex);
+  channels.insert(channel);
+  return Send({"SUBSCRIBE", channel});
+}
+
+void Subscriber::Unsubscribe(const std::string& channel) {
+  const std::lock_guard lock(mutex);
+  channels.erase(channel);
+  Send({"UNSUBSCRIBE", channel});
+}
+
+std::shared_ptr<tasks::Signal> Subscriber::Send(std::initializer_list<std::string_view> command) {
+  auto answered = std::make_shared<tasks::Signal>();
+  if (line) {
+    unanswered.push_back(answered);
+    line->Write(FormatCommand(command));
+  } else {
+    answered->Set();
+  }
+  return answered;
+}
+
+void Subscriber::Hear(Reply reply) {
+  const std::vector<Reply>& parts = reply.Elements;
+  std::unique_lock lock(mutex);
+  lastHeard = clock.Monotonic();
+  if (parts.size() == 3 && parts[0].Text == "message") {
+    lock.unlock();
+    handler(parts[1].Text, parts[2].Text);
+  } else if (!unanswered.empty()) {
+    unanswered.front()->Set();
+    unanswered.pop_front();
+  }
+}
+
+void Subscriber::Lose(const Line& broken) {
+  const std::lock_guard lock(mutex);
+  if (line.get() == &broken) {
+    HangUp();
+    keeper.Wake();
+  }
+}
+
+std::shared_ptr<Subscriber::Line> Subscriber::HangUp() {
+  for (const std::shared_ptr<tasks::Signal>& waiting : std::exchange(unanswered, {})) {
+    waiting->Set();
+  }
+  return std::exchange(line, nullptr);
+}
+
+}  // namespace lumeris::redis

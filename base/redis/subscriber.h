@@ -1,0 +1,66 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "base/redis/client.h"
+#include "base/tasks/signal.h"
+#include "base/tasks/sleeper.h"
+
+namespace lumeris::redis {
+
+/// Hears what is published on channels of one Redis server. It has a connection of its own, which rests on an event
+/// loop. When that breaks, or the server falls silent, it connects and subscribes anew by itself; what is published
+/// meanwhile is lost. Safe to use from any thread.
+class Subscriber {
+ public:
+  /// Gets the messages one after the other, in the order of publishing.
+  using Handler = std::function<void(std::string_view channel, std::string_view data)>;
+
+  Subscriber(const Options& options, tasks::Clock& clock, Handler handler);
+  ~Subscriber() { Close(); }
+
+  /// Connects for the first time, once. After a failure it doesn't try again.
+  Result<> Connect(const Context& ctx);
+
+  /// Hears nothing more. Waits for a running handler.
+  void Close();
+
+  // These never wait.
+
+  /// The signal is set when the server has confirmed, so that nothing is missed from then on, or when there is no
+  /// connection.
+  std::shared_ptr<const tasks::Signal> Subscribe(const std::string& channel);
+  void Unsubscribe(const std::string& channel);
+
+ private:
+  class Line;
+
+  Result<> Reconnect(const Context& ctx);
+  void Keep(const Context& ctx);
+  void Hear(Reply reply);
+  void Lose(const Line& broken);
+
+  // These are called with the mutex held.
+  std::shared_ptr<tasks::Signal> Send(std::initializer_list<std::string_view> command);
+  std::shared_ptr<Line> HangUp();
+
+  const Options options;
+  tasks::Clock& clock;
+  const Handler handler;
+
+  std::mutex mutex;
+  std::set<std::string, std::less<>> channels;
+  std::shared_ptr<Line> line;
+  std::deque<std::shared_ptr<tasks::Signal>> unanswered;  ///< For each command.
+  Instant lastHeard{};
+
+  tasks::Sleeper keeper;
+};
+
+}  // namespace lumeris::redis

@@ -1,0 +1,4 @@
+#pragma once
+
+#include <afunix.h>
+#include <poll.h>

@@ -1,0 +1,19 @@
+#include "launch-service/servicemanager/foreground.h"
+
+namespace lumeris::servicemanager {
+
+linelog::Report EventsToStandardError() {
+  static linelog::StreamSink standardError(stderr);
+  static const linelog::LineWriter events(standardError);
+  return [](linelog::Level level, std::string_view text) { events.Write(level, text); };
+}
+
+void RunInForeground(const Service& service) {
+  const linelog::Report events = EventsToStandardError();
+  if (service.Start(events)) {
+    service.Wait();
+    service.Stop(events);
+  }
+}
+
+}  // namespace lumeris::servicemanager

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "launch-service/servicemanager/service_manager.h"
+
+namespace lumeris::servicemanager {
+
+/// Events as lines on standard error.
+linelog::Report EventsToStandardError();
+
+/// Runs a service that no manager has started.
+void RunInForeground(const Service& service);
+
+}  // namespace lumeris::servicemanager

@@ -1,0 +1,270 @@
+#include <sys/stat.h>
+
+#include <csignal>
+#include <filesystem>
+#include <thread>
+
+#include "base/http/client.h"
+#include "base/http/testkit/test_server.h"
+#include "base/os/file.h"
+#include "base/testkit/expect.h"
+#include "base/testkit/process.h"
+#include "base/testkit/sandbox.h"
+#include "base/text/path.h"
+#include "base/text/strings.h"
+
+namespace lumeris {
+namespace {
+
+using testing::AllOf;
+using testing::EndsWith;
+using testing::HasSubstr;
+
+/// The inventory, and the Ardentix servers of three data centres, behind TLS. All take only the caller's own token.
+class Suite {
+ public:
+  std::string Port() const { return PortOf(server); }
+  const std::string& Root() const { return server.Root(); }
+
+ private:
+  static std::string PortOf(const http::testkit::TestServer& server) {
+    return std::string(text::CutLast(server.Address(), ":").After);
+  }
+
+  std::string ListServers() const {
+    const std::pair<std::string_view, std::string> dataCenters[] = {
+        {"good", server.URL()},
+        {"stranger", stranger.URL()},  // Nobody trusted vouches for it.
+        {"misnamed", "https://127.1:" + Port()},
+    };
+    return text::Concat("[",
+                        text::Join(dataCenters, ",",
+                                   [](const auto& entry) {
+                                     return text::Format(R"({"datacenter":{"display_name":"%s"},"url":"%s/"})",
+                                                         entry.first, entry.second);
+                                   }),
+                        "]");
+  }
+
+  void Serve(http::ResponseWriter& writer, http::Request& request) const {
+    if (request.Header.Get("Authorization") != "Bearer mine") {
+      return writer.WriteHeader(http::StatusUnauthorized);
+    }
+    writer.Header().Set("Content-Type", "application/json");
+    MUST(writer.Write(request.Method == "GET" ? ListServers()
+                                              : R"({"result":[{"signature":"vm#7"}],"status":{"matched":1}})"));
+  }
+
+  const http::Handler handler = [this](http::ResponseWriter& writer, http::Request& request) {
+    Serve(writer, request);
+  };
+  const http::testkit::TestServer stranger = http::testkit::TestServer::WithTLS(handler);
+  const http::testkit::TestServer server = http::testkit::TestServer::WithTLS(handler);
+};
+
+/// An installed launcher with its property files.
+class Installation {
+ public:
+  /// `root` is what the launcher calls the root of this machine's files.
+  explicit Installation(const std::string& source, std::string_view root = "")
+      : Program(Home / "launcher/bin/" + std::string(path::Base(source))) {
+    std::filesystem::create_directories(path::Dir(Program));
+    std::filesystem::copy_file(source, Program);
+    certificates.Write("root.pem", suite.Root());
+    WriteProperties(".system_environment",
+                    text::Concat("QZT_QJ_INVENTORY_ACCESS_HOST=127.0.0.1\nQZT_QJ_INVENTORY_ACCESS_PORT=", suite.Port(),
+                                 "\nQZT_QJ_CA_CERT_DIR=", root, certificates.Path(), "\n"));
+    WriteProperties(".lumeris_host_info", "[host]\nLUMERIS_LAUNCHER_PORT=0\n");
+    WriteProperties(".vtr_customize", "");
+  }
+
+  void WriteProperties(std::string_view name, std::string_view content) const {
+    Home.Write(text::Concat("data/system/", name), content);
+  }
+
+  std::string Log() const { return os::ReadFile(Home / "log/ujrw-launcher/ujrw-launcher.log").Or(""); }
+
+  /// The address at which the server that was started last, as the `count`th, says that it serves.
+  std::string AwaitServer(size_t count = 1) const {
+    constexpr std::string_view Announcement = " Serving ujrw launcher at ";
+    while (true) {
+      const std::string log = Log();
+      const auto [address, rest, complete] = text::Cut(text::CutLast(log, Announcement).After, "\n");
+      if (text::Count(log, Announcement) == count && complete) {
+        return std::string(address);
+      }
+      std::this_thread::yield();
+    }
+  }
+
+  const testkit::TempFolder Home;
+  const std::string Program;
+
+ private:
+  const Suite suite;
+  const testkit::TempFolder certificates;
+};
+
+/// "STATUS LOCATION BODY"
+std::string Get(std::string_view url) {
+  http::Request request = MUST(http::NewRequest({}, "GET", url));
+  request.Header.Set("X-Access-Token", "mine");
+  const http::Response answer = MUST(http::Client{.FollowRedirects = false}.Do(std::move(request)));
+  return text::Format("%d %s %s", answer.StatusCode, answer.Header.Get("Location"), MUST(io::ReadAll(*answer.Body)));
+}
+
+/// Asks for an object that all servers know, and expects to be led only to one that proves who it is.
+void ExpectToLaunch(const std::string& address) {
+  const std::string question = address + "/v1/vm?var-signatures=vm%237&var-data_centers=";
+  EXPECT_THAT(Get(question + "good"), AllOf(testing::StartsWith("307 https://127.0.0.1:"), HasSubstr("vm%237")));
+  for (const std::string dataCenter : {"stranger", "misnamed"}) {
+    EXPECT_THAT(Get(question + dataCenter), testing::StartsWith("500 ")) << dataCenter;
+  }
+}
+
+class LauncherTest : public testing::Test {
+ protected:
+  testkit::Outcome Run(const std::vector<std::string>& arguments = {}) const {
+    testkit::Command command{.Arguments = {launcher.Program}};
+    command.Arguments.insert(command.Arguments.end(), arguments.begin(), arguments.end());
+    return testkit::Run(command);
+  }
+
+  const Installation launcher{testkit::BuiltProgram("ujrw-launcher-server")};
+};
+
+TEST_F(LauncherTest, ServesUntilItIsInterrupted) {
+  testkit::Process process({.Arguments = {launcher.Program}});
+  EXPECT_THAT(process.AwaitOutput("\n"), EndsWith(" [INFO]  Server started\n"));
+  const std::string address = launcher.AwaitServer();
+  EXPECT_THAT(address, testing::StartsWith("http://[::]:"));
+  ExpectToLaunch(address);
+  process.Signal(SIGINT);
+  const testkit::Outcome outcome = process.Wait();
+  EXPECT_EQ(outcome.Status, 0);
+  EXPECT_THAT(outcome.Output, EndsWith(" [INFO]  Server stopped\n"));
+  EXPECT_THAT(launcher.Log(),
+              AllOf(HasSubstr(" [INFO]  Added root.pem to Root CAs.\n"), HasSubstr(" Shutting down... \n"),
+                    HasSubstr(text::Concat(" Stopped serving ujrw launcher at ", address, "\n"))));
+}
+
+TEST_F(LauncherTest, FailsToStartWithoutItsProperties) {
+  const struct {
+    std::string_view File;
+    std::string_view Content;
+    std::string_view Output;
+    std::string_view Log;
+  } cases[] = {
+      {".vtr_customize", "word", "[ERROR] Error loading .vtr_customize file: Can't separate key from value\n",
+       "Failed to load environment file: .vtr_customize Can't separate key from value\n"},
+      {".vtr_customize", "", "[INFO]  Server started\n", "[FATAL] loading inventory manager port failed\n"},
+      {".system_environment", "QZT_QJ_SKIP_CA_CERT_VERIFICATION=false\n",
+       "[ERROR] certificate verification is enable but no certificate is loaded\n",
+       "[WARN]  Environment variable: QZT_QJ_CA_CERT_DIR is not set.\n"},
+  };
+  launcher.WriteProperties(".system_environment", "QZT_QJ_SKIP_CA_CERT_VERIFICATION=true\n");
+  for (const auto& [file, content, output, log] : cases) {
+    launcher.WriteProperties(file, content);
+    EXPECT_THAT(Run().Output, EndsWith(output));
+    EXPECT_THAT(launcher.Log(), EndsWith(log));
+  }
+  launcher.WriteProperties(".system_environment", "QZT_QJ_SKIP_CA_CERT_VERIFICATION=true\n");
+  launcher.WriteProperties(".lumeris_host_info", "LUMERIS_LAUNCHER_PORT=25 081\n");
+  EXPECT_THAT(Run().Output, HasSubstr("[ERROR] Unexpected error occurred: "));
+  EXPECT_OK(os::Remove(launcher.Home / "data/system/.lumeris_host_info"));
+  EXPECT_THAT(Run().Output, HasSubstr("[ERROR] Error loading .lumeris_host_info file: "));
+}
+
+TEST_F(LauncherTest, EndsWhenItCannotListen) {
+  const testkit::Process first({.Arguments = {launcher.Program}});
+  const std::string port(text::CutLast(launcher.AwaitServer(), ":").After);
+  launcher.WriteProperties(".lumeris_host_info", "LUMERIS_LAUNCHER_PORT=" + port);
+  const testkit::Outcome outcome = Run();
+  EXPECT_EQ(outcome.Status, 1);
+  EXPECT_THAT(outcome.Output, EndsWith("[INFO]  Server started\n"));
+  EXPECT_THAT(launcher.Log(), AllOf(HasSubstr(" Failed to serve: listen tcp "), EndsWith("address already in use\n")));
+}
+
+TEST_F(LauncherTest, HasNoVerbsOnLinux) {
+  const std::pair<std::string, std::string> cases[] = {{"install", "this system has no service manager"},
+                                                       {"Start", "Unknown action Start"}};
+  for (const auto& [verb, reason] : cases) {
+    const testkit::Outcome outcome = Run({verb, "ignored"});
+    EXPECT_EQ(outcome.Status, 1);
+    EXPECT_THAT(outcome.Output,
+                EndsWith(text::Format("[ERROR] Failed (%s) : Failed to %s Lumeris Launcher Service: %s\n", verb, verb,
+                                      reason)));
+  }
+  EXPECT_EQ(launcher.Log(), "");
+}
+
+/// Windows, as far as its services need it. Making it takes ten seconds.
+class Wine {
+ public:
+  Wine() {
+    EXPECT_EQ(mkfifo((folder / "input").c_str(), 0600), 0);
+    keeper.emplace(Prepare({"sh", "-c", "exec wine cmd <>\"$0\"", folder / "input"}));
+    keeper->AwaitOutput(">");  // Its prompt: services write to where the first program of all does.
+  }
+  ~Wine() { testkit::Run(Prepare({"wineserver", "-k"})); }
+
+  testkit::Outcome Run(std::vector<std::string> arguments) const {
+    arguments.insert(arguments.begin(), "wine");
+    return testkit::Run(Prepare(std::move(arguments)));
+  }
+
+  /// Waits for an event of a service.
+  void AwaitEvent(std::string_view text) { keeper->AwaitOutput(text); }
+
+ private:
+  testkit::Command Prepare(std::vector<std::string> arguments) const {
+    return {.Arguments = std::move(arguments),
+            .Environment = {{"WINEPREFIX", folder / "prefix"},
+                            {"WINEDEBUG", "-all,+eventlog"},
+                            {"WINEDLLOVERRIDES", "mscoree,mshtml="},
+                            {"DISPLAY", ""}}};
+  }
+
+  const testkit::TempFolder folder;
+  std::optional<testkit::Process> keeper;  // Wine ends its services with the last program that somebody has started.
+};
+
+testing::Matcher<std::string> Succeeds(std::string_view verb) {
+  return AllOf(testing::StartsWith("0 "), HasSubstr(text::Format("\"Succeeded (%s)\\n\"", verb)));
+}
+
+testing::Matcher<std::string> Fails(std::string_view verb, std::string_view reason) {
+  return AllOf(testing::StartsWith("1 "),
+               HasSubstr(text::Format("Failed (%s) : Failed to %s Lumeris Launcher Service: %s", verb, verb, reason)));
+}
+
+TEST(LauncherOnWindows, IsAService) {
+  const Installation launcher("build-windows/bin/ujrw-launcher-server.exe", "Z:");
+  Wine wine;
+  /// "STATUS EVENTS"
+  const auto control = [&](const std::string& verb) {
+    const testkit::Outcome outcome = wine.Run({launcher.Program, verb});
+    return text::Format("%d %s", outcome.Status, outcome.Output);
+  };
+  EXPECT_THAT(control("install"), Succeeds("install"));
+  EXPECT_THAT(control("install"), Fails("install", "service LumerisLauncherService already exists"));
+
+  // Without the quotes, a blank in the path would let Windows start another program with all rights.
+  constexpr auto Key = R"(HKLM\SYSTEM\CurrentControlSet\Services\LumerisLauncherService)";
+  EXPECT_THAT(wine.Run({"reg", "query", Key, "/v", "ImagePath"}).Output, HasSubstr(R"( "Z:\)"));
+
+  ASSERT_THAT(control("start"), Succeeds("start")) << launcher.Log();
+  wine.AwaitEvent("Server started");
+  ExpectToLaunch(launcher.AwaitServer());
+  ASSERT_THAT(control("restart"), Succeeds("restart")) << launcher.Log();
+  wine.AwaitEvent("Server stopped");
+  ExpectToLaunch(launcher.AwaitServer(2));
+  EXPECT_THAT(control("stop"), Succeeds("stop"));
+  EXPECT_THAT(control("stop"), Fails("stop", ""));
+
+  EXPECT_THAT(control("uninstall"), Succeeds("uninstall"));
+  EXPECT_THAT(control("start"), Fails("start", ""));
+}
+
+}  // namespace
+}  // namespace lumeris

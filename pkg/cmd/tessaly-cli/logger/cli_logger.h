@@ -1,0 +1,18 @@
+#pragma once
+
+#include "pkg/infra/log/output.h"
+
+namespace lumeris::cli::logger {
+
+/// Shows the log to the person who has started a command. What comes at level info has worked.
+class CLILogger final : public log::Output {
+ public:
+  explicit CLILogger(bool debugMode) : debugMode(debugMode) {}
+
+  Result<> Log(log::Record record) override;
+
+ private:
+  const bool debugMode;
+};
+
+}  // namespace lumeris::cli::logger

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pkg/plugins/storage/installed_plugin.h"
+
+// The folder of plug-ins, while no server has it loaded.
+
+namespace lumeris::cli::services {
+
+using plugins::storage::InstalledPlugin;
+
+Result<InstalledPlugin> ReadPlugin(std::string_view pluginDir, std::string_view pluginName);
+
+/// By the names of their folders. What is no plug-in is left out.
+std::vector<InstalledPlugin> GetLocalPlugins(std::string_view pluginDir);
+
+/// Tells that it does so. Refuses what is not the name of one folder.
+Result<> RemoveInstalledPlugin(std::string_view pluginDir, std::string_view pluginName, bool debug);
+
+}  // namespace lumeris::cli::services

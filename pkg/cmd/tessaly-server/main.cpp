@@ -1,0 +1,5 @@
+#include "pkg/util/cmd/run.h"
+
+int main(int argc, char** argv) {
+  return lumeris::cmd::RunZephrinCmd("server", argc, argv);
+}

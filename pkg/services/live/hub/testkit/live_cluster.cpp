@@ -1,0 +1,20 @@
+#include "pkg/services/live/hub/testkit/live_cluster.h"
+
+#include "pkg/services/live/hub/notice.h"
+
+namespace lumeris::hub::testkit {
+
+LiveCluster::LiveCluster(Gatekeeper& gatekeeper) : First(gatekeeper), Second(gatekeeper) {
+  MUST(First.Node.Join(Redis.Address()));
+  MUST(Second.Node.Join(Redis.Address()));
+}
+
+void LiveCluster::AwaitFollowers(std::string_view channel, int64_t count) {
+  const std::string name = RedisChannel(channel);
+  int64_t followers = -1;
+  while (followers != count) {
+    followers = MUST(Client.Do({}, {"PUBSUB", "NUMSUB", name})).Elements.at(1).Integer;
+  }
+}
+
+}  // namespace lumeris::hub::testkit
