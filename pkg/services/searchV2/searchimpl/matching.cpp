@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <compare>
 #include <map>
 #include <set>
 
@@ -230,13 +231,13 @@ class Order {
       return leftHasValue;
     }
     if (const std::strong_ordering order = leftHasValue ? CompareValues(left, right) : std::strong_ordering::equal;
-        order != 0) {
-      return isDescending ? order > 0 : order < 0;
+        std::is_neq(order)) {
+      return isDescending ? std::is_gt(order) : std::is_lt(order);
     }
-    if (const std::strong_ordering order = CompareNames(left, right); order != 0) {
-      return order < 0;
+    if (const std::strong_ordering order = CompareNames(left, right); std::is_neq(order)) {
+      return std::is_lt(order);
     }
-    return CompareIDs(left, right) < 0;
+    return std::is_lt(CompareIDs(left, right));
   }
 
  private:
@@ -274,12 +275,12 @@ class Order {
       return leftName <=> rightName;
     }
     const std::strong_ordering order = left.Segment->SortName(leftName) <=> right.Segment->SortName(rightName);
-    return order != 0 ? order : left.Segment->Name(leftName) <=> right.Segment->Name(rightName);
+    return std::is_neq(order) ? order : left.Segment->Name(leftName) <=> right.Segment->Name(rightName);
   }
 
   static std::strong_ordering CompareIDs(const Hit& left, const Hit& right) {
     const std::strong_ordering order = left.Segment->UID(left.Entity) <=> right.Segment->UID(right.Entity);
-    return order != 0
+    return std::is_neq(order)
                ? order
                : left.Segment->Panel(left.Entity, left.Document) <=> right.Segment->Panel(right.Entity, right.Document);
   }
