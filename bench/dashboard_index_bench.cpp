@@ -4,6 +4,7 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -105,11 +106,12 @@ void Measure() {
     names.push_back(text::AsciiUpper(Title(number)));
   }
   const auto lookAtNames = [&] {
-    size_t found = 0;
-    for (const std::string& name : names) {
-      found += memmem(name.data(), name.size(), Wanted.data(), Wanted.size()) != nullptr ? 1 : 0;
+    const auto found = std::ranges::count_if(names, [](const std::string& name) {
+      return memmem(name.data(), name.size(), Wanted.data(), Wanted.size()) != nullptr;
+    });
+    if (found == 0) {  // Looking at the result keeps the compiler from leaving the loop out.
+      errors::Fail("no name has %s", Wanted);
     }
-    return found;
   };
 
   std::string path;

@@ -1,6 +1,8 @@
 #include "pkg/services/searchV2/searchimpl/matching.h"
 
 #include <algorithm>
+#include <bit>
+#include <compare>
 #include <map>
 #include <set>
 
@@ -64,6 +66,10 @@ class SegmentQuery {
     if (!IsMatchAll(query)) {
       hasText = true;
       names = segment.ScoreNames(text);
+      isFound.reserve(names.size());
+      for (const NameScore& name : names) {
+        isFound.push_back(name.IsMatch());
+      }
     } else if (common.size() == 1 && !hasUIDs) {
       common.push_back({"matches everything", 1});
     }
@@ -79,7 +85,7 @@ class SegmentQuery {
     double score = commonScore;
     if (hasText) {
       const uint32_t name = segment.NameNumber(document);
-      if (name == Segment::NoName || !names[name].IsMatch()) {
+      if (name == Segment::NoName || !isFound[name]) {
         return std::nullopt;
       }
       score += names[name].Sum();
@@ -150,6 +156,7 @@ class SegmentQuery {
   std::map<uint32_t, double> uidBoosts;  ///< By document.
   bool hasText = false;
   std::vector<NameScore> names;
+  std::vector<bool> isFound;  ///< Which of them match: small enough to stay in the processor's nearest cache.
 };
 
 /// Counts the documents that have each value of some fields.
@@ -224,13 +231,13 @@ class Order {
       return leftHasValue;
     }
     if (const std::strong_ordering order = leftHasValue ? CompareValues(left, right) : std::strong_ordering::equal;
-        order != 0) {
-      return isDescending ? order > 0 : order < 0;
+        std::is_neq(order)) {
+      return isDescending ? std::is_gt(order) : std::is_lt(order);
     }
-    if (const std::strong_ordering order = CompareNames(left, right); order != 0) {
-      return order < 0;
+    if (const std::strong_ordering order = CompareNames(left, right); std::is_neq(order)) {
+      return std::is_lt(order);
     }
-    return CompareIDs(left, right) < 0;
+    return std::is_lt(CompareIDs(left, right));
   }
 
  private:
@@ -268,12 +275,12 @@ class Order {
       return leftName <=> rightName;
     }
     const std::strong_ordering order = left.Segment->SortName(leftName) <=> right.Segment->SortName(rightName);
-    return order != 0 ? order : left.Segment->Name(leftName) <=> right.Segment->Name(rightName);
+    return std::is_neq(order) ? order : left.Segment->Name(leftName) <=> right.Segment->Name(rightName);
   }
 
   static std::strong_ordering CompareIDs(const Hit& left, const Hit& right) {
     const std::strong_ordering order = left.Segment->UID(left.Entity) <=> right.Segment->UID(right.Entity);
-    return order != 0
+    return std::is_neq(order)
                ? order
                : left.Segment->Panel(left.Entity, left.Document) <=> right.Segment->Panel(right.Entity, right.Document);
   }
@@ -282,16 +289,53 @@ class Order {
   bool isDescending = false;
 };
 
+/// The first hits in an order.
+class Best {
+ public:
+  Best(Order order, size_t limit) : order(order), limit(limit) {}
+
+  void Add(const Hit& hit) {
+    if (hits.size() == limit) {
+      if (!order(hit, hits.front())) {
+        return;
+      }
+      std::ranges::pop_heap(hits, order);
+      hits.pop_back();
+    }
+    hits.push_back(hit);
+    std::ranges::push_heap(hits, order);
+  }
+
+  std::vector<Hit> Sorted() && {
+    std::ranges::sort_heap(hits, order);
+    return std::move(hits);
+  }
+
+ private:
+  const Order order;
+  const size_t limit;
+  std::vector<Hit> hits;  ///< A heap with the last one in front.
+};
+
 }  // namespace
 
-ResourceFilter::ResourceFilter(std::vector<std::string> uids) : uids(std::move(uids)) {
-  if (!std::ranges::is_sorted(this->uids)) {
-    std::ranges::sort(this->uids);
+ResourceFilter::ResourceFilter(std::vector<std::string> uids)
+    : uids(std::move(uids)), places(std::bit_ceil(2 * this->uids.size() + 1)) {
+  for (uint32_t number = 1; number <= this->uids.size(); ++number) {
+    places[PlaceOf(this->uids[number - 1])] = number;
   }
 }
 
 bool ResourceFilter::operator()(std::string_view uid) const {
-  return std::binary_search(uids.begin(), uids.end(), uid);
+  return places[PlaceOf(uid)] != 0;
+}
+
+size_t ResourceFilter::PlaceOf(std::string_view uid) const {
+  size_t place = std::hash<std::string_view>()(uid) % places.size();
+  while (places[place] != 0 && uids[places[place] - 1] != uid) {
+    place = (place + 1) % places.size();
+  }
+  return place;
 }
 
 bool IsMatchAll(const DashboardQuery& query) {
@@ -308,7 +352,8 @@ Matches FindMatches(const OrgIndex& index, const ResourceFilter& filter, const D
   Matches matches;
   const TextQuery text = ToTextQuery(query.Query);
   std::map<const Segment*, SegmentQuery> queries;
-  std::vector<Hit> hits;
+  const size_t first = std::max<int64_t>(query.From, 0);
+  Best best(Order(query.Sort), first + LimitOr50(query.Limit));
   for (const OrgIndex::Part& part : index.Parts()) {
     const Segment& segment = *part.Segment;
     const SegmentQuery& own = queries.try_emplace(&segment, segment, query, text).first->second;
@@ -337,17 +382,14 @@ Matches FindMatches(const OrgIndex& index, const ResourceFilter& filter, const D
         }
         matches.MaxScore = std::max(matches.MaxScore, *score);
         counter.Count(segment, document);
-        hits.push_back({.Segment = &segment, .Entity = entity, .Document = document, .Score = *score});
+        ++matches.Count;
+        best.Add({.Segment = &segment, .Entity = entity, .Document = document, .Score = *score});
       }
     }
     counter.End(segment);
   }
-  matches.Count = hits.size();
-
-  const size_t first = std::min<size_t>(std::max<int64_t>(query.From, 0), hits.size());
-  const size_t last = first + std::min<size_t>(LimitOr50(query.Limit), hits.size() - first);
-  std::partial_sort(hits.begin(), hits.begin() + last, hits.end(), Order(query.Sort));
-  matches.Page.assign(hits.begin() + first, hits.begin() + last);
+  matches.Page = std::move(best).Sorted();
+  matches.Page.erase(matches.Page.begin(), matches.Page.begin() + std::min(first, matches.Page.size()));
   if (query.Explain) {
     for (const Hit& hit : matches.Page) {
       matches.Explanations.push_back(queries.at(hit.Segment).Explain(hit.Document));

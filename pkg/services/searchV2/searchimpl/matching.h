@@ -16,7 +16,11 @@ class ResourceFilter {
   bool operator()(std::string_view uid) const;
 
  private:
-  std::vector<std::string> uids;  ///< Sorted.
+  size_t PlaceOf(std::string_view uid) const;
+
+  std::vector<std::string> uids;
+  /// A hash table of their numbers, from 1; 0 is free. It is made for every search, so it must cost little.
+  std::vector<uint32_t> places;
 };
 
 /// How one clause of the query added to a score.

@@ -57,7 +57,6 @@ class Segment {
   static constexpr uint32_t NoName = UINT32_MAX;
 
   size_t EntityCount() const { return entities.size() - 1; }
-  size_t DocumentCount() const { return documents.size() - 1; }
 
   std::string_view UID(uint32_t entity) const { return uids[entity]; }
   int64_t RowID(uint32_t entity) const { return entities[entity].RowID; }

@@ -28,7 +28,7 @@ class SearchServiceTest : public lumeris::testkit::BothAccessesTest {
     Save("sales", "Sales", "shop", R"({"id":1,"title":"Turnover","type":"graph"},{"id":2,"title":"Returns"})");
     Save("plan", "Plan of sales", "closed", R"({"id":1,"title":"Turnover next year","type":"stat"})");
     Save("home", "Home", "", "");
-    AwaitIndexes();
+    AwaitIndex(99);  // One that is asked for is built after those of the start.
   }
 
   void Save(std::string_view uid, std::string_view title, std::string_view folder, std::string_view panels) {
@@ -40,10 +40,8 @@ class SearchServiceTest : public lumeris::testkit::BothAccessesTest {
         Answered(200));
   }
 
-  /// An index that is asked for is built after those of the start.
-  void AwaitIndexes() {
-    constexpr int64_t NoOrgID = 99;
-    graph.Search->Service->DoDashboardQuery(ctx, backend::User{.Login = console.Admin().Login}, NoOrgID, {});
+  void AwaitIndex(int64_t orgID) {
+    graph.Search->Service->DoDashboardQuery(ctx, backend::User{.Login = console.Admin().Login}, orgID, {});
   }
 
   static json::Value Column(Caller& caller, std::string_view query, std::string_view name) {
@@ -90,9 +88,10 @@ TEST_P(SearchServiceTest, NobodyFindsWhatHeMayNotRead) {
   EXPECT_EQ(Column(viewer, R"({"facet":[{"field":"panel_type"}],"uid":["plan","plan#1","closed"]})", "uid").String(),
             "[]");
 
-  Caller outsider = console.As(console.NewUser("otto", "Admin", console.NewOrg("Other")));
+  const int64_t otherOrgID = console.NewOrg("Other");
+  Caller outsider = console.As(console.NewUser("otto", "Admin", otherOrgID));
   EXPECT_THAT(outsider.Post("/api/search-v2/", "{}"), Answered(200, R"({"frames":[{"schema":{"name":"Loading"}}]})"));
-  AwaitIndexes();
+  AwaitIndex(otherOrgID);
   EXPECT_EQ(Found(outsider, ""), "[]");
   Caller stranger = console.Stranger();
   EXPECT_THAT(stranger.Post("/api/search-v2/", "{}"), Answered(401));
