@@ -60,7 +60,7 @@ TEST_F(ExtractorTest, CompletesACopy) {
       {R"("targets":[{"refId":"A"}])", 1},
       {R"("datasource":"4","targets":[{"refId":"A"}])", 4},
       {R"("datasource":"4","targets":[{"refId":"A","datasource":{"uid":"5"}}])", 5},
-      {R"("datasource":"4","targets":[{"refId":"A","datasource":{"type":"loki"}}])", 1},
+      {R"("datasource":"4","targets":[{"refId":"A","datasource":{"type":"graphite"}}])", 1},
       {R"("datasource":"4","targets":[{"refId":"A","datasource":null}])", 1},
   };
   for (const auto& [panel, id] : dataSourcesByPanel) {
