@@ -103,6 +103,12 @@ Result<std::vector<EmbeddedContactPoint>> ContactPointService::GetContactPoints(
         contactPoint.Settings.Set(key, RedactedValue);
       }
     }
+    // Whoever posts a whole configuration may have put secrets among the other settings.
+    for (const std::string& key : contactPoint.SecretKeys().Or({})) {
+      if (!contactPoint.Settings.Get(key).MustString().empty()) {
+        contactPoint.Settings.Set(key, RedactedValue);
+      }
+    }
   }
   std::ranges::stable_sort(shown, {}, &EmbeddedContactPoint::Name);
   return shown;

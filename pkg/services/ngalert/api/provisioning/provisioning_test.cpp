@@ -96,6 +96,17 @@ TEST_P(ProvisioningAPITest, KeepsTheSecretsOfContactPoints) {
   EXPECT_THAT(admin.Put(ContactPoints + "/p", ContactPoint("p", "ops", "new")), Answered(202));
   EXPECT_EQ(StoredPassword("p"), "new");
 
+  // A secret may also have come in among the other settings.
+  definitions::PostableUserConfig plain = Stored();
+  auto& stored = plain.AlertmanagerConfig.Receivers.back().ZephrinManagedReceivers.at(0);
+  stored.SecureSettings.clear();
+  stored.Settings.Set("password", "plain");
+  ASSERT_OK(alerting.Store->SaveAlertmanagerConfigurationWithCallback(
+      ctx, {.AlertmanagerConfiguration = MUST(json::Marshal(plain)), .ConfigurationVersion = "v1", .OrgID = 1}, {}));
+  EXPECT_EQ(admin.Get(ContactPoints + "?name=ops").Body, listed.Body);
+  EXPECT_THAT(admin.Put(ContactPoints + "/p", ContactPoint("p", "ops", "[REDACTED]")), Answered(202));
+  EXPECT_EQ(StoredPassword("p"), "plain");
+
   // A secret that can't be read any more is not replaced by nothing.
   ASSERT_OK(
       graph.SQLStore->WithDbSession(ctx, [](db::DBSession& s) { return s.Exec("DELETE FROM data_keys").Status(); }));

@@ -1,7 +1,10 @@
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
 
+#include <algorithm>
+
 #include "base/crypto/hash.h"
 #include "base/os/file.h"
+#include "base/text/path.h"
 #include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/models/alert_configuration.h"
 #include "pkg/services/ngalert/notifier/channels/template_data.h"
@@ -186,7 +189,7 @@ Result<tasks::Mutex::Guard> OrgAlertmanager::Lock(const Context& ctx) {
 Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::PostableUserConfig config,
                                                            const std::string& hash) {
   config.TemplateFiles[std::string(DefaultTemplateFile)] = channels::DefaultTemplateText();
-  const PersistedTemplates templates = TRY(PersistTemplates(config.TemplateFiles, fileStore.WorkingDirPath()));
+  PersistedTemplates templates = TRY(PersistTemplates(config.TemplateFiles, fileStore.WorkingDirPath()));
   if (!templates.Changed && hash == appliedHash) {
     logger.Debug("neither config nor template have changed, skipping configuration sync.");
     return nullptr;
@@ -194,6 +197,9 @@ Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::Postable
   // Should anything fail from here on, the next attempt must not take the new files for the old ones.
   appliedHash.clear();
 
+  // The defaults come first, so that users can define them anew whatever their file is called.
+  std::ranges::stable_partition(templates.Paths,
+                                [](const std::string& path) { return path::Base(path) == DefaultTemplateFile; });
   auto tmpl = TRY(alertmanager::templates::Template::FromGlobs(templates.Paths));
   tmpl.ExternalURL = TRY(url::Parse(services.Cfg.AppURL));
   const std::shared_ptr<const channels::Environment> environment = builder.EnvironmentWith(std::move(tmpl));

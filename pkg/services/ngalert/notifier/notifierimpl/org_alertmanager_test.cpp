@@ -102,6 +102,14 @@ TEST_P(OrgAlertmanagerTest, KeepsSilences) {
   EXPECT_FAILS(Own().GetSilence("x"), alertmanager::silence::ErrNotFound);
 }
 
+TEST_P(OrgAlertmanagerTest, UsersReplaceTheDefaultTemplates) {
+  constexpr std::string_view Failing = R"({{ define \"default.title\" }}{{ template \"unknown\" }}{{ end }})";
+  ASSERT_OK(Apply(text::Concat(WebhookReceiver, R"(},"template_files":{"Mine":")", Failing, "\"")));
+  ASSERT_OK(Put({{"alertname", "A"}}));
+  EXPECT_EQ(NextCall(), "firing A");
+  EXPECT_EQ(Log.Find("failed to template webhook message").size(), 1u);
+}
+
 TEST_P(OrgAlertmanagerTest, TriesContactPointsOut) {
   const auto test = [this](const Context& limited, std::string_view receivers) {
     definitions::TestReceiversConfigBodyParams params;
