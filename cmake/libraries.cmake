@@ -23,7 +23,7 @@ set(BASE_MODULES
 )
 pkg_check_modules(BASE REQUIRED IMPORTED_TARGET ${BASE_MODULES})
 
-# librnp is only loaded when it is needed, by base/openpgp.
+# librnp and libgit2 are only loaded when they are needed, by base/openpgp and base/git.
 set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads cctz dw hiredis script_engine ${CMAKE_DL_LIBS})
 set(CONSOLE_LIBRARIES)
 
