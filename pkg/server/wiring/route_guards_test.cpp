@@ -91,7 +91,7 @@ std::string Settings(bool hasAccessControl, std::string_view without = "") {
   add("plugins", "plugin_admin_enabled", "plugin_admin_enabled");
   add("query_history", "enabled", "query_history");
   for (const std::string_view toggle :
-       {"dashboardsFromStorage", "publicDashboards", "swaggerUi", "showFeatureFlagsInUI", "live-pipeline"}) {
+       {"dashboardsFromStorage", "publicDashboards", "swaggerUi", "showFeatureFlagsInUI", "live-pipeline", "export"}) {
     add("feature_toggles", toggle, toggle);
   }
   return settings;

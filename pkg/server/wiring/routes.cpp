@@ -12,6 +12,7 @@ void WireRoutes(Graph& graph) {
   WireDataRoutes(graph);
   WireAlertingRoutes(graph);
   WireLiveRoutes(graph);
+  WireExportRoutes(graph);
 }
 
 }  // namespace lumeris::wiring

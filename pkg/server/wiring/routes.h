@@ -33,4 +33,7 @@ void WireAlertingRoutes(Graph& graph);
 /// Live messaging.
 void WireLiveRoutes(Graph& graph);
 
+/// The export of the whole content, while its feature is on. Nothing else needs the service.
+void WireExportRoutes(Graph& graph);
+
 }  // namespace lumeris::wiring
