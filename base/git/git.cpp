@@ -3,6 +3,8 @@
 #include <dlfcn.h>
 #include <git2.h>
 #include <git2/sys/commit.h>
+#include <git2/sys/odb_backend.h>
+#include <git2/sys/repository.h>
 
 #include <map>
 #include <optional>
@@ -22,7 +24,9 @@ constexpr ssize_t CachedBytes = 8 << 20;
 #define FUNCTIONS(Each) \
   Each(git_blob_create_from_buffer) Each(git_commit_create_from_ids) Each(git_error_last) Each(git_index_free) \
   Each(git_index_read_tree) Each(git_index_write) Each(git_libgit2_init) Each(git_libgit2_opts) \
-  Each(git_repository_free) Each(git_repository_index) Each(git_repository_init_ext) Each(git_repository_workdir) \
+  Each(git_odb_add_backend) Each(git_odb_backend_loose) Each(git_odb_free) Each(git_odb_new) \
+  Each(git_repository_free) Each(git_repository_index) Each(git_repository_init_ext) Each(git_repository_set_odb) \
+  Each(git_repository_workdir) \
   Each(git_status_byindex) Each(git_status_list_entrycount) Each(git_status_list_free) Each(git_status_list_new) \
   Each(git_tree_create_updated) Each(git_tree_free) Each(git_tree_lookup)
 // clang-format on
@@ -49,6 +53,8 @@ struct Library {
 #undef FIND
       TRY(library.Check(library.git_libgit2_init()));
       TRY(library.Check(library.git_libgit2_opts(GIT_OPT_SET_CACHE_MAX_SIZE, CachedBytes)));
+      // All that is referred to was written a moment before.
+      TRY(library.Check(library.git_libgit2_opts(GIT_OPT_ENABLE_STRICT_OBJECT_CREATION, 0)));
       return library;
     }();
     if (!loaded) {
@@ -68,6 +74,20 @@ struct Library {
 
 template <class Handle>
 using Owned = std::unique_ptr<Handle, void (*)(Handle*)>;
+
+/// Has the repository look for objects in files of their own alone. It has no others, but by default the library lists
+/// the folder for packs before it writes one.
+Result<> UseLooseObjects(const Library& library, git_repository* repository, const std::string& folder) {
+  git_odb* made = nullptr;
+  TRY(library.Check(library.git_odb_new(&made)));
+  const Owned<git_odb> objects(made, library.git_odb_free);
+  git_odb_backend* files = nullptr;
+  constexpr int DefaultCompression = -1;
+  TRY(library.Check(
+      library.git_odb_backend_loose(&files, (folder + "/.git/objects").c_str(), DefaultCompression, 0, 0, 0)));
+  TRY(library.Check(library.git_odb_add_backend(made, files, 1)));
+  return library.Check(library.git_repository_set_odb(repository, made));
+}
 
 /// A name or address as a commit can hold it: the signs around the address and the ends of lines have a meaning there.
 std::string Plain(std::string_view text) {
@@ -122,6 +142,7 @@ Result<Repository> Repository::Init(std::string_view folder) {
   if (library.git_repository_workdir(made) == nullptr) {
     return errors::New("worktree not available in a bare repository");
   }
+  TRY(UseLooseObjects(library, made, std::string(folder)));
   return Repository(std::make_unique<State>(library, std::move(repository)));
 }
 

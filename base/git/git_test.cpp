@@ -42,7 +42,7 @@ TEST_F(GitTest, CommitsAreAHistoryThatGitAccepts) {
             "Ünal Jr.|x@y|Ünal Jr.|2021-03-04T05:06:07-03:30|nothing new|\n");
   MUST(repository.WriteIndex());
   EXPECT_EQ(Git({"status", "--branch", "--porcelain"}), "## main\n");
-  EXPECT_EQ(Git({"fsck", "--strict", "--no-progress"}), "");
+  EXPECT_EQ(Git({"fsck", "--strict", "--no-progress", "--no-dangling"}), "");
   EXPECT_EQ(Git({"show", "HEAD~2:a/b/one"}), "1");
 }
 

@@ -146,10 +146,10 @@ Result<> CommitHelper::AddFile(const CommitBody& file, const Time& when) {
   TRY(worktree.MakeDirectories(path::Dir(relative), 0750));
   std::string frame;
   if (file.Frame) {
-    const json::Raw compact{TRY(file.Frame->MarshalJSON())};
-    frame = TRY(json::Marshal(compact, {.Indent = true}));
+    const std::string compact = TRY(file.Frame->MarshalJSON());
+    frame = TRY(json::Marshal(json::Raw{compact}, {.Indent = true}));
   }
-  const std::string_view content = file.Frame ? frame : file.Body;
+  const std::string& content = file.Frame ? frame : file.Body;
   os::File written = TRY(worktree.OpenFile(relative, O_WRONLY | O_CREAT | O_TRUNC, 0644));
   TRY(written.Write(content));
   const timespec changed{.tv_sec = when.Unix(), .tv_nsec = when.Nanosecond()};

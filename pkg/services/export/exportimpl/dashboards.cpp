@@ -93,6 +93,7 @@ struct Places {
 Result<Places> ExportFolders(CommitHelper& helper, const Content& content, const ExportConfig& config) {
   Places places;
   std::map<int64_t, std::string> folders;
+  std::map<std::string, std::string> titles;  ///< By the names of the folders, which several may share.
   std::set<std::string> taken;
   if (!config.GeneralFolderPath.empty()) {
     folders[0] = ElementsOf(config.GeneralFolderPath);
@@ -111,11 +112,14 @@ Result<Places> ExportFolders(CommitHelper& helper, const Content& content, const
     const extract::ReadDashboardResult read = extract::ReadDashboard(folder.Data, sources);
     TRY(read.Outcome);
     const std::string name = CleanFileName(read.Info.Title);
-    structure.Body.push_back({.Fpath = helper.PathOf(path::Join("root", name, "__folder.json")),
-                              .Body = PrettyJSON(FolderFile{.Title = read.Info.Title})});
+    titles[name] = read.Info.Title;
     structure.When = std::min(structure.When, folder.Created);
     places.ByUID[folder.UID] = name;
     folders[folder.ID] = name;
+  }
+  for (const auto& [name, title] : titles) {
+    structure.Body.push_back({.Fpath = helper.PathOf(path::Join("root", name, "__folder.json")),
+                              .Body = PrettyJSON(FolderFile{.Title = title})});
     taken.insert(name);
   }
 
@@ -127,11 +131,14 @@ Result<Places> ExportFolders(CommitHelper& helper, const Content& content, const
              .Find<DashboardRow>();
        }))) {
     const auto folder = folders.find(dashboard.FolderID);
-    std::string stem = path::Join(folder == folders.end() ? "" : folder->second, OneElement(dashboard.Slug));
-    while (!taken.insert(text::Concat(stem, DashboardSuffix)).second) {
-      stem += "-" + OneElement(dashboard.UID);
+    std::string name = OneElement(dashboard.Slug);
+    const auto place = [&] {
+      return path::Join(folder == folders.end() ? "" : folder->second, text::Concat(name, DashboardSuffix));
+    };
+    while (!taken.insert(place()).second) {
+      name += "-" + OneElement(dashboard.UID);
     }
-    places.ByUID[dashboard.UID] = places.ByID[dashboard.ID] = text::Concat(stem, DashboardSuffix);
+    places.ByUID[dashboard.UID] = places.ByID[dashboard.ID] = place();
   }
 
   TRY(helper.Add(structure));

@@ -5,10 +5,11 @@
 #include "base/testkit/process.h"
 #include "base/text/strings.h"
 #include "pkg/infra/filestorage/db_storage.h"
+#include "pkg/models/req_context.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/server/wiring/live.h"
 #include "pkg/services/export/exportimpl/git_job.h"
 #include "pkg/services/export/exportimpl/service.h"
-#include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/live/hub/testkit/live_server.h"
 #include "pkg/services/sqlstore/testkit/rows.h"
 
@@ -110,6 +111,7 @@ ON_ALL_DATABASES(ExportTest);
 TEST_P(ExportTest, DashboardsAreCommitsOfTheirVersions) {
   AddFolder(10, "f", "Ops/Team: A");
   AddFolder(11, "odd", "Büro");
+  AddFolder(12, "same", "Ops:Team/ A");
   AddDashboard(21, "one", "cpu", {{"folder_id", 10}});
   AddDashboard(22, "two", "cpu", {{"folder_id", 10}});
   AddDashboard(23, "home", "home");
@@ -140,7 +142,7 @@ TEST_P(ExportTest, DashboardsAreCommitsOfTheirVersions) {
   EXPECT_EQ(FileOf("root-ids.json"),
             "{\n  \"21\": \"Ops-Team- A/cpu-dash.json\",\n  \"22\": \"Ops-Team- A/cpu-two-dash.json\",\n"
             "  \"23\": \"general/home-dash.json\",\n  \"24\": \"lost-dash.json\"\n}");
-  EXPECT_EQ(FileOf("root/Ops-Team- A/__folder.json"), "{\n  \"title\": \"Ops/Team: A\"\n}");
+  EXPECT_EQ(FileOf("root/Ops-Team- A/__folder.json"), "{\n  \"title\": \"Ops:Team/ A\"\n}");
 
   Export();
   EXPECT_THAT(History("root"),
@@ -374,6 +376,25 @@ TEST_P(ExportTest, EndsWithTheNextCommitWhenItIsStopped) {
   EXPECT_EQ(end.Last, "stop requested");
   EXPECT_EQ(Git({"rev-list", "--count", "main"}), "1\n");
   EXPECT_EQ(Git({"status", "--porcelain"}), "");
+}
+
+TEST(ExportService, RefusesEverythingWhileTheFeatureIsOff) {
+  const testkit::Console console;
+  const wiring::Graph& graph = console.Services();
+  const std::unique_ptr<ExportService> service = ProvideService({.DB = *graph.SQLStore,
+                                                                 .Toggles = *graph.Toggles,
+                                                                 .Live = *graph.Live->Node,
+                                                                 .Cfg = *graph.Cfg,
+                                                                 .Playlists = *graph.Playlists,
+                                                                 .Orgs = *graph.Orgs,
+                                                                 .DataSources = *graph.DataSources,
+                                                                 .Clock = *graph.Clock});
+  models::ReqContext c({}, log::New("context"));
+  for (const response::Response& refusal : {service->HandleGetOptions(c), service->HandleGetStatus(c),
+                                            service->HandleRequestExport(c), service->HandleRequestStop(c)}) {
+    EXPECT_EQ(refusal.Status(), 403);
+    EXPECT_THAT(std::string(refusal.Body()), HasSubstr("feature not enabled"));
+  }
 }
 
 /// One job at a time, over HTTP and on the live channel.

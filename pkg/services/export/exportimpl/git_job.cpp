@@ -73,7 +73,7 @@ class GitExportJob final : public ReportingJob {
       std::string folder;
       if (all.size() > 1) {
         folder = text::Format("org_%d", org.Id);
-        Report([](ExportStatus& status) { ++status.Count["orgs"]; });
+        Note([](ExportStatus& status) { ++status.Count["orgs"]; });
       }
       TRY(helper.InitOrg(content.DB, org.Id, folder));
       TRY(Process(helper, AllExporters()));
@@ -87,13 +87,13 @@ class GitExportJob final : public ReportingJob {
       if (const auto excluded = config.Exclude.find(key); excluded != config.Exclude.end() && excluded->second) {
         continue;
       }
-      Report([&](ExportStatus& status) { status.Target = key; });
+      Note([&](ExportStatus& status) { status.Target = key; });
       const int64_t before = helper.Counter();
       if (exporter.Process != nullptr) {
         TRY(exporter.Process(helper, content, config));
       }
       TRY(Process(helper, exporter.Exporters));
-      Report([&](ExportStatus& status) { status.Count[key] += helper.Counter() - before; });
+      Note([&](ExportStatus& status) { status.Count[key] += helper.Counter() - before; });
     }
     return {};
   }

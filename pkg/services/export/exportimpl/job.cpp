@@ -57,6 +57,11 @@ ExportStatus ReportingJob::GetStatus() const {
   return status;
 }
 
+void ReportingJob::Note(const std::function<void(ExportStatus&)>& change) {
+  const std::lock_guard lock(mutex);
+  change(status);
+}
+
 void ReportingJob::Report(const std::function<void(ExportStatus&)>& change) {
   const std::lock_guard lock(mutex);
   change(status);

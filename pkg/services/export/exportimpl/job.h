@@ -27,8 +27,8 @@ class Job {
   virtual void RequestStop() = 0;
 };
 
-/// What all kinds of jobs have in common. Each change of the status is broadcast before anybody can ask for it, so a
-/// job's last word comes before the next one's first.
+/// What all kinds of jobs have in common. What is reported is broadcast before anybody can ask for it, so a job's last
+/// word comes before the next one's first.
 class ReportingJob : public Job {
  public:
   ExportStatus GetStatus() const final;
@@ -37,6 +37,9 @@ class ReportingJob : public Job {
  protected:
   /// It is running from now on.
   ReportingJob(log::Logger logger, tasks::Clock& clock, StatusBroadcaster broadcaster);
+
+  /// A change that goes with the next report.
+  void Note(const std::function<void(ExportStatus&)>& change);
 
   void Report(const std::function<void(ExportStatus&)>& change);
 
