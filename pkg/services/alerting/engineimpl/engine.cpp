@@ -94,7 +94,7 @@ void Engine::Start(const Context& running, const std::shared_ptr<Job>& job) {
     while (Attempt(ctx, *job, attempt) == Outcome::MustRetry && !running.IsDone()) {
       ++attempt;
     }
-    job->SetRunning(false);
+    // The attempt has told that the job no longer runs. By now it may run again.
     return {};
   });
   if (!isStarted) {
@@ -110,6 +110,7 @@ Engine::Outcome Engine::Attempt(const Context& ctx, Job& job, int64_t number) co
   if (!ended) {
     tasks::LogIfCaught("Alert Panic", ended);
     NoteFailure(*span, ended.Err(), "failed to execute alert rule. panic was recovered.");
+    job.SetRunning(false);
   }
   return outcome;
 }

@@ -81,6 +81,23 @@ class Installation {
     clock.AwaitTimers(std::size(servers));
   }
 
+  void Stop() {
+    for (testkit::Server& server : servers) {
+      server.Stop();
+    }
+    for (testkit::Server& server : servers) {
+      while (!server.HasEnded()) {
+        Pass(1s);
+      }
+    }
+  }
+
+  void AwaitQueries(int count) {
+    for (int i = 0; i < count; ++i) {
+      MUST(data.Asked.Receive(ctx));
+    }
+  }
+
   void Pass(Duration span) {
     console.Clock.Advance(span);
     clock.Advance(span);
@@ -180,17 +197,28 @@ TEST_F(EngineTest, GivesRunningEvaluationsSomeTimeAtItsEnd) {
   data.Value.reset();
   Start();
   Pass(2s);
-  for (testkit::Server& server : servers) {
-    MUST(data.Asked.Receive(ctx));
-    server.Stop();
-  }
-  for (testkit::Server& server : servers) {
-    while (!server.HasEnded()) {
-      Pass(1s);
-    }
-  }
+  AwaitQueries(2);
+  Stop();
   EXPECT_FALSE(data.Asked.Poll()) << "there is no other attempt";
   EXPECT_EQ(Stored().State, models::AlertStateUnknown);
+}
+
+TEST_F(EngineTest, EvaluatesNoAlertTwiceAtOnce) {
+  std::unique_lock first = servers[0].HoldAttempts();
+  std::unique_lock second = servers[1].HoldAttempts();
+  Start();
+  Evaluate();
+  data.Value.reset();
+  Pass(2s);
+  AwaitQueries(4);
+  // The first evaluations come to their last steps only now, while the second ones wait for their data.
+  first.unlock();
+  second.unlock();
+  for (int period = 0; period < 100; ++period) {
+    Pass(5s);
+  }
+  Stop();
+  EXPECT_FALSE(data.Asked.Poll());
 }
 
 TEST_F(EngineTest, TriesAnAlertOutWithoutTraces) {

@@ -10,10 +10,13 @@ namespace {
 
 class QuietSpan final : public tracing::Span {
  public:
-  explicit QuietSpan(tasks::Queue<bool>& ended) : ended(ended) {}
+  QuietSpan(tasks::Queue<bool>& ended, std::mutex& lingering) : ended(ended), lingering(lingering) {}
 
   void AddEvents(std::span<const std::string_view>, std::span<const tracing::EventValue>) override {}
-  void End() override { ended.Offer(true); }
+  void End() override {
+    ended.Offer(true);
+    const std::lock_guard lock(lingering);
+  }
   bool IsRecording() const override { return false; }
   void RecordError(const Error&) override {}
   void SetAttributes(std::string_view, tracing::AttributeValue) override {}
@@ -22,6 +25,7 @@ class QuietSpan final : public tracing::Span {
 
  private:
   tasks::Queue<bool>& ended;
+  std::mutex& lingering;
 };
 
 }  // namespace
@@ -29,7 +33,7 @@ class QuietSpan final : public tracing::Span {
 const ConditionFactories Conditions = {{"query", conditions::NewQueryCondition}};
 
 tracing::ScopedSpan EndsOfSpans::Start(const Context& ctx, std::string_view, const tracing::SpanOptions&) {
-  return {ctx, std::make_shared<QuietSpan>(ended)};
+  return {ctx, std::make_shared<QuietSpan>(ended, Lingering)};
 }
 
 void EndsOfSpans::Await(int count) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "base/tasks/queue.h"
 #include "pkg/infra/metrics/metrics.h"
@@ -25,6 +26,8 @@ class EndsOfSpans final : public tracing::Tracer {
   Result<> Run(const Context&) override { return {}; }
 
   void Await(int count);
+
+  std::mutex Lingering;  ///< While it is locked, whoever has ended a span gets no further.
 
  private:
   tasks::Queue<bool> ended{10'000};
@@ -52,6 +55,9 @@ class Server {
 
   /// Waits until so many more attempts to evaluate an alert have ended.
   void AwaitAttempts(int count) { attempts.Await(count); }
+
+  /// Attempts that have ended, but for the last steps of their tasks, stay there for as long as this is held.
+  std::unique_lock<std::mutex> HoldAttempts() { return std::unique_lock(attempts.Lingering); }
 
  private:
   prom::Registry registry;
