@@ -49,7 +49,7 @@ class Service {
   /// Retires all data keys. They still decrypt what they have encrypted.
   virtual Result<> RotateDataKeys(const Context& ctx) = 0;
 
-  /// Wraps every data key anew with the current provider. A key that fails is logged and left as it was.
+  /// Wraps every data key anew with the current provider. Fails after all were tried if any is still as it was.
   virtual Result<> ReEncryptDataKeys(const Context& ctx) = 0;
 };
 

@@ -50,7 +50,7 @@ class Store {
   /// An unknown id is fine.
   virtual Result<> DeleteDataKey(const Context& ctx, std::string_view id) = 0;
 
-  /// Wraps every key with the provider `current` and gives it today's label. A key that fails is logged and skipped.
+  /// Wraps every key with the provider `current` and gives it today's label. Fails after all were tried if any did.
   virtual Result<> ReEncryptDataKeys(const Context& ctx, const Providers& providers, const ProviderID& current) = 0;
 };
 

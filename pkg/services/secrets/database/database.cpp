@@ -68,10 +68,17 @@ class SecretsStoreImpl final : public Store {
     if (!providers.contains(current)) {
       return errors::Format("could not find encryption provider '%s'", current);
     }
-    for (const DataKey& key : TRY(db.NewSession(ctx).Find<DataKey>())) {
-      if (const std::optional<DataKey> rewrapped = Rewrap(ctx, key, providers, current)) {
-        TRY(UpdateWrapping(ctx, *rewrapped));
+    const std::vector<DataKey> all = TRY(db.NewSession(ctx).Find<DataKey>());
+    size_t left = 0;
+    for (const DataKey& key : all) {
+      TRY(ctx.Check());
+      const std::optional<DataKey> rewrapped = Rewrap(ctx, key, providers, current);
+      if (!rewrapped || !UpdateWrapping(ctx, *rewrapped)) {
+        ++left;
       }
+    }
+    if (left > 0) {
+      return errors::Format("%d of %d data keys were not re-encrypted, see the log", left, all.size());
     }
     return {};
   }
@@ -107,20 +114,19 @@ class SecretsStoreImpl final : public Store {
     return key;
   }
 
-  /// A statement that fails is only a warning; a transaction that can't begin or end is an error.
-  Result<> UpdateWrapping(const Context& ctx, const DataKey& key) {
-    Result<> updated;
-    Result<> committed = db.WithTransactionalDbSession(ctx, [&](db::DBSession& session) {
+  /// False, after a warning, when that fails.
+  bool UpdateWrapping(const Context& ctx, const DataKey& key) {
+    const Result<> updated = db.WithTransactionalDbSession(ctx, [&](db::DBSession& session) {
       // Not `active`, which a rotation may have changed since the key was read.
-      updated =
-          session.Where("name = ?", key.Id).Cols("label", "provider", "encrypted_data", "updated").Update(key).Status();
-      return updated;
+      return session.Where("name = ?", key.Id)
+          .Cols("label", "provider", "encrypted_data", "updated")
+          .Update(key)
+          .Status();
     });
     if (!updated) {
       Warn("Error while re-encrypting data encryption key", key, updated.Err());
-      return {};
     }
-    return committed;
+    return updated.Ok();
   }
 
   db::DB& db;

@@ -83,7 +83,7 @@ TEST_P(DataKeyStoreTest, RewrappingSkipsWhatFailsAndRevivesNoKey) {
   const lumeris::testkit::LogCapture capture;
   around.Clock.Advance(48h);
   vault->BeforeWrapping = [&] { MUST(keys->DisableDataKeys(ctx)); };
-  ASSERT_OK(keys->ReEncryptDataKeys(ctx, providers, current));
+  EXPECT_FAILS(keys->ReEncryptDataKeys(ctx, providers, current), "3 of 4 data keys were not re-encrypted, see the log");
 
   const DataKey good = MUST(keys->GetDataKey(ctx, "good"));
   EXPECT_EQ(AsText(good.EncryptedData), std::string_view("new\0\xff", 5));

@@ -158,11 +158,12 @@ Result<> SecretsService::RotateDataKeys(const Context& ctx) {
 Result<> SecretsService::ReEncryptDataKeys(const Context& ctx) {
   logger.Info("Data keys re-encryption triggered");
   TRY(InitProvidersIfNeeded(services.Features, logger));
-  if (Result<> done = services.Store.ReEncryptDataKeys(ctx, GetProviders(), currentProviderID); !done) {
+  const Result<> done = services.Store.ReEncryptDataKeys(ctx, GetProviders(), currentProviderID);
+  dataKeyCache.Flush();
+  if (!done) {
     logger.Error("Data keys re-encryption failed", "error", done.Err());
     return done;
   }
-  dataKeyCache.Flush();
   logger.Info("Data keys re-encryption finished successfully");
   return {};
 }

@@ -93,7 +93,9 @@ Registry::~Registry() = default;
 
 Result<> Registry::Run(const Context& ctx) {
   logger.Info("starting MultiOrg Alertmanager");
-  while (tasks::Sleep(ctx, services.Clock, services.Cfg.UnifiedAlerting.AlertmanagerConfigPollInterval)) {
+  // The first time at once: since the alert managers were made, provisioning files may have changed whom they tell.
+  for (Result<> going = ctx.Check(); going;
+       going = tasks::Sleep(ctx, services.Clock, services.Cfg.UnifiedAlerting.AlertmanagerConfigPollInterval)) {
     if (const Result<> synchronised = LoadAndSyncAlertmanagersForOrgs(ctx); !synchronised) {
       logger.Error("error while synchronizing Alertmanager orgs", "err", synchronised.Err());
     }

@@ -3,6 +3,7 @@
 #include "alertmanager/silence/silencepb/silence.h"
 #include "base/json/json.h"
 #include "base/os/file.h"
+#include "base/text/strings.h"
 #include "pkg/infra/kvstore/kvstore.h"
 #include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
@@ -50,6 +51,22 @@ TEST_P(RegistryTest, TellsOfAnAlertOnceAndOfItsEnd) {
   EXPECT_EQ(NextCall(), "firing B");
   ASSERT_OK(Put({{"alertname", "A"}}, false));
   EXPECT_EQ(NextCall(), "resolved A");
+}
+
+TEST_P(RegistryTest, BeginsWithWhatWasStoredSinceTheAlertManagersWereMade) {
+  ASSERT_OK(store.SaveAlertmanagerConfigurationWithCallback(
+      ctx,
+      {.AlertmanagerConfiguration = Expanded(text::Concat(
+           R"({"alertmanager_config":{"route":{"receiver":"ops","group_wait":"0s"},)", WebhookReceiver, "}}")),
+       .ConfigurationVersion = "v1",
+       .OrgID = 1},
+      {}));
+  ASSERT_OK(Put({{"alertname", "A"}}));
+  tasks::Group running(ctx);
+  running.Start([this](const Context& task) { return Alertmanagers->Run(task); });
+  EXPECT_EQ(NextCall(), "firing A");
+  running.Cancel();
+  EXPECT_OK(running.Wait());
 }
 
 TEST_P(RegistryTest, ARefusedConfigurationChangesNothing) {
