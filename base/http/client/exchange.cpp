@@ -103,14 +103,23 @@ class Body final : public io::Reader {
     return count;
   }
 
+  bool HasArrived() const {
+    return !exchange ||
+           (exchange->isCounted && exchange->reader.KnownRest() <= exchange->lease.Get()->Input.Buffered().size());
+  }
+
  private:
   struct OpenExchange {
     OpenExchange(Lease taken, Sending sending, wire::Framing framing)
-        : lease(std::move(taken)), sending(std::move(sending)), reader(lease.Get()->Input, framing) {}
+        : lease(std::move(taken)),
+          sending(std::move(sending)),
+          reader(lease.Get()->Input, framing),
+          isCounted(framing.By == wire::Framing::Kind::Counted) {}
 
     Lease lease;
     Sending sending;
     wire::BodyReader reader;
+    const bool isCounted;
   };
 
   void FinishIfDone() {
@@ -213,6 +222,11 @@ Result<Response> Exchange(Lease& lease, const Request& request, const RequestHea
     UnpackIfCompressed(response);
   }
   return response;
+}
+
+bool HasArrived(const io::Reader& body) {
+  const auto* own = dynamic_cast<const Body*>(&body);
+  return own != nullptr && own->HasArrived();
 }
 
 }  // namespace lumeris::http::client

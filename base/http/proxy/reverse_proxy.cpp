@@ -4,6 +4,7 @@
 #include <mutex>
 #include <utility>
 
+#include "base/http/client/exchange.h"
 #include "base/http/transport.h"
 #include "base/http/wire/head.h"
 #include "base/logging/logger.h"
@@ -61,10 +62,13 @@ void AddAll(Header& to, const Header& from) {
 /// from another task, because the handler's own may then be waiting for upstream.
 class PacedWriter final : public io::Writer {
  public:
-  PacedWriter(ResponseWriter& writer, tasks::Clock& clock, Duration interval)
+  /// A head whose body is not awaited any more goes out with the first write.
+  PacedWriter(ResponseWriter& writer, tasks::Clock& clock, Duration interval, bool isAwaited)
       : writer(writer), interval(interval), timer(clock, [this] { StartFlush(); }) {
-    const std::lock_guard lock(mutex);
-    ScheduleFlush();
+    if (isAwaited) {
+      const std::lock_guard lock(mutex);
+      ScheduleFlush();
+    }
   }
 
   Result<> Write(std::string_view data) override {
@@ -199,7 +203,8 @@ class Relay {
   }
 
   void SendBody(io::Reader& body) {
-    PacedWriter client(writer, Clock(), proxy.FlushInterval);
+    const bool isAwaited = !client::HasArrived(body);
+    PacedWriter client(writer, Clock(), proxy.FlushInterval, isAwaited);
     std::array<char, PieceSize> piece;
     for (;;) {
       const Result<size_t> count = body.Read(piece);

@@ -83,6 +83,15 @@ TEST_F(ReverseProxyTest, StreamsBothWays) {
   }
 }
 
+TEST_F(ReverseProxyTest, PassesTheHeadOnWhileTheBodyIsAwaited) {
+  Browse(Get);
+  auto peer = upstream.Accept();
+  peer->Send("HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\n");
+  browser->ReadThrough(HeadEnd);
+  peer->Send("body");
+  EXPECT_EQ(browser->Read(4), "body");
+}
+
 TEST_F(ReverseProxyTest, FlushesAfterTheIntervalWhileUpstreamIsSilent) {
   proxy.FlushInterval = 200ms;
   Browse(Get);
