@@ -305,7 +305,7 @@ TEST_P(ExportTest, AllOtherContentIsThereWithoutSecrets) {
   for (const char* column : {"password", "salt", "rands"}) {
     const auto secrets = MUST(store.NewSession(ctx).Table("user").Cols(column).Find<std::string>());
     for (const std::string& secret : secrets) {
-      EXPECT_THAT(everything, Not(HasSubstr(secret))) << column;
+      EXPECT_TRUE(secret.empty() || !everything.contains(secret)) << column;
     }
   }
 }

@@ -1,5 +1,6 @@
 #include "pkg/services/navtree/navtree.h"
 
+#include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
 #include "pkg/api/response/response.h"
 #include "pkg/api/routing/route_register.h"
@@ -113,8 +114,11 @@ TEST(NavTree, GoesByTheRoleWithoutAccessControl) {
                      " cfg(datasources correlations users teams plugins org-settings apikeys serviceaccounts "
                      "admin(global-users global-orgs server-settings storage))"}}},
   };
+  const testkit::TempFolder data;  // The live pipeline can't do without its files.
+  data.Write("pipeline/live-channel-rules.json", "{}");
+  data.Write("pipeline/write-configs.json", "{}");
   for (const auto& [settings, outlines] : cases) {
-    NavConsole console(settings + std::string(WithoutAccessControl));
+    NavConsole console(text::Concat(settings, WithoutAccessControl, "\n[paths]\ndata = ", data.Path(), "\n"));
     const Account serverAdmin = console.NewUser("oskar");
     MUST(console.Services().Users->UpdatePermissions(serverAdmin.ID, true));
     const std::map<std::string, Account> callers{{"viewer", console.NewUser("vera")},
