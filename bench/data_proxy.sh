@@ -10,30 +10,11 @@ url=http://127.0.0.1:$port
 upstream=127.0.0.1:$(free_port)
 nginx_proxy=127.0.0.1:$(free_port)
 
-# start_nginx_with NAME DIRECTIVES: in the folder $scratch/NAME.
-start_nginx_with() {
-  mkdir -p "$scratch/$1"
-  cat >"$scratch/$1/nginx.conf" <<EOF
-daemon off;
-worker_processes $server_cores;
-pid nginx.pid;
-events { worker_connections 16384; }
-http {
-  access_log off;
-  sendfile on;
-  keepalive_requests 1000000000;
-  client_body_temp_path .; proxy_temp_path .; fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;
-  $2
-}
-EOF
-  in_background env PATH="$PATH:/usr/sbin" nginx -e stderr -p "$scratch/$1" -c nginx.conf
-}
-
-start_nginx_with upstream "server { listen $upstream reuseport; root .; }"
+start_nginx_with upstream "$server_cores" "server { listen $upstream reuseport; root .; }"
 head --bytes 1024 /dev/zero | tr '\0' x >"$scratch/upstream/small"
 truncate --size 1G "$scratch/upstream/large"
 chmod -R a+rX "$scratch/upstream"
-start_nginx_with proxy "
+start_nginx_with proxy "$server_cores" "
   upstream source { server $upstream; keepalive 64; keepalive_requests 1000000000; }
   server {
     listen $nginx_proxy reuseport;

@@ -38,21 +38,8 @@ EOF
 
 registry=127.0.0.1:$(free_port)
 mkdir "$scratch/registry"
-cat >"$scratch/registry/nginx.conf" <<EOF
-daemon off;
-worker_processes 1;
-pid nginx.pid;
-events {}
-http {
-  access_log off;
-  keepalive_requests 1000000000;
-  default_type application/json;
-  client_body_temp_path .; proxy_temp_path .; fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;
-  server { listen $registry; root .; location / { try_files \$uri.json =404; } }
-}
-EOF
 make_registry 10
-in_background env PATH="$PATH:/usr/sbin" nginx -e stderr -p "$scratch/registry" -c nginx.conf
+start_nginx_with registry 1 "server { listen $registry; root .; location / { try_files \$uri.json =404; } }"
 
 port=$(free_port)
 export LUMERIS_INVENTORY_PORT=$port VTR_URI=http://$registry VTR_CLIENT_ID=a VTR_CLIENT_SECRET=b VTR_TOKEN_URI=c

@@ -9,22 +9,10 @@ build=$1
 browser=127.0.0.1:$(free_port)
 inventory=127.0.0.1:$(free_port)
 ardentix=127.0.0.1:$(free_port)
-cat >"$scratch/nginx.conf" <<EOF
-daemon off;
-worker_processes 1;
-pid nginx.pid;
-events {}
-http {
-  access_log off;
-  keepalive_requests 1000000000;
-  default_type application/json;
-  client_body_temp_path .; proxy_temp_path .; fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;
+start_nginx_with peers 1 "
   server { listen $browser; keepalive_timeout 0; location / { return 200; } }
-  server { listen $inventory; location / { return 200 '[{"datacenter":{},"id":"a","url":"http://$ardentix"}]'; } }
-  server { listen $ardentix; location / { return 200 '{"result":[{"signature":"vm#a"}],"status":{"matched":1}}'; } }
-}
-EOF
-in_background env PATH="$PATH:/usr/sbin" nginx -e stderr -p "$scratch" -c nginx.conf
+  server { listen $inventory; location / { return 200 '[{\"datacenter\":{},\"id\":\"a\",\"url\":\"http://$ardentix\"}]'; } }
+  server { listen $ardentix; location / { return 200 '{\"result\":[{\"signature\":\"vm#a\"}],\"status\":{\"matched\":1}}'; } }"
 
 port=$(free_port)
 mkdir -p "$scratch/launcher/bin" "$scratch/data/system"

@@ -33,29 +33,17 @@ echo "{\"issuer\":\"$site\",\"jwks_uri\":\"$site/keys\"}" >"$www/.well-known/ope
 echo "{\"keys\":[{\"kty\":\"RSA\",\"alg\":\"RS256\",\"e\":\"AQAB\",\"n\":\"$modulus\"}]}" >"$www/keys"
 head --bytes 1K /dev/zero >"$www/inventory/v1/small"
 truncate --size 1G "$www/inventory/v1/large"
-cat >"$scratch/nginx.conf" <<EOF
-daemon off;
-worker_processes 1;
-pid nginx.pid;
-events {}
-http {
-  access_log off;
-  keepalive_requests 1000000000;
-  sendfile on;
+start_nginx_with . 1 "
   ssl_certificate cert.pem;
   ssl_certificate_key key.pem;
-  client_body_temp_path .; proxy_temp_path .; fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;
   proxy_max_temp_file_size 0;
   root www;
   server { listen 127.0.0.1:$gateway ssl; }
   server {
     listen 127.0.0.1:$plain;
-    location = /token { default_type application/json; error_page 405 =200 /token; }
+    location = /token { error_page 405 =200 /token; }
     location /proxied/ { proxy_pass https://127.0.0.1:$gateway/inventory/v1/; }
-  }
-}
-EOF
-in_background env PATH="$PATH:/usr/sbin" nginx -e stderr -p "$scratch" -c nginx.conf
+  }"
 await_url "$site/keys"
 
 first_answer "$port" "${command[@]}" 2>/dev/null

@@ -42,27 +42,32 @@ await_url() {
   return 1
 }
 
-# start_nginx BODY: starts nginx with BODY as its fixed JSON answer; leaves the address in $nginx_url.
-start_nginx() {
-  local port
-  port=$(free_port)
-  cat >"$scratch/nginx.conf" <<EOF
+# start_nginx_with NAME WORKERS DIRECTIVES: starts nginx in the folder $scratch/NAME, with DIRECTIVES in its http block.
+start_nginx_with() {
+  mkdir -p "$scratch/$1"
+  cat >"$scratch/$1/nginx.conf" <<EOF
 daemon off;
-worker_processes $server_cores;
+worker_processes $2;
 pid nginx.pid;
 events { worker_connections 16384; }
 http {
   access_log off;
+  sendfile on;
   keepalive_requests 1000000000;
+  default_type application/json;
   client_body_temp_path .; proxy_temp_path .; fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;
-  server {
-    listen 127.0.0.1:$port reuseport;
-    location / { default_type application/json; return 200 '$1'; }
-  }
+  $3
 }
 EOF
-  in_background env PATH="$PATH:/usr/sbin" nginx -e stderr -p "$scratch" -c nginx.conf
-  nginx_url=http://127.0.0.1:$port/
+  in_background env PATH="$PATH:/usr/sbin" nginx -e stderr -p "$scratch/$1" -c nginx.conf
+}
+
+# start_nginx BODY: starts nginx with BODY as its fixed JSON answer; leaves the address in $nginx_url.
+start_nginx() {
+  local address
+  address=127.0.0.1:$(free_port)
+  start_nginx_with fixed "$server_cores" "server { listen $address reuseport; location / { return 200 '$1'; } }"
+  nginx_url=http://$address/
   await_url "$nginx_url"
 }
 
