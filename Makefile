@@ -2,7 +2,7 @@
 #
 #   make run     builds the console server and starts it on its embedded database (ARGS="..." are passed on)
 #   make build   builds the programs into build-release/bin
-#   make smoke   builds them, and starts, asks and stops the server once
+#   make smoke   builds them, starts each, and asks the server
 #   make test    runs the checks and all tests; SAN=address or SAN=thread runs them under the sanitizers
 #   make windows builds the launcher for Windows into build-windows/bin; its tests run it under wine
 #   make bench   runs the benchmarks (ONLY=http picks by name)
@@ -34,7 +34,7 @@ run:
 
 smoke: build
 	@scripts/install-packages test
-	@scripts/smoke-test build-release/bin/tessaly
+	@scripts/smoke-test build-release/bin
 
 test:
 	@scripts/install-packages build test
