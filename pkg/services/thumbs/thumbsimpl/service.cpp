@@ -346,9 +346,8 @@ Response ThumbService::UpdateThumbnailState(ReqContext& c) {
 }
 
 Response ThumbService::StartCrawler(ReqContext& c) {
-  const http::Request& request = c.Req();
-  const std::string body = TRY_OR(request.Body ? io::ReadAll(*request.Body, web::BodyLimit(request)) : std::string(),
-                                  response::Error(http::StatusInternalServerError, "error reading bytes", error));
+  const std::string body =
+      TRY_OR(web::ReadBody(c.Req()), response::Error(http::StatusInternalServerError, "error reading bytes", error));
   auto command = TRY_OR(json::Unmarshal<CrawlCmd>(body),
                         response::Error(http::StatusInternalServerError, "error parsing bytes", error));
   if (command.Mode.Empty()) {
