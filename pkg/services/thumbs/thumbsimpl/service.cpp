@@ -154,6 +154,7 @@ Result<> ThumbService::Run(const Context& ctx) {
     });
   }
   logger.Debug("Lumeris is shutting down - stopping dashboard crawler");
+  onDemandCrawls.Cancel();  // From now on every render would fail.
   return {};
 }
 
