@@ -149,7 +149,7 @@ std::string FS::InstallationDirectory(std::string_view id) const {
 Result<ExtractedPluginArchive> FS::Add(std::string_view id, const zip::Archive& archive) const {
   TRY(CheckInstallableID(id));
   ExtractedPluginArchive extracted{.Path = InstallationDirectory(id)};
-  const std::string replaced = path::Join(pluginsDir, text::Concat(".", id, ".replaced"));
+  const std::string replaced = extracted.Path + "~";  // A start finds it last, should it still be there.
   const bool replaces = fs::Exists(extracted.Path).Or(true);
   if (replaces) {
     logger.Debug(text::Concat("Removing existing installation of plugin ", extracted.Path));
