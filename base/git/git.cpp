@@ -1,6 +1,5 @@
 #include "base/git/git.h"
 
-#include <dlfcn.h>
 #include <git2.h>
 #include <git2/sys/commit.h>
 #include <git2/sys/odb_backend.h>
@@ -10,6 +9,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/os/shared_library.h"
 #include "base/text/strings.h"
 
 namespace lumeris::git {
@@ -31,36 +31,14 @@ constexpr ssize_t CachedBytes = 8 << 20;
   Each(git_tree_create_updated) Each(git_tree_free) Each(git_tree_lookup)
 // clang-format on
 
-/// The functions of libgit2, which is loaded with the first repository: hardly any process ever makes one.
 struct Library {
-#define MEMBER(name) decltype(&::name) name = nullptr;
-  FUNCTIONS(MEMBER)
-#undef MEMBER
+  LIBRARY_FUNCTIONS(FUNCTIONS)
 
-  static Result<const Library*> Load() {
-    static const Result<Library> loaded = []() -> Result<Library> {
-      void* handle = dlopen(LibraryName, RTLD_NOW | RTLD_LOCAL);
-      if (handle == nullptr) {
-        return errors::New(dlerror());
-      }
-      Library library;
-#define FIND(name)                                                          \
-  library.name = reinterpret_cast<decltype(&::name)>(dlsym(handle, #name)); \
-  if (library.name == nullptr) {                                            \
-    return errors::New(dlerror());                                          \
-  }
-      FUNCTIONS(FIND)
-#undef FIND
-      TRY(library.Check(library.git_libgit2_init()));
-      TRY(library.Check(library.git_libgit2_opts(GIT_OPT_SET_CACHE_MAX_SIZE, CachedBytes)));
-      // All that is referred to was written a moment before.
-      TRY(library.Check(library.git_libgit2_opts(GIT_OPT_ENABLE_STRICT_OBJECT_CREATION, 0)));
-      return library;
-    }();
-    if (!loaded) {
-      return loaded.Err();
-    }
-    return &*loaded;
+  Result<> Prepare() const {
+    TRY(Check(git_libgit2_init()));
+    TRY(Check(git_libgit2_opts(GIT_OPT_SET_CACHE_MAX_SIZE, CachedBytes)));
+    // All that is referred to was written a moment before.
+    return Check(git_libgit2_opts(GIT_OPT_ENABLE_STRICT_OBJECT_CREATION, 0));
   }
 
   Result<> Check(int status) const {
@@ -128,7 +106,7 @@ Repository& Repository::operator=(Repository&&) noexcept = default;
 Repository::~Repository() = default;
 
 Result<Repository> Repository::Init(std::string_view folder) {
-  const Library& library = *TRY(Library::Load());
+  const Library& library = *TRY(os::FunctionsOf<Library>(LibraryName, &Library::Prepare));
   git_repository_init_options options = GIT_REPOSITORY_INIT_OPTIONS_INIT;
   options.flags = GIT_REPOSITORY_INIT_NO_REINIT;
   options.initial_head = "main";

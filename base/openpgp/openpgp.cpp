@@ -1,11 +1,11 @@
 #include "base/openpgp/openpgp.h"
 
-#include <dlfcn.h>
 #include <rnp/rnp.h>
 #include <rnp/rnp_err.h>
 
 #include <mutex>
 
+#include "base/os/shared_library.h"
 #include "base/text/strings.h"
 
 namespace lumeris::openpgp {
@@ -23,34 +23,8 @@ constexpr const char* LibraryName = "librnp.so.0";
   Each(rnp_result_to_string)
 // clang-format on
 
-/// The functions of librnp. It is loaded with the first key, since it and the libraries behind it would cost every
-/// start milliseconds and every process megabytes.
 struct Library {
-#define MEMBER(name) decltype(&::name) name = nullptr;
-  FUNCTIONS(MEMBER)
-#undef MEMBER
-
-  static Result<const Library*> Load() {
-    static const Result<Library> loaded = []() -> Result<Library> {
-      void* handle = dlopen(LibraryName, RTLD_NOW | RTLD_LOCAL);
-      if (handle == nullptr) {
-        return errors::New(dlerror());
-      }
-      Library library;
-#define FIND(name)                                                          \
-  library.name = reinterpret_cast<decltype(&::name)>(dlsym(handle, #name)); \
-  if (library.name == nullptr) {                                            \
-    return errors::New(dlerror());                                          \
-  }
-      FUNCTIONS(FIND)
-#undef FIND
-      return library;
-    }();
-    if (!loaded) {
-      return loaded.Err();
-    }
-    return &*loaded;
-  }
+  LIBRARY_FUNCTIONS(FUNCTIONS)
 
   Result<> Check(rnp_result_t result) const {
     return result == RNP_SUCCESS ? Result<>() : errors::New(rnp_result_to_string(result));
@@ -115,7 +89,7 @@ Keyring& Keyring::operator=(Keyring&&) noexcept = default;
 Keyring::~Keyring() = default;
 
 Result<Keyring> Keyring::Read(std::string_view armoured) {
-  const Library& library = *TRY(Library::Load());
+  const Library& library = *TRY(os::FunctionsOf<Library>(LibraryName));
   rnp_ffi_t made = nullptr;
   TRY(library.Check(library.rnp_ffi_create(&made, "GPG", "GPG")));
   Owned<rnp_ffi_st> keys(made, library.rnp_ffi_destroy);

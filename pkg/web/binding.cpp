@@ -57,6 +57,10 @@ size_t BodyLimit(const http::Request& request) {
   return caller != nullptr && (caller->IsSignedIn || caller->AllowAnonymous) ? MaxBodySize : MaxStrangersBodySize;
 }
 
+Result<std::string> ReadBody(const http::Request& request) {
+  return request.Body ? io::ReadAll(*request.Body, BodyLimit(request)) : std::string();
+}
+
 Result<> Bind(http::Request& request, json::Target target, std::optional<size_t> limit) {
   const std::shared_ptr<io::Reader> body = std::move(request.Body);
   if (TRY(http::ParseMediaType(request.Header.Get("Content-Type"))).Type != "application/json") {

@@ -12,6 +12,9 @@ inline constexpr size_t MaxStrangersBodySize = 1 << 20;
 /// as anonymous. What only streams a body needs no limit.
 size_t BodyLimit(const http::Request& request);
 
+/// The whole body, whatever its content type; `io::ErrTooLarge` beyond `BodyLimit`.
+Result<std::string> ReadBody(const http::Request& request);
+
 /// Reads the first JSON value of a request's body into `target`, and validates that. The content type must be
 /// "application/json"; an empty body leaves the target as it is. Afterwards the request has no body any more. A body
 /// beyond the limit, which is `BodyLimit` unless one is given, is `io::ErrTooLarge`, and its rest is not read.

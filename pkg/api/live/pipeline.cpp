@@ -66,14 +66,9 @@ response::Response Failed(std::string_view message, const Error& error) {
 }
 
 response::OrAnswer<std::string> ReadBody(models::ReqContext& c) {
-  const std::shared_ptr<io::Reader> body = c.Req().Body;
-  if (!body) {
-    return std::string();
-  }
-  return TRY_OR(
-      io::ReadAll(*body, web::BodyLimit(c.Req())),
-      response::Error(error.Is(io::ErrTooLarge) ? http::StatusRequestEntityTooLarge : http::StatusInternalServerError,
-                      "Error reading body", error));
+  return TRY_OR(web::ReadBody(c.Req()), response::Error(error.Is(io::ErrTooLarge) ? http::StatusRequestEntityTooLarge
+                                                                                  : http::StatusInternalServerError,
+                                                        "Error reading body", error));
 }
 
 /// The body, whatever its content type.

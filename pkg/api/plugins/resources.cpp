@@ -203,10 +203,8 @@ Response PluginResourcesAPI::MakePluginResourceRequest(ReqContext& c, http::Requ
   for (const auto& [name, value] : request.Header) {
     call.Headers[std::string(name)].emplace_back(value);
   }
-  if (request.Body) {
-    call.Body = TRY_OR(io::ReadAll(*request.Body, web::BodyLimit(c.Req())),
-                       HandleCallResourceError(errors::Format("failed to read request body: %w", error)));
-  }
+  call.Body =
+      TRY_OR(web::ReadBody(request), HandleCallResourceError(errors::Format("failed to read request body: %w", error)));
 
   AnswerWriter answer(c, logger);
   const Result<> called = services.Client.CallResource(c.Ctx(), call, answer);

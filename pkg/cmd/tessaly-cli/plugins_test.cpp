@@ -21,10 +21,10 @@ constexpr std::string_view Reminder =
 
 class PluginCommandsTest : public testing::Test {
  protected:
-  testkit::Outcome Run(const Words& arguments) const {
+  testkit::Outcome Run(const Words& arguments, const std::string& pluginURL = "") const {
     Words words{testkit::BuiltProgram("tessaly"), "cli", "--repo", repository.URL() + "/", "plugins"};
     words.insert(words.end(), arguments.begin(), arguments.end());
-    return testkit::Run({.Arguments = words, .Environment = {{"ZQ_PLUGIN_DIR", folder}}});
+    return testkit::Run({.Arguments = words, .Environment = {{"ZQ_PLUGIN_DIR", folder}, {"ZQ_PLUGIN_URL", pluginURL}}});
   }
 
   /// Expects success, and answers what comes before the reminder.
@@ -81,17 +81,34 @@ TEST_F(PluginCommandsTest, InstallUpdateAndRemove) {
 }
 
 TEST_F(PluginCommandsTest, AFailedUpdateKeepsTheOldVersion) {
+  Offer("clock", "0.9");
+  Output({"install", "clock"});
+  repository.List(R"([{"id": "clock", "versions": [{"version": "1.0"}]}])");
+  const auto expectNoUpdate = [&](std::string_view reason) {
+    for (const Words& update : {Words{"update", "clock"}, Words{"update-all"}}) {
+      const testkit::Outcome outcome = Run(update);
+      EXPECT_EQ(outcome.Status, 1);
+      EXPECT_THAT(outcome.Output, HasSubstr(reason));
+      EXPECT_EQ(Output({"ls"}), "installed plugins:\nclock @ 0.9\n");
+    }
+  };
+  repository.Offer("clock", "1.0", {{"clock/README.md", "No plug-in"}});
+  expectNoUpdate("could not find dist/plugin.json or plugin.json for clock");
+  repository.Describe("clock", R"([{"version": "1.0", "arch": {"any": {"sha256": "wrong"}}}])");
+  expectNoUpdate("expected SHA256 checksum does not match");
+  EXPECT_THAT(MUST(os::ReadNames(folder)), testing::ElementsAre("clock"));
+}
+
+TEST_F(PluginCommandsTest, TheArchiveOfOnePluginDoesNotUpdateTheOthers) {
+  Offer("axes", "1.0");
+  const std::string axes = repository.URL() + "/axes/versions/1.0/download";
+  EXPECT_EQ(Run({"install", "axes"}, axes).Status, 0);
   Offer("clock", "1.0");
   Output({"install", "clock"});
-  repository.Describe("clock", R"([{"version": "1.0", "arch": {"any": {"sha256": "wrong"}}}])");
-  home.Write("data/plugins/clock/plugin.json", Manifest("clock", "0.9", "[]"));
-  repository.List(R"([{"id": "clock", "versions": [{"version": "1.0"}]}])");
-  for (const Words& update : {Words{"update", "clock"}, Words{"update-all"}}) {
-    const testkit::Outcome outcome = Run(update);
-    EXPECT_EQ(outcome.Status, 1);
-    EXPECT_THAT(outcome.Output, HasSubstr("expected SHA256 checksum does not match"));
-    EXPECT_EQ(Output({"ls"}), "installed plugins:\nclock @ 0.9\n");
-  }
+  Offer("clock", "2.0");
+  repository.List(R"([{"id": "clock", "versions": [{"version": "2.0"}]}])");
+  EXPECT_EQ(Run({"update-all"}, axes).Status, 0);
+  EXPECT_EQ(Output({"ls"}), "installed plugins:\naxes @ 1.0\nclock @ 2.0\n");
 }
 
 TEST_F(PluginCommandsTest, SayWhatIsWrong) {

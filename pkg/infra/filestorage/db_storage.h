@@ -20,7 +20,7 @@ namespace lumeris::filestorage {
 /// "/". The filter may be null. The database and the clock must outlive it.
 ///
 /// A file and its properties change in one transaction. Of two writers who create the same file or folder at once, one
-/// can fail. MySQL takes no file of 64 KiB or more, and lists in the order of its collation, not of the bytes.
+/// can fail. MySQL takes no file of 16 MiB or more, and lists in the order of its collation, not of the bytes.
 std::unique_ptr<FileStorage> NewDBStorage(log::Logger logger, db::DB& db, const tasks::Clock& clock,
                                           PathFilterPtr filter, std::string_view rootFolder);
 

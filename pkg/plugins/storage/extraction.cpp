@@ -45,6 +45,10 @@ Error NotExtracted(const Error& error) {
   return errors::Format("failed to extract file: %w", error);
 }
 
+Error ExtractionFailed(const Error& error) {
+  return errors::Format("failed to extract plugin archive: %w", error);
+}
+
 /// One archive on its way into the folder for plug-ins. Notes in `elsewhere` what it makes outside of the plug-in's
 /// own.
 class Extraction {
@@ -145,33 +149,39 @@ std::string FS::InstallationDirectory(std::string_view id) const {
 Result<ExtractedPluginArchive> FS::Add(std::string_view id, const zip::Archive& archive) const {
   TRY(CheckInstallableID(id));
   ExtractedPluginArchive extracted{.Path = InstallationDirectory(id)};
+  const std::string replaced = extracted.Path + "~";  // A start finds it last, should it still be there.
+  const bool replaces = fs::Exists(extracted.Path).Or(true);
+  if (replaces) {
+    logger.Debug(text::Concat("Removing existing installation of plugin ", extracted.Path));
+    TRY_OR(os::RemoveAll(replaced), ExtractionFailed(error));
+    TRY_OR(os::Rename(extracted.Path, replaced), ExtractionFailed(error));
+  }
   const Result<> added = Extract(id, archive, extracted);
   if (!added) {
     Discard(extracted);
+    if (replaces) {
+      Report(os::Rename(replaced, extracted.Path));
+    }
     return added.Err();
   }
+  Report(os::RemoveAll(replaced));
   logger.Info(text::Format("Downloaded and extracted %s v%s zip successfully to %s", extracted.ID, extracted.Version,
                            extracted.Path));
   return extracted;
 }
 
 Result<> FS::Extract(std::string_view id, const zip::Archive& archive, ExtractedPluginArchive& extracted) const {
-  const auto failed = [](const Error& error) { return errors::Format("failed to extract plugin archive: %w", error); };
-  if (fs::Exists(extracted.Path).Or(true)) {
-    logger.Debug(text::Concat("Removing existing installation of plugin ", extracted.Path));
-    TRY_OR(os::RemoveAll(extracted.Path), failed(error));
-  }
-  TRY_OR(os::MakeDirectories(pluginsDir, ForFolders), failed(error));
-  const os::Directory target = TRY_OR(os::Directory::Open(pluginsDir), failed(error));
+  TRY_OR(os::MakeDirectories(pluginsDir, ForFolders), ExtractionFailed(error));
+  const os::Directory target = TRY_OR(os::Directory::Open(pluginsDir), ExtractionFailed(error));
   const Extraction extraction(pluginsDir, target, archive, id, extracted.Elsewhere, logger);
   for (size_t index = 0; index < archive.Members().size(); ++index) {
     const std::string& name = archive.Members()[index].Name;
     if (LeavesItsFolder(name)) {
-      return failed(errors::Format(
+      return ExtractionFailed(errors::Format(
           "archive member %q tries to write outside of plugin directory: %q, this can be a security risk", name,
           pluginsDir));
     }
-    TRY_OR(extraction.Extract(index), failed(error));
+    TRY_OR(extraction.Extract(index), ExtractionFailed(error));
   }
 
   const auto unusable = [](const Error& error) { return errors::Format("failed to convert to plugin DTO: %w", error); };
@@ -189,15 +199,16 @@ Result<> FS::Extract(std::string_view id, const zip::Archive& archive, Extracted
 }
 
 void FS::Discard(const ExtractedPluginArchive& extracted) const {
-  const auto report = [this](const Result<>& removed) {
-    if (!removed && !removed.Is(os::ErrNotExist)) {
-      logger.Warn("Failed to remove files of a plugin that could not be installed", "err", removed.Err());
-    }
-  };
-  report(os::RemoveAll(extracted.Path));
+  Report(os::RemoveAll(extracted.Path));
   const Result<os::Directory> target = os::Directory::Open(pluginsDir);
   for (const std::string& path : extracted.Elsewhere) {
-    report(target ? target->Remove(path) : target.Status());
+    Report(target ? target->Remove(path) : target.Status());
+  }
+}
+
+void FS::Report(const Result<>& cleaned) const {
+  if (!cleaned && !cleaned.Is(os::ErrNotExist)) {
+    logger.Warn("Failed to clean up after the installation of a plugin", "err", cleaned.Err());
   }
 }
 

@@ -39,7 +39,7 @@ class FS {
 
   /// Extracts an archive as the plug-in of that id, in place of what its folder holds. Members come without their
   /// topmost folder; one that lies in none lands directly in the folder for plug-ins. Nothing is written outside of
-  /// that. After a failure nothing is left.
+  /// that. After a failure nothing is left of it, and an earlier version is as it was.
   Result<ExtractedPluginArchive> Add(std::string_view id, const zip::Archive& archive) const;
 
   /// Takes back an `Add`.
@@ -60,6 +60,7 @@ class FS {
 
  private:
   Result<> Extract(std::string_view id, const zip::Archive& archive, ExtractedPluginArchive& extracted) const;
+  void Report(const Result<>& cleaned) const;
   Result<std::string> RemovableDirectory(std::string_view id) const;
 
   const std::string pluginsDir;

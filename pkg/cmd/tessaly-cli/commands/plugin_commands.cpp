@@ -136,10 +136,10 @@ Result<> Command::UpgradeCommand() const {
     os::Print("%s %s is up to date \n", os::Paint(os::Color::Green, "✔"), id);
     return {};
   }
-  const zip::Archive archive = TRY(FetchArchive(id, ""));  // While the old version is still there.
-  TRY_OR(services::RemoveInstalledPlugin(pluginsDir, id, debug),
+  const zip::Archive archive = TRY(FetchArchive(id, ""));
+  TRY_OR(services::AnnounceRemoval(pluginsDir, id, debug),
          errors::Format("failed to remove plugin '%s': %w", id, error));
-  return InstallPlugin(id, archive);
+  return InstallPlugin(id, archive);  // The old version goes once the new one is there.
 }
 
 Result<> Command::UpgradeAllCommand() const {
@@ -155,8 +155,9 @@ Result<> Command::UpgradeAllCommand() const {
   }
   for (const std::string& plugin : outdated) {
     os::Print("Updating %v \n", plugin);
-    const zip::Archive archive = TRY(FetchArchive(plugin, ""));
-    TRY(services::RemoveInstalledPlugin(pluginsDir, plugin, debug));
+    // The flag "pluginUrl" names the archive of one plug-in.
+    const zip::Archive archive = TRY(repository.GetPluginArchive({}, plugin, "", system));
+    TRY(services::AnnounceRemoval(pluginsDir, plugin, debug));
     TRY(InstallPlugin(plugin, archive));
   }
   return {};

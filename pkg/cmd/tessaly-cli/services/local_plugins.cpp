@@ -28,15 +28,19 @@ std::vector<InstalledPlugin> GetLocalPlugins(std::string_view pluginDir) {
   return found;
 }
 
-Result<> RemoveInstalledPlugin(std::string_view pluginDir, std::string_view pluginName, bool debug) {
+Result<std::string> AnnounceRemoval(std::string_view pluginDir, std::string_view pluginName, bool debug) {
   TRY(plugins::CheckInstallableID(pluginName));
   os::Print("Removing plugin: %v\n", pluginName);
-  const std::string directory = path::Join(pluginDir, pluginName);
+  std::string directory = path::Join(pluginDir, pluginName);
   TRY(os::Stat(directory));
   if (debug) {
     os::Print("Removing directory %v\n", directory);
   }
-  return os::RemoveAll(directory);
+  return directory;
+}
+
+Result<> RemoveInstalledPlugin(std::string_view pluginDir, std::string_view pluginName, bool debug) {
+  return os::RemoveAll(TRY(AnnounceRemoval(pluginDir, pluginName, debug)));
 }
 
 }  // namespace lumeris::cli::services

@@ -452,6 +452,7 @@ TEST_P(ExportAPITest, RefusesWhatItCannotRead) {
     std::string body;
     std::string_view message;
   } cases[] = {
+      {"", "unable to read config"},
       {"x", "unable to read config"},
       {R"({"format":"git","history":"yes"})", "unable to read config"},
       {"{}", "Unsupported job format"},

@@ -3,11 +3,13 @@
 #include "base/os/file.h"
 #include "base/tasks/clock.h"
 #include "base/text/path.h"
-#include "pkg/api/request/request.h"
+#include "pkg/api/response/or_answer.h"
+#include "pkg/models/req_context.h"
 #include "pkg/services/export/exportimpl/git_job.h"
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/live/publisher.h"
 #include "pkg/setting/cfg.h"
+#include "pkg/web/binding.h"
 
 namespace lumeris::exporting {
 namespace {
@@ -22,6 +24,15 @@ struct StartedExport {
   ExportStatus Status;
 };
 DESCRIBE(StartedExport, FIELD(Cfg, .json = "cfg"), FIELD(Status, .json = "status"));
+
+/// The body is JSON whatever its content type, and there must be one.
+response::OrAnswer<ExportConfig> ConfigIn(const http::Request& request) {
+  const auto unreadable = [](const Error& error) {
+    return response::Error(http::StatusBadRequest, "unable to read config", error);
+  };
+  const std::string body = TRY_OR(web::ReadBody(request), unreadable(error));
+  return TRY_OR(json::Unmarshal<ExportConfig>(body), unreadable(error));
+}
 
 /// Stands in before the first export.
 class StoppedJob final : public Job {
@@ -56,7 +67,7 @@ class StandardExport final : public ExportService {
   }
 
   response::Response HandleRequestExport(models::ReqContext& c) override {
-    const auto config = TRY(request::Bound<ExportConfig>(c, "unable to read config"));
+    const auto config = TRY(ConfigIn(c.Req()));
     const std::lock_guard lock(mutex);
     if (exportJob->GetStatus().Running) {
       logger.Error("export already running");

@@ -110,7 +110,7 @@ Result<> RenderingService::Run(const Context& ctx) {
 Result<> RenderingService::RunRemote(const Context& ctx) {
   auto remote = std::make_unique<RemoteRenderer>(services.Cfg, callback, logger.New("renderer", "http"));
   const RemoteRenderer& renderer = *remote;
-  Use(std::move(remote));
+  Use(std::move(remote), ctx);
   tasks::Ticker ticker(services.Clock, RefreshInterval);
   FetchFirstVersion(ctx, renderer);
   while (ticker.Wait(ctx)) {
@@ -153,7 +153,7 @@ void RenderingService::RefreshVersion(const Context& ctx, const RemoteRenderer& 
 Result<> RenderingService::RunPlugin(const Context& ctx, const std::shared_ptr<plugins::Plugin>& plugin) {
   const log::Logger pluginLogger = logger.New("renderer", "plugin");
   TRY(plugin->Start(ctx));
-  Use(std::make_unique<PluginRenderer>(services.Cfg, callback, plugin, pluginLogger));
+  Use(std::make_unique<PluginRenderer>(services.Cfg, callback, plugin, pluginLogger), ctx);
   SetVersion(plugin->Info.Version);
   std::ignore = tasks::WaitForEnd(ctx);
 
@@ -170,9 +170,17 @@ Result<> RenderingService::RunPlugin(const Context& ctx, const std::shared_ptr<p
   return {};
 }
 
-void RenderingService::Use(std::unique_ptr<const BackEnd> renderer) {
+void RenderingService::Use(std::unique_ptr<const BackEnd> renderer, const Context& ctx) {
   chosen = std::move(renderer);
+  running = ctx;
   backEnd = chosen.get();
+}
+
+template <class Work>
+auto RenderingService::WhileRunning(const Context& ctx, const Work& work) const {
+  const CancelScope limited = ctx.WithCancel();
+  const Subscription end = running.OnDone([&] { limited.Cancel(); });
+  return work(limited);
 }
 
 bool RenderingService::IsAvailable(const Context& ctx) const {
@@ -246,7 +254,7 @@ Result<RenderResult> RenderingService::RenderImage(const Context& ctx, Opts opti
   const AuthOpts user = UserOf(options);
   const std::string key = TRY(keyProvider.Get(ctx, user));
   const InProgress counted(*this, ctx, user, keyProvider, key);
-  return renderer->Render(ctx, key, options);
+  return WhileRunning(ctx, [&](const Context& limited) { return renderer->Render(limited, key, options); });
 }
 
 Result<RenderCSVResult> RenderingService::RenderCSVFile(const Context& ctx, const CSVOpts& options,
@@ -262,7 +270,7 @@ Result<RenderCSVResult> RenderingService::RenderCSVFile(const Context& ctx, cons
   const AuthOpts user = UserOf(options);
   const std::string key = TRY(keyProvider.Get(ctx, user));
   const InProgress counted(*this, ctx, user, keyProvider, key);
-  return renderer->RenderCSV(ctx, key, options);
+  return WhileRunning(ctx, [&](const Context& limited) { return renderer->RenderCSV(limited, key, options); });
 }
 
 Result<RenderResult> RenderingService::RenderErrorImage(std::string_view theme, const Error& error) {
@@ -312,7 +320,9 @@ Result<SanitizeSVGResponse> RenderingService::SanitizeSVG(const Context& ctx, co
   }
   const Instant start = services.Clock.Monotonic();
   // Whoever has a version has been chosen.
-  Result<SanitizeSVGResponse> response = backEnd.load()->SanitizeSVG(ctx, request);
+  const BackEnd& renderer = *backEnd.load();
+  Result<SanitizeSVGResponse> response =
+      WhileRunning(ctx, [&](const Context& limited) { return renderer.SanitizeSVG(limited, request); });
   logger.Info("svg sanitization finished", "duration", services.Clock.Since(start), "filename", request.Filename,
               "isError", !response.Ok());
   return response;

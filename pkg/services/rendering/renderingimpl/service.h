@@ -61,7 +61,11 @@ class RenderingService final : public Service, public registry::BackgroundServic
 
   /// Null when there is none to work with.
   const BackEnd* Renderer(const Context& ctx) const;
-  void Use(std::unique_ptr<const BackEnd> renderer);
+  void Use(std::unique_ptr<const BackEnd> renderer, const Context& ctx);
+
+  /// Hands `work` a context that also ends with `Run`: a silent renderer must not hold up the server's end.
+  template <class Work>
+  auto WhileRunning(const Context& ctx, const Work& work) const;
 
   Result<RenderResult> RenderImage(const Context& ctx, Opts options, RenderKeyProvider& keyProvider);
   Result<RenderCSVResult> RenderCSVFile(const Context& ctx, const CSVOpts& options, RenderKeyProvider& keyProvider);
@@ -77,7 +81,8 @@ class RenderingService final : public Service, public registry::BackgroundServic
   std::atomic<int32_t> inProgressCount = 0;
 
   std::unique_ptr<const BackEnd> chosen;
-  std::atomic<const BackEnd*> backEnd = nullptr;  ///< `chosen`, once `Run` has set that.
+  Context running;                                ///< That of `Run`.
+  std::atomic<const BackEnd*> backEnd = nullptr;  ///< `chosen`, once `Run` has set these.
 
   mutable std::shared_mutex versionMutex;
   std::string version;

@@ -214,6 +214,15 @@ TEST_F(RemoteRendererTest, SaysWhatWentWrongAndKeepsTheKeySecret) {
   EXPECT_EQ(metrics.RenderingRequest.With({"timeout", "png"}).Value(), 1);
 }
 
+TEST_F(RemoteRendererTest, ASilentRendererDoesNotHoldUpTheServersEnd) {
+  Answer = [&](http::ResponseWriter&, http::Request& request) {
+    running.Cancel();
+    std::ignore = tasks::WaitForEnd(request.Context);
+  };
+  Run();
+  EXPECT_FAILS(Service().Render(ctx, {.Timeout = 10s, .Path = "x?"}), ErrCanceled);
+}
+
 TEST_F(RemoteRendererTest, ItsVersionTellsWhatItCanDo) {
   VersionStatus = http::StatusInternalServerError;
   running.Start([this](const Context& running) { return Service().Run(running); });

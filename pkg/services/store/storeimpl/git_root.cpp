@@ -113,8 +113,13 @@ class RootStorageGit final : public StorageRuntime {
     work.Wake();
   }
 
+  void EndWaits() override { isEnding.Set(); }
+
  private:
-  Result<> AwaitOpened(const Context& ctx) const override { return isOpened.Wait(ctx); }
+  Result<> AwaitOpened(const Context& ctx) const override {
+    TRY(tasks::WaitForAny(ctx, {&isOpened, &isEnding}));
+    return isOpened.IsSet() ? Result<>() : ErrCanceled;
+  }
 
   void Work(const Context& ctx) {
     if (isOpened.IsSet()) {
@@ -176,6 +181,7 @@ class RootStorageGit final : public StorageRuntime {
   const std::string gitHubURL;
   Duration pullInterval{};
   tasks::Signal isOpened;
+  tasks::Signal isEnding;
   tasks::Sleeper work;
 };
 

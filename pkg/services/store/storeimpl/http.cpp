@@ -11,6 +11,7 @@
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/store/storeimpl/names.h"
 #include "pkg/util/strings.h"
+#include "pkg/web/binding.h"
 
 namespace lumeris::store {
 
@@ -91,10 +92,8 @@ response::Response UploadFailure(const Error& error) {
 /// A command about a folder from a body of any content type.
 template <class Command>
 response::OrAnswer<Command> FolderCommand(models::ReqContext& c) {
-  const std::shared_ptr<io::Reader> body = c.Req().Body;
-  const std::string text = body ? TRY_OR(io::ReadAll(*body, MaxUploadSize),
-                                         response::Error(http::StatusInternalServerError, "error reading bytes", error))
-                                : "";
+  const std::string text =
+      TRY_OR(web::ReadBody(c.Req()), response::Error(http::StatusInternalServerError, "error reading bytes", error));
   auto command =
       TRY_OR(json::Unmarshal<Command>(text), response::Error(http::StatusBadRequest, "error parsing body", error));
   if (command.Path.empty()) {

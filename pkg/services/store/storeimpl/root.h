@@ -58,7 +58,10 @@ class StorageRuntime {
   bool IsReadOnly() const { return traits.ReadOnly; }
   const filestorage::PathFilter& Filter() const { return *traits.Filter; }
 
-  // These wait for a root that is still being fetched.
+  /// From now on nobody waits for a root that is still being fetched. Doesn't wait itself.
+  virtual void EndWaits() {}
+
+  // Until then these do.
 
   Result<RootStorageMeta> Meta(const Context& ctx) const;
 

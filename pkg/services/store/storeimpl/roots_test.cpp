@@ -174,6 +174,11 @@ TEST_F(StorageRootsTest, ASilentRemoteHoldsUpOnlyThoseWhoAskForIt) {
   const CancelScope impatient = ctx.WithCancel();
   impatient.Cancel();
   EXPECT_FAILS(service->GetConfig(impatient, &admin), ErrCanceled);
+
+  const CancelScope server = ctx.WithCancel();
+  ASSERT_OK(service->Run(server));
+  server.Cancel();
+  EXPECT_FAILS(service->GetConfig(ctx, &admin), ErrCanceled);
 }
 
 TEST_F(StorageRootsTest, SayWhatIsWrongWithThem) {

@@ -126,8 +126,9 @@ StandardStorageService::StandardStorageService(const Dependencies& services, boo
       allowsUnsanitizedSvg(allowsUnsanitizedSvg),
       tree(std::move(global), [services](int64_t orgID) { return RootsOfOrg(services, orgID); }) {}
 
-Result<> StandardStorageService::Run(const Context& /*ctx*/) {
+Result<> StandardStorageService::Run(const Context& ctx) {
   Logger().Info("storage starting");
+  serverEnds = ctx.OnDone([this] { tree.EndWaits(); });
   return {};
 }
 

@@ -120,6 +120,7 @@ class StandardStorageService final : public StorageService, public registry::Bac
   const Dependencies services;
   const bool allowsUnsanitizedSvg;
   NestedTree tree;
+  Subscription serverEnds;
 };
 
 }  // namespace lumeris::store

@@ -73,6 +73,12 @@ filestorage::PathFilterPtr CreatePathFilterForContentRoot(const StorageList& nes
 NestedTree::NestedTree(Roots global, std::function<Roots(int64_t orgID)> rootsOfOrg)
     : rootsOfOrg(std::move(rootsOfOrg)), global(Index(std::move(global))) {}
 
+void NestedTree::EndWaits() const {
+  for (const RootStorage& root : global.InOrder) {
+    root->EndWaits();
+  }
+}
+
 NestedTree::OrgRoots NestedTree::Index(Roots roots) {
   OrgRoots indexed{.InOrder = std::move(roots)};
   for (const RootStorage& root : indexed.InOrder) {

@@ -22,6 +22,9 @@ class NestedTree {
   /// `rootsOfOrg` does no input or output. The global roots include those of organisation 0.
   NestedTree(Roots global, std::function<Roots(int64_t orgID)> rootsOfOrg);
 
+  /// As the roots' `EndWaits`.
+  void EndWaits() const;
+
   struct Place {
     const StorageRuntime* Root = nullptr;  ///< Null when the path leads to none.
     std::string Path;                      ///< Inside the root, beginning with "/".

@@ -154,6 +154,7 @@ Result<> ThumbService::Run(const Context& ctx) {
     });
   }
   logger.Debug("Lumeris is shutting down - stopping dashboard crawler");
+  onDemandCrawls.Cancel();  // From now on every render would fail.
   return {};
 }
 
@@ -346,9 +347,8 @@ Response ThumbService::UpdateThumbnailState(ReqContext& c) {
 }
 
 Response ThumbService::StartCrawler(ReqContext& c) {
-  const http::Request& request = c.Req();
-  const std::string body = TRY_OR(request.Body ? io::ReadAll(*request.Body, web::BodyLimit(request)) : std::string(),
-                                  response::Error(http::StatusInternalServerError, "error reading bytes", error));
+  const std::string body =
+      TRY_OR(web::ReadBody(c.Req()), response::Error(http::StatusInternalServerError, "error reading bytes", error));
   auto command = TRY_OR(json::Unmarshal<CrawlCmd>(body),
                         response::Error(http::StatusInternalServerError, "error parsing bytes", error));
   if (command.Mode.Empty()) {
