@@ -58,7 +58,7 @@ response::Response TestingAPI::EvalQueries(ReqContext& c) const {
 
 response::Response TestingAPI::TestRule(ReqContext& c) const {
   const auto posted = TRY(request::Bound<definitions::TestRulePayload>(c));
-  if (posted.Type() != Backend::Zephrin) {
+  if (!posted.ZephrinManagedCondition) {  // As in an empty body.
     return ErrorToResponse(BackendTypeDoesNotMatchPayloadTypeError(Backend::Zephrin, String(posted.Type())));
   }
   const definitions::EvalAlertConditionCommand& tested = *posted.ZephrinManagedCondition;
