@@ -81,7 +81,7 @@ response::Response TestingAPI::TestExternalRule(ReqContext& c) const {
   url::Values query;
   query.Set("query", posted.Expr);
   query.Set("time", text::FormatInt(services.Clock.Now().Unix()));
-  return proxy.WithReq(c,
+  return proxy.WithReq(c, *ruler,
                        {.Method = "GET",
                         .Path = ruler->Type == "zephrinlog" ? "zephrinLog/api/v1/query" : "api/v1/query",
                         .Query = query.Encode()},
