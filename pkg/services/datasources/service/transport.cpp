@@ -1,7 +1,6 @@
 #include "base/http/header.h"
-#include "base/text/numbers.h"
-#include "base/time/duration_text.h"
 #include "pkg/services/datasources/service/service.h"
+#include "pkg/services/datasources/timeout.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::datasources::service {
@@ -12,16 +11,6 @@ using SecureSettings = Service::SecureSettings;
 std::string ValueOf(const SecureSettings& secure, const std::string& key) {
   const auto found = secure.find(key);
   return found != secure.end() ? found->second : "";
-}
-
-/// Seconds, as a number or a text.
-Duration TimeoutOf(const DataSource& dataSource) {
-  const simplejson::Json setting = dataSource.JsonData.Get("timeout");
-  int64_t seconds = setting.MustInt();
-  if (seconds <= 0) {
-    seconds = text::ParseInt(setting.MustString()).Or(0);
-  }
-  return seconds > 0 ? SpanOf(seconds, 1s) : backend::httpclient::DefaultTimeoutOptions.Timeout;
 }
 
 backend::httpclient::TLSOptions TLSOptionsOf(const simplejson::Json& settings, const SecureSettings& secure) {

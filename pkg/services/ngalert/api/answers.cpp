@@ -40,10 +40,6 @@ response::NormalResponse Failed(const Error& error, std::initializer_list<std::p
   return ErrResp(found != statuses.end() ? found->second : http::StatusInternalServerError, error);
 }
 
-response::NormalResponse AccessForbiddenResp() {
-  return ErrResp(http::StatusForbidden, errors::New("Permission denied"));
-}
-
 response::NormalResponse ErrorToResponse(const Error& error) {
   return response::For(error, error.Text(),
                        {{datasources::DataSourceNotFoundError, http::StatusNotFound, {}},

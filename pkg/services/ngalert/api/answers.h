@@ -25,8 +25,6 @@ response::NormalResponse ErrResp(int status, const Error& error, std::string_vie
 /// The same with the status of the first of these errors that it is; 500 for any other.
 response::NormalResponse Failed(const Error& error, std::initializer_list<std::pair<Error, int>> statuses = {});
 
-response::NormalResponse AccessForbiddenResp();
-
 /// 404 for a data source that doesn't exist, 400 for `ErrWrongDatasourceType`, 401 for `ErrUserNotAuthorized`, else
 /// 500.
 response::NormalResponse ErrorToResponse(const Error& error);

@@ -43,6 +43,7 @@ Result<std::vector<VisibleGroup>> VisibleGroups(const ReqContext& c, store::Rule
     query.NamespaceUIDs.push_back(uid);
   }
   if (query.NamespaceUIDs.empty()) {
+    c.Logger.Debug("user does not have access to any namespaces");
     return visible;  // Without a folder the store would list the rules of all.
   }
   for (auto& [key, rules] : ByGroup(TRY(store.ListAlertRules(c.Ctx(), query)))) {

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "base/http/testkit/test_server.h"
+#include "base/tasks/wait.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
@@ -56,6 +57,10 @@ class ExternalAlertingTest : public ::testing::Test {
     writer.Header().Set("Content-Type", type);
     writer.WriteHeader(status);
     writer.Write(body).Ignore();
+    if (neverEnds) {
+      writer.Flush();
+      std::ignore = tasks::WaitForEnd(request.Context);
+    }
     if (breaksOff) {
       http::Abort();
     }
@@ -66,6 +71,7 @@ class ExternalAlertingTest : public ::testing::Test {
   std::string type = "application/json";
   std::string body;
   bool breaksOff = false;
+  bool neverEnds = false;
   std::string asked;
   std::string askedBody;
   const http::testkit::TestServer upstream{std::bind_front(&ExternalAlertingTest::Serve, this)};
@@ -157,6 +163,10 @@ TEST_F(ExternalAlertingTest, WhatIsWrongIsSaid) {
 
   breaksOff = true;
   EXPECT_THAT(answered(200, "application/json", std::string(1 << 20, ' ')), Answered(502));
+
+  neverEnds = true;
+  EXPECT_THAT(AddDataSource(admin, "slow", "prometheus", upstream.URL(), R"({"timeout":1})"), Answered(200));
+  EXPECT_THAT(admin.Get("/api/prometheus/slow/api/v1/rules"), Answered(502));
 
   const std::tuple<std::string_view, std::string_view, int, std::string_view> cases[] = {
       {"GET /api/alertmanager/none/api/v2/alerts", "", 404, "data source not found"},

@@ -3,6 +3,8 @@
 #include "pkg/api/request/request.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/datasourceproxy/datasourceproxy.h"
+#include "pkg/services/datasources/models.h"
+#include "pkg/services/datasources/timeout.h"
 #include "pkg/services/ngalert/api/answers.h"
 
 namespace lumeris::ngalert::api {
@@ -64,8 +66,11 @@ Result<std::string> MessageExtractor(const UpstreamAnswer& answer) {
   return json::Marshal(json::Value::Object({{"message", answer.Body}}));
 }
 
-response::Response AlertingProxy::WithReq(const ReqContext& c, Outgoing outgoing, Extractor extract) const {
-  http::Request request{.Context = c.Ctx().Detached(), .Method = std::string(outgoing.Method), .URL = c.Req().URL};
+response::Response AlertingProxy::WithReq(const ReqContext& c, const datasources::DataSource& target, Outgoing outgoing,
+                                          Extractor extract) const {
+  const Duration timeout = datasources::TimeoutOf(target);
+  const CancelScope limited = timeout > 0s ? c.Ctx().Detached().WithTimeout(timeout) : c.Ctx().Detached().WithCancel();
+  http::Request request{.Context = limited, .Method = std::string(outgoing.Method), .URL = c.Req().URL};
   TRY_OR(request.URL.SetEscapedPath(outgoing.Path), ErrResp(http::StatusBadRequest, error));
   if (outgoing.Query) {
     request.URL.RawQuery = *outgoing.Query;
@@ -87,7 +92,7 @@ response::Response AlertingProxy::WithReq(const ReqContext& c, Outgoing outgoing
   {
     const web::Context::Binding binding(proxied, captured, request);
     try {
-      dataProxy.ProxyDatasourceRequestWithUID(proxied, request::Param(c, ":DatasourceUID"));
+      dataProxy.ProxyDatasourceRequestWithUID(proxied, target.Uid);
     } catch (const errors::HardFailure& failure) {
       if (!failure.Cause().Is(http::ErrAbortHandler)) {
         throw;

@@ -12,6 +12,7 @@
 namespace lumeris {
 namespace accesscontrol { class AccessControl; }
 namespace datasourceproxy { class DataSourceProxyService; }
+namespace datasources { struct DataSource; }
 }  // namespace lumeris
 // clang-format on
 
@@ -68,9 +69,10 @@ class AlertingProxy {
   AlertingProxy(const accesscontrol::AccessControl& accessControl, datasourceproxy::DataSourceProxyService& dataProxy)
       : accessControl(accessControl), dataProxy(dataProxy) {}
 
-  /// Asks the data source that the route's ":DatasourceUID" names. A refusal of the external system is the caller's
-  /// answer too. The exchange ends with the data source's time limits, and not when the caller leaves.
-  response::Response WithReq(const lumeris::models::ReqContext& c, Outgoing outgoing, Extractor extract) const;
+  /// A refusal of the external system is the caller's answer too. The exchange ends at the data source's time limit,
+  /// and not when the caller leaves.
+  response::Response WithReq(const lumeris::models::ReqContext& c, const datasources::DataSource& target,
+                             Outgoing outgoing, Extractor extract) const;
 
  private:
   const accesscontrol::AccessControl& accessControl;

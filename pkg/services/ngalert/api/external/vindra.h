@@ -80,8 +80,9 @@ class VindraRuler {
   response::Response WithRulerReq(const lumeris::models::ReqContext& c, std::string_view method,
                                   Extractor extract) const;
 
-  /// Of what the route names, at the data source.
-  response::OrAnswer<std::string> PathOf(const lumeris::models::ReqContext& c) const;
+  /// Of what the route names.
+  response::OrAnswer<std::string> PathOf(const lumeris::models::ReqContext& c,
+                                         const datasources::DataSource& ruler) const;
   std::string_view PrefixOf(const lumeris::models::ReqContext& c, const datasources::DataSource& ruler) const;
 
   const Services services;

@@ -136,7 +136,7 @@ response::Response VindraAM::WithAMReq(const ReqContext& c, std::string_view end
     path += "/" + outgoing.Path;
   }
   outgoing.Path = std::move(path);
-  return proxy.WithReq(c, std::move(outgoing), extract);
+  return proxy.WithReq(c, *alertmanager, std::move(outgoing), extract);
 }
 
 }  // namespace lumeris::ngalert::api

@@ -28,8 +28,9 @@ void VindraProm::RegisterRoutes(routing::RouteRegister& routes) const {
 
 response::Response VindraProm::GetStatuses(const ReqContext& c, std::string_view path, Extractor extract) const {
   const datasources::DataSourcePtr ruler = TRY(RulerOf(c, services.DataSourceCache));
-  return proxy.WithReq(
-      c, {.Method = "GET", .Path = text::Concat(ruler->Type == "zephrinlog" ? "/prometheus" : "", path)}, extract);
+  return proxy.WithReq(c, *ruler,
+                       {.Method = "GET", .Path = text::Concat(ruler->Type == "zephrinlog" ? "/prometheus" : "", path)},
+                       extract);
 }
 
 }  // namespace lumeris::ngalert::api

@@ -58,24 +58,25 @@ void VindraRuler::RegisterRoutes(routing::RouteRegister& routes) const {
 
 response::Response VindraRuler::PostRuleGroup(ReqContext& c) const {
   const auto posted = TRY(request::Bound<definitions::PostableRuleGroupConfig>(c));
-  std::string path = TRY(PathOf(c));
+  const datasources::DataSourcePtr ruler = TRY(RulerOf(c, services.DataSourceCache));
+  std::string path = TRY(PathOf(c, *ruler));
   if (posted.Type() != Backend::Vindra) {
     return ErrorToResponse(BackendTypeDoesNotMatchPayloadTypeError(Backend::Vindra, String(posted.Type())));
   }
   std::string body =
       TRY_OR(yaml::Marshal(posted), ErrResp(http::StatusInternalServerError, error, "Failed marshal rule group"));
-  return proxy.WithReq(c, {.Method = "POST", .Path = std::move(path), .Body = std::move(body)},
+  return proxy.WithReq(c, *ruler, {.Method = "POST", .Path = std::move(path), .Body = std::move(body)},
                        JsonExtractor<std::map<std::string, json::Value>>);
 }
 
 response::Response VindraRuler::WithRulerReq(const ReqContext& c, std::string_view method, Extractor extract) const {
-  std::string path = TRY(PathOf(c));
-  return proxy.WithReq(c, {.Method = method, .Path = std::move(path)}, extract);
+  const datasources::DataSourcePtr ruler = TRY(RulerOf(c, services.DataSourceCache));
+  std::string path = TRY(PathOf(c, *ruler));
+  return proxy.WithReq(c, *ruler, {.Method = method, .Path = std::move(path)}, extract);
 }
 
-response::OrAnswer<std::string> VindraRuler::PathOf(const ReqContext& c) const {
-  const datasources::DataSourcePtr ruler = TRY(RulerOf(c, services.DataSourceCache));
-  std::string path(PrefixOf(c, *ruler));
+response::OrAnswer<std::string> VindraRuler::PathOf(const ReqContext& c, const datasources::DataSource& ruler) const {
+  std::string path(PrefixOf(c, ruler));
   for (const std::string_view name : {":Namespace", ":Groupname"}) {
     if (!request::Param(c, name).empty()) {
       path += "/" + TRY(Segment(c, name));

@@ -32,6 +32,7 @@ std::string FormatValues(const state::State& state) {
   for (const auto& [name, value] : *values) {
     lines.push_back(text::Concat(name, ": ", format(value)));
   }
+  std::ranges::sort(lines);
   return text::Join(lines, ", ");
 }
 

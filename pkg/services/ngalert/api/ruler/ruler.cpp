@@ -244,6 +244,10 @@ Result<std::vector<models::AlertRuleKey>> RulerAPI::DeleteGroups(const Context& 
                                                                  const Provenances& provenances) const {
   const RulesGroup rules = TRY(services.Rules.ListAlertRules(
       ctx, {.OrgID = key.OrgID, .NamespaceUIDs = {key.NamespaceUID}, .RuleGroup = key.RuleGroup}));
+  if (rules.empty()) {
+    logger.Debug("no alert rules to delete from namespace/group", "namespace_uid", key.NamespaceUID, "group",
+                 key.RuleGroup);
+  }
   const PermissionCheck check = CheckFor(c, services.AccessControl, FallbackOrgAdminOrEditor);
   std::vector<models::AlertRuleKey> keys;
   std::vector<std::string> uids;

@@ -58,7 +58,7 @@ response::Response TestingAPI::EvalQueries(ReqContext& c) const {
 
 response::Response TestingAPI::TestRule(ReqContext& c) const {
   const auto posted = TRY(request::Bound<definitions::TestRulePayload>(c));
-  if (posted.Type() != Backend::Zephrin) {
+  if (!posted.ZephrinManagedCondition) {  // As in an empty body.
     return ErrorToResponse(BackendTypeDoesNotMatchPayloadTypeError(Backend::Zephrin, String(posted.Type())));
   }
   const definitions::EvalAlertConditionCommand& tested = *posted.ZephrinManagedCondition;
@@ -81,7 +81,7 @@ response::Response TestingAPI::TestExternalRule(ReqContext& c) const {
   url::Values query;
   query.Set("query", posted.Expr);
   query.Set("time", text::FormatInt(services.Clock.Now().Unix()));
-  return proxy.WithReq(c,
+  return proxy.WithReq(c, *ruler,
                        {.Method = "GET",
                         .Path = ruler->Type == "zephrinlog" ? "zephrinLog/api/v1/query" : "api/v1/query",
                         .Query = query.Encode()},

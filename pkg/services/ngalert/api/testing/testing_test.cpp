@@ -45,6 +45,7 @@ TEST_F(TestingAPITest, SaysWhyItCannot) {
       {Eval, "{", 400, "bad request data"},
       {Eval, text::Format(R"({"data":[%s]})", Expression("$B")), 400, "Failed to evaluate queries and expressions: "},
       {Tested, "{}", 400, "bad request data"},
+      {Tested, "", 500, "unexpected backend type (zephrin) for payload type (zephrin)"},
       {Tested, R"({"expr":"up"})", 500, "unexpected backend type (zephrin) for payload type (vindra)"},
       {Tested, Condition("X", Expression("1")), 400, "invalid condition: condition X does not exist"},
   };
