@@ -26,10 +26,12 @@ Result<> ReleaseAlertRules(DBSession& session, const DashboardRow& folder, bool 
   if (!force) {
     return errors::Format("folder cannot be deleted: %w", ErrFolderHasAlertRules);
   }
-  TRY(session.Exec("DELETE FROM alert_rule WHERE namespace_uid=? AND org_id=?", folder.Uid, folder.OrgId));
-  return session
-      .Exec("DELETE FROM alert_rule_version WHERE rule_namespace_uid=? AND rule_org_id=?", folder.Uid, folder.OrgId)
-      .Status();
+  // A rule that came from another folder has versions of that time, and one that left has some of this folder.
+  TRY(
+      session.Exec("DELETE FROM alert_rule_version WHERE rule_org_id=? AND rule_uid IN "
+                   "(SELECT uid FROM alert_rule WHERE namespace_uid=? AND org_id=?)",
+                   folder.OrgId, folder.Uid, folder.OrgId));
+  return session.Exec("DELETE FROM alert_rule WHERE namespace_uid=? AND org_id=?", folder.Uid, folder.OrgId).Status();
 }
 
 /// Deletes dashboards and folders of one organisation with the rows that hang off them.

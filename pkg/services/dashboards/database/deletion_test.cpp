@@ -44,9 +44,10 @@ class DeletionTest : public testkit::DashboardsTest {
     InsertRow(store, "permission", {{"role_id", orgID}, {"scope", scope}});
   }
 
+  /// One that came from another folder, where its version was saved.
   void AddRule(int64_t orgID) {
-    InsertRow(store, "alert_rule", {{"org_id", orgID}, {"namespace_uid", "f"}});
-    InsertRow(store, "alert_rule_version", {{"rule_org_id", orgID}, {"rule_namespace_uid", "f"}});
+    InsertRow(store, "alert_rule", {{"org_id", orgID}, {"namespace_uid", "f"}, {"uid", "r"}});
+    InsertRow(store, "alert_rule_version", {{"rule_org_id", orgID}, {"rule_uid", "r"}});
   }
 
   /// The numbers of rows in the tables, without those that have none.

@@ -50,7 +50,8 @@ class DashboardSearchTest : public sqlstore::testkit::StoreTest {
     Add(5, "Budget", {{"org_id", 2}}, {"b"});
     InsertRow(store, "star", {{"id", 1}, {"user_id", 7}, {"dashboard_id", 3}});
     InsertRow(store, "star", {{"id", 2}, {"user_id", 8}, {"dashboard_id", 2}});
-    InsertRow(store, "alert_rule", {{"namespace_uid", "uid4"}});
+    InsertRow(store, "alert_rule", {{"org_id", 1}, {"namespace_uid", "uid4"}});
+    InsertRow(store, "alert_rule", {{"org_id", 2}, {"namespace_uid", "uid1"}});
   }
 
   void Add(int64_t id, const std::string& title, brelko::ValueMap row, std::initializer_list<const char*> tags = {}) {

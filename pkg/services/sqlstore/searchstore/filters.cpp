@@ -65,7 +65,9 @@ Fragment TagsFilter::GroupBy() const {
 }
 
 Fragment FolderWithAlertsFilter::Where() const {
-  return {"EXISTS (SELECT 1 FROM alert_rule WHERE alert_rule.namespace_uid = dashboard.uid)"};
+  return {
+      "EXISTS (SELECT 1 FROM alert_rule WHERE alert_rule.org_id = dashboard.org_id AND "
+      "alert_rule.namespace_uid = dashboard.uid)"};
 }
 
 std::string TitleSorter::OrderBy() const {

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
@@ -104,6 +106,12 @@ Result<> ValidateAlertRule(const AlertRule& rule, Duration baseInterval) {
   return {};
 }
 
+/// Takes the rules that the session's conditions name, in an order that is the same for everybody. Two who change some
+/// of the same rules, each in an order of its own, would wait for each other.
+Result<> LockRules(brelko::Session& session) {
+  return session.Table("alert_rule").Cols("id").Asc("id").ForUpdate().Find<int64_t>().Status();
+}
+
 Result<std::string> GenerateNewAlertRuleUID(DBSession& session, int64_t orgID) {
   constexpr int Attempts = 3;
   for (int attempt = 0; attempt < Attempts; ++attempt) {
@@ -146,7 +154,13 @@ Result<std::map<std::string, int64_t>> DBstore::InsertAlertRules(const Context& 
 }
 
 Result<> DBstore::UpdateAlertRules(const Context& ctx, std::vector<UpdateRule> updates) {
+  std::vector<int64_t> ids;
+  for (const UpdateRule& update : updates) {
+    ids.push_back(update.Existing->ID);
+  }
+  std::ranges::sort(ids);
   return db.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    TRY(sqlstore::Batch(ids, [&](const std::vector<int64_t>& batch) { return LockRules(session.In("id", batch)); }));
     std::vector<AlertRuleVersion> versions;
     for (const UpdateRule& update : updates) {
       const AlertRule& existing = *update.Existing;
@@ -172,6 +186,9 @@ Result<> DBstore::UpdateAlertRules(const Context& ctx, std::vector<UpdateRule> u
 Result<> DBstore::DeleteAlertRulesByUID(const Context& ctx, int64_t orgID, const std::vector<std::string>& uids) {
   const log::Logger deletions = logger.New("org_id", orgID, "rule_uids", uids);
   return db.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    TRY(sqlstore::Batch(uids, [&](const std::vector<std::string>& batch) {
+      return LockRules(session.Where("org_id = ?", orgID).In("uid", batch));
+    }));
     const auto deleteFrom = [&](std::string_view table, std::string_view orgColumn, std::string_view uidColumn,
                                 std::string_view message) -> Result<> {
       int64_t count = 0;
@@ -193,6 +210,7 @@ Result<> DBstore::DeleteAlertRulesByUID(const Context& ctx, int64_t orgID, const
 Result<std::vector<models::AlertRuleKeyWithVersion>> DBstore::IncreaseVersionForAllRulesInNamespace(
     const Context& ctx, int64_t orgID, std::string_view namespaceUID) {
   return db.FromTransaction(ctx, [&](DBSession& session) -> Result<std::vector<models::AlertRuleKeyWithVersion>> {
+    TRY(LockRules(session.Where("namespace_uid = ? AND org_id = ?", namespaceUID, orgID)));
     TRY(session.Exec("UPDATE alert_rule SET version = version + 1, updated = ? WHERE namespace_uid = ? AND org_id = ?",
                      clock.Now(), namespaceUID, orgID));
     return session.Table("alert_rule")

@@ -1,4 +1,6 @@
+#include "base/tasks/group.h"
 #include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/models/dashboard.h"
 #include "pkg/services/ngalert/store/testkit/stores.h"
 #include "pkg/services/sqlstore/store.h"
@@ -113,6 +115,36 @@ TEST_P(RuleStoreTest, LetsOneOfTwoWritersWin) {
   const auto insert = [&](const Context& within) { return store.InsertAlertRules(within, {NewRule("new")}).Status(); };
   EXPECT_FAILS(sqlstore::testkit::Race(*console.Services().SQLStore, insert, [&] { return insert(ctx); }),
                models::ErrAlertRuleTitleConflict);
+}
+
+TEST_P(RuleStoreTest, WritersWithOrdersOfTheirOwnDoNotBlockEachOther) {
+  std::vector<std::string> uids;
+  for (int i = 0; i < 5; ++i) {
+    uids.push_back(Insert(NewRule(std::to_string(i)))->UID);
+  }
+  const lumeris::testkit::LogCapture log;
+  tasks::Group writers;
+  for (size_t writer = 0; writer < 8; ++writer) {
+    writers.Start([&, writer](const Context& within) -> Result<> {
+      std::vector<std::string> order = uids;
+      std::ranges::rotate(order, order.begin() + static_cast<ptrdiff_t>(writer % order.size()));
+      for (int round = 0; round < 10; ++round) {
+        std::vector<UpdateRule> updates;
+        for (const std::string& uid : order) {
+          const AlertRulePtr rule = TRY(store.GetAlertRuleByUID(within, {.UID = uid, .OrgID = 1}));
+          updates.push_back({rule, *rule});
+        }
+        const Result<> updated = store.UpdateAlertRules(within, updates);
+        if (!updated && !updated.Is(ErrVersionConflict)) {
+          return updated;
+        }
+        TRY(store.IncreaseVersionForAllRulesInNamespace(within, 1, "folder"));
+      }
+      return {};
+    });
+  }
+  EXPECT_OK(writers.Wait());
+  EXPECT_THAT(log.Find("Database locked, sleeping then retrying"), IsEmpty());
 }
 
 TEST_P(RuleStoreTest, RefusesFaultyRules) {
