@@ -45,7 +45,7 @@ struct Subscription {
 
   // The client's. They change under his lock.
   std::atomic<Phase> State = Phase::Asking;
-  bool Presence = false;
+  std::atomic<bool> Presence = false;
   bool JoinLeave = false;
   bool IsAnnounced = false;
   std::vector<std::shared_ptr<const Delivery>> Held;

@@ -199,11 +199,11 @@ void Session::Decide(const std::shared_ptr<Subscription>& subscription, Request&
 /// The client gets the answer first, then all that was published since the gatekeeper was asked.
 bool Session::Activate(Subscription& subscription, const live::SubscribeReply& reply, int64_t requestID) {
   const std::lock_guard lock(mutex);
+  subscription.Presence = reply.Presence;  // Who has the answer is counted.
   Send(AnswerFrame(requestID, reply.Data));
   if (subscription.State == Subscription::Phase::Over) {
     return false;
   }
-  subscription.Presence = reply.Presence;
   subscription.JoinLeave = reply.JoinLeave;
   subscription.Schema = SchemaMark(reply.Schema);
   for (const std::shared_ptr<const Delivery>& held : std::exchange(subscription.Held, {})) {
