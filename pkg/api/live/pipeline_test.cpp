@@ -9,6 +9,7 @@
 #include "pkg/services/accesscontrol/role_registry.h"
 #include "pkg/services/live/hub/testkit/live_server.h"
 #include "pkg/services/live/pipeline/storage.h"
+#include "pkg/services/live/pipeline/testkit/data_folder.h"
 #include "pkg/services/secrets/secrets.h"
 
 namespace lumeris::api {
@@ -33,10 +34,7 @@ testing::Matcher<Answer> Tells(int status, std::string_view text) {
 /// A data folder whose rule files are there before the server starts.
 class RuleFiles {
  public:
-  explicit RuleFiles(std::string_view rules = "{}") {
-    folder.Write("pipeline/live-channel-rules.json", rules);
-    folder.Write("pipeline/write-configs.json", "{}");
-  }
+  explicit RuleFiles(std::string_view rules = "{}") : folder(rules) {}
 
   std::string Settings() const {
     return text::Concat("app_mode = development\n[paths]\ndata = ", folder.Path(),
@@ -45,7 +43,7 @@ class RuleFiles {
 
   std::string Read(std::string_view name) const { return MUST(os::ReadFile(folder / text::Concat("pipeline/", name))); }
 
-  const testkit::TempFolder folder;
+  const pipeline::testkit::DataFolder folder;
 };
 
 class LivePipelineAPITest : public testing::Test {

@@ -3,6 +3,7 @@
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/live/hub/testkit/live_server.h"
+#include "pkg/services/live/pipeline/testkit/data_folder.h"
 #include "pkg/web/binding.h"
 
 namespace lumeris::api {
@@ -19,13 +20,6 @@ constexpr std::string_view Rules = R"({"rules":[
     {"pattern":"stream/json/:name","settings":{"converter":{"type":"jsonAuto"},"frameOutputs":[{"type":"managedStream"}]}},
     {"pattern":"stream/raw/a","settings":{}},
     {"pattern":"stream/closed/a","settings":{"auth":{"publish":{"role":"Editor"}},"converter":{"type":"jsonAuto"}}}]})";
-
-struct DataFolder : testkit::TempFolder {
-  DataFolder() {
-    Write("pipeline/live-channel-rules.json", Rules);
-    Write("pipeline/write-configs.json", "{}");
-  }
-};
 
 class LivePushAPITest : public testing::Test {
  protected:
@@ -57,7 +51,7 @@ class LivePushAPITest : public testing::Test {
     return testkit::ErrorText(connection->Read(Context().WithTimeout(1min)));
   }
 
-  const DataFolder folder;
+  const pipeline::testkit::DataFolder folder{Rules};
   testkit::Console console;
   Caller admin = console.As(console.Admin());
   Caller viewer = console.As(console.NewUser("vera"));

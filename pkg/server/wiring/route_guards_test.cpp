@@ -8,6 +8,7 @@
 #include "pkg/api/routing/route_register.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/role_registry.h"
+#include "pkg/services/live/pipeline/testkit/data_folder.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/sqlstore/testkit/rows.h"
 #include "pkg/setting/cfg.h"
@@ -73,18 +74,11 @@ bool GetsIn(std::string_view caller, const Row& row) {
   return std::ranges::find(Callers, caller) >= std::ranges::find(Callers, least);
 }
 
-/// A data folder with what the live pipeline can't do without.
-const std::string& DataFolder() {
-  static const testkit::TempFolder folder;
-  folder.Write("pipeline/live-channel-rules.json", "{}");
-  folder.Write("pipeline/write-configs.json", "{}");
-  return folder.Path();
-}
-
 /// The settings of a server that has every optional route, except those that come with `without`.
 std::string Settings(bool hasAccessControl, std::string_view without = "") {
-  std::string settings = text::Format("app_mode = development\n[paths]\ndata = %s\n[rbac]\nenabled = %t\n",
-                                      DataFolder(), hasAccessControl);
+  static const pipeline::testkit::DataFolder data;
+  std::string settings =
+      text::Format("app_mode = development\n[paths]\ndata = %s\n[rbac]\nenabled = %t\n", data.Path(), hasAccessControl);
   const auto add = [&](std::string_view section, std::string_view key, std::string_view mark) {
     settings += text::Format("[%s]\n%s = %t\n", section, key, mark != without);
   };

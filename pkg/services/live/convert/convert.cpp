@@ -47,6 +47,17 @@ Result<> CheckCost(size_t cost) {
   return cost <= MaxCost ? Result<>() : errors::New("too many different fields at once");
 }
 
+/// What a copy of the tags costs, likewise. In wide frames each column has one, in memory and several times in JSON.
+size_t CostOf(const data::Labels& tags) {
+  constexpr size_t TagCost = 25;
+  constexpr size_t BytesOfCell = 4;
+  size_t cost = tags.size() * TagCost;
+  for (const auto& [name, value] : tags) {
+    cost += (name.size() + value.size()) / BytesOfCell;
+  }
+  return cost;
+}
+
 /// After so many rows of a table its length is guessed.
 constexpr int64_t RowsToJudgeBy = 16;
 
@@ -205,6 +216,8 @@ Result<data::Frames> ToWideFrames(std::string_view body, const tasks::Clock& clo
     for (const Tag& tag : metric.Tags) {
       labels.emplace_hint(labels.end(), tag.Key, tag.Value);
     }
+    cost += (metric.Fields.size() + 2) * (ColumnCost + CostOf(labels));
+    TRY(CheckCost(cost));
     SortFields(metric.Fields);
     for (const FieldValue& field : metric.Fields) {
       const data::FieldPtr& column = frame->Fields.emplace_back(data::NewFieldFromFieldType(TypeOf(field), 0));
@@ -212,8 +225,6 @@ Result<data::Frames> ToWideFrames(std::string_view body, const tasks::Clock& clo
       column->Labels = labels;
       Append(*column, field);
     }
-    cost += (metric.Fields.size() + 2) * ColumnCost;
-    TRY(CheckCost(cost));
   }
   return frames;
 }

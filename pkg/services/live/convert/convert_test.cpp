@@ -100,14 +100,18 @@ TEST(Convert, LetsNoSmallBodyFillTheMemory) {
     std::ranges::generate(texts, [i = 0]() mutable { return text::Format("f%d=1", i++); });
     return text::Join(texts, ",");
   };
-  const std::pair<std::string, std::string> cases[] = {
+  const std::pair<std::string, std::string> tables[] = {
       {text::Concat("m ", text::ReplaceAll(fields(20'000), ",", "\nm ")), "too many different fields at once"},
       {text::Concat(text::Repeat("m a=1\n", 1000), "m ", fields(100'000)), "too many different fields at once"},
       {text::Concat("m ", fields(100'001)), "too many fields at line 1"},
       {text::Concat("m,", fields(100'001), " a=1"), "too many tags at line 1"},
   };
-  for (const auto& [body, message] : cases) {
+  for (const auto& [body, message] : tables) {
     EXPECT_FAILS(Convert(body, "labels_column", testkit::ManualClock()), HasSubstr(message));
+  }
+  for (const std::string& tags : {fields(2'000), "a=" + std::string(2'000'000, 'a')}) {
+    EXPECT_FAILS(Convert(text::Concat("m,", tags, " ", fields(2'000)), "wide", testkit::ManualClock()),
+                 HasSubstr("too many different fields at once"));
   }
 }
 /// A field of a line as "cpu{host=a} v=1 @10".

@@ -37,7 +37,7 @@ size_t Channel::Size() const {
 int64_t Channel::Present() const {
   const std::lock_guard lock(mutex);
   return std::ranges::count_if(members, [](const std::shared_ptr<Subscription>& member) {
-    return member->State == Subscription::Phase::Active && member->Presence;
+    return member->Presence && member->State != Subscription::Phase::Over;
   });
 }
 

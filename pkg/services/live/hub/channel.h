@@ -45,12 +45,12 @@ struct Subscription {
 
   // The client's. They change under his lock.
   std::atomic<Phase> State = Phase::Asking;
-  bool Presence = false;
+  std::atomic<bool> Presence = false;
   bool JoinLeave = false;
   bool IsAnnounced = false;
   std::vector<std::shared_ptr<const Delivery>> Held;
-  std::atomic<size_t> HeldSize = 0;  ///< Also counts what was too much to hold.
-  size_t Schema = 0;                 ///< Of the last message that had one.
+  size_t HeldSize = 0;  ///< Also counts what was too much to hold.
+  size_t Schema = 0;    ///< Of the last message that had one.
 
   size_t Place = 0;  ///< The channel's.
 };

@@ -78,6 +78,29 @@ TEST_F(Hub, AnswersFirstAndThenSendsWhatCameSinceTheQuestion) {
   EXPECT_EQ(client.Read(), Message("\"plain\""));
 }
 
+TEST_F(Hub, RefusesWhoWouldMissSomething) {
+  const std::string large = text::Concat("\"", std::string(1 << 20, 'x'), "\"");
+  gate.Subscribe = [&](const Client&, std::string_view, const std::string&) -> Result<live::SubscribeReply> {
+    TRY(server.Node.Publish(1, "a", large));
+    return live::SubscribeReply{.Presence = true};
+  };
+  LiveClient client = server.Connect();
+  EXPECT_THAT(client.Ask(R"({"id":1,"do":"subscribe","channel":"1/a"})"), HasSubstr(R"("temporary":true)"));
+  EXPECT_EQ(MUST(server.Node.ClientCount(1, "a")), 0);
+}
+
+TEST_F(Hub, CountsWhoHasItsAnswer) {
+  gate.Subscribe = [&](const Client&, std::string_view, const std::string&) -> Result<live::SubscribeReply> {
+    for (int i = 0; i < 5000; ++i) {  // They are still on their way to the client when it has the answer.
+      TRY(server.Node.Publish(1, "a", "1"));
+    }
+    return live::SubscribeReply{.Presence = true};
+  };
+  LiveClient client = server.Connect();
+  EXPECT_EQ(client.Ask(R"({"id":1,"do":"subscribe","channel":"1/a"})"), R"({"id":1})");
+  EXPECT_EQ(MUST(server.Node.ClientCount(1, "a")), 1);
+}
+
 TEST_F(Hub, AnEndThatOvertakesItsSubscriptionCountsAfterIt) {
   tasks::Signal answered;
   gate.Subscribe = [&](const Client& client, std::string_view,

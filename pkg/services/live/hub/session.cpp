@@ -166,24 +166,23 @@ void Session::Decide(const std::shared_ptr<Subscription>& subscription, Request&
     complete->Wait(client.Context.WithTimeout(CompletionTimeout)).Ignore();
   }
   live::SubscribeReply reply;
-  Result<> decided = errors::Guard([&]() -> Result<> {
+  bool isActive = false;
+  const Result<> decided = errors::Guard([&]() -> Result<> {
     reply = TRY(gatekeeper.OnSubscribe(client, request.Channel, std::move(request.Data.Text)));
-    return {};
+    if (reply.Presence) {
+      CountPresent(*subscription, 1);
+    }
+    const Result<bool> activated = Activate(*subscription, reply, request.ID);
+    isActive = activated.Or(false);
+    if (reply.Presence && !isActive) {
+      CountPresent(*subscription, -1);
+    }
+    return activated.Status();
   });
-  if (subscription->HeldSize > MaxBacklog) {
-    decided = errors::Of(InternalError());
-  }
   if (!decided) {
     Drop(subscription);
     Refuse(request, decided.Err());
     return;
-  }
-  if (reply.Presence) {
-    CountPresent(*subscription, 1);
-  }
-  const bool isActive = Activate(*subscription, reply, request.ID);
-  if (reply.Presence && !isActive) {
-    CountPresent(*subscription, -1);
   }
   if (isActive && reply.JoinLeave) {
     Announce("join", *subscription);
@@ -196,14 +195,18 @@ void Session::Decide(const std::shared_ptr<Subscription>& subscription, Request&
   }
 }
 
-/// The client gets the answer first, then all that was published since the gatekeeper was asked.
-bool Session::Activate(Subscription& subscription, const live::SubscribeReply& reply, int64_t requestID) {
+/// The client gets the answer first, then all that was published since the gatekeeper was asked. That fails when it was
+/// too much. False when he is not interested any more.
+Result<bool> Session::Activate(Subscription& subscription, const live::SubscribeReply& reply, int64_t requestID) {
   const std::lock_guard lock(mutex);
+  if (subscription.HeldSize > MaxBacklog) {
+    return errors::Of(InternalError());
+  }
+  subscription.Presence = reply.Presence;  // Who has the answer is counted.
   Send(AnswerFrame(requestID, reply.Data));
   if (subscription.State == Subscription::Phase::Over) {
     return false;
   }
-  subscription.Presence = reply.Presence;
   subscription.JoinLeave = reply.JoinLeave;
   subscription.Schema = SchemaMark(reply.Schema);
   for (const std::shared_ptr<const Delivery>& held : std::exchange(subscription.Held, {})) {

@@ -49,7 +49,7 @@ class Session final : public websocket::RestingConnection {
   bool Begin(Request request, std::move_only_function<void(Request&)> work);
 
   void Decide(const std::shared_ptr<Subscription>& subscription, Request& request);
-  bool Activate(Subscription& subscription, const live::SubscribeReply& reply, int64_t requestID);
+  Result<bool> Activate(Subscription& subscription, const live::SubscribeReply& reply, int64_t requestID);
   void Pass(Subscription& subscription, const Delivery& delivery);
   void Drop(const std::shared_ptr<Subscription>& subscription);
   void Announce(std::string_view event, const Subscription& subscription);

@@ -69,16 +69,25 @@ Labels ReadLabels(std::string_view text) {
   return labels;
 }
 
-uint64_t MakeMetricKey(std::string_view name, const Labels& labels) {
-  constexpr std::string_view Zero("\0", 1);
-  uint64_t hash = crypto::Fnv1aHash64(name);
-  for (const Label& label : labels) {
-    for (const std::string_view piece : {std::string_view(label.Name), Zero, std::string_view(label.Value), Zero}) {
-      hash = crypto::Fnv1aHash64(piece, hash);
+/// Each series has all of its labels, of which a frame needs only one copy for many columns.
+constexpr size_t MostBytesOfLabels = 64 << 20;
+
+/// The labels of a row or column, which several metrics may have.
+struct CommonLabels {
+  explicit CommonLabels(Labels labels) : List(std::move(labels)) {
+    constexpr std::string_view Zero("\0", 1);
+    for (const Label& label : List) {
+      for (const std::string_view piece : {std::string_view(label.Name), Zero, std::string_view(label.Value), Zero}) {
+        Hash = crypto::Fnv1aHash64(piece, Hash);
+      }
+      Size += sizeof(label) + label.Name.size() + label.Value.size();
     }
   }
-  return hash;
-}
+
+  Labels List;
+  uint64_t Hash = crypto::Fnv1aHash64("");
+  size_t Size = 0;  ///< In bytes.
+};
 
 class Conversion {
  public:
@@ -87,11 +96,13 @@ class Conversion {
     if (times == frame.Fields.end()) {
       return;
     }
-    std::optional<std::vector<Labels>> rowLabels;
+    std::optional<std::vector<CommonLabels>> rowLabels;
     const data::Field& first = *frame.Fields.front();
     if (first.Type() == data::types::String && first.Name == "labels") {
       rowLabels.emplace();
-      std::ranges::transform(first.Cells<std::string>(), std::back_inserter(*rowLabels), ReadLabels);
+      for (const std::string& text : first.Cells<std::string>()) {
+        rowLabels->emplace_back(ReadLabels(text));
+      }
     }
     for (const data::FieldPtr& field : frame.Fields) {
       const std::string name = field->Type().Numeric() ? Sanitize(text::Concat(frame.Name, "_", field->Name)) : "";
@@ -105,32 +116,43 @@ class Conversion {
 
  private:
   void AddColumn(const std::string& name, const data::Field& field, const data::Field& times,
-                 const std::optional<std::vector<Labels>>& rowLabels) {
-    Labels own;
+                 const std::optional<std::vector<CommonLabels>>& rowLabels) {
+    Labels ofColumn;
     for (const auto& [label, value] : field.LabelsOrEmpty()) {
-      own.push_back({label, value});
+      ofColumn.push_back({label, value});
     }
+    const CommonLabels own(std::move(ofColumn));
     const auto labelled = rowLabels ? static_cast<int64_t>(rowLabels->size()) : field.Len();
     for (int64_t row = 0; row < std::min({field.Len(), times.Len(), labelled}); ++row) {
       const std::optional<double> value = SampleValue(field.ConcreteAt(row));
       const auto* time = times.Find<Time>(row);
-      if (value && time != nullptr) {
-        SeriesOf(name, rowLabels ? (*rowLabels)[static_cast<size_t>(row)] : own)
-            .Samples.push_back({*value, time->UnixNano() / 1'000'000});
+      if (!value || time == nullptr) {
+        continue;
+      }
+      if (TimeSeries* series = SeriesOf(name, rowLabels ? (*rowLabels)[static_cast<size_t>(row)] : own)) {
+        series->Samples.push_back({*value, time->UnixNano() / 1'000'000});
       }
     }
   }
 
-  TimeSeries& SeriesOf(const std::string& name, const Labels& labels) {
-    const auto [place, isNew] = places.try_emplace(MakeMetricKey(name, labels), Series.size());
-    if (isNew) {
-      Series.push_back({labels, {}});
-      Series.back().Labels.push_back({"__name__", name});
+  /// Null when there is no room for a new one.
+  TimeSeries* SeriesOf(const std::string& name, const CommonLabels& labels) {
+    const uint64_t key = crypto::Fnv1aHash64(name, labels.Hash);
+    if (const auto known = places.find(key); known != places.end()) {
+      return &Series[known->second];
     }
-    return Series[place->second];
+    if (sizeOfLabels + labels.Size > MostBytesOfLabels) {
+      return nullptr;
+    }
+    sizeOfLabels += labels.Size;
+    places.emplace(key, Series.size());
+    TimeSeries& series = Series.emplace_back(labels.List);
+    series.Labels.push_back({"__name__", name});
+    return &series;
   }
 
   std::unordered_map<uint64_t, size_t> places;
+  size_t sizeOfLabels = 0;
 };
 
 // The protocol's messages are so small that they need no generated code. A key is the field's number times 8, plus 0

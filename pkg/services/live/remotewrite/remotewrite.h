@@ -32,7 +32,7 @@ struct TimeSeries {
 
 /// Each numeric column is a metric, called by the names of its frame and its own. Its labels are those of the column,
 /// or in each row those that a first column "labels" holds as text ("host=a, zone=x"). What has no time, no usable name
-/// or no value of 64 bits is left out.
+/// or no value of 64 bits is left out, and so are further series once their labels take 64 MiB.
 std::vector<TimeSeries> TimeSeriesFromFramesLabelsColumn(std::span<const std::shared_ptr<const data::Frame>> frames);
 
 /// The body of a request that writes the series.

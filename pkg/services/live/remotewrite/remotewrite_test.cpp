@@ -47,6 +47,15 @@ TEST(RemoteWrite, MakesASeriesOfEachNameAndLabels) {
   EXPECT_THAT(Converted(data::NewFrame("mem", {NewField<double>("v", {}, {5})})), ElementsAre());
 }
 
+TEST(RemoteWrite, LetsNoSmallFrameFillTheMemory) {
+  const auto frame =
+      data::NewFrame("cpu", {NewField<std::string>("labels", {}, {"a=" + std::string(1 << 20, 'a')}), Times({0})});
+  for (int i = 0; i < 1000; ++i) {
+    frame->Fields.push_back(NewField<double>(std::to_string(i), {}, {1}));
+  }
+  EXPECT_EQ(Converted(frame).size(), 63);
+}
+
 TEST(RemoteWrite, CleansNames) {
   const std::tuple<std::string, std::string, std::string> cases[] = {
       {"cpu", "usage idle", "cpu_usage_idle"},

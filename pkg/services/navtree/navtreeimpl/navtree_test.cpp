@@ -10,6 +10,7 @@
 #include "pkg/services/accesscontrol/role.h"
 #include "pkg/services/apikey/apikey.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/live/pipeline/testkit/data_folder.h"
 #include "pkg/services/pluginsettings/pluginsettings.h"
 #include "pkg/services/serviceaccounts/testkit/keys.h"
 #include "pkg/services/star/star.h"
@@ -114,9 +115,7 @@ TEST(NavTree, GoesByTheRoleWithoutAccessControl) {
                      " cfg(datasources correlations users teams plugins org-settings apikeys serviceaccounts "
                      "admin(global-users global-orgs server-settings storage))"}}},
   };
-  const testkit::TempFolder data;  // The live pipeline can't do without its files.
-  data.Write("pipeline/live-channel-rules.json", "{}");
-  data.Write("pipeline/write-configs.json", "{}");
+  const pipeline::testkit::DataFolder data;
   for (const auto& [settings, outlines] : cases) {
     NavConsole console(text::Concat(settings, WithoutAccessControl, "\n[paths]\ndata = ", data.Path(), "\n"));
     const Account serverAdmin = console.NewUser("oskar");

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <map>
+#include <unordered_map>
 #include <utility>
 
 #include "base/json/reader.h"
@@ -39,17 +40,29 @@ bool IsMarker(const DataSourceRef& reference) {
 }
 
 /// Keeps one reference for each uid, the last.
-void Collect(References& references, const DataSourceRef* found) {
-  if (found == nullptr || found->UID.empty()) {
-    return;
+class Collection {
+ public:
+  void Add(const DataSourceRef* found) {
+    if (found == nullptr || found->UID.empty()) {
+      return;
+    }
+    const auto [place, isNew] = places.try_emplace(found->UID, references.size());
+    if (isNew) {
+      references.push_back(*found);
+    } else {
+      references[place->second] = *found;
+    }
   }
-  const auto same = std::ranges::find(references, found->UID, &DataSourceRef::UID);
-  if (same == references.end()) {
-    references.push_back(*found);
-  } else {
-    *same = *found;
-  }
-}
+
+  References Take() && { return std::move(references); }
+
+ private:
+  References references;
+  std::unordered_map<std::string, size_t> places;
+};
+
+/// A variable stands for many data sources in each of many panels, which together could fill the memory.
+constexpr size_t MaxReplaced = 1'000'000;
 
 std::string_view VariableName(std::string_view reference) {
   if (!reference.starts_with("${")) {
@@ -109,6 +122,7 @@ class DashboardReader {
 
   ReadDashboardResult Read() {
     ForEachMember(reader, [&](std::string_view key) { ReadMember(key); });
+    Collection ofAllPanels;
     for (PanelInfo& panel : info.Panels) {
       ReplaceVariables(panel.Datasource);
       if (panel.Datasource.empty() && panel.Type != "row") {
@@ -116,9 +130,10 @@ class DashboardReader {
       }
       std::erase_if(panel.Datasource, IsMarker);
       for (const DataSourceRef& reference : panel.Datasource) {
-        Collect(info.Datasource, &reference);
+        ofAllPanels.Add(&reference);
       }
     }
+    info.Datasource = std::move(ofAllPanels).Take();
     return {.Info = std::move(info), .Outcome = reader.Status()};
   }
 
@@ -206,27 +221,25 @@ class DashboardReader {
     if (type != "datasource") {
       return;
     }
-    References& meant = variables[name];
-    meant.clear();
-    const std::optional<std::string_view> sourceType = query.AsString();
-    if (!sourceType) {
-      return;
+    Collection meant;
+    if (const std::optional<std::string_view> sourceType = query.AsString()) {
+      AddChosen(meant, current, *sourceType);
+      for (const json::Value& item : current.Items()) {
+        AddChosen(meant, item, *sourceType);
+      }
     }
-    AddChosen(meant, current, *sourceType);
-    for (const json::Value& item : current.Items()) {
-      AddChosen(meant, item, *sourceType);
-    }
+    variables[name] = std::move(meant).Take();
   }
 
   /// What one current value of a variable stands for.
-  void AddChosen(References& meant, const json::Value& value, std::string_view sourceType) const {
+  void AddChosen(Collection& meant, const json::Value& value, std::string_view sourceType) const {
     const std::optional<std::string_view> chosen = value.AsString();
     if (!chosen || chosen->empty() || *chosen == "No data sources found") {
       return;
     }
     if (*chosen == "$__all") {
       for (const DataSourceRef& reference : lookup.ByType(sourceType)) {
-        Collect(meant, &reference);
+        meant.Add(&reference);
       }
       return;
     }
@@ -234,20 +247,24 @@ class DashboardReader {
     if (found == nullptr && *chosen == "default") {
       found = lookup.ByRef(std::nullopt);
     }
-    Collect(meant, found);
+    meant.Add(found);
   }
 
   PanelInfo ReadPanel() {
     PanelInfo panel;
+    Collection sources;
     reader.BeginObject();
     while (const std::optional<std::string_view> next = reader.NextKey()) {
       const std::string key(*next);
       if (key == "datasource") {
-        ReadReference(panel.Datasource);
+        ReadReference(sources);
+      } else if (key == "targets") {
+        ForEachValue(reader, [&] { ReadTarget(sources); });
       } else if (!reader.SkipNull()) {
         ReadPanelMember(key, panel);
       }
     }
+    panel.Datasource = std::move(sources).Take();
     return panel;
   }
 
@@ -264,8 +281,6 @@ class DashboardReader {
       panel.PluginVersion = reader.ReadString();
     } else if (key == "panels") {
       ForEachItem(reader, [&] { panel.Collapsed.push_back(ReadPanel()); });
-    } else if (key == "targets") {
-      ForEachValue(reader, [&] { ReadTarget(panel.Datasource); });
     } else if (key == "transformations") {
       ForEachItem(reader, [&] {
         ForEachMember(reader, [&](std::string_view part) {
@@ -281,21 +296,21 @@ class DashboardReader {
     }
   }
 
-  void ReadTarget(References& references) {
+  void ReadTarget(Collection& sources) {
     if (reader.SkipNull()) {
       return;
     }
     reader.BeginObject();
     while (const std::optional<std::string_view> key = reader.NextKey()) {
       if (*key == "datasource") {
-        ReadReference(references);
+        ReadReference(sources);
       } else {
         reader.Skip();
       }
     }
   }
 
-  void ReadReference(References& references) {
+  void ReadReference(Collection& sources) {
     DataSourceRef written;
     if (reader.Peek() == json::Kind::String) {
       written.UID = reader.ReadString();
@@ -316,15 +331,17 @@ class DashboardReader {
     if (reader.Failed()) {
       return;
     }
-    Collect(references, IsVariable(written) || IsMarker(written) ? &written : lookup.ByRef(written));
+    sources.Add(IsVariable(written) || IsMarker(written) ? &written : lookup.ByRef(written));
   }
 
-  void ReplaceVariables(References& references) const {
+  void ReplaceVariables(References& references) {
     const auto firstVariable = std::ranges::stable_partition(references, std::not_fn(IsVariable)).begin();
     const References replaced(firstVariable, references.end());
     references.erase(firstVariable, references.end());
     for (const DataSourceRef& reference : replaced) {
-      if (const auto found = variables.find(VariableName(reference.UID)); found != variables.end()) {
+      const auto found = variables.find(VariableName(reference.UID));
+      if (found != variables.end() && countOfReplaced < MaxReplaced) {
+        countOfReplaced += found->second.size();
         references.insert(references.end(), found->second.begin(), found->second.end());
       }
     }
@@ -334,6 +351,7 @@ class DashboardReader {
   const DatasourceLookup& lookup;
   DashboardInfo info;
   std::map<std::string, References, std::less<>> variables;  ///< The data sources that each one stands for.
+  size_t countOfReplaced = 0;
 };
 
 }  // namespace

@@ -82,6 +82,28 @@ TEST(ReadDashboardTest, FindsTheDataSourcesOfPanels) {
   EXPECT_EQ(SourcesOfPanel("{}", dslookup::DatasourceLookup({})), "zephrin:datasource");
 }
 
+TEST(ReadDashboardTest, LetsNoVariableFillTheMemory) {
+  std::vector<dslookup::DatasourceQueryResult> rows;
+  while (rows.size() < 1000) {
+    rows.push_back({.UID = std::to_string(rows.size()), .Type = "mysql"});
+  }
+  std::string panels = R"({"datasource":"$every"})";
+  for (int i = 1; i < 2000; ++i) {
+    panels += R"(,{"datasource":"$every"})";
+  }
+  const ReadDashboardResult read =
+      ReadDashboard(R"({"templating":{"list":[{"name":"every","type":"datasource","query":"mysql","current":)"
+                    R"({"value":"$__all"}}]},"panels":[)" +
+                        panels + "]}",
+                    dslookup::DatasourceLookup(rows));
+  size_t count = 0;
+  for (const PanelInfo& panel : read.Info.Panels) {
+    count += panel.Datasource.size();
+  }
+  EXPECT_EQ(read.Info.Datasource.size(), 1001);  // With the default, which stands in for the rest.
+  EXPECT_EQ(count, 1'001'000);
+}
+
 TEST(ReadDashboardTest, KeepsWhatStoodBeforeAFault) {
   for (const char* fault : {R"("id":"seven"})", R"("panels":[{"id":1},{"id":)", R"("editable":1})", "]"}) {
     const ReadDashboardResult read = ReadDashboard(R"({"title":"Disks","tags":["a"],)" + std::string(fault), Lookup);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/text/strings.h"
 #include "pkg/services/dashboards/models.h"
 #include "pkg/services/searchV2/searchimpl/loader.h"
 
@@ -24,11 +25,11 @@ void AddSources(Document& document, const std::vector<dslookup::DataSourceRef>& 
   }
 }
 
-Document ToDocument(const extract::PanelInfo& panel, const std::string& location) {
+Document ToDocument(const extract::PanelInfo& panel) {
   Document document{
       .Panel = panel.ID,
       .Name = panel.Title,
-      .Keywords = {{Field::PanelType, panel.Type}, {Field::Location, location}, {Field::Kind, std::string(KindPanel)}}};
+      .Keywords = {{Field::PanelType, panel.Type}, {Field::Location, ""}, {Field::Kind, std::string(KindPanel)}}};
   for (const std::string& transformer : panel.Transformer) {
     document.Keywords.push_back({Field::Transformer, transformer});
   }
@@ -48,6 +49,7 @@ Entity ToEntity(const DashboardRecord& record) {
                 .UID = record.UID.empty() ? std::string(dashboards::GeneralFolderUID) : record.UID,
                 .Slug = record.Slug,
                 .IsFolder = record.IsFolder,
+                .FolderID = record.FolderID,
                 .Created = record.Created,
                 .Updated = record.Updated};
   Document& own = entity.Documents.emplace_back(Document{.Name = record.Info.Title});
@@ -55,18 +57,26 @@ Entity ToEntity(const DashboardRecord& record) {
     own.Keywords = {{Field::Kind, std::string(KindFolder)}};
     return entity;
   }
-  own.Keywords = {{Field::Kind, std::string(KindDashboard)}, {Field::Location, record.FolderUID}};
+  own.Keywords = {{Field::Kind, std::string(KindDashboard)}, {Field::Location, ""}};
   for (const std::string& tag : record.Info.Tags) {
     own.Keywords.push_back({Field::Tag, tag});
   }
   AddSources(own, record.Info.Datasource);
-  const std::string location = record.FolderUID.empty() ? record.UID : record.FolderUID + "/" + record.UID;
   for (const extract::PanelInfo& panel : record.Info.Panels) {
     if (panel.Type != "row") {
-      entity.Documents.push_back(ToDocument(panel, location));
+      entity.Documents.push_back(ToDocument(panel));
     }
   }
+  SetLocation(entity, record.FolderUID);
   return entity;
+}
+
+void SetLocation(Entity& dashboard, std::string_view folderUID) {
+  const std::string ofPanels = folderUID.empty() ? dashboard.UID : text::Concat(folderUID, "/", dashboard.UID);
+  for (Document& document : dashboard.Documents) {
+    const auto location = std::ranges::find(document.Keywords, Field::Location, &Keyword::In);
+    location->Value = document.Panel ? ofPanels : folderUID;
+  }
 }
 
 }  // namespace lumeris::searchV2

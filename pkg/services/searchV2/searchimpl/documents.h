@@ -42,6 +42,7 @@ struct Entity {
   std::string UID;
   std::string Slug;
   bool IsFolder = false;
+  int64_t FolderID = 0;  ///< The `RowID` of the folder in which it is; 0 for none.
   Time Created;
   Time Updated;
   std::vector<Document> Documents;  ///< The first is the folder or dashboard itself.
@@ -49,5 +50,8 @@ struct Entity {
 
 /// Rows have no documents, nor have the panels in collapsed ones.
 Entity ToEntity(const DashboardRecord& record);
+
+/// Says in the documents of a dashboard in which folder they are.
+void SetLocation(Entity& dashboard, std::string_view folderUID);
 
 }  // namespace lumeris::searchV2

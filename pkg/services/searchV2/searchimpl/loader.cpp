@@ -91,6 +91,7 @@ class SQLDashboardLoader final : public DashboardLoader {
     return {.ID = row.Id,
             .UID = row.Uid,
             .IsFolder = row.IsFolder,
+            .FolderID = row.FolderId,
             .FolderUID = row.FolderId == 0 ? std::string(dashboards::GeneralFolderUID) : row.FolderUid,
             .Slug = row.Slug,
             .Created = row.Created,

@@ -21,6 +21,7 @@ struct DashboardRecord {
   int64_t ID = 0;
   std::string UID;  ///< Empty for the General folder.
   bool IsFolder = false;
+  int64_t FolderID = 0;   ///< Of the folder's row; 0 for the root.
   std::string FolderUID;  ///< Where a dashboard is: "general" for the root, empty when its folder is gone.
   std::string Slug;
   Time Created;

@@ -164,24 +164,24 @@ class Counter {
  public:
   void Add(Field field) { wanted[static_cast<size_t>(field)] = true; }
 
-  void Begin(const Segment& segment) { inSegment.assign(HasFields() ? segment.KeywordCount() : 0, 0); }
+  void Begin(const Segment& segment) { inSegment.assign(HasFields() ? segment.KeywordCount() : 0, {}); }
 
   void Count(const Segment& segment, uint32_t document) {
     if (!HasFields()) {
       return;
     }
-    const std::span<const uint32_t> keywords = segment.Keywords(document);
-    for (auto keyword = keywords.begin(); keyword != keywords.end(); ++keyword) {
-      const bool isNew = std::find(keywords.begin(), keyword, *keyword) == keyword;
-      inSegment[*keyword] += isNew ? 1 : 0;
+    for (const uint32_t keyword : segment.Keywords(document)) {
+      Tally& tally = inSegment[keyword];
+      tally.Count += tally.LastDocument != document ? 1 : 0;
+      tally.LastDocument = document;
     }
   }
 
   void End(const Segment& segment) {
     for (uint32_t keyword = 0; keyword < inSegment.size(); ++keyword) {
       const auto field = static_cast<size_t>(segment.KeywordField(keyword));
-      if (inSegment[keyword] > 0 && wanted[field]) {
-        counts[field][std::string(segment.KeywordValue(keyword))] += inSegment[keyword];
+      if (inSegment[keyword].Count > 0 && wanted[field]) {
+        counts[field][std::string(segment.KeywordValue(keyword))] += inSegment[keyword].Count;
       }
     }
   }
@@ -197,13 +197,18 @@ class Counter {
   }
 
  private:
+  struct Tally {
+    uint32_t Count = 0;
+    uint32_t LastDocument = UINT32_MAX;  ///< Which may have the keyword several times.
+  };
+
   static constexpr size_t FieldCount = static_cast<size_t>(Field::Transformer) + 1;
 
   bool HasFields() const { return std::ranges::find(wanted, true) != wanted.end(); }
 
   std::array<bool, FieldCount> wanted{};
   std::array<std::map<std::string, uint64_t>, FieldCount> counts;
-  std::vector<uint32_t> inSegment;  ///< By keyword.
+  std::vector<Tally> inSegment;  ///< By keyword.
 };
 
 enum class Key : uint8_t { Score, Name, ID, Created, Updated, None };

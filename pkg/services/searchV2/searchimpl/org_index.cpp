@@ -21,11 +21,21 @@ std::optional<OrgIndex::Place> OrgIndex::Find(std::string_view uid) const {
 }
 
 OrgIndex OrgIndex::With(const Entity& entity) const {
-  OrgIndex changed = Without([&](const Segment& segment, uint32_t other) {
-    return segment.UID(other) == entity.UID || segment.RowID(other) == entity.RowID;
-  });
   SegmentBuilder added;
   added.Add(entity);
+  OrgIndex changed = Without([&](const Segment& segment, uint32_t other) {
+    if (segment.UID(other) == entity.UID || segment.RowID(other) == entity.RowID) {
+      return true;
+    }
+    const bool isInside = entity.IsFolder && segment.FolderID(other) == entity.RowID;
+    if (!isInside || segment.FirstValue(segment.FirstDocument(other), Field::Location) == entity.UID) {
+      return false;
+    }
+    Entity dashboard = segment.Read(other);  // The folder has another uid now.
+    SetLocation(dashboard, entity.UID);
+    added.Add(dashboard);
+    return true;
+  });
   changed.Append(added.Finish());
 
   // Small parts are joined, so that there are only a few, and each entity is copied only a few times.

@@ -257,7 +257,12 @@ Result<int64_t> SearchIndex::BuildOrgIndex(const Context& ctx, int64_t orgID) {
   const Duration loadTime = services.Clock.Since(start);
   logger.Info("Finish loading org dashboards", "elapsed", loadTime, "orgId", orgID);
 
-  const auto index = std::make_shared<const OrgIndex>(builder.Finish());
+  const auto index = [&] {
+    const auto building = services.Tracer.Start(limited, "searchV2 buildOrgIndex init org index");
+    building->SetAttributes("org_id", orgID);
+    building->SetAttributes("dashboardCount", count);
+    return std::make_shared<const OrgIndex>(builder.Finish());
+  }();
   const Duration totalTime = services.Clock.Since(start);
   WithCtxData(limited).Info("Re-indexed dashboards for organization", "orgId", orgID, "orgSearchIndexLoadTime",
                             loadTime, "orgSearchIndexBuildTime", totalTime - loadTime, "orgSearchIndexTotalTime",

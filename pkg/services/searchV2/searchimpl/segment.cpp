@@ -164,6 +164,7 @@ Entity Segment::Read(uint32_t entity) const {
               .UID = std::string(UID(entity)),
               .Slug = std::string(slugs[entity]),
               .IsFolder = IsFolder(entity),
+              .FolderID = FolderID(entity),
               .Created = Created(entity),
               .Updated = Updated(entity)};
   for (uint32_t number = FirstDocument(entity); number < FirstDocument(entity + 1); ++number) {
@@ -189,6 +190,7 @@ SegmentBuilder::SegmentBuilder() : segment(std::make_shared<Segment>()) {}
 
 void SegmentBuilder::Add(const Entity& entity) {
   segment->entities.push_back({.RowID = entity.RowID,
+                               .FolderID = entity.FolderID,
                                .Created = entity.Created,
                                .Updated = entity.Updated,
                                .FirstDocument = static_cast<uint32_t>(segment->documents.size()),

@@ -63,6 +63,7 @@ class Segment {
   const Time& Created(uint32_t entity) const { return entities[entity].Created; }
   const Time& Updated(uint32_t entity) const { return entities[entity].Updated; }
   bool IsFolder(uint32_t entity) const { return entities[entity].IsFolder; }
+  int64_t FolderID(uint32_t entity) const { return entities[entity].FolderID; }
 
   /// The first document of an entity; the following ones are its panels, up to the next entity's first.
   uint32_t FirstDocument(uint32_t entity) const { return entities[entity].FirstDocument; }
@@ -108,6 +109,7 @@ class Segment {
   // Both lists end with one row more, which says where the last one's documents or keywords end.
   struct EntityRow {
     int64_t RowID = 0;
+    int64_t FolderID = 0;
     Time Created;
     Time Updated;
     uint32_t FirstDocument = 0;

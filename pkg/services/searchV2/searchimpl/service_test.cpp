@@ -82,6 +82,19 @@ TEST_P(SearchServiceTest, TheNextSearchKnowsWhatHasHappened) {
   EXPECT_EQ(Found(admin, ""), "[shop home]");
 }
 
+TEST_P(SearchServiceTest, DashboardsGoAlongWithTheUIDsOfTheirFolders) {
+  const auto rename = [&](std::string_view from, std::string_view to, std::string_view title) {
+    EXPECT_THAT(admin.Put(text::Concat("/api/folders/", from),
+                          text::Format(R"({"uid":"%s","title":"%s","overwrite":true})", to, title)),
+                Answered(200));
+  };
+  rename("shop", "spare", "Shop");
+  rename("closed", "shop", "Closed");
+  rename("spare", "closed", "Shop");
+  EXPECT_EQ(Column(admin, R"({"query":"sales","sort":"_id"})", "location").String(), "[shop closed]");
+  EXPECT_EQ(Column(admin, R"({"location":"closed/sales","sort":"_id"})", "uid").String(), "[sales#1 sales#2]");
+}
+
 TEST_P(SearchServiceTest, NobodyFindsWhatHeMayNotRead) {
   EXPECT_EQ(Found(viewer, ""), "[home sales#2 sales shop sales#1]");
   EXPECT_EQ(Found(viewer, "turn"), "[sales#2 sales#1]");

@@ -104,6 +104,8 @@ TEST(Converters, RefuseWhatDoesNotFit) {
       {R"({"type":"jsonAuto","jsonAuto":{"fieldTips":{"a":{"name":"a","type":"float64"}}}})", R"({"a":null})",
        R"(the type of field "a" can't hold null)"},
       {R"({"type":"jsonAuto"})", text::Concat("[0", text::Repeat(",0", 100'000), "]"), "more than 100000 fields"},
+      {R"({"type":"jsonAuto"})", text::Format(R"({"%s":[%s0]})", std::string(1 << 20, 'a'), text::Repeat("0,", 70)),
+       "the names of the fields are too long"},
       {exact("*float64", "$.s"), Body, "malformed float64 type for f: string"},
       {exact("*float64", "$.list[*]"), Body, "too many values"},
       {exact("*string", "$.v"), Body, "malformed string type"},

@@ -17,6 +17,8 @@ namespace {
 
 /// A document of a few megabytes can have more values than the memory has room for columns.
 constexpr size_t MaxColumns = 100'000;
+/// Each value has all the keys above it in its name.
+constexpr size_t MaxNames = 64 << 20;
 
 std::vector<ChannelFrame> OnOwnChannel(data::FramePtr frame) {
   return {{.Channel = "", .Frame = std::move(frame)}};
@@ -85,6 +87,10 @@ class Walk {
     }
     if (frame->Fields.size() > MaxColumns) {
       return errors::Format("more than %d fields", MaxColumns);
+    }
+    sizeOfNames += path.size();
+    if (sizeOfNames > MaxNames) {
+      return errors::New("the names of the fields are too long");
     }
     switch (kind) {
       case json::Kind::String:
@@ -162,6 +168,7 @@ class Walk {
   const std::map<std::string, Field>& tips;
   data::FramePtr frame;
   std::string path;
+  size_t sizeOfNames = 0;
   std::unordered_set<std::string> written;
 };
 

@@ -115,6 +115,39 @@ const data::Field* LastField(const FramePtr& frame, std::string_view name) {
   return field != fields.end() ? field->get() : nullptr;
 }
 
+/// Watches a field, and tells another channel how it changes from one frame to the next.
+class FieldWatcher : public FrameOutputter {
+ public:
+  FieldWatcher(std::string fieldName, std::string channel, FrameStorage& storage)
+      : fieldName(std::move(fieldName)), channel(std::move(channel)), storage(storage) {}
+
+  Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& vars, const FramePtr& frame) final {
+    const data::Field* watched = LastField(frame, fieldName);
+    if (watched == nullptr || watched->Len() == 0) {
+      return {};
+    }
+    const FramePtr before = storage.Get(vars.OrgID, channel);
+    const data::Field* former = LastField(before, fieldName);
+    const data::FramePtr changes =
+        TRY(FindChanges(*watched, former != nullptr && former->Len() > 0 ? former : nullptr));
+    if (!changes) {
+      return {};
+    }
+    storage.Set(vars.OrgID, channel, frame);
+    return changes->Rows() > 0 ? ChannelFrames{{channel, changes}} : ChannelFrames();
+  }
+
+ protected:
+  /// A row for each change. `former` is what the field was before, or null; both have rows. Null when they can't be
+  /// compared; then the next frame is compared with the former one again.
+  virtual Result<data::FramePtr> FindChanges(const data::Field& watched, const data::Field* former) const = 0;
+
+ private:
+  const std::string fieldName;
+  const std::string channel;
+  FrameStorage& storage;
+};
+
 /// Nothing when there are no thresholds to watch.
 Result<std::optional<std::vector<data::Threshold>>> StepsOf(const data::Field& field) {
   if (!field.Config || !field.Config->Thresholds) {
@@ -139,26 +172,25 @@ data::Threshold StepOf(const std::vector<data::Threshold>& steps, double value) 
   return reached;
 }
 
-class ThresholdOutput final : public FrameOutputter {
+class ThresholdOutput final : public FieldWatcher {
  public:
   ThresholdOutput(ThresholdOutputConfig config, FrameStorage& storage, const tasks::Clock& clock)
-      : config(std::move(config)), storage(storage), clock(clock) {}
+      : FieldWatcher(std::move(config.FieldName), std::move(config.Channel), storage), clock(clock) {}
 
   std::string_view Type() const override { return "threshold"; }
 
-  Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& vars, const FramePtr& frame) override {
-    const data::Field* watched = LastField(frame, config.FieldName);
-    const auto steps = watched != nullptr ? TRY(StepsOf(*watched)) : std::nullopt;
-    if (!steps || watched->Len() == 0 || !HoldsOnlyNumbers(*watched)) {
-      return {};
+ private:
+  Result<data::FramePtr> FindChanges(const data::Field& watched, const data::Field* former) const override {
+    const auto steps = TRY(StepsOf(watched));
+    if (!steps || !HoldsOnlyNumbers(watched)) {
+      return nullptr;
     }
     std::optional<std::string> state;
-    const FramePtr before = storage.Get(vars.OrgID, config.Channel);
-    if (const data::Field* field = LastField(before, config.FieldName); field != nullptr && field->Len() > 0) {
+    if (former != nullptr) {
       const double* last =
-          field->Type() == data::types::NullableFloat64 ? field->Find<double>(field->Len() - 1) : nullptr;
+          former->Type() == data::types::NullableFloat64 ? former->Find<double>(former->Len() - 1) : nullptr;
       if (last == nullptr) {
-        return {};
+        return nullptr;
       }
       state = StepOf(*steps, *last).State;
     }
@@ -167,8 +199,8 @@ class ThresholdOutput final : public FrameOutputter {
     const auto values = data::NewField<double>("value");
     const auto states = data::NewField<std::string>("state");
     const auto colors = data::NewField<std::string>("color");
-    for (int64_t row = 0; row < watched->Len(); ++row) {
-      const double value = *watched->Find<double>(row);
+    for (int64_t row = 0; row < watched.Len(); ++row) {
+      const double value = *watched.Find<double>(row);
       const data::Threshold step = StepOf(*steps, value);
       if (state != step.State) {
         times->Push(clock.Now());
@@ -178,48 +210,38 @@ class ThresholdOutput final : public FrameOutputter {
         state = step.State;
       }
     }
-    storage.Set(vars.OrgID, config.Channel, frame);
-    return times->Len() > 0 ? ChannelFrames{{config.Channel, data::NewFrame("state", {times, values, states, colors})}}
-                            : ChannelFrames();
+    return data::NewFrame("state", {times, values, states, colors});
   }
 
- private:
   static bool HoldsOnlyNumbers(const data::Field& field) {
     return field.Type() == data::types::NullableFloat64 &&
            std::ranges::all_of(field.Cells<data::Optional<double>>(), [](const auto& cell) { return bool(cell); });
   }
 
-  const ThresholdOutputConfig config;
-  FrameStorage& storage;
   const tasks::Clock& clock;
 };
 
-class ChangeLogFrameOutput final : public FrameOutputter {
+class ChangeLogFrameOutput final : public FieldWatcher {
  public:
   ChangeLogFrameOutput(ChangeLogOutputConfig config, FrameStorage& storage, const tasks::Clock& clock)
-      : config(std::move(config)), storage(storage), clock(clock) {}
+      : FieldWatcher(std::move(config.FieldName), std::move(config.Channel), storage), clock(clock) {}
 
   std::string_view Type() const override { return "changeLog"; }
 
-  Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& vars, const FramePtr& frame) override {
-    const data::Field* watched = LastField(frame, config.FieldName);
-    if (watched == nullptr || watched->Len() == 0) {
-      return {};
-    }
+ private:
+  Result<data::FramePtr> FindChanges(const data::Field& watched, const data::Field* former) const override {
     std::optional<data::Value> last;
-    const FramePtr before = storage.Get(vars.OrgID, config.Channel);
-    if (const data::Field* field = LastField(before, config.FieldName);
-        field != nullptr && field->Len() > 0 && field->Type() == watched->Type()) {
-      last = field->At(field->Len() - 1);
+    if (former != nullptr && former->Type() == watched.Type()) {
+      last = former->At(former->Len() - 1);
     }
 
     const auto times = data::NewField<Time>("time");
-    const auto olds = data::NewFieldFromFieldType(watched->Type(), 0);
-    const auto news = data::NewFieldFromFieldType(watched->Type(), 0);
+    const auto olds = data::NewFieldFromFieldType(watched.Type(), 0);
+    const auto news = data::NewFieldFromFieldType(watched.Type(), 0);
     olds->Name = "old";
     news->Name = "new";
-    for (int64_t row = 0; row < watched->Len(); ++row) {
-      data::Value value = watched->At(row);
+    for (int64_t row = 0; row < watched.Len(); ++row) {
+      data::Value value = watched.At(row);
       if (last != value) {
         times->Push(clock.Now());
         if (last) {
@@ -231,14 +253,9 @@ class ChangeLogFrameOutput final : public FrameOutputter {
         last = std::move(value);
       }
     }
-    storage.Set(vars.OrgID, config.Channel, frame);
-    return times->Len() > 0 ? ChannelFrames{{config.Channel, data::NewFrame("change", {times, olds, news})}}
-                            : ChannelFrames();
+    return data::NewFrame("change", {times, olds, news});
   }
 
- private:
-  const ChangeLogOutputConfig config;
-  FrameStorage& storage;
   const tasks::Clock& clock;
 };
 
@@ -249,17 +266,12 @@ class RemoteWriteFrameOutput final : public FrameOutputter {
   std::string_view Type() const override { return "remoteWrite"; }
 
   Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& /*vars*/, const FramePtr& frame) override {
-    if (write) {
-      write(remotewrite::TimeSeriesFromFramesLabelsColumn({&frame, 1}));
-    } else {
-      logger.Debug("Skip sending to remote write: no url");
-    }
+    write(remotewrite::TimeSeriesFromFramesLabelsColumn({&frame, 1}));
     return {};
   }
 
  private:
   const Writers::WriteSeries write;
-  const log::Logger logger = log::New("live.pipeline");
 };
 
 class ZephrinLogFrameOutput final : public FrameOutputter {
@@ -269,18 +281,13 @@ class ZephrinLogFrameOutput final : public FrameOutputter {
   std::string_view Type() const override { return "zephrinlog"; }
 
   Result<ChannelFrames> OutputFrame(const Context& /*ctx*/, const Vars& vars, const FramePtr& frame) override {
-    if (write) {
-      const std::string json = TRY(frame->MarshalJSON());
-      write({{"frame", frame->Name}, {"channel", vars.Channel}}, json);
-    } else {
-      logger.Debug("Skip sending to ZephrinLog: no url");
-    }
+    const std::string json = TRY(frame->MarshalJSON());
+    write({{"frame", frame->Name}, {"channel", vars.Channel}}, json);
     return {};
   }
 
  private:
   const Writers::WriteLine write;
-  const log::Logger logger = log::New("live.pipeline");
 };
 
 class ZephrinLogDataOutput final : public DataOutputter {
@@ -291,20 +298,14 @@ class ZephrinLogDataOutput final : public DataOutputter {
 
   Result<std::vector<ChannelData>> OutputData(const Context& /*ctx*/, const Vars& vars,
                                               std::string_view data) override {
-    if (write) {
-      write({{"channel", vars.Channel}}, data);
-    } else {
-      logger.Debug("Skip sending to ZephrinLog: no url");
-    }
+    write({{"channel", vars.Channel}}, data);
     return {};
   }
 
  private:
   const Writers::WriteLine write;
-  const log::Logger logger = log::New("live.pipeline");
 };
 
-/// No function when the endpoint is to get nothing.
 Result<Writers::WriteLine> LogWriterFor(const std::string& uid, const OutputContext& context,
                                         std::string_view passwordFailure) {
   const std::optional<Endpoint> endpoint =
@@ -312,7 +313,7 @@ Result<Writers::WriteLine> LogWriterFor(const std::string& uid, const OutputCont
   if (!endpoint) {
     return errors::Format("unknown zephrinLog backend uid: %s", uid);
   }
-  return endpoint->URL.empty() ? Writers::WriteLine() : context.Writers.ForZephrinLog(context.Owner, *endpoint);
+  return context.Writers.ForZephrinLog(context.Owner, *endpoint);
 }
 
 Result<Writers::WriteSeries> SeriesWriterFor(const RemoteWriteOutputConfig& config, const OutputContext& context) {
@@ -321,8 +322,7 @@ Result<Writers::WriteSeries> SeriesWriterFor(const RemoteWriteOutputConfig& conf
   if (!endpoint) {
     return errors::Format("unknown write config uid: %s", config.UID);
   }
-  return endpoint->URL.empty() ? Writers::WriteSeries()
-                               : context.Writers.ForRemoteWrite(context.Owner, *endpoint, config.SampleMilliseconds);
+  return context.Writers.ForRemoteWrite(context.Owner, *endpoint, config.SampleMilliseconds);
 }
 
 }  // namespace

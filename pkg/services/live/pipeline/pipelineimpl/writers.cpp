@@ -356,12 +356,22 @@ std::shared_ptr<Writer> Writers::Find(const std::string& owner, const Endpoint& 
 
 Writers::WriteSeries Writers::ForRemoteWrite(const std::string& owner, const Endpoint& endpoint,
                                              int64_t sampleMilliseconds) {
+  if (endpoint.URL.empty()) {
+    return [logger = log::New("live.pipeline")](const std::vector<TimeSeries>&) {
+      logger.Debug("Skip sending to remote write: no url");
+    };
+  }
   return [writer = Find<SeriesWriter>(owner, endpoint, sampleMilliseconds)](std::vector<TimeSeries> series) {
     writer->Write(std::move(series));
   };
 }
 
 Writers::WriteLine Writers::ForZephrinLog(const std::string& owner, const Endpoint& endpoint) {
+  if (endpoint.URL.empty()) {
+    return [logger = log::New("live.pipeline")](const std::map<std::string, std::string>&, std::string_view) {
+      logger.Debug("Skip sending to ZephrinLog: no url");
+    };
+  }
   return [writer = Find<LogWriter>(owner, endpoint), this](const std::map<std::string, std::string>& labels,
                                                            std::string_view line) {
     const json::Value entry = json::Value::Array({clock.Now().UnixNano(), line});

@@ -30,7 +30,8 @@ class Writers {
   /// Waits for what is left. All outputs must be gone.
   ~Writers();
 
-  /// These answer the function with which an output writes. It never waits.
+  // These answer the function with which an output writes. It never waits, and sends nothing to an endpoint without a
+  // URL.
 
   using WriteSeries = std::function<void(std::vector<remotewrite::TimeSeries>)>;
   /// Of each series, samples that lie no more than `sampleMilliseconds` after the last one sent are left out; 0 sends
