@@ -48,10 +48,10 @@ class Protocol {
 
   void Receive(const Packet& packet, const net::Address& from, Instant now);
 
-  /// What this member knows of the others and of itself, and what another one knows.
   /// The member of `Work::StreamPing` has answered.
   void ConfirmPing(int64_t sequence);
 
+  /// What this member knows of the others and of itself, and what another one knows.
   std::vector<Claim> LocalClaims() const;
   void Merge(std::vector<Claim> remote, Instant now);
 
