@@ -99,7 +99,10 @@ TEST(Membership, ANodeIsMissedAlsoWhereAnotherHasItsAddress) {
   EXPECT_THAT((std::set{a.Next(), a.Next()}), ElementsAre("+b", "state b joins"));
   killed.reset();
   Peer restarted("c", Key, tasks::Clock::System(), address.Port);
-  EXPECT_THAT((std::set{a.Next(), a.Next()}), ElementsAre("+c", "-b"));
+  EXPECT_EQ(MUST(restarted.membership->Join(Limited(), {a.Address()})), 1);
+  EXPECT_THAT((std::set{a.Next(), a.Next(), a.Next()}), ElementsAre("+c", "-b", "state c joins"));
+  EXPECT_THAT((std::set{restarted.Next(), restarted.Next()}), ElementsAre("+a", "state a joins"));
+  EXPECT_EQ(restarted.happened.Poll(), std::nullopt) << "it doesn't take its former self for another member";
   EXPECT_THAT(a.log.Lines(), Not(Contains(HasSubstr("answers on a stream but not to packets node=b"))));
 }
 

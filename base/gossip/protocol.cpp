@@ -190,6 +190,9 @@ void Protocol::TakeAlive(const Claim& claim, Instant now) {
     }
     return;
   }
+  if (node.Address() == self->Node.Address()) {
+    return;  // It had our address before us, and the others have not missed it yet.
+  }
   if (member == nullptr) {
     member = members.emplace(claim.Name, std::make_unique<Member>()).first->second.get();
   }
