@@ -18,7 +18,7 @@ namespace lumeris::gossip {
 class Delegate;
 
 struct Timing {
-  Duration GossipInterval = 200ms;
+  Duration GossipInterval = 200ms;  ///< At least 10 ms.
   Duration ProbeInterval = 1s;
   Duration ProbeTimeout = 500ms;    ///< After this others are asked to ping the member too.
   Duration PushPullInterval = 30s;  ///< Between exchanges of whole states with some member; zero for none.
