@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <set>
 
-#include "alertmanager/config/reading.h"
 #include "alertmanager/textform/keys.h"
+#include "alertmanager/textform/reading.h"
 #include "base/text/format.h"
 #include "base/yaml/yaml.h"
 
 namespace lumeris::alertmanager::config {
+
+using textform::ReadOver;
 
 DESCRIBE(GlobalConfig, KEY(ResolveTimeout, "resolve_timeout"), KEY_IF_SET(HTTPConfig, "http_config"),
          KEY_IF_SET(SMTPFrom, "smtp_from"), KEY_IF_SET(SMTPHello, "smtp_hello"),

@@ -1,9 +1,11 @@
 #include "alertmanager/config/http.h"
 
-#include "alertmanager/config/reading.h"
 #include "alertmanager/textform/keys.h"
+#include "alertmanager/textform/reading.h"
 
 namespace lumeris::alertmanager::config {
+
+using textform::ReadOver;
 
 DESCRIBE(TLSConfig, KEY_IF_SET(CAFile, "ca_file"), KEY_IF_SET(CertFile, "cert_file"), KEY_IF_SET(KeyFile, "key_file"),
          KEY_IF_SET(ServerName, "server_name"), KEY_IF_SET(InsecureSkipVerify, "insecure_skip_verify"),

@@ -1,12 +1,14 @@
 #include "alertmanager/config/notifiers.h"
 
-#include "alertmanager/config/reading.h"
 #include "alertmanager/textform/keys.h"
+#include "alertmanager/textform/reading.h"
 #include "base/http/header.h"
 #include "base/regex/regex.h"
 #include "base/text/strings.h"
 
 namespace lumeris::alertmanager::config {
+
+using textform::ReadOver;
 
 DESCRIBE(NotifierConfig, KEY(VSendResolved, "send_resolved"));
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <chrono>
 
+#include "alertmanager/textform/reading.h"
 #include "base/json/json.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
@@ -247,6 +248,10 @@ Result<std::optional<std::string>> Location::ToText() const {
     return errors::New("unable to convert nil location into string");
   }
   return Zone->Name();
+}
+
+Result<> TimeInterval::ReadYAML(const yaml::Node& node) {
+  return textform::ReadOver({}, node, *this);
 }
 
 bool TimeInterval::ContainsTime(const Time& time) const {

@@ -16,6 +16,14 @@ namespace lumeris::alertmanager::timeinterval {
 using textform::FromJson;
 using textform::TextForm;
 
+/// For ranges, which are items of lists. One that says nothing is a mistake.
+template <class T, FromJson Accepted = FromJson::Text>
+struct RangeForm : TextForm<T, Accepted> {
+  Result<> ReadJSON(json::Reader& reader) {
+    return static_cast<T*>(this)->FromText(TRY(textform::ReadText(reader, Accepted)).value_or(""));
+  }
+};
+
 /// Both ends belong to it.
 struct InclusiveRange {
   int64_t Begin = 0;
@@ -26,27 +34,27 @@ struct InclusiveRange {
 };
 
 /// 0 for Sunday to 6 for Saturday: "monday:friday", "sunday".
-struct WeekdayRange : InclusiveRange, TextForm<WeekdayRange> {
+struct WeekdayRange : InclusiveRange, RangeForm<WeekdayRange> {
   Result<> FromText(std::string_view text);
   Result<std::optional<std::string>> ToText() const;
 };
 RECORD(WeekdayRange);
 
 /// 1 to 31, or -1 for the last day of the month to -31: "1:15", "-7:-1".
-struct DayOfMonthRange : InclusiveRange, TextForm<DayOfMonthRange, FromJson::TextOrNumber> {
+struct DayOfMonthRange : InclusiveRange, RangeForm<DayOfMonthRange, FromJson::TextOrNumber> {
   Result<> FromText(std::string_view text);
   std::string ToText() const;
 };
 RECORD(DayOfMonthRange);
 
 /// Read from names or numbers and written as numbers: "june:august", "6:8".
-struct MonthRange : InclusiveRange, TextForm<MonthRange, FromJson::TextOrNumber> {
+struct MonthRange : InclusiveRange, RangeForm<MonthRange, FromJson::TextOrNumber> {
   Result<> FromText(std::string_view text);
   std::string ToText() const;
 };
 RECORD(MonthRange);
 
-struct YearRange : InclusiveRange, TextForm<YearRange, FromJson::TextOrNumber> {
+struct YearRange : InclusiveRange, RangeForm<YearRange, FromJson::TextOrNumber> {
   Result<> FromText(std::string_view text);
   std::string ToText() const;
 };
@@ -86,6 +94,7 @@ struct TimeInterval {
       Location;  ///< Whose clocks and calendar count; without one, those that the instant is shown in.
 
   bool ContainsTime(const Time& time) const;
+  Result<> ReadYAML(const yaml::Node& node);
 };
 RECORD(TimeInterval);
 

@@ -130,6 +130,15 @@ TEST(TimeInterval, RefusesWhatCannotBeMeant) {
   }
 }
 
+TEST(TimeInterval, HasNoEmptyItems) {
+  for (const std::string_view list : {"times", "weekdays", "days_of_month", "months", "years"}) {
+    TimeInterval interval;
+    EXPECT_FAILS(yaml::Unmarshal(text::Format("%s:\n- ", list), interval),
+                 text::Format("yaml: line 1: %s has an empty item", list));
+    EXPECT_FALSE(json::Unmarshal(text::Format(R"({%q:[null]})", list), interval).Ok()) << list;
+  }
+}
+
 TEST(TimeInterval, IsWrittenAsItIsRead) {
   const std::string yaml = R"(times:
 - start_time: '09:00'

@@ -182,7 +182,9 @@ void Membership::Do(const std::function<void(Instant now)>& step) {
 
 void Membership::PingOverStream(const Context& ctx, const Protocol::Work::StreamPing& ping) {
   const CancelScope limited = ctx.WithTimeout(options.Timing.ProbeInterval);
-  if (Ask(limited, ping.Node.Address(), {}).Ok()) {
+  const Result<StreamMessage> answer = Ask(limited, ping.Node.Address(), {});
+  // Another member may have the address by now.
+  if (answer && answer->Content == ping.Node.Name) {
     logger.Debug("A member answers on a stream but not to packets", "node", ping.Node.Name);
     Do([&](Instant) { protocol.ConfirmPing(ping.Sequence); });
   }
@@ -293,11 +295,17 @@ Result<StreamMessage> Membership::Ask(const Context& ctx, const std::string& add
 
 StreamMessage Membership::Respond(const StreamMessage& question) {
   StreamMessage answer;
-  if (question.Kind == StreamKind::Message) {
-    delegate.NotifyMsg(question.Content);
-  } else if (question.Kind == StreamKind::Exchange) {
-    answer = OwnState(question.IsJoin);
-    TakeState(question);
+  switch (question.Kind) {
+    case StreamKind::Ping:
+      answer.Content = options.Name;
+      break;
+    case StreamKind::Message:
+      delegate.NotifyMsg(question.Content);
+      break;
+    case StreamKind::Exchange:
+      answer = OwnState(question.IsJoin);
+      TakeState(question);
+      break;
   }
   return answer;
 }

@@ -11,8 +11,10 @@
 namespace lumeris::gossip {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 /// Ends a test that waits in vain.
 Context Limited() {
@@ -25,14 +27,15 @@ const std::string Key(KeySize, 'k');
 /// A member on a real port, which writes down what happens.
 class Peer final : public Delegate {
  public:
-  explicit Peer(std::string name, std::string key = Key, tasks::Clock& clock = tasks::Clock::System())
+  explicit Peer(std::string name, std::string key = Key, tasks::Clock& clock = tasks::Clock::System(),
+                uint16_t port = 0)
       : name(name),
         membership(MUST(Membership::Create(
             {.Name = std::move(name),
              .AdvertiseHost = "",
              .Key = std::move(key),
              .Timing = {.GossipInterval = 10ms, .ProbeInterval = 500ms, .ProbeTimeout = 250ms, .PushPullInterval = 0s}},
-            MUST(ListenOnSockets({}, "127.0.0.1", 0)), *this, log, clock))) {
+            MUST(ListenOnSockets({}, "127.0.0.1", port)), *this, log, clock))) {
     membership->Start();
     EXPECT_EQ(Next(), "+" + this->name);
   }
@@ -86,6 +89,21 @@ TEST(Membership, ThreeNodesShareWhatTheyKnow) {
   c.reset();  // As if killed.
   EXPECT_EQ(a.Next(), "-c");
   EXPECT_FAILS(a.membership->Join(Limited(), {"127.0.0.1:1"}), HasSubstr("connection refused"));
+}
+
+TEST(Membership, ANodeIsMissedAlsoWhereAnotherHasItsAddress) {
+  Peer a("a");
+  auto killed = std::make_unique<Peer>("b");
+  const net::Address address = killed->membership->LocalNode().Addr;
+  EXPECT_EQ(MUST(a.membership->Join(Limited(), {address.String()})), 1);
+  EXPECT_THAT((std::set{a.Next(), a.Next()}), ElementsAre("+b", "state b joins"));
+  killed.reset();
+  Peer restarted("c", Key, tasks::Clock::System(), address.Port);
+  EXPECT_EQ(MUST(restarted.membership->Join(Limited(), {a.Address()})), 1);
+  EXPECT_THAT((std::set{a.Next(), a.Next(), a.Next()}), ElementsAre("+c", "-b", "state c joins"));
+  EXPECT_THAT((std::set{restarted.Next(), restarted.Next()}), ElementsAre("+a", "state a joins"));
+  EXPECT_EQ(restarted.happened.Poll(), std::nullopt) << "it doesn't take its former self for another member";
+  EXPECT_THAT(a.log.Lines(), Not(Contains(HasSubstr("answers on a stream but not to packets node=b"))));
 }
 
 TEST(Membership, NodesWithOtherKeysDontExistForEachOther) {

@@ -54,7 +54,7 @@ struct Packet {
 RECORD(Packet);
 
 enum class StreamKind : int32_t {
-  Ping = 0,      ///< Asks for an answer.
+  Ping = 0,      ///< Asks who is there, which the answer says in its `Content`.
   Message = 1,   ///< For the receiver's delegate.
   Exchange = 2,  ///< A whole state, which is answered by another.
 };

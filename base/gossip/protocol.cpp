@@ -20,9 +20,15 @@ constexpr size_t PacketsPerRound = 8;
 /// From this size on, exchanges of whole states become rarer.
 constexpr double LargeCluster = 32;
 constexpr int64_t LastIncarnation = int64_t{1} << 62;
+constexpr Duration ShortestGossipInterval = 10ms;
 
 /// What the encoding of a packet adds to a message in it.
 constexpr size_t MessageOverhead = 6;
+
+Timing WithPauses(Timing timing) {
+  timing.GossipInterval = std::max(timing.GossipInterval, ShortestGossipInterval);
+  return timing;
+}
 
 Claim AliveClaim(const Node& node, int64_t incarnation) {
   return {.Standing = Standing::Alive,
@@ -35,9 +41,8 @@ Claim AliveClaim(const Node& node, int64_t incarnation) {
 
 }  // namespace
 
-Protocol::Protocol(const Timing& timing, Node node, size_t maxPacketSize, Delegate& delegate, Random random,
-                   Instant now)
-    : timing(timing),
+Protocol::Protocol(const Timing& given, Node node, size_t maxPacketSize, Delegate& delegate, Random random, Instant now)
+    : timing(WithPauses(given)),
       maxPacketSize(maxPacketSize),
       delegate(delegate),
       random(std::move(random)),
@@ -189,6 +194,9 @@ void Protocol::TakeAlive(const Claim& claim, Instant now) {
       Object(claim.Incarnation);
     }
     return;
+  }
+  if (node.Address() == self->Node.Address()) {
+    return;  // It had our address before us, and the others have not missed it yet.
   }
   if (member == nullptr) {
     member = members.emplace(claim.Name, std::make_unique<Member>()).first->second.get();

@@ -18,7 +18,7 @@ namespace lumeris::gossip {
 class Delegate;
 
 struct Timing {
-  Duration GossipInterval = 200ms;
+  Duration GossipInterval = 200ms;  ///< At least 10 ms.
   Duration ProbeInterval = 1s;
   Duration ProbeTimeout = 500ms;    ///< After this others are asked to ping the member too.
   Duration PushPullInterval = 30s;  ///< Between exchanges of whole states with some member; zero for none.
@@ -48,10 +48,10 @@ class Protocol {
 
   void Receive(const Packet& packet, const net::Address& from, Instant now);
 
-  /// What this member knows of the others and of itself, and what another one knows.
   /// The member of `Work::StreamPing` has answered.
   void ConfirmPing(int64_t sequence);
 
+  /// What this member knows of the others and of itself, and what another one knows.
   std::vector<Claim> LocalClaims() const;
   void Merge(std::vector<Claim> remote, Instant now);
 

@@ -19,11 +19,12 @@ constexpr size_t PacketSize = 1372;
 /// A member of a cluster that exists in one thread only.
 class Player final : public Delegate {
  public:
-  Player(int number, std::mt19937& dice, Instant now)
+  Player(int number, std::mt19937& dice, Instant now, Duration gossipInterval = 200ms)
       : address{.Host = net::IP::V4(10, 0, uint8_t(number / 256), uint8_t(number % 256)), .Port = 9094},
         protocol(
-            {.GossipInterval = 200ms}, {.Name = text::Format("%03d", number), .Addr = address}, PacketSize, *this,
-            [&dice](uint64_t bound) { return std::uniform_int_distribution<uint64_t>(0, bound - 1)(dice); }, now) {}
+            {.GossipInterval = gossipInterval}, {.Name = text::Format("%03d", number), .Addr = address}, PacketSize,
+            *this, [&dice](uint64_t bound) { return std::uniform_int_distribution<uint64_t>(0, bound - 1)(dice); },
+            now) {}
 
   std::string NodeMeta(size_t) override { return meta; }
   std::vector<std::string> GetBroadcasts(size_t overhead, size_t limit) override {
@@ -273,6 +274,16 @@ TEST(Protocol, AMemberWithoutNetworkDoubtsItself) {
   arena.Run(5s);
   EXPECT_GE(arena[2].protocol.HealthScore(), 3);
   EXPECT_EQ(arena[0].protocol.HealthScore(), 0) << "those who helped were there";
+}
+
+TEST(Protocol, RestsBetweenItsRoundsWhateverItsSettings) {
+  std::mt19937 dice;
+  for (const Duration interval : {0s, -1s}) {
+    Player player(0, dice, Instant(), interval);
+    const Instant now = Instant() + 1min;
+    player.protocol.Advance(now);
+    EXPECT_EQ(player.protocol.NextDue(), now + 10ms);
+  }
 }
 
 TEST(BroadcastQueue, GivesTheLeastSentFirstAndEachALimitedNumberOfTimes) {

@@ -4,7 +4,7 @@
 
 #include "base/yaml/yaml.h"
 
-namespace lumeris::alertmanager::config {
+namespace lumeris::alertmanager::textform {
 
 /// Fails if a list of the record has an item without content, which would become one that was never checked: a route
 /// that takes every alert, or an interval that mutes at all times.
@@ -18,4 +18,4 @@ Result<> ReadOver(Record defaults, const yaml::Node& node, Record& record) {
   return yaml::ReadWithoutHook(node, record);
 }
 
-}  // namespace lumeris::alertmanager::config
+}  // namespace lumeris::alertmanager::textform

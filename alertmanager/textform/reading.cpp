@@ -1,8 +1,8 @@
-#include "alertmanager/config/reading.h"
+#include "alertmanager/textform/reading.h"
 
 #include <algorithm>
 
-namespace lumeris::alertmanager::config {
+namespace lumeris::alertmanager::textform {
 
 Result<> CheckItems(const yaml::Node& record) {
   for (const auto& [key, value] : record.Entries()) {
@@ -13,4 +13,4 @@ Result<> CheckItems(const yaml::Node& record) {
   return {};
 }
 
-}  // namespace lumeris::alertmanager::config
+}  // namespace lumeris::alertmanager::textform
