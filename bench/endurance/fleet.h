@@ -1,0 +1,201 @@
+#pragma once
+
+#include <algorithm>
+#include <csignal>
+#include <iostream>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "base/os/file.h"
+#include "base/redis/testkit/server.h"
+#include "base/sql/testkit/server.h"
+#include "base/tasks/clock.h"
+#include "base/tasks/wait.h"
+#include "base/text/numbers.h"
+#include "base/text/strings.h"
+#include "bench/endurance/report.h"
+#include "pkg/server/testkit/caller.h"
+#include "pkg/server/testkit/installation.h"
+
+namespace lumeris::endurance {
+
+/// The servers under test: one on SQLite, or three that share a PostgreSQL, a Redis, their live messages and their
+/// alert managers. They read the same files, which lie in the home of the first.
+class Fleet {
+ public:
+  Fleet(bool isCluster, Report& report) : report(report) {
+    for (int i = 0; i < (isCluster ? 3 : 1); ++i) {
+      servers.push_back(std::make_unique<Server>());
+    }
+    if (isCluster) {
+      database.emplace("postgres").Start();
+      redis.emplace();
+    }
+  }
+
+  /// Call it, and all that ends or begins a server, from the main thread.
+  void Start() {
+    for (const auto& server : servers) {
+      server->Home.home.Write("conf/provisioning/dashboards/files.yaml",
+                              text::Format("apiVersion: 1\nproviders: [{name: files, options: {path: %q}}]", Boards()));
+      Start(*server);
+    }
+  }
+
+  /// Each is killed and started again; then the database is stopped and started.
+  size_t Disasters() const { return database ? servers.size() + 1 : 0; }
+
+  void Cause(size_t disaster) {
+    if (disaster < servers.size()) {
+      std::cout << "Server " << disaster << " is killed" << std::endl;
+      Server& server = *servers[disaster];
+      CheckUsage(disaster);
+      Begin(disaster);
+      server.Process->Signal(SIGKILL);
+      server.Process->Wait();
+      tasks::Sleep({}, Absence).Ignore();
+      Start(server);
+    } else {
+      std::cout << "The database is restarted" << std::endl;
+      Begin(std::nullopt);
+      database->Stop();
+      tasks::Sleep({}, Absence).Ignore();
+      database->Start();
+    }
+    tasks::Sleep({}, Recovery).Ignore();
+    const std::lock_guard lock(mutex);
+    outages.back().To = clock.Monotonic();
+  }
+
+  /// Whether something was away at any moment since then: this server or what it needs, or anything at all.
+  bool WasOut(Instant since, std::optional<size_t> server = std::nullopt) const {
+    const std::lock_guard lock(mutex);
+    return std::ranges::any_of(outages, [&](const Outage& outage) {
+      return outage.To >= since && (!server || !outage.Server || outage.Server == server);
+    });
+  }
+
+  /// Shows what the servers use, and remembers what it was a minute after their start.
+  void Measure() {
+    for (const auto& server : servers) {
+      server->Now = UsageOf(server->Process->ID());
+      if (!server->Early && clock.Since(server->Started) >= 1min) {
+        server->Early = server->Now;
+      }
+      std::cout << " " << server->Now.Megabytes << " MiB, " << server->Now.Threads << " threads;";
+    }
+    std::cout << std::endl;
+  }
+
+  void Stop() {
+    for (size_t i = 0; i < servers.size(); ++i) {
+      CheckUsage(i);
+      servers[i]->Process->Signal(SIGTERM);
+      if (const testkit::Outcome outcome = servers[i]->Process->Wait(); outcome.Status != 0) {
+        report.Fault(text::Format("server %d ended with status %d:\n%s", i, outcome.Status, outcome.Output));
+      }
+    }
+  }
+
+  size_t Size() const { return servers.size(); }
+  /// Such as "127.0.0.1:3000". The numbers go round.
+  const std::string& Address(size_t number) const { return servers[number % servers.size()]->Home.address; }
+  testkit::Caller Caller(size_t number) const { return testkit::Caller("http://" + Address(number)); }
+
+  /// The folder whose files become dashboards.
+  std::string Boards() const { return servers.front()->Home.home / "boards"; }
+  /// The folder of the tables that the test data source reads.
+  std::string Tables() const { return servers.front()->Home.home / "public/testdata"; }
+  /// Where each server writes what it has to complain about.
+  std::string Log(size_t number) const { return servers[number]->Home.home / "data/log"; }
+
+ private:
+  static constexpr Duration Absence = 10s;
+  /// After the return of a server or the database.
+  static constexpr Duration Recovery = 15s;
+
+  struct Usage {
+    int64_t Threads = 0;
+    int64_t Megabytes = 0;
+  };
+
+  struct Server {
+    testkit::Installation Home;
+    const int GossipPort = testkit::FreePort();
+    std::unique_ptr<testkit::Process> Process;
+    Instant Started;
+    std::optional<Usage> Early;
+    Usage Now;
+  };
+
+  struct Outage {
+    std::optional<size_t> Server;  ///< Without one it concerns all.
+    Instant To = Never;
+  };
+
+  static Usage UsageOf(int process) {
+    const std::string status = MUST(os::ReadFile(text::Format("/proc/%d/status", process)));
+    const auto read = [&](std::string_view name) {
+      const std::string_view rest = text::Cut(status, name).After;
+      return text::ParseInt(text::Fields(rest.substr(0, rest.find('\n'))).front()).Or(0);
+    };
+    return {.Threads = read("\nThreads:"), .Megabytes = read("\nVmRSS:") / 1024};
+  }
+
+  void Start(Server& server) {
+    server.Process = testkit::Installation::Start(server.Home.Server(Settings(server)));
+    server.Started = clock.Monotonic();
+    server.Early.reset();
+  }
+
+  std::vector<std::string> Settings(const Server& server) const {
+    std::vector<std::string> settings{"cfg:server.static_root_path=" + servers.front()->Home.home / "public",
+                                      "cfg:security.disable_brute_force_login_protection=true",
+                                      "cfg:feature_toggles.enable=migrationLocking panelTitleSearch storage",
+                                      "cfg:unified_alerting.alertmanager_config_poll_interval=10s",
+                                      // Nobody reads the console any more once the server listens.
+                                      "cfg:log.mode=console file", "cfg:log.level=error",
+                                      "cfg:log.console.filters=http.server:info", "cfg:log.file.level=warn"};
+    if (database) {
+      std::vector<std::string> peers;
+      for (const auto& peer : servers) {
+        peers.push_back(text::Format("127.0.0.1:%d", peer->GossipPort));
+      }
+      settings.insert(settings.end(),
+                      {"cfg:database.type=postgres", "cfg:database.host=" + database->Host(),
+                       "cfg:database.user=" + sql::testkit::Administrator("postgres"), "cfg:database.name=postgres",
+                       "cfg:database.ssl_mode=disable", "cfg:live.ha_engine=redis",
+                       "cfg:live.ha_engine_address=" + redis->Address(),
+                       text::Format("cfg:unified_alerting.ha_listen_address=127.0.0.1:%d", server.GossipPort),
+                       "cfg:unified_alerting.ha_peers=" + text::Join(peers, ",")});
+    }
+    return settings;
+  }
+
+  void Begin(std::optional<size_t> server) {
+    const std::lock_guard lock(mutex);
+    outages.push_back({server});
+  }
+
+  void CheckUsage(size_t number) {
+    const std::optional<Usage>& early = servers[number]->Early;
+    const Usage& late = servers[number]->Now;
+    if (early && (late.Megabytes > early->Megabytes * 5 / 4 + 16 || late.Threads > early->Threads * 5 / 4 + 8)) {
+      report.Fault(text::Format("server %d grew from %d MiB and %d threads to %d MiB and %d threads", number,
+                                early->Megabytes, early->Threads, late.Megabytes, late.Threads));
+    }
+  }
+
+  Report& report;
+  tasks::Clock& clock = tasks::Clock::System();
+  std::optional<sql::testkit::Server> database;
+  std::optional<redis::testkit::Server> redis;
+  std::vector<std::unique_ptr<Server>> servers;
+
+  mutable std::mutex mutex;
+  std::vector<Outage> outages;
+};
+
+}  // namespace lumeris::endurance
