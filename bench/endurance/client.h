@@ -52,7 +52,7 @@ class Client {
       report.Fault(text::Format("version %d of the dashboard of client %d is lost", savedVersion, number));
     }
     const auto file = keeper.Ask("GET", File());
-    if (storedRound == 0 || !file || text::ParseInt(text::Cut(file->Body, " ").After).Or(0) < storedRound) {
+    if (storedRound == 0 || !file || text::ParseInt(text::Cut(file->Body, "round ").After).Or(0) < storedRound) {
       report.Fault(text::Format("round %d of the file of client %d is lost", storedRound, number));
     }
   }
@@ -80,7 +80,7 @@ class Client {
     if (keeper.Do("POST", "/api/storage/upload",
                   text::Concat(part("folder", "content/clients"), part("overwriteExistingFile", "true"),
                                part(text::Format("file; filename=%d.png", number),
-                                    text::Format("\x89PNG\r\n\x1A\n round %d", round)),
+                                    text::Format("\x89PNG\r\n\x1A\nround %d", round)),
                                "--part--\r\n"))) {
       storedRound = round;
     }

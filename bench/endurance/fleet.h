@@ -10,6 +10,7 @@
 
 #include "base/os/file.h"
 #include "base/redis/testkit/server.h"
+#include "base/regex/regex.h"
 #include "base/sql/testkit/server.h"
 #include "base/tasks/clock.h"
 #include "base/tasks/wait.h"
@@ -37,6 +38,7 @@ class Fleet {
 
   /// Call it, and all that ends or begins a server, from the main thread.
   void Start() {
+    MUST(os::MakeDirectories(Boards()));
     for (const auto& server : servers) {
       server->Home.home.Write("conf/provisioning/dashboards/files.yaml",
                               text::Format("apiVersion: 1\nproviders: [{name: files, options: {path: %q}}]", Boards()));
@@ -63,8 +65,8 @@ class Fleet {
       database->Stop();
       tasks::Sleep({}, Absence).Ignore();
       database->Start();
+      tasks::Sleep({}, Recovery).Ignore();
     }
-    tasks::Sleep({}, Recovery).Ignore();
     const std::lock_guard lock(mutex);
     outages.back().To = clock.Monotonic();
   }
@@ -96,6 +98,7 @@ class Fleet {
       if (const testkit::Outcome outcome = servers[i]->Process->Wait(); outcome.Status != 0) {
         report.Fault(text::Format("server %d ended with status %d:\n%s", i, outcome.Status, outcome.Output));
       }
+      CountComplaints(i);
     }
   }
 
@@ -108,12 +111,10 @@ class Fleet {
   std::string Boards() const { return servers.front()->Home.home / "boards"; }
   /// The folder of the tables that the test data source reads.
   std::string Tables() const { return servers.front()->Home.home / "public/testdata"; }
-  /// Where each server writes what it has to complain about.
-  std::string Log(size_t number) const { return servers[number]->Home.home / "data/log"; }
 
  private:
   static constexpr Duration Absence = 10s;
-  /// After the return of a server or the database.
+  /// After the return of the database.
   static constexpr Duration Recovery = 15s;
 
   struct Usage {
@@ -185,6 +186,19 @@ class Fleet {
     if (early && (late.Megabytes > early->Megabytes * 5 / 4 + 16 || late.Threads > early->Threads * 5 / 4 + 8)) {
       report.Fault(text::Format("server %d grew from %d MiB and %d threads to %d MiB and %d threads", number,
                                 early->Megabytes, early->Threads, late.Megabytes, late.Threads));
+    }
+  }
+
+  /// What a server has logged, which often tells the reason of a fault.
+  void CountComplaints(size_t number) {
+    static const regex::Regex line = regex::Regex::MustCompile(R"re((logger=\S+ ).*?(level=\S+ msg=("[^"]*"|\S+)))re");
+    for (const std::string& file : os::Glob(servers[number]->Home.home / "data/log", "*.log*")) {
+      const std::string log = MUST(os::ReadFile(file));
+      for (const std::string_view entry : text::SplitViews(log, "\n")) {
+        if (const auto parts = line.Find(entry)) {
+          report.Count(text::Format("server %d logs: %s%s", number, (*parts)[1], (*parts)[2]));
+        }
+      }
     }
   }
 

@@ -25,7 +25,7 @@ class Subscriber {
     }
     auto fresh = TRY(hub::testkit::Dial(url, header));
     TRY(fresh->Write({}, websocket::Opcode::Text, text::Format(R"({"id":1,"do":"subscribe","channel":%q})", channel)));
-    const Context limited = Context().WithTimeout(Patience);
+    const CancelScope limited = Context().WithTimeout(Patience);
     for (json::Value message; message["id"].AsInt64() != 1;) {
       message = TRY(json::Parse(TRY(fresh->Read(limited)).Data));
       if (message.Find("error") != nullptr) {
@@ -38,7 +38,7 @@ class Subscriber {
 
   /// Returns when this number has come. After a failure it has to follow anew.
   Result<> Await(int64_t number) {
-    const Context limited = Context().WithTimeout(Patience);
+    const CancelScope limited = Context().WithTimeout(Patience);
     for (json::Value last; last.AsInt64() != number;) {
       const Result<websocket::Message> message = connection->Read(limited);
       if (!message) {

@@ -29,6 +29,9 @@ class Visitor {
           answer ? text::Format("%d %s", answer->Status, answer->Body) : std::string(answer.Err().Text())));
     }
     report.Count(text::Format("%-48s %s", what, answer ? text::ToString(answer->Status) : "no answer"));
+    if (fleet.WasOut(clock.Monotonic(), server)) {
+      tasks::Sleep({}, 200ms).Ignore();
+    }
     return isGood ? std::optional(*std::move(answer)) : std::nullopt;
   }
 
