@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <ranges>
 #include <vector>
 
 #include "base/os/file.h"
@@ -79,14 +80,14 @@ class Fleet {
     });
   }
 
-  /// Shows what the servers use, and remembers what it was a minute after their start.
+  /// Shows what the servers use, and remembers it from their second minute on.
   void Measure() {
     for (const auto& server : servers) {
-      server->Now = UsageOf(server->Process->ID());
-      if (!server->Early && clock.Since(server->Started) >= 1min) {
-        server->Early = server->Now;
+      const Usage now = UsageOf(server->Process->ID());
+      if (clock.Since(server->Started) >= 1min) {
+        server->Usages.push_back(now);
       }
-      std::cout << " " << server->Now.Megabytes << " MiB, " << server->Now.Threads << " threads;";
+      std::cout << " " << now.Megabytes << " MiB, " << now.Threads << " threads;";
     }
     std::cout << std::endl;
   }
@@ -127,8 +128,7 @@ class Fleet {
     const int GossipPort = testkit::FreePort();
     std::unique_ptr<testkit::Process> Process;
     Instant Started;
-    std::optional<Usage> Early;
-    Usage Now;
+    std::vector<Usage> Usages;
   };
 
   struct Outage {
@@ -148,7 +148,7 @@ class Fleet {
   void Start(Server& server) {
     server.Process = testkit::Installation::Start(server.Home.Server(Settings(server)));
     server.Started = clock.Monotonic();
-    server.Early.reset();
+    server.Usages.clear();
   }
 
   std::vector<std::string> Settings(const Server& server) const {
@@ -180,13 +180,22 @@ class Fleet {
     outages.push_back({server});
   }
 
+  /// Both go up and down with the work, so the least of the end counts against the most of the beginning.
   void CheckUsage(size_t number) {
-    const std::optional<Usage>& early = servers[number]->Early;
-    const Usage& late = servers[number]->Now;
-    if (early && (late.Megabytes > early->Megabytes * 5 / 4 + 16 || late.Threads > early->Threads * 5 / 4 + 8)) {
-      report.Fault(text::Format("server %d grew from %d MiB and %d threads to %d MiB and %d threads", number,
-                                early->Megabytes, early->Threads, late.Megabytes, late.Threads));
+    constexpr size_t Few = 6;
+    const std::vector<Usage>& usages = servers[number]->Usages;
+    if (usages.size() < 2 * Few) {
+      return;
     }
+    const auto check = [&](std::string_view what, int64_t Usage::*amount, int64_t tolerance) {
+      const int64_t early = std::ranges::max(usages | std::views::take(Few), {}, amount).*amount;
+      const int64_t late = std::ranges::min(usages | std::views::drop(usages.size() - Few), {}, amount).*amount;
+      if (late > early * 9 / 8 + tolerance) {
+        report.Fault(text::Format("server %d grew from %d to %d %s", number, early, late, what));
+      }
+    };
+    check("MiB", &Usage::Megabytes, 16);
+    check("threads", &Usage::Threads, 8);
   }
 
   /// What a server has logged, which often tells the reason of a fault.
