@@ -78,8 +78,8 @@ class Dispatcher {
 
   void Start();
 
-  /// Lets no flush begin any more, and waits for those that are under way, until the context ends. So what has been
-  /// told is also noted before it is stopped.
+  /// Lets no flush begin or wait any more, and returns when those that are telling somebody have ended, or else the
+  /// context. So what has been told is also noted before it is stopped.
   void Finish(const Context& ctx);
 
   /// Cancels the flushes that are under way. When it returns no alert is sorted and no flush begins any more.

@@ -28,6 +28,9 @@ void RunningFlushes::End() {
 void RunningFlushes::Finish(const Context& ctx) {
   std::unique_lock lock(mutex);
   isFinishing = true;
+  lock.unlock();
+  patience.Cancel();
+  lock.lock();
   tasks::WaitUntil(ctx, lock, allEnded, [this] { return count == 0; }).Ignore();
 }
 
@@ -77,7 +80,12 @@ void AggrGroup::Run(const Context& ctx) {
             .With(notify::ReceiverName, options.Receiver)
             .With(notify::RepeatInterval, options.RepeatInterval)
             .With(notify::MuteTimeIntervals, options.MuteTimeIntervals)
-            .With(notify::ActiveTimeIntervals, options.ActiveTimeIntervals));
+            .With(notify::ActiveTimeIntervals, options.ActiveTimeIntervals)
+            .With(notify::Patience, running.Patience())
+            .With(notify::Latest, [this](const types::AlertPtr& alert) {
+              const types::AlertPtr latest = alerts.Get(alert->Fingerprint());
+              return latest != nullptr ? Told(*latest) : alert;
+            }));
 }
 
 void AggrGroup::Flush(const Context& ctx) {
@@ -99,15 +107,10 @@ void AggrGroup::Flush(const Context& ctx) {
 
   types::AlertSlice told;
   for (const types::AlertPtr& alert : held) {
-    // An end that lies ahead is only assumed, so nobody is told of it.
-    const auto copy = std::make_shared<types::Alert>(*alert);
-    if (!copy->ResolvedAt(now)) {
-      copy->EndsAt = {};
-    }
-    told.push_back(copy);
+    told.push_back(Told(*alert));
   }
   if (const auto outcome = environment.Pipeline.Exec(ctx, logger, std::move(told)); !outcome.Ok()) {
-    const bool wasStopped = ctx.Check().Is(ErrCanceled);
+    const bool wasStopped = ctx.Check().Is(ErrCanceled) || running.Patience().IsDone();
     logger.Log(wasStopped ? logging::Level::Debug : logging::Level::Error, "Notify for alerts failed", "num_alerts",
                held.size(), "err", outcome.Err());
     return;
@@ -117,6 +120,15 @@ void AggrGroup::Flush(const Context& ctx) {
       alerts.Delete(alert->Fingerprint(), alert);
     }
   }
+}
+
+types::AlertPtr AggrGroup::Told(const types::Alert& alert) const {
+  const auto copy = std::make_shared<types::Alert>(alert);
+  // An end that lies ahead is only assumed, so nobody is told of it.
+  if (!copy->ResolvedAt(environment.Clock.Now())) {
+    copy->EndsAt = {};
+  }
+  return copy;
 }
 
 }  // namespace lumeris::alertmanager::dispatch

@@ -23,6 +23,9 @@ class RunningFlushes {
   /// Lets none begin any more, and waits for the others until the context ends.
   void Finish(const Context& ctx);
 
+  /// Ends when they are to finish.
+  const Context& Patience() const { return patience; }
+
  private:
   void End();
 
@@ -30,6 +33,7 @@ class RunningFlushes {
   std::condition_variable allEnded;
   int count = 0;
   bool isFinishing = false;
+  const CancelScope patience = Context().WithCancel();
 };
 
 /// The alerts of one route that have equal values of its grouping labels. They are handed to the pipeline first when
@@ -53,6 +57,8 @@ class AggrGroup {
   void AwaitFlush(Duration delay);
   void Run(const Context& ctx);
   void Flush(const Context& ctx);
+  /// In the form in which others are told of it.
+  types::AlertPtr Told(const types::Alert& alert) const;
 
   const Dispatcher::Environment& environment;
   const Route& route;

@@ -13,4 +13,9 @@ Result<Key> ExtractGroupKey(const Context& ctx) {
   return key != nullptr ? Result<Key>(*key) : errors::New("group key missing");
 }
 
+Waiting::Waiting(const Context& ctx)
+    : scope(ctx.WithCancel()),
+      impatience(ctx.Value(Patience) != nullptr ? ctx.Value(Patience)->OnDone([this] { scope.Cancel(); })
+                                                : Subscription()) {}
+
 }  // namespace lumeris::alertmanager::notify

@@ -6,10 +6,11 @@
 //   const std::string* receiver = ctx.Value(notify::ReceiverName);
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
-#include "alertmanager/types/label_set.h"
+#include "alertmanager/types/alert.h"
 #include "base/context/context.h"
 #include "base/time/time.h"
 
@@ -33,8 +34,25 @@ inline constexpr ContextKey<std::vector<uint64_t>> ResolvedAlerts;
 inline constexpr ContextKey<Time> Now;  ///< When the flush was due.
 inline constexpr ContextKey<std::vector<std::string>> MuteTimeIntervals;
 inline constexpr ContextKey<std::vector<std::string>> ActiveTimeIntervals;
+/// What is known of an alert by now, for those who have waited.
+inline constexpr ContextKey<std::function<types::AlertPtr(const types::AlertPtr&)>> Latest;
+/// Ends before the notification's own context, when the dispatcher finishes: then only a contact point that is being
+/// told may still take its time.
+inline constexpr ContextKey<Context> Patience;
 
 /// Fails with "group key missing" outside a notification.
 Result<Key> ExtractGroupKey(const Context& ctx);
+
+/// A context for waits on the way of a notification, which also ends with its `Patience`.
+class Waiting {
+ public:
+  explicit Waiting(const Context& ctx);
+
+  const Context& Ctx() const { return scope; }
+
+ private:
+  const CancelScope scope;
+  const Subscription impatience;
+};
 
 }  // namespace lumeris::alertmanager::notify

@@ -155,7 +155,7 @@ class RetryStage final : public Stage {
 
   Result<> SleepUntil(const Context& ctx, Instant due) const {
     const Duration wait = due - clock.Monotonic();
-    return wait > 0s ? tasks::Sleep(ctx, clock, wait) : ctx.Check();
+    return wait > 0s ? tasks::Sleep(Waiting(ctx).Ctx(), clock, wait) : ctx.Check();
   }
 
   Result<> Attempt(const Context& ctx, const AlertSlice& alerts) const {

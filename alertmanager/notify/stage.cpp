@@ -92,7 +92,7 @@ class GossipSettleStage final : public Stage {
   explicit GossipSettleStage(const cluster::ClusterPeer& peer) : peer(peer) {}
 
   Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
-    TRY(peer.WaitReady(ctx));
+    TRY(peer.WaitReady(Waiting(ctx).Ctx()));
     return Passed{ctx, std::move(alerts)};
   }
 
@@ -156,7 +156,11 @@ class WaitStage final : public Stage {
 
   Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
     if (const Duration turn = wait(); turn > 0s) {
-      TRY(tasks::Sleep(ctx, clock, turn));
+      TRY(tasks::Sleep(Waiting(ctx).Ctx(), clock, turn));
+      // Others may have told meanwhile what came after the alerts that we began with. Those would seem to be news.
+      if (const auto* latest = ctx.Value(Latest)) {
+        std::ranges::transform(alerts, alerts.begin(), *latest);
+      }
     }
     return Passed{ctx, std::move(alerts)};
   }

@@ -50,14 +50,14 @@ class ClusterTest : public testing::Test {
   }
 
   /// Every server finds out for itself that an alert fires or has ended.
-  void Put(const std::string& name, bool fires) const {
+  void Put(const std::string& name, bool fires, const std::vector<size_t>& servers = {0, 1, 2}) const {
     alertmanager::models::PostableAlert alert;
     alert.Alert.Labels = {{"alertname", name}};
     alert.StartsAt = Clock().Now() - 1min;
     alert.EndsAt = fires ? Clock().Now() + 1h : Clock().Now();
-    for (size_t i = 0; i < consoles.size(); ++i) {
-      if (consoles[i]) {
-        MUST(Own(i).PutAlerts({{alert}}));
+    for (const size_t server : servers) {
+      if (consoles[server]) {
+        MUST(Own(server).PutAlerts({{alert}}));
       }
     }
   }
@@ -107,6 +107,15 @@ TEST_F(ClusterTest, SharesSilencesAndNotifiesOnceAlsoWhenTheSenderDies) {
   Put("Fire", false);
   Put("Flood", true);
   EXPECT_THAT(HeardWithin(2min), testing::UnorderedElementsAre("resolved Fire", "firing Flood"));
+}
+
+TEST_F(ClusterTest, TellsNothingOldAfterWaitingForTheOthers) {
+  Put("Fire", true);
+  EXPECT_THAT(HeardWithin(55s), testing::ElementsAre("firing Fire"));
+  Put("Fire", false, {0});
+  EXPECT_THAT(HeardWithin(10s), testing::ElementsAre("resolved Fire"));
+  Put("Fire", false, {1, 2});  // They have begun to wait with an alert that still fires.
+  EXPECT_THAT(HeardWithin(80s), testing::IsEmpty());
 }
 
 }  // namespace

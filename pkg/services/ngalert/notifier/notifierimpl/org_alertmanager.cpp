@@ -21,6 +21,8 @@ namespace {
 constexpr Duration Retention = 120h;
 constexpr Duration MaintenanceInterval = 15min;
 constexpr Duration AlertCollectionInterval = 30min;
+/// For contact points that are being told while the configuration changes. The next one would tell them again.
+constexpr Duration GracePeriod = 2s;
 
 constexpr std::string_view ConfigurationVersion = "v1";
 constexpr std::string_view DefaultTemplateFile = "__default__.tmpl";
@@ -223,6 +225,7 @@ void OrgAlertmanager::Publish(std::shared_ptr<Pipeline> next, const std::string&
     return;
   }
   if (const std::shared_ptr<Pipeline> former = Current()) {
+    former->Dispatcher.Finish(Context::Background().WithTimeout(GracePeriod));
     former->Dispatcher.Stop();
   }
   next->Dispatcher.Start();

@@ -135,5 +135,26 @@ TEST_P(OrgAlertmanagerTest, TriesContactPointsOut) {
   EXPECT_TRUE(late.Receivers.at(0).Configs.at(0).Error->As<ReceiverTimeoutError>());
 }
 
+TEST_P(OrgAlertmanagerTest, TellsNobodyAgainWhoWasBeingToldWhenTheConfigurationChanged) {
+  tasks::Queue<std::string> told{10};
+  tasks::Queue<bool> hasChanged{1};
+  const http::testkit::TestServer slow([&](http::ResponseWriter&, http::Request& request) {
+    told.Offer(MUST(io::ReadAll(*request.Body)));
+    hasChanged.Receive(Context().WithTimeout(100ms)).Ignore();
+  });
+  const auto apply = [&](std::string_view title) {
+    return Apply(text::Format(R"("receivers":[{"name":"ops","zephrin_managed_receiver_configs":[)"
+                              R"({"name":"hook","type":"webhook","settings":{"url":%q,"title":%q}}]}])",
+                              slow.URL(), title));
+  };
+  MUST(apply("old"));
+  MUST(Put({{"alertname", "A"}}));
+  EXPECT_THAT(MUST(told.Receive(ctx.WithTimeout(30s))), testing::HasSubstr(R"("status":"firing")"));
+  MUST(apply("new"));
+  hasChanged.Offer(true);
+  MUST(Put({{"alertname", "A"}}, false));
+  EXPECT_THAT(MUST(told.Receive(ctx.WithTimeout(30s))), testing::HasSubstr(R"("status":"resolved")"));
+}
+
 }  // namespace
 }  // namespace lumeris::ngalert::notifier
