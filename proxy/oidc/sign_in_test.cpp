@@ -114,7 +114,7 @@ TEST(SignIn, ASessionOfARealProviderLastsWhileItIsUsed) {
       ann.clock.Advance(5min);
       EXPECT_EQ(ann.Open(), token);
     }
-    ann.clock.Advance(5min);
+    ann.clock.Advance(355s);  // The provider goes by its own clock, and may have signed the token some seconds later.
     std::array<std::string, 8> tokens;
     tasks::Group page;
     for (std::string& one : tokens) {
