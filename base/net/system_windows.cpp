@@ -88,10 +88,9 @@ void SetOption(int socket, int level, int option, int value) {
   setsockopt(static_cast<SOCKET>(socket), level, option, reinterpret_cast<const char*>(&value), sizeof(value));
 }
 
-/// That needs no option here, and the one of this name would share the port with other programs.
-void ReuseAddress(int socket) {
-  SetOption(socket, SOL_SOCKET, SO_EXCLUSIVEADDRUSE, 1);
-}
+/// That needs no option here. The one of this name would share the port with other programs, and with
+/// SO_EXCLUSIVEADDRUSE connections that have ended would keep it from a service that is started anew.
+void ReuseAddress(int) {}
 
 void TuneTCP(int socket, Duration keepAlive) {
   SetOption(socket, IPPROTO_TCP, TCP_NODELAY, 1);

@@ -16,7 +16,9 @@ tasks::Queue<int>& Caught() {
 
 /// Called on a thread of the system's own. The process ends when this returns after a closed console.
 BOOL WINAPI PassOn(DWORD event) {
-  Caught().Offer(event == CTRL_C_EVENT ? SIGINT : SIGTERM);
+  if (event != CTRL_LOGOFF_EVENT) {  // Services hear of everybody who signs off, and go on.
+    Caught().Offer(event == CTRL_C_EVENT ? SIGINT : SIGTERM);
+  }
   return TRUE;
 }
 

@@ -40,7 +40,7 @@ class UjrwService {
  public:
   Result<> Start(const linelog::Report& events) {
     const std::string home = TRY_OR(GetHomeDirectory(), (ReportUnexpected(events, error), error));
-    log.emplace(logFile.emplace(path::Join(home, "log/ujrw-launcher/ujrw-launcher.log")));
+    log.emplace(lines.emplace(logFile.emplace(path::Join(home, "log/ujrw-launcher/ujrw-launcher.log"))));
     const auto report = [this](Level level, std::string_view text) { log->Write(level, text); };
     logging::SetDefault(baseLog.emplace(report));
     for (const std::string_view name : {".system_environment", ".lumeris_host_info", ".vtr_customize"}) {
@@ -93,6 +93,7 @@ class UjrwService {
   }
 
   std::optional<logfile::RotatingFile> logFile;
+  std::optional<linelog::OneLineSink> lines;
   std::optional<linelog::LineWriter> log;
   std::optional<linelog::ReportLogger> baseLog;
   tasks::Group running;

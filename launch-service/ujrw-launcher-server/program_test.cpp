@@ -139,13 +139,14 @@ TEST_F(LauncherTest, ServesUntilItIsInterrupted) {
   const std::string address = launcher.AwaitServer();
   EXPECT_THAT(address, testing::StartsWith("http://[::]:"));
   ExpectToLaunch(address);
+  EXPECT_THAT(Get(address + "/v1/vm?var-signatures=a%0Ab"), testing::StartsWith("400 "));
   process.Signal(SIGINT);
   const testkit::Outcome outcome = process.Wait();
   EXPECT_EQ(outcome.Status, 0);
   EXPECT_THAT(outcome.Output, EndsWith(" [INFO]  Server stopped\n"));
-  EXPECT_THAT(launcher.Log(),
-              AllOf(HasSubstr(" [INFO]  Added root.pem to Root CAs.\n"), HasSubstr(" Shutting down... \n"),
-                    HasSubstr(text::Concat(" Stopped serving ujrw launcher at ", address, "\n"))));
+  EXPECT_THAT(launcher.Log(), AllOf(HasSubstr(" [INFO]  Added root.pem to Root CAs.\n"),
+                                    HasSubstr(", signature id: a%0Ab}\n"), HasSubstr(" Shutting down... \n"),
+                                    HasSubstr(text::Concat(" Stopped serving ujrw launcher at ", address, "\n"))));
 }
 
 TEST_F(LauncherTest, FailsToStartWithoutItsProperties) {

@@ -34,16 +34,4 @@ void ErrorResponse(const linelog::LineWriter& log, http::ResponseWriter& writer,
   LogHttp(log, status, request);
 }
 
-Result<> OneLineSink::Write(std::string_view line) {
-  std::string plain;
-  for (const char& byte : text::TrimSuffix(line, "\n")) {
-    if (static_cast<unsigned char>(byte) < ' ' || byte == '\x7f') {
-      plain += url::PathEscape({&byte, 1});
-    } else {
-      plain += byte;
-    }
-  }
-  return next.Write(plain + "\n");
-}
-
 }  // namespace lumeris::answers

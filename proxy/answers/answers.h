@@ -16,16 +16,4 @@ void LogHttp(const linelog::LineWriter& log, int status, const http::Request& re
 void ErrorResponse(const linelog::LineWriter& log, http::ResponseWriter& writer, const http::Request& request,
                    int status, const Error& error);
 
-/// Passes lines on with their control characters in percent form. So whatever a browser has sent, it makes no second
-/// line.
-class OneLineSink final : public io::Writer {
- public:
-  explicit OneLineSink(io::Writer& next) : next(next) {}
-
-  Result<> Write(std::string_view line) override;
-
- private:
-  io::Writer& next;
-};
-
 }  // namespace lumeris::answers

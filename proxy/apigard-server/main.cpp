@@ -154,7 +154,7 @@ int main(int count, char** arguments) {
   std::signal(SIGPIPE, SIG_IGN);  // A peer that has gone away is a failed write, not the end of the process.
   lumeris::os::RaiseDescriptorLimit();
   static lumeris::linelog::StreamSink standardError(stderr);
-  static lumeris::answers::OneLineSink lines(standardError);
+  static lumeris::linelog::OneLineSink lines(standardError);
   static const lumeris::linelog::LineWriter log(lines);
   const std::vector<std::string> given(arguments + 1, arguments + count);
   const lumeris::Result<> outcome = lumeris::Serve(given, log);

@@ -73,8 +73,8 @@ std::optional<std::string> SignIn::Authenticate(http::ResponseWriter& writer, co
   }
   EntryPtr current = entry;
   if (const Result<> verified = VerifyAccessToken(request.Context, *entry); !verified) {
+    AbortIfGone(request);
     if (verified.Err().As<answers::DefinedError>()->ID != ErrorID::AccessTokenVerifyError) {
-      AbortIfGone(request);
       log.Write(Level::Error, verified.Err().Text());
       sessions.Remove(entry);
       answers::ErrorResponse(log, writer, request, http::StatusUnauthorized, verified.Err());
@@ -84,7 +84,6 @@ std::optional<std::string> SignIn::Authenticate(http::ResponseWriter& writer, co
     if (!renewed) {
       AbortIfGone(request);
       log.Print(Level::Error, "Failed to refresh access token: %s", renewed.Err());
-      sessions.Remove(entry);
       RedirectLoginUrl(writer, request);
       return std::nullopt;
     }
@@ -195,6 +194,7 @@ Result<EntryPtr> SignIn::Renew(const Context& ctx, const EntryPtr& entry) {
   std::call_once(renewal.Started, [&] {
     const bool runs = renewals.Start([this, entry, &renewal](const Context& ctx) {
       const Result<> guarded = errors::Guard([&] { renewal.Successor = RefreshToken(ctx, *entry); });
+      renewal.Successor ? sessions.Replace(entry, *renewal.Successor) : sessions.Remove(entry);
       renewal.Done.Set();
       return guarded;
     });

@@ -7,6 +7,7 @@
 #include "base/http/testkit/recorder.h"
 #include "base/http/testkit/test_server.h"
 #include "base/jose/testkit/issuer.h"
+#include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "base/testkit/process.h"
@@ -113,7 +114,7 @@ TEST(SignIn, ASessionOfARealProviderLastsWhileItIsUsed) {
       ann.clock.Advance(5min);
       EXPECT_EQ(ann.Open(), token);
     }
-    ann.clock.Advance(5min);
+    ann.clock.Advance(355s);  // The provider goes by its own clock, and may have signed the token some seconds later.
     std::array<std::string, 8> tokens;
     tasks::Group page;
     for (std::string& one : tokens) {
@@ -184,6 +185,8 @@ class ScriptedProvider {
   std::atomic<int> Renewals = 0;
   tasks::Signal RenewalHasBegun;
   tasks::Signal RenewalMayEnd;
+  std::atomic<bool> HoldsKeysBack = false;
+  tasks::Signal KeysWereAskedFor;
   std::atomic<int> UserInfoStatus = 200;
 
  private:
@@ -193,6 +196,10 @@ class ScriptedProvider {
                           server.URL(), server.URL(), Algorithms);
     }
     if (request.URL.Path == "/keys") {
+      if (HoldsKeysBack) {
+        KeysWereAskedFor.Set();
+        const Error whenTheProxyLeaves = tasks::WaitForEnd(request.Context);
+      }
       return issuer.JWKSet();
     }
     if (request.URL.Path == "/me") {
@@ -236,6 +243,28 @@ TEST(SignIn, ARenewalOutlivesTheBrowsersRequest) {
   provider.RenewalMayEnd.Set();
   EXPECT_EQ(ann.Open(), "second");
   EXPECT_EQ(provider.Renewals, 1);
+}
+
+TEST(SignIn, ABrowserThatLeavesEarlySpoilsNoLaterRenewal) {
+  ScriptedProvider provider;
+  Visitor ann(provider.GetSettings());
+  ASSERT_THAT(ann.ComeBack(provider.Grant(ann.Begin(), ann.clock.Now() + 1min)), StartsWith("307 "));
+  provider.HoldsKeysBack = true;
+  const CancelScope leaving = Context().WithCancel();
+  tasks::Group requests;
+  requests.Start([&](const Context&) -> Result<> {
+    EXPECT_THROW(ann.Open(Page, leaving), errors::HardFailure);
+    return {};
+  });
+  MUST(provider.KeysWereAskedFor.Wait(Context().WithTimeout(1min)));
+  leaving.Cancel();
+  MUST(requests.Wait());
+
+  provider.HoldsKeysBack = false;
+  provider.RenewalMayEnd.Set();
+  EXPECT_EQ(ann.Open(), "first");
+  ann.clock.Advance(1min);
+  EXPECT_EQ(ann.Open(), "second");
 }
 
 TEST(SignIn, SessionsEnd) {

@@ -3,7 +3,9 @@
 #include <array>
 
 #include "base/tasks/clock.h"
+#include "base/text/strings.h"
 #include "base/time/time.h"
+#include "base/url/escape.h"
 
 namespace lumeris::linelog {
 
@@ -34,6 +36,18 @@ Result<> StreamSink::Write(std::string_view data) {
     return errors::New("the stream takes no more output");
   }
   return {};
+}
+
+Result<> OneLineSink::Write(std::string_view line) {
+  std::string plain;
+  for (const char& byte : text::TrimSuffix(line, "\n")) {
+    if (static_cast<unsigned char>(byte) < ' ' || byte == '\x7f') {
+      plain += url::PathEscape({&byte, 1});
+    } else {
+      plain += byte;
+    }
+  }
+  return next.Write(plain + "\n");
 }
 
 void ReportLogger::Write(logging::Level level, std::string_view message, std::span<const text::Arg> pairs) const {

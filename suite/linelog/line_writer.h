@@ -55,6 +55,18 @@ class StreamSink final : public io::Writer {
   std::FILE* const stream;
 };
 
+/// Passes lines on with their control characters in percent form. So whatever a browser has sent, it makes no second
+/// line.
+class OneLineSink final : public io::Writer {
+ public:
+  explicit OneLineSink(io::Writer& next) : next(next) {}
+
+  Result<> Write(std::string_view line) override;
+
+ private:
+  io::Writer& next;
+};
+
 /// Takes the lines of code that several programs share, for each program to show in its own way. Called from any
 /// thread.
 using Report = std::function<void(Level level, std::string_view text)>;
