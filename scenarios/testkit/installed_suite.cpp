@@ -45,11 +45,12 @@ ArdentixServers::ArdentixServers(SignOnServer& registry, const Server::Options& 
     : One(options), Two(options), Three(options) {
   registry.Put("/app/v1/datacenters/oslo", R"({"name":"Oslo"})");
   registry.Put("/app/v1/datacenters/accra", R"({"name":"Accra"})");
-  const std::tuple<std::string_view, std::string_view, const Server&> places[] = {
-      {"one", "oslo", One}, {"two", "oslo", Two}, {"three", "accra", Three}};
-  for (const auto& [id, dataCenter, server] : places) {
+  // People write the addresses with any number of slashes at the end.
+  const std::tuple<std::string_view, std::string_view, std::string> places[] = {
+      {"one", "oslo", One.URL()}, {"two", "oslo", Two.URL() + "/"}, {"three", "accra", Three.URL() + "//"}};
+  for (const auto& [id, dataCenter, url] : places) {
     registry.Put(text::Concat("/app/v1/application-services/", id),
-                 text::Format(R"({"type":"Ardentix","name":"%s","baseUri":"%s//"})", id, server.URL()));
+                 text::Format(R"({"type":"Ardentix","name":"%s","baseUri":"%s"})", id, url));
     registry.Put(text::Format("/app/v1/datacenters/%s/application-services/%s", dataCenter, id));
   }
 }
