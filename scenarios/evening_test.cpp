@@ -1,0 +1,285 @@
+// One evening of a data centre, as the console's people and the things around it see it.
+
+#include <thread>
+
+#include "base/http/testkit/test_server.h"
+#include "base/json/json.h"
+#include "base/mail/testkit/server.h"
+#include "base/tasks/queue.h"
+#include "base/text/strings.h"
+#include "pkg/server/testkit/browser.h"
+#include "pkg/server/testkit/caller.h"
+#include "pkg/server/testkit/installation.h"
+#include "pkg/services/rendering/testkit/renderer.h"
+#include "pkg/services/sqlstore/testkit/store.h"
+#include "pkg/tsdb/prometheus/testkit/prometheus_server.h"
+#include "scenarios/testkit/installed_suite.h"
+
+namespace lumeris {
+namespace {
+
+using scenarios::testkit::Browser;
+using scenarios::testkit::InstalledSuite;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
+using testing::UnorderedElementsAre;
+using testkit::Answered;
+using testkit::Caller;
+
+constexpr std::string_view Settings = R"(
+app_mode = development
+[smtp]
+enabled = true
+host = %s
+[rendering]
+server_url = %s
+[unified_alerting]
+ha_listen_address = 127.0.0.1:%d
+ha_peers = 127.0.0.1:%d,127.0.0.1:%d
+ha_gossip_interval = 50ms
+[unified_alerting.screenshots]
+capture = true
+upload_external_image_storage = true
+[external_image_storage]
+provider = local
+[feature_toggles]
+enable = export
+)";
+
+constexpr std::string_view DataSources = R"(
+apiVersion: 1
+datasources:
+  - {name: Metrics, uid: metrics, type: prometheus, url: "%s"}
+)";
+
+constexpr std::string_view Dashboards = R"(
+apiVersion: 1
+providers:
+  - {name: Evening, folder: Storage, options: {path: "%s"}}
+)";
+
+constexpr std::string_view Arrays = R"({"uid": "arrays", "title": "Arrays", "panels": [
+  {"id": 1, "type": "timeseries", "title": "Temperature", "targets": [
+    {"refId": "A", "datasource": {"uid": "metrics"}, "expr": "celsius"}]}]})";
+
+constexpr std::string_view Alerting = R"(
+apiVersion: 1
+contactPoints:
+  - name: Night shift
+    receivers:
+      - {uid: mail, type: email, settings: {addresses: night@example.org}}
+      - {uid: hook, type: webhook, settings: {url: "%s"}}
+policies:
+  - {receiver: Night shift, group_by: [array], group_wait: 1s, group_interval: 1s}
+groups:
+  - name: Arrays
+    folder: Storage
+    interval: 10s
+    rules:
+      - uid: hot
+        title: Too hot
+        condition: B
+        data:
+          - refId: A
+            relativeTimeRange: {from: 60, to: 0}
+            datasourceUid: metrics
+            model: {expr: celsius, instant: true}
+          - {refId: B, datasourceUid: __expr__, model: {type: math, expression: $A > 60}}
+        for: 0s
+        dashboardUid: arrays
+        panelId: 1
+        annotations: {__dashboardUid__: arrays, __panelId__: "1"}
+)";
+
+/// Opens a live connection in a page. Its first message is the answer, and `nextMessage` will be the second.
+constexpr std::string_view Subscribe = R"(new Promise(answer => {
+  const socket = new WebSocket(`ws://${location.host}/api/live/ws`);
+  socket.onclose = end => answer(`closed ${end.code}`);
+  socket.onmessage = () => {
+    socket.onmessage = message => {
+      nextMessage = new Promise(next => socket.onmessage = message => next(message.data));
+      answer(message.data);
+    };
+    socket.send('{"id":1,"do":"subscribe","channel":"1/stream/arrays/load"}');
+  };
+}))";
+
+/// What a Prometheus reads: the temperatures of the disk arrays.
+class Thermometers {
+ public:
+  void Show(int north, int south, int west) {
+    const std::lock_guard lock(mutex);
+    page = text::Format("celsius{array=\"north\"} %d\ncelsius{array=\"south\"} %d\ncelsius{array=\"west\"} %d\n", north,
+                        south, west);
+  }
+
+  std::string Address() const { return server.Address(); }
+
+ private:
+  std::mutex mutex;
+  std::string page;
+  const http::testkit::TestServer server{[this](http::ResponseWriter& writer, http::Request&) {
+    const std::lock_guard lock(mutex);
+    std::ignore = writer.Write(page);
+  }};
+};
+
+void DescribeDashboards(const testkit::Installation& server) {
+  server.home.Write("conf/provisioning/dashboards/a.yaml", text::Format(Dashboards, server.home / "dashboards"));
+  server.home.Write("dashboards/arrays.json", std::string(Arrays));
+}
+
+/// Two servers that are described by the same files and share a database and the alerting, and all that they talk to.
+class EveningTest : public testing::Test {
+ protected:
+  EveningTest() {
+    arrays.Show(20, 20, 20);
+    for (const testkit::Installation* server : {&first, &second}) {
+      const bool isFirst = server == &first;
+      const testkit::TempFolder& home = server->home;
+      home.Write("conf/custom.ini", text::Format(Settings, mails.Address(), renderer.URL(), gossip[isFirst ? 0 : 1],
+                                                 gossip[0], gossip[1]) +
+                                        sqlstore::testkit::DatabaseSettings(*database));
+      home.Write("conf/provisioning/datasources/a.yaml", text::Format(DataSources, prometheus.URL()));
+      DescribeDashboards(*server);
+      home.Write("conf/provisioning/alerting/a.yaml", text::Format(Alerting, webhook.URL()));
+      processes.push_back(testkit::Installation::Start(server->Server()));
+    }
+  }
+
+  static Caller Admin(const testkit::Installation& server) {
+    Caller admin("http://" + server.address);
+    EXPECT_THAT(admin.LogIn("admin", "admin"), Answered(200));
+    return admin;
+  }
+
+  /// The title of the next message to the webhook, which leads to a picture.
+  std::string NextCall() {
+    const std::string call = MUST(calls.Receive(Context().WithTimeout(2min)));
+    const json::Value message = MUST(json::Unmarshal<json::Value>(call));
+    EXPECT_THAT(Caller("").Get(message["alerts"].Items()[0]["imageURL"].String()).Body, StartsWith("\x89PNG")) << call;
+    return message["title"].String();
+  }
+
+  /// The subject of the next mail, which shows a picture.
+  std::string NextMail() {
+    const mail::testkit::ReceivedMail mail = mails.Next();
+    EXPECT_THAT(mail.Parts.at(0).Content, HasSubstr("/public/img/attachments/"));
+    return mail.Header.at("Subject");
+  }
+
+  Thermometers arrays;
+  const prometheus::testkit::PrometheusServer prometheus{{.Target = arrays.Address()}};
+  const rendering::testkit::RenderingServer renderer;
+  mail::testkit::Server mails;
+  tasks::Queue<std::string> calls{100};
+  const http::testkit::TestServer webhook{
+      [this](http::ResponseWriter&, http::Request& request) { calls.Offer(MUST(io::ReadAll(*request.Body))); }};
+
+  const std::unique_ptr<sql::testkit::TestDatabase> database = sqlstore::testkit::MigratedDatabase("postgres");
+  const std::array<int, 2> gossip{testkit::FreePort(), testkit::FreePort()};
+  const testkit::Installation first;
+  const testkit::Installation second;
+  std::vector<std::unique_ptr<testkit::Process>> processes;
+};
+
+/// Waits until `condition` holds.
+template <class Condition>
+void Await(const Condition& condition) {
+  while (!condition()) {
+    std::this_thread::yield();
+  }
+}
+
+auto Firing(std::string_view array) {
+  return StartsWith(text::Format("[FIRING:1] %s (Too hot ", array));
+}
+
+std::string Git(const std::string& folder, std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), {"git", "-c", "safe.directory=*", "-C", folder});
+  return testkit::Run({.Arguments = std::move(arguments)}).Output;
+}
+
+TEST_F(EveningTest, GoesWellAlthoughAServerDies) {
+  Caller one = Admin(first);
+  Caller two = Admin(second);
+  // The renderer's browser starts with its first page, and a picture for an alert may not take that long.
+  ASSERT_EQ(one.Get("/render/d-solo/arrays?panelId=1").Header.Get("Content-Type"), "image/png");
+
+  arrays.Show(71, 20, 65);
+  EXPECT_THAT((std::array{NextCall(), NextCall()}), UnorderedElementsAre(Firing("north"), Firing("west")));
+  EXPECT_THAT((std::array{NextMail(), NextMail()}), UnorderedElementsAre(Firing("north"), Firing("west")));
+
+  const std::string silences = "/api/alertmanager/zephrin/api/v2/silences";
+  ASSERT_THAT(one.Post(silences, R"({"matchers": [{"name": "array", "value": "north", "isRegex": false}],
+                                     "startsAt": "2020-01-01T00:00:00Z", "endsAt": "2099-01-01T00:00:00Z",
+                                     "createdBy": "Ann", "comment": "The fan is being changed"})"),
+              Answered(202));
+  Await([&] { return two.Get(silences).Body.contains("The fan is being changed"); });
+  processes[0]->Signal(SIGKILL);
+  arrays.Show(20, 68, 65);
+
+  // The other server goes on with everything else.
+  testkit::Browser browser;
+  browser.Open("http://" + second.address, two.Cookies);
+  EXPECT_EQ(browser.Evaluate(Subscribe).String(), R"({"id":1})");
+  EXPECT_THAT(two.Post("/api/live/push/arrays", "load,array=north busy=0.5"), Answered(200));
+  EXPECT_THAT(browser.Evaluate("nextMessage").String(), AllOf(HasSubstr("array=north"), HasSubstr("0.5")));
+
+  EXPECT_THAT(two.Post("/api/admin/export", R"({"format": "git", "history": true})"), Answered(200));
+  json::Value exported;
+  Await([&] {
+    exported = two.Get("/api/admin/export").Json();
+    return exported["running"] == json::Value(false);
+  });
+  const std::string repository = exported["target"].String();
+  EXPECT_EQ(Git(repository, {"fsck", "--strict", "--no-progress"}), "");
+  EXPECT_EQ(Git(repository, {"status", "--porcelain"}), "");
+  EXPECT_THAT(Git(repository, {"ls-files"}),
+              AllOf(HasSubstr("alerts/hot.json\n"), HasSubstr("datasources/metrics-ds.json\n"),
+                    HasSubstr("root/Storage/arrays-dash.json\n")));
+
+  EXPECT_THAT(NextCall(), Firing("south"));
+  EXPECT_THAT(NextMail(), Firing("south"));
+  testkit::Installation::Stop(*processes[1]);
+  EXPECT_EQ(calls.Poll(), std::nullopt);
+}
+
+constexpr std::string_view BehindTheGateway = R"(
+[server]
+root_url = %s/lumeris/
+[auth]
+oauth_auto_login = true
+[auth.generic_oauth]
+enabled = true
+client_id = lumeris
+client_secret = """%s"""
+auth_url = %s/auth
+token_url = %s/token
+api_url = %s/me
+)";
+
+TEST(EveningAtTheGateway, OneSignInLeadsThroughTheLauncherToThePanel) {
+  const testkit::Installation console;
+  const InstalledSuite suite(
+      {.Locations = text::Format("location /lumeris/ { proxy_pass http://%s/; }", console.address)});
+  const std::string provider = suite.Provider.BrowserURL();
+  console.home.Write("conf/custom.ini",
+                     text::Format(BehindTheGateway, suite.URL(), suite::testkit::OpenIDProvider::ClientSecret, provider,
+                                  provider, provider));
+  DescribeDashboards(console);
+  const auto server = testkit::Installation::Start(console.Server());
+
+  Browser ann(suite, "id-ann");
+  suite.Provider.SetAccount("id-ann", R"({"email": "ann@example.org", "name": "Ann"})");
+  const Browser::Page page = ann.Open(
+      suite.ProxyURL() +
+      "/ujrw-launcher/x/search-panel/callback?dashboardPath=arrays&panelId=1&searchWord=north&resourceType=Volumes");
+  EXPECT_THAT(page.URL, StartsWith(suite.URL() + "/lumeris/d/arrays"));
+  EXPECT_THAT(page.URL, HasSubstr("viewPanel=1"));
+  EXPECT_THAT(page.Body, HasSubstr("ann@example.org"));
+}
+
+}  // namespace
+}  // namespace lumeris
