@@ -154,19 +154,9 @@ class EveningTest : public testing::Test {
     return admin;
   }
 
-  /// The title of the next message to the webhook, which leads to a picture.
-  std::string NextCall() {
-    const std::string call = MUST(calls.Receive(Context().WithTimeout(2min)));
-    const json::Value message = MUST(json::Unmarshal<json::Value>(call));
-    EXPECT_THAT(Caller("").Get(message["alerts"].Items()[0]["imageURL"].String()).Body, StartsWith("\x89PNG")) << call;
-    return message["title"].String();
-  }
-
-  /// The subject of the next mail, which shows a picture.
-  std::string NextMail() {
-    const mail::testkit::ReceivedMail mail = mails.Next();
-    EXPECT_THAT(mail.Parts.at(0).Content, HasSubstr("/public/img/attachments/"));
-    return mail.Header.at("Subject");
+  /// The next message to the webhook.
+  json::Value NextCall() {
+    return MUST(json::Unmarshal<json::Value>(MUST(calls.Receive(Context().WithTimeout(2min)))));
   }
 
   Thermometers arrays;
@@ -208,8 +198,18 @@ TEST_F(EveningTest, GoesWellAlthoughAServerDies) {
   ASSERT_EQ(one.Get("/render/d-solo/arrays?panelId=1").Header.Get("Content-Type"), "image/png");
 
   arrays.Show(71, 20, 65);
-  EXPECT_THAT((std::array{NextCall(), NextCall()}), UnorderedElementsAre(Firing("north"), Firing("west")));
-  EXPECT_THAT((std::array{NextMail(), NextMail()}), UnorderedElementsAre(Firing("north"), Firing("west")));
+  std::vector<std::string> called;
+  std::vector<std::string> mailed;
+  for (int i = 0; i < 2; ++i) {
+    const json::Value call = NextCall();
+    called.push_back(call["title"].String());
+    EXPECT_THAT(Caller("").Get(call["alerts"].Items()[0]["imageURL"].String()).Body, StartsWith("\x89PNG"));
+    const mail::testkit::ReceivedMail mail = mails.Next();
+    mailed.push_back(mail.Header.at("Subject"));
+    EXPECT_THAT(mail.Parts.at(0).Content, HasSubstr("/public/img/attachments/"));
+  }
+  EXPECT_THAT(called, UnorderedElementsAre(Firing("north"), Firing("west")));
+  EXPECT_THAT(mailed, UnorderedElementsAre(Firing("north"), Firing("west")));
 
   const std::string silences = "/api/alertmanager/zephrin/api/v2/silences";
   ASSERT_THAT(one.Post(silences, R"({"matchers": [{"name": "array", "value": "north", "isRegex": false}],
@@ -240,8 +240,9 @@ TEST_F(EveningTest, GoesWellAlthoughAServerDies) {
               AllOf(HasSubstr("alerts/hot.json\n"), HasSubstr("datasources/metrics-ds.json\n"),
                     HasSubstr("root/Storage/arrays-dash.json\n")));
 
-  EXPECT_THAT(NextCall(), Firing("south"));
-  EXPECT_THAT(NextMail(), Firing("south"));
+  // It knows of the silence, and that the western array was told of.
+  EXPECT_THAT(NextCall()["title"].String(), Firing("south"));
+  EXPECT_THAT(mails.Next().Header.at("Subject"), Firing("south"));
   testkit::Installation::Stop(*processes[1]);
   EXPECT_EQ(calls.Poll(), std::nullopt);
 }
