@@ -1,10 +1,11 @@
-// One evening of a data centre, as the console's people and the things around it see it.
+// The evening of docs/evening.md, on the installation that it describes.
 
 #include <thread>
 
 #include "base/http/testkit/test_server.h"
 #include "base/json/json.h"
 #include "base/mail/testkit/server.h"
+#include "base/os/file.h"
 #include "base/tasks/queue.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/browser.h"
@@ -27,69 +28,12 @@ using testing::UnorderedElementsAre;
 using testkit::Answered;
 using testkit::Caller;
 
-constexpr std::string_view Settings = R"(
-app_mode = development
-[smtp]
-enabled = true
-host = %s
-[rendering]
-server_url = %s
-[unified_alerting]
-ha_listen_address = 127.0.0.1:%d
-ha_peers = 127.0.0.1:%d,127.0.0.1:%d
-ha_gossip_interval = 50ms
+/// What the page doesn't need: the webhook gets pictures too.
+constexpr std::string_view MoreSettings = R"(
 [unified_alerting.screenshots]
-capture = true
 upload_external_image_storage = true
 [external_image_storage]
 provider = local
-[feature_toggles]
-enable = export
-)";
-
-constexpr std::string_view DataSources = R"(
-apiVersion: 1
-datasources:
-  - {name: Metrics, uid: metrics, type: prometheus, url: "%s"}
-)";
-
-constexpr std::string_view Dashboards = R"(
-apiVersion: 1
-providers:
-  - {name: Evening, folder: Storage, options: {path: "%s"}}
-)";
-
-constexpr std::string_view Arrays = R"({"uid": "arrays", "title": "Arrays", "panels": [
-  {"id": 1, "type": "timeseries", "title": "Temperature", "targets": [
-    {"refId": "A", "datasource": {"uid": "metrics"}, "expr": "celsius"}]}]})";
-
-constexpr std::string_view Alerting = R"(
-apiVersion: 1
-contactPoints:
-  - name: Night shift
-    receivers:
-      - {uid: mail, type: email, settings: {addresses: night@example.org}}
-      - {uid: hook, type: webhook, settings: {url: "%s"}}
-policies:
-  - {receiver: Night shift, group_by: [array], group_wait: 1s, group_interval: 1s}
-groups:
-  - name: Arrays
-    folder: Storage
-    interval: 10s
-    rules:
-      - uid: hot
-        title: Too hot
-        condition: B
-        data:
-          - refId: A
-            relativeTimeRange: {from: 60, to: 0}
-            datasourceUid: metrics
-            model: {expr: celsius, instant: true}
-          - {refId: B, datasourceUid: __expr__, model: {type: math, expression: $A > 60}}
-        for: 0s
-        dashboardUid: arrays
-        panelId: 1
-        annotations: {__dashboardUid__: arrays, __panelId__: "1"}
 )";
 
 /// Opens a live connection in a page. Its first message is the answer, and `nextMessage` will be the second.
@@ -125,9 +69,20 @@ class Thermometers {
   }};
 };
 
-void DescribeDashboards(const testkit::Installation& server) {
-  server.home.Write("conf/provisioning/dashboards/a.yaml", text::Format(Dashboards, server.home / "dashboards"));
-  server.home.Write("dashboards/arrays.json", std::string(Arrays));
+/// Puts a file of docs/evening into the server's home, with other addresses.
+void Copy(const std::string& file, const testkit::Installation& server,
+          const std::vector<std::pair<std::string_view, std::string>>& places, std::string_view more = "") {
+  std::string text = MUST(os::ReadFile("docs/evening/" + file));
+  for (const auto& [onThePage, here] : places) {
+    EXPECT_THAT(text, HasSubstr(std::string(onThePage)));
+    text = text::ReplaceAll(text, onThePage, here);
+  }
+  server.home.Write(file, text + std::string(more));
+}
+
+void CopyDashboards(const testkit::Installation& server) {
+  Copy("conf/provisioning/dashboards/evening.yaml", server, {{"/tmp/evening", server.home.Path()}});
+  Copy("dashboards/arrays.json", server, {});
 }
 
 /// Two servers that are described by the same files and share a database and the alerting, and all that they talk to.
@@ -135,16 +90,23 @@ class EveningTest : public testing::Test {
  protected:
   EveningTest() {
     arrays.Show(20, 20, 20);
-    for (const testkit::Installation* server : {&first, &second}) {
-      const bool isFirst = server == &first;
-      const testkit::TempFolder& home = server->home;
-      home.Write("conf/custom.ini", text::Format(Settings, mails.Address(), renderer.URL(), gossip[isFirst ? 0 : 1],
-                                                 gossip[0], gossip[1]) +
-                                        sqlstore::testkit::DatabaseSettings(*database));
-      home.Write("conf/provisioning/datasources/a.yaml", text::Format(DataSources, prometheus.URL()));
-      DescribeDashboards(*server);
-      home.Write("conf/provisioning/alerting/a.yaml", text::Format(Alerting, webhook.URL()));
-      processes.push_back(testkit::Installation::Start(server->Server()));
+    const auto address = [](int port) { return "127.0.0.1:" + std::to_string(port); };
+    const std::pair<const testkit::Installation&, int> servers[] = {{first, testkit::FreePort()},
+                                                                    {second, testkit::FreePort()}};
+    for (const auto& [server, port] : servers) {
+      Copy("conf/custom.ini", server,
+           {{"[database]\nurl = postgres://postgres@localhost:5433/postgres\n",
+             sqlstore::testkit::DatabaseSettings(*database)},
+            {"localhost:2525", mails.Address()},
+            {"http://localhost:8081/render", renderer.URL()},
+            {"127.0.0.1:9094", address(servers[0].second)},
+            {"127.0.0.1:9095", address(servers[1].second)}},
+           MoreSettings);
+      Copy("conf/provisioning/datasources/evening.yaml", server, {{"http://localhost:9091", prometheus.URL()}});
+      Copy("conf/provisioning/alerting/evening.yaml", server, {{"http://localhost:8000", webhook.URL()}});
+      CopyDashboards(server);
+      processes.push_back(
+          testkit::Installation::Start(server.Server({"cfg:unified_alerting.ha_listen_address=" + address(port)})));
     }
   }
 
@@ -168,7 +130,6 @@ class EveningTest : public testing::Test {
       [this](http::ResponseWriter&, http::Request& request) { calls.Offer(MUST(io::ReadAll(*request.Body))); }};
 
   const std::unique_ptr<sql::testkit::TestDatabase> database = sqlstore::testkit::MigratedDatabase("postgres");
-  const std::array<int, 2> gossip{testkit::FreePort(), testkit::FreePort()};
   const testkit::Installation first;
   const testkit::Installation second;
   std::vector<std::unique_ptr<testkit::Process>> processes;
@@ -269,7 +230,7 @@ TEST(EveningAtTheGateway, OneSignInLeadsThroughTheLauncherToThePanel) {
   console.home.Write("conf/custom.ini",
                      text::Format(BehindTheGateway, suite.URL(), suite::testkit::OpenIDProvider::ClientSecret, provider,
                                   provider, provider));
-  DescribeDashboards(console);
+  CopyDashboards(console);
   const auto server = testkit::Installation::Start(console.Server());
 
   Browser ann(suite, "id-ann");
