@@ -3,9 +3,7 @@
 #include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
 #include "launch-service/restapi/configure_api.h"
-#include "launch-service/testkit/ardentix_server.h"
-#include "suite/testkit/service.h"
-#include "suite/testkit/sign_on_server.h"
+#include "scenarios/testkit/installed_suite.h"
 
 namespace lumeris {
 namespace {
@@ -15,28 +13,13 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-/// The launcher's API over the real inventory. The data centre "Oslo" has the servers one and two, "Accra" has three.
+/// The launcher's API over the real inventory.
 class LaunchScenario : public testing::Test {
  protected:
   LaunchScenario() {
-    const std::pair<std::string, const ArdentixServer*> servers[] = {{"one", &one}, {"two", &two}, {"three", &three}};
-    signOn.Put("/app/v1/datacenters/oslo", R"({"name":"Oslo"})");
-    signOn.Put("/app/v1/datacenters/accra", R"({"name":"Accra"})");
-    for (const auto& [id, server] : servers) {
-      signOn.Put("/app/v1/application-services/" + id,
-                 text::Format(R"({"type":"Ardentix","baseUri":"%s//"})", server->URL()));
-      signOn.Put(text::Format("/app/v1/datacenters/%s/application-services/%s", id == "three" ? "accra" : "oslo", id));
-    }
     restapi::UjrwLauncherAPI api;
     restapi::ConfigureAPI(api, settings, log);
     handler = restapi::Serve(std::move(api));
-  }
-
-  void AddElementManager(std::string_view name, std::string_view serial) {
-    signOn.Put(text::Concat("/app/v1/application-services/", name),
-               text::Format(R"({"type":"BRANDEL","name":"%s","loginScreenUri":"https://%s/login/",)"
-                            R"("attributes":{"serial":"%s"}})",
-                            name, name, serial));
   }
 
   http::testkit::Recorder Ask(std::string_view target) {
@@ -67,9 +50,11 @@ class LaunchScenario : public testing::Test {
 
   suite::testkit::SignOnServer signOn;
   std::string token = signOn.IssueToken();
-  ArdentixServer one{token};
-  ArdentixServer two{token};
-  ArdentixServer three{token};
+  scenarios::testkit::ArdentixServers servers{
+      signOn, {.AcceptsToken = [token = token](std::string_view sent) { return sent == token; }}};
+  ArdentixServer& one = servers.One;
+  ArdentixServer& two = servers.Two;
+  ArdentixServer& three = servers.Three;
   const int port = testkit::FreePort();
   const suite::testkit::Service inventory{"inventory",
                                           {{"LUMERIS_INVENTORY_PORT", std::to_string(port)},
@@ -161,9 +146,9 @@ TEST_F(LaunchScenario, LeadsToTheOnlyElementManagerOrShowsWhyNot) {
   one.AddStorage("S1", "1");
   one.AddStorage("S2<b>", "2");
   one.AddStorage("S3", "3");
-  AddElementManager("em1", "1");
-  AddElementManager("em2", "2");
-  AddElementManager("em3", "2");
+  for (const auto& [name, serial] : {std::pair("em1", "1"), {"em2", "2"}, {"em3", "2"}}) {
+    scenarios::testkit::AddElementManager(signOn, name, serial, text::Format("https://%s/login/", name));
+  }
   const std::string start = "/elementmanagers?var-data_centers=Oslo&var-instances=";
   EXPECT_EQ(Launch(start + "S1"), "https://em1/login");
 

@@ -36,6 +36,11 @@ struct Library {
 
   Result<> Prepare() const {
     TRY(Check(git_libgit2_init()));
+    // What the user's or the machine's settings say is for people, and they may be out of the process's reach.
+    for (const git_config_level_t level :
+         {GIT_CONFIG_LEVEL_PROGRAMDATA, GIT_CONFIG_LEVEL_SYSTEM, GIT_CONFIG_LEVEL_XDG, GIT_CONFIG_LEVEL_GLOBAL}) {
+      TRY(Check(git_libgit2_opts(GIT_OPT_SET_SEARCH_PATH, level, "")));
+    }
     TRY(Check(git_libgit2_opts(GIT_OPT_SET_CACHE_MAX_SIZE, CachedBytes)));
     // All that is referred to was written a moment before.
     return Check(git_libgit2_opts(GIT_OPT_ENABLE_STRICT_OBJECT_CREATION, 0));

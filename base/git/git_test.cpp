@@ -13,7 +13,10 @@ class GitTest : public testing::Test {
   /// What the program answers, or fails with.
   std::string Git(std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"git", "-c", "safe.directory=*"});
-    return testkit::Run({.Arguments = std::move(arguments), .Directory = folder.Path()}).Output;
+    return testkit::Run({.Arguments = std::move(arguments),
+                         .Environment = {{"GIT_CONFIG_GLOBAL", "/dev/null"}},
+                         .Directory = folder.Path()})
+        .Output;
   }
 
   /// Into the worktree and the next commit.
@@ -21,6 +24,11 @@ class GitTest : public testing::Test {
     folder.Write(path, content);
     MUST(repository.Add(path, content));
   }
+
+  // The user's settings of git don't matter.
+  const testkit::TempFolder home;
+  const std::string settings = home.Write(".gitconfig", "[broken");
+  const testkit::ScopedEnv leadsThere{"HOME", home.Path()};
 
   const testkit::TempFolder folder;
   Repository repository = MUST(Repository::Init(folder.Path()));

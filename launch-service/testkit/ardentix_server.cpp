@@ -21,8 +21,19 @@ bool Matches(std::string_view pattern, std::string_view value) {
 }  // namespace
 
 ArdentixServer::ArdentixServer(std::string token)
-    : token(std::move(token)),
-      server([this](http::ResponseWriter& writer, http::Request& request) { Serve(writer, request); }) {}
+    : ArdentixServer(
+          Options{.AcceptsToken = [token = std::move(token)](std::string_view sent) { return sent == token; }}) {}
+
+ArdentixServer::ArdentixServer(Options options)
+    : acceptsToken(std::move(options.AcceptsToken)), server(Listen(options.TLS)) {}
+
+http::testkit::TestServer ArdentixServer::Listen(bool tls) {
+  const http::Handler handler = std::bind_front(&ArdentixServer::Serve, this);
+  if (tls) {
+    return http::testkit::TestServer::WithTLS(handler);
+  }
+  return http::testkit::TestServer(handler);
+}
 
 void ArdentixServer::AddStorage(std::string_view instanceName, std::string_view serial) {
   const std::lock_guard lock(mutex);
@@ -59,7 +70,8 @@ void ArdentixServer::Serve(http::ResponseWriter& writer, http::Request& request)
     lock.unlock();
     return handler(writer, request, body);
   }
-  if (request.Header.Get("Authorization") != "Bearer " + token) {
+  std::string_view token = request.Header.Get("Authorization");
+  if (!text::ConsumePrefix(token, "Bearer ") || !acceptsToken(token)) {
     return Answer(writer, http::StatusUnauthorized, "{}");
   }
   if (request.Method == "GET" && request.RequestURI == "/ardentix/Skerrow/v1/objects/Morvelt" && body.empty()) {

@@ -22,9 +22,17 @@ class ArdentixServer {
     std::map<std::string, std::string> Attributes{};  ///< Beside "__sig__".
   };
 
+  struct Options {
+    std::function<bool(std::string_view token)> AcceptsToken;
+    bool TLS = false;
+  };
+
   explicit ArdentixServer(std::string token = "token");
+  explicit ArdentixServer(Options options);
 
   std::string URL() const { return server.URL() + "/ardentix"; }
+  /// The certificate to trust, with TLS.
+  const std::string& Root() const { return server.Root(); }
 
   void AddStorage(std::string_view instanceName, std::string_view serial);
   void AddObject(Object object);
@@ -43,7 +51,9 @@ class ArdentixServer {
   /// The answer to a query; "" when it is none.
   std::string Execute(std::string_view body) const;
 
-  const std::string token;
+  http::testkit::TestServer Listen(bool tls);
+
+  const std::function<bool(std::string_view token)> acceptsToken;
   mutable std::mutex mutex;
   std::vector<std::pair<std::string, std::string>> storages;
   std::vector<Object> objects;

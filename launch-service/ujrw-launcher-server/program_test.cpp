@@ -1,8 +1,6 @@
 #include <sys/stat.h>
 
 #include <csignal>
-#include <filesystem>
-#include <thread>
 
 #include "base/http/client.h"
 #include "base/http/testkit/test_server.h"
@@ -10,8 +8,8 @@
 #include "base/testkit/expect.h"
 #include "base/testkit/process.h"
 #include "base/testkit/sandbox.h"
-#include "base/text/path.h"
 #include "base/text/strings.h"
+#include "launch-service/testkit/installed_launcher.h"
 
 namespace lumeris {
 namespace {
@@ -62,43 +60,17 @@ class Suite {
   const http::testkit::TestServer server = http::testkit::TestServer::WithTLS(handler);
 };
 
-/// An installed launcher with its property files.
-class Installation {
+/// A launcher that is installed beside them.
+class Installation : public launch_service::testkit::InstalledLauncher {
  public:
   /// `root` is what the launcher calls the root of this machine's files.
-  explicit Installation(const std::string& source, std::string_view root = "")
-      : Program(Home / "launcher/bin/" + std::string(path::Base(source))) {
-    std::filesystem::create_directories(path::Dir(Program));
-    std::filesystem::copy_file(source, Program);
+  explicit Installation(const std::string& source, std::string_view root = "") : InstalledLauncher(source) {
     certificates.Write("root.pem", suite.Root());
     WriteProperties(".system_environment",
                     text::Concat("QZT_QJ_INVENTORY_ACCESS_HOST=127.0.0.1\nQZT_QJ_INVENTORY_ACCESS_PORT=", suite.Port(),
                                  "\nQZT_QJ_CA_CERT_DIR=", root, certificates.Path(), "\n"));
     WriteProperties(".lumeris_host_info", "[host]\nLUMERIS_LAUNCHER_PORT=0\n");
-    WriteProperties(".vtr_customize", "");
   }
-
-  void WriteProperties(std::string_view name, std::string_view content) const {
-    Home.Write(text::Concat("data/system/", name), content);
-  }
-
-  std::string Log() const { return os::ReadFile(Home / "log/ujrw-launcher/ujrw-launcher.log").Or(""); }
-
-  /// The address at which the server that was started last, as the `count`th, says that it serves.
-  std::string AwaitServer(size_t count = 1) const {
-    constexpr std::string_view Announcement = " Serving ujrw launcher at ";
-    while (true) {
-      const std::string log = Log();
-      const auto [address, rest, complete] = text::Cut(text::CutLast(log, Announcement).After, "\n");
-      if (text::Count(log, Announcement) == count && complete) {
-        return std::string(address);
-      }
-      std::this_thread::yield();
-    }
-  }
-
-  const testkit::TempFolder Home;
-  const std::string Program;
 
  private:
   const Suite suite;

@@ -151,7 +151,8 @@ Browser::Visit Browser::Open(const std::string& url, const std::map<std::string,
 
 json::Value Browser::Evaluate(std::string_view expression) {
   return Call("Runtime.evaluate",
-              json::Value::Object({{"expression", expression}, {"returnByValue", true}}))["result"]["value"];
+              json::Value::Object(
+                  {{"expression", expression}, {"awaitPromise", true}, {"returnByValue", true}}))["result"]["value"];
 }
 
 }  // namespace lumeris::testkit
