@@ -2,7 +2,7 @@
 // `git fast-import`.
 //
 // For 100 folders the export takes at most 0.7 of git's time and 64 MiB more memory; for 1,000 folders, with ten times
-// the dashboards, at most 12 times as long as for 100. $TMPDIR needs room for 15 GB.
+// the dashboards, at most 12 times as long as for 100. $TMPDIR needs room for 8 GB.
 
 #include <fcntl.h>
 #include <unistd.h>

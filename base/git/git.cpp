@@ -26,12 +26,11 @@ constexpr size_t MinPackSize = size_t{64} << 10;
 
 // clang-format off
 #define FUNCTIONS(Each) \
-  Each(git_error_last) Each(git_index_free) Each(git_index_read_tree) Each(git_index_write) Each(git_libgit2_init) \
-  Each(git_libgit2_opts) Each(git_reference_create) Each(git_reference_free) Each(git_repository_free) \
-  Each(git_repository_index) Each(git_repository_init_ext) Each(git_repository_workdir) \
+  Each(git_error_last) Each(git_index_add) Each(git_index_clear) Each(git_index_free) Each(git_index_write) \
+  Each(git_libgit2_init) Each(git_libgit2_opts) Each(git_reference_create) Each(git_reference_free) \
+  Each(git_repository_free) Each(git_repository_index) Each(git_repository_init_ext) Each(git_repository_workdir) \
   Each(git_status_byindex) Each(git_status_list_entrycount) Each(git_status_list_free) Each(git_status_list_new) \
-  Each(git_tree_free) Each(git_tree_lookup) Each(git_treebuilder_clear) Each(git_treebuilder_free) \
-  Each(git_treebuilder_insert) Each(git_treebuilder_new)
+  Each(git_treebuilder_clear) Each(git_treebuilder_free) Each(git_treebuilder_insert) Each(git_treebuilder_new)
 // clang-format on
 
 /// The functions of libgit2, which is loaded with the first repository: hardly any process ever makes one.
@@ -125,7 +124,15 @@ class Tree {
 
   void PutFile(const std::string& name, ObjectID id) { Change(name).File = std::move(id); }
 
-  const ObjectID& ID() const { return id; }
+  /// Calls `use` with the path of each file below `folder`, which ends with "/" unless it is empty, and with its id.
+  template <class Use>
+  Result<> ForEachFile(const std::string& folder, const Use& use) const {
+    for (const auto& [name, entry] : entries) {
+      const std::string path = folder + name;
+      TRY(entry.Folder ? entry.Folder->ForEachFile(path, use) : use(path, entry.File));
+    }
+    return {};
+  }
 
   /// Adds the object, unless nothing has changed, and answers its id.
   const ObjectID& AddTo(Pack& pack) {
@@ -295,14 +302,14 @@ Result<> Repository::WriteIndex() {
   }
   TRY(state->Publish());
   const Library& library = state->library;
-  git_tree* found = nullptr;
-  const git_oid id = LibraryID(state->root.ID());
-  TRY(library.Check(library.git_tree_lookup(&found, state->repository.get(), &id)));
-  const Owned<git_tree> tree(found, library.git_tree_free);
   git_index* opened = nullptr;
   TRY(library.Check(library.git_repository_index(&opened, state->repository.get())));
   const Owned<git_index> index(opened, library.git_index_free);
-  TRY(library.Check(library.git_index_read_tree(opened, found)));
+  TRY(library.Check(library.git_index_clear(opened)));
+  TRY(state->root.ForEachFile("", [&](const std::string& path, const ObjectID& id) {
+    const git_index_entry entry{.mode = GIT_FILEMODE_BLOB, .id = LibraryID(id), .path = path.c_str()};
+    return library.Check(library.git_index_add(opened, &entry));
+  }));
   return library.Check(library.git_index_write(opened));
 }
 

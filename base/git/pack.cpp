@@ -86,15 +86,16 @@ struct Pack::Compressor {
 
   void Append(std::string& out, std::string_view content) {
     const size_t before = out.size();
-    out.resize(before + deflateBound(&stream, content.size()));
     stream.next_in = reinterpret_cast<const Bytef*>(content.data());
     stream.avail_in = static_cast<uInt>(content.size());
-    stream.next_out = reinterpret_cast<Bytef*>(out.data() + before);
-    stream.avail_out = static_cast<uInt>(out.size() - before);
-    if (deflate(&stream, Z_FINISH) != Z_STREAM_END) {
-      errors::Fail("cannot compress %d bytes", content.size());
-    }
-    out.resize(out.size() - stream.avail_out);
+    out.resize_and_overwrite(before + deflateBound(&stream, content.size()), [&](char* bytes, size_t size) {
+      stream.next_out = reinterpret_cast<Bytef*>(bytes + before);
+      stream.avail_out = static_cast<uInt>(size - before);
+      if (deflate(&stream, Z_FINISH) != Z_STREAM_END) {
+        errors::Fail("cannot compress %d bytes", content.size());
+      }
+      return size - stream.avail_out;
+    });
     deflateReset(&stream);
   }
 

@@ -20,8 +20,8 @@ namespace {
 constexpr std::string_view DashboardSuffix = "-dash.json";
 constexpr std::string_view AliasFile = "root-alias.json";
 
-/// How many versions are read while an earlier one is written.
-constexpr size_t VersionsAhead = 16;
+/// How many versions are read while an earlier one is written. Both sides can go on for a while if the other can't.
+constexpr size_t VersionsAhead = 100;
 
 struct FolderRow {
   int64_t ID = 0;
@@ -210,11 +210,12 @@ Result<> ExportDashboards(CommitHelper& helper, const Content& content, const Ex
   int64_t count = 0;
   while (Result<ReadVersion> next = versions.Receive(reading.GetContext())) {
     auto& [place, version] = *next;
-    TRY(helper.Add(
-        {.Body = {{.Fpath = helper.PathOf(text::Concat("root/", place)), .Body = std::move(version.Data)}},
-         .When = version.Created,
-         .UserID = version.CreatedBy,
-         .Comment = version.Message.empty() ? text::Format("Version: %d", version.Version) : version.Message}));
+    CommitRequest commit{
+        .When = version.Created,
+        .UserID = version.CreatedBy,
+        .Comment = version.Message.empty() ? text::Format("Version: %d", version.Version) : version.Message};
+    commit.Body.push_back({.Fpath = helper.PathOf(text::Concat("root/", place)), .Body = std::move(version.Data)});
+    TRY(helper.Add(commit));
     os::Print("COMMIT: %d // %s (%d)\n", ++count, place, version.Version);
   }
   return reading.Wait();
