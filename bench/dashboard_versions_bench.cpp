@@ -6,10 +6,10 @@
 
 #include <array>
 #include <cstdio>
-#include <fstream>
 
 #include "base/http/transport.h"
 #include "base/os/memory.h"
+#include "bench/lib/process.h"
 #include "bench/lib/timing.h"
 #include "pkg/infra/log/output.h"
 #include "pkg/server/testkit/console.h"
@@ -71,20 +71,6 @@ void Compare(const testkit::Caller& editor, const std::string& url, const std::s
   std::array<char, 65536> part;
   while (MUST(response.Body->Read(part)) > 0) {
   }
-}
-
-/// The most memory that the process has had since the last call, in MiB.
-double PeakOfMemory() {
-  double peak = 0;
-  std::ifstream status("/proc/self/status");
-  for (std::string word; status >> word;) {
-    if (word == "VmHWM:") {
-      status >> peak;
-      break;
-    }
-  }
-  std::ofstream("/proc/self/clear_refs") << "5";
-  return peak / 1024;
 }
 
 void Measure(std::string_view view) {

@@ -21,8 +21,8 @@ struct Signature {
 
 /// A new repository with a worktree, whose branch "main" grows commit by commit. For one task at a time.
 ///
-/// The files of the worktree are the caller's to write. Each commit is on the disk when it is made; the index, by which
-/// `git status` goes, only follows with `WriteIndex`.
+/// The files of the worktree are the caller's to write. Commits reach the disk many at a time, and the last ones, with
+/// the index by which `git status` goes, only with `WriteIndex`. The branch never leads to one that is not there yet.
 class Repository {
  public:
   /// In a folder that exists. `ErrRepositoryExists` when it holds a repository.
@@ -39,7 +39,7 @@ class Repository {
   /// Of all files of the last commit, and those added since. Nothing need have changed.
   Result<> Commit(std::string_view message, const Signature& author);
 
-  /// Brings the index up to the last commit.
+  /// Brings the disk up to the last commit.
   Result<> WriteIndex();
 
   /// A line for each file of the worktree that differs from the last commit, such as " M a/b" or "?? c". It writes the

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <ctime>
+#include <fstream>
 #include <string>
 #include <string_view>
 
@@ -21,6 +22,13 @@ inline double ProcessorSeconds() {
 inline int64_t OfProcess(std::string_view name) {
   const std::string status = MUST(os::ReadFile("/proc/self/status"));
   return std::stoll(std::string(text::Cut(status, text::Concat("\n", name, ":")).After));
+}
+
+/// The most memory that the process has had since the last call, in MiB.
+inline double PeakOfMemory() {
+  const auto peak = static_cast<double>(OfProcess("VmHWM"));
+  std::ofstream("/proc/self/clear_refs") << "5";
+  return peak / 1024;
 }
 
 }  // namespace lumeris

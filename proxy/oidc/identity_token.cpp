@@ -62,14 +62,23 @@ Result<Provider> Discover(const Context& ctx, const http::Client& via, std::stri
   return provider;
 }
 
+Result<KeySet::Keys> KeySet::Read(std::string text) {
+  const std::lock_guard lock(mutex);
+  if (!lastKeys || text != lastText) {
+    lastKeys = std::make_shared<const std::vector<jose::Key>>(TRY(jose::Key::FromJWKSet(text)));
+    lastText = std::move(text);
+  }
+  return lastKeys;
+}
+
 Result<json::Value> VerifyIdentityToken(const Context& ctx, const http::Client& via, const Provider& provider,
-                                        std::string_view audience, Time now, std::string_view token) {
+                                        KeySet& keys, std::string_view audience, Time now, std::string_view token) {
   const jose::SignedToken signedToken = TRY(jose::SignedToken::Parse(token));
   if (std::ranges::count(provider.Algorithms, signedToken.Algorithm()) == 0) {
     return errors::Format("the issuer does not sign with %q", signedToken.Algorithm());
   }
-  const std::vector<jose::Key> keys = TRY(jose::Key::FromJWKSet(TRY(Fetch(ctx, via, provider.KeysURL))));
-  json::Value claims = TRY(json::Parse(TRY(VerifiedPayload(signedToken, keys))));
+  const KeySet::Keys present = TRY(keys.Read(TRY(Fetch(ctx, via, provider.KeysURL))));
+  json::Value claims = TRY(json::Parse(TRY(VerifiedPayload(signedToken, *present))));
   if (claims["iss"].AsString() != provider.Issuer) {
     return errors::Format("the token is from the issuer %v", claims["iss"]);
   }

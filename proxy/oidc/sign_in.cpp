@@ -8,7 +8,6 @@
 #include "base/text/strings.h"
 #include "proxy/answers/answers.h"
 #include "proxy/answers/defined_error.h"
-#include "proxy/oidc/identity_token.h"
 
 namespace lumeris::oidc {
 namespace {
@@ -181,7 +180,7 @@ Result<> SignIn::VerifyAccessToken(const Context& ctx, const LumerisEntry& entry
     return failWith(ErrorID::InvalidOperationError, "", "Extra function failed.");
   }
   const json::Value claims =
-      TRY_OR(VerifyIdentityToken(ctx, client, provider, settings.ClientID, clock.Now(), token),
+      TRY_OR(VerifyIdentityToken(ctx, client, provider, keys, settings.ClientID, clock.Now(), token),
              failWith(ErrorID::AccessTokenVerifyError, "Verify function failed: ", error.Text()));
   if (claims["nonce"].AsString() != entry.Session.Nonce) {
     return failWith(ErrorID::InvalidOperationError, "", IncorrectProcedure);

@@ -7,6 +7,7 @@
 #include "base/http/handler.h"
 #include "base/oauth2/client.h"
 #include "base/tasks/group.h"
+#include "proxy/oidc/identity_token.h"
 #include "proxy/oidc/session_cache.h"
 #include "suite/linelog/line_writer.h"
 
@@ -66,6 +67,7 @@ class SignIn {
   const linelog::LineWriter& log;
   tasks::Clock& clock;
   SessionCache sessions;
+  mutable KeySet keys;
   tasks::Group renewals{{}, tasks::Group::OnFailure::KeepGoing};
 };
 

@@ -143,14 +143,19 @@ Result<> CommitHelper::AddFile(const CommitBody& file, const Time& when) {
     return errors::New("invalid path, must be within the root folder");
   }
   const std::string relative = file.Fpath.substr(options.RootDir.size() + 1);
-  TRY(worktree.MakeDirectories(path::Dir(relative), 0750));
   std::string frame;
   if (file.Frame) {
     const std::string compact = TRY(file.Frame->MarshalJSON());
     frame = TRY(json::Marshal(json::Raw{compact}, {.Indent = true}));
   }
   const std::string& content = file.Frame ? frame : file.Body;
-  os::File written = TRY(worktree.OpenFile(relative, O_WRONLY | O_CREAT | O_TRUNC, 0644));
+  const auto open = [&] { return worktree.OpenFile(relative, O_WRONLY | O_CREAT | O_TRUNC, 0644); };
+  Result<os::File> opened = open();
+  if (!opened) {  // Most folders are there already.
+    TRY(worktree.MakeDirectories(path::Dir(relative), 0750));
+    opened = open();
+  }
+  os::File written = TRY(std::move(opened));
   TRY(written.Write(content));
   const timespec changed{.tv_sec = when.Unix(), .tv_nsec = when.Nanosecond()};
   const timespec times[] = {changed, changed};

@@ -86,6 +86,7 @@ TEST_P(CommitHelperTest, CommitsCarryTheirAuthorAndTime) {
     request.When = time;
     request.UserID = userID;
     MUST(helper.Add(request));
+    MUST(helper.Finish());
     EXPECT_EQ(Git({"log", "-1", "--format=%an <%ae> %at"}), std::string(line) + "\n");
     EXPECT_EQ(MUST(os::Stat(folder / "org_1/a/file")).Modified.Unix(), time.Unix() > 100 ? time.Unix() : 1704164645);
   }
@@ -120,13 +121,11 @@ TEST_P(CommitHelperTest, AFileAndAFolderOfOneNameBothFindAPlace) {
 
 TEST_P(CommitHelperTest, SaysWhichFileTheRepositoryRefuses) {
   MUST(helper.InitOrg(store, MainOrgID, ""));
-  // Where the object of "x" would lie.
-  folder.Write(".git/objects/c1", "");
-  EXPECT_FAILS(helper.Add(Request("a", "x")), std::string("unable to add file: a (1)"));
+  EXPECT_FAILS(helper.Add(Request("a/.git/b", "x")), std::string("unable to add file: a/.git/b (1)"));
   MUST(helper.Add(Request("a", "y")));
   MUST(os::RemoveAll(folder / ".git/objects"));
-  folder.Write(".git/objects", "");
-  EXPECT_FAILS(helper.Add(Request("b", "z")), testing::MatchesRegex(R"(error adding: b \(invalud work status: .+\))"));
+  EXPECT_FAILS(helper.Add(Request(".git/c", "z")),
+               testing::MatchesRegex(R"(error adding: \.git/c \(invalud work status: .+\))"));
 }
 
 }  // namespace

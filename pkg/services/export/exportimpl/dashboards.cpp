@@ -4,6 +4,8 @@
 #include "base/crypto/random.h"
 #include "base/os/console.h"
 #include "base/os/file.h"
+#include "base/tasks/group.h"
+#include "base/tasks/queue.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "pkg/infra/filestorage/paths.h"
@@ -17,6 +19,9 @@ namespace {
 
 constexpr std::string_view DashboardSuffix = "-dash.json";
 constexpr std::string_view AliasFile = "root-alias.json";
+
+/// How many versions are read while an earlier one is written. Both sides can go on for a while if the other can't.
+constexpr size_t VersionsAhead = 100;
 
 struct FolderRow {
   int64_t ID = 0;
@@ -150,7 +155,7 @@ Result<Places> ExportFolders(CommitHelper& helper, const Content& content, const
 }
 
 /// In the order in which they were saved. Two that were saved in one second keep their order.
-Result<std::vector<VersionKey>> ListVersions(CommitHelper& helper, const Content& content, bool withHistory) {
+Result<std::vector<VersionKey>> ListVersions(const CommitHelper& helper, const Content& content, bool withHistory) {
   return content.DB.FromSession(helper.Ctx(), [&](db::DBSession& session) {
     if (withHistory) {
       session.Table("dashboard_version")
@@ -164,37 +169,56 @@ Result<std::vector<VersionKey>> ListVersions(CommitHelper& helper, const Content
   });
 }
 
-}  // namespace
+/// A version on its way into a commit.
+struct ReadVersion {
+  std::string_view Place;
+  DashVersionResult Version;  ///< With the data as they will be written.
+};
 
-Result<> ExportDashboards(CommitHelper& helper, const Content& content, const ExportConfig& config) {
-  const Places places = TRY(ExportFolders(helper, content, config));
-  int64_t count = 0;
-  for (const VersionKey& key : TRY(ListVersions(helper, content, config.KeepHistory))) {
+/// Reads them one by one, since together they can be larger than the memory.
+Result<> ReadVersions(const Context& ctx, const CommitHelper& helper, const Content& content, bool withHistory,
+                      const Places& places, tasks::Queue<ReadVersion>& versions) {
+  for (const VersionKey& key : TRY(ListVersions(helper, content, withHistory))) {
     const auto place = places.ByID.find(key.DashboardID);
     if (place == places.ByID.end()) {
       continue;
     }
-    // One by one, since together they can be larger than the memory.
-    const std::optional<DashVersionResult> version =
-        TRY(content.DB.FromSession(helper.Ctx(), [&](db::DBSession& session) {
-          session.Table(config.KeepHistory ? "dashboard_version" : "dashboard")
-              .Cols("version", "created", "created_by", "data");
-          if (config.KeepHistory) {
-            session.Cols("message");
-          }
-          return session.Get<DashVersionResult>("id = ?", key.ID);
-        }));
-    if (!version) {
-      continue;
+    std::optional<DashVersionResult> version = TRY(content.DB.FromSession(ctx, [&](db::DBSession& session) {
+      session.Table(withHistory ? "dashboard_version" : "dashboard").Cols("version", "created", "created_by", "data");
+      if (withHistory) {
+        session.Cols("message");
+      }
+      return session.Get<DashVersionResult>("id = ?", key.ID);
+    }));
+    if (version) {
+      version->Data = CleanDashboardJSON(version->Data);
+      TRY(versions.Send(ctx, {place->second, *std::move(version)}));
     }
-    TRY(helper.Add(
-        {.Body = {{.Fpath = helper.PathOf("root/" + place->second), .Body = CleanDashboardJSON(version->Data)}},
-         .When = version->Created,
-         .UserID = version->CreatedBy,
-         .Comment = version->Message.empty() ? text::Format("Version: %d", version->Version) : version->Message}));
-    os::Print("COMMIT: %d // %s (%d)\n", ++count, place->second, version->Version);
   }
+  versions.Close();
   return {};
+}
+
+}  // namespace
+
+Result<> ExportDashboards(CommitHelper& helper, const Content& content, const ExportConfig& config) {
+  const Places places = TRY(ExportFolders(helper, content, config));
+  tasks::Queue<ReadVersion> versions(VersionsAhead);
+  tasks::Group reading(helper.Ctx());
+  reading.Start(
+      [&](const Context& ctx) { return ReadVersions(ctx, helper, content, config.KeepHistory, places, versions); });
+  int64_t count = 0;
+  while (Result<ReadVersion> next = versions.Receive(reading.GetContext())) {
+    auto& [place, version] = *next;
+    CommitRequest commit{
+        .When = version.Created,
+        .UserID = version.CreatedBy,
+        .Comment = version.Message.empty() ? text::Format("Version: %d", version.Version) : version.Message};
+    commit.Body.push_back({.Fpath = helper.PathOf(text::Concat("root/", place)), .Body = std::move(version.Data)});
+    TRY(helper.Add(commit));
+    os::Print("COMMIT: %d // %s (%d)\n", ++count, place, version.Version);
+  }
+  return reading.Wait();
 }
 
 Result<> ExportDashboardThumbnails(CommitHelper& helper, const Content& content, const ExportConfig&) {
