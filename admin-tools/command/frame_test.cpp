@@ -54,8 +54,7 @@ TEST(ToolFrame, ShowsItsHelpForAnOptionThatThereIsNot) {
        "   --vtrUri value           (Required) URL of Vestrane. e.g. https://192.0.2.10/\n"
        "   --vtrUsername value      (Optional) Administrator of Vestrane\n"
        "   --applicationName value  (Optional) Display name of this Ardentix lumeris, IP Address will be used when "
-       "this "
-       "option is not specified\n"},
+       "this option is not specified\n"},
       {"statmerle", 255,
        "NAME:\n   statmerle - Update Ardentix lumeris status on Vestrane\n\nUSAGE:\n   statmerle \n\n   \n"},
       {"syncmerle", 252,
