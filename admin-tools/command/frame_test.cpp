@@ -1,6 +1,7 @@
 #include "admin-tools/testkit/installation.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
+#include "base/text/strings.h"
 
 namespace lumeris::command {
 namespace {
@@ -37,6 +38,34 @@ TEST(ToolFrame, EndsWithTheStatusOfWhatFailed) {
                            tool == "syncmerle" ? ""
                                                : "TZRM61002-E An internal error occurred, logger is not initialized. "
                                                  "msg:TZRM61001-I Logger will terminate\n"));
+  }
+}
+
+TEST(ToolFrame, ShowsItsHelpForAnOptionThatThereIsNot) {
+  const command::testkit::Installation product;
+  const struct {
+    std::string_view Tool;
+    int Status;
+    std::string_view Help;
+  } cases[] = {
+      {"setupmerle", 255,
+       "NAME:\n   setupmerle - Configure connection with Nexmoor Vestrane\n\n"
+       "USAGE:\n   setupmerle [arguments...]\n\n"
+       "   --vtrUri value           (Required) URL of Vestrane. e.g. https://192.0.2.10/\n"
+       "   --vtrUsername value      (Optional) Administrator of Vestrane\n"
+       "   --applicationName value  (Optional) Display name of this Ardentix lumeris, IP Address will be used when "
+       "this option is not specified\n"},
+      {"statmerle", 255,
+       "NAME:\n   statmerle - Update Ardentix lumeris status on Vestrane\n\nUSAGE:\n   statmerle \n\n   \n"},
+      {"syncmerle", 252,
+       "NAME:\n   syncmerle - Syncronize configuration with Vestrane\n\nUSAGE:\n   syncmerle [arguments...]\n\n   \n"},
+  };
+  for (const auto& [tool, status, help] : cases) {
+    const lumeris::testkit::Outcome outcome = product.Run(tool, {"-h"});
+    EXPECT_EQ(outcome.Status, status);
+    EXPECT_THAT(outcome.Output,
+                testing::StartsWith(text::Concat("Incorrect Usage. flag provided but not defined: -h\n\n", help)));
+    EXPECT_THAT(product.TakeLog(tool), HasSubstr("[ERROR] flag provided but not defined: -h\n"));
   }
 }
 

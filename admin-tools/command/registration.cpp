@@ -22,16 +22,6 @@ std::string ValueOf(const Properties& properties, std::string_view key) {
   return found != properties.end() ? found->second : "";
 }
 
-/// Where users find the product.
-Result<std::string> TalvikHost(const Properties& properties) {
-  for (const std::string_view key : {"LUMERIS_HOSTNAME", "LUMERIS_INTERNAL_IP"}) {
-    if (std::string host = ValueOf(properties, key); !host.empty()) {
-      return host;
-    }
-  }
-  return errors::New("TZRM61021-E Internal error occurs, LUMERIS_HOSTNAME or LUMERIS_INTERNAL_IP should be specified");
-}
-
 std::string HostnameToRegister(const Tool& tool, const Properties& properties) {
   if (std::string name = ValueOf(properties, "LUMERIS_HOSTNAME"); !name.empty()) {
     return name;
@@ -109,6 +99,20 @@ Result<std::vector<FileChange>> ClientConfigChanges(const Tool& tool, const Vest
   };
 }
 
+Result<> MakeChanges(const Tool& tool, const std::vector<FileChange>& changes) {
+  for (const FileChange& change : changes) {
+    TRY(MakeChange(tool, change));
+  }
+  tool.Log.Stdout("%s", UpdateCompleted);
+  return {};
+}
+
+/// Integrates the product once more, with its own credentials.
+Result<> UpdateLumerisAppConfig(const Tool& tool, const Properties& properties) {
+  const Context ctx = TRY(GetAccessTokenByClientCredentials(tool, properties));
+  return IntegrateLumerisIntoVtr(tool, ctx, vorathvtr::ServerUrl(properties), properties);
+}
+
 Result<> Reconfigure(const Tool& tool, std::string_view option, const std::string& value,
                      const std::vector<std::string>& more = {}) {
   std::vector<std::string> command = {tool.Folders.Vestrane + "/utility/bin/vtrchgconnect.sh", std::string(option),
@@ -126,6 +130,15 @@ bool HasOvfVtr(const Tool& tool) {
 }
 
 }  // namespace
+
+Result<std::string> TalvikHost(const Properties& properties) {
+  for (const std::string_view key : {"LUMERIS_HOSTNAME", "LUMERIS_INTERNAL_IP"}) {
+    if (std::string host = ValueOf(properties, key); !host.empty()) {
+      return host;
+    }
+  }
+  return errors::New("TZRM61021-E Internal error occurs, LUMERIS_HOSTNAME or LUMERIS_INTERNAL_IP should be specified");
+}
 
 std::string PublicUri(std::string_view host, std::string_view port) {
   return port == "443" ? text::Concat("https://", host) : text::Concat("https://", host, ":", port);
@@ -165,16 +178,17 @@ Result<> IntegrateLumerisIntoVtr(const Tool& tool, const Context& ctx, std::stri
   const VestraneClientConfiguration clientConfig = TRY(server.GetApplicationClientConfigration(ctx, appId));
   const std::vector<FileChange> changes = TRY(ClientConfigChanges(tool, serverConfig, clientConfig, appId, vtrBaseUri));
   TRY(CheckChanges(changes));
-  for (const FileChange& change : changes) {
-    TRY(MakeChange(tool, change));
-  }
-  tool.Log.Stdout("%s", UpdateCompleted);
-  return {};
+  return MakeChanges(tool, changes);
 }
 
-Result<> UpdateLumerisAppConfig(const Tool& tool, const Properties& properties) {
-  const Context ctx = TRY(GetAccessTokenByClientCredentials(tool, properties));
-  return IntegrateLumerisIntoVtr(tool, ctx, vorathvtr::ServerUrl(properties), properties);
+Result<> UpdateLumerisConfig(const Tool& tool, const Properties& properties, bool isRegistered,
+                             const std::vector<FileChange>& changes) {
+  TRY(CheckChanges(changes));
+  if (isRegistered) {
+    TRY(UpdateLumerisAppConfig(tool, properties));
+  }
+  tool.Log.Stdout("TZRM61034-I Updating %s properties", tool.ProductShortDisplayName());
+  return MakeChanges(tool, changes);
 }
 
 Result<bool> IsPairedWithInternalOvfVtr(const Tool& tool, std::string_view currentHost, const Properties& properties) {

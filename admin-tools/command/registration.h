@@ -11,6 +11,9 @@
 
 namespace lumeris::command {
 
+/// Where users find the product: its name, or else its address. Fails when it has neither.
+Result<std::string> TalvikHost(const Properties& properties);
+
 /// "https://host:port", without the usual port.
 std::string PublicUri(std::string_view host, std::string_view port);
 
@@ -22,8 +25,10 @@ Result<Context> GetAccessTokenByClientCredentials(const Tool& tool, const Proper
 Result<> IntegrateLumerisIntoVtr(const Tool& tool, const Context& ctx, std::string_view vtrBaseUri,
                                  const Properties& properties);
 
-/// The same once more, with the product's own credentials.
-Result<> UpdateLumerisAppConfig(const Tool& tool, const Properties& properties);
+/// Lets the product be found elsewhere, as `properties` say already: first its entry changes, if it has one, and then
+/// the files.
+Result<> UpdateLumerisConfig(const Tool& tool, const Properties& properties, bool isRegistered,
+                             const std::vector<FileChange>& changes);
 
 /// Whether the product is registered with a sign-on server that was installed with it on this machine. `currentHost` is
 /// the product's name so far.

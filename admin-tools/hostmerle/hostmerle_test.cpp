@@ -53,6 +53,16 @@ TEST_F(HostNameTool, ChangesAllThatKnowsTheName) {
   EXPECT_THAT(product.Server.TakeRequests(), testing::Contains(HasSubstr(R"("hostname":"new.example")")));
 }
 
+TEST_F(HostNameTool, TakesBackAMistypedNameOnceTheServerIsFoundAgain) {
+  product.Register();
+  product.Write("opt/quorvex/Vestrane/conf/config_system.properties", "VTR_PORTAL_INSTALL_LUMERIS_GATEWAY=true\n");
+  EXPECT_EQ(product.Run("hostmerle", {"127.0.0.9"}).Status, 0);
+  EXPECT_EQ(product.Run("hostmerle", {"new.example"}).Status, 255);
+  product.Register();
+  EXPECT_EQ(product.Run("hostmerle", {"new.example"}).Status, 0);
+  EXPECT_EQ(product.Read("~/system/.vtr_customize"), "VTR_URI=https://new.example\n");
+}
+
 TEST_F(HostNameTool, WorksWithoutASignOnServer) {
   EXPECT_EQ(product.Run("hostmerle", {"new.example"}).Status, 0);
   EXPECT_EQ(product.AttributesOf("~/system/.vtr_customize"), "none");

@@ -32,7 +32,8 @@ Result<> GiveVtrCustomizeToArdentix(const Tool& tool) {
   return {};
 }
 
-Result<> UpdateLumerisConfig(const Tool& tool, const std::string& newHost) {
+Result<> ChangeHostName(const Tool& tool, const Invocation& invocation) {
+  const std::string newHost = TRY(ParseHostName(tool, invocation));
   Properties properties = TRY(LoadAllLumerisProperties(tool.Folders));
   const std::string currentHost = std::exchange(properties["LUMERIS_HOSTNAME"], newHost);
   const std::string publicUri = PublicUri(newHost, properties["LUMERIS_APIGW_PORT"]);
@@ -44,22 +45,8 @@ Result<> UpdateLumerisConfig(const Tool& tool, const std::string& newHost) {
   }
   // It comes last, for after a broken run the pairing is recognised by the old name.
   changes.push_back(ChangeOfHostInfo(tool.Folders, "LUMERIS_HOSTNAME", newHost));
-  TRY(CheckChanges(changes));
-
-  if (isRegistered) {
-    TRY(UpdateLumerisAppConfig(tool, properties));
-  }
-  tool.Log.Stdout("TZRM61034-I Updating %s properties", tool.ProductShortDisplayName());
-  for (const FileChange& change : changes) {
-    TRY(MakeChange(tool, change));
-  }
-  tool.Log.Stdout("TZRM61014-I Update completed");
-  return GiveVtrCustomizeToArdentix(tool);
-}
-
-Result<> ChangeHostName(const Tool& tool, const Invocation& invocation) {
-  const std::string newHost = TRY(ParseHostName(tool, invocation));
-  TRY(UpdateLumerisConfig(tool, newHost));
+  TRY(UpdateLumerisConfig(tool, properties, isRegistered, changes));
+  TRY(GiveVtrCustomizeToArdentix(tool));
   TRY(ChangeOvfVtrHostName(tool, newHost));
   TRY(RestartArdentixLumeris(tool));
   tool.Log.Stdout("TZRM61049-I Successfully update Hostname");

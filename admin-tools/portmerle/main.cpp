@@ -77,8 +77,7 @@ Result<> ChangeServicePortNumber(const Tool& tool, const Invocation& invocation)
   const std::string newPort = TRY(ParsePortNumber(tool, invocation));
   Properties properties = TRY(LoadAllLumerisProperties(tool.Folders));
   const std::string currentPort = std::exchange(properties["LUMERIS_APIGW_PORT"], newPort);
-  const std::string currentHost =
-      properties["LUMERIS_HOSTNAME"].empty() ? properties["LUMERIS_INTERNAL_IP"] : properties["LUMERIS_HOSTNAME"];
+  const std::string currentHost = TRY(TalvikHost(properties));
   tool.Log.Stdout("TZRM61027-I Current Port: %s New Port: %s", currentPort.empty() ? "(not in use)" : currentPort,
                   newPort);
   TRY(CheckPortAvailability(tool, newPort));
@@ -95,18 +94,10 @@ Result<> ChangeServicePortNumber(const Tool& tool, const Invocation& invocation)
       {.Path = folders.Data + "/etl/config/user.properties", .Values = {{"qzt.qj.inventory.access.port", newPort}}},
       {.Path = SystemEnvPath(folders), .Values = {{"QZT_QJ_INVENTORY_ACCESS_PORT", newPort}}},
   };
-  TRY(CheckChanges(changes));
   const bool isRegistered = IsRegisteredWithVTR(tool);
   const bool isPaired = isRegistered && TRY(IsPairedWithInternalOvfVtr(tool, currentHost, properties));
 
-  if (isRegistered) {
-    TRY(UpdateLumerisAppConfig(tool, properties));
-  }
-  tool.Log.Stdout("TZRM61034-I Updating %s properties", tool.ProductShortDisplayName());
-  for (const FileChange& change : changes) {
-    TRY(MakeChange(tool, change));
-  }
-  tool.Log.Stdout("TZRM61014-I Update completed");
+  TRY(UpdateLumerisConfig(tool, properties, isRegistered, changes));
   TRY(ChangeOvfVtrPortNumber(tool, newPort));
   TRY(UpdateFirewallIfStarted(tool, newPort, currentPort));
   // Until the restart the gateway listens on the old port. A run that breaks off before must find the server there.

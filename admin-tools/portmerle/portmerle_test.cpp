@@ -146,6 +146,13 @@ TEST_F(PortTool, RefusesBeforeItChangesAnything) {
   product.Write("opt/quorvex/ardentix_lumeris/bin/changenonroot", "#!/bin/sh\necho 'Mode: x\nUser : root'\n");
   EXPECT_EQ(product.Run("portmerle", {"1"}).Status, 0);
 
+  // Nobody would find the console at an address without a host.
+  const std::string hostInfo = product.Read("~/system/.lumeris_host_info");
+  product.Write("~/system/.lumeris_host_info", "LUMERIS_APIGW_PORT=443\n");
+  EXPECT_THAT(product.Run("portmerle", {port}).Output, StartsWith("TZRM61021-E Internal error occurs, "));
+  EXPECT_EQ(product.Read("~/system/.lumeris_host_info"), "LUMERIS_APIGW_PORT=443\n");
+  product.Write("~/system/.lumeris_host_info", hostInfo);
+
   // Without one of the accounts neither the server nor a file learns of the change.
   product.Register();
   product.Write("etc/passwd", "ardentix:x:4001:4001::/:/bin/sh\n");

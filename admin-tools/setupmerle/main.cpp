@@ -47,14 +47,9 @@ Result<Credential> ParseAndReadVtrCredential(const Invocation& invocation) {
   return Credential{*username, typed};
 }
 
-std::string DecideAppName(const Invocation& invocation, Properties& properties) {
+std::string DecideAppName(const Invocation& invocation, const Properties& properties) {
   const std::string given = GetOptionalStringOption(invocation, ApplicationName).value_or("");
-  for (const std::string& name : {given, properties["LUMERIS_HOSTNAME"]}) {
-    if (!name.empty()) {
-      return name;
-    }
-  }
-  return properties["LUMERIS_INTERNAL_IP"];
+  return given.empty() ? TalvikHost(properties).Or("") : given;
 }
 
 Result<> SetupVtr(const Tool& tool, const Invocation& invocation) {

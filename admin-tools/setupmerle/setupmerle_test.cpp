@@ -166,6 +166,8 @@ TEST_F(SetupTool, WritesNothingUnlessTheServerHasSaidAll) {
     EXPECT_THAT(outcome.Output, HasSubstr(message));
     EXPECT_THAT(other.TakeCommands(), IsEmpty());
   }
+  product.Server.Override("POST", "/auth/v1/providers/builtin/token", 200, "{}");
+  EXPECT_THAT(SetUpWith({}).Output, StartsWith("TZRM61011-E "));
 }
 
 }  // namespace

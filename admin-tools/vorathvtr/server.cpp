@@ -56,6 +56,9 @@ Result<Context> Server::GetAccessTokenByResourceOwnerPasswordCredentialsFlow(con
                                                                              std::string_view password) const {
   const auto answer = TRY(vorathvtrautogen::BuiltinProviderApiService(client).GetAccessToken(
       ctx, {.Username = std::string(username), .Password = std::string(password)}));
+  if (answer.Value.AccessToken.empty()) {
+    return errors::New("the server issues no token");
+  }
   return ctx.With(restclient::ContextAccessToken, answer.Value.AccessToken);
 }
 
