@@ -10,6 +10,7 @@ namespace lumeris::endurance {
 /// Changes users, rights, data sources and contact points, each time on another server. The users' ids begin with 2.
 inline void Administer(const Fleet& fleet, size_t users, Report& report, const std::atomic<bool>& isOver) {
   constexpr const char* ContactPoints = "/api/v1/provisioning/contact-points";
+  constexpr const char* Policies = "/api/v1/provisioning/policies";
   std::vector<Visitor> admins;
   for (size_t server = 0; server < fleet.Size(); ++server) {
     admins.emplace_back(fleet, server, report).SignIn("admin", "admin");
@@ -32,13 +33,17 @@ inline void Administer(const Fleet& fleet, size_t users, Report& report, const s
         guest && guest->Status == 200) {
       admin.Do("DELETE", "/api/admin/users/" + guest->Json()["id"].String());
     }
-    const std::string spare = text::Format(
-        R"({"uid":"spare","name":"Spare","type":"webhook","settings":{"url":"http://127.0.0.1/%d"}})", round);
-    admin.Do("POST", ContactPoints, spare);
-    admin.Do("PUT", "/api/v1/provisioning/policies", Alerts::Policies("Spare"));
-    admin.Do("PUT", text::Concat(ContactPoints, "/spare"), spare);
-    admin.Do("PUT", "/api/v1/provisioning/policies", Alerts::Policies("zephrin-default-email"));
-    admin.Do("DELETE", text::Concat(ContactPoints, "/spare"));
+    // An outage may leave some behind, so each has a name of its own.
+    const std::string name = text::Format("spare-%d", round);
+    const std::string spare =
+        text::Format(R"({"uid":%q,"name":%q,"type":"webhook","settings":{"url":"http://127.0.0.1/"}})", name, name);
+    if (admin.Do("POST", ContactPoints, spare)) {
+      admin.Do("PUT", Policies, Alerts::Policies(name));
+      admin.Do("PUT", text::Concat(ContactPoints, "/", name), spare);
+      if (admin.Do("PUT", Policies, Alerts::Policies("zephrin-default-email"))) {
+        admin.Do("DELETE", text::Concat(ContactPoints, "/", name));
+      }
+    }
     admin.Do("PATCH", text::Format("/api/org/users/%d", user), R"({"role":"Editor"})");
   }
 }

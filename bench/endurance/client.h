@@ -90,13 +90,14 @@ class Client {
 
   /// Through another server than the one that the subscriber is connected to.
   void Push(int64_t round) {
-    const Instant start = clock.Monotonic();
+    // An outage since the last time has ended the subscriber's connection.
+    const Instant before = std::exchange(lastPush, clock.Monotonic());
     Result<> heard = subscriber.Follow();
     if (heard && pusher.Do("POST", "/api/live/push/clients", text::Format("m%d round=%d", number, round))) {
       heard = subscriber.Await(round);
     }
     report.Count(heard ? "pushed metrics that came" : "pushed metrics that didn't come");
-    if (!heard && !fleet.WasOut(start)) {
+    if (!heard && !fleet.WasOut(before)) {
       report.Fault(text::Format("client %d doesn't get its metric: %v", number, heard.Err()));
     }
   }
@@ -109,6 +110,7 @@ class Client {
   Visitor keeper;  ///< Only a server administrator may store files.
   Visitor pusher;
   Subscriber subscriber;
+  Instant lastPush = clock.Monotonic();
   int64_t savedVersion = 0;
   int64_t storedRound = 0;
 };

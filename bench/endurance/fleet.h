@@ -146,7 +146,14 @@ class Fleet {
   }
 
   void Start(Server& server) {
-    server.Process = testkit::Installation::Start(server.Home.Server(Settings(server)));
+    server.Process = std::make_unique<testkit::Process>(server.Home.Server(Settings(server)));
+    const Instant start = clock.Monotonic();
+    for (testkit::Caller caller("http://" + server.Home.address); !caller.Try("GET", "/api/health");) {
+      if (clock.Since(start) > 1min) {
+        errors::Fail("a server doesn't start");
+      }
+      tasks::Sleep({}, 50ms).Ignore();
+    }
     server.Started = clock.Monotonic();
     server.Usages.clear();
   }
@@ -156,9 +163,8 @@ class Fleet {
                                       "cfg:security.disable_brute_force_login_protection=true",
                                       "cfg:feature_toggles.enable=migrationLocking panelTitleSearch storage",
                                       "cfg:unified_alerting.alertmanager_config_poll_interval=10s",
-                                      // Nobody reads the console any more once the server listens.
-                                      "cfg:log.mode=console file", "cfg:log.level=error",
-                                      "cfg:log.console.filters=http.server:info", "cfg:log.file.level=warn"};
+                                      // Nobody reads the console, so a server that wrote there would come to a stop.
+                                      "cfg:log.mode=file", "cfg:log.level=warn"};
     if (database) {
       std::vector<std::string> peers;
       for (const auto& peer : servers) {
