@@ -82,6 +82,10 @@ class RuleStore : public RuleReader {
   /// Fails like `dashboards::FolderService`.
   virtual Result<lumeris::models::Folder> GetNamespaceByUID(const Context& ctx, std::string_view uid, int64_t orgID,
                                                             const user::SignedInUser& user) = 0;
+
+  /// Keeps others from deleting the folder until the context's transaction ends: nobody would find rules that get into
+  /// it meanwhile. `dashboards::ErrFolderNotFound` when it is gone already.
+  virtual Result<> KeepNamespace(const Context& ctx, int64_t orgID, std::string_view uid) = 0;
 };
 
 }  // namespace lumeris::ngalert::store

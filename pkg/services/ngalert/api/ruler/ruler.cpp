@@ -104,6 +104,9 @@ response::NormalResponse ToDeletionErrorResponse(const Error& error) {
 }
 
 response::NormalResponse ToUpdateErrorResponse(const Error& error) {
+  if (error.Is(dashboards::ErrFolderNotFound)) {
+    return ToNamespaceErrorResponse(error);
+  }
   if (error.Is(models::ErrAlertRuleMissing)) {
     return ErrResp(http::StatusNotFound, error, FailedToUpdate);
   }
@@ -308,6 +311,7 @@ Result<store::GroupDelta> RulerAPI::UpdateAlertRulesInGroup(const ReqContext& c,
   const log::Logger changes =
       logger.New("namespace_uid", key.NamespaceUID, "group", key.RuleGroup, "org_id", key.OrgID, "user_id", c.UserID);
   return services.DB.FromSharedTransaction(c.Ctx(), [&](const Context& ctx) -> Result<store::GroupDelta> {
+    TRY(services.Rules.KeepNamespace(ctx, key.OrgID, key.NamespaceUID));
     store::GroupDelta change = TRY(store::CalculateChanges(ctx, services.Rules, key, rules));
     if (change.IsEmpty()) {
       changes.Info("no changes detected in the request. Do nothing");
@@ -316,11 +320,31 @@ Result<store::GroupDelta> RulerAPI::UpdateAlertRulesInGroup(const ReqContext& c,
     if (!services.AccessControl.IsDisabled()) {
       TRY(AuthorizeRuleChanges(change, CheckFor(c, services.AccessControl, FallbackOrgAdminOrEditor)));
     }
+    TRY(AuthorizeLeftFolders(ctx, c, change));
     TRY(VerifyProvisionedRulesNotAffected(ctx, change));
     change = store::UpdateCalculatedRuleFields(std::move(change));
     TRY(Save(ctx, c, change, changes));
     return change;
   });
+}
+
+Result<> RulerAPI::AuthorizeLeftFolders(const Context& ctx, const ReqContext& c,
+                                        const store::GroupDelta& change) const {
+  for (const auto& [group, rules] : change.AffectedGroups) {
+    const std::string& uid = group.NamespaceUID;
+    if (uid == change.GroupKey.NamespaceUID) {
+      continue;
+    }
+    const auto refusal = [&](Error error) {
+      return error.Is(dashboards::ErrAccessDeniedToFolder) || error.Is(models::ErrNamespaceEditDenied)
+                 ? errors::Format("%w to delete alert rules from folder UID %s", ErrUserNotAuthorized, uid)
+                 : error;
+    };
+    const Folder folder = TRY_OR(services.Rules.GetNamespaceByUID(ctx, uid, c.OrgID, c.User()), refusal(error));
+    TRY_OR(services.Rules.GetNamespaceByTitle(ctx, folder.Title, c.OrgID, c.User(), /*withCanSave=*/true),
+           refusal(error));
+  }
+  return {};
 }
 
 Result<> RulerAPI::Save(const Context& ctx, const ReqContext& c, const store::GroupDelta& change,

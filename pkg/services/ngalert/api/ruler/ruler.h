@@ -67,6 +67,9 @@ class RulerAPI {
   Result<store::GroupDelta> UpdateAlertRulesInGroup(const lumeris::models::ReqContext& c,
                                                     const models::AlertRuleGroupKey& key,
                                                     const std::vector<models::AlertRule>& rules) const;
+  /// Whoever takes rules out of another folder must be let into it like whoever changes its groups.
+  Result<> AuthorizeLeftFolders(const Context& ctx, const lumeris::models::ReqContext& c,
+                                const store::GroupDelta& change) const;
   Result<> Save(const Context& ctx, const lumeris::models::ReqContext& c, const store::GroupDelta& change,
                 const log::Logger& logger) const;
   Result<> VerifyProvisionedRulesNotAffected(const Context& ctx, const store::GroupDelta& change) const;

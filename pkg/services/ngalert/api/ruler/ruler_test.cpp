@@ -145,6 +145,23 @@ TEST_P(RulerTest, SavesOneOfSimultaneousChangesWhole) {
   EXPECT_EQ(rules.at(0)->Title.substr(1), rules.at(1)->Title.substr(1));
 }
 
+TEST_P(RulerTest, LeavesNoRuleWithoutAFolder) {
+  std::vector<int> statuses(16);
+  tasks::Group clients(ctx);
+  for (size_t client = 0; client < statuses.size(); ++client) {
+    clients.Start([&, client, caller = editor](const Context&) mutable -> Result<> {
+      const std::string name = std::to_string(client);
+      statuses[client] = client == 4 ? caller.Delete("/api/folders/f?forceDeleteRules=true").Status
+                                     : caller.Post(Folder, Group(name, {Rule(name)})).Status;
+      return {};
+    });
+  }
+  MUST(clients.Wait());
+  EXPECT_EQ(statuses[4], 200);
+  EXPECT_THAT(statuses, Each(AnyOf(200, 202, 403, 404)));
+  EXPECT_THAT(Stored(""), IsEmpty());
+}
+
 TEST_P(RulerTest, ShowsTheGroupsOfFolders) {
   EXPECT_THAT(Post("g", {Rule("a")}), Says(202, Updated));
   const std::string group = text::Format(
@@ -215,6 +232,18 @@ TEST_P(RulerTest, LeavesProvisionedRulesAlone) {
   EXPECT_THAT(Contents("h"), IsEmpty());
   EXPECT_THAT(Contents("g"), ElementsAre("a 1 v1", "b 2 v1"));
   EXPECT_THAT(editor.Delete(Folder + "/h"), Says(202, "rules deleted"));
+}
+
+TEST_P(RulerTest, LeavesTheRulesOfClosedFoldersThere) {
+  Caller admin = console.As(console.Admin());
+  EXPECT_THAT(admin.Post("/api/folders", R"({"title":"Closed","uid":"closed"})"), Answered(200));
+  EXPECT_THAT(admin.Post("/api/folders/closed/permissions", R"({"items":[]})"), Answered(200));
+  EXPECT_THAT(admin.Post(text::Concat(Rules, "/Closed"), Group("g", {Rule("a")})), Says(202, Updated));
+  const std::string uid = UIDOf("g", 0);
+  EXPECT_THAT(Post("h", {Rule("a", uid)}),
+              Says(401, "user is not authorized to delete alert rules from folder UID closed"));
+  EXPECT_THAT(Contents("h"), IsEmpty());
+  EXPECT_THAT(admin.Post(Folder, Group("h", {Rule("a", uid)})), Says(202, Updated));
 }
 
 TEST(RulerAccess, HidesGroupsWithAForeignDataSource) {

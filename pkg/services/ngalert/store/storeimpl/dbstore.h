@@ -84,6 +84,7 @@ class DBstore final : public RuleStore,
                                                       const user::SignedInUser& user, bool withCanSave) override;
   Result<lumeris::models::Folder> GetNamespaceByUID(const Context& ctx, std::string_view uid, int64_t orgID,
                                                     const user::SignedInUser& user) override;
+  Result<> KeepNamespace(const Context& ctx, int64_t orgID, std::string_view uid) override;
 
   // instances.cpp
   Result<models::AlertInstance> GetAlertInstance(const Context& ctx,

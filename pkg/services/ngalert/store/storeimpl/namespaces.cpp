@@ -1,8 +1,10 @@
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboards/folder_service.h"
 #include "pkg/services/guardian/guardian.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
+#include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/sqlstore/searchstore/filters.h"
 #include "pkg/services/user/signed_in_user.h"
 
@@ -52,6 +54,13 @@ Result<Folder> DBstore::GetNamespaceByTitle(const Context& ctx, std::string_view
 Result<Folder> DBstore::GetNamespaceByUID(const Context& ctx, std::string_view uid, int64_t orgID,
                                           const user::SignedInUser& user) {
   return folderService.GetFolderByUID(ctx, user, orgID, uid);
+}
+
+Result<> DBstore::KeepNamespace(const Context& ctx, int64_t orgID, std::string_view uid) {
+  return db.WithTransactionalDbSession(ctx, [&](db::DBSession& session) -> Result<> {
+    session.Table("dashboard").Cols("id").Where("org_id = ? AND uid = ? AND is_folder = ?", orgID, uid, true);
+    return TRY(session.ForUpdate().Find<int64_t>()).empty() ? dashboards::ErrFolderNotFound : Result<>();
+  });
 }
 
 }  // namespace lumeris::ngalert::store

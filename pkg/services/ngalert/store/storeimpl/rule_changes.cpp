@@ -15,8 +15,8 @@ using db::DBSession;
 using models::AlertRule;
 using models::ErrAlertRuleInvalid;
 
-constexpr size_t MaxTitleLength = 190;
-constexpr size_t MaxRuleGroupLength = 190;
+constexpr size_t MaxNameLength = 190;
+constexpr size_t MaxUIDLength = 40;
 
 /// A row of the history: a rule as it was saved.
 struct AlertRuleVersion {
@@ -85,12 +85,18 @@ Result<> ValidateAlertRule(const AlertRule& rule, Duration baseInterval) {
     return errors::Format("%w: title is empty", ErrAlertRuleInvalid);
   }
   TRY(models::ValidateRuleGroupInterval(rule.IntervalSeconds, baseInterval / 1s));
-  if (rule.Title.size() > MaxTitleLength) {
-    return errors::Format("%w: name length should not be greater than %d", ErrAlertRuleInvalid, MaxTitleLength);
-  }
-  if (rule.RuleGroup.size() > MaxRuleGroupLength) {
-    return errors::Format("%w: rule group name length should not be greater than %d", ErrAlertRuleInvalid,
-                          MaxRuleGroupLength);
+  const std::tuple<std::string_view, std::string_view, size_t> limits[] = {
+      {"name", rule.Title, MaxNameLength},
+      {"rule group name", rule.RuleGroup, MaxNameLength},
+      {"condition", rule.Condition, MaxNameLength},
+      {"UID", rule.UID, MaxUIDLength},
+      {"folder UID", rule.NamespaceUID, MaxUIDLength},
+      {"dashboard UID", rule.DashboardUID ? *rule.DashboardUID : std::string_view(), MaxUIDLength},
+  };
+  for (const auto& [what, text, limit] : limits) {
+    if (text.size() > limit) {
+      return errors::Format("%w: %s length should not be greater than %d", ErrAlertRuleInvalid, what, limit);
+    }
   }
   if (rule.OrgID == 0) {
     return errors::Format("%w: no organisation is found", ErrAlertRuleInvalid);
@@ -130,6 +136,7 @@ Result<std::map<std::string, int64_t>> DBstore::InsertAlertRules(const Context& 
     std::vector<AlertRule> rules = submitted;
     std::vector<AlertRuleVersion> versions;
     for (AlertRule& rule : rules) {
+      rule.ID = 0;  // Who copies a rule sends the id of the original too.
       if (rule.UID.empty()) {
         rule.UID = TRY_OR(GenerateNewAlertRuleUID(session, rule.OrgID),
                           errors::Format("failed to generate UID for alert rule %q: %w", rule.Title, error));

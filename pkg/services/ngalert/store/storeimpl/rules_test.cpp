@@ -107,6 +107,14 @@ TEST_P(RuleStoreTest, StoresAllOrNone) {
   EXPECT_EQ(Query("SELECT id FROM alert_rule_version").size(), 3);
 }
 
+TEST_P(RuleStoreTest, GivesCopiesAnIDOfTheirOwn) {
+  const AlertRulePtr original = Insert(NewRule("original"));
+  AlertRule copy = *original;
+  copy.UID.clear();
+  copy.Title = "copy";
+  EXPECT_NE(Insert(copy)->ID, original->ID);
+}
+
 TEST_P(RuleStoreTest, LetsOneOfTwoWritersWin) {
   const AlertRulePtr rule = Insert(NewRule("rule"));
   const auto update = [&](const Context& within) { return store.UpdateAlertRules(within, {{rule, *rule}}); };
@@ -156,6 +164,12 @@ TEST_P(RuleStoreTest, RefusesFaultyRules) {
       {[](AlertRule& rule) { rule.Title = std::string(191, 'a'); }, "name length should not be greater than 190"},
       {[](AlertRule& rule) { rule.RuleGroup = std::string(191, 'a'); },
        "rule group name length should not be greater than 190"},
+      {[](AlertRule& rule) { rule.Condition = std::string(191, 'a'); },
+       "condition length should not be greater than 190"},
+      {[](AlertRule& rule) { rule.NamespaceUID = std::string(41, 'a'); },
+       "folder UID length should not be greater than 40"},
+      {[](AlertRule& rule) { rule.DashboardUID = std::string(41, 'a'); },
+       "dashboard UID length should not be greater than 40"},
       {[](AlertRule& rule) { rule.OrgID = 0; }, "no organisation is found"},
       {[](AlertRule& rule) { rule.PanelID = 1; }, "cannot have Panel ID without a Dashboard UID"},
       {[](AlertRule& rule) { rule.For = -1ns; }, "field `for` cannot be negative"},
