@@ -253,6 +253,24 @@ TEST_P(ProvisionedDashboardsTest, OfProvidersWithOneNameAreKeptApart) {
   EXPECT_THAT(stored(), SizeIs(3));
 }
 
+TEST_P(ProvisionedDashboardsTest, FollowFilesThatExchangeTheirNames) {
+  Configure(Provider("files", folder / "files"));
+  const auto write = [&](const std::vector<std::string>& titles) {
+    for (size_t i = 0; i < titles.size(); ++i) {
+      Write(text::Format("files/%d.json", i), titles[i], text::Format(R"(,"uid":%q)", titles[i]));
+    }
+  };
+  write({"A", "B", "C", "D"});
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  write({"C", "A", "B", "D"});
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), ids);
+  Write("files/1.json", "New A", R"(,"uid":"A")");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards().at("New A"), ids.at("A"));
+}
+
 TEST_P(ProvisionedDashboardsTest, StayAsOrdinaryOnesIfSoConfigured) {
   Configure(Provider("files", folder / "files", "disableDeletion: true"));
   Write("files/a.json", "A", R"(,"uid":"a")");
