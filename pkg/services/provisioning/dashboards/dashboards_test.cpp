@@ -271,6 +271,21 @@ TEST_P(ProvisionedDashboardsTest, FollowFilesThatExchangeTheirNames) {
   EXPECT_EQ(Dashboards().at("New A"), ids.at("A"));
 }
 
+TEST_P(ProvisionedDashboardsTest, GoAlongToAnotherOrganisation) {
+  const std::string toOther = text::Format("orgId: %d", console.NewOrg("Other"));
+  Write("a/a.json", "A");
+  Write("b/b.json", "B");
+  Configure(Provider("moves", folder / "a") + Provider("leaves copies", folder / "b", "disableDeletion: true"));
+  ASSERT_OK(Restart());
+  const int64_t copy = Dashboards().at("B");
+  Configure(Provider("moves", folder / "a", toOther) +
+            Provider("leaves copies", folder / "b", "disableDeletion: true, " + toOther));
+  ASSERT_OK(Restart());
+  EXPECT_THAT(Rows(), SizeIs(3));
+  EXPECT_EQ(std::ranges::count(Rows(), 1, &Row::OrgId), 1);
+  EXPECT_EQ(MUST(graph.DashboardProvisioning->GetProvisionedDashboardDataByDashboardID(ctx, copy)), std::nullopt);
+}
+
 TEST_P(ProvisionedDashboardsTest, StayAsOrdinaryOnesIfSoConfigured) {
   Configure(Provider("files", folder / "files", "disableDeletion: true"));
   Write("files/a.json", "A", R"(,"uid":"a")");
