@@ -349,15 +349,14 @@ class DBFileStorage final : public Backend {
   }
 
   Result<> CreateFolder(const Context& ctx, const RootedPath& folder) override {
-    const Time now = clock.Now();
-    return db.WithTransactionalDbSession(ctx, [&](db::DBSession& session) -> Result<> {
-      session.MustLogSQL();
-      FolderRowPath parent({std::string(Delimiter)});
-      for (const std::string_view preceding : PrecedingFolders(folder.Text)) {
-        parent = TRY(EnsureFolder(session, parent, GetName(preceding), now));
-      }
-      return {};
-    });
+    const std::vector<std::string_view> folders = PrecedingFolders(folder.Text);
+    Result<> created = EnsureFolders(ctx, folders);
+    // Others may be making the same ones. Each time that somebody was quicker, one more is there.
+    for (size_t missing = folders.size();
+         missing > 1 && !created && db.GetDialect().IsUniqueConstraintViolation(created.Err()); --missing) {
+      created = EnsureFolders(ctx, folders);
+    }
+    return created;
   }
 
   Result<> DeleteEmptyFolder(const Context& ctx, const RootedPath& folder) override {
@@ -390,6 +389,18 @@ class DBFileStorage final : public Backend {
     logger.Info("Deleted file", "path", loggedPath, "deletedMetaCount", deleted.Meta, "deletedFilesCount",
                 deleted.Files);
     return {};
+  }
+
+  Result<> EnsureFolders(const Context& ctx, const std::vector<std::string_view>& folders) const {
+    const Time now = clock.Now();
+    return db.WithTransactionalDbSession(ctx, [&](db::DBSession& session) -> Result<> {
+      session.MustLogSQL();
+      FolderRowPath parent({std::string(Delimiter)});
+      for (const std::string_view folder : folders) {
+        parent = TRY(EnsureFolder(session, parent, GetName(folder), now));
+      }
+      return {};
+    });
   }
 
   /// Answers the path as it is stored, so that the case of an existing folder carries on into new ones below it.
