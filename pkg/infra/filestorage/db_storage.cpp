@@ -109,6 +109,11 @@ builder::Cond AllowedBy(const migrator::Dialect& dialect, const WrappedPathFilte
   return builder::Expr(condition.Where, std::move(condition.Args));
 }
 
+builder::Cond DeniedBy(const migrator::Dialect& dialect, const WrappedPathFilter& filter) {
+  accesscontrol::SQLFilter condition = filter.AsSQLFilter(dialect);
+  return builder::Expr("NOT (" + condition.Where + ")", std::move(condition.Args));
+}
+
 bool IsFolder(const FileRow& row) {
   return row.Path.ends_with(Delimiter);
 }
@@ -423,10 +428,11 @@ class DBFileStorage final : public Backend {
     if (hashes.empty()) {
       return hashes;
     }
-    const int64_t allowed = TRY(session.Where(subtree).And(AllowedBy(session.GetDialect(), access)).Count(FileRow{}));
-    if (allowed != std::ssize(hashes)) {
+    // Not by comparing numbers: somebody else may be adding or deleting files.
+    const int64_t denied = TRY(session.Where(subtree).And(DeniedBy(session.GetDialect(), access)).Count(FileRow{}));
+    if (denied != 0) {
       logger.Error("force folder delete: unauthorized access", "path", folder.Text(), "expectedAccessibleFilesCount",
-                   hashes.size(), "actualAccessibleFilesCount", allowed);
+                   hashes.size(), "actualAccessibleFilesCount", std::ssize(hashes) - denied);
       return errors::Format("force folder delete: unauthorized access for path %s", folder.Text());
     }
     for (sql::Value& hash : hashes) {

@@ -59,6 +59,18 @@ TEST_P(DBStorageTest, FilesMayComeTogetherIntoNewFolders) {
   }
 }
 
+TEST_P(DBStorageTest, AFolderMayBeDeletedByManyAtOnce) {
+  for (int round = 0; round < 10; ++round) {
+    Fill(*storage, {"/a/b", "/a/c"});
+    tasks::Group deletions;
+    for (int number = 0; number < 8; ++number) {
+      deletions.Start([&](const Context& running) { return storage->DeleteFolder(running, "/a", {.Force = true}); });
+    }
+    ASSERT_OK(deletions.Wait());
+    EXPECT_THAT(ListAll(*storage), testing::IsEmpty());
+  }
+}
+
 TEST_P(DBStorageTest, TheRootIsRemovedInAnyCase) {
   Fill(*NewDBStorage({}, store, around.Clock, nullptr, "/1/"), {"/RES/f", "/RES/g"});
   EXPECT_EQ(ListAll(*storage, "/", {}, 1), (Paths{"/f", "/g"}));
