@@ -174,6 +174,12 @@ TEST_P(LiveAPITest, TellsOfDashboards) {
   EXPECT_THAT(looking.Read(), HasSubstr(R"("action":"deleted")"));
 }
 
+TEST_P(LiveAPITest, AConnectionKnowsDashboardsThatAreNewerThanIt) {
+  LiveClient client = Connect(editor);
+  EXPECT_THAT(editor.Post("/api/dashboards/db", R"({"dashboard":{"uid":"new","title":"New"}})"), Answered(200));
+  EXPECT_EQ(client.Ask(Subscribe("1/zephrin/dashboard/uid/new")), R"({"id":1})");
+}
+
 TEST_P(LiveAPITest, TellsOfComments) {
   const std::string uid = Save("Open").Uid;
   LiveClient reading = Connect(viewer);

@@ -109,6 +109,11 @@ builder::Cond AllowedBy(const migrator::Dialect& dialect, const WrappedPathFilte
   return builder::Expr(condition.Where, std::move(condition.Args));
 }
 
+builder::Cond DeniedBy(const migrator::Dialect& dialect, const WrappedPathFilter& filter) {
+  accesscontrol::SQLFilter condition = filter.AsSQLFilter(dialect);
+  return builder::Expr("NOT (" + condition.Where + ")", std::move(condition.Args));
+}
+
 bool IsFolder(const FileRow& row) {
   return row.Path.ends_with(Delimiter);
 }
@@ -349,15 +354,14 @@ class DBFileStorage final : public Backend {
   }
 
   Result<> CreateFolder(const Context& ctx, const RootedPath& folder) override {
-    const Time now = clock.Now();
-    return db.WithTransactionalDbSession(ctx, [&](db::DBSession& session) -> Result<> {
-      session.MustLogSQL();
-      FolderRowPath parent({std::string(Delimiter)});
-      for (const std::string_view preceding : PrecedingFolders(folder.Text)) {
-        parent = TRY(EnsureFolder(session, parent, GetName(preceding), now));
-      }
-      return {};
-    });
+    const std::vector<std::string_view> folders = PrecedingFolders(folder.Text);
+    Result<> created = EnsureFolders(ctx, folders);
+    // Others may be making the same ones. Each time that somebody was quicker, one more is there.
+    for (size_t missing = folders.size();
+         missing > 1 && !created && db.GetDialect().IsUniqueConstraintViolation(created.Err()); --missing) {
+      created = EnsureFolders(ctx, folders);
+    }
+    return created;
   }
 
   Result<> DeleteEmptyFolder(const Context& ctx, const RootedPath& folder) override {
@@ -392,6 +396,18 @@ class DBFileStorage final : public Backend {
     return {};
   }
 
+  Result<> EnsureFolders(const Context& ctx, const std::vector<std::string_view>& folders) const {
+    const Time now = clock.Now();
+    return db.WithTransactionalDbSession(ctx, [&](db::DBSession& session) -> Result<> {
+      session.MustLogSQL();
+      FolderRowPath parent({std::string(Delimiter)});
+      for (const std::string_view folder : folders) {
+        parent = TRY(EnsureFolder(session, parent, GetName(folder), now));
+      }
+      return {};
+    });
+  }
+
   /// Answers the path as it is stored, so that the case of an existing folder carries on into new ones below it.
   Result<FolderRowPath> EnsureFolder(db::DBSession& session, const FolderRowPath& parent, std::string_view name,
                                      const Time& now) const {
@@ -412,10 +428,11 @@ class DBFileStorage final : public Backend {
     if (hashes.empty()) {
       return hashes;
     }
-    const int64_t allowed = TRY(session.Where(subtree).And(AllowedBy(session.GetDialect(), access)).Count(FileRow{}));
-    if (allowed != std::ssize(hashes)) {
+    // Not by comparing numbers: somebody else may be adding or deleting files.
+    const int64_t denied = TRY(session.Where(subtree).And(DeniedBy(session.GetDialect(), access)).Count(FileRow{}));
+    if (denied != 0) {
       logger.Error("force folder delete: unauthorized access", "path", folder.Text(), "expectedAccessibleFilesCount",
-                   hashes.size(), "actualAccessibleFilesCount", allowed);
+                   hashes.size(), "actualAccessibleFilesCount", std::ssize(hashes) - denied);
       return errors::Format("force folder delete: unauthorized access for path %s", folder.Text());
     }
     for (sql::Value& hash : hashes) {

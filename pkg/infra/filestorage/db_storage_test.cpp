@@ -1,7 +1,9 @@
 #include "pkg/infra/filestorage/db_storage.h"
 
 #include "base/crypto/hash.h"
+#include "base/tasks/group.h"
 #include "base/testkit/expect.h"
+#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "pkg/infra/filestorage/testkit/storages.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -43,6 +45,30 @@ TEST_P(DBStorageTest, RowsAreFoundByTheHashesOfTheirPathsInLowerCase) {
   EXPECT_EQ(RowAt("/1/res/x/f.txt", columns),
             (Row{"/1/res/x/F.txt", Sha1Hex("/1/res/x"), Md5Hex("/x/F.txt"), "8", "text/plain; charset=utf-8"}));
   EXPECT_EQ(CountRows(store, "file"), 6);
+}
+
+TEST_P(DBStorageTest, FilesMayComeTogetherIntoNewFolders) {
+  for (int round = 0; round < 5; ++round) {
+    tasks::Group uploads;
+    for (int file = 0; file < 8; ++file) {
+      uploads.Start([&, path = text::Format("/%d/%d/%d", round, file % 2, file)](const Context& running) {
+        return storage->Upsert(running, {.Path = path, .Contents = "x"});
+      });
+    }
+    ASSERT_OK(uploads.Wait());
+  }
+}
+
+TEST_P(DBStorageTest, AFolderMayBeDeletedByManyAtOnce) {
+  for (int round = 0; round < 10; ++round) {
+    Fill(*storage, {"/a/b", "/a/c"});
+    tasks::Group deletions;
+    for (int number = 0; number < 8; ++number) {
+      deletions.Start([&](const Context& running) { return storage->DeleteFolder(running, "/a", {.Force = true}); });
+    }
+    ASSERT_OK(deletions.Wait());
+    EXPECT_THAT(ListAll(*storage), testing::IsEmpty());
+  }
 }
 
 TEST_P(DBStorageTest, TheRootIsRemovedInAnyCase) {

@@ -75,6 +75,7 @@ Result<> WireLive(Graph& graph) {
                                                                              .Channels = *own.Channels,
                                                                              .Queries = *graph.Queries,
                                                                              .AccessControl = *graph.AccessControl,
+                                                                             .AccessService = *graph.AccessService,
                                                                              .Pipeline = pipeline}));
   live::ZephrinLive* service = graph.Keep(TRY(live::ZephrinLive::New({.Cfg = *graph.Cfg,
                                                                       .Clock = *graph.Clock,

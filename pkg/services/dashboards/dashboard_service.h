@@ -82,7 +82,7 @@ class DashboardProvisioningService {
                                                                                   std::string_view uid) = 0;
   virtual Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) = 0;
   virtual Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
-                                                       const std::vector<std::string>& readerNames) = 0;
+                                                       const std::vector<DashboardReader>& readers) = 0;
 };
 
 /// The dashboards that app plug-ins have installed.

@@ -49,6 +49,13 @@ struct DashboardProvisioning {
 };
 RECORD(DashboardProvisioning);
 
+/// What finds dashboard files, for one organisation. Several may have one name.
+struct DashboardReader {
+  std::string Name;
+  int64_t OrgId = 0;
+  bool DisableDeletion = false;  ///< What it no longer provides becomes an ordinary dashboard.
+};
+
 struct DashboardRef {
   std::string Uid;
   std::string Slug;

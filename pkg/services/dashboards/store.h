@@ -83,9 +83,9 @@ class Store {
   /// Makes it an ordinary dashboard.
   virtual Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) = 0;
 
-  /// Deletes the dashboards of all readers but these.
+  /// Deletes the dashboards of all readers but these, and those that a reader has left in another organisation.
   virtual Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
-                                                       const std::vector<std::string>& readerNames) = 0;
+                                                       const std::vector<DashboardReader>& readers) = 0;
 
   /// Makes these the legacy alerts of the dashboard. Those of the same panel keep their ids and states.
   virtual Result<> SaveAlerts(const Context& ctx, int64_t dashboardID, std::vector<models::Alert> alerts) = 0;

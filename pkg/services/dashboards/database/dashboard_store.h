@@ -63,7 +63,7 @@ class DashboardStore final : public Store {
                                                                          std::string_view name) override;
   Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) override;
   Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
-                                               const std::vector<std::string>& readerNames) override;
+                                               const std::vector<DashboardReader>& readers) override;
 
   // permissions.cpp
   Result<std::vector<models::DashboardACLInfoDTO>> GetDashboardACLInfoList(const Context& ctx, int64_t orgID,

@@ -219,7 +219,7 @@ TEST_P(ProvisioningTest, DeletesTheDashboardsOfReadersThatAreGone) {
   const auto remaining = [&] {
     return MUST(store.NewSession(ctx).SQL("SELECT id FROM dashboard ORDER BY id").Find<int64_t>());
   };
-  MUST(dashboards->DeleteOrphanedProvisionedDashboards(ctx, {"kept"}));
+  MUST(dashboards->DeleteOrphanedProvisionedDashboards(ctx, {{.Name = "kept", .OrgId = 1}}));
   EXPECT_THAT(remaining(), ElementsAre(kept.Id, ordinary.Id));
   MUST(dashboards->DeleteOrphanedProvisionedDashboards(ctx, {}));
   EXPECT_THAT(remaining(), ElementsAre(ordinary.Id));

@@ -2,6 +2,16 @@
 #include "pkg/services/dashboards/errors.h"
 
 namespace lumeris::dashboards::database {
+namespace {
+
+struct ProvisionedDashboard {
+  int64_t DashboardId = 0;
+  std::string Name;  ///< Of the reader.
+  int64_t OrgId = 0;
+};
+DESCRIBE(ProvisionedDashboard, FIELD(DashboardId), FIELD(Name), FIELD(OrgId));
+
+}  // namespace
 
 Result<std::optional<DashboardProvisioning>> DashboardStore::GetProvisionedDataByDashboardID(const Context& ctx,
                                                                                              int64_t dashboardID) {
@@ -43,14 +53,31 @@ Result<> DashboardStore::UnprovisionDashboard(const Context& ctx, int64_t dashbo
 }
 
 Result<> DashboardStore::DeleteOrphanedProvisionedDashboards(const Context& ctx,
-                                                             const std::vector<std::string>& readerNames) {
-  const auto orphans = TRY(uses.DB.FromSession(
-      ctx, [&](DBSession& session) { return session.NotIn("name", readerNames).Find<DashboardProvisioning>(); }));
-  for (const DashboardProvisioning& orphan : orphans) {
-    const Result<> deleted = DeleteDashboard(ctx, {.Id = orphan.DashboardId});
+                                                             const std::vector<DashboardReader>& readers) {
+  const auto provisioned = TRY(uses.DB.FromSession(ctx, [](DBSession& session) {
+    return session
+        .SQL(
+            "SELECT p.dashboard_id, p.name, d.org_id FROM dashboard_provisioning p "
+            "INNER JOIN dashboard d ON d.id = p.dashboard_id ORDER BY p.id")
+        .Find<ProvisionedDashboard>();
+  }));
+  for (const ProvisionedDashboard& dashboard : provisioned) {
+    bool isOrphan = true;
+    bool isKept = false;
+    for (const DashboardReader& reader : readers) {
+      if (reader.Name == dashboard.Name) {
+        isOrphan = isOrphan && reader.OrgId != dashboard.OrgId;
+        isKept = isKept || reader.DisableDeletion;
+      }
+    }
+    if (!isOrphan) {
+      continue;
+    }
+    const Result<> done =
+        isKept ? UnprovisionDashboard(ctx, dashboard.DashboardId) : DeleteDashboard(ctx, {.Id = dashboard.DashboardId});
     // The folder that it was in may have taken it along.
-    if (!deleted && !deleted.Err().Is(ErrDashboardNotFound)) {
-      return deleted;
+    if (!done && !done.Is(ErrDashboardNotFound)) {
+      return done;
     }
   }
   return {};

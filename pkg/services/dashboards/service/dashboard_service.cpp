@@ -356,8 +356,8 @@ Result<> DashboardServiceImpl::UnprovisionDashboard(const Context& ctx, int64_t 
 }
 
 Result<> DashboardServiceImpl::DeleteOrphanedProvisionedDashboards(const Context& ctx,
-                                                                   const std::vector<std::string>& readerNames) {
-  return services.Store.DeleteOrphanedProvisionedDashboards(ctx, readerNames);
+                                                                   const std::vector<DashboardReader>& readers) {
+  return services.Store.DeleteOrphanedProvisionedDashboards(ctx, readers);
 }
 
 Result<std::vector<models::Dashboard>> DashboardServiceImpl::GetDashboardsByPluginID(const Context& ctx, int64_t orgID,

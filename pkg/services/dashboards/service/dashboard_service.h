@@ -79,7 +79,7 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
                                                                           std::string_view uid) override;
   Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) override;
   Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
-                                               const std::vector<std::string>& readerNames) override;
+                                               const std::vector<DashboardReader>& readers) override;
 
   Result<std::vector<models::Dashboard>> GetDashboardsByPluginID(const Context& ctx, int64_t orgID,
                                                                  std::string_view pluginID) override;

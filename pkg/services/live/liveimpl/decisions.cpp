@@ -5,6 +5,7 @@
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
 #include "pkg/api/dtos/metric_request.h"
+#include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/live/channel_handler.h"
 #include "pkg/services/live/livecontext/livecontext.h"
@@ -122,13 +123,24 @@ log::Logger Decisions::About(const hub::Client& client) const {
   return logger.New("user", client.UserID, "client", client.ID);
 }
 
-Result<Decisions::Event> Decisions::EventOn(const hub::Client& client, std::string_view clientChannel,
-                                            std::string_view wish, const log::Logger& about) const {
-  const user::SignedInUser* user = livecontext::GetContextSignedUser(client.Context);
-  if (user == nullptr) {
+Result<Context> Decisions::ContextOf(const hub::Client& client, const log::Logger& about) const {
+  const user::SignedInUser* connected = livecontext::GetContextSignedUser(client.Context);
+  if (connected == nullptr) {
     about.Error("No user found in context");
     return Internal();
   }
+  if (services.AccessService.IsDisabled()) {
+    return client.Context;
+  }
+  auto user = std::make_shared<user::SignedInUser>(*connected);
+  user->Permissions[user->OrgID] = TRY_OR(services.AccessService.GetUserPermissions(client.Context, *user),
+                                          Failed(about, "Error getting permissions", error));
+  return livecontext::SetContextSignedUser(client.Context, std::move(user));
+}
+
+Result<Decisions::Event> Decisions::EventOn(const Context& ctx, std::string_view clientChannel, std::string_view wish,
+                                            const log::Logger& about) {
+  const user::SignedInUser* user = livecontext::GetContextSignedUser(ctx);
   const ClientChannel channel = TRY_OR(StripOrgID(clientChannel), Failed(about, "Error parsing channel", error));
   if (channel.OrgID != user->OrgID) {
     about.Info(text::Format("Error %s: wrong orgId", wish));
@@ -141,8 +153,9 @@ Result<SubscribeReply> Decisions::OnSubscribe(const hub::Client& client, std::st
                                               std::string data) {
   const log::Logger about = About(client).New("channel", clientChannel);
   about.Debug("Client wants to subscribe");
-  const Event event = TRY(EventOn(client, clientChannel, "subscribing", about));
-  SubscribeReply reply = TRY(Subscribe(client.Context, event, data, about));
+  const Context ctx = TRY(ContextOf(client, about));
+  const Event event = TRY(EventOn(ctx, clientChannel, "subscribing", about));
+  SubscribeReply reply = TRY(Subscribe(ctx, event, data, about));
   about.Debug("Client subscribed");
   return reply;
 }
@@ -184,10 +197,11 @@ Result<SubscribeReply> Decisions::SubscribeByRule(const Context& ctx, const Even
 Result<> Decisions::OnPublish(const hub::Client& client, std::string_view clientChannel, std::string data) {
   const log::Logger about = About(client).New("channel", clientChannel);
   about.Debug("Client wants to publish");
-  const Event event = TRY(EventOn(client, clientChannel, "publishing", about));
+  const Context ctx = TRY(ContextOf(client, about));
+  const Event event = TRY(EventOn(ctx, clientChannel, "publishing", about));
   constexpr PublishFailures failures{.NoHandler = HandlerNotFound,
                                      .HandlerFailed = "Error calling channel handler publish"};
-  const PublishDecision decision = TRY(DecidePublish(client.Context, event.User, event.Channel, data, failures, about));
+  const PublishDecision decision = TRY(DecidePublish(ctx, event.User, event.Channel, data, failures, about));
   if (!decision.IsTakenByRule) {
     const std::string& published = decision.Data ? *decision.Data : data;
     TRY_OR(services.Node.Publish(event.User.OrgID, event.Channel, published),
@@ -241,19 +255,16 @@ Result<std::string> Decisions::OnMethodCall(const hub::Client& client, std::stri
   if (method != "zephrin.query") {
     return Told(104, "method not found");
   }
-  const user::SignedInUser* user = livecontext::GetContextSignedUser(client.Context);
-  if (user == nullptr) {
-    about.Error("No user found in context");
-    return Internal();
-  }
+  const Context ctx = TRY(ContextOf(client, about));
+  const user::SignedInUser& user = *livecontext::GetContextSignedUser(ctx);
   const auto request = TRY_OR(json::Unmarshal<dtos::MetricRequest>(data), Told(107, "bad request"));
-  if (!TRY_OR(MayQueryDataSources(client.Context, services.AccessControl, *user),
+  if (!TRY_OR(MayQueryDataSources(ctx, services.AccessControl, user),
               Failed(about, "Error checking query permissions", error))) {
     return ToldByStatus(http::StatusForbidden);
   }
-  const backend::QueryDataResponse response = TRY_OR(
-      services.Queries.QueryData(client.Context, *user, /*skipCache=*/false, request, /*handleExpressions=*/true),
-      ExplainQuery(about, error));
+  const backend::QueryDataResponse response =
+      TRY_OR(services.Queries.QueryData(ctx, user, /*skipCache=*/false, request, /*handleExpressions=*/true),
+             ExplainQuery(about, error));
   return TRY_OR(json::Marshal(response), Failed(about, "Error marshaling query response", error));
 }
 

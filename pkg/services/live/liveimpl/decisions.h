@@ -10,7 +10,7 @@
 
 // clang-format off
 namespace lumeris {
-namespace accesscontrol { class AccessControl; }
+namespace accesscontrol { class AccessControl; class Service; }
 namespace pipeline { struct LiveChannelRule; class Pipeline; }
 namespace query { class Service; }
 namespace setting { struct Cfg; }
@@ -42,6 +42,7 @@ class Decisions final : public hub::Gatekeeper {
     ChannelHandlerGetter& Channels;
     query::Service& Queries;
     accesscontrol::AccessControl& AccessControl;
+    accesscontrol::Service& AccessService;
     pipeline::Pipeline* Pipeline = nullptr;  ///< Null while the feature is switched off.
   };
 
@@ -63,9 +64,11 @@ class Decisions final : public hub::Gatekeeper {
   struct Event;
 
   log::Logger About(const hub::Client& client) const;
+  /// The client's, with the permissions that its user has now: a connection outlives those that it began with.
+  Result<Context> ContextOf(const hub::Client& client, const log::Logger& about) const;
   /// `wish` is "subscribing" or "publishing".
-  Result<Event> EventOn(const hub::Client& client, std::string_view clientChannel, std::string_view wish,
-                        const log::Logger& about) const;
+  static Result<Event> EventOn(const Context& ctx, std::string_view clientChannel, std::string_view wish,
+                               const log::Logger& about);
   Result<SubscribeReply> Subscribe(const Context& ctx, const Event& event, const std::string& data,
                                    const log::Logger& about) const;
   Result<SubscribeReply> SubscribeByRule(const Context& ctx, const Event& event, const pipeline::LiveChannelRule& rule,

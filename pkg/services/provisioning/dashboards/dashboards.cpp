@@ -97,11 +97,12 @@ void Provisioner::CleanUpOrphanedDashboards(const Context& ctx) const {
   if (!knowsAllReaders) {
     return;
   }
-  std::vector<std::string> names;
+  std::vector<lumeris::dashboards::DashboardReader> readers;
   for (const std::unique_ptr<FileReader>& reader : fileReaders) {
-    names.push_back(reader->Cfg.Name);
+    const Config& provider = reader->Cfg;
+    readers.push_back({.Name = provider.Name, .OrgId = provider.OrgID, .DisableDeletion = provider.DisableDeletion});
   }
-  if (const Result<> done = services.Provisioned.DeleteOrphanedProvisionedDashboards(ctx, names); !done) {
+  if (const Result<> done = services.Provisioned.DeleteOrphanedProvisionedDashboards(ctx, readers); !done) {
     logger.Warn("Failed to delete orphaned provisioned dashboards", "err", done.Err());
   }
 }

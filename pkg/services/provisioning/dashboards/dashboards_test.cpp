@@ -253,6 +253,39 @@ TEST_P(ProvisionedDashboardsTest, OfProvidersWithOneNameAreKeptApart) {
   EXPECT_THAT(stored(), SizeIs(3));
 }
 
+TEST_P(ProvisionedDashboardsTest, FollowFilesThatExchangeTheirNames) {
+  Configure(Provider("files", folder / "files"));
+  const auto write = [&](const std::vector<std::string>& titles) {
+    for (size_t i = 0; i < titles.size(); ++i) {
+      Write(text::Format("files/%d.json", i), titles[i], text::Format(R"(,"uid":%q)", titles[i]));
+    }
+  };
+  write({"A", "B", "C", "D"});
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  write({"C", "A", "B", "D"});
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), ids);
+  Write("files/1.json", "New A", R"(,"uid":"A")");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards().at("New A"), ids.at("A"));
+}
+
+TEST_P(ProvisionedDashboardsTest, GoAlongToAnotherOrganisation) {
+  const std::string toOther = text::Format("orgId: %d", console.NewOrg("Other"));
+  Write("a/a.json", "A");
+  Write("b/b.json", "B");
+  Configure(Provider("moves", folder / "a") + Provider("leaves copies", folder / "b", "disableDeletion: true"));
+  ASSERT_OK(Restart());
+  const int64_t copy = Dashboards().at("B");
+  Configure(Provider("moves", folder / "a", toOther) +
+            Provider("leaves copies", folder / "b", "disableDeletion: true, " + toOther));
+  ASSERT_OK(Restart());
+  EXPECT_THAT(Rows(), SizeIs(3));
+  EXPECT_EQ(std::ranges::count(Rows(), 1, &Row::OrgId), 1);
+  EXPECT_EQ(MUST(graph.DashboardProvisioning->GetProvisionedDashboardDataByDashboardID(ctx, copy)), std::nullopt);
+}
+
 TEST_P(ProvisionedDashboardsTest, StayAsOrdinaryOnesIfSoConfigured) {
   Configure(Provider("files", folder / "files", "disableDeletion: true"));
   Write("files/a.json", "A", R"(,"uid":"a")");

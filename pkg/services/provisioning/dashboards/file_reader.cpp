@@ -194,7 +194,10 @@ class FileReader::Walk {
           reader.logger.Error("failed to load dashboard from ", "file", path, "error", file.Err());
           continue;
         }
-        const Result<> saved = SaveDashboard(path, *file, folderID);
+        Result<> saved = SaveDashboard(path, *file, folderID);
+        if (saved.Is(ErrDashboardUidExists) && TRY(Exchange(path, file->Named.UID))) {
+          saved = SaveDashboard(path, *file, folderID);
+        }
         if (!saved && mayWait && IsConflict(path, saved.Err())) {
           unsettled.push_back(path);
           continue;
@@ -280,6 +283,30 @@ class FileReader::Walk {
             ctx, save,
             {.Name = provisioner, .ExternalId = path, .CheckSum = file.CheckSum, .Updated = file.Bytes.Modified.Unix()})
         .Status();
+  }
+
+  /// Files that have changed names among each other take their dashboards along: this one gets that with its uid from a
+  /// later file, which has another uid now.
+  Result<bool> Exchange(const std::string& path, const std::string& uid) {
+    if (records.count(path) != 1) {
+      return false;
+    }
+    const auto wanted =
+        reader.services.Dashboards.GetDashboard(ctx, {.Uid = uid, .OrgId = reader.Cfg.OrgID, .WithoutData = true});
+    if (!wanted) {
+      return wanted.Is(ErrDashboardNotFound) ? Result<bool>(false) : wanted.Err();
+    }
+    const auto other = std::find_if(records.upper_bound(path), records.end(),
+                                    [&](const auto& record) { return record.second.DashboardId == wanted->Id; });
+    if (other == records.end() || !files.contains(other->first)) {
+      return false;
+    }
+    const Result<File> file = ReadDashboardFromFile(other->first);
+    if (!file || file->Named.UID == uid) {
+      return false;
+    }
+    std::swap(records.find(path)->second.DashboardId, other->second.DashboardId);
+    return true;
   }
 
   /// Whether somebody else has saved, or deleted, the dashboard in the meantime.

@@ -16,12 +16,13 @@ struct DashboardQueryResult {
   int64_t FolderId = 0;
   std::string FolderUid;
   std::string Slug;
+  std::string Title;
   std::string Data;
   Time Created;
   Time Updated;
 };
 DESCRIBE(DashboardQueryResult, FIELD(Id), FIELD(Uid), FIELD(IsFolder), FIELD(FolderId), FIELD(FolderUid), FIELD(Slug),
-         FIELD(Data), FIELD(Created), FIELD(Updated));
+         FIELD(Title), FIELD(Data), FIELD(Created), FIELD(Updated));
 
 class SQLDashboardLoader final : public DashboardLoader {
  public:
@@ -72,7 +73,7 @@ class SQLDashboardLoader final : public DashboardLoader {
       session.Table("dashboard")
           .Select(
               "dashboard.id, dashboard.uid, dashboard.is_folder, dashboard.folder_id, folder.uid AS folder_uid, "
-              "dashboard.slug, dashboard.data, dashboard.created, dashboard.updated")
+              "dashboard.slug, dashboard.title, dashboard.data, dashboard.created, dashboard.updated")
           .Join("LEFT", {"dashboard", "folder"}, "folder.id = dashboard.folder_id AND folder.org_id = dashboard.org_id")
           .Where("dashboard.org_id = ? AND dashboard.id > ?", orgID, lastID);
       if (!uid.empty()) {
@@ -87,6 +88,7 @@ class SQLDashboardLoader final : public DashboardLoader {
     if (!summary.Outcome) {
       logger.Warn("Error indexing dashboard data", "error", summary.Outcome.Err(), "dashboardId", row.Id,
                   "dashboardSlug", row.Slug);
+      summary.Info.Title = row.Title;  // In the model it stands behind the panels, where most mistakes are.
     }
     return {.ID = row.Id,
             .UID = row.Uid,

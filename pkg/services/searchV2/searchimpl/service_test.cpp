@@ -82,6 +82,11 @@ TEST_P(SearchServiceTest, TheNextSearchKnowsWhatHasHappened) {
   EXPECT_EQ(Found(admin, ""), "[shop home]");
 }
 
+TEST_P(SearchServiceTest, FindsTheTitleOfADashboardThatCannotBeReadToItsEnd) {
+  Save("odd", "Curious", "", R"({"id":"one"})");
+  EXPECT_EQ(Found(admin, "curi"), "[odd]");
+}
+
 TEST_P(SearchServiceTest, DashboardsGoAlongWithTheUIDsOfTheirFolders) {
   const auto rename = [&](std::string_view from, std::string_view to, std::string_view title) {
     EXPECT_THAT(admin.Put(text::Concat("/api/folders/", from),
