@@ -71,6 +71,7 @@ TEST(Guard, KeepsTheStackOfAThrowInsideALibrary) {
   EXPECT_THAT(outcome.Err().As<Caught>()->Stack, HasSubstr("ReadBeyondTheEnd\n\tbase/errors/error_test.cpp:"));
 }
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // Their allocators keep what they like.
 TEST(Stack, LeavesLittleMemoryBehind) {
   const auto residentBytes = [] {
     size_t size = 0;
@@ -82,6 +83,7 @@ TEST(Stack, LeavesLittleMemoryBehind) {
   EXPECT_EQ(CurrentStack().at(0).File, "base/errors/error_test.cpp");
   EXPECT_LT(residentBytes(), before + (10 << 20));
 }
+#endif
 
 TEST(Stack, BeginsAtTheCaller) {
   EXPECT_EQ(CurrentStack().at(0).Line, __LINE__);
