@@ -158,7 +158,9 @@ class Alerts {
       }
     }
     report.Count(text::Concat("notifications, ", notification["status"].String()));
-    if (!isNews && !isExcused) {
+    if (!isNews && isExcused) {
+      report.Count("told again after an outage");
+    } else if (!isNews) {
       report.Fault("told twice:" + told);
     }
   }
