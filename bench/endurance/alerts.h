@@ -74,8 +74,12 @@ class Alerts {
         if (host.Fires != host.IsToldToFire) {
           isWaiting = true;
           if (age > Patience && !fleet.WasOut(clock.Monotonic() - Patience)) {
-            report.Fault(text::Format("host %s of rule %d %s, and nobody is told", name.second, name.first,
-                                      host.Fires ? "fires" : "has recovered"));
+            if (!host.Fires && fleet.BeganOutage(host.Told, host.Told + Passing)) {
+              report.Count("ends that nobody tells, since the server that told of the beginning broke down");
+            } else {
+              report.Fault(text::Format("host %s of rule %d %s, and nobody is told", name.second, name.first,
+                                        host.Fires ? "fires" : "has recovered"));
+            }
             host.IsToldToFire = host.Fires;
           }
         } else if (!isOver && age > Shortest + (name.first * 7 % 60) * 1s) {
@@ -96,10 +100,14 @@ class Alerts {
   static constexpr Duration Patience = 3min;
   /// For so long an outage has consequences: a rule notices that its alerts are gone, and each server waits for others.
   static constexpr Duration Aftermath = 90s;
+  /// So long a server takes to let the others know what it has told. If it breaks down before, they tell of an alert
+  /// again, but not of the end of one that has ended meanwhile.
+  static constexpr Duration Passing = 1s;
 
   struct Host {
     bool Fires = false;
     bool IsToldToFire = false;
+    Instant Told;
     Instant Changed;
   };
 
@@ -154,7 +162,7 @@ class Alerts {
           report.Fault("an old state is told again:" + told);
         }
         host->second.IsToldToFire = fires;
-        host->second.Changed = clock.Monotonic();
+        host->second.Told = host->second.Changed = clock.Monotonic();
       }
     }
     report.Count(text::Concat("notifications, ", notification["status"].String()));

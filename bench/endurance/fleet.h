@@ -80,6 +80,11 @@ class Fleet {
     });
   }
 
+  bool BeganOutage(Instant from, Instant to) const {
+    const std::lock_guard lock(mutex);
+    return std::ranges::any_of(outages, [&](const Outage& outage) { return outage.From >= from && outage.From <= to; });
+  }
+
   /// Shows what the servers use, and remembers it from their second minute on.
   void Measure() {
     for (const auto& server : servers) {
@@ -133,6 +138,7 @@ class Fleet {
 
   struct Outage {
     std::optional<size_t> Server;  ///< Without one it concerns all.
+    Instant From;
     Instant To = Never;
   };
 
@@ -183,7 +189,7 @@ class Fleet {
 
   void Begin(std::optional<size_t> server) {
     const std::lock_guard lock(mutex);
-    outages.push_back({server});
+    outages.push_back({server, clock.Monotonic()});
   }
 
   /// Both go up and down with the work, so the least of the end counts against the most of the beginning.
