@@ -32,7 +32,7 @@ class Fleet {
       servers.push_back(std::make_unique<Server>());
     }
     if (isCluster) {
-      database.emplace("postgres").Start();
+      database.emplace("postgres").Start(DatabaseOptions);
       redis.emplace();
     }
   }
@@ -65,7 +65,7 @@ class Fleet {
       Begin(std::nullopt);
       database->Stop();
       tasks::Sleep({}, Absence).Ignore();
-      database->Start();
+      database->Start(DatabaseOptions);
       tasks::Sleep({}, Recovery).Ignore();
     }
     const std::lock_guard lock(mutex);
@@ -136,6 +136,9 @@ class Fleet {
     std::vector<Usage> Usages;
   };
 
+  /// A test server doesn't tidy up, and slows down in minutes.
+  inline static const std::vector<std::string> DatabaseOptions{"-c", "autovacuum=on", "-c", "autovacuum_naptime=5s"};
+
   struct Outage {
     std::optional<size_t> Server;  ///< Without one it concerns all.
     Instant From;
@@ -179,7 +182,7 @@ class Fleet {
       settings.insert(settings.end(),
                       {"cfg:database.type=postgres", "cfg:database.host=" + database->Host(),
                        "cfg:database.user=" + sql::testkit::Administrator("postgres"), "cfg:database.name=postgres",
-                       "cfg:database.ssl_mode=disable", "cfg:live.ha_engine=redis",
+                       "cfg:database.ssl_mode=disable", "cfg:database.max_open_conn=80", "cfg:live.ha_engine=redis",
                        "cfg:live.ha_engine_address=" + redis->Address(),
                        text::Format("cfg:unified_alerting.ha_listen_address=127.0.0.1:%d", server.GossipPort),
                        "cfg:unified_alerting.ha_peers=" + text::Join(peers, ",")});
