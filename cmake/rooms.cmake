@@ -81,6 +81,10 @@ function(add_shards_of program)
              WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
     set_tests_properties(${program}.${number} PROPERTIES TIMEOUT 900
                          ENVIRONMENT "GTEST_TOTAL_SHARDS=${count};GTEST_SHARD_INDEX=${index}")
+    if(program STREQUAL "scenarios_test")
+      # Each starts many programs. An alert waits ten seconds for its picture, which a busy machine may not keep.
+      set_tests_properties(${program}.${number} PROPERTIES RUN_SERIAL TRUE)
+    endif()
   endforeach()
 endfunction()
 
