@@ -60,12 +60,20 @@ class Thermometers {
 
   std::string Address() const { return server.Address(); }
 
+  /// Waits until Prometheus has stored what they show; it takes seconds to find them. By its second time it has.
+  void AwaitReader() {
+    MUST(readings.Receive({}));
+    MUST(readings.Receive({}));
+  }
+
  private:
   std::mutex mutex;
   std::string page;
+  tasks::Queue<std::monostate> readings{2};
   const http::testkit::TestServer server{[this](http::ResponseWriter& writer, http::Request&) {
     const std::lock_guard lock(mutex);
     std::ignore = writer.Write(page);
+    readings.Offer({});
   }};
 };
 
@@ -90,6 +98,8 @@ class EveningTest : public testing::Test {
  protected:
   EveningTest() {
     arrays.Show(20, 20, 20);
+    // A rule without data would be told of too.
+    arrays.AwaitReader();
     const auto address = [](int port) { return "127.0.0.1:" + std::to_string(port); };
     const std::pair<const testkit::Installation&, int> servers[] = {{first, testkit::FreePort()},
                                                                     {second, testkit::FreePort()}};

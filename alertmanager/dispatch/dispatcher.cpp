@@ -54,8 +54,8 @@ class Dispatcher::Core {
  public:
   explicit Core(const Environment& given)
       : logger(given.Logger, "component", "dispatcher"),
-        environment{given.Alerts, given.Routes,  given.Pipeline, given.Timeout,
-                    given.Limits, given.Metrics, logger,         given.Clock} {}
+        environment{given.Alerts, given.Routes,  given.Pipeline, given.Timeout, given.Limits,
+                    given.Turns,  given.Metrics, logger,         given.Clock} {}
 
   ~Core() { Stop(); }
 
@@ -66,7 +66,17 @@ class Dispatcher::Core {
     loop->WakeOn(*iterator);
   }
 
-  void Finish(const Context& ctx) { flushes.Finish(ctx); }
+  void Close() {
+    if (loop) {
+      loop->Stop();
+    }
+    flushes.Close();
+  }
+
+  void Finish(const Context& ctx) {
+    Close();
+    flushes.Wait(ctx);
+  }
 
   void Stop() {
     running.Cancel();
@@ -202,6 +212,10 @@ Dispatcher::~Dispatcher() = default;
 
 void Dispatcher::Start() {
   core->Start();
+}
+
+void Dispatcher::Close() {
+  core->Close();
 }
 
 void Dispatcher::Finish(const Context& ctx) {

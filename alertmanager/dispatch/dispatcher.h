@@ -25,6 +25,7 @@ class Alerts;
 
 namespace lumeris::alertmanager::dispatch {
 
+class GroupTurns;
 class Route;
 
 /// Shared by all dispatchers that one alert manager has had. `registry` must outlive it.
@@ -64,6 +65,7 @@ class Dispatcher {
     /// How long a flush may take, by the group interval of its route.
     std::function<Duration(Duration)> Timeout;
     dispatch::Limits Limits;
+    GroupTurns& Turns;
     DispatcherMetrics& Metrics;
     const logging::Logger& Logger;
     tasks::Clock& Clock;
@@ -78,8 +80,11 @@ class Dispatcher {
 
   void Start();
 
-  /// Lets no flush begin or wait any more, and returns when those that are telling somebody have ended, or else the
-  /// context. So what has been told is also noted before it is stopped.
+  /// From now on it takes in no alert and lets no flush begin or wait; only those that are telling somebody go on.
+  void Close();
+
+  /// Closes it, and returns when no flush is left or the context ends. So what has been told is also noted before it is
+  /// stopped.
   void Finish(const Context& ctx);
 
   /// Cancels the flushes that are under way. When it returns no alert is sorted and no flush begins any more.

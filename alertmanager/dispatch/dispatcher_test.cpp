@@ -2,6 +2,7 @@
 
 #include "alertmanager/config/config.h"
 #include "alertmanager/dispatch/route.h"
+#include "alertmanager/dispatch/turns.h"
 #include "alertmanager/inhibit/inhibitor.h"
 #include "alertmanager/notify/context_values.h"
 #include "alertmanager/notify/stage.h"
@@ -54,7 +55,7 @@ class DispatcherTest : public testing::Test {
   std::unique_ptr<Dispatcher> Start(std::string_view route, Limits limits = {}) {
     routes = std::make_unique<Route>(ReadRoute(route));
     auto dispatcher = std::make_unique<Dispatcher>(Dispatcher::Environment{
-        alerts, *routes, pipeline, [](Duration interval) { return interval; }, limits, metrics, log, clock});
+        alerts, *routes, pipeline, [](Duration interval) { return interval; }, limits, turns, metrics, log, clock});
     dispatcher->Start();
     return dispatcher;
   }
@@ -97,6 +98,7 @@ class DispatcherTest : public testing::Test {
   types::Marker marker{registry};
   provider::Alerts alerts{marker, 30min, nullptr, log, registry, clock};
   DispatcherMetrics metrics{registry, false};
+  GroupTurns turns;
   Pipeline pipeline;
   std::unique_ptr<Route> routes;
 };
@@ -266,18 +268,18 @@ TEST_F(DispatcherTest, LetsFlushesEndWhileItFinishes) {
 
 TEST_F(DispatcherTest, MayBeStoppedWithoutHavingStarted) {
   const Route route{config::Route()};
-  Dispatcher dispatcher({alerts, route, pipeline, {}, {}, metrics, log, clock});
+  Dispatcher dispatcher({alerts, route, pipeline, {}, {}, turns, metrics, log, clock});
   dispatcher.Stop();
 }
 
 /// What goes with one configuration.
 struct Applied {
   Applied(provider::Alerts& alerts, const std::vector<config::InhibitRule>& rules, types::Marker& marker,
-          const Route& route, const notify::StagePtr& last, DispatcherMetrics& metrics, const logging::Logger& logger,
-          tasks::Clock& clock)
+          const Route& route, const notify::StagePtr& last, GroupTurns& turns, DispatcherMetrics& metrics,
+          const logging::Logger& logger, tasks::Clock& clock)
       : inhibitor(alerts, rules, marker, clock),
         pipeline(notify::NewMultiStage({notify::NewMuteStage(inhibitor), last})),
-        dispatcher({alerts, route, *pipeline, [](Duration) { return 10s; }, {}, metrics, logger, clock}) {
+        dispatcher({alerts, route, *pipeline, [](Duration) { return 10s; }, {}, turns, metrics, logger, clock}) {
     dispatcher.Start();
   }
 
@@ -323,7 +325,7 @@ TEST_F(DispatcherTest, SendsNothingInhibitedWhileConfigurationsChange) {
   tasks::Group leaving;
   for (int i = 0; i < 50; ++i) {
     const int before = sink->High;
-    auto applied = std::make_unique<Applied>(posted, rules, marker, route, sink, metrics, log, real);
+    auto applied = std::make_unique<Applied>(posted, rules, marker, route, sink, turns, metrics, log, real);
     while (sink->High == before) {
       std::this_thread::yield();
     }

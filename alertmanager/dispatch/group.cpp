@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "alertmanager/dispatch/route.h"
+#include "alertmanager/dispatch/turns.h"
 #include "alertmanager/notify/stage.h"
 #include "base/logging/logger.h"
 #include "base/tasks/wait.h"
@@ -12,7 +13,7 @@ namespace lumeris::alertmanager::dispatch {
 
 RunningFlushes::Flush RunningFlushes::Begin() {
   const std::lock_guard lock(mutex);
-  if (isFinishing) {
+  if (isClosed) {
     return nullptr;
   }
   ++count;
@@ -25,12 +26,16 @@ void RunningFlushes::End() {
   allEnded.notify_all();
 }
 
-void RunningFlushes::Finish(const Context& ctx) {
-  std::unique_lock lock(mutex);
-  isFinishing = true;
-  lock.unlock();
+void RunningFlushes::Close() {
+  {
+    const std::lock_guard lock(mutex);
+    isClosed = true;
+  }
   patience.Cancel();
-  lock.lock();
+}
+
+void RunningFlushes::Wait(const Context& ctx) {
+  std::unique_lock lock(mutex);
   tasks::WaitUntil(ctx, lock, allEnded, [this] { return count == 0; }).Ignore();
 }
 
@@ -73,7 +78,12 @@ void AggrGroup::Run(const Context& ctx) {
     hasFlushed = true;
     AwaitFlush(options.GroupInterval);
   }
-  const CancelScope limited = ctx.WithTimeout(environment.Timeout(options.GroupInterval));
+  const Context patient = ctx.With(notify::Patience, running.Patience());
+  const Result<GroupTurns::Turn> turn = environment.Turns.Take(notify::Waiting(patient).Ctx(), key);
+  if (!turn.Ok()) {
+    return;
+  }
+  const CancelScope limited = patient.WithTimeout(environment.Timeout(options.GroupInterval));
   Flush(limited.With(notify::Now, environment.Clock.Now())
             .With(notify::GroupKey, key)
             .With(notify::GroupLabels, labels)
@@ -81,7 +91,6 @@ void AggrGroup::Run(const Context& ctx) {
             .With(notify::RepeatInterval, options.RepeatInterval)
             .With(notify::MuteTimeIntervals, options.MuteTimeIntervals)
             .With(notify::ActiveTimeIntervals, options.ActiveTimeIntervals)
-            .With(notify::Patience, running.Patience())
             .With(notify::Latest, [this](const types::AlertPtr& alert) {
               const types::AlertPtr latest = alerts.Get(alert->Fingerprint());
               return latest != nullptr ? Told(*latest) : alert;

@@ -20,10 +20,13 @@ class RunningFlushes {
   /// One more, for as long as the answer lives. Null once none may begin any more.
   Flush Begin();
 
-  /// Lets none begin any more, and waits for the others until the context ends.
-  void Finish(const Context& ctx);
+  /// Lets none begin any more.
+  void Close();
 
-  /// Ends when they are to finish.
+  /// Returns when none is left or the context ends.
+  void Wait(const Context& ctx);
+
+  /// Ends when they are closed.
   const Context& Patience() const { return patience; }
 
  private:
@@ -32,7 +35,7 @@ class RunningFlushes {
   std::mutex mutex;
   std::condition_variable allEnded;
   int count = 0;
-  bool isFinishing = false;
+  bool isClosed = false;
   const CancelScope patience = Context().WithCancel();
 };
 

@@ -36,7 +36,7 @@ inline constexpr ContextKey<std::vector<std::string>> MuteTimeIntervals;
 inline constexpr ContextKey<std::vector<std::string>> ActiveTimeIntervals;
 /// What is known of an alert by now, for those who have waited.
 inline constexpr ContextKey<std::function<types::AlertPtr(const types::AlertPtr&)>> Latest;
-/// Ends before the notification's own context, when the dispatcher finishes: then only a contact point that is being
+/// Ends before the notification's own context, when the dispatcher is closed: then only a contact point that is being
 /// told may still take its time.
 inline constexpr ContextKey<Context> Patience;
 

@@ -47,16 +47,24 @@ class DedupStage final : public Stage {
     const Key groupKey = TRY(ExtractGroupKey(ctx));
     const Duration repeatInterval = *TRY(Need(ctx, RepeatInterval, "repeat interval"));
 
+    const std::shared_ptr<const nflogpb::Entry> entry = log.Query(receiver, groupKey).Or(nullptr);
     const Time now = clock.Now();
     std::vector<uint64_t> firing;
     std::vector<uint64_t> resolved;
+    std::vector<uint64_t> endedBefore;  // Before the last notification was noted.
+    std::vector<uint64_t> endedSince;
     std::string buffer;
     for (const types::AlertPtr& alert : alerts) {
-      (alert->ResolvedAt(now) ? resolved : firing).push_back(HashAlert(*alert, buffer));
+      const uint64_t hash = HashAlert(*alert, buffer);
+      if (!alert->ResolvedAt(now)) {
+        firing.push_back(hash);
+        continue;
+      }
+      resolved.push_back(hash);
+      (entry && alert->EndsAt <= entry->Timestamp ? endedBefore : endedSince).push_back(hash);
     }
-
-    const std::shared_ptr<const nflogpb::Entry> entry = log.Query(receiver, groupKey).Or(nullptr);
-    if (!NeedsUpdate(entry.get(), firing, resolved, repeatInterval, now)) {
+    const bool hasNewEnds = entry && (entry->HasFiring(endedBefore) || !entry->IsResolvedSubset(endedSince));
+    if (!NeedsUpdate(entry.get(), firing, hasNewEnds, repeatInterval, now)) {
       alerts.clear();
     }
     return Passed{ctx.With(FiringAlerts, std::move(firing)).With(ResolvedAlerts, std::move(resolved)),
@@ -64,8 +72,8 @@ class DedupStage final : public Stage {
   }
 
  private:
-  bool NeedsUpdate(const nflogpb::Entry* entry, const std::vector<uint64_t>& firing,
-                   const std::vector<uint64_t>& resolved, Duration repeatInterval, const Time& now) const {
+  bool NeedsUpdate(const nflogpb::Entry* entry, const std::vector<uint64_t>& firing, bool hasNewEnds,
+                   Duration repeatInterval, const Time& now) const {
     if (entry == nullptr) {
       return !firing.empty();
     }
@@ -76,7 +84,7 @@ class DedupStage final : public Stage {
       // Also for those who don't hear of resolved alerts: the log must learn that nothing fires any more.
       return !entry->FiringAlerts.empty();
     }
-    if (integration.Notifier->SendResolved() && !entry->IsResolvedSubset(resolved)) {
+    if (integration.Notifier->SendResolved() && hasNewEnds) {
       return true;
     }
     return entry->Timestamp < now - repeatInterval;

@@ -48,10 +48,11 @@ class SendingTest : public testing::Test {
     return chain->Exec(ctx.With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h), log, std::move(alerts));
   }
 
-  /// What the contact point is told when these alerts are flushed, a second later.
-  std::vector<std::string> Flush(const std::vector<std::string>& firing, const std::vector<std::string>& ended) {
+  /// What the contact point is told when these alerts are flushed, a second later. Some ended just then.
+  std::vector<std::string> Flush(const std::vector<std::string>& firing, const std::vector<std::string>& ended,
+                                 types::AlertSlice others = {}) {
     clock.Advance(1s);
-    types::AlertSlice alerts;
+    types::AlertSlice alerts = std::move(others);
     for (const std::string& name : firing) {
       alerts.push_back(Alert({{"alertname", name}}));
     }
@@ -116,6 +117,21 @@ TEST_F(SendingTest, TellsOfEndsWhoeverWantsToKnow) {
   EXPECT_THAT(Flush({"a", "b"}, {"c"}), IsEmpty());
   EXPECT_THAT(Flush({}, {"a", "b", "c"}), ElementsAre("a ended", "b ended", "c ended"));
   EXPECT_THAT(Flush({}, {"a", "b", "c"}), IsEmpty());
+}
+
+/// As whoever takes over from others does, who knows for some time of all alerts that have ended.
+TEST_F(SendingTest, TellsOfNoEndThatWasToldBeforeTheLastNotification) {
+  notebook.WantsResolved = true;
+  Flush({"a", "b"}, {});
+  clock.Advance(1s);
+  const types::AlertSlice ended{Alert({{"alertname", "b"}}, false)};
+  EXPECT_THAT(Flush({"a"}, {}, ended), ElementsAre("b ended", "a fires"));
+  EXPECT_THAT(Flush({"a", "c"}, {}), ElementsAre("a fires", "c fires"));
+  EXPECT_THAT(Flush({"a", "c"}, {}, ended), IsEmpty());
+  // What ended while somebody was being told that it fires is news.
+  const types::AlertSlice endedMeanwhile{Alert({{"alertname", "c"}}, false)};
+  EXPECT_THAT(Flush({"a", "c", "d"}, {}), ElementsAre("a fires", "c fires", "d fires"));
+  EXPECT_THAT(Flush({"a", "d"}, {}, endedMeanwhile), ElementsAre("c ended", "a fires", "d fires"));
 }
 
 TEST_F(SendingTest, NotesHashesThatInstancesCompare) {

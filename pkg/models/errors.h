@@ -8,13 +8,9 @@ namespace lumeris::models {
 // Legacy alerts and their notification channels.
 inline constexpr errors::Named ErrCannotChangeStateOnPausedAlert{"cannot change state on pause alert"};
 inline constexpr errors::Named ErrRequiresNewState{"update alert state requires a new state"};
-inline constexpr errors::Named ErrChannelNotFound{"alert notification not found"};
 inline constexpr errors::Named ErrChannelFrequencyMissing{"notification frequency not specified"};
 inline constexpr errors::Named ErrChannelStateVersionConflict{"alert notification state update version conflict"};
 inline constexpr errors::Named ErrChannelUIDGeneration{"failed to generate unique alert notification uid"};
-inline constexpr errors::Named ErrChannelUIDTranslation{"failed to translate Notification Id to Uid"};
-inline constexpr errors::Named ErrChannelNameTaken{"alert notification with same name already exists"};
-inline constexpr errors::Named ErrChannelUIDTaken{"alert notification with same uid already exists"};
 
 // Permissions of dashboards and folders.
 inline constexpr errors::Named ErrDashboardPermissionWithoutSubject{

@@ -27,6 +27,11 @@ bool Entry::IsFiringSubset(const std::vector<uint64_t>& alerts) const {
   return IsSubset(alerts, FiringAlerts);
 }
 
+bool Entry::HasFiring(const std::vector<uint64_t>& alerts) const {
+  const std::unordered_set<uint64_t> asked(alerts.begin(), alerts.end());
+  return std::ranges::any_of(FiringAlerts, [&](uint64_t hash) { return asked.contains(hash); });
+}
+
 bool Entry::IsResolvedSubset(const std::vector<uint64_t>& alerts) const {
   return IsSubset(alerts, ResolvedAlerts);
 }

@@ -47,6 +47,8 @@ TEST(Entry, KnowsWhichAlertsItToldOf) {
   EXPECT_TRUE(entry.IsFiringSubset({}));
   EXPECT_TRUE(entry.IsFiringSubset({3, 1}));
   EXPECT_FALSE(entry.IsFiringSubset({1, 4}));
+  EXPECT_TRUE(entry.HasFiring({4, 1}));
+  EXPECT_FALSE(entry.HasFiring({4}));
   EXPECT_TRUE(entry.IsResolvedSubset({4}));
   EXPECT_FALSE(entry.IsResolvedSubset({1}));
 }

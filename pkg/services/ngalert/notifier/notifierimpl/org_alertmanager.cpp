@@ -21,8 +21,6 @@ namespace {
 constexpr Duration Retention = 120h;
 constexpr Duration MaintenanceInterval = 15min;
 constexpr Duration AlertCollectionInterval = 30min;
-/// For contact points that are being told while the configuration changes. The next one would tell them again.
-constexpr Duration GracePeriod = 2s;
 
 constexpr std::string_view ConfigurationVersion = "v1";
 constexpr std::string_view DefaultTemplateFile = "__default__.tmpl";
@@ -109,6 +107,8 @@ void OrgAlertmanager::FinishNotifications(const Context& ctx) {
   if (const std::shared_ptr<Pipeline> pipeline = Current()) {
     pipeline->Dispatcher.Finish(ctx);
   }
+  const Subscription end = ctx.OnDone([this] { retirements.Cancel(); });
+  retirements.Wait().Ignore();
 }
 
 void OrgAlertmanager::StopAndWait(const Context& ctx) {
@@ -119,6 +119,7 @@ void OrgAlertmanager::StopAndWait(const Context& ctx) {
       last->Dispatcher.Stop();
     }
   }
+  retirements.Cancel();
   if (const Result<> ended = retirements.Wait(); !ended) {
     logger.Warn("a former configuration has not ended as it should", "err", ended.Err());
   }
@@ -213,6 +214,7 @@ Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::Postable
                                                           .NotificationLog = *notificationLog.Store,
                                                           .Peer = peer,
                                                           .PeerTimeout = services.Cfg.UnifiedAlerting.HAPeerTimeout,
+                                                          .Turns = turns,
                                                           .StageMetrics = stageMetrics,
                                                           .DispatcherMetrics = dispatcherMetrics,
                                                           .Logger = logger,
@@ -225,16 +227,18 @@ void OrgAlertmanager::Publish(std::shared_ptr<Pipeline> next, const std::string&
     return;
   }
   if (const std::shared_ptr<Pipeline> former = Current()) {
-    former->Dispatcher.Finish(Context::Background().WithTimeout(GracePeriod));
-    former->Dispatcher.Stop();
+    former->Dispatcher.Close();
   }
   next->Dispatcher.Start();
-  Retire(Exchange(std::move(next)));
+  if (std::shared_ptr<Pipeline> former = Exchange(std::move(next))) {
+    Retire(std::move(former));
+  }
   appliedHash = hash;
 }
 
 void OrgAlertmanager::Retire(std::shared_ptr<Pipeline> former) {
-  retirements.Start([former = std::move(former)](const Context& /*ctx*/) mutable {
+  retirements.Start([former = std::move(former)](const Context& ctx) mutable {
+    former->Dispatcher.Finish(ctx);
     former.reset();
     return Result<>();
   });

@@ -7,6 +7,7 @@
 #include "alertmanager/api/metrics/alerts.h"
 #include "alertmanager/cluster/cluster_peer.h"
 #include "alertmanager/dispatch/dispatcher.h"
+#include "alertmanager/dispatch/turns.h"
 #include "alertmanager/nflog/notification_log.h"
 #include "alertmanager/notify/sending_stages.h"
 #include "alertmanager/provider/alerts.h"
@@ -95,7 +96,7 @@ class OrgAlertmanager final : public Alertmanager {
 
   std::shared_ptr<Pipeline> Current() const;
   std::shared_ptr<Pipeline> Exchange(std::shared_ptr<Pipeline> next);
-  /// Lets a former pipeline wait for its last notifications where nobody else waits.
+  /// Lets a former pipeline come to the end of its last notifications where nobody else waits.
   void Retire(std::shared_ptr<Pipeline> former);
 
   /// For one who changes the configuration. Fails once the alert manager has stopped.
@@ -117,6 +118,7 @@ class OrgAlertmanager final : public Alertmanager {
   alertmanager::metrics::Alerts alertMetrics;
   alertmanager::notify::Metrics stageMetrics;
   alertmanager::dispatch::DispatcherMetrics dispatcherMetrics;
+  alertmanager::dispatch::GroupTurns turns;
   alertmanager::types::Marker marker;
 
   Lasting<alertmanager::nflog::NotificationLog> notificationLog;

@@ -135,25 +135,31 @@ TEST_P(OrgAlertmanagerTest, TriesContactPointsOut) {
   EXPECT_TRUE(late.Receivers.at(0).Configs.at(0).Error->As<ReceiverTimeoutError>());
 }
 
-TEST_P(OrgAlertmanagerTest, TellsNobodyAgainWhoWasBeingToldWhenTheConfigurationChanged) {
+/// The next configuration can't know what has been told before that has come to its end.
+TEST_P(OrgAlertmanagerTest, LetsContactPointsTakeTheirTimeWhileTheConfigurationChanges) {
   tasks::Queue<std::string> told{10};
-  tasks::Queue<bool> hasChanged{1};
+  tasks::Queue<bool> goOn{1};
   const http::testkit::TestServer slow([&](http::ResponseWriter&, http::Request& request) {
-    told.Offer(MUST(io::ReadAll(*request.Body)));
-    hasChanged.Receive(Context().WithTimeout(100ms)).Ignore();
+    told.Offer(text::ReplaceAll(MUST(json::Parse(MUST(io::ReadAll(*request.Body))))["title"].String(), " ()", ""));
+    if (request.URL.Path == "/slow") {
+      goOn.Receive(Context().WithTimeout(30s)).Ignore();
+    }
   });
-  const auto apply = [&](std::string_view title) {
+  const auto apply = [&](std::string_view path) {
     return Apply(text::Format(R"("receivers":[{"name":"ops","zephrin_managed_receiver_configs":[)"
-                              R"({"name":"hook","type":"webhook","settings":{"url":%q,"title":%q}}]}])",
-                              slow.URL(), title));
+                              R"({"name":"hook","type":"webhook","settings":{"url":%q}}]}])",
+                              slow.URL() + std::string(path)));
   };
-  MUST(apply("old"));
+  const auto next = [&] { return MUST(told.Receive(ctx.WithTimeout(30s))); };
+  MUST(apply("/slow"));
   MUST(Put({{"alertname", "A"}}));
-  EXPECT_THAT(MUST(told.Receive(ctx.WithTimeout(30s))), testing::HasSubstr(R"("status":"firing")"));
-  MUST(apply("new"));
-  hasChanged.Offer(true);
+  EXPECT_EQ(next(), "[FIRING:1] A");
+  MUST(apply("/quick"));
   MUST(Put({{"alertname", "A"}}, false));
-  EXPECT_THAT(MUST(told.Receive(ctx.WithTimeout(30s))), testing::HasSubstr(R"("status":"resolved")"));
+  MUST(Put({{"alertname", "B"}}));
+  EXPECT_EQ(next(), "[FIRING:1] B");
+  goOn.Offer(true);
+  EXPECT_EQ(next(), "[RESOLVED] A");
 }
 
 }  // namespace

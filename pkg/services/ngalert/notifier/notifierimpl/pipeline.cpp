@@ -60,6 +60,7 @@ Pipeline::Pipeline(const Environment& environment, definitions::PostableUserConf
                   .Timeout = [turn = TurnOf(environment)](
                                  Duration groupInterval) { return std::max(groupInterval, MinFlushTimeout) + turn(); },
                   .Limits = {},
+                  .Turns = environment.Turns,
                   .Metrics = environment.DispatcherMetrics,
                   .Logger = environment.Logger,
                   .Clock = environment.Clock}) {}

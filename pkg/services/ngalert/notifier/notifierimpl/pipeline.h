@@ -34,6 +34,7 @@ class Pipeline {
     alertmanager::nflog::NotificationLog& NotificationLog;
     const alertmanager::cluster::ClusterPeer& Peer;
     Duration PeerTimeout{};  ///< For how long each instance lets those before it go first.
+    alertmanager::dispatch::GroupTurns& Turns;
     alertmanager::notify::Metrics& StageMetrics;
     alertmanager::dispatch::DispatcherMetrics& DispatcherMetrics;
     const logging::Logger& Logger;
