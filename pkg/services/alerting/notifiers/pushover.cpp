@@ -1,6 +1,7 @@
+#include "pkg/services/alerting/pushover.h"
+
 #include "base/http/multipart/writer.h"
 #include "base/os/file.h"
-#include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "pkg/models/alert_notification.h"
 #include "pkg/services/alerting/forms.h"
@@ -11,50 +12,14 @@
 namespace lumeris::alerting::notifiers {
 namespace {
 
-constexpr int64_t EmergencyPriority = 2;
-
-struct PushoverSettings {
-  std::string UserKey;
-  std::string APIToken;
-  int64_t AlertingPriority = 0;
-  int64_t OKPriority = 0;
-  int64_t Retry = 0;  ///< The seconds between repetitions of an emergency, and those until they end.
-  int64_t Expire = 0;
-  std::string Device;  ///< All of the user's when empty.
-  std::string AlertingSound;
-  std::string OKSound;
-  bool Upload = true;
-};
-
-Result<PushoverSettings> ReadSettings(const Context& ctx, const models::AlertNotification& channel,
-                                      const NotifierServices& services) {
-  const simplejson::Json& given = channel.Settings;
-  PushoverSettings settings{.UserKey = GetDecryptedValue(ctx, channel, "userKey", services),
-                            .APIToken = GetDecryptedValue(ctx, channel, "apiToken", services),
-                            .Retry = text::ParseInt(given.Get("retry").MustString()).Or(0),
-                            .Expire = text::ParseInt(given.Get("expire").MustString()).Or(0),
-                            .Device = given.Get("device").MustString(),
-                            .AlertingSound = given.Get("sound").MustString(),
-                            .OKSound = given.Get("okSound").MustString(),
-                            .Upload = given.Get("uploadImage").MustBool(true)};
-  settings.AlertingPriority = TRY_OR(text::ParseInt(given.Get("priority").MustString("0")),
-                                     errors::Format("failed to convert alerting priority to integer: %w", error));
-  settings.OKPriority = TRY_OR(text::ParseInt(given.Get("okPriority").MustString("0")),
-                               errors::Format("failed to convert OK priority to integer: %w", error));
-  if (settings.UserKey.empty()) {
-    return Refusal("User key not given");
-  }
-  if (settings.APIToken.empty()) {
-    return Refusal("API token not given");
-  }
-  return settings;
-}
-
 class PushoverNotifier final : public Notifier {
  public:
-  PushoverNotifier(const models::AlertNotification& channel, const NotifierServices& services,
-                   PushoverSettings settings)
-      : Notifier(channel, services), settings(std::move(settings)) {}
+  PushoverNotifier(const models::AlertNotification& channel, const NotifierServices& services, std::string userKey,
+                   std::string apiToken, PushoverSettings settings)
+      : Notifier(channel, services),
+        userKey(std::move(userKey)),
+        apiToken(std::move(apiToken)),
+        settings(std::move(settings)) {}
 
   Result<> Notify(const Context& ctx, const EvalContext& evaluation) override {
     const std::string ruleURL = TRY(RuleURL(ctx, *this, evaluation));
@@ -86,20 +51,15 @@ class PushoverNotifier final : public Notifier {
   Result<> GenPushoverBody(const EvalContext& evaluation, const std::string& ruleURL,
                            http::multipart::Writer& form) const {
     const bool isOK = evaluation.Rule.State == models::AlertStateOK;
-    const int64_t priority = isOK ? settings.OKPriority : settings.AlertingPriority;
     const std::string title = TRY(evaluation.GetNotificationTitle());
     if (const std::string& imagePath = evaluation.ImageOnDiskPath; settings.Upload && !imagePath.empty()) {
       const std::string image = TRY(os::ReadFile(imagePath));
       TRY(form.BeginFile("attachment", imagePath));
       TRY(form.Write(image));
     }
-    TRY(form.WriteField("user", settings.UserKey));
-    TRY(form.WriteField("token", settings.APIToken));
-    TRY(form.WriteField("priority", std::to_string(priority)));
-    if (priority == EmergencyPriority) {
-      TRY(form.WriteField("retry", std::to_string(settings.Retry)));
-      TRY(form.WriteField("expire", std::to_string(settings.Expire)));
-    }
+    TRY(form.WriteField("user", userKey));
+    TRY(form.WriteField("token", apiToken));
+    TRY(settings.WritePriority(form, !isOK));
     if (!settings.Device.empty()) {
       TRY(form.WriteField("device", settings.Device));
     }
@@ -114,12 +74,24 @@ class PushoverNotifier final : public Notifier {
     return form.Close();
   }
 
+  const std::string userKey;
+  const std::string apiToken;
   const PushoverSettings settings;
 };
 
 Result<std::unique_ptr<Notifier>> NewPushoverNotifier(const Context& ctx, const models::AlertNotification& channel,
                                                       const NotifierServices& services) {
-  return std::make_unique<PushoverNotifier>(channel, services, TRY(ReadSettings(ctx, channel, services)));
+  PushoverSettings settings = TRY(PushoverSettings::Read(channel.Settings));
+  std::string userKey = GetDecryptedValue(ctx, channel, "userKey", services);
+  if (userKey.empty()) {
+    return Refusal("User key not given");
+  }
+  std::string apiToken = GetDecryptedValue(ctx, channel, "apiToken", services);
+  if (apiToken.empty()) {
+    return Refusal("API token not given");
+  }
+  return std::make_unique<PushoverNotifier>(channel, services, std::move(userKey), std::move(apiToken),
+                                            std::move(settings));
 }
 
 }  // namespace

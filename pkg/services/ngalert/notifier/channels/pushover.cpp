@@ -1,5 +1,6 @@
+#include "pkg/services/alerting/pushover.h"
+
 #include "base/http/multipart/writer.h"
-#include "base/text/numbers.h"
 #include "pkg/services/ngalert/models/image.h"
 #include "pkg/services/ngalert/notifier/channels/base.h"
 #include "pkg/services/ngalert/notifier/channels/images.h"
@@ -11,45 +12,26 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
-constexpr int64_t EmergencyPriority = 2;
 constexpr size_t MaxImageSize = size_t{2} << 20;
 
-struct PushoverConfig {
+struct PushoverConfig : alerting::PushoverSettings {
   std::string UserKey;
   std::string APIToken;
-  int64_t AlertingPriority = 0;
-  int64_t OKPriority = 0;
-  int64_t Retry = 0;  ///< The seconds between repetitions of an emergency, and those until they end.
-  int64_t Expire = 0;
-  std::string Device;  ///< All of the user's when empty.
-  std::string AlertingSound;
-  std::string OKSound;
-  bool Upload = true;
   std::string Message;
 };
 
 Result<PushoverConfig> NewPushoverConfig(const FactoryConfig& parts) {
   const simplejson::Json& settings = parts.Config.Settings;
-  PushoverConfig config{.UserKey = parts.GetSecret("userKey"),
-                        .APIToken = parts.GetSecret("apiToken"),
-                        .Retry = text::ParseIntClamped(settings.Get("retry").MustString()),
-                        .Expire = text::ParseIntClamped(settings.Get("expire").MustString()),
-                        .Device = settings.Get("device").MustString(),
-                        .AlertingSound = settings.Get("sound").MustString(),
-                        .OKSound = settings.Get("okSound").MustString(),
-                        .Upload = settings.Get("uploadImage").MustBool(true),
-                        .Message = settings.Get("message").MustString(DefaultMessage)};
-  if (config.UserKey.empty()) {
+  std::string userKey = parts.GetSecret("userKey");
+  if (userKey.empty()) {
     return errors::New("user key not found");
   }
-  if (config.APIToken.empty()) {
+  std::string apiToken = parts.GetSecret("apiToken");
+  if (apiToken.empty()) {
     return errors::New("API token not found");
   }
-  config.AlertingPriority = TRY_OR(text::ParseInt(settings.Get("priority").MustString("0")),
-                                   errors::Format("failed to convert alerting priority to integer: %w", error));
-  config.OKPriority = TRY_OR(text::ParseInt(settings.Get("okPriority").MustString("0")),
-                             errors::Format("failed to convert OK priority to integer: %w", error));
-  return config;
+  return PushoverConfig{TRY(alerting::PushoverSettings::Read(settings)), std::move(userKey), std::move(apiToken),
+                        settings.Get("message").MustString(DefaultMessage)};
 }
 
 class PushoverNotifier final : public Base {
@@ -75,15 +57,10 @@ class PushoverNotifier final : public Base {
                      http::multipart::Writer& form) const {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
     const bool isFiring = render.Data.Status == "firing";
-    const int64_t priority = isFiring ? config.AlertingPriority : config.OKPriority;
 
     TRY(form.WriteField("user", render(config.UserKey)));
     TRY(form.WriteField("token", config.APIToken));
-    TRY(form.WriteField("priority", std::to_string(priority)));
-    if (priority == EmergencyPriority) {
-      TRY(form.WriteField("retry", std::to_string(config.Retry)));
-      TRY(form.WriteField("expire", std::to_string(config.Expire)));
-    }
+    TRY(config.WritePriority(form, isFiring));
     if (!config.Device.empty()) {
       TRY(form.WriteField("device", render(config.Device)));
     }
