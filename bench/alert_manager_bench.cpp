@@ -11,6 +11,7 @@
 #include "alertmanager/config/config.h"
 #include "alertmanager/dispatch/dispatcher.h"
 #include "alertmanager/dispatch/route.h"
+#include "alertmanager/dispatch/turns.h"
 #include "alertmanager/inhibit/inhibitor.h"
 #include "alertmanager/notify/stage.h"
 #include "alertmanager/provider/alerts.h"
@@ -93,12 +94,14 @@ double Dispatch(const types::AlertSlice& alerts, const config::Route& root, cons
   Instance instance;
   const dispatch::Route routes(root);
   const Nobody pipeline;
+  dispatch::GroupTurns turns;
   dispatch::DispatcherMetrics metrics(instance.Registry, false);
   dispatch::Dispatcher dispatcher({.Alerts = instance.Provider,
                                    .Routes = routes,
                                    .Pipeline = pipeline,
                                    .Timeout = [](Duration interval) { return interval; },
                                    .Limits = {},
+                                   .Turns = turns,
                                    .Metrics = metrics,
                                    .Logger = instance.Log,
                                    .Clock = instance.Clock});
