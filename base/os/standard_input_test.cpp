@@ -49,6 +49,7 @@ TEST(StandardInput, GivesLineByLine) {
 class Asking {
  public:
   Asking() {
+    std::fflush(nullptr);  // Or the process may write it again.
     int ours = -1;
     id = forkpty(&ours, nullptr, nullptr, nullptr);
     if (id == 0) {

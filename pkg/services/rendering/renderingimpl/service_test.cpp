@@ -177,15 +177,16 @@ TEST_F(RemoteRendererTest, SaysWhatWentWrongAndKeepsTheKeySecret) {
   std::string disposition = "attachment; filename=\"a b.csv\"";
   Answer = [&](http::ResponseWriter& writer, http::Request& request) {
     key = request.URL.Query().Get("renderKey");
-    if (status == 0) {
+    const int answer = status;  // The client may be gone before the rest.
+    if (answer == 0) {
       std::ignore = tasks::WaitForEnd(request.Context);
       return;
     }
     writer.Header().Set("Content-Disposition", disposition);
-    writer.WriteHeader(status);
+    writer.WriteHeader(answer);
     writer.Write("half").Ignore();
     writer.Flush();
-    if (status == http::StatusOK) {
+    if (answer == http::StatusOK) {
       std::ignore = tasks::WaitForEnd(request.Context);
     }
   };

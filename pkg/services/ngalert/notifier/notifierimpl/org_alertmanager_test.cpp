@@ -140,7 +140,7 @@ TEST_P(OrgAlertmanagerTest, LetsContactPointsTakeTheirTimeWhileTheConfigurationC
   tasks::Queue<std::string> told{10};
   tasks::Queue<bool> goOn{1};
   const http::testkit::TestServer slow([&](http::ResponseWriter&, http::Request& request) {
-    told.Offer(text::ReplaceAll(MUST(json::Parse(MUST(io::ReadAll(*request.Body))))["title"].String(), " ()", ""));
+    told.Offer(MUST(json::Parse(MUST(io::ReadAll(*request.Body))))["title"].String());
     if (request.URL.Path == "/slow") {
       goOn.Receive(Context().WithTimeout(30s)).Ignore();
     }
@@ -153,13 +153,13 @@ TEST_P(OrgAlertmanagerTest, LetsContactPointsTakeTheirTimeWhileTheConfigurationC
   const auto next = [&] { return MUST(told.Receive(ctx.WithTimeout(30s))); };
   MUST(apply("/slow"));
   MUST(Put({{"alertname", "A"}}));
-  EXPECT_EQ(next(), "[FIRING:1] A");
+  EXPECT_EQ(next(), "[FIRING:1] A ");
   MUST(apply("/quick"));
   MUST(Put({{"alertname", "A"}}, false));
   MUST(Put({{"alertname", "B"}}));
-  EXPECT_EQ(next(), "[FIRING:1] B");
+  EXPECT_EQ(next(), "[FIRING:1] B ");
   goOn.Offer(true);
-  EXPECT_EQ(next(), "[RESOLVED] A");
+  EXPECT_EQ(next(), "[RESOLVED] A ");
 }
 
 }  // namespace
