@@ -127,6 +127,10 @@ class Dispatcher::Core {
       }
       Process(fingerprint, alert);
     }
+    // No group may be flushed while it lacks what is known already: whoever hears of a part would take that for news.
+    for (AggrGroup* group : std::exchange(changed, {})) {
+      group->AwaitFirstFlush();
+    }
     if (environment.Clock.Monotonic() >= maintenanceDue) {
       RemoveEmptyGroups();
     }
@@ -150,7 +154,7 @@ class Dispatcher::Core {
     GroupsOfRoute& groups = groupsOfRoutes[&route];
     const auto found = groups.find(id);
     if (found != groups.end()) {
-      found->second->Insert(fingerprint, alert);
+      Insert(*found->second, fingerprint, alert);
       return;
     }
     const int limit = environment.Limits.MaxNumberOfAggregationGroups;
@@ -161,11 +165,17 @@ class Dispatcher::Core {
       return;
     }
     auto group = std::make_unique<AggrGroup>(environment, route, std::move(labels), flushes, running);
-    group->Insert(fingerprint, alert);
+    Insert(*group, fingerprint, alert);
     groups.emplace(id, std::move(group));
     SetCount(count + 1);
     if (count == 1) {
       AwaitMaintenance();
+    }
+  }
+
+  void Insert(AggrGroup& group, types::Fingerprint fingerprint, const types::AlertPtr& alert) {
+    if (group.Insert(fingerprint, alert)) {
+      changed.push_back(&group);
     }
   }
 
@@ -200,6 +210,7 @@ class Dispatcher::Core {
   RunningFlushes flushes;
   mutable std::shared_mutex mutex;
   std::unordered_map<const Route*, GroupsOfRoute> groupsOfRoutes;
+  std::vector<AggrGroup*> changed;  ///< Those whose first flush is to be awaited. For the loop.
   int count = 0;
   Instant maintenanceDue = Never;
   std::unique_ptr<provider::AlertIterator> iterator;

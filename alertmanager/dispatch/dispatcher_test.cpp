@@ -302,6 +302,24 @@ class Sink final : public notify::Stage {
   mutable std::atomic<int> Low = 0;
 };
 
+/// Whoever is told of a part of them would take the others for news, or never hear of their end.
+TEST_F(DispatcherTest, BeginsWithAllAlertsOfAGroup) {
+  tasks::Clock& real = tasks::Clock::System();
+  prom::Registry own;
+  provider::Alerts known(marker, 30min, nullptr, log, own, real);
+  types::AlertSlice old;
+  for (int n = 0; n < 1000; ++n) {
+    old.push_back(std::make_shared<types::Alert>(
+        types::Alert{{.Labels = {{"n", std::to_string(n)}}, .StartsAt = real.Now() - 1h}, real.Now()}));
+  }
+  known.Put(old);
+  const Route route(ReadRoute("{receiver: team, group_by: [job]}"));
+  Dispatcher dispatcher({known, route, pipeline, [](Duration) { return 10s; }, {}, turns, metrics, log, real});
+  dispatcher.Start();
+  EXPECT_EQ(pipeline.Next().Alerts.size(), old.size());
+  pipeline.Finish();
+}
+
 /// A new configuration flushes old alerts at once, so its inhibitor must know all of them by then.
 TEST_F(DispatcherTest, SendsNothingInhibitedWhileConfigurationsChange) {
   std::vector<config::InhibitRule> rules;

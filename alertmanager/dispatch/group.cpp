@@ -49,13 +49,23 @@ AggrGroup::AggrGroup(const Dispatcher::Environment& environment, const Route& ro
       flushes(
           environment.Clock, [this](const Context& ctx) { Run(ctx); }, parent) {}
 
-void AggrGroup::Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert) {
+bool AggrGroup::Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert) {
   alerts.Set(fingerprint, alert);
   const Duration wait = route.Options().GroupWait;
   const bool hasWaited = alert->StartsAt + wait < environment.Clock.Now();
+  const Instant first = tasks::SaturatingAdd(environment.Clock.Monotonic(), hasWaited ? 0s : wait);
   const std::lock_guard lock(mutex);
-  if (!hasFlushed && (hasWaited || due == Never)) {
-    AwaitFlush(hasWaited ? 0s : wait);
+  if (hasFlushed || first >= due) {
+    return false;
+  }
+  due = first;
+  return true;
+}
+
+void AggrGroup::AwaitFirstFlush() {
+  const std::lock_guard lock(mutex);
+  if (!hasFlushed) {
+    flushes.WakeAt(due);
   }
 }
 

@@ -47,7 +47,9 @@ class AggrGroup {
   AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
             RunningFlushes& running, const Context& parent);
 
-  void Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert);
+  /// Answers whether the time of its first flush has changed. That is awaited only when the dispatcher says so.
+  bool Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert);
+  void AwaitFirstFlush();
 
   /// Only whoever inserts alerts can rely on the answer.
   bool Empty() const { return alerts.Empty(); }

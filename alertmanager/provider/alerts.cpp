@@ -33,15 +33,21 @@ Alerts::Alerts(types::Marker& marker, Duration collectionInterval, AlertStoreCal
 
 void Alerts::Put(const types::AlertSlice& reports) {
   const Time now = clock.Now();
+  // One post at a time, so that no report is merged with one that has just been replaced, and all subscribers hear of
+  // them in the same order. They hear of a whole post at once, or they might tell others of a part.
+  const std::lock_guard lock(mutex);
+  AlertIterator::News news;
   for (const types::AlertPtr& report : reports) {
-    // One alert at a time, so that no report is merged with one that has just been replaced, and all subscribers hear
-    // of them in the same order.
-    const std::lock_guard lock(mutex);
-    Put(report, now);
+    if (types::AlertPtr alert = Put(report, now)) {
+      news.emplace_back(alert->Fingerprint(), std::move(alert));
+    }
+  }
+  for (AlertIterator* listener : listeners) {
+    listener->Add(news);
   }
 }
 
-void Alerts::Put(const types::AlertPtr& report, const Time& now) {
+types::AlertPtr Alerts::Put(const types::AlertPtr& report, const Time& now) {
   const types::Fingerprint fingerprint = report->Fingerprint();
   const types::AlertPtr existing = stored.Get(fingerprint);
   types::AlertPtr alert = report;
@@ -51,24 +57,24 @@ void Alerts::Put(const types::AlertPtr& report, const Time& now) {
   if (callback != nullptr) {
     if (const Result<> accepted = callback->PreStore(*alert, existing != nullptr); !accepted) {
       logger.Error("pre-store callback returned error on set alert", "component", "provider", "err", accepted.Err());
-      return;
+      return nullptr;
     }
   }
   stored.Set(fingerprint, alert);
   if (callback != nullptr) {
     callback->PostStore(*alert, existing != nullptr);
   }
-  for (AlertIterator* listener : listeners) {
-    listener->Add(fingerprint, alert);
-  }
+  return alert;
 }
 
 std::unique_ptr<AlertIterator> Alerts::Subscribe() {
   std::unique_ptr<AlertIterator> iterator(new AlertIterator(*this));
   const std::lock_guard lock(mutex);
-  for (const types::AlertPtr& alert : stored.List()) {
-    iterator->Add(alert->Fingerprint(), alert);
+  AlertIterator::News news;
+  for (types::AlertPtr& alert : stored.List()) {
+    news.emplace_back(alert->Fingerprint(), std::move(alert));
   }
+  iterator->Add(news);
   listeners.push_back(iterator.get());
   return iterator;
 }
@@ -104,9 +110,11 @@ bool AlertIterator::HasNext() const {
   return !pending.empty();
 }
 
-void AlertIterator::Add(types::Fingerprint fingerprint, const types::AlertPtr& alert) {
+void AlertIterator::Add(const News& news) {
   const std::lock_guard lock(mutex);
-  pending.insert_or_assign(fingerprint, alert);
+  for (const auto& [fingerprint, alert] : news) {
+    pending.insert_or_assign(fingerprint, alert);
+  }
   Changed();
 }
 

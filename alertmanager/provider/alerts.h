@@ -59,7 +59,8 @@ class Alerts {
  private:
   friend class AlertIterator;
 
-  void Put(const types::AlertPtr& report, const Time& now);
+  /// Answers what it has stored; null when that was refused.
+  types::AlertPtr Put(const types::AlertPtr& report, const Time& now);
   void Collect();
   size_t Count(types::AlertState state) const;
 
@@ -89,7 +90,9 @@ class AlertIterator final : public tasks::Source {
 
   explicit AlertIterator(Alerts& provider) : provider(provider) {}
 
-  void Add(types::Fingerprint fingerprint, const types::AlertPtr& alert);
+  using News = std::vector<std::pair<types::Fingerprint, types::AlertPtr>>;
+
+  void Add(const News& news);
   bool IsReady() const override { return !pending.empty(); }
 
   Alerts& provider;
