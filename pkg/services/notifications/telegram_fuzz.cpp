@@ -1,5 +1,6 @@
 #include <cstdint>
 
+#include "base/errors/error.h"
 #include "pkg/services/notifications/telegram.h"
 
 // What is acceptable already must stay as it is.

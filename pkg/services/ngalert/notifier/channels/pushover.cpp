@@ -30,7 +30,8 @@ Result<PushoverConfig> NewPushoverConfig(const FactoryConfig& parts) {
   if (apiToken.empty()) {
     return errors::New("API token not found");
   }
-  return PushoverConfig{TRY(alerting::PushoverSettings::Read(settings)), std::move(userKey), std::move(apiToken),
+  alerting::PushoverSettings common = TRY(alerting::PushoverSettings::Read(settings));
+  return PushoverConfig{std::move(common), std::move(userKey), std::move(apiToken),
                         settings.Get("message").MustString(DefaultMessage)};
 }
 
