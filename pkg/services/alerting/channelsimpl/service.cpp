@@ -38,8 +38,7 @@ EvalContext CreateTestEvalContext(const Time& now, const std::string& appURL) {
   evaluation.IsTestRun = true;
   evaluation.Firing = true;
   evaluation.Error = errors::New("this is only a test");
-  evaluation.EvalMatches =
-      std::vector<EvalMatch>{{.Value = 100, .Metric = "High value"}, {.Value = 200, .Metric = "Higher Value"}};
+  evaluation.EvalMatches = {{.Value = {100}, .Metric = "High value"}, {.Value = {200}, .Metric = "Higher Value"}};
   return evaluation;
 }
 
