@@ -90,8 +90,8 @@ void AggrGroup::Run(const Context& ctx) {
   }
   const Context patient = ctx.With(notify::Patience, running.Patience());
   const Result<GroupTurns::Turn> turn = environment.Turns.Take(notify::Waiting(patient).Ctx(), key);
-  if (!turn.Ok()) {
-    return;
+  if (!turn.Ok() || running.Patience().IsDone()) {
+    return;  // What this dispatcher knows may be old by now, and the next one is waiting.
   }
   const CancelScope limited = patient.WithTimeout(environment.Timeout(options.GroupInterval));
   Flush(limited.With(notify::Now, environment.Clock.Now())
