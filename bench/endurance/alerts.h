@@ -108,6 +108,7 @@ class Alerts {
     bool Fires = false;
     bool IsToldToFire = false;
     Instant Told;
+    std::string ToldBy;  ///< The address of a server.
     Instant Changed;
   };
 
@@ -141,28 +142,35 @@ class Alerts {
 
   void Hear(const json::Value& notification) {
     const std::lock_guard lock(mutex);
-    const bool isExcused = fleet.WasOut(clock.Monotonic() - Aftermath);
+    const Instant now = clock.Monotonic();
+    const bool isExcused = fleet.WasOut(now - Aftermath);
+    const std::string teller = notification["externalURL"].String();
     bool isNews = false;
-    std::string told;
+    std::string told = text::Concat(" by ", teller, ":");
     for (const json::Value& alert : notification["alerts"].Items()) {
       const json::Value& labels = alert["labels"];
       const bool fires = alert["status"].String() == "firing";
-      told += text::Format(" %s %s %s since %s;", labels["alertname"].String(), labels["host"].String(),
+      told += text::Format(" %s %s %s since %s", labels["alertname"].String(), labels["host"].String(),
                            alert["status"].String(), alert["startsAt"].String());
       const std::string name = labels["alertname"].String();
-      const auto host = hosts.find({text::ParseInt(text::Cut(name, "-").After).Or(-1), labels["host"].String()});
-      if (host == hosts.end()) {
+      const auto found = hosts.find({text::ParseInt(text::Cut(name, "-").After).Or(-1), labels["host"].String()});
+      if (found == hosts.end()) {
         isNews = true;
         if (!isExcused) {
           report.Fault("an evaluation failed:" + told);
         }
-      } else if (host->second.IsToldToFire != fires) {
+        continue;
+      }
+      Host& host = found->second;
+      told += text::Format(" (last told %v ago by %s);", now - host.Told, host.ToldBy);
+      if (host.IsToldToFire != fires) {
         isNews = true;
-        if (host->second.Fires != fires && !isExcused) {
+        if (host.Fires != fires && !isExcused) {
           report.Fault("an old state is told again:" + told);
         }
-        host->second.IsToldToFire = fires;
-        host->second.Told = host->second.Changed = clock.Monotonic();
+        host.IsToldToFire = fires;
+        host.Told = host.Changed = now;
+        host.ToldBy = teller;
       }
     }
     report.Count(text::Concat("notifications, ", notification["status"].String()));

@@ -281,6 +281,7 @@ void Scheduler::HandOverDue() {
       handingOver.WakeAt(std::max(planned.begin()->first, now + HandOverPace));
     }
     StartClearing();
+    CallEvaluator();
   }
   for (const Evaluation& evaluation : replacing) {
     const AlertRule& rule = *evaluation.Rule;
@@ -305,23 +306,47 @@ void Scheduler::Proceed(Routines::value_type& entry) {
     toClear.push_back(&entry);
     StartClearing();
   } else if (routine.Next && !running.IsDone()) {
-    routine.Evaluating = running.WithCancel();
-    routine.Busy = work.Start([this, &entry, ctx = Context(routine.Evaluating),
-                               evaluation = *std::exchange(routine.Next, std::nullopt)](const Context&) -> Result<> {
-      Evaluate(entry, ctx, evaluation);
-      return {};
-    });
+    routine.Busy = true;
+    toEvaluate.push_back(&entry);
+    CallEvaluator();
   } else if (!routine.Registered && routine.Planned == 0) {
     routines.erase(routines.find(entry.first));
   }
 }
 
-void Scheduler::Evaluate(Routines::value_type& entry, const Context& ctx, const Evaluation& evaluation) {
-  auto& [key, routine] = entry;
+void Scheduler::CallEvaluator() {
+  if (!evaluatorComes && !toEvaluate.empty()) {
+    evaluatorComes = work.Start([this](const Context&) -> Result<> {
+      EvaluateWaiting();
+      return {};
+    });
+  }
+}
+
+void Scheduler::EvaluateWaiting() {
   std::unique_lock lock(mutex);
+  evaluatorComes = false;
+  while (!toEvaluate.empty()) {
+    Routines::value_type& entry = *toEvaluate.front();
+    toEvaluate.pop_front();
+    CallEvaluator();
+    EvaluateNext(entry, lock);
+    entry.second.Busy = false;
+    Proceed(entry);
+  }
+}
+
+void Scheduler::EvaluateNext(Routines::value_type& entry, std::unique_lock<std::mutex>& lock) {
+  auto& [key, routine] = entry;
+  if (!routine.Next || routine.MustClear() || running.IsDone()) {
+    return;  // That has changed while it waited.
+  }
+  const Evaluation evaluation = *std::exchange(routine.Next, std::nullopt);
   const int64_t newVersion = evaluation.Rule->Version;
   const int64_t version = std::exchange(routine.CurrentVersion, newVersion);
   routine.HasStates = true;
+  routine.Evaluating = running.WithCancel();
+  const Context ctx = routine.Evaluating;
   lock.unlock();
 
   if (version > 0 && version != newVersion) {
@@ -333,8 +358,6 @@ void Scheduler::Evaluate(Routines::value_type& entry, const Context& ctx, const 
 
   lock.lock();
   routine.Evaluating = {};
-  routine.Busy = false;
-  Proceed(entry);
 }
 
 void Scheduler::StartClearing() {

@@ -47,7 +47,7 @@ class Scheduler final : public ScheduleService {
   void HandleTick(const Context& ctx, const Time& tick);
   Result<> UpdateSchedulableAlertRules(const Context& ctx);
   void HandOverDue();
-  void Evaluate(Routines::value_type& entry, const Context& ctx, const Evaluation& evaluation);
+  void EvaluateWaiting();
   void ClearWaiting();
   void CountMissed(const models::AlertRule& rule) const;
 
@@ -57,6 +57,12 @@ class Scheduler final : public ScheduleService {
   void Plan(std::vector<HandOver> due);
   bool Stop(const models::AlertRuleKey& key);
   void Proceed(Routines::value_type& entry);
+  /// For the rules that wait. Only one evaluator is on its way at a time, and it calls the next as soon as it runs: so
+  /// rules that wait for their data hold up no other, and yet a machine that has fallen behind gets no flood of
+  /// threads.
+  void CallEvaluator();
+  /// Lets go of the mutex while it evaluates.
+  void EvaluateNext(Routines::value_type& entry, std::unique_lock<std::mutex>& lock);
   void StartClearing();
 
   const setting::UnifiedAlertingSettings& cfg;
@@ -71,6 +77,8 @@ class Scheduler final : public ScheduleService {
   SchedulableRules schedulable;
   Routines routines;
   std::multimap<Instant, HandOver> planned;
+  std::deque<Routines::value_type*> toEvaluate;
+  bool evaluatorComes = false;
   std::deque<Routines::value_type*> toClear;
   int clearers = 0;
 
