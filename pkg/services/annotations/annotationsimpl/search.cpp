@@ -135,11 +135,13 @@ Result<Fragment> SearchStatement(db::DBSession& session, const ItemQuery& query,
     ids.Text += " AND a.alert_id = 0";
   }
   for (const Fragment& tag : tags) {
+    // Where few tags exist, PostgreSQL has no statistics on them, and would turn an EXISTS into a join with all that
+    // have the tag. Counting keeps to the order of time.
     ids.Text +=
-        " AND EXISTS (SELECT 1 FROM annotation_tag INNER JOIN tag ON tag.id = annotation_tag.tag_id "
+        " AND (SELECT COUNT(*) FROM annotation_tag INNER JOIN tag ON tag.id = annotation_tag.tag_id "
         "WHERE annotation_tag.annotation_id = a.id AND (";
     ids.Append(tag);
-    ids.Text += "))";
+    ids.Text += ")) > 0";
   }
   if (hasAccessControl) {
     ids.Append(TRY(IsReadableFor(query.SignedInUser)));
