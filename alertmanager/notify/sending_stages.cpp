@@ -28,6 +28,11 @@ uint64_t HashAlert(const types::Alert& alert, std::string& buffer) {
   return crypto::XxHash64(buffer);
 }
 
+/// Whether it has ended or begun between the two reports.
+bool HasTurned(const types::Alert& before, const types::Alert& after, const Time& now) {
+  return before.ResolvedAt(now) != after.ResolvedAt(now) || before.StartsAt != after.StartsAt;
+}
+
 template <class T>
 Result<const T*> Need(const Context& ctx, const ContextKey<T>& key, std::string_view name) {
   const T* value = ctx.Value(key);
@@ -51,20 +56,30 @@ class DedupStage final : public Stage {
     const Time now = clock.Now();
     std::vector<uint64_t> firing;
     std::vector<uint64_t> resolved;
+    std::vector<uint64_t> countedAsFiring;
     std::vector<uint64_t> endedBefore;  // Before the last notification was noted.
     std::vector<uint64_t> endedSince;
     std::string buffer;
-    for (const types::AlertPtr& alert : alerts) {
-      const uint64_t hash = HashAlert(*alert, buffer);
-      if (!alert->ResolvedAt(now)) {
-        firing.push_back(hash);
-        continue;
+    for (types::AlertPtr& alert : alerts) {
+      const types::AlertPtr first = alert;
+      if (const auto* latest = ctx.Value(Latest)) {
+        alert = (*latest)(first);
       }
-      resolved.push_back(hash);
-      (entry && alert->EndsAt <= entry->Timestamp ? endedBefore : endedSince).push_back(hash);
+      const bool fires = !alert->ResolvedAt(now);
+      const uint64_t hash = HashAlert(*alert, buffer);
+      (fires ? firing : resolved).push_back(hash);
+      if (HasTurned(*first, *alert, now)) {
+        // Too young for one who has waited: the others, who wait less, tell of it. So here it counts as they told it
+        // last.
+        (entry && entry->HasFiring({hash}) ? countedAsFiring : endedBefore).push_back(hash);
+      } else if (fires) {
+        countedAsFiring.push_back(hash);
+      } else {
+        (entry && alert->EndsAt <= entry->Timestamp ? endedBefore : endedSince).push_back(hash);
+      }
     }
     const bool hasNewEnds = entry && (entry->HasFiring(endedBefore) || !entry->IsResolvedSubset(endedSince));
-    if (!NeedsUpdate(entry.get(), firing, hasNewEnds, repeatInterval, now)) {
+    if (!NeedsUpdate(entry.get(), countedAsFiring, hasNewEnds, repeatInterval, now)) {
       alerts.clear();
     }
     return Passed{ctx.With(FiringAlerts, std::move(firing)).With(ResolvedAlerts, std::move(resolved)),

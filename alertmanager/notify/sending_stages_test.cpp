@@ -134,6 +134,30 @@ TEST_F(SendingTest, TellsOfNoEndThatWasToldBeforeTheLastNotification) {
   EXPECT_THAT(Flush({"a", "d"}, {}, endedMeanwhile), ElementsAre("c ended", "a fires", "d fires"));
 }
 
+/// As on an instance that has waited for the others.
+TEST_F(SendingTest, LeavesToOthersWhatHasHappenedDuringTheWait) {
+  notebook.WantsResolved = true;
+  const types::AlertPtr fires = Alert({{"alertname", "a"}});
+  const types::AlertPtr ended = Alert({{"alertname", "a"}}, false);
+  const auto flush = [&](types::AlertSlice before, const types::AlertPtr& now) {
+    notebook.Told.clear();
+    const auto latest = [&](const types::AlertPtr& alert) { return alert->Name() == "a" ? now : alert; };
+    EXPECT_OK(Exec(Context().With(Latest, latest), std::move(before)));
+    return notebook.Told;
+  };
+  EXPECT_THAT(flush({ended}, fires), IsEmpty());
+  EXPECT_THAT(flush({fires}, fires), ElementsAre("a fires"));
+  EXPECT_THAT(flush({fires}, ended), IsEmpty());
+  // Another has told of the end.
+  EXPECT_THAT(flush({ended}, ended), ElementsAre("a ended"));
+  EXPECT_THAT(flush({fires}, ended), IsEmpty());
+  const auto again = std::make_shared<types::Alert>(*fires);
+  again->StartsAt = clock.Now();
+  EXPECT_THAT(flush({fires}, again), IsEmpty());
+  // What is told for another reason is told as it is now.
+  EXPECT_THAT(flush({fires, Alert({{"alertname", "b"}})}, ended), ElementsAre("a ended", "b fires"));
+}
+
 TEST_F(SendingTest, NotesHashesThatInstancesCompare) {
   ASSERT_OK(Exec({}, {Alert({{"job", "api"}, {"alertname", "test"}, {"a0", "x"}, {"a", "y"}}), Alert({})}));
   EXPECT_THAT(MUST(sent->Query(receiver, "{}:{}"))->FiringAlerts, ElementsAre(0x7da8ca739194e2a4, 0xef46db3751d8e999));

@@ -157,10 +157,6 @@ class WaitStage final : public Stage {
   Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
     if (const Duration turn = wait(); turn > 0s) {
       TRY(tasks::Sleep(Waiting(ctx).Ctx(), clock, turn));
-      // Others may have told meanwhile what came after the alerts that we began with. Those would seem to be news.
-      if (const auto* latest = ctx.Value(Latest)) {
-        std::ranges::transform(alerts, alerts.begin(), *latest);
-      }
     }
     return Passed{ctx, std::move(alerts)};
   }
