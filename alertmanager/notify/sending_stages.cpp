@@ -79,7 +79,10 @@ class DedupStage final : public Stage {
       }
     }
     const bool hasNewEnds = entry && (entry->HasFiring(endedBefore) || !entry->IsResolvedSubset(endedSince));
-    if (!NeedsUpdate(entry.get(), countedAsFiring, hasNewEnds, repeatInterval, now)) {
+    const Time* flushed = ctx.Value(Now);
+    // Whoever has told of the group since then has told of all that there was.
+    const bool wasToldMeanwhile = entry && flushed != nullptr && entry->Timestamp > *flushed;
+    if (wasToldMeanwhile || !NeedsUpdate(entry.get(), countedAsFiring, hasNewEnds, repeatInterval, now)) {
       alerts.clear();
     }
     return Passed{ctx.With(FiringAlerts, std::move(firing)).With(ResolvedAlerts, std::move(resolved)),

@@ -154,6 +154,12 @@ TEST_F(SendingTest, LeavesToOthersWhatHasHappenedDuringTheWait) {
   const auto again = std::make_shared<types::Alert>(*fires);
   again->StartsAt = clock.Now();
   EXPECT_THAT(flush({fires}, again), IsEmpty());
+  // Another has told of an alert that we don't know yet.
+  const Time flushed = clock.Now();
+  Flush({"new"}, {});
+  notebook.Told.clear();
+  EXPECT_OK(Exec(Context().With(Now, flushed), {ended}));
+  EXPECT_THAT(notebook.Told, IsEmpty());
   // What is told for another reason is told as it is now.
   EXPECT_THAT(flush({fires, Alert({{"alertname", "b"}})}, ended), ElementsAre("a ended", "b fires"));
 }
