@@ -21,21 +21,33 @@ Result<> PluginInstaller::Add(const Context& ctx, std::string_view pluginID, std
   TRY(CheckUnoccupied(pluginID, installed.get()));
   const zip::Archive archive = TRY(installed ? FetchUpdate(detached, *installed, version, options)
                                              : pluginRepo.GetPluginArchive(detached, pluginID, version, options));
-  if (installed) {
-    TRY(pluginLoader.Unload(detached, pluginID));
+  const auto load = [&](const storage::ExtractedPluginArchive& extracted) {
+    Extracted dependencies;
+    const Result<> loaded = LoadWithDependencies(detached, extracted, installed.get(), options, dependencies);
+    if (!loaded) {
+      for (const storage::ExtractedPluginArchive& each : dependencies) {
+        pluginStorage.Discard(each);
+      }
+    }
+    return loaded;
+  };
+  if (!installed) {
+    return pluginStorage.Add(pluginID, archive, "", load).Status();
   }
 
-  Extracted extracted;
-  Result<> added = ExtractWithDependencies(detached, pluginID, archive, options, extracted);
-  if (added) {
-    added = Load(detached, extracted);
+  TRY(pluginStorage.CheckRemovable(pluginID));
+  Result<> updated = pluginLoader.Stop(installed);
+  if (updated) {
+    updated = pluginStorage.Add(pluginID, archive, installed->PluginDir, load).Status();
   }
-  if (!added) {
-    for (const storage::ExtractedPluginArchive& each : extracted) {
-      pluginStorage.Discard(each);
-    }
+  if (!updated) {
+    // What came with another plug-in is loaded only together with that.
+    const registry::PluginRecord parent = installed->Parent.lock();
+    const registry::PluginRecord& root = parent ? parent : installed;
+    pluginLoader.Stop(root).Ignore();
+    Load(detached, {root->PluginDir}).Ignore();
   }
-  return added;
+  return updated;
 }
 
 Result<zip::Archive> PluginInstaller::FetchUpdate(const Context& ctx, const Plugin& installed, std::string_view version,
@@ -67,13 +79,13 @@ Result<> PluginInstaller::CheckUnoccupied(std::string_view pluginID, const Plugi
   return {};
 }
 
-Result<> PluginInstaller::ExtractWithDependencies(const Context& ctx, std::string_view pluginID,
-                                                  const zip::Archive& archive, const CompatOpts& options,
-                                                  Extracted& extracted) const {
-  extracted.push_back(TRY(pluginStorage.Add(pluginID, archive)));
-  const std::vector<Dependency> dependencies = extracted.front().Dependencies;
-  for (const Dependency& dependency : dependencies) {
-    if (pluginRegistry.Plugin(dependency.ID)) {
+Result<> PluginInstaller::LoadWithDependencies(const Context& ctx, const storage::ExtractedPluginArchive& extracted,
+                                               const Plugin* replaced, const CompatOpts& options,
+                                               Extracted& dependencies) const {
+  std::vector<std::string> paths{extracted.Path};
+  for (const Dependency& dependency : extracted.Dependencies) {
+    const bool isItself = pluginStorage.InstallationDirectory(dependency.ID) == extracted.Path;
+    if (isItself || pluginRegistry.Plugin(dependency.ID)) {
       continue;
     }
     logger.Info(text::Format("Fetching %s dependencies...", dependency.ID));
@@ -81,21 +93,27 @@ Result<> PluginInstaller::ExtractWithDependencies(const Context& ctx, std::strin
         TRY_OR(pluginRepo.GetPluginArchive(ctx, dependency.ID, dependency.Version, options),
                errors::Format("failed to download plugin %s from repository: %w", dependency.ID, error));
     TRY(CheckUnoccupied(dependency.ID, nullptr));
-    extracted.push_back(TRY(pluginStorage.Add(dependency.ID, fetched)));
+    dependencies.push_back(TRY(pluginStorage.Add(dependency.ID, fetched)));
+    paths.push_back(dependencies.back().Path);
+  }
+
+  const auto loaded = TRY(Load(ctx, paths));
+  if (replaced != nullptr && !pluginRegistry.Plugin(replaced->ID)) {
+    for (const registry::PluginRecord& plugin : loaded) {
+      TRY(pluginLoader.Stop(plugin));
+    }
+    return errors::Format("version %s of plugin %s can't be loaded", extracted.Version, replaced->ID);
   }
   return {};
 }
 
-Result<> PluginInstaller::Load(const Context& ctx, const Extracted& extracted) const {
-  std::vector<std::string> paths;
-  for (const storage::ExtractedPluginArchive& each : extracted) {
-    paths.push_back(each.Path);
-  }
-  const auto loaded = pluginLoader.Load(ctx, ClassExternal, paths);
+Result<std::vector<std::shared_ptr<Plugin>>> PluginInstaller::Load(const Context& ctx,
+                                                                   const std::vector<std::string>& paths) const {
+  auto loaded = pluginLoader.Load(ctx, ClassExternal, paths);
   if (!loaded) {
     logger.Error("Could not load plugins", "paths", paths, "err", loaded.Err());
   }
-  return loaded.Status();
+  return loaded;
 }
 
 Result<> PluginInstaller::Remove(const Context& ctx, std::string_view pluginID) {

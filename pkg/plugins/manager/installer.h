@@ -16,6 +16,7 @@ namespace plugins::repo { class Manager; }
 
 namespace lumeris::plugins::manager {
 
+/// After an update that fails, the version that was there runs again.
 class PluginInstaller final : public Installer {
  public:
   PluginInstaller(const repo::Manager& pluginRepo, const storage::FS& pluginStorage,
@@ -34,9 +35,9 @@ class PluginInstaller final : public Installer {
 
   Result<zip::Archive> FetchUpdate(const Context& ctx, const Plugin& installed, std::string_view version,
                                    const CompatOpts& options) const;
-  Result<> ExtractWithDependencies(const Context& ctx, std::string_view pluginID, const zip::Archive& archive,
-                                   const CompatOpts& options, Extracted& extracted) const;
-  Result<> Load(const Context& ctx, const Extracted& extracted) const;
+  Result<> LoadWithDependencies(const Context& ctx, const storage::ExtractedPluginArchive& extracted,
+                                const Plugin* replaced, const CompatOpts& options, Extracted& dependencies) const;
+  Result<std::vector<std::shared_ptr<Plugin>>> Load(const Context& ctx, const std::vector<std::string>& paths) const;
   Result<> CheckUnoccupied(std::string_view pluginID, const Plugin* replaced) const;
 
   const repo::Manager& pluginRepo;

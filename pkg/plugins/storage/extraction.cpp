@@ -10,7 +10,6 @@
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "base/zip/zip.h"
-#include "pkg/infra/fs/exists.h"
 #include "pkg/plugins/installer.h"
 #include "pkg/plugins/storage/fs.h"
 #include "pkg/plugins/storage/installed_plugin.h"
@@ -61,10 +60,10 @@ class Extraction {
     const zip::Member& member = archive.Members()[index];
     const std::string destination = DestinationOf(member.Name, id);
     if (member.Kind == zip::Member::Type::Directory) {
-      const Result<> made = target.MakeDirectories(destination, ForFolders);
+      const Result<> made = target.MakeDirectories(Meanwhile(destination), ForFolders);
       return made.Is(os::ErrPermission) ? errors::Of(ErrPermissionDenied{WholePath(destination)}) : made;
     }
-    TRY_OR(target.MakeDirectories(path::Dir(destination), ForFolders),
+    TRY_OR(target.MakeDirectories(path::Dir(Meanwhile(destination)), ForFolders),
            errors::Format("failed to create directory to extract plugin files: %w", error));
     if (member.Kind != zip::Member::Type::Link) {
       return ExtractFile(index, destination);
@@ -84,7 +83,7 @@ class Extraction {
     if (path::IsAbs(link) || !IsWithin(id, path::Join(path::Dir(destination), link))) {
       return errors::Format("symlink %q pointing outside plugin directory is not allowed", WholePath(destination));
     }
-    TRY_OR(target.MakeLink(destination, link),
+    TRY_OR(target.MakeLink(Meanwhile(destination), link),
            errors::Format("failed to make symbolic link for %v: %w", WholePath(destination), error));
     Note(destination);
     return {};
@@ -92,9 +91,9 @@ class Extraction {
 
   Result<> ExtractFile(size_t index, const std::string& destination) const {
     const std::unique_ptr<io::Reader> content = TRY_OR(archive.Read(index), NotExtracted(error));
-    os::File file =
-        TRY_OR(target.OpenFile(destination, O_RDWR | O_CREAT | O_TRUNC, PermissionsOf(archive.Members()[index])),
-               NotExtracted(OpeningFailed(destination, error)));
+    os::File file = TRY_OR(
+        target.OpenFile(Meanwhile(destination), O_RDWR | O_CREAT | O_TRUNC, PermissionsOf(archive.Members()[index])),
+        NotExtracted(OpeningFailed(destination, error)));
     Note(destination);
     TRY_OR(io::Copy(file, *content), NotExtracted(error));
     TRY_OR(file.Close(), NotExtracted(error));
@@ -112,6 +111,12 @@ class Extraction {
       return ForPrograms;
     }
     return member.Permissions == 0 ? ForFilesWithoutMode : member.Permissions & 0777;
+  }
+
+  /// Where it lies until the plug-in is whole.
+  std::string Meanwhile(std::string_view destination) const {
+    return IsWithin(id, destination) ? text::Concat(id, PartialSuffix, destination.substr(id.size()))
+                                     : std::string(destination);
   }
 
   /// As messages name it.
@@ -146,27 +151,19 @@ std::string FS::InstallationDirectory(std::string_view id) const {
   return path::Join(pluginsDir, id);
 }
 
-Result<ExtractedPluginArchive> FS::Add(std::string_view id, const zip::Archive& archive) const {
+Result<ExtractedPluginArchive> FS::Add(std::string_view id, const zip::Archive& archive, std::string_view earlier,
+                                       const Acceptance& accept) const {
   TRY(CheckInstallableID(id));
-  ExtractedPluginArchive extracted{.Path = InstallationDirectory(id)};
-  const std::string replaced = extracted.Path + "~";  // A start finds it last, should it still be there.
-  const bool replaces = fs::Exists(extracted.Path).Or(true);
-  if (replaces) {
-    logger.Debug(text::Concat("Removing existing installation of plugin ", extracted.Path));
-    TRY_OR(os::RemoveAll(replaced), ExtractionFailed(error));
-    TRY_OR(os::Rename(extracted.Path, replaced), ExtractionFailed(error));
+  ExtractedPluginArchive extracted{.Path = text::Concat(InstallationDirectory(id), PartialSuffix)};
+  TRY_OR(os::RemoveAll(extracted.Path), ExtractionFailed(error));
+  Result<> added = Extract(id, archive, extracted);
+  if (added) {
+    added = Replace(id, earlier, extracted, accept);
   }
-  const Result<> added = Extract(id, archive, extracted);
   if (!added) {
     Discard(extracted);
-    if (replaces) {
-      Report(os::Rename(replaced, extracted.Path));
-    }
     return added.Err();
   }
-  Report(os::RemoveAll(replaced));
-  logger.Info(text::Format("Downloaded and extracted %s v%s zip successfully to %s", extracted.ID, extracted.Version,
-                           extracted.Path));
   return extracted;
 }
 
@@ -185,16 +182,55 @@ Result<> FS::Extract(std::string_view id, const zip::Archive& archive, Extracted
   }
 
   const auto unusable = [](const Error& error) { return errors::Format("failed to convert to plugin DTO: %w", error); };
+  const std::string place = InstallationDirectory(id);
   std::optional<InstalledPlugin> installed = TRY_OR(ReadInstalled(extracted.Path), unusable(error));
   if (!installed) {
-    return unusable(errors::Format("could not find dist/plugin.json or plugin.json for %s in %s", id, extracted.Path));
+    return unusable(errors::Format("could not find dist/plugin.json or plugin.json for %s in %s", id, place));
   }
   if (installed->ID.empty()) {
-    return unusable(errors::Format("could not find valid plugin %s in %s", id, extracted.Path));
+    return unusable(errors::Format("could not find valid plugin %s in %s", id, place));
   }
   extracted.ID = std::move(installed->ID);
   extracted.Version = std::move(installed->Info.Version);
   extracted.Dependencies = std::move(installed->Dependencies.Plugins);
+  logger.Info(
+      text::Format("Downloaded and extracted %s v%s zip successfully to %s", extracted.ID, extracted.Version, place));
+  return {};
+}
+
+/// Moves an extracted plug-in to its place, and back when it is refused there.
+Result<> FS::Replace(std::string_view id, std::string_view earlier, ExtractedPluginArchive& extracted,
+                     const Acceptance& accept) const {
+  const std::string place = path::Join(TRY_OR(os::RealPath(pluginsDir), ExtractionFailed(error)), id);
+  const std::string aside = text::Concat(place, ReplacedSuffix);
+  std::string replaced = earlier.empty() ? place : TRY_OR(os::RealPath(earlier), ExtractionFailed(error));
+  for (const std::string& folder : {place, aside}) {
+    if (IsWithin(folder, replaced)) {
+      replaced = folder;  // A built plug-in lies deeper in its folder.
+    } else {
+      TRY_OR(os::RemoveAll(folder), ExtractionFailed(error));
+    }
+  }
+  if (const Result<> moved = os::Rename(replaced, aside); moved) {
+    logger.Debug(text::Concat("Removing existing installation of plugin ", replaced));
+  } else if (!moved.Is(os::ErrNotExist)) {
+    return ExtractionFailed(moved.Err());
+  }
+
+  const std::string partial = extracted.Path;
+  Result<> added = os::Rename(partial, place);
+  if (added) {
+    extracted.Path = InstallationDirectory(id);
+    added = accept ? accept(extracted) : Result<>();
+  }
+  if (!added) {
+    Report(os::Rename(extracted.Path, partial));
+    extracted.Path = partial;
+    Report(os::Rename(aside, replaced));
+    return added;
+  }
+  Report(os::Rename(aside, partial));
+  Report(os::RemoveAll(partial));
   return {};
 }
 

@@ -7,6 +7,7 @@
 #include "base/text/strings.h"
 #include "pkg/infra/fs/exists.h"
 #include "pkg/plugins/errors.h"
+#include "pkg/plugins/installer.h"
 
 namespace lumeris::plugins::storage {
 namespace {
@@ -47,6 +48,10 @@ Result<std::string> FS::RemovableDirectory(std::string_view id) const {
 Result<> FS::Remove(std::string_view id) {
   const std::string directory = TRY(RemovableDirectory(id));
   logger.Info(text::Concat("Uninstalling plugin ", directory));
+  if (CheckInstallableID(id)) {
+    // Or the next start would load what a crash has left there.
+    Report(os::RemoveAll(text::Concat(InstallationDirectory(id), ReplacedSuffix)));
+  }
   return os::RemoveAll(directory);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <shared_mutex>
 #include <string>
@@ -32,15 +33,28 @@ struct ExtractedPluginArchive {
   std::vector<std::string> Elsewhere;  ///< Its files outside of that, relative to the folder for plug-ins.
 };
 
+// How folders are called in the folder for plug-ins while an installation goes on, and after a crash.
+
+/// Holds no whole plug-in, but one that is being extracted or deleted. A start passes it by.
+inline constexpr std::string_view PartialSuffix = "~partial";
+/// The version that is being replaced. A start finds it after the new one, and takes it if that can't be loaded.
+inline constexpr std::string_view ReplacedSuffix = "~";
+
 /// The folder into which plug-ins are installed. Safe to use from any thread.
 class FS {
  public:
   FS(std::string pluginsDir, log::Logger logger) : pluginsDir(std::move(pluginsDir)), logger(std::move(logger)) {}
 
+  using Acceptance = std::function<Result<>(const ExtractedPluginArchive&)>;
+
   /// Extracts an archive as the plug-in of that id, in place of what its folder holds. Members come without their
   /// topmost folder; one that lies in none lands directly in the folder for plug-ins. Nothing is written outside of
   /// that. After a failure nothing is left of it, and an earlier version is as it was.
-  Result<ExtractedPluginArchive> Add(std::string_view id, const zip::Archive& archive) const;
+  ///
+  /// `accept` sees the plug-in in its place and can still refuse it. `earlier` is where the version lies that it
+  /// replaces, if that may be another folder. Even if the process is killed meanwhile, one of them is there as a whole.
+  Result<ExtractedPluginArchive> Add(std::string_view id, const zip::Archive& archive, std::string_view earlier = "",
+                                     const Acceptance& accept = nullptr) const;
 
   /// Takes back an `Add`.
   void Discard(const ExtractedPluginArchive& extracted) const;
@@ -60,6 +74,8 @@ class FS {
 
  private:
   Result<> Extract(std::string_view id, const zip::Archive& archive, ExtractedPluginArchive& extracted) const;
+  Result<> Replace(std::string_view id, std::string_view earlier, ExtractedPluginArchive& extracted,
+                   const Acceptance& accept) const;
   void Report(const Result<>& cleaned) const;
   Result<std::string> RemovableDirectory(std::string_view id) const;
 

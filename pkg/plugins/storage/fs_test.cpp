@@ -11,6 +11,7 @@ namespace {
 TEST(PluginStorage, RemovesOnlyPluginsBelowItsFolder) {
   const testkit::TempFolder folder;
   folder.Write("volume/a/plugin.json", "{}");
+  folder.Write("volume/a~/plugin.json", "{}");
   folder.Write("volume/b/dist/plugin.json", "{}");
   folder.Write("volume/c/readme", "");
   folder.Write("volume-2/plugin.json", "{}");
@@ -34,6 +35,7 @@ TEST(PluginStorage, RemovesOnlyPluginsBelowItsFolder) {
       EXPECT_OK(storage.CheckRemovable(id));
       EXPECT_OK(storage.Remove(id)) << id;
       EXPECT_FALSE(std::filesystem::exists(folder / place)) << id;
+      EXPECT_FALSE(std::filesystem::exists(folder / place + "~")) << id;
     } else {
       EXPECT_FAILS(storage.Remove(id), std::string(refusal)) << id;
       EXPECT_TRUE(std::filesystem::exists(folder / place)) << id;

@@ -5,6 +5,7 @@
 #include "base/os/file.h"
 #include "base/text/path.h"
 #include "pkg/infra/fs/exists.h"
+#include "pkg/plugins/storage/fs.h"
 #include "pkg/util/filepath.h"
 
 namespace lumeris::plugins::loader {
@@ -70,7 +71,7 @@ Result<std::vector<std::string>> Finder::Find(const std::vector<std::string>& fo
         }
         return errors::Format("filepath.Walk reported an error for %q: %w", path, *error);
       }
-      if (info.Name == "node_modules" && !info.IsRegular()) {
+      if ((info.Name == "node_modules" || info.Name.ends_with(storage::PartialSuffix)) && !info.IsRegular()) {
         return util::ErrWalkSkipDir;
       }
       if (info.Name == "plugin.json" && !info.IsDirectory() && !IsHidden(path)) {

@@ -146,22 +146,21 @@ Result<> Loader::Unload(const Context& /*ctx*/, std::string_view id) {
     return ErrUninstallCorePlugin;
   }
   TRY(services.Storage.CheckRemovable(id));
-
-  TRY(StopPlugin(*plugin));
-  for (const auto& child : plugin->Children) {
-    // It may have been refused, and another plug-in have its id.
-    if (services.Registry.Plugin(child->ID) == child) {
-      TRY(StopPlugin(*child));
-    }
-  }
+  TRY(Stop(plugin));
   return services.Storage.Remove(id);
 }
 
-Result<> Loader::StopPlugin(Plugin& plugin) {
-  logger.Debug("Stopping plugin process", "pluginId", plugin.ID);
-  TRY(services.Processes.Stop(plugin));
-  TRY(services.Registry.Remove(plugin.ID));
-  logger.Debug("Plugin unregistered", "pluginId", plugin.ID);
+Result<> Loader::Stop(const std::shared_ptr<Plugin>& plugin) {
+  // It may have been refused, and another plug-in have its id.
+  if (services.Registry.Plugin(plugin->ID) == plugin) {
+    logger.Debug("Stopping plugin process", "pluginId", plugin->ID);
+    TRY(services.Processes.Stop(*plugin));
+    TRY(services.Registry.Remove(plugin->ID));
+    logger.Debug("Plugin unregistered", "pluginId", plugin->ID);
+  }
+  for (const auto& child : plugin->Children) {
+    TRY(Stop(child));
+  }
   return {};
 }
 

@@ -41,6 +41,9 @@ class Loader final : public ErrorResolver {
   Result<std::vector<std::shared_ptr<Plugin>>> Load(const Context& ctx, const Class& origin,
                                                     const std::vector<std::string>& folders);
 
+  /// Stops a plug-in and all that came with it, as far as they are registered. Their folder stays.
+  Result<> Stop(const std::shared_ptr<Plugin>& plugin);
+
   /// Stops an installed plug-in and all that came with it, and deletes its folder. `ErrPluginNotInstalled`,
   /// `ErrUninstallCorePlugin`.
   Result<> Unload(const Context& ctx, std::string_view id);
@@ -55,7 +58,6 @@ class Loader final : public ErrorResolver {
   void CalculateSignatures(Found& plugins) const;
   bool MayLoad(Plugin& plugin);
   Result<> StartPlugin(const Context& ctx, const std::shared_ptr<Plugin>& plugin);
-  Result<> StopPlugin(Plugin& plugin);
 
   const Services services;
   const Finder pluginFinder;
