@@ -8,6 +8,7 @@
 
 #include "base/io/io.h"
 #include "base/json/reader.h"
+#include "base/os/memory.h"
 #include "base/text/ascii.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
@@ -96,9 +97,14 @@ void Writer::Grow(size_t count) {
       return;
     }
   }
-  size_t size = std::max({size_t{256}, used + count, 2 * buffer.size()});
-  buffer.resize(used);
-  buffer.resize_and_overwrite(size, [size](char*, size_t) { return size; });
+  const size_t size = std::max({size_t{256}, used + count, 2 * buffer.size()});
+  std::string larger;
+  os::ReserveToFill(larger, size);
+  larger.resize_and_overwrite(size, [&](char* room, size_t) {
+    buffer.copy(room, used);
+    return size;
+  });
+  buffer = std::move(larger);
 }
 
 void Writer::Reserve(size_t count) {
