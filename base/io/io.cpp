@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "base/os/memory.h"
+
 namespace lumeris::io {
 namespace {
 
@@ -36,6 +38,9 @@ Result<std::string> ReadAll(Reader& reader, size_t limit) {
   while (const size_t count = TRY(reader.Read(chunk))) {
     if (count > limit - all.size()) {
       return ErrTooLarge;
+    }
+    if (count > all.capacity() - all.size()) {
+      os::ReserveToFill(all, 2 * all.size() + count);
     }
     all.append(chunk.data(), count);
   }

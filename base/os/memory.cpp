@@ -14,6 +14,7 @@ namespace lumeris::os {
 namespace {
 
 constexpr size_t HugePage = 2 << 20;
+constexpr size_t HugeBlock = 4 * HugePage;
 
 /// Of all threads, since the start.
 Duration ProcessorTime() {
@@ -46,11 +47,17 @@ Result<> ReturnFreedMemory(const Context& ctx, tasks::Clock& clock) {
 }
 
 void ReserveToFill(std::string& text, size_t size) {
-  text.reserve(size);
-  void* start = text.data();
-  if (size >= 4 * HugePage && std::align(HugePage, HugePage, start, size) != nullptr) {
+  if (size <= text.capacity()) {
+    return;
+  }
+  std::string larger;
+  larger.reserve(size);
+  void* start = larger.data();
+  if (size >= HugeBlock && std::align(HugePage, HugePage, start, size) != nullptr) {
     madvise(start, size / HugePage * HugePage, MADV_HUGEPAGE);
   }
+  larger += text;
+  text = std::move(larger);
 }
 
 std::shared_ptr<void> NewMemoryToFill(size_t size) {
