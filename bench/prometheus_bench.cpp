@@ -2,6 +2,8 @@
 // against RapidJSON, which only parses and writes the same bytes. A small answer against the data source proxy. And the
 // memory that the large one takes.
 
+#include <malloc.h>
+
 #include <cstdio>
 
 #include "base/http/testkit/nginx.h"
@@ -99,6 +101,8 @@ void MeasureMemory(const Source& source) {
   const testkit::Toggles toggles{featuremgmt::FlagPrometheusStreamingJSONParser};
   prometheus::Service service(*clients, cfg, toggles, nullptr, tasks::Clock::System());
   const backend::DataSourceInstanceSettings settings{.ID = 1, .URL = source.url + "/large", .JSONData = "{}"};
+  malloc_trim(0);  // Or the query would live on what was freed before it.
+
   MUST(os::WriteFile("/proc/self/clear_refs", "5"));  // Resets the peak.
   const int64_t before = Memory("VmRSS");
   const backend::QueryDataResponse response = MUST(service.QueryData(

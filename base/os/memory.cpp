@@ -5,9 +5,13 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <exception>
+#include <latch>
 #include <new>
 #include <thread>
+#include <vector>
 
+#include "base/tasks/thread.h"
 #include "base/tasks/ticker.h"
 
 namespace lumeris::os {
@@ -15,6 +19,7 @@ namespace {
 
 constexpr size_t HugePage = 2 << 20;
 constexpr size_t HugeBlock = 4 * HugePage;
+constexpr int MostKept = 64 << 20;  // What a thread's heap can hold.
 
 /// Of all threads, since the start.
 Duration ProcessorTime() {
@@ -23,12 +28,38 @@ Duration ProcessorTime() {
   return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
 }
 
+/// malloc_trim passes over what is free at the end of a thread's heap. That is given back when a large block is freed
+/// in the heap, so new threads do it. As long as none of them ends, each is given another heap.
+void TrimThreadHeaps() {
+  constexpr size_t LargeBlock = 64 << 10;
+  const std::ptrdiff_t heaps = std::thread::hardware_concurrency();
+  std::latch all(heaps);
+  std::vector<std::thread> visitors;
+  visitors.reserve(heaps);
+  mallopt(M_TRIM_THRESHOLD, 0);
+  for (std::ptrdiff_t i = 0; i < heaps; ++i) {
+    try {
+      visitors.push_back(tasks::StartThread("memory", [&] {
+        void* volatile block = std::malloc(LargeBlock);
+        std::free(block);
+        all.arrive_and_wait();
+      }));
+    } catch (const std::exception&) {
+      all.count_down();  // That heap is trimmed another time.
+    }
+  }
+  for (std::thread& visitor : visitors) {
+    visitor.join();
+  }
+  mallopt(M_TRIM_THRESHOLD, MostKept);
+}
+
 }  // namespace
 
 void KeepFreedMemory() {
   mallopt(M_ARENA_MAX, static_cast<int>(std::thread::hardware_concurrency()));
-  mallopt(M_TRIM_THRESHOLD, 16 << 20);
-  mallopt(M_MMAP_THRESHOLD, 4 << 20);
+  mallopt(M_TRIM_THRESHOLD, MostKept);
+  mallopt(M_MMAP_THRESHOLD, HugeBlock);
 }
 
 Result<> ReturnFreedMemory(const Context& ctx, tasks::Clock& clock) {
@@ -40,6 +71,7 @@ Result<> ReturnFreedMemory(const Context& ctx, tasks::Clock& clock) {
   while (ticker.Wait(ctx)) {
     if (ProcessorTime() - before >= LeastWork) {
       malloc_trim(0);
+      TrimThreadHeaps();
       before = ProcessorTime();
     }
   }

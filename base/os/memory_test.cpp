@@ -52,17 +52,23 @@ int64_t ResidentPages() {
   return MUST(text::ParseInt(text::Split(MUST(ReadFile("/proc/self/statm")), " ").at(1)));
 }
 
-TEST(Memory, IsGivenBackAfterWork) {
-  constexpr int64_t Blocks = 4096;
-  constexpr size_t BlockSize = 16 << 10;  // Four pages.
-  const int64_t before = ResidentPages();
+constexpr int64_t Blocks = 4096;
+
+std::vector<std::string> MakeBlocks() {
+  constexpr size_t BlockSize = 8 << 10;  // Two pages.
   std::vector<std::string> blocks;
   for (int64_t i = 0; i < Blocks; ++i) {
     blocks.emplace_back(BlockSize, 'x');
   }
-  // The last one stays, and with it all below: the allocator gives back only what lies at the end.
-  const std::string last = std::move(blocks.back());
-  blocks.clear();
+  return blocks;
+}
+
+void AwaitReturnOfFreedMemory() {
+  KeepFreedMemory();
+  const int64_t before = ResidentPages();
+  // The last block stays, and with it all below: the allocator gives back only what lies at the end.
+  const std::string last = std::move(MakeBlocks().back());
+  std::jthread(MakeBlocks).join();
   ASSERT_GT(ResidentPages(), before + 3 * Blocks);
 
   lumeris::testkit::ManualClock clock;
@@ -71,6 +77,11 @@ TEST(Memory, IsGivenBackAfterWork) {
   while (ResidentPages() > before + Blocks) {
     clock.Advance(1min);
   }
+}
+
+TEST(MemoryDeathTest, IsGivenBackAfterWork) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT((AwaitReturnOfFreedMemory(), std::exit(HasFailure() ? 1 : 0)), testing::ExitedWithCode(0), "");
 }
 #endif
 
