@@ -5,7 +5,11 @@
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <openssl/sha.h>
 
+#include <algorithm>
+#include <bit>
 #include <cstdint>
+#include <cstring>
+#include <functional>
 
 #include "base/crypto/hash.h"
 #include "base/crypto/library.h"
@@ -14,28 +18,28 @@
 namespace lumeris::crypto::library {
 namespace {
 
-/// A digest, in words so that it is quick to combine.
-struct Block {
-  uint64_t Words[SHA256_DIGEST_LENGTH / sizeof(uint64_t)];
+constexpr uint32_t BigEndian(uint32_t word) {
+  return std::endian::native == std::endian::big ? word : std::byteswap(word);
+}
 
-  unsigned char* Data() { return reinterpret_cast<unsigned char*>(Words); }
-  std::string_view Text() const { return {reinterpret_cast<const char*>(Words), sizeof(Words)}; }
+/// The last of the two blocks in which SHA-256 takes a pad and a digest.
+struct DigestBlock {
+  uint32_t Digest[SHA256_DIGEST_LENGTH / sizeof(uint32_t)];
+  uint32_t End = BigEndian(1U << 31);
+  uint32_t Zeros[6] = {};
+  uint32_t LengthInBits = BigEndian((SHA256_CBLOCK + SHA256_DIGEST_LENGTH) * 8);
 };
+static_assert(sizeof(DigestBlock) == SHA256_CBLOCK);
 
-/// HMAC under one key, whose two pads are hashed only once.
+/// HMAC of digests under one key, whose two pads are hashed only once.
 class KeyedHmac {
  public:
   explicit KeyedHmac(std::string_view key) : inner(Padded(key, 0x36)), outer(Padded(key, 0x5c)) {}
 
-  Block Of(std::string_view message) const {
-    Block code;
-    SHA256_CTX state = inner;
-    SHA256_Update(&state, message.data(), message.size());
-    SHA256_Final(code.Data(), &state);
-    state = outer;
-    SHA256_Update(&state, code.Words, sizeof(code.Words));
-    SHA256_Final(code.Data(), &state);
-    return code;
+  /// Puts the code of the block's digest in its place.
+  void Replace(DigestBlock& block) const {
+    HashAfter(inner, block);
+    HashAfter(outer, block);
   }
 
  private:
@@ -51,6 +55,11 @@ class KeyedHmac {
     return state;
   }
 
+  static void HashAfter(SHA256_CTX pad, DigestBlock& block) {
+    SHA256_Transform(&pad, reinterpret_cast<const unsigned char*>(&block));
+    std::ranges::transform(pad.h, block.Digest, BigEndian);
+  }
+
   const SHA256_CTX inner;
   const SHA256_CTX outer;
 };
@@ -64,15 +73,14 @@ std::string Pbkdf2Sha256(std::string_view password, std::string_view salt, int i
   for (uint32_t number = 1; key.size() < size; number++) {
     std::string numberedSalt(salt);
     text::AppendBigEndian(numberedSalt, number);
-    Block link = hmac.Of(numberedSalt);
-    Block sum = link;
+    DigestBlock link;
+    std::memcpy(link.Digest, Hmac(Algorithm::Sha256, password, numberedSalt).data(), sizeof(link.Digest));
+    DigestBlock sum = link;
     for (int iteration = 1; iteration < iterations; iteration++) {
-      link = hmac.Of(link.Text());
-      for (size_t word = 0; word < std::size(sum.Words); word++) {
-        sum.Words[word] ^= link.Words[word];
-      }
+      hmac.Replace(link);
+      std::ranges::transform(sum.Digest, link.Digest, sum.Digest, std::bit_xor());
     }
-    key += sum.Text();
+    key.append(reinterpret_cast<const char*>(sum.Digest), sizeof(sum.Digest));
   }
   key.resize(size);
   return key;
