@@ -41,7 +41,9 @@ class Watchman {
 };
 
 /// Who leads is settled by one counter. It is odd during a turn, that is while the leader runs a watcher, and whoever
-/// makes it even again decides: the leader itself goes on leading, anybody else appoints a new one.
+/// makes it even again decides: the leader itself goes on leading, anybody else leaves the loop to the first thread
+/// that is free. That is a new one, or the old leader: on a busy machine its turn may be over before the new one has
+/// woken.
 class EventLoop : public std::enable_shared_from_this<EventLoop> {
  public:
   static Result<std::shared_ptr<EventLoop>> Start(Watchman& watchman) {
@@ -53,7 +55,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
 
   EventLoop(Watchman& watchman, Poller poller, os::Bell bell)
       : watchman(watchman), poller(std::move(poller)), bell(std::move(bell)) {
-    AppointLeader();
+    CallSuccessor();
   }
 
   void Stop() {
@@ -108,17 +110,18 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
   /// Takes the loop from the leader of that turn, unless the turn is over.
   void HandOn(uint64_t turn) {
     if (EndTurn(turn)) {
-      AppointLeader();
+      vacant = true;
+      CallSuccessor();
     }
   }
 
   /// Tries again when the system had no thread for a new leader, and answers whether that was so.
   bool FillVacancy() {
-    const bool wasVacant = vacant.exchange(false);
-    if (wasVacant) {
-      AppointLeader();
+    const bool lacksThread = vacant && !successorIsComing;
+    if (lacksThread) {
+      CallSuccessor();
     }
-    return wasVacant;
+    return lacksThread;
   }
 
  private:
@@ -145,17 +148,24 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
 
   bool EndTurn(uint64_t turn) { return turns.compare_exchange_strong(turn, turn + 1); }
 
-  void AppointLeader() {
-    const auto lead = [this](const Context&) -> Result<> {
-      while (!stopping && Dispatch(NextEvent())) {
+  /// Wakes a thread that leads the loop, if nobody does by then.
+  void CallSuccessor() {
+    if (successorIsComing.exchange(true)) {
+      return;
+    }
+    const auto succeed = [this](const Context&) -> Result<> {
+      successorIsComing = false;
+      for (bool leads = TakeLead(); leads && !stopping; leads = Dispatch(NextEvent())) {
       }
       return {};
     };
-    if (!leaders.Start(lead)) {
-      vacant = true;
+    if (!leaders.Start(succeed)) {
+      successorIsComing = false;
       watchman.Rouse();
     }
   }
+
+  bool TakeLead() { return vacant.exchange(false); }
 
   Poller::Event NextEvent() {
     while (dispatched == events.size()) {
@@ -166,7 +176,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
     return events[dispatched++];
   }
 
-  /// Answers whether this thread still leads the loop.
+  /// Answers whether this thread leads the loop afterwards.
   bool Dispatch(Poller::Event event) {
     if (event.Token == BellToken) {
       QueueWoken();
@@ -184,7 +194,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
     }
     watcher->Notify();
     watcher.reset();  // Its destructor belongs to the turn.
-    return turn.End();
+    return turn.End() || TakeLead();
   }
 
   void QueueWoken() {
@@ -205,7 +215,8 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
   const Poller poller;
   const os::Bell bell;
   std::atomic<uint64_t> turns = 0;
-  std::atomic<bool> vacant = false;
+  std::atomic<bool> vacant = true;
+  std::atomic<bool> successorIsComing = false;
   std::atomic<bool> stopping = false;
 
   // These belong to the leader and pass to the next one.

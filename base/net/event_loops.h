@@ -52,7 +52,7 @@ class Watcher {
 ///
 /// One thread at a time leads each loop: it waits for input and runs the watchers itself, so quick work costs no
 /// change of thread. When a watcher is about to wait (`tasks::AboutToWait`), or has been computing for a millisecond,
-/// another thread takes over the loop, and the old leader goes back to the pool when it has finished.
+/// the loop goes to the next thread that is free: one of the pool, or the old leader if it has finished by then.
 class EventLoops {
  public:
   /// With `count` 0, a loop for every second core.
