@@ -154,7 +154,10 @@ class PageWalk {
     if (StandsForAFolder(entry, attributes)) {
       return {};
     }
-    std::string contents = query.WithContents ? TRY(IfFound(bucket.ReadAll(ctx, entry.Key))).value_or("") : "";
+    std::string contents;
+    if (query.WithContents) {
+      contents = TRY(IfFound(bucket.ReadAll(ctx, entry.Key))).value_or(BucketObject()).Data;
+    }
     found.push_back(FileOf(std::move(attributes), text::TrimSuffix(entry.Key, Delimiter), std::move(contents)));
     return {};
   }
@@ -264,10 +267,14 @@ class BlobFileStorage final : public Backend {
  private:
   Result<StoredFile> Read(const Context& ctx, const RootedPath& path, const std::string& key,
                           const GetFileOptions& options) const {
-    std::string contents = options.WithContents ? TRY(bucket->ReadAll(ctx, key)) : "";
-    ObjectAttributes attributes = TRY(bucket->Attributes(ctx, key));
-    const std::string& unrecordedPath = attributes.Metadata.empty() && key == KeyOf(path) ? path.Text : key;
-    return FileOf(std::move(attributes), unrecordedPath, std::move(contents));
+    BucketObject object;
+    if (options.WithContents) {
+      object = TRY(bucket->ReadAll(ctx, key));
+    } else {
+      object.Attributes = TRY(bucket->Attributes(ctx, key));
+    }
+    const std::string& unrecordedPath = object.Attributes.Metadata.empty() && key == KeyOf(path) ? path.Text : key;
+    return FileOf(std::move(object.Attributes), unrecordedPath, std::move(object.Data));
   }
 
   Result<> WriteMarker(const Context& ctx, std::string_view folder) const {

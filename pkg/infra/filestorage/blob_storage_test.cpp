@@ -21,7 +21,11 @@ constexpr errors::Named ErrBroken{"broken"};
 struct TamperedBucket final : Bucket {
   explicit TamperedBucket(std::string_view directory) : Real(MUST(OpenDirectoryBucket(directory))) {}
 
-  Result<std::string> ReadAll(const Context& ctx, std::string_view key) override { return Real->ReadAll(ctx, key); }
+  Result<BucketObject> ReadAll(const Context& ctx, std::string_view key) override {
+    BucketObject object = TRY(Real->ReadAll(ctx, key));
+    object.Attributes = TRY(Attributes(ctx, key));
+    return object;
+  }
 
   Result<ObjectAttributes> Attributes(const Context& ctx, std::string_view key) override {
     TRY(Check(key));

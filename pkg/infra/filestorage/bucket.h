@@ -25,6 +25,11 @@ struct ObjectAttributes {
   int64_t Size = 0;
 };
 
+struct BucketObject {
+  ObjectAttributes Attributes;
+  std::string Data;
+};
+
 struct BucketEntry {
   std::string Key;
   bool IsDirectory = false;  ///< It stands for all keys that begin with its own, which ends with "/".
@@ -36,7 +41,8 @@ class Bucket {
  public:
   virtual ~Bucket() = default;
 
-  virtual Result<std::string> ReadAll(const Context& ctx, std::string_view key) = 0;
+  /// The attributes are those that were written with the data.
+  virtual Result<BucketObject> ReadAll(const Context& ctx, std::string_view key) = 0;
   virtual Result<ObjectAttributes> Attributes(const Context& ctx, std::string_view key) = 0;
   virtual Result<> Delete(const Context& ctx, std::string_view key) = 0;
 

@@ -9,7 +9,7 @@
 #include "base/http/content/sniff.h"
 #include "base/json/json.h"
 #include "base/os/staged_file.h"
-#include "base/tasks/mutex.h"
+#include "base/tasks/shared_mutex.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
 #include "pkg/infra/filestorage/bucket.h"
@@ -108,29 +108,30 @@ class DirectoryBucket final : public Bucket {
  public:
   explicit DirectoryBucket(std::string directory) : directory(std::move(directory)) {}
 
-  Result<std::string> ReadAll(const Context& ctx, std::string_view key) override {
-    TRY(ctx.Check());
-    const Place object = TRY(FindObject(key));
-    Result<std::string> data = os::ReadFile(object.Path);
-    if (data.Is(os::ErrNotExist)) {
-      return NotFound(key);
+  Result<BucketObject> ReadAll(const Context& ctx, std::string_view key) override {
+    BucketObject object;
+    std::optional<os::File> file;
+    {
+      const tasks::SharedMutex::Guard held = TRY(LockToRead(ctx));
+      const Place place = TRY(FindObject(key));
+      object.Attributes = TRY(AttributesOf(place));
+      Result<os::File> opened = os::File::Open(place.Path);
+      if (opened.Is(os::ErrNotExist)) {
+        return NotFound(key);
+      }
+      file = TRY(std::move(opened));
     }
-    return data;
+    object.Data = TRY(io::ReadAll(*file));
+    return object;
   }
 
   Result<ObjectAttributes> Attributes(const Context& ctx, std::string_view key) override {
-    const tasks::Mutex::Guard held = TRY(Lock(ctx));
-    const Place object = TRY(FindObject(key));
-    Sidecar sidecar = TRY(ReadSidecar(object.Path));
-    return ObjectAttributes{.ContentType = std::move(sidecar.ContentType),
-                            .Metadata = std::move(sidecar.Metadata),
-                            .Created = sidecar.Created.value_or(object.Info.Modified),
-                            .Modified = object.Info.Modified,
-                            .Size = object.Info.Size};
+    const tasks::SharedMutex::Guard held = TRY(LockToRead(ctx));
+    return AttributesOf(TRY(FindObject(key)));
   }
 
   Result<> Delete(const Context& ctx, std::string_view key) override {
-    const tasks::Mutex::Guard held = TRY(Lock(ctx));
+    const tasks::SharedMutex::Guard held = TRY(Lock(ctx));
     const Place object = TRY(FindObject(key));
     TRY(os::Remove(object.Path));
     if (const Result<> removed = os::Remove(SidecarPath(object.Path)); !removed.Is(os::ErrNotExist)) {
@@ -147,7 +148,7 @@ class DirectoryBucket final : public Bucket {
     std::optional<os::StagedFile> object;
     std::optional<os::StagedFile> sidecar;
     {
-      const tasks::Mutex::Guard held = TRY(Lock(ctx));
+      const tasks::SharedMutex::Guard held = TRY(Lock(ctx));
       TRY(MakeDirectoriesAbove(names));
       object.emplace(TRY(Stage(target)));
       sidecar.emplace(TRY(Stage(SidecarPath(target))));
@@ -159,7 +160,7 @@ class DirectoryBucket final : public Bucket {
                             .Created = replaced ? replaced->Created : written};
     TRY(sidecar->Fill(TRY(json::Marshal(described))));
 
-    const tasks::Mutex::Guard held = TRY(Lock(ctx));
+    const tasks::SharedMutex::Guard held = TRY(Lock(ctx));
     TRY(object->Publish());
     return sidecar->Publish();
   }
@@ -188,9 +189,23 @@ class DirectoryBucket final : public Bucket {
     os::FileInfo Info;
   };
 
-  Result<tasks::Mutex::Guard> Lock(const Context& ctx) {
+  static Result<ObjectAttributes> AttributesOf(const Place& object) {
+    Sidecar sidecar = TRY(ReadSidecar(object.Path));
+    return ObjectAttributes{.ContentType = std::move(sidecar.ContentType),
+                            .Metadata = std::move(sidecar.Metadata),
+                            .Created = sidecar.Created.value_or(object.Info.Modified),
+                            .Modified = object.Info.Modified,
+                            .Size = object.Info.Size};
+  }
+
+  Result<tasks::SharedMutex::Guard> Lock(const Context& ctx) {
     TRY(ctx.Check());
     return layout.Lock(ctx);
+  }
+
+  Result<tasks::SharedMutex::Guard> LockToRead(const Context& ctx) {
+    TRY(ctx.Check());
+    return layout.LockShared(ctx);
   }
 
   /// Goes name by name, so as to pass through no link.
@@ -256,7 +271,7 @@ class DirectoryBucket final : public Bucket {
 
   /// Keeps an object's file and its sidecar in step, and a directory from being removed before a draft is in it. It is
   /// not held while data are read or written.
-  tasks::Mutex layout;
+  tasks::SharedMutex layout;
 };
 
 }  // namespace

@@ -119,7 +119,9 @@ TEST_F(DirectoryBucketTest, SimultaneousWritesReplaceEachOtherWhole) {
       const std::string own = "busy/" + std::to_string(number);
       for (int round = 0; round < 15; ++round) {
         EXPECT_OK(write(number * 10'000));
-        EXPECT_THAT(MUST(bucket->ReadAll(ctx, "shared")).size(), testing::AnyOf(10'000, 20'000, 30'000, 40'000));
+        const BucketObject object = MUST(bucket->ReadAll(ctx, "shared"));
+        EXPECT_THAT(object.Data.size(), testing::AnyOf(10'000, 20'000, 30'000, 40'000));
+        EXPECT_EQ(object.Attributes.Metadata.at("size"), std::to_string(object.Data.size()));
         const ObjectAttributes attributes = MUST(bucket->Attributes(ctx, "shared"));
         EXPECT_EQ(attributes.Metadata.at("size"), std::to_string(attributes.Size));
         EXPECT_OK(bucket->WriteAll(ctx, own, "", {}));
