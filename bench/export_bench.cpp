@@ -124,9 +124,13 @@ void Run(std::FILE* report) {
     std::fprintf(report, "%.0f MiB more memory (at most 64)\n", memory);
   }
   const Installation installation(1000);
-  const testkit::TempFolder exported;
-  const double many = Milliseconds([&] { installation.Export(exported.Path()); });
-  std::fprintf(report, "Ten times the folders: %.1f s, ratio %.1f (at most 12)\n", many / 1000, many / few.Best);
+  Timing many;
+  for (int round = 0; round < Rounds; ++round) {
+    const testkit::TempFolder exported;
+    many.Run([&] { installation.Export(exported.Path()); });
+  }
+  std::fprintf(report, "Ten times the folders: %.1f s, ratio %.1f (at most 12)\n", many.Best / 1000,
+               many.Best / few.Best);
 }
 
 }  // namespace
