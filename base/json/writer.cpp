@@ -98,13 +98,9 @@ void Writer::Grow(size_t count) {
     }
   }
   const size_t size = std::max({size_t{256}, used + count, 2 * buffer.size()});
-  std::string larger;
-  os::ReserveToFill(larger, size);
-  larger.resize_and_overwrite(size, [&](char* room, size_t) {
-    buffer.copy(room, used);
-    return size;
-  });
-  buffer = std::move(larger);
+  buffer.resize(used);
+  os::ReserveToFill(buffer, size);
+  buffer.resize_and_overwrite(size, [size](char*, size_t) { return size; });
 }
 
 void Writer::Reserve(size_t count) {
