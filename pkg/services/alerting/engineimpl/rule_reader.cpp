@@ -22,6 +22,7 @@ std::vector<Rule> FetchRules(const Context& ctx, AlertStore& alerts, AlertNotifi
     return {};
   }
   std::vector<Rule> rules;
+  rules.reserve(stored->size());
   for (const models::Alert& alert : *stored) {
     if (Result<Rule> rule = NewRuleFromDBAlert(alert, *uids, conditions, /*warnUnresolved=*/false)) {
       rules.push_back(std::move(*rule));
