@@ -163,6 +163,10 @@ Result<> Execution::Print(const Value& value) {
   if (value.GetKind() == Value::Kind::Missing) {
     return Write(set.options.OnMissingKey == MissingKey::Zero ? "" : "<no value>");
   }
+  if (value.GetKind() == Value::Kind::Text && !value.HasOwnText()) {
+    TRY(budget.ChargeBytes(value.Length()));
+    return Write(value.Text());
+  }
   std::string printed;
   TRY(AppendPrinted(printed, value, budget));
   return Write(printed);

@@ -29,8 +29,11 @@ const Function* MethodOf(ConstRef& receiver, std::string_view name) {
     }
   }
   for (const records::Field& field : receiver.type->fields) {
+    if (!field.IsEmbedded()) {
+      continue;
+    }
     ConstRef base = receiver[field];
-    if (const Function* method = field.IsEmbedded() ? MethodOf(base, name) : nullptr) {
+    if (const Function* method = MethodOf(base, name)) {
       receiver = base;
       return method;
     }
@@ -85,14 +88,14 @@ class Value::Extent {
   /// Adds what lies beyond the object's own bytes.
   void Add(ConstRef ref) {
     const records::Type& type = *ref.type;
-    if (&type == &records::TypeOf<Value>()) {
+    if (type.kind == TypeKind::Text) {
+      Size += static_cast<const std::string*>(ref.value)->size();
+    } else if (&type == &records::TypeOf<Value>()) {
       const auto& value = *static_cast<const Value*>(ref.value);
-      Size += value.text.size() + value.unpaidBytes;
+      Size += value.TextSize() + value.unpaidBytes;
       Depth = std::max(Depth, level + value.depth);
     } else if (&type == &records::TypeOf<json::Value>()) {
       AddDocument(*static_cast<const json::Value*>(ref.value));
-    } else if (type.kind == TypeKind::Text) {
-      Size += static_cast<const std::string*>(ref.value)->size();
     } else if (type.kind == TypeKind::Record || type.length != nullptr) {
       Below([&] { AddParts(ref); });
     }
@@ -151,6 +154,12 @@ class Value::Extent {
   size_t level = 0;
 };
 
+Value::Value(std::string text) : kind(Kind::Text) {
+  auto kept = std::make_shared<const std::string>(std::move(text));
+  source = ConstRef::To(*kept);
+  owner = std::move(kept);
+}
+
 Value::Value(List items) : Value(Own(std::move(items))) {}
 
 Value::Value(Map entries) : Value(Own(std::move(entries))) {
@@ -198,25 +207,27 @@ Value Value::AsGiven() const {
 Result<> Value::ChargeTo(Budget& budget) {
   TRY(CheckValueDepth(depth));
   TRY(budget.Charge(1));
-  return budget.ChargeBytes(text.size() + std::exchange(unpaidBytes, 0));
+  return budget.ChargeBytes(TextSize() + std::exchange(unpaidBytes, 0));
 }
 
 Value Value::Describe(ConstRef ref, std::shared_ptr<const void> owner) {
   const records::Type& type = *ref.type;
-  if (&type == &records::TypeOf<Value>()) {
-    return static_cast<const Value*>(ref.value)->AsGiven();
-  }
-  if (&type == &records::TypeOf<json::Value>()) {
-    return *static_cast<const json::Value*>(ref.value);
-  }
   if (type.kind == TypeKind::Optional) {
     return type.length(ref.value) == 0 ? Value(nullptr)
                                        : Describe({type.element(), type.at(ref.value, 0)}, std::move(owner));
   }
-  // An opaque type that can show itself only as JSON is a document.
-  if (type.kind == TypeKind::Opaque && type.hooks.String == nullptr) {
-    if (const Result<json::Value> document = json::ToValue(ref)) {
-      return Own(*document);
+  if (type.kind == TypeKind::Opaque) {
+    if (&type == &records::TypeOf<Value>()) {
+      return static_cast<const Value*>(ref.value)->AsGiven();
+    }
+    if (&type == &records::TypeOf<json::Value>()) {
+      return *static_cast<const json::Value*>(ref.value);
+    }
+    // What can show itself only as JSON is a document.
+    if (type.hooks.String == nullptr) {
+      if (const Result<json::Value> document = json::ToValue(ref)) {
+        return Own(*document);
+      }
     }
   }
   Value value = Plain(ref);
@@ -236,7 +247,8 @@ Value Value::Plain(ConstRef ref) {
     case TypeKind::Float64:
       return records::GetFloat(ref);
     case TypeKind::Text:
-      return *static_cast<const std::string*>(ref.value);
+      value.kind = Kind::Text;
+      return value;
     case TypeKind::Bytes:
     case TypeKind::Array:
     case TypeKind::List:
@@ -288,7 +300,7 @@ Map* Value::EditableMap() const {
 
 size_t Value::Length() const {
   if (kind != Kind::List && kind != Kind::Map) {
-    return text.size();
+    return TextSize();
   }
   const auto* document = As<json::Value>();
   return document != nullptr ? document->Size() : source.type->length(source.value);
@@ -303,7 +315,7 @@ Value Value::At(size_t index) const {
 
 Value Value::Slice(size_t first, size_t end) const {
   if (kind == Kind::Text) {
-    return text.substr(first, end - first);
+    return Text().substr(first, end - first);
   }
   const records::Type& type = *source.type;
   if (type.kind != TypeKind::List) {
@@ -417,7 +429,7 @@ Result<> Value::AssignTo(records::Ref target, Budget& budget) const {
 bool Value::AssignScalarTo(records::Ref target) const {
   const TypeKind wanted = target.type->kind;
   if (kind == Kind::Text && wanted == TypeKind::Text) {
-    *static_cast<std::string*>(target.value) = text;
+    *static_cast<std::string*>(target.value) = Text();
   } else if (kind == Kind::Bool && wanted == TypeKind::Bool) {
     *static_cast<bool*>(target.value) = Bool();
   } else if (IsNumber() && records::IsFloat(wanted)) {
@@ -460,8 +472,6 @@ Result<> Value::WriteJSON(json::Writer& writer) const {
       return writer.Uint(Uint()).Status();
     case Kind::Float:
       return writer.Double(real).Status();
-    case Kind::Text:
-      return writer.String(text).Status();
     default:
       return writer.Null().Status();
   }

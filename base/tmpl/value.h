@@ -46,7 +46,7 @@ RECORD(Script);
 RECORD(Style);
 
 /// Whatever a template handles: a scalar, a list, a map, a JSON document, a function or any described type, whose
-/// fields are read when the template selects them. Copies share lists and maps.
+/// fields are read when the template selects them. Copies share texts, lists and maps.
 class Value {
  public:
   enum class Kind : uint8_t {
@@ -73,7 +73,7 @@ class Value {
     }
   }
   Value(double number) : kind(Kind::Float), real(number) {}
-  Value(std::string text) : kind(Kind::Text), text(std::move(text)) {}
+  Value(std::string text);
   Value(std::string_view text) : Value(std::string(text)) {}
   Value(const char* text) : Value(std::string(text)) {}
   Value(List items);
@@ -113,7 +113,7 @@ class Value {
   int64_t Int() const { return integer; }
   uint64_t Uint() const { return static_cast<uint64_t>(integer); }
   double Float() const;
-  const std::string& Text() const { return text; }
+  const std::string& Text() const { return *static_cast<const std::string*>(source.value); }
   const Function& Callable() const;
 
   /// The described value behind this one if it is a T, else null.
@@ -163,6 +163,7 @@ class Value {
   static Value Describe(records::ConstRef ref, std::shared_ptr<const void> owner);
   static Value Plain(records::ConstRef ref);
   Value Inner(records::ConstRef ref) const;
+  size_t TextSize() const { return kind == Kind::Text ? Text().size() : 0; }
   bool AssignScalarTo(records::Ref target) const;
 
   Kind kind = Kind::Missing;
@@ -171,8 +172,7 @@ class Value {
   size_t unpaidBytes = 0;  // newly made, and not charged yet
   int64_t integer = 0;
   double real = 0;
-  std::string text;
-  records::ConstRef source;           // what it was made from, if that is described
+  records::ConstRef source;           // a text, or what it was made from if that is described
   std::shared_ptr<const void> owner;  // keeps the source, or the function, alive
 };
 RECORD(Value);
