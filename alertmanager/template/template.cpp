@@ -108,6 +108,7 @@ tmpl::FuncMap Pairs::TemplateMethods() {
 Pairs KV::SortedPairs() const {
   constexpr std::string_view First = "alertname";
   Pairs pairs;
+  pairs.reserve(size());
   for (const auto& [name, value] : *this) {
     pairs.insert(name == First ? pairs.begin() : pairs.end(), {name, value});
   }
@@ -197,13 +198,7 @@ templates::Data Template::Data(std::string_view receiver, const types::LabelSet&
   data.Status = "resolved";
   data.GroupLabels = KV(groupLabels);
   data.ExternalURL = ExternalURL.String();
-  const std::vector<types::PlainAlert> plain = types::Alerts(alerts, now);
-  for (const types::PlainAlert& alert : plain) {
-    const std::string_view status = alert.Status(now);
-    data.Status = status == "firing" ? status : data.Status;
-    data.Alerts.push_back({std::string(status), KV(alert.Labels), KV(alert.Annotations), alert.StartsAt, alert.EndsAt,
-                           alert.GeneratorURL, String(alert.Fingerprint())});
-  }
+  std::vector<types::PlainAlert> plain = types::Alerts(alerts, now);
   if (!plain.empty()) {
     data.CommonLabels = KV(plain.front().Labels);
     data.CommonAnnotations = KV(plain.front().Annotations);
@@ -214,6 +209,14 @@ templates::Data Template::Data(std::string_view receiver, const types::LabelSet&
     }
     KeepCommon(data.CommonLabels, alert.Labels);
     KeepCommon(data.CommonAnnotations, alert.Annotations);
+  }
+  data.Alerts.reserve(plain.size());
+  for (types::PlainAlert& alert : plain) {
+    const std::string_view status = alert.Status(now);
+    data.Status = status == "firing" ? status : data.Status;
+    std::string fingerprint = String(alert.Fingerprint());
+    data.Alerts.push_back({std::string(status), KV(std::move(alert.Labels)), KV(std::move(alert.Annotations)),
+                           alert.StartsAt, alert.EndsAt, std::move(alert.GeneratorURL), std::move(fingerprint)});
   }
   return data;
 }

@@ -34,7 +34,7 @@ RECORD(Pairs);
 /// Labels or annotations.
 struct KV : std::map<std::string, std::string> {
   using map::map;
-  explicit KV(const types::LabelSet& labels) : map(labels.begin(), labels.end()) {}
+  explicit KV(types::LabelSet labels) { merge(labels); }
 
   /// "alertname" first, then the others by their names.
   Pairs SortedPairs() const;

@@ -45,7 +45,7 @@ class EmailNotifier final : public Base {
                                                   .Template = "ng_alert_notification",
                                                   .Subject = render(config.Subject)};
     WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
-      Show(image, render.Data.Alerts[index], command.EmbeddedFiles);
+      Show(image, *render.Data.Alerts[index], command.EmbeddedFiles);
       return true;
     });
     const std::string message = render(config.Message);

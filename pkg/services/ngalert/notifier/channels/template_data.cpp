@@ -7,6 +7,7 @@
 #include "base/tasks/clock.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
+#include "base/url/escape.h"
 #include "pkg/services/ngalert/models/alert_rule.h"
 
 namespace lumeris::ngalert::channels {
@@ -18,7 +19,7 @@ DESCRIBE(ExtendedAlert, FIELD(Status, .json = "status"), FIELD(Labels, .json = "
          FIELD(DashboardURL, .json = "dashboardURL"), FIELD(PanelURL, .json = "panelURL"),
          FIELD(ValueString, .json = "valueString"), FIELD(ImageURL, .json = "imageURL,omitempty"),
          FIELD(EmbeddedImage, .json = "embeddedImage,omitempty"));
-DESCRIBE_AS_WITH(ExtendedAlerts, FACETS(tmpl::Methods), std::vector<ExtendedAlert>);
+DESCRIBE_AS_WITH(ExtendedAlerts, FACETS(tmpl::Methods), std::vector<std::shared_ptr<ExtendedAlert>>);
 DESCRIBE(ExtendedData, FIELD(Receiver, .json = "receiver"), FIELD(Status, .json = "status"),
          FIELD(Alerts, .json = "alerts"), FIELD(GroupLabels, .json = "groupLabels"),
          FIELD(CommonLabels, .json = "commonLabels"), FIELD(CommonAnnotations, .json = "commonAnnotations"),
@@ -71,8 +72,8 @@ Result<> LinkDashboard(ExtendedAlert& alert, const url::URL& console) {
   return {};
 }
 
-/// The form for a silence that mutes these labels.
-std::string SilenceFor(const KV& labels, url::URL console) {
+/// The form for a silence that mutes these labels; `form` is the empty one.
+std::string SilenceFor(const KV& labels, url::URL& form) {
   std::vector<std::string> matchers;
   for (const auto& [name, value] : labels) {
     if (!IsPrivate(name)) {
@@ -80,16 +81,14 @@ std::string SilenceFor(const KV& labels, url::URL console) {
     }
   }
   std::ranges::sort(matchers);
-  url::Values query{{"alertmanager", "zephrin"}};
-  for (std::string& matcher : matchers) {
-    query.Add("matcher", std::move(matcher));
+  form.RawQuery = "alertmanager=zephrin";
+  for (const std::string& matcher : matchers) {
+    form.RawQuery.append("&matcher=").append(url::QueryEscape(matcher));
   }
-  console.Path = path::Join(console.Path, "/alerting/silence/new");
-  console.RawQuery = query.Encode();
-  return console.String();
+  return form.String();
 }
 
-ExtendedAlert ExtendAlert(alertmanager::templates::Alert& given, const url::URL& console,
+ExtendedAlert ExtendAlert(alertmanager::templates::Alert& given, const url::URL& console, url::URL& silenceForm,
                           const logging::Logger& logger) {
   ExtendedAlert alert{.Status = std::move(given.Status),
                       .Labels = std::move(given.Labels),
@@ -101,7 +100,7 @@ ExtendedAlert ExtendAlert(alertmanager::templates::Alert& given, const url::URL&
   if (console != url::URL()) {
     if (const Result<> linked = LinkDashboard(alert, console); linked) {
       alert.ValueString = Find(alert.Annotations, "__value_string__");
-      alert.SilenceURL = SilenceFor(alert.Labels, console);
+      alert.SilenceURL = SilenceFor(alert.Labels, silenceForm);
     } else {
       logger.Debug("failed to parse generator URL while extending template data", "url", alert.GeneratorURL, "err",
                    linked.Err());
@@ -121,17 +120,19 @@ ExtendedData ExtendData(alertmanager::templates::Data data, const url::URL& cons
                         .ExternalURL = std::move(data.ExternalURL)};
   RemovePrivateItems(extended.CommonLabels);
   RemovePrivateItems(extended.CommonAnnotations);
+  url::URL silenceForm = console;
+  silenceForm.Path = path::Join(console.Path, "/alerting/silence/new");
   extended.Alerts.reserve(data.Alerts.size());
   for (alertmanager::templates::Alert& alert : data.Alerts) {
-    extended.Alerts.push_back(ExtendAlert(alert, console, logger));
+    extended.Alerts.push_back(std::make_shared<ExtendedAlert>(ExtendAlert(alert, console, silenceForm, logger)));
   }
   return extended;
 }
 
 ExtendedAlerts WithStatus(const ExtendedAlerts& alerts, std::string_view status) {
   ExtendedAlerts chosen;
-  std::ranges::copy_if(alerts, std::back_inserter(chosen),
-                       [&](const ExtendedAlert& alert) { return alert.Status == status; });
+  chosen.reserve(alerts.size());
+  std::ranges::copy_if(alerts, std::back_inserter(chosen), [&](const auto& alert) { return alert->Status == status; });
   return chosen;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -37,7 +38,8 @@ struct ExtendedAlert {
 };
 RECORD(ExtendedAlert);
 
-struct ExtendedAlerts : std::vector<ExtendedAlert> {
+/// Templates pick from them again and again, so the lists share their alerts.
+struct ExtendedAlerts : std::vector<std::shared_ptr<ExtendedAlert>> {
   using vector::vector;
 
   ExtendedAlerts Firing() const;

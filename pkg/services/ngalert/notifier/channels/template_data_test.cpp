@@ -84,7 +84,7 @@ TEST(TemplateData, LinksWhatThereIs) {
   for (const auto& [annotations, dashboard, panel, generator] : cases) {
     Notification notification;
     notification.Add({{"alertname", "A"}}, annotations);
-    const ExtendedAlert alert = notification.Text().Data.Alerts.at(0);
+    const ExtendedAlert alert = *notification.Text().Data.Alerts.at(0);
     EXPECT_EQ(alert.DashboardURL, dashboard);
     EXPECT_EQ(alert.PanelURL, panel);
     EXPECT_EQ(alert.GeneratorURL, generator);
@@ -99,7 +99,7 @@ TEST(TmplText, RendersNothingAfterAFailureUntilItIsForgotten) {
   EXPECT_TRUE(render.Failure);
   EXPECT_EQ(render("text"), "");
   render.Failure.reset();
-  render.Data.Alerts[0].ImageURL = "http://image";
+  render.Data.Alerts[0]->ImageURL = "http://image";
   EXPECT_EQ(render("{{ range .Alerts.Firing }}{{ .ImageURL }}{{ end }}{{ .Nothing }}"), "http://image");
 }
 
@@ -133,7 +133,7 @@ Source: http://host/rule?a=b
 Silence: http://host/console/alerting/silence/new?alertmanager=zephrin&matcher=alertname%3DHigh+CPU&matcher=team%3Da&matcher=zone%3Db
 )");
   render.Data.Alerts.erase(render.Data.Alerts.begin());
-  render.Data.Alerts[0].SilenceURL.clear();
+  render.Data.Alerts[0]->SilenceURL.clear();
   EXPECT_EQ(render(R"({{ template "teams.default.message" . }})"), R"(**Resolved**
 
 Value: [no value]

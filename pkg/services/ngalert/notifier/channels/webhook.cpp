@@ -82,7 +82,7 @@ class WebhookNotifier final : public Base {
 
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
     WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
-      render.Data.Alerts[index].ImageURL = image.URL;
+      render.Data.Alerts[index]->ImageURL = image.URL;
       return true;
     });
     message.Title = render(DefaultTitle);
