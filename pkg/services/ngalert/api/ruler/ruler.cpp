@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/json.h"
 #include "base/text/strings.h"
 #include "base/time/duration_text.h"
 #include "pkg/api/apierrors/apierrors.h"
@@ -30,7 +31,6 @@ using accesscontrol::FallbackOrgViewer;
 using definitions::Backend;
 using definitions::GettableExtendedRuleNode;
 using definitions::GettableRuleGroupConfig;
-using definitions::NamespaceConfigResponse;
 using lumeris::models::Folder;
 using lumeris::models::ReqContext;
 using models::AlertRule;
@@ -84,17 +84,29 @@ GettableExtendedRuleNode ToGettableExtendedRuleNode(const AlertRule& rule, int64
                                                               .Provenance = ProvenanceOf(rule, provenances)}};
 }
 
-GettableRuleGroupConfig ToGettableRuleGroupConfig(std::string_view name, const RulesGroup& rules, int64_t folderID,
-                                                  const Provenances& provenances) {
-  GettableRuleGroupConfig group{.Name = std::string(name)};
-  if (!rules.empty()) {
-    group.Interval = SpanOf(rules.front()->IntervalSeconds, 1s);
+/// A group in an answer. Its records are made as it is written, since those of all rules together take more memory than
+/// the answer.
+struct AnsweredGroup {
+  std::string Name;
+  RulesGroup Rules;
+  int64_t FolderID = 0;
+  const Provenances* ByUID = nullptr;
+
+  Result<> WriteJSON(json::Writer& writer) const {
+    GettableRuleGroupConfig group{.Name = Name};
+    if (!Rules.empty()) {
+      group.Interval = SpanOf(Rules.front()->IntervalSeconds, 1s);
+    }
+    for (const AlertRulePtr& rule : Rules) {
+      group.Rules.push_back(ToGettableExtendedRuleNode(*rule, FolderID, *ByUID));
+    }
+    return json::Write(writer, group);
   }
-  for (const AlertRulePtr& rule : rules) {
-    group.Rules.push_back(ToGettableExtendedRuleNode(*rule, folderID, provenances));
-  }
-  return group;
-}
+};
+DESCRIBE_OPAQUE(AnsweredGroup);
+
+/// Groups by the titles of their folders.
+using AnsweredNamespaces = std::map<std::string, std::vector<AnsweredGroup>>;
 
 response::NormalResponse ToDeletionErrorResponse(const Error& error) {
   const int status = error.Is(ErrUserNotAuthorized)    ? http::StatusUnauthorized
@@ -169,20 +181,20 @@ Result<Provenances> RulerAPI::GetProvenances(const Context& ctx, int64_t orgID) 
 response::Response RulerAPI::GetRules(ReqContext& c) const {
   constexpr std::string_view Failed = "failed to get alert rules";
   const Folders folders = TRY(VisibleFolders(c, services.Rules));
-  NamespaceConfigResponse answer;
+  AnsweredNamespaces answer;
   if (folders.empty()) {
     logger.Debug("user has no access to any namespaces");
     return response::JSON(http::StatusOK, answer);
   }
   const Panel panel = TRY(RequestedPanel(c));
   const PermissionCheck check = CheckFor(c, services.AccessControl, FallbackOrgViewer);
-  const std::vector<VisibleGroup> groups = TRY_OR(VisibleGroups(c, services.Rules, folders, panel, check),
-                                                  ErrResp(http::StatusInternalServerError, error, Failed));
+  std::vector<VisibleGroup> groups = TRY_OR(VisibleGroups(c, services.Rules, folders, panel, check),
+                                            ErrResp(http::StatusInternalServerError, error, Failed));
   const Provenances provenances =
       TRY_OR(GetProvenances(c.Ctx(), c.OrgID), ErrResp(http::StatusInternalServerError, error, Failed));
-  for (const VisibleGroup& group : groups) {
+  for (VisibleGroup& group : groups) {
     answer[group.Folder.Title].push_back(
-        ToGettableRuleGroupConfig(group.Name, group.Rules, group.Folder.Id, provenances));
+        {std::move(group.Name), std::move(group.Rules), group.Folder.Id, &provenances});
   }
   return response::JSON(http::StatusOK, answer);
 }
@@ -197,10 +209,10 @@ response::Response RulerAPI::GetNamespaceRules(ReqContext& c) const {
       TRY_OR(GetProvenances(c.Ctx(), c.OrgID),
              ErrResp(http::StatusInternalServerError, error, "failed to get provenance for rule group"));
   const PermissionCheck check = CheckFor(c, services.AccessControl, FallbackOrgViewer);
-  NamespaceConfigResponse answer;
-  for (const auto& [key, group] : ByGroup(rules)) {
+  AnsweredNamespaces answer;
+  for (auto& [key, group] : ByGroup(rules)) {
     if (AuthorizeDatasourceAccess(group, check)) {
-      answer[title].push_back(ToGettableRuleGroupConfig(key.RuleGroup, group, folder.Id, provenances));
+      answer[title].push_back({key.RuleGroup, std::move(group), folder.Id, &provenances});
     }
   }
   return response::JSON(http::StatusAccepted, answer);
@@ -221,7 +233,7 @@ response::Response RulerAPI::GetRuleGroup(ReqContext& c) const {
                                   "one or many rules in the group use",
                                   ErrUserNotAuthorized));
   }
-  return response::JSON(http::StatusAccepted, ToGettableRuleGroupConfig(name, rules, folder.Id, provenances));
+  return response::JSON(http::StatusAccepted, AnsweredGroup{name, rules, folder.Id, &provenances});
 }
 
 response::Response RulerAPI::DeleteRules(ReqContext& c) const {

@@ -19,13 +19,10 @@ struct FolderTitle {
 };
 DESCRIBE(FolderTitle, FIELD(OrgID, .orm = "'org_id'"), FIELD(UID, .orm = "'uid'"), FIELD(Title));
 
-models::RulesGroup Share(std::vector<AlertRule> rules) {
-  models::RulesGroup shared;
-  shared.reserve(rules.size());
-  for (AlertRule& rule : rules) {
-    shared.push_back(std::make_shared<const AlertRule>(std::move(rule)));
-  }
-  return shared;
+/// The rules of a query.
+Result<models::RulesGroup> FindRules(brelko::Session& session) {
+  const auto rules = TRY(session.Find<std::shared_ptr<AlertRule>>());
+  return models::RulesGroup(rules.begin(), rules.end());
 }
 
 /// MySQL takes names for one that differ in letter case or trailing blanks. Who replaces a group must not get, and then
@@ -62,8 +59,7 @@ Result<models::RulesGroup> DBstore::ListAlertRules(const Context& ctx, const mod
     if (!query.RuleGroup.empty()) {
       session.Where("rule_group = ?", query.RuleGroup);
     }
-    models::RulesGroup rules =
-        Share(TRY(session.Asc("namespace_uid", "rule_group", "rule_group_idx", "id").Find<AlertRule>()));
+    models::RulesGroup rules = TRY(FindRules(session.Asc("namespace_uid", "rule_group", "rule_group_idx", "id")));
     if (!query.RuleGroup.empty()) {
       KeepOnly(rules, query.RuleGroup);
     }
@@ -76,8 +72,8 @@ Result<models::RulesGroup> DBstore::GetAlertRulesGroupByRuleUID(const Context& c
   constexpr std::string_view Group =
       "SELECT a.* FROM alert_rule AS a INNER JOIN alert_rule AS b ON a.org_id = b.org_id AND "
       "a.namespace_uid = b.namespace_uid AND a.rule_group = b.rule_group AND b.uid = ? WHERE a.org_id = ?";
-  models::RulesGroup group = Share(TRY(db.FromSession(
-      ctx, [&](DBSession& session) { return session.SQL(Group, query.UID, query.OrgID).Find<AlertRule>(); })));
+  models::RulesGroup group = TRY(
+      db.FromSession(ctx, [&](DBSession& session) { return FindRules(session.SQL(Group, query.UID, query.OrgID)); }));
   const auto named = std::ranges::find(group, query.UID, [](const models::AlertRulePtr& rule) { return rule->UID; });
   if (named == group.end()) {
     return models::RulesGroup();
@@ -124,9 +120,8 @@ Result<schedule::SchedulableRules> DBstore::GetAlertRulesForScheduling(const Con
   return db.FromReadTransaction(ctx, [&](DBSession& session) -> Result<schedule::SchedulableRules> {
     schedule::SchedulableRules schedulable;
     const Fragment enabled = EnabledOrgs(cfg, "WHERE");
-    schedulable.Rules =
-        Share(TRY_OR(session.SQL("SELECT * FROM alert_rule" + enabled.Text, enabled.Args).Find<AlertRule>(),
-                     errors::Format("failed to fetch alert rules: %w", error)));
+    schedulable.Rules = TRY_OR(FindRules(session.SQL("SELECT * FROM alert_rule" + enabled.Text, enabled.Args)),
+                               errors::Format("failed to fetch alert rules: %w", error));
     std::ranges::sort(schedulable.Rules, {}, [](const models::AlertRulePtr& rule) { return rule->GetKey(); });
     if (!populateFolders) {
       return schedulable;
