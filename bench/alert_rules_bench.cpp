@@ -6,6 +6,7 @@
 #include <sqlite3.h>
 
 #include <cstdio>
+#include <optional>
 
 #include "base/os/memory.h"
 #include "base/text/strings.h"
@@ -56,13 +57,17 @@ void Fill(const testkit::Console& console, int from, int to) {
   MUST(console.Services().Alerting->Store->InsertAlertRules({}, std::move(rules)));
 }
 
+/// Without the check of the answers, which takes a while with 12 MB.
 double MillisecondsOverHTTP(testkit::Caller& caller, int rules) {
-  return BestMilliseconds(Rounds, [&] {
-    const testkit::Answer answer = caller.Get("/api/ruler/zephrin/api/v1/rules");
-    if (text::Count(answer.Body, "\"zephrin_alert\":") != size_t(rules)) {
-      errors::Fail("the answer is %d: %.200s", answer.Status, answer.Body);
+  Timing timing;
+  for (int round = 0; round < Rounds; ++round) {
+    std::optional<testkit::Answer> answer;
+    timing.Run([&] { answer = caller.Get("/api/ruler/zephrin/api/v1/rules"); });
+    if (text::Count(answer->Body, "\"zephrin_alert\":") != size_t(rules)) {
+      errors::Fail("the answer is %d: %.200s", answer->Status, answer->Body);
     }
-  });
+  }
+  return timing.Best;
 }
 
 /// Touches every value of the same rows.
