@@ -57,6 +57,14 @@ bool NeedsValidation(const simplejson::Json& model) {
   return model.Get("schemaVersion").Int().Or(firstWithSchema) >= firstWithSchema;
 }
 
+/// For a dashboard that was there just now: somebody may have deleted it since.
+response::OrAnswer<> CheckPermission(const Result<bool>& answer) {
+  if (answer.Is(dashboards::ErrDashboardNotFound)) {
+    return response::Error(http::StatusNotFound, "Dashboard not found", answer.Err());
+  }
+  return DashboardGuardianResponse(answer);
+}
+
 }  // namespace
 
 void DashboardAPI::RegisterRoutes(routing::RouteRegister& routes) const {
@@ -132,7 +140,7 @@ Response DashboardAPI::GetDashboard(ReqContext& c) const {
 
 response::OrAnswer<> DashboardAPI::AddPermissions(ReqContext& c, int64_t dashboardID, dtos::DashboardMeta& meta) const {
   const auto guardian = services.Guardians.New(c.Ctx(), dashboardID, c.OrgID, c.User());
-  TRY(DashboardGuardianResponse(guardian->CanView()));
+  TRY(CheckPermission(guardian->CanView()));
   meta.CanEdit = guardian->CanEdit().Or(false);
   meta.CanSave = guardian->CanSave().Or(false);
   meta.CanAdmin = guardian->CanAdmin().Or(false);
@@ -199,7 +207,7 @@ Response DashboardAPI::DeleteDashboardByUID(ReqContext& c) const {
   const models::Dashboard dashboard = TRY(GetDashboardHelper(
       c.Ctx(), services.Dashboards, {.Uid = request::Param(c, ":uid"), .OrgId = c.OrgID, .WithoutData = true}));
   const auto guardian = services.Guardians.New(c.Ctx(), dashboard.Id, c.OrgID, c.User());
-  TRY(DashboardGuardianResponse(guardian->CanDelete()));
+  TRY(CheckPermission(guardian->CanDelete()));
   const Result<> deleted = services.DB.InTransaction(c.Ctx(), [&](const Context& transaction) -> Result<> {
     // Nobody could reach them without their folder.
     if (dashboard.IsFolder && services.LibraryElements != nullptr) {

@@ -61,7 +61,10 @@ class Neighbours : public librarypanels::Service,
     return Meanwhile(ctx);
   }
 
-  Result<bool> PublicDashboardEnabled(const Context&, int64_t orgID, std::string_view uid) override {
+  Result<bool> PublicDashboardEnabled(const Context& ctx, int64_t orgID, std::string_view uid) override {
+    if (Meanwhile) {
+      TRY(Meanwhile(ctx));
+    }
     return orgID == MainOrgID && uid == "sales";
   }
 
@@ -87,7 +90,7 @@ class Neighbours : public librarypanels::Service,
 
   std::vector<std::string> Notes;
   bool IsObserved = false;
-  std::function<Result<>(const Context&)> Meanwhile;  ///< What happens while a folder is being deleted.
+  std::function<Result<>(const Context&)> Meanwhile;  ///< What happens while a dashboard is read, or a folder deleted.
 };
 
 class DashboardNeighboursTest : public ::testing::Test {
@@ -161,6 +164,12 @@ TEST_F(DashboardNeighboursTest, WhoComesSecondToDeleteFindsNothing) {
   const int64_t id = saved.Json()["id"].AsInt64().value();
   neighbours.Meanwhile = [&](const Context& ctx) { return graph.Dashboards->DeleteDashboard(ctx, id, MainOrgID); };
   EXPECT_THAT(admin.Delete("/full/api/dashboards/uid/folder"), Answered(404, R"({"message":"Dashboard not found"})"));
+}
+
+TEST_F(DashboardNeighboursTest, WhoReadsWhatIsBeingDeletedFindsNothing) {
+  const int64_t id = Save(R"({"uid":"sales","title":"Sales"})").Json()["id"].AsInt64().value();
+  neighbours.Meanwhile = [&](const Context& ctx) { return graph.Dashboards->DeleteDashboard(ctx, id, MainOrgID); };
+  EXPECT_THAT(admin.Get("/full/api/dashboards/uid/sales"), Answered(404, R"({"message":"Dashboard not found"})"));
 }
 
 TEST_F(DashboardNeighboursTest, AModelOfTheSchemasTimeHasToFitIt) {
