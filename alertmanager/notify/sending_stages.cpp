@@ -80,8 +80,9 @@ class DedupStage final : public Stage {
     }
     const bool hasNewEnds = entry && (entry->HasFiring(endedBefore) || !entry->IsResolvedSubset(endedSince));
     const Time* flushed = ctx.Value(Now);
-    // Whoever has told of the group since then has told of all that there was.
-    const bool wasToldMeanwhile = entry && flushed != nullptr && entry->Timestamp > *flushed;
+    // Whoever has told of the group since then has told of all that there was. What seems to come from the future says
+    // only that a clock was wrong.
+    const bool wasToldMeanwhile = entry && flushed != nullptr && entry->Timestamp > *flushed && entry->Timestamp <= now;
     if (wasToldMeanwhile || !NeedsUpdate(entry.get(), countedAsFiring, hasNewEnds, repeatInterval, now)) {
       alerts.clear();
     }

@@ -164,6 +164,14 @@ TEST_F(SendingTest, LeavesToOthersWhatHasHappenedDuringTheWait) {
   EXPECT_THAT(flush({fires, Alert({{"alertname", "b"}})}, ended), ElementsAre("a ended", "b fires"));
 }
 
+TEST_F(SendingTest, AClockThatIsSetBackHoldsUpNoNews) {
+  Flush({"a"}, {});
+  testkit::ManualClock earlier;
+  const StagePtr dedup = NewDedupStage(integration, *sent, receiver, earlier);
+  const Context ctx = Context().With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h).With(Now, earlier.Now());
+  EXPECT_THAT(MUST(dedup->Exec(ctx, log, {Alert({{"alertname", "b"}})})).Alerts, testing::SizeIs(1));
+}
+
 TEST_F(SendingTest, NotesHashesThatInstancesCompare) {
   ASSERT_OK(Exec({}, {Alert({{"job", "api"}, {"alertname", "test"}, {"a0", "x"}, {"a", "y"}}), Alert({})}));
   EXPECT_THAT(MUST(sent->Query(receiver, "{}:{}"))->FiringAlerts, ElementsAre(0x7da8ca739194e2a4, 0xef46db3751d8e999));
