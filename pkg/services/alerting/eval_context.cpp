@@ -40,7 +40,7 @@ double EvalContext::GetDurationMs() const {
   return std::chrono::duration<double, std::milli>(EndTime - StartTime).count();
 }
 
-Result<dashboards::DashboardRef> EvalContext::GetDashboardUID(const Context& ctx) const {
+Result<dashboards::DashboardRef> EvalContext::GetDashboardUID(const Context& ctx) {
   if (dashboardRef == nullptr) {
     dashboardRef =
         std::make_shared<const dashboards::DashboardRef>(TRY(dashboards->GetDashboardUIDById(ctx, Rule.DashboardID)));
@@ -52,7 +52,8 @@ Result<std::string> EvalContext::GetRuleURL(const Context& ctx) const {
   if (IsTestRun) {
     return appURL;
   }
-  const dashboards::DashboardRef dashboard = TRY(GetDashboardUID(ctx));
+  const dashboards::DashboardRef dashboard =
+      dashboardRef != nullptr ? *dashboardRef : TRY(dashboards->GetDashboardUIDById(ctx, Rule.DashboardID));
   return text::Format("%sd/%s/%s?tab=alert&viewPanel=%d&orgId=%d", appURL, dashboard.Uid, dashboard.Slug, Rule.PanelID,
                       Rule.OrgID);
 }

@@ -37,7 +37,8 @@ struct StateDescription {
   std::string_view Text;
 };
 
-/// One evaluation of a rule: what went in, what came out, and what notifications tell of it. For one task at a time.
+/// One evaluation of a rule: what went in, what came out, and what notifications tell of it. For one task at a time, or
+/// for several while none of them changes it.
 struct EvalContext {
   /// `appURL` is the console's address with a slash at its end. `dashboards` outlives this, and may be null for a test
   /// run.
@@ -52,9 +53,10 @@ struct EvalContext {
   double GetDurationMs() const;
 
   /// Of the rule's dashboard. Asks the dashboard service until it has answered once.
-  Result<dashboards::DashboardRef> GetDashboardUID(const Context& ctx) const;
+  Result<dashboards::DashboardRef> GetDashboardUID(const Context& ctx);
 
-  /// The address of the rule's panel; in a test run that of the console.
+  /// The address of the rule's panel; in a test run that of the console. Asks the dashboard service itself unless that
+  /// has answered `GetDashboardUID`.
   Result<std::string> GetRuleURL(const Context& ctx) const;
 
   /// This evaluation's own copy. Until the evaluation has ended, its `State` is `PrevAlertState`.
@@ -81,7 +83,7 @@ struct EvalContext {
  private:
   std::string appURL;
   dashboards::DashboardService* dashboards;
-  mutable std::shared_ptr<const dashboards::DashboardRef> dashboardRef;
+  std::shared_ptr<const dashboards::DashboardRef> dashboardRef;
 };
 
 }  // namespace lumeris::alerting

@@ -178,6 +178,32 @@ TEST_P(SharedDatabaseTest, TwoServersStoreAnnotateAndSendEachChangeOnce) {
               HasSubstr("d-solo/weather/weather?orgId=1&panelId=7"));
 }
 
+TEST_P(SharedDatabaseTest, TellsTheChannelsSideBySide) {
+  AlertNotificationService& channels = *servers[0].Channels.Service;
+  const simplejson::Json settings(json::Value::Object({{"url", "http://localhost"}}));
+  const std::map<std::string, std::string> secrets = {{"password", "pair"}};
+  MUST(channels.UpdateAlertNotificationWithUid(
+      ctx,
+      {.Name = "ops", .Type = "recorder", .Settings = settings, .SecureSettings = secrets, .Uid = "ops", .OrgId = 1}));
+  MUST(channels.CreateAlertNotificationCommand(ctx, {.Name = "night",
+                                                     .Type = "recorder",
+                                                     .IsDefault = true,
+                                                     .Settings = settings,
+                                                     .SecureSettings = secrets,
+                                                     .OrgId = 1}));
+  data.Value = 9;
+  Start();
+  for (int evaluation = 0; evaluation < 3; ++evaluation) {
+    Evaluate();
+  }
+  EXPECT_THAT(Sent(), ElementsAre("[Alerting] Rain at north", "[Alerting] Rain at north"));
+  for (const models::AlertNotification& channel : MUST(channels.GetAllAlertNotifications(ctx, 1))) {
+    const AlertNotificationState state = MUST(servers[0].Channels.Store.GetOrCreateAlertNotificationState(
+        ctx, {.OrgID = 1, .AlertID = Stored().Id, .NotifierID = channel.Id}));
+    EXPECT_EQ(state.State, AlertNotificationStateCompleted) << channel.Name;
+  }
+}
+
 TEST_F(EngineTest, TriesAgainAndThenHandlesTheFailure) {
   Start();
   data.Value = errors::New("out of reach");

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/tasks/clock.h"
+#include "base/tasks/group.h"
 #include "pkg/components/imguploader/imguploader.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/alerting/engineimpl/evaluation.h"
@@ -24,12 +25,18 @@ Result<> NotificationService::SendIfNeeded(const Context& ctx, EvalContext& eval
     }
   }
   EvaluateNotificationTemplateFields(evaluation);
+  // From here on the channels share the evaluation. If this fails, those that want the rule's address ask again.
+  evaluation.GetDashboardUID(ctx).Ignore();
+  tasks::Group sends(ctx, tasks::Group::OnFailure::KeepGoing);
   for (const Needed& one : needed) {
-    if (const Result<> sent = Send(ctx, evaluation, one); !sent) {
-      logger.Error("failed to send notification", "uid", one.Notifier->UID, "error", sent.Err());
-    }
+    sends.Start([&](const Context& sending) -> Result<> {
+      if (const Result<> sent = Send(sending, evaluation, one); !sent) {
+        logger.Error("failed to send notification", "uid", one.Notifier->UID, "error", sent.Err());
+      }
+      return {};
+    });
   }
-  return {};
+  return sends.Wait();
 }
 
 Result<std::vector<NotificationService::Needed>> NotificationService::GetNeededNotifiers(

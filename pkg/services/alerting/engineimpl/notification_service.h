@@ -36,7 +36,8 @@ class NotificationService {
 
   explicit NotificationService(const Dependencies& dependencies) : dependencies(dependencies) {}
 
-  /// A channel that fails is logged and holds up no other. Fails when the channels can't be read.
+  /// The channels are told side by side: one that fails is logged, and none waits for another. Fails when they can't be
+  /// read.
   Result<> SendIfNeeded(const Context& ctx, EvalContext& evaluation) const;
 
  private:

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "base/tasks/wait.h"
 #include "pkg/server/wiring/graph.h"
 #include "pkg/services/alerting/channelsimpl/service.h"
 #include "pkg/services/alerting/validation_error.h"
@@ -11,6 +12,7 @@ namespace lumeris::alerting::testkit {
 namespace {
 
 std::mutex mutex;
+std::condition_variable sending;
 std::vector<SentMessage> sent;  // Guarded by `mutex`.
 
 class Recorder final : public Notifier {
@@ -18,9 +20,13 @@ class Recorder final : public Notifier {
   Recorder(const models::AlertNotification& channel, const NotifierServices& services, std::string password)
       : Notifier(channel, services), password(std::move(password)) {}
 
-  Result<> Notify(const Context&, const EvalContext& evaluation) override {
-    const std::lock_guard lock(mutex);
+  Result<> Notify(const Context& ctx, const EvalContext& evaluation) override {
+    std::unique_lock lock(mutex);
     sent.push_back({evaluation, password});
+    sending.notify_all();
+    if (password == "pair") {
+      return tasks::WaitUntil(ctx, lock, sending, [] { return sent.size() > 1; });
+    }
     return password == "wrong" ? Result<>(errors::New("refused")) : Result<>();
   }
 

@@ -20,7 +20,8 @@ struct SentMessage {
 };
 
 /// The notification channels of a console, all of the kind "recorder", which sends nothing: it needs the setting "url"
-/// and has the secure one "password"; with "wrong" for that, sending fails.
+/// and has the secure one "password". With "wrong" for that, sending fails; with "pair", it takes until another message
+/// is being sent.
 class Channels {
  public:
   explicit Channels(const wiring::Graph& graph);
