@@ -1,5 +1,8 @@
+#include <atomic>
+
 #include "base/json/json.h"
 #include "base/tasks/clock.h"
+#include "base/tasks/group.h"
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
 #include "base/url/url.h"
@@ -54,19 +57,25 @@ class AlertmanagerNotifier final : public Notifier {
     }
     const std::string body = TRY(json::Marshal(alerts));
 
-    bool isReceived = false;
+    std::atomic<bool> isReceived = false;
+    tasks::Group sends(ctx, tasks::Group::OnFailure::KeepGoing);
     for (const std::string& url : settings.URLs) {
-      const Result<> sent = Services.Notifications.SendWebhookSync(
-          ctx, {.Url = text::Concat(text::TrimSuffix(url, "/"), "/api/v1/alerts"),
-                .User = settings.BasicAuthUser,
-                .Password = settings.BasicAuthPassword,
-                .Body = body});
-      isReceived = isReceived || sent.Ok();
-      if (!sent) {
-        Log.Error("Failed to send alertmanager", "error", sent.Err(), "alertmanager", Name, "url",
-                  url::SchemeAndHost(url));
-      }
+      sends.Start([&](const Context& sending) -> Result<> {
+        const Result<> sent = Services.Notifications.SendWebhookSync(
+            sending, {.Url = text::Concat(text::TrimSuffix(url, "/"), "/api/v1/alerts"),
+                      .User = settings.BasicAuthUser,
+                      .Password = settings.BasicAuthPassword,
+                      .Body = body});
+        if (sent) {
+          isReceived = true;
+        } else {
+          Log.Error("Failed to send alertmanager", "error", sent.Err(), "alertmanager", Name, "url",
+                    url::SchemeAndHost(url));
+        }
+        return {};
+      });
     }
+    sends.Wait().Ignore();
     if (!isReceived) {
       return errors::New("failed to send alert to alertmanager");
     }

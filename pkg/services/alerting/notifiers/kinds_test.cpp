@@ -5,6 +5,7 @@
 #include "base/json/json.h"
 #include "base/mail/testkit/server.h"
 #include "base/os/environment.h"
+#include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "base/testkit/sandbox.h"
@@ -330,6 +331,26 @@ TEST_F(NotifierKinds, AnAlertmanagerHearsOfEveryEvaluation) {
   Answers.Offer({.Status = 500});
   Answers.Offer({.Status = 500});
   EXPECT_FAILS(notifier->Notify({}, Evaluation()), "failed to send alert to alertmanager");
+}
+
+/// One alert manager never answers, and who talks to it gives up once another one has been reached.
+class SilentAlertmanager : public NotifierKinds {
+ protected:
+  Result<> SendWebhookSync(const Context& ctx, const models::SendWebhookSync& command) override {
+    if (command.Url.starts_with("http://silent/")) {
+      return tasks::WaitForEnd(ctx);
+    }
+    TRY(ctx.Check());
+    waiting.Cancel();
+    return {};
+  }
+
+  const CancelScope waiting = Context().WithTimeout(30s);
+};
+
+TEST_F(SilentAlertmanager, HoldsUpNoOther) {
+  const auto notifier = MUST(Build("prometheus-alertmanager", R"({"url":"http://silent,http://other"})"));
+  EXPECT_OK(notifier->Notify(waiting, Evaluation()));
 }
 
 TEST_F(NotifierKinds, CutBetweenCharacters) {
