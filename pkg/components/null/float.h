@@ -8,8 +8,10 @@
 
 namespace lumeris::null {
 
-/// A number that may be null, in JSON and in a database column.
+/// A number that may be null, in JSON and in a database column. Null, or made by `FloatFrom`.
 struct Float {
+  constexpr Float() = default;  // Without this, `{100}` would be a null with a number in it.
+
   double Float64 = 0;
   bool Valid = false;
 
@@ -35,7 +37,10 @@ struct Float {
 RECORD(Float);
 
 constexpr Float FloatFrom(double number) {
-  return {number, true};
+  Float made;
+  made.Float64 = number;
+  made.Valid = true;
+  return made;
 }
 
 }  // namespace lumeris::null

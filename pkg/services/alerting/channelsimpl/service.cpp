@@ -38,7 +38,8 @@ EvalContext CreateTestEvalContext(const Time& now, const std::string& appURL) {
   evaluation.IsTestRun = true;
   evaluation.Firing = true;
   evaluation.Error = errors::New("this is only a test");
-  evaluation.EvalMatches = {{.Value = {100}, .Metric = "High value"}, {.Value = {200}, .Metric = "Higher Value"}};
+  evaluation.EvalMatches = {{.Value = null::FloatFrom(100), .Metric = "High value"},
+                            {.Value = null::FloatFrom(200), .Metric = "Higher Value"}};
   return evaluation;
 }
 

@@ -98,7 +98,9 @@ TEST_F(NotificationServiceTest, TriesAChannelOutWithAMadeUpAlert) {
   EXPECT_EQ(evaluation.Rule.Message, "Someone is testing the alert notification within Ardentix lumeris Tessaly.");
   EXPECT_EQ(MUST(evaluation.GetRuleURL({})), console.Services().Cfg->AppURL);
   EXPECT_EQ(evaluation.Error->Text(), "this is only a test");
-  EXPECT_THAT(evaluation.EvalMatches, SizeIs(2));
+  ASSERT_THAT(evaluation.EvalMatches, SizeIs(2));
+  EXPECT_EQ(evaluation.EvalMatches[0].Value.String(), "100.000");
+  EXPECT_EQ(evaluation.EvalMatches[1].Value.String(), "200.000");
   EXPECT_NE(Test(0).at(0).Evaluation.Rule.ID, evaluation.Rule.ID);
 
   EXPECT_FAILS(service.HandleNotificationTestCommand(
