@@ -12,6 +12,12 @@ const log::Logger& Logger() {
   return logger;
 }
 
+void CopyState(const Rule& from, Rule& to) {
+  to.State = from.State;
+  to.LastStateChange = from.LastStateChange;
+  to.StateChanges = from.StateChanges;
+}
+
 }  // namespace
 
 std::shared_ptr<const Rule> Job::Rule() const {
@@ -19,10 +25,13 @@ std::shared_ptr<const Rule> Job::Rule() const {
   return rule;
 }
 
-void Job::SetRule(alerting::Rule newRule) {
-  auto made = std::make_shared<const alerting::Rule>(std::move(newRule));
+void Job::SetRule(alerting::Rule read) {
   const std::lock_guard lock(mutex);
-  rule = std::move(made);
+  // Reading all rules takes a while, in which an evaluation may have ended.
+  if (rule && read.State != models::AlertStatePaused && read.StateChanges < rule->StateChanges) {
+    CopyState(*rule, read);
+  }
+  rule = std::make_shared<const alerting::Rule>(std::move(read));
 }
 
 bool Job::GetRunning() const {
@@ -36,15 +45,13 @@ void Job::SetRunning(bool isRunning) {
 }
 
 void Job::Finish(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after) {
-  alerting::Rule kept = *evaluated;
-  kept.State = after.State;
-  kept.LastStateChange = after.LastStateChange;
-  kept.StateChanges = after.StateChanges;
-  auto made = std::make_shared<const alerting::Rule>(std::move(kept));
   const std::lock_guard lock(mutex);
   running = false;
-  if (rule == evaluated) {
-    rule = std::move(made);
+  if (after.State != evaluated->State && rule->State != models::AlertStatePaused &&
+      rule->StateChanges <= after.StateChanges) {
+    alerting::Rule changed = *rule;
+    CopyState(after, changed);
+    rule = std::make_shared<const alerting::Rule>(std::move(changed));
   }
 }
 

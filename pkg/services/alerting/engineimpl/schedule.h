@@ -15,15 +15,16 @@ class Job {
  public:
   explicit Job(alerting::Rule rule) { SetRule(std::move(rule)); }
 
-  /// As it was last read, or left by an evaluation.
+  /// As it was last read, but in the state that the last evaluation has left it in if that is newer.
   std::shared_ptr<const alerting::Rule> Rule() const;
-  void SetRule(alerting::Rule rule);
+  void SetRule(alerting::Rule read);
 
   /// While it runs, it isn't due.
   bool GetRunning() const;
   void SetRunning(bool isRunning);
 
-  /// It no longer runs. Takes over what the evaluation has made of the rule's state, unless that was read anew since.
+  /// It no longer runs. Takes over the state to which the evaluation has changed the rule, unless the rule was read
+  /// anew since and is paused by now, or changed by another server.
   void Finish(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after);
 
  private:

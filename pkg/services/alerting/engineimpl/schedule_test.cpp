@@ -60,16 +60,36 @@ TEST(Schedule, PassesOverWhatRunsOrIsPaused) {
   EXPECT_THAT(DueAt(schedule, 1, 5), IsEmpty());
 }
 
-TEST(Schedule, AnEvaluationDoesNotOverwriteARuleThatWasReadMeanwhile) {
-  Job job({.Name = "${host}", .State = models::AlertStateOK});
-  const std::shared_ptr<const Rule> evaluated = job.Rule();
-  const Rule after{.Name = "a, b", .State = models::AlertStateAlerting, .StateChanges = 4};
-  job.Finish(evaluated, after);
-  EXPECT_EQ(std::tuple(job.Rule()->Name, job.Rule()->State, job.Rule()->StateChanges),
-            std::tuple("${host}", models::AlertStateAlerting, 4));
-  job.SetRule({.State = models::AlertStatePaused});
-  job.Finish(evaluated, after);
-  EXPECT_EQ(job.Rule()->State, models::AlertStatePaused);
+TEST(Schedule, TheNewestStateOfARuleStays) {
+  const Rule before{.Name = "${host}", .State = models::AlertStateOK, .StateChanges = 3};
+  const Rule firing{.Name = "a, b", .State = models::AlertStateAlerting, .StateChanges = 4};
+  const struct {
+    std::string_view Case;
+    Rule Read;
+    Rule Evaluated;
+    std::string_view State;
+  } cases[] = {
+      {"read before the change was stored", before, firing, "alerting"},
+      {"paused since", {.Name = "${host}", .State = models::AlertStatePaused, .StateChanges = 3}, firing, "paused"},
+      {"ended by another server", {.Name = "${host}", .State = models::AlertStateOK, .StateChanges = 5}, firing, "ok"},
+      {"changed by another server alone",
+       {.Name = "${host}", .State = models::AlertStateAlerting, .StateChanges = 4},
+       before,
+       "alerting"},
+  };
+  for (const auto& given : cases) {
+    Job readMeanwhile(before);
+    const std::shared_ptr<const Rule> evaluated = readMeanwhile.Rule();
+    readMeanwhile.SetRule(given.Read);
+    readMeanwhile.Finish(evaluated, given.Evaluated);
+    Job readAfterwards(before);
+    readAfterwards.Finish(readAfterwards.Rule(), given.Evaluated);
+    readAfterwards.SetRule(given.Read);
+    for (const Job* job : {&readMeanwhile, &readAfterwards}) {
+      EXPECT_EQ(job->Rule()->State.String(), given.State) << given.Case;
+      EXPECT_EQ(job->Rule()->Name, "${host}") << given.Case;
+    }
+  }
 }
 
 }  // namespace
