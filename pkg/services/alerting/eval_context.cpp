@@ -8,10 +8,30 @@ namespace lumeris::alerting {
 DESCRIBE(EvalMatch, FIELD(Value, .json = "value"), FIELD(Metric, .json = "metric"),
          FIELD(Tags, .json = "tags", .emptyAsNull = true));
 
+std::string EvaluateTemplate(std::string_view text, const std::map<std::string, std::string>& values) {
+  std::string filled;
+  while (!text.empty()) {
+    const size_t start = std::min(text.find("${"), text.size());
+    filled += text.substr(0, start);
+    text.remove_prefix(start);
+    const size_t end = text.find('}');
+    const auto value = end == std::string_view::npos ? values.end() : values.find(std::string(text.substr(2, end - 2)));
+    if (value != values.end()) {
+      filled += value->second;
+      text.remove_prefix(end + 1);
+    } else {
+      filled += text.substr(0, 2);
+      text.remove_prefix(std::min<size_t>(2, text.size()));
+    }
+  }
+  return filled;
+}
+
 EvalContext::EvalContext(alerting::Rule rule, const Time& now, std::string appURL,
                          dashboards::DashboardService* dashboards)
     : Rule(std::move(rule)),
       PrevAlertState(Rule.State),
+      RuleName(Rule.Name),
       StartTime(now),
       appURL(std::move(appURL)),
       dashboards(dashboards) {}

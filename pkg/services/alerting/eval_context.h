@@ -31,6 +31,10 @@ struct ResultLogEntry {
   json::Value Data;
 };
 
+/// `text` with each "${tag}" filled in for which there is a value. Once is enough: a value may itself look like a
+/// placeholder.
+std::string EvaluateTemplate(std::string_view text, const std::map<std::string, std::string>& values);
+
 /// How notifications show a state.
 struct StateDescription {
   std::string_view Color;  ///< Such as "#D63232".
@@ -62,6 +66,8 @@ struct EvalContext {
   /// This evaluation's own copy. Until the evaluation has ended, its `State` is `PrevAlertState`.
   alerting::Rule Rule;
   models::AlertStateType PrevAlertState;
+  /// Of the rule, as it was written: for notifications, placeholders in `Rule` are filled in with what all series have.
+  std::string RuleName;
 
   bool IsTestRun = false;  ///< Nothing is stored, and the conditions write into `Logs`.
   bool IsDebug = false;    ///< The conditions also write their queries there.
@@ -70,6 +76,8 @@ struct EvalContext {
   bool NoDataFound = false;
   std::vector<EvalMatch> EvalMatches;  ///< The series that fired.
   std::vector<EvalMatch> AllMatches;
+  /// When this ends an alert, the series that fired in the evaluation before. None after a restart.
+  std::vector<EvalMatch> EndedMatches;
   std::vector<ResultLogEntry> Logs;
   std::optional<lumeris::Error> Error;  ///< Of the first condition that failed.
   std::string ConditionEvals;           ///< Such as "[true AND false] = false".

@@ -142,6 +142,9 @@ Engine::Outcome Engine::EvaluateAndHandle(const Context& ctx, Job& job, int64_t 
   // Whatever the evaluation has used, its result gets time of its own.
   const CancelScope handling = ctx.WithTimeout(settings.NotificationTimeout);
   evaluation.Rule.State = GetNewState(evaluation, dependencies.Clock.Now());
+  if (evaluation.Rule.State == models::AlertStateOK) {
+    evaluation.EndedMatches = job.LastMatches();
+  }
   if (const Result<> handled = resultHandler.Handle(handling, evaluation); !handled) {
     if (handled.Err().Is(ErrCanceled)) {
       logger.Debug("Result handler returned context.Canceled");
@@ -151,7 +154,7 @@ Engine::Outcome Engine::EvaluateAndHandle(const Context& ctx, Job& job, int64_t 
       logger.Error("Failed to handle result", "err", handled.Err());
     }
   }
-  job.Finish(rule, evaluation.Rule);
+  job.Finish(rule, evaluation.Rule, std::move(evaluation.EvalMatches));
   logEnd("Job Execution completed");
   return Outcome::Handled;
 }

@@ -65,25 +65,6 @@ TagValues BuildTemplateDataMap(const std::vector<EvalMatch>& series) {
   return values;
 }
 
-std::string EvaluateTemplate(std::string_view text, const TagValues& values) {
-  std::string filled;
-  while (!text.empty()) {
-    const size_t start = std::min(text.find("${"), text.size());
-    filled += text.substr(0, start);
-    text.remove_prefix(start);
-    const size_t end = text.find('}');
-    const auto value = end == std::string_view::npos ? values.end() : values.find(std::string(text.substr(2, end - 2)));
-    if (value != values.end()) {
-      filled += value->second;
-      text.remove_prefix(end + 1);
-    } else {
-      filled += text.substr(0, 2);
-      text.remove_prefix(std::min<size_t>(2, text.size()));
-    }
-  }
-  return filled;
-}
-
 }  // namespace
 
 void Evaluate(const Context& ctx, EvalContext& evaluation, const ConditionServices& services) {

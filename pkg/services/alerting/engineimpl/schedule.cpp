@@ -44,9 +44,16 @@ void Job::SetRunning(bool isRunning) {
   running = isRunning;
 }
 
-void Job::Finish(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after) {
+std::vector<EvalMatch> Job::LastMatches() const {
+  const std::lock_guard lock(mutex);
+  return lastMatches;
+}
+
+void Job::Finish(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after,
+                 std::vector<EvalMatch> matches) {
   const std::lock_guard lock(mutex);
   running = false;
+  lastMatches = after.State == models::AlertStateAlerting ? std::move(matches) : std::vector<EvalMatch>();
   if (after.State != evaluated->State && rule->State != models::AlertStatePaused &&
       rule->StateChanges <= after.StateChanges) {
     alerting::Rule changed = *rule;

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <vector>
 
-#include "pkg/services/alerting/rule.h"
+#include "pkg/services/alerting/eval_context.h"
 
 namespace lumeris::alerting {
 
@@ -23,13 +23,18 @@ class Job {
   bool GetRunning() const;
   void SetRunning(bool isRunning);
 
+  /// The series that fired in the last evaluation, if that left the rule alerting.
+  std::vector<EvalMatch> LastMatches() const;
+
   /// It no longer runs. Takes over the state to which the evaluation has changed the rule, unless the rule was read
   /// anew since and is paused by now, or changed by another server.
-  void Finish(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after);
+  void Finish(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after,
+              std::vector<EvalMatch> matches);
 
  private:
   mutable std::mutex mutex;
   std::shared_ptr<const alerting::Rule> rule;
+  std::vector<EvalMatch> lastMatches;
   bool running = false;
 };
 

@@ -81,9 +81,9 @@ TEST(Schedule, TheNewestStateOfARuleStays) {
     Job readMeanwhile(before);
     const std::shared_ptr<const Rule> evaluated = readMeanwhile.Rule();
     readMeanwhile.SetRule(given.Read);
-    readMeanwhile.Finish(evaluated, given.Evaluated);
+    readMeanwhile.Finish(evaluated, given.Evaluated, {});
     Job readAfterwards(before);
-    readAfterwards.Finish(readAfterwards.Rule(), given.Evaluated);
+    readAfterwards.Finish(readAfterwards.Rule(), given.Evaluated, {});
     readAfterwards.SetRule(given.Read);
     for (const Job* job : {&readMeanwhile, &readAfterwards}) {
       EXPECT_EQ(job->Rule()->State.String(), given.State) << given.Case;

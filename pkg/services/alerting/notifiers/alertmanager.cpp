@@ -49,7 +49,8 @@ class AlertmanagerNotifier final : public Notifier {
     Log.Info("Sending Alertmanager alert", "ruleId", evaluation.Rule.ID, "notification", Name);
     const std::string ruleURL = TRY(RuleURL(ctx, *this, evaluation));
     json::Value alerts = json::Value::Array();
-    for (const EvalMatch& match : evaluation.EvalMatches) {
+    for (const EvalMatch& match :
+         evaluation.Rule.State == models::AlertStateOK ? evaluation.EndedMatches : evaluation.EvalMatches) {
       alerts.Append(CreateAlert(evaluation, &match, ruleURL));
     }
     if (alerts.Size() == 0) {
@@ -97,6 +98,8 @@ class AlertmanagerNotifier final : public Notifier {
       annotations.Set("image", evaluation.ImagePublicURL);
     }
 
+    // An alert ends only under the labels with which it began, so its name has nothing of other series.
+    std::string name = evaluation.RuleName;
     json::Value labels = json::Value::Object();
     if (match != nullptr && match->Tags.empty()) {
       labels.Set("metric", match->Metric);
@@ -104,11 +107,12 @@ class AlertmanagerNotifier final : public Notifier {
       for (const auto& [key, value] : match->Tags) {
         labels.Set(LabelName(key), value);
       }
+      name = EvaluateTemplate(name, match->Tags);
     }
     for (const tag::Tag& tag : rule.AlertRuleTags) {
       labels.Set(tag.Key, tag.Value);
     }
-    labels.Set("alertname", rule.Name);
+    labels.Set("alertname", name);
 
     json::Value alert = json::Value::Object({{"startsAt", evaluation.StartTime.UTC().Format(layouts::RFC3339)},
                                              {"generatorURL", ruleURL},

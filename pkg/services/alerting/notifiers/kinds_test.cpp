@@ -333,6 +333,30 @@ TEST_F(NotifierKinds, AnAlertmanagerHearsOfEveryEvaluation) {
   EXPECT_FAILS(notifier->Notify({}, Evaluation()), "failed to send alert to alertmanager");
 }
 
+TEST_F(NotifierKinds, EndWhatTheyHaveBegun) {
+  EvalContext begun = Evaluation();
+  begun.RuleName = "Disk ${host}";
+  begun.Rule.Name = "Disk a, b";
+  begun.EvalMatches = {{{}, "used", {{"host", "a"}}}, {{}, "used", {{"host", "b"}}}};
+  EvalContext ended = begun;
+  ended.Rule.State = models::AlertStateOK;
+  ended.Rule.Name = "Disk a, b, c";
+  ended.EndedMatches = std::exchange(ended.EvalMatches, {});
+
+  const auto alertmanager = MUST(Build("prometheus-alertmanager", R"({"url":"{peer}"})"));
+  const auto victorops = MUST(Build("victorops", R"({"url":"{peer}"})"));
+  for (const EvalContext& evaluation : {begun, ended}) {
+    EXPECT_OK(alertmanager->Notify({}, evaluation));
+    const json::Value alerts = MUST(json::Parse(Calls.Poll()->Body));
+    ASSERT_EQ(alerts.Size(), 2);
+    EXPECT_EQ(MUST(json::Marshal(alerts.At(0)["labels"])), R"({"alertname":"Disk a","host":"a"})");
+    EXPECT_EQ(MUST(json::Marshal(alerts.At(1)["labels"])), R"({"alertname":"Disk b","host":"b"})");
+
+    EXPECT_OK(victorops->Notify({}, evaluation));
+    EXPECT_EQ(MUST(json::Parse(Calls.Poll()->Body))["entity_id"].String(), "Disk ${host}");
+  }
+}
+
 /// One alert manager never answers, and who talks to it gives up once another one has been reached.
 class SilentAlertmanager : public NotifierKinds {
  protected:

@@ -46,7 +46,7 @@ class VictoropsNotifier final : public Notifier {
       metrics.Set(match.Metric, ValueOf(match));
     }
     Value event = Value::Object({{"message_type", MessageType(rule)},
-                                 {"entity_id", rule.Name},
+                                 {"entity_id", evaluation.RuleName},
                                  {"entity_display_name", title},
                                  {"timestamp", Services.Clock.Now().Unix()},
                                  {"state_start_time", evaluation.StartTime.Unix()},
