@@ -1,7 +1,11 @@
 // The figures on data sources: their types, how they are reached, and what kinds of server stand behind them.
 
+#include <algorithm>
+#include <atomic>
+
 #include "base/http/status.h"
 #include "base/json/json.h"
+#include "base/tasks/group.h"
 #include "base/text/strings.h"
 #include "base/text/unicode.h"
 #include "pkg/infra/usagestats/statscollector/service.h"
@@ -21,6 +25,9 @@ void Add(Figures& figures, const std::string& name, int64_t count) {
 
 /// A real answer has some hundred bytes, but a data source's URL may lead anywhere.
 constexpr size_t MaxBuildInfoSize = size_t{1} << 20;
+
+/// A server that doesn't answer takes ten seconds.
+constexpr size_t ProbesAtOnce = 8;
 
 struct BuildInfoData {
   std::optional<std::string> Application;
@@ -89,9 +96,20 @@ Result<Figures> Service::CollectPrometheusFlavors(const Context& ctx) {
 Result<Figures> Service::CountPrometheusVariants(const Context& ctx) const {
   const auto dataSources = TRY_OR(uses.DataSources.GetDataSourcesByType(ctx, {.Type = "prometheus"}),
                                   Logged("Failed to read all Prometheus data sources", error));
+  std::vector<std::string_view> variants(dataSources.size());
+  std::atomic<size_t> next = 0;
+  tasks::Group probes(ctx);
+  for (size_t probe = 0; probe < std::min(ProbesAtOnce, dataSources.size()); ++probe) {
+    probes.Start([&](const Context& probing) -> Result<> {
+      for (size_t taken = next++; taken < dataSources.size(); taken = next++) {
+        variants[taken] = TRY(DetectPrometheusVariant(probing, dataSources[taken]));
+      }
+      return {};
+    });
+  }
+  TRY(probes.Wait());
   Figures figures;
-  for (const datasources::DataSource& dataSource : dataSources) {
-    const std::string_view variant = TRY(DetectPrometheusVariant(ctx, dataSource));
+  for (const std::string_view variant : variants) {
     Add(figures, text::Concat("stats.ds.prometheus.flavor.", variant, ".count"), 1);
   }
   return figures;

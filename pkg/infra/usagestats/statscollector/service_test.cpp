@@ -315,6 +315,19 @@ TEST_P(PrometheusVariantTest, ProbesOnceAnHourHoweverManyAsk) {
   EXPECT_EQ(probes, 2);
 }
 
+TEST_P(PrometheusVariantTest, WaitsForNoServerBeforeItAsksTheNext) {
+  AddServer(404, "");
+  AddServer(404, "");
+  tasks::Signal allAsked;
+  onProbe = [&](http::Request& request) {
+    if (probes == 2) {
+      allAsked.Set();
+    }
+    allAsked.Wait(request.Context).Ignore();
+  };
+  EXPECT_THAT(Variants(ctx.WithTimeout(30s)), ElementsAre("cortex-like.count=2"));
+}
+
 TEST_P(PrometheusVariantTest, AnAnswerThatCannotBeReadFailsTheStepAndIsNotKept) {
   AddServer(200, "<html>");
   EXPECT_THAT(Variants(), IsEmpty());
