@@ -1,5 +1,7 @@
 #include "pkg/services/alerting/engineimpl/engine.h"
 
+#include <thread>
+
 #include "base/json/json.h"
 #include "base/tasks/queue.h"
 #include "base/tasks/wait.h"
@@ -53,11 +55,7 @@ class Installation {
     MUST(graph.RoleRegistry->RegisterFixedRoles(ctx));
     MUST(graph.DataSources->AddDataSource(ctx, {.Name = "rain", .Type = "testdata", .IsDefault = true, .OrgId = 1}));
     MUST(servers[0].Channels.Service->CreateAlertNotificationCommand(
-        ctx, {.Uid = "ops",
-              .Name = "ops",
-              .Type = "recorder",
-              .Settings = simplejson::Json(json::Value::Object({{"url", "http://localhost"}})),
-              .OrgId = 1}));
+        ctx, {.Uid = "ops", .Name = "ops", .Type = "recorder", .Settings = Settings, .OrgId = 1}));
     const user::SignedInUser admin = console.Identity(console.Admin());
     dashboards::SaveDashboardDTO dto{
         .OrgId = 1, .User = &admin, .Dashboard = models::NewDashboardFromJson(MUST(simplejson::NewJson(Model)))};
@@ -65,6 +63,8 @@ class Installation {
     std::vector<models::Alert> alerts = MUST(servers[0].Extractor.GetAlerts(ctx, {admin, dashboard, 1}));
     MUST(graph.DashboardStore->SaveAlerts(ctx, dashboard.Id, std::move(alerts)));
   }
+
+  const simplejson::Json Settings{json::Value::Object({{"url", "http://localhost"}})};  ///< Of a recorder.
 
   static constexpr std::string_view Model =
       R"({"title":"Weather","uid":"weather","panels":[{"id":7,"targets":[{"refId":"A"}],"alert":{)"
@@ -110,6 +110,28 @@ class Installation {
       server.AwaitAttempts(attempts);
     }
     Pass(3s);
+  }
+
+  /// How the recorder "ops" behaves.
+  void SetPassword(const std::string& password) {
+    MUST(servers[0].Channels.Service->UpdateAlertNotificationWithUid(ctx, {.Name = "ops",
+                                                                           .Type = "recorder",
+                                                                           .Settings = Settings,
+                                                                           .SecureSettings = {{"password", password}},
+                                                                           .Uid = "ops",
+                                                                           .OrgId = 1}));
+  }
+
+  /// How far each channel has come with the alert.
+  std::vector<std::string> NotificationStates() {
+    std::vector<std::string> states;
+    for (const models::AlertNotification& channel :
+         MUST(servers[0].Channels.Service->GetAllAlertNotifications(ctx, 1))) {
+      states.push_back(MUST(servers[0].Channels.Store.GetOrCreateAlertNotificationState(
+                                ctx, {.OrgID = 1, .AlertID = Stored().Id, .NotifierID = channel.Id}))
+                           .State);
+    }
+    return states;
   }
 
   models::Alert Stored() { return MUST(servers[0].Alerts->GetAllAlertQueryHandler(ctx)).at(0); }
@@ -180,29 +202,34 @@ TEST_P(SharedDatabaseTest, TwoServersStoreAnnotateAndSendEachChangeOnce) {
 }
 
 TEST_P(SharedDatabaseTest, TellsTheChannelsSideBySide) {
-  AlertNotificationService& channels = *servers[0].Channels.Service;
-  const simplejson::Json settings(json::Value::Object({{"url", "http://localhost"}}));
-  const std::map<std::string, std::string> secrets = {{"password", "pair"}};
-  MUST(channels.UpdateAlertNotificationWithUid(
-      ctx,
-      {.Name = "ops", .Type = "recorder", .Settings = settings, .SecureSettings = secrets, .Uid = "ops", .OrgId = 1}));
-  MUST(channels.CreateAlertNotificationCommand(ctx, {.Name = "night",
-                                                     .Type = "recorder",
-                                                     .IsDefault = true,
-                                                     .Settings = settings,
-                                                     .SecureSettings = secrets,
-                                                     .OrgId = 1}));
+  SetPassword("pair");
+  MUST(servers[0].Channels.Service->CreateAlertNotificationCommand(ctx, {.Name = "night",
+                                                                         .Type = "recorder",
+                                                                         .IsDefault = true,
+                                                                         .Settings = Settings,
+                                                                         .SecureSettings = {{"password", "pair"}},
+                                                                         .OrgId = 1}));
   data.Value = 9;
   Start();
   for (int evaluation = 0; evaluation < 3; ++evaluation) {
     Evaluate();
   }
   EXPECT_THAT(Sent(), ElementsAre("[Alerting] Rain at north", "[Alerting] Rain at north"));
-  for (const models::AlertNotification& channel : MUST(channels.GetAllAlertNotifications(ctx, 1))) {
-    const AlertNotificationState state = MUST(servers[0].Channels.Store.GetOrCreateAlertNotificationState(
-        ctx, {.OrgID = 1, .AlertID = Stored().Id, .NotifierID = channel.Id}));
-    EXPECT_EQ(state.State, AlertNotificationStateCompleted) << channel.Name;
+  EXPECT_THAT(NotificationStates(), ElementsAre(AlertNotificationStateCompleted, AlertNotificationStateCompleted));
+}
+
+TEST_F(EngineTest, NotesWhatWasSentAtTheLastMoment) {
+  SetPassword("late");
+  data.Value = 9;
+  Start();
+  Evaluate();
+  Evaluate();
+  Pass(2s);
+  while (Sent().empty()) {
+    std::this_thread::yield();
   }
+  Stop();
+  EXPECT_THAT(NotificationStates(), ElementsAre(AlertNotificationStateCompleted));
 }
 
 TEST_F(EngineTest, TriesAgainAndThenHandlesTheFailure) {

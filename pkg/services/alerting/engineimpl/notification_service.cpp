@@ -13,6 +13,11 @@
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::alerting {
+namespace {
+
+constexpr Duration NotingTimeout = 5s;
+
+}  // namespace
 
 Result<> NotificationService::SendIfNeeded(const Context& ctx, EvalContext& evaluation) const {
   const std::vector<Needed> needed = TRY(GetNeededNotifiers(ctx, evaluation));
@@ -115,7 +120,10 @@ Result<> NotificationService::Send(const Context& ctx, const EvalContext& evalua
   if (!SendNotification(ctx, *needed.Notifier, evaluation, dependencies.Metrics)) {
     return {};  // It has logged why.
   }
-  return dependencies.Channels.SetAlertNotificationStateToComplete(ctx, {.ID = needed.State.Id, .Version = *version});
+  // A channel with several addresses may have reached one of them, and waited for another until the time was over.
+  const CancelScope noting = ctx.Detached().WithTimeout(NotingTimeout);
+  return dependencies.Channels.SetAlertNotificationStateToComplete(noting,
+                                                                   {.ID = needed.State.Id, .Version = *version});
 }
 
 }  // namespace lumeris::alerting

@@ -27,6 +27,9 @@ class Recorder final : public Notifier {
     if (password == "pair") {
       return tasks::WaitUntil(ctx, lock, sending, [] { return sent.size() > 1; });
     }
+    if (password == "late") {
+      tasks::WaitUntil(ctx, lock, sending, [] { return false; }).Ignore();
+    }
     return password == "wrong" ? Result<>(errors::New("refused")) : Result<>();
   }
 
