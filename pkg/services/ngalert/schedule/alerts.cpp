@@ -88,7 +88,7 @@ definitions::PostableAlerts FromAlertsStateToStoppedAlert(const std::vector<Stat
   const Time now = clock.Now();
   definitions::PostableAlerts alerts;
   for (const StatePtr& state : states) {
-    if (state->State != eval::State::Normal && state->State != eval::State::Pending) {
+    if (state->Fires()) {
       alerts.PostableAlerts.push_back(StateToPostableAlert(*state, appURL));
       alerts.PostableAlerts.back().EndsAt = now;
     }

@@ -29,14 +29,7 @@ std::optional<std::map<std::string, double>> State::GetLastEvaluationValuesForCo
 }
 
 bool State::NeedsSending(Duration resendDelay) const {
-  switch (State) {
-    case eval::State::Normal:
-      return Resolved;
-    case eval::State::Pending:
-      return false;
-    default:
-      return LastSentAt + resendDelay <= LastEvaluationTime;
-  }
+  return Fires() ? LastSentAt + resendDelay <= LastEvaluationTime : Resolved;
 }
 
 std::string InstanceStateAndReason::String() const {

@@ -32,6 +32,10 @@ struct Evaluation {
 };
 
 /// The state of one alert at one moment. Only the evaluation of its rule makes the next one.
+///
+/// Its times are those for which evaluations were scheduled, however long they took: so they are the same on all
+/// servers that share a database. What goes by the clock is only when the alert managers are told, and what
+/// (schedule/alerts.h).
 struct State {
   int64_t OrgID = 0;
   std::string AlertRuleUID;
@@ -45,10 +49,10 @@ struct State {
   models::LabelMap Annotations;
   data::Labels Labels;
   Time StartsAt;
-  Time EndsAt;
-  Time LastSentAt;  ///< Zero if never.
-  std::string LastEvaluationString;
-  Time LastEvaluationTime;
+  Time EndsAt;                       ///< Of an alert that goes on: when it ends if no evaluation comes any more.
+  Time LastSentAt;                   ///< By the clock; zero if never.
+  std::string LastEvaluationString;  ///< The numbers behind it, for people.
+  Time LastEvaluationTime;           ///< When its series was last there, or could have been.
   Duration EvaluationDuration{};
 
   models::AlertRuleKey GetRuleKey() const { return {OrgID, AlertRuleUID}; }
@@ -59,6 +63,9 @@ struct State {
   /// The numbers of the last evaluation whose names contain its condition; NaN where there was none. Nothing before the
   /// first evaluation.
   std::optional<std::map<std::string, double>> GetLastEvaluationValuesForCondition() const;
+
+  /// Whether there is an alert, or one that tells of missing data or an error.
+  bool Fires() const { return State != eval::State::Normal && State != eval::State::Pending; }
 
   /// Whether the alert managers must hear of it now.
   bool NeedsSending(Duration resendDelay) const;

@@ -25,6 +25,9 @@ constexpr Duration ClearTimeout = 10s;
 /// What deleted rules have at the end of the server to tell the alert managers.
 constexpr Duration ShutdownGrace = 5s;
 
+/// How long a tick waits for the database when it can go on with the rules that are held.
+constexpr Duration ReadTimeout = 5s;
+
 /// A clock that is set forward brings any number of ticks at once. The evaluations of a rule beyond these are missed.
 constexpr int MaxPlanned = 2;
 
@@ -194,12 +197,14 @@ void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
 }
 
 Result<> Scheduler::UpdateSchedulableAlertRules(const Context& ctx) {
-  const auto isEmpty = [this] {
+  const auto holdsRules = [this] {
     const std::lock_guard lock(mutex);
-    return schedulable.Rules.empty();
+    return !schedulable.Rules.empty();
   };
-  if (!isEmpty()) {
-    const auto keys = TRY(ruleStore.GetAlertRulesKeysForScheduling(ctx));
+  CancelScope limited = ctx.WithCancel();
+  if (holdsRules()) {
+    limited = ctx.WithTimeout(ReadTimeout);
+    const auto keys = TRY(ruleStore.GetAlertRulesKeysForScheduling(limited));
     const std::lock_guard lock(mutex);
     if (std::ranges::equal(schedulable.Rules, keys, HasKeyAndVersion)) {
       logger.Debug("No changes detected. Skip updating");
@@ -207,7 +212,7 @@ Result<> Scheduler::UpdateSchedulableAlertRules(const Context& ctx) {
     }
   }
   const bool populateFolders = !cfg.ReservedLabels.IsReservedLabelDisabled(models::FolderTitleLabel);
-  SchedulableRules read = TRY_OR(ruleStore.GetAlertRulesForScheduling(ctx, populateFolders),
+  SchedulableRules read = TRY_OR(ruleStore.GetAlertRulesForScheduling(limited, populateFolders),
                                  errors::Format("failed to get alert rules: %w", error));
   logger.Debug("Alert rules fetched", "rulesCount", read.Rules.size(), "foldersCount", read.FolderTitles.size());
   const std::lock_guard lock(mutex);

@@ -76,10 +76,14 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
     errors::Fail("not asked for");
   }
 
-  Result<std::vector<models::AlertRuleKeyWithVersion>> GetAlertRulesKeysForScheduling(const Context&) override {
+  Result<std::vector<models::AlertRuleKeyWithVersion>> GetAlertRulesKeysForScheduling(const Context& ctx) override {
     const std::lock_guard lock(mutex);
     if (StoreFails) {
       return errors::New("disk full");
+    }
+    if (StoreHangs) {
+      EXPECT_LE(ctx.Deadline(), tasks::DeadlineAfter(5s));  // Which is when it would return.
+      return ErrDeadlineExceeded;
     }
     std::vector<models::AlertRuleKeyWithVersion> keys;
     for (const auto& [key, rule] : rules) {
@@ -137,6 +141,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
 
   std::mutex mutex;
   std::atomic<bool> StoreFails = false;
+  std::atomic<bool> StoreHangs = false;
   std::atomic<int> FullReads = 0;
   int MostClearedAtOnce = 0;
   user::SignedInUser LastUser;
@@ -326,6 +331,9 @@ TEST_F(SchedulerTest, GoesOnWithTheRulesThatItHasWhenTheStoreFails) {
   others.StoreFails = true;
   EXPECT_THAT(Tick({2}), ElementsAre("evaluate firing @15s +0s", "firing fires"));
   EXPECT_EQ(log.Find("scheduler failed to update alert rules").at(0).at("err"), "disk full");
+  others.StoreFails = false;
+  others.StoreHangs = true;
+  EXPECT_THAT(Tick({2}), ElementsAre("evaluate firing @25s +0s", "firing fires"));
   running.Cancel();
   EXPECT_OK(running.Wait());
   EXPECT_EQ(others.Prepared[1]->ExtraLabels.size(), 3);

@@ -54,6 +54,14 @@ Description Descriptions::Describe(const eval::Result& result) {
   return description;
 }
 
+models::LabelMap Descriptions::AnnotationsFor(const data::Labels& labels) {
+  eval::Result unknown;
+  for (const models::AlertQuery& query : rule.Rule->Data) {
+    unknown.Values.emplace(query.RefID, eval::NumberValueCapture{query.RefID, labels, std::nullopt});
+  }
+  return Expand(annotations, NewTemplateData(labels, unknown));
+}
+
 models::LabelMap Descriptions::Expand(std::vector<Entry>& entries, const TemplateData& data) {
   models::LabelMap expanded;
   for (Entry& entry : entries) {

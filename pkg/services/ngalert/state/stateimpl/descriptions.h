@@ -29,6 +29,9 @@ class Descriptions {
 
   Description Describe(const eval::Result& result);
 
+  /// The annotations of an alert from before a restart, of which only the labels are known. Its numbers are NaN.
+  models::LabelMap AnnotationsFor(const data::Labels& labels);
+
  private:
   /// The value of a label or an annotation.
   struct Entry {

@@ -21,6 +21,9 @@ using models::SaveAlertInstanceCommand;
 
 constexpr Duration MetricsInterval = 15s;
 
+/// A database that hangs must not hold up the rule's next evaluation.
+constexpr Duration ForgetTimeout = 10s;
+
 /// The picture of a rule's panel, taken for the first alert that wants it. A renderer that hangs costs an evaluation
 /// its time limit once, not once for each alert.
 class Screenshot {
@@ -52,9 +55,15 @@ class Screenshot {
   std::shared_ptr<const models::Image> image;
 };
 
-/// The state from which an evaluation goes on.
-State Renew(const State& state, models::LabelMap annotations) {
+/// The state from which an evaluation goes on: with what its result makes the alert say of itself, unless that is an
+/// error in the middle of an alert.
+State Renew(const State& state, const eval::Result& result, const data::Labels& labels, models::LabelMap annotations) {
   State renewed = state;
+  if (state.State == eval::State::Alerting && result.State == eval::State::Error) {
+    return renewed;
+  }
+  renewed.Labels = labels;
+  renewed.LastEvaluationString = result.EvaluationString;
   renewed.Annotations.swap(annotations);
   for (auto& [name, value] : annotations) {
     if (models::InternalAnnotationNames.contains(name)) {
@@ -93,13 +102,13 @@ eval::State StateFrom(std::string_view stored) {
   return eval::State::Error;
 }
 
-StatePtr Restore(const AlertInstance& instance, const AlertRule& rule) {
+StatePtr Restore(const AlertInstance& instance, models::LabelMap annotations) {
   return std::make_shared<const State>(State{.OrgID = instance.RuleOrgID,
                                              .AlertRuleUID = instance.RuleUID,
                                              .CacheID = instance.Labels.StringKey(),
                                              .State = StateFrom(instance.CurrentState.String()),
                                              .StateReason = instance.CurrentReason,
-                                             .Annotations = rule.Annotations,
+                                             .Annotations = std::move(annotations),
                                              .Labels = instance.Labels,
                                              .StartsAt = instance.CurrentStateSince,
                                              .EndsAt = instance.CurrentStateEnd,
@@ -146,17 +155,25 @@ void ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID) {
       return;
     }
   }
-  std::map<std::string_view, const AlertRule*> rules;
-  for (const models::AlertRulePtr& rule : *listed) {
-    rules.emplace(rule->UID, rule.get());
-  }
+  std::map<std::string_view, std::vector<const AlertInstance*>> byRule;
   for (const AlertInstance& instance : *instances) {
-    const auto rule = rules.find(instance.RuleUID);
-    if (rule == rules.end()) {
-      logger.Error("rule not found for instance, ignoring", "rule", instance.RuleUID);
+    byRule[instance.RuleUID].push_back(&instance);
+  }
+  for (const models::AlertRulePtr& rule : *listed) {
+    const auto found = byRule.extract(rule->UID);
+    if (!found) {
       continue;
     }
-    cache.Set(Restore(instance, *rule->second));
+    const PreparedRule prepared(rule, {});
+    Descriptions descriptions(prepared, templates, logger);
+    for (const AlertInstance* instance : found.mapped()) {
+      cache.Set(Restore(*instance, descriptions.AnnotationsFor(instance->Labels)));
+    }
+  }
+  for (const auto& [ruleUID, left] : byRule) {
+    for (size_t i = 0; i < left.size(); ++i) {
+      logger.Error("rule not found for instance, ignoring", "rule", ruleUID);
+    }
   }
 }
 
@@ -187,11 +204,11 @@ std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const 
     StatePtr& state = states[cacheID];
     if (!state) {
       state = std::make_shared<const State>(
-          State{.OrgID = rule.OrgID, .AlertRuleUID = rule.UID, .CacheID = std::move(cacheID), .Labels = labels});
+          State{.OrgID = rule.OrgID, .AlertRuleUID = rule.UID, .CacheID = std::move(cacheID)});
     }
     own.Debug("setting alert state", "uid", rule.UID);
     const InstanceStateAndReason previous = StateAndReason(*state);
-    State next = NextState(Renew(*state, std::move(description.Annotations)), rule, result);
+    State next = NextState(Renew(*state, result, labels, std::move(description.Annotations)), rule, result);
     const bool fires = next.State == eval::State::Alerting;
     if (next.Resolved || (fires && (previous.State != eval::State::Alerting || !next.Image))) {
       if (std::shared_ptr<const models::Image> image = screenshot.Take()) {
@@ -204,9 +221,16 @@ std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const 
     processed.push_back(state);
   }
 
+  // Where a query failed, its series may all be there. But some rules take an error for an all-clear.
+  const bool mayBeThere = results.HasErrors() && rule.ExecErrState != models::ExecutionErrorStateOK;
   Cache::States present;
   Cache::States vanished;
-  for (const auto& [cacheID, state] : states) {
+  for (auto& [cacheID, state] : states) {
+    if (mayBeThere && state->LastEvaluationTime != evaluatedAt) {
+      // Not saved: a server that still reaches the data source may have stored a newer one.
+      state = std::make_shared<const State>(ContinueState(*state, rule, results.front()));
+      processed.push_back(state);
+    }
     (IsStale(*state, evaluatedAt, rule) ? vanished : present).push_back(state);
   }
   for (const StatePtr& state : vanished) {
@@ -244,7 +268,8 @@ void ManagerImpl::Forget(const Context& ctx, const models::AlertRuleKey& key, co
     own.Debug("removing stale state entry", "orgID", key.OrgID, "alertRuleUID", key.UID, "cacheID", state->CacheID);
     hashes.push_back(crypto::Sha1Hex(state->CacheID));
   }
-  if (const Result<> deleted = dependencies.InstanceStore.DeleteAlertInstances(ctx, key, hashes); !deleted) {
+  const CancelScope limited = ctx.WithTimeout(ForgetTimeout);
+  if (const Result<> deleted = dependencies.InstanceStore.DeleteAlertInstances(limited, key, hashes); !deleted) {
     own.Error("unable to delete stale instance from database", "err", deleted.Err(), "orgID", key.OrgID, "alertRuleUID",
               key.UID, "count", states.size());
   }

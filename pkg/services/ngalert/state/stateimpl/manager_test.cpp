@@ -105,6 +105,7 @@ eval::Result ResultOf(std::string host, eval::State state) {
 TEST_P(StateManagerTest, StatesOutliveARestart) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.For = 2min;
+  model.Annotations = {{"summary", "{{ $labels.host }}: {{ printf `%.1f` $values.A.Value }}"}};
   const PreparedRule rule = Prepare(model);
   const eval::Results results{ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Normal),
                               ResultOf("c", eval::State::NoData)};
@@ -112,6 +113,7 @@ TEST_P(StateManagerTest, StatesOutliveARestart) {
   EXPECT_THAT(Process(rule, results), SizeIs(3));
   Restart();
   EXPECT_THAT(Present(), UnorderedElementsAre("a: Pending", "b: Normal", "c: NoData"));
+  EXPECT_EQ(manager->GetAll(1).at(0)->Annotations.at("summary"), "a: NaN");
 
   Process(rule, results);
   Restart();
@@ -138,6 +140,71 @@ TEST_P(StateManagerTest, AnAlertEndsWithItsSeries) {
   EXPECT_THAT(Stored(), SizeIs(1));
 }
 
+TEST_P(StateManagerTest, AFailureSaysNothingOfTheSeriesThatItDoesNotName) {
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.For = 3min;
+  const PreparedRule rule = Prepare(model);
+  const eval::Result a = ResultOf("a", eval::State::Alerting);
+  const eval::Result b = ResultOf("b", eval::State::Alerting);
+  for (int i = 0; i < 3; ++i) {
+    Process(rule, {a, ResultOf("c", eval::State::Normal)});
+  }
+  Process(rule, {a, b, ResultOf("c", eval::State::Normal)});
+  const auto savedAt = [&] {
+    std::map<std::string, Time> times;
+    for (const AlertInstance& instance : Stored()) {
+      times.emplace(instance.Labels.Get("host"), instance.LastEvalTime);
+    }
+    return times;
+  };
+  const auto before = savedAt();
+
+  for (int i = 0; i < 4; ++i) {
+    std::vector<std::string> told;
+    for (const StatePtr& state : Process(rule, {{.State = eval::State::Error, .Error = errors::New("down")}})) {
+      if (state->Fires()) {
+        told.push_back(Outline(*state));
+        EXPECT_EQ(state->EndsAt, console.Clock.Now() + 3min);
+      }
+    }
+    EXPECT_THAT(told, ElementsAre(": Error", "a: Alerting"));
+  }
+  EXPECT_THAT(Present(), UnorderedElementsAre(": Error", "a: Alerting", "b: Pending", "c: Normal"));
+  auto after = savedAt();
+  after.erase("");
+  EXPECT_EQ(after, before);
+
+  EXPECT_EQ(Outline(*Process(rule, {b}).at(0)), "b: Alerting");
+  EXPECT_THAT(Present(), UnorderedElementsAre(": Error", "a: Alerting", "b: Alerting", "c: Normal"));
+  EXPECT_EQ(Outline(*Process(rule, {b}).at(1)), "a: Normal (MissingSeries)");
+  EXPECT_THAT(Present(), ElementsAre("b: Alerting"));
+}
+
+TEST_P(StateManagerTest, SomeRulesTakeAFailureForAnAllClear) {
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.ExecErrState = models::ExecutionErrorStateOK;
+  const PreparedRule rule = Prepare(model);
+  Process(rule, {ResultOf("a", eval::State::Alerting)});
+  EXPECT_THAT(Process(rule, {{.State = eval::State::Error}}), SizeIs(1));
+  EXPECT_EQ(Outline(*Process(rule, {{.State = eval::State::Error}}).at(1)), "a: Normal (MissingSeries)");
+}
+
+TEST_P(StateManagerTest, AnAlertThatGoesOnDespiteAFailureSaysWhatItSaid) {
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.Annotations = {{"summary", "{{ $values.A.Labels.host }} has {{ $values.A }}"}};
+  const PreparedRule rule = Prepare(model);
+  eval::Result result{.State = eval::State::Alerting, .EvaluationString = "[ var='A' value=7 ]"};
+  result.Values = {{"A", {.Var = "A", .Labels = {{"host", "a"}}, .Value = 7}}};
+  const StatePtr fired = Process(rule, {result}).at(0);
+  const eval::Result failure{.State = eval::State::Error,
+                             .Error = errors::Of(expr::QueryError{"A", errors::New("down")})};
+  const StatePtr failed = Process(rule, {failure}).at(0);
+  EXPECT_EQ(Outline(*failed), ": Alerting (Error)");
+  EXPECT_EQ(failed->Labels, fired->Labels);
+  EXPECT_THAT(failed->Annotations, ElementsAre(testing::Pair("summary", "a has 7")));
+  EXPECT_EQ(failed->LastEvaluationString, "[ var='A' value=7 ]");
+}
+
 TEST_P(StateManagerTest, AFailedQueryLeavesNoSecondRow) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   eval::Result failure = ResultOf("a", eval::State::Error);
@@ -149,6 +216,7 @@ TEST_P(StateManagerTest, AFailedQueryLeavesNoSecondRow) {
 
   const std::vector<StatePtr> ended = Process(rule, {ResultOf("a", eval::State::Normal)});
   EXPECT_THAT(ended.at(0)->Annotations, IsEmpty());
+  EXPECT_FALSE(ended.at(0)->Labels.contains("ref_id"));
   Restart();
   EXPECT_THAT(Present(), ElementsAre("a: Normal"));
   console.Clock.Advance(10min);

@@ -66,21 +66,25 @@ void NameFailedQuery(State& state, const AlertRule& rule) {
 }
 
 void ResultError(State& state, const AlertRule& rule, const Result& result) {
-  eval::State target = eval::State::Error;
   if (rule.ExecErrState == models::ExecutionErrorStateOK) {
     return ResultNormal(state, result);
   }
-  if (rule.ExecErrState == models::ExecutionErrorStateAlerting) {
-    target = eval::State::Alerting;
-  } else if (rule.ExecErrState == models::ExecutionErrorStateError) {
-    NameFailedQuery(state, rule);
-  } else if (state.Error) {
+  const bool asError = rule.ExecErrState == models::ExecutionErrorStateError;
+  const bool asAlert = rule.ExecErrState == models::ExecutionErrorStateAlerting;
+  if (!asError && !asAlert && state.Error) {
     state.Error =
         errors::Format("cannot map error to a state because option [%s] is not supported. evaluation error: %w",
                        rule.ExecErrState, *state.Error);
   }
+  if (state.State == eval::State::Alerting) {  // Nothing says that this is over.
+    state.EndsAt = EndOf(rule, result);
+    return;
+  }
+  if (asError) {
+    NameFailedQuery(state, rule);
+  }
+  const eval::State target = asAlert ? eval::State::Alerting : eval::State::Error;
   switch (state.State) {
-    case eval::State::Alerting:
     case eval::State::Error:
       state.State = target;
       state.EndsAt = EndOf(rule, result);
@@ -117,6 +121,11 @@ void TrimResults(State& state, const AlertRule& rule) {
   }
 }
 
+void NoteEvaluation(State& state, const Result& result) {
+  state.LastEvaluationTime = result.EvaluatedAt;
+  state.EvaluationDuration = result.EvaluationDuration;
+}
+
 void AddEvaluation(State& state, const AlertRule& rule, const Result& result) {
   Evaluation evaluation{result.EvaluatedAt, result.State, {}, rule.Condition};
   evaluation.Values.reserve(result.Values.size());
@@ -131,9 +140,7 @@ void AddEvaluation(State& state, const AlertRule& rule, const Result& result) {
 
 State NextState(State state, const AlertRule& rule, const Result& result) {
   const eval::State previous = state.State;
-  state.LastEvaluationTime = result.EvaluatedAt;
-  state.EvaluationDuration = result.EvaluationDuration;
-  state.LastEvaluationString = result.EvaluationString;
+  NoteEvaluation(state, result);
   AddEvaluation(state, rule, result);
 
   state.Error = result.Error;
@@ -160,6 +167,15 @@ State NextState(State state, const AlertRule& rule, const Result& result) {
   state.Resolved = previous == eval::State::Alerting && state.State == eval::State::Normal;
   if (state.Resolved) {
     state.EndsAt = result.EvaluatedAt;
+  }
+  return state;
+}
+
+State ContinueState(State state, const AlertRule& rule, const Result& result) {
+  NoteEvaluation(state, result);
+  state.Resolved = false;
+  if (state.Fires()) {
+    state.EndsAt = EndOf(rule, result);
   }
   return state;
 }
