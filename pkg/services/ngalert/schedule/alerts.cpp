@@ -38,7 +38,7 @@ void Rename(LabelSet& labels, std::string_view name) {
   alertName = name;
 }
 
-PostableAlert StateToPostableAlert(const State& state, const url::URL* appURL) {
+PostableAlert StateToPostableAlert(const State& state, const Time& endsAt, const url::URL* appURL) {
   LabelSet labels(state.Labels.begin(), state.Labels.end());
   LabelSet annotations(state.Annotations.begin(), state.Annotations.end());
   const auto annotate = [&](std::string_view name, std::string value) {
@@ -56,23 +56,25 @@ PostableAlert StateToPostableAlert(const State& state, const url::URL* appURL) {
     Rename(labels, "DatasourceError");
   }
   return {.Annotations = std::move(annotations),
-          .EndsAt = state.EndsAt,
+          .EndsAt = endsAt,
           .StartsAt = state.StartsAt,
           .Alert = {.GeneratorURL = GeneratorURL(state, appURL), .Labels = std::move(labels)}};
 }
 
 }  // namespace
 
-definitions::PostableAlerts FromAlertStateToPostableAlerts(const std::vector<StatePtr>& states, state::Manager& manager,
-                                                           const url::URL* appURL, const tasks::Clock& clock) {
+definitions::PostableAlerts FromAlertStateToPostableAlerts(const std::vector<StatePtr>& states, Duration lifetime,
+                                                           state::Manager& manager, const url::URL* appURL,
+                                                           const tasks::Clock& clock) {
   const Time now = clock.Now();
   definitions::PostableAlerts alerts;
   std::vector<StatePtr> sent;
   for (const StatePtr& state : states) {
-    if (!state->NeedsSending(state::ResendDelay)) {
+    if (!state->NeedsSending(now)) {
       continue;
     }
-    alerts.PostableAlerts.push_back(StateToPostableAlert(*state, appURL));
+    const Time endsAt = state->Fires() ? now + lifetime : state->EndsAt;
+    alerts.PostableAlerts.push_back(StateToPostableAlert(*state, endsAt, appURL));
     if (state->StateReason != state::ReasonMissingSeries) {  // Those the manager has forgotten.
       State noted = *state;
       noted.LastSentAt = now;
@@ -89,8 +91,7 @@ definitions::PostableAlerts FromAlertsStateToStoppedAlert(const std::vector<Stat
   definitions::PostableAlerts alerts;
   for (const StatePtr& state : states) {
     if (state->Fires()) {
-      alerts.PostableAlerts.push_back(StateToPostableAlert(*state, appURL));
-      alerts.PostableAlerts.back().EndsAt = now;
+      alerts.PostableAlerts.push_back(StateToPostableAlert(*state, now, appURL));
     }
   }
   return alerts;

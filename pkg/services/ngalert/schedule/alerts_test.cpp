@@ -34,9 +34,11 @@ class AlertsTest : public testing::Test, public state::Manager {
 
   /// The alert of a state that must be sent.
   PostableAlert Convert(State state, const url::URL* appURL = nullptr) {
-    state.LastEvaluationTime = clock.Now();
-    return FromAlertStateToPostableAlerts({std::make_shared<const State>(std::move(state))}, *this, appURL, clock)
-        .PostableAlerts.at(0);
+    return Send({std::make_shared<const State>(std::move(state))}, appURL).at(0);
+  }
+
+  std::vector<PostableAlert> Send(const std::vector<StatePtr>& states, const url::URL* appURL = nullptr) {
+    return FromAlertStateToPostableAlerts(states, 2min, *this, appURL, clock).PostableAlerts;
   }
 
   testkit::ManualClock clock;
@@ -50,7 +52,7 @@ TEST_F(AlertsTest, SayWhatTheStateIs) {
               .Image = std::make_shared<const models::Image>(models::Image{.Token = "t"}),
               .Annotations = {{"summary", "s"}, {"__value_string__", "own"}},
               .Labels = {{"alertname", "Load"}, {"host", "a"}},
-              .StartsAt = clock.Now(),
+              .StartsAt = clock.Now() - 1min,
               .EndsAt = clock.Now() + 90s,
               .LastEvaluationString = "[ var='B' ]"};
   const PostableAlert alert = Convert(state);
@@ -59,7 +61,7 @@ TEST_F(AlertsTest, SayWhatTheStateIs) {
                                              Pair("zephrin_state_reason", "NoData")));
   EXPECT_EQ(alert.Alert.Labels, (LabelSet{{"alertname", "Load"}, {"host", "a"}}));
   EXPECT_EQ(alert.StartsAt, state.StartsAt);
-  EXPECT_EQ(alert.EndsAt, state.EndsAt);
+  EXPECT_EQ(alert.EndsAt, clock.Now() + 2min);
 
   state.State = eval::State::NoData;
   EXPECT_EQ(Convert(state).Alert.Labels,
@@ -80,11 +82,8 @@ TEST_F(AlertsTest, LinkToTheirRules) {
 
 TEST_F(AlertsTest, AreSentWhenTheyAreDue) {
   const auto make = [&](std::string id, eval::State state, Duration sentAgo, bool resolved = false) {
-    return std::make_shared<const State>(State{.CacheID = std::move(id),
-                                               .State = state,
-                                               .Resolved = resolved,
-                                               .LastSentAt = clock.Now() - sentAgo,
-                                               .LastEvaluationTime = clock.Now()});
+    return std::make_shared<const State>(
+        State{.CacheID = std::move(id), .State = state, .Resolved = resolved, .LastSentAt = clock.Now() - sentAgo});
   };
   State vanished = *make("vanished", eval::State::Normal, 1h, true);
   vanished.StateReason = state::ReasonMissingSeries;
@@ -93,7 +92,7 @@ TEST_F(AlertsTest, AreSentWhenTheyAreDue) {
                                      make("ended", eval::State::Normal, 1h, true),
                                      make("due", eval::State::Alerting, 30s), std::make_shared<const State>(vanished)};
   clock.Advance(1s);
-  EXPECT_THAT(FromAlertStateToPostableAlerts(states, *this, nullptr, clock).PostableAlerts, SizeIs(3));
+  EXPECT_THAT(Send(states), SizeIs(3));
   ASSERT_THAT(noted, SizeIs(2));
   EXPECT_EQ(noted[0]->CacheID + " " + noted[1]->CacheID, "ended due");
   EXPECT_EQ(noted[0]->LastSentAt, clock.Now());

@@ -7,9 +7,6 @@
 
 namespace lumeris::ngalert::state {
 
-/// How long an alert that goes on is not sent again.
-inline constexpr Duration ResendDelay = 30s;
-
 /// Makes the states of what evaluations find, and keeps them over restarts. No call fails: what can't be stored is
 /// logged, and stored with the next evaluation.
 ///

@@ -1,10 +1,16 @@
 #include "pkg/services/ngalert/state/state.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "base/text/strings.h"
+#include "base/time/duration_text.h"
 
 namespace lumeris::ngalert::state {
+
+Duration LifetimeOf(const models::AlertRule& rule) {
+  return 3 * std::max(SpanOf(rule.IntervalSeconds, 1s), ResendDelay);
+}
 
 data::Labels State::GetLabels(const std::vector<models::LabelOption>& options) const {
   data::Labels labels = Labels;
@@ -28,8 +34,8 @@ std::optional<std::map<std::string, double>> State::GetLastEvaluationValuesForCo
   return values;
 }
 
-bool State::NeedsSending(Duration resendDelay) const {
-  return Fires() ? LastSentAt + resendDelay <= LastEvaluationTime : Resolved;
+bool State::NeedsSending(const Time& now) const {
+  return Fires() ? LastSentAt + ResendDelay <= now : Resolved;
 }
 
 std::string InstanceStateAndReason::String() const {

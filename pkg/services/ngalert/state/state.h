@@ -24,6 +24,12 @@ namespace lumeris::ngalert::state {
 /// The reason of a state that has ended because its series is gone.
 inline constexpr std::string_view ReasonMissingSeries = "MissingSeries";
 
+/// How long an alert that goes on is not sent again.
+inline constexpr Duration ResendDelay = 30s;
+
+/// How long an alert outlives an evaluation of its rule: two that follow may be missing.
+Duration LifetimeOf(const models::AlertRule& rule);
+
 struct Evaluation {
   Time EvaluationTime;
   eval::State EvaluationState = eval::State::Normal;
@@ -33,9 +39,9 @@ struct Evaluation {
 
 /// The state of one alert at one moment. Only the evaluation of its rule makes the next one.
 ///
-/// Its times are those for which evaluations were scheduled, however long they took: so they are the same on all
-/// servers that share a database. What goes by the clock is only when the alert managers are told, and what
-/// (schedule/alerts.h).
+/// Its times are those for which evaluations were scheduled, however long they took, so all servers that share a
+/// database note the same ones. Only what the alert managers are told, and when, goes by the clock: see
+/// schedule/alerts.h.
 struct State {
   int64_t OrgID = 0;
   std::string AlertRuleUID;
@@ -67,8 +73,8 @@ struct State {
   /// Whether there is an alert, or one that tells of missing data or an error.
   bool Fires() const { return State != eval::State::Normal && State != eval::State::Pending; }
 
-  /// Whether the alert managers must hear of it now.
-  bool NeedsSending(Duration resendDelay) const;
+  /// Whether the alert managers must hear of it now, by the clock.
+  bool NeedsSending(const Time& now) const;
 };
 
 /// A state as everybody may read it, at any time and for as long as they like.

@@ -79,8 +79,10 @@ void RuleRunner::Evaluate(const Context& ctx, const Evaluation& evaluation,
 
   const std::vector<state::StatePtr> states =
       dependencies.StateManager.ProcessEvalResults(ctx, evaluation.ScheduledAt, *prepared, results);
-  const definitions::PostableAlerts alerts = FromAlertStateToPostableAlerts(
-      states, dependencies.StateManager, dependencies.AppURL ? &*dependencies.AppURL : nullptr, dependencies.Clock);
+  const Duration lifetime = state::LifetimeOf(*evaluation.Rule) + dependencies.EvaluationTimeout;
+  const definitions::PostableAlerts alerts =
+      FromAlertStateToPostableAlerts(states, lifetime, dependencies.StateManager,
+                                     dependencies.AppURL ? &*dependencies.AppURL : nullptr, dependencies.Clock);
   if (!alerts.PostableAlerts.empty()) {
     dependencies.AlertsSender.Send(ctx, key, alerts);
   }

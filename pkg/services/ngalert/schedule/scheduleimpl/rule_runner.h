@@ -38,6 +38,7 @@ class RuleRunner {
     schedule::AlertsSender& AlertsSender;
     metrics::Scheduler& Metrics;
     tasks::Clock& Clock;
+    Duration EvaluationTimeout;
     std::optional<url::URL> AppURL;
     bool DisableZephrinFolder = false;  ///< Alerts don't tell the folder of their rule.
   };

@@ -107,6 +107,7 @@ Scheduler::Scheduler(const Dependencies& dependencies)
               .AlertsSender = dependencies.AlertsSender,
               .Metrics = dependencies.Metrics,
               .Clock = dependencies.Clock,
+              .EvaluationTimeout = cfg.EvaluationTimeout,
               .AppURL = dependencies.AppURL,
               .DisableZephrinFolder = cfg.ReservedLabels.IsReservedLabelDisabled(models::FolderTitleLabel)}),
       handingOver(clock, [this](const Context&) { HandOverDue(); }) {}

@@ -133,8 +133,11 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   std::vector<state::StatePtr> GetStatesForRuleUID(int64_t, std::string_view) const override { return {}; }
 
   void Send(const Context&, const AlertRuleKey& key, const definitions::PostableAlerts& alerts) override {
-    const bool ended = alerts.PostableAlerts.front().EndsAt == clock.Now();
-    Happened(text::Format("%s %s", key.UID, ended ? "ends" : "fires"));
+    const Duration lasts = alerts.PostableAlerts.front().EndsAt - clock.Now();
+    Happened(text::Format("%s %s", key.UID,
+                          lasts == 0s     ? "ends"
+                          : lasts == 2min ? "fires"
+                                          : text::Format("%v", lasts)));
   }
 
   tasks::Queue<bool> Answers{1000};
@@ -186,7 +189,8 @@ class SchedulerTest : public testing::Test {
     return happened;
   }
 
-  setting::UnifiedAlertingSettings cfg{.MaxAttempts = 3, .MinInterval = 10s, .BaseInterval = 10s};
+  setting::UnifiedAlertingSettings cfg{
+      .MaxAttempts = 3, .MinInterval = 10s, .EvaluationTimeout = 30s, .BaseInterval = 10s};
   prom::Registry registry;
   metrics::NGAlert metrics{registry};
   testkit::ManualClock clock{Start};

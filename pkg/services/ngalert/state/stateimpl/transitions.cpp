@@ -12,9 +12,8 @@ namespace {
 using eval::Result;
 using models::AlertRule;
 
-/// An alert outlives two evaluations that don't come.
 Time EndOf(const AlertRule& rule, const Result& result) {
-  return result.EvaluatedAt + 3 * std::max(SpanOf(rule.IntervalSeconds, 1s), ResendDelay);
+  return result.EvaluatedAt + LifetimeOf(rule);
 }
 
 void Begin(State& state, eval::State next, const AlertRule& rule, const Result& result) {

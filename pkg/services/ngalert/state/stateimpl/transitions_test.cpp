@@ -151,15 +151,15 @@ TEST(StateTest, ShowsTheNumbersOfItsCondition) {
 
 TEST(StateTest, IsSentWhenItIsNewAndEverySoOften) {
   const auto sent = [](eval::State state, Duration ago) {
-    return State{.State = state, .LastSentAt = Now - ago, .LastEvaluationTime = Now}.NeedsSending(30s);
+    return State{.State = state, .LastSentAt = Now - ago, .LastEvaluationTime = Now - 18s}.NeedsSending(Now);
   };
   EXPECT_FALSE(sent(Normal, 1h));
-  EXPECT_TRUE((State{.State = Normal, .Resolved = true}.NeedsSending(30s)));
+  EXPECT_TRUE((State{.State = Normal, .Resolved = true}.NeedsSending(Now)));
   EXPECT_FALSE(sent(Pending, 1h));
   for (const eval::State state : {Alerting, NoData, Error}) {
     EXPECT_FALSE(sent(state, 29s));
     EXPECT_TRUE(sent(state, 30s));
-    EXPECT_TRUE((State{.State = state, .LastEvaluationTime = Now}.NeedsSending(30s)));
+    EXPECT_TRUE(State{.State = state}.NeedsSending(Now));
   }
 }
 
