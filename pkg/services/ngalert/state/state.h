@@ -56,7 +56,7 @@ struct State {
   data::Labels Labels;
   Time StartsAt;
   Time EndsAt;                       ///< Of an alert that goes on: when it ends if no evaluation comes any more.
-  Time LastSentAt;                   ///< By the clock; zero if never.
+  Time LastSentAt;                   ///< By the clock; zero if never since it became what it is.
   std::string LastEvaluationString;  ///< The numbers behind it, for people.
   Time LastEvaluationTime;           ///< When its series was last there, or could have been.
   Duration EvaluationDuration{};

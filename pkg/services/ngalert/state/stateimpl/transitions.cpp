@@ -163,6 +163,9 @@ State NextState(State state, const AlertRule& rule, const Result& result) {
   if (result.State != state.State && (result.State == eval::State::Error || result.State == eval::State::NoData)) {
     state.StateReason = eval::String(result.State);
   }
+  if (state.State != previous) {
+    state.LastSentAt = {};  // What was sent is another alert, or its end.
+  }
   state.Resolved = previous == eval::State::Alerting && state.State == eval::State::Normal;
   if (state.Resolved) {
     state.EndsAt = result.EvaluatedAt;

@@ -104,6 +104,18 @@ TEST(TransitionsTest, AnAlertThatNeverWasBeginsNow) {
   }
 }
 
+TEST(TransitionsTest, WhatBeginsToFireIsSentAtOnce) {
+  const std::tuple<eval::State, eval::State, bool> cases[] = {
+      {Normal, Alerting, true}, {NoData, Alerting, true}, {Error, Alerting, true}, {Alerting, Alerting, false},
+      {Alerting, NoData, true}, {Alerting, Error, false}, {Normal, Error, true},   {Error, Error, false},
+  };
+  for (const auto& [from, result, isSent] : cases) {
+    const State next =
+        NextState({.State = from, .LastSentAt = Now}, MinuteRule(), {.State = result, .EvaluatedAt = Now});
+    EXPECT_EQ(next.NeedsSending(Now), isSent) << text::Format("%s, then %s", from, result);
+  }
+}
+
 TEST(TransitionsTest, AFailedQueryIsNamed) {
   const auto fail = [](std::string refID) {
     const lumeris::Error cause = errors::Of(expr::QueryError{std::move(refID), errors::New("down")});
