@@ -1,19 +1,28 @@
 #include "base/tasks/aligned_ticker.h"
 
+#include <algorithm>
+
 namespace lumeris::tasks {
 
 AlignedTicker::AlignedTicker(Clock& clock, Duration interval)
     : clock(clock), interval(interval), timer(clock, [this] {
         const std::lock_guard lock(mutex);
+        if (next - this->clock.Now() > this->interval) {
+          next = FirstTick();
+        }
         AwaitNext();
       }) {
   if (interval <= 0s) {
     errors::Fail("a ticker needs a positive interval, not %v", interval);
   }
   const std::lock_guard lock(mutex);
-  const Time now = clock.Now();
-  next = now - Duration(now.UnixNano() % interval.count()) + interval;
+  next = FirstTick();
   AwaitNext();
+}
+
+Time AlignedTicker::FirstTick() const {
+  const Time now = clock.Now();
+  return now - Duration(now.UnixNano() % interval.count()) + interval;
 }
 
 Result<Time> AlignedTicker::Wait(const Context& ctx) {
@@ -47,7 +56,7 @@ void AlignedTicker::AwaitNext() {
   if (due) {
     Changed();
   } else {
-    timer.SetAt(SaturatingAdd(reading, left));
+    timer.SetAt(SaturatingAdd(reading, std::min(left, interval)));  // By then the clock may have been set.
   }
 }
 

@@ -10,7 +10,7 @@ namespace lumeris::tasks {
 
 /// Ticks whenever the time of day is a whole multiple of its interval since the Unix epoch: with ten seconds at
 /// 12:00:00, 12:00:10 and so on. No tick is dropped. Who comes late, or finds the clock set forward, takes all that
-/// were due, one after the other; when the clock is set back, the next tick waits for its time.
+/// were due, one after the other. When the clock is set back by more than the interval, it begins anew from there.
 class AlignedTicker final : public Source {
  public:
   /// `interval` must be positive. The first tick comes after now, even if now is a multiple.
@@ -27,6 +27,7 @@ class AlignedTicker final : public Source {
 
  private:
   bool IsReady() const override { return due || next <= clock.Now(); }
+  Time FirstTick() const;
   void AwaitNext();
   Time Take();
 

@@ -5,7 +5,8 @@ namespace lumeris::testkit {
 ManualClock::ManualClock() : ManualClock(Time::FromUnix(1704164645, 0).UTC()) {}
 
 Time ManualClock::Now() const {
-  return start + Monotonic().time_since_epoch();
+  const std::lock_guard lock(mutex);
+  return start + now.time_since_epoch();
 }
 
 Instant ManualClock::Monotonic() const {
@@ -21,6 +22,11 @@ void ManualClock::Advance(Duration span) {
     FireFirst(lock);
   }
   now = end;
+}
+
+void ManualClock::Adjust(Duration by) {
+  const std::lock_guard lock(mutex);
+  start += by;
 }
 
 void ManualClock::AwaitTimers(size_t count) {

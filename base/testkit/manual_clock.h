@@ -18,13 +18,16 @@ class ManualClock final : public tasks::Clock {
   /// Moves forward, and runs the timers that fall due on the way, each at its own time, on the calling thread.
   void Advance(Duration span);
 
+  /// Sets the time of day alone, as an administrator does.
+  void Adjust(Duration by);
+
   /// Waits until at least `count` timers are set: how a test knows that another task has begun to wait.
   void AwaitTimers(size_t count);
 
  private:
   void TimerWasSet(Instant) override { timersChanged.notify_all(); }
 
-  const Time start;
+  Time start;
   Instant now;
   std::condition_variable timersChanged;
 };

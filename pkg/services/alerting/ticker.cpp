@@ -14,20 +14,24 @@ double UnixSeconds(const Time& time) {
 }  // namespace
 
 Ticker::Ticker(tasks::Clock& clock, Duration interval, metrics::Ticker& gauges)
-    : ticks(clock, interval), interval(interval), gauges(gauges) {
+    : ticks(clock, interval), interval(interval), next(ticks.Next()), gauges(gauges) {
   gauges.IntervalSeconds.Set(std::chrono::duration<double>(interval).count());
-  gauges.NextTickTime.Set(UnixSeconds(ticks.Next()));
-  logger.Info("starting", "first_tick", ticks.Next());
+  gauges.NextTickTime.Set(UnixSeconds(next));
+  logger.Info("starting", "first_tick", next);
 }
 
 Ticker::~Ticker() {
-  logger.Info("stopped", "last_tick", ticks.Next() - interval);
+  logger.Info("stopped", "last_tick", next - interval);
 }
 
 Result<Time> Ticker::Wait(const Context& ctx) {
   const Time tick = TRY(ticks.Wait(ctx));
+  if (tick != next) {
+    logger.Warn("starting anew, because the clock was set back", "first_tick", tick, "expected_tick", next);
+  }
+  next = tick + interval;
   gauges.LastTickTime.Set(UnixSeconds(tick));
-  gauges.NextTickTime.Set(UnixSeconds(tick + interval));
+  gauges.NextTickTime.Set(UnixSeconds(next));
   return tick;
 }
 

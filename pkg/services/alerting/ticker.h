@@ -6,7 +6,7 @@
 namespace lumeris::alerting {
 
 /// The ticks of a scheduler of alert rules: those of a `tasks::AlignedTicker`, shown by gauges and logged when they
-/// begin and end. For one task at a time.
+/// begin, end, or begin anew. For one task at a time.
 class Ticker {
  public:
   /// `interval` must be positive.
@@ -21,6 +21,7 @@ class Ticker {
  private:
   tasks::AlignedTicker ticks;
   const Duration interval;
+  Time next;
   metrics::Ticker& gauges;
 };
 

@@ -1,5 +1,7 @@
 #include "pkg/services/ngalert/schedule/alerts.h"
 
+#include <algorithm>
+
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
 #include "base/text/path.h"
@@ -57,7 +59,7 @@ PostableAlert StateToPostableAlert(const State& state, const Time& endsAt, const
   }
   return {.Annotations = std::move(annotations),
           .EndsAt = endsAt,
-          .StartsAt = state.StartsAt,
+          .StartsAt = std::min(state.StartsAt, endsAt),  // Later only when the clock was set back.
           .Alert = {.GeneratorURL = GeneratorURL(state, appURL), .Labels = std::move(labels)}};
 }
 
@@ -73,7 +75,7 @@ definitions::PostableAlerts FromAlertStateToPostableAlerts(const std::vector<Sta
     if (!state->NeedsSending(now)) {
       continue;
     }
-    const Time endsAt = state->Fires() ? now + lifetime : state->EndsAt;
+    const Time endsAt = state->Fires() ? now + lifetime : std::min(state->EndsAt, now);
     alerts.PostableAlerts.push_back(StateToPostableAlert(*state, endsAt, appURL));
     if (state->StateReason != state::ReasonMissingSeries) {  // Those the manager has forgotten.
       State noted = *state;

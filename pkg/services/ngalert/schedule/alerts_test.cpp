@@ -87,16 +87,27 @@ TEST_F(AlertsTest, AreSentWhenTheyAreDue) {
   };
   State vanished = *make("vanished", eval::State::Normal, 1h, true);
   vanished.StateReason = state::ReasonMissingSeries;
-  const std::vector<StatePtr> states{make("recent", eval::State::Alerting, 10s),
-                                     make("pending", eval::State::Pending, 1h),
-                                     make("ended", eval::State::Normal, 1h, true),
-                                     make("due", eval::State::Alerting, 30s), std::make_shared<const State>(vanished)};
+  const std::vector<StatePtr> states{
+      make("recent", eval::State::Alerting, 10s),   make("pending", eval::State::Pending, 1h),
+      make("ended", eval::State::Normal, 1h, true), make("due", eval::State::Alerting, 30s),
+      make("ahead", eval::State::Alerting, -1h),    std::make_shared<const State>(vanished)};
   clock.Advance(1s);
-  EXPECT_THAT(Send(states), SizeIs(3));
-  ASSERT_THAT(noted, SizeIs(2));
-  EXPECT_EQ(noted[0]->CacheID + " " + noted[1]->CacheID, "ended due");
-  EXPECT_EQ(noted[0]->LastSentAt, clock.Now());
-  EXPECT_EQ(noted[1]->LastSentAt, clock.Now());
+  EXPECT_THAT(Send(states), SizeIs(4));
+  std::string sent;
+  for (const StatePtr& state : noted) {
+    sent += state->CacheID + " ";
+    EXPECT_EQ(state->LastSentAt, clock.Now());
+  }
+  EXPECT_EQ(sent, "ended due ahead ");
+}
+
+TEST_F(AlertsTest, BeginAndEndInTimeWhenTheClockWasSetBack) {
+  const Time ahead = clock.Now() + 1h;
+  const PostableAlert fires = Convert({.State = eval::State::Alerting, .StartsAt = ahead, .EndsAt = ahead + 90s});
+  EXPECT_LE(fires.StartsAt, fires.EndsAt);
+  const PostableAlert ended = Convert({.Resolved = true, .StartsAt = ahead, .EndsAt = ahead});
+  EXPECT_EQ(ended.EndsAt, clock.Now());
+  EXPECT_LE(ended.StartsAt, ended.EndsAt);
 }
 
 TEST_F(AlertsTest, EndWithTheirRule) {

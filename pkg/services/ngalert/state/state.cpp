@@ -35,7 +35,7 @@ std::optional<std::map<std::string, double>> State::GetLastEvaluationValuesForCo
 }
 
 bool State::NeedsSending(const Time& now) const {
-  return Fires() ? LastSentAt + ResendDelay <= now : Resolved;
+  return Fires() ? LastSentAt + ResendDelay <= now || LastSentAt > now : Resolved;
 }
 
 std::string InstanceStateAndReason::String() const {

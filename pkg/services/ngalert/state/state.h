@@ -73,7 +73,7 @@ struct State {
   /// Whether there is an alert, or one that tells of missing data or an error.
   bool Fires() const { return State != eval::State::Normal && State != eval::State::Pending; }
 
-  /// Whether the alert managers must hear of it now, by the clock.
+  /// Whether the alert managers must hear of it now, by the clock. A sending that is still to come counts for none.
   bool NeedsSending(const Time& now) const;
 };
 

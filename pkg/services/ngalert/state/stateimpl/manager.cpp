@@ -221,12 +221,16 @@ std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const 
     processed.push_back(state);
   }
 
-  // Where a query failed, its series may all be there. But some rules take an error for an all-clear.
-  const bool mayBeThere = results.HasErrors() && rule.ExecErrState != models::ExecutionErrorStateOK;
+  // A series that no result names may be there all the same: when a query failed, unless the rule takes errors for an
+  // all-clear, and when it was last seen by a clock that has been set back since.
+  const bool failed = results.HasErrors() && rule.ExecErrState != models::ExecutionErrorStateOK;
+  const auto mayBeThere = [&](const State& state) {
+    return failed ? state.LastEvaluationTime != evaluatedAt : state.LastEvaluationTime > evaluatedAt;
+  };
   Cache::States present;
   Cache::States vanished;
   for (auto& [cacheID, state] : states) {
-    if (mayBeThere && state->LastEvaluationTime != evaluatedAt) {
+    if (mayBeThere(*state)) {
       // Not saved: a server that still reaches the data source may have stored a newer one.
       state = std::make_shared<const State>(ContinueState(*state, rule, results.front()));
       processed.push_back(state);

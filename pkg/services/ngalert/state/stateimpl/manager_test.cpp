@@ -180,6 +180,26 @@ TEST_P(StateManagerTest, AFailureSaysNothingOfTheSeriesThatItDoesNotName) {
   EXPECT_THAT(Present(), ElementsAre("b: Alerting"));
 }
 
+TEST_P(StateManagerTest, NothingWaitsForAClockThatIsPutRight) {
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.For = 2min;
+  const PreparedRule rule = Prepare(model);
+  const eval::Result a = ResultOf("a", eval::State::Alerting);
+  const eval::Result b = ResultOf("b", eval::State::Alerting);
+  console.Clock.Adjust(1h);
+  Process(rule, {a});
+  Process(rule, {a});
+  Process(rule, {a, b});
+  console.Clock.Adjust(-1h);
+  Process(rule, {b});
+  EXPECT_THAT(Present(), ElementsAre("a: Alerting", "b: Pending"));
+  Process(rule, {b});
+  const std::vector<StatePtr> states = Process(rule, {b});
+  ASSERT_THAT(states, SizeIs(2));
+  EXPECT_EQ(Outline(*states[0]), "b: Alerting");
+  EXPECT_EQ(Outline(*states[1]), "a: Normal (MissingSeries)");
+}
+
 TEST_P(StateManagerTest, SomeRulesTakeAFailureForAnAllClear) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.ExecErrState = models::ExecutionErrorStateOK;

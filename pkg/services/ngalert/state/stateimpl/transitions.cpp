@@ -123,6 +123,7 @@ void TrimResults(State& state, const AlertRule& rule) {
 void NoteEvaluation(State& state, const Result& result) {
   state.LastEvaluationTime = result.EvaluatedAt;
   state.EvaluationDuration = result.EvaluationDuration;
+  state.StartsAt = std::min(state.StartsAt, result.EvaluatedAt);  // The clock may have been set back.
 }
 
 void AddEvaluation(State& state, const AlertRule& rule, const Result& result) {
