@@ -31,17 +31,19 @@ std::string ValueText(const std::optional<double>& value) {
   return value ? text::FormatFloat(*value, text::FloatLayout::General) : "null";
 }
 
-/// A result for each data source of whose queries some have no frames.
+/// A result for each data source of whose queries some have no frames. Expressions only work on what those bring.
 Results FindMissingData(const backend::QueryDataResponse& answer, const PreparedCondition& condition) {
   std::map<std::string_view, std::string_view> sources;
   for (const models::AlertQuery& query : condition.Queries) {
-    sources[query.RefID] = query.DatasourceUID;
+    if (!query.IsExpression()) {
+      sources[query.RefID] = query.DatasourceUID;
+    }
   }
   std::map<std::string_view, std::vector<std::string_view>> missing;
   for (const auto& [refID, response] : answer.Responses) {
     const auto source = sources.find(refID);
     const bool isEmpty = !response.Frames || response.Frames->empty();
-    if (isEmpty && source != sources.end() && source->second != "-100") {
+    if (isEmpty && source != sources.end()) {
       missing[source->second].push_back(refID);
     }
   }

@@ -25,7 +25,8 @@ const PreparedCondition ConditionC = models::Condition{"C",
                                                         {.RefID = "B", .DatasourceUID = "y", .Model = {"{}"}},
                                                         {.RefID = "C", .DatasourceUID = "__expr__", .Model = {"{}"}},
                                                         {.RefID = "D", .DatasourceUID = "x", .Model = {"{}"}},
-                                                        {.RefID = "E", .DatasourceUID = "-100", .Model = {"{}"}}}};
+                                                        {.RefID = "E", .DatasourceUID = "-100", .Model = {"{}"}},
+                                                        {.RefID = "F", .DatasourceUID = "__expr__", .Model = {"{}"}}}};
 
 /// Each frame as its fields.
 using Answers = std::map<std::string, std::vector<std::vector<data::FieldPtr>>>;
@@ -94,8 +95,9 @@ TEST(ResultsTest, QueriesWithoutFramesAreNamedByTheirDataSources) {
       {{{"A", {}}, {"B", fires}, {"C", fires}}, "NoData {datasource_uid=x, ref_id=A}"},
       {{{"A", {}}, {"B", {}}, {"C", fires}, {"D", {}}},
        "NoData {datasource_uid=x, ref_id=A,D}; NoData {datasource_uid=y, ref_id=B}"},
-      {{{"A", fires}, {"C", {}}}, "NoData {datasource_uid=__expr__, ref_id=C}"},
-      {{{"A", fires}, {"C", fires}, {"E", {}}}, "Alerting {}"},
+      {{{"A", {}}, {"C", {}}}, "NoData {datasource_uid=x, ref_id=A}"},
+      {{{"A", fires}, {"C", {}}}, "NoData {}"},
+      {{{"A", fires}, {"C", fires}, {"E", {}}, {"F", {}}}, "Alerting {}"},
       {{{"A", fires}}, "NoData {}"},
   };
   for (const auto& [answers, expected] : cases) {
