@@ -45,7 +45,7 @@ struct Result {
   eval::State State = State::Normal;
   std::optional<lumeris::Error> Error;
   Time EvaluatedAt;               ///< The time that was asked for.
-  Duration EvaluationDuration{};  ///< Since then.
+  Duration EvaluationDuration{};  ///< How long the evaluation took.
   std::string EvaluationString;   ///< The numbers behind it, for people.
   std::map<std::string, NumberValueCapture> Values;
 };

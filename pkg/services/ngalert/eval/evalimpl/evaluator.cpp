@@ -74,13 +74,14 @@ lumeris::Result<backend::QueryDataResponse> EvaluatorImpl::Execute(const Context
 
 Results EvaluatorImpl::ConditionEval(const Context& ctx, const user::SignedInUser& user,
                                      const PreparedCondition& condition, const Time& now) {
+  const Instant start = dependencies.Clock.Monotonic();
   const lumeris::Result<backend::QueryDataResponse> answer = Execute(ctx, user, condition, now);
   Results results =
       answer.Ok() ? ReadResults(*answer, condition) : Results{{.State = State::Error, .Error = answer.Err()}};
-  const Duration elapsed = dependencies.Clock.Now() - now;
+  const Duration duration = dependencies.Clock.Since(start);
   for (Result& result : results) {
     result.EvaluatedAt = now;
-    result.EvaluationDuration = elapsed;
+    result.EvaluationDuration = duration;
   }
   return results;
 }

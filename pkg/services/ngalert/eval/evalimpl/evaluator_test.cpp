@@ -83,7 +83,6 @@ TEST_F(EvaluatorTest, TellsEachSeriesApart) {
   EXPECT_EQ(results[0].Instance, (data::Labels{{"host", "a"}}));
   EXPECT_EQ(results[0].EvaluationString, "[ var='B' labels={host=a} value=7 ], [ var='C' labels={host=a} value=1 ]");
   EXPECT_EQ(results[0].EvaluatedAt, now);
-  EXPECT_EQ(results[0].EvaluationDuration, 2s);
   EXPECT_EQ(results[1].State, State::Normal);
   EXPECT_EQ(results[1].Values.at("B").Value, 1);
   EXPECT_FALSE(results.HasErrors());
@@ -180,6 +179,7 @@ TEST_F(EvaluatorTest, OutlivesWhatIsWrongInABackEnd) {
   std::optional<backend::QueryDataRequest> asked;
   backend::QueryDataHandlerFunc backEnd([&](const Context& asking, const backend::QueryDataRequest& request) {
     asked = request;
+    console.Clock.Advance(2s);
     if (request.Queries.at(0).JSON.find("wait") != std::string::npos) {
       return lumeris::Result<backend::QueryDataResponse>(asking.Check().Err());
     }
@@ -197,10 +197,12 @@ TEST_F(EvaluatorTest, OutlivesWhatIsWrongInABackEnd) {
                      .ExpressionService = expressions,
                      .Clock = console.Clock}};
   const testkit::LogCapture log;
+  console.Clock.Advance(8s);  // It was due before.
   const models::Condition condition{"A", {Query("A", "td", R"({"intervalMs": 1e300})")}};
   const Results results = own.ConditionEval(ctx, user, condition, now);
   EXPECT_EQ(results.at(0).Error->Text(),
             "failed to execute conditions: alert rule panic; please check the logs for the full stack");
+  EXPECT_EQ(results.at(0).EvaluationDuration, 2s);
   EXPECT_THAT(log.Find("alert rule panic"), ElementsAre(Contains(Pair("error", "row 3 is not there"))));
   EXPECT_THAT(log.Find("alert rule panic").at(0).at("stack"), HasSubstr("evaluator_test.cpp"));
 

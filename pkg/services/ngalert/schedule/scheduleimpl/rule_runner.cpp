@@ -55,10 +55,9 @@ void RuleRunner::Evaluate(const Context& ctx, const Evaluation& evaluation,
   const std::string org = std::to_string(key.OrgID);
   metrics::Scheduler& metrics = dependencies.Metrics;
 
-  const Instant start = dependencies.Clock.Monotonic();
   const eval::Results results =
       dependencies.Evaluator.ConditionEval(ctx, SchedulerUser(key.OrgID), prepared->Condition, evaluation.ScheduledAt);
-  const Duration duration = dependencies.Clock.Since(start);
+  const Duration duration = results.front().EvaluationDuration;
   metrics.EvalTotal.With({org}).Inc();
   metrics.EvalDuration.With({org}).Observe(std::chrono::duration<double>(duration).count());
 
