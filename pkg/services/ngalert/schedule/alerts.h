@@ -21,12 +21,11 @@ namespace lumeris::ngalert::schedule {
 
 // States as alert managers are told of them. `appURL` may be null; then nothing links to the rules.
 //
-// An alert manager ends an alert at the time that it was last told, unless it hears of it again before. Evaluations may
-// be late and slow. So both that time and the next sending count from the moment of the last one, and not from the time
-// for which an evaluation was scheduled, as the states' own times do.
+// An alert manager ends an alert at the time that it was last told, unless it hears of it again before. That time
+// counts from the moment of sending, and so does the next sending, for an evaluation may come late and take long.
 
-/// Those of an evaluation's states that must be sent now. Notes in the manager that they were. An alert that goes on
-/// ends after `lifetime`, which is longer than it may take until the next one is sent.
+/// Those of an evaluation's states that must be sent now. Notes in the manager that they were. Those that fire end
+/// after `lifetime`, by which they must have been sent again.
 definitions::PostableAlerts FromAlertStateToPostableAlerts(const std::vector<state::StatePtr>& states,
                                                            Duration lifetime, state::Manager& manager,
                                                            const url::URL* appURL, const tasks::Clock& clock);

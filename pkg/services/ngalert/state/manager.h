@@ -17,8 +17,9 @@ class Manager : public AlertInstanceManager {
   /// Restores the states that were stored. Called once, before any rule is evaluated.
   virtual void Warm(const Context& ctx) = 0;
 
-  /// Moves the rule's states on, and saves them before it returns. Answers them in the order of the results, then those
-  /// that ended because their series is gone.
+  /// Moves the rule's states on, and saves those that the results name before it returns. Answers these in the order of
+  /// the results, then others that may have to be sent: when the evaluation failed, those that go on all the same, and
+  /// otherwise those that ended because their series is gone.
   virtual std::vector<StatePtr> ProcessEvalResults(const Context& ctx, const Time& evaluatedAt,
                                                    const PreparedRule& rule, const eval::Results& results) = 0;
 

@@ -35,7 +35,11 @@ std::optional<std::map<std::string, double>> State::GetLastEvaluationValuesForCo
 }
 
 bool State::NeedsSending(const Time& now) const {
-  return Fires() ? LastSentAt + ResendDelay <= now || LastSentAt > now : Resolved;
+  if (!Fires()) {
+    return Resolved;
+  }
+  const bool isSetBack = LastSentAt > now;  // The clock.
+  return isSetBack || LastSentAt + ResendDelay <= now;
 }
 
 std::string InstanceStateAndReason::String() const {

@@ -27,7 +27,7 @@ inline constexpr std::string_view ReasonMissingSeries = "MissingSeries";
 /// How long an alert that goes on is not sent again.
 inline constexpr Duration ResendDelay = 30s;
 
-/// How long an alert outlives an evaluation of its rule: two that follow may be missing.
+/// How long an alert outlives an evaluation of its rule: the next two may be missing.
 Duration LifetimeOf(const models::AlertRule& rule);
 
 struct Evaluation {
@@ -39,9 +39,9 @@ struct Evaluation {
 
 /// The state of one alert at one moment. Only the evaluation of its rule makes the next one.
 ///
-/// Its times are those for which evaluations were scheduled, however long they took, so all servers that share a
-/// database note the same ones. Only what the alert managers are told, and when, goes by the clock: see
-/// schedule/alerts.h.
+/// Its times are those for which evaluations were scheduled, whenever they ended: so all servers that share a database
+/// note the same ones. Only `LastSentAt` was read from the clock, because alert managers count from when they are told
+/// (schedule/alerts.h).
 struct State {
   int64_t OrgID = 0;
   std::string AlertRuleUID;
@@ -56,7 +56,7 @@ struct State {
   data::Labels Labels;
   Time StartsAt;
   Time EndsAt;                       ///< Of an alert that goes on: when it ends if no evaluation comes any more.
-  Time LastSentAt;                   ///< By the clock; zero if never since it became what it is.
+  Time LastSentAt;                   ///< Zero if never since it became what it is.
   std::string LastEvaluationString;  ///< The numbers behind it, for people.
   Time LastEvaluationTime;           ///< When its series was last there, or could have been.
   Duration EvaluationDuration{};
@@ -73,7 +73,7 @@ struct State {
   /// Whether there is an alert, or one that tells of missing data or an error.
   bool Fires() const { return State != eval::State::Normal && State != eval::State::Pending; }
 
-  /// Whether the alert managers must hear of it now, by the clock. A sending that is still to come counts for none.
+  /// Whether the alert managers must hear of it now, by the clock.
   bool NeedsSending(const Time& now) const;
 };
 
