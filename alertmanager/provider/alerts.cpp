@@ -51,7 +51,8 @@ types::AlertPtr Alerts::Put(const types::AlertPtr& report, const Time& now) {
   const types::Fingerprint fingerprint = report->Fingerprint();
   const types::AlertPtr existing = stored.Get(fingerprint);
   types::AlertPtr alert = report;
-  if (existing && (IsWithin(report->EndsAt, *existing) || IsWithin(report->StartsAt, *existing))) {
+  const bool isAhead = existing && existing->UpdatedAt > now;  // By a clock that has been set back since.
+  if (existing && !isAhead && (IsWithin(report->EndsAt, *existing) || IsWithin(report->StartsAt, *existing))) {
     alert = std::make_shared<types::Alert>(existing->Merge(*report, now));
   }
   if (callback != nullptr) {

@@ -44,7 +44,8 @@ class Alerts {
   Alerts(const Alerts&) = delete;
   Alerts& operator=(const Alerts&) = delete;
 
-  /// Stores each alert, merged with the stored report if both overlap in time.
+  /// Stores each alert, merged with the stored report if both overlap in time. One that was received at a time still to
+  /// come no longer counts.
   void Put(const types::AlertSlice& reports);
 
   /// Null when there is none.

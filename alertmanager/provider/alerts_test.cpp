@@ -76,6 +76,15 @@ TEST_F(AlertsTest, MergesReportsThatOverlapAndReplacesOthers) {
                                        "before a true", "after a true"));
 }
 
+TEST_F(AlertsTest, AnAlertThatWasReportedAheadOfTimeCanEnd) {
+  clock.Adjust(1h);
+  alerts.Put({Report("a", -2h, 2min)});
+  clock.Adjust(-1h);
+  const types::AlertPtr end = Report("a", 0s, 0s);
+  alerts.Put({end});
+  EXPECT_TRUE(alerts.Get(end->Fingerprint())->ResolvedAt(clock.Now()));
+}
+
 TEST_F(AlertsTest, KeepsOutWhatAHookRefuses) {
   const std::unique_ptr<AlertIterator> iterator = alerts.Subscribe();
   const types::AlertPtr good = Report("good", 0s, 1min);
