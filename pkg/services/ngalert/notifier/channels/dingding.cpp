@@ -9,6 +9,8 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
+constexpr size_t MaxRequestSize = 20'000;
+
 struct DingDingConfig {
   std::string URL;
   std::string MsgType;  ///< "actionCard"; anything else makes a link.
@@ -33,7 +35,12 @@ class DingDingNotifier final : public Base {
   Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
     logger.Info("sending dingding");
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
-    const std::string body = TRY(json::Marshal(Compose(render)));
+    std::string message = render(config.Message);
+    std::string title = render(DefaultTitle);
+    const bool isCard = render(config.MsgType) == "actionCard";
+    ReportFailure(render, logger, "DingDing message");
+    const std::string body = TRY(ComposeWithin(MaxRequestSize, {&message, &title},
+                                               [&] { return json::Marshal(Compose(isCard, title, message)); }));
     const lumeris::models::SendWebhookSync command{
         .Url = RenderURL(render, logger, "DingDing URL", config.URL),
         .Body = body,
@@ -44,12 +51,7 @@ class DingDingNotifier final : public Base {
   }
 
  private:
-  json::Value Compose(TmplText& render) const {
-    const std::string message = render(config.Message);
-    const std::string title = render(DefaultTitle);
-    const bool isCard = render(config.MsgType) == "actionCard";
-    ReportFailure(render, logger, "DingDing message");
-
+  json::Value Compose(bool isCard, const std::string& title, const std::string& message) const {
     const std::string link = notifications::DingDingLink(RuleListURL(environment->Template));
     json::Value content = json::Value::Object({{"text", message}, {"title", title}});
     if (isCard) {

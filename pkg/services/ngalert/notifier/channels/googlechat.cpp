@@ -14,6 +14,8 @@ namespace {
 
 namespace googlechat = notifications::googlechat;
 
+constexpr size_t MaxRequestSize = 32'000;
+
 struct GoogleChatConfig {
   std::string URL;
   std::string Content;
@@ -36,15 +38,24 @@ class GoogleChatNotifier final : public Base {
   Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
     logger.Debug("executing Google Chat notification");
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
-    const googlechat::Section section{Widgets(render)};
-    const std::string title = render(DefaultTitle);
+    std::string text = render(config.Content);
+    ReportFailure(render, logger, "Google Chat message");
+    std::string title = render(DefaultTitle);
     ReportFailure(render, logger, "GoogleChat message");
-    googlechat::Message message{.PreviewText = title, .FallbackText = title, .Cards = {{{title}, {section}}}};
-    if (googlechat::Card screenshots = BuildScreenshotCard(ctx, alerts); !screenshots.Sections.empty()) {
-      message.Cards.push_back(std::move(screenshots));
-    }
-
-    const std::string body = TRY(json::Marshal(message));
+    const std::vector<json::Raw> end = LastWidgets();
+    const googlechat::Card screenshots = BuildScreenshotCard(ctx, alerts);
+    const std::string body = TRY(ComposeWithin(MaxRequestSize, {&text, &title}, [&] {
+      googlechat::Section section;
+      if (!text.empty()) {
+        section.Widgets.push_back(googlechat::TextParagraph(text));
+      }
+      section.Widgets.insert(section.Widgets.end(), end.begin(), end.end());
+      googlechat::Message message{.PreviewText = title, .FallbackText = title, .Cards = {{{title}, {section}}}};
+      if (!screenshots.Sections.empty()) {
+        message.Cards.push_back(screenshots);
+      }
+      return json::Marshal(message);
+    }));
     const lumeris::models::SendWebhookSync command{.Url = RenderURL(render, logger, "GoogleChat URL", config.URL),
                                                    .Body = body,
                                                    .ContentType = "application/json; charset=UTF-8"};
@@ -56,13 +67,9 @@ class GoogleChatNotifier final : public Base {
   }
 
  private:
-  std::vector<json::Raw> Widgets(TmplText& render) const {
+  /// What follows the text.
+  std::vector<json::Raw> LastWidgets() const {
     std::vector<json::Raw> widgets;
-    if (const std::string text = render(config.Content); !text.empty()) {
-      widgets.push_back(googlechat::TextParagraph(text));
-    }
-    ReportFailure(render, logger, "Google Chat message");
-
     const std::string ruleURL = RuleListURL(environment->Template);
     if (environment->Template.ExternalURL.IsAbs()) {
       widgets.push_back(googlechat::LinkButton("OPEN IN LUMERIS", ruleURL));
@@ -79,14 +86,21 @@ class GoogleChatNotifier final : public Base {
     return widgets;
   }
 
+  /// As many pictures as leave half of the request to the text.
   googlechat::Card BuildScreenshotCard(const Context& ctx, const alertmanager::types::AlertSlice& alerts) const {
     googlechat::Card card{.Header = {"Screenshots"}};
     const Time now = environment->Clock.Now();
+    size_t size = 0;
     WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
       if (image.HasURL()) {
         const alertmanager::types::Alert& alert = *alerts[index];
         const std::string caption = text::Format("%s: %s", alert.Status(now), alert.Name());
-        card.Sections.push_back({{googlechat::TextParagraph(caption), googlechat::Image(image.URL)}});
+        googlechat::Section section{{googlechat::TextParagraph(caption), googlechat::Image(image.URL)}};
+        size += MUST(json::Marshal(section)).size();
+        if (size > MaxRequestSize / 2) {
+          return false;
+        }
+        card.Sections.push_back(std::move(section));
       }
       return true;
     });

@@ -9,6 +9,9 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
+/// Kafka takes records of 1 MiB, unless its settings say otherwise.
+constexpr size_t MaxRequestSize = 1'000'000;
+
 struct KafkaConfig {
   std::string Endpoint;
   std::string Topic;
@@ -43,9 +46,13 @@ class KafkaNotifier final : public Base {
 
   Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
-    const json::Value value = TRY(Compose(ctx, alerts, render));
-    const json::Value record = json::Value::Object({{"value", value}});
-    const std::string body = TRY(json::Marshal(json::Value::Object({{"records", json::Value::Array({record})}})));
+    json::Value value = TRY(Compose(ctx, alerts, render));
+    std::string details = render(DefaultMessage);
+    const std::string body = TRY(ComposeWithin(MaxRequestSize, {&details}, [&] {
+      value.Set("details", details);
+      const json::Value record = json::Value::Object({{"value", value}});
+      return json::Marshal(json::Value::Object({{"records", json::Value::Array({record})}}));
+    }));
     const std::string renderedTopic = render(config.Topic);
     ReportFailure(render, logger, "Kafka message");
     const std::string topic = TRY(PathSegment(renderedTopic));
@@ -63,21 +70,19 @@ class KafkaNotifier final : public Base {
   }
 
  private:
+  /// All but the details.
   Result<json::Value> Compose(const Context& ctx, const alertmanager::types::AlertSlice& alerts,
                               TmplText& render) const {
     const std::string_view state = render.Data.Status == "resolved" ? "ok" : "alerting";
     logger.Debug("notifying Kafka", "alert_state", state);
     const alertmanager::notify::Key groupKey = TRY(alertmanager::notify::ExtractGroupKey(ctx));
-    const std::string description = render(DefaultTitle);
-    const std::string details = render(DefaultMessage);
     json::Value value = json::Value::Object({{"alert_state", state},
-                                             {"description", description},
+                                             {"description", render(DefaultTitle)},
                                              {"client", "Zephrin"},
-                                             {"details", details},
                                              {"client_url", RuleListURL(environment->Template)},
                                              {"incident_key", groupKey.Hash()}});
     json::Value contexts = json::Value::Array();
-    for (const std::string& url : ImageURLs(ctx, logger, environment->ImageStore, alerts)) {
+    for (const std::string& url : ImageURLs(ctx, logger, environment->ImageStore, alerts, MaxRequestSize / 2)) {
       contexts.Append(json::Value::Object({{"type", "image"}, {"src", url}}));
     }
     if (contexts.Size() > 0) {

@@ -222,9 +222,11 @@ TEST_F(KindsTest, CutWhatWouldBeRefusedForItsLength) {
       {"wecom", text::Format(Robot, "text"), [](const Value& sent) { return sent["text"]["content"]; }, 2048},
       {"wecom", text::Format(Robot, "markdown"), [](const Value& sent) { return sent["markdown"]["content"]; }, 4096},
       {"opsgenie", R"({"apiKey":"k"})", [](const Value& sent) { return sent["message"]; }, 130},
+      {"opsgenie", R"({"apiKey":"k"})", [](const Value& sent) { return sent["description"]; }, 0, 15'000},
+      {"victorops", R"({"url":"{peer}"})", [](const Value& sent) { return sent["state_message"]; }, 0, 20'480},
       {"pagerduty", R"({"integrationKey":"k"})", [](const Value& sent) { return sent["payload"]["summary"]; }, 1024},
   };
-  AddAlert({{"alertname", "Hot"}, {"host", text::Repeat("é", 5000)}});
+  AddAlert({{"alertname", "Hot"}, {"host", text::Repeat("é", 21'000)}});
   for (const auto& [kind, settings, getText, maxBytes, maxCharacters] : cases) {
     SCOPED_TRACE(kind);
     EXPECT_OK(Notify(kind, settings));
@@ -244,6 +246,58 @@ TEST_F(KindsTest, CutWhatWouldBeRefusedForItsLength) {
 
   EXPECT_OK(Notify("telegram", R"({"bottoken":"t","chatid":"1","message":"{{ .CommonLabels.host }}"})"));
   EXPECT_THAT(Calls.Poll()->Body, HasSubstr("\r\n\r\n" + text::Repeat("é", 4095) + "…\r\n"));
+
+  EXPECT_OK(Notify("pushover", R"({"userKey":"u","apiToken":"t","message":"{{ .CommonLabels.host }}"})"));
+  const std::string title = "[FIRING:1] Hot (";
+  EXPECT_THAT(Calls.Poll()->Body,
+              AllOf(HasSubstr(text::Concat("\r\n\r\n", title, text::Repeat("é", 247 - title.size()), "...\r\n")),
+                    HasSubstr(text::Concat("\r\n\r\n", text::Repeat("é", 1021), "...\r\n"))));
+}
+
+TEST_F(KindsTest, CutTheTextWhereTheWholeRequestWouldBeRefused) {
+  using json::Value;
+  const struct {
+    std::string_view Kind;
+    std::string_view Settings;
+    size_t MaxSize;
+    std::function<Value(const Value&)> GetText;
+  } cases[] = {
+      {"teams", R"({"url":"{peer}"})", 28'000,
+       [](const Value& sent) { return sent["attachments"].At(0)["content"]["body"].At(1)["text"]; }},
+      {"googlechat", R"({"url":"{peer}"})", 32'000,
+       [](const Value& sent) {
+         return sent["cards"].At(0)["sections"].At(0)["widgets"].At(0)["textParagraph"]["text"];
+       }},
+      {"dingding", R"({"url":"{peer}"})", 20'000, [](const Value& sent) { return sent["link"]["text"]; }},
+      {"pagerduty", R"({"integrationKey":"k"})", 512'000,
+       [](const Value& sent) {
+         const Value& details = sent["payload"]["custom_details"];
+         EXPECT_EQ(details["resolved"], Value("..."));
+         EXPECT_EQ(details["num_resolved"], Value("1"));
+         return details["firing"];
+       }},
+      {"sensugo", R"({"url":"{peer}","apikey":"k"})", 512'000,
+       [](const Value& sent) { return sent["check"]["output"]; }},
+      {"kafka", R"({"kafkaRestProxy":"{peer}","kafkaTopic":"t"})", 1'000'000,
+       [](const Value& sent) { return sent["records"].At(0)["value"]["details"]; }},
+  };
+  Images["public"].URL = "http://images/" + text::Repeat("1", 100);
+  for (int count = 0; count < 150; ++count) {
+    AddAlert({{"alertname", "Hot"}, {"host", std::to_string(count)}},
+             {{"__alertImageToken__", "public"}, {"summary", text::Repeat("<hot & höt>\n", 300)}},
+             count == 0 ? -1s : 1h);
+  }
+  for (const auto& [kind, settings, maxSize, getText] : cases) {
+    SCOPED_TRACE(kind);
+    Answers.Offer({.Body = "1"});
+    EXPECT_OK(Notify(kind, settings));
+    const std::string body = Calls.Poll()->Body;
+    EXPECT_LE(body.size(), maxSize);
+    EXPECT_GT(body.size(), maxSize / 10 * 9);
+    const std::string text = getText(MUST(json::Parse(body))).String();
+    EXPECT_THAT(text, testing::EndsWith("..."));
+    EXPECT_GT(text.size(), maxSize / 6);
+  }
 }
 
 TEST_F(KindsTest, SendWhatCouldBeRendered) {

@@ -1,7 +1,10 @@
 #include "pkg/services/ngalert/notifier/channels/message_parts.h"
 
+#include <numeric>
+
 #include "base/json/json.h"
 #include "base/logging/logger.h"
+#include "base/regex/regex.h"
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
 #include "base/url/escape.h"
@@ -12,6 +15,23 @@ namespace lumeris::ngalert::channels {
 namespace {
 
 constexpr std::string_view Ellipsis = "...";
+
+/// What stands around an image's URL in a request, at most.
+constexpr size_t SizeAroundImage = 64;
+
+/// The first `size` bytes and an ellipsis; fewer where they would end within a tag, an entity or a link.
+std::string EndAfter(std::string_view text, size_t size, std::string_view ellipsis) {
+  static const auto markup = regex::Regex::MustCompile(R"(^(?:<[^\s<>][^<>\n]*>|&#?\w+;|\[[^\[\]\n]*\]\([^()\n]*\)))");
+  for (const char first : {'<', '&', '['}) {
+    if (const size_t start = text.substr(0, size).rfind(first); start != std::string_view::npos) {
+      const std::optional<regex::Match> found = markup.Find(text.substr(start));
+      if (found && start + found->End() > size) {
+        size = start;
+      }
+    }
+  }
+  return text::Concat(text.substr(0, size), ellipsis);
+}
 
 }  // namespace
 
@@ -40,10 +60,15 @@ std::string RenderURL(TmplText& render, const logging::Logger& logger, std::stri
 }
 
 std::vector<std::string> ImageURLs(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
-                                   const alertmanager::types::AlertSlice& alerts) {
+                                   const alertmanager::types::AlertSlice& alerts, size_t maxSize) {
   std::vector<std::string> urls;
+  size_t size = 0;
   WithStoredImages(ctx, logger, images, alerts, [&](size_t, const models::Image& image) {
     if (image.HasURL()) {
+      size += MUST(json::Marshal(image.URL)).size() + SizeAroundImage;
+      if (size > maxSize) {
+        return false;
+      }
       urls.push_back(image.URL);
     }
     return true;
@@ -62,12 +87,38 @@ std::string FirstImageURL(const Context& ctx, const logging::Logger& logger, sto
 }
 
 std::string CutToBytes(std::string text, size_t limit) {
-  return text.size() <= limit ? text : text::Concat(text::FirstBytes(text, limit - Ellipsis.size()), Ellipsis);
+  if (text.size() <= limit) {
+    return text;
+  }
+  return EndAfter(text, text::FirstBytes(text, limit - Ellipsis.size()).size(), Ellipsis);
 }
 
-std::string CutToCharacters(std::string text, size_t limit) {
-  return text::RuneCount(text) <= limit ? text
-                                        : text::Concat(text::FirstRunes(text, limit - Ellipsis.size()), Ellipsis);
+std::string CutToCharacters(std::string text, size_t limit, std::string_view ellipsis) {
+  if (text::RuneCount(text) <= limit) {
+    return text;
+  }
+  return EndAfter(text, text::FirstRunes(text, limit - text::RuneCount(ellipsis)).size(), ellipsis);
+}
+
+Result<std::string> ComposeWithin(size_t limit, std::initializer_list<std::string*> texts,
+                                  const std::function<Result<std::string>()>& compose) {
+  std::string request = TRY(compose());
+  for (std::string* text : texts) {
+    if (request.size() <= limit) {
+      break;
+    }
+    const std::string whole = std::move(*text);
+    const size_t tolerance = limit / 100;  // Saves two attempts in three.
+    size_t fitting = Ellipsis.size();
+    for (size_t tooLong = whole.size(); fitting + tolerance < tooLong;) {
+      const size_t size = std::midpoint(fitting, tooLong);
+      *text = CutToBytes(whole, size);
+      (TRY(compose()).size() <= limit ? fitting : tooLong) = size;
+    }
+    *text = CutToBytes(whole, fitting);
+    request = TRY(compose());
+  }
+  return request;
 }
 
 Result<std::string> PathSegment(std::string_view text) {

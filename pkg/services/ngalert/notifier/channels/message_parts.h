@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,16 +27,23 @@ bool ReportFailure(TmplText& render, const logging::Logger& logger, std::string_
 /// An address whose template fails is used as it stands.
 std::string RenderURL(TmplText& render, const logging::Logger& logger, std::string_view what, const std::string& url);
 
-/// The images that everybody can fetch, in the order of their alerts.
+/// The images that everybody can fetch, in the order of their alerts: as many as take at most `maxSize` bytes of a
+/// request.
 std::vector<std::string> ImageURLs(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
-                                   const alertmanager::types::AlertSlice& alerts);
+                                   const alertmanager::types::AlertSlice& alerts, size_t maxSize);
 /// The first of them, or nothing.
 std::string FirstImageURL(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
                           const alertmanager::types::AlertSlice& alerts);
 
-/// What services would refuse for its length ends with "..." instead, after a whole character.
+/// What services would refuse for its length ends with "..." instead. The cut divides no character, and no tag, entity
+/// or link of HTML and Markdown.
 std::string CutToBytes(std::string text, size_t limit);
-std::string CutToCharacters(std::string text, size_t limit);
+std::string CutToCharacters(std::string text, size_t limit, std::string_view ellipsis = "...");
+
+/// For services that limit the whole request, which `compose` makes of the texts: where it would have more than `limit`
+/// bytes, they are cut, the first of them first. It is called again for each attempt.
+Result<std::string> ComposeWithin(size_t limit, std::initializer_list<std::string*> texts,
+                                  const std::function<Result<std::string>()>& compose);
 
 /// Writes a text into one segment of a path. Fails for "." and "..", which would lead elsewhere.
 Result<std::string> PathSegment(std::string_view text);

@@ -14,6 +14,8 @@ namespace lumeris::ngalert::channels {
 namespace {
 
 constexpr size_t MaxMessageSize = 130;
+constexpr size_t MaxDescriptionLength = 15'000;
+constexpr size_t MaxDetailsSize = 8'000;
 constexpr std::array<std::string_view, 5> Priorities = {"P1", "P2", "P3", "P4", "P5"};
 
 struct OpsgenieConfig {
@@ -88,8 +90,10 @@ class OpsgenieNotifier final : public Base {
       const std::string title = render(DefaultTitle);
       description = text::Concat(title, "\n", ruleURL, "\n\n", render(DefaultMessage));
     }
-    json::Value body = json::Value::Object(
-        {{"message", message}, {"source", "Zephrin"}, {"alias", alias}, {"description", description}});
+    json::Value body = json::Value::Object({{"message", message},
+                                            {"source", "Zephrin"},
+                                            {"alias", alias},
+                                            {"description", CutToCharacters(description, MaxDescriptionLength)}});
 
     json::Value details = json::Value::Object({{"url", ruleURL}});
     std::vector<std::string> tags;
@@ -108,7 +112,8 @@ class OpsgenieNotifier final : public Base {
     ReportFailure(render, logger, "Opsgenie message");
     std::ranges::sort(tags);
     if (config.SendTagsAs != "tags") {
-      if (const std::vector<std::string> images = ImageURLs(ctx, logger, environment->ImageStore, alerts);
+      if (const std::vector<std::string> images =
+              ImageURLs(ctx, logger, environment->ImageStore, alerts, MaxDetailsSize / 2);
           !images.empty()) {
         details.Set("image_urls", images);
       }

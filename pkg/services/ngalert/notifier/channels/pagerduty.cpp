@@ -12,6 +12,7 @@ namespace lumeris::ngalert::channels {
 namespace {
 
 constexpr size_t MaxSummarySize = 1024;
+constexpr size_t MaxRequestSize = 512'000;
 
 constexpr std::pair<std::string_view, std::string_view> CustomDetails[] = {
     {"firing", R"({{ template "__text_alert_list" .Alerts.Firing }})"},
@@ -96,10 +97,12 @@ class PagerdutyNotifier final : public Base {
       logger.Debug("not sending a trigger to Pagerduty", "status", render.Data.Status, "auto resolve", false);
       return {};
     }
-    const PagerDutyMessage event =
+    PagerDutyMessage event =
         TRY_OR(BuildPagerdutyMessage(ctx, alerts, render), errors::Format("build pagerduty message: %w", error));
     logger.Info("notifying Pagerduty", "event_type", event.EventAction);
-    const std::string body = TRY(json::Marshal(event));
+    std::map<std::string, std::string>& details = event.Payload.CustomDetails;
+    const std::string body = TRY(ComposeWithin(MaxRequestSize, {&details["resolved"], &details["firing"]},
+                                               [&] { return json::Marshal(event); }));
     TRY_OR(environment->NotificationService.SendWebhookSync(ctx, {.Url = endpoint, .Body = body}),
            errors::Format("send notification to Pagerduty: %w", error));
     return {};
@@ -132,7 +135,7 @@ class PagerdutyNotifier final : public Base {
     ReportFailure(render, logger, "PagerDuty message");
 
     event.Payload.Source = os::Hostname().Or("");
-    for (std::string& url : ImageURLs(ctx, logger, environment->ImageStore, alerts)) {
+    for (std::string& url : ImageURLs(ctx, logger, environment->ImageStore, alerts, MaxRequestSize / 2)) {
       event.Images.push_back({std::move(url)});
     }
     return event;

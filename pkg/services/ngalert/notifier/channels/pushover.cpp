@@ -13,6 +13,8 @@ namespace lumeris::ngalert::channels {
 namespace {
 
 constexpr size_t MaxImageSize = size_t{2} << 20;
+constexpr size_t MaxTitleLength = 250;
+constexpr size_t MaxMessageLength = 1024;
 
 struct PushoverConfig : alerting::PushoverSettings {
   std::string UserKey;
@@ -65,10 +67,10 @@ class PushoverNotifier final : public Base {
     if (!config.Device.empty()) {
       TRY(form.WriteField("device", render(config.Device)));
     }
-    TRY(form.WriteField("title", render(DefaultTitle)));
+    TRY(form.WriteField("title", CutToCharacters(render(DefaultTitle), MaxTitleLength)));
     TRY(form.WriteField("url", RuleListURL(environment->Template)));
     TRY(form.WriteField("url_title", "Show alert rule"));
-    TRY(form.WriteField("message", render(config.Message)));
+    TRY(form.WriteField("message", CutToCharacters(render(config.Message), MaxMessageLength)));
     if (config.Upload) {
       TRY(AttachImage(ctx, alerts, form));
     }

@@ -9,6 +9,9 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
+/// What the API takes, unless its settings say otherwise.
+constexpr size_t MaxRequestSize = 512'000;
+
 struct SensuGoConfig {
   std::string URL;
   std::string APIKey;
@@ -44,8 +47,15 @@ class SensuGoNotifier final : public Base {
 
   Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
     logger.Debug("sending Sensu Go result");
-    const json::Value event = Compose(ctx, alerts);
-    const std::string body = TRY(json::Marshal(event));
+    TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
+    const json::Value event = Compose(ctx, alerts, render);
+    std::string output = render(config.Message);
+    ReportFailure(render, logger, "sensugo message");
+    json::Value check = event["check"];  // Shared with the event.
+    const std::string body = TRY(ComposeWithin(MaxRequestSize, {&output}, [&] {
+      check.Set("output", output);
+      return json::Marshal(event);
+    }));
     const std::string namespaceName = TRY(PathSegment(event["entity"]["metadata"]["namespace"].String()));
     const lumeris::models::SendWebhookSync command{
         .Url = text::Concat(text::TrimSuffix(config.URL, "/"), "/api/core/v2/namespaces/", namespaceName, "/events"),
@@ -59,9 +69,9 @@ class SensuGoNotifier final : public Base {
   }
 
  private:
-  json::Value Compose(const Context& ctx, const alertmanager::types::AlertSlice& alerts) const {
+  /// All but the check's output.
+  json::Value Compose(const Context& ctx, const alertmanager::types::AlertSlice& alerts, TmplText& render) const {
     using json::Value;
-    TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
     const auto named = [&](const std::string& setting) {
       std::string rendered = render(setting);
       return rendered.empty() ? "default" : rendered;
@@ -70,8 +80,6 @@ class SensuGoNotifier final : public Base {
     const std::string check = named(config.Check);
     const std::string namespaceName = named(config.Namespace);
     const Value handlers = config.Handler.empty() ? Value() : Value::Array({render(config.Handler)});
-    const std::string output = render(config.Message);
-    ReportFailure(render, logger, "sensugo message");
 
     const std::string ruleURL = RuleListURL(environment->Template);
     Value labels = Value::Object({{"ruleURL", ruleURL}});
@@ -81,7 +89,6 @@ class SensuGoNotifier final : public Base {
     return Value::Object(
         {{"entity", Value::Object({{"metadata", Value::Object({{"name", entity}, {"namespace", namespaceName}})}})},
          {"check", Value::Object({{"metadata", Value::Object({{"name", check}, {"labels", labels}})},
-                                  {"output", output},
                                   {"issued", environment->Clock.Now().Unix()},
                                   {"interval", 86400},
                                   {"status", render.Data.Status == "firing" ? 2 : 0},

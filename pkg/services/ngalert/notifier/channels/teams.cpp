@@ -8,6 +8,8 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
+constexpr size_t MaxRequestSize = 28'000;
+
 // A message holds one adaptive card (version 1.4), whose body is a list of items.
 
 struct AdaptiveCardTextBlockItem {
@@ -121,32 +123,33 @@ class TeamsNotifier final : public Base {
 
   Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
-    const AdaptiveCard card = TRY(BuildCard(ctx, alerts, render));
-    const AdaptiveCardsMessage message{.Attachments = {{.Content = card}}, .Summary = render(config.Title)};
+    std::string title = render(config.Title);
+    std::string text = render(config.Message);
     ReportFailure(render, logger, "Teams message");
     const std::string url = RenderURL(render, logger, "Teams URL", config.URL);
-    const std::string body = TRY(json::Marshal(message));
+    const std::vector<std::string> images = ImageURLs(ctx, logger, environment->ImageStore, alerts, MaxRequestSize / 2);
+    const std::string body = TRY(ComposeWithin(MaxRequestSize, {&text, &title}, [&]() -> Result<std::string> {
+      const AdaptiveCard card = TRY(BuildCard(render.Data.Status == "firing", title, text, images));
+      return json::Marshal(AdaptiveCardsMessage{.Attachments = {{.Content = card}}, .Summary = title});
+    }));
     TRY_OR(environment->NotificationService.SendWebhookSync(ctx, {.Url = url, .Body = body, .Validation = CheckAnswer}),
            errors::Format("send notification to Teams: %w", error));
     return {};
   }
 
  private:
-  Result<AdaptiveCard> BuildCard(const Context& ctx, const alertmanager::types::AlertSlice& alerts,
-                                 TmplText& render) const {
+  Result<AdaptiveCard> BuildCard(bool isFiring, const std::string& title, const std::string& text,
+                                 const std::vector<std::string>& images) const {
     AdaptiveCard card;
-    TRY(card.AppendItem(AdaptiveCardTextBlockItem{.Text = render(config.Title),
-                                                  .Color = render.Data.Status == "firing" ? "attention" : "good",
-                                                  .Size = "large",
-                                                  .Weight = "bolder"}));
-    TRY(card.AppendItem(AdaptiveCardTextBlockItem{.Text = render(config.Message)}));
-    AdaptiveCardImageSetItem images;
-    for (std::string& url : ImageURLs(ctx, logger, environment->ImageStore, alerts)) {
-      images.Images.push_back({.URL = std::move(url)});
-    }
-    if (!images.Images.empty()) {
-      images.Size = images.Images.size() > 2 ? "medium" : "large";
-      TRY(card.AppendItem(images));
+    TRY(card.AppendItem(AdaptiveCardTextBlockItem{
+        .Text = title, .Color = isFiring ? "attention" : "good", .Size = "large", .Weight = "bolder"}));
+    TRY(card.AppendItem(AdaptiveCardTextBlockItem{.Text = text}));
+    if (!images.empty()) {
+      AdaptiveCardImageSetItem set{.Size = images.size() > 2 ? "medium" : "large"};
+      for (const std::string& url : images) {
+        set.Images.push_back({.URL = url});
+      }
+      TRY(card.AppendItem(set));
     }
     const AdaptiveCardOpenURLActionItem open{.Title = "View URL", .URL = RuleListURL(environment->Template)};
     TRY(card.AppendItem(AdaptiveCardActionSetItem{.Actions = {open}}));

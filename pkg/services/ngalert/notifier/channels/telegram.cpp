@@ -70,7 +70,7 @@ class TelegramNotifier final : public Base {
     ReportFailure(render, logger, "Telegram message");
     if (text::RuneCount(message) > MaxMessageLength) {
       logger.Warn("Telegram message too long, truncate message", "original_message", config.Message);
-      message = text::Concat(text::FirstRunes(message, MaxMessageLength - 1), "…");
+      message = CutToCharacters(std::move(message), MaxMessageLength, "…");
     }
     return notifications::EscapeForTelegram(message);
   }

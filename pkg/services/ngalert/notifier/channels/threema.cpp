@@ -73,7 +73,7 @@ class ThreemaNotifier final : public Base {
     ReportFailure(render, logger, "Threema message");
     std::string message =
         text::Concat(mark, title, "\n\n*Message:*\n", details, "\n*URL:* ", RuleListURL(environment->Template), "\n");
-    for (const std::string& url : ImageURLs(ctx, logger, environment->ImageStore, alerts)) {
+    for (const std::string& url : ImageURLs(ctx, logger, environment->ImageStore, alerts, MaxMessageSize)) {
       message += text::Concat("*Image:* ", url, "\n");
     }
     return message;

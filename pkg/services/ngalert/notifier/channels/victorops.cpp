@@ -10,6 +10,8 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
+constexpr size_t MaxMessageLength = 20'480;
+
 struct VictorOpsConfig {
   std::string URL;
   std::string MessageType;
@@ -53,13 +55,14 @@ class VictoropsNotifier final : public Base {
     } else if (messageType.empty()) {
       messageType = "CRITICAL";
     }
-    json::Value event = json::Value::Object({{"message_type", messageType},
-                                             {"entity_id", groupKey.Hash()},
-                                             {"entity_display_name", render(DefaultTitle)},
-                                             {"timestamp", environment->Clock.Now().Unix()},
-                                             {"state_message", render(DefaultMessage)},
-                                             {"monitoring_tool", "Lumeris v" + environment->BuildVersion},
-                                             {"alert_url", RuleListURL(environment->Template)}});
+    json::Value event =
+        json::Value::Object({{"message_type", messageType},
+                             {"entity_id", groupKey.Hash()},
+                             {"entity_display_name", render(DefaultTitle)},
+                             {"timestamp", environment->Clock.Now().Unix()},
+                             {"state_message", CutToCharacters(render(DefaultMessage), MaxMessageLength)},
+                             {"monitoring_tool", "Lumeris v" + environment->BuildVersion},
+                             {"alert_url", RuleListURL(environment->Template)}});
     ReportFailure(render, logger, "VictorOps message");
     if (const std::string image = FirstImageURL(ctx, logger, environment->ImageStore, alerts); !image.empty()) {
       event.Set("image_url", image);
