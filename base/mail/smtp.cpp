@@ -73,15 +73,24 @@ class Session {
     return Command(text::Concat("MAIL FROM:<", envelope.From, ">", international ? " SMTPUTF8" : "")).Status();
   }
 
-  Result<> FinishMail(const Envelope& envelope) {
+  Result<std::vector<Refusal>> FinishMail(const Envelope& envelope) {
+    std::vector<Refusal> refused;
     for (const std::string& recipient : envelope.To) {
-      TRY(Command(text::Concat("RCPT TO:<", recipient, ">")));
+      const Reply reply = TRY(Ask(text::Concat("RCPT TO:<", recipient, ">")));
+      if (Is(reply, Outcome::Refused)) {
+        refused.push_back({recipient, errors::Of(reply)});
+      } else {
+        TRY(Require(reply, Outcome::Done));
+      }
+    }
+    if (refused.size() == envelope.To.size()) {
+      return refused;
     }
     TRY(Command("DATA", Outcome::GoOn));
     TRY(Command(text::ReplaceAll(envelope.Content, "\n.", "\n..") + "."));
     // The server has taken the mail, however it says goodbye.
     Command("QUIT").Ignore();
-    return {};
+    return refused;
   }
 
  private:
@@ -200,7 +209,7 @@ class Session {
 
 }  // namespace
 
-Result<> Dialer::Send(const Context& ctx, const Envelope& envelope) const {
+Result<std::vector<Refusal>> Dialer::Send(const Context& ctx, const Envelope& envelope) const {
   TRY(CheckOneLine("the local name", LocalName));
   TRY(CheckOneLine("the sender", envelope.From));
   for (const std::string& recipient : envelope.To) {
@@ -216,7 +225,7 @@ Result<> Dialer::Send(const Context& ctx, const Envelope& envelope) const {
       return session.FinishMail(envelope);
     }
     if (!mayRetry || !IsLostConnection(begun.Err())) {
-      return begun;
+      return begun.Err();
     }
   }
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "base/context/context.h"
 #include "base/mail/message.h"
@@ -14,6 +15,12 @@ enum class Encryption : uint8_t {
   MandatoryStartTLS,
   NoStartTLS,
   ImplicitTLS,  ///< from the first byte
+};
+
+/// A recipient who never gets a mail.
+struct Refusal {
+  std::string Recipient;
+  Error Reason;  ///< The server's is a `Reply`.
 };
 
 /// How to reach a mail server (SMTP, RFC 5321). A value, usable from many tasks at once.
@@ -34,9 +41,12 @@ struct Dialer {
   /// For each of: connecting; greeting, TLS and signing in; handing the mail over.
   Duration Timeout = 10s;
 
-  /// Hands one mail over on a connection of its own, to all of its recipients or to none. When the connection is lost
-  /// or silent at the mail's first command, it connects once more. A refusal has the server's `Reply` as its payload.
-  Result<> Send(const Context& ctx, const Envelope& envelope) const;
+  /// Hands one mail over on a connection of its own, to all of its recipients but those whom the server refuses for
+  /// good (5xx). It answers these; when they are all, nothing was sent. Anything else that goes wrong is a failure,
+  /// also a recipient who is refused for the moment, and then nobody gets the mail. When the connection is lost or
+  /// silent at the mail's first command, it connects once more. A failure that the server answers has its `Reply` as
+  /// the payload.
+  Result<std::vector<Refusal>> Send(const Context& ctx, const Envelope& envelope) const;
 };
 
 }  // namespace lumeris::mail

@@ -89,10 +89,22 @@ TEST(Smtp, BothSidesCheckCertificates) {
   EXPECT_FAILS(dialer.Send({}, Letter()), HasSubstr("certificate"));
 }
 
-TEST(Smtp, ARefusedMailReachesNobody) {
+TEST(Smtp, OnlyThoseWhoAreRefusedForGoodAreLeftOut) {
   testkit::Server server;
   const Dialer dialer = DialerFor(server);
-  EXPECT_FAILS(dialer.Send({}, Letter({"ann@example.org", "unknown@example.org"})), "550 No such user");
+  const auto refusedOf = [&](std::vector<std::string> recipients) {
+    std::vector<std::string> refused;
+    for (const Refusal& refusal : MUST(dialer.Send({}, Letter(std::move(recipients))))) {
+      refused.push_back(text::Concat(refusal.Recipient, ": ", refusal.Reason.Text()));
+    }
+    return refused;
+  };
+  const std::string refusal = "unknown@example.org: 550 No such user";
+  EXPECT_THAT(refusedOf({"unknown@example.org", "ann@example.org"}), testing::ElementsAre(refusal));
+  EXPECT_THAT(server.Next().To, testing::ElementsAre("ann@example.org"));
+
+  EXPECT_THAT(refusedOf({"unknown@example.org"}), testing::ElementsAre(refusal));
+  EXPECT_FAILS(dialer.Send({}, Letter({"ann@example.org", "busy@example.org"})), "451 Try later");
   EXPECT_FAILS(dialer.Send({}, Letter({"ann@example.org"}, "spam")), "554 Not wanted");
   ASSERT_OK(dialer.Send({}, Letter({"bob@example.org"})));
   EXPECT_THAT(server.Next().To, testing::ElementsAre("bob@example.org"));
@@ -130,7 +142,7 @@ class Babbler {
   }
 
   Result<> Send(const Context& ctx, Duration timeout = 2min) const {
-    return Dialer{.Host = "127.0.0.1", .Port = listener->Addr().Port, .Timeout = timeout}.Send(ctx, Letter());
+    return Dialer{.Host = "127.0.0.1", .Port = listener->Addr().Port, .Timeout = timeout}.Send(ctx, Letter()).Status();
   }
 
  private:

@@ -88,6 +88,8 @@ class Handler:
     async def handle_RCPT(self, server, session, envelope, address, options):
         if address.startswith("unknown@"):
             return "550 No such user"
+        if address.startswith("busy@"):
+            return "451 Try later"
         envelope.rcpt_tos.append(address)
         return "250 OK"
 

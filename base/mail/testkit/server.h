@@ -46,8 +46,8 @@ struct ServerOptions {
   int Drops = 0;
 };
 
-/// A real mail server on a free port of the loopback host. It refuses the recipients "unknown@..." and the mails whose
-/// subject is "spam".
+/// A real mail server on a free port of the loopback host. It refuses the recipients "unknown@...", for the moment also
+/// "busy@...", and the mails whose subject is "spam".
 class Server {
  public:
   static constexpr const char* User = "mailer";

@@ -10,15 +10,25 @@
 /// a mail fails with `models::ErrSmtpNotConfigured`.
 namespace lumeris::notifications {
 
+/// The payload of the failure of a mail that has reached everybody but these: their addresses are none, or the mail
+/// server refuses them for good. Nobody gains by another attempt.
+struct DeadAddresses {
+  Error Err;
+
+  std::string_view Text() const { return Err.Text(); }
+  Error Cause() const { return Err; }
+};
+
 class EmailSender {
  public:
   virtual ~EmailSender() = default;
 
-  /// Renders the mail and queues it; only the log and the metrics learn whether it arrives. While the queue is full it
-  /// waits, until the context ends or the server stops.
+  /// Renders the mail and queues it. It is tried once, for everybody whom the mail server takes; only the log and the
+  /// metrics learn whether it arrives. While the queue is full it waits, until the context ends or the server stops.
   virtual Result<> SendEmailCommandHandler(const Context& ctx, const models::SendEmailCommand& command) = 0;
 
-  /// Renders and delivers the mail. Of separate mails to several recipients all are tried; the error is the last one's.
+  /// Renders and delivers the mail, to everybody whom the mail server takes. Fails when somebody gets none, and names
+  /// all of them; see `DeadAddresses`. One mail to all of them waits for those who are refused for the moment.
   virtual Result<> SendEmailCommandHandlerSync(const Context& ctx, const models::SendEmailCommandSync& command) = 0;
 };
 

@@ -27,8 +27,8 @@ struct Message {
 };
 
 struct Delivery {
-  size_t Sent = 0;
-  std::optional<Error> LastFailure{};
+  size_t Sent = 0;                 ///< The mails that somebody gets.
+  std::optional<Error> Failure{};  ///< Names all who get none, with the reasons. May be `DeadAddresses`.
 };
 
 /// Called from many tasks at once.
@@ -36,7 +36,7 @@ class Mailer {
  public:
   virtual ~Mailer() = default;
 
-  /// Sends each message as one mail to all of its recipients, and goes on after one that fails.
+  /// Sends each message as one mail to all of its recipients whom the server takes, and goes on after one that fails.
   virtual Delivery Send(const Context& ctx, std::span<const Message> messages) = 0;
 };
 

@@ -39,10 +39,10 @@ Result<> NotificationService::SendNextQueued(const Context& ctx) {
   const Message message = TRY(mailQueue.Receive(ctx));
   const Delivery delivery = Send(ctx, message);
   const std::string recipients = text::Join(message.To, "; ");
-  if (delivery.LastFailure) {
+  if (delivery.Failure) {
     const std::string info = message.Info.empty() ? "" : ", info: " + message.Info;
     logger.Error(text::Format("Async sent email %d succeed, not send emails: %s%s err: %s", delivery.Sent, recipients,
-                              info, delivery.LastFailure->Text()));
+                              info, delivery.Failure->Text()));
   } else {
     logger.Debug(text::Format("Async sent email %d succeed, sent emails: %s", delivery.Sent, recipients));
   }
@@ -68,8 +68,8 @@ Result<> NotificationService::SendEmailCommandHandler(const Context& ctx, const 
 Result<> NotificationService::SendEmailCommandHandlerSync(const Context& ctx,
                                                           const models::SendEmailCommandSync& command) {
   const Delivery delivery = Send(ctx, TRY(templates.BuildEmailMessage(cfg, command)));
-  if (delivery.LastFailure) {
-    return *delivery.LastFailure;
+  if (delivery.Failure) {
+    return *delivery.Failure;
   }
   return {};
 }

@@ -1,5 +1,8 @@
 #include "pkg/services/notifications/notificationsimpl/smtp.h"
 
+#include <algorithm>
+
+#include "base/mail/address.h"
 #include "base/net/address.h"
 #include "base/os/file.h"
 #include "base/prom/registry.h"
@@ -7,6 +10,7 @@
 #include "base/text/numbers.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
+#include "pkg/services/notifications/notifications.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::notifications {
@@ -48,20 +52,31 @@ SmtpClient::SmtpClient(const setting::Cfg& settings, prom::Registry& registry, c
                                             .Help = "Number of emails Ardentix lumeris failed to send"})) {}
 
 Delivery SmtpClient::Send(const Context& ctx, std::span<const Message> messages) {
-  const mail::Dialer dialer = TRY_OR(CreateDialer(), Delivery{.LastFailure = error});
+  const mail::Dialer dialer = TRY_OR(CreateDialer(), Delivery{.Failure = error});
   Delivery delivery;
+  bool mayHelpToRepeat = false;
   for (const Message& message : messages) {
-    const Result<> sent = SendOne(ctx, dialer, message);
+    std::vector<mail::Refusal> refused;
+    const Result<bool> sent = SendOne(ctx, dialer, message, refused);
     attempts.Inc();
-    if (sent) {
-      ++delivery.Sent;
-      continue;
+    if (!sent.Ok()) {
+      refused = {{text::Join(message.To, ";"), sent.Err()}};
+      mayHelpToRepeat = true;
     }
-    if (!sent.Is(mail::ErrInvalidAddress)) {
+    const auto isInvalid = [](const mail::Refusal& refusal) { return refusal.Reason.Is(mail::ErrInvalidAddress); };
+    if (sent.Or(false)) {
+      ++delivery.Sent;
+    } else if (!std::ranges::all_of(refused, isInvalid)) {
       failures.Inc();
     }
-    delivery.LastFailure = errors::Format("failed to send notification to email addresses: %s: %w",
-                                          text::Join(message.To, ";"), sent.Err());
+    for (const auto& [recipient, reason] : refused) {
+      delivery.Failure = delivery.Failure ? errors::Format("%w; %s: %w", *delivery.Failure, recipient, reason)
+                                          : errors::Format("failed to send notification to email addresses: %s: %w",
+                                                           recipient, reason);
+    }
+  }
+  if (delivery.Failure && delivery.Sent > 0 && !mayHelpToRepeat) {
+    delivery.Failure = errors::Of(DeadAddresses{*delivery.Failure});
   }
   return delivery;
 }
@@ -84,9 +99,23 @@ Result<mail::Dialer> SmtpClient::CreateDialer() const {
   return dialer;
 }
 
-Result<> SmtpClient::SendOne(const Context& ctx, const mail::Dialer& dialer, const Message& message) const {
-  const mail::Message email = TRY(BuildEmail(message));
-  return dialer.Send(ctx, TRY(mail::Compose(email)));
+Result<bool> SmtpClient::SendOne(const Context& ctx, const mail::Dialer& dialer, const Message& message,
+                                 std::vector<mail::Refusal>& refused) const {
+  mail::Message email = TRY(BuildEmail(message));
+  std::erase_if(email.To, [&](const std::string& recipient) {
+    const Result<mail::Mailbox> read = mail::ParseAddress(recipient);
+    if (!read) {
+      refused.push_back({recipient, errors::Format("%w: %w", Error(mail::ErrInvalidAddress), read.Err())});
+    }
+    return !read;
+  });
+  if (email.To.empty()) {
+    return false;
+  }
+  const mail::Envelope envelope = TRY(mail::Compose(email));
+  const std::vector<mail::Refusal> byServer = TRY(dialer.Send(ctx, envelope));
+  refused.insert(refused.end(), byServer.begin(), byServer.end());
+  return byServer.size() < envelope.To.size();
 }
 
 Result<mail::Message> SmtpClient::BuildEmail(const Message& message) const {

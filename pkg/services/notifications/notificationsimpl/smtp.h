@@ -32,7 +32,9 @@ class SmtpClient final : public Mailer {
   Result<mail::Dialer> CreateDialer() const;
 
  private:
-  Result<> SendOne(const Context& ctx, const mail::Dialer& dialer, const Message& message) const;
+  /// Whether somebody gets it. Adds those who never will.
+  Result<bool> SendOne(const Context& ctx, const mail::Dialer& dialer, const Message& message,
+                       std::vector<mail::Refusal>& refused) const;
   Result<mail::Message> BuildEmail(const Message& message) const;
 
   const setting::SmtpSettings cfg;

@@ -29,7 +29,7 @@ struct Mailing {
   /// The failure, if any, and the number of mails sent.
   std::pair<Result<>, size_t> Send(const std::vector<Message>& messages) {
     const Delivery delivery = Client.Send({}, messages);
-    return {delivery.LastFailure ? Result<>(*delivery.LastFailure) : Result<>(), delivery.Sent};
+    return {delivery.Failure ? Result<>(*delivery.Failure) : Result<>(), delivery.Sent};
   }
 
   void ExpectCounted(double total, double failed) const {
@@ -75,14 +75,21 @@ TEST(SmtpClient, SendsBodiesInReverseOrderWithTheirFiles) {
 TEST(SmtpClient, GoesOnAfterAFailureAndCountsAllButInvalidAddresses) {
   mail::testkit::Server server;
   Mailing mailing("host = " + server.Address());
-  const auto [outcome, sent] = mailing.Send({To({"ann@example.org"}), To({"no address"}),
-                                             To({"bob@example.org", "unknown@example.org"}), To({"cy@example.org"})});
-  EXPECT_FAILS(outcome,
-               "failed to send notification to email addresses: bob@example.org;unknown@example.org: 550 No such user");
-  ASSERT_EQ(sent, 2);
+  const auto [outcome, sent] = mailing.Send(
+      {To({"ann@example.org"}), To({"no address"}), To({"unknown@example.org", "bob@example.org", "a@b@c"}),
+       To({"unknown@example.org", "unknown@example.org"}), To({"cy@example.org"})});
+  EXPECT_THAT(outcome.Err().Text(),
+              testing::MatchesRegex("failed to send notification to email addresses: no address: invalid address: .*; "
+                                    "a@b@c: invalid address: .*; unknown@example.org: 550 No such user; "
+                                    "unknown@example.org: 550 No such user"));
+  ASSERT_EQ(sent, 3);
   EXPECT_THAT(server.Next().To, ElementsAre("ann@example.org"));
+  EXPECT_THAT(server.Next().To, ElementsAre("bob@example.org"));
   EXPECT_THAT(server.Next().To, ElementsAre("cy@example.org"));
-  mailing.ExpectCounted(4, 1);
+  mailing.ExpectCounted(5, 1);
+
+  EXPECT_FAILS(mailing.Send({To({"ann@example.org", "busy@example.org"})}).first,
+               "failed to send notification to email addresses: ann@example.org;busy@example.org: 451 Try later");
 
   Mailing refused("host = 127.0.0.1:" + std::to_string(testkit::FreePort()));
   EXPECT_FAILS(refused.Send({To({"ann@example.org"})}).first, HasSubstr("connection refused"));

@@ -65,7 +65,13 @@ class EmailNotifier final : public Base {
                     {"ExternalURL", data.ExternalURL},
                     {"RuleUrl", RuleListURL(environment->Template)},
                     {"AlertPageUrl", firingAlerts.String()}};
-    return environment->NotificationService.SendEmailCommandHandlerSync(ctx, command);
+    const Result<> sent = environment->NotificationService.SendEmailCommandHandlerSync(ctx, command);
+    if (sent || sent.Err().As<notifications::DeadAddresses>() == nullptr) {
+      return sent;
+    }
+    logger.Error("some addresses get no mail", "err", sent.Err());
+    ReportToTrial(ctx, sent.Err());
+    return {};
   }
 
  private:

@@ -89,5 +89,48 @@ TEST_F(EmailTest, DefaultsAndFailures) {
   EXPECT_FAILS(Build("email", R"({"addresses":""})"), HasSubstr(": could not find addresses in settings"));
 }
 
+/// With a real mail server.
+class EmailDelivery : public testkit::ContactPointTest {
+ protected:
+  Result<> SendEmailCommandHandlerSync(const Context& ctx, const lumeris::models::SendEmailCommandSync& mail) override {
+    return console.Services().Notifications->SendEmailCommandHandlerSync(ctx, mail);
+  }
+
+  mail::testkit::Server server;
+  lumeris::testkit::Console console{"[smtp]\nenabled = true\nhost = " + server.Address()};
+};
+
+TEST_F(EmailDelivery, DeadAddressesSpoilOnlyTheTrial) {
+  const std::string api = "/api/alertmanager/zephrin/config/api/v1/";
+  lumeris::testkit::Caller admin = console.As(console.Admin());
+  ASSERT_EQ(admin.Post(api + "alerts", admin.Get(api + "alerts").Body).Status, 202);
+  AddAlert({{"alertname", "Hot"}});
+  for (const std::string isSingle : {"true", "false"}) {
+    const auto settings = [&](std::string_view addresses) {
+      return text::Format(R"({"addresses":"%s","singleEmail":%s})", addresses, isSingle);
+    };
+    const auto notify = [&](std::string_view addresses) { return Notify("email", settings(addresses)); };
+    constexpr std::string_view WithDeadOnes = "unknown@example.org;ann@example.org;nobody";
+    ASSERT_OK(notify(WithDeadOnes));
+    EXPECT_THAT(server.Next().To, ElementsAre("ann@example.org"));
+    const auto namesThem =
+        testing::AllOf(HasSubstr("unknown@example.org: 550 No such user"), HasSubstr("nobody: invalid address"));
+    EXPECT_THAT(Log.Find("some addresses get no mail").back().at("err"), namesThem);
+
+    const std::string receivers = text::Format(R"({"receivers":[{"name":"ops","zephrin_managed_receiver_configs":[
+                                                   {"name":"ops","type":"email","settings":%s}]}]})",
+                                               settings(WithDeadOnes));
+    const lumeris::testkit::Answer trial = admin.Post(api + "receivers/test", receivers);
+    EXPECT_THAT(trial.Body, testing::AllOf(HasSubstr(R"("status":"failed")"), namesThem));
+    EXPECT_THAT(server.Next().To, ElementsAre("ann@example.org"));
+
+    EXPECT_FAILS(notify("unknown@example.org;nobody"), HasSubstr("unknown@example.org: 550 No such user"));
+    EXPECT_FAILS(notify("busy@example.org;unknown@example.org;ann@example.org"), HasSubstr(": 451 Try later"));
+    if (isSingle == "false") {
+      EXPECT_THAT(server.Next().To, ElementsAre("ann@example.org"));
+    }
+  }
+}
+
 }  // namespace
 }  // namespace lumeris::ngalert::channels

@@ -43,6 +43,12 @@ std::string FactoryConfig::GetSecret(const std::string& key) const {
   return DecryptFunc(Config.SecureSettings, key, Config.Settings.Get(key).MustString());
 }
 
+void ReportToTrial(const Context& ctx, const Error& failure) {
+  if (std::optional<Error>* const* first = ctx.Value(TrialFailure); first != nullptr && !**first) {
+    **first = failure;
+  }
+}
+
 FactoryFunc Factory(std::string_view type) {
   const auto found = kindFactories.find(text::AsciiLower(type));
   return found != kindFactories.end() ? found->second : nullptr;

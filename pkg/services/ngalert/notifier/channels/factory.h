@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -30,6 +31,10 @@ namespace lumeris::ngalert::channels {
 
 /// A built contact point. It never changes, and is notified from many threads at once.
 using NotificationChannel = alertmanager::notify::Notifier;
+
+/// Where a contact point is only tried out: the first failure in spite of which its message was sent.
+inline constexpr ContextKey<std::optional<Error>*> TrialFailure;
+void ReportToTrial(const Context& ctx, const Error& failure);
 
 /// A contact point as it is stored.
 struct NotificationChannelConfig {

@@ -53,9 +53,12 @@ Result<> SendAll(const Context& ctx, const alertmanager::types::AlertSlice& aler
   for (size_t worker = 0; worker < std::min(jobs.size(), MaxSendsAtOnce); ++worker) {
     workers.Start([&](const Context& task) {
       for (size_t index = next++; index < jobs.size(); index = next++) {
-        if (const Result<> sent = jobs[index].ContactPoint->Notify(task, alerts); !sent) {
-          jobs[index].Failure = ProcessNotifierError(sent.Err());
+        std::optional<Error> failure;
+        const Context trial = task.With(channels::TrialFailure, &failure);
+        if (const Result<> sent = jobs[index].ContactPoint->Notify(trial, alerts); !sent && !failure) {
+          failure = sent.Err();
         }
+        jobs[index].Failure = failure ? std::optional(ProcessNotifierError(*failure)) : std::nullopt;
       }
       return Result<>();
     });
