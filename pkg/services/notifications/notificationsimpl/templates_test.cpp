@@ -1,8 +1,11 @@
 #include "pkg/services/notifications/notificationsimpl/templates.h"
 
+#include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/sandbox.h"
+#include "base/text/strings.h"
 #include "pkg/models/errors.h"
+#include "pkg/server/testkit/browser.h"
 #include "pkg/setting/testkit/cfg.h"
 
 namespace lumeris::notifications {
@@ -68,6 +71,37 @@ TEST_F(Templates, Failures) {
   EXPECT_FAILS(MailTemplates::Load(cfg), HasSubstr("pattern matches no files"));
   folder.Write("more/broken.txt", "{{if}}");
   EXPECT_FAILS(MailTemplates::Load(cfg), HasSubstr("broken.txt"));
+}
+
+TEST(ShippedTemplates, FitAPhoneWhateverTheyHold) {
+  const std::string word = text::Repeat("word", 100);
+  const tmpl::Value pairs = tmpl::Map{{"SortedPairs", tmpl::List{tmpl::Map{{"Name", word}, {"Value", word}}}}};
+  const tmpl::Value alerts = tmpl::List{tmpl::Map{{"ValueString", word}, {"Labels", pairs}, {"Annotations", pairs}}};
+  tmpl::Map data = {{"Alerts", tmpl::Map{{"Firing", alerts}, {"Resolved", alerts}}},
+                    {"EvalMatches", tmpl::List{tmpl::Map{{"Metric", word}, {"Value", "100.000"}}}},
+                    {"StateModel", tmpl::Map{{"Color", "#D63232"}}}};
+  for (const char* text : {"Title", "Message", "Error", "Name", "OrgName", "InvitedBy", "Email", "LinkUrl", "SignUpUrl",
+                           "Code", "RuleUrl", "AlertPageUrl"}) {
+    data[text] = word;
+  }
+  const setting::Cfg cfg =
+      testkit::LoadCfg("[server]\nroot_url = http://example.org/" + word + "\n[smtp]\nenabled = true");
+  const MailTemplates templates = MUST(MailTemplates::Load(cfg));
+  testkit::Browser browser;
+  for (const char* name : {"alert_notification", "invited_to_org", "new_user_invite", "ng_alert_notification",
+                           "reset_password", "signup_started", "welcome_on_signup"}) {
+    const Message mail = MUST(templates.BuildEmailMessage(cfg, {.Template = name, .Data = data}));
+    const json::Value width = browser.Evaluate(text::Format(R"(new Promise(done => {
+      const page = document.createElement("iframe");
+      page.style.width = "360px";
+      page.srcdoc = %s;
+      page.onload = () => done(page.contentDocument.documentElement.scrollWidth);
+      document.body.append(page);
+    }))",
+                                                            MUST(json::Marshal(mail.Body.at("text/html")))));
+    EXPECT_GT(width.AsInt64().value_or(0), 300) << name;
+    EXPECT_LE(width.AsInt64().value_or(0), 360) << name;
+  }
 }
 
 }  // namespace
