@@ -101,10 +101,23 @@ class AlertmanagerNotifier final : public Base {
   const AlertmanagerConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> AlertmanagerFactory(const FactoryConfig& parts) {
   return std::make_unique<AlertmanagerNotifier>(parts, TRY(NewAlertmanagerConfig(parts)));
+}
+
+}  // namespace
+
+Kind Alertmanager() {
+  return KindOf<AlertmanagerFactory>(
+      {.Type = "prometheus-alertmanager",
+       .Name = "Alertmanager",
+       .Heading = "Alertmanager Settings",
+       .Description = "Sends notifications to Alertmanager",
+       .Options = {
+           forms::Input(
+               {.Label = "URL", .Placeholder = "http://localhost:9093", .PropertyName = "url", .Required = true}),
+           forms::Input({.Label = "Basic Auth User", .PropertyName = "basicAuthUser"}),
+           forms::Password({.Label = "Basic Auth Password", .PropertyName = "basicAuthPassword"})}});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -66,10 +66,25 @@ class DingDingNotifier final : public Base {
   const DingDingConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> DingDingFactory(const FactoryConfig& parts) {
   return std::make_unique<DingDingNotifier>(parts, TRY(NewDingDingConfig(parts.Config.Settings)));
+}
+
+}  // namespace
+
+Kind DingDing() {
+  return KindOf<DingDingFactory>(
+      {.Type = "dingding",
+       .Name = "DingDing",
+       .Heading = "DingDing settings",
+       .Description = "Sends HTTP POST request to DingDing",
+       .Options = {forms::Input({.Label = "URL",
+                                 .Placeholder = "https://oapi.dingtalk.com/robot/send?access_token=xxxxxxxxx",
+                                 .PropertyName = "url",
+                                 .Required = true}),
+                   forms::Select({.Label = "Message Type", .PropertyName = "msgType"},
+                                 {{"link", "Link"}, {"actionCard", "ActionCard"}}),
+                   forms::TextArea({.Label = "Message", .Placeholder = DefaultMessage, .PropertyName = "message"})}});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -139,10 +139,30 @@ class DiscordNotifier final : public Base {
   const DiscordConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> DiscordFactory(const FactoryConfig& parts) {
   return std::make_unique<DiscordNotifier>(parts, TRY(NewDiscordConfig(parts.Config.Settings)));
+}
+
+}  // namespace
+
+Kind Discord() {
+  return KindOf<DiscordFactory>(
+      {.Type = "discord",
+       .Name = "Discord",
+       .Heading = "Discord settings",
+       .Description = "Sends notifications to Discord",
+       .Options = {
+           forms::Input({.Label = "Message Content",
+                         .Description = "Mention a group using @ or a user using <@ID> when notifying in a channel",
+                         .Placeholder = DefaultMessage,
+                         .PropertyName = "message"}),
+           forms::Input(
+               {.Label = "Webhook URL", .Placeholder = "Discord webhook URL", .PropertyName = "url", .Required = true}),
+           forms::Input({.Label = "Avatar URL", .PropertyName = "avatar_url"}),
+           forms::Checkbox({.Label = "Use Discord's Webhook Username",
+                            .Description = "Use the username configured in Discord's webhook settings. Otherwise, the "
+                                           "username will be 'Lumeris'",
+                            .PropertyName = "use_discord_username"})}});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -94,10 +94,28 @@ class EmailNotifier final : public Base {
   const EmailConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> EmailFactory(const FactoryConfig& parts) {
   return std::make_unique<EmailNotifier>(parts, TRY(NewEmailConfig(parts.Config.Settings)));
+}
+
+}  // namespace
+
+Kind Email() {
+  return KindOf<EmailFactory>(
+      {.Type = "email",
+       .Name = "Email",
+       .Heading = "Email settings",
+       .Description = "Sends notifications using Lumeris server configured SMTP settings",
+       .Options = forms::Joined(
+           {forms::Email(),
+            {forms::TextArea(
+                 {.Label = "Message",
+                  .Description = "Optional message to include with the email. You can use template variables",
+                  .PropertyName = "message"}),
+             forms::Input({.Label = "Subject",
+                           .Description = "Templated subject of the email",
+                           .Placeholder = DefaultTitle,
+                           .PropertyName = "subject"})}})});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -6,38 +6,6 @@
 #include "pkg/services/ngalert/notifier/channels/kinds.h"
 
 namespace lumeris::ngalert::channels {
-namespace {
-
-/// A factory whose failures say who was refused.
-template <FactoryFunc Build>
-Result<std::unique_ptr<NotificationChannel>> Naming(const FactoryConfig& parts) {
-  const std::string& name = parts.Config.Name;
-  return TRY_OR(Build(parts), errors::Format("failed to validate receiver %sof type %q: %w",
-                                             name.empty() ? "" : text::Format("%q ", name), parts.Config.Type, error));
-}
-
-const std::map<std::string, FactoryFunc, std::less<>> kindFactories{
-    {"prometheus-alertmanager", Naming<AlertmanagerFactory>},
-    {"dingding", Naming<DingDingFactory>},
-    {"discord", Naming<DiscordFactory>},
-    {"email", Naming<EmailFactory>},
-    {"googlechat", Naming<GoogleChatFactory>},
-    {"kafka", Naming<KafkaFactory>},
-    {"line", Naming<LineFactory>},
-    {"opsgenie", Naming<OpsgenieFactory>},
-    {"pagerduty", Naming<PagerdutyFactory>},
-    {"pushover", Naming<PushoverFactory>},
-    {"sensugo", Naming<SensuGoFactory>},
-    {"slack", Naming<SlackFactory>},
-    {"teams", Naming<TeamsFactory>},
-    {"telegram", Naming<TelegramFactory>},
-    {"threema", Naming<ThreemaFactory>},
-    {"victorops", Naming<VictorOpsFactory>},
-    {"webhook", Naming<WebHookFactory>},
-    {"wecom", Naming<WeComFactory>},
-};
-
-}  // namespace
 
 std::string FactoryConfig::GetSecret(const std::string& key) const {
   return DecryptFunc(Config.SecureSettings, key, Config.Settings.Get(key).MustString());
@@ -50,6 +18,13 @@ void ReportToTrial(const Context& ctx, const Error& failure) {
 }
 
 FactoryFunc Factory(std::string_view type) {
+  static const auto kindFactories = [] {
+    std::map<std::string, FactoryFunc, std::less<>> factories;
+    for (const Kind& kind : Kinds()) {
+      factories.emplace(text::AsciiLower(kind.Plugin.Type), kind.Factory);
+    }
+    return factories;
+  }();
   const auto found = kindFactories.find(text::AsciiLower(type));
   return found != kindFactories.end() ? found->second : nullptr;
 }

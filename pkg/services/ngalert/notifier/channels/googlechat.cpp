@@ -110,10 +110,24 @@ class GoogleChatNotifier final : public Base {
   const GoogleChatConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> GoogleChatFactory(const FactoryConfig& parts) {
   return std::make_unique<GoogleChatNotifier>(parts, TRY(NewGoogleChatConfig(parts.Config.Settings)));
+}
+
+}  // namespace
+
+Kind GoogleChat() {
+  return KindOf<GoogleChatFactory>(
+      {.Type = "googlechat",
+       .Name = "Google Hangouts Chat",
+       .Heading = "Google Hangouts Chat settings",
+       .Description = "Sends notifications to Google Hangouts Chat via webhooks based on the official JSON message "
+                      "format",
+       .Options = {forms::Input({.Label = "URL",
+                                 .Placeholder = "Google Hangouts Chat incoming webhook url",
+                                 .PropertyName = "url",
+                                 .Required = true}),
+                   forms::TextArea({.Label = "Message", .Placeholder = DefaultMessage, .PropertyName = "message"})}});
 }
 
 }  // namespace lumeris::ngalert::channels

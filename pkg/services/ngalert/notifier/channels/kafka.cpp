@@ -94,10 +94,18 @@ class KafkaNotifier final : public Base {
   const KafkaConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> KafkaFactory(const FactoryConfig& parts) {
   return std::make_unique<KafkaNotifier>(parts, TRY(NewKafkaConfig(parts.Config.Settings)));
+}
+
+}  // namespace
+
+Kind Kafka() {
+  return KindOf<KafkaFactory>({.Type = "kafka",
+                               .Name = "Kafka REST Proxy",
+                               .Heading = "Kafka settings",
+                               .Description = "Sends notifications to Kafka Rest Proxy",
+                               .Options = forms::Kafka()});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -41,14 +41,22 @@ class LineNotifier final : public Base {
   const std::string token;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> LineFactory(const FactoryConfig& parts) {
   std::string token = parts.GetSecret("token");
   if (token.empty()) {
     return errors::New("could not find token in settings");
   }
   return std::make_unique<LineNotifier>(parts, std::move(token));
+}
+
+}  // namespace
+
+Kind Line() {
+  return KindOf<LineFactory>({.Type = "LINE",
+                              .Name = "LINE",
+                              .Heading = "LINE notify settings",
+                              .Description = "Send notifications to LINE notify",
+                              .Options = forms::Line()});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -12,8 +12,8 @@
 // What the messages of several kinds have in common.
 namespace lumeris::ngalert::channels {
 
-inline constexpr std::string_view DefaultTitle = R"({{ template "default.title" . }})";
-inline constexpr std::string_view DefaultMessage = R"({{ template "default.message" . }})";
+inline constexpr const char* DefaultTitle = R"({{ template "default.title" . }})";
+inline constexpr const char* DefaultMessage = R"({{ template "default.message" . }})";
 
 /// For a setting that may be left empty.
 void SetDefault(std::string& setting, std::string_view fallback);

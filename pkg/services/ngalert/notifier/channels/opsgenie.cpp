@@ -126,10 +126,46 @@ class OpsgenieNotifier final : public Base {
   const OpsgenieConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> OpsgenieFactory(const FactoryConfig& parts) {
   return std::make_unique<OpsgenieNotifier>(parts, TRY(NewOpsgenieConfig(parts)));
+}
+
+}  // namespace
+
+Kind OpsGenie() {
+  return KindOf<OpsgenieFactory>(
+      {.Type = "opsgenie",
+       .Name = "OpsGenie",
+       .Heading = "OpsGenie settings",
+       .Description = "Sends notifications to OpsGenie",
+       .Options = {
+           forms::Input({.Label = "API Key",
+                         .Placeholder = "OpsGenie API Key",
+                         .PropertyName = "apiKey",
+                         .Required = true,
+                         .Secure = true}),
+           forms::Input({.Label = "Alert API URL",
+                         .Placeholder = "https://api.opsgenie.com/v2/alerts",
+                         .PropertyName = "apiUrl",
+                         .Required = true}),
+           forms::Input({.Label = "Message",
+                         .Description = "Alert text limited to 130 characters.",
+                         .Placeholder = DefaultTitle,
+                         .PropertyName = "message"}),
+           forms::TextArea({.Label = "Description",
+                            .Description = "A description of the incident.",
+                            .PropertyName = "description"}),
+           forms::Checkbox({.Label = "Auto close incidents",
+                            .Description = "Automatically close alerts in OpsGenie once the alert goes back to ok.",
+                            .PropertyName = "autoClose"}),
+           forms::Checkbox({.Label = "Override priority",
+                            .Description = "Allow the alert priority to be set using the og_priority annotation",
+                            .PropertyName = "overridePriority"}),
+           forms::Select({.Label = "Send notification tags as",
+                          .Description = "Send the common annotations to Opsgenie as either Extra Properties, Tags or "
+                                         "both",
+                          .PropertyName = "sendTagsAs"},
+                         {{"tags", "Tags"}, {"details", "Extra Properties"}, {"both", "Tags & Extra Properties"}})}});
 }
 
 }  // namespace lumeris::ngalert::channels

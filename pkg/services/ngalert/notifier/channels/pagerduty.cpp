@@ -145,10 +145,35 @@ class PagerdutyNotifier final : public Base {
   const PagerdutyConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> PagerdutyFactory(const FactoryConfig& parts) {
   return std::make_unique<PagerdutyNotifier>(parts, TRY(NewPagerdutyConfig(parts)));
+}
+
+}  // namespace
+
+Kind PagerDuty() {
+  return KindOf<PagerdutyFactory>(
+      {.Type = "pagerduty",
+       .Name = "PagerDuty",
+       .Heading = "PagerDuty settings",
+       .Description = "Sends notifications to PagerDuty",
+       .Options = forms::Joined(
+           {forms::PagerDuty(),
+            {forms::Input({.Label = "Class",
+                           .Description = "The class/type of the event, for example 'ping failure' or 'cpu load'",
+                           .PropertyName = "class"}),
+             forms::Input({.Label = "Component",
+                           .Description = "Component of the source machine that is responsible for the event, for "
+                                          "example mysql or eth0",
+                           .Placeholder = "Zephrin",
+                           .PropertyName = "component"}),
+             forms::Input({.Label = "Group",
+                           .Description = "Logical grouping of components of a service, for example 'app-stack'",
+                           .PropertyName = "group"}),
+             forms::TextArea({.Label = "Summary",
+                              .Description = "You can use templates for summary",
+                              .Placeholder = DefaultMessage,
+                              .PropertyName = "summary"})}})});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -102,10 +102,21 @@ class PushoverNotifier final : public Base {
   const PushoverConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> PushoverFactory(const FactoryConfig& parts) {
   return std::make_unique<PushoverNotifier>(parts, TRY(NewPushoverConfig(parts)));
+}
+
+}  // namespace
+
+Kind Pushover() {
+  return KindOf<PushoverFactory>(
+      {.Type = "pushover",
+       .Name = "Pushover",
+       .Heading = "Pushover settings",
+       .Description = "Sends HTTP POST request to the Pushover API",
+       .Options = forms::Joined(
+           {forms::Pushover(),
+            {forms::TextArea({.Label = "Message", .Placeholder = DefaultMessage, .PropertyName = "message"})}})});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -99,10 +99,31 @@ class SensuGoNotifier final : public Base {
   const SensuGoConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> SensuGoFactory(const FactoryConfig& parts) {
   return std::make_unique<SensuGoNotifier>(parts, TRY(NewSensuGoConfig(parts)));
+}
+
+}  // namespace
+
+Kind SensuGo() {
+  return KindOf<SensuGoFactory>(
+      {.Type = "sensugo",
+       .Name = "Sensu Go",
+       .Heading = "Sensu Go Settings",
+       .Description = "Sends HTTP POST request to a Sensu Go API",
+       .Options = {forms::Input({.Label = "Backend URL",
+                                 .Placeholder = "http://sensu-api.local:8080",
+                                 .PropertyName = "url",
+                                 .Required = true}),
+                   forms::Password({.Label = "API Key",
+                                    .Description = "API key to auth to Sensu Go backend",
+                                    .PropertyName = "apikey",
+                                    .Required = true}),
+                   forms::Input({.Label = "Proxy entity name", .Placeholder = "default", .PropertyName = "entity"}),
+                   forms::Input({.Label = "Check name", .Placeholder = "default", .PropertyName = "check"}),
+                   forms::Input({.Label = "Handler", .PropertyName = "handler"}),
+                   forms::Input({.Label = "Namespace", .Placeholder = "default", .PropertyName = "namespace"}),
+                   forms::TextArea({.Label = "Message", .Placeholder = DefaultMessage, .PropertyName = "message"})}});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -177,10 +177,58 @@ class SlackNotifier final : public Base {
   const SlackSettings settings;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> SlackFactory(const FactoryConfig& parts) {
   return std::make_unique<SlackNotifier>(parts, TRY(ReadSettings(parts)));
+}
+
+}  // namespace
+
+Kind Slack() {
+  return KindOf<SlackFactory>(
+      {.Type = "slack",
+       .Name = "Slack",
+       .Heading = "Slack settings",
+       .Description = "Sends notifications to Slack",
+       .Options = forms::Joined(
+           {{forms::Input({.Label = "Recipient",
+                           .Description =
+                               "Specify channel, private group, or IM channel (can be an encoded ID or a name) - "
+                               "required unless you provide a webhook",
+                           .PropertyName = "recipient",
+                           .Required = true,
+                           .DependsOn = "url"}),
+             forms::Input({.Label = "Token",
+                           .Description =
+                               "A Slack API token; those of bots begin with \"xoxb\" - required unless you provide a "
+                               "webhook",
+                           .PropertyName = "token",
+                           .Required = true,
+                           .Secure = true,
+                           .DependsOn = "url"})},
+            forms::SlackMessage(),
+            {forms::Input({.Label = "Webhook URL",
+                           .Description =
+                               "Optionally provide a Slack incoming webhook URL for sending messages, in this case "
+                               "the token isn't necessary",
+                           .Placeholder = "Slack incoming webhook URL",
+                           .PropertyName = "url",
+                           .Required = true,
+                           .Secure = true,
+                           .DependsOn = "token"}),
+             forms::Input({.Label = "Endpoint URL",
+                           .Description =
+                               "Optionally provide another Slack message API endpoint for what is not sent to a "
+                               "webhook. The default is https://slack.com/api/chat.postMessage",
+                           .Placeholder = "Slack endpoint url",
+                           .PropertyName = "endpointUrl"}),
+             forms::Input({.Label = "Title",
+                           .Description = "Templated title of the slack message",
+                           .Placeholder = R"({{ template "slack.default.title" . }})",
+                           .PropertyName = "title"}),
+             forms::TextArea({.Label = "Text Body",
+                              .Description = "Body of the slack message",
+                              .Placeholder = R"({{ template "slack.default.text" . }})",
+                              .PropertyName = "text"})}})});
 }
 
 }  // namespace lumeris::ngalert::channels

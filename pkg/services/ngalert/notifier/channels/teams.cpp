@@ -159,10 +159,29 @@ class TeamsNotifier final : public Base {
   const TeamsConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> TeamsFactory(const FactoryConfig& parts) {
   return std::make_unique<TeamsNotifier>(parts, TRY(NewTeamsConfig(parts.Config.Settings)));
+}
+
+}  // namespace
+
+Kind Teams() {
+  return KindOf<TeamsFactory>(
+      {.Type = "teams",
+       .Name = "Microsoft Teams",
+       .Heading = "Teams settings",
+       .Description = "Sends notifications using Incoming Webhook connector to Microsoft Teams",
+       .Options = {
+           forms::Input(
+               {.Label = "URL", .Placeholder = "Teams incoming webhook url", .PropertyName = "url", .Required = true}),
+           forms::Input({.Label = "Title",
+                         .Description = "Templated title of the Teams message.",
+                         .Placeholder = DefaultTitle,
+                         .PropertyName = "title"}),
+           forms::Input({.Label = "Section Title",
+                         .Description = "Section title for the Teams message. Leave blank for none.",
+                         .PropertyName = "sectiontitle"}),
+           forms::TextArea({.Label = "Message", .Placeholder = DefaultMessage, .PropertyName = "message"})}});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -100,10 +100,21 @@ class TelegramNotifier final : public Base {
   const TelegramConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> TelegramFactory(const FactoryConfig& parts) {
   return std::make_unique<TelegramNotifier>(parts, TRY(NewTelegramConfig(parts)));
+}
+
+}  // namespace
+
+Kind Telegram() {
+  return KindOf<TelegramFactory>(
+      {.Type = "telegram",
+       .Name = "Telegram",
+       .Heading = "Telegram API settings",
+       .Description = "Sends notifications to Telegram",
+       .Options = forms::Joined(
+           {forms::Telegram(),
+            {forms::TextArea({.Label = "Message", .Placeholder = DefaultMessage, .PropertyName = "message"})}})});
 }
 
 }  // namespace lumeris::ngalert::channels

@@ -83,10 +83,21 @@ class ThreemaNotifier final : public Base {
   const ThreemaConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> ThreemaFactory(const FactoryConfig& parts) {
   return std::make_unique<ThreemaNotifier>(parts, TRY(NewThreemaConfig(parts)));
+}
+
+}  // namespace
+
+Kind Threema() {
+  return KindOf<ThreemaFactory>(
+      {.Type = "threema",
+       .Name = "Threema Gateway",
+       .Heading = "Threema Gateway settings",
+       .Description = "Sends notifications to Threema using Threema Gateway (Basic IDs)",
+       .Info = "This works with any Threema Gateway ID of the type \"Basic\", not with end-to-end IDs. You get one at "
+               "https://gateway.threema.ch/.",
+       .Options = forms::Threema()});
 }
 
 }  // namespace lumeris::ngalert::channels

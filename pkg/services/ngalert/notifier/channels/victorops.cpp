@@ -73,10 +73,22 @@ class VictoropsNotifier final : public Base {
   const VictorOpsConfig config;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> VictorOpsFactory(const FactoryConfig& parts) {
   return std::make_unique<VictoropsNotifier>(parts, TRY(NewVictorOpsConfig(parts.Config.Settings)));
+}
+
+}  // namespace
+
+Kind VictorOps() {
+  return KindOf<VictorOpsFactory>(
+      {.Type = "victorops",
+       .Name = "VictorOps",
+       .Heading = "VictorOps settings",
+       .Description = "Sends notifications to VictorOps",
+       .Options = {
+           forms::Input({.Label = "URL", .Placeholder = "VictorOps url", .PropertyName = "url", .Required = true}),
+           forms::Select({.Label = "Message Type", .PropertyName = "messageType"},
+                         {{"CRITICAL", "CRITICAL"}, {"WARNING", "WARNING"}})}});
 }
 
 }  // namespace lumeris::ngalert::channels

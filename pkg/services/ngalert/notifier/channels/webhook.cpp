@@ -97,10 +97,37 @@ class WebhookNotifier final : public Base {
   const int64_t orgID;
 };
 
-}  // namespace
-
 Result<std::unique_ptr<NotificationChannel>> WebHookFactory(const FactoryConfig& parts) {
   return std::make_unique<WebhookNotifier>(parts, TRY(NewWebHookConfig(parts)));
+}
+
+}  // namespace
+
+Kind Webhook() {
+  return KindOf<WebHookFactory>(
+      {.Type = "webhook",
+       .Name = "Webhook",
+       .Heading = "Webhook settings",
+       .Description = "Sends HTTP POST request to a URL",
+       .Options = {
+           forms::Input({.Label = "URL", .PropertyName = "url", .Required = true}),
+           forms::Select({.Label = "HTTP Method", .PropertyName = "httpMethod"}, {{"POST", "POST"}, {"PUT", "PUT"}}),
+           forms::Input({.Label = "HTTP Basic Authentication - Username", .PropertyName = "username"}),
+           forms::Password({.Label = "HTTP Basic Authentication - Password", .PropertyName = "password"}),
+           forms::Input({.Label = "Authorization Header - Scheme",
+                         .Description = "Optionally provide a scheme for the Authorization Request Header. Default is "
+                                        "Bearer.",
+                         .Placeholder = "Bearer",
+                         .PropertyName = "authorization_scheme"}),
+           forms::Input({.Label = "Authorization Header - Credentials",
+                         .Description = "Credentials for the Authorization Request header. Only one of HTTP Basic "
+                                        "Authentication or Authorization Request Header can be set.",
+                         .PropertyName = "authorization_credentials",
+                         .Secure = true}),
+           forms::Input({.Label = "Max Alerts",
+                         .Description = "Max alerts to include in a notification. Remaining alerts in the same batch "
+                                        "will be ignored above this number. 0 means no limit.",
+                         .PropertyName = "maxAlerts"})}});
 }
 
 }  // namespace lumeris::ngalert::channels
