@@ -15,6 +15,13 @@ void AddLookupIndexMigrations(Migrator& mg) {
                   AddIndexMigration({.Name = "permission"}, PlainIndex({"role_id", "scope"})));
   mg.AddMigration("Add index for user_id_org_id on team_member table",
                   AddIndexMigration({.Name = "team_member"}, PlainIndex({"user_id", "org_id"})));
+  mg.AddMigration("Add index for scope on permission table",
+                  AddIndexMigration({.Name = "permission"}, PlainIndex({"scope"})));
+  // Not the namespace and type too: older MySQL tables have no room for them in an index.
+  mg.AddMigration("Add index for org_id on secrets table",
+                  AddIndexMigration({.Name = "secrets"}, PlainIndex({"org_id"})));
+  mg.AddMigration("Add index for org_id_user_id on preferences table",
+                  AddIndexMigration({.Name = "preferences"}, PlainIndex({"org_id", "user_id"})));
 }
 
 }  // namespace lumeris::migrations

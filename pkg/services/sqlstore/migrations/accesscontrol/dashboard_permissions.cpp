@@ -176,12 +176,24 @@ class DashboardUidPermissionMigrator final : public migrator::CodeMigration {
     return {};
   }
 
+  /// Each statement reads the whole table, for no index begins with the scope yet: so it does many dashboards at once.
   static Result<> MigrateIdScopes(brelko::Session& session) {
     const auto dashboards = TRY(session.SQL("SELECT id, uid, is_folder FROM dashboard").Find<DashboardRow>());
-    for (const DashboardRow& dashboard : dashboards) {
-      TRY(session.Exec("UPDATE permission SET scope = ? WHERE scope = ?", dashboard.UIDScope(), dashboard.IDScope()));
-    }
-    return {};
+    return sqlstore::Batch(dashboards, [&](const std::vector<DashboardRow>& batch) -> Result<> {
+      std::string cases;
+      std::vector<std::string> idsAndUIDs;
+      std::vector<std::string> ids;
+      for (const DashboardRow& dashboard : batch) {
+        cases += " WHEN ? THEN ?";
+        idsAndUIDs.insert(idsAndUIDs.end(), {dashboard.IDScope(), dashboard.UIDScope()});
+        ids.push_back(dashboard.IDScope());
+      }
+      return session
+          .Exec("UPDATE permission SET scope = CASE scope" + cases + " END WHERE scope IN (" +
+                    brelko::builder::Placeholders(ids.size()) + ")",
+                idsAndUIDs, ids)
+          .Status();
+    });
   }
 };
 

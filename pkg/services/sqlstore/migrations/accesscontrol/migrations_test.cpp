@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/text/strings.h"
+#include "pkg/services/sqlstore/brelko_logger.h"
 #include "pkg/services/sqlstore/migrations/accesscontrol/managed_roles.h"
 #include "pkg/services/sqlstore/migrations/testkit/fixture.h"
 
@@ -109,6 +110,32 @@ TEST_P(PermissionMigrationsTest, MoreRowsThanOneStatementTakes) {
   EXPECT_THAT(Rows("SELECT action, count(DISTINCT user_id) FROM user_role u JOIN permission p ON p.role_id = u.role_id "
                    "GROUP BY action"),
               UnorderedElementsAre("dashboards:read 1001", "folders:read 1001", "alert.rules:read 1001"));
+}
+
+TEST_P(PermissionMigrationsTest, FewStatementsGiveThousandsOfDashboardsTheirUIDs) {
+  constexpr int Count = 1100;
+  Lines dashboards;
+  Lines grants;
+  Lines migrated;
+  for (int id = 1; id <= Count; ++id) {
+    const std::string_view kind = id % 2 == 0 ? "folders" : "dashboards";
+    dashboards.push_back(text::Format("%d, 1, 'u%d', %t, 0, FALSE", id, id, id % 2 == 0));
+    grants.push_back(text::Format("read %s:id:%d", kind, id));
+    migrated.push_back(text::Format("%s:uid:u%d read", kind, id));
+  }
+  std::ranges::sort(migrated);
+  GiveDashboards(dashboards);
+  GiveRole("users:1", grants);
+  GiveRole("users:2", {"read dashboards:id:2", "read folders:id:1101", "read teams:id:1"});
+
+  store->Engine().SetLogger(std::make_shared<sqlstore::BrelkoLogger>(log::New("sql"), brelko::LogLevel::Info));
+  store->Engine().ShowSQL();
+  ASSERT_OK(RunAgain({"dashboard permissions uid scopes"}));
+  EXPECT_LT(
+      std::ranges::count_if(log.Lines(), [](const std::string& line) { return line.contains("UPDATE permission"); }),
+      10);
+  EXPECT_EQ(Held("users:1"), migrated);
+  EXPECT_THAT(Held("users:2"), ElementsAre("dashboards:id:2 read", "folders:id:1101 read", "teams:id:1 read"));
 }
 
 TEST_P(PermissionMigrationsTest, DashboardEntriesBecomePermissionsOnUIDs) {
