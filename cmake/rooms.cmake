@@ -77,7 +77,7 @@ function(add_shards_of program)
   list(LENGTH sources count)
   foreach(number RANGE 1 ${count})
     math(EXPR index "${number} - 1")
-    add_test(NAME ${program}.${number} COMMAND ${TEST_LAUNCHER} $<TARGET_FILE:${program}> --gtest_brief=1
+    add_test(NAME ${program}.${number} COMMAND ${TEST_LAUNCHER} $<TARGET_FILE:${program}>
              WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
     set_tests_properties(${program}.${number} PROPERTIES TIMEOUT 900
                          ENVIRONMENT "GTEST_TOTAL_SHARDS=${count};GTEST_SHARD_INDEX=${index}")

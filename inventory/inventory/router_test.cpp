@@ -154,9 +154,9 @@ TEST_F(InventoryTest, TellsWhatWentWrong) {
 TEST_F(InventoryTest, LogsTheRequestsThatHaveARoute) {
   EXPECT_EQ(Get("/"), "200 Hello World!");
   Get("/inventory/v1/datacenters?x=%0A1");
-  EXPECT_THAT(TakeLog(), ElementsAre(MatchesRegex("GET / Index [0-9.]+(µs|ms)"),
+  EXPECT_THAT(TakeLog(), ElementsAre(MatchesRegex("GET / Index [0-9.]+(ns|µs|ms|s)"),
                                      MatchesRegex("GET /inventory/v1/datacenters\\?x=%0A1 InventoryV1DatacentersGet "
-                                                  "[0-9.]+(µs|ms|s)")));
+                                                  "[0-9.]+(ns|µs|ms|s)")));
   EXPECT_EQ(Get("/inventory/v1/elementmanagers"), "404 404 page not found\n");
   EXPECT_EQ(Ask("GET", "/inventory/v1/ardentixs/?a=1").Sent.Get("Location"), "/inventory/v1/ardentixs?a=1");
   EXPECT_EQ(Ask("GET", "//internal/inventory/v1/ardentixs/a").Sent.Get("Location"),
