@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/os/file.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
@@ -27,9 +28,14 @@ using models::ReqContext;
 constexpr std::string_view ContentDeliveryPrefix = "tessaly";
 constexpr std::string_view AppScript = "public/build/app.js";
 
+/// Browsers keep the script for a year, so each build needs a name of its own. On a delivery network the path has the
+/// version; here a checksum follows.
 std::string FindAppScript(const setting::Cfg& cfg, const std::string& contentDeliveryURL) {
-  const bool isInstalled = os::Stat(path::Join(cfg.StaticRootPath, "build/app.js")).Ok();
-  return isInstalled || !contentDeliveryURL.empty() ? text::Concat(contentDeliveryURL, AppScript) : "";
+  if (!contentDeliveryURL.empty()) {
+    return text::Concat(contentDeliveryURL, AppScript);
+  }
+  const Result<std::string> script = os::ReadFile(path::Join(cfg.StaticRootPath, "build/app.js"));
+  return script ? text::Concat(AppScript, "?", crypto::Sha256Hex(*script).substr(0, 16)) : "";
 }
 
 std::string LocaleOf(const ReqContext& c, std::string_view preferred) {

@@ -1,5 +1,8 @@
 #include "pkg/api/index/index_page.h"
 
+#include <set>
+
+#include "base/testkit/process.h"
 #include "base/text/strings.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/models/req_context.h"
@@ -118,6 +121,28 @@ TEST(IndexPage, SendsTheRenderersBrowserToThisServer) {
       EXPECT_THAT(seen, ElementsAre("https://localhost:" + port + "||", "http://localhost:" + port + "||"));
     }
   }
+}
+
+TEST(IndexPage, NamesEachBuildOfTheFrontEndAnew) {
+  const testkit::TempFolder folder;
+  EXPECT_EQ(testkit::Run({.Arguments = {"cp", "-r", "public", folder.Path()}}).Status, 0);
+  const std::string settings = text::Concat("[server]\nstatic_root_path = ", folder / "public", "\n");
+  const auto scriptOf = [](Console& console) {
+    const std::string page = console.Stranger().Get("/login").Body;
+    const size_t begin = page.rfind('"', page.find("build/app.js")) + 1;
+    return page.substr(begin, page.find('"', begin) - begin);
+  };
+  std::set<std::string> names;
+  for (const std::string content : {"first()", "second()"}) {
+    folder.Write("public/build/app.js", content);
+    Console console(settings);
+    const std::string name = scriptOf(console);
+    EXPECT_EQ(console.Stranger().Get("/" + name).Body, content);
+    names.insert(name);
+  }
+  EXPECT_EQ(names.size(), 2U);
+  Console delivered(settings + "cdn_url = http://cdn");
+  EXPECT_THAT(scriptOf(delivered), testing::EndsWith("/public/build/app.js"));
 }
 
 TEST(IndexPage, SaysThatItHasNoBootData) {

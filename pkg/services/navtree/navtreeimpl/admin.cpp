@@ -132,8 +132,10 @@ Result<std::vector<NavLink>> ServiceImpl::SetupConfigNodes(const ReqContext& c) 
 Result<bool> ServiceImpl::HidesAPIKeys(const ReqContext& c) const {
   const Result<std::optional<std::string>> flag =
       services.KVStore.Get(c.Ctx(), c.OrgID, serviceaccounts::FlagNamespace, serviceaccounts::HideApiKeysFlag);
-  const std::vector<apikey::APIKey> keys = TRY(services.APIKeys.GetAllAPIKeys(c.Ctx(), c.OrgID));
-  return flag.Or({}) == serviceaccounts::FlagSet && keys.empty();
+  if (flag.Or({}) != serviceaccounts::FlagSet) {
+    return false;
+  }
+  return TRY(services.APIKeys.GetAllAPIKeys(c.Ctx(), c.OrgID)).empty();
 }
 
 std::vector<NavLink> ServiceImpl::BuildAdminNavLinks(ReqContext& c) const {

@@ -13,6 +13,7 @@
 #include "pkg/services/live/pipeline/testkit/data_folder.h"
 #include "pkg/services/pluginsettings/pluginsettings.h"
 #include "pkg/services/serviceaccounts/testkit/keys.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/services/star/star.h"
 #include "pkg/services/user/user.h"
 
@@ -259,6 +260,11 @@ TEST(NavTree, HidesAPIKeysWhenNoneAreLeft) {
   EXPECT_FALSE(showsKeys());
   testkit::NewPlainKey(console, "left");
   EXPECT_TRUE(showsKeys());
+
+  MUST(graph.SQLStore->NewSession({}).Exec("ALTER TABLE api_key RENAME TO out_of_reach"));
+  EXPECT_THAT(admin.Get("/nav"), Answered(500));
+  MUST(graph.KVStore->Set({}, testkit::MainOrgID, "serviceaccounts", "hideApiKeys", "0"));
+  EXPECT_TRUE(showsKeys()) << "nobody needs to count the keys for that";
 }
 
 constexpr std::string_view Manifests[] = {
