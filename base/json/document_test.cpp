@@ -147,6 +147,12 @@ TEST(JsonWriter, EscapesByMode) {
   EXPECT_EQ(Quote(text, Escaping::Plain), "\"<&>\u2028\x7f\xff\\u0001é\"");
 }
 
+TEST(JsonWriter, RawTextsAreEscapedToo) {
+  const std::string_view text = "\"a<b\\u003c&>€\u2028\u2029é\\\"\"";
+  EXPECT_EQ(MUST(Writer().Raw(text).Finish()), R"("a\u003cb\u003c\u0026\u003e€\u2028\u2029é\"")");
+  EXPECT_EQ(MUST(Writer({.Escape = Escaping::Unicode}).Raw(text).Finish()), text);
+}
+
 TEST(JsonWriter, RawTextKeepsOrderAndNumbersAndTakesTheIndentation) {
   const Raw raw{R"( {"z": [1.0 , [ ], {}],"a":"<\/\"b> "} )"};
   EXPECT_EQ(MUST(Marshal(raw)), R"({"z":[1.0,[],{}],"a":"\u003c\/\"b\u003e "})");

@@ -42,6 +42,9 @@ constexpr ByteSet CopiedBytes(Escaping escaping) {
 constexpr ByteSet Copied[] = {CopiedBytes(Escaping::Html), CopiedBytes(Escaping::Unicode),
                               CopiedBytes(Escaping::Plain)};
 
+/// With which U+2028 and U+2029 begin.
+constexpr char SeparatorByte = '\xe2';
+
 constexpr auto DigitPairs = [] {
   std::array<std::array<char, 2>, 100> pairs{};
   for (size_t number = 0; number < pairs.size(); ++number) {
@@ -410,8 +413,16 @@ void Writer::PutRawString(std::string_view literal) {
     Put(literal);
     return;
   }
-  while (!literal.empty()) {
-    auto [rune, size] = text::DecodeRune(literal);
+  while (true) {
+    const size_t run =
+        std::ranges::find_if(literal, [](char byte) { return IsMarkup(byte) || byte == SeparatorByte; }) -
+        literal.begin();
+    Put(literal.substr(0, run));
+    literal.remove_prefix(run);
+    if (literal.empty()) {
+      return;
+    }
+    const auto [rune, size] = text::DecodeRune(literal);
     if (IsMarkup(literal[0]) || rune == LineSeparator || rune == ParagraphSeparator) {
       PutUnicodeEscape(rune);
     } else {
