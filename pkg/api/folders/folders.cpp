@@ -51,7 +51,8 @@ void FolderAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 }
 
 dtos::Folder FolderAPI::ToFolderDto(const ReqContext& c, const models::Folder& folder) const {
-  const auto guardian = services.Guardians.New(c.Ctx(), folder.Id, c.OrgID, c.User());
+  const auto guardian = services.Guardians.New(c.Ctx(), folder, c.OrgID, c.User());
+  const std::string creator = GetUserLogin(c.Ctx(), services.Users, folder.CreatedBy);
   return {.Id = folder.Id,
           .Uid = folder.Uid,
           .Title = folder.Title,
@@ -61,9 +62,10 @@ dtos::Folder FolderAPI::ToFolderDto(const ReqContext& c, const models::Folder& f
           .CanEdit = guardian->CanEdit().Or(false),
           .CanAdmin = guardian->CanAdmin().Or(false),
           .CanDelete = guardian->CanDelete().Or(false),
-          .CreatedBy = GetUserLogin(c.Ctx(), services.Users, folder.CreatedBy),
+          .CreatedBy = creator,
           .Created = folder.Created,
-          .UpdatedBy = GetUserLogin(c.Ctx(), services.Users, folder.UpdatedBy),
+          .UpdatedBy =
+              folder.UpdatedBy == folder.CreatedBy ? creator : GetUserLogin(c.Ctx(), services.Users, folder.UpdatedBy),
           .Updated = folder.Updated,
           .Version = folder.Version,
           .AccessControl =

@@ -1,7 +1,10 @@
 #include "pkg/api/folders/folders.h"
 
+#include <algorithm>
+
 #include "base/text/strings.h"
 #include "pkg/api/routing/route_register.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/services/libraryelements/testkit/idle.h"
 #include "pkg/services/sqlstore/testkit/rows.h"
@@ -53,6 +56,21 @@ class FolderAPITest : public testkit::BothAccessesTest {
   Caller admin = Serve();
 };
 WITH_AND_WITHOUT_ACCESS_CONTROL(FolderAPITest);
+
+TEST(FolderAPIOnItsDatabase, ReadsAFolderAndItsAuthorOnce) {
+  testkit::Console console("[database]\nlog_queries = true");
+  Caller admin = console.As(console.Admin());
+  EXPECT_THAT(admin.Post("/api/folders", R"({"uid":"shop","title":"Shop"})"), Answered(200));
+
+  const testkit::LogCapture log;
+  EXPECT_THAT(admin.Get("/api/folders/shop"), Answered(200, R"({"canAdmin":true,"createdBy":"admin"})"));
+  const std::vector<std::string> lines = log.Lines();
+  const auto count = [&lines](std::string_view statement) {
+    return std::ranges::count_if(lines, [&](const std::string& line) { return line.contains(statement); });
+  };
+  EXPECT_EQ(count("FROM `dashboard`"), 1) << text::Join(lines, "\n");
+  EXPECT_EQ(count("FROM `user`"), 1) << text::Join(lines, "\n");
+}
 
 TEST_P(FolderAPITest, AFolderIsMadeFoundRenamedAndDeleted) {
   EXPECT_THAT(admin.Get("/api/folders"), Answered(200, "[]"));

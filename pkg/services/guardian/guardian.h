@@ -6,6 +6,10 @@
 #include "base/context/context.h"
 #include "pkg/models/dashboard_acl.h"
 
+namespace lumeris::models {
+struct Folder;
+}
+
 namespace lumeris::setting {
 struct Cfg;
 }
@@ -64,6 +68,10 @@ class Guardians {
 
   /// `dashboardID` is that of a dashboard or folder; 0 is the root. The user must outlive the guardian.
   virtual std::unique_ptr<DashboardGuardian> New(const Context& ctx, int64_t dashboardID, int64_t orgID,
+                                                 const user::SignedInUser& user) = 0;
+
+  /// For a folder that has just been read from that organisation, so that the guardian needn't read it again.
+  virtual std::unique_ptr<DashboardGuardian> New(const Context& ctx, const models::Folder& folder, int64_t orgID,
                                                  const user::SignedInUser& user) = 0;
 };
 

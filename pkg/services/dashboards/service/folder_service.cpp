@@ -97,7 +97,7 @@ class FolderServiceImpl final : public FolderService {
   Result<models::Folder> DeleteFolder(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
                                       std::string_view uid, bool forceDeleteRules) override {
     models::Folder folder = TRY(services.Store.GetFolderByUID(ctx, orgID, uid));
-    TRY(Require(services.Guardians.New(ctx, folder.Id, orgID, user)->CanDelete()));
+    TRY(Require(services.Guardians.New(ctx, folder, orgID, user)->CanDelete()));
     TRY_OR(services.Store.DeleteDashboard(
                ctx, {.Id = folder.Id, .OrgId = orgID, .ForceDeleteFolderRules = forceDeleteRules}),
            ToFolderError(error));
@@ -117,7 +117,7 @@ class FolderServiceImpl final : public FolderService {
 
   Result<models::Folder> IfVisible(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
                                    models::Folder folder) const {
-    TRY(Require(services.Guardians.New(ctx, folder.Id, orgID, user)->CanView()));
+    TRY(Require(services.Guardians.New(ctx, folder, orgID, user)->CanView()));
     return folder;
   }
 

@@ -111,6 +111,9 @@ class AccessControlGuardian final : public DashboardGuardian {
   }
 
   Result<bool> MayOnRow(std::string_view folderAction, std::string_view dashboardAction) {
+    if (!my.FolderUid.empty()) {
+      return May({folderAction, FolderScopes.GetResourceScopeUID(my.FolderUid)});
+    }
     TRY(Load());
     return row->IsFolder ? May({folderAction, FolderScopes.GetResourceScopeUID(row->Uid)})
                          : May({dashboardAction, DashboardScopes.GetResourceScopeUID(row->Uid)});

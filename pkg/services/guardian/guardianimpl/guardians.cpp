@@ -1,5 +1,6 @@
 #include "pkg/services/guardian/guardianimpl/guardians.h"
 
+#include "pkg/models/folder.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/guardian/guardianimpl/kinds.h"
 #include "pkg/services/user/signed_in_user.h"
@@ -16,6 +17,11 @@ class GuardiansOfOneKind final : public Guardians {
   std::unique_ptr<DashboardGuardian> New(const Context& ctx, int64_t dashboardID, int64_t orgID,
                                          const user::SignedInUser& user) override {
     return make({services, logger, ctx, dashboardID, orgID, user});
+  }
+
+  std::unique_ptr<DashboardGuardian> New(const Context& ctx, const models::Folder& folder, int64_t orgID,
+                                         const user::SignedInUser& user) override {
+    return make({services, logger, ctx, folder.Id, orgID, user, orgID == user.OrgID ? folder.Uid : ""});
   }
 
  private:

@@ -15,6 +15,8 @@ struct Assignment {
   int64_t DashboardID;
   int64_t OrgID;
   const user::SignedInUser& User;
+  /// Of what is known to be a folder in the user's organisation. Otherwise empty.
+  std::string FolderUid = {};
 };
 
 /// Turns each question into actions and scopes for access control, and works in the user's current organisation.

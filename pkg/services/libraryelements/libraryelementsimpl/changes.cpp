@@ -220,7 +220,7 @@ Result<> LibraryElementService::RequireEditPermissionsOnFolder(const Context& ct
     return ErrAccessDeniedToFolder;
   }
   const models::Folder folder = TRY(services.Folders.GetFolderByID(ctx, user, folderID, user.OrgID));
-  const bool mayEdit = TRY(services.Guardians.New(ctx, folder.Id, user.OrgID, user)->CanEdit());
+  const bool mayEdit = TRY(services.Guardians.New(ctx, folder, user.OrgID, user)->CanEdit());
   return mayEdit ? Result<>() : ErrAccessDeniedToFolder;
 }
 
@@ -230,7 +230,7 @@ Result<> LibraryElementService::RequireViewPermissionsOnFolder(const Context& ct
     return {};
   }
   const models::Folder folder = TRY(services.Folders.GetFolderByID(ctx, user, folderID, user.OrgID));
-  const bool mayView = TRY(services.Guardians.New(ctx, folder.Id, user.OrgID, user)->CanView());
+  const bool mayView = TRY(services.Guardians.New(ctx, folder, user.OrgID, user)->CanView());
   return mayView ? Result<>() : ErrAccessDeniedToFolder;
 }
 
