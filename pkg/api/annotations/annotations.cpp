@@ -1,6 +1,6 @@
 #include "pkg/api/annotations/annotations.h"
 
-#include <map>
+#include <set>
 
 #include "base/text/strings.h"
 #include "pkg/api/dtos/gravatar.h"
@@ -184,21 +184,34 @@ response::Response AnnotationsAPI::GetAnnotations(models::ReqContext& c) const {
 
   std::vector<ItemDTO> found =
       TRY_OR(services.Annotations.Find(c.Ctx(), query), response::For(error, "Failed to get annotations"));
-  std::map<int64_t, std::string> uids;
+  const std::map<int64_t, std::string> uids = DashboardUIDsOf(c, found);
   for (ItemDTO& annotation : found) {
     annotation.AvatarUrl = AvatarUrlOf(services.Cfg, annotation);
-    const int64_t dashboardID = annotation.DashboardId;
-    if (dashboardID != 0 && !uids.contains(dashboardID)) {
-      if (auto dashboard =
-              services.Dashboards.GetDashboard(c.Ctx(), {.Id = dashboardID, .OrgId = c.OrgID, .WithoutData = true})) {
-        uids[dashboardID] = std::move(dashboard->Uid);
-      }
-    }
-    if (const auto uid = uids.find(dashboardID); uid != uids.end()) {
+    if (const auto uid = uids.find(annotation.DashboardId); uid != uids.end()) {
       annotation.DashboardUID = uid->second;
     }
   }
   return response::JSON(http::StatusOK, found);
+}
+
+std::map<int64_t, std::string> AnnotationsAPI::DashboardUIDsOf(const models::ReqContext& c,
+                                                               const std::vector<ItemDTO>& annotations) const {
+  std::set<int64_t> ids;
+  for (const ItemDTO& annotation : annotations) {
+    ids.insert(annotation.DashboardId);
+  }
+  ids.erase(0);
+  std::map<int64_t, std::string> uids;
+  if (ids.empty()) {
+    return uids;
+  }
+  const dashboards::GetDashboardsQuery query{.DashboardIds = {ids.begin(), ids.end()}, .WithoutData = true};
+  for (models::Dashboard& dashboard : services.Dashboards.GetDashboards(c.Ctx(), query).Or({})) {
+    if (dashboard.OrgId == c.OrgID) {
+      uids.emplace(dashboard.Id, std::move(dashboard.Uid));
+    }
+  }
+  return uids;
 }
 
 response::Response AnnotationsAPI::PostAnnotation(models::ReqContext& c) const {

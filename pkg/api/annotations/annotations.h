@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
+#include <vector>
 
 #include "pkg/api/response/or_answer.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
@@ -50,6 +52,10 @@ class AnnotationsAPI {
   response::Response GetAnnotationTags(models::ReqContext& c) const;
 
   response::OrAnswer<annotations::ItemDTO> FindAnnotationByID(const models::ReqContext& c, int64_t id) const;
+
+  /// By the ids of the dashboards that the annotations belong to. Without those that can't be found.
+  std::map<int64_t, std::string> DashboardUIDsOf(const models::ReqContext& c,
+                                                 const std::vector<annotations::ItemDTO>& annotations) const;
 
   /// Puts the id of the dashboard with that uid in place of `id`, if there is one.
   Result<> TranslateUID(const models::ReqContext& c, const std::string& uid, int64_t& id) const;

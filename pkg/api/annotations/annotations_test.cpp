@@ -1,5 +1,7 @@
 #include "pkg/api/annotations/annotations.h"
 
+#include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/services/accesscontrol/scope.h"
 #include "pkg/services/annotations/annotations.h"
@@ -46,6 +48,21 @@ class AnnotationsAPITest : public testkit::BothAccessesTest {
   Caller outsider = console.As(console.NewUser("otto", "Admin", console.NewOrg("Other")));
 };
 WITH_AND_WITHOUT_ACCESS_CONTROL(AnnotationsAPITest);
+
+TEST(AnnotationsAPIOnItsDatabase, AsksForTheDashboardsOfAllAnnotationsAtOnce) {
+  Console console("[database]\nlog_queries = true");
+  Caller admin = console.As(console.Admin());
+  std::string expected;
+  for (const char* title : {"c", "b", "a"}) {
+    const models::Dashboard dashboard = Save(console, title);
+    Post(admin, text::Format(R"({"dashboardId":%d,"text":"x","time":%d})", dashboard.Id, dashboard.Id));
+    expected = text::Format(R"({"dashboardId":%d,"dashboardUID":"%s"},)", dashboard.Id, dashboard.Uid) + expected;
+  }
+  expected.back() = ']';
+  const testkit::LogCapture log;
+  EXPECT_THAT(admin.Get(Root), Answered(200, "[" + expected));
+  EXPECT_EQ(log.CountLinesWith("`uid`, `slug`"), 1) << text::Join(log.Lines(), "\n");
+}
 
 TEST_P(AnnotationsAPITest, AnAnnotationIsMadeFoundChangedAndDeleted) {
   const int64_t id = Post(editor, text::Format(R"({"dashboardUID":"%s","panelId":4,"time":20,"timeEnd":10,"text":"a",

@@ -94,7 +94,7 @@ response::Response PlaylistAPI::GetPlaylistDashboards(models::ReqContext& c) con
 
 dtos::PlaylistDashboardsSlice PlaylistAPI::PopulateDashboardsByID(const models::ReqContext& c,
                                                                   const std::map<int64_t, int64_t>& orders) const {
-  dashboards::GetDashboardsQuery query;
+  dashboards::GetDashboardsQuery query{.WithoutData = true};
   for (const auto& [id, order] : orders) {
     query.DashboardIds.push_back(id);
   }

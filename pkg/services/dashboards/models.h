@@ -65,7 +65,8 @@ RECORD(DashboardRef);
 /// Finds by ids if there are any, else by uids; in all organisations.
 struct GetDashboardsQuery {
   std::vector<int64_t> DashboardIds;
-  std::vector<std::string> DashboardUIds;
+  std::vector<std::string> DashboardUIds;  ///< Counts only without ids.
+  bool WithoutData = false;                ///< Their models are large.
 };
 
 struct DashboardTagCloudItem {

@@ -1,5 +1,6 @@
 #include "pkg/infra/log/testkit/capture.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "pkg/infra/log/formats.h"
@@ -42,6 +43,12 @@ LogCapture::~LogCapture() {
 std::vector<std::string> LogCapture::Lines() const {
   std::scoped_lock lock(keeper->mutex);
   return keeper->lines;
+}
+
+int LogCapture::CountLinesWith(std::string_view text) const {
+  std::scoped_lock lock(keeper->mutex);
+  return static_cast<int>(
+      std::ranges::count_if(keeper->lines, [text](const std::string& line) { return line.contains(text); }));
 }
 
 std::vector<std::map<std::string, std::string>> LogCapture::Find(std::string_view message) const {

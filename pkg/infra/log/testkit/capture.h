@@ -23,6 +23,9 @@ class LogCapture {
   /// The records so far in the text format, without time stamp and line break.
   std::vector<std::string> Lines() const;
 
+  /// How many of them contain this. With [database] log_queries each SQL statement is one.
+  int CountLinesWith(std::string_view text) const;
+
   /// The records so far that have this message, each as its printed values by key.
   std::vector<std::map<std::string, std::string>> Find(std::string_view message) const;
 

@@ -128,13 +128,13 @@ class AnnotationRepository final : public Repository {
     const std::string key = "tag." + dialect.Quote("key");
     const std::string value = "tag." + dialect.Quote("value");
     const std::string like = dialect.LikeStr();
-    // The sign makes SQLite begin with the tags that match, and not with each annotation.
-    const std::string statement =
-        text::Concat("SELECT ", key, ", ", value,
-                     ", count(*) AS count FROM tag INNER JOIN annotation_tag ON tag.id = annotation_tag.tag_id WHERE "
-                     "+annotation_tag.annotation_id IN (SELECT id FROM annotation WHERE org_id = ?) AND (",
-                     key, " ", like, " ? OR ", value, " ", like, " ?) GROUP BY ", key, ",", value, " ORDER BY ", key,
-                     ",", value, LimitOf(dialect, query.Limit));
+    // Counted before the tags are looked up, so that nobody reads what other organisations have.
+    const std::string statement = text::Concat(
+        "SELECT ", key, ", ", value,
+        ", counted.count FROM (SELECT tag_id, count(*) AS count FROM annotation INNER JOIN annotation_tag "
+        "ON annotation.id = annotation_tag.annotation_id WHERE annotation.org_id = ? GROUP BY tag_id) "
+        "AS counted INNER JOIN tag ON tag.id = counted.tag_id WHERE ",
+        key, " ", like, " ? OR ", value, " ", like, " ? ORDER BY ", key, ",", value, LimitOf(dialect, query.Limit));
     const std::string pattern = dialect.SearchPattern("%" + query.Tag + "%");
     const auto counted = TRY(db.FromSession(ctx, [&](DBSession& session) {
       return session.SQL(statement, query.OrgID, pattern, pattern).Find<CountedTag>();

@@ -1,6 +1,9 @@
+#include <algorithm>
+
 #include "pkg/models/errors.h"
 #include "pkg/services/dashboards/database/dashboard_store.h"
 #include "pkg/services/dashboards/errors.h"
+#include "pkg/services/sqlstore/batch.h"
 #include "pkg/services/sqlstore/permissions/dashboard.h"
 #include "pkg/services/sqlstore/searchstore/builder.h"
 #include "pkg/services/sqlstore/searchstore/filters.h"
@@ -101,13 +104,19 @@ Result<std::vector<models::Dashboard>> DashboardStore::GetDashboards(const Conte
   if (query.DashboardIds.empty() && query.DashboardUIds.empty()) {
     return models::ErrCommandMissingFields;
   }
-  return uses.DB.FromSession(ctx, [&](DBSession& session) {
-    if (query.DashboardIds.empty()) {
-      session.In("uid", query.DashboardUIds);
-    } else {
-      session.In("id", query.DashboardIds);
-    }
-    return session.Find<models::Dashboard>();
+  return uses.DB.FromSession(ctx, [&](DBSession& session) -> Result<std::vector<models::Dashboard>> {
+    std::vector<models::Dashboard> found;
+    const auto find = [&](std::string_view column, const auto& values) {
+      return sqlstore::Batch(values, [&](const auto& batch) -> Result<> {
+        if (query.WithoutData) {
+          session.Omit("data");
+        }
+        std::ranges::move(TRY(session.In(column, batch).template Find<models::Dashboard>()), std::back_inserter(found));
+        return {};
+      });
+    };
+    TRY(query.DashboardIds.empty() ? find("uid", query.DashboardUIds) : find("id", query.DashboardIds));
+    return found;
   });
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/text/strings.h"
+#include "brelko/engine.h"
 #include "pkg/services/sqlstore/brelko_logger.h"
 #include "pkg/services/sqlstore/migrations/accesscontrol/managed_roles.h"
 #include "pkg/services/sqlstore/migrations/testkit/fixture.h"
@@ -131,9 +132,7 @@ TEST_P(PermissionMigrationsTest, FewStatementsGiveThousandsOfDashboardsTheirUIDs
   store->Engine().SetLogger(std::make_shared<sqlstore::BrelkoLogger>(log::New("sql"), brelko::LogLevel::Info));
   store->Engine().ShowSQL();
   ASSERT_OK(RunAgain({"dashboard permissions uid scopes"}));
-  EXPECT_LT(
-      std::ranges::count_if(log.Lines(), [](const std::string& line) { return line.contains("UPDATE permission"); }),
-      10);
+  EXPECT_LT(log.CountLinesWith("UPDATE permission"), 10);
   EXPECT_EQ(Held("users:1"), migrated);
   EXPECT_THAT(Held("users:2"), ElementsAre("dashboards:id:2 read", "folders:id:1101 read", "teams:id:1 read"));
 }
