@@ -4,6 +4,7 @@
 #include "pkg/events/events.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/sqlstore/accounts.h"
+#include "pkg/services/sqlstore/batch.h"
 #include "pkg/services/sqlstore/paging.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 
@@ -18,6 +19,7 @@ constexpr std::string_view OrgDeletions[] = {
     "DELETE FROM dashboard WHERE org_id = ?",
     "DELETE FROM api_key WHERE org_id = ?",
     "DELETE FROM data_source WHERE org_id = ?",
+    "DELETE FROM secrets WHERE org_id = ? AND type = 'datasource'",
     "DELETE FROM org_user WHERE org_id = ?",
     "DELETE FROM org WHERE id = ?",
     "DELETE FROM temp_user WHERE org_id = ?",
@@ -34,6 +36,17 @@ constexpr std::string_view OrgDeletions[] = {
     "DELETE FROM annotation WHERE org_id = ?",
     "DELETE FROM kv_store WHERE org_id = ?",
 };
+
+/// There can be a million versions, so the index must lead to them, which it does only for ids that stand there.
+Result<> DeleteDashboardVersions(DBSession& session, int64_t orgID) {
+  const auto dashboards = TRY(session.SQL("SELECT id FROM dashboard WHERE org_id = ?", orgID).Find<int64_t>());
+  return Batch(dashboards, [&](const std::vector<int64_t>& ids) {
+    return session
+        .Exec("DELETE FROM dashboard_version WHERE dashboard_id IN (" + brelko::builder::Placeholders(ids.size()) + ")",
+              ids)
+        .Status();
+  });
+}
 
 Result<models::Org> GetOrg(DBSession& session, std::string_view condition, const sql::Value& value) {
   auto org = TRY(session.Get<models::Org>(condition, value));
@@ -124,6 +137,7 @@ Result<> SQLStore::DeleteOrg(const Context& ctx, const models::DeleteOrgCommand&
     if (!TRY(OrgExists(session, command.Id))) {
       return models::ErrOrganizationNotFound;
     }
+    TRY(DeleteDashboardVersions(session, command.Id));
     for (const std::string_view deletion : OrgDeletions) {
       TRY(session.Exec(deletion, command.Id));
     }

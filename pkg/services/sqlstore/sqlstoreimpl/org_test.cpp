@@ -86,6 +86,7 @@ TEST_P(OrgStoreTest, DeletesWhatBelongsToTheOrganisationAndNothingElse) {
       {"alert_rule_version", "rule_org_id"},
       {"annotation", "org_id"},
       {"kv_store", "org_id"},
+      {"dashboard_version", "dashboard_id"},
       {"star", "dashboard_id"},
       {"dashboard_tag", "dashboard_id"},
       {"alert_rule_tag", "alert_id"},
@@ -99,8 +100,15 @@ TEST_P(OrgStoreTest, DeletesWhatBelongsToTheOrganisationAndNothingElse) {
     }
   }
 
+  for (const int64_t org : {MainOrgID, doomed}) {
+    InsertRow(store, "secrets", {{"org_id", org}, {"namespace", "shop"}, {"type", "datasource"}});
+  }
+  InsertRow(store, "secrets", {{"org_id", doomed}, {"namespace", "shop"}, {"type", "other"}});
+
   ASSERT_OK(store.DeleteOrg(ctx, {doomed}));
   EXPECT_FAILS(store.DeleteOrg(ctx, {doomed}), models::ErrOrganizationNotFound);
+  EXPECT_EQ(CountRows(store, "secrets", "type = 'datasource'"), 1);
+  EXPECT_EQ(CountRows(store, "secrets"), 2) << "others may still need theirs";
   const auto expectOnlyMainOrg = [&](std::string_view table, const std::string& column) {
     EXPECT_EQ(CountRows(store, table, column + " = ?", {doomed}), 0) << table;
     EXPECT_EQ(CountRows(store, table, column + " = ?", {MainOrgID}), 1) << table;
