@@ -3,6 +3,7 @@
 #include "pkg/api/routing/route_register.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/models/req_context.h"
+#include "pkg/registry/lifetime.h"
 #include "pkg/services/secrets/kvstore/cache.h"
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
 #include "pkg/services/secrets/kvstore/plugin.h"
@@ -50,25 +51,27 @@ void AdminEncryptionAPI::RegisterRoutes(routing::RouteRegister& routes) const {
   });
 }
 
-Response AdminEncryptionAPI::AdminRotateDataEncryptionKeys(models::ReqContext& c) const {
-  TRY_OR(services.Secrets.RotateDataKeys(c.Ctx()), response::For(error, "Failed to rotate data keys"));
+Response AdminEncryptionAPI::AdminRotateDataEncryptionKeys(models::ReqContext& /*c*/) const {
+  TRY_OR(services.Secrets.RotateDataKeys(services.Lifetime.GetContext()),
+         response::For(error, "Failed to rotate data keys"));
   return Respond(http::StatusNoContent, "");
 }
 
-Response AdminEncryptionAPI::AdminReEncryptEncryptionKeys(models::ReqContext& c) const {
-  TRY_OR(services.Secrets.ReEncryptDataKeys(c.Ctx()), response::For(error, "Failed to re-encrypt data keys"));
+Response AdminEncryptionAPI::AdminReEncryptEncryptionKeys(models::ReqContext& /*c*/) const {
+  TRY_OR(services.Secrets.ReEncryptDataKeys(services.Lifetime.GetContext()),
+         response::For(error, "Failed to re-encrypt data keys"));
   return Respond(http::StatusOK, "Data encryption keys re-encrypted successfully");
 }
 
-Response AdminEncryptionAPI::AdminReEncryptSecrets(models::ReqContext& c) const {
-  const bool everySecret =
-      TRY_OR(services.Migrator.ReEncryptSecrets(c.Ctx()), response::For(error, "Failed to re-encrypt secrets"));
+Response AdminEncryptionAPI::AdminReEncryptSecrets(models::ReqContext& /*c*/) const {
+  const bool everySecret = TRY_OR(services.Migrator.ReEncryptSecrets(services.Lifetime.GetContext()),
+                                  response::For(error, "Failed to re-encrypt secrets"));
   return Finished(everySecret, "Secrets re-encrypted successfully");
 }
 
-Response AdminEncryptionAPI::AdminRollbackSecrets(models::ReqContext& c) const {
-  const bool everySecret =
-      TRY_OR(services.Migrator.RollBackSecrets(c.Ctx()), response::For(error, "Failed to rollback secrets"));
+Response AdminEncryptionAPI::AdminRollbackSecrets(models::ReqContext& /*c*/) const {
+  const bool everySecret = TRY_OR(services.Migrator.RollBackSecrets(services.Lifetime.GetContext()),
+                                  response::For(error, "Failed to rollback secrets"));
   return Finished(everySecret, "Secrets rolled back successfully");
 }
 

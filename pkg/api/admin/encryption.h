@@ -5,6 +5,7 @@
 // clang-format off
 namespace lumeris {
 namespace plugins { class SecretsPluginManager; }
+namespace registry { class Lifetime; }
 namespace routing { class RouteRegister; }
 namespace secrets { class Migrator; class Service; }
 namespace secrets::kvstore { class RemotePlugin; class SecretsKVStore; }
@@ -14,10 +15,12 @@ namespace secrets::kvstore::migrations { class SecretMigrationProvider; }
 
 namespace lumeris::api {
 
-/// How the server's administrators renew its data keys, and move its secrets.
+/// How the server's administrators renew its data keys, and move its secrets. What has been begun with the keys is
+/// finished though the client leaves, as a proxy does after its time limit.
 class AdminEncryptionAPI {
  public:
   struct Services {
+    const registry::Lifetime& Lifetime;
     secrets::Service& Secrets;
     secrets::Migrator& Migrator;
     const plugins::SecretsPluginManager& SecretsPlugins;

@@ -1,14 +1,22 @@
 #include "pkg/api/admin/encryption.h"
 
+#include "base/http/testkit/raw_client.h"
 #include "base/tasks/clock.h"
+#include "base/tasks/signal.h"
+#include "base/tasks/wait.h"
+#include "base/text/strings.h"
+#include "pkg/api/routing/route_register.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/infra/serverlock/serverlock.h"
+#include "pkg/models/req_context.h"
 #include "pkg/plugins/manager/registry/in_memory.h"
 #include "pkg/plugins/testkit/back_end.h"
 #include "pkg/plugins/testkit/process.h"
+#include "pkg/registry/lifetime.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/testkit/secrecy.h"
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
+#include "pkg/services/secrets/secrets.h"
 #include "pkg/services/sqlstore/testkit/rows.h"
 
 namespace lumeris::api {
@@ -108,6 +116,58 @@ TEST_P(AdminEncryptionAPITest, TellsWhatFailed) {
   EXPECT_THAT(admin.Post(Root + "/rotate-data-keys"), Answered(500, R"({"message":"Failed to rotate data keys"})"));
   EXPECT_THAT(admin.Post(Root + "/reencrypt-data-keys"),
               Answered(500, R"({"message":"Failed to re-encrypt data keys"})"));
+}
+
+/// Works for longer than its client has patience.
+struct LongMigration final : secrets::Migrator {
+  Result<bool> ReEncryptSecrets(const Context& ctx) override {
+    Begun.Set();
+    std::ignore = tasks::WaitForEnd(Request);
+    MayGoOn = ctx.Check().Ok();
+    IsAlone.Set();
+    std::ignore = tasks::WaitForEnd(ctx);
+    Stopped.Set();
+    return false;
+  }
+  Result<bool> RollBackSecrets(const Context& ctx) override { return ReEncryptSecrets(ctx); }
+
+  Context Request;
+  bool MayGoOn = false;
+  tasks::Signal Begun;
+  tasks::Signal IsAlone;
+  tasks::Signal Stopped;
+};
+
+TEST(AdminEncryption, GoesOnWithoutItsClientUntilTheServerStops) {
+  Console console;
+  const wiring::Graph& graph = console.Services();
+  LongMigration migration;
+  const AdminEncryptionAPI api({.Lifetime = *graph.Lifetime,
+                                .Secrets = *graph.Secrets,
+                                .Migrator = migration,
+                                .SecretsPlugins = *graph.SecretsPlugins,
+                                .SecretsPlugin = *graph.SecretsPlugin,
+                                .SecretsStore = *graph.SecretsStore,
+                                .Migrations = *graph.SecretMigrations});
+  graph.RouteRegister->Group(
+      "/long", [&](routing::RouteRegister& routes) { api.RegisterRoutes(routes); },
+      [&](models::ReqContext& c) { migration.Request = c.Ctx(); });
+  const Caller admin = console.As(console.Admin());
+  const auto& [cookie, session] = *admin.Cookies.begin();
+  const CancelScope running = Context().WithCancel();
+  MUST(graph.Lifetime->Run(running));
+  {
+    http::testkit::RawClient client(console.Address());
+    client.Send(
+        text::Format("POST /long%s/reencrypt-secrets HTTP/1.1\r\nHost: x\r\nCookie: %s=%s\r\n"
+                     "Content-Length: 0\r\n\r\n",
+                     Root, cookie, session));
+    MUST(migration.Begun.Wait(Context().WithTimeout(1min)));
+  }
+  MUST(migration.IsAlone.Wait(Context().WithTimeout(1min)));
+  running.Cancel();
+  MUST(migration.Stopped.Wait(Context().WithTimeout(1min)));
+  EXPECT_TRUE(migration.MayGoOn);
 }
 
 TEST(AdminSecretsPlugin, IsRefusedWhereNoneIsInstalled) {

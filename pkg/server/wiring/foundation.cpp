@@ -3,6 +3,7 @@
 #include "pkg/bus/busimpl/in_proc_bus.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/infra/tracing/tracingimpl/service.h"
+#include "pkg/registry/lifetime.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/services/ngalert/notifier/channels/factory.h"
 #include "pkg/services/sqlstore/migrations/migrations.h"
@@ -12,6 +13,7 @@
 namespace lumeris::wiring {
 
 Result<> WireFoundation(Graph& graph) {
+  graph.Lifetime = graph.Keep(std::make_unique<registry::Lifetime>());
   graph.RouteRegister = graph.Keep(routing::ProvideRegister());
   graph.Tracer = graph.Keep(TRY(tracing::ProvideService(*graph.Cfg)));
   graph.Bus = graph.Keep(bus::ProvideBus(*graph.Tracer));

@@ -64,7 +64,7 @@ namespace queryhistory { class Service; }
 namespace publicdashboards { class PublicDashboardServiceImpl; }
 namespace query { class Service; }
 namespace quota { class Service; }
-namespace registry { class BackgroundService; }
+namespace registry { class BackgroundService; class Lifetime; }
 namespace remotecache { class RemoteCache; }
 namespace routing { class RouteRegister; }
 namespace search { class Service; }
@@ -134,6 +134,7 @@ class Graph {
   SERVICE(tasks::Clock, Clock);
   SERVICE(metrics::Catalogue, Metrics);
   SERVICE(setting::Cfg, Cfg);
+  SERVICE(registry::Lifetime, Lifetime);
   SERVICE(routing::RouteRegister, RouteRegister);
   SERVICE(tracing::Tracer, Tracer);
   SERVICE(bus::Bus, Bus);

@@ -91,7 +91,8 @@ void WireAccountRoutes(Graph& graph) {
                              authorize(middleware::RequireServerAdmin, accesscontrol::ActionSettingsRead),
                              routing::Wrap(&*graph.FeatureManager, &featuremgmt::FeatureManager::HandleGetSettings));
   }
-  Serve<api::AdminEncryptionAPI>(graph, {.Secrets = *graph.Secrets,
+  Serve<api::AdminEncryptionAPI>(graph, {.Lifetime = *graph.Lifetime,
+                                         .Secrets = *graph.Secrets,
                                          .Migrator = *graph.SecretsMigrator,
                                          .SecretsPlugins = *graph.SecretsPlugins,
                                          .SecretsPlugin = *graph.SecretsPlugin,

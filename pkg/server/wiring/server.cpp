@@ -4,6 +4,7 @@
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/infra/usagestats/statscollector/service.h"
 #include "pkg/plugins/manager/process/manager.h"
+#include "pkg/registry/lifetime.h"
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/blocks.h"
 #include "pkg/server/wiring/legacy_alerting.h"
@@ -44,6 +45,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
   collector->RegisterProviders({graph.AccessService, graph.Rendering->Previews});
 
   registry::BackgroundServiceRegistry background{{
+      graph.Lifetime,
       graph.HTTPServer,
       graph.CleanUp,
       graph.MailQueue,

@@ -95,6 +95,12 @@ class SecretsMigrator final : public Migrator {
     bool succeeded = true;
     for (const Source& source : Sources) {
       succeeded &= RewriteSource(ctx, source, direction);
+      if (ctx.IsDone() && !succeeded) {
+        Logger().Warn(direction == Direction::ReEncrypt ? "Re-encryption was stopped before its end. Repeat it"
+                                                        : "Roll-back was stopped before its end. Repeat it",
+                      "reason", ctx.Check().Err());
+        return false;
+      }
     }
     return succeeded;
   }
@@ -108,13 +114,18 @@ class SecretsMigrator final : public Migrator {
     const Report report(source, direction);
     const Result<std::vector<Row>> rows = ReadSource(ctx, source);
     if (!rows) {
-      report.Unreadable();
+      if (!ctx.IsDone()) {
+        report.Unreadable();
+      }
       return false;
     }
     bool succeeded = true;
     for (const Row& row : *rows) {
       const Result<> rewritten = services.DB.InTransaction(
           ctx, [&](const Context& transaction) { return RewriteRow(transaction, source, row, direction); });
+      if (!rewritten && ctx.IsDone()) {
+        return false;
+      }
       if (!rewritten) {
         report.RowFailed(row.ID, rewritten.Err());
         succeeded = false;

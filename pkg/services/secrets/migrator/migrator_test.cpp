@@ -139,6 +139,22 @@ TEST_P(SecretsMigratorTest, EveryColumnMovesToTheCurrentKeyAndBackToTheSecretKey
   EXPECT_EQ(capture.Find("Secure json data secrets from data_source have been rolled back successfully").size(), 1U);
 }
 
+TEST_P(SecretsMigratorTest, WhoIsStoppedSaysSoAndBlamesNoSecret) {
+  for (int row = 0; row < 3; ++row) {
+    Put(Snapshot, Encrypt("hunter22"));
+  }
+  const CancelScope stopped = ctx.WithCancel();
+  encryption.Once = [&](const Context&) { stopped.Cancel(); };
+  EXPECT_FALSE(MUST(migrator->RollBackSecrets(stopped)));
+  EXPECT_EQ(capture.Find("Roll-back was stopped before its end. Repeat it").size(), 1U);
+  EXPECT_FALSE(MUST(migrator->ReEncryptSecrets(stopped)));
+  EXPECT_EQ(capture.Find("Re-encryption was stopped before its end. Repeat it").size(), 1U);
+  EXPECT_EQ(capture.CountLinesWith("Could not") + capture.CountLinesWith("with errors"), 0);
+
+  EXPECT_TRUE(MUST(migrator->RollBackSecrets(ctx)));
+  EXPECT_EQ(CountRows(store, "data_keys"), 0);
+}
+
 TEST_P(SecretsMigratorTest, RowsWithoutASecretAreLeftAlone) {
   for (const sql::Value& nothing : {sql::Value(), sql::Value(""), sql::Value("{}"), sql::Value("null")}) {
     InsertRow(store, "data_source", {{"secure_json_data", nothing}});
