@@ -22,8 +22,9 @@ class Store {
  public:
   virtual ~Store() = default;
 
-  /// The login follows from the name, "My Bot" giving "sa-my-bot". Logins are unique on the whole server, so
-  /// `ErrServiceAccountAlreadyExists` can be about another organisation's account.
+  /// The login follows from the name, "My Bot" giving "sa-my-bot". Logins are unique on the whole server: where
+  /// somebody outside the organisation's own accounts has it, that is "sa-my-bot-7", with the organisation's id.
+  /// `ErrServiceAccountAlreadyExists` when the organisation has an account with either.
   virtual Result<ServiceAccountDTO> CreateServiceAccount(const Context& ctx, int64_t orgID,
                                                          const CreateServiceAccountForm& form) = 0;
 

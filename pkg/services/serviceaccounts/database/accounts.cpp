@@ -53,6 +53,12 @@ Result<ServiceAccountProfileDTO> ReadProfile(DBSession& session, int64_t orgID, 
   return std::move(*profile);
 }
 
+/// Whether a service account of the organisation has one of the logins.
+Result<bool> HasLogin(DBSession& session, int64_t orgID, const std::string& login, const std::string& other) {
+  const std::string isTheirs = text::Format("%s.login IN (?, ?)", sqlstore::UserTable(session));
+  return TRY(Accounts(session, orgID).And(isTheirs, login, other).Count()) > 0;
+}
+
 /// Writes only the columns that the form gives, so that a change of the other one at the same time is kept.
 Result<> UpdateUserRow(DBSession& session, int64_t serviceAccountID, const UpdateServiceAccountForm& form,
                        const Time& now) {
@@ -91,14 +97,25 @@ std::vector<std::string> ServiceAccountDeletions(const DBSession& session) {
 
 Result<ServiceAccountDTO> ServiceAccountsStoreImpl::CreateServiceAccount(const Context& ctx, int64_t orgID,
                                                                          const CreateServiceAccountForm& form) {
-  const user::CreateUserCommand command{.Login = "sa-" + text::ReplaceAll(text::ToLower(form.Name), " ", "-"),
-                                        .Name = form.Name,
-                                        .OrgID = orgID,
-                                        .IsDisabled = form.IsDisabled.value_or(false)};
+  const std::string login = "sa-" + text::ReplaceAll(text::ToLower(form.Name), " ", "-");
+  const std::string loginOfOrg = text::Format("%s-%d", login, orgID);
   const roletype::RoleType role = form.Role.value_or(roletype::RoleViewer);
 
-  const Result<user::User> created = services.SQLStore.FromSharedTransaction(
-      ctx, [&](const Context& transaction) { return InsertAccount(transaction, command, role); });
+  const Result<user::User> created =
+      services.SQLStore.FromSharedTransaction(ctx, [&](const Context& transaction) -> Result<user::User> {
+        if (TRY(HasLogin(*db::CarriedTransaction(transaction), orgID, login, loginOfOrg))) {
+          return user::ErrUserAlreadyExists;
+        }
+        user::CreateUserCommand command{
+            .Login = login, .Name = form.Name, .OrgID = orgID, .IsDisabled = form.IsDisabled.value_or(false)};
+        Result<user::User> account = InsertAccount(transaction, command, role);
+        if (!account.Is(user::ErrUserAlreadyExists)) {
+          return account;
+        }
+        // It is somebody's whom this organisation needn't know.
+        command.Login = loginOfOrg;
+        return InsertAccount(transaction, command, role);
+      });
   if (created.Is(user::ErrUserAlreadyExists)) {
     return ErrServiceAccountAlreadyExists;
   }

@@ -43,10 +43,13 @@ TEST_P(ServiceAccountStoreTest, CreatesAnAccountWholeOrNotAtAll) {
   EXPECT_FAILS(accounts.RetrieveServiceAccountIdByName(ctx, 1, "My Bot"), ErrServiceAccountNotFound);
   EXPECT_FAILS(accounts.RetrieveServiceAccountIdByName(ctx, 1, ""), ErrServiceAccountNotFound);
 
-  EXPECT_FAILS(accounts.CreateServiceAccount(ctx, 1, {.Name = "my bot"}), ErrServiceAccountAlreadyExists);
+  EXPECT_EQ(MUST(accounts.CreateServiceAccount(ctx, 1, {.Name = "my bot"})).Login, "sa-my-bot-1");
+  for (const int64_t org : {int64_t{1}, otherOrg}) {
+    EXPECT_FAILS(accounts.CreateServiceAccount(ctx, org, {.Name = "MY BOT"}), ErrServiceAccountAlreadyExists);
+  }
   EXPECT_FAILS(accounts.CreateServiceAccount(ctx, 99, {.Name = "stray"}),
                "failed to create service account: organization not found");
-  EXPECT_EQ(CountAccounts(), 1);
+  EXPECT_EQ(CountAccounts(), 2);
 }
 
 TEST_P(ServiceAccountStoreTest, DeletesAnAccountWithAllItsRowsOrWithNone) {
