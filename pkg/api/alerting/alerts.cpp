@@ -63,8 +63,10 @@ void AlertsAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 
 Response AlertsAPI::ValidateOrgAlert(ReqContext& c) const {
   const int64_t id = TRY(AlertIDParam(c));
-  const Alert alert =
-      TRY_OR(services.Alerts.GetAlertById(c.Ctx(), id), response::Error(http::StatusNotFound, "Alert not found"));
+  const Alert alert = TRY_OR(
+      services.Alerts.GetAlertById(c.Ctx(), id),
+      response::For(error, "Failed to get alert",
+                    {{alerting::ErrAlertNotFound, http::StatusNotFound, "Alert not found", response::Cause::Dropped}}));
   if (alert.OrgId != c.OrgID) {
     return response::Error(http::StatusForbidden, "You are not allowed to edit/view alert");
   }

@@ -14,6 +14,7 @@
 #include "pkg/services/accesscontrol/middleware.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashver/service.h"
 #include "pkg/services/guardian/guardian.h"
 
@@ -57,7 +58,9 @@ response::OrAnswer<int64_t> DashboardVersionAPI::DashboardID(const ReqContext& c
     return request::IDParam(c, ":dashboardId");
   }
   return TRY_OR(services.Dashboards.GetDashboard(c.Ctx(), {.Uid = uid, .OrgId = c.OrgID, .WithoutData = true}),
-                response::Error(http::StatusBadRequest, "failed to get dashboard by UID", error))
+                response::For(
+                    error, "failed to get dashboard by UID",
+                    {{dashboards::ErrDashboardNotFound, http::StatusBadRequest, "failed to get dashboard by UID"}}))
       .Id;
 }
 
@@ -68,11 +71,13 @@ response::OrAnswer<> DashboardVersionAPI::RequireSaving(const ReqContext& c, int
 Response DashboardVersionAPI::GetDashboardVersions(ReqContext& c) const {
   const int64_t dashboardID = TRY(DashboardID(c));
   TRY(RequireSaving(c, dashboardID));
+  const std::string none = text::Format("No versions found for dashboardId %d", dashboardID);
   auto versions = TRY_OR(
       services.Versions.List(
           c.Ctx(),
           {.DashboardID = dashboardID, .OrgID = c.OrgID, .Limit = c.QueryInt("limit"), .Start = c.QueryInt("start")}),
-      response::Error(http::StatusNotFound, text::Format("No versions found for dashboardId %d", dashboardID), error));
+      response::For(error, "Failed to get dashboard versions",
+                    {{dashver::ErrNoVersionsForDashboardID, http::StatusNotFound, none}}));
   for (dashver::DashboardVersionDTO& version : versions) {
     version.Message = MessageOf(version);
   }
@@ -132,8 +137,11 @@ Response DashboardVersionAPI::RestoreDashboardVersion(ReqContext& c) const {
   }
   const models::Dashboard current = TRY(GetDashboardHelper(c.Ctx(), services.Dashboards, query));
   TRY(RequireSaving(c, current.Id));
-  dashver::DashboardVersion version = TRY_OR(services.Versions.Get(c.Ctx(), {current.Id, c.OrgID, command.Version}),
-                                             response::Error(http::StatusNotFound, "Dashboard version not found"));
+  dashver::DashboardVersion version =
+      TRY_OR(services.Versions.Get(c.Ctx(), {current.Id, c.OrgID, command.Version}),
+             response::For(error, "Failed to get dashboard version",
+                           {{dashver::ErrDashboardVersionNotFound, http::StatusNotFound, "Dashboard version not found",
+                             response::Cause::Dropped}}));
   version.Data.Set("version", current.Version);
   version.Data.Set("uid", current.Uid);
   return services.Saving.PostDashboard(c, {.Dashboard = version.Data,

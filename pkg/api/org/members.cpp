@@ -188,8 +188,9 @@ void OrgMembersAPI::Prepare(const models::ReqContext& c, std::vector<models::Org
 
 response::Response OrgMembersAPI::Add(const models::ReqContext& c, models::AddOrgUserCommand command) const {
   TRY(RequireAssignableRole(c, command.Role));
-  const user::User user = TRY_OR(services.Users.GetByLogin(c.Ctx(), {.LoginOrEmail = command.LoginOrEmail}),
-                                 response::Error(http::StatusNotFound, "User not found", error));
+  const user::User user = TRY_OR(
+      services.Users.GetByLogin(c.Ctx(), {.LoginOrEmail = command.LoginOrEmail}),
+      response::For(error, "Failed to get user", {{user::ErrUserNotFound, http::StatusNotFound, "User not found"}}));
   command.UserId = user.ID;
   const Result<> added = services.SQLStore.AddOrgUser(c.Ctx(), command);
   if (added.Is(models::ErrUserAlreadyInOrganization)) {

@@ -6,6 +6,7 @@
 #include "pkg/api/routing/route_register.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/models/dashboard_urls.h"
+#include "pkg/models/errors.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/guardian/guardian.h"
 #include "pkg/services/playlist/playlist.h"
@@ -43,7 +44,8 @@ void PlaylistAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 
 response::Response PlaylistAPI::ValidateOrgPlaylist(models::ReqContext& c) const {
   TRY_OR(services.Playlists.Get(c.Ctx(), {UIDParam(c), c.OrgID}),
-         response::Error(http::StatusNotFound, "Playlist not found", error));
+         response::For(error, "Failed to get playlist",
+                       {{models::ErrPlaylistNotFound, http::StatusNotFound, "Playlist not found"}}));
   return {};
 }
 
@@ -58,25 +60,25 @@ response::Response PlaylistAPI::SearchPlaylists(models::ReqContext& c) const {
 response::Response PlaylistAPI::GetPlaylist(models::ReqContext& c) const {
   const playlist::Playlist found =
       TRY_OR(services.Playlists.Get(c.Ctx(), {UIDParam(c), c.OrgID}), response::For(error, "Playlist not found"));
+  std::vector<playlist::PlaylistItemDTO> items = TRY(Items(c));
   const playlist::PlaylistDTO shown{.Id = found.Id,
                                     .UID = found.UID,
                                     .Name = found.Name,
                                     .Interval = found.Interval,
                                     .OrgId = found.OrgId,
-                                    .Items = LoadPlaylistItemDTOs(c).OrNothing()};
+                                    .Items = std::move(items)};
   return response::JSON(http::StatusOK, shown);
 }
 
 response::Response PlaylistAPI::GetPlaylistItems(models::ReqContext& c) const {
-  return response::JSON(http::StatusOK,
-                        TRY_OR(LoadPlaylistItemDTOs(c), response::For(error, "Could not load playlist items")));
+  return response::JSON(http::StatusOK, TRY(Items(c)));
 }
 
 response::Response PlaylistAPI::GetPlaylistDashboards(models::ReqContext& c) const {
   std::map<int64_t, int64_t> orderByID;
   std::vector<std::string> tags;
   std::map<std::string, int64_t> orderByTag;
-  for (const playlist::PlaylistItemDTO& item : LoadPlaylistItemDTOs(c).Or({})) {
+  for (const playlist::PlaylistItemDTO& item : TRY(Items(c))) {
     if (item.Type == playlist::TypeDashboardByTag) {
       tags.push_back(item.Value);
       orderByTag[item.Value] = item.Order;
@@ -146,6 +148,10 @@ response::Response PlaylistAPI::UpdatePlaylist(models::ReqContext& c) const {
   playlist::PlaylistDTO updated = TRY_OR(services.Playlists.Update(c.Ctx(), command), response::For(error, Failed));
   updated.Items = TRY_OR(LoadPlaylistItemDTOs(c), response::For(error, Failed));
   return response::JSON(http::StatusOK, updated);
+}
+
+response::OrAnswer<std::vector<playlist::PlaylistItemDTO>> PlaylistAPI::Items(const models::ReqContext& c) const {
+  return TRY_OR(LoadPlaylistItemDTOs(c), response::For(error, "Could not load playlist items"));
 }
 
 Result<std::vector<playlist::PlaylistItemDTO>> PlaylistAPI::LoadPlaylistItemDTOs(const models::ReqContext& c) const {

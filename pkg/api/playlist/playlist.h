@@ -4,7 +4,7 @@
 #include <string>
 
 #include "pkg/api/dtos/playlist.h"
-#include "pkg/api/response/response.h"
+#include "pkg/api/response/or_answer.h"
 
 // clang-format off
 namespace lumeris {
@@ -46,6 +46,7 @@ class PlaylistAPI {
 
   /// Of the playlist that the route names.
   Result<std::vector<playlist::PlaylistItemDTO>> LoadPlaylistItemDTOs(const models::ReqContext& c) const;
+  response::OrAnswer<std::vector<playlist::PlaylistItemDTO>> Items(const models::ReqContext& c) const;
 
   // What can't be found, or may not be seen, is left out.
 

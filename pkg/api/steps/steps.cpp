@@ -4,6 +4,7 @@
 #include "pkg/models/req_context.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/user/user.h"
 
 namespace lumeris::api {
@@ -45,8 +46,11 @@ std::string GetUserLogin(const Context& ctx, user::Service& users, int64_t userI
 
 response::OrAnswer<models::Dashboard> GetDashboardHelper(const Context& ctx, dashboards::DashboardService& dashboards,
                                                          const models::GetDashboardQuery& query) {
-  return TRY_OR(dashboards.GetDashboard(ctx, query),
-                response::Error(http::StatusNotFound, "Dashboard not found", error));
+  return TRY_OR(
+      dashboards.GetDashboard(ctx, query),
+      response::For(error, "Failed to get dashboard",
+                    {{dashboards::ErrDashboardNotFound, http::StatusNotFound, "Dashboard not found"},
+                     {dashboards::ErrDashboardIdentifierMissing, http::StatusNotFound, "Dashboard not found"}}));
 }
 
 response::OrAnswer<> DashboardGuardianResponse(const Result<bool>& answer) {

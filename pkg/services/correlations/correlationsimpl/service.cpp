@@ -4,6 +4,7 @@
 #include "pkg/bus/bus.h"
 #include "pkg/events/events.h"
 #include "pkg/services/datasources/datasources.h"
+#include "pkg/services/datasources/errors.h"
 #include "pkg/services/sqlstore/db/db.h"
 #include "pkg/util/shortid.h"
 
@@ -27,6 +28,13 @@ constexpr std::string_view DeleteOrphansSQL =
     " (SELECT 1 FROM data_source AS dss INNER JOIN data_source AS dst ON dst.org_id = dss.org_id"
     " WHERE dss.uid = correlation.source_uid AND dst.uid = correlation.target_uid)";
 
+/// Only what isn't there is missing. Other failures stay what they are.
+Error OrMissing(const Error& failure, const Error& missing) {
+  return failure.Is(datasources::DataSourceNotFoundError) || failure.Is(datasources::DataSourceIdentifierMissingError)
+             ? missing
+             : failure;
+}
+
 class CorrelationsService final : public Service {
  public:
   CorrelationsService(db::DB& db, datasources::DataSourceService& dataSources) : db(db), dataSources(dataSources) {}
@@ -43,7 +51,7 @@ class CorrelationsService final : public Service {
         return ErrSourceDataSourceReadOnly;
       }
       TRY_OR(dataSources.GetDataSource(transaction, {.Uid = command.TargetUID, .OrgId = command.OrgId}),
-             ErrTargetDataSourceDoesNotExists);
+             OrMissing(error, ErrTargetDataSourceDoesNotExists));
       return db.WithDbSession(transaction, [&](DBSession& session) { return session.Insert(created).Status(); });
     }));
     return created;
@@ -116,7 +124,8 @@ class CorrelationsService final : public Service {
 
  private:
   Result<DataSource> SourceOf(const Context& ctx, const std::string& uid, int64_t orgID) const {
-    return TRY_OR(dataSources.GetDataSource(ctx, {.Uid = uid, .OrgId = orgID}), ErrSourceDataSourceDoesNotExists);
+    return TRY_OR(dataSources.GetDataSource(ctx, {.Uid = uid, .OrgId = orgID}),
+                  OrMissing(error, ErrSourceDataSourceDoesNotExists));
   }
 
   Result<> WritableSource(const Context& ctx, const std::string& uid, int64_t orgID) const {
