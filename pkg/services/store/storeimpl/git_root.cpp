@@ -77,6 +77,11 @@ Result<> OpenOrClone(const Context& ctx, const std::string& remote, const std::s
   return os::Rename(unfinished, folder);
 }
 
+/// The token is a secret that only GitHub may see, and another server's repositories are nothing that it knows.
+bool IsAtGitHub(const url::URL& remote) {
+  return text::AsciiEqualFold(remote.Hostname(), "github.com");
+}
+
 /// What the path of a remote begins with at GitHub.
 Result<std::string> OwnerAndName(std::string_view remote) {
   const url::URL address = TRY(url::Parse(remote));
@@ -159,6 +164,10 @@ class RootStorageGit final : public StorageRuntime {
       }
     }
     if (token.empty()) {
+      return;
+    }
+    if (const Result<url::URL> remote = url::Parse(settings.Remote); remote && !IsAtGitHub(*remote)) {
+      opened.Notices.push_back(WarningNotice("The access token is only for remotes on github.com, and not used here"));
       return;
     }
     const Result<std::string> name = OwnerAndName(settings.Remote);

@@ -42,6 +42,10 @@ data::Notice ErrorNotice(std::string text) {
   return {.Severity = data::NoticeSeverity::Error, .Text = std::move(text)};
 }
 
+data::Notice WarningNotice(std::string text) {
+  return {.Severity = data::NoticeSeverity::Warning, .Text = std::move(text)};
+}
+
 std::vector<data::Notice> NoticesOf(std::initializer_list<std::pair<bool, std::string_view>> problems) {
   std::vector<data::Notice> notices;
   for (const auto& [isThere, text] : problems) {
@@ -53,7 +57,7 @@ std::vector<data::Notice> NoticesOf(std::initializer_list<std::pair<bool, std::s
 }
 
 data::Notice DisabledNotice() {
-  return {.Severity = data::NoticeSeverity::Warning, .Text = "folder is disabled (in configuration)"};
+  return WarningNotice("folder is disabled (in configuration)");
 }
 
 void OpenDirectory(OpenedRoot& root, const RootStorageConfig& config, std::string_view directory,

@@ -98,6 +98,7 @@ Result<RootStorage> NewStorage(std::string localFolder, RootStorageConfig config
 // For the above.
 
 data::Notice ErrorNotice(std::string text);
+data::Notice WarningNotice(std::string text);
 data::Notice DisabledNotice();
 
 /// Opens a directory. A failure is logged, and becomes a notice.

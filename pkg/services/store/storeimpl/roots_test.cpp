@@ -219,21 +219,34 @@ TEST_F(StorageRootsTest, SayWhatIsWrongWithThem) {
   EXPECT_FAILS(Start(R"({"roots":[{"type":"disk","prefix":"content"}]})"), "non-unique storage prefix: content");
 }
 
-TEST_F(StorageRootsTest, AskGitHubAboutTheRepository) {
-  std::string asked;
+TEST_F(StorageRootsTest, AskGitHubAboutItsOwnRepositoriesAlone) {
+  std::vector<std::string> asked;
   const http::testkit::TestServer gitHub([&](http::ResponseWriter& writer, http::Request& request) {
-    asked = text::Concat(request.Method, " ", request.URL.Path, " ", request.Header.Get("Authorization"));
+    asked.push_back(text::Concat(request.Method, " ", request.URL.Path, " ", request.Header.Get("Authorization")));
     writer.Write(R"({"default_branch":"trunk"})").Ignore();
   });
   const testkit::LogCapture log;
-  const std::string remote = Repository();
-  const RootStorage root = NewGitStorage(
-      folder / "clone",
-      {.Prefix = "docs", .Git = StorageGitConfig{.Remote = remote, .PullInterval = "1h", .AccessToken = "t0ken"}},
-      console.Clock, gitHub.URL());
-  EXPECT_THAT(MUST(root->Meta(ctx)).Notice, testing::IsEmpty());
-  EXPECT_EQ(asked, text::Concat("GET /repos", folder / "ann/docs", " Bearer t0ken"));
+  Repository();
+  const auto noticesWith = [&](const std::string& remote) {
+    // A clone that is there is used as it is, wherever it came from.
+    const RootStorage root = NewGitStorage(
+        folder / "work",
+        {.Prefix = "docs", .Git = StorageGitConfig{.Remote = remote, .PullInterval = "1h", .AccessToken = "t0ken"}},
+        console.Clock, gitHub.URL());
+    std::vector<std::string> notices;
+    for (const data::Notice& notice : MUST(root->Meta(ctx)).Notice) {
+      notices.push_back(notice.Text);
+    }
+    return notices;
+  };
+  EXPECT_THAT(noticesWith("https://GitHub.com/ann/docs.git"), testing::IsEmpty());
   EXPECT_EQ(log.Find("default branch").at(0).at("branch"), "trunk");
+  for (const char* remote :
+       {"https://git.example.org/ann/docs.git", "https://github.com.example.org/ann/docs", "/ann/docs"}) {
+    EXPECT_THAT(noticesWith(remote),
+                ElementsAre("The access token is only for remotes on github.com, and not used here"));
+  }
+  EXPECT_THAT(asked, ElementsAre("GET /repos/ann/docs Bearer t0ken"));
 }
 
 TEST_F(StorageRootsTest, TakeOnlyWhatAFileClaimsToBe) {
