@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 
 #include "base/net/dial.h"
 #include "base/os/environment.h"
@@ -14,8 +15,8 @@
 namespace lumeris::log {
 namespace {
 
-/// Everybody who logs waits for the daemon, so it may not take long.
-constexpr Duration Patience = 5s;
+constexpr Duration SlowFailure = 100ms;
+constexpr Duration TimeWithoutRecords = 30s;
 
 int FacilityNamed(std::string_view name) {
   static constexpr std::pair<std::string_view, int> Facilities[] = {
@@ -45,27 +46,24 @@ std::string OriginOf(const SyslogOptions& options) {
   return IsLocal(options) ? program : text::Concat(os::Hostname().Or("localhost"), " ", program);
 }
 
-Result<std::unique_ptr<net::Conn>> Dial(net::Network network, std::string_view address) {
-  return net::Dial(Context::Background(), network, address, {.Timeout = Patience});
-}
-
 /// Daemons differ in the kind of socket that they offer.
-Result<std::unique_ptr<net::Conn>> DialSocketFile(std::string_view path) {
-  auto connection = Dial(net::Network::UnixDatagram, path);
-  return connection ? std::move(connection) : Dial(net::Network::Unix, path);
+Result<std::unique_ptr<net::Conn>> DialSocketFile(const Context& ctx, std::string_view path) {
+  auto connection = net::Dial(ctx, net::Network::UnixDatagram, path);
+  return connection ? std::move(connection) : net::Dial(ctx, net::Network::Unix, path);
 }
 
-Result<std::unique_ptr<net::Conn>> DialDaemon(const SyslogOptions& options) {
+Result<std::unique_ptr<net::Conn>> DialDaemon(const Context& ctx, const SyslogOptions& options) {
+  const CancelScope limited = ctx.WithTimeout(options.Patience);
   if (options.Network == "unix") {
-    return DialSocketFile(options.Address);
+    return DialSocketFile(limited, options.Address);
   }
   if (!options.Network.empty() || !options.Address.empty()) {
     // As in "udp4": the address says which version of IP it is.
     const net::Network network = TRY(net::ParseNetwork(text::TrimRight(options.Network, "46")));
-    return Dial(network, options.Address);
+    return net::Dial(limited, network, options.Address);
   }
   for (const std::string_view path : {"/dev/log", "/var/run/syslog", "/var/run/log"}) {
-    if (auto connection = DialSocketFile(path)) {
+    if (auto connection = DialSocketFile(limited, path)) {
       return connection;
     }
   }
@@ -75,47 +73,81 @@ Result<std::unique_ptr<net::Conn>> DialDaemon(const SyslogOptions& options) {
 }  // namespace
 
 SysLogHandler::SysLogHandler(SyslogOptions options)
-    : options(std::move(options)), facility(FacilityNamed(this->options.Facility)), origin(OriginOf(this->options)) {}
+    : options(std::move(options)),
+      facility(FacilityNamed(this->options.Facility)),
+      origin(OriginOf(this->options)),
+      probe(this->options.Clock, [this](const Context& ctx) { Probe(ctx); }) {}
 
 Result<> SysLogHandler::Init() {
   std::scoped_lock lock(mutex);
-  return Connect();
+  connection = TRY(DialDaemon({}, options));
+  return {};
 }
 
 Result<> SysLogHandler::Log(Record record) {
   const std::string line = TRY(options.Format(record));
-  const std::string message = Frame(record, line);
+  std::string message = Frame(record, line);
   std::scoped_lock lock(mutex);
   if (closed) {
     return errors::New("the connection to syslog is closed");
   }
-  if (connection && Send(message)) {
+  if (isSilent) {
+    if (probing.empty() && options.Clock.Monotonic() >= nextProbe) {
+      probing = std::move(message);
+      probe.Wake();
+    }
     return {};
   }
-  TRY(Connect());
-  return Send(message);
+  const Instant start = tasks::Clock::System().Monotonic();
+  Result<> sent = Send(message);
+  Judge(sent, start);
+  return sent;
 }
 
 Result<> SysLogHandler::Close() {
   std::scoped_lock lock(mutex);
   closed = true;
   connection.reset();
-  return {};
-}
-
-Result<> SysLogHandler::Connect() {
-  connection = TRY(DialDaemon(options));
+  probe.Cancel();
   return {};
 }
 
 Result<> SysLogHandler::Send(std::string_view message) {
-  connection->SetWriteDeadline(tasks::DeadlineAfter(Patience));
-  Result<> sent = connection->Write(Context::Background(), message);
-  if (!sent) {
-    // A part of the message may be out: nothing must follow it on this connection.
-    connection.reset();
+  if (connection && connection->Write(Context().WithTimeout(options.Patience), message)) {
+    return {};
   }
-  return sent;
+  // A part of the message may be out: nothing must follow it on the old connection.
+  connection.reset();
+  auto fresh = TRY(DialDaemon({}, options));
+  TRY(fresh->Write(Context().WithTimeout(options.Patience), message));
+  connection = std::move(fresh);
+  return {};
+}
+
+void SysLogHandler::Probe(const Context& ctx) {
+  const Instant start = tasks::Clock::System().Monotonic();
+  // Nobody else touches the message while it is there.
+  auto fresh = DialDaemon(ctx, options);
+  const Result<> sent = fresh ? (*fresh)->Write(ctx.WithTimeout(options.Patience), probing) : fresh.Status();
+  std::scoped_lock lock(mutex);
+  probing.clear();
+  if (sent && !closed) {
+    connection = std::move(*fresh);
+  }
+  Judge(sent, start);
+}
+
+void SysLogHandler::Judge(const Result<>& outcome, Instant start) {
+  const bool wasSilent = std::exchange(isSilent, !outcome && tasks::Clock::System().Since(start) > SlowFailure);
+  if (!isSilent) {
+    return;
+  }
+  nextProbe = options.Clock.Monotonic() + TimeWithoutRecords;
+  if (!wasSilent) {
+    std::fputs(
+        text::Format("SysLogHandler: records are dropped until the daemon takes one: %s\n", outcome.Err()).c_str(),
+        stderr);
+  }
 }
 
 std::string SysLogHandler::Frame(Record record, std::string_view line) const {

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/net/conn.h"
+#include "base/tasks/sleeper.h"
 #include "pkg/infra/log/formats.h"
 
 namespace lumeris::log {
@@ -17,9 +18,14 @@ struct SyslogOptions {
   /// Empty is the path under which the program was started.
   std::string Tag;
   Formatter Format = FormatText;
+  /// How long a daemon may take to connect, and to take a message.
+  Duration Patience = 5s;
+  tasks::Clock& Clock = tasks::Clock::System();
 };
 
-/// Sends each record as one message to a syslog daemon. When a send fails it connects anew and tries once more.
+/// Sends each record as one message to a syslog daemon. When a send fails it connects anew and tries once more. Since
+/// everybody who logs waits for that, a daemon that has failed slowly gets no records for half a minute. Then a task
+/// tries with one of them, while the others are still dropped.
 class SysLogHandler final : public Output {
  public:
   explicit SysLogHandler(SyslogOptions options);
@@ -31,8 +37,10 @@ class SysLogHandler final : public Output {
   Result<> Close() override;
 
  private:
-  Result<> Connect();
   Result<> Send(std::string_view message);
+  void Probe(const Context& ctx);
+  /// Notes how a try has ended that began at `start` by the system's clock.
+  void Judge(const Result<>& outcome, Instant start);
   std::string Frame(Record record, std::string_view line) const;
 
   const SyslogOptions options;
@@ -43,6 +51,10 @@ class SysLogHandler final : public Output {
   std::mutex mutex;
   std::unique_ptr<net::Conn> connection;
   bool closed = false;
+  bool isSilent = false;
+  Instant nextProbe{};
+  std::string probing;  ///< The message with which the daemon is tried.
+  tasks::Sleeper probe;
 };
 
 }  // namespace lumeris::log

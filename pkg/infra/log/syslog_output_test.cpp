@@ -6,6 +6,7 @@
 #include "base/os/environment.h"
 #include "base/os/file.h"
 #include "base/testkit/expect.h"
+#include "base/testkit/manual_clock.h"
 #include "base/testkit/process.h"
 #include "base/testkit/sandbox.h"
 
@@ -53,6 +54,29 @@ TEST(Syslog, FindsALocalDaemonAgainAfterItsRestart) {
   daemon = MUST(net::ListenPacket({}, net::Network::UnixDatagram, folder / "log"));
   ASSERT_OK(Send(handler, {"k", 2}));
   EXPECT_THAT(Receive(*daemon), MatchesRegex("<190>[A-Z][a-z]{2} [ 0-9][0-9] [:0-9]{8} [^ ]*_test\\[[0-9]+\\]: k=2\n"));
+}
+
+TEST(Syslog, NobodyWaitsForADaemonThatHangs) {
+  const testkit::TempFolder folder;
+  const auto daemon = MUST(net::ListenPacket({}, net::Network::UnixDatagram, folder / "log"));
+  testkit::ManualClock clock;
+  SysLogHandler handler({.Network = "unix", .Address = folder / "log", .Patience = 200ms, .Clock = clock});
+  ASSERT_OK(handler.Init());
+  testing::internal::CaptureStderr();
+  int queued = 0;
+  while (Send(handler, {"k", queued})) {
+    ++queued;  // Until it has no room for more.
+  }
+  for (int dropped = 0; dropped < 1000; ++dropped) {
+    ASSERT_OK(Send(handler, {"dropped", dropped}));
+  }
+  for (int record = 0; record < queued; ++record) {
+    EXPECT_THAT(Receive(*daemon), testing::HasSubstr(text::Format(": k=%d\n", record)));
+  }
+  clock.Advance(30s);
+  ASSERT_OK(Send(handler, {"probe", 1}));
+  EXPECT_THAT(Receive(*daemon), testing::HasSubstr(": probe=1\n"));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("SysLogHandler: records are dropped"));
 }
 
 TEST(Syslog, IsUnderstoodByARealDaemon) {
