@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "pkg/plugins/plugin.h"
@@ -20,6 +21,7 @@ class BackEnd final : public backendplugin::Plugin {
   backend::CallResourceRequest CalledResource;
 
   std::vector<std::string> Environment;
+  std::function<void()> OnStart = [] {};
   int Starts = 0;
   int Stops = 0;
   bool Decommissioned = false;
@@ -29,6 +31,7 @@ class BackEnd final : public backendplugin::Plugin {
   const log::Logger& Logger() const override { return logger; }
 
   Result<> Start(const Context&) override {
+    OnStart();
     ++Starts;
     return Outcome();
   }

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/os/file.h"
+#include "base/tasks/group.h"
 #include "base/text/path.h"
 #include "pkg/infra/fs/exists.h"
 #include "pkg/infra/metrics/metrics.h"
@@ -65,11 +66,19 @@ Result<std::vector<std::shared_ptr<Plugin>>> Loader::Load(const Context& ctx, co
     services.Metrics.SetPluginBuildInformation(plugin->ID, plugin->Type.String(), plugin->Info.Version,
                                                plugin->Signature.String());
   }
+  tasks::Group starts(ctx, tasks::Group::OnFailure::KeepGoing);
   for (const auto& plugin : plugins) {
-    if (const Result<> started = StartPlugin(ctx, plugin); !started) {
-      logger.Error("Could not start plugin", "pluginId", plugin->ID, "err", started.Err());
+    const Result<> registered = Register(plugin);
+    if (!registered) {
+      ReportStart(*plugin, registered);
+    } else if (process::Manager::Manages(*plugin)) {
+      starts.Start([this, plugin](const Context& starting) -> Result<> {
+        ReportStart(*plugin, services.Processes.Start(starting, plugin));
+        return {};
+      });
     }
   }
+  starts.Wait().Ignore();
   return plugins;
 }
 
@@ -126,7 +135,7 @@ bool Loader::MayLoad(Plugin& plugin) {
   return false;
 }
 
-Result<> Loader::StartPlugin(const Context& ctx, const std::shared_ptr<Plugin>& plugin) {
+Result<> Loader::Register(const std::shared_ptr<Plugin>& plugin) {
   TRY(services.Registry.Add(plugin));
   if (!plugin->IsCorePlugin()) {
     logger.Info("Plugin registered", "pluginID", plugin->ID);
@@ -134,7 +143,13 @@ Result<> Loader::StartPlugin(const Context& ctx, const std::shared_ptr<Plugin>& 
   if (plugin->IsExternalPlugin()) {
     services.Storage.Register(plugin->ID, plugin->PluginDir);
   }
-  return services.Processes.Start(ctx, plugin);
+  return {};
+}
+
+void Loader::ReportStart(const Plugin& plugin, const Result<>& outcome) const {
+  if (!outcome) {
+    logger.Error("Could not start plugin", "pluginId", plugin.ID, "err", outcome.Err());
+  }
 }
 
 Result<> Loader::Unload(const Context& /*ctx*/, std::string_view id) {

@@ -57,7 +57,8 @@ class Loader final : public ErrorResolver {
   Found ReadPlugins(const Class& origin, const std::vector<std::string>& manifests) const;
   void CalculateSignatures(Found& plugins) const;
   bool MayLoad(Plugin& plugin);
-  Result<> StartPlugin(const Context& ctx, const std::shared_ptr<Plugin>& plugin);
+  Result<> Register(const std::shared_ptr<Plugin>& plugin);
+  void ReportStart(const Plugin& plugin, const Result<>& outcome) const;
 
   const Services services;
   const Finder pluginFinder;

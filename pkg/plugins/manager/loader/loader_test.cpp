@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/os/file.h"
+#include "base/tasks/signal.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "base/testkit/sandbox.h"
@@ -214,6 +215,17 @@ TEST_F(LoaderTest, BackEndsGetTheirSettings) {
   Write("y/b", R"({"id": "app", "type": "panel", "backend": true})");
   EXPECT_FAILS(Load(ClassExternal, "y"), std::string("could not find backend factory for plugin"));
   EXPECT_EQ(registry.Plugin("other"), nullptr);
+}
+
+TEST_F(LoaderTest, ABackEndThatHangsHoldsUpNoOther) {
+  backEnds = {{"app", std::make_shared<BackEnd>()}, {"panel", std::make_shared<BackEnd>()}};
+  tasks::Signal panelHasStarted;
+  backEnds["app"]->OnStart = [&] { EXPECT_OK(panelHasStarted.Wait(ctx.WithTimeout(10s))); };
+  backEnds["panel"]->OnStart = [&] { panelHasStarted.Set(); };
+  Write("a", R"({"id": "app", "type": "panel", "backend": true})");
+  Write("b", R"({"id": "panel", "type": "panel", "backend": true})");
+  EXPECT_THAT(MUST(Load(ClassExternal)), ElementsAre("app", "panel"));
+  EXPECT_EQ(backEnds["app"]->Starts, 1) << "the load waits for all";
 }
 
 TEST_F(LoaderTest, UnloadTakesNestedPluginsAlong) {

@@ -5,12 +5,16 @@
 
 namespace lumeris::plugins::process {
 
+bool Manager::Manages(const Plugin& plugin) {
+  return plugin.Backend && plugin.Client() != nullptr && plugin.Client()->IsManaged();
+}
+
 Result<> Manager::Start(const Context& ctx, const std::shared_ptr<Plugin>& plugin) {
-  if (!plugin->Backend || plugin->Client() == nullptr || !plugin->Client()->IsManaged()) {
+  if (!Manages(*plugin)) {
     return {};
   }
   {
-    const auto lock = TRY(mutex.Lock(ctx));
+    const auto lock = TRY(changes.Lock(ctx, plugin->ID));
     const Context& running = supervision.GetContext();
     const CancelScope starting = ctx.WithCancel();
     const Subscription shutdown = running.OnDone([&] { starting.Cancel(); });
@@ -51,7 +55,7 @@ Result<> Manager::Stop(Plugin& plugin) {
     TRY(plugin.Client()->Decommission());
   }
   const Context ctx;
-  const auto lock = TRY(mutex.Lock(ctx));
+  const auto lock = TRY(changes.Lock(ctx, plugin.ID));
   return plugin.Stop(ctx);
 }
 
@@ -61,10 +65,10 @@ Result<> Manager::Run(const Context& ctx) {
   // Or what is stopped here would be started again.
   supervision.Cancel();
   supervision.Wait().Ignore();
-  const auto lock = MUST(mutex.Lock({}));
   tasks::Group stopping({}, tasks::Group::OnFailure::KeepGoing);
   for (const registry::PluginRecord& plugin : pluginRegistry.Plugins()) {
-    stopping.Start([plugin](const Context& running) -> Result<> {
+    stopping.Start([this, plugin](const Context& running) -> Result<> {
+      const auto lock = TRY(changes.Lock(running, plugin->ID));
       plugin->Logger().Debug("Stopping plugin");
       if (const Result<> stopped = plugin->Stop(running); !stopped) {
         plugin->Logger().Error("Failed to stop plugin", "error", stopped.Err());

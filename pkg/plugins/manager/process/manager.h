@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/tasks/group.h"
-#include "base/tasks/mutex.h"
+#include "base/tasks/keyed_mutex.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/plugins/manager/registry/in_memory.h"
 #include "pkg/registry/registry.h"
@@ -12,15 +12,17 @@ class Clock;
 
 namespace lumeris::plugins::process {
 
-/// Starts and stops the back ends of plug-ins, one at a time, and starts those processes again that end by themselves.
-/// Safe to use from any thread.
+/// Starts and stops the back ends of plug-ins, and starts those processes again that end by themselves. Those of
+/// different plug-ins never wait for each other. Safe to use from any thread.
 class Manager final : public lumeris::registry::BackgroundService {
  public:
   Manager(const registry::InMemory& pluginRegistry, tasks::Clock& clock)
       : pluginRegistry(pluginRegistry), clock(clock) {}
 
-  /// Does nothing for a plug-in whose back end somebody else starts, or that has none. Fails once `Run` has stopped the
-  /// plug-ins.
+  /// Whether the plug-in has a back end that nobody else starts.
+  static bool Manages(const Plugin& plugin);
+
+  /// Does nothing for a plug-in that it doesn't manage. Fails once `Run` has stopped the plug-ins.
   Result<> Start(const Context& ctx, const std::shared_ptr<Plugin>& plugin);
 
   /// For good. Once begun, there is no way back.
@@ -35,7 +37,7 @@ class Manager final : public lumeris::registry::BackgroundService {
   const registry::InMemory& pluginRegistry;
   tasks::Clock& clock;
   const log::Logger logger = log::New("plugin.process.manager");
-  tasks::Mutex mutex;
+  tasks::KeyedMutex<std::string> changes;  ///< By the id of the plug-in that is being started or stopped.
   tasks::Group supervision{{}, tasks::Group::OnFailure::KeepGoing};
 };
 
