@@ -1,5 +1,6 @@
 #include "base/net/tls.h"
 
+#include <algorithm>
 #include <array>
 
 #include "base/io/io.h"
@@ -84,7 +85,26 @@ Result<size_t> TLSConn::Decrypt(const Context* ctx, std::span<char> buffer) {
     // The peer may be waiting for our part of a key update or a renewed handshake.
     TRY(SendOutputUnlessBusy(ctx != nullptr ? *ctx : Context::Background()));
     if (TRY(Receive(ctx)) == 0) {
-      return size_t{0};
+      // Many peers end without the closing message, but none within a record: that is somebody else's doing.
+      return received.IsWithin() ? Result<size_t>(io::ErrUnexpectedEOF) : size_t{0};
+    }
+  }
+}
+
+void TLSConn::Records::Follow(std::string_view bytes) {
+  constexpr size_t HeaderSize = 5;  // Its last two bytes are the length of what follows.
+  while (!bytes.empty()) {
+    if (bodyLeft > 0) {
+      const size_t skipped = std::min(bodyLeft, bytes.size());
+      bodyLeft -= skipped;
+      bytes.remove_prefix(skipped);
+      continue;
+    }
+    bodyLength = static_cast<uint16_t>(bodyLength << 8 | static_cast<unsigned char>(bytes.front()));
+    bytes.remove_prefix(1);
+    if (++headerBytes == HeaderSize) {
+      headerBytes = 0;
+      bodyLeft = bodyLength;
     }
   }
 }
@@ -92,6 +112,7 @@ Result<size_t> TLSConn::Decrypt(const Context* ctx, std::span<char> buffer) {
 Result<size_t> TLSConn::Receive(const Context* ctx) {
   std::array<char, RecordSize> buffer;
   const size_t count = TRY(ctx != nullptr ? transport->Read(*ctx, buffer) : transport->ReadNow(buffer));
+  received.Follow({buffer.data(), count});
   engine->AddInput({buffer.data(), count});
   return count;
 }

@@ -44,6 +44,20 @@ class TLSConn final : public Conn {
 
  private:
   class Engine;
+
+  /// Where the peer's stream is between its records.
+  class Records {
+   public:
+    void Follow(std::string_view bytes);
+    /// Whether the stream has ended within a record if nothing follows.
+    bool IsWithin() const { return headerBytes > 0 || bodyLeft > 0; }
+
+   private:
+    size_t headerBytes = 0;
+    uint16_t bodyLength = 0;
+    size_t bodyLeft = 0;
+  };
+
   TLSConn(std::unique_ptr<Conn> transport, std::unique_ptr<Engine> engine);
 
   // In these, a null context means "don't wait for input".
@@ -57,6 +71,7 @@ class TLSConn final : public Conn {
 
   std::unique_ptr<Conn> transport;
   std::unique_ptr<Engine> engine;
+  Records received;
   /// Held from taking records out of the engine until they are written, which keeps them in order.
   std::mutex sending;
 };

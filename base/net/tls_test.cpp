@@ -1,8 +1,10 @@
 #include "base/net/tls.h"
 
+#include "base/io/io.h"
 #include "base/net/dial.h"
 #include "base/net/listener.h"
 #include "base/net/testkit/certificates.h"
+#include "base/net/testkit/fake_conn.h"
 #include "base/tasks/group.h"
 #include "base/testkit/expect.h"
 
@@ -38,9 +40,11 @@ class EchoServer {
     });
   }
 
+  Result<std::unique_ptr<Conn>> Dial() const { return net::Dial(Forever, Network::TCP, listener->Addr().String()); }
+
   Result<std::unique_ptr<TLSConn>> Connect(const TLSConfig& config, std::string_view host = "localhost") {
     const TLSContext tls = TRY(TLSContext::ForClient(config));
-    auto conn = TRY(TLSConn::Client(TRY(Dial(Forever, Network::TCP, listener->Addr().String())), tls, host));
+    auto conn = TRY(TLSConn::Client(TRY(Dial()), tls, host));
     TRY(conn->Handshake(Forever));
     return conn;
   }
@@ -146,6 +150,45 @@ TEST(TLS, ReadsAndWritesAtTheSameTime) {
     received += count;
   }
   EXPECT_EQ(received, sent.size());
+}
+
+/// A connection on which no more than `Left` further bytes arrive.
+struct CutConn final : testkit::FakeConn {
+  explicit CutConn(std::unique_ptr<Conn> real) : Real(std::move(real)) {}
+
+  Result<size_t> Read(const Context& ctx, std::span<char> buffer) override {
+    const size_t count = Left > 0 ? TRY(Real->Read(ctx, buffer.first(std::min(buffer.size(), Left)))) : 0;
+    Left -= count;
+    return count;
+  }
+  Result<> Write(const Context& ctx, std::string_view bytes) override { return Real->Write(ctx, bytes); }
+
+  const std::unique_ptr<Conn> Real;
+  size_t Left = std::string::npos;
+};
+
+TEST(TLS, AnEndWithinARecordIsNoneOfThePeers) {
+  constexpr size_t EchoSize = 34;  // "hello" with its header, nonce and tag.
+  const TLSConfig config{.InsecureSkipVerify = true, .MaxVersion = TLSVersion::V12};
+  for (size_t arriving = 0; arriving <= EchoSize; ++arriving) {
+    EchoServer server(
+        {.Certificate = Issue(testkit::Authority()), .CipherSuites = {"TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256"}});
+    auto transport = std::make_unique<CutConn>(MUST(server.Dial()));
+    size_t& left = transport->Left;
+    const auto conn = MUST(TLSConn::Client(std::move(transport), MUST(TLSContext::ForClient(config)), ""));
+    MUST(conn->Handshake(Forever));
+    left = arriving;
+    MUST(conn->Write(Forever, "hello"));
+    std::string buffer(100, '\0');
+    if (arriving == EchoSize) {
+      EXPECT_EQ(MUST(conn->Read(Forever, buffer)), 5U);
+    }
+    if (arriving == 0 || arriving == EchoSize) {
+      EXPECT_EQ(MUST(conn->Read(Forever, buffer)), 0U);
+    } else {
+      EXPECT_FAILS(conn->Read(Forever, buffer), io::ErrUnexpectedEOF);
+    }
+  }
 }
 
 TEST(TLS, RefusesUnusableSettings) {
