@@ -144,21 +144,27 @@ class Provisioner {
   Result<> ProvisionRules(const AlertingFile& file) {
     for (const AlertRuleGroup& group : file.Groups) {
       const std::string folderUID =
-          TRY(utils::GetOrCreateFolder(ctx, services.Dashboards, group.OrgID, group.Folder)).Uid;
+          TRY_OR(utils::GetOrCreateFolder(ctx, services.Dashboards, group.OrgID, group.Folder),
+                 utils::InEntry(file.Filename, group.Name, error))
+              .Uid;
       logger.Debug("provisioning alert rule group", "org", group.OrgID, "folder", group.Folder, "folderUID", folderUID,
                    "name", group.Name);
       for (AlertRule rule : group.Rules) {
         rule.NamespaceUID = folderUID;
         rule.RuleGroup = group.Name;
-        TRY(ProvisionRule(rule));
+        TRY_OR(ProvisionRule(rule), utils::InEntry(file.Filename, rule.Title, error));
       }
-      TRY(utils::ApplyDespiteConflicts(
-          ctx,
-          [&] { return services.Rules.UpdateRuleGroup(ctx, group.OrgID, folderUID, group.Name, group.Interval / 1s); },
-          [](const Error& error) { return error.Is(ngalert::store::ErrVersionConflict); }));
+      TRY_OR(utils::ApplyDespiteConflicts(
+                 ctx,
+                 [&] {
+                   return services.Rules.UpdateRuleGroup(ctx, group.OrgID, folderUID, group.Name, group.Interval / 1s);
+                 },
+                 [](const Error& error) { return error.Is(ngalert::store::ErrVersionConflict); }),
+             utils::InEntry(file.Filename, group.Name, error));
     }
     for (const RuleDelete& deletion : file.DeleteRules) {
-      TRY(services.Rules.DeleteAlertRule(ctx, deletion.OrgID, deletion.UID, ProvenanceFile));
+      TRY_OR(services.Rules.DeleteAlertRule(ctx, deletion.OrgID, deletion.UID, ProvenanceFile),
+             utils::InEntry(file.Filename, deletion.UID, error));
     }
     return {};
   }
@@ -190,12 +196,14 @@ class Provisioner {
   Result<> ProvisionContactPoints(const AlertingFile& file) {
     for (const ContactPoint& group : file.ContactPoints) {
       for (const EmbeddedContactPoint& contactPoint : group.ContactPoints) {
-        TRY(contactPoints.Apply(
-            ctx, group.OrgID, contactPoint.UID,
-            [&] {
-              return services.ContactPoints.CreateContactPoint(ctx, group.OrgID, contactPoint, ProvenanceFile).Status();
-            },
-            [&] { return services.ContactPoints.UpdateContactPoint(ctx, group.OrgID, contactPoint, ProvenanceFile); }));
+        const auto create = [&] {
+          return services.ContactPoints.CreateContactPoint(ctx, group.OrgID, contactPoint, ProvenanceFile).Status();
+        };
+        const auto update = [&] {
+          return services.ContactPoints.UpdateContactPoint(ctx, group.OrgID, contactPoint, ProvenanceFile);
+        };
+        TRY_OR(contactPoints.Apply(ctx, group.OrgID, contactPoint.UID, create, update),
+               utils::InEntry(file.Filename, contactPoint.Name, error));
       }
     }
     return {};
@@ -205,12 +213,13 @@ class Provisioner {
     for (const auto& [orgID, written] : file.MuteTimes) {
       ngalert::definitions::MuteTimeInterval timing = written;
       timing.Provenance = ProvenanceFile;
-      TRY(muteTimings.Apply(
-          ctx, orgID, timing.Name, [&] { return services.MuteTimings.CreateMuteTiming(ctx, timing, orgID); },
-          [&]() -> Result<> {
-            const bool isThere = TRY(services.MuteTimings.UpdateMuteTiming(ctx, timing, orgID));
-            return isThere ? Result<>() : ngalert::provisioning::ObjectNotFoundError;
-          }));
+      const auto create = [&] { return services.MuteTimings.CreateMuteTiming(ctx, timing, orgID); };
+      const auto update = [&]() -> Result<> {
+        const bool isThere = TRY(services.MuteTimings.UpdateMuteTiming(ctx, timing, orgID));
+        return isThere ? Result<>() : ngalert::provisioning::ObjectNotFoundError;
+      };
+      TRY_OR(muteTimings.Apply(ctx, orgID, timing.Name, create, update),
+             utils::InEntry(file.Filename, timing.Name, error));
     }
     return {};
   }
@@ -219,7 +228,8 @@ class Provisioner {
     for (const auto& [orgID, written] : file.Templates) {
       ngalert::definitions::MessageTemplate tmpl = written;
       tmpl.Provenance = ProvenanceFile;
-      TRY(Change([&] { return services.Templates.SetTemplate(ctx, orgID, tmpl).Status(); }));
+      TRY_OR(Change([&] { return services.Templates.SetTemplate(ctx, orgID, tmpl).Status(); }),
+             utils::InEntry(file.Filename, tmpl.Name, error));
     }
     return {};
   }
@@ -242,21 +252,24 @@ class Provisioner {
 
   Result<> DeleteContactPoints(const AlertingFile& file) {
     for (const auto& [orgID, uid] : file.DeleteContactPoints) {
-      TRY(Change([&] { return services.ContactPoints.DeleteContactPoint(ctx, orgID, uid); }));
+      TRY_OR(Change([&] { return services.ContactPoints.DeleteContactPoint(ctx, orgID, uid); }),
+             utils::InEntry(file.Filename, uid, error));
     }
     return {};
   }
 
   Result<> DeleteMuteTimes(const AlertingFile& file) {
     for (const auto& [orgID, name] : file.DeleteMuteTimes) {
-      TRY(Change([&] { return services.MuteTimings.DeleteMuteTiming(ctx, name, orgID); }));
+      TRY_OR(Change([&] { return services.MuteTimings.DeleteMuteTiming(ctx, name, orgID); }),
+             utils::InEntry(file.Filename, name, error));
     }
     return {};
   }
 
   Result<> DeleteTemplates(const AlertingFile& file) {
     for (const auto& [orgID, name] : file.DeleteTemplates) {
-      TRY(Change([&] { return services.Templates.DeleteTemplate(ctx, orgID, name); }));
+      TRY_OR(Change([&] { return services.Templates.DeleteTemplate(ctx, orgID, name); }),
+             utils::InEntry(file.Filename, name, error));
     }
     return {};
   }

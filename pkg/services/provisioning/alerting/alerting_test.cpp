@@ -203,7 +203,7 @@ TEST_P(ProvisionedAlertingTest, FollowsItsFiles) {
   EXPECT_THAT(Get("alert-rules/a"), testkit::Says(500, "could not find alert rule"));
   EXPECT_THAT(Get("alert-rules/b"), Answered(200));
   EXPECT_FAILS(Apply("deleteContactPoints: [{uid: two}]"),
-               "contact points: contact point 'c' is currently used by a notification policy");
+               R"(contact points: a.yaml: "two": contact point 'c' is currently used by a notification policy)");
   ASSERT_OK(
       Apply("deleteContactPoints: [{uid: two}]\nresetPolicies: [1]\ndeleteMuteTimes: [{name: m}]\n"
             "deleteTemplates: [{name: t}]"));
@@ -229,10 +229,10 @@ TEST_P(ProvisionedAlertingTest, ChangesNothingWhenAFileIsWrongAndNothingOfSomebo
   rule.UID = rule.Title = "mine";
   MUST(alerting.AlertRules->CreateAlertRule(ctx, rule, ngalert::models::ProvenanceAPI, 0));
   EXPECT_FAILS(Apply("deleteRules: [{uid: mine}]"),
-               "alert rules: cannot delete with provided provenance 'file', needs 'api'");
+               R"(alert rules: a.yaml: "mine": cannot delete with provided provenance 'file', needs 'api')");
   EXPECT_FAILS(Apply("contactPoints: [{name: c, receivers: [{uid: x, type: email, settings: {addresses: a@b}}, "
                      "{uid: x, type: email, settings: {addresses: a@b}}]}]"),
-               HasSubstr("contact points: receiver configuration with UID 'x' already exist in contact point 'c'"));
+               HasSubstr(R"(contact points: a.yaml: "c": receiver configuration with UID 'x' already exist)"));
   EXPECT_FAILS(Apply("policies: [{receiver: nobody}]"),
                "notification policies: a.yaml: invalid object specification: receiver 'nobody' does not exist");
 }

@@ -37,6 +37,7 @@ struct DeleteDatasourceConfig {
 
 /// A file, whatever its version.
 struct Configs {
+  std::string Path;
   int64_t APIVersion = 0;  ///< Below 1 it is deprecated.
   std::vector<UpsertDataSourceFromConfig> Datasources;
   std::vector<DeleteDatasourceConfig> DeleteDatasources;

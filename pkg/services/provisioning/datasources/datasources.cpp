@@ -73,6 +73,7 @@ Result<correlations::CreateCorrelationCommand> MakeCreateCorrelationCommand(cons
 /// All that a file says of the correlations of one data source.
 struct Outgoing {
   std::string SourceUID;
+  std::string Name;
   std::set<std::string> FormerUIDs;  ///< Under which it may still have some.
   std::vector<correlations::CreateCorrelationCommand> Commands;
 };
@@ -101,6 +102,7 @@ class DatasourceProvisioner {
     for (const std::string& path : *paths) {
       const utils::File file = TRY(utils::ReadRegularFile(path));
       files.push_back(TRY_OR(ParseDatasourceConfig(file.Content), errors::Format("%s: %w", path, error)));
+      files.back().Path = path;
       if (files.back().APIVersion < 1) {
         logger.Warn("[Deprecated] the datasource provisioning config is outdated. please upgrade", "filename", path);
       }
@@ -115,10 +117,12 @@ class DatasourceProvisioner {
       for (UpsertDataSourceFromConfig& entry : file.Datasources) {
         entry.OrgID = entry.OrgID == 0 ? 1 : entry.OrgID;
         TRY_OR(ValidateAccessAndOrgID(ctx, entry),
-               errors::Format("failed to provision %q data source: %w", entry.Name, error));
+               errors::Format("%s: failed to provision %q data source: %w", file.Path, entry.Name, error));
         if (entry.IsDefault && !orgsWithDefault.insert(entry.OrgID).second) {
-          return errors::New(
-              "datasource.yaml config is invalid. Only one datasource per organization can be marked as default");
+          return utils::InEntry(
+              file.Path, entry.Name,
+              errors::New(
+                  "datasource.yaml config is invalid. Only one datasource per organization can be marked as default"));
         }
       }
       for (DeleteDatasourceConfig& entry : file.DeleteDatasources) {
@@ -143,40 +147,46 @@ class DatasourceProvisioner {
     TRY(DeleteDatasources(ctx, file));
     std::vector<Outgoing> links;
     for (const UpsertDataSourceFromConfig& entry : file.Datasources) {
-      TRY(utils::ApplyDespiteConflicts(
-          ctx, [&] { return Upsert(ctx, entry, links); },
-          [&](const Error& error) { return IsConflict(ctx, entry, error); }));
+      TRY_OR(utils::ApplyDespiteConflicts(
+                 ctx, [&] { return Upsert(ctx, entry, links); },
+                 [&](const Error& error) { return IsConflict(ctx, entry, error); }),
+             utils::InEntry(file.Path, entry.Name, error));
     }
     // Only now does every data source exist to which they may lead.
     for (const Outgoing& outgoing : links) {
-      TRY(utils::ApplyDespiteConflicts(
-          ctx, [&] { return ReplaceCorrelations(ctx, outgoing); },
-          [&](const Error& error) {
-            // Another server may have deleted what this file deletes and makes anew.
-            return !file.DeleteDatasources.empty() && (error.Is(correlations::ErrSourceDataSourceDoesNotExists) ||
-                                                       error.Is(correlations::ErrTargetDataSourceDoesNotExists));
-          }));
+      const auto isConflict = [&](const Error& error) {
+        // Another server may have deleted what this file deletes and makes anew.
+        return !file.DeleteDatasources.empty() && (error.Is(correlations::ErrSourceDataSourceDoesNotExists) ||
+                                                   error.Is(correlations::ErrTargetDataSourceDoesNotExists));
+      };
+      TRY_OR(utils::ApplyDespiteConflicts(
+                 ctx, [&] { return ReplaceCorrelations(ctx, outgoing); }, isConflict),
+             utils::InEntry(file.Path, outgoing.Name, error));
     }
     return {};
   }
 
   Result<> DeleteDatasources(const Context& ctx, const Configs& file) const {
     for (const DeleteDatasourceConfig& entry : file.DeleteDatasources) {
-      const Result<DataSource> stored =
-          services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID});
-      if (!stored && !stored.Is(DataSourceNotFoundError)) {
-        return stored.Err();
-      }
-      const int64_t deleted =
-          TRY(services.DataSources.DeleteDataSource(ctx, {.Name = entry.Name, .OrgID = entry.OrgID}));
-      if (stored) {
-        TRY(services.Correlations.DeleteCorrelationsBySourceUID(ctx, {stored->Uid}));
-        TRY(services.Correlations.DeleteCorrelationsByTargetUID(ctx, {stored->Uid}));
-        logger.Info("deleted correlations based on configuration", "ds_name", entry.Name);
-      }
-      if (deleted > 0) {
-        logger.Info("deleted datasource based on configuration", "name", entry.Name);
-      }
+      TRY_OR(Delete(ctx, entry), utils::InEntry(file.Path, entry.Name, error));
+    }
+    return {};
+  }
+
+  Result<> Delete(const Context& ctx, const DeleteDatasourceConfig& entry) const {
+    const Result<DataSource> stored =
+        services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID});
+    if (!stored && !stored.Is(DataSourceNotFoundError)) {
+      return stored.Err();
+    }
+    const int64_t deleted = TRY(services.DataSources.DeleteDataSource(ctx, {.Name = entry.Name, .OrgID = entry.OrgID}));
+    if (stored) {
+      TRY(services.Correlations.DeleteCorrelationsBySourceUID(ctx, {stored->Uid}));
+      TRY(services.Correlations.DeleteCorrelationsByTargetUID(ctx, {stored->Uid}));
+      logger.Info("deleted correlations based on configuration", "ds_name", entry.Name);
+    }
+    if (deleted > 0) {
+      logger.Info("deleted datasource based on configuration", "name", entry.Name);
     }
     return {};
   }
@@ -220,7 +230,7 @@ class DatasourceProvisioner {
     // Data sources of several organisations may have one uid, and then they share its correlations.
     auto outgoing = std::ranges::find(links, uid, &Outgoing::SourceUID);
     if (outgoing == links.end()) {
-      outgoing = links.insert(outgoing, {.SourceUID = uid});
+      outgoing = links.insert(outgoing, {.SourceUID = uid, .Name = entry.Name});
     }
     outgoing->FormerUIDs.insert(formerUID);
     for (const json::Value& correlation : entry.Correlations) {

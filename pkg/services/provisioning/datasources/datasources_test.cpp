@@ -121,9 +121,11 @@ datasources:
 
   // A failure takes nothing away.
   EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, correlations: [{targetUID: nowhere}]}]"),
-               "err=target data source does not exist source=new");
+               folder / R"(a.yaml: "a": err=target data source does not exist source=new)");
   EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, correlations: [{label: x}]}]"),
-               "correlation missing targetUID");
+               folder / R"(a.yaml: "a": correlation missing targetUID)");
+  EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, jsonData: {limit: .inf}}]"),
+               folder / R"(a.yaml: "a": json: unsupported value: +Inf)");
   EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b a back"));
   ASSERT_OK(Apply("deleteDatasources: [{name: b}]"));
   EXPECT_THAT(Correlations(), IsEmpty());
@@ -134,7 +136,8 @@ TEST_P(ProvisionedDataSourcesTest, ChangeNothingWhenAFileIsWrong) {
   folder.Write("b.yml", "apiVersion: 1\ndatasources: [{name: b, type: graphite, isDefault: true}]");
   folder.Write("c.YAML", "{");
   const std::pair<std::string, std::string> cases[] = {
-      {"datasources: [{name: a, orgId: 7}]", R"(failed to provision "a" data source: organization not found)"},
+      {"datasources: [{name: a, orgId: 7}]",
+       folder / R"(a.yaml: failed to provision "a" data source: organization not found)"},
       {"datasources: [{name: a, isDefault: true}]",
        "datasource.yaml config is invalid. Only one datasource per organization can be marked as default"},
       {"datasources: {name: a}", folder / "a.yaml: yaml: line 3: cannot read this mapping"},

@@ -32,6 +32,7 @@ struct DeleteNotificationConfig {
 };
 
 struct NotificationsAsConfig {
+  std::string Path;
   std::vector<NotificationFromConfig> Notifications;
   std::vector<DeleteNotificationConfig> DeleteNotifications;
 };

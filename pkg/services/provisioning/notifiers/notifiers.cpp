@@ -40,10 +40,10 @@ class NotificationProvisioner {
   Result<> ApplyChanges(const Context& ctx, std::string_view directory) const {
     for (const NotificationsAsConfig& file : TRY(ReadConfig(ctx, directory))) {
       for (const DeleteNotificationConfig& entry : file.DeleteNotifications) {
-        TRY(Delete(ctx, entry));
+        TRY_OR(Delete(ctx, entry), utils::InEntry(file.Path, entry.Name, error));
       }
       for (const NotificationFromConfig& entry : file.Notifications) {
-        TRY(Merge(ctx, entry));
+        TRY_OR(Merge(ctx, entry), utils::InEntry(file.Path, entry.Name, error));
       }
     }
     return {};
@@ -64,11 +64,13 @@ class NotificationProvisioner {
                    lumeris::path::Base(path));
       const utils::File file = TRY(utils::ReadRegularFile(path));
       files.push_back(TRY_OR(ParseNotificationConfig(file.Content), errors::Format("%s: %w", path, error)));
+      files.back().Path = path;
     }
     logger.Debug("Validating alert notifications");
     for (const NotificationsAsConfig& file : files) {
       for (const NotificationFromConfig& entry : file.Notifications) {
-        TRY_OR(Validate(ctx, entry), errors::Format("failed to provision %q notification: %w", entry.Name, error));
+        TRY_OR(Validate(ctx, entry),
+               errors::Format("%s: failed to provision %q notification: %w", file.Path, entry.Name, error));
       }
     }
     return files;

@@ -81,7 +81,7 @@ TEST_P(ProvisionedChannelsTest, ChangeNothingWhenAFileIsWrong) {
                 "Added alert notification item 2 in configuration doesn't contain required field uid\n"
                 "Deleted alert notification item 1 in configuration doesn't contain required field uid"},
       {"notifiers: [{uid: a, name: a, type: recorder, org_id: 7}]",
-       R"(failed to provision "a" notification: organization not found)"},
+       folder / R"(b.yaml: failed to provision "a" notification: organization not found)"},
       {"notifiers: [{uid: a, name: a, type: pigeon}]",
        R"(failed to provision "a" notification: unsupported notification type "pigeon")"},
       {"notifiers: [{uid: a, name: a, type: recorder}]", "Could not find url property in settings"},
@@ -91,6 +91,9 @@ TEST_P(ProvisionedChannelsTest, ChangeNothingWhenAFileIsWrong) {
     EXPECT_FAILS(Apply(file), HasSubstr(failure)) << file;
   }
   EXPECT_THAT(Stored(), IsEmpty());
+  EXPECT_FAILS(Apply("notifiers: [{uid: a, name: a, type: recorder, settings: {url: x}, send_reminder: true, "
+                     "frequency: 1d}]"),
+               folder / R"(b.yaml: "a": time: unknown unit "d" in duration "1d")");
 }
 
 TEST_P(ProvisionedChannelsTest, OfServersThatStartTogetherAreMadeOnce) {

@@ -11,6 +11,7 @@
 namespace lumeris::provisioning::plugins {
 
 struct AppFromConfig {
+  std::string Path;  ///< Of its file.
   int64_t OrgID = 0;
   std::string OrgName;
   std::string PluginID;

@@ -20,7 +20,7 @@ class PluginProvisioner {
 
   Result<> ApplyChanges(const Context& ctx, std::string_view directory) const {
     for (const AppFromConfig& app : TRY(ReadConfig(ctx, directory))) {
-      TRY(Apply(ctx, app));
+      TRY_OR(Apply(ctx, app), utils::InEntry(app.Path, app.PluginID, error));
     }
     return {};
   }
@@ -38,13 +38,15 @@ class PluginProvisioner {
     for (const std::string& path : *paths) {
       logger.Debug("Parsing plugin provisioning file", "path", directory, "file.Name", lumeris::path::Base(path));
       const utils::File file = TRY(utils::ReadRegularFile(path));
-      std::ranges::move(TRY_OR(ParsePluginConfig(file.Content), errors::Format("%s: %w", path, error)),
-                        std::back_inserter(apps));
+      for (AppFromConfig& app : TRY_OR(ParsePluginConfig(file.Content), errors::Format("%s: %w", path, error))) {
+        app.Path = path;
+        apps.push_back(std::move(app));
+      }
     }
     logger.Debug("Validating plugins");
     for (const AppFromConfig& app : apps) {
       if (services.Plugins.Plugin(ctx, app.PluginID) == nullptr) {
-        return errors::Format("plugin not installed: %q", app.PluginID);
+        return errors::Format("%s: plugin not installed: %q", app.Path, app.PluginID);
       }
     }
     return apps;

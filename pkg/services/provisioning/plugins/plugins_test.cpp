@@ -28,7 +28,7 @@ TEST(ProvisionedPluginSettings, MatchTheirFiles) {
   const std::pair<std::string, std::string> refusals[] = {
       {"[{type: prometheus}, {disabled: true}]",
        folder / "a.yaml: app item 2 in configuration doesn't contain required field type"},
-      {"[{type: prometheus}, {type: nobody-has-it}]", R"(plugin not installed: "nobody-has-it")"},
+      {"[{type: prometheus}, {type: nobody-has-it}]", folder / R"(a.yaml: plugin not installed: "nobody-has-it")"},
   };
   for (const auto& [apps, failure] : refusals) {
     EXPECT_FAILS(apply(apps), failure);
@@ -47,7 +47,7 @@ TEST(ProvisionedPluginSettings, MatchTheirFiles) {
 
   MUST(graph.PluginSettings->UpdatePluginSettingPluginVersion({}, MainOrgID, "prometheus", "1.2"));
   EXPECT_FAILS(apply("[{type: prometheus, disabled: true}, {type: prometheus, org_name: Nobody}]"),
-               "organization not found");
+               folder / R"(a.yaml: "prometheus": organization not found)");
   EXPECT_FALSE(MUST(settings(MainOrgID, "prometheus")).Enabled);
   EXPECT_EQ(MUST(settings(MainOrgID, "prometheus")).PluginVersion, "1.2");
 }

@@ -174,7 +174,7 @@ groups:
   folder.Write("alerting/b.yaml",
                "contactPoints: [{name: c, receivers: [{uid: u, type: email, settings: {addresses: a@b}}]}]");
   EXPECT_FAILS(graph.Provisioning->Start->RunInitProvisioners({}),
-               "contact points: could not find an Alertmanager configuration");
+               R"(contact points: b.yaml: "c": could not find an Alertmanager configuration)");
 }
 
 /// A shipped file with its examples, which are commented out: all lines but those that begin with "# " and a word.

@@ -40,6 +40,10 @@ Result<> RefuseNullItems(const yaml::Node& node) {
   return {};
 }
 
+Error InEntry(std::string_view file, std::string_view entry, const Error& error) {
+  return errors::Format("%s: %q: %w", file, entry, error);
+}
+
 Result<yaml::Node> ParseDocument(std::string_view text) {
   yaml::Node document = TRY(yaml::Parse(text));
   TRY(RefuseNullItems(document));

@@ -28,6 +28,9 @@ Result<std::vector<std::string>> ConfigFiles(std::string_view directory);
 /// Fails for a list that has an empty entry.
 Result<> RefuseNullItems(const yaml::Node& node);
 
+/// What went wrong with an entry while it was applied: `a.yaml: "Shop": ` and the error.
+Error InEntry(std::string_view file, std::string_view entry, const Error& error);
+
 /// Reads a provisioning file. An entry of its lists that is null is an error.
 Result<yaml::Node> ParseDocument(std::string_view text);
 
