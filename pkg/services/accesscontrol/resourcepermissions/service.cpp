@@ -7,6 +7,7 @@
 #include "pkg/services/accesscontrol/resourcepermissions/api.h"
 #include "pkg/services/accesscontrol/resourcepermissions/store.h"
 #include "pkg/services/accesscontrol/scope.h"
+#include "pkg/services/sqlstore/batch.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/team/team.h"
 #include "pkg/services/user/model.h"
@@ -87,9 +88,12 @@ class Service final : public accesscontrol::PermissionsService {
       const Context& ctx, int64_t orgID, std::string_view resourceID,
       const std::vector<accesscontrol::SetResourcePermissionCommand>& commands) override {
     TRY(ValidateResource(ctx, orgID, resourceID));
+    const Holders ofOrg = TRY(HoldersOfOrg(ctx, orgID, commands));
     std::vector<SetResourcePermissionsCommand> writes;
     for (const accesscontrol::SetResourcePermissionCommand& command : commands) {
-      TRY(ValidateHolder(ctx, orgID, resourceID, command));
+      if (!ofOrg.Has(command, options.Assignments)) {
+        TRY(ValidateHolder(ctx, orgID, resourceID, command));
+      }
       SetResourcePermissionCommand grant = TRY(Grant(resourceID, command.Permission));
       writes.push_back({.User = {.ID = command.UserID},
                         .TeamID = command.TeamID,
@@ -125,6 +129,44 @@ class Service final : public accesscontrol::PermissionsService {
 
   Result<> ValidateResource(const Context& ctx, int64_t orgID, std::string_view resourceID) const {
     return options.ResourceValidator ? options.ResourceValidator(ctx, orgID, resourceID) : Result<>();
+  }
+
+  /// Those of a list whom one statement shows to be in the organisation.
+  struct Holders {
+    std::set<int64_t> Users;
+    std::set<int64_t> Teams;
+
+    bool Has(const accesscontrol::SetResourcePermissionCommand& command, const Assignments& allowed) const {
+      return command.UserID != 0 ? allowed.Users && Users.contains(command.UserID)
+                                 : allowed.Teams && Teams.contains(command.TeamID);
+    }
+  };
+
+  Result<Holders> HoldersOfOrg(const Context& ctx, int64_t orgID,
+                               const std::vector<accesscontrol::SetResourcePermissionCommand>& commands) const {
+    std::vector<int64_t> users;
+    std::vector<int64_t> teams;
+    for (const accesscontrol::SetResourcePermissionCommand& command : commands) {
+      if (command.UserID != 0) {
+        users.push_back(command.UserID);
+      } else if (command.TeamID != 0) {
+        teams.push_back(command.TeamID);
+      }
+    }
+    const auto find = [&](const std::vector<int64_t>& ids, std::string_view table, std::string_view column,
+                          std::set<int64_t>& found) {
+      return sqlstore::Batch(ids, [&](const std::vector<int64_t>& batch) -> Result<> {
+        const std::vector<int64_t> there = TRY(services.SQLStore.FromSession(ctx, [&](db::DBSession& session) {
+          return session.Table(table).Cols(column).Where("org_id = ?", orgID).In(column, batch).Find<int64_t>();
+        }));
+        found.insert(there.begin(), there.end());
+        return {};
+      });
+    };
+    Holders holders;
+    TRY(find(users, "org_user", "user_id", holders.Users));
+    TRY(find(teams, "team", "id", holders.Teams));
+    return holders;
   }
 
   Result<> ValidateHolder(const Context& ctx, int64_t orgID, std::string_view resourceID,

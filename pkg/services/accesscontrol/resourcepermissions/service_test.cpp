@@ -1,6 +1,8 @@
 #include "pkg/services/accesscontrol/resourcepermissions/service.h"
 
 #include "base/text/strings.h"
+#include "brelko/engine.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/models/errors.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/access.h"
@@ -8,6 +10,7 @@
 #include "pkg/services/accesscontrol/managed_roles.h"
 #include "pkg/services/accesscontrol/resourcepermissions/store.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
+#include "pkg/services/sqlstore/brelko_logger.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/team/team.h"
@@ -140,6 +143,31 @@ TEST_P(ResourcePermissionsTest, SetsManyOrNone) {
 
   EXPECT_THAT(MUST(Store(store, console.Clock).SetResourcePermissions(ctx, 1, {{.BuiltinRole = "Owner"}}, {})),
               IsEmpty());
+}
+
+TEST_P(ResourcePermissionsTest, ManyTakeAsFewStatementsAsOne) {
+  std::vector<accesscontrol::SetResourcePermissionCommand> commands;
+  for (int user = 0; user < 20; ++user) {
+    commands.push_back({.UserID = console.NewUser(text::Format("user%d", user)).ID, .Permission = "Read"});
+  }
+  commands.push_back({.TeamID = crew, .Permission = "Read"});
+  commands.push_back({.UserID = commands[0].UserID, .Permission = "Write"});
+
+  brelko::Engine& engine = dynamic_cast<sqlstore::SQLStore&>(store).Engine();
+  engine.SetLogger(std::make_shared<sqlstore::BrelkoLogger>(log::New("sql"), brelko::LogLevel::Info));
+  engine.ShowSQL();
+  for (const char* level : {"Read", "Write", ""}) {
+    const lumeris::testkit::LogCapture log;
+    commands[3].Permission = level;
+    hooked.clear();
+    const auto written = MUST(books->SetPermissions(ctx, 1, "a", commands));
+    EXPECT_LT(log.CountLinesWith("[SQL]"), 40) << text::Join(log.Lines(), "\n");
+    EXPECT_EQ(hooked.size(), commands.size());
+    EXPECT_EQ(written.size(), commands.size());
+    EXPECT_THAT(Described(*books, {written[0], written[1], written.back()}),
+                ElementsAre("user0 Read managed", "user1 Read managed", "user0 Write managed"));
+  }
+  EXPECT_EQ(Listed("a").size(), 20U);
 }
 
 TEST_P(ResourcePermissionsTest, RefusesWhatDoesNotExist) {

@@ -82,11 +82,14 @@ class Store {
                                                           const BuiltinResourceHookFunc& hook) const;
 
   /// A command that names no holder is skipped, and has no entry in the answer.
-  Result<std::vector<ResourcePermission>> SetResourcePermissions(
-      const Context& ctx, int64_t orgID, const std::vector<SetResourcePermissionsCommand>& commands,
-      const ResourceHooks& hooks) const;
+  Result<std::vector<ResourcePermission>> SetResourcePermissions(const Context& ctx, int64_t orgID,
+                                                                 std::vector<SetResourcePermissionsCommand> commands,
+                                                                 const ResourceHooks& hooks) const;
 
  private:
+  Result<ResourcePermission> SetOne(const Context& ctx, int64_t orgID, const SetResourcePermissionsCommand& command,
+                                    const ResourceHooks& hooks) const;
+
   db::DB& db;
   const tasks::Clock& clock;
 };
