@@ -142,7 +142,8 @@ TEST(AdminEncryption, GoesOnWithoutItsClientUntilTheServerStops) {
   Console console;
   const wiring::Graph& graph = console.Services();
   LongMigration migration;
-  const AdminEncryptionAPI api({.Lifetime = *graph.Lifetime,
+  registry::Lifetime lifetime;
+  const AdminEncryptionAPI api({.Lifetime = lifetime,
                                 .Secrets = *graph.Secrets,
                                 .Migrator = migration,
                                 .SecretsPlugins = *graph.SecretsPlugins,
@@ -155,7 +156,7 @@ TEST(AdminEncryption, GoesOnWithoutItsClientUntilTheServerStops) {
   const Caller admin = console.As(console.Admin());
   const auto& [cookie, session] = *admin.Cookies.begin();
   const CancelScope running = Context().WithCancel();
-  MUST(graph.Lifetime->Run(running));
+  MUST(lifetime.Run(running));
   {
     http::testkit::RawClient client(console.Address());
     client.Send(
