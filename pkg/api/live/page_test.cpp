@@ -71,7 +71,8 @@ TEST_F(LivePageTest, RulesMakeFramesOfTheirData) {
     EXPECT_THAT(admin.Post("/api/live/channel-rules", MUST(json::Marshal(rule))), Answered(200));
   }
   // A trial knows no write configurations, which the second rule needs.
-  EXPECT_THAT(Convert(MUST(json::Marshal(json::Value::Array({rules.Items()[0]}))), "stream/influx/input", "cpu,host=a load=0.5"),
+  EXPECT_THAT(Convert(MUST(json::Marshal(json::Value::Array({rules.Items()[0]}))), "stream/influx/input",
+                      "cpu,host=a load=0.5"),
               Answered(200, R"({"channelFrames":[{"channel":"stream/influx/input/cpu"}]})"));
 
   const std::string frame = Example(R"({"schema":{"name":"cpu")", "]]}}");
