@@ -4,7 +4,6 @@
 #include "pkg/middleware/guards.h"
 #include "pkg/models/req_context.h"
 #include "pkg/registry/lifetime.h"
-#include "pkg/services/secrets/kvstore/cache.h"
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
 #include "pkg/services/secrets/kvstore/plugin.h"
 #include "pkg/services/secrets/secrets.h"
@@ -24,12 +23,6 @@ Response Finished(bool everySecret, std::string_view message) {
                            "Something unexpected happened, refer to the server logs for more details");
   }
   return Respond(http::StatusOK, message);
-}
-
-/// Whether the server's secrets lie in the plug-in. One may be installed and yet not be used.
-bool LiesInPlugin(secrets::kvstore::SecretsKVStore& store) {
-  const auto unwrapped = secrets::kvstore::GetUnwrappedStoreFromCache(store);
-  return dynamic_cast<secrets::kvstore::SecretsKVStorePlugin*>(unwrapped.Or(&store)) != nullptr;
 }
 
 }  // namespace
@@ -107,7 +100,7 @@ Response AdminEncryptionAPI::AdminMigrateSecretsFromPlugin(models::ReqContext& c
 
 Response AdminEncryptionAPI::AdminDeleteAllSecretsManagerPluginSecrets(models::ReqContext& c) const {
   TRY(RequireInstalledPlugin(c, "deletion"));
-  if (!LiesInPlugin(services.SecretsStore)) {
+  if (!secrets::kvstore::LiesInPlugin(services.SecretsStore)) {
     return Respond(http::StatusBadRequest, PluginNotAvailable);
   }
   const Result<std::vector<secrets::kvstore::Item>> items = services.SecretsStore.GetAll(c.Ctx());

@@ -24,7 +24,8 @@ void WireDataSources(Graph& graph) {
                                                                        .AccessControl = *graph.AccessControl,
                                                                        .Permissions = *graph.DataSourcePermissions,
                                                                        .Clock = *graph.Clock,
-                                                                       .Metrics = *graph.Metrics}));
+                                                                       .Metrics = *graph.Metrics,
+                                                                       .Cache = *graph.LocalCache}));
   graph.DataSourceCache =
       graph.Keep(datasources::service::ProvideCacheService(store, *graph.LocalCache, *graph.Clock, *graph.Metrics, 5s));
   graph.DataSourceFilter = graph.Keep(std::make_unique<datasources::permissions::OSSDatasourcePermissionsService>());

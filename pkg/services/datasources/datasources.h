@@ -47,6 +47,8 @@ class DataSourceService {
   virtual Result<int64_t> DeleteDataSource(const Context& ctx, const DeleteDataSourceCommand& command) = 0;
 
   /// The secure settings in the clear: from the secrets store if it has them, else from the data source's own column.
+  /// They belong to the very state that the record has: who holds an outdated one never gets newer secrets for its
+  /// address, but the old ones, or `DataSourceChangedError` where those are lost.
   virtual Result<std::map<std::string, std::string>> DecryptedValues(const Context& ctx,
                                                                      const DataSource& dataSource) = 0;
 

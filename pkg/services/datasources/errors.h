@@ -10,6 +10,7 @@ inline constexpr errors::Named DataSourceNotFoundError{"data source not found"};
 inline constexpr errors::Named DataSourceNameExistsError{"data source with the same name already exists"};
 inline constexpr errors::Named DataSourceUidExistsError{"data source with the same uid already exists"};
 inline constexpr errors::Named DataSourceOldVersionError{"trying to update old version of datasource"};
+inline constexpr errors::Named DataSourceChangedError{"data source has been changed in the meantime"};
 inline constexpr errors::Named DataSourceAccessDeniedError{"data source access denied"};
 inline constexpr errors::Named DataSourceUidGenerationError{"failed to generate unique datasource ID"};
 inline constexpr errors::Named DataSourceIdentifierMissingError{

@@ -1,13 +1,16 @@
 #include "pkg/services/datasources/service/service.h"
 
 #include "base/json/json.h"
+#include "base/localcache/cache.h"
 #include "base/tasks/clock.h"
 #include "pkg/models/roletype/roletype.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/accesscontrol/scope.h"
 #include "pkg/services/datasources/accesscontrol.h"
+#include "pkg/services/datasources/errors.h"
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/secrets/kvstore/cache.h"
+#include "pkg/services/secrets/kvstore/plugin.h"
 #include "pkg/services/secrets/secrets.h"
 #include "pkg/services/sqlstore/db/db.h"
 
@@ -19,9 +22,11 @@ constexpr std::string_view SecretType = "datasource";
 
 constexpr std::string_view SecretsFailed = "Failed to update datasource secrets -- rolling back update";
 
-/// How long after a change the cache of the secrets store may still hold what was there before, with a margin for the
-/// clock of another instance.
-constexpr Duration SecretsSettleWithin = 10s;
+/// How long secure settings are taken for granted.
+constexpr Duration SecretsLifetime = 5s;
+
+/// How long they are kept for those who hold a record that somebody has changed since.
+constexpr Duration OldSecretsLifetime = 1min;
 
 std::vector<std::string> UidScope(const DataSource& dataSource) {
   return {Scopes.GetResourceScopeUID(dataSource.Uid)};
@@ -51,7 +56,11 @@ std::unique_ptr<Service> ProvideService(const Dependencies& dependencies) {
 }
 
 Service::Service(const Dependencies& dependencies)
-    : dependencies(dependencies), store(dependencies.DB, dependencies.Clock, dependencies.Metrics) {}
+    : dependencies(dependencies),
+      store(dependencies.DB, dependencies.Clock, dependencies.Metrics),
+      uncachedSecrets(
+          *secrets::kvstore::GetUnwrappedStoreFromCache(dependencies.SecretsStore).Or(&dependencies.SecretsStore)),
+      secretsLieInPlugin(secrets::kvstore::LiesInPlugin(dependencies.SecretsStore)) {}
 
 Result<DataSource> Service::GetDataSource(const Context& ctx, const GetDataSourceQuery& query) {
   return store.GetDataSource(ctx, query);
@@ -154,12 +163,34 @@ Result<> Service::MoveSecrets(const Context& ctx, const DataSource& stored, cons
 }
 
 Result<Service::SecureSettings> Service::DecryptedValues(const Context& ctx, const DataSource& dataSource) {
-  secrets::kvstore::SecretsKVStore* secretsStore = &dependencies.SecretsStore;
-  // What is made of the settings lasts until the next change, so after a change they must not be outdated.
-  if (dependencies.Clock.Now() - dataSource.Updated < SecretsSettleWithin) {
-    secretsStore = secrets::kvstore::GetUnwrappedStoreFromCache(*secretsStore).Or(secretsStore);
+  if (db::CarriedTransaction(ctx) != nullptr) {
+    return ReadSecrets(ctx, dataSource);  // Nothing that may still be rolled back is remembered.
   }
-  const std::optional<std::string> entry = TRY(secretsStore->Get(ctx, dataSource.OrgId, dataSource.Name, SecretType));
+  using KnownPtr = std::shared_ptr<const KnownSecrets>;
+  const std::string state = text::Format("ds-secrets-%d-%d", dataSource.Id, dataSource.Updated.Unix());
+  const KnownPtr known = dependencies.Cache.Get<KnownPtr>(state).value_or(nullptr);
+  if (known && dependencies.Clock.Since(known->ReadAt) < SecretsLifetime) {
+    return known->Values;
+  }
+  const Instant now = dependencies.Clock.Monotonic();
+  SecureSettings values = TRY(ReadSecrets(ctx, dataSource));
+  // Asked afterwards: whoever has changed the secrets by then has changed the record, too.
+  if (TRY(store.IsUnchanged(ctx, dataSource, secretsLieInPlugin))) {
+    dependencies.Cache.Set(state, std::make_shared<const KnownSecrets>(now, values), OldSecretsLifetime);
+    return values;
+  }
+  // The record is outdated. New secrets must not go to its address.
+  if (known) {
+    return known->Values;
+  }
+  if (!dependencies.Features.IsEnabled(featuremgmt::FlagDisableSecretsCompatibility)) {
+    return dependencies.Secrets.DecryptJsonData(ctx, dataSource.SecureJsonData);
+  }
+  return DataSourceChangedError;
+}
+
+Result<Service::SecureSettings> Service::ReadSecrets(const Context& ctx, const DataSource& dataSource) const {
+  const std::optional<std::string> entry = TRY(uncachedSecrets.Get(ctx, dataSource.OrgId, dataSource.Name, SecretType));
   if (entry) {
     Result<SecureSettings> values = json::Unmarshal<SecureSettings>(*entry);
     if (values) {

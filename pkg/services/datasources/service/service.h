@@ -13,6 +13,7 @@
 namespace lumeris {
 namespace accesscontrol { class AccessControl; }
 namespace featuremgmt { class FeatureToggles; }
+namespace localcache { class CacheService; }
 namespace secrets { class Service; }
 namespace secrets::kvstore { class SecretsKVStore; }
 namespace setting { struct Cfg; }
@@ -31,6 +32,7 @@ struct Dependencies {
   accesscontrol::DatasourcePermissionsService& Permissions;
   const tasks::Clock& Clock;
   metrics::Catalogue& Metrics;
+  localcache::CacheService& Cache;
 };
 
 /// Keeps the secure settings of a data source as one entry of the secrets store, under its organisation and name, and
@@ -69,11 +71,19 @@ class Service final : public DataSourceService {
                                       const httpclient::Provider& provider);
 
  private:
+  /// The secure settings of one state of a data source.
+  struct KnownSecrets {
+    Instant ReadAt;
+    SecureSettings Values;
+  };
+
   struct CachedRoundTripper {
     Time Updated;
     http::Sender RoundTripper;
   };
 
+  /// What lies under the record's name at this moment, whatever state of the data source that belongs to.
+  Result<SecureSettings> ReadSecrets(const Context& ctx, const DataSource& dataSource) const;
   Result<encryption::SecureJsonData> EncryptForColumn(const Context& ctx, const SecureSettings& values) const;
   Result<> StoreSecrets(const Context& ctx, int64_t orgID, std::string_view name, const SecureSettings& values) const;
   /// From the name under which they were stored to the present one.
@@ -83,6 +93,9 @@ class Service final : public DataSourceService {
 
   const Dependencies dependencies;
   const SqlStore store;
+  /// Without the cache in front, which knows nothing of records.
+  secrets::kvstore::SecretsKVStore& uncachedSecrets;
+  const bool secretsLieInPlugin;
   const log::Logger logger = log::New("datasources");
   tasks::Mutex transportsMutex;
   std::map<int64_t, CachedRoundTripper> transports;

@@ -10,8 +10,11 @@
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/secrets/kvstore/kvstore.h"
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
+#include "pkg/services/secrets/kvstore/testkit/fixture.h"
 #include "pkg/services/sqlstore/testkit/accounts.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/user/signed_in_user.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::datasources::service {
 namespace {
@@ -306,9 +309,11 @@ TEST_P(DataSourcesTest, SecureSettingsAreMergedAndFollowARename) {
     if (entry) {
       ASSERT_OK(graph.SecretsStore->Set(ctx, Org, "new", "datasource", *entry));
     }
+    console.Clock.Advance(5s);
     EXPECT_EQ(Decrypted(dataSource), merged);
   }
   ASSERT_OK(graph.SecretsStore->Set(ctx, Org, "new", "datasource", "null"));
+  console.Clock.Advance(5s);
   EXPECT_EQ(Decrypted(dataSource), Secure());
   EXPECT_EQ(MUST(service.DecryptedPassword(ctx, Stored(dataSource))), "");
 }
@@ -353,6 +358,84 @@ TEST_P(DataSourcesTest, ANewPasswordIsReadAtOnceByEveryInstance) {
   change.SecureJsonData = {{"password", "second"}};
   ASSERT_OK(service.UpdateDataSource(ctx, change));
   EXPECT_EQ(seenBeside(), "second");
+}
+
+TEST_P(DataSourcesTest, WhoHoldsAnOutdatedRecordNeverGetsNewSecretsForItsAddress) {
+  testkit::Console second({.Driver = GetParam(), .Beside = &console});
+  DataSourceService& beside = *second.Services().DataSources;
+  const auto withPassword = [](auto command, std::string password) {
+    command.Url = "http://" + password;
+    command.SecureJsonData = {{"password", std::move(password)}};
+    return command;
+  };
+  const auto changed = [&](const DataSource& old) {
+    MUST(beside.UpdateDataSource(ctx, withPassword(ChangeOf(old), "new")));
+  };
+  const auto madeAgain = [&](const DataSource& old) {
+    MUST(beside.DeleteDataSource(ctx, {.ID = old.Id, .Name = old.Name, .OrgID = Org}));
+    AddDataSourceCommand command = Named(old.Name);
+    command.Uid = old.Uid;
+    MUST(beside.AddDataSource(ctx, withPassword(command, "new")));
+  };
+  const auto renamed = [&](const DataSource& old) {
+    UpdateDataSourceCommand change = ChangeOf(old);
+    change.Name += " of old";
+    MUST(beside.UpdateDataSource(ctx, change));
+    MUST(beside.AddDataSource(ctx, withPassword(Named(old.Name), "new")));
+  };
+
+  const std::pair<std::string, std::function<void(const DataSource&)>> cases[] = {
+      {"changed", changed}, {"made again", madeAgain}, {"renamed", renamed}};
+  for (const auto& [what, change] : cases) {
+    for (const bool isKnown : {true, false}) {
+      SCOPED_TRACE(text::Format("%s, its secrets known: %v", what, isKnown));
+      const DataSource old = Add(withPassword(Named(text::Format("%s %v", what, isKnown)), "old"));
+      const DataSourcePtr cached = MUST(graph.DataSourceCache->GetDatasource(ctx, old.Id, {.OrgID = Org}, false));
+      if (isKnown) {
+        EXPECT_EQ(MUST(service.DecryptedPassword(ctx, *cached)), "old");
+      }
+      change(old);
+      for (int count = 0; count < 2; count++) {
+        EXPECT_EQ(MUST(service.DecryptedPassword(ctx, *cached)), "old");
+        console.Clock.Advance(5s);
+      }
+      const Result<DataSource> now = service.GetDataSource(ctx, {.Name = old.Name, .OrgId = Org});
+      EXPECT_EQ(now ? MUST(service.DecryptedPassword(ctx, *now)) : "", "new");
+    }
+  }
+}
+
+TEST_P(DataSourcesTest, SecretsOfASaveThatIsUnderWayInThePluginServeNobody) {
+  secrets::kvstore::testkit::MemoryPlugin plugin;
+  graph.Cfg->Raw.Section("secrets").Key("use_plugin").SetValue("true");
+  secrets::kvstore::RemotePlugin remote(*graph.Cfg, &plugin, *graph.KVStore);
+  const auto secretsStore =
+      MUST(secrets::kvstore::ProvideService(store, *graph.Secrets, remote, *graph.Toggles, console.Clock));
+  Service inPlugin({.DB = store,
+                    .Secrets = *graph.Secrets,
+                    .SecretsStore = *secretsStore,
+                    .Cfg = *graph.Cfg,
+                    .Features = *graph.Toggles,
+                    .AccessControl = *graph.AccessControl,
+                    .Permissions = *graph.DataSourcePermissions,
+                    .Clock = console.Clock,
+                    .Metrics = *graph.Metrics,
+                    .Cache = *graph.LocalCache});
+  AddDataSourceCommand command = Named("one");
+  command.SecureJsonData = {{"password", "old"}};
+  const DataSource old = MUST(inPlugin.AddDataSource(ctx, command));
+  UpdateDataSourceCommand change = ChangeOf(old);
+  change.SecureJsonData = {{"password", "new"}};
+
+  std::string seen;
+  const auto save = [&](const Context& saving) { return inPlugin.UpdateDataSource(saving, change).Status(); };
+  const auto read = [&]() -> Result<> {
+    seen = TRY(inPlugin.DecryptedPassword(ctx, old));
+    return {};
+  };
+  ASSERT_OK(sqlstore::testkit::Race(store, save, read));
+  EXPECT_EQ(seen, "old");
+  EXPECT_EQ(MUST(inPlugin.DecryptedPassword(ctx, Stored(old))), "new");
 }
 
 TEST_P(DataSourcesTest, DeletesWithItsSecretsAndOwnPermissions) {
@@ -443,6 +526,19 @@ TEST_P(WithoutCompatibilityTest, TheColumnStaysEmpty) {
   ASSERT_OK(service.UpdateDataSource(ctx, ChangeOf(dataSource)));
   EXPECT_EQ(Row(dataSource.Id)["secure_json_data"], "{}");
   EXPECT_EQ(Decrypted(dataSource), command.SecureJsonData);
+}
+
+TEST_P(WithoutCompatibilityTest, AnOutdatedRecordHasOnlyTheSecretsThatAreRemembered) {
+  AddDataSourceCommand command = Named("one");
+  command.SecureJsonData = {{"password", "old"}};
+  const DataSource first = Add(command);
+  UpdateDataSourceCommand change = ChangeOf(first);
+  change.SecureJsonData = {{"password", "new"}};
+  MUST(service.DecryptedPassword(ctx, first));
+  const DataSource second = MUST(service.UpdateDataSource(ctx, change));
+  MUST(service.UpdateDataSource(ctx, change));
+  EXPECT_EQ(MUST(service.DecryptedPassword(ctx, first)), "old");
+  EXPECT_FAILS(service.DecryptedPassword(ctx, second), DataSourceChangedError);
 }
 
 }  // namespace

@@ -141,6 +141,18 @@ Result<DataSource> SqlStore::GetDefaultDataSource(const Context& ctx, int64_t or
   return std::move(*found);
 }
 
+Result<bool> SqlStore::IsUnchanged(const Context& ctx, const DataSource& record, bool awaitChanges) const {
+  const auto look = [&](DBSession& session) -> Result<bool> {
+    if (awaitChanges) {
+      session.ForUpdate();
+    }
+    session.Table("data_source").Cols("updated").Where("id = ? AND org_id = ?", record.Id, record.OrgId);
+    const std::vector<Time> updated = TRY(session.Find<Time>());
+    return !updated.empty() && updated[0].Unix() == record.Updated.Unix();
+  };
+  return awaitChanges ? db.FromTransaction(ctx, look) : db.FromSession(ctx, look);
+}
+
 Result<> SqlStore::LockDefault(const Context& ctx, int64_t orgID) const {
   return db.WithTransactionalDbSession(ctx, [&](DBSession& session) {
     return session.Table("org").Cols("id").Where("id = ?", orgID).ForUpdate().Find<int64_t>().Status();

@@ -30,6 +30,9 @@ class SqlStore {
                                                        const GetDataSourcesByTypeQuery& query) const;
   Result<DataSource> GetDefaultDataSource(const Context& ctx, int64_t orgID) const;
 
+  /// Whether the data source is still as the record has it. With `awaitChanges`, who is just changing it is waited for.
+  Result<bool> IsUnchanged(const Context& ctx, const DataSource& record, bool awaitChanges) const;
+
   /// Who is about to save a default waits here, before any row is locked, until the others of the organisation are
   /// done.
   Result<> LockDefault(const Context& ctx, int64_t orgID) const;

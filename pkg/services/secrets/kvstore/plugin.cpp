@@ -2,6 +2,7 @@
 
 #include "pkg/plugins/backendplugin/secretsmanagerplugin/secretsmanager.h"
 #include "pkg/services/datasources/errors.h"
+#include "pkg/services/secrets/kvstore/cache.h"
 
 namespace lumeris::secrets::kvstore {
 namespace {
@@ -94,6 +95,11 @@ Result<> SecretsKVStorePlugin::WithFallbackEnabled(const Context& ctx, const std
   const auto lock = TRY(fallbackMutex.Lock(ctx));
   const Raised enabled(fallbackEnabled);
   return work();
+}
+
+bool LiesInPlugin(SecretsKVStore& store) {
+  const Result<SecretsKVStore*> unwrapped = GetUnwrappedStoreFromCache(store);
+  return dynamic_cast<SecretsKVStorePlugin*>(unwrapped.Or(&store)) != nullptr;
 }
 
 }  // namespace lumeris::secrets::kvstore

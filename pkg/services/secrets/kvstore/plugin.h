@@ -49,4 +49,7 @@ class SecretsKVStorePlugin final : public SecretsKVStore {
   std::atomic<bool> fallbackEnabled = false;
 };
 
+/// Whether the server's secrets lie in the plug-in. One may be installed and yet not be used.
+bool LiesInPlugin(SecretsKVStore& store);
+
 }  // namespace lumeris::secrets::kvstore
