@@ -1,5 +1,6 @@
 #include "base/crypto/encoding.h"
 #include "base/prom/exposition.h"
+#include "base/tasks/clock.h"
 #include "base/testkit/expect.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/secrets/kvstore/cache.h"
@@ -186,6 +187,24 @@ TEST_P(SecretsKVStoreTest, ThePluginsOwnWordsAreToldFromAFailedCall) {
       EXPECT_EQ(outcome.Err().As<datasources::ErrDatasourceSecretsPluginUserFriendly>() != nullptr, friendly);
     }
   }
+}
+
+TEST_P(SecretsKVStoreTest, ASilentPluginFreesTheOneWriteLockOfSQLiteInTime) {
+  ASSERT_OK(Restart());
+  const auto deadlinesOf = [&](const Context& within) -> Result<std::set<Instant>> {
+    plugin.Deadlines.clear();
+    TRY(served->Set(within, 1, "a", "t", "v"));
+    TRY(served->Rename(within, 1, "a", "t", "b"));
+    return plugin.Deadlines;
+  };
+  const std::set<Instant> unlimited{Never};
+  const std::set<Instant> deadlines = MUST(store.FromSharedTransaction(ctx, deadlinesOf));
+  if (store.GetDialect().DriverName() == migrator::SQLite) {
+    EXPECT_THAT(deadlines, testing::ElementsAre(testing::Le(tasks::DeadlineAfter(4s))));
+  } else {
+    EXPECT_EQ(deadlines, unlimited);
+  }
+  EXPECT_EQ(MUST(deadlinesOf(ctx)), unlimited);
 }
 
 TEST_P(SecretsKVStoreTest, TheFallbackAnswersOnlyWhileItIsEnabled) {

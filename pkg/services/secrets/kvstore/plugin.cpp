@@ -1,8 +1,11 @@
 #include "pkg/services/secrets/kvstore/plugin.h"
 
+#include "base/tasks/clock.h"
 #include "pkg/plugins/backendplugin/secretsmanagerplugin/secretsmanager.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/secrets/kvstore/cache.h"
+#include "pkg/services/sqlstore/db_session.h"
+#include "pkg/services/sqlstore/migrator/dialect.h"
 
 namespace lumeris::secrets::kvstore {
 namespace {
@@ -18,6 +21,21 @@ Result<Response> Accepted(Result<Response> response) {
     return errors::Of(datasources::ErrDatasourceSecretsPluginUserFriendly{response->UserFriendlyError});
   }
   return response;
+}
+
+/// On SQLite others wait five seconds for the writer that holds the lock.
+constexpr Duration TimeInTransaction = 4s;
+constexpr sqlstore::SessionKey<std::optional<Instant>> EndOfCalls;
+
+/// The context of a call to the plug-in. All calls in one transaction share its time, from the first of them on.
+CancelScope ForCall(const Context& ctx) {
+  sqlstore::DBSession* transaction = sqlstore::CarriedTransaction(ctx);
+  if (transaction == nullptr || transaction->GetDialect().DriverName() != migrator::SQLite) {
+    return ctx.WithCancel();
+  }
+  std::optional<Instant>& end = transaction->Value(EndOfCalls);
+  end = end.value_or(tasks::DeadlineAfter(TimeInTransaction));
+  return ctx.WithDeadline(*end);
 }
 
 /// Keeps a flag set while it lives.
@@ -45,7 +63,7 @@ Result<std::optional<std::string>> SecretsKVStorePlugin::Get(const Context& ctx,
 
 Result<std::optional<std::string>> SecretsKVStorePlugin::GetFromPlugin(const Context& ctx, int64_t orgId,
                                                                        std::string_view space, std::string_view type) {
-  auto answer = client->GetSecret(ctx, {Descriptor(orgId, space, type)});
+  auto answer = client->GetSecret(ForCall(ctx), {Descriptor(orgId, space, type)});
   if (answer && answer->Exists) {
     plugin.UpdateFatalFlag(ctx, backwardsCompatibilityDisabled);
   }
@@ -55,18 +73,20 @@ Result<std::optional<std::string>> SecretsKVStorePlugin::GetFromPlugin(const Con
 
 Result<> SecretsKVStorePlugin::Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
                                    std::string_view value) {
-  Result<> done = Accepted(client->SetSecret(ctx, {Descriptor(orgId, space, type), std::string(value)})).Status();
+  Result<> done =
+      Accepted(client->SetSecret(ForCall(ctx), {Descriptor(orgId, space, type), std::string(value)})).Status();
   plugin.UpdateFatalFlag(ctx, backwardsCompatibilityDisabled);
   return done;
 }
 
 Result<> SecretsKVStorePlugin::Del(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type) {
-  return Accepted(client->DeleteSecret(ctx, {Descriptor(orgId, space, type)})).Status();
+  return Accepted(client->DeleteSecret(ForCall(ctx), {Descriptor(orgId, space, type)})).Status();
 }
 
 Result<std::vector<Key>> SecretsKVStorePlugin::Keys(const Context& ctx, int64_t orgId, std::string_view space,
                                                     std::string_view type) {
-  auto response = TRY(Accepted(client->ListSecrets(ctx, {Descriptor(orgId, space, type), orgId == AllOrganizations})));
+  auto response =
+      TRY(Accepted(client->ListSecrets(ForCall(ctx), {Descriptor(orgId, space, type), orgId == AllOrganizations})));
   std::vector<Key> keys;
   for (secretsmanagerplugin::Key& key : response.Keys) {
     keys.push_back({key.OrgId, std::move(key.Namespace), std::move(key.Type)});
@@ -76,11 +96,11 @@ Result<std::vector<Key>> SecretsKVStorePlugin::Keys(const Context& ctx, int64_t 
 
 Result<> SecretsKVStorePlugin::Rename(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
                                       std::string_view newSpace) {
-  return Accepted(client->RenameSecret(ctx, {Descriptor(orgId, space, type), std::string(newSpace)})).Status();
+  return Accepted(client->RenameSecret(ForCall(ctx), {Descriptor(orgId, space, type), std::string(newSpace)})).Status();
 }
 
 Result<std::vector<Item>> SecretsKVStorePlugin::GetAll(const Context& ctx) {
-  auto response = TRY(Accepted(client->GetAllSecrets(ctx)));
+  auto response = TRY(Accepted(client->GetAllSecrets(ForCall(ctx))));
   std::vector<Item> items;
   for (secretsmanagerplugin::Item& item : response.Items) {
     items.push_back({.OrgId = item.Key.OrgId,

@@ -10,7 +10,8 @@
 namespace lumeris::secrets::kvstore {
 
 /// The store in a plug-in: one call for each operation. What the plug-in has to say to users comes back as
-/// `datasources::ErrDatasourceSecretsPluginUserFriendly`.
+/// `datasources::ErrDatasourceSecretsPluginUserFriendly`. In one transaction on SQLite, which keeps all other writers
+/// waiting, the plug-in has four seconds for its answers.
 class SecretsKVStorePlugin final : public SecretsKVStore {
  public:
   SecretsKVStorePlugin(PluginClient client, RemotePlugin& plugin, bool backwardsCompatibilityDisabled,

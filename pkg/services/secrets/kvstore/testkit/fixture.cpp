@@ -30,7 +30,8 @@ Result<> MemoryPlugin::Stop(const Context&) {
 }
 
 template <class Response, class Work>
-Result<Response> MemoryPlugin::Answer(std::string_view call, const Work& work) {
+Result<Response> MemoryPlugin::Answer(const Context& ctx, std::string_view call, const Work& work) {
+  Deadlines.insert(ctx.Deadline());
   Response response;
   response.UserFriendlyError = TRY(Objection(call));
   if (response.UserFriendlyError.empty()) {
@@ -39,26 +40,29 @@ Result<Response> MemoryPlugin::Answer(std::string_view call, const Work& work) {
   return response;
 }
 
-Result<protocol::GetSecretResponse> MemoryPlugin::GetSecret(const Context&, const protocol::GetSecretRequest& request) {
-  return Answer<protocol::GetSecretResponse>("GetSecret", [&](auto& response) {
+Result<protocol::GetSecretResponse> MemoryPlugin::GetSecret(const Context& ctx,
+                                                            const protocol::GetSecretRequest& request) {
+  return Answer<protocol::GetSecretResponse>(ctx, "GetSecret", [&](auto& response) {
     response.Exists = Held.contains(request.KeyDescriptor);
     response.DecryptedValue = response.Exists ? Held.at(request.KeyDescriptor) : "";
   });
 }
 
-Result<protocol::SetSecretResponse> MemoryPlugin::SetSecret(const Context&, const protocol::SetSecretRequest& request) {
-  return Answer<protocol::SetSecretResponse>("SetSecret", [&](auto&) { Held[request.KeyDescriptor] = request.Value; });
+Result<protocol::SetSecretResponse> MemoryPlugin::SetSecret(const Context& ctx,
+                                                            const protocol::SetSecretRequest& request) {
+  return Answer<protocol::SetSecretResponse>(ctx, "SetSecret",
+                                             [&](auto&) { Held[request.KeyDescriptor] = request.Value; });
 }
 
-Result<protocol::DeleteSecretResponse> MemoryPlugin::DeleteSecret(const Context&,
+Result<protocol::DeleteSecretResponse> MemoryPlugin::DeleteSecret(const Context& ctx,
                                                                   const protocol::DeleteSecretRequest& request) {
-  return Answer<protocol::DeleteSecretResponse>("DeleteSecret", [&](auto&) { Held.erase(request.KeyDescriptor); });
+  return Answer<protocol::DeleteSecretResponse>(ctx, "DeleteSecret", [&](auto&) { Held.erase(request.KeyDescriptor); });
 }
 
-Result<protocol::ListSecretsResponse> MemoryPlugin::ListSecrets(const Context&,
+Result<protocol::ListSecretsResponse> MemoryPlugin::ListSecrets(const Context& ctx,
                                                                 const protocol::ListSecretsRequest& request) {
   const protocol::Key& wanted = request.KeyDescriptor;
-  return Answer<protocol::ListSecretsResponse>("ListSecrets", [&](auto& response) {
+  return Answer<protocol::ListSecretsResponse>(ctx, "ListSecrets", [&](auto& response) {
     for (const auto& [key, value] : Held) {
       if (key == protocol::Key{request.AllOrganizations ? key.OrgId : wanted.OrgId, wanted.Namespace, wanted.Type}) {
         response.Keys.push_back(key);
@@ -67,17 +71,17 @@ Result<protocol::ListSecretsResponse> MemoryPlugin::ListSecrets(const Context&,
   });
 }
 
-Result<protocol::RenameSecretResponse> MemoryPlugin::RenameSecret(const Context&,
+Result<protocol::RenameSecretResponse> MemoryPlugin::RenameSecret(const Context& ctx,
                                                                   const protocol::RenameSecretRequest& request) {
-  return Answer<protocol::RenameSecretResponse>("RenameSecret", [&](auto&) {
+  return Answer<protocol::RenameSecretResponse>(ctx, "RenameSecret", [&](auto&) {
     if (const auto moved = Held.extract(request.KeyDescriptor)) {
       Held[{moved.key().OrgId, request.NewNamespace, moved.key().Type}] = moved.mapped();
     }
   });
 }
 
-Result<protocol::GetAllSecretsResponse> MemoryPlugin::GetAllSecrets(const Context&) {
-  return Answer<protocol::GetAllSecretsResponse>("GetAllSecrets", [&](auto& response) {
+Result<protocol::GetAllSecretsResponse> MemoryPlugin::GetAllSecrets(const Context& ctx) {
+  return Answer<protocol::GetAllSecretsResponse>(ctx, "GetAllSecrets", [&](auto& response) {
     for (const auto& [key, value] : Held) {
       response.Items.push_back({key, value});
     }

@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 
 #include "pkg/infra/kvstore/kvstoreimpl/sql.h"
 #include "pkg/plugins/backendplugin/secretsmanagerplugin/secretsmanager.h"
@@ -45,12 +46,13 @@ class MemoryPlugin final : public plugins::SecretsPluginManager,
   int Starts = 0;
   bool Running = false;
   Secrets Held;
+  std::set<Instant> Deadlines;  ///< Those of all calls.
   /// Asked before each call with its name. A text that is not empty is answered as the user-friendly error.
   std::function<Result<std::string>(std::string_view call)> Objection = [](std::string_view) { return std::string(); };
 
  private:
   template <class Response, class Work>
-  Result<Response> Answer(std::string_view call, const Work& work);
+  Result<Response> Answer(const Context& ctx, std::string_view call, const Work& work);
 };
 
 /// A database with the real secrets service, and a plug-in that is installed and configured.
