@@ -167,7 +167,8 @@ Response PluginsAPI::GetPluginSettingByID(ReqContext& c) const {
     shown.Enabled = stored->Enabled;
     shown.Pinned = stored->Pinned;
     shown.JsonData = stored->JSONData;
-    for (const auto& [name, value] : services.Settings.DecryptedValues(*stored)) {
+    // They are saved by name, so those that can't be read now are not lost.
+    for (const auto& [name, value] : services.Settings.DecryptedValues(*stored).Or({})) {
       if (!value.empty()) {
         shown.SecureJsonFields[name] = true;
       }

@@ -133,6 +133,23 @@ TEST_P(PluginsAPITest, KeepsAnOrganisationsSettings) {
   }
 }
 
+TEST_P(PluginsAPITest, AnAppIsNotCalledWithoutItsSecretsAndCanBeGivenNewOnes) {
+  const std::string health = Root + "/shop/health";
+  const auto save = [&] {
+    EXPECT_THAT(admin.Post(Root + "/shop/settings", R"({"jsonData":{"n":1},"secureJsonData":{"key":"k"}})"),
+                Answered(200));
+  };
+  save();
+  MUST(graph.SQLStore->FromSession(ctx, [](db::DBSession& session) {
+    return session.Exec(R"(UPDATE plugin_setting SET secure_json_data = '{"key":"I3g="}')");
+  }));
+  EXPECT_THAT(admin.Get(health), Says(500, "Failed to get plugin settings"));
+  EXPECT_THAT(admin.Get(Root + "/shop/settings"), Answered(200, R"({"jsonData":{"n":1}})"));
+  save();
+  console.Clock.Advance(6s);
+  EXPECT_THAT(admin.Get(health), testing::Not(Answered(500)));
+}
+
 TEST_P(PluginsAPITest, ServesThePluginsFilesAndNothingBesideThem) {
   const std::tuple<const char*, int, const char*> documents[] = {
       {"/clock/markdown/readme", 200, "# Clock"}, {"/clock/markdown/CHANGELOG", 200, "1.0"},

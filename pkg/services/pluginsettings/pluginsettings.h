@@ -64,8 +64,8 @@ class Service {
   virtual Result<> UpdatePluginSettingPluginVersion(const Context& ctx, int64_t orgID, std::string_view pluginID,
                                                     std::string_view version) = 0;
 
-  /// In the clear. What can't be decrypted is logged, and then all are missing.
-  virtual std::map<std::string, std::string> DecryptedValues(const DTO& setting) = 0;
+  /// In the clear. One that can't be decrypted fails them all, which is logged.
+  virtual Result<std::map<std::string, std::string>> DecryptedValues(const DTO& setting) = 0;
 };
 
 }  // namespace lumeris::pluginsettings

@@ -37,9 +37,11 @@ Result<backend::AppInstanceSettings> ProviderImpl::AppSettings(const Context& ct
   if (!settings->JSONData.IsZero()) {
     json = TRY_OR(settings->JSONData.Encode(), errors::Format("%v: %w", "Failed to unmarshal plugin json data", error));
   }
-  return backend::AppInstanceSettings{.JSONData = std::move(json),
-                                      .DecryptedSecureJSONData = services.PluginSettings.DecryptedValues(*settings),
-                                      .Updated = settings->Updated};
+  std::map<std::string, std::string> decrypted =
+      TRY_OR(services.PluginSettings.DecryptedValues(*settings),
+             errors::Format("%v: %w", "Failed to decrypt plugin settings", error));
+  return backend::AppInstanceSettings{
+      .JSONData = std::move(json), .DecryptedSecureJSONData = std::move(decrypted), .Updated = settings->Updated};
 }
 
 Result<std::optional<backend::PluginContext>> ProviderImpl::Get(const Context& ctx, std::string_view pluginID,

@@ -15,6 +15,7 @@ class Settings final : public pluginsettings::Service {
  public:
   std::map<int64_t, std::string> JSONByOrg;
   std::optional<Error> Failure;
+  std::optional<Error> NoSecrets;
 
   Result<std::vector<pluginsettings::InfoDTO>> GetPluginSettings(const Context&, int64_t) override { return {{}}; }
   Result<pluginsettings::DTO> GetPluginSettingByPluginID(const Context&, int64_t orgID,
@@ -33,8 +34,9 @@ class Settings final : public pluginsettings::Service {
   Result<> UpdatePluginSettingPluginVersion(const Context&, int64_t, std::string_view, std::string_view) override {
     return {};
   }
-  std::map<std::string, std::string> DecryptedValues(const pluginsettings::DTO& setting) override {
-    return {{"org", std::to_string(setting.OrgID)}};
+  Result<std::map<std::string, std::string>> DecryptedValues(const pluginsettings::DTO& setting) override {
+    using Values = std::map<std::string, std::string>;
+    return NoSecrets ? Result<Values>(*NoSecrets) : Values{{"org", std::to_string(setting.OrgID)}};
   }
 };
 
@@ -90,6 +92,9 @@ TEST_F(PluginContextTest, SettingsAreThoseOfTheCallersOrganisation) {
   EXPECT_EQ(context.User, (backend::User{.Login = "edna", .Role = "Editor"}));
   EXPECT_EQ(context.AppInstanceSettings->DecryptedSecureJSONData.at("org"), "2");
   EXPECT_EQ(context.DataSourceInstanceSettings, std::nullopt);
+
+  settings.NoSecrets = errors::New("no key");
+  EXPECT_FAILS(provider.Get(ctx, "source", MemberOf(2)), "Failed to decrypt plugin settings: no key");
 }
 
 TEST_F(PluginContextTest, AddsTheDataSource) {

@@ -105,7 +105,7 @@ class PluginSettingsService final : public Service {
     });
   }
 
-  PlainValues DecryptedValues(const DTO& setting) override {
+  Result<PlainValues> DecryptedValues(const DTO& setting) override {
     const Context background = Context::Background();
     const tasks::Mutex::Guard lock = MUST(mutex.Lock(background));
     if (const auto cached = decrypted.find(setting.ID);
@@ -115,10 +115,10 @@ class PluginSettingsService final : public Service {
     Result<PlainValues> values = secrets.DecryptJsonData(background, setting.SecureJSONData);
     if (!values) {
       logger.Error("Failed to decrypt secure json data", "error", values.Err());
-      return {};
+      return values;
     }
     decrypted[setting.ID] = {setting.Updated, *values};
-    return std::move(*values);
+    return values;
   }
 
  private:

@@ -48,7 +48,7 @@ TEST_P(PluginSettingsTest, ASaveKeepsWhatItLeavesOut) {
   EXPECT_EQ(Heard(), "text in 1: false\n");
   const DTO first = Stored();
   EXPECT_TRUE(first.Pinned && !first.Enabled && first.Updated == console.Clock.Now());
-  EXPECT_EQ(settings.DecryptedValues(first), (Values{{"one", "1"}, {"two", "2"}}));
+  EXPECT_EQ(MUST(settings.DecryptedValues(first)), (Values{{"one", "1"}, {"two", "2"}}));
 
   Save({.SecureJSONData = {{"two", "3"}}});
   const DTO second = Stored();
@@ -56,13 +56,13 @@ TEST_P(PluginSettingsTest, ASaveKeepsWhatItLeavesOut) {
   EXPECT_EQ(second.JSONData, first.JSONData);
   EXPECT_EQ(second.PluginVersion, "1.0.0");
   // The clock stands still, and the values are not those that were decrypted before.
-  EXPECT_EQ(settings.DecryptedValues(second), (Values{{"one", "1"}, {"two", "3"}}));
+  EXPECT_EQ(MUST(settings.DecryptedValues(second)), (Values{{"one", "1"}, {"two", "3"}}));
   EXPECT_EQ(Heard(), "");
 
   Save({.Enabled = true, .JSONData = simplejson::New()});
   EXPECT_EQ(Heard(), "text in 1: true\n");
   EXPECT_EQ(Stored().JSONData, simplejson::New());
-  EXPECT_EQ(settings.DecryptedValues(Stored()).size(), 2U);
+  EXPECT_EQ(MUST(settings.DecryptedValues(Stored())).size(), 2U);
 }
 
 TEST_P(PluginSettingsTest, ListsOneOrganisationOrAll) {
@@ -82,15 +82,15 @@ TEST_P(PluginSettingsTest, ListsOneOrganisationOrAll) {
   EXPECT_EQ(listed(0), (std::set<std::string>{"text 1 true false 1.1", "text 7 false true 2"}));
 }
 
-TEST_P(PluginSettingsTest, WhatCannotBeDecryptedIsMissingAndTriedAgain) {
+TEST_P(PluginSettingsTest, WhatCannotBeDecryptedIsAFailureAndTriedAgain) {
   Save({.SecureJSONData = {{"one", "1"}}});
   const testkit::LogCapture log;
   const DTO good = Stored();
   DTO bad = good;
   bad.SecureJSONData["one"] = Bytes{'#', 'x'};
-  EXPECT_EQ(settings.DecryptedValues(bad), Values());
+  EXPECT_FALSE(settings.DecryptedValues(bad).Ok());
   EXPECT_EQ(log.Find("Failed to decrypt secure json data").size(), 1U);
-  EXPECT_EQ(settings.DecryptedValues(good), (Values{{"one", "1"}}));
+  EXPECT_EQ(MUST(settings.DecryptedValues(good)), (Values{{"one", "1"}}));
 }
 
 }  // namespace

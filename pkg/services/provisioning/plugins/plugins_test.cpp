@@ -41,7 +41,7 @@ TEST(ProvisionedPluginSettings, MatchTheirFiles) {
   const pluginsettings::DTO stored = MUST(settings(MainOrgID, "prometheus"));
   EXPECT_TRUE(stored.Enabled && stored.Pinned);
   EXPECT_EQ(MUST(stored.JSONData.Encode()), R"({"a":1})");
-  EXPECT_EQ(graph.PluginSettings->DecryptedValues(stored)["key"], "abc");
+  EXPECT_EQ(MUST(graph.PluginSettings->DecryptedValues(stored))["key"], "abc");
   EXPECT_FALSE(MUST(settings(otherOrg, "graphite")).Enabled);
   EXPECT_TRUE(MUST(settings(otherOrg, "graphite")).Pinned);
 
