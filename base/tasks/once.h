@@ -49,6 +49,22 @@ class SingleFlight {
     });
   }
 
+  /// `Do` for work that runs under its caller's own context. That this one has given up is no reason for the others to
+  /// fail: the next of them begins anew.
+  template <class Work>
+  Result<T> DoPersistently(const Context& ctx, const Key& key, const Work& work) {
+    for (;;) {
+      bool isOwn = false;
+      Result<T> outcome = Do(ctx, key, [&] {
+        isOwn = true;
+        return work();
+      });
+      if (isOwn || ctx.IsDone() || !outcome.Is(ErrCanceled)) {
+        return outcome;
+      }
+    }
+  }
+
  private:
   struct Landing {
     SingleFlight& owner;

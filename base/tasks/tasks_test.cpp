@@ -168,6 +168,24 @@ TEST(SingleFlight, CallersAtTheSameTimeShareOneRun) {
   EXPECT_EQ(MUST(flights.Do({}, "key", [&]() -> Result<int> { return ++runs; })), 2);
 }
 
+TEST(SingleFlight, WhoGivesUpDoesSoForHimselfAlone) {
+  SingleFlight<int> flights;
+  Signal begun;
+  Group impatient;
+  impatient.Start([&](const Context& ctx) {
+    const auto work = [&]() -> Result<int> {
+      begun.Set();
+      TRY(Signal().Wait(ctx));
+      return 1;
+    };
+    return flights.DoPersistently(ctx, "key", work).Status();
+  });
+  MUST(begun.Wait({}));
+  const OnFirstWait cancel([&] { impatient.Cancel(); });
+  EXPECT_EQ(MUST(flights.DoPersistently({}, "key", []() -> Result<int> { return 2; })), 2);
+  EXPECT_FAILS(impatient.Wait(), ErrCanceled);
+}
+
 TEST(WaitForDescriptor, EndsWithTheContextTheDeadlineOrReadiness) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);

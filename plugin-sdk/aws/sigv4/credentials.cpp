@@ -83,17 +83,7 @@ class Cache {
     if (std::optional<Credentials> fresh = Fresh()) {
       return std::move(*fresh);
     }
-    for (;;) {
-      bool isOwn = false;
-      Result<Credentials> renewed = renewals.Do(ctx, {}, [&] {
-        isOwn = true;
-        return Renew(ctx);
-      });
-      // That another caller has given up is no reason for this one to fail.
-      if (isOwn || ctx.IsDone() || !renewed.Is(ErrCanceled)) {
-        return renewed;
-      }
-    }
+    return renewals.DoPersistently(ctx, {}, [&] { return Renew(ctx); });
   }
 
  private:

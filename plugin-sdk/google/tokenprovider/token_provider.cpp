@@ -31,13 +31,20 @@ TokenCache& TokenCache::Shared() {
 }
 
 Result<std::string> TokenCache::GetAccessToken(const Context& ctx, const TokenSource& source) {
-  const auto lock = TRY(mutex.Lock(ctx));
-  // A token without an expiry has the zero time, and so is never used twice.
-  const auto kept = tokens.find(source.CacheKey);
-  if (kept != tokens.end() && kept->second.Expiry > clock.Now() + RenewalMargin) {
-    return kept->second.AccessToken;
+  return exchanges.DoPersistently(ctx, source.CacheKey, [&] { return KeptOrNew(ctx, source); });
+}
+
+Result<std::string> TokenCache::KeptOrNew(const Context& ctx, const TokenSource& source) {
+  {
+    const std::lock_guard lock(mutex);
+    // A token without an expiry has the zero time, and so is kept for nobody.
+    const auto kept = tokens.find(source.CacheKey);
+    if (kept != tokens.end() && kept->second.Expiry > clock.Now() + RenewalMargin) {
+      return kept->second.AccessToken;
+    }
   }
   const oauth2::Token token = TRY(source.GetToken(ctx, clock));
+  const std::lock_guard lock(mutex);
   tokens.insert_or_assign(source.CacheKey, token);
   return token.AccessToken;
 }

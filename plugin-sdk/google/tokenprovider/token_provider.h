@@ -2,11 +2,12 @@
 
 #include <functional>
 #include <map>
+#include <mutex>
 #include <string>
 #include <vector>
 
 #include "base/oauth2/token.h"
-#include "base/tasks/mutex.h"
+#include "base/tasks/once.h"
 
 namespace lumeris::tasks {
 class Clock;
@@ -46,13 +47,16 @@ class TokenCache {
 
   explicit TokenCache(const tasks::Clock& clock) : clock(clock) {}
 
-  /// The kept token while it has more than ten seconds to live, else a new one. One exchange runs at a time, whatever
-  /// its key, and holds up all other callers until it ends or their contexts do. A failure changes nothing.
+  /// The kept token while it has more than ten seconds to live, else a new one. Who asks for the same key meanwhile
+  /// waits for that exchange, and shares what comes of it; nobody else does. A failure changes nothing.
   Result<std::string> GetAccessToken(const Context& ctx, const TokenSource& source);
 
  private:
+  Result<std::string> KeptOrNew(const Context& ctx, const TokenSource& source);
+
   const tasks::Clock& clock;
-  tasks::Mutex mutex;
+  tasks::SingleFlight<std::string> exchanges;
+  std::mutex mutex;
   std::map<std::string, oauth2::Token> tokens;
 };
 

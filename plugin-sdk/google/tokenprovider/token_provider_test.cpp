@@ -100,6 +100,11 @@ TEST_F(GoogleTokens, WaitersShareOneExchangeOrLeaveWithTheirContext) {
   impatient.Cancel();
   EXPECT_FAILS(impatient.Wait(), ErrCanceled);
 
+  const TokenSource other{"other key", [](const Context&, const tasks::Clock&) -> Result<oauth2::Token> {
+                            return oauth2::Token{.AccessToken = "other"};
+                          }};
+  EXPECT_EQ(MUST(cache.GetAccessToken(Context().WithTimeout(60s), other)), "other") << "behind a silent server";
+
   answer.Set();
   EXPECT_OK(callers.Wait());
   EXPECT_EQ(exchanges, 1);

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <mutex>
 
 #include "base/http/client.h"
 #include "base/tasks/mutex.h"
@@ -77,7 +78,9 @@ class Service final : public DataSourceService {
     SecureSettings Values;
   };
 
+  /// The transport of one data source. Who makes it may have to wait for the secrets, and holds the lock meanwhile.
   struct CachedRoundTripper {
+    tasks::Mutex Mutex;
     Time Updated;
     http::Sender RoundTripper;
   };
@@ -89,6 +92,7 @@ class Service final : public DataSourceService {
   /// From the name under which they were stored to the present one.
   Result<> MoveSecrets(const Context& ctx, const DataSource& stored, const std::string& name,
                        const SecureSettings& values) const;
+  CachedRoundTripper& TransportOf(int64_t id);
   Result<httpclient::Options> HTTPClientOptions(const Context& ctx, const DataSource& dataSource);
 
   const Dependencies dependencies;
@@ -97,7 +101,7 @@ class Service final : public DataSourceService {
   secrets::kvstore::SecretsKVStore& uncachedSecrets;
   const bool secretsLieInPlugin;
   const log::Logger logger = log::New("datasources");
-  tasks::Mutex transportsMutex;
+  std::mutex transportsMutex;
   std::map<int64_t, CachedRoundTripper> transports;
 };
 

@@ -103,19 +103,24 @@ Result<httpclient::Options> Service::HTTPClientOptions(const Context& ctx, const
   return options;
 }
 
+Service::CachedRoundTripper& Service::TransportOf(int64_t id) {
+  const std::lock_guard lock(transportsMutex);
+  return transports[id];
+}
+
 Result<http::Sender> Service::GetHTTPTransport(const Context& ctx, const DataSource& dataSource,
                                                const httpclient::Provider& provider,
                                                std::vector<httpclient::Middleware> moreMiddlewares) {
-  const tasks::Mutex::Guard lock = TRY(transportsMutex.Lock(ctx));
-  const auto cached = transports.find(dataSource.Id);
-  if (cached != transports.end() && cached->second.Updated == dataSource.Updated) {
-    return cached->second.RoundTripper;
+  CachedRoundTripper& cached = TransportOf(dataSource.Id);
+  const tasks::Mutex::Guard lock = TRY(cached.Mutex.Lock(ctx));
+  if (cached.RoundTripper && cached.Updated == dataSource.Updated) {
+    return cached.RoundTripper;
   }
   httpclient::Options options = TRY(HTTPClientOptions(ctx, dataSource));
   options.Middlewares = std::move(moreMiddlewares);
-  http::Sender transport = TRY(provider.GetTransport(std::move(options)));
-  transports[dataSource.Id] = {dataSource.Updated, transport};
-  return transport;
+  cached.RoundTripper = TRY(provider.GetTransport(std::move(options)));
+  cached.Updated = dataSource.Updated;
+  return cached.RoundTripper;
 }
 
 Result<http::Client> Service::GetHTTPClient(const Context& ctx, const DataSource& dataSource,

@@ -1,5 +1,7 @@
 #include <any>
 
+#include "base/tasks/group.h"
+#include "base/tasks/signal.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/datasources/service/service.h"
 #include "pkg/setting/cfg.h"
@@ -10,7 +12,7 @@ namespace {
 using httpclient::Options;
 
 /// Keeps the options that it is given.
-class RecordingProvider final : public httpclient::Provider {
+class RecordingProvider : public httpclient::Provider {
  public:
   Result<http::Sender> GetTransport(Options options) const override {
     Seen.push_back(std::move(options));
@@ -73,6 +75,35 @@ TEST_F(DataSourceTransportTest, IsSharedUntilTheDataSourceChanges) {
     EXPECT_EQ(provider.Seen.back().BasicAuth->Password, password);
   }
   EXPECT_EQ(provider.Seen.size(), 3U);
+}
+
+/// Makes no transport before it is told to.
+class SlowProvider final : public RecordingProvider {
+ public:
+  Result<http::Sender> GetTransport(Options options) const override {
+    begun.Set();
+    TRY(answer.Wait({}));
+    return RecordingProvider::GetTransport(std::move(options));
+  }
+
+  mutable tasks::Signal begun;
+  mutable tasks::Signal answer;
+};
+
+TEST_F(DataSourceTransportTest, ASlowOneHoldsUpNoOtherDataSource) {
+  const DataSource slow = Add({.Type = "mysql"});
+  const SlowProvider slowProvider;
+  tasks::Group callers;
+  const auto ask = [&](const Context& asking) {
+    return service.GetHTTPTransport(asking, slow, slowProvider, {}).Status();
+  };
+  callers.Start(ask);
+  callers.Start(ask);
+  MUST(slowProvider.begun.Wait(ctx));
+  EXPECT_OK(service.GetHTTPTransport(ctx.WithTimeout(60s), Add({.Type = "mysql"}), provider, {}));
+  slowProvider.answer.Set();
+  EXPECT_OK(callers.Wait());
+  EXPECT_EQ(slowProvider.Seen.size(), 1U);
 }
 
 TEST_F(DataSourceTransportTest, ReadsTheTimeLimitAsNumberOrText) {
