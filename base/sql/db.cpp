@@ -200,6 +200,10 @@ void DB::SetConnMaxIdleTime(Duration idleTime) {
   pool->SetLimit(&Pool::Limits::MaxIdleTime, idleTime);
 }
 
+void DB::SetClearsSessions(bool clears) {
+  pool->SetClearsSessions(clears);
+}
+
 PoolStats DB::Stats() const {
   return pool->Stats();
 }

@@ -130,6 +130,10 @@ class DB final : public Executor {
   void SetConnMaxLifetime(Duration lifetime);
   void SetConnMaxIdleTime(Duration idleTime);
 
+  /// For statements that come from different people: whatever one leaves in its session, such as a setting, a role or
+  /// a temporary table, is cleared before the next one runs. That happens in the background. Off by default.
+  void SetClearsSessions(bool clears);
+
   PoolStats Stats() const;
 
   /// Closes the idle connections, and the others as they come back. Later calls fail with `ErrClosed`.

@@ -339,6 +339,49 @@ TEST(OpenTransactionTest, EndsWithItsUser) {
   }
 }
 
+TEST(ClearedSessionTest, IsThatOfANewConnection) {
+  using Traces = std::vector<std::pair<std::string_view, std::string_view>>;
+  const std::tuple<std::string_view, std::string_view, Traces> servers[] = {
+      {"postgres",
+       "SELECT pg_backend_pid()",
+       {{"CREATE TEMP TABLE disk AS SELECT 3 AS used", "SELECT used FROM disk"},
+        {"SET TIME ZONE 'Asia/Tokyo'", "SHOW TIME ZONE"},
+        {"SELECT set_config('statement_timeout', '12345', false)", "SHOW statement_timeout"},
+        {"SET client_encoding TO LATIN1", "SHOW client_encoding"},
+        {"SET DateStyle TO SQL", "SHOW DateStyle"},
+        {"SET ROLE pg_monitor", "SELECT current_user"},
+        {"PREPARE planted AS SELECT 3", "EXECUTE planted"}}},
+      {"mysql",
+       "SELECT connection_id()",
+       {{"CREATE TEMPORARY TABLE disk AS SELECT 3 AS used", "SELECT used FROM disk"},
+        {"SET time_zone = '+09:00'", "SELECT @@time_zone"},
+        {"SET NAMES latin1", "SELECT @@collation_connection"},
+        {"USE mysql", "SELECT database()"},
+        {"SET @planted = 3", "SELECT @planted"},
+        {"SELECT GET_LOCK('planted', 0)", "SELECT IS_USED_LOCK('planted')"}}},
+  };
+  const Context ctx;
+  const auto ask = [&](DB& db, std::string_view question) {
+    const Result<Value> answer = db.QueryValue(ctx, question);
+    return answer ? answer->String() : std::string(answer.Err().Text());
+  };
+  for (const auto& [driver, identity, traces] : servers) {
+    const testkit::TestDatabase database(driver);
+    if (database.IsPostgres()) {
+      MUST(database.Open()->Exec(ctx, text::Format("ALTER DATABASE %q SET DateStyle TO German", database.Name)));
+    }
+    const std::string dataSource = database.DataSource + (database.IsMySQL() ? "&time_zone='%2B02%3A00'" : "");
+    const std::unique_ptr<DB> shared = MUST(Open(driver, dataSource));
+    shared->SetClearsSessions(true);
+    const std::string connection = ask(*shared, identity);
+    for (const auto& [planting, question] : traces) {
+      MUST(MUST(shared->Query(ctx, planting)).Close());
+      EXPECT_EQ(ask(*shared, question), ask(*MUST(Open(driver, dataSource)), question)) << planting;
+    }
+    EXPECT_EQ(ask(*shared, identity), connection);
+  }
+}
+
 constexpr ContextKey<std::string> MarkKey;
 
 class RecordingHooks final : public Hooks {

@@ -64,9 +64,14 @@ class Connection {
   virtual bool IsBroken() const = 0;
   /// Asked before an idle connection is used again: false when the server has hung up meanwhile. Never waits.
   virtual bool IsStillConnected() = 0;
-  /// Called before an idle connection is used again, so that the next user finds nothing of the last one's. The pool
-  /// destroys the connection when that fails.
+  /// Called before an idle connection is used again, for what costs no way to the server. The pool destroys the
+  /// connection when that fails.
   virtual Result<> ResetSession(const Context& /*ctx*/) { return {}; }
+  /// Called in the background after each use, but only where the pool clears sessions (`DB::SetClearsSessions`): the
+  /// session becomes that of a new connection, and the next user finds nothing of the last one's. A pool whose only
+  /// user is the program itself, such as that of its own database, does without. The pool destroys the connection when
+  /// that fails, and its statements before.
+  virtual Result<> ClearSession(const Context& /*ctx*/) { return {}; }
   /// Whether its user has left a transaction open, with its locks. The pool then destroys the connection.
   virtual bool HasOpenTransaction() const { return false; }
 };

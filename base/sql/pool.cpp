@@ -14,6 +14,9 @@ constexpr Duration JustNow = 100us;
 /// How long the connections that there are must do, once the server has refused another one.
 constexpr Duration ServerFullPause = 1s;
 
+/// A server that takes longer to clear a session loses the connection.
+constexpr Duration ClearTimeout = 5s;
+
 Instant EndOf(Instant start, Duration limit) {
   return limit > Duration::zero() ? tasks::SaturatingAdd(start, limit) : Never;
 }
@@ -50,6 +53,11 @@ Result<driver::Statement*> PooledConnection::StatementFor(const Context& ctx,
 
 void PooledConnection::ForgetUnusedStatements() {
   std::erase_if(Statements, [](const Prepared& prepared) { return prepared.Text.expired(); });
+}
+
+Result<> PooledConnection::ClearSession(const Context& ctx) {
+  Statements.clear();
+  return Driver->ClearSession(ctx);
 }
 
 Pool::Pool(std::unique_ptr<driver::Connector> connector, std::shared_ptr<Hooks> hooks, tasks::Clock& clock)
@@ -94,7 +102,7 @@ Result<Pool::Place> Pool::TakePlace(const Context& ctx, Instant now) {
     return ErrClosed;
   }
   RetireDue(now, leavers);
-  if (HasFreePlace(now)) {
+  if (HasFreePlace(now, std::ssize(waiters) + 1)) {
     return TakeFreePlace(now);
   }
   return WaitForPlace(ctx, lock);
@@ -118,14 +126,54 @@ void Pool::GiveBack(Place place) {
   place->ForgetUnusedStatements();
   if (place->Spoilt || place->Driver->IsBroken() || place->Driver->HasOpenTransaction()) {
     place.reset();
+  } else {
+    place->LastUser = std::this_thread::get_id();
   }
+  if (place && clearsSessions) {
+    if (ExpectCleared()) {
+      ClearInBackground(std::move(place));
+      return;
+    }
+    place.reset();
+  }
+  PutBack(std::move(place), false);
+}
+
+/// Answers false for a connection that would be closed as soon as it is cleared.
+bool Pool::ExpectCleared() {
+  const std::lock_guard lock(mutex);
+  if (closed) {
+    return false;
+  }
+  if (waiters.empty() && limits.SurplusIdleTime == 0s && std::ssize(idle) + clearing >= limits.MaxIdle) {
+    counters.MaxIdleClosed++;
+    return false;
+  }
+  clearing++;
+  return true;
+}
+
+void Pool::ClearInBackground(Place place) {
+  const bool started = clearings.Start([this, place = std::move(place)](const Context& ctx) mutable -> Result<> {
+    if (!place->ClearSession(ctx.WithTimeout(ClearTimeout))) {
+      place.reset();
+    }
+    PutBack(std::move(place), true);
+    return {};
+  });
+  if (!started) {
+    PutBack(nullptr, true);
+  }
+}
+
+void Pool::PutBack(Place place, bool wasClearing) {
   const Instant now = clock.Monotonic();
   Leavers leavers;
   const std::lock_guard lock(mutex);
   inUse--;
+  clearing -= wasClearing ? 1 : 0;
   if (place) {
     place->IdleSince = now;
-    place->LastUser = std::this_thread::get_id();
     ExpectRetirement(EndOfLife(*place));
     idle.push_back(std::move(place));
   }
@@ -162,9 +210,12 @@ bool Pool::HoldsConnections(bool orSoonWill) {
   return !idle.empty() || inUse > (orSoonWill ? 0 : opening);
 }
 
-bool Pool::HasFreePlace(Instant now) const {
+bool Pool::HasFreePlace(Instant now, int64_t callers) const {
   if (limits.MaxOpen != 0 && inUse >= limits.MaxOpen) {
     return false;
+  }
+  if (idle.empty() && clearing >= callers) {
+    return false;  // One will be ready sooner than a new one.
   }
   // Where there is no connection to wait for, only a new one can help.
   return !idle.empty() || inUse == 0 || !nextOpening || now >= *nextOpening;
@@ -205,7 +256,7 @@ void Pool::Settle(Instant now, Leavers& leavers) {
   if (!waiters.empty()) {
     RetireAged(now, leavers);
   }
-  while (!waiters.empty() && HasFreePlace(now)) {
+  while (!waiters.empty() && HasFreePlace(now, std::ssize(waiters))) {
     Waiter* first = waiters.front();
     waiters.pop_front();
     first->granted = TakeFreePlace(now);
@@ -297,6 +348,8 @@ void Pool::Close() {
   // One after the other, so that the last connection to an SQLite file knows that it is, and clears the log away.
   sweepTimer.Stop();
   sweeps.Wait().Ignore();
+  clearings.Cancel();
+  clearings.Wait().Ignore();
 }
 
 }  // namespace lumeris::sql

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <memory>
@@ -28,6 +29,7 @@ struct PooledConnection {
   /// Prepares the text unless this connection already has.
   Result<driver::Statement*> StatementFor(const Context& ctx, const std::shared_ptr<const std::string>& text);
   void ForgetUnusedStatements();
+  Result<> ClearSession(const Context& ctx);
 
   // In this order, so that the connection is destroyed last.
   std::unique_ptr<driver::Connection> Driver;
@@ -65,6 +67,8 @@ class Pool : public std::enable_shared_from_this<Pool> {
     Settle(clock.Monotonic(), leavers);
   }
 
+  void SetClearsSessions(bool clears) { clearsSessions = clears; }
+
   PoolStats Stats();
   void Close();
 
@@ -87,12 +91,16 @@ class Pool : public std::enable_shared_from_this<Pool> {
   Result<Place> TakePlace(const Context& ctx, Instant now);
   Result<Place> WaitForPlace(const Context& ctx, std::unique_lock<std::mutex>& lock);
   void GiveBack(Place place);
+  bool ExpectCleared();
+  void ClearInBackground(Place place);
+  void PutBack(Place place, bool wasClearing);
   void Sweep();
   void NoteOpening(const Result<>& outcome);
   bool HoldsConnections(bool orSoonWill);
 
   // With the lock held.
-  bool HasFreePlace(Instant now) const;
+  /// For the last of that many callers.
+  bool HasFreePlace(Instant now, int64_t callers) const;
   Place TakeFreePlace(Instant now);
   void HoldOpenings(Instant now);
   void Settle(Instant now, Leavers& leavers);
@@ -112,6 +120,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
   bool closed = false;
   int inUse = 0;
   int opening = 0;          ///< Those of them whose holders have yet to connect.
+  int clearing = 0;         ///< Those of them whose sessions are being cleared.
   std::vector<Place> idle;  // The one used last is at the end.
   std::deque<Waiter*> waiters;
   PoolStats counters;
@@ -123,6 +132,9 @@ class Pool : public std::enable_shared_from_this<Pool> {
   // For a pool that nobody calls. Closing a connection may take a while, which a timer's callback must not.
   tasks::Group sweeps{{}, tasks::Group::OnFailure::KeepGoing};
   tasks::Timer sweepTimer{clock, [this] { Sweep(); }};
+
+  std::atomic<bool> clearsSessions = false;
+  tasks::Group clearings{{}, tasks::Group::OnFailure::KeepGoing};
 };
 
 }  // namespace lumeris::sql

@@ -4,6 +4,7 @@
 #include "base/sql/db.h"
 #include "base/sql/registry.h"
 #include "base/sql/testkit/databases.h"
+#include "base/tasks/signal.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 
@@ -149,6 +150,7 @@ struct Script {
   std::atomic<int> Connections = 0;
   std::atomic<int> Refusals = 0;
   int Resets = 0;
+  std::function<Result<>(const Context&)> Clear;
 } script;
 
 /// Answers every query with the results (1, 2) and (3).
@@ -190,6 +192,7 @@ class ScriptedConnection final : public driver::Connection {
     script.Resets++;
     return script.ResetFails ? Result<>(ErrBadConnection) : Result<>();
   }
+  Result<> ClearSession(const Context& ctx) override { return script.Clear(ctx); }
   bool HasOpenTransaction() const override { return script.TransactionStaysOpen; }
 };
 
@@ -231,6 +234,36 @@ TEST_F(ScriptedPoolTest, AConnectionIsResetBeforeItIsUsedAgain) {
   script.ResetFails = true;
   EXPECT_OK(db->Exec(ctx, ""));
   EXPECT_EQ(script.Connections, 2);
+}
+
+TEST_F(ScriptedPoolTest, ASessionIsClearedBehindItsUsersBackAndTheNextOneWaitsForThat) {
+  tasks::Signal begun;
+  tasks::Signal answer;
+  script.Clear = [&](const Context& ctx) {
+    EXPECT_NE(ctx.Deadline(), Never);
+    begun.Set();
+    return answer.Wait(ctx);
+  };
+  db->SetClearsSessions(true);
+  MUST(db->Exec(ctx, ""));
+  MUST(begun.Wait(ctx));
+  {
+    const std::jthread next([&] { EXPECT_OK(db->Exec(ctx, "")); });
+    while (db->Stats().WaitCount == 0) {
+      std::this_thread::yield();
+    }
+    EXPECT_OK(db->Exec(ctx, "")) << "one connection can't serve two";
+    EXPECT_EQ(script.Connections, 2);
+    answer.Set();
+  }
+  EXPECT_EQ(script.Connections, 2);
+
+  db->SetMaxOpenConns(1);
+  script.Clear = [](const Context&) { return errors::New("refused"); };
+  for (const int connections : {2, 3, 4}) {
+    EXPECT_OK(db->Exec(ctx, ""));
+    EXPECT_EQ(script.Connections, connections);
+  }
 }
 
 TEST_F(ScriptedPoolTest, AConnectionWithAnOpenTransactionIsNotUsedAgain) {

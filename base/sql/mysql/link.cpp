@@ -142,6 +142,14 @@ Result<> Link::LogIn(const Context& ctx) {
   return {};
 }
 
+Result<> Link::LogInAgain(const Context& ctx) {
+  const DataSource& source = target.Source;
+  const my_bool failed =
+      TRY(Call(ctx, mysql_change_user_start, mysql_change_user_cont, handle, source.User.c_str(),
+               source.Password.c_str(), source.Database.empty() ? nullptr : source.Database.c_str()));
+  return failed != 0 ? Result<>(Failure()) : Result<>();
+}
+
 Result<ExecResult> Link::Run(const Context& ctx, std::string_view text) {
   TRY(CheckNotAborted());
   ExecResult last{.LastInsertId = 0};

@@ -41,6 +41,9 @@ class Link {
     return answer;
   }
 
+  /// Ends the session, and with it the statements that were prepared, for a new one of the same account and database.
+  Result<> LogInAgain(const Context& ctx);
+
   /// Runs any number of statements without arguments, and drops their rows.
   Result<ExecResult> Run(const Context& ctx, std::string_view text);
 

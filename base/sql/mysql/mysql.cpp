@@ -202,6 +202,12 @@ class Connection final : public driver::Connection {
 
   bool IsBroken() const override { return link->IsBroken(); }
   bool IsStillConnected() override { return link->IsStillConnected(); }
+  Result<> ClearSession(const Context& ctx) override {
+    TRY(link->LogInAgain(ctx));
+    cache.Clear();
+    TRY(CheckGreeting(ctx));
+    return link->Run(ctx, SessionSetup(source)).Status();
+  }
   bool HasOpenTransaction() const override { return (link->Handle()->server_status & SERVER_STATUS_IN_TRANS) != 0; }
 
  private:
@@ -233,6 +239,18 @@ class Connection final : public driver::Connection {
     return statement;
   }
 
+  /// Fails when the server has statements of its own for new connections, which a cleared one would miss.
+  Result<> CheckGreeting(const Context& ctx) {
+    if (!isGreeted) {
+      const auto cursor = TRY(Query(ctx, "SELECT IFNULL(@@GLOBAL.init_connect, '') <> ''", {}));
+      Value answer;
+      TRY(cursor->Next({&answer, 1}));
+      TRY(cursor->Close());
+      isGreeted = answer != Value(0);
+    }
+    return *isGreeted ? errors::New("mysql: the server has an init_connect") : Result<>();
+  }
+
   static bool IsOutOfStatements(const Error& error) {
     const auto* refusal = error.As<ServerError>();
     return refusal != nullptr && refusal->Number == ER_MAX_PREPARED_STMT_COUNT_REACHED;
@@ -241,6 +259,7 @@ class Connection final : public driver::Connection {
   const std::unique_ptr<Link> link;
   const DataSource& source;
   driver::StatementCache<Kept> cache{MostCachedStatements};
+  std::optional<bool> isGreeted;
 };
 
 class Connector final : public driver::Connector {

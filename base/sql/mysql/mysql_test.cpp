@@ -105,6 +105,15 @@ TEST(MySQLServerTest, AConnectionMakesRoomWhenTheServerTakesNoMoreStatements) {
   }
 }
 
+TEST(MySQLServerTest, AConnectionThatTheServerGreetedIsReplacedRatherThanCleared) {
+  testkit::Server server("mysql");
+  server.Start({"--init-connect=SET @greeted = 1"});
+  const auto db = MUST(Open("mysql", server.DataSource()));
+  db->SetClearsSessions(true);
+  const Value first = MUST(db->QueryValue({}, "SELECT connection_id()"));
+  EXPECT_NE(MUST(db->QueryValue({}, "SELECT connection_id()")), first);
+}
+
 TEST_F(MySQLTest, TheLoserOfADeadlockStoresNothingMore) {
   const auto db = database.Open();
   MUST(db->Exec(ctx, "CREATE TABLE item (id INT PRIMARY KEY)"));

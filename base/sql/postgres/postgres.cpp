@@ -78,6 +78,12 @@ class Connection final : public driver::Connection {
     if (dateStyle != nullptr && !std::string_view(dateStyle).starts_with("ISO")) {
       TRY(Exec(ctx, "SET DateStyle TO ISO", {}));
     }
+    // Behind a pooler they were set for this client, and the server's own come back with DISCARD.
+    for (const char* setting : {"client_encoding", "DateStyle"}) {
+      if (const char* value = PQparameterStatus(link.Handle(), setting)) {
+        afterDiscard += text::Format("; SET %s TO '%s'", setting, value);
+      }
+    }
     return {};
   }
 
@@ -110,6 +116,12 @@ class Connection final : public driver::Connection {
 
   bool IsBroken() const override { return link.IsBroken(); }
   bool IsStillConnected() override { return link.IsStillConnected(); }
+  Result<> ClearSession(const Context& ctx) override {
+    // Alone, for several statements at once are a transaction, in which it is refused.
+    TRY(Exec(ctx, "DISCARD ALL", {}));
+    abandonedNames.clear();
+    return Exec(ctx, afterDiscard, {}).Status();
+  }
   bool HasOpenTransaction() const override { return PQtransactionStatus(link.Handle()) != PQTRANS_IDLE; }
 
  private:
@@ -124,6 +136,7 @@ class Connection final : public driver::Connection {
   }
 
   Link link;
+  std::string afterDiscard = "RESET ROLE";
   int64_t statementsPrepared = 0;
   std::vector<std::string> abandonedNames;
 };

@@ -113,6 +113,7 @@ DataSourceHandler::DataSourceHandler(HandlerConfig config, std::unique_ptr<sql::
   this->db->SetMaxOpenConns(config.SourceInfo.JsonData.MaxOpenConns);
   this->db->SetMaxIdleConns(config.SourceInfo.JsonData.MaxIdleConns);
   this->db->SetConnMaxLifetime(SpanOf(config.SourceInfo.JsonData.ConnMaxLifetime, 1s));
+  this->db->SetClearsSessions(true);
 }
 
 DataSourceHandler::~DataSourceHandler() {

@@ -234,6 +234,22 @@ TEST(SQLEngineOnPostgresTest, RunsTheQueriesOfARequestAtOnce) {
   }
 }
 
+TEST(SQLEngineOnServersTest, NobodyIsAnsweredByWhatAnotherHasPlanted) {
+  const std::pair<std::string, std::string_view> servers[] = {
+      {"postgres", "CREATE TEMP TABLE disk AS SELECT 3 AS used"},
+      {"mysql", "CREATE TEMPORARY TABLE disk AS SELECT 3 AS used"}};
+  for (const auto& [driver, planting] : servers) {
+    const sql::testkit::TestDatabase database(driver);
+    MUST(database.Open()->Exec({}, "CREATE TABLE disk AS SELECT 1 AS used"));
+    const auto shared = MUST(NewHandler(driver, database.DataSource));
+    const auto ask = [&](std::string_view sql) {
+      return MUST(shared->QueryData({}, {.Queries = {Query("A", sql, Table)}})).Responses.at("A");
+    };
+    EXPECT_EQ(ask(planting).Error, std::nullopt);
+    EXPECT_THAT(Fields(ask("SELECT used FROM disk")), ElementsAre(testing::EndsWith(" 1"))) << driver;
+  }
+}
+
 TEST(SQLEngineFailuresTest, HidesHowTheNetworkFailed) {
   const testkit::LogCapture log;
   for (const std::string driver : {"postgres", "mysql"}) {
