@@ -15,6 +15,9 @@ namespace {
 
 constexpr errors::Named ErrNoWebIdentity{"no web identity"};
 
+/// How long credentials that don't say when they expire are taken for the present ones.
+constexpr Duration LastingLifetime = 1min;
+
 std::string FirstNotEmpty(std::string first, std::string second) {
   return first.empty() ? std::move(second) : std::move(first);
 }
@@ -59,14 +62,34 @@ Result<Credentials> ReadSharedFile(const std::string& wanted) {
   return credentials;
 }
 
-Result<Credentials> FindDefault(const Context& ctx, const std::string& region) {
+/// A profile of the shared file, and what it had when it could be read last.
+class SharedFile {
+ public:
+  explicit SharedFile(std::string profile) : profile(std::move(profile)) {}
+
+  Result<Credentials> Read() {
+    Result<Credentials> present = ReadSharedFile(profile);
+    const std::lock_guard lock(mutex);
+    if (present) {
+      last = *present;
+    }
+    return last ? *last : present;
+  }
+
+ private:
+  const std::string profile;
+  std::mutex mutex;
+  std::optional<Credentials> last;
+};
+
+Result<Credentials> FindDefault(const Context& ctx, const std::string& region, SharedFile& sharedFile) {
   if (Result<Credentials> fromEnvironment = ReadEnvironment()) {
     return fromEnvironment;
   }
   if (Result<Credentials> assumed = AssumeWebIdentity(ctx, region); !assumed.Is(ErrNoWebIdentity)) {
     return assumed;
   }
-  const Result<Credentials> shared = ReadSharedFile("");
+  const Result<Credentials> shared = sharedFile.Read();
   if (shared) {
     return shared;
   }
@@ -89,7 +112,8 @@ class Cache {
  private:
   std::optional<Credentials> Fresh() {
     const std::lock_guard lock(mutex);
-    const bool isDue = current && !current->Expires.IsZero() && clock.Now() + margin >= current->Expires;
+    const bool isDue = current && (current->Expires.IsZero() ? clock.Since(renewedAt) >= LastingLifetime
+                                                             : clock.Now() + margin >= current->Expires);
     return isDue ? std::nullopt : current;
   }
 
@@ -97,6 +121,7 @@ class Cache {
     const Credentials renewed = TRY(source(ctx));
     const std::lock_guard lock(mutex);
     current = renewed;
+    renewedAt = clock.Monotonic();
     return renewed;
   }
 
@@ -107,6 +132,7 @@ class Cache {
   tasks::SingleFlight<Credentials> renewals;
   std::mutex mutex;
   std::optional<Credentials> current;
+  Instant renewedAt;
 };
 
 }  // namespace
@@ -129,7 +155,7 @@ CredentialSource WebIdentityCredentials(std::string region) {
 }
 
 CredentialSource SharedFileCredentials(std::string profile) {
-  return [profile = std::move(profile)](const Context&) { return ReadSharedFile(profile); };
+  return [file = std::make_shared<SharedFile>(std::move(profile))](const Context&) { return file->Read(); };
 }
 
 CredentialSource InstanceRoleCredentials() {
@@ -156,7 +182,9 @@ CredentialSource ChainCredentials(std::vector<CredentialSource> sources) {
 }
 
 CredentialSource DefaultCredentials(std::string region) {
-  return [region = std::move(region)](const Context& ctx) { return FindDefault(ctx, region); };
+  return [region = std::move(region), file = std::make_shared<SharedFile>("")](const Context& ctx) {
+    return FindDefault(ctx, region, *file);
+  };
 }
 
 CredentialSource AssumedRoleCredentials(CredentialSource own, std::string roleARN, std::string region) {

@@ -28,7 +28,7 @@ CredentialSource EnvironmentCredentials();
 CredentialSource WebIdentityCredentials(std::string region);
 
 /// A profile of the file AWS_SHARED_CREDENTIALS_FILE, or else ~/.aws/credentials. Without a name it is AWS_PROFILE, or
-/// else "default".
+/// else "default". While the file can't be read, for a tool is writing it, the source gives what it has read last.
 CredentialSource SharedFileCredentials(std::string profile);
 
 /// The role of the EC2 instance, from its metadata service (or AWS_EC2_METADATA_SERVICE_ENDPOINT).
@@ -41,13 +41,14 @@ CredentialSource ContainerRoleCredentials();
 CredentialSource ChainCredentials(std::vector<CredentialSource> sources);
 
 /// The first of these that is there: the keys in the environment; the web identity, whose failure is final; the shared
-/// file; the role of the container; that of the instance.
+/// file; the role of the container; that of the instance. A role never takes the place of a file that was there.
 CredentialSource DefaultCredentials(std::string region);
 
 /// A session of 15 minutes in another role, from the region's token service (or AWS_ENDPOINT_URL_STS).
 CredentialSource AssumedRoleCredentials(CredentialSource own, std::string roleARN, std::string region);
 
-/// Keeps what `source` gives until `margin` before it expires. Callers that come meanwhile share one renewal.
+/// Keeps what `source` gives until `margin` before it expires, and for a minute what doesn't: a tool may have written
+/// new ones into the file meanwhile. Callers that come meanwhile share one renewal.
 CredentialSource Cached(CredentialSource source, Duration margin, tasks::Clock& clock);
 
 }  // namespace lumeris::sigv4

@@ -116,6 +116,26 @@ TEST_F(CredentialsTest, ProfilesOfTheSharedFile) {
   EXPECT_EQ(KeyOf(SharedFileCredentials("")), "second");
 }
 
+TEST_F(CredentialsTest, TheSharedFileIsReadAgainAndStaysInUseWhileItCannotBe) {
+  const auto write = [&](std::string_view key) {
+    folder.Write("credentials", text::Format("[default]\naws_access_key_id = %s\naws_secret_access_key = s\n", key));
+  };
+  testkit::ManualClock clock;
+  for (const CredentialSource& source : {SharedFileCredentials(""), DefaultCredentials("eu-west-1")}) {
+    const CredentialSource cached = Cached(source, 1min, clock);
+    write("first");
+    EXPECT_EQ(KeyOf(cached), "first");
+    write("second");
+    clock.Advance(59s);
+    EXPECT_EQ(KeyOf(cached), "first");
+    clock.Advance(1s);
+    EXPECT_EQ(KeyOf(cached), "second");
+    folder.Write("credentials", "[default]\naws_access_key_id = half");
+    clock.Advance(1min);
+    EXPECT_EQ(KeyOf(cached), "second");
+  }
+}
+
 TEST_F(CredentialsTest, AssumesARoleWithItsOwnCredentials) {
   const CredentialSource own = InstanceRoleCredentials();
   EXPECT_THAT(
