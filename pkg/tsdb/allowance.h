@@ -3,24 +3,42 @@
 #include <atomic>
 #include <memory>
 
-#include "base/context/context.h"
+#include "base/tasks/mutex.h"
 
 namespace lumeris::tsdb {
 
-/// The bytes that back ends which make their data up may still take for one request. A few bytes of a query can ask for
-/// any amount, and one request may cause any number of calls.
-using Allowance = std::shared_ptr<std::atomic<int64_t>>;
+inline constexpr errors::Named ErrTooMuchData{"too much test data requested"};
+
+/// The memory that back ends which make their data up may take for one request. A few bytes of a query can ask for any
+/// amount, one request may cause any number of calls, and any number of requests may come at once.
+class RequestMemory {
+ public:
+  RequestMemory() = default;
+  RequestMemory(const RequestMemory&) = delete;
+  RequestMemory& operator=(const RequestMemory&) = delete;
+  ~RequestMemory();
+
+  /// Fails with `ErrTooMuchData` once the request has had 256 MiB. Beyond the first MiB it needs one of the server's
+  /// four places, for which it waits here, and which it keeps until the end. Fails when the context ends first.
+  Result<> Take(const Context& ctx, int64_t bytes);
+
+ private:
+  std::atomic<int64_t> taken = 0;
+  tasks::Mutex queuing;
+  std::atomic<bool> hasPlace = false;
+};
+
+using Allowance = std::shared_ptr<RequestMemory>;
 
 inline constexpr ContextKey<Allowance> AllowanceKey;
 
 /// The allowance of the request that `ctx` belongs to, or else a new one.
 inline Allowance AllowanceOf(const Context& ctx) {
-  constexpr int64_t Bytes = int64_t{256} << 20;
   const Allowance* shared = ctx.Value(AllowanceKey);
-  return shared != nullptr ? *shared : std::make_shared<std::atomic<int64_t>>(Bytes);
+  return shared != nullptr ? *shared : std::make_shared<RequestMemory>();
 }
 
-/// For all calls that one request causes.
+/// For all calls that one request causes. Keep it until the answer is written, because the data is there until then.
 inline Context WithAllowance(const Context& ctx) {
   return ctx.With(AllowanceKey, AllowanceOf(ctx));
 }

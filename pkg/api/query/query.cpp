@@ -9,6 +9,7 @@
 #include "pkg/services/datasources/accesscontrol.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/query/query.h"
+#include "pkg/tsdb/allowance.h"
 
 namespace lumeris::api {
 namespace {
@@ -39,6 +40,7 @@ void QueryAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 response::Response QueryAPI::QueryMetricsV2(models::ReqContext& c) const {
   auto request = TRY(request::Bound<dtos::MetricRequest>(c));
   request.HTTPRequest = &c.Req();
+  c.Req().Context = tsdb::WithAllowance(c.Ctx());
   backend::QueryDataResponse answer =
       TRY_OR(services.Queries.QueryData(c.Ctx(), c.User(), c.SkipCache, request, /*handleExpressions=*/true),
              HandleQueryMetricsError(error));

@@ -5,6 +5,7 @@
 #include "base/http/client.h"
 #include "base/json/json.h"
 #include "base/oauth2/token.h"
+#include "base/tasks/queue.h"
 #include "base/text/strings.h"
 #include "pkg/api/dtos/metric_request.h"
 #include "pkg/models/user_auth.h"
@@ -43,7 +44,12 @@ class Recorder final : public backend::QueryDataHandler {
       if (const json::Value* error = model.Find("error")) {
         response.Error = errors::New(error->String());
       } else {
-        response.Frames = {data::NewFrame("", {data::NewField<double>("n", {}, {*model["value"].AsDouble()})})};
+        const data::FramePtr frame =
+            data::NewFrame("", {data::NewField<double>("n", {}, {*model["value"].AsDouble()})});
+        response.Frames = {data::FramePtr(
+            frame.get(), [this, frame, allowance = std::weak_ptr(tsdb::AllowanceOf(ctx))](const data::Frame*) {
+              WithinAllowance.Offer(!allowance.expired());
+            })};
       }
     }
     return answer;
@@ -51,6 +57,8 @@ class Recorder final : public backend::QueryDataHandler {
 
   std::vector<backend::QueryDataRequest> Asked;
   std::set<tsdb::Allowance> Allowances;
+  /// For each frame, whether the request still had its allowance when the frame went.
+  tasks::Queue<bool> WithinAllowance{100};
   /// What an HTTP request of the back end carried when it arrived.
   http::Header Outgoing;
   std::optional<Error> Failure;
@@ -140,6 +148,11 @@ TEST_F(QueryAPITest, ABackEndIsAskedOnceForAllQueries) {
   EXPECT_EQ(second.RefID, "A");
   EXPECT_EQ(second.MaxDataPoints, 100);
   EXPECT_EQ(second.Interval, 1s);
+}
+
+TEST_F(QueryAPITest, TheAllowanceOfARequestLastsUntilItsAnswerIsWritten) {
+  EXPECT_THAT(Ask(R"([{"datasource":"a","value":1}])"), Answered(200));
+  EXPECT_TRUE(MUST(recorder.WithinAllowance.Receive({})));
 }
 
 TEST_F(QueryAPITest, SaysWhatIsWrong) {

@@ -31,10 +31,6 @@ int64_t Milliseconds(const Time& time) {
 
 }  // namespace
 
-Result<> Budget::Take(int64_t bytes) {
-  return left->fetch_sub(bytes) > bytes ? Result<>() : ErrTooMuchData;
-}
-
 Result<> Budget::TakeRow(int64_t cells, size_t textBytes) {
   constexpr int64_t CellBytes = 32;  // A reference, and the value to which it leads.
   return Take(cells * CellBytes + static_cast<int64_t>(textBytes));
@@ -62,8 +58,8 @@ Result<backend::QueryDataResponse> AnswerEach(const Context& ctx, const backend:
   backend::QueryDataResponse response;
   Budget budget(ctx);
   for (const backend::DataQuery& query : request.Queries) {
-    TRY(ctx.Check());
     Result<data::Frames> made = make(query, budget);
+    TRY(ctx.Check());  // Some scenarios take any failure for no data.
     if (made.Is(ErrTooMuchData)) {
       response.Responses[query.RefID].Error = ErrTooMuchData;
       continue;

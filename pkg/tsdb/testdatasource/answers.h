@@ -12,14 +12,14 @@
 
 namespace lumeris::testdatasource {
 
-inline constexpr errors::Named ErrTooMuchData{"too much test data requested"};
+using tsdb::ErrTooMuchData;
 
 /// The memory that the frames of one request may still take, since a query of a few bytes can ask for any number of
-/// series and points. Whoever makes something takes its share first, also for a point that is then left out. Nothing
-/// more is given once the context has ended.
+/// series and points. Whoever makes something takes its share first, also for a point that is then left out. That may
+/// wait until other requests are answered (`tsdb::RequestMemory`). Nothing more is given once the context has ended.
 class Budget {
  public:
-  explicit Budget(const Context& ctx) : ctx(ctx), left(tsdb::AllowanceOf(ctx)) {}
+  explicit Budget(const Context& ctx) : ctx(ctx), allowance(tsdb::AllowanceOf(ctx)) {}
 
   /// The cells of a row, and the bytes of its texts.
   Result<> TakeRow(int64_t cells, size_t textBytes = 0);
@@ -29,10 +29,10 @@ class Budget {
   Result<> TakeFrame(const data::Frame& frame);
 
  private:
-  Result<> Take(int64_t bytes);
+  Result<> Take(int64_t bytes) { return allowance->Take(ctx, bytes); }
 
   const Context ctx;
-  const tsdb::Allowance left;
+  const tsdb::Allowance allowance;
 };
 
 /// Makes the frames of one query. An error fails the whole request, except for `ErrTooMuchData`.

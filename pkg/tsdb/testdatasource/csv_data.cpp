@@ -3,6 +3,7 @@
 #include "base/csv/reader.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "pkg/tsdb/testdatasource/answers.h"
 #include "plugin-sdk/data/numbers.h"
 
 namespace lumeris::testdatasource {
@@ -98,7 +99,7 @@ FieldPtr ToTimeField(const data::Field& field) {
 
 }  // namespace
 
-Result<data::FramePtr> LoadCsvContent(io::Reader& input, std::string name) {
+Result<data::FramePtr> LoadCsvContent(io::Reader& input, std::string name, Budget& budget) {
   csv::Reader reader(input);
   const csv::Record header = TRY_OR(reader.Read(), errors::Format("failed to read header line: %v", error));
   std::vector<std::vector<std::string>> columns(header.size());
@@ -111,6 +112,7 @@ Result<data::FramePtr> LoadCsvContent(io::Reader& input, std::string name) {
     if (cells.size() != header.size()) {
       return errors::Format("failed to read line: record on line %d: wrong number of fields", reader.Line());
     }
+    TRY(budget.TakeRow(static_cast<int64_t>(cells.size())));
     for (size_t i = 0; i < cells.size(); ++i) {
       columns[i].emplace_back(text::Trim(cells[i], " "));
     }

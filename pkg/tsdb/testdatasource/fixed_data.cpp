@@ -1,5 +1,7 @@
 #include "pkg/tsdb/testdatasource/fixed_data.h"
 
+#include <algorithm>
+
 #include "base/crypto/encoding.h"
 #include "base/crypto/random.h"
 #include "base/io/io.h"
@@ -61,9 +63,11 @@ Result<backend::QueryDataResponse> HandleDatapointsOutsideRangeScenario(const Co
 
 Result<backend::QueryDataResponse> HandleCSVMetricValuesScenario(const Context& ctx,
                                                                  const backend::QueryDataRequest& request) {
-  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
     const Json model = TRY_OR(simplejson::NewJson(query.JSON), data::Frames());
-    const data::FieldPtr values = CsvLineToField(model.Get("stringInput").MustString());
+    const std::string line = model.Get("stringInput").MustString();
+    TRY(budget.TakeRow(2 * (1 + std::ranges::count(line, ','))));
+    const data::FieldPtr values = CsvLineToField(line);
     values->Name = FrameNameForQuery(model, 0, query);
 
     // The first value lies on the start of the range, the last on its end.
@@ -89,13 +93,14 @@ Result<backend::QueryDataResponse> HandleServerError500Scenario(const Context& c
 }
 
 Result<backend::QueryDataResponse> HandleArrowScenario(const Context& ctx, const backend::QueryDataRequest& request) {
-  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
     const Json model = TRY(simplejson::NewJson(query.JSON));
     const std::string input = model.Get("stringInput").MustString();
     if (input.empty()) {
       return data::Frames();
     }
     const std::string file = TRY(crypto::Base64Decode(input));
+    TRY(budget.TakeRow(0, file.size()));
     const data::FramePtr frame = TRY(data::UnmarshalArrowFrame(file));
     return data::Frames{frame};
   });
@@ -120,14 +125,14 @@ Result<backend::QueryDataResponse> HandleTableStaticScenario(const Context& ctx,
 
 Result<backend::QueryDataResponse> HandleCsvContentScenario(const Context& ctx,
                                                             const backend::QueryDataRequest& request) {
-  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
     const Json model = TRY_OR(simplejson::NewJson(query.JSON), errors::Format("failed to parse query json: %v", error));
     const std::string content = model.Get("csvContent").MustString();
     if (content.empty()) {
       return data::Frames();
     }
     io::StringReader reader(content);
-    const data::FramePtr frame = TRY(LoadCsvContent(reader, model.Get("alias").MustString()));
+    const data::FramePtr frame = TRY(LoadCsvContent(reader, model.Get("alias").MustString(), budget));
     return data::Frames{frame};
   });
 }

@@ -124,11 +124,12 @@ Result<backend::QueryDataResponse> HandleRandomWalkTableScenario(const Context& 
 
 Result<backend::QueryDataResponse> HandleRandomWalkSlowScenario(const Context& ctx,
                                                                 const backend::QueryDataRequest& request) {
-  return AnswerEach(ctx, request, [&](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
-    const Json model = TRY_OR(simplejson::NewJson(query.JSON), data::Frames());
+  // All the sleeping comes first: who has a place (`tsdb::RequestMemory`) keeps others waiting.
+  for (const backend::DataQuery& query : request.Queries) {
+    const Json model = simplejson::NewJson(query.JSON).Or(Json());
     TRY(tasks::Sleep(ctx, ParsePlainDuration(model.Get("stringInput").MustString()).Or(Duration())));
-    return OneRandomWalk(query, budget);
-  });
+  }
+  return AnswerEach(ctx, request, OneRandomWalk);
 }
 
 Result<backend::QueryDataResponse> HandleRandomWalkWithErrorScenario(const Context& ctx,

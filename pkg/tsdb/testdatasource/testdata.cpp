@@ -120,26 +120,26 @@ Result<backend::QueryDataResponse> Service::HandleFallbackScenario(const Context
 
 Result<backend::QueryDataResponse> Service::HandleCsvFileScenario(const Context& ctx,
                                                                   const backend::QueryDataRequest& request) const {
-  return AnswerEach(ctx, request, [this](const backend::DataQuery& query, Budget&) -> Result<data::Frames> {
+  return AnswerEach(ctx, request, [this](const backend::DataQuery& query, Budget& budget) -> Result<data::Frames> {
     const simplejson::Json model =
         TRY_OR(simplejson::NewJson(query.JSON), errors::Format("failed to parse query json %v", error));
     const std::string name = model.Get("csvFileName").MustString();
     if (name.empty()) {
       return data::Frames();
     }
-    const data::FramePtr frame = TRY(LoadCsvFile(name));
+    const data::FramePtr frame = TRY(LoadCsvFile(name, budget));
     return data::Frames{frame};
   });
 }
 
-Result<data::FramePtr> Service::LoadCsvFile(const std::string& name) const {
+Result<data::FramePtr> Service::LoadCsvFile(const std::string& name, Budget& budget) const {
   static const auto validName = regex::Regex::MustCompile(R"(\w+\.csv)");
   if (!validName.MatchesWhole(name)) {
     return errors::Format("invalid csv file name: %q", name);
   }
   os::File file = TRY_OR(os::File::Open(path::Join(cfg.StaticRootPath, "testdata", name)),
                          errors::Format("failed open file: %v", error));
-  Result<data::FramePtr> frame = LoadCsvContent(file, name);
+  Result<data::FramePtr> frame = LoadCsvContent(file, name, budget);
   if (const Result<> closed = file.Close(); !closed) {
     logger.Warn("Failed to close file", "err", closed.Err(), "path", name);
   }

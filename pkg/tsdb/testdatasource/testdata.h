@@ -18,6 +18,8 @@ class FeatureToggles;
 
 namespace lumeris::testdatasource {
 
+class Budget;
+
 /// One kind of made-up data. Its id is also the type of the queries that ask for it.
 struct Scenario {
   std::string ID;
@@ -64,7 +66,7 @@ class Service final : public backend::QueryDataHandler,
                                                             const backend::QueryDataRequest& request) const;
   Result<backend::QueryDataResponse> HandleCsvFileScenario(const Context& ctx,
                                                            const backend::QueryDataRequest& request) const;
-  Result<data::FramePtr> LoadCsvFile(const std::string& name) const;
+  Result<data::FramePtr> LoadCsvFile(const std::string& name, Budget& budget) const;
 
   // resources.cpp
 

@@ -2,6 +2,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/json/json.h"
+#include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "base/testkit/sandbox.h"
@@ -306,6 +307,56 @@ TEST_F(TestData, TheCallsOfOneRequestShareTheLimit) {
   }
 }
 
+/// Ends the operation once its thread has to wait.
+class Impatience final : public tasks::WaitObserver {
+ public:
+  explicit Impatience(const CancelScope& operation) : operation(operation) { tasks::ObserveWaits(this); }
+  Impatience(const Impatience&) = delete;
+  Impatience& operator=(const Impatience&) = delete;
+  ~Impatience() { tasks::ObserveWaits(nullptr); }
+
+  void AboutToWait() override { operation.Cancel(); }
+
+ private:
+  const CancelScope& operation;
+};
+
+TEST_F(TestData, OnlyAFewRequestsMakeMuchDataAtOnce) {
+  const std::string name(1 << 20, 'x');
+  const std::string arrow = crypto::Base64Encode(
+      MUST(data::MarshalArrow(*data::NewFrame("", {data::NewField<std::string>("", {}, {name})}))));
+  const std::pair<std::string, std::string> large[] = {
+      {"random_walk", R"({"alias": ")" + name + R"("})"},
+      {"predictable_pulse", R"({"pulseWave": {"timeStep": 3, "onCount": 1, "offCount": 2, "onValue": 1, "offValue": 5},
+                               "alias": ")" +
+                                name + R"("})"},
+      {"usa", R"({"usa": {"mode": "values-as-fields", "fields": ["a"], "states": [")" + name + R"("]}})"},
+      {"csv_metric_values", R"({"stringInput": "1)" + text::Repeat(",1", 20'000) + R"("})"},
+      {"csv_content", R"({"csvContent": "a)" + text::Repeat(R"(\n1)", 40'000) + R"("})"},
+      {"arrow", R"({"stringInput": ")" + arrow + R"("})"},
+  };
+  const auto ask = [&](const Context& request, const std::string& type, const std::string& model) {
+    const CancelScope operation = request.WithCancel();
+    const Impatience impatience(operation);
+    return service.QueryData(operation, {.Queries = {Query("A", type, model)}});
+  };
+
+  std::vector<Context> requests;
+  for (int i = 0; i < 4; ++i) {
+    requests.push_back(tsdb::WithAllowance(ctx));
+    for (const auto& [type, model] : large) {
+      EXPECT_EQ(MUST(ask(requests.back(), type, model)).Responses.at("A").Frames->size(), 1) << type;
+    }
+  }
+  for (const auto& [type, model] : large) {
+    EXPECT_FAILS(ask(ctx, type, model), ErrCanceled) << type;
+  }
+  EXPECT_OK(ask(ctx, "random_walk", "{}"));
+  EXPECT_OK(Ask({Query("A", "slow_query", "{}")}));
+  requests.pop_back();
+  EXPECT_OK(ask(ctx, "random_walk", large[0].second));
+}
+
 TEST_F(TestData, EndlessSeriesEndWithTheirContext) {
   const CancelScope left = ctx.WithCancel();
   left.Cancel();
@@ -364,7 +415,8 @@ TEST(CsvData, ColumnsBecomeFields) {
   };
   for (const auto& [content, frame] : cases) {
     io::StringReader reader{std::string(content)};
-    EXPECT_EQ(Text(*MUST(LoadCsvContent(reader, ""))), frame);
+    Budget budget({});
+    EXPECT_EQ(Text(*MUST(LoadCsvContent(reader, "", budget))), frame);
   }
   EXPECT_EQ(CsvLineToField("1, 2 ,3")->Type(), data::types::NullableInt64);
   EXPECT_EQ(data::testkit::CellsText(*CsvLineToField("")), "null");

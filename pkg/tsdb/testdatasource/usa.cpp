@@ -164,6 +164,7 @@ Result<backend::QueryDataResponse> HandleUSAScenario(const Context& ctx, const b
   for (const backend::DataQuery& query : request.Queries) {
     backend::DataResponse& entry = response.Responses[query.RefID] = {};
     Result<data::Frames> frames = DoStateQuery(query, budget);
+    TRY(ctx.Check());
     if (frames.Is(ErrTooMuchData)) {
       entry.Error = ErrTooMuchData;
     } else {

@@ -63,7 +63,7 @@ Result<backend::DataResponse> Service::Answer(const Context& ctx, const backend:
     return DoListQuery(ctx, query);
   }
   if (query.QueryType == "read") {
-    return DoReadQuery(ctx, query);
+    return DoReadQuery(ctx, query, budget);
   }
   if (query.QueryType == "search") {
     return DoSearchQuery(ctx, request.PluginContext, query);
@@ -83,7 +83,8 @@ Result<backend::DataResponse> Service::DoListQuery(const Context& ctx, const bac
   return listing ? backend::DataResponse{.Frames = data::Frames{listing->Frame}} : backend::DataResponse();
 }
 
-Result<backend::DataResponse> Service::DoReadQuery(const Context& ctx, const backend::DataQuery& query) const {
+Result<backend::DataResponse> Service::DoReadQuery(const Context& ctx, const backend::DataQuery& query,
+                                                   testdatasource::Budget& budget) const {
   const std::string path = TRY(PublicPath(query));
   if (path::Ext(path) != ".csv") {
     return errors::New("unsupported file type");
@@ -96,7 +97,7 @@ Result<backend::DataResponse> Service::DoReadQuery(const Context& ctx, const bac
     return errors::Format("file not found: %s", path);
   }
   io::StringReader contents(std::move(file->Contents));
-  const data::FramePtr frame = TRY(testdatasource::LoadCsvContent(contents, std::string(path::Base(path))));
+  const data::FramePtr frame = TRY(testdatasource::LoadCsvContent(contents, std::string(path::Base(path)), budget));
   return backend::DataResponse{.Frames = data::Frames{frame}};
 }
 

@@ -42,7 +42,8 @@ class Service final : public backend::QueryDataHandler, public backend::CheckHea
   Result<backend::DataResponse> Answer(const Context& ctx, const backend::QueryDataRequest& request,
                                        const backend::DataQuery& query, testdatasource::Budget& budget) const;
   Result<backend::DataResponse> DoListQuery(const Context& ctx, const backend::DataQuery& query) const;
-  Result<backend::DataResponse> DoReadQuery(const Context& ctx, const backend::DataQuery& query) const;
+  Result<backend::DataResponse> DoReadQuery(const Context& ctx, const backend::DataQuery& query,
+                                            testdatasource::Budget& budget) const;
   Result<backend::DataResponse> DoSearchQuery(const Context& ctx, const backend::PluginContext& caller,
                                               const backend::DataQuery& query) const;
 

@@ -14,6 +14,7 @@
 #include "pkg/services/query/query.h"
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
+#include "pkg/tsdb/allowance.h"
 #include "pkg/util/errutil/errutil.h"
 #include "plugin-sdk/backend/stream.h"
 
@@ -255,7 +256,7 @@ Result<std::string> Decisions::OnMethodCall(const hub::Client& client, std::stri
   if (method != "zephrin.query") {
     return Told(104, "method not found");
   }
-  const Context ctx = TRY(ContextOf(client, about));
+  const Context ctx = tsdb::WithAllowance(TRY(ContextOf(client, about)));
   const user::SignedInUser& user = *livecontext::GetContextSignedUser(ctx);
   const auto request = TRY_OR(json::Unmarshal<dtos::MetricRequest>(data), Told(107, "bad request"));
   if (!TRY_OR(MayQueryDataSources(ctx, services.AccessControl, user),

@@ -13,6 +13,7 @@
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/publicdashboards/service.h"
+#include "pkg/tsdb/allowance.h"
 #include "pkg/util/shortid.h"
 
 namespace lumeris::publicdashboards::api {
@@ -86,6 +87,7 @@ response::Response Api::GetPublicDashboard(ReqContext& c) const {
 response::Response Api::QueryPublicDashboard(ReqContext& c) const {
   const int64_t panelID = TRY(request::IDParam(c, ":panelId", "invalid panel ID"));
   const auto query = TRY(request::Bound<PublicDashboardQueryDTO>(c));
+  c.Req().Context = tsdb::WithAllowance(c.Ctx());
   backend::QueryDataResponse answer =
       TRY_OR(services.PublicDashboards.GetQueryDataResponse(c.Ctx(), c.SkipCache, query, panelID,
                                                             request::Param(c, ":accessToken")),

@@ -13,6 +13,7 @@
 #include "pkg/services/ngalert/api/testing/instant_query.h"
 #include "pkg/services/ngalert/api/tooling/definitions/rule_groups.h"
 #include "pkg/services/ngalert/eval/eval.h"
+#include "pkg/tsdb/allowance.h"
 #include "plugin-sdk/backend/data.h"
 #include "plugin-sdk/data/frame.h"
 
@@ -50,6 +51,7 @@ void TestingAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 response::Response TestingAPI::EvalQueries(ReqContext& c) const {
   const auto posted = TRY(request::Bound<definitions::EvalQueriesPayload>(c));
   TRY_OR(MayQuery(c, posted.Data), ErrorToResponse(error));
+  c.Req().Context = tsdb::WithAllowance(c.Ctx());
   const Time now = posted.Now.IsZero() ? services.Clock.Now() : posted.Now;
   return response::JSONStreaming(
       http::StatusOK, TRY_OR(services.Evaluator.QueriesAndExpressionsEval(c.Ctx(), c.User(), posted.Data, now),

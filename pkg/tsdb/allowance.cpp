@@ -1,0 +1,44 @@
+#include "pkg/tsdb/allowance.h"
+
+#include <variant>
+
+#include "base/tasks/queue.h"
+
+namespace lumeris::tsdb {
+namespace {
+
+constexpr int64_t MostBytes = int64_t{256} << 20;
+/// Small answers wait for nobody.
+constexpr int64_t BytesWithoutPlace = int64_t{1} << 20;
+constexpr size_t PlaceCount = 4;
+
+/// One for each request that has a place. All back ends share the memory of the process, and so these.
+tasks::Queue<std::monostate>& Places() {
+  static tasks::Queue<std::monostate> places(PlaceCount);
+  return places;
+}
+
+}  // namespace
+
+RequestMemory::~RequestMemory() {
+  if (hasPlace) {
+    Places().Poll();
+  }
+}
+
+Result<> RequestMemory::Take(const Context& ctx, int64_t bytes) {
+  const int64_t before = taken.fetch_add(bytes);
+  if (before >= MostBytes - bytes) {
+    return ErrTooMuchData;
+  }
+  if (before > BytesWithoutPlace - bytes && !hasPlace) {
+    const tasks::Mutex::Guard turn = TRY(queuing.Lock(ctx));
+    if (!hasPlace) {
+      TRY(Places().Send(ctx, {}));
+      hasPlace = true;
+    }
+  }
+  return {};
+}
+
+}  // namespace lumeris::tsdb
