@@ -10,6 +10,10 @@
 namespace lumeris::features {
 namespace {
 
+constexpr size_t MostBytes = 64 << 20;
+/// What keeping a message takes beside its texts.
+constexpr size_t EntryBytes = 256;
+
 std::string CacheKey(int64_t orgID, std::string_view channel) {
   return text::Format("live_message_%d_%s", orgID, channel);
 }
@@ -18,8 +22,25 @@ std::string CacheKey(int64_t orgID, std::string_view channel) {
 
 Result<live::PublishReply> BroadcastRunner::OnPublish(const Context& /*ctx*/, const user::SignedInUser& user,
                                                       const live::PublishEvent& event) {
-  cache.Set(CacheKey(user.OrgID, event.Channel), event.Data, localcache::DefaultExpiration);
+  Keep(CacheKey(user.OrgID, event.Channel), event.Data);
   return live::PublishReply{.Data = event.Data};
+}
+
+void BroadcastRunner::Keep(const std::string& key, const std::string& message) {
+  const std::lock_guard lock(mutex);
+  cache.Set(key, message, localcache::DefaultExpiration);
+  if (const size_t* replaced = sizes.Find(key)) {
+    total -= *replaced;
+  }
+  const size_t size = EntryBytes + 2 * key.size() + message.size();
+  sizes.Put(key, size);
+  total += size;
+  // Those that have expired are still counted, but they are the oldest, and so they go before any other.
+  while (total > MostBytes) {
+    const auto [oldest, freed] = sizes.TakeOldest();
+    cache.Delete(oldest);
+    total -= freed;
+  }
 }
 
 Result<live::SubscribeReply> BroadcastRunner::OnSubscribe(const Context& /*ctx*/, const user::SignedInUser& user,

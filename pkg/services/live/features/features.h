@@ -1,5 +1,8 @@
 #pragma once
 
+#include <mutex>
+
+#include "base/cache/lru_map.h"
 #include "pkg/services/live/channel_handler.h"
 
 namespace lumeris::comments {
@@ -14,7 +17,7 @@ class CacheService;
 namespace lumeris::features {
 
 /// Messages of anybody to everybody, "zephrin/broadcast/...". Who comes within five minutes still gets the last one, if
-/// he comes to the same server.
+/// he comes to the same server. Those of all channels together take 64 MiB at most; the oldest go first.
 class BroadcastRunner final : public live::ChannelHandler {
  public:
   explicit BroadcastRunner(localcache::CacheService& cache) : cache(cache) {}
@@ -25,7 +28,13 @@ class BroadcastRunner final : public live::ChannelHandler {
                                            const live::SubscribeEvent& event) override;
 
  private:
+  void Keep(const std::string& key, const std::string& message);
+
   localcache::CacheService& cache;
+
+  std::mutex mutex;
+  cache::LruMap<size_t> sizes;  ///< Of the messages in the cache, in the order of publishing.
+  size_t total = 0;
 };
 
 /// New comments on an object, "zephrin/comment/dashboard/abc". The comment service publishes them.
