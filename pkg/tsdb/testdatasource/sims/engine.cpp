@@ -78,9 +78,11 @@ SimulationEngine::SimulationEngine(tasks::Clock& clock)
       logger(log::New("tsdb.sims")),
       registry{NewFlightSimInfo(), NewSinewaveInfo(), NewTankSimInfo(clock.Now())} {}
 
-Result<Simulation*> SimulationEngine::Lookup(const SimulationState& state) {
+Result<std::shared_ptr<Simulation>> SimulationEngine::Lookup(const SimulationState& state) {
   constexpr double SlowestHZ = 1.0 / 60;
   constexpr double FastestHZ = 50;
+  constexpr size_t LongestUID = 256;
+  constexpr size_t MostWithUID = 1000;
   if (!(state.Key.TickHZ >= SlowestHZ)) {  // Which is also so for NaN.
     return errors::New("frequency is too slow");
   }
@@ -90,24 +92,46 @@ Result<Simulation*> SimulationEngine::Lookup(const SimulationState& state) {
   if (state.Key.Type.empty()) {
     return errors::New("missing simulation type");
   }
+  if (state.Key.UID.size() > LongestUID) {
+    return errors::New("simulation uid is too long");
+  }
 
   const std::string key = state.Key.String();
   const std::lock_guard lock(mutex);
-  if (const auto found = running.find(key); found != running.end()) {
-    return found->second.get();
+  const auto found = running.find(key);
+  std::shared_ptr<Simulation> simulation = found != running.end() ? found->second.lock() : nullptr;
+  if (!simulation) {
+    simulation = TRY(Start(state));
+    running[key] = simulation;
+    if (state.Key.UID.empty()) {
+      withoutUID.push_back(simulation);
+    }
   }
+  if (!state.Key.UID.empty()) {
+    withUID.Put(key, simulation);
+  }
+  if (withUID.Size() > MostWithUID) {
+    withUID.TakeOldest();
+  }
+  if (running.size() > withoutUID.size() + 2 * MostWithUID) {
+    std::erase_if(running, [](const auto& entry) { return entry.second.expired(); });
+  }
+  return simulation;
+}
+
+Result<std::shared_ptr<Simulation>> SimulationEngine::Start(const SimulationState& state) const {
   const auto kind = std::ranges::find(registry, state.Key.Type, [](const Kind& each) { return each.Info.Type; });
   if (kind == registry.end()) {
     return errors::New("unknown simulation type");
   }
-  std::unique_ptr<Simulation> simulation = kind->Create(state.Key);
+  std::shared_ptr<Simulation> simulation = kind->Create(state.Key);
   if (!state.Config.IsZero()) {
     TRY(simulation->SetConfig(state.Config.Text));
   }
-  return (running[key] = std::move(simulation)).get();
+  return simulation;
 }
 
-Result<Simulation*> SimulationEngine::GetSimFromPath(std::string_view path) {
+Result<std::shared_ptr<Simulation>> SimulationEngine::GetSimFromPath(std::string_view path) {
   const auto [before, after, found] = text::Cut(path, "sim/");
   const std::string_view name = found ? after : path;
   const std::vector<std::string_view> parts = text::SplitViews(name, "/");
@@ -140,13 +164,14 @@ Result<backend::QueryDataResponse> SimulationEngine::QueryData(const Context& ct
         if (model.Key.TickHZ == 0) {
           model.Key.TickHZ = 10;
         }
-        Simulation& simulation = *TRY_OR(Lookup(model), errors::Format("error fetching simulation: %v", error));
+        const std::shared_ptr<Simulation> simulation =
+            TRY_OR(Lookup(model), errors::Format("error fetching simulation: %v", error));
 
-        const data::FramePtr frame = simulation.NewFrame(0);
+        const data::FramePtr frame = simulation->NewFrame(0);
         TRY(budget.TakeFrame(*frame));
-        TRY(AppendSamples(simulation, query, model.Last, budget, *frame));
+        TRY(AppendSamples(*simulation, query, model.Last, budget, *frame));
         if (model.Stream && source) {
-          frame->SetMeta({.Channel = text::Format("ds/%s/sim/%s", source->UID, simulation.GetState().Key.String())});
+          frame->SetMeta({.Channel = text::Format("ds/%s/sim/%s", source->UID, simulation->GetState().Key.String())});
         }
         return data::Frames{frame};
       });
@@ -166,7 +191,7 @@ void SimulationEngine::GetSimulationHandler(http::ResponseWriter& writer, http::
     testdatasource::ReplyJSON(writer, ListKinds(), logger);
     return;
   }
-  const Result<Simulation*> simulation = GetSimFromPath(request.URL.Path);
+  const Result<std::shared_ptr<Simulation>> simulation = GetSimFromPath(request.URL.Path);
   if (!simulation) {
     http::ReplyError(writer, simulation.Err().Text(), http::StatusNotFound);
     return;
@@ -186,22 +211,22 @@ void SimulationEngine::GetSimulationHandler(http::ResponseWriter& writer, http::
 
 Result<backend::SubscribeStreamResponse> SimulationEngine::SubscribeStream(
     const backend::SubscribeStreamRequest& request) {
-  Simulation& simulation = *TRY(GetSimFromPath(request.Path));
-  const data::FramePtr frame = simulation.NewFrame(1);
-  SetFrameRow(*frame, simulation, clock.Now());
+  const std::shared_ptr<Simulation> simulation = TRY(GetSimFromPath(request.Path));
+  const data::FramePtr frame = simulation->NewFrame(1);
+  SetFrameRow(*frame, *simulation, clock.Now());
   backend::InitialData initial = TRY(backend::NewInitialFrame(*frame, data::IncludeBothParts));
   return backend::SubscribeStreamResponse{.InitialData = std::move(initial)};
 }
 
 Result<> SimulationEngine::RunStream(const Context& ctx, const backend::RunStreamRequest& request,
                                      backend::StreamSender& sender) {
-  Simulation& simulation = *TRY(GetSimFromPath(request.Path));
-  const double nanoseconds = 1 / simulation.GetState().Key.TickHZ * 1e9;
+  const std::shared_ptr<Simulation> simulation = TRY(GetSimFromPath(request.Path));
+  const double nanoseconds = 1 / simulation->GetState().Key.TickHZ * 1e9;
   tasks::Ticker ticker(clock, Duration(static_cast<int64_t>(nanoseconds)));
-  const data::FramePtr frame = simulation.NewFrame(1);
+  const data::FramePtr frame = simulation->NewFrame(1);
   while (true) {
     TRY(ticker.Wait(ctx));
-    SetFrameRow(*frame, simulation, clock.Now());
+    SetFrameRow(*frame, *simulation, clock.Now());
     TRY(sender.SendFrame(*frame, data::IncludeDataPart));
   }
 }

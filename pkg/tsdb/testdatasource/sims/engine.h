@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/cache/lru_map.h"
 #include "base/http/handler.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/tsdb/testdatasource/sims/kinds.h"
@@ -16,7 +17,8 @@ class Clock;
 namespace lumeris::sims {
 
 /// Runs simulations and shows them to queries, resource calls and live streams, which all see the same one under the
-/// same key. The first to name a key starts its simulation, which then runs for as long as the engine.
+/// same key. The first to name a key starts its simulation. Without a UID it runs for as long as the engine. Of those
+/// with one the 1,000 used last go on, and any that a stream shows.
 class SimulationEngine {
  public:
   explicit SimulationEngine(tasks::Clock& clock);
@@ -34,15 +36,18 @@ class SimulationEngine {
 
  private:
   /// Finds the simulation, or starts it with the configuration.
-  Result<Simulation*> Lookup(const SimulationState& state);
-  Result<Simulation*> GetSimFromPath(std::string_view path);
+  Result<std::shared_ptr<Simulation>> Lookup(const SimulationState& state);
+  Result<std::shared_ptr<Simulation>> GetSimFromPath(std::string_view path);
+  Result<std::shared_ptr<Simulation>> Start(const SimulationState& state) const;
   Result<std::string> ListKinds() const;
 
   tasks::Clock& clock;
   const log::Logger logger;
   const std::vector<Kind> registry;
   std::mutex mutex;
-  std::map<std::string, std::unique_ptr<Simulation>> running;
+  std::map<std::string, std::weak_ptr<Simulation>> running;  ///< By their keys, with some that have ended.
+  std::vector<std::shared_ptr<Simulation>> withoutUID;
+  cache::LruMap<std::shared_ptr<Simulation>> withUID;
 };
 
 }  // namespace lumeris::sims

@@ -226,17 +226,57 @@ TEST_F(Simulations, APostChangesTheConfiguration) {
   EXPECT_THAT(Call("GET", "/sim/sine/1hz"), HasSubstr(R"({"period":10,"amplitude":1})"));
 }
 
-TEST_F(Simulations, MayBeAskedFromManySides) {
-  class Sender final : public backend::StreamPacketSender {
-   public:
-    int Packets = 0;
+class PacketCounter final : public backend::StreamPacketSender {
+ public:
+  int Packets = 0;
 
-   private:
-    Result<> Send(const backend::StreamPacket&) override {
-      ++Packets;
-      return {};
-    }
-  } sender;
+ private:
+  Result<> Send(const backend::StreamPacket&) override {
+    ++Packets;
+    return {};
+  }
+};
+
+TEST_F(Simulations, OfThoseWithAUIDTheLastThousandAndTheShownGoOn) {
+  int starter = 0;
+  /// Who has started the simulation: the caller, unless it runs.
+  const auto ask = [&](std::string_view uid) {
+    const std::string sim =
+        text::Format(R"({"key": {"type": "sine", "uid": "%s"}, "config": {"period": 0, "offset": %d}})", uid, starter);
+    return MUST(MUST(Ask(sim, clock.Now()))->FloatAt(1, 0));
+  };
+  starter = 1;
+  ask("");
+  ask("shown");
+  PacketCounter packets;
+  tasks::Group live;
+  live.Start([&](const Context& ctx) {
+    backend::StreamSender stream(packets);
+    return engine.RunStream(ctx, {.Path = "sim/sine/10hz/shown"}, stream);
+  });
+  clock.AwaitTimers(1);
+  for (int i = 0; i < 1000; ++i) {
+    ask(std::to_string(i));
+  }
+
+  starter = 2;
+  EXPECT_EQ(ask("0"), 1);
+  EXPECT_EQ(ask("one more"), 2);
+  EXPECT_EQ(ask("0"), 1);
+  EXPECT_EQ(ask("2"), 1);
+  EXPECT_EQ(ask("1"), 2);
+  EXPECT_EQ(ask(""), 1);
+  EXPECT_EQ(ask("shown"), 1);
+  live.Cancel();
+  EXPECT_FAILS(live.Wait(), ErrCanceled);
+
+  ask(std::string(256, 'x'));
+  EXPECT_FAILS(Ask(R"({"key": {"type": "sine", "uid": ")" + std::string(257, 'x') + R"("}})", clock.Now()),
+               "error fetching simulation: simulation uid is too long");
+}
+
+TEST_F(Simulations, MayBeAskedFromManySides) {
+  PacketCounter sender;
   tasks::Group live;
   live.Start([&](const Context& ctx) {
     backend::StreamSender stream(sender);
