@@ -83,10 +83,11 @@ class Subscriber::Line final : public net::Watcher {
   Subscriber* owner;
 };
 
-Subscriber::Subscriber(const Options& options, tasks::Clock& clock, Handler handler)
+Subscriber::Subscriber(const Options& options, tasks::Clock& clock, Handler handler, RefusalHandler refusalHandler)
     : options(options),
       clock(clock),
       handler(std::move(handler)),
+      refusalHandler(std::move(refusalHandler)),
       keeper(clock, [this](const Context& ctx) { Keep(ctx); }) {}
 
 void Subscriber::Close() {
@@ -111,7 +112,7 @@ Result<> Subscriber::Reconnect(const Context& ctx) {
   line = fresh;
   lastHeard = clock.Monotonic();
   for (const std::string& channel : channels) {
-    Send({"SUBSCRIBE", channel});
+    Send({"SUBSCRIBE", channel}, channel);
   }
   net::EventLoops* loops = TRY(net::EventLoops::ForClients());
   return loops->Add(line->Descriptor(), line);
@@ -135,7 +136,7 @@ void Subscriber::Keep(const Context& ctx) {
 std::shared_ptr<const tasks::Signal> Subscriber::Subscribe(const std::string& channel) {
   const std::lock_guard lock(mutex);
   channels.insert(channel);
-  return Send({"SUBSCRIBE", channel});
+  return Send({"SUBSCRIBE", channel}, channel);
 }
 
 void Subscriber::Unsubscribe(const std::string& channel) {
@@ -144,10 +145,10 @@ void Subscriber::Unsubscribe(const std::string& channel) {
   Send({"UNSUBSCRIBE", channel});
 }
 
-std::shared_ptr<tasks::Signal> Subscriber::Send(std::initializer_list<std::string_view> command) {
+std::shared_ptr<tasks::Signal> Subscriber::Send(std::initializer_list<std::string_view> command, std::string channel) {
   auto answered = std::make_shared<tasks::Signal>();
   if (line) {
-    unanswered.push_back(answered);
+    unanswered.push_back({answered, std::move(channel)});
     line->Write(FormatCommand(command));
   } else {
     answered->Set();
@@ -163,8 +164,13 @@ void Subscriber::Hear(Reply reply) {
     lock.unlock();
     handler(parts[1].Text, parts[2].Text);
   } else if (!unanswered.empty()) {
-    unanswered.front()->Set();
+    const Unanswered command = std::move(unanswered.front());
     unanswered.pop_front();
+    lock.unlock();
+    if (reply.Type == Reply::Kind::Error && !command.Channel.empty()) {
+      refusalHandler(command.Channel, errors::Of(ServerError{std::move(reply.Text)}));
+    }
+    command.Answered->Set();
   }
 }
 
@@ -177,8 +183,8 @@ void Subscriber::Lose(const Line& broken) {
 }
 
 std::shared_ptr<Subscriber::Line> Subscriber::HangUp() {
-  for (const std::shared_ptr<tasks::Signal>& waiting : std::exchange(unanswered, {})) {
-    waiting->Set();
+  for (const Unanswered& command : std::exchange(unanswered, {})) {
+    command.Answered->Set();
   }
   return std::exchange(line, nullptr);
 }

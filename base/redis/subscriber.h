@@ -21,25 +21,32 @@ class Subscriber {
  public:
   /// Gets the messages one after the other, in the order of publishing.
   using Handler = std::function<void(std::string_view channel, std::string_view data)>;
+  /// Is told when the server refuses a subscription, before those who wait for its confirmation.
+  using RefusalHandler = std::function<void(std::string_view channel, const Error& reason)>;
 
-  Subscriber(const Options& options, tasks::Clock& clock, Handler handler);
+  Subscriber(const Options& options, tasks::Clock& clock, Handler handler, RefusalHandler refusalHandler);
   ~Subscriber() { Close(); }
 
   /// Connects for the first time, once. After a failure it doesn't try again.
   Result<> Connect(const Context& ctx);
 
-  /// Hears nothing more. Waits for a running handler.
+  /// Hears nothing more. Waits for running handlers.
   void Close();
 
   // These never wait.
 
-  /// The signal is set when the server has confirmed, so that nothing is missed from then on, or when there is no
-  /// connection.
+  /// The signal is set when the server has confirmed, so that nothing is missed from then on, or has refused, or when
+  /// there is no connection.
   std::shared_ptr<const tasks::Signal> Subscribe(const std::string& channel);
   void Unsubscribe(const std::string& channel);
 
  private:
   class Line;
+
+  struct Unanswered {
+    std::shared_ptr<tasks::Signal> Answered;
+    std::string Channel;  ///< To which the command subscribes, if any.
+  };
 
   Result<> Reconnect(const Context& ctx);
   void Keep(const Context& ctx);
@@ -47,17 +54,18 @@ class Subscriber {
   void Lose(const Line& broken);
 
   // These are called with the mutex held.
-  std::shared_ptr<tasks::Signal> Send(std::initializer_list<std::string_view> command);
+  std::shared_ptr<tasks::Signal> Send(std::initializer_list<std::string_view> command, std::string channel = {});
   std::shared_ptr<Line> HangUp();
 
   const Options options;
   tasks::Clock& clock;
   const Handler handler;
+  const RefusalHandler refusalHandler;
 
   std::mutex mutex;
   std::set<std::string, std::less<>> channels;
   std::shared_ptr<Line> line;
-  std::deque<std::shared_ptr<tasks::Signal>> unanswered;  ///< For each command.
+  std::deque<Unanswered> unanswered;  ///< For each command.
   Instant lastHeard{};
 
   tasks::Sleeper keeper;

@@ -20,6 +20,12 @@ class RedisSubscriber : public testing::Test {
     };
   }
 
+  Subscriber::RefusalHandler Refused() {
+    return [this](std::string_view channel, const Error& reason) {
+      MUST(heard.Send(ctx, text::Concat("no ", channel, ": ", reason.Text())));
+    };
+  }
+
   std::string Next() { return MUST(heard.Receive(ctx.WithTimeout(1min))); }
 
   lumeris::testkit::ManualClock clock;
@@ -30,7 +36,7 @@ TEST_F(RedisSubscriber, HearsAllFromTheConfirmationOnAndSurvivesARestart) {
   testkit::Server server({.Password = "sesame"});
   const Options options{.Address = server.Address(), .Password = "sesame", .Timeout = 1min};
   Client client(options);
-  Subscriber subscriber(options, clock, Heard());
+  Subscriber subscriber(options, clock, Heard(), Refused());
   const auto early = subscriber.Subscribe("a");
   EXPECT_TRUE(early->IsSet());
   ASSERT_OK(subscriber.Connect(ctx));
@@ -54,9 +60,29 @@ TEST_F(RedisSubscriber, HearsAllFromTheConfirmationOnAndSurvivesARestart) {
   EXPECT_EQ(MUST(client.Do(ctx, {"PUBLISH", "a", "x"})).Integer, 0);
 }
 
+TEST_F(RedisSubscriber, TellsWhatTheServerRefuses) {
+  const testkit::Server server;
+  const Options options{.Address = server.Address(), .Timeout = 1min};
+  Client client(options);
+  Subscriber subscriber(options, clock, Heard(), Refused());
+  ASSERT_OK(subscriber.Connect(ctx));
+  ASSERT_OK(subscriber.Subscribe("a")->Wait(ctx));
+  ASSERT_OK(subscriber.Subscribe("b")->Wait(ctx));
+  EXPECT_FALSE(heard.Poll());
+
+  // The server also ends the connection, and then refuses one of the two.
+  ASSERT_OK(client.Do(ctx, {"ACL", "SETUSER", "default", "resetchannels", "&a"}));
+  EXPECT_THAT(Next(), testing::StartsWith("no b: NOPERM "));
+  EXPECT_EQ(MUST(client.Do(ctx, {"PUBLISH", "a", "1"})).Integer, 1);
+  EXPECT_EQ(Next(), "a 1");
+
+  ASSERT_OK(subscriber.Subscribe("c")->Wait(ctx));
+  EXPECT_THAT(heard.Poll().value_or(""), testing::StartsWith("no c: NOPERM "));
+}
+
 TEST_F(RedisSubscriber, LeavesAServerThatFallsSilent) {
   http::testkit::RawServer server;
-  Subscriber subscriber({.Address = server.Address()}, clock, Heard());
+  Subscriber subscriber({.Address = server.Address()}, clock, Heard(), Refused());
   ASSERT_OK(subscriber.Connect(ctx));
   const auto first = server.Accept();
   const auto waiting = subscriber.Subscribe("a");

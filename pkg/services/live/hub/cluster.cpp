@@ -61,8 +61,10 @@ Cluster::Cluster(Site& site, const std::string& address)
       id(crypto::NewShortId()),
       key(KeyOf(id)),
       client({.Address = address, .Timeout = CallTimeout}),
-      subscriber({.Address = address}, site.Clock(),
-                 [this](std::string_view channel, std::string_view data) { Hear(channel, data); }),
+      subscriber(
+          {.Address = address}, site.Clock(),
+          [this](std::string_view channel, std::string_view data) { Hear(channel, data); },
+          [this](std::string_view channel, const Error& reason) { HearRefusal(channel, reason); }),
       announcer(site.Clock(), [this](const Context&) {
         announcer.WakeAfter(AnnounceInterval);
         Announce().Ignore();  // It has been logged.
@@ -79,6 +81,12 @@ Result<> Cluster::Enlist(SurveyHandler handler) {
   answerer = std::move(handler);
   subscriber.Subscribe(key);
   TRY(subscriber.Subscribe(std::string(SurveyChannel))->Wait(Context().WithTimeout(CallTimeout)));
+  {
+    const std::lock_guard lock(mutex);
+    if (refusal) {
+      return errors::Format("error creating Live Redis broker: %v", *refusal);
+    }
+  }
   TRY_OR(Announce(), errors::Format("error creating Live Redis presence manager: %v", error));
   announcer.WakeAfter(AnnounceInterval);
   return {};
@@ -238,6 +246,12 @@ void Cluster::Hear(std::string_view channel, std::string_view data) {
   } else {
     site.Log().Warn("Nobody understands a message in Redis", "channel", channel, "error", notice.Err());
   }
+}
+
+void Cluster::HearRefusal(std::string_view channel, const Error& reason) {
+  site.Log().Error("The Redis of live messaging refuses a subscription", "channel", channel, "error", reason);
+  const std::lock_guard lock(mutex);
+  refusal = reason;
 }
 
 Result<std::vector<SurveyAnswer>> Cluster::Survey(const Context& ctx, std::string_view operation,

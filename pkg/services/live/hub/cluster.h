@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -60,6 +61,7 @@ class Cluster {
   Result<> Announce();
   Result<> WriteRecord();
   void Hear(std::string_view channel, std::string_view data);
+  void HearRefusal(std::string_view channel, const Error& reason);
   void Answer(std::string_view question);
   void TakeAnswer(std::string_view answer);
 
@@ -76,7 +78,8 @@ class Cluster {
   std::mutex mutex;
   std::map<std::string, int64_t, std::less<>> present;
   std::map<std::string, std::shared_ptr<OpenSurvey>, std::less<>> surveys;
-  SurveyHandler answerer;  ///< Set before the first question can come.
+  SurveyHandler answerer;        ///< Set before the first question can come.
+  std::optional<Error> refusal;  ///< The last one of a subscription.
 
   redis::Subscriber subscriber;
   tasks::Sleeper announcer;

@@ -1,4 +1,5 @@
 #include "base/tasks/signal.h"
+#include "base/testkit/captured_log.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pkg/services/live/hub/testkit/live_cluster.h"
@@ -148,6 +149,28 @@ TEST_F(HubsOnOneRedis, GoOnByThemselvesAfterRedis) {
   for (LiveClient* client : {&here, &there, &late}) {
     EXPECT_EQ(Next(*client, "message"), Message("3"));
   }
+}
+
+TEST(HubOnRedis, SaysWhenItMayNotSubscribe) {
+  const redis::testkit::Server redis;
+  redis::Client client({.Address = redis.Address()});
+  lumeris::testkit::ManualClock clock;
+  const lumeris::testkit::CapturedLog log;
+  prom::Registry metrics[2];
+  Node early({.Clock = clock, .Log = log, .Metrics = metrics[0]});
+  Node late({.Clock = clock, .Log = log, .Metrics = metrics[1]});
+  const SurveyHandler silent = [](auto&&...) { return SurveyAnswer(); };
+  ASSERT_OK(early.Join(redis.Address()));
+  ASSERT_OK(early.AnswerSurveys(silent));
+
+  // This also ends the connections that have subscribed.
+  MUST(client.Do(ctx, {"ACL", "SETUSER", "default", "resetchannels"}));
+  const std::string_view refused =
+      "error The Redis of live messaging refuses a subscription channel=zq_live.survey error=NOPERM";
+  while (!text::Join(log.Lines(), "\n").contains(refused)) {
+  }
+  ASSERT_OK(late.Join(redis.Address()));
+  EXPECT_FAILS(late.AnswerSurveys(silent), HasSubstr("error creating Live Redis broker: NOPERM"));
 }
 
 TEST_F(HubsOnOneRedis, IgnoreJunk) {
