@@ -63,6 +63,9 @@ void RestingConnection::Close(uint16_t code, std::string_view reason, std::strin
 }
 
 void RestingConnection::Advance() {
+  if (deafSince != Never) {
+    Excuse(std::exchange(deafSince, Never));
+  }
   Result<> outcome = outbox.Deliver();
   const bool isStuck = !outcome;
   if (!isClosing) {
@@ -92,7 +95,10 @@ Result<> RestingConnection::TakeInput() {
     Decoder::Step step = TRY(decoder.Decode(input.Buffered()));
     input.Consume(step.Consumed);
     if (step.Message && step.Message->Opcode < Opcode::Close) {
+      const Instant begin = clock.Monotonic();
       OnMessage(*std::move(step.Message));
+      Excuse(begin);
+      PingWhenDue();  // Who sends without end would never get one.
     } else if (step.Message) {
       TRY(Obey(*step.Message));
     } else if (step.Consumed == 0) {
@@ -103,7 +109,9 @@ Result<> RestingConnection::TakeInput() {
       if (TRY(count) == 0) {
         return io::ErrUnexpectedEOF;
       }
-      lastHeard = clock.Monotonic();
+      if (!limits.OnlyPongsCount) {
+        lastHeard = clock.Monotonic();
+      }
     }
   }
   return {};
@@ -118,17 +126,22 @@ Result<> RestingConnection::Obey(const Message& message) {
     AppendFrame(pong, Side::Server, Opcode::Pong, message.Data);
     Post(pong);
   }
+  if (message.Opcode == Opcode::Pong) {
+    lastHeard = clock.Monotonic();
+  }
   return {};
 }
 
 Result<> RestingConnection::KeepAlive() {
-  const Instant now = clock.Monotonic();
-  if (IsBusy() || outbox.HasBacklog()) {
-    lastHeard = now;  // We may not be listening. The outbox has a patience of its own.
-  }
-  if (now - lastHeard >= limits.Silence) {
+  if (clock.Monotonic() - lastHeard >= limits.Silence) {
     return net::ErrTimeout;
   }
+  PingWhenDue();
+  return {};
+}
+
+void RestingConnection::PingWhenDue() {
+  const Instant now = clock.Monotonic();
   if (now >= nextPing) {
     nextPing = now + limits.PingInterval;
     std::string ping;
@@ -136,7 +149,6 @@ Result<> RestingConnection::KeepAlive() {
     Post(ping);
     OnPing();
   }
-  return {};
 }
 
 // Closing a socket with unread input resets it, and a reset may destroy the goodbye before the client has read it.
@@ -161,7 +173,13 @@ void RestingConnection::Rest() {
   input.Shrink();
   const bool hasBacklog = outbox.HasBacklog();
   WatchForRoom(hasBacklog);
-  const Instant due = std::min({partingDeadline, isClosing ? Never : nextPing, hasBacklog ? outbox.NextLook() : Never});
+  Instant due = std::min(partingDeadline, hasBacklog ? outbox.NextLook() : Never);
+  if (!isClosing) {
+    // Behind a backlog pings don't arrive. The outbox has a patience of its own.
+    const bool isListening = !hasBacklog && !IsBusy();
+    deafSince = isListening ? Never : clock.Monotonic();
+    due = std::min({due, nextPing, isListening ? lastHeard + limits.Silence : Never});
+  }
   if (due != Never && (due < alarmTime || alarmTime <= clock.Monotonic())) {
     alarmTime = due;
     alarm.SetAt(alarmTime);

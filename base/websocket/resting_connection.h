@@ -29,8 +29,10 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
     /// A longer message ends the connection.
     size_t MessageSize = 1 << 20;
     Duration PingInterval = 25s;
-    /// Who sends nothing for so long, not even answers to pings, is cut off.
+    /// Who sends nothing for so long, not even answers to pings, is cut off. While nothing is read, no time counts.
     Duration Silence = 60s;
+    /// Whether anything but answers to pings counts as silence, too.
+    bool OnlyPongsCount = false;
   };
 
   RestingConnection(http::Surrendered taken, const Limits& limits, tasks::Clock& clock);
@@ -70,9 +72,12 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
   Result<> TakeInput();
   Result<> Obey(const Message& message);
   Result<> KeepAlive();
+  void PingWhenDue();
   /// Answers whether there is still something to wait for.
   bool Part();
   void Rest();
+  /// Takes the time since then off the silence, because nothing was read.
+  void Excuse(Instant since) { lastHeard += clock.Monotonic() - since; }
 
   const std::unique_ptr<net::Conn> conn;
   net::Outbox& outbox;
@@ -82,6 +87,7 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
   net::BufferedReader input;
   Decoder decoder;
   Instant lastHeard;
+  Instant deafSince = Never;
   Instant nextPing;
   Instant partingDeadline = Never;
 

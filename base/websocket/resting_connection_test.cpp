@@ -27,8 +27,8 @@ struct End {
 /// Sends back what it hears. After "hold" it is busy until released.
 class Echo final : public RestingConnection {
  public:
-  Echo(http::Surrendered taken, tasks::Clock& clock, tasks::Queue<End>& ends)
-      : RestingConnection(std::move(taken), {.MessageSize = 1'000'000}, clock), ends(ends) {}
+  Echo(http::Surrendered taken, const Limits& limits, tasks::Clock& clock, tasks::Queue<End>& ends)
+      : RestingConnection(std::move(taken), limits, clock), ends(ends) {}
 
   void Say(std::string_view text) {
     std::string frame;
@@ -63,7 +63,7 @@ class RestingConnections : public testing::Test {
     }
     http::Surrendered taken = MUST(http::TakeOver(writer));
     net::EventLoops& loops = taken.Loops;
-    const auto echo = std::make_shared<Echo>(std::move(taken), clock, ends);
+    const auto echo = std::make_shared<Echo>(std::move(taken), limits, clock, ends);
     MUST(echo->Start(loops));
     EXPECT_TRUE(accepted.Offer(echo));
   }
@@ -83,6 +83,7 @@ class RestingConnections : public testing::Test {
     return client;
   }
 
+  RestingConnection::Limits limits{.MessageSize = 1'000'000};
   lumeris::testkit::ManualClock clock;
   tasks::Queue<End> ends{10};
   tasks::Queue<std::shared_ptr<Echo>> accepted{10};
@@ -116,26 +117,59 @@ TEST_F(RestingConnections, TakeOnlyGoodHandshakes) {
   }
 }
 
+// The answer to the ping comes when the message has been dealt with.
+const std::string MessageAndPing = "\x81\x81\x00\x00\x00\x00?\x89\x80\x00\x00\x00\x00"s;
+const std::string EchoAndPong = "\x81\x01?\x8a\x00"s;
+const std::string Pong = "\x8a\x80\x00\x00\x00\x00"s;
+
 TEST_F(RestingConnections, PingTheSilentAndDropWhoDoesNotAnswer) {
-  const auto client = DialRaw("\x81\x81\x00\x00\x00\x00!"s);  // Read ahead with the handshake.
-  EXPECT_EQ(client->Read(3), "\x81\x01!");
+  const auto client = DialRaw(MessageAndPing);  // Read ahead with the handshake.
+  EXPECT_EQ(client->Read(5), EchoAndPong);
+  // The last sign comes after 100 seconds.
+  for (const std::string& sent : {Pong + MessageAndPing, MessageAndPing, Pong, Pong + MessageAndPing, ""s, ""s}) {
+    clock.AwaitTimers(1);
+    clock.Advance(25s);
+    EXPECT_EQ(client->Read(2), "\x89\x00"s);
+    client->Send(sent);
+    if (sent.ends_with(MessageAndPing)) {
+      EXPECT_EQ(client->Read(5), EchoAndPong);
+    }
+  }
+  clock.AwaitTimers(1);
+  clock.Advance(10s);
+  EXPECT_EQ(client->Read(10), "\x88\x02\x03\xe9");
+  EXPECT_TRUE(MUST(ends.Receive(ctx)).Reason.Is(net::ErrTimeout));
+}
+
+TEST_F(RestingConnections, MayDropWhoOnlyDoesNotAnswerPings) {
+  limits.Silence = 55s;
+  limits.OnlyPongsCount = true;
+  const auto client = DialRaw();
+  for (const std::string& answer : {Pong, ""s, ""s}) {
+    clock.AwaitTimers(1);
+    clock.Advance(25s);
+    EXPECT_EQ(client->Read(2), "\x89\x00"s);
+    clock.AwaitTimers(1);
+    client->Send(answer + MessageAndPing);
+    EXPECT_EQ(client->Read(5), EchoAndPong);
+  }
+  clock.Advance(5s);
+  EXPECT_EQ(client->Read(10), "\x88\x02\x03\xe9");
+}
+
+TEST_F(RestingConnections, DoNotCountTheTimeInWhichTheyReadNothing) {
+  const auto client = DialRaw();
+  const std::shared_ptr<Echo> own = MUST(accepted.Receive(ctx));
+  client->Send("\x81\x84\x00\x00\x00\x00hold"s);
+  EXPECT_EQ(client->Read(6), "\x81\x04hold");
   for (int round = 0; round < 4; ++round) {
     clock.AwaitTimers(1);
     clock.Advance(25s);
     EXPECT_EQ(client->Read(2), "\x89\x00"s);
-    client->Send("\x8a\x80\x00\x00\x00\x00\x81\x81\x00\x00\x00\x00?"s);
-    EXPECT_EQ(client->Read(3), "\x81\x01?");
   }
-  clock.AwaitTimers(1);
-  clock.Advance(25s);
-  EXPECT_EQ(client->Read(2), "\x89\x00"s);
-  clock.AwaitTimers(1);
-  clock.Advance(25s);
-  EXPECT_EQ(client->Read(2), "\x89\x00"s);
-  clock.AwaitTimers(1);
-  clock.Advance(25s);
-  EXPECT_EQ(client->Read(10), "\x88\x02\x03\xe9");
-  EXPECT_TRUE(MUST(ends.Receive(ctx)).Reason.Is(net::ErrTimeout));
+  own->Release();
+  client->Send("\x81\x81\x00\x00\x00\x00?"s);
+  EXPECT_EQ(client->Read(3), "\x81\x01?");
 }
 
 TEST_F(RestingConnections, TellTheClientWhyTheyEnd) {

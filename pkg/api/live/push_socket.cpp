@@ -11,7 +11,9 @@ namespace {
 constexpr uint16_t CloseRefused = 1008;
 constexpr uint16_t CloseSignInAgain = 3003;
 
-constexpr websocket::RestingConnection::Limits PushLimits{.PingInterval = 25s, .Silence = 25s * 10 / 9};
+constexpr Duration PingInterval = 25s;
+constexpr websocket::RestingConnection::Limits PushLimits{
+    .PingInterval = PingInterval, .Silence = PingInterval * 10 / 9, .OnlyPongsCount = true};
 
 class PushSocket final : public websocket::RestingConnection {
  public:

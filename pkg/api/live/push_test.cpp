@@ -1,5 +1,6 @@
 #include "pkg/api/live/push.h"
 
+#include "base/http/testkit/raw_client.h"
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/live/hub/testkit/live_server.h"
@@ -100,6 +101,28 @@ TEST_F(LivePushAPITest, AConnectionPushesManyTimes) {
   foreign.Set("Origin", "http://elsewhere.example");
   EXPECT_FAILS(hub::testkit::Dial(At("/api/live/push/s1"), foreign), HasSubstr("403"));
   EXPECT_FAILS(hub::testkit::Dial(At("/api/live/push/s1"), CookiesOf(viewer)), HasSubstr("403"));
+}
+
+TEST_F(LivePushAPITest, WhoPushesButAnswersNoPingIsCutOff) {
+  const auto& [cookie, session] = *admin.Cookies.begin();
+  http::testkit::RawClient client(console.Address());
+  client.Send(text::Concat("GET /api/live/push/s1 HTTP/1.1\r\nHost: a\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n",
+                           "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\nCookie: ",
+                           cookie, "=", session, "\r\n\r\n"));
+  EXPECT_THAT(client.ReadThrough("\r\n\r\n"), HasSubstr(" 101 "));
+  std::string pushAndPing;
+  websocket::AppendFrame(pushAndPing, websocket::Side::Client, websocket::Opcode::Text, "cpu v=1 0");
+  websocket::AppendFrame(pushAndPing, websocket::Side::Client, websocket::Opcode::Ping, "");
+  const std::string ping("\x89\x00", 2);
+  const std::string pong("\x8a\x00", 2);
+  client.Send(pushAndPing);
+  EXPECT_EQ(client.Read(2), pong);
+  console.Clock.Advance(25s);
+  client.Send(pushAndPing);
+  EXPECT_EQ(client.Read(4), ping + pong);
+  console.Clock.Advance(2'777'777'777ns);
+  client.Send(pushAndPing);
+  client.ReadThrough("\x88\x02\x03\xe9");
 }
 
 TEST_F(LivePushAPITest, RulesDecideWhatBecomesOfAPayload) {
