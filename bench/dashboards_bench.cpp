@@ -2,6 +2,7 @@
 //
 // Reading and saving one of 100 KB should take at most 3 times as long as to read its row, or commit the same rows,
 // over SQLite's own interface, with the same journal and syncing, and to parse and write the model once with RapidJSON.
+// Telling of that should cost nothing when nobody listens.
 // 64 connections that read one should get at least 3 times the rate of a single one, and half of that rate while 8
 // clients save others of the same size.
 // A Viewer should read one among 10,000 in at most twice the time as among 100, where each has permissions of its own.
@@ -22,7 +23,11 @@
 #include "bench/lib/timing.h"
 #include "pkg/infra/log/output.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/server/wiring/live.h"
+#include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/live/dashboard_activity.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/user/signed_in_user.h"
 
 namespace lumeris {
 namespace {
@@ -145,6 +150,12 @@ void MeasureLargeOne(testkit::Console& console) {
   constexpr const char* bare = "RapidJSON and SQLite alone";
   Report("Dashboard of 100 KB read", reading, bare, bareReading, 3);
   Report("Dashboard of 100 KB saved", saving, bare, bareSaving, 3);
+
+  const wiring::Graph& graph = console.Services();
+  const models::Dashboard saved = MUST(graph.Dashboards->GetDashboard({}, {.Uid = "abc", .OrgId = 1}));
+  const double telling =
+      BestMilliseconds(Rounds, [&] { MUST(graph.Live->Dashboards->DashboardSaved(saved.OrgId, {}, "", saved, {})); });
+  std::printf("Telling nobody that it was saved: %.3f ms (at most 0.05)\n", telling);
 }
 
 /// How many reads a second so many connections get.

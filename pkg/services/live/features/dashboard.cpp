@@ -30,6 +30,10 @@ namespace {
 
 constexpr std::string_view GitOpsChannel = "zephrin/dashboard/gitops";
 
+std::string ChannelOf(std::string_view uid) {
+  return text::Concat("zephrin/dashboard/uid/", uid);
+}
+
 bool IsGitOps(std::string_view path) {
   return path == "gitops" || path.starts_with("gitops/");
 }
@@ -102,7 +106,11 @@ Result<live::PublishReply> DashboardHandler::OnPublish(const Context& ctx, const
 
 Result<> DashboardHandler::DashboardSaved(int64_t orgID, const user::UserDisplayDTO& user, std::string_view message,
                                           const models::Dashboard& dashboard, const std::optional<Error>& error) {
-  if (error && !HasGitOpsObserver(orgID)) {
+  // Writing a large dashboard once more takes a third of the time of saving it.
+  const bool isHeard =
+      error ? HasGitOpsObserver(orgID)
+            : node.MayHaveSubscribers(orgID, ChannelOf(dashboard.Uid)) || node.MayHaveSubscribers(orgID, GitOpsChannel);
+  if (!isHeard) {
     return {};
   }
   DashboardEvent event{.UID = dashboard.Uid, .Action = "saved", .User = user, .Message = std::string(message)};
@@ -120,7 +128,7 @@ Result<> DashboardHandler::DashboardDeleted(int64_t orgID, const user::UserDispl
 Result<> DashboardHandler::Publish(int64_t orgID, const DashboardEvent& event) {
   const std::string data = TRY(json::Marshal(event));
   if (event.Error.empty()) {
-    TRY(node.Publish(orgID, text::Concat("zephrin/dashboard/uid/", event.UID), data));
+    TRY(node.Publish(orgID, ChannelOf(event.UID), data));
   }
   return node.Publish(orgID, GitOpsChannel, data);
 }

@@ -1,8 +1,17 @@
 #include "pkg/services/live/features/features.h"
 
+#include <cmath>
+
 #include "base/localcache/cache.h"
+#include "base/redis/testkit/server.h"
+#include "base/tasks/signal.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
+#include "pkg/models/dashboard.h"
+#include "pkg/services/dashboards/testkit/idle.h"
+#include "pkg/services/guardian/guardian.h"
+#include "pkg/services/live/features/dashboard.h"
+#include "pkg/services/live/hub/testkit/live_server.h"
 #include "pkg/services/user/signed_in_user.h"
 
 namespace lumeris::features {
@@ -41,6 +50,53 @@ TEST(Broadcasts, AreKeptForNewcomersWhileTheyHaveRoomTogether) {
   publish(1, "b");
   publish(1, "a");
   EXPECT_EQ(kept(), "ab--");
+}
+
+struct NoGuardians final : guardian::Guardians {
+  std::unique_ptr<guardian::DashboardGuardian> New(const Context&, int64_t, int64_t,
+                                                   const user::SignedInUser&) override {
+    errors::Fail("not asked for");
+  }
+  std::unique_ptr<guardian::DashboardGuardian> New(const Context&, const models::Folder&, int64_t,
+                                                   const user::SignedInUser&) override {
+    errors::Fail("not asked for");
+  }
+};
+
+TEST(DashboardActivity, IsWrittenOnlyForSomebody) {
+  const redis::testkit::Server redis;
+  hub::testkit::OpenGate gate;
+  hub::testkit::LiveServer alone(gate);
+  hub::testkit::LiveServer withOthers(gate);
+  ASSERT_OK(withOthers.Node.Join(redis.Address()));
+  dashboards::testkit::IdleDashboards dashboards;
+  NoGuardians guardians;
+  // Whoever tries to write this one fails.
+  models::Dashboard dashboard{.Uid = "a"};
+  dashboard.Data = simplejson::Json(json::Value::Object({{"x", std::nan("")}}));
+  const auto isWritten = [&](hub::Node& node) {
+    return !DashboardHandler(node, dashboards, guardians).DashboardSaved(1, {}, "", dashboard, {}).Ok();
+  };
+  for (const std::string_view channel : {"zephrin/dashboard/uid/a", "zephrin/dashboard/gitops"}) {
+    EXPECT_FALSE(isWritten(alone.Node));
+    tasks::Signal asked;
+    tasks::Signal mayAnswer;
+    gate.Subscribe = [&](auto&&...) {
+      asked.Set();
+      mayAnswer.Wait({}).Ignore();
+      return live::SubscribeReply();
+    };
+    hub::testkit::LiveClient client = alone.Connect();
+    client.Send(text::Format(R"({"id":1,"do":"subscribe","channel":"1/%s"})", channel));
+    ASSERT_OK(asked.Wait({}));
+    EXPECT_TRUE(isWritten(alone.Node)) << channel;
+    mayAnswer.Set();
+    client.Read();
+    EXPECT_TRUE(isWritten(alone.Node)) << channel;
+    client.Ask(text::Format(R"({"id":2,"do":"unsubscribe","channel":"1/%s"})", channel));
+  }
+  EXPECT_FALSE(isWritten(alone.Node));
+  EXPECT_TRUE(isWritten(withOthers.Node));
 }
 
 }  // namespace

@@ -97,6 +97,10 @@ int64_t Node::NumLocalSubscribers(int64_t orgID, std::string_view channel) const
   return found ? static_cast<int64_t>(found->Size()) : 0;
 }
 
+bool Node::MayHaveSubscribers(int64_t orgID, std::string_view channel) const {
+  return site->Cluster() != nullptr || NumLocalSubscribers(orgID, channel) > 0;
+}
+
 Statistics Node::Count() const {
   return site->Count();
 }

@@ -149,6 +149,9 @@ class Node final : public live::Publisher, public live::LocalPublisher {
   Result<int64_t> ClientCount(int64_t orgID, std::string_view channel);
   /// How many clients of this server are subscribed.
   int64_t NumLocalSubscribers(int64_t orgID, std::string_view channel) const;
+  /// False when a message would reach nobody, not even somebody who still waits for the answer to his subscription.
+  /// Always true with other servers.
+  bool MayHaveSubscribers(int64_t orgID, std::string_view channel) const;
 
   Statistics Count() const;
 
