@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "base/text/numbers.h"
+#include "base/text/strings.h"
 #include "base/time/duration_text.h"
 
 namespace lumeris::ini {
@@ -44,6 +45,7 @@ struct KeyData {
   SectionData& section;
   const std::string name;
   std::string value;
+  std::string toldUnreadable;  ///< So that nobody hears of a value twice.
 };
 
 struct SectionData {
@@ -55,6 +57,7 @@ struct SectionData {
 struct DocumentData {
   std::mutex mutex;
   Entries<SectionData> sections;
+  std::function<void(const Unreadable&)> unreadableListener;
 };
 
 namespace {
@@ -112,18 +115,46 @@ std::optional<int64_t> ReadInt(std::string_view text) {
   return text::ParseInt(text, text::BaseFromPrefix).OrNothing();
 }
 
+std::optional<std::string> ReadWord(std::string_view text) {
+  return text.empty() ? std::nullopt : std::optional<std::string>(text);
+}
+
+/// Ends the lock, so that the listener may use the document.
+void TellListener(KeyData& key, std::unique_lock<std::mutex> lock, const std::string& value, std::string inForce) {
+  const auto listener = key.section.document.unreadableListener;
+  if (!listener || BareWord(value).empty() || value == key.toldUnreadable) {
+    return;
+  }
+  key.toldUnreadable = value;
+  lock.unlock();
+  listener({key.section.name, key.name, value, std::move(inForce)});
+}
+
 /// Reading and storing are one step, so that a value set meanwhile is never overwritten by a fallback.
 template <class T, class Read>
 T ReadOrStore(KeyData& key, T fallback, Read read) {
-  std::scoped_lock lock(MutexOf(key));
-  if (std::optional<T> value = read(Resolved(key))) {
+  std::unique_lock lock(MutexOf(key));
+  const std::string written = Resolved(key);
+  const std::string_view word = BareWord(written);
+  if (std::optional<T> value = read(word)) {
+    if (word != written) {
+      key.value = word;
+    }
     return *std::move(value);
   }
   key.value = text::ToString(fallback);
+  TellListener(key, std::move(lock), written, text::ToString(fallback));
   return fallback;
 }
 
 }  // namespace
+
+std::string_view BareWord(std::string_view text) {
+  text = text::TrimSpace(text);
+  const bool isQuoted =
+      text.size() >= 2 && text.front() == text.back() && (text.front() == '"' || text.front() == '\'');
+  return isQuoted ? text::TrimSpace(text.substr(1, text.size() - 2)) : text;
+}
 
 const std::string& Key::Name() const {
   return data->name;
@@ -144,18 +175,14 @@ std::string Key::String() const {
   return Resolved(*data);
 }
 
-std::optional<bool> Key::Bool() const {
-  return ReadBool(String());
-}
-
-std::string Key::In(std::string_view fallback, std::initializer_list<std::string_view> candidates) const {
-  const std::string value = String();
-  return std::find(candidates.begin(), candidates.end(), value) != candidates.end() ? value : std::string(fallback);
-}
-
 std::string Key::MustString(std::string_view fallback) const {
-  return ReadOrStore(*data, std::string(fallback),
-                     [](const std::string& text) { return text.empty() ? std::nullopt : std::optional(text); });
+  std::scoped_lock lock(MutexOf(*data));
+  const std::string value = Resolved(*data);
+  return value.empty() ? data->value = fallback : value;
+}
+
+std::optional<bool> Key::Bool() const {
+  return ReadBool(BareWord(String()));
 }
 
 bool Key::MustBool(bool fallback) const {
@@ -164,14 +191,6 @@ bool Key::MustBool(bool fallback) const {
 
 int64_t Key::MustInt(int64_t fallback) const {
   return ReadOrStore(*data, fallback, ReadInt);
-}
-
-Error Key::Blame(const Error& cause) const {
-  return errors::Format("[%s] %s: %w", data->section.name, data->name, cause);
-}
-
-int64_t Key::MustInt() const {
-  return ReadInt(String()).value_or(0);
 }
 
 uint64_t Key::MustUint64(uint64_t fallback) const {
@@ -185,6 +204,33 @@ double Key::MustFloat64(double fallback) const {
 
 Duration Key::MustDuration(Duration fallback) const {
   return ReadOrStore(*data, fallback, [](std::string_view text) { return ParsePlainDuration(text).OrNothing(); });
+}
+
+std::string Key::In(std::string_view fallback, std::initializer_list<std::string_view> candidates) const {
+  return ReadOrStore(*data, std::string(fallback), [&](std::string_view text) {
+    return std::ranges::find(candidates, text) != candidates.end() ? ReadWord(text) : std::nullopt;
+  });
+}
+
+std::string Key::MustWord(std::string_view fallback) const {
+  return ReadOrStore(*data, std::string(fallback), ReadWord);
+}
+
+int64_t Key::MustInt() const {
+  if (const std::optional<int64_t> value = ReadInt(BareWord(String()))) {
+    return *value;
+  }
+  TellUnreadable("0");
+  return 0;
+}
+
+void Key::TellUnreadable(std::string_view inForce) const {
+  std::unique_lock lock(MutexOf(*data));
+  TellListener(*data, std::move(lock), Resolved(*data), std::string(inForce));
+}
+
+Error Key::Blame(const Error& cause) const {
+  return errors::Format("[%s] %s: %w", data->section.name, data->name, cause);
 }
 
 const std::string& Section::Name() const {
@@ -239,6 +285,11 @@ std::vector<Section> Document::Sections() const {
     sections.push_back(ini::Section(*section));
   }
   return sections;
+}
+
+void Document::OnUnreadable(std::function<void(const Unreadable&)> listener) const {
+  std::scoped_lock lock(data->mutex);
+  data->unreadableListener = std::move(listener);
 }
 
 }  // namespace lumeris::ini

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <memory>
 #include <optional>
@@ -25,6 +26,18 @@ struct DocumentData;
 struct SectionData;
 struct KeyData;
 
+/// The text without blanks around it and quotes that enclose it, which variables of containers and lines of other
+/// systems bring along. No switch, number or known word has them.
+std::string_view BareWord(std::string_view text);
+
+/// A value that is not empty and still tells its reader nothing.
+struct Unreadable {
+  std::string Section;
+  std::string Key;
+  std::string Value;
+  std::string InForce;  ///< What the reader uses in its place.
+};
+
 /// A view of one key.
 class Key {
  public:
@@ -38,23 +51,34 @@ class Key {
   /// References to no key stay as they are; at most 99 are followed. All reads below start from this text.
   std::string String() const;
 
+  /// The value, or the fallback when it is empty, which is then stored in the key.
+  std::string MustString(std::string_view fallback) const;
+
+  // All others read the bare word of it, see `BareWord`. Those with a fallback leave in the key what they return, as it
+  // was written: references to the key find no quotes either.
+
   /// True are 1 t T true TRUE True y yes YES Yes on ON On, false 0 f F false FALSE False n no NO No off OFF Off.
   std::optional<bool> Bool() const;
 
-  /// The value if it is one of the candidates, else the fallback.
-  std::string In(std::string_view fallback, std::initializer_list<std::string_view> candidates) const;
-
-  /// The value as the type. When it is empty or cannot be read, the fallback is stored in the key and returned.
-  /// Integers may have a base prefix such as 0x; durations are in the plain notation.
-  std::string MustString(std::string_view fallback) const;
+  /// The value as the type, or the fallback when it is empty or cannot be read. The latter is told to the document's
+  /// listener. Integers may have a base prefix such as 0x; durations are in the plain notation.
   bool MustBool(bool fallback) const;
   int64_t MustInt(int64_t fallback) const;
   uint64_t MustUint64(uint64_t fallback) const;
   double MustFloat64(double fallback) const;
   Duration MustDuration(Duration fallback) const;
 
+  /// The same for a value that must be one of the candidates.
+  std::string In(std::string_view fallback, std::initializer_list<std::string_view> candidates) const;
+
+  /// Any word, for a reader that knows what it may be.
+  std::string MustWord(std::string_view fallback = {}) const;
+
   /// The value, or 0 when it cannot be read. Stores nothing.
   int64_t MustInt() const;
+
+  /// For readers of their own: tells the document's listener of a value that cannot be read, unless it is empty.
+  void TellUnreadable(std::string_view inForce) const;
 
   /// A failure to make sense of the value, with the key's place in front: "[auth] lifetime: missing unit".
   Error Blame(const Error& cause) const;
@@ -109,6 +133,9 @@ class Document {
   Result<ini::Section> GetSection(std::string_view name) const;
   bool HasSection(std::string_view name) const;
   std::vector<ini::Section> Sections() const;
+
+  /// From now on `listener` hears of each value that a read cannot make sense of, once, in the thread that reads it.
+  void OnUnreadable(std::function<void(const Unreadable&)> listener) const;
 
  private:
   std::shared_ptr<DocumentData> data;

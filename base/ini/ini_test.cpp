@@ -2,6 +2,7 @@
 
 #include "base/tasks/group.h"
 #include "base/testkit/expect.h"
+#include "base/text/format.h"
 
 namespace lumeris::ini {
 namespace {
@@ -88,13 +89,15 @@ TEST(Ini, ResolvesReferences) {
 }
 
 TEST(Ini, TypedReadsKeepAValueThatTheyCanRead) {
-  const Document document = MUST(Document::Parse("on=Yes\noff=OFF\nhex=0x10\nspan=1h30m\nreal=0.5\nrole=Admin"));
+  const Document document =
+      MUST(Document::Parse("on=Yes\noff=`\"OFF\"`\nhex=0x10\nspan=` '1h30m'\t`\nreal=0.5\nrole=Admin\nspans=%(span)s"));
   const Section section = document.Section("");
   EXPECT_TRUE(section.Key("on").MustBool(false));
   EXPECT_FALSE(section.Key("off").MustBool(true));
   EXPECT_EQ(section.Key("hex").MustInt(1), 16);
   EXPECT_EQ(section.Key("hex").Value(), "0x10");
   EXPECT_EQ(section.Key("span").MustDuration(1s), 90min);
+  EXPECT_EQ(section.Key("spans").String(), "1h30m");
   EXPECT_EQ(section.Key("real").MustFloat64(1), 0.5);
   EXPECT_EQ(section.Key("role").In("Viewer", {"Admin", "Viewer"}), "Admin");
   EXPECT_EQ(section.Key("role").In("Viewer", {"admin", "Viewer"}), "Viewer");
@@ -110,6 +113,26 @@ TEST(Ini, TypedReadsStoreTheirFallback) {
   EXPECT_EQ(section.Key("kept").MustInt(), 0);
   EXPECT_EQ(section.Key("s").MustString("text"), "text");
   EXPECT_EQ(Outline(document), "[DEFAULT]b=true i=-7 u=6 d=12h0m0s kept=x s=text ");
+}
+
+TEST(Ini, TellsOnceOfEachValueThatTheTypeDoesNotHave) {
+  const Document document =
+      MUST(Document::Parse("b=yEs\ni=`\"1,5\"`\nrole=admin\nempty=`\" \"`\ntext=`\" \"`\nkept=x"));
+  std::string told;
+  document.OnUnreadable([&](const Unreadable& value) {
+    told += text::Format("[%s]%s=%s>%s ", value.Section, value.Key, value.Value, value.InForce);
+    EXPECT_FALSE(document.Section("").Key(value.Key).Value().empty());
+  });
+  const Section section = document.Section("");
+  for (int round = 0; round < 2; ++round) {
+    section.Key("b").MustBool(true);
+    section.Key("i").MustInt(7);
+    section.Key("role").In("Viewer", {"Admin", "Viewer"});
+    section.Key("empty").MustInt(1);
+    section.Key("text").MustString("");
+    section.Key("kept").MustInt();
+  }
+  EXPECT_EQ(told, "[DEFAULT]b=yEs>true [DEFAULT]i=\"1,5\">7 [DEFAULT]role=admin>Viewer [DEFAULT]kept=x>0 ");
 }
 
 TEST(Ini, MayBeUsedFromManyThreads) {

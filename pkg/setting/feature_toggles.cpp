@@ -7,12 +7,12 @@ namespace lumeris::setting {
 
 Result<ToggleValues> ReadFeatureTogglesFromInitFile(const ini::Section& section) {
   ToggleValues toggles;
-  for (const std::string& name : util::SplitString(section.Key("enable").String())) {
+  for (const std::string& name : util::SplitString(section.Key("enable").MustWord())) {
     toggles[name] = true;
   }
   for (const ini::Key& key : section.Keys()) {
     if (key.Name() != "enable") {
-      toggles[key.Name()] = TRY_OR(text::ParseBool(key.Value()), key.Blame(error));
+      toggles[key.Name()] = TRY_OR(text::ParseBool(ini::BareWord(key.Value())), key.Blame(error));
     }
   }
   return toggles;

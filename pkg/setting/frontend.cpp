@@ -84,12 +84,12 @@ void ReadDateFormats(Cfg& cfg) {
   formats.Interval.Year = "YYYY";
   formats.UseBrowserLocale = section.Key("use_browser_locale").MustBool(false);
   formats.DefaultTimezone = ReadTimezone(cfg, section.Key("default_timezone"));
-  formats.DefaultWeekStart = section.Key("default_week_start").MustString(LeftToBrowser);
+  formats.DefaultWeekStart = section.Key("default_week_start").MustWord(LeftToBrowser);
 }
 
 void ReadFrontendLogging(Cfg& cfg) {
   const ini::Section section = cfg.Raw.Section("log.frontend");
-  if (section.Key("provider").MustString("sentry") == "zephrin") {
+  if (section.Key("provider").In("sentry", {"sentry", "zephrin"}) == "zephrin") {
     cfg.ZephrinJavascriptAgent = ReadAgent(section);
   } else {
     cfg.Sentry = ReadSentry(section);

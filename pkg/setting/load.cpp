@@ -10,6 +10,7 @@
 #include "pkg/setting/expanders.h"
 #include "pkg/setting/overrides.h"
 #include "pkg/setting/readers.h"
+#include "pkg/setting/redaction.h"
 
 namespace lumeris::setting {
 namespace {
@@ -67,14 +68,23 @@ Result<> MergeConfigFile(Cfg& cfg, std::string path) {
   return {};
 }
 
+/// Listens for good: services read further settings when they are made.
+void ReportUnreadableSettings(const Cfg& cfg) {
+  cfg.Raw.OnUnreadable([logger = cfg.Logger](const ini::Unreadable& found) {
+    logger.Report("A setting can't be read", "setting", text::Format("[%s] %s", found.Section, found.Key), "value",
+                  RedactedValue(EnvKey(found.Section, found.Key), found.Value), "inForce", found.InForce);
+  });
+}
+
 Result<> StartLogging(const Cfg& cfg) {
-  const std::string modes = cfg.Raw.Section("log").Key("mode").MustString("console");
+  const std::string modes = cfg.Raw.Section("log").Key("mode").MustWord("console");
   return log::ReadLoggingConfig(text::Split(modes, modes.contains(',') ? "," : " "), ReadPath(cfg, "paths", "logs"),
                                 cfg.Raw);
 }
 
 Result<> MergeLayers(Cfg& cfg, const CommandLineArgs& args) {
   LoadDefaults(cfg);
+  ReportUnreadableSettings(cfg);
 
   const Result<CommandLineProperties> properties = CommandLineProperties::From(args.Args);
   if (!properties) {
@@ -120,13 +130,14 @@ Result<Cfg> NewCfgFromDocument(std::string_view homePath, const ini::Document& d
   Cfg cfg;
   cfg.HomePath = homePath;
   cfg.Raw = document;
+  ReportUnreadableSettings(cfg);
   TRY(ReadAllSettings(cfg));
   return cfg;
 }
 
 void PublishToProcess(const Cfg& cfg) {
   ProcessSettings& process = MutableProcess();
-  process.Env = cfg.Raw.Section(ini::DefaultSection).Key("app_mode").MustString(Dev);
+  process.Env = cfg.Raw.Section(ini::DefaultSection).Key("app_mode").MustWord(Dev);
   process.AppUrl = cfg.AppURL;
   process.AppSubUrl = cfg.AppSubURL;
   process.ViewersCanEdit = cfg.ViewersCanEdit;

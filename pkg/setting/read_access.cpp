@@ -10,13 +10,17 @@
 namespace lumeris::setting {
 namespace {
 
+std::string ReadRole(const ini::Key& key, std::string_view fallback) {
+  return key.In(fallback, {"Viewer", "Editor", "Admin"});
+}
+
 Result<Duration> ReadLifetime(const ini::Key& key, std::string_view fallback) {
-  return TRY_OR(ParseExtendedDuration(key.MustString(fallback)), key.Blame(error));
+  return TRY_OR(ParseExtendedDuration(key.MustWord(fallback)), key.Blame(error));
 }
 
 void ReadCookieSettings(Cfg& cfg, const ini::Section& section) {
   cfg.CookieSecure = section.Key("cookie_secure").MustBool(false);
-  const std::string sameSite = section.Key("cookie_samesite").MustString("lax");
+  const std::string sameSite = section.Key("cookie_samesite").In("lax", {"lax", "strict", "none", "disabled"});
   if (sameSite == "disabled") {
     cfg.CookieSameSiteDisabled = true;
   } else if (sameSite == "strict") {
@@ -54,7 +58,7 @@ void ReadAnonymousSettings(Cfg& cfg) {
   const ini::Section section = cfg.Raw.Section("auth.anonymous");
   cfg.AnonymousEnabled = section.Key("enabled").MustBool(false);
   cfg.AnonymousOrgName = section.Key("org_name").String();
-  cfg.AnonymousOrgRole = section.Key("org_role").String();
+  cfg.AnonymousOrgRole = ReadRole(section.Key("org_role"), "");
   cfg.AnonymousHideVersion = section.Key("hide_version").MustBool(false);
 }
 
@@ -80,7 +84,7 @@ void ReadAuthProxySettings(Cfg& cfg) {
   const ini::Section section = cfg.Raw.Section("auth.proxy");
   cfg.AuthProxyEnabled = section.Key("enabled").MustBool(false);
   cfg.AuthProxyHeaderName = section.Key("header_name").String();
-  cfg.AuthProxyHeaderProperty = section.Key("header_property").String();
+  cfg.AuthProxyHeaderProperty = section.Key("header_property").MustWord();
   cfg.AuthProxyAutoSignUp = section.Key("auto_sign_up").MustBool(true);
   cfg.AuthProxyEnableLoginToken = section.Key("enable_login_token").MustBool(false);
   cfg.AuthProxySyncTTL = section.Key("sync_ttl").MustInt();
@@ -119,12 +123,12 @@ Result<> ReadUserSettings(Cfg& cfg) {
   cfg.AllowUserOrgCreate = section.Key("allow_org_create").MustBool(true);
   cfg.AutoAssignOrg = section.Key("auto_assign_org").MustBool(true);
   cfg.AutoAssignOrgId = section.Key("auto_assign_org_id").MustInt(1);
-  cfg.AutoAssignOrgRole = section.Key("auto_assign_org_role").In("Editor", {"Editor", "Admin", "Viewer"});
+  cfg.AutoAssignOrgRole = ReadRole(section.Key("auto_assign_org_role"), "Editor");
   cfg.VerifyEmailEnabled = section.Key("verify_email_enabled").MustBool(false);
   cfg.CaseInsensitiveLogin = section.Key("case_insensitive_login").MustBool(false);
   cfg.LoginHint = section.Key("login_hint").String();
   cfg.PasswordHint = section.Key("password_hint").String();
-  cfg.DefaultTheme = section.Key("default_theme").String();
+  cfg.DefaultTheme = section.Key("default_theme").MustWord();
   cfg.DefaultLocale = section.Key("default_locale").String();
   cfg.HomePage = section.Key("home_page").String();
   cfg.ExternalUserManageLinkUrl = section.Key("external_manage_link_url").String();

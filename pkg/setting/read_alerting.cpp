@@ -39,13 +39,13 @@ constexpr std::string_view DefaultAlertmanagerConfiguration = R"({
 )";
 
 Result<Duration> ReadExtendedDuration(const ini::Key& key, Duration fallback) {
-  return TRY_OR(ParseExtendedDuration(key.MustString(FormatDuration(fallback))), key.Blame(error));
+  return TRY_OR(ParseExtendedDuration(key.MustWord(FormatDuration(fallback))), key.Blame(error));
 }
 
 /// Whether unified alerting runs. Also settles the legacy switch, so that never both are on.
 Result<bool> DecideEnabled(Cfg& cfg, const ini::Key& key) {
   std::optional<bool>& legacy = cfg.LegacyAlerting.Enabled;
-  if (key.Value().empty()) {
+  if (key.MustWord().empty()) {
     const bool deprecatedToggle = cfg.IsFeatureToggleEnabled("ngalert");
     if (deprecatedToggle) {
       cfg.Logger.Warn("ngalert feature flag is deprecated: use unified alerting enabled setting instead");
@@ -68,10 +68,14 @@ Result<bool> DecideEnabled(Cfg& cfg, const ini::Key& key) {
   return *unified;
 }
 
+/// A pause between two rounds of the same work, which must not follow each other without end.
+Result<Duration> ReadPollInterval(const ini::Key& key) {
+  return std::max<Duration>(TRY(ReadExtendedDuration(key, 1min)), 1s);
+}
+
 Result<> ReadPollingAndCluster(UnifiedAlertingSettings& settings, const ini::Section& section) {
-  settings.AdminConfigPollInterval = TRY(ReadExtendedDuration(section.Key("admin_config_poll_interval"), 1min));
-  settings.AlertmanagerConfigPollInterval =
-      TRY(ReadExtendedDuration(section.Key("alertmanager_config_poll_interval"), 1min));
+  settings.AdminConfigPollInterval = TRY(ReadPollInterval(section.Key("admin_config_poll_interval")));
+  settings.AlertmanagerConfigPollInterval = TRY(ReadPollInterval(section.Key("alertmanager_config_poll_interval")));
   settings.HAPeerTimeout = TRY(ReadExtendedDuration(section.Key("ha_peer_timeout"), 15s));
   settings.HAGossipInterval = TRY(ReadExtendedDuration(section.Key("ha_gossip_interval"), 200ms));
   settings.HAPushPullInterval = TRY(ReadExtendedDuration(section.Key("ha_push_pull_interval"), 1min));
@@ -103,17 +107,32 @@ Result<> ReadEvaluationLimits(Cfg& cfg, const ini::Section& section) {
   const bool execute = section.Key("execute_alerts").MustBool(true);
   settings.ExecuteAlerts = WithLegacyFallback(cfg, execute, true, legacy.ExecuteAlerts, "execute_alerts");
 
-  const Duration timeout =
-      ReadExtendedDuration(section.Key("evaluation_timeout"), UsualEvaluationTimeout).Or(UsualEvaluationTimeout);
+  const ini::Key timeoutKey = section.Key("evaluation_timeout");
+  const Duration timeout = ReadExtendedDuration(timeoutKey, UsualEvaluationTimeout).Or(0s);
   settings.EvaluationTimeout =
-      WithLegacyFallback(cfg, timeout, UsualEvaluationTimeout, legacy.EvaluationTimeout, "evaluation_timeout_seconds");
+      WithLegacyFallback(cfg, timeout > 0s ? timeout : UsualEvaluationTimeout, UsualEvaluationTimeout,
+                         legacy.EvaluationTimeout, "evaluation_timeout_seconds");
+  if (timeout <= 0s) {
+    timeoutKey.TellUnreadable(FormatDuration(settings.EvaluationTimeout));
+  }
 
   const int64_t attempts = section.Key("max_attempts").MustInt(UsualMaxAttempts);
-  settings.MaxAttempts = WithLegacyFallback(cfg, attempts, UsualMaxAttempts, legacy.MaxAttempts, "max_attempts");
+  // The legacy engine makes one attempt even then.
+  const int64_t legacyAttempts = std::max<int64_t>(legacy.MaxAttempts, 1);
+  settings.MaxAttempts = WithLegacyFallback(cfg, attempts, UsualMaxAttempts, legacyAttempts, "max_attempts");
+  if (settings.MaxAttempts < 1 && settings.IsEnabled()) {
+    cfg.Logger.Warn("No alert rule is evaluated, for max_attempts of [unified_alerting] is below 1", "max_attempts",
+                    settings.MaxAttempts);
+  }
 
-  const Duration interval = ReadExtendedDuration(section.Key("min_interval"), BaseInterval).Or(BaseInterval);
+  const ini::Key intervalKey = section.Key("min_interval");
+  const Result<Duration> interval = ReadExtendedDuration(intervalKey, BaseInterval);
   const Duration legacyInterval = std::max<Duration>(seconds(legacy.MinIntervalSeconds), BaseInterval);
-  settings.MinInterval = WithLegacyFallback(cfg, interval, BaseInterval, legacyInterval, "min_interval_seconds");
+  settings.MinInterval =
+      WithLegacyFallback(cfg, interval.Or(BaseInterval), BaseInterval, legacyInterval, "min_interval_seconds");
+  if (!interval) {
+    intervalKey.TellUnreadable(FormatDuration(settings.MinInterval));
+  }
   if (settings.MinInterval < BaseInterval) {
     return errors::Format("value of setting 'min_interval' should be greater than the base interval (%v)",
                           BaseInterval);
@@ -124,6 +143,17 @@ Result<> ReadEvaluationLimits(Cfg& cfg, const ini::Section& section) {
   settings.BaseInterval = BaseInterval;
   settings.DefaultRuleEvaluationInterval = std::max<Duration>(1min, settings.MinInterval);
   return {};
+}
+
+/// Without any time each evaluation fails.
+Duration ReadLegacyTimeout(const ini::Key& key) {
+  constexpr int64_t UsualSeconds = UsualEvaluationTimeout / 1s;
+  const int64_t written = key.MustInt(UsualSeconds);
+  if (written > 0) {
+    return SpanOf(written, 1s);
+  }
+  key.TellUnreadable(text::FormatInt(UsualSeconds));
+  return UsualEvaluationTimeout;
 }
 
 UnifiedAlertingScreenshotSettings ReadScreenshots(const ini::Section& section) {
@@ -138,11 +168,14 @@ void ReadAlertingSettings(Cfg& cfg) {
   const ini::Section section = cfg.Raw.Section("alerting");
   LegacyAlertingSettings& settings = cfg.LegacyAlerting;
   settings.Enabled = section.Key("enabled").Bool();
+  if (!settings.Enabled) {
+    section.Key("enabled").TellUnreadable("what [unified_alerting] decides");
+  }
   settings.ExecuteAlerts = section.Key("execute_alerts").MustBool(true);
   settings.RenderLimit = section.Key("concurrent_render_limit").MustInt(5);
-  settings.ErrorOrTimeout = section.Key("error_or_timeout").MustString("alerting");
-  settings.NoDataOrNullValues = section.Key("nodata_or_nullvalues").MustString("no_data");
-  settings.EvaluationTimeout = SpanOf(section.Key("evaluation_timeout_seconds").MustInt(30), 1s);
+  settings.ErrorOrTimeout = section.Key("error_or_timeout").MustWord("alerting");
+  settings.NoDataOrNullValues = section.Key("nodata_or_nullvalues").MustWord("no_data");
+  settings.EvaluationTimeout = ReadLegacyTimeout(section.Key("evaluation_timeout_seconds"));
   settings.NotificationTimeout = SpanOf(section.Key("notification_timeout_seconds").MustInt(30), 1s);
   settings.MaxAttempts = section.Key("max_attempts").MustInt(UsualMaxAttempts);
   settings.MinIntervalSeconds = section.Key("min_interval_seconds").MustInt(1);
@@ -167,7 +200,7 @@ Result<> ReadUnifiedAlertingSettings(Cfg& cfg) {
   UnifiedAlertingSettings& settings = cfg.UnifiedAlerting;
   settings.Enabled = TRY_OR(DecideEnabled(cfg, section.Key("enabled")),
                             errors::Format("failed to read unified alerting enabled setting: %w", error));
-  for (const std::string& id : util::SplitString(section.Key("disabled_orgs").String())) {
+  for (const std::string& id : util::SplitString(section.Key("disabled_orgs").MustWord())) {
     settings.DisabledOrgs.insert(TRY_OR(text::ParseInt(id), section.Key("disabled_orgs").Blame(error)));
   }
   TRY(ReadPollingAndCluster(settings, section));

@@ -27,7 +27,7 @@ url::URL ParseOrExit(const Cfg& cfg, const std::string& address, std::string_vie
 }
 
 void ReadProtocol(Cfg& cfg, const ini::Section& section) {
-  const std::string name = section.Key("protocol").MustString("http");
+  const std::string name = section.Key("protocol").In("http", {"http", "https", "h2", "socket"});
   for (const Scheme scheme : {Scheme::HTTPS, Scheme::HTTP2, Scheme::Socket}) {
     if (name == String(scheme)) {
       cfg.Protocol = scheme;
@@ -49,7 +49,7 @@ Result<> ReadServerSettings(Cfg& cfg) {
   ReadProtocol(cfg, section);
   cfg.Domain = section.Key("domain").MustString("localhost");
   cfg.HTTPAddr = section.Key("http_addr").MustString("0.0.0.0");
-  cfg.HTTPPort = section.Key("http_port").MustString("3000");
+  cfg.HTTPPort = section.Key("http_port").MustWord("3000");
 
   // After the keys above, so that a root_url that refers to them sees their defaults.
   cfg.AppURL = WithFinalSlash(section.Key("root_url").MustString("http://localhost:3000/"));
@@ -109,7 +109,7 @@ Result<> ReadLiveSettings(Cfg& cfg) {
   if (cfg.LiveMaxConnections < -1) {
     return errors::Format("unexpected value %d for [live] max_connections", cfg.LiveMaxConnections);
   }
-  cfg.LiveHAEngine = section.Key("ha_engine").String();
+  cfg.LiveHAEngine = section.Key("ha_engine").MustWord();
   if (!cfg.LiveHAEngine.empty() && cfg.LiveHAEngine != "redis") {
     return errors::Format("unsupported live HA engine type: %s", cfg.LiveHAEngine);
   }

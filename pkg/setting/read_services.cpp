@@ -55,8 +55,23 @@ Result<int64_t> ReadTagsLength(const Cfg& cfg, const ini::Key& key) {
 }
 
 AnnotationCleanupSettings ReadCleanup(const ini::Section& section, std::string_view ageKey) {
-  return {.MaxAge = ParseExtendedDuration(section.Key(ageKey).String()).Or(0s),
-          .MaxCount = section.Key("max_annotations_to_keep").MustInt(0)};
+  const ini::Key age = section.Key(ageKey);
+  const Result<Duration> maxAge = ParseExtendedDuration(age.MustWord());
+  if (!maxAge) {
+    age.TellUnreadable("0s");
+  }
+  return {.MaxAge = maxAge.Or(0s), .MaxCount = section.Key("max_annotations_to_keep").MustInt(0)};
+}
+
+/// Letter case counts only in the word that turns encryption off.
+std::string ReadStartTLSPolicy(const ini::Key& key) {
+  const std::string written = key.MustWord();
+  for (const std::string_view policy : {"MandatoryStartTLS", "OpportunisticStartTLS"}) {
+    if (text::AsciiEqualFold(written, policy)) {
+      return std::string(policy);
+    }
+  }
+  return key.In("OpportunisticStartTLS", {"NoStartTLS"});
 }
 
 }  // namespace
@@ -92,7 +107,7 @@ void ReadAWSSettings(Cfg& cfg) {
 
 void ReadAzureSettings(Cfg& cfg) {
   const ini::Section section = cfg.Raw.Section("azure");
-  cfg.Azure.Cloud = azsettings::NormalizeAzureCloud(section.Key("cloud").MustString(azsettings::AzurePublic));
+  cfg.Azure.Cloud = azsettings::NormalizeAzureCloud(section.Key("cloud").MustWord(azsettings::AzurePublic));
   cfg.Azure.ManagedIdentityEnabled = section.Key("managed_identity_enabled").MustBool(false);
   cfg.Azure.ManagedIdentityClientId = section.Key("managed_identity_client_id").Value();
 
@@ -116,7 +131,7 @@ void ReadSmtpSettings(Cfg& cfg) {
   cfg.Smtp.FromAddress = section.Key("from_address").Value();
   cfg.Smtp.FromName = section.Key("from_name").Value();
   cfg.Smtp.EhloIdentity = section.Key("ehlo_identity").Value();
-  cfg.Smtp.StartTLSPolicy = section.Key("startTLS_policy").Value();
+  cfg.Smtp.StartTLSPolicy = ReadStartTLSPolicy(section.Key("startTLS_policy"));
   cfg.Smtp.SkipVerify = section.Key("skip_verify").MustBool(false);
 
   const ini::Section emails = cfg.Raw.Section("emails");
@@ -178,7 +193,7 @@ SearchSettings ReadSearchSettings(const ini::Document& document) {
 
 RemoteCacheOptions ReadRemoteCacheOptions(const ini::Document& document) {
   const ini::Section section = document.Section("remote_cache");
-  return {.Name = section.Key("type").MustString("database"),
+  return {.Name = section.Key("type").MustWord("database"),
           .ConnStr = section.Key("connstr").String(),
           .Prefix = section.Key("prefix").String(),
           .Encryption = section.Key("encryption").MustBool(false)};

@@ -2,6 +2,7 @@
 
 #include "base/text/path.h"
 #include "base/text/strings.h"
+#include "base/time/duration_text.h"
 #include "pkg/setting/feature_toggles.h"
 
 namespace lumeris::setting {
@@ -30,10 +31,21 @@ void ReadPaths(Cfg& cfg) {
   cfg.TempDataLifetime = cfg.Raw.Section("paths").Key("temp_data_lifetime").MustDuration(24h);
 }
 
+/// Stays a text: browsers get it as it is written.
+std::string ReadRefreshInterval(const ini::Key& key) {
+  constexpr std::string_view Usual = "5s";
+  std::string interval = key.MustWord(Usual);
+  if (!ParseExtendedDuration(interval)) {
+    key.TellUnreadable(Usual);
+    return std::string(Usual);
+  }
+  return interval;
+}
+
 void ReadDashboardSettings(Cfg& cfg) {
   const ini::Section section = cfg.Raw.Section("dashboards");
   cfg.DashboardVersionsToKeep = section.Key("versions_to_keep").MustInt(20);
-  cfg.MinRefreshInterval = section.Key("min_refresh_interval").MustString("5s");
+  cfg.MinRefreshInterval = ReadRefreshInterval(section.Key("min_refresh_interval"));
   cfg.AutoRefreshEnabled = section.Key("enable_auto_refresh").MustBool(true);
   cfg.DefaultHomeDashboardPath = section.Key("default_home_dashboard_path").String();
 }
@@ -77,7 +89,7 @@ void ReadSingleKeys(Cfg& cfg) {
   cfg.ExpressionsEnabled = key("expressions", "enabled").MustBool(true);
   cfg.DisableSanitizeHtml = key("panels", "disable_sanitize_html").MustBool(false);
   cfg.DataSourceLimit = key("datasources", "datasource_limit").MustInt(5000);
-  cfg.ImageUploadProvider = key("external_image_storage", "provider").String();
+  cfg.ImageUploadProvider = key("external_image_storage", "provider").MustWord();
   cfg.Storage.AllowUnsanitizedSvgUpload = key("storage", "allow_unsanitized_svg_upload").MustBool(false);
 }
 

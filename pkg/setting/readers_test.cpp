@@ -92,6 +92,24 @@ TEST(Settings, OfTheServer) {
   });
 }
 
+// A value in backquotes keeps what is between them: so does a variable.
+TEST(Settings, KeepBlanksAndQuotesOnlyInTexts) {
+  ExpectReadings({
+      {"[users]\nallow_sign_up=`\"false\"`", READ(cfg.AllowUserSignUp), "false"},
+      {"[users]\nallow_sign_up=` false\r`", READ(cfg.AllowUserSignUp), "false"},
+      {"[users]\nauto_assign_org_role=`\"Viewer\"`", READ(cfg.AutoAssignOrgRole), "Viewer"},
+      {"[security]\ncookie_secure=`'true'`", READ(cfg.CookieSecure), "true"},
+      {"[auth]\nlogin_maximum_lifetime_duration=`\"1d\"`", READ(cfg.LoginMaxLifetime), "24h0m0s"},
+      {"[quota]\nglobal_user=`5 `", READ(cfg.Quota.Global.User), "5"},
+      {"[feature_toggles]\nenable=`\"a b\"`\nc=`\"true\"`",
+       READ(cfg.IsFeatureToggleEnabled("a") && cfg.IsFeatureToggleEnabled("b") && cfg.IsFeatureToggleEnabled("c")),
+       "true"},
+      {"[server]\nprotocol=`\"https\"`\nhttp_port=`\"1\"`\nroot_url=%(protocol)s://h:%(http_port)s", READ(cfg.AppURL),
+       "https://h:1/"},
+      {"[security]\nsecret_key=`\"key\" `", READ(cfg.SecretKey), "\"key\" "},
+  });
+}
+
 TEST(Settings, OfUsersAndSessions) {
   ExpectReadings({
       {"[security]\ncookie_samesite=disabled",
@@ -129,6 +147,8 @@ TEST(Settings, OfServices) {
       {"[alerting]\nmax_annotation_age=1w", READ(cfg.AlertingAnnotationCleanupSetting.MaxAge), "168h0m0s"},
       {"[annotations.api]\nmax_age=soon", READ(cfg.APIAnnotationCleanupSettings.MaxAge), "0s"},
       {"[metrics.environment_info]\n_a1=é", READ(cfg.MetricsZephrinEnvironmentInfo), "map[_a1:é]"},
+      {"[smtp]\nstartTLS_policy=mandatorystarttls", READ(cfg.Smtp.StartTLSPolicy), "MandatoryStartTLS"},
+      {"[smtp]\nstartTLS_policy=nostarttls", READ(cfg.Smtp.StartTLSPolicy), "OpportunisticStartTLS"},
       {"[emails]\ntemplates_pattern=a,b  c", READ(text::Join(cfg.Smtp.TemplatesPatterns, "|")), "a|b|c"},
       {"[dashboard_previews.crawler]\nthread_count=4294967297", READ(cfg.DashboardPreviews.CrawlThreadCount), "20"},
       {"[dashboard_previews.crawler]\nthread_count=-1", READ(cfg.DashboardPreviews.CrawlThreadCount), "6"},
@@ -172,6 +192,16 @@ TEST(Settings, OfUnifiedAlerting) {
        READ(cfg.UnifiedAlerting.EvaluationTimeout), "45s"},
       {"[alerting]\nevaluation_timeout_seconds=60\n[unified_alerting]\nevaluation_timeout=bad",
        READ(cfg.UnifiedAlerting.EvaluationTimeout), "1m0s"},
+      {"[alerting]\nevaluation_timeout_seconds=0",
+       READ(std::vector{cfg.UnifiedAlerting.EvaluationTimeout, cfg.LegacyAlerting.EvaluationTimeout}), "[30s 30s]"},
+      {"[alerting]\nevaluation_timeout_seconds=60\n[unified_alerting]\nevaluation_timeout=-5s",
+       READ(cfg.UnifiedAlerting.EvaluationTimeout), "1m0s"},
+      {"[alerting]\nmax_attempts=0", READ(cfg.UnifiedAlerting.MaxAttempts), "1"},
+      {"[unified_alerting]\nmax_attempts=0", READ(cfg.UnifiedAlerting.MaxAttempts), "0"},
+      {"[unified_alerting]\nadmin_config_poll_interval=0s\nalertmanager_config_poll_interval=-1m",
+       READ(std::vector{cfg.UnifiedAlerting.AdminConfigPollInterval,
+                        cfg.UnifiedAlerting.AlertmanagerConfigPollInterval}),
+       "[1s 1s]"},
       {"[unified_alerting]\ndisabled_orgs=3, 1 2", READ(cfg.UnifiedAlerting.DisabledOrgs), "[1 2 3]"},
       {"[unified_alerting]\nha_peers=a:1, ,b:2", READ(text::Join(cfg.UnifiedAlerting.HAPeers, "|")), "a:1||b:2"},
       {"", READ(cfg.UnifiedAlerting.HAPeers.size()), "0"},
@@ -248,6 +278,20 @@ TEST(Settings, ThatDeserveAWord) {
        R"(level=error msg="Error reading json from default_baselayer_config")"},
       {"[feature_toggles]\nngalert=true", "ngalert feature flag is deprecated"},
       {"[alerting]\nmax_attempts=5", "falling back to legacy setting of 'max_attempts'; please use"},
+      {"[users]\nallow_sign_up=flase",
+       R"(level=error msg="A setting can't be read" setting="[users] allow_sign_up" value=flase inForce=true)"},
+      {"[dashboards]\nversions_to_keep=1,000", R"(setting="[dashboards] versions_to_keep" value=1,000 inForce=20)"},
+      {"[auth.proxy]\nsync_ttl=1h", R"(setting="[auth.proxy] sync_ttl" value=1h inForce=0)"},
+      {"[users]\nauto_assign_org_role=viewer", "value=viewer inForce=Editor"},
+      {"[server]\nprotocol=me:secret@h", "value=me:xxxxx@h inForce=http"},
+      {"[smtp]\nstartTLS_policy=nostarttls", "value=nostarttls inForce=OpportunisticStartTLS"},
+      {"[alerting]\nenabled=maybe", "value=maybe"},
+      {"[alerting]\nevaluation_timeout_seconds=0", "value=0 inForce=30"},
+      {"[unified_alerting]\nevaluation_timeout=0s", "value=0s inForce=30s"},
+      {"[unified_alerting]\nmin_interval=often", "value=often inForce=10s"},
+      {"[annotations.api]\nmax_age=soon", "value=soon inForce=0s"},
+      {"[dashboards]\nmin_refresh_interval=5", "value=5 inForce=5s"},
+      {"[unified_alerting]\nmax_attempts=0", "level=warn msg=\"No alert rule is evaluated"},
       {"[server]\nstatic_root_path=/nowhere", "Failed to detect generated javascript files in public/build"},
   };
   for (const auto& [settings, record] : cases) {

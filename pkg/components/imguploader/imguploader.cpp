@@ -56,7 +56,7 @@ Result<S3Settings> ReadS3(const ini::Document& raw) {
 
 Result<gcs::Settings> ReadGCS(const ini::Document& raw) {
   const ini::Section section = TRY(raw.GetSection("external_image_storage.gcs"));
-  const std::string written = section.Key("signed_url_expiration").String();
+  const std::string written = section.Key("signed_url_expiration").MustWord();
   const Duration expiration = written.empty() ? DefaultSignedURLExpiration : TRY(ParsePlainDuration(written));
   return gcs::Settings{.KeyFile = section.Key("key_file").String(),
                        .Bucket = section.Key("bucket").String(),

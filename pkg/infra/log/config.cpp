@@ -110,7 +110,7 @@ std::shared_ptr<Output> ConnectToSyslog(const ini::Section& section, Formatter f
 /// Null for a mode that is to be left out.
 Result<std::shared_ptr<Output>> MakeOutput(std::string_view mode, const ini::Section& section,
                                            std::string_view logsPath) {
-  const Formatter format = FormatterNamed(section.Key("format").String());
+  const Formatter format = FormatterNamed(section.Key("format").MustWord());
   if (mode == "console") {
     return std::make_shared<StreamOutput>(StreamOutput::StandardOutput, format);
   }
@@ -141,7 +141,7 @@ Result<> ReadLoggingConfig(std::span<const std::string> modes, std::string_view 
   if (!common.Key("enabled").MustBool(true)) {
     return {};
   }
-  const std::string commonLevel = text::ToLower(common.Key("level").MustString("info"));
+  const std::string commonLevel = text::ToLower(common.Key("level").MustWord("info"));
   const Filters commonFilters = ReadFilters(common);
 
   std::vector<FilteredOutput> outputs;
@@ -149,7 +149,7 @@ Result<> ReadLoggingConfig(std::span<const std::string> modes, std::string_view 
     const std::string_view mode = text::TrimSpace(written);
     const ini::Section section = TRY(SectionOfMode(settings, mode));
     FilteredOutput output;
-    output.Threshold = ThresholdNamed(text::ToLower(section.Key("level").MustString(commonLevel)));
+    output.Threshold = ThresholdNamed(text::ToLower(section.Key("level").MustWord(commonLevel)));
     output.Filters = ReadFilters(section);
     output.Filters.insert(commonFilters.begin(), commonFilters.end());
     output.Target = TRY(MakeOutput(mode, section, logsPath));

@@ -24,7 +24,7 @@ Cfg NewCfg(const setting::Provider& settings, const setting::Cfg& cfg) {
   const setting::Section aws = settings.Section("aws");
   const setting::Section azure = settings.Section("azure");
   return {
-      .DevMode = mode.Bool().value_or(mode.MustString(setting::Dev) == setting::Dev),
+      .DevMode = mode.Bool().value_or(mode.MustWord(setting::Dev) == setting::Dev),
       .PluginsPath = cfg.PluginsPath,
       .PluginSettings = cfg.PluginSettings,
       .PluginsAllowUnsigned = ListOr(plugins.KeyValue("allow_loading_unsigned_plugins"), cfg.PluginsAllowUnsigned),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/ini/ini.h"
 #include "pkg/infra/httpclient/readers.h"
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/models/validations.h"
@@ -94,7 +95,7 @@ std::string ValueOf(const Texts& texts, const std::string& key) {
 }
 
 bool WantsLogging(const setting::PluginSettings::value_type& plugin) {
-  return ValueOf(plugin.second, "har_log_enabled") == "true";
+  return ini::BareWord(ValueOf(plugin.second, "har_log_enabled")) == "true";
 }
 
 }  // namespace

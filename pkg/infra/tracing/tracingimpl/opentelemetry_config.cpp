@@ -139,7 +139,7 @@ Result<OpentelemetryConfig> ReadOpentelemetryConfig(const setting::Cfg& cfg) {
     config.Exporter = section.Key("address").String().empty() ? ExporterKind::Noop : ExporterKind::OTLP;
   }
   config.Address = section.Key("address").String();
-  config.UsesJaegerHeaders = section.Key("propagation").String() == "jaeger";
+  config.UsesJaegerHeaders = section.Key("propagation").MustWord() == "jaeger";
   config.Resource = DescribeProcess(config.Exporter, custom, cfg.BuildVersion);
   return config;
 }

@@ -154,7 +154,7 @@ Result<OpentracingConfig> ReadOpentracingConfig(const setting::Cfg& cfg) {
   OpentracingConfig config{
       .Address = section.Key("address").String(),
       .Tags = ParseCustomTags(section.Key("always_included_tag").String()),
-      .SamplerType = section.Key("sampler_type").String(),
+      .SamplerType = section.Key("sampler_type").MustWord(),
       .SamplerParam = section.Key("sampler_param").MustFloat64(1),
       .SamplingServerURL = section.Key("sampling_server_url").String(),
       .ZipkinPropagation = section.Key("zipkin_propagation").MustBool(false),

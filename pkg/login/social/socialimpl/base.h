@@ -25,7 +25,7 @@ struct Settings {
   ini::Section Section;
 
   std::string Text(std::string_view key) const { return Section.Key(key).String(); }
-  bool Flag(std::string_view key) const { return Section.Key(key).Bool().value_or(false); }
+  bool Flag(std::string_view key) const { return Section.Key(key).MustBool(false); }
   /// Separated by commas or blanks.
   Texts List(std::string_view key) const;
   /// Separated by commas alone, unless a backslash stands before.

@@ -45,10 +45,16 @@ Texts ConvertToGroupList(const Teams& teams) {
   return groups;
 }
 
-std::vector<int64_t> ParseIDs(const Texts& entries) {
+std::vector<int64_t> ReadTeamIDs(const Settings& settings) {
+  const ini::Key key = settings.Section.Key("team_ids");
+  key.MustWord();  // Takes away what encloses the whole list.
   std::vector<int64_t> ids;
-  for (const std::string& entry : entries) {
-    ids.push_back(text::ParseInt(entry, text::BaseFromPrefix).Or(0));
+  for (const std::string& entry : settings.CommaList(key.Name())) {
+    const Result<int64_t> id = text::ParseInt(entry, text::BaseFromPrefix);
+    if (!id) {
+      key.TellUnreadable("0 for an entry that is no number");
+    }
+    ids.push_back(id.Or(0));
   }
   return ids;
 }
@@ -58,7 +64,7 @@ class SocialGithub final : public SocialBase {
   explicit SocialGithub(const Setup& setup)
       : SocialBase(setup, OAuthType::GitHub),
         allowedOrganizations(setup.Settings.List("allowed_organizations")),
-        teamIds(ParseIDs(setup.Settings.CommaList("team_ids"))) {}
+        teamIds(ReadTeamIDs(setup.Settings)) {}
 
   Result<BasicUserInfo> UserInfo(const Context& ctx, const http::Client& client, const oauth2::Token&) const override {
     const Page answer = TRY_OR(HttpGet(ctx, client, info.ApiUrl), errors::Format("error getting user info: %s", error));

@@ -69,7 +69,7 @@ class SocialService final : public Service {
                                   .ClientSecret = info.ClientSecret,
                                   .AuthURL = info.AuthUrl,
                                   .TokenURL = info.TokenUrl,
-                                  .Style = ParseAuthStyle(settings.Text("auth_style")),
+                                  .Style = ParseAuthStyle(settings.Section.Key("auth_style").MustWord()),
                                   .RedirectURL = text::Concat(text::TrimSuffix(cfg.AppURL, "/"), "/login/", key),
                                   .Scopes = info.Scopes};
       if (newConnector != nullptr) {

@@ -144,7 +144,7 @@ Result<DatabaseConfig> ReadConfig(const setting::Cfg& cfg) {
   if (const std::string address = section.Key("url").String(); !address.empty()) {
     TRY(ReadURL(address, config));
   } else {
-    config.Type = section.Key("type").String();
+    config.Type = section.Key("type").MustWord();
     config.Host = section.Key("host").String();
     config.Name = section.Key("name").String();
     config.User = section.Key("user").String();
@@ -154,14 +154,14 @@ Result<DatabaseConfig> ReadConfig(const setting::Cfg& cfg) {
   config.MaxOpenConn = ClampedInt(section.Key("max_open_conn").MustInt(0));
   config.MaxIdleConn = ClampedInt(section.Key("max_idle_conn").MustInt(2));
   config.ConnMaxLifetime = ClampedInt(section.Key("conn_max_lifetime").MustInt(14400));
-  config.SslMode = section.Key("ssl_mode").String();
+  config.SslMode = section.Key("ssl_mode").MustWord();
   config.CaCertPath = section.Key("ca_cert_path").String();
   config.ClientKeyPath = section.Key("client_key_path").String();
   config.ClientCertPath = section.Key("client_cert_path").String();
   config.ServerCertName = section.Key("server_cert_name").String();
   config.Path = section.Key("path").MustString("data/zephrin.db");
-  config.IsolationLevel = section.Key("isolation_level").String();
-  config.CacheMode = section.Key("cache_mode").MustString("private");
+  config.IsolationLevel = section.Key("isolation_level").MustWord();
+  config.CacheMode = section.Key("cache_mode").MustWord("private");
   config.SkipMigrations = section.Key("skip_migrations").MustBool(false);
   config.MigrationLockAttemptTimeout = ClampedInt(section.Key("locking_attempt_timeout_sec").MustInt(0));
   return config;
