@@ -171,6 +171,8 @@ TEST_F(LoadingDeathTest, UnusableValuesEndTheProcessVisibly) {
   EXPECT_EXIT(Load({}, "/nowhere.ini").Ignore(), failure, "failed to parse .*/nowhere.ini.*no such file");
   EXPECT_EXIT(Load({"cfg:server.root_url=http://h:port"}).Ignore(), failure,
               "Invalid root_url.\" url=http://h:port/ error=");
+  EXPECT_EXIT(Load({"cfg:server.root_url=http://u:secret@[::1"}).Ignore(), failure,
+              "url=\"?http://u:xxxxx@\\[::1/\"? error=\"invalid URL\"\n$");
   EXPECT_EXIT(Load({"cfg:rendering.callback_url=http://h/%zz"}).Ignore(), failure, "Invalid callback_url.");
 }
 

@@ -6,6 +6,7 @@
 #include "pkg/infra/log/config.h"
 #include "pkg/setting/origins.h"
 #include "pkg/setting/readers.h"
+#include "pkg/setting/redaction.h"
 
 namespace lumeris::setting {
 namespace {
@@ -18,9 +19,9 @@ std::string WithFinalSlash(std::string address) {
 }
 
 url::URL ParseOrExit(const Cfg& cfg, const std::string& address, std::string_view complaint) {
-  Result<url::URL> parsed = url::Parse(address);
+  Result<url::URL> parsed = ParseURL(address);
   if (!parsed) {
-    cfg.Logger.Report(complaint, "url", address, "error", parsed.Err());
+    cfg.Logger.Report(complaint, "url", RedactedValue("url", address), "error", parsed.Err());
     log::ExitWithFailure();
   }
   return *std::move(parsed);
@@ -65,7 +66,7 @@ Result<> ReadServerSettings(Cfg& cfg) {
     cfg.Logger.Error("Failed to detect generated javascript files in public/build");
   }
   if (const std::string cdn = section.Key("cdn_url").String(); !cdn.empty()) {
-    cfg.CDNRootURL = TRY_OR(url::Parse(cdn), section.Key("cdn_url").Blame(error));
+    cfg.CDNRootURL = TRY_OR(ParseURL(cdn), section.Key("cdn_url").Blame(error));
   }
   return {};
 }

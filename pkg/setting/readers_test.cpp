@@ -244,6 +244,7 @@ TEST(Settings, HaveSixtyFourBits) {
 TEST(Settings, ThatAreRefused) {
   const std::pair<std::string_view, std::string> cases[] = {
       {"[server]\ncdn_url=http://h:port", "[server] cdn_url: parse"},
+      {"[server]\ncdn_url=http://u:secret@[::1", "[server] cdn_url: invalid URL"},
       {"[users]\nuser_invite_max_lifetime_duration=14m", "configuration is 15m (15 minutes)"},
       {"[auth]\nlogin_maximum_lifetime_duration=30 days", R"([auth] login_maximum_lifetime_duration: time: )"},
       {"[feature_toggles]\nc=yes", R"([feature_toggles] c: parsing "yes")"},

@@ -6,7 +6,6 @@
 #include "base/regex/regex.h"
 #include "base/text/strings.h"
 #include "base/text/unicode.h"
-#include "base/url/url.h"
 #include "pkg/util/strings.h"
 
 namespace lumeris::setting {
@@ -73,6 +72,10 @@ Result<std::string> RedactedURL(std::string_view value) {
     word = text::TrimPrefix(parsed.Redacted(), added);
   }
   return text::Join(words, value.contains(',') ? "," : " ");
+}
+
+Result<url::URL> ParseURL(std::string_view value) {
+  return TRY_OR(url::Parse(value), RedactedValue("url", value) == value ? error : errors::New("invalid URL"));
 }
 
 }  // namespace lumeris::setting

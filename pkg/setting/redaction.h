@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/errors/result.h"
+#include "base/url/url.h"
 
 namespace lumeris::setting {
 
@@ -14,5 +15,9 @@ std::string RedactedValue(std::string_view key, std::string_view value);
 /// A list of URLs or addresses, separated by commas or blanks, with "xxxxx" in place of their passwords.
 /// Fails when one does not parse; the error then repeats it.
 Result<std::string> RedactedURL(std::string_view value);
+
+/// Parses an address out of the settings. The parser's reason quotes what it fails on, so where that may hold a
+/// password the error only says "invalid URL".
+Result<url::URL> ParseURL(std::string_view value);
 
 }  // namespace lumeris::setting

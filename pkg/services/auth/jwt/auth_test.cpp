@@ -43,6 +43,7 @@ TEST_F(JWTServiceTest, ABrokenSettingStopsTheStart) {
       {"key_file = a\njwk_set_url = b",
        "key set configuration is ambiguous: you should set either key_file, jwk_set_file or jwk_set_url"},
       {"jwk_set_url = http://idp/keys", "jwt_set_url must have https scheme"},
+      {"jwk_set_url = https://u:secret@[::1", "invalid URL"},
       {"jwk_set_file = /missing", HasSubstr("/missing")},
       {File("key_file", issuer.JWKSet()), "failed to parse pem-encoded file"},
       {File("jwk_set_file", issuer.JWK()), HasSubstr("invalid JWK set")},

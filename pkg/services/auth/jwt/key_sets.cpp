@@ -8,6 +8,7 @@
 #include "pkg/infra/log/log.h"
 #include "pkg/infra/remotecache/remotecache.h"
 #include "pkg/setting/cfg.h"
+#include "pkg/setting/redaction.h"
 
 namespace lumeris::jwt {
 namespace {
@@ -97,7 +98,7 @@ Result<std::unique_ptr<KeySet>> ConfiguredKeySet(const setting::Cfg& cfg, remote
   if (!cfg.JWTAuthJWKSetFile.empty()) {
     return FixedKeySet(TRY(jose::Key::FromJWKSet(TRY(os::ReadFile(cfg.JWTAuthJWKSetFile)))));
   }
-  if (TRY(url::Parse(cfg.JWTAuthJWKSetURL)).Scheme != "https") {
+  if (TRY(setting::ParseURL(cfg.JWTAuthJWKSetURL)).Scheme != "https") {
     return errors::New("jwt_set_url must have https scheme");
   }
   return std::make_unique<KeySetHTTP>(cfg, cache, std::move(transport));

@@ -6,6 +6,7 @@
 #include "base/os/file.h"
 #include "base/text/strings.h"
 #include "pkg/setting/cfg.h"
+#include "pkg/setting/redaction.h"
 
 namespace lumeris::rendering {
 
@@ -73,7 +74,7 @@ void RemoteRenderer::AddPage(url::Values& query, const std::string& renderKey, c
 Result<RenderResult> RemoteRenderer::Render(const Context& ctx, const std::string& renderKey,
                                             const Opts& options) const {
   std::string file = TRY(NewFilePath(cfg.ImagesDir, "png"));
-  url::URL address = TRY(url::Parse(cfg.RendererUrl));
+  url::URL address = TRY(setting::ParseURL(cfg.RendererUrl));
   url::Values query = address.Query();
   AddPage(query, renderKey, options);
   query.Add("width", std::to_string(options.Width));
@@ -90,7 +91,7 @@ Result<RenderResult> RemoteRenderer::Render(const Context& ctx, const std::strin
 Result<RenderCSVResult> RemoteRenderer::RenderCSV(const Context& ctx, const std::string& renderKey,
                                                   const CSVOpts& options) const {
   std::string file = TRY(NewFilePath(cfg.CSVsDir, "csv"));
-  url::URL address = TRY(url::Parse(cfg.RendererUrl + "/csv"));
+  url::URL address = TRY(setting::ParseURL(cfg.RendererUrl + "/csv"));
   url::Values query;
   AddPage(query, renderKey, options);
   address.RawQuery = query.Encode();
@@ -151,7 +152,7 @@ Result<> RemoteRenderer::ReadFileResponse(const Context& ctx, http::Response& re
 }
 
 Result<std::string> RemoteRenderer::GetVersion(const Context& ctx) const {
-  url::URL address = TRY(url::Parse(cfg.RendererUrl + "/version"));
+  url::URL address = TRY(setting::ParseURL(cfg.RendererUrl + "/version"));
   const http::Response response = TRY(DoRequest(ctx, std::move(address), {}));
   if (response.StatusCode == http::StatusNotFound) {
     return std::string(FirstVersion);
