@@ -78,10 +78,13 @@ bool SocialBase::IsEmailAllowed(std::string_view email) const {
 }
 
 Result<Page> SocialBase::HttpGet(const Context& ctx, const http::Client& client, std::string_view url) const {
-  const http::Response response = TRY(client.Get(ctx, url));
-  std::string body = TRY(io::ReadAll(*response.Body, oauth2::MaxAnswerSize));
+  const http::Response response = TRY_OR(client.Get(ctx, url), errors::Of(Outage{error}));
+  std::string body = TRY_OR(io::ReadAll(*response.Body, oauth2::MaxAnswerSize), errors::Of(Outage{error}));
   if (response.StatusCode >= http::StatusMultipleChoices) {
-    return errors::New(std::move(body));
+    const bool isOutage =
+        response.StatusCode == http::StatusTooManyRequests || response.StatusCode >= http::StatusInternalServerError;
+    lumeris::Error refusal = errors::New(std::move(body));
+    return isOutage ? errors::Of(Outage{std::move(refusal)}) : refusal;
   }
   logger.Debug("HTTP GET", "url", url, "status", response.Status, "response_body", body);
   return Page{std::move(body), NextURL(response.Header)};
@@ -101,18 +104,28 @@ Result<> SocialBase::WalkPages(const Context& ctx, const http::Client& client, s
 }
 
 ExtractedRole SocialBase::ExtractRoleAndAdmin(std::string_view document, const Texts& groups) const {
-  std::string found = SearchJSONForStringAttr(info.RoleAttributePath, document).Or("");
+  const std::optional<ExtractedRole> found = FindRole(document);
+  return found ? *found : RoleOfGroups(groups);
+}
+
+std::optional<ExtractedRole> SocialBase::FindRole(std::string_view document) const {
+  const std::string found = SearchJSONForStringAttr(info.RoleAttributePath, document).Or("");
   if (found.empty()) {
-    const std::string ofGroups = MUST(json::Marshal(json::Value::Object({{"groups", groups}})));
-    found = SearchJSONForStringAttr(info.RoleAttributePath, ofGroups).Or("");
-  }
-  if (found.empty()) {
-    return {DefaultRole(false)};
+    return std::nullopt;
   }
   if (text::EqualFold(found, login::ClaimedZephrinAdmin)) {
-    return {roletype::RoleAdmin, true};
+    return ExtractedRole{roletype::RoleAdmin, true};
   }
-  return {roletype::RoleType(text::TitleCase(found))};
+  return ExtractedRole{roletype::RoleType(text::TitleCase(found))};
+}
+
+ExtractedRole SocialBase::RoleOfGroups(const Texts& groups) const {
+  const std::optional<ExtractedRole> found = FindRole(MUST(json::Marshal(json::Value::Object({{"groups", groups}}))));
+  return found ? *found : ExtractedRole{DefaultRole(false)};
+}
+
+void SocialBase::WarnOfUnknownGroups(const lumeris::Error& reason) const {
+  logger.Warn("The provider can't tell the user's groups now, skipping role sync", "error", reason);
 }
 
 roletype::RoleType SocialBase::DefaultRole(bool allowed) const {
@@ -137,8 +150,8 @@ Result<> SocialBase::CheckRole(const roletype::RoleType& role) const {
   return {};
 }
 
-std::optional<bool> SocialBase::AdminFlag(const ExtractedRole& extracted) const {
-  return info.AllowAssignZephrinAdmin ? std::optional(extracted.IsZephrinAdmin) : std::nullopt;
+std::optional<bool> SocialBase::AdminFlag(const std::optional<ExtractedRole>& extracted) const {
+  return extracted && info.AllowAssignZephrinAdmin ? std::optional(extracted->IsZephrinAdmin) : std::nullopt;
 }
 
 Result<std::string> SearchJSONForStringAttr(std::string_view path, std::string_view document) {

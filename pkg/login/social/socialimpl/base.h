@@ -55,6 +55,14 @@ struct Page {
   std::string NextURL;
 };
 
+/// No answer came, or one that says to come again. What was asked for is unknown then, and not missing.
+struct Outage {
+  lumeris::Error Reason;
+
+  std::string Text() const { return std::string(Reason.Text()); }
+  const lumeris::Error& Cause() const { return Reason; }
+};
+
 struct ExtractedRole {
   roletype::RoleType Role{};
   bool IsZephrinAdmin = false;
@@ -69,7 +77,7 @@ class SocialBase : public SocialConnector {
   bool IsSignupAllowed() const final { return info.AllowSignup; }
 
  protected:
-  /// With a status from 300 on, the body is the text of the error.
+  /// With a status from 300 on, the body is the text of the error. Some errors are an `Outage`.
   Result<Page> HttpGet(const Context& ctx, const http::Client& client, std::string_view url) const;
 
   /// The JSON of an answer.
@@ -85,14 +93,21 @@ class SocialBase : public SocialConnector {
   /// What role_attribute_path finds in the user's document, or else in {"groups": groups}.
   ExtractedRole ExtractRoleAndAdmin(std::string_view document, const Texts& groups) const;
 
+  // Its two halves, for groups that may be unknown. The first is absent where the document gives no role.
+  std::optional<ExtractedRole> FindRole(std::string_view document) const;
+  ExtractedRole RoleOfGroups(const Texts& groups) const;
+
+  /// Says that the user keeps his role, for nobody knows his groups.
+  void WarnOfUnknownGroups(const lumeris::Error& reason) const;
+
   /// For a user whom the provider gives no role. Where the default is not `allowed`, the memberships stay as they are.
   roletype::RoleType DefaultRole(bool allowed) const;
 
   /// Holds a role against role_attribute_strict.
   Result<> CheckRole(const roletype::RoleType& role) const;
 
-  /// Absent unless the provider may make and unmake server administrators.
-  std::optional<bool> AdminFlag(const ExtractedRole& extracted) const;
+  /// Absent without an extracted role, and unless the provider may make and unmake server administrators.
+  std::optional<bool> AdminFlag(const std::optional<ExtractedRole>& extracted) const;
 
   const OAuthInfo& info;
   const log::Logger logger;

@@ -184,6 +184,26 @@ TEST_F(Connectors, GenericFindsTheRole) {
          });
 }
 
+// "Viewer" must mean that somebody is no admin, and not that nobody could say.
+const std::string ByGroup = "role_attribute_path = contains(groups[*], 'admins') && 'Admin' || 'Viewer'\n";
+
+TEST_F(Connectors, GenericTakesNoRoleFromMissingGroupsThatMayExist) {
+  const std::string claims = R"({"email":"e"})";
+  const std::string keepsRole = "||e|e|||";
+  Expect("generic_oauth",
+         {
+             {ByGroup + MayAssignAdmin, claims, {{"/api", R"({"groups":["admins"]})"}}, "||e|e|Admin|false|"},
+             {ByGroup, claims, {{"/api", "{}"}}, "||e|e|Viewer||"},
+             {ByGroup, claims, {{"/api", "", 403}}, "||e|e|Viewer||"},
+             {ByGroup + "api_url =\n", claims, {}, "||e|e|Viewer||"},
+             {ByGroup + MayAssignAdmin, claims, {{"/api", "", 503}}, keepsRole},
+             {ByGroup, claims, {{"/api", "", 429}}, keepsRole},
+             {ByGroup + Strict, claims, {{"/api", "", 500}}, NoValidRole},
+             {ByGroup, R"({"email":"e","groups":["admins"]})", {{"/api", "", 503}}, "||e|e|Admin||"},
+         });
+  EXPECT_EQ(log.Find("The provider can't tell the user's groups now, skipping role sync").size(), 3U);
+}
+
 TEST_F(Connectors, GenericRequiresTeamsAndOrganisations) {
   const std::string claims = R"({"email":"e"})";
   const std::string admitted = "||e|e|||";
@@ -282,14 +302,16 @@ TEST_F(Connectors, GitLab) {
               "",
               {user, first, second},
               "5|Ann|a@x|ann|Admin|true|a/b c"},
-             {"", "", {user, first, {"/2", "{}"}}, "5|Ann|a@x|ann|||a/b"},
+             {ByGroup + MayAssignAdmin, "", {user, first, {"/2", "{}"}}, "5|Ann|a@x|ann|||a/b"},
+             {ByGroup + MayAssignAdmin, "", {user, first, {"/2", "", 502}}, "5|Ann|a@x|ann|||a/b"},
+             {ByGroup + MayAssignAdmin, "", {user, first, {"/2", "", 403}}, "5|Ann|a@x|ann|Viewer|false|a/b"},
              {"allowed_groups = c", "", {user, first}, NotInGroups},
              {Strict, "", {user}, NoValidRole},
              {"", "", {{"/api/user", R"({"username":"ann","state":"blocked"})"}}, "error: user ann is inactive"},
              {"", "", {}, "error: Error getting user info: nothing here"},
          });
   EXPECT_EQ(log.Find("Error parsing JSON from GitLab API").size(), 1U);
-  EXPECT_EQ(log.Find("Error getting groups from GitLab API").size(), 2U);
+  EXPECT_EQ(log.Find("Error getting groups from GitLab API").size(), 4U);
 }
 
 TEST_F(Connectors, Google) {

@@ -65,10 +65,16 @@ class SocialGenericOAuth final : public SocialBase {
                                  const oauth2::Token& token) const override {
     logger.Debug("Getting user info");
     BasicUserInfo user;
-    for (const std::optional<Source>& source : {ExtractFromToken(token), ExtractFromAPI(ctx, client)}) {
-      if (source) {
-        FillGaps(user, *source);
-      }
+    const std::optional<Source> claims = ExtractFromToken(token);
+    const Result<Source> answer = ExtractFromAPI(ctx, client);
+    if (claims) {
+      FillGaps(user, *claims);
+    }
+    if (answer) {
+      FillGaps(user, *answer);
+    }
+    if (user.Role.Empty()) {
+      TakeRole(user, RoleWithoutGroups(claims.has_value() || answer.Ok(), answer.Status()));
     }
     TRY(CheckRole(user.Role));
     if (user.Email.empty()) {
@@ -116,20 +122,20 @@ class SocialGenericOAuth final : public SocialBase {
     return source.OrNothing();
   }
 
-  std::optional<Source> ExtractFromAPI(const Context& ctx, const http::Client& client) const {
+  Result<Source> ExtractFromAPI(const Context& ctx, const http::Client& client) const {
     logger.Debug("Getting user info from API");
     const Result<Page> answer = HttpGet(ctx, client, info.ApiUrl);
     if (!answer) {
       logger.Debug("Error getting user info from API", "url", info.ApiUrl, "error", answer.Err());
-      return std::nullopt;
+      return answer.Err();
     }
-    const Result<Source> source = ReadSource(answer->Body, "API");
+    Result<Source> source = ReadSource(answer->Body, "API");
     if (source) {
       logger.Debug("Received user info response from API", "raw_json", answer->Body, "data", *source);
     } else {
       logger.Error("Error decoding user info response", "raw_json", answer->Body, "error", source.Err());
     }
-    return source.OrNothing();
+    return source;
   }
 
   void FillGaps(BasicUserInfo& user, const Source& source) const {
@@ -150,14 +156,27 @@ class SocialGenericOAuth final : public SocialBase {
       }
     }
     if (user.Role.Empty()) {
-      if (const ExtractedRole extracted = ExtractRoleAndAdmin(source.RawJSON, {}); !extracted.Role.Empty()) {
-        logger.Debug("Setting user info role from extracted role");
-        user.Role = extracted.Role;
-        user.IsZephrinAdmin = AdminFlag(extracted);
-      }
+      TakeRole(user, FindRole(source.RawJSON));
     }
     if (user.Groups.empty()) {
       user.Groups = ExtractGroups(source);
+    }
+  }
+
+  /// For a user of whom no source names a group. None is known of one whose groups may stand in the missing answer.
+  std::optional<ExtractedRole> RoleWithoutGroups(bool isKnown, const Result<>& answered) const {
+    if (!answered && answered.Err().As<Outage>() != nullptr && !info.ApiUrl.empty()) {
+      WarnOfUnknownGroups(answered.Err());
+      return std::nullopt;
+    }
+    return isKnown ? std::optional(RoleOfGroups({})) : std::nullopt;
+  }
+
+  void TakeRole(BasicUserInfo& user, const std::optional<ExtractedRole>& extracted) const {
+    if (extracted && !extracted->Role.Empty()) {
+      logger.Debug("Setting user info role from extracted role");
+      user.Role = extracted->Role;
+      user.IsZephrinAdmin = AdminFlag(extracted);
     }
   }
 

@@ -32,9 +32,15 @@ class SocialGitlab final : public SocialBase {
     if (user.State != "active") {
       return errors::Format("user %s is inactive", user.Username);
     }
-    const Texts groups = GetGroups(ctx, client);
-    const ExtractedRole extracted = ExtractRoleAndAdmin(answer.Body, groups);
-    TRY(CheckRole(extracted.Role));
+    const auto [groups, failure] = GetGroups(ctx, client);
+    std::optional<ExtractedRole> extracted = FindRole(answer.Body);
+    if (!extracted && failure) {
+      WarnOfUnknownGroups(*failure);
+    } else if (!extracted) {
+      extracted = RoleOfGroups(groups);
+    }
+    const roletype::RoleType role = extracted ? extracted->Role : roletype::RoleType();
+    TRY(CheckRole(role));
     if (!IsMember(allowedGroups, groups)) {
       return errors::Of(MissingGroupMembership);
     }
@@ -42,27 +48,36 @@ class SocialGitlab final : public SocialBase {
                          .Name = user.Name,
                          .Email = user.Email,
                          .Login = user.Username,
-                         .Role = extracted.Role,
+                         .Role = role,
                          .IsZephrinAdmin = AdminFlag(extracted),
                          .Groups = groups};
   }
 
  private:
-  /// A page that fails only ends the list.
-  Texts GetGroups(const Context& ctx, const http::Client& client) const {
-    Texts groups;
+  struct Groups {
+    Texts Paths;
+    /// Why there may be more of them.
+    std::optional<lumeris::Error> Failure;
+  };
+
+  /// A page that fails only ends the list, and one that is refused counts as empty.
+  Groups GetGroups(const Context& ctx, const http::Client& client) const {
+    Groups groups;
     bool readable = true;
     const Result<> walked = WalkPages(ctx, client, info.ApiUrl + "/groups", [&](std::string_view body) {
       const Result<std::vector<Group>> page = json::Unmarshal<std::vector<Group>>(body);
       readable = page.Ok();
       for (const Group& group : page.Or({})) {
-        groups.push_back(group.FullPath);
+        groups.Paths.push_back(group.FullPath);
       }
       return page.Status();
     });
     if (!walked) {
       logger.Error(readable ? "Error getting groups from GitLab API" : "Error parsing JSON from GitLab API", "err",
                    walked.Err());
+      if (!readable || walked.Err().As<Outage>() != nullptr) {
+        groups.Failure = walked.Err();
+      }
     }
     return groups;
   }
