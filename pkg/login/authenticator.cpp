@@ -48,15 +48,15 @@ Authentication Authenticator::AuthenticateUser(const Context& ctx, const models:
   if (query.Password.empty()) {
     return {.User = ErrPasswordEmpty};
   }
-  Authentication outcome = CheckPassword(ctx, query);
-  const bool isWrong = outcome.User.Is(ErrInvalidCredentials) || outcome.User.Is(ldap::ErrInvalidUsernameOrPassword);
+  auto [outcome, isFailedTry] = CheckPassword(ctx, query);
   // A name without an account costs the same work and is blocked alike, or the time would tell which names have one.
-  if (isWrong || outcome.User.Is(user::ErrUserNotFound) || outcome.User.Is(ErrUserDisabled)) {
+  // A directory that is gone lets nobody guess at stored passwords without end.
+  if (isFailedTry) {
     if (const Result<> recorded = RecordFailedLogin(ctx, query); !recorded) {
       logger.Error("Failed to save invalid login attempt", "err", recorded.Err());
     }
   }
-  if (isWrong) {
+  if (outcome.User.Is(ErrInvalidCredentials) || outcome.User.Is(ldap::ErrInvalidUsernameOrPassword)) {
     outcome.User = ErrInvalidCredentials;
   }
   return outcome;
@@ -85,19 +85,27 @@ Result<> Authenticator::RecordFailedLogin(const Context& ctx, const models::Logi
       .Status();
 }
 
-Authentication Authenticator::CheckPassword(const Context& ctx, const models::LoginUserQuery& query) const {
+Authenticator::Verdict Authenticator::CheckPassword(const Context& ctx, const models::LoginUserQuery& query) const {
   Result<user::User> stored = LoginWithStoredPassword(ctx, query);
   const bool isRefused =
       stored.Is(user::ErrUserNotFound) || stored.Is(ErrInvalidCredentials) || stored.Is(ErrUserDisabled);
   if (!isRefused) {
-    return {StoredPasswordModule, std::move(stored)};
+    return {{StoredPasswordModule, std::move(stored)}};
   }
   if (!services.Cfg.LDAPEnabled) {
-    return {.User = std::move(stored)};
+    return {.Outcome = {.User = std::move(stored)}, .IsFailedTry = true};
   }
-  Result<user::User> listed = LoginWithLDAP(ctx, query);
-  const bool staysDisabled = stored.Is(ErrUserDisabled) && listed.Is(ldap::ErrInvalidUsernameOrPassword);
-  return {std::string(models::AuthModuleLDAP), std::move(staysDisabled ? stored : listed)};
+  const std::string module(models::AuthModuleLDAP);
+  const Result<models::ExternalUserInfo> external = services.Directory.Login(ctx, query);
+  if (!external) {
+    const bool staysDisabled = stored.Is(ErrUserDisabled) && external.Is(ldap::ErrInvalidUsernameOrPassword);
+    return {{module, staysDisabled ? stored.Err() : external.Err()}, true};
+  }
+  const models::UpsertUserCommand command{.ReqContext = query.ReqContext,
+                                          .ExternalUser = *external,
+                                          .UserLookupParams = {.Email = external->Email, .Login = external->Login},
+                                          .SignupAllowed = services.Cfg.LDAPAllowSignup};
+  return {{module, services.LoginService.UpsertUser(ctx, command)}};
 }
 
 Result<user::User> Authenticator::LoginWithStoredPassword(const Context& ctx,
@@ -116,14 +124,6 @@ Result<user::User> Authenticator::LoginWithStoredPassword(const Context& ctx,
     TRY(compared);
   }
   return found;
-}
-
-Result<user::User> Authenticator::LoginWithLDAP(const Context& ctx, const models::LoginUserQuery& query) const {
-  const models::ExternalUserInfo external = TRY(services.Directory.Login(ctx, query));
-  return services.LoginService.UpsertUser(ctx, {.ReqContext = query.ReqContext,
-                                                .ExternalUser = external,
-                                                .UserLookupParams = {.Email = external.Email, .Login = external.Login},
-                                                .SignupAllowed = services.Cfg.LDAPAllowSignup});
 }
 
 }  // namespace lumeris::login

@@ -47,11 +47,16 @@ class Authenticator {
   Authentication AuthenticateUser(const Context& ctx, const models::LoginUserQuery& query) const;
 
  private:
+  struct Verdict {
+    Authentication Outcome;
+    /// The store refuses the password, and the directory doesn't accept it either: it may also give no answer.
+    bool IsFailedTry = false;
+  };
+
   Result<> CheckBruteForceLimit(const Context& ctx, const models::LoginUserQuery& query) const;
   Result<> RecordFailedLogin(const Context& ctx, const models::LoginUserQuery& query) const;
-  Authentication CheckPassword(const Context& ctx, const models::LoginUserQuery& query) const;
+  Verdict CheckPassword(const Context& ctx, const models::LoginUserQuery& query) const;
   Result<user::User> LoginWithStoredPassword(const Context& ctx, const models::LoginUserQuery& query) const;
-  Result<user::User> LoginWithLDAP(const Context& ctx, const models::LoginUserQuery& query) const;
 
   const Services services;
   const log::Logger logger = log::New("login");

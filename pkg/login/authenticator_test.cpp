@@ -63,7 +63,7 @@ TEST_P(AuthenticatorTest, AsksTheStoreAndThenTheDirectory) {
       {true, "ann", ann.Password, "zephrin"},
       {true, "ann", "listed", "ldap"},
       {true, "ann", "wrong", "ldap", ErrInvalidCredentials, 1},
-      {true, "ann", "while down", "ldap", ErrUnreachable},
+      {true, "ann", "while down", "ldap", ErrUnreachable, 1},
       {true, "nobody", "wrong", "ldap", ErrInvalidCredentials, 1},
       {true, "newcomer", "listed", "ldap"},
       {true, "gone", gone.Password, "ldap", ErrUserDisabled, 1},

@@ -11,7 +11,8 @@ class Directory {
   virtual ~Directory() = default;
 
   /// The identity that the name and password belong to. Every refusal is `ldap::ErrInvalidUsernameOrPassword`; a
-  /// configuration that can't be read is "Failed to get LDAP config" around its cause.
+  /// configuration that can't be read is "Failed to get LDAP config" around its cause. Any other error is that of a
+  /// server without which nobody can tell.
   virtual Result<models::ExternalUserInfo> Login(const Context& ctx, const models::LoginUserQuery& query) = 0;
 };
 

@@ -95,11 +95,12 @@ TEST_P(LDAPTest, ABrokenFileOrServerFailsThatLoginOnly) {
   EXPECT_EQ(StatusOfLogin("bob", "bob-secret"), 500);
   EXPECT_EQ(StatusOfLogin(local.Login, local.Password), 200);
 
-  // No attempt is counted while the server is away.
+  // Five tries block the name also when nobody can judge them, or local passwords could be guessed without end.
   Configure(TableFor(testkit::FreePort()));
-  for (int attempt = 0; attempt < 5; ++attempt) {
-    EXPECT_EQ(StatusOfLogin("bob", "bob-secret"), 500);
+  for (const int status : {500, 500, 500, 500, 401}) {
+    EXPECT_EQ(StatusOfLogin("bob", "bob-secret"), status);
   }
+  console.Clock.Advance(6min);
 
   const auto listener = MUST(net::Listen(ctx, net::Network::TCP, "127.0.0.1:0"));
   Configure(TableFor(listener->Addr().Port));
@@ -173,10 +174,14 @@ TEST_P(LDAPTest, SynchronisesAUser) {
   EXPECT_THAT(Sync(id), Says(200, "User synced successfully"));
   EXPECT_EQ(MUST(Stored("bob")).OrgRole, roletype::RoleAdmin);
 
-  Configure(table + TableFor(testkit::FreePort()));
+  // A server that is down may be the one that knows him.
   slapd.Modify("dn: uid=bob,ou=people,dc=example,dc=org\nchangetype: modrdn\nnewrdn: uid=gone\ndeleteoldrdn: 1\n");
-  EXPECT_THAT(Sync(id), Says(400, "Something went wrong while finding the user in LDAP"));
-  EXPECT_THAT(bob.Get("/api/login/ping"), Answered(200));
+  const std::string down = TableFor(testkit::FreePort());
+  for (const std::string& servers : {table + down, down + table}) {
+    Configure(servers);
+    EXPECT_THAT(Sync(id), Says(400, "Something went wrong while finding the user in LDAP"));
+    EXPECT_THAT(bob.Get("/api/login/ping"), Answered(200));
+  }
 
   Configure(table);
   EXPECT_THAT(Sync(id), Says(400, "User not found in LDAP. Disabled the user without updating information"));

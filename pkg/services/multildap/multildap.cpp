@@ -2,11 +2,26 @@
 
 #include <algorithm>
 
+#include "base/text/unicode.h"
 #include "pkg/services/ldap/ldap.h"
 
 namespace lumeris::multildap {
 
 using models::ExternalUserInfo;
+
+namespace {
+
+Result<std::vector<ExternalUserInfo>> UsersOf(const Context& ctx, ldap::Server& server,
+                                              std::span<const std::string> logins) {
+  TRY(server.Bind(ctx));
+  return server.Users(ctx, logins);
+}
+
+bool IsAmong(const std::vector<ExternalUserInfo>& users, std::string_view login) {
+  return std::ranges::any_of(users, [&](const ExternalUserInfo& user) { return text::EqualFold(user.Login, login); });
+}
+
+}  // namespace
 
 Result<std::vector<ServerStatus>> MultiLDAP::Ping(const Context& ctx) const {
   std::vector<ServerStatus> statuses;
@@ -21,9 +36,11 @@ Result<std::vector<ServerStatus>> MultiLDAP::Ping(const Context& ctx) const {
 }
 
 Result<ExternalUserInfo> MultiLDAP::Login(const Context& ctx, const models::LoginUserQuery& query) const {
+  std::optional<Error> unreachable;
   for (const ldap::ServerConfig& entry : TRY(Servers())) {
-    std::optional<ldap::Server> server = TRY(Dial(ctx, entry));
+    Result<ldap::Server> server = Dial(ctx, entry);
     if (!server) {
+      unreachable = server.Err();
       continue;
     }
     Result<ExternalUserInfo> user = server->Login(ctx, query);
@@ -33,24 +50,43 @@ Result<ExternalUserInfo> MultiLDAP::Login(const Context& ctx, const models::Logi
     logger.Debug("unable to login with LDAP - skipping server", "host", entry.Host, "port", entry.Port, "error",
                  user.Err());
   }
-  return ldap::ErrInvalidUsernameOrPassword;
+  return unreachable.value_or(ldap::ErrInvalidUsernameOrPassword);
 }
 
 Result<FoundUser> MultiLDAP::User(const Context& ctx, const std::string& login) const {
+  std::optional<Error> unreachable;
   for (const ldap::ServerConfig& entry : TRY(Servers())) {
-    std::vector<ExternalUserInfo> users = TRY(UsersOf(ctx, entry, {&login, 1}));
+    Result<ldap::Server> server = Dial(ctx, entry);
+    if (!server) {
+      unreachable = server.Err();
+      continue;
+    }
+    std::vector<ExternalUserInfo> users = TRY(UsersOf(ctx, *server, {&login, 1}));
     if (!users.empty()) {
       return FoundUser{std::move(users.front()), &entry};
     }
   }
-  return ErrUserNotFoundOnServers;
+  return unreachable.value_or(ErrUserNotFoundOnServers);
 }
 
 Result<std::vector<ExternalUserInfo>> MultiLDAP::Users(const Context& ctx, std::span<const std::string> logins) const {
   std::vector<ExternalUserInfo> all;
+  std::optional<Error> unreachable;
   for (const ldap::ServerConfig& entry : TRY(Servers())) {
-    std::vector<ExternalUserInfo> users = TRY(UsersOf(ctx, entry, logins));
+    Result<ldap::Server> server = Dial(ctx, entry);
+    if (!server && &entry == &config->Servers.back()) {
+      return server.Err();
+    }
+    if (!server) {
+      unreachable = server.Err();
+      continue;
+    }
+    std::vector<ExternalUserInfo> users = TRY(UsersOf(ctx, *server, logins));
     std::ranges::move(users, std::back_inserter(all));
+  }
+  const bool isComplete = std::ranges::all_of(logins, [&](const std::string& login) { return IsAmong(all, login); });
+  if (unreachable && !isComplete) {
+    return *unreachable;
   }
   return all;
 }
@@ -62,26 +98,12 @@ Result<std::span<const ldap::ServerConfig>> MultiLDAP::Servers() const {
   return std::span(config->Servers);
 }
 
-Result<std::optional<ldap::Server>> MultiLDAP::Dial(const Context& ctx, const ldap::ServerConfig& entry) const {
+Result<ldap::Server> MultiLDAP::Dial(const Context& ctx, const ldap::ServerConfig& entry) const {
   Result<ldap::Server> server = ldap::Server::Dial(ctx, cfg, entry);
-  if (server.Ok()) {
-    return std::optional(std::move(*server));
-  }
-  logger.Debug("unable to dial LDAP server", "host", entry.Host, "port", entry.Port, "error", server.Err());
-  if (&entry == &config->Servers.back()) {
-    return server.Err();
-  }
-  return std::nullopt;
-}
-
-Result<std::vector<ExternalUserInfo>> MultiLDAP::UsersOf(const Context& ctx, const ldap::ServerConfig& entry,
-                                                         std::span<const std::string> logins) const {
-  std::optional<ldap::Server> server = TRY(Dial(ctx, entry));
   if (!server) {
-    return std::vector<ExternalUserInfo>();
+    logger.Debug("unable to dial LDAP server", "host", entry.Host, "port", entry.Port, "error", server.Err());
   }
-  TRY(server->Bind(ctx));
-  return server->Users(ctx, logins);
+  return server;
 }
 
 }  // namespace lumeris::multildap

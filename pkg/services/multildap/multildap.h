@@ -34,8 +34,8 @@ struct FoundUser {
 };
 
 /// The servers of one configuration, asked in their order, each over a new connection. One that cannot be reached is
-/// passed over, unless it is the last: then its error is the answer. Without a server every operation is
-/// `ErrNoServersConfigured`.
+/// passed over. Its error is the answer when the others don't know somebody, for it might: so "unknown" is certain.
+/// Without a server every operation is `ErrNoServersConfigured`.
 class MultiLDAP {
  public:
   MultiLDAP(const setting::Cfg& cfg, std::shared_ptr<const ldap::Config> config)
@@ -51,15 +51,12 @@ class MultiLDAP {
   /// By the first server that knows the login, or `ErrUserNotFoundOnServers`.
   Result<FoundUser> User(const Context& ctx, const std::string& login) const;
 
-  /// The users of all servers: a login that two know comes twice.
+  /// The users of all servers: a login that two know comes twice. The last one must be reached.
   Result<std::vector<models::ExternalUserInfo>> Users(const Context& ctx, std::span<const std::string> logins) const;
 
  private:
   Result<std::span<const ldap::ServerConfig>> Servers() const;
-  /// Nothing for a server that is passed over.
-  Result<std::optional<ldap::Server>> Dial(const Context& ctx, const ldap::ServerConfig& entry) const;
-  Result<std::vector<models::ExternalUserInfo>> UsersOf(const Context& ctx, const ldap::ServerConfig& entry,
-                                                        std::span<const std::string> logins) const;
+  Result<ldap::Server> Dial(const Context& ctx, const ldap::ServerConfig& entry) const;
 
   const setting::Cfg& cfg;
   const std::shared_ptr<const ldap::Config> config;

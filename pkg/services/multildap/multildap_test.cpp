@@ -54,6 +54,7 @@ TEST_F(MultiLDAPTest, AsksTheServersInOrder) {
       {{guests, people}, "nobody", refused, "did not find a user", "[]"},
       {{people, down}, "bob", "[Bob Ray]", "[Bob Ray]", unreachable},
       {{guests, down}, "bob", unreachable, unreachable, unreachable},
+      {{down, guests}, "bob", unreachable, unreachable, unreachable},
       {{failing, people}, "bob", failed, failed, failed},
       {{lockedOut, people}, "bob", "[Bob Ray]", refused, refused},
       {{}, "bob", none, none, none},
