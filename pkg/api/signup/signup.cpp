@@ -77,8 +77,9 @@ std::string LoginOf(std::string_view username, const std::string& email) {
 void SignUpAPI::RegisterRoutes(routing::RouteRegister& routes) const {
   using routing::Wrap;
   routes.Get("/api/user/signup/options", Wrap(this, &SignUpAPI::GetSignUpOptions));
-  routes.Post("/api/user/signup", middleware::Quota(services.Quotas)("user"), Wrap(this, &SignUpAPI::SignUp));
-  routes.Post("/api/user/signup/step2", Wrap(this, &SignUpAPI::SignUpStep2));
+  const auto quota = middleware::Quota(services.Quotas);
+  routes.Post("/api/user/signup", quota("user"), Wrap(this, &SignUpAPI::SignUp));
+  routes.Post("/api/user/signup/step2", quota("user"), Wrap(this, &SignUpAPI::SignUpStep2));
   routes.Get("/api/user/invite/:code", Wrap(this, &SignUpAPI::GetInviteInfoByCode));
   routes.Post("/api/user/invite/complete", Wrap(this, &SignUpAPI::CompleteInvite));
 }

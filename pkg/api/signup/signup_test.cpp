@@ -239,6 +239,7 @@ TEST(SignUp, SettingsThatCloseADoor) {
       {OpenSignUp, "signup", "{}", 400, "bad request data"},
       {OpenSignUp, "signup/step2", "[", 400, "bad request data"},
       {"[quota]\nenabled = true\nglobal_user = 1\n", "signup", "{}", 403, "user Quota reached"},
+      {"[quota]\nenabled = true\nglobal_user = 1\n", "signup/step2", "{}", 403, "user Quota reached"},
       {"[auth]\ndisable_login_form = true\n", "password/send-reset-email", R"({"userOrEmail":"admin"})", 401,
        "Not allowed to reset password when login form is disabled"},
       {"", "password/send-reset-email", R"({"userOrEmail":"admin"})", 500, "Failed to send email"},
