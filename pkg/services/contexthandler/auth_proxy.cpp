@@ -16,6 +16,14 @@ Error DetailsOf(const Error& error) {
   return step != nullptr ? step->DetailsError : error;
 }
 
+bool IsOfCache(const Error& error) {
+  return error.As<authproxy::CacheError>() != nullptr;
+}
+
+int StatusOf(const Error& error) {
+  return IsOfCache(error) ? http::StatusInternalServerError : http::StatusProxyAuthenticationRequired;
+}
+
 }  // namespace
 
 bool AuthProxyMethod::Identify(models::ReqContext& c, int64_t orgID) {
@@ -31,16 +39,10 @@ bool AuthProxyMethod::Identify(models::ReqContext& c, int64_t orgID) {
                  DetailsOf(allowed.Err()));
     return HandleError(c, allowed.Err(), http::StatusProxyAuthenticationRequired);
   }
-  c.User() = TRY_OR(FindCaller(c, orgID), HandleError(c, error, http::StatusProxyAuthenticationRequired));
+  c.User() = TRY_OR(FindCaller(c, orgID), HandleError(c, error, StatusOf(error)));
   c.IsSignedIn = true;
   logger.Debug("Successfully got user info", "userID", c.UserID, "username", c.Login);
   RecordHeaders(c);
-
-  if (const Result<> remembered = proxy.Remember(c, c.UserID); !remembered) {
-    logger.Error("Failed to store user in cache", "username", RawUsername(c), "message", remembered.Err().Text(),
-                 "error", DetailsOf(remembered.Err()));
-    return HandleError(c, remembered.Err(), http::StatusInternalServerError);
-  }
   return true;
 }
 
@@ -66,8 +68,8 @@ Result<int64_t> AuthProxyMethod::LogUserIn(const models::ReqContext& c, Cache ca
   logger.Debug("Trying to log user in", "username", RawUsername(c), "ignoreCache", ignoreCache);
   Result<int64_t> id = services.AuthProxy.Login(c, cache);
   if (!id.Ok()) {
-    logger.Error("Failed to login", "username", RawUsername(c), "message", id.Err().Text(), "error",
-                 DetailsOf(id.Err()), "ignoreCache", ignoreCache);
+    logger.Error(IsOfCache(id.Err()) ? "Failed to store user in cache" : "Failed to login", "username", RawUsername(c),
+                 "message", id.Err().Text(), "error", DetailsOf(id.Err()), "ignoreCache", ignoreCache);
   }
   return id;
 }

@@ -33,7 +33,7 @@ const std::string Enabled =
     "app_mode = development\n"
     "[auth.proxy]\nenabled = true\nheaders = Name:X-Name Email:X-Email Login:X-Login Groups:X-Groups Role:X-Role\n";
 
-/// Under it the header "ann", without attributes, is remembered.
+/// Under it the header "ann" is remembered.
 constexpr std::string_view KeyOfAnn = "auth-proxy-sync-ttl:a68d6236f78b5822836dbc7977b5cc60";
 
 testing::Matcher<Answer> ErrorPage(int status, const std::string& title, const std::string& details = "") {
@@ -156,11 +156,11 @@ TEST_P(AuthProxyTest, RetriesWhenTheRememberedUserIsGoneOrDisabled) {
 
   EXPECT_THAT(console.Who("ann"), Answered(200, R"({"login":"ann"})"));
   EXPECT_NE(console.IDOf("ann"), deleted);
-  EXPECT_EQ(MUST(graph.RemoteCache->Get<int64_t>(ctx, KeyOfAnn)), console.IDOf("ann"));
+  EXPECT_EQ(MUST(graph.RemoteCache->Get<authproxy::CacheEntry>(ctx, KeyOfAnn)).UserID, console.IDOf("ann"));
 
   MUST(graph.Users->Disable(ctx, {.UserId = console.IDOf("ann"), .IsDisabled = true}));
   EXPECT_THAT(console.Who("ann"), ErrorPage(407, "proxy authentication required"));
-  EXPECT_FAILS(graph.RemoteCache->Get<int64_t>(ctx, KeyOfAnn), remotecache::ErrCacheItemNotFound);
+  EXPECT_EQ(MUST(graph.RemoteCache->Get<authproxy::CacheEntry>(ctx, KeyOfAnn)).UserID, 0);
 }
 
 TEST_P(AuthProxyTest, TakesTheUserFromTheDirectoryWhileLDAPIsOn) {
@@ -198,7 +198,7 @@ TEST_P(AuthProxyTest, RemembersTheUserInEachKindOfCache) {
     const wiring::Graph& graph = console.Services();
     ASSERT_THAT(console.Who("ann"), Answered(200));
     const int64_t id = console.IDOf("ann");
-    EXPECT_EQ(MUST(graph.RemoteCache->Get<int64_t>(ctx, KeyOfAnn)), id);
+    EXPECT_EQ(MUST(graph.RemoteCache->Get<authproxy::CacheEntry>(ctx, KeyOfAnn)).UserID, id);
 
     // A synchronisation would take the new login back.
     MUST(graph.Users->Update(ctx, {.Login = "renamed", .UserId = id}));
@@ -226,9 +226,14 @@ TEST(AuthProxy, NeverTakesOneUserForAnother) {
   EXPECT_THAT(console.Who("ann", {{"X-Name", "smith"}}), Answered(200, R"({"login":"ann"})"));
   EXPECT_THAT(console.Who("ann-smith"), Answered(200, R"({"login":"ann-smith"})"));
   EXPECT_THAT(console.Who("ann", {{"X-Login", "smith"}}), Answered(200, R"({"login":"smith"})"));
-  EXPECT_EQ(
-      MUST(console.Services().RemoteCache->Get<int64_t>(ctx, "auth-proxy-sync-ttl:158fbc08f8394e33f2783346f5ab8564")),
-      console.IDOf("smith"));
+  EXPECT_THAT(console.Who("ann"), Answered(200, R"({"login":"ann"})"));
+}
+
+TEST(AuthProxy, ADemotionCountsAtOnceAlsoAfterAPromotion) {
+  ProxiedConsole console;
+  for (const char* role : {"Viewer", "Admin", "Viewer", "Admin"}) {
+    EXPECT_THAT(console.Who("ann", {{"X-Role", role}}), Answered(200, text::Format(R"({"role":%q})", role)));
+  }
 }
 
 TEST(AuthProxy, BuildsTheUserFromTheHeaders) {

@@ -16,11 +16,15 @@
 #include "pkg/services/login/login.h"
 #include "pkg/services/multildap/multildap.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/util/email.h"
 #include "pkg/util/strings.h"
 
 namespace lumeris::authproxy {
+
+DESCRIBE(CacheEntry, FIELD(UserID), FIELD(Attributes));
+
 namespace {
 
 constexpr std::string_view CachePrefix = "auth-proxy-sync-ttl:";
@@ -32,11 +36,6 @@ lumeris::Error NewError(std::string_view message, lumeris::Error details) {
 
 std::string HashCacheKey(std::string_view keyText) {
   return crypto::HexEncode(crypto::Fnv1a128(keyText));
-}
-
-/// With its name and length a value cannot pass for a piece of another, which would sign one user in as another.
-std::string KeyPiece(std::string_view name, std::string_view value) {
-  return text::Format("\n%s:%d:%s", name, value.size(), value);
 }
 
 /// A single address is a network of one.
@@ -77,9 +76,33 @@ Result<> AuthProxy::IsAllowedIP(std::string_view remoteAddress) const {
 }
 
 Result<int64_t> AuthProxy::Login(const models::ReqContext& c, Cache cache) const {
-  if (const int64_t id = cache == Cache::Use ? GetUserViaCache(c) : 0; id != 0) {
+  const std::string checksum = Checksum(c);
+  if (const int64_t id = cache == Cache::Use ? GetUserViaCache(c, checksum) : 0; id != 0) {
     return id;
   }
+  // A new user's browser sends many requests at once. If each created the user, all but one would be refused.
+  // Other headers wait for their turn, or the cache could tell of these while the account follows those.
+  for (;;) {
+    const Synchronisation done = TRY(synchronisations.Do(c.Ctx(), GetKey(c), [&]() -> Result<Synchronisation> {
+      return Synchronisation{checksum, Synchronise(c, checksum)};
+    }));
+    if (done.Checksum == checksum) {
+      return done.UserID;
+    }
+  }
+}
+
+Result<int64_t> AuthProxy::Synchronise(const models::ReqContext& c, const std::string& checksum) const {
+  // The old entry must not outlive what it tells of, whatever fails from here on.
+  TRY(Remember(c, {}));
+  const user::User user = TRY(UpdateUser(c));
+  if (!user.IsDisabled) {
+    TRY(Remember(c, {user.ID, checksum}));
+  }
+  return user.ID;
+}
+
+Result<user::User> AuthProxy::UpdateUser(const models::ReqContext& c) const {
   if (services.LDAPConfig.IsEnabled()) {
     return TRY_OR(LoginViaLDAP(c), NewError(error.Is(ldap::ErrInvalidUsernameOrPassword) ? AuthenticationRequired
                                                                                          : "failed to get the user",
@@ -97,12 +120,10 @@ Result<user::SignedInUser> AuthProxy::GetSignedInUser(int64_t userID, int64_t or
   return user;
 }
 
-Result<> AuthProxy::Remember(const models::ReqContext& c, int64_t userID) const {
-  const std::string key = GetKey(c);
-  if (services.RemoteCache.Get<int64_t>(c.Ctx(), key).Ok()) {
-    return {};
-  }
-  return services.RemoteCache.Set(c.Ctx(), key, userID, SpanOf(services.Cfg.AuthProxySyncTTL, 1min));
+Result<> AuthProxy::Remember(const models::ReqContext& c, const CacheEntry& entry) const {
+  const Duration lifetime = SpanOf(services.Cfg.AuthProxySyncTTL, 1min);
+  TRY_OR(services.RemoteCache.Set(c.Ctx().Detached(), GetKey(c), entry, lifetime), errors::Of(CacheError{error}));
+  return {};
 }
 
 Result<> AuthProxy::RemoveUserFromCache(const models::ReqContext& c) const {
@@ -137,33 +158,39 @@ std::vector<AuthProxy::Attribute> AuthProxy::Attributes(const models::ReqContext
 }
 
 std::string AuthProxy::GetKey(const models::ReqContext& c) const {
-  const std::vector<Attribute> attributes = Attributes(c);
-  std::string keyText(text::TrimSpace(MainValue(c)));
-  if (!attributes.empty()) {
-    keyText = KeyPiece("", keyText);
-  }
-  for (const Attribute& attribute : attributes) {
-    keyText += KeyPiece(attribute.Name, attribute.Value);
-  }
-  return text::Concat(CachePrefix, HashCacheKey(keyText));
+  return text::Concat(CachePrefix, HashCacheKey(text::TrimSpace(MainValue(c))));
 }
 
-int64_t AuthProxy::GetUserViaCache(const models::ReqContext& c) const {
+std::string AuthProxy::Checksum(const models::ReqContext& c) const {
+  std::string pieces;
+  for (const Attribute& attribute : Attributes(c)) {
+    // With its name and length a value cannot pass for a piece of another.
+    pieces += text::Format("\n%s:%d:%s", attribute.Name, attribute.Value.size(), attribute.Value);
+  }
+  return HashCacheKey(pieces);
+}
+
+int64_t AuthProxy::GetUserViaCache(const models::ReqContext& c, std::string_view checksum) const {
   const std::string key = GetKey(c);
   logger.Debug("Getting user ID via auth cache", "cacheKey", key);
-  const Result<int64_t> id = services.RemoteCache.Get<int64_t>(c.Ctx(), key);
-  if (!id.Ok()) {
-    logger.Debug("Failed getting user ID via auth cache", "error", id.Err());
+  const Result<CacheEntry> entry = services.RemoteCache.Get<CacheEntry>(c.Ctx(), key);
+  if (!entry.Ok()) {
+    logger.Debug("Failed getting user ID via auth cache", "error", entry.Err());
     return 0;
   }
-  logger.Debug("Successfully got user ID via auth cache", "id", *id);
-  return *id;
+  if (entry->Attributes != checksum) {
+    logger.Debug("The user's headers have changed since the last synchronisation", "id", entry->UserID);
+    return 0;
+  }
+  logger.Debug("Successfully got user ID via auth cache", "id", entry->UserID);
+  return entry->UserID;
 }
 
-Result<int64_t> AuthProxy::LoginViaLDAP(const models::ReqContext& c) const {
-  const auto config = TRY_OR(services.LDAPConfig.GetConfig(c.Ctx()), NewError("failed to get LDAP config", error));
+Result<user::User> AuthProxy::LoginViaLDAP(const models::ReqContext& c) const {
+  const Context ctx = c.Ctx().Detached();
+  const auto config = TRY_OR(services.LDAPConfig.GetConfig(ctx), NewError("failed to get LDAP config", error));
   const multildap::MultiLDAP servers(services.Cfg, config);
-  const multildap::FoundUser found = TRY(servers.User(c.Ctx(), MainValue(c)));
+  const multildap::FoundUser found = TRY(servers.User(ctx, MainValue(c)));
   // Whom no mapping admits can't sign in with a password either.
   if (found.User.IsDisabled) {
     return ldap::ErrInvalidUsernameOrPassword;
@@ -171,7 +198,7 @@ Result<int64_t> AuthProxy::LoginViaLDAP(const models::ReqContext& c) const {
   return Upsert(c, found.User, services.Cfg.LDAPAllowSignup);
 }
 
-Result<int64_t> AuthProxy::LoginViaHeader(const models::ReqContext& c) const {
+Result<user::User> AuthProxy::LoginViaHeader(const models::ReqContext& c) const {
   const std::string value = MainValue(c);
   models::ExternalUserInfo user{.AuthModule = std::string(models::AuthModuleProxy), .AuthId = value, .Login = value};
   if (services.Cfg.AuthProxyHeaderProperty == "email") {
@@ -201,16 +228,13 @@ void AuthProxy::Apply(const Attribute& attribute, models::ExternalUserInfo& user
   }
 }
 
-Result<int64_t> AuthProxy::Upsert(const models::ReqContext& c, const models::ExternalUserInfo& user,
-                                  bool signupAllowed) const {
+Result<user::User> AuthProxy::Upsert(const models::ReqContext& c, const models::ExternalUserInfo& user,
+                                     bool signupAllowed) const {
   const models::UpsertUserCommand command{.ReqContext = &c,
                                           .ExternalUser = user,
                                           .UserLookupParams = {.Email = user.Email, .Login = user.Login},
                                           .SignupAllowed = signupAllowed};
-  // A new user's browser sends many requests at once. If each created the user, all but one would be refused.
-  return upserts.Do(c.Ctx(), GetKey(c), [&]() -> Result<int64_t> {
-    return TRY(services.LoginService.UpsertUser(c.Ctx().Detached(), command)).ID;
-  });
+  return services.LoginService.UpsertUser(c.Ctx().Detached(), command);
 }
 
 }  // namespace lumeris::authproxy

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/records/records.h"
 #include "base/tasks/once.h"
 #include "pkg/infra/log/log.h"
 
@@ -16,7 +17,7 @@ namespace models { class ReqContext; struct ExternalUserInfo; }
 namespace remotecache { class RemoteCache; }
 namespace setting { struct Cfg; }
 namespace sqlstore { class Store; }
-namespace user { struct SignedInUser; }
+namespace user { struct SignedInUser; struct User; }
 }  // namespace lumeris
 // clang-format on
 
@@ -33,11 +34,26 @@ struct Error {
   lumeris::Error Cause() const { return DetailsError; }
 };
 
+/// The payload when the cache can't remember the user.
+struct CacheError {
+  lumeris::Error Reason;
+
+  std::string Text() const { return std::string(Reason.Text()); }
+  const lumeris::Error& Cause() const { return Reason; }
+};
+
+/// What the remote cache keeps for each name. Without an id it tells of nobody.
+struct CacheEntry {
+  int64_t UserID = 0;
+  std::string Attributes;  ///< The checksum of the other headers that led to him.
+};
+RECORD(CacheEntry);
+
 enum class Cache : uint8_t { Use, Ignore };
 
 /// Turns the headers of an authenticating proxy into a stored user, by what they say or, while LDAP is on, by what the
-/// directory says of the user whom they name. The remote cache remembers whom a set of values led to. Safe to use from
-/// any thread.
+/// directory says of the user whom they name. The remote cache remembers that until a header changes, and for sync_ttl
+/// at most: an entry is only written with a synchronisation. Safe to use from any thread.
 class AuthProxy {
  public:
   struct Services {
@@ -56,14 +72,13 @@ class AuthProxy {
   /// Whether the whitelist admits that end of a connection, "host:port".
   Result<> IsAllowedIP(std::string_view remoteAddress) const;
 
-  /// The id of the request's user, who is created or updated unless the cache knows it. A cached one may be stale.
+  /// The id of the request's user, who is created or updated unless the cache knows him by the same headers. A cached
+  /// one may be stale.
   Result<int64_t> Login(const models::ReqContext& c, Cache cache) const;
 
   /// Fails for a disabled user too.
   Result<user::SignedInUser> GetSignedInUser(int64_t userID, int64_t orgID) const;
 
-  /// An entry that exists is not renewed, so that even a busy user is synchronised again in time.
-  Result<> Remember(const models::ReqContext& c, int64_t userID) const;
   Result<> RemoveUserFromCache(const models::ReqContext& c) const;
 
  private:
@@ -76,17 +91,27 @@ class AuthProxy {
   std::string MainValue(const models::ReqContext& c) const;
   std::vector<Attribute> Attributes(const models::ReqContext& c) const;
   std::string GetKey(const models::ReqContext& c) const;
+  std::string Checksum(const models::ReqContext& c) const;
 
   /// 0 when the cache does not tell.
-  int64_t GetUserViaCache(const models::ReqContext& c) const;
-  Result<int64_t> LoginViaLDAP(const models::ReqContext& c) const;
-  Result<int64_t> LoginViaHeader(const models::ReqContext& c) const;
+  int64_t GetUserViaCache(const models::ReqContext& c, std::string_view checksum) const;
+  Result<int64_t> Synchronise(const models::ReqContext& c, const std::string& checksum) const;
+  Result<user::User> UpdateUser(const models::ReqContext& c) const;
+  Result<user::User> LoginViaLDAP(const models::ReqContext& c) const;
+  Result<user::User> LoginViaHeader(const models::ReqContext& c) const;
   void Apply(const Attribute& attribute, models::ExternalUserInfo& user) const;
-  Result<int64_t> Upsert(const models::ReqContext& c, const models::ExternalUserInfo& user, bool signupAllowed) const;
+  Result<user::User> Upsert(const models::ReqContext& c, const models::ExternalUserInfo& user,
+                            bool signupAllowed) const;
+  Result<> Remember(const models::ReqContext& c, const CacheEntry& entry) const;
+
+  struct Synchronisation {
+    std::string Checksum;
+    Result<int64_t> UserID;
+  };
 
   const Services services;
   /// By cache key.
-  mutable tasks::SingleFlight<int64_t> upserts;
+  mutable tasks::SingleFlight<Synchronisation> synchronisations;
   const log::Logger logger = log::New("auth.proxy");
 };
 

@@ -143,6 +143,7 @@ class Implementation final : public Service {
     // Who was disabled for having left the directory is back.
     if (external.AuthModule == models::AuthModuleLDAP && user.IsDisabled && !external.IsDisabled) {
       TRY(services.Users.Disable(ctx, {.UserId = user.ID, .IsDisabled = false}));
+      user.IsDisabled = false;
     }
     return {};
   }
