@@ -58,7 +58,7 @@ Result<std::unique_ptr<models::JWTService>> ProvideService(const setting::Cfg& c
     return std::make_unique<AuthService>(Expectations(), FixedKeySet({}), clock);
   }
   Expectations expectations = TRY(Expectations::Parse(cfg.JWTAuthExpectClaims));
-  std::unique_ptr<KeySet> keySet = TRY(ConfiguredKeySet(cfg, cache, std::move(transport)));
+  std::unique_ptr<KeySet> keySet = TRY(ConfiguredKeySet(cfg, cache, clock, std::move(transport)));
   return std::make_unique<AuthService>(std::move(expectations), std::move(keySet), clock);
 }
 

@@ -32,7 +32,7 @@ class JWTServiceTest : public testing::Test {
   }
 
   const Context ctx;
-  const testkit::ManualClock clock{Time::FromUnix(1000)};
+  testkit::ManualClock clock{Time::FromUnix(1000)};
   testkit::Console console;
   const Issuer issuer{"k1"};
 };
@@ -145,6 +145,34 @@ TEST_F(JWTServiceTest, CachesOnlyAGoodAnswerOfTheKeySetURL) {
   EXPECT_OK(uncached->Verify(ctx, token));
   endpoint->Status = 500;
   EXPECT_FAILS(uncached->Verify(ctx, token), HasSubstr("status 500"));
+}
+
+TEST_F(JWTServiceTest, AsksForANewKeyOnceAMinuteAtMost) {
+  const auto endpoint = std::make_shared<http::testkit::FakeTransport>();
+  endpoint->Body = issuer.JWKSet();
+  const auto service = MUST(With("jwk_set_url = https://idp/keys", endpoint));
+  const Issuer next("k2");
+  const struct {
+    Duration After;
+    const Issuer& Signer;
+    int Status;
+    std::string Body;
+    std::string Outcome;
+    size_t Requests;
+  } steps[] = {
+      {0s, issuer, 200, issuer.JWKSet(), Accepted, 1},      {0s, next, 503, "", "no keys found", 2},
+      {59s, next, 200, next.JWKSet(), "no keys found", 2},  {0s, issuer, 200, next.JWKSet(), Accepted, 2},
+      {1s, next, 200, next.JWKSet(), Accepted, 3},          {0s, next, 200, next.JWKSet(), Accepted, 3},
+      {0s, issuer, 200, next.JWKSet(), "no keys found", 3},
+  };
+  for (const auto& step : steps) {
+    SCOPED_TRACE(&step - steps);
+    clock.Advance(step.After);
+    endpoint->Status = step.Status;
+    endpoint->Body = step.Body;
+    EXPECT_EQ(ErrorText(service->Verify(ctx, step.Signer.Sign("{}"))), step.Outcome);
+    EXPECT_EQ(endpoint->Requests.size(), step.Requests);
+  }
 }
 
 TEST(JWTService, VerifiesTheIDTokenOfARealProviderWithItsKeySet) {

@@ -4,6 +4,8 @@
 
 #include "base/oauth2/endpoint.h"
 #include "base/os/file.h"
+#include "base/tasks/clock.h"
+#include "base/tasks/mutex.h"
 #include "base/text/bytes.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/infra/remotecache/remotecache.h"
@@ -14,6 +16,8 @@ namespace lumeris::jwt {
 namespace {
 
 using Keys = std::vector<jose::Key>;
+
+constexpr Duration ShortestRenewalInterval = 1min;
 
 Keys WithID(const Keys& keys, std::string_view id) {
   Keys matching;
@@ -33,26 +37,53 @@ class KeySetJWKS final : public KeySet {
 
 class KeySetHTTP final : public KeySet {
  public:
-  KeySetHTTP(const setting::Cfg& cfg, remotecache::RemoteCache& cache, http::Sender transport)
+  KeySetHTTP(const setting::Cfg& cfg, remotecache::RemoteCache& cache, const tasks::Clock& clock,
+             http::Sender transport)
       : url(cfg.JWTAuthJWKSetURL),
         client{.Transport = std::move(transport), .Timeout = oauth2::RequestTimeout},
         cache(cache),
+        clock(clock),
         cacheKey("auth-jwt:jwk-" + url),
         cacheExpiration(cfg.JWTAuthCacheTTL) {}
 
-  Result<Keys> Key(const Context& ctx, std::string_view id) const override { return WithID(TRY(AllKeys(ctx)), id); }
+  Result<Keys> Key(const Context& ctx, std::string_view id) const override {
+    const std::optional<Keys> kept = TRY(KeptKeys(ctx));
+    if (!kept) {
+      return WithID(TRY(FetchKeys(ctx)), id);
+    }
+    Keys found = WithID(*kept, id);
+    return found.empty() ? RenewedKey(ctx, id) : found;
+  }
 
  private:
-  Result<Keys> AllKeys(const Context& ctx) const {
-    const bool caches = cacheExpiration > Duration::zero();
-    if (caches) {
+  Result<std::optional<Keys>> KeptKeys(const Context& ctx) const {
+    if (cacheExpiration > Duration::zero()) {
       if (const Result<Bytes> cached = cache.Get<Bytes>(ctx, cacheKey)) {
-        return jose::Key::FromJWKSet(AsText(*cached));
+        return std::optional(TRY(jose::Key::FromJWKSet(AsText(*cached))));
       }
     }
+    return std::nullopt;
+  }
+
+  /// The provider may have a new key since. But anybody can name one that there is not, so it is rarely asked.
+  Result<Keys> RenewedKey(const Context& ctx, std::string_view id) const {
+    const auto lock = TRY(renewing.Lock(ctx));
+    if (clock.Monotonic() >= nextRenewal) {
+      nextRenewal = clock.Monotonic() + ShortestRenewalInterval;
+      // Others wait for the answer, so it doesn't end with this caller.
+      if (const Result<Keys> renewed = FetchKeys(ctx.Detached())) {
+        return WithID(*renewed, id);
+      } else {
+        logger.Warn("The key set can't be renewed, keeping the old one", "url", url, "error", renewed.Err());
+      }
+    }
+    return WithID(TRY(KeptKeys(ctx)).value_or(Keys()), id);
+  }
+
+  Result<Keys> FetchKeys(const Context& ctx) const {
     const std::string document = TRY(Fetch(ctx));
     Keys keys = TRY(jose::Key::FromJWKSet(document));
-    if (caches) {
+    if (cacheExpiration > Duration::zero()) {
       TRY(cache.Set(ctx, cacheKey, ToBytes(document), cacheExpiration));
     }
     return keys;
@@ -71,8 +102,11 @@ class KeySetHTTP final : public KeySet {
   const log::Logger logger = log::New("auth.jwt");
   const http::Client client;
   remotecache::RemoteCache& cache;
+  const tasks::Clock& clock;
   const std::string cacheKey;
   const Duration cacheExpiration;
+  mutable tasks::Mutex renewing;
+  mutable Instant nextRenewal{};
 };
 
 }  // namespace
@@ -82,7 +116,7 @@ std::unique_ptr<KeySet> FixedKeySet(Keys keys) {
 }
 
 Result<std::unique_ptr<KeySet>> ConfiguredKeySet(const setting::Cfg& cfg, remotecache::RemoteCache& cache,
-                                                 http::Sender transport) {
+                                                 const tasks::Clock& clock, http::Sender transport) {
   const int sources = !cfg.JWTAuthKeyFile.empty() + !cfg.JWTAuthJWKSetFile.empty() + !cfg.JWTAuthJWKSetURL.empty();
   if (sources == 0) {
     return errors::New("key set for jwt verification is not configured");
@@ -101,7 +135,7 @@ Result<std::unique_ptr<KeySet>> ConfiguredKeySet(const setting::Cfg& cfg, remote
   if (TRY(setting::ParseURL(cfg.JWTAuthJWKSetURL)).Scheme != "https") {
     return errors::New("jwt_set_url must have https scheme");
   }
-  return std::make_unique<KeySetHTTP>(cfg, cache, std::move(transport));
+  return std::make_unique<KeySetHTTP>(cfg, cache, clock, std::move(transport));
 }
 
 }  // namespace lumeris::jwt

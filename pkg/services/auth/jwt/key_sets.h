@@ -21,6 +21,6 @@ std::unique_ptr<KeySet> FixedKeySet(std::vector<jose::Key> keys);
 
 /// The one of key_file, jwk_set_file and jwk_set_url that is set.
 Result<std::unique_ptr<KeySet>> ConfiguredKeySet(const setting::Cfg& cfg, remotecache::RemoteCache& cache,
-                                                 http::Sender transport);
+                                                 const tasks::Clock& clock, http::Sender transport);
 
 }  // namespace lumeris::jwt
