@@ -10,6 +10,9 @@
 namespace lumeris::alertmanager::nflog {
 namespace {
 
+/// From a change until it is stored. With the time that storing takes it must stay under half a minute.
+constexpr Duration StoringDelay = 20s;
+
 /// An entry in the log. It has an `Entry`, and that has a `Receiver`.
 struct Held : nflogpb::MeshEntry {
   using Stored = nflogpb::MeshEntry;
@@ -49,7 +52,7 @@ struct NotificationLog::Core {
   std::shared_mutex Mutex;
   Replica Records;
 
-  replica::Maintenance Maintenance{Logger, logging::Level::Error, Clock};
+  replica::Maintenance Maintenance{Logger, logging::Level::Error, StoringDelay, Clock};
 };
 
 Result<std::unique_ptr<NotificationLog>> NotificationLog::New(Options options, const logging::Logger& logger,
@@ -84,6 +87,7 @@ Result<> NotificationLog::Log(const nflogpb::Receiver& receiver, std::string_vie
   TRY(protobuf::AppendToStream<nflogpb::MeshEntry>(change, *entry));
   core->Records.TakeIn(key, entry, now);
   core->Records.Broadcast(std::move(change));
+  core->Maintenance.NoteChange();
   return {};
 }
 
@@ -111,9 +115,12 @@ Result<std::string> NotificationLog::MarshalBinary() const {
 Result<> NotificationLog::Merge(std::string_view bytes) {
   const Replica::Records received = TRY(Decode(bytes));
   const std::lock_guard lock(core->Mutex);
-  core->Records.Merge(received, bytes, core->Now(), [this](const Held& entry) {
+  const size_t taken = core->Records.Merge(received, bytes, core->Now(), [this](const Held& entry) {
     core->Logger.Debug("gossiping new entry", "entry", static_cast<const nflogpb::MeshEntry&>(entry));
   });
+  if (taken > 0) {
+    core->Maintenance.NoteChange();
+  }
   return {};
 }
 

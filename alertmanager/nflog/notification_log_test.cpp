@@ -1,6 +1,7 @@
 #include "alertmanager/nflog/notification_log.h"
 
 #include "base/tasks/group.h"
+#include "base/tasks/queue.h"
 #include "base/testkit/captured_log.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
@@ -123,6 +124,27 @@ TEST(NotificationLog, OutlivesARestartUntilItsRetentionIsOver) {
 
   folder.Write("notifications", Stream({{.ExpiresAt = second.Clock.Now()}}));
   EXPECT_FAILS(NotificationLog::New(options, second.Log, second.Clock), ErrStateInvalid);
+}
+
+TEST(NotificationLog, IsStoredWithinHalfAMinuteAfterEachChange) {
+  Instance here;
+  tasks::Queue<std::vector<uint64_t>> stored(10);
+  here.Store->StartMaintenance(15min, [&](const Context&) {
+    stored.Offer(*here.Firing());
+    return size_t{1};
+  });
+  const auto next = [&] {
+    here.Clock.Advance(29s);
+    return MUST(stored.Receive(Context().WithTimeout(30s)));
+  };
+  ASSERT_OK(here.Store->Log(Mail, "a:b", {1}, {}));
+  EXPECT_THAT(next(), ElementsAre(1));
+
+  Instance there;
+  there.Clock.Advance(1min);
+  ASSERT_OK(there.Store->Log(Mail, "a:b", {2}, {}));
+  ASSERT_OK(here.Store->Merge(there.Sent[0]));
+  EXPECT_THAT(next(), ElementsAre(2));
 }
 
 TEST(NotificationLog, ServesManyGroupsAtOnce) {

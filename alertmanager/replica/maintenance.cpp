@@ -1,6 +1,14 @@
 #include "alertmanager/replica/maintenance.h"
 
+#include <algorithm>
+
 namespace lumeris::alertmanager::replica {
+namespace {
+
+/// After a failure. What has changed still waits to be written.
+constexpr Duration RetryInterval = 30s;
+
+}  // namespace
 
 void Maintenance::Start(Duration every, Work given) {
   if (every <= 0s) {
@@ -9,6 +17,13 @@ void Maintenance::Start(Duration every, Work given) {
   interval = every;
   work = std::move(given);
   sleeper.WakeAfter(interval);
+  awaitsRun = false;
+}
+
+void Maintenance::NoteChange() {
+  if (!awaitsRun.exchange(true)) {
+    sleeper.WakeAfter(delay);
+  }
 }
 
 void Maintenance::Stop(const Context& ctx) {
@@ -17,6 +32,16 @@ void Maintenance::Stop(const Context& ctx) {
     if (const Result<> outcome = Run(ctx); !outcome) {
       logger.Log(failures, "Creating shutdown snapshot failed", "err", outcome.Err());
     }
+  }
+}
+
+void Maintenance::RunNow(const Context& ctx) {
+  // In this order: a change that comes from here on either sets the timer anew, or is seen by the work.
+  sleeper.WakeAfter(interval);
+  awaitsRun = false;
+  if (const Result<> outcome = Run(ctx); !outcome && !ctx.IsDone()) {
+    sleeper.WakeAfter(std::min(interval, RetryInterval));
+    logger.Log(failures, "Running maintenance failed", "err", outcome.Err());
   }
 }
 

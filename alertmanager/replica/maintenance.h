@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 
 #include "base/logging/logger.h"
@@ -7,37 +8,40 @@
 
 namespace lumeris::alertmanager::replica {
 
-/// Does the same work every so often, and once more at the end.
+/// Does the same work every so often, soon after a change, and once more at the end.
 class Maintenance {
  public:
   /// Answers the size of what it wrote, in bytes.
   using Work = std::function<Result<size_t>(const Context&)>;
 
-  /// Both must outlive it. Failures are logged at level `failures`.
-  Maintenance(const logging::Logger& logger, logging::Level failures, tasks::Clock& clock)
-      : logger(logger), failures(failures), clock(clock) {}
+  /// The work follows a change after `delay`, and takes all changes together that have come by then. The references
+  /// must outlive it. Failures are logged at level `failures`.
+  Maintenance(const logging::Logger& logger, logging::Level failures, Duration delay, tasks::Clock& clock)
+      : logger(logger), failures(failures), delay(delay), clock(clock) {}
 
   /// To be called once. Destroying it ends the work without a last time.
   void Start(Duration interval, Work work);
+
+  /// Says that something is different from now on. Never waits, and may be called from any thread and under locks. Does
+  /// nothing before the start.
+  void NoteChange();
 
   /// Ends what is being done, does it a last time with this context, and returns when that is over. Does nothing if it
   /// was never started.
   void Stop(const Context& ctx);
 
  private:
+  void RunNow(const Context& ctx);
   Result<> Run(const Context& ctx);
 
   const logging::Logger& logger;
   const logging::Level failures;
+  const Duration delay;
   tasks::Clock& clock;
   Duration interval{};
   Work work;
-  tasks::Sleeper sleeper{clock, [this](const Context& ctx) {
-                           sleeper.WakeAfter(interval);
-                           if (const Result<> outcome = Run(ctx); !outcome && !ctx.IsDone()) {
-                             logger.Log(failures, "Running maintenance failed", "err", outcome.Err());
-                           }
-                         }};
+  std::atomic<bool> awaitsRun = true;  ///< Whether the work will soon see what is new, or has not been started.
+  tasks::Sleeper sleeper{clock, [this](const Context& ctx) { RunNow(ctx); }};
 };
 
 }  // namespace lumeris::alertmanager::replica

@@ -1,5 +1,7 @@
 #include "alertmanager/replica/maintenance.h"
 
+#include <thread>
+
 #include "base/tasks/queue.h"
 #include "base/tasks/signal.h"
 #include "base/tasks/wait.h"
@@ -18,11 +20,11 @@ TEST(Maintenance, WorksAtIntervalsAndALastTime) {
   testkit::ManualClock clock;
   testkit::CapturedLog log;
   tasks::Queue<std::string> runs(10);
-  Maintenance maintenance(log, logging::Level::Info, clock);
+  Maintenance maintenance(log, logging::Level::Info, 1s, clock);
   maintenance.Start(15min, [&](const Context& ctx) -> Result<size_t> {
     const std::string* name = ctx.Value(Name);
     TRY(runs.Send(ctx, name != nullptr ? *name : "periodic"));
-    return errors::New("disk full");
+    return name != nullptr ? errors::New("disk full") : Result<size_t>(7);
   });
   for (int i = 0; i < 2; ++i) {
     clock.AwaitTimers(1);
@@ -31,15 +33,43 @@ TEST(Maintenance, WorksAtIntervalsAndALastTime) {
   }
   maintenance.Stop(Context().With(Name, "last"));
   EXPECT_EQ(MUST(runs.Receive({})), "last");
-  EXPECT_THAT(log.Lines(), testing::Contains("info Running maintenance failed err=disk full"));
   EXPECT_EQ(log.Lines().back(), "info Creating shutdown snapshot failed err=disk full");
+}
+
+TEST(Maintenance, FollowsChangesAndTriesAgainAfterAFailure) {
+  testkit::ManualClock clock;
+  testkit::CapturedLog log;
+  tasks::Queue<Duration> runs(10);
+  Maintenance maintenance(log, logging::Level::Info, 1s, clock);
+  maintenance.NoteChange();
+  const Time start = clock.Now();
+  maintenance.Start(15min, [&](const Context&) -> Result<size_t> {
+    const Duration elapsed = clock.Now() - start;
+    runs.Offer(elapsed);
+    return elapsed == 1s ? errors::New("disk full") : Result<size_t>(7);
+  });
+  const auto next = [&](Duration pause) {
+    clock.Advance(pause);
+    return MUST(runs.Receive({}));
+  };
+  for (int i = 0; i < 100; ++i) {
+    maintenance.NoteChange();
+  }
+  EXPECT_EQ(next(1s), 1s);
+  while (log.Lines().back() != "info Running maintenance failed err=disk full") {
+    std::this_thread::yield();
+  }
+  EXPECT_EQ(next(30s), 31s);
+  EXPECT_EQ(next(15min), 15min + 31s);
+  maintenance.NoteChange();
+  EXPECT_EQ(next(1s), 15min + 32s);
 }
 
 TEST(Maintenance, EndsWorkThatWaits) {
   testkit::ManualClock clock;
   testkit::CapturedLog log;
   tasks::Signal began;
-  Maintenance maintenance(log, logging::Level::Error, clock);
+  Maintenance maintenance(log, logging::Level::Error, 1s, clock);
   maintenance.Start(15min, [&](const Context& ctx) -> Result<size_t> {
     if (ctx.CanEnd()) {
       began.Set();

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "alertmanager/cluster/cluster_peer.h"
 #include "base/protobuf/records.h"
@@ -87,10 +89,17 @@ class Replica {
     return removed;
   }
 
+  /// In the order of the keys, so that instances which know the same write the same.
   Result<std::string> Marshal() const {
+    std::vector<const typename Records::value_type*> sorted;
+    sorted.reserve(records.size());
+    for (const auto& entry : records) {
+      sorted.push_back(&entry);
+    }
+    std::ranges::sort(sorted, {}, [](const auto* entry) -> const std::string& { return entry->first; });
     std::string stream;
-    for (const auto& [key, record] : records) {
-      TRY(protobuf::AppendToStream<typename Record::Stored>(stream, *record));
+    for (const auto* entry : sorted) {
+      TRY(protobuf::AppendToStream<typename Record::Stored>(stream, *entry->second));
     }
     return stream;
   }

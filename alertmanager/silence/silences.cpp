@@ -17,6 +17,9 @@
 namespace lumeris::alertmanager::silence {
 namespace {
 
+/// From a change until it is stored. With the time that storing takes it must stay under a second.
+constexpr Duration StoringDelay = 500ms;
+
 using silencepb::MatcherType;
 using types::SilenceState;
 
@@ -232,6 +235,7 @@ struct Silences::Core {
     Records.TakeIn(id, std::move(change.Silence), now);
     ++Version;
     Records.Broadcast(std::move(change.Message));
+    Maintenance.NoteChange();
   }
 
   const Silences::Options Options;
@@ -244,7 +248,7 @@ struct Silences::Core {
   std::atomic<int64_t> Version = 0;
 
   const types::StateGauges Gauges;
-  replica::Maintenance Maintenance{Logger, logging::Level::Info, Clock};
+  replica::Maintenance Maintenance{Logger, logging::Level::Info, StoringDelay, Clock};
 };
 
 Result<std::unique_ptr<Silences>> Silences::New(Options options, const logging::Logger& logger,
@@ -360,10 +364,14 @@ Result<std::string> Silences::MarshalBinary() const {
 Result<> Silences::Merge(std::string_view bytes) {
   const Replica::Records received = TRY(Decode(bytes));
   const std::lock_guard lock(core->Mutex);
-  core->Version += core->Records.Merge(received, bytes, core->Now(), [this](const Held& silence) {
+  const size_t taken = core->Records.Merge(received, bytes, core->Now(), [this](const Held& silence) {
     core->Metrics.PropagatedMessages.Inc();
     core->Logger.Debug("Gossiping new silence", "silence", static_cast<const silencepb::MeshSilence&>(silence));
   });
+  if (taken > 0) {
+    core->Version += taken;
+    core->Maintenance.NoteChange();
+  }
   return {};
 }
 

@@ -85,7 +85,8 @@ class Silences final : public cluster::State {
   /// Answers the size of what it wrote, in bytes.
   using MaintenanceFunc = std::function<Result<size_t>(const Context&)>;
 
-  /// Does `work` every `interval`; without one, it removes old silences and writes the snapshot file.
+  /// Does `work` every `interval`, and half a second after a change, also one that another instance sent. Without one,
+  /// it removes old silences and writes the snapshot file.
   void StartMaintenance(Duration interval, MaintenanceFunc work = {});
 
   /// Does the work a last time, with this context, and returns when that is done.

@@ -2,6 +2,7 @@
 
 #include "base/os/file.h"
 #include "base/prom/registry.h"
+#include "base/tasks/queue.h"
 #include "base/testkit/captured_log.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
@@ -266,6 +267,29 @@ TEST(Silences, OutliveARestart) {
   EXPECT_FAILS(Silences::New(options, log, registry, clock), "unexpected EOF");
   EXPECT_EQ(MUST(os::ReadFile(broken)), "\5\1");
   EXPECT_OK(Silences::New({}, log, registry, clock));
+}
+
+TEST(Silences, AreStoredWithinASecondAfterEachChange) {
+  Instance here;
+  tasks::Queue<size_t> stored(10);
+  here.Store->StartMaintenance(15min, [&](const Context&) {
+    stored.Offer(here.Store->Query({.States = {SilenceState::Active}}).Silences.size());
+    return size_t{1};
+  });
+  const auto next = [&] {
+    here.Clock.Advance(999ms);
+    return MUST(stored.Receive(Context().WithTimeout(30s)));
+  };
+  here.Add(0s, 1h);
+  const std::string id = here.Add(0s, 1h);
+  EXPECT_EQ(next(), 2);
+  ASSERT_OK(here.Store->Expire(id));
+  EXPECT_EQ(next(), 1);
+
+  Instance there;
+  there.Add(0s, 1h);
+  ASSERT_OK(here.Store->Merge(there.Sent[0]));
+  EXPECT_EQ(next(), 2);
 }
 
 TEST(Silences, SpeakTheCommonBinaryForm) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -23,6 +24,9 @@ struct Key {
 /// Values by key, by organisation.
 using Entries = std::map<int64_t, std::map<std::string, std::string>>;
 
+/// Makes the new value of an entry from the one that it has, if it is there.
+using Change = std::function<Result<std::string>(const std::optional<std::string>& value)>;
+
 /// Small texts that survive a restart and are shared by all instances. Safe to use from any task; a database session
 /// that the context carries is joined.
 class KVStore {
@@ -44,6 +48,11 @@ class KVStore {
   /// Writes nothing when the value is there already.
   virtual Result<> Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key,
                        std::string_view value) = 0;
+
+  /// The same with what `change` makes of the value. Of several changes at once, on whatever instances, none is lost:
+  /// each sees what the one before it has written. So it may be asked again.
+  virtual Result<> Update(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key,
+                          const Change& change) = 0;
 };
 
 /// A store as seen by one organisation in one namespace.
@@ -66,6 +75,10 @@ class NamespacedKVStore {
 
   Result<> Set(const Context& ctx, std::string_view key, std::string_view value) const {
     return store.Set(ctx, orgId, space, key, value);
+  }
+
+  Result<> Update(const Context& ctx, std::string_view key, const Change& change) const {
+    return store.Update(ctx, orgId, space, key, change);
   }
 
  private:

@@ -1,10 +1,13 @@
 #include "pkg/services/ngalert/ngalert.h"
 
+#include <thread>
+
 #include "alertmanager/api/v2/models/models.h"
 #include "base/http/testkit/test_server.h"
 #include "base/json/json.h"
 #include "base/tasks/queue.h"
 #include "base/text/strings.h"
+#include "pkg/infra/kvstore/kvstore.h"
 #include "pkg/server/server.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/alerting.h"
@@ -200,6 +203,28 @@ TEST(UnifiedAlerting, BeginsWithTheDefaultConfiguration) {
   const Console console;
   const auto alertmanager = MUST(console.Services().Alerting->MultiOrgAlertmanager->AlertmanagerFor(1));
   EXPECT_EQ(alertmanager->GetReceivers().at(0).Name, "zephrin-default-email");
+}
+
+TEST(UnifiedAlerting, KeepsItsSilencesWhenTheServerIsKilled) {
+  Console installation;
+  auto killed = std::make_unique<Console>(Console::Options{.Beside = &installation});
+  const auto own = [](const Console& server) {
+    return MUST(server.Services().Alerting->MultiOrgAlertmanager->AlertmanagerFor(1));
+  };
+  alertmanager::models::PostableSilence silence;
+  silence.Silence = {.Comment = "c",
+                     .CreatedBy = "ann",
+                     .EndsAt = Time(installation.Clock.Now() + 1h),
+                     .Matchers = {{{.Name = "alertname", .Value = "a"}}},
+                     .StartsAt = Time(installation.Clock.Now())};
+  const std::string id = MUST(own(*killed)->CreateSilence(silence));
+  installation.Clock.Advance(1s);
+  while (!MUST(installation.Services().KVStore->Get({}, 1, "alertmanager", "silences"))) {
+    std::this_thread::yield();
+  }
+  killed.reset();  // Its background services don't run, so nothing is saved at the end.
+  const Console next({.Beside = &installation});
+  EXPECT_OK(own(next)->GetSilence(id));
 }
 
 TEST(UnifiedAlerting, KeepsTheServerFromStartingWithoutItsData) {

@@ -82,19 +82,31 @@ class KVStoreSQL final : public KVStore {
 
   Result<> Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key,
                std::string_view value) override {
-    const log::Logger entryLog = logger.New("orgId", orgId, "namespace", space, "key", key, "value", value);
+    return Write(ctx, orgId, space, key, logger.New("orgId", orgId, "namespace", space, "key", key, "value", value),
+                 [&](const std::optional<std::string>& /*value*/) { return std::string(value); });
+  }
+
+  Result<> Update(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key,
+                  const Change& change) override {
+    return Write(ctx, orgId, space, key, logger.New("orgId", orgId, "namespace", space, "key", key), change);
+  }
+
+ private:
+  Result<> Write(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key,
+                 const log::Logger& entryLog, const Change& change) {
     const auto report = [&](Result<> outcome, std::string_view success, std::string_view failure) {
       outcome ? entryLog.Debug(success) : entryLog.Debug(failure, "err", outcome.Err());
       return outcome;
     };
 
     return db.WithTransactionalDbSession(ctx, [&](db::DBSession& session) -> Result<> {
-      const Result<std::optional<Item>> found = session.Get<Item>(atAddress, orgId, space, key);
+      const Result<std::optional<Item>> found = Lock(session, orgId, space, key);
       if (!found) {
         entryLog.Debug("error checking kvstore value", "err", found.Err());
         return found.Err();
       }
       const std::optional<Item>& stored = *found;
+      const std::string value = TRY(change(stored ? std::optional(stored->Value) : std::nullopt));
       if (stored && stored->Value == value) {
         entryLog.Debug("kvstore value not changed");
         return {};
@@ -105,12 +117,22 @@ class KVStoreSQL final : public KVStore {
             session.Exec("UPDATE kv_store SET value = ?, updated = ? WHERE id = ?", value, now, stored->Id).Status(),
             "kvstore value updated", "error updating kvstore value");
       }
-      Item item{0, orgId, std::string(space), std::string(key), std::string(value), now, now};
+      Item item{0, orgId, std::string(space), std::string(key), value, now, now};
       return report(session.Insert(item).Status(), "kvstore value inserted", "error inserting kvstore value");
     });
   }
 
- private:
+  /// The entry, which nobody else can change until the transaction ends. Looked for without a lock at first: MySQL
+  /// locks the whole gap where a row is missing, and so the new rows of others.
+  Result<std::optional<Item>> Lock(db::DBSession& session, int64_t orgId, std::string_view space,
+                                   std::string_view key) const {
+    int64_t id = 0;
+    if (!TRY(session.Table(Table).Cols("id").Where(atAddress, orgId, space, key).Get(id))) {
+      return std::nullopt;
+    }
+    return session.ForUpdate().Get<Item>("id = ?", id);
+  }
+
   db::DB& db;
   const tasks::Clock& clock;
   const std::string keyColumn;  // A reserved word in some dialects.

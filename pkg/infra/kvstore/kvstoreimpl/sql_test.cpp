@@ -52,6 +52,17 @@ TEST_P(KVStoreTest, OfTwoFirstValuesAtOnceTheLaterStays) {
   EXPECT_EQ(MUST(values->Get(ctx, 1, "alerts", "log")), "second");
 }
 
+TEST_P(KVStoreTest, OfChangesAtOnceNoneIsLost) {
+  const auto append = [&](const Context& inside, std::string_view text) {
+    return values->Update(inside, 1, "alerts", "log",
+                          [&](const std::optional<std::string>& value) { return value.value_or("").append(text); });
+  };
+  EXPECT_OK(Race([&](const Context& inside) { return append(inside, "a"); }, [&] { return append(ctx, "b"); }));
+  EXPECT_EQ(MUST(values->Get(ctx, 1, "alerts", "log")), "ab");
+  EXPECT_OK(Race([&](const Context& inside) { return append(inside, "c"); }, [&] { return append(ctx, "d"); }));
+  EXPECT_EQ(MUST(values->Get(ctx, 1, "alerts", "log")), "abcd");
+}
+
 TEST_P(KVStoreTest, MinusOneMeansEveryOrganisationOnlyToListings) {
   for (const int64_t orgId : {-1, 0, 3}) {
     ASSERT_OK(values->Set(ctx, orgId, "alerts", "silences", std::to_string(orgId)));

@@ -6,6 +6,13 @@
 #include "base/text/path.h"
 
 namespace lumeris::ngalert::notifier {
+namespace {
+
+Result<> Merge(std::string_view saved, alertmanager::cluster::State& state) {
+  return state.Merge(TRY(crypto::Base64Decode(saved)));
+}
+
+}  // namespace
 
 std::string WorkingDirsPath(std::string_view dataPath) {
   return path::Join(dataPath, "alerting");
@@ -35,10 +42,17 @@ Result<> FileStore::WriteFileToDisk(const std::string& path, std::string_view co
 }
 
 Result<size_t> FileStore::Persist(const Context& ctx, std::string_view filename,
-                                  const alertmanager::cluster::State& state) const {
-  const std::string content = TRY(state.MarshalBinary());
-  TRY(kv.Set(ctx, filename, crypto::Base64Encode(content)));
-  return content.size();
+                                  alertmanager::cluster::State& state) const {
+  size_t size = 0;
+  TRY(kv.Update(ctx, filename, [&](const std::optional<std::string>& saved) -> Result<std::string> {
+    if (const Result<> merged = saved ? Merge(*saved, state) : Result<>(); !merged) {
+      logger.Error("replacing a saved state that can't be read", "file", filename, "err", merged.Err());
+    }
+    const std::string content = TRY(state.MarshalBinary());
+    size = content.size();
+    return crypto::Base64Encode(content);
+  }));
+  return size;
 }
 
 void FileStore::CleanUp() const {

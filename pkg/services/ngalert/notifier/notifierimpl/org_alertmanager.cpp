@@ -75,14 +75,15 @@ template <class State, class Open>
 Result<> OrgAlertmanager::Restore(const Context& ctx, Lasting<State>& state, std::string_view filename,
                                   std::string_view channel, const Open& open) {
   state.Store = TRY(Read<State>(ctx, filename, open));
-  state.Channel = peer.AddState(text::Format("%s:%d", channel, orgID), *state.Store, *registry);
-  state.Store->SetBroadcast([&state](std::string change) { state.Channel->Broadcast(std::move(change)); });
+  // Before others can send changes, so that none is missed.
   state.Store->StartMaintenance(MaintenanceInterval, [this, &state, filename](const Context& task) {
     if (const auto collected = state.Store->GC(); !collected) {
       logger.Error("garbage collection of saved state", "state", filename, "err", collected.Err());
     }
     return fileStore.Persist(task, filename, *state.Store);
   });
+  state.Channel = peer.AddState(text::Format("%s:%d", channel, orgID), *state.Store, *registry);
+  state.Store->SetBroadcast([&state](std::string change) { state.Channel->Broadcast(std::move(change)); });
   return {};
 }
 

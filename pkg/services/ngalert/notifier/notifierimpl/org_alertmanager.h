@@ -82,6 +82,13 @@ class OrgAlertmanager final : public Alertmanager {
   /// What outlives a restart and is shared with other instances.
   template <class State>
   struct Lasting {
+    /// What is just being saved may bring news, and the channel goes first.
+    ~Lasting() {
+      if (Store) {
+        Store->SetBroadcast([](std::string) {});
+      }
+    }
+
     std::unique_ptr<State> Store;
     std::unique_ptr<alertmanager::cluster::ClusterChannel> Channel;
   };

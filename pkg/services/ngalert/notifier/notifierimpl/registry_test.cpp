@@ -132,6 +132,30 @@ TEST_P(RegistryTest, KeepsTheSilencesThatAnUpgradeLeaves) {
   EXPECT_THAT(MUST(MUST(Alertmanagers->AlertmanagerFor(3))->ListSilences({})), IsEmpty());
 }
 
+TEST_P(RegistryTest, ServersThatHearNothingOfEachOtherSaveTheirSilencesTogether) {
+  const log::Logger logger = log::New("other");
+  prom::Registry metrics;
+  const auto other =
+      MUST(alertmanager::silence::Silences::New({.Retention = 1h}, logger, metrics, tasks::Clock::System()));
+  const Time now = tasks::Clock::System().Now();
+  const std::string theirs =
+      MUST(other->Set({.Matchers = {{.Name = "a", .Pattern = "b"}}, .StartsAt = now, .EndsAt = now + 1h}));
+  alertmanager::models::PostableSilence silence;
+  silence.Silence = {
+      .Comment = "", .CreatedBy = "", .EndsAt = now + 1h, .Matchers = {{{.Name = "a", .Value = "c"}}}, .StartsAt = now};
+  const std::string ours = MUST(Own().CreateSilence(silence));
+  const FileStore files(1, *console.Services().KVStore, Data.Path());
+  MUST(files.Persist(ctx, SilencesFilename, *other));
+
+  Start();
+  EXPECT_OK(Own().GetSilence(ours));
+  EXPECT_OK(Own().GetSilence(theirs));
+  // A saved state that can't be read holds up nobody.
+  MUST(console.Services().KVStore->Set(ctx, 1, KVNamespace, SilencesFilename, "?"));
+  Start();
+  EXPECT_OK(Own().GetSilence(theirs));
+}
+
 TEST_P(RegistryTest, FollowsTheOrganisations) {
   Orgs = {1, 2};
   MUST(Alertmanagers->LoadAndSyncAlertmanagersForOrgs(ctx));
