@@ -1,5 +1,6 @@
 #include "alertmanager/nflog/notification_log.h"
 
+#include <algorithm>
 #include <mutex>
 #include <shared_mutex>
 
@@ -72,16 +73,17 @@ Result<> NotificationLog::Log(const nflogpb::Receiver& receiver, std::string_vie
   const Time now = core->Now();
   const std::string key = StateKey(groupKey, receiver);
   const std::lock_guard lock(core->Mutex);
-  if (const Replica::RecordPtr latest = core->Records.Find(key); latest && latest->ChangedAt() > now) {
-    return {};
-  }
+  // A clock may have run ahead when the latest entry was made. The new one must be later all the same, or nobody would
+  // take it.
+  const Replica::RecordPtr latest = core->Records.Find(key);
+  const Time sent = latest ? std::max(now, latest->ChangedAt() + 1ns) : now;
   const auto entry = std::make_shared<Held>(Held{{
       .Entry = nflogpb::Entry{.GroupKey = ToBytes(groupKey),
                               .Receiver = receiver,
-                              .Timestamp = now,
+                              .Timestamp = sent,
                               .FiringAlerts = std::move(firing),
                               .ResolvedAlerts = std::move(resolved)},
-      .ExpiresAt = now + core->Options.Retention,
+      .ExpiresAt = sent + core->Options.Retention,
   }});
   std::string change;
   TRY(protobuf::AppendToStream<nflogpb::MeshEntry>(change, *entry));

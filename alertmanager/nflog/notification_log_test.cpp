@@ -74,13 +74,12 @@ TEST(NotificationLog, IsSharedByInstances) {
   EXPECT_THAT(*there.Firing(), ElementsAre(2));
   EXPECT_THAT(there.Sent, ElementsAre(here.Sent[1]));
 
-  // The other clock is ahead: what it said holds until this one has caught up.
-  ASSERT_OK(there.Store->Log(Mail, "a:b", {3}, {}));
-  EXPECT_THAT(*there.Firing(), ElementsAre(2));
-  there.Clock.Advance(2s);
+  // The other clock is ahead, and the latest counts all the same, here and there.
   ASSERT_OK(there.Store->Log(Mail, "a:b", {3}, {}));
   EXPECT_THAT(*there.Firing(), ElementsAre(3));
-  EXPECT_EQ(there.Sent.size(), 2);
+  ASSERT_OK(here.Store->Merge(there.Sent[1]));
+  EXPECT_THAT(*here.Firing(), ElementsAre(3));
+  EXPECT_EQ(MUST(here.Store->Query(Mail, "a:b"))->Timestamp, here.Clock.Now() + 1ns);
 
   Instance late;
   late.Clock.Advance(2h);
