@@ -51,7 +51,9 @@ class Held : public silencepb::MeshSilence {
  public:
   using Stored = silencepb::MeshSilence;
 
-  explicit Held(Stored silence) : Stored(std::move(silence)) {}
+  /// `matchers` are those of the silence, if somebody has built them already.
+  explicit Held(Stored silence, std::optional<labels::Matchers> matchers = {})
+      : Stored(std::move(silence)), matchers(std::move(matchers)) {}
 
   const Time& ChangedAt() const { return Silence->UpdatedAt; }
 
@@ -59,6 +61,9 @@ class Held : public silencepb::MeshSilence {
   /// may not be fit for it: then it matches nothing.
   bool Matches(const types::LabelSet& labels, const logging::Logger& logger) const {
     std::call_once(wasAsked, [&] {
+      if (matchers) {
+        return;
+      }
       if (Result<labels::Matchers> built = BuildMatchers(*Silence)) {
         matchers = std::move(built).Take();
       } else {
@@ -110,22 +115,27 @@ bool CanUpdate(const silencepb::Silence& previous, const silencepb::Silence& nex
   return false;
 }
 
-Result<> Validate(const silencepb::Silence& silence, const MatcherCheck& check) {
+Result<labels::Matchers> ValidateMatchers(const silencepb::Silence& silence, const MatcherCheck& check) {
   if (silence.Matchers.empty()) {
     return errors::New("at least one matcher required");
   }
+  labels::Matchers all;
   bool matchesEmpty = true;
   for (size_t i = 0; i < silence.Matchers.size(); ++i) {
     const silencepb::Matcher& matcher = silence.Matchers[i];
     const auto invalid = [i](const Error& error) { return errors::Format("invalid label matcher %d: %w", i, error); };
     TRY_OR(check(matcher), invalid(error));
-    const labels::Matcher built = TRY_OR(BuildMatcher(matcher), invalid(error));
+    all.push_back(TRY_OR(BuildMatcher(matcher), invalid(error)));
     const bool isPositive = matcher.Type == MatcherType::EQUAL || matcher.Type == MatcherType::REGEXP;
-    matchesEmpty &= isPositive && built.Matches("");
+    matchesEmpty &= isPositive && all.back().Matches("");
   }
   if (matchesEmpty) {
     return errors::New("at least one matcher must not match the empty string");
   }
+  return all;
+}
+
+Result<> ValidateTimes(const silencepb::Silence& silence) {
   if (silence.StartsAt.IsZero()) {
     return errors::New("invalid zero start timestamp");
   }
@@ -214,10 +224,12 @@ struct Silences::Core {
 
   /// `previous` is the version that it replaces, or null. A peer's clock may have run ahead when that was written; the
   /// new version must be later all the same, or nobody would take it.
-  Result<Change> Prepare(silencepb::Silence silence, const Held* previous, const Time& now) const {
+  Result<Change> Prepare(silencepb::Silence silence, std::optional<labels::Matchers> matchers, const Held* previous,
+                         const Time& now) const {
     silence.UpdatedAt = previous != nullptr ? std::max(now, previous->ChangedAt() + 1ns) : now;
     const Time expiry = silence.EndsAt + Options.Retention;
-    const auto held = std::make_shared<Held>(silencepb::MeshSilence{std::move(silence), expiry, {}});
+    const auto held =
+        std::make_shared<Held>(silencepb::MeshSilence{std::move(silence), expiry, {}}, std::move(matchers));
     std::string message = TRY(silencepb::MarshalMeshSilence(*held));
     return Change{held, std::move(message)};
   }
@@ -227,7 +239,7 @@ struct Silences::Core {
     silencepb::Silence ended = *held.Silence;
     ended.StartsAt = std::min(ended.StartsAt, now);
     ended.EndsAt = now;
-    return Prepare(std::move(ended), &held, now);
+    return Prepare(std::move(ended), {}, &held, now);
   }
 
   void Commit(Change change, const Time& now) {
@@ -266,6 +278,8 @@ Silences::Silences(std::unique_ptr<Core> core) : core(std::move(core)) {}
 Silences::~Silences() = default;
 
 Result<std::string> Silences::Set(silencepb::Silence silence) {
+  // Patterns may take their time to compile, and every notification needs the lock.
+  Result<labels::Matchers> matchers = ValidateMatchers(silence, core->Options.CheckMatcher);
   const std::lock_guard lock(core->Mutex);
   const Time now = core->Now();
   HeldPtr previous;
@@ -280,9 +294,11 @@ Result<std::string> Silences::Set(silencepb::Silence silence) {
     silence.Id = crypto::NewUuid();
     silence.StartsAt = std::max(silence.StartsAt, now);
   }
-  TRY_OR(Validate(silence, core->Options.CheckMatcher), errors::Format("silence invalid: %w", error));
+  TRY_OR(matchers.Status(), errors::Format("silence invalid: %w", error));
+  TRY_OR(ValidateTimes(silence), errors::Format("silence invalid: %w", error));
   std::string id = silence.Id;
-  Core::Change change = TRY(core->Prepare(std::move(silence), staysInPlace ? previous.get() : nullptr, now));
+  Core::Change change =
+      TRY(core->Prepare(std::move(silence), std::move(matchers).Take(), staysInPlace ? previous.get() : nullptr, now));
 
   if (previous && !staysInPlace && StateOf(*previous->Silence, now) != SilenceState::Expired) {
     core->Commit(TRY_OR(core->PrepareEnd(*previous, now), errors::Format("expire previous silence: %w", error)), now);

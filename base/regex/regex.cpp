@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "base/regex/allowance.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
@@ -76,6 +77,17 @@ std::unique_ptr<RE2> EngineByCharacters(std::string_view pattern) {
   return engine;
 }
 
+/// What the engine spends on a pattern before it compiles it, as a number of instructions that would take as long. A
+/// class like \pL has hundreds of ranges, which leave no trace where another class takes them in.
+int64_t CostOfReading(std::string_view pattern) {
+  constexpr size_t CostOfUnicodeClass = 300;
+  size_t cost = pattern.size();
+  for (size_t i = 0; i + 1 < pattern.size(); ++i) {
+    cost += pattern[i] == '\\' && (pattern[i + 1] == 'p' || pattern[i + 1] == 'P') ? CostOfUnicodeClass : 0;
+  }
+  return static_cast<int64_t>(cost);
+}
+
 /// Takes the name or number that follows a "$" off the text; empty, and nothing taken, when none follows.
 std::string_view ConsumeReference(std::string_view& text) {
   std::string_view rest = text;
@@ -139,6 +151,15 @@ std::string Match::Expand(std::string_view replacement) const {
 struct Regex::Program {
   explicit Program(std::string_view pattern) : Engine(pattern, QuietOptions()) {}
 
+  static Result<Regex> Compile(std::string_view pattern) {
+    auto compiled = std::make_shared<Program>(pattern);
+    TRY_OR(compiled->Prepare(), errors::Format("error parsing regexp: %w", error));
+    return Regex(std::move(compiled));
+  }
+
+  /// In instructions.
+  int64_t Size() const { return int64_t{Engine.ProgramSize()} + (ByCharacters ? ByCharacters->ProgramSize() : 0); }
+
   /// Checks the engine and sets up the rest.
   Result<> Prepare() {
     if (!Engine.ok()) {
@@ -186,13 +207,15 @@ struct Regex::Program {
 Regex::Regex(std::shared_ptr<const Program> compiled) : program(std::move(compiled)) {}
 
 Result<Regex> Regex::Compile(std::string_view pattern) {
-  auto compiled = std::make_shared<Program>(pattern);
-  TRY_OR(compiled->Prepare(), errors::Format("error parsing regexp: %w", error));
-  return Regex(std::move(compiled));
+  const int64_t costOfReading = CostOfReading(pattern);
+  TRY(Allowance::Take(costOfReading));
+  Regex compiled = TRY(Program::Compile(pattern));
+  TRY(Allowance::Take(std::max<int64_t>(compiled.program->Size() - costOfReading, 0)));
+  return compiled;
 }
 
 Regex Regex::MustCompile(std::string_view pattern) {
-  return MUST(Compile(pattern));
+  return MUST(Program::Compile(pattern));
 }
 
 const std::string& Regex::Pattern() const {

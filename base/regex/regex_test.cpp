@@ -1,5 +1,6 @@
 #include "base/regex/regex.h"
 
+#include "base/regex/allowance.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 
@@ -49,6 +50,28 @@ TEST(Regex, Replaces) {
   const auto word = Regex::MustCompile("[a-z]+");
   EXPECT_EQ(word.ReplaceAllLiteral("a b", "$0"), "$0 $0");
   EXPECT_EQ(word.ReplaceAllWith("a bcd", [](const Match& match) { return std::to_string(match[0].size()); }), "1 3");
+}
+
+TEST(Regex, ForeignPatternsHaveOneAllowance) {
+  const auto compiled = [](std::string_view pattern, int count) {
+    const Allowance allowance{{}};
+    int compiled = 0;
+    while (compiled < count && Regex::Compile(pattern)) {
+      ++compiled;
+    }
+    return compiled;
+  };
+  EXPECT_EQ(compiled("^(?:prod|staging)-db-[0-9]+$", 10'000), 10'000);
+  EXPECT_LT(compiled(R"(\pL{100})", 100), 10);
+  // What costs time without a trace in the program.
+  EXPECT_LT(compiled("[" + text::Repeat(R"(\pL)", 1000) + "]", 100), 10);
+  EXPECT_EQ(compiled(text::Repeat("a|", 600'000), 1), 0);
+
+  const CancelScope gone = Context().WithCancel();
+  gone.Cancel();
+  const Allowance allowance(gone);
+  EXPECT_FAILS(Regex::Compile("a"), ErrCanceled);
+  EXPECT_TRUE(Regex::MustCompile("a").Matches("a"));
 }
 
 TEST(Regex, BadBytesAreCharactersLikeAnyOther) {

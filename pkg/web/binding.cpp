@@ -1,6 +1,7 @@
 #include "pkg/web/binding.h"
 
 #include "base/http/content/content_type.h"
+#include "base/regex/allowance.h"
 #include "pkg/models/req_context.h"
 #include "pkg/services/contexthandler/from_context.h"
 
@@ -41,11 +42,12 @@ class BoundedBody final : public io::Reader {
   size_t total = 0;
 };
 
-Result<> Decode(io::Reader& body, int64_t announced, size_t limit, json::Target target) {
+Result<> Decode(const lumeris::Context& ctx, io::Reader& body, int64_t announced, size_t limit, json::Target target) {
   if (std::cmp_greater(announced, limit)) {
     return TooLarge(limit);
   }
   BoundedBody bounded(body, limit);
+  const regex::Allowance patterns(ctx);
   const Result<> decoded = json::UnmarshalFirst(bounded, target);
   return decoded.Is(json::ErrEmpty) ? Result<>() : decoded;
 }
@@ -67,7 +69,7 @@ Result<> Bind(http::Request& request, json::Target target, std::optional<size_t>
     return errors::New("bad content type");
   }
   if (body) {
-    TRY(Decode(*body, request.ContentLength, limit.value_or(BodyLimit(request)), target));
+    TRY(Decode(request.Context, *body, request.ContentLength, limit.value_or(BodyLimit(request)), target));
   }
   return Validate(target);
 }

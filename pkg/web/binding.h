@@ -17,7 +17,8 @@ Result<std::string> ReadBody(const http::Request& request);
 
 /// Reads the first JSON value of a request's body into `target`, and validates that. The content type must be
 /// "application/json"; an empty body leaves the target as it is. Afterwards the request has no body any more. A body
-/// beyond the limit, which is `BodyLimit` unless one is given, is `io::ErrTooLarge`, and its rest is not read.
+/// beyond the limit, which is `BodyLimit` unless one is given, is `io::ErrTooLarge`, and its rest is not read. The
+/// patterns in it share one `regex::Allowance`.
 ///
 /// Handlers call this through pkg/api/request.
 Result<> Bind(http::Request& request, json::Target target, std::optional<size_t> limit = {});

@@ -1,5 +1,6 @@
 #include "pkg/api/request/request.h"
 
+#include "base/regex/allowance.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "pkg/web/binding.h"
@@ -30,8 +31,13 @@ Page RequestedPage(const web::Context& c) {
   return page;
 }
 
+response::NormalResponse Unreadable(const Error& error, std::string_view message) {
+  return response::Error(http::StatusBadRequest,
+                         error.Is(regex::ErrTooLargeTogether) ? regex::ErrTooLargeTogether.Text : message, error);
+}
+
 response::OrAnswer<> BindInto(models::ReqContext& c, json::Target target, std::string_view message) {
-  TRY_OR(web::Bind(c.Req(), target), response::Error(http::StatusBadRequest, message, error));
+  TRY_OR(web::Bind(c.Req(), target), Unreadable(error, message));
   return {};
 }
 

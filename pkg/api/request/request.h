@@ -32,6 +32,9 @@ struct Page {
 };
 Page RequestedPage(const web::Context& c);
 
+/// The answer to a body that can't be read. It says `message`, unless the caller couldn't guess the reason.
+response::NormalResponse Unreadable(const Error& error, std::string_view message = BadRequestData);
+
 /// Reads the JSON body over what `target` holds, and validates it, as `web::Bind` does.
 response::OrAnswer<> BindInto(models::ReqContext& c, json::Target target, std::string_view message = BadRequestData);
 

@@ -94,7 +94,7 @@ TEST_F(ClusterTest, SharesSilencesAndNotifiesOnceAlsoWhenTheSenderDies) {
                      .EndsAt = Time(Clock().Now() + 1h),
                      .Matchers = {{{.Name = "alertname", .Value = "Silenced"}}},
                      .StartsAt = Time(Clock().Now())};
-  const std::string id = MUST(Own(2).CreateSilence(silence));
+  const std::string id = MUST(Own(2).CreateSilence({}, silence));
   EXPECT_THAT(HeardWithin(1s), testing::IsEmpty());
   EXPECT_OK(Own(0).GetSilence(id));
   EXPECT_OK(Own(1).GetSilence(id));

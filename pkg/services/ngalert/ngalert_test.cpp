@@ -217,7 +217,7 @@ TEST(UnifiedAlerting, KeepsItsSilencesWhenTheServerIsKilled) {
                      .EndsAt = Time(installation.Clock.Now() + 1h),
                      .Matchers = {{{.Name = "alertname", .Value = "a"}}},
                      .StartsAt = Time(installation.Clock.Now())};
-  const std::string id = MUST(own(*killed)->CreateSilence(silence));
+  const std::string id = MUST(own(*killed)->CreateSilence({}, silence));
   installation.Clock.Advance(1s);
   while (!MUST(installation.Services().KVStore->Get({}, 1, "alertmanager", "silences"))) {
     std::this_thread::yield();

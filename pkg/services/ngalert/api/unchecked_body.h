@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/regex/allowance.h"
 #include "pkg/api/request/request.h"
 
 namespace lumeris::ngalert::api {
@@ -11,7 +12,8 @@ response::OrAnswer<Record> UncheckedBody(lumeris::models::ReqContext& c) {
   const auto body = TRY(request::Bound<json::Raw>(c));
   Record record{};
   if (!body.IsZero()) {
-    TRY_OR(json::Unmarshal(body.Text, record), response::Error(http::StatusBadRequest, request::BadRequestData, error));
+    const regex::Allowance patterns(c.Ctx());
+    TRY_OR(json::Unmarshal(body.Text, record), request::Unreadable(error));
   }
   return record;
 }

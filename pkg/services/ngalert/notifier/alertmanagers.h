@@ -55,21 +55,26 @@ class Alertmanager {
   /// Takes in what fires and what has ended. The error lists the alerts that are not valid; the others are taken.
   virtual Result<> PutAlerts(const definitions::PostableAlerts& alerts) = 0;
 
+  // The patterns in a query or in a new silence are bounded together: see `regex::Allowance`.
+
   /// Those that have not ended, by their fingerprints. Fails with `ErrAlertsQueryBadRequest` or
   /// `ErrAlertsQueryUnavailable`.
-  virtual Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const AlertsQuery& query) = 0;
+  virtual Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const Context& ctx,
+                                                                             const AlertsQuery& query) = 0;
   /// Fails with `ErrAlertGroupsQueryBadRequest`.
-  virtual Result<std::vector<alertmanager::models::AlertGroup>> GetAlertGroups(const AlertsQuery& query) = 0;
+  virtual Result<std::vector<alertmanager::models::AlertGroup>> GetAlertGroups(const Context& ctx,
+                                                                               const AlertsQuery& query) = 0;
 
   // What doesn't find its silence fails with `alertmanager::silence::ErrNotFound`.
 
   /// Those that have all of these matchers. Fails with `ErrSilencesListBadRequest`.
   virtual Result<std::vector<alertmanager::models::GettableSilence>> ListSilences(
-      const std::vector<std::string>& filter) = 0;
+      const Context& ctx, const std::vector<std::string>& filter) = 0;
   virtual Result<alertmanager::models::GettableSilence> GetSilence(std::string_view id) = 0;
   /// Creates a silence that was validated, or changes the one whose id it has. Answers its id, which may be a new one.
   /// Fails with `ErrSilenceCreateBadRequest`.
-  virtual Result<std::string> CreateSilence(const alertmanager::models::PostableSilence& silence) = 0;
+  virtual Result<std::string> CreateSilence(const Context& ctx,
+                                            const alertmanager::models::PostableSilence& silence) = 0;
   virtual Result<> DeleteSilence(std::string_view id) = 0;
 
   /// With the configuration that is in force, but for the secure settings of its contact points. The other settings are

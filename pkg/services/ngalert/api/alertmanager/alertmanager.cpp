@@ -136,7 +136,7 @@ response::Response AlertmanagerAPI::GetReceivers(ReqContext& c) const {
 response::Response AlertmanagerAPI::GetAlerts(ReqContext& c) const {
   const auto alertmanager = TRY(AlertmanagerFor(c));
   return response::JSON(http::StatusOK,
-                        TRY_OR(alertmanager->GetAlerts(QueryOf(c)),
+                        TRY_OR(alertmanager->GetAlerts(c.Ctx(), QueryOf(c)),
                                Failed(error, {{notifier::ErrAlertsQueryBadRequest, http::StatusBadRequest},
                                               {notifier::ErrAlertsQueryUnavailable, http::StatusServiceUnavailable}})));
 }
@@ -144,14 +144,14 @@ response::Response AlertmanagerAPI::GetAlerts(ReqContext& c) const {
 response::Response AlertmanagerAPI::GetAlertGroups(ReqContext& c) const {
   const auto alertmanager = TRY(AlertmanagerFor(c));
   return response::JSON(http::StatusOK,
-                        TRY_OR(alertmanager->GetAlertGroups(QueryOf(c)),
+                        TRY_OR(alertmanager->GetAlertGroups(c.Ctx(), QueryOf(c)),
                                Failed(error, {{notifier::ErrAlertGroupsQueryBadRequest, http::StatusBadRequest}})));
 }
 
 response::Response AlertmanagerAPI::GetSilences(ReqContext& c) const {
   const auto alertmanager = TRY(AlertmanagerFor(c));
   return response::JSON(http::StatusOK,
-                        TRY_OR(alertmanager->ListSilences(c.QueryStrings("filter")),
+                        TRY_OR(alertmanager->ListSilences(c.Ctx(), c.QueryStrings("filter")),
                                Failed(error, {{notifier::ErrSilencesListBadRequest, http::StatusBadRequest}})));
 }
 
@@ -172,7 +172,7 @@ response::Response AlertmanagerAPI::PostSilence(ReqContext& c) const {
     return ErrResp(http::StatusUnauthorized,
                    errors::Format("user is not authorized to %s silences", isNew ? "create" : "update"));
   }
-  const std::string id = TRY_OR(alertmanager->CreateSilence(silence),
+  const std::string id = TRY_OR(alertmanager->CreateSilence(c.Ctx(), silence),
                                 response::For(error, errors::Format("failed to create silence: %w", error).Text(),
                                               {{ErrNotFound, http::StatusNotFound, {}},
                                                {notifier::ErrSilenceCreateBadRequest, http::StatusBadRequest, {}}}));

@@ -4,6 +4,7 @@
 #include "base/json/json.h"
 #include "base/tasks/queue.h"
 #include "base/text/strings.h"
+#include "base/url/url.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/services/accesscontrol/actions.h"
@@ -216,6 +217,58 @@ TEST_P(AlertmanagerAPITest, KeepsSilences) {
     EXPECT_THAT(mark.Post(silences, silence + "}"), Answered(202));
     EXPECT_THAT(mark.Post(silences, text::Format(R"(%s,"id":%q})", changed, id)),
                 Says(401, "user is not authorized to update silences"));
+  }
+}
+
+TEST_P(AlertmanagerAPITest, RefusesPatternsThatAreTooLargeTogether) {
+  const std::string policies = Provisioning + "policies";
+  // Each takes a third of what one request may have.
+  const std::string pattern = "[" + text::Repeat(R"(\\pL)", 1100) + "]";
+  const auto matchers = [&](int count, std::string_view form) {
+    std::vector<std::string> all;
+    for (int i = 0; i < count; ++i) {
+      all.push_back(text::Format(form, i, pattern));
+    }
+    return text::Join(all, ",");
+  };
+  const auto query = [&](std::string_view path) {
+    return [this, &pattern, path](int count) {
+      std::string url = text::Concat(API, path, "?receiver=a");
+      for (int i = 0; i < count; ++i) {
+        url += "&filter=" + url::QueryEscape("a=~" + text::ReplaceAll(pattern, R"(\\)", R"(\)"));
+      }
+      return viewer.Get(url);
+    };
+  };
+  const auto tree = [&](int count) {
+    return text::Format(R"({"receiver":"zephrin-default-email","routes":[{"receiver":"zephrin-default-email",)"
+                        R"("object_matchers":[%s]}]})",
+                        matchers(count, R"(["a%d","=~","%s"])"));
+  };
+  const std::tuple<std::string_view, int, std::function<Answer(int)>> doors[] = {
+      {"silences", 200, query("silences")},
+      {"alerts", 200, query("alerts")},
+      {"groups", 200, query("alerts/groups")},
+      {"new silence", 202,
+       [&](int count) {
+         return editor.Post(API + "silences",
+                            text::Format(R"({"comment":"c","createdBy":"e","startsAt":"2020-01-01T00:00:00Z",)"
+                                         R"("endsAt":"2999-01-01T00:00:00Z","matchers":[%s]})",
+                                         matchers(count, R"({"name":"a%d","value":"%s","isRegex":true})")));
+       }},
+      {"configuration", 202,
+       [&](int count) {
+         return editor.Post(Config, text::Format(R"({"alertmanager_config":{"route":%s,"receivers":[
+                                                     {"name":"zephrin-default-email"}]}})",
+                                                 tree(count)));
+       }},
+      {"policies", 202, [&](int count) { return admin.Put(policies, tree(count)); }},
+  };
+  for (const auto& [name, status, ask] : doors) {
+    EXPECT_THAT(ask(1), Answered(status)) << name;
+    const Answer refused = ask(4);
+    EXPECT_EQ(refused.Status, 400) << name;
+    EXPECT_THAT(refused.Body, HasSubstr("the regular expressions of one request are too large together")) << name;
   }
 }
 

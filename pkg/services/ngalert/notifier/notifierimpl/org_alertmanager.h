@@ -61,13 +61,15 @@ class OrgAlertmanager final : public Alertmanager {
 
   Result<> PutAlerts(const definitions::PostableAlerts& alerts) override;
 
-  Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const AlertsQuery& query) override;
-  Result<std::vector<alertmanager::models::AlertGroup>> GetAlertGroups(const AlertsQuery& query) override;
+  Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const Context& ctx,
+                                                                     const AlertsQuery& query) override;
+  Result<std::vector<alertmanager::models::AlertGroup>> GetAlertGroups(const Context& ctx,
+                                                                       const AlertsQuery& query) override;
 
   Result<std::vector<alertmanager::models::GettableSilence>> ListSilences(
-      const std::vector<std::string>& filter) override;
+      const Context& ctx, const std::vector<std::string>& filter) override;
   Result<alertmanager::models::GettableSilence> GetSilence(std::string_view id) override;
-  Result<std::string> CreateSilence(const alertmanager::models::PostableSilence& silence) override;
+  Result<std::string> CreateSilence(const Context& ctx, const alertmanager::models::PostableSilence& silence) override;
   Result<> DeleteSilence(std::string_view id) override;
 
   definitions::GettableStatus GetStatus() override;

@@ -17,7 +17,7 @@ class OrgAlertmanagerTest : public testkit::AlertmanagersTest {
   /// The names of the alerts that a query lists.
   std::string List(const AlertsQuery& query = {}) const {
     std::vector<std::string> names;
-    for (const alertmanager::models::GettableAlert& alert : MUST(Own().GetAlerts(query))) {
+    for (const alertmanager::models::GettableAlert& alert : MUST(Own().GetAlerts(ctx, query))) {
       names.emplace_back(alert.Alert.Labels->Get("alertname"));
     }
     std::ranges::sort(names);
@@ -29,7 +29,7 @@ class OrgAlertmanagerTest : public testkit::AlertmanagersTest {
     alertmanager::models::PostableSilence silence;
     silence.Silence = {
         .Comment = "", .CreatedBy = "", .EndsAt = now + 1h, .Matchers = {{std::move(matcher)}}, .StartsAt = now};
-    const Result<std::string> id = Own().CreateSilence(silence);
+    const Result<std::string> id = Own().CreateSilence(ctx, silence);
     return id ? *id : std::string(id.Err().Text());
   }
 };
@@ -54,7 +54,7 @@ TEST_P(OrgAlertmanagerTest, TakesWhatIsValid) {
   EXPECT_FAILS(outcome,
                "start time must be before end time;at least one label pair required;invalid label set: invalid value "
                "\"\\xff\";invalid annotations: invalid name \"\"");
-  const std::vector<alertmanager::models::GettableAlert> alerts = MUST(Own().GetAlerts({}));
+  const std::vector<alertmanager::models::GettableAlert> alerts = MUST(Own().GetAlerts(ctx, {}));
   ASSERT_EQ(alerts.size(), 1u);
   EXPECT_EQ(*alerts[0].Alert.Labels, (LabelSet{{"alertname", "open"}, {"any name-1", "a"}}));
   EXPECT_EQ(*alerts[0].Annotations, LabelSet());
@@ -80,9 +80,9 @@ TEST_P(OrgAlertmanagerTest, ListsWhatIsAskedFor) {
   EXPECT_EQ(List({.Filter = {"team!="}}), "a b");
   EXPECT_EQ(List({.Receiver = "op"}), "");
   EXPECT_EQ(List({.Receiver = "o.*"}), "a b c");
-  EXPECT_FAILS(Own().GetAlerts({.Filter = {"a"}}), ErrAlertsQueryBadRequest);
-  EXPECT_FAILS(Own().GetAlerts({.Receiver = "("}), ErrAlertsQueryBadRequest);
-  EXPECT_FAILS(Own().GetAlertGroups({.Receiver = "("}), ErrAlertGroupsQueryBadRequest);
+  EXPECT_FAILS(Own().GetAlerts(ctx, {.Filter = {"a"}}), ErrAlertsQueryBadRequest);
+  EXPECT_FAILS(Own().GetAlerts(ctx, {.Receiver = "("}), ErrAlertsQueryBadRequest);
+  EXPECT_FAILS(Own().GetAlertGroups(ctx, {.Receiver = "("}), ErrAlertGroupsQueryBadRequest);
 }
 
 TEST_P(OrgAlertmanagerTest, KeepsSilences) {
@@ -92,10 +92,10 @@ TEST_P(OrgAlertmanagerTest, KeepsSilences) {
             "missing ): (: unable to create silence");
   const std::string id = CreateSilence({.Name = "a_1", .Value = "b"});
   const std::string other = CreateSilence({.IsEqual = false, .Name = "a_1", .Value = "b"});
-  const auto found = MUST(Own().ListSilences({"a_1!=b"}));
+  const auto found = MUST(Own().ListSilences(ctx, {"a_1!=b"}));
   ASSERT_EQ(found.size(), 1u);
   EXPECT_EQ(found[0].ID, other);
-  EXPECT_FAILS(Own().ListSilences({"b"}), ErrSilencesListBadRequest);
+  EXPECT_FAILS(Own().ListSilences(ctx, {"b"}), ErrSilencesListBadRequest);
   EXPECT_OK(Own().DeleteSilence(id));
   EXPECT_EQ(MUST(Own().GetSilence(id)).Status->State, "expired");
   EXPECT_FAILS(Own().DeleteSilence("x"), alertmanager::silence::ErrNotFound);

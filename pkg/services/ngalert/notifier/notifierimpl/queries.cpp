@@ -3,6 +3,7 @@
 
 #include "alertmanager/api/v2/conversions.h"
 #include "alertmanager/labels/matcher.h"
+#include "base/regex/allowance.h"
 #include "base/text/strings.h"
 #include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
@@ -20,7 +21,8 @@ using alertmanager::types::LabelSet;
 constexpr errors::Named ErrSilencesQueryInternal{"unable to retrieve silence(s) due to an internal error"};
 constexpr errors::Named ErrSilenceExpireInternal{"unable to delete silence due to an internal error"};
 
-Result<Matchers> ParseFilter(const std::vector<std::string>& filter) {
+Result<Matchers> ParseFilter(const Context& ctx, const std::vector<std::string>& filter) {
+  const regex::Allowance patterns(ctx);
   Matchers matchers;
   for (const std::string& text : filter) {
     matchers.push_back(TRY(alertmanager::labels::ParseMatcher(text)));
@@ -39,9 +41,10 @@ bool Passes(const Matcher& matcher, const LabelSet& labels) {
 
 /// What a query of alerts asks for, read and checked.
 struct Wanted {
-  static Result<Wanted> From(const AlertsQuery& query) {
+  static Result<Wanted> From(const Context& ctx, const AlertsQuery& query) {
+    const regex::Allowance patterns(ctx);
     Wanted wanted{.Query = query, .Matchers = {}, .Receiver = {}};
-    wanted.Matchers = TRY(ParseFilter(query.Filter));
+    wanted.Matchers = TRY(ParseFilter(ctx, query.Filter));
     if (!query.Receiver.empty()) {
       wanted.Receiver = TRY(regex::Regex::Compile(text::Concat("^(?:", query.Receiver, ")$")));
     }
@@ -80,12 +83,12 @@ Result<GettableSilence> Shown(const alertmanager::silencepb::Silence& silence, c
 
 }  // namespace
 
-Result<GettableAlerts> OrgAlertmanager::GetAlerts(const AlertsQuery& query) {
+Result<GettableAlerts> OrgAlertmanager::GetAlerts(const Context& ctx, const AlertsQuery& query) {
   const std::shared_ptr<Pipeline> pipeline = Current();
   if (pipeline == nullptr) {
     return ErrAlertsQueryUnavailable;
   }
-  const Wanted wanted = TRY_OR(Wanted::From(query), errors::Format("%w: %w", error, ErrAlertsQueryBadRequest));
+  const Wanted wanted = TRY_OR(Wanted::From(ctx, query), errors::Format("%w: %w", error, ErrAlertsQueryBadRequest));
   const auto passes = FilterOf(wanted, *pipeline, marker);
   const Time now = services.Clock.Now();
   GettableAlerts listed;
@@ -103,8 +106,9 @@ Result<GettableAlerts> OrgAlertmanager::GetAlerts(const AlertsQuery& query) {
   return listed;
 }
 
-Result<AlertGroups> OrgAlertmanager::GetAlertGroups(const AlertsQuery& query) {
-  const Wanted wanted = TRY_OR(Wanted::From(query), errors::Format("%w: %w", error, ErrAlertGroupsQueryBadRequest));
+Result<AlertGroups> OrgAlertmanager::GetAlertGroups(const Context& ctx, const AlertsQuery& query) {
+  const Wanted wanted =
+      TRY_OR(Wanted::From(ctx, query), errors::Format("%w: %w", error, ErrAlertGroupsQueryBadRequest));
   AlertGroups listed;
   const std::shared_ptr<Pipeline> pipeline = Current();
   if (pipeline == nullptr) {
@@ -127,8 +131,9 @@ Result<AlertGroups> OrgAlertmanager::GetAlertGroups(const AlertsQuery& query) {
   return listed;
 }
 
-Result<GettableSilences> OrgAlertmanager::ListSilences(const std::vector<std::string>& filter) {
-  const Matchers matchers = TRY_OR(ParseFilter(filter), errors::Format("%w: %w", ErrSilencesListBadRequest, error));
+Result<GettableSilences> OrgAlertmanager::ListSilences(const Context& ctx, const std::vector<std::string>& filter) {
+  const Matchers matchers =
+      TRY_OR(ParseFilter(ctx, filter), errors::Format("%w: %w", ErrSilencesListBadRequest, error));
   const Time now = services.Clock.Now();
   GettableSilences listed;
   for (const alertmanager::silence::Silences::SilencePtr& silence : silences.Store->Query({}).Silences) {
@@ -144,7 +149,7 @@ Result<GettableSilence> OrgAlertmanager::GetSilence(std::string_view id) {
   return Shown(*TRY(silences.Store->QueryOne({.IDs = {{std::string(id)}}})), services.Clock.Now());
 }
 
-Result<std::string> OrgAlertmanager::CreateSilence(const PostableSilence& posted) {
+Result<std::string> OrgAlertmanager::CreateSilence(const Context& ctx, const PostableSilence& posted) {
   alertmanager::silencepb::Silence silence = alertmanager::v2::PostableSilenceToProto(posted);
   if (silence.StartsAt >= silence.EndsAt) {
     return errors::Format("start time must be before end time: %w", ErrSilenceCreateBadRequest);
@@ -152,6 +157,7 @@ Result<std::string> OrgAlertmanager::CreateSilence(const PostableSilence& posted
   if (silence.EndsAt < services.Clock.Now()) {
     return errors::Format("end time can't be in the past: %w", ErrSilenceCreateBadRequest);
   }
+  const regex::Allowance patterns(ctx);
   return TRY_OR(silences.Store->Set(std::move(silence)),
                 error.Is(alertmanager::silence::ErrNotFound)
                     ? error

@@ -41,7 +41,7 @@ TEST_P(RegistryTest, TellsOfAnAlertOnceAndOfItsEnd) {
                      .EndsAt = Time(tasks::Clock::System().Now() + 1h),
                      .Matchers = {{{.Name = "my-label", .Value = "x"}}},
                      .StartsAt = Time(tasks::Clock::System().Now())};
-  const std::string id = MUST(Own().CreateSilence(silence));
+  const std::string id = MUST(Own().CreateSilence(ctx, silence));
 
   Start();
   EXPECT_OK(Own().GetSilence(id));
@@ -129,7 +129,7 @@ TEST_P(RegistryTest, KeepsTheSilencesThatAnUpgradeLeaves) {
   EXPECT_FAILS(os::Stat(DataOf(2, "silences")), testing::_);
   EXPECT_TRUE(MUST(console.Services().KVStore->Get(ctx, 2, "alertmanager", "silences")));
   EXPECT_OK(MUST(Alertmanagers->AlertmanagerFor(2))->GetSilence("s"));
-  EXPECT_THAT(MUST(MUST(Alertmanagers->AlertmanagerFor(3))->ListSilences({})), IsEmpty());
+  EXPECT_THAT(MUST(MUST(Alertmanagers->AlertmanagerFor(3))->ListSilences(ctx, {})), IsEmpty());
 }
 
 TEST_P(RegistryTest, ServersThatHearNothingOfEachOtherSaveTheirSilencesTogether) {
@@ -143,7 +143,7 @@ TEST_P(RegistryTest, ServersThatHearNothingOfEachOtherSaveTheirSilencesTogether)
   alertmanager::models::PostableSilence silence;
   silence.Silence = {
       .Comment = "", .CreatedBy = "", .EndsAt = now + 1h, .Matchers = {{{.Name = "a", .Value = "c"}}}, .StartsAt = now};
-  const std::string ours = MUST(Own().CreateSilence(silence));
+  const std::string ours = MUST(Own().CreateSilence(ctx, silence));
   const FileStore files(1, *console.Services().KVStore, Data.Path());
   MUST(files.Persist(ctx, SilencesFilename, *other));
 

@@ -45,17 +45,20 @@ class OwnAlertmanager : public notifier::Alertmanagers, public notifier::Alertma
     return errors::New("one alert is invalid");
   }
 
-  Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const notifier::AlertsQuery&) override {
+  Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const Context&,
+                                                                     const notifier::AlertsQuery&) override {
     errors::Fail("not asked for");
   }
-  Result<std::vector<alertmanager::models::AlertGroup>> GetAlertGroups(const notifier::AlertsQuery&) override {
+  Result<std::vector<alertmanager::models::AlertGroup>> GetAlertGroups(const Context&,
+                                                                       const notifier::AlertsQuery&) override {
     errors::Fail("not asked for");
   }
-  Result<std::vector<alertmanager::models::GettableSilence>> ListSilences(const std::vector<std::string>&) override {
+  Result<std::vector<alertmanager::models::GettableSilence>> ListSilences(const Context&,
+                                                                          const std::vector<std::string>&) override {
     errors::Fail("not asked for");
   }
   Result<alertmanager::models::GettableSilence> GetSilence(std::string_view) override { errors::Fail("not asked for"); }
-  Result<std::string> CreateSilence(const alertmanager::models::PostableSilence&) override {
+  Result<std::string> CreateSilence(const Context&, const alertmanager::models::PostableSilence&) override {
     errors::Fail("not asked for");
   }
   Result<> DeleteSilence(std::string_view) override { errors::Fail("not asked for"); }
