@@ -14,6 +14,10 @@ AlertNG::AlertNG(const Dependencies& dependencies) : services(dependencies) {
   if (!services.Cfg.ReservedLabels.IsReservedLabelDisabled(models::FolderTitleLabel)) {
     SubscribeToFolderChanges();
   }
+  services.Bus.AddEventListener<events::OrgCreated>([this](const Context& ctx, const events::OrgCreated&) -> Result<> {
+    services.MultiOrgAlertmanager.SyncNow(ctx);
+    return {};
+  });
 }
 
 Result<> AlertNG::Run(const Context& ctx) {

@@ -8,6 +8,7 @@
 #include "base/tasks/queue.h"
 #include "base/text/strings.h"
 #include "pkg/infra/kvstore/kvstore.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/server.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/alerting.h"
@@ -225,6 +226,21 @@ TEST(UnifiedAlerting, KeepsItsSilencesWhenTheServerIsKilled) {
   killed.reset();  // Its background services don't run, so nothing is saved at the end.
   const Console next({.Beside = &installation});
   EXPECT_OK(own(next)->GetSilence(id));
+}
+
+TEST(UnifiedAlerting, IsThereForANewOrganisationAtOnce) {
+  const lumeris::testkit::LogCapture log;
+  Console console;
+  console.Start();
+  while (log.Find("starting MultiOrg Alertmanager").empty()) {
+    std::this_thread::yield();
+  }
+  lumeris::testkit::Caller admin = console.As(console.Admin());
+  EXPECT_THAT(admin.Post("/api/orgs", R"({"name":"New"})"), Answered(200, R"({"orgId":2})"));
+  EXPECT_THAT(admin.With("X-Zephrin-Org-Id", "2")
+                  .Post("/api/v1/provisioning/contact-points",
+                        R"({"name":"ops","type":"webhook","settings":{"url":"http://localhost"}})"),
+              Answered(202));
 }
 
 TEST(UnifiedAlerting, KeepsTheServerFromStartingWithoutItsData) {

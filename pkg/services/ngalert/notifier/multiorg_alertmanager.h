@@ -67,6 +67,10 @@ class MultiOrgAlertmanager : public Alertmanagers {
   /// Does that again and again until the context ends, then stops all alert managers. Never fails.
   virtual Result<> Run(const Context& ctx) = 0;
 
+  /// Has `Run` do it at once, and waits for that, but two seconds at most. For who has made an organisation: its alert
+  /// manager may be needed right after. Does nothing while `Run` doesn't run.
+  virtual void SyncNow(const Context& ctx) = 0;
+
   virtual notifier::Crypto& Crypto() = 0;
 
   /// The stored configuration, with provenances and without secrets. Fails with `UnreadableConfigurationError`, and

@@ -43,6 +43,9 @@ std::string Edited(std::string text, std::initializer_list<std::pair<std::string
 
 class AlertmanagerAPITest : public BothAccessesTest {
  protected:
+  /// The second organisation gets no alert manager.
+  AlertmanagerAPITest() : BothAccessesTest("[unified_alerting]\ndisabled_orgs = 2") {}
+
   /// A configuration whose one contact point has a password.
   std::string WithPassword() const {
     return Edited(R"({"template_files":{},"alertmanager_config":{"route":{"receiver":"ops"},"receivers":[

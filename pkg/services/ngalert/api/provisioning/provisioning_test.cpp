@@ -41,7 +41,10 @@ std::string ContactPoint(std::string_view uid, std::string_view name, std::strin
 
 class ProvisioningAPITest : public ConsoleTest {
  protected:
-  ProvisioningAPITest() { MUST(graph.RoleRegistry->RegisterFixedRoles(ctx)); }
+  /// The second organisation gets no configuration.
+  ProvisioningAPITest() : ConsoleTest("[unified_alerting]\ndisabled_orgs = 2") {
+    MUST(graph.RoleRegistry->RegisterFixedRoles(ctx));
+  }
 
   definitions::PostableUserConfig Stored() const {
     const provisioning::Stores stores{*graph.SQLStore, *alerting.Store, *alerting.Store};

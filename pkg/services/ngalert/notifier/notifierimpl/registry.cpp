@@ -1,5 +1,7 @@
 #include "pkg/services/ngalert/notifier/notifierimpl/registry.h"
 
+#include <algorithm>
+
 #include "alertmanager/cluster/peer.h"
 #include "base/crypto/hash.h"
 #include "base/os/file.h"
@@ -43,6 +45,9 @@ constexpr Duration GracePeriod = 4s;
 
 /// For the last words of an alert manager, which are saved after everybody else has gone.
 constexpr Duration FarewellTimeout = 10s;
+
+/// Of those who have made an organisation.
+constexpr Duration SyncPatience = 2s;
 
 // Of the cluster.
 constexpr Duration ReconnectInterval = 10s;
@@ -92,16 +97,33 @@ Registry::Registry(const Services& services)
 Registry::~Registry() = default;
 
 Result<> Registry::Run(const Context& ctx) {
+  isRunning = true;
   logger.Info("starting MultiOrg Alertmanager");
+  tasks::Timer poll(services.Clock, [this] { calls.Offer(std::make_shared<tasks::Signal>()); });
   // The first time at once: since the alert managers were made, provisioning files may have changed whom they tell.
-  for (Result<> going = ctx.Check(); going;
-       going = tasks::Sleep(ctx, services.Clock, services.Cfg.UnifiedAlerting.AlertmanagerConfigPollInterval)) {
+  for (Result<> going = ctx.Check(); going; going = tasks::WaitForAny(ctx, {&calls}).Status()) {
+    std::vector<std::shared_ptr<tasks::Signal>> waiting;
+    while (const auto call = calls.Poll()) {
+      waiting.push_back(*call);
+    }
     if (const Result<> synchronised = LoadAndSyncAlertmanagersForOrgs(ctx); !synchronised) {
       logger.Error("error while synchronizing Alertmanager orgs", "err", synchronised.Err());
     }
+    for (const std::shared_ptr<tasks::Signal>& over : waiting) {
+      over->Set();
+    }
+    poll.Set(services.Cfg.UnifiedAlerting.AlertmanagerConfigPollInterval);
   }
+  isRunning = false;
   StopAndWait();
   return {};
+}
+
+void Registry::SyncNow(const Context& ctx) {
+  const auto over = std::make_shared<tasks::Signal>();
+  if (isRunning && calls.Offer(over)) {
+    over->Wait(ctx.WithTimeout(SyncPatience)).Ignore();
+  }
 }
 
 Result<> Registry::LoadAndSyncAlertmanagersForOrgs(const Context& ctx) {
@@ -113,7 +135,7 @@ Result<> Registry::LoadAndSyncAlertmanagersForOrgs(const Context& ctx) {
   return {};
 }
 
-void Registry::SyncAlertmanagersForOrgs(const Context& ctx, const std::vector<int64_t>& orgIDs) {
+void Registry::SyncAlertmanagersForOrgs(const Context& ctx, std::vector<int64_t> orgIDs) {
   const auto rows = services.Configurations.GetAllLatestAlertmanagerConfiguration(ctx);
   if (!rows) {
     logger.Error("failed to load Alertmanager configurations", "err", rows.Err());
@@ -124,6 +146,8 @@ void Registry::SyncAlertmanagersForOrgs(const Context& ctx, const std::vector<in
     configs[row.OrgID] = &row;
   }
 
+  // New ones first: somebody may be waiting for them.
+  std::ranges::stable_partition(orgIDs, [this](int64_t orgID) { return Find(orgID) == nullptr; });
   std::set<int64_t> activeOrgs;
   for (const int64_t orgID : orgIDs) {
     if (ctx.IsDone()) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <set>
@@ -7,6 +8,8 @@
 #include <vector>
 
 #include "base/logging/tagged.h"
+#include "base/tasks/queue.h"
+#include "base/tasks/signal.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/crypto.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/services.h"
 
@@ -30,6 +33,7 @@ class Registry final : public MultiOrgAlertmanager {
 
   Result<> LoadAndSyncAlertmanagersForOrgs(const Context& ctx) override;
   Result<> Run(const Context& ctx) override;
+  void SyncNow(const Context& ctx) override;
 
   Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t orgID) override;
   notifier::Crypto& Crypto() override { return crypto; }
@@ -47,7 +51,7 @@ class Registry final : public MultiOrgAlertmanager {
   Result<> TryToApply(const Context& ctx, int64_t orgID, definitions::PostableUserConfig config,
                       const ConfigurationGuard& guard);
 
-  void SyncAlertmanagersForOrgs(const Context& ctx, const std::vector<int64_t>& orgIDs);
+  void SyncAlertmanagersForOrgs(const Context& ctx, std::vector<int64_t> orgIDs);
   /// `config` is null when the organisation has none.
   void Sync(const Context& ctx, int64_t orgID, const models::AlertConfiguration* config);
   void StopAllBut(const Context& ctx, const std::set<int64_t>& activeOrgs);
@@ -69,6 +73,10 @@ class Registry final : public MultiOrgAlertmanager {
 
   mutable std::shared_mutex mutex;
   std::map<int64_t, std::shared_ptr<OrgAlertmanager>> alertmanagers;
+
+  /// Each asks for a synchronisation, and is set when one that began after that is over.
+  tasks::Queue<std::shared_ptr<tasks::Signal>> calls{1000};
+  std::atomic<bool> isRunning = false;
 };
 
 }  // namespace lumeris::ngalert::notifier
