@@ -200,6 +200,26 @@ routes:
   EXPECT_EQ(some.Groups[0].Alerts.size(), 1);
 }
 
+/// Both policies share the key of their groups.
+TEST_F(DispatcherTest, TellsAReceiverWhileAnotherOneHangs) {
+  const auto dispatcher = Start(R"(
+receiver: root
+routes:
+- {receiver: hangs, match: {x: '1'}, continue: true}
+- {receiver: listens, match: {x: '1'}}
+)");
+  Put({{"x", "1"}}, -1h);
+  AwaitGroups(2);
+  clock.Advance(0s);
+  const Pipeline::Flush one = pipeline.Next();
+  const Pipeline::Flush other = pipeline.Next();
+  EXPECT_THAT((std::set{*one.Ctx.Value(notify::ReceiverName), *other.Ctx.Value(notify::ReceiverName)}),
+              ElementsAre("hangs", "listens"));
+  EXPECT_EQ(*one.Ctx.Value(notify::GroupKey), *other.Ctx.Value(notify::GroupKey));
+  pipeline.Finish();
+  pipeline.Finish();
+}
+
 TEST_F(DispatcherTest, RemovesEmptyGroupsAndMakesNoMoreThanAllowed) {
   const auto dispatcher = Start("{receiver: team, group_by: [job]}", {.MaxNumberOfAggregationGroups = 2});
   Put({{"alertname", "a"}, {"job", "1"}}, 0s, 1s);

@@ -89,7 +89,7 @@ void AggrGroup::Run(const Context& ctx) {
     AwaitFlush(options.GroupInterval);
   }
   const Context patient = ctx.With(notify::Patience, running.Patience());
-  const Result<GroupTurns::Turn> turn = environment.Turns.Take(notify::Waiting(patient).Ctx(), key);
+  const Result<GroupTurns::Turn> turn = environment.Turns.Take(notify::Waiting(patient).Ctx(), options.Receiver, key);
   if (!turn.Ok() || running.Patience().IsDone()) {
     return;  // What this dispatcher knows may be old by now, and the next one is waiting.
   }
