@@ -9,8 +9,7 @@ std::string Key::Hash() const {
 }
 
 Result<Key> ExtractGroupKey(const Context& ctx) {
-  const Key* key = ctx.Value(GroupKey);
-  return key != nullptr ? Result<Key>(*key) : errors::New("group key missing");
+  return *TRY(Need(ctx, GroupKey, "group key"));
 }
 
 Waiting::Waiting(const Context& ctx)

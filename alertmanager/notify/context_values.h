@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -36,9 +37,27 @@ inline constexpr ContextKey<std::vector<std::string>> MuteTimeIntervals;
 inline constexpr ContextKey<std::vector<std::string>> ActiveTimeIntervals;
 /// What is known of an alert by now, for those who have waited.
 inline constexpr ContextKey<std::function<types::AlertPtr(const types::AlertPtr&)>> Latest;
+
+/// What an instance leaves to others because it has waited for them.
+struct LeftToOthers {
+  Time Since;                           ///< If one of them has told of the group since then, all is told.
+  std::set<types::Fingerprint> Turned;  ///< These have begun or ended meanwhile.
+};
+inline constexpr ContextKey<LeftToOthers> Others;  ///< Only there if it has waited.
+
 /// Ends before the notification's own context, when the dispatcher is closed: then only a contact point that is being
 /// told may still take its time.
 inline constexpr ContextKey<Context> Patience;
+
+/// A value that has to be there. `name` is for the error.
+template <class T>
+Result<const T*> Need(const Context& ctx, const ContextKey<T>& key, std::string_view name) {
+  const T* value = ctx.Value(key);
+  if (value == nullptr) {
+    return errors::Format("%s missing", name);
+  }
+  return value;
+}
 
 /// Fails with "group key missing" outside a notification.
 Result<Key> ExtractGroupKey(const Context& ctx);

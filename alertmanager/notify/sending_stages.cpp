@@ -1,6 +1,7 @@
 #include "alertmanager/notify/sending_stages.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "alertmanager/nflog/notification_log.h"
 #include "alertmanager/notify/context_values.h"
@@ -28,89 +29,83 @@ uint64_t HashAlert(const types::Alert& alert, std::string& buffer) {
   return crypto::XxHash64(buffer);
 }
 
-/// Whether it has ended or begun between the two reports.
-bool HasTurned(const types::Alert& before, const types::Alert& after, const Time& now) {
-  return before.ResolvedAt(now) != after.ResolvedAt(now) || before.StartsAt != after.StartsAt;
-}
+/// What an integration was told last of a group, as the log has it. Alerts are given by their hashes.
+class LastNotification {
+ public:
+  explicit LastNotification(const nflogpb::Entry& entry)
+      : Sent(entry.Timestamp),
+        firing(entry.FiringAlerts.begin(), entry.FiringAlerts.end()),
+        resolved(entry.ResolvedAlerts.begin(), entry.ResolvedAlerts.end()) {}
 
-template <class T>
-Result<const T*> Need(const Context& ctx, const ContextKey<T>& key, std::string_view name) {
-  const T* value = ctx.Value(key);
-  if (value == nullptr) {
-    return errors::Format("%s missing", name);
+  bool AnyFired() const { return !firing.empty(); }
+  bool Fired(uint64_t alert) const { return firing.contains(alert); }
+
+  /// An older end that it doesn't name was told before it.
+  bool KnowsEnd(uint64_t alert, const Time& end) const {
+    return !firing.contains(alert) && (end <= Sent || resolved.contains(alert));
   }
-  return value;
-}
+
+  const Time Sent;  ///< The zero time if there was none.
+
+ private:
+  const std::unordered_set<uint64_t> firing;
+  const std::unordered_set<uint64_t> resolved;
+};
 
 class DedupStage final : public Stage {
  public:
-  DedupStage(const Integration& integration, const nflog::NotificationLog& log, nflogpb::Receiver receiver,
+  DedupStage(const Integration& integration, nflog::NotificationLog& log, nflogpb::Receiver receiver,
              tasks::Clock& clock)
       : integration(integration), log(log), receiver(std::move(receiver)), clock(clock) {}
 
   Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
     const Key groupKey = TRY(ExtractGroupKey(ctx));
     const Duration repeatInterval = *TRY(Need(ctx, RepeatInterval, "repeat interval"));
-
-    const std::shared_ptr<const nflogpb::Entry> entry = log.Query(receiver, groupKey).Or(nullptr);
+    const LastNotification last(*log.Query(receiver, groupKey).Or(std::make_shared<const nflogpb::Entry>()));
     const Time now = clock.Now();
-    std::vector<uint64_t> firing;
-    std::vector<uint64_t> resolved;
-    std::vector<uint64_t> countedAsFiring;
-    std::vector<uint64_t> endedBefore;  // Before the last notification was noted.
-    std::vector<uint64_t> endedSince;
-    std::string buffer;
-    for (types::AlertPtr& alert : alerts) {
-      const types::AlertPtr first = alert;
-      if (const auto* latest = ctx.Value(Latest)) {
-        alert = (*latest)(first);
-      }
-      const bool fires = !alert->ResolvedAt(now);
-      const uint64_t hash = HashAlert(*alert, buffer);
-      (fires ? firing : resolved).push_back(hash);
-      if (HasTurned(*first, *alert, now)) {
-        // Too young for one who has waited: the others, who wait less, tell of it. So here it counts as they told it
-        // last.
-        (entry && entry->HasFiring({hash}) ? countedAsFiring : endedBefore).push_back(hash);
-      } else if (fires) {
-        countedAsFiring.push_back(hash);
-      } else {
-        (entry && alert->EndsAt <= entry->Timestamp ? endedBefore : endedSince).push_back(hash);
-      }
-    }
-    const bool hasNewEnds = entry && (entry->HasFiring(endedBefore) || !entry->IsResolvedSubset(endedSince));
-    const Time* flushed = ctx.Value(Now);
+    const LeftToOthers* others = ctx.Value(Others);
     // Whoever has told of the group since then has told of all that there was. What seems to come from the future says
     // only that a clock was wrong.
-    const bool wasToldMeanwhile = entry && flushed != nullptr && entry->Timestamp > *flushed && entry->Timestamp <= now;
-    if (wasToldMeanwhile || !NeedsUpdate(entry.get(), countedAsFiring, hasNewEnds, repeatInterval, now)) {
-      alerts.clear();
+    if (others != nullptr && last.Sent > others->Since && last.Sent <= now) {
+      return Passed{ctx, {}};
     }
-    return Passed{ctx.With(FiringAlerts, std::move(firing)).With(ResolvedAlerts, std::move(resolved)),
-                  std::move(alerts)};
+
+    const bool wantsEnds = integration.Notifier->SendResolved();
+    AlertSlice told;
+    std::vector<uint64_t> firing;
+    std::vector<uint64_t> resolved;
+    bool anyFires = false;
+    bool hasNews = false;
+    std::string buffer;
+    for (types::AlertPtr& alert : alerts) {
+      const uint64_t hash = HashAlert(*alert, buffer);
+      const bool fires = !alert->ResolvedAt(now);
+      const bool isNews = fires ? !last.Fired(hash) : wantsEnds && !last.KnowsEnd(hash, alert->EndsAt);
+      if (others != nullptr && others->Turned.contains(alert->Fingerprint())) {
+        anyFires |= last.Fired(hash);  // It counts as they told it last, for they wait less.
+      } else {
+        anyFires |= fires;
+        hasNews |= isNews;
+      }
+      (fires ? firing : resolved).push_back(hash);
+      if (fires || isNews) {
+        told.push_back(std::move(alert));
+      }
+    }
+    const bool isDue = anyFires ? hasNews || last.Sent < now - repeatInterval : last.AnyFired();
+    if (!isDue) {
+      return Passed{ctx, {}};
+    }
+    if (told.empty()) {
+      // Nobody needs to hear of it, but the log must learn that nothing fires any more.
+      TRY(log.Log(receiver, groupKey, firing, resolved));
+    }
+    return Passed{ctx.With(FiringAlerts, std::move(firing)).With(ResolvedAlerts, std::move(resolved)), std::move(told)};
   }
 
  private:
-  bool NeedsUpdate(const nflogpb::Entry* entry, const std::vector<uint64_t>& firing, bool hasNewEnds,
-                   Duration repeatInterval, const Time& now) const {
-    if (entry == nullptr) {
-      return !firing.empty();
-    }
-    if (!entry->IsFiringSubset(firing)) {
-      return true;
-    }
-    if (firing.empty()) {
-      // Also for those who don't hear of resolved alerts: the log must learn that nothing fires any more.
-      return !entry->FiringAlerts.empty();
-    }
-    if (integration.Notifier->SendResolved() && hasNewEnds) {
-      return true;
-    }
-    return entry->Timestamp < now - repeatInterval;
-  }
-
   const Integration& integration;
-  const nflog::NotificationLog& log;
+  nflog::NotificationLog& log;
   const nflogpb::Receiver receiver;
   tasks::Clock& clock;
 };
@@ -144,14 +139,7 @@ class RetryStage final : public Stage {
   }
 
  private:
-  Result<> Send(const Context& ctx, const logging::Logger& logger, AlertSlice alerts) const {
-    if (!integration.Notifier->SendResolved()) {
-      std::erase_if(alerts, [now = clock.Now()](const types::AlertPtr& alert) { return alert->ResolvedAt(now); });
-      if (alerts.empty()) {
-        return {};
-      }
-    }
-
+  Result<> Send(const Context& ctx, const logging::Logger& logger, const AlertSlice& alerts) const {
     BackOff backOff;
     Instant due = clock.Monotonic();
     std::optional<Error> previous;
@@ -253,7 +241,7 @@ Metrics::Metrics(prom::Registry& registry)
   }
 }
 
-StagePtr NewDedupStage(const Integration& integration, const nflog::NotificationLog& log, nflogpb::Receiver receiver,
+StagePtr NewDedupStage(const Integration& integration, nflog::NotificationLog& log, nflogpb::Receiver receiver,
                        tasks::Clock& clock) {
   return std::make_shared<DedupStage>(integration, log, std::move(receiver), clock);
 }

@@ -26,9 +26,10 @@ struct Metrics {
   prom::HistogramVec& NotificationLatencySeconds;
 };
 
-/// Drops everything that the log says the integration knows already. `receiver` names the integration in the log, the
-/// same on all instances; the other stages must be given the same.
-StagePtr NewDedupStage(const Integration& integration, const nflog::NotificationLog& log, nflogpb::Receiver receiver,
+/// Passes on what the integration has to hear: what fires, if there is news of the group or the last notification was
+/// long ago, and the ends that the log doesn't know as told. `receiver` names the integration in the log, the same on
+/// all instances; the other stages must be given the same.
+StagePtr NewDedupStage(const Integration& integration, nflog::NotificationLog& log, nflogpb::Receiver receiver,
                        tasks::Clock& clock);
 
 /// Sends, again and again while that may help and the context lasts.

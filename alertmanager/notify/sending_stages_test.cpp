@@ -115,8 +115,11 @@ TEST_F(SendingTest, TellsOfEndsWhoeverWantsToKnow) {
   EXPECT_THAT(Flush({"a", "b", "c"}, {}), ElementsAre("a fires", "b fires", "c fires"));
   EXPECT_THAT(Flush({"a", "b"}, {"c"}), ElementsAre("a fires", "b fires", "c ended"));
   EXPECT_THAT(Flush({"a", "b"}, {"c"}), IsEmpty());
-  EXPECT_THAT(Flush({}, {"a", "b", "c"}), ElementsAre("a ended", "b ended", "c ended"));
-  EXPECT_THAT(Flush({}, {"a", "b", "c"}), IsEmpty());
+  // Nobody hears again of an end that he knows, whatever else there is to tell.
+  EXPECT_THAT(Flush({"a", "b", "d"}, {"c"}), ElementsAre("a fires", "b fires", "d fires"));
+  EXPECT_THAT(Flush({}, {"a", "b", "c", "d"}), ElementsAre("a ended", "b ended", "d ended"));
+  EXPECT_THAT(Flush({}, {"a", "b", "c", "d"}), IsEmpty());
+  EXPECT_THAT(Flush({"e"}, {"a", "b", "c", "d"}), ElementsAre("e fires"));
 }
 
 /// As whoever takes over from others does, who knows for some time of all alerts that have ended.
@@ -139,36 +142,37 @@ TEST_F(SendingTest, LeavesToOthersWhatHasHappenedDuringTheWait) {
   notebook.WantsResolved = true;
   const types::AlertPtr fires = Alert({{"alertname", "a"}});
   const types::AlertPtr ended = Alert({{"alertname", "a"}}, false);
-  const auto flush = [&](types::AlertSlice before, const types::AlertPtr& now) {
+  const auto flush = [&](types::AlertSlice alerts, bool turned) {
+    clock.Advance(1s);
+    LeftToOthers left{.Since = clock.Now(), .Turned = {}};
+    if (turned) {
+      left.Turned.insert(fires->Fingerprint());
+    }
     notebook.Told.clear();
-    const auto latest = [&](const types::AlertPtr& alert) { return alert->Name() == "a" ? now : alert; };
-    EXPECT_OK(Exec(Context().With(Latest, latest), std::move(before)));
+    EXPECT_OK(Exec(Context().With(Others, left), std::move(alerts)));
     return notebook.Told;
   };
-  EXPECT_THAT(flush({ended}, fires), IsEmpty());
-  EXPECT_THAT(flush({fires}, fires), ElementsAre("a fires"));
-  EXPECT_THAT(flush({fires}, ended), IsEmpty());
-  // Another has told of the end.
-  EXPECT_THAT(flush({ended}, ended), ElementsAre("a ended"));
-  EXPECT_THAT(flush({fires}, ended), IsEmpty());
-  const auto again = std::make_shared<types::Alert>(*fires);
-  again->StartsAt = clock.Now();
-  EXPECT_THAT(flush({fires}, again), IsEmpty());
-  // Another has told of an alert that we don't know yet.
-  const Time flushed = clock.Now();
+  EXPECT_THAT(flush({fires}, true), IsEmpty());
+  EXPECT_THAT(flush({fires}, false), ElementsAre("a fires"));
+  EXPECT_THAT(flush({ended}, true), IsEmpty());
+  // What is told for another reason is told as it is now.
+  const types::AlertPtr b = Alert({{"alertname", "b"}});
+  EXPECT_THAT(flush({ended, b}, true), ElementsAre("a ended", "b fires"));
+  EXPECT_THAT(flush({fires, b}, true), IsEmpty());
+
+  // Another has told meanwhile, also of an alert that we don't know yet.
+  const LeftToOthers left{.Since = clock.Now(), .Turned = {}};
   Flush({"new"}, {});
   notebook.Told.clear();
-  EXPECT_OK(Exec(Context().With(Now, flushed), {ended}));
+  EXPECT_OK(Exec(Context().With(Others, left), {fires, b}));
   EXPECT_THAT(notebook.Told, IsEmpty());
-  // What is told for another reason is told as it is now.
-  EXPECT_THAT(flush({fires, Alert({{"alertname", "b"}})}, ended), ElementsAre("a ended", "b fires"));
 }
 
 TEST_F(SendingTest, AClockThatIsSetBackHoldsUpNoNews) {
   Flush({"a"}, {});
   testkit::ManualClock earlier;
   const StagePtr dedup = NewDedupStage(integration, *sent, receiver, earlier);
-  const Context ctx = Context().With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h).With(Now, earlier.Now());
+  const Context ctx = Context().With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h).With(Others, {earlier.Now(), {}});
   EXPECT_THAT(MUST(dedup->Exec(ctx, log, {Alert({{"alertname", "b"}})})).Alerts, testing::SizeIs(1));
 }
 

@@ -8,6 +8,7 @@
 #include "alertmanager/types/multi_error.h"
 #include "alertmanager/types/muter.h"
 #include "base/logging/logger.h"
+#include "base/tasks/clock.h"
 #include "base/tasks/group.h"
 #include "base/tasks/wait.h"
 
@@ -155,13 +156,29 @@ class WaitStage final : public Stage {
   WaitStage(std::function<Duration()> wait, tasks::Clock& clock) : wait(std::move(wait)), clock(clock) {}
 
   Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
-    if (const Duration turn = wait(); turn > 0s) {
-      TRY(tasks::Sleep(Waiting(ctx).Ctx(), clock, turn));
+    const Duration place = wait();
+    if (place <= 0s) {
+      return Passed{ctx, std::move(alerts)};
     }
-    return Passed{ctx, std::move(alerts)};
+    TRY(tasks::Sleep(Waiting(ctx).Ctx(), clock, place));
+    return LookAgain(ctx, std::move(alerts));
   }
 
  private:
+  Result<Passed> LookAgain(const Context& ctx, AlertSlice alerts) const {
+    const auto& latest = *TRY(Need(ctx, Latest, "latest alerts"));
+    const Time& since = *TRY(Need(ctx, Now, "now timestamp"));
+    const Time now = clock.Now();
+    LeftToOthers left{.Since = since, .Turned = {}};
+    for (types::AlertPtr& alert : alerts) {
+      const types::AlertPtr before = std::exchange(alert, latest(alert));
+      if (before->ResolvedAt(now) != alert->ResolvedAt(now) || before->StartsAt != alert->StartsAt) {
+        left.Turned.insert(alert->Fingerprint());
+      }
+    }
+    return Passed{ctx.With(Others, std::move(left)), std::move(alerts)};
+  }
+
   const std::function<Duration()> wait;
   tasks::Clock& clock;
 };

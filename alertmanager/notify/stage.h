@@ -66,7 +66,8 @@ StagePtr NewMuteStage(types::Muter& muter);
 /// Drops everything while one of the route's mute time intervals holds, which it finds by their names.
 StagePtr NewTimeMuteStage(std::map<std::string, std::vector<timeinterval::TimeInterval>> times);
 
-/// Lets this instance wait for its turn, as long as `wait` says. Who has waited goes on with what is known by then.
+/// Lets the instances that come before this one go first, as long as `wait` says. Who has waited goes on with what is
+/// known by then.
 StagePtr NewWaitStage(std::function<Duration()> wait, tasks::Clock& clock);
 
 }  // namespace lumeris::alertmanager::notify

@@ -120,10 +120,18 @@ TEST_F(StageTest, DropsEverythingWithinMuteTimes) {
   EXPECT_FAILS(Run(stage, Context().With(MuteTimeIntervals, {"both"})), "missing now timestamp");
 }
 
-TEST_F(StageTest, WaitsForItsTurnUnlessTheContextEnds) {
-  EXPECT_THAT(MUST(Run(NewWaitStage([] { return 0s; }, clock))), ElementsAre("a", "b"));
+TEST_F(StageTest, WaitsForOthersAndThenLooksAgain) {
+  const auto latest = [&](const types::AlertPtr& alert) {
+    auto now = std::make_shared<types::Alert>(*alert);
+    if (alert->Name() == "a") {
+      now->EndsAt = clock.Now();
+    }
+    return now;
+  };
+  const Context ctx = Context().With(Now, clock.Now()).With(Latest, latest);
+  EXPECT_EQ(MUST(NewWaitStage([] { return 0s; }, clock)->Exec(ctx, log, alerts)).Alerts, alerts);
 
-  const CancelScope scope = Context().WithCancel();
+  const CancelScope scope = ctx.WithCancel();
   const StagePtr stage = NewWaitStage([] { return 15s; }, clock);
   std::thread other([&] {
     clock.AwaitTimers(1);
@@ -131,7 +139,10 @@ TEST_F(StageTest, WaitsForItsTurnUnlessTheContextEnds) {
     clock.AwaitTimers(1);
     scope.Cancel();
   });
-  EXPECT_THAT(MUST(Run(stage)), ElementsAre("a", "b"));
+  const Stage::Passed passed = MUST(stage->Exec(ctx, log, alerts));
+  EXPECT_EQ(passed.Alerts[0]->EndsAt, clock.Now());
+  EXPECT_EQ(passed.Ctx.Value(Others)->Since, clock.Now() - 15s);
+  EXPECT_THAT(passed.Ctx.Value(Others)->Turned, ElementsAre(alerts[0]->Fingerprint()));
   EXPECT_FAILS(Run(stage, scope), ErrCanceled);
   other.join();
 }

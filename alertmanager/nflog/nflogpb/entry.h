@@ -32,12 +32,6 @@ struct Entry {
   std::vector<uint64_t> FiringAlerts;
   std::vector<uint64_t> ResolvedAlerts;
   protobuf::UnknownFields Unknown;
-
-  /// Whether all of the alerts were firing, or resolved, in this notification.
-  bool IsFiringSubset(const std::vector<uint64_t>& alerts) const;
-  /// Whether it says of at least one of these that it fires.
-  bool HasFiring(const std::vector<uint64_t>& alerts) const;
-  bool IsResolvedSubset(const std::vector<uint64_t>& alerts) const;
 };
 RECORD(Entry);
 

@@ -42,16 +42,5 @@ expires_at {
   EXPECT_EQ(Protoc("decode", MUST(protobuf::Marshal(entry))), text);
 }
 
-TEST(Entry, KnowsWhichAlertsItToldOf) {
-  const Entry entry{.FiringAlerts = {1, 2, 3}, .ResolvedAlerts = {4}};
-  EXPECT_TRUE(entry.IsFiringSubset({}));
-  EXPECT_TRUE(entry.IsFiringSubset({3, 1}));
-  EXPECT_FALSE(entry.IsFiringSubset({1, 4}));
-  EXPECT_TRUE(entry.HasFiring({4, 1}));
-  EXPECT_FALSE(entry.HasFiring({4}));
-  EXPECT_TRUE(entry.IsResolvedSubset({4}));
-  EXPECT_FALSE(entry.IsResolvedSubset({1}));
-}
-
 }  // namespace
 }  // namespace lumeris::alertmanager::nflogpb

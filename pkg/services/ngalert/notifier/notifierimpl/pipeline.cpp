@@ -24,15 +24,13 @@ Pipeline::Receivers WithActivity(Pipeline::Receivers receivers, const alertmanag
 }
 
 /// Tells all contact points of a receiver side by side.
-StagePtr NewReceiverStage(const Receiver& receiver, const Pipeline::Environment& environment,
-                          const std::function<Duration()>& wait) {
+StagePtr NewReceiverStage(const Receiver& receiver, const Pipeline::Environment& environment) {
   std::vector<StagePtr> ways;
   for (const std::unique_ptr<Integration>& integration : receiver.Integrations) {
     const alertmanager::nflogpb::Receiver key{
         .GroupName = receiver.Name, .Integration = integration->Name, .Idx = uint32_t(integration->Index)};
     ways.push_back(
-        NewMultiStage({NewWaitStage(wait, environment.Clock),
-                       NewDedupStage(*integration, environment.NotificationLog, key, environment.Clock),
+        NewMultiStage({NewDedupStage(*integration, environment.NotificationLog, key, environment.Clock),
                        NewRetryStage(*integration, receiver.Name, environment.StageMetrics, environment.Clock),
                        NewSetNotifiesStage(environment.NotificationLog, key)}));
   }
@@ -74,10 +72,11 @@ StagePtr Pipeline::MakeStages(const Environment& environment) {
   const StagePtr notSilenced = NewMuteStage(Silencer);
   const StagePtr notMuted = NewTimeMuteStage(std::move(muteTimes));
   const StagePtr notInhibited = NewMuteStage(Inhibitor);
+  const StagePtr othersFirst = NewWaitStage(TurnOf(environment), environment.Clock);
   std::map<std::string, StagePtr> ways;
   for (const auto& [name, receiver] : ReceiversByName) {
     ways[name] = NewMultiStage(
-        {settled, notSilenced, notMuted, notInhibited, NewReceiverStage(receiver, environment, TurnOf(environment))});
+        {settled, notSilenced, notMuted, notInhibited, othersFirst, NewReceiverStage(receiver, environment)});
   }
   return NewRoutingStage(std::move(ways));
 }
