@@ -1,7 +1,8 @@
 // The core of the alert manager. 100,000 alerts through the provider, 20 routes and their groups take at most 8 times a
 // plain loop that hashes the same labels and stores a copy of them. Asking the silencer and the inhibitor about 10,000
 // alerts a second time takes at most 1.5 times as long with 1,000 silences as with 10, and with 10,000 sources of one
-// rule as with 100. An idle group takes at most 3 KiB.
+// rule as with 100. An idle group takes at most 3 KiB. While 5,000 groups wait for other instances the process has at
+// most 10 threads, and while their contact point hangs, one for each of the 512 tries at once beside them.
 
 #include <malloc.h>
 
@@ -13,14 +14,17 @@
 #include "alertmanager/dispatch/route.h"
 #include "alertmanager/dispatch/turns.h"
 #include "alertmanager/inhibit/inhibitor.h"
-#include "alertmanager/notify/stage.h"
+#include "alertmanager/notify/integration.h"
+#include "alertmanager/notify/sending_stages.h"
 #include "alertmanager/provider/alerts.h"
 #include "alertmanager/silence/silencer.h"
 #include "alertmanager/silence/silences.h"
 #include "alertmanager/types/marker.h"
 #include "base/crypto/fnv.h"
 #include "base/logging/logger.h"
+#include "base/os/file.h"
 #include "base/tasks/clock.h"
+#include "base/tasks/wait.h"
 #include "base/text/strings.h"
 #include "base/yaml/yaml.h"
 #include "bench/lib/timing.h"
@@ -32,16 +36,28 @@ constexpr int Rounds = 5;
 constexpr int Alerts = 100'000;
 constexpr int Asked = 10'000;
 constexpr int Routes = 20;
+constexpr int Waiting = 5000;
 
 class NoLog final : public logging::Logger {
   bool Enabled(logging::Level) const override { return false; }
   void Write(logging::Level, std::string_view, std::span<const text::Arg>) const override {}
 };
 
-class Nobody final : public notify::Stage {
-  Result<Passed> Exec(const Context& ctx, const logging::Logger&, types::AlertSlice) const override {
+class Nobody final : public notify::QuickStage {
+  Result<Passed> Pass(const Context& ctx, const logging::Logger&, types::AlertSlice) const override {
     return Passed{ctx, {}};
   }
+};
+
+/// Answers nobody until his time is over.
+struct Hanging final : notify::Notifier {
+  Result<> Notify(const Context& ctx, const types::AlertSlice&) override {
+    ++Asked;
+    return tasks::WaitForEnd(ctx);
+  }
+  bool SendResolved() const override { return false; }
+
+  std::atomic<int> Asked = 0;
 };
 
 /// What the parts of one alert manager share.
@@ -90,10 +106,10 @@ config::Route RouteForEachTeam() {
 
 /// Hands the alerts on to the groups of `root`, and calls `done` when all have got there.
 template <class Done>
-double Dispatch(const types::AlertSlice& alerts, const config::Route& root, const Done& done) {
+double Dispatch(const types::AlertSlice& alerts, const config::Route& root, const Done& done,
+                const notify::Stage& pipeline = Nobody()) {
   Instance instance;
   const dispatch::Route routes(root);
-  const Nobody pipeline;
   dispatch::GroupTurns turns;
   dispatch::DispatcherMetrics metrics(instance.Registry, false);
   dispatch::Dispatcher dispatcher({.Alerts = instance.Provider,
@@ -125,6 +141,40 @@ double OfAnIdleGroup(const types::AlertSlice& alerts) {
     return static_cast<double>(after - before) / static_cast<double>(alerts.size()) / 1024;
   };
   return memory(ReadRoute("{receiver: all, group_by: [host]}")) - memory(ReadRoute("{receiver: all}"));
+}
+
+/// Of the process, when 5,000 groups are on their way and `number` has got to `last`.
+size_t ThreadsWhile(const notify::Stage& pipeline, const std::atomic<int>& number, int last) {
+  size_t threads = 0;
+  Dispatch(
+      MakeAlerts(Waiting), ReadRoute("{receiver: all, group_by: [host], group_wait: 0s}"),
+      [&] {
+        while (number < last) {
+          std::this_thread::yield();
+        }
+        tasks::Sleep({}, 12s).Ignore();  // Until those that have nothing to do any more are gone.
+        threads = MUST(os::ReadDirectory("/proc/self/task")).size();
+      },
+      pipeline);
+  return threads;
+}
+
+size_t ThreadsWhileGroupsWait() {
+  std::atomic<int> waiting = 0;
+  const auto wait = [&] {
+    ++waiting;
+    return 1h;
+  };
+  return ThreadsWhile(*notify::NewWaitStage(wait, tasks::Clock::System()), waiting, Waiting);
+}
+
+size_t ThreadsWhileAContactPointHangs() {
+  prom::Registry registry;
+  notify::Metrics metrics(registry);
+  notify::Tries tries;
+  notify::Integration integration(std::make_unique<Hanging>(), "webhook", 0);
+  return ThreadsWhile(*notify::NewRetryStage(integration, "all", metrics, tries, tasks::Clock::System()),
+                      static_cast<Hanging&>(*integration.Notifier).Asked, 512);
 }
 
 double ByAPlainLoop(const types::AlertSlice& alerts) {
@@ -200,6 +250,8 @@ void Run() {
   std::printf("Silencer, 1,000 silences against 10: %.2f (at most 1.5)\n", WithSilences(1000) / WithSilences(10));
   std::printf("Inhibitor, 10,000 sources against 100: %.2f (at most 1.5)\n", WithSources(10'000) / WithSources(100));
   std::printf("An idle group takes %.1f KiB (at most 3)\n", OfAnIdleGroup(MakeAlerts(Asked)));
+  std::printf("Threads while 5,000 groups wait: %zu (at most 10)\n", ThreadsWhileGroupsWait());
+  std::printf("Threads while their contact point hangs: %zu (at most 522)\n", ThreadsWhileAContactPointHangs());
 }
 
 }  // namespace

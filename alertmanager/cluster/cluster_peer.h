@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/context/context.h"
+#include "base/tasks/then.h"
 
 namespace lumeris::prom {
 class Registry;
@@ -45,8 +45,8 @@ class ClusterPeer {
  public:
   virtual ~ClusterPeer() = default;
 
-  /// Waits until the cluster has settled after the start.
-  virtual Result<> WaitReady(const Context& ctx) const = 0;
+  /// Calls `then` once the cluster has settled after the start, or with a failure when the context ends first.
+  virtual void WaitReady(const Context& ctx, tasks::Then then) const = 0;
 
   /// This instance's place among all, from 0.
   virtual int Position() const = 0;

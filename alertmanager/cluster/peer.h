@@ -60,7 +60,7 @@ class Peer final : public ClusterPeer {
   std::vector<gossip::Node> Peers() const { return members->Members(); }
   size_t ClusterSize() const { return members->NumMembers(); }
 
-  Result<> WaitReady(const Context& ctx) const override { return ready.Wait(ctx); }
+  void WaitReady(const Context& ctx, tasks::Then then) const override { tasks::WaitThen(ctx, ready, std::move(then)); }
   int Position() const override;
   std::unique_ptr<ClusterChannel> AddState(std::string_view key, State& state, prom::Registry& registry) override;
 

@@ -155,6 +155,12 @@ TEST(Peer, FindsThoseThatComeLater) {
   EXPECT_EQ(early.Words.Next(), "hello");
 }
 
+Result<> WaitReady(const Peer& peer, const Context& ctx) {
+  tasks::Queue<Result<>> outcome(1);
+  peer.WaitReady(ctx, [&](Result<> ready) { outcome.Offer(std::move(ready)); });
+  return MUST(outcome.Receive({}));
+}
+
 TEST(Peer, TakesInTheOthersStatesOnceMoreBeforeItIsReady) {
   Instance first({});
   ASSERT_OK(first.Words.Merge("old"));
@@ -166,7 +172,7 @@ TEST(Peer, TakesInTheOthersStatesOnceMoreBeforeItIsReady) {
   const CancelScope limit = Context::Background().WithCancel();
   limit.Cancel();
   second.Peer->Settle(limit, 2s);
-  ASSERT_OK(second.Peer->WaitReady(Limited()));
+  ASSERT_OK(WaitReady(*second.Peer, Limited()));
   EXPECT_EQ(MUST(second.Words.MarshalBinary()), "old");
 }
 
@@ -197,7 +203,7 @@ TEST(Peer, SettlesWhenItsSizeIsSteadyOrTimeIsUp) {
     prom::Registry registry;
     const auto peer = MUST(Peer::Create({}, log, clock, registry, options));
     EXPECT_EQ(peer->Status(), "settling");
-    EXPECT_FAILS(peer->WaitReady(Context::Background().WithTimeout(0s)), ErrDeadlineExceeded);
+    EXPECT_FAILS(WaitReady(*peer, Context::Background().WithTimeout(0s)), ErrDeadlineExceeded);
     const CancelScope limit = Context::Background().WithCancel();
     peer->Settle(limit, 2s);
     EXPECT_EQ(log.Next(), "info Waiting for gossip to settle... interval=2s");
@@ -214,7 +220,7 @@ TEST(Peer, SettlesWhenItsSizeIsSteadyOrTimeIsUp) {
       limit.Cancel();
       EXPECT_EQ(log.Next(), "info gossip not settled but continuing anyway polls=1 elapsed=2s");
     }
-    ASSERT_OK(peer->WaitReady(Limited()));
+    ASSERT_OK(WaitReady(*peer, Limited()));
     EXPECT_EQ(peer->Status(), "ready");
   }
 }

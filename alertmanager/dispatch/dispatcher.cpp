@@ -57,7 +57,10 @@ class Dispatcher::Core {
         environment{given.Alerts, given.Routes,  given.Pipeline, given.Timeout, given.Limits,
                     given.Turns,  given.Metrics, logger,         given.Clock} {}
 
-  ~Core() { Stop(); }
+  ~Core() {
+    Stop();
+    Finish({});
+  }
 
   void Start() {
     SetCount(0);
@@ -118,7 +121,7 @@ class Dispatcher::Core {
   }
 
  private:
-  using GroupsOfRoute = std::unordered_map<types::Fingerprint, std::unique_ptr<AggrGroup>>;
+  using GroupsOfRoute = std::unordered_map<types::Fingerprint, std::shared_ptr<AggrGroup>>;
 
   void Run(const Context& ctx) {
     for (const auto& [fingerprint, alert] : iterator->Next()) {
@@ -164,7 +167,7 @@ class Dispatcher::Core {
                    "alert", alert->Name());
       return;
     }
-    auto group = std::make_unique<AggrGroup>(environment, route, std::move(labels), flushes, running);
+    auto group = std::make_shared<AggrGroup>(environment, route, std::move(labels), flushes);
     Insert(*group, fingerprint, alert);
     groups.emplace(id, std::move(group));
     SetCount(count + 1);
@@ -207,7 +210,7 @@ class Dispatcher::Core {
   const logging::TaggedLogger logger;
   const Environment environment;
   const CancelScope running = Context().WithCancel();
-  RunningFlushes flushes;
+  RunningFlushes flushes{running};
   mutable std::shared_mutex mutex;
   std::unordered_map<const Route*, GroupsOfRoute> groupsOfRoutes;
   std::vector<AggrGroup*> changed;  ///< Those whose first flush is to be awaited. For the loop.

@@ -55,7 +55,7 @@ struct AlertGroups {
 };
 
 /// Sorts the provider's alerts into groups by the routes of one configuration, and hands each group to the pipeline
-/// when its time has come. Nothing here holds a thread, but for the flushes.
+/// when its time has come. Nothing here holds a thread while it waits.
 class Dispatcher {
  public:
   struct Environment {

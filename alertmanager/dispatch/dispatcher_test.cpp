@@ -8,6 +8,7 @@
 #include "alertmanager/notify/stage.h"
 #include "alertmanager/provider/alerts.h"
 #include "alertmanager/types/marker.h"
+#include "base/os/file.h"
 #include "base/tasks/group.h"
 #include "base/tasks/queue.h"
 #include "base/testkit/captured_log.h"
@@ -23,16 +24,17 @@ using testing::IsEmpty;
 using types::LabelSet;
 
 /// Hands each flush to the test, which says how it ends.
-class Pipeline final : public notify::Stage {
+class Pipeline final : public notify::QuickStage {
  public:
   struct Flush {
     Context Ctx;
     types::AlertSlice Alerts;
   };
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, types::AlertSlice alerts) const override {
-    TRY(flushes.Send(ctx, {ctx, alerts}));
-    TRY(TRY(outcomes.Receive(ctx)));
+  Result<Passed> Pass(const Context& ctx, const logging::Logger& /*logger*/, types::AlertSlice alerts) const override {
+    const Context told = *ctx.Value(notify::ForContactPoints);
+    TRY(flushes.Send(ctx, {told, alerts}));
+    TRY(TRY(outcomes.Receive(told)));
     return Passed{ctx, std::move(alerts)};
   }
 
@@ -220,6 +222,25 @@ routes:
   pipeline.Finish();
 }
 
+TEST_F(DispatcherTest, HoldsNoThreadForGroupsThatWait) {
+  constexpr size_t all = 2000;
+  const Route route(ReadRoute("{receiver: team, group_by: [n]}"));
+  const notify::StagePtr wait = notify::NewWaitStage([] { return 15s; }, clock);
+  Dispatcher dispatcher({alerts, route, *wait, [](Duration) { return 1h; }, {}, turns, metrics, log, clock});
+  dispatcher.Start();
+  types::AlertSlice old;
+  for (size_t n = 0; n < all; ++n) {
+    old.push_back(std::make_shared<types::Alert>(
+        types::Alert{{.Labels = {{"n", std::to_string(n)}}, .StartsAt = clock.Now() - 1h}, clock.Now()}));
+  }
+  alerts.Put(old);
+  AwaitGroups(all);
+  clock.Advance(0s);
+  AwaitGroups(2 * all);  // Each waits for its next flush, and for its place in this one.
+  EXPECT_LT(MUST(os::ReadDirectory("/proc/self/task")).size(), all / 2);
+  dispatcher.Finish({});  // Which lets nobody wait any longer.
+}
+
 TEST_F(DispatcherTest, RemovesEmptyGroupsAndMakesNoMoreThanAllowed) {
   const auto dispatcher = Start("{receiver: team, group_by: [job]}", {.MaxNumberOfAggregationGroups = 2});
   Put({{"alertname", "a"}, {"job", "1"}}, 0s, 1s);
@@ -309,9 +330,9 @@ struct Applied {
 };
 
 /// Keeps the severities of all alerts that reach it.
-class Sink final : public notify::Stage {
+class Sink final : public notify::QuickStage {
  public:
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, types::AlertSlice alerts) const override {
+  Result<Passed> Pass(const Context& ctx, const logging::Logger& /*logger*/, types::AlertSlice alerts) const override {
     for (const types::AlertPtr& alert : alerts) {
       (alert->Labels.Get("severity") == "high" ? High : Low).fetch_add(1);
     }

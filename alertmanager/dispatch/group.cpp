@@ -13,7 +13,7 @@ namespace lumeris::alertmanager::dispatch {
 
 RunningFlushes::Flush RunningFlushes::Begin() {
   const std::lock_guard lock(mutex);
-  if (isClosed) {
+  if (patience.IsDone()) {
     return nullptr;
   }
   ++count;
@@ -26,28 +26,32 @@ void RunningFlushes::End() {
   allEnded.notify_all();
 }
 
-void RunningFlushes::Close() {
-  {
-    const std::lock_guard lock(mutex);
-    isClosed = true;
-  }
-  patience.Cancel();
-}
-
 void RunningFlushes::Wait(const Context& ctx) {
   std::unique_lock lock(mutex);
   tasks::WaitUntil(ctx, lock, allEnded, [this] { return count == 0; }).Ignore();
 }
 
+/// On its way from one waiting place to the next, and over when it is dropped.
+struct AggrGroup::Flush {
+  ~Flush() { Group->EndFlush(); }
+
+  RunningFlushes::Flush Running;  // Goes last, for then the dispatcher may be destroyed.
+  std::shared_ptr<AggrGroup> Group;
+  GroupTurns::Turn Turn{};
+  CancelScope Life{};
+  CancelScope Patience{};  // Ends before that when the dispatcher is closed.
+  Subscription Closing{};
+};
+
 AggrGroup::AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
-                     RunningFlushes& running, const Context& parent)
+                     RunningFlushes& running)
     : environment(environment),
       route(route),
       labels(std::move(labels)),
       key(text::Concat(route.Key(), ":", this->labels.String())),
       running(running),
       flushes(
-          environment.Clock, [this](const Context& ctx) { Run(ctx); }, parent) {}
+          environment.Clock, [this](const Context&) { BeginFlush(); }, running.Patience()) {}
 
 bool AggrGroup::Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert) {
   alerts.Set(fingerprint, alert);
@@ -69,45 +73,43 @@ void AggrGroup::AwaitFirstFlush() {
   }
 }
 
-void AggrGroup::AwaitFlush(Duration delay) {
-  due = tasks::SaturatingAdd(environment.Clock.Monotonic(), delay);
-  flushes.WakeAt(due);
-}
-
-void AggrGroup::Run(const Context& ctx) {
-  const RunningFlushes::Flush flush = running.Begin();
-  if (!flush) {
+void AggrGroup::BeginFlush() {
+  RunningFlushes::Flush begun = running.Begin();
+  std::shared_ptr<AggrGroup> self = weak_from_this().lock();  // Null when the group is just being removed.
+  if (begun == nullptr || self == nullptr) {
     return;
   }
   const RouteOpts& options = route.Options();
   {
     const std::lock_guard lock(mutex);
-    if (environment.Clock.Monotonic() < due) {
+    if (isFlushing || environment.Clock.Monotonic() < due) {
       return;  // Woken for a time that has been replaced since.
     }
+    isFlushing = true;
     hasFlushed = true;
-    AwaitFlush(options.GroupInterval);
+    due = tasks::SaturatingAdd(environment.Clock.Monotonic(), options.GroupInterval);
+    flushes.WakeAt(due);
   }
-  const Context patient = ctx.With(notify::Patience, running.Patience());
-  const Result<GroupTurns::Turn> turn = environment.Turns.Take(notify::Waiting(patient).Ctx(), options.Receiver, key);
-  if (!turn.Ok() || running.Patience().IsDone()) {
-    return;  // What this dispatcher knows may be old by now, and the next one is waiting.
-  }
-  const CancelScope limited = patient.WithTimeout(environment.Timeout(options.GroupInterval));
-  Flush(limited.With(notify::Now, environment.Clock.Now())
-            .With(notify::GroupKey, key)
-            .With(notify::GroupLabels, labels)
-            .With(notify::ReceiverName, options.Receiver)
-            .With(notify::RepeatInterval, options.RepeatInterval)
-            .With(notify::MuteTimeIntervals, options.MuteTimeIntervals)
-            .With(notify::ActiveTimeIntervals, options.ActiveTimeIntervals)
-            .With(notify::Latest, [this](const types::AlertPtr& alert) {
-              const types::AlertPtr latest = alerts.Get(alert->Fingerprint());
-              return latest != nullptr ? Told(*latest) : alert;
-            }));
+  auto flush = std::make_unique<Flush>(std::move(begun), std::move(self));
+  environment.Turns.Take(running.Patience(), {options.Receiver, key},
+                         [this, flush = std::move(flush)](Result<GroupTurns::Turn> turn) mutable {
+                           // If it is closed by now, what it knows may be old, and the next dispatcher is waiting.
+                           if (turn) {
+                             flush->Turn = std::move(*turn);
+                             Tell(std::move(flush));
+                           }
+                         });
 }
 
-void AggrGroup::Flush(const Context& ctx) {
+void AggrGroup::EndFlush() {
+  const std::lock_guard lock(mutex);
+  isFlushing = false;
+  if (environment.Clock.Monotonic() >= due) {
+    flushes.Wake();
+  }
+}
+
+void AggrGroup::Tell(std::unique_ptr<Flush> flush) {
   types::AlertSlice held = alerts.List();
   if (held.empty()) {
     return;
@@ -123,22 +125,46 @@ void AggrGroup::Flush(const Context& ctx) {
     }
     logger.Debug("flushing", "aggrGroup", key, "alerts", described);
   }
-
   types::AlertSlice told;
   for (const types::AlertPtr& alert : held) {
     told.push_back(Told(*alert));
   }
-  if (const auto outcome = environment.Pipeline.Exec(ctx, logger, std::move(told)); !outcome.Ok()) {
-    const bool wasStopped = ctx.Check().Is(ErrCanceled) || running.Patience().IsDone();
-    logger.Log(wasStopped ? logging::Level::Debug : logging::Level::Error, "Notify for alerts failed", "num_alerts",
-               held.size(), "err", outcome.Err());
-    return;
-  }
-  for (const types::AlertPtr& alert : held) {
-    if (alert->ResolvedAt(now)) {
-      alerts.Delete(alert->Fingerprint(), alert);
-    }
-  }
+
+  const Context ctx = ContextOf(*flush, now);
+  environment.Pipeline.Exec(
+      ctx, logger, std::move(told),
+      [this, now, held = std::move(held), flush = std::move(flush)](const Result<notify::Stage::Passed>& outcome) {
+        if (!outcome) {
+          const bool wasStopped = running.Patience().IsDone();
+          environment.Logger.Log(wasStopped ? logging::Level::Debug : logging::Level::Error, "Notify for alerts failed",
+                                 "num_alerts", held.size(), "err", outcome.Err());
+          return;
+        }
+        for (const types::AlertPtr& alert : held) {
+          if (alert->ResolvedAt(now)) {
+            alerts.Delete(alert->Fingerprint(), alert);
+          }
+        }
+      });
+}
+
+Context AggrGroup::ContextOf(Flush& flush, const Time& now) {
+  const RouteOpts& options = route.Options();
+  flush.Life = running.Life().WithTimeout(environment.Timeout(options.GroupInterval));
+  const Context whole = flush.Life.With(notify::Now, now)
+                            .With(notify::GroupKey, key)
+                            .With(notify::GroupLabels, labels)
+                            .With(notify::ReceiverName, options.Receiver)
+                            .With(notify::RepeatInterval, options.RepeatInterval)
+                            .With(notify::MuteTimeIntervals, options.MuteTimeIntervals)
+                            .With(notify::ActiveTimeIntervals, options.ActiveTimeIntervals)
+                            .With(notify::Latest, [this](const types::AlertPtr& alert) {
+                              const types::AlertPtr latest = alerts.Get(alert->Fingerprint());
+                              return latest != nullptr ? Told(*latest) : alert;
+                            });
+  flush.Patience = whole.WithCancel();
+  flush.Closing = running.Patience().OnDone([&patience = flush.Patience] { patience.Cancel(); });
+  return flush.Patience.With(notify::ForContactPoints, whole);
 }
 
 types::AlertPtr AggrGroup::Told(const types::Alert& alert) const {

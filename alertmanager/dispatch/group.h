@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <mutex>
 
 #include "alertmanager/dispatch/dispatcher.h"
@@ -17,35 +18,39 @@ class RunningFlushes {
   };
   using Flush = std::unique_ptr<RunningFlushes, Ending>;
 
-  /// One more, for as long as the answer lives. Null once none may begin any more.
+  /// All of them end with `life`.
+  explicit RunningFlushes(const Context& life) : life(life) {}
+
+  /// One more, for as long as the answer lives. Null once they are closed.
   Flush Begin();
 
   /// Lets none begin any more.
-  void Close();
+  void Close() { patience.Cancel(); }
 
   /// Returns when none is left or the context ends.
   void Wait(const Context& ctx);
 
+  const Context& Life() const { return life; }
   /// Ends when they are closed.
   const Context& Patience() const { return patience; }
 
  private:
   void End();
 
+  const Context life;
+  const CancelScope patience = life.WithCancel();
   std::mutex mutex;
   std::condition_variable allEnded;
   int count = 0;
-  bool isClosed = false;
-  const CancelScope patience = Context().WithCancel();
 };
 
 /// The alerts of one route that have equal values of its grouping labels. They are handed to the pipeline first when
 /// the route's group wait is over, and then every group interval, until they have ended and that was told.
-class AggrGroup {
+class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
  public:
-  /// Its flushes end with `parent`. It keeps references to the environment and `running`.
+  /// It keeps references to the environment and `running`. A flush that is under way keeps it alive.
   AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
-            RunningFlushes& running, const Context& parent);
+            RunningFlushes& running);
 
   /// Answers whether the time of its first flush has changed. That is awaited only when the dispatcher says so.
   bool Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert);
@@ -58,10 +63,14 @@ class AggrGroup {
   types::AlertSlice Alerts() const { return alerts.List(); }
 
  private:
-  /// Called with the mutex held.
-  void AwaitFlush(Duration delay);
-  void Run(const Context& ctx);
-  void Flush(const Context& ctx);
+  struct Flush;
+
+  /// What a timer wakes. It leaves the rest to others, so it is soon done.
+  void BeginFlush();
+  void Tell(std::unique_ptr<Flush> flush);
+  void EndFlush();
+  /// For the pipeline. It ends with the time of the flush.
+  Context ContextOf(Flush& flush, const Time& now);
   /// In the form in which others are told of it.
   types::AlertPtr Told(const types::Alert& alert) const;
 
@@ -74,6 +83,7 @@ class AggrGroup {
 
   std::mutex mutex;
   bool hasFlushed = false;
+  bool isFlushing = false;
   Instant due = Never;
   tasks::Sleeper flushes;
 };

@@ -12,9 +12,4 @@ Result<Key> ExtractGroupKey(const Context& ctx) {
   return *TRY(Need(ctx, GroupKey, "group key"));
 }
 
-Waiting::Waiting(const Context& ctx)
-    : scope(ctx.WithCancel()),
-      impatience(ctx.Value(Patience) != nullptr ? ctx.Value(Patience)->OnDone([this] { scope.Cancel(); })
-                                                : Subscription()) {}
-
 }  // namespace lumeris::alertmanager::notify

@@ -45,9 +45,9 @@ struct LeftToOthers {
 };
 inline constexpr ContextKey<LeftToOthers> Others;  ///< Only there if it has waited.
 
-/// Ends before the notification's own context, when the dispatcher is closed: then only a contact point that is being
-/// told may still take its time.
-inline constexpr ContextKey<Context> Patience;
+/// The same notification's context for those who are told. It lasts longer than that of the stages when the dispatcher
+/// is closed: only a contact point that is being told then may still take its time.
+inline constexpr ContextKey<Context> ForContactPoints;
 
 /// A value that has to be there. `name` is for the error.
 template <class T>
@@ -61,17 +61,5 @@ Result<const T*> Need(const Context& ctx, const ContextKey<T>& key, std::string_
 
 /// Fails with "group key missing" outside a notification.
 Result<Key> ExtractGroupKey(const Context& ctx);
-
-/// A context for waits on the way of a notification, which also ends with its `Patience`.
-class Waiting {
- public:
-  explicit Waiting(const Context& ctx);
-
-  const Context& Ctx() const { return scope; }
-
- private:
-  const CancelScope scope;
-  const Subscription impatience;
-};
 
 }  // namespace lumeris::alertmanager::notify

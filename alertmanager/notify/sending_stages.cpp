@@ -10,7 +10,7 @@
 #include "base/crypto/xxhash.h"
 #include "base/logging/logger.h"
 #include "base/tasks/clock.h"
-#include "base/tasks/wait.h"
+#include "base/tasks/then.h"
 
 namespace lumeris::alertmanager::notify {
 namespace {
@@ -52,13 +52,13 @@ class LastNotification {
   const std::unordered_set<uint64_t> resolved;
 };
 
-class DedupStage final : public Stage {
+class DedupStage final : public QuickStage {
  public:
   DedupStage(const Integration& integration, nflog::NotificationLog& log, nflogpb::Receiver receiver,
              tasks::Clock& clock)
       : integration(integration), log(log), receiver(std::move(receiver)), clock(clock) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
+  Result<Passed> Pass(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
     const Key groupKey = TRY(ExtractGroupKey(ctx));
     const Duration repeatInterval = *TRY(Need(ctx, RepeatInterval, "repeat interval"));
     const LastNotification last(*log.Query(receiver, groupKey).Or(std::make_shared<const nflogpb::Entry>()));
@@ -125,58 +125,70 @@ class BackOff {
 
 class RetryStage final : public Stage {
  public:
-  RetryStage(Integration& integration, std::string groupName, Metrics& metrics, tasks::Clock& clock)
-      : integration(integration), groupName(std::move(groupName)), metrics(metrics), clock(clock) {}
+  RetryStage(Integration& integration, std::string groupName, Metrics& metrics, Tries& tries, tasks::Clock& clock)
+      : integration(integration), groupName(std::move(groupName)), metrics(metrics), tries(tries), clock(clock) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts) const override {
+  void Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts, Next next) const override {
     metrics.NumNotifications.With({integration.Name}).Inc();
-    const Result<> sent = Send(ctx, logger, alerts);
-    if (!sent) {
-      metrics.NumTotalFailedNotifications.With({integration.Name}).Inc();
-      return sent.Err();
-    }
-    return Passed{ctx, std::move(alerts)};
+    Try(std::make_unique<Sending>(Passed{ctx, std::move(alerts)}, logger, std::move(next)));
   }
 
  private:
-  Result<> Send(const Context& ctx, const logging::Logger& logger, const AlertSlice& alerts) const {
-    BackOff backOff;
-    Instant due = clock.Monotonic();
-    std::optional<Error> previous;
-    for (int attempts = 1;; ++attempts) {
-      if (const Result<> waited = SleepUntil(ctx, due); !waited) {
-        return errors::Format("%s/%s: notify retry canceled after %d attempts: %w", groupName, integration.String(),
-                              attempts, previous.value_or(waited.Err()));
+  struct Sending {
+    Stage::Passed Passed;
+    const logging::Logger& Logger;
+    Stage::Next Next;
+    notify::BackOff BackOff{};
+    int Attempts = 0;
+    std::optional<Error> Failure{};
+  };
+
+  void Try(std::unique_ptr<Sending> sending) const {
+    const Context ctx = sending->Passed.Ctx;
+    tries.Take(ctx, &integration, [this, sending = std::move(sending)](Result<Tries::Turn> turn) mutable {
+      ++sending->Attempts;
+      if (!turn) {
+        return GiveUp(*sending, "", sending->Failure.value_or(turn.Err()));
       }
-      due = clock.Monotonic() + backOff.Next();
-      const Result<> outcome = Attempt(ctx, alerts);
+      const Instant due = clock.Monotonic() + sending->BackOff.Next();
+      const Result<> outcome = Attempt(sending->Passed);
+      turn->reset();
       if (outcome) {
-        logger.Log(attempts == 1 ? logging::Level::Debug : logging::Level::Info, "Notify success", "receiver",
-                   groupName, "integration", integration.String(), "attempts", attempts);
-        return {};
+        sending->Logger.Log(sending->Attempts == 1 ? logging::Level::Debug : logging::Level::Info, "Notify success",
+                            "receiver", groupName, "integration", integration.String(), "attempts", sending->Attempts);
+        return sending->Next(std::move(sending->Passed));
       }
-      const Error& failure = outcome.Err();
-      if (!IsRetryable(failure)) {
-        return errors::Format("%s/%s: notify retry canceled due to unrecoverable error after %d attempts: %w",
-                              groupName, integration.String(), attempts, failure);
+      if (!IsRetryable(outcome.Err())) {
+        return GiveUp(*sending, " due to unrecoverable error", outcome.Err());
       }
-      if (!ctx.IsDone() && (!previous || previous->Text() != failure.Text())) {
-        logger.Warn("Notify attempt failed, will retry later", "receiver", groupName, "integration",
-                    integration.String(), "attempts", attempts, "err", failure);
-      }
-      previous = failure;
+      TryAgain(std::move(sending), outcome.Err(), due);
+    });
+  }
+
+  void TryAgain(std::unique_ptr<Sending> sending, const Error& failure, Instant due) const {
+    const Context ctx = sending->Passed.Ctx;
+    if (!ctx.IsDone() && (!sending->Failure || sending->Failure->Text() != failure.Text())) {
+      sending->Logger.Warn("Notify attempt failed, will retry later", "receiver", groupName, "integration",
+                           integration.String(), "attempts", sending->Attempts, "err", failure);
     }
+    sending->Failure = failure;
+    tasks::SleepThen(ctx, clock, due - clock.Monotonic(),
+                     [this, sending = std::move(sending)](const Result<>&) mutable {
+                       Try(std::move(sending));  // Which finds out whether there is time left.
+                     });
   }
 
-  Result<> SleepUntil(const Context& ctx, Instant due) const {
-    const Duration wait = due - clock.Monotonic();
-    return wait > 0s ? tasks::Sleep(Waiting(ctx).Ctx(), clock, wait) : ctx.Check();
+  void GiveUp(Sending& sending, std::string_view why, const Error& failure) const {
+    metrics.NumTotalFailedNotifications.With({integration.Name}).Inc();
+    sending.Next(errors::Format("%s/%s: notify retry canceled%s after %d attempts: %w", groupName, integration.String(),
+                                why, sending.Attempts, failure));
   }
 
-  Result<> Attempt(const Context& ctx, const AlertSlice& alerts) const {
+  Result<> Attempt(const Passed& told) const {
+    const Context* ctx = told.Ctx.Value(ForContactPoints);
     const Time began = clock.Now();
     const Instant start = clock.Monotonic();
-    Result<> outcome = integration.Notifier->Notify(ctx, alerts);
+    Result<> outcome = integration.Notifier->Notify(ctx != nullptr ? *ctx : told.Ctx, told.Alerts);
     const Duration took = clock.Since(start);
     metrics.NotificationLatencySeconds.With({integration.Name}).Observe(took / 1.0s);
     metrics.NumNotificationRequestsTotal.With({integration.Name}).Inc();
@@ -190,14 +202,15 @@ class RetryStage final : public Stage {
   Integration& integration;
   const std::string groupName;
   Metrics& metrics;
+  Tries& tries;
   tasks::Clock& clock;
 };
 
-class SetNotifiesStage final : public Stage {
+class SetNotifiesStage final : public QuickStage {
  public:
   SetNotifiesStage(nflog::NotificationLog& log, nflogpb::Receiver receiver) : log(log), receiver(std::move(receiver)) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
+  Result<Passed> Pass(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
     const Key groupKey = TRY(ExtractGroupKey(ctx));
     const std::vector<uint64_t>* firing = TRY(Need(ctx, FiringAlerts, "firing alerts"));
     const std::vector<uint64_t>* resolved = TRY(Need(ctx, ResolvedAlerts, "resolved alerts"));
@@ -246,8 +259,9 @@ StagePtr NewDedupStage(const Integration& integration, nflog::NotificationLog& l
   return std::make_shared<DedupStage>(integration, log, std::move(receiver), clock);
 }
 
-StagePtr NewRetryStage(Integration& integration, std::string groupName, Metrics& metrics, tasks::Clock& clock) {
-  return std::make_shared<RetryStage>(integration, std::move(groupName), metrics, clock);
+StagePtr NewRetryStage(Integration& integration, std::string groupName, Metrics& metrics, Tries& tries,
+                       tasks::Clock& clock) {
+  return std::make_shared<RetryStage>(integration, std::move(groupName), metrics, tries, clock);
 }
 
 StagePtr NewSetNotifiesStage(nflog::NotificationLog& log, nflogpb::Receiver receiver) {

@@ -5,6 +5,7 @@
 
 #include "alertmanager/nflog/nflogpb/entry.h"
 #include "alertmanager/notify/stage.h"
+#include "alertmanager/notify/turns.h"
 #include "base/prom/registry.h"
 
 namespace lumeris::alertmanager::nflog {
@@ -32,8 +33,16 @@ struct Metrics {
 StagePtr NewDedupStage(const Integration& integration, nflog::NotificationLog& log, nflogpb::Receiver receiver,
                        tasks::Clock& clock);
 
+/// All that a server sends at this moment. Each try holds a thread, so their number is limited, but no contact point
+/// waits for another one that hangs.
+class Tries final : public Turns<const Integration*> {
+ public:
+  explicit Tries(size_t atOnce = 512) : Turns(atOnce) {}
+};
+
 /// Sends, again and again while that may help and the context lasts.
-StagePtr NewRetryStage(Integration& integration, std::string groupName, Metrics& metrics, tasks::Clock& clock);
+StagePtr NewRetryStage(Integration& integration, std::string groupName, Metrics& metrics, Tries& tries,
+                       tasks::Clock& clock);
 
 StagePtr NewSetNotifiesStage(nflog::NotificationLog& log, nflogpb::Receiver receiver);
 

@@ -3,7 +3,10 @@
 #include "alertmanager/nflog/notification_log.h"
 #include "alertmanager/notify/context_values.h"
 #include "alertmanager/notify/integration.h"
+#include "base/os/file.h"
 #include "base/tasks/group.h"
+#include "base/tasks/queue.h"
+#include "base/tasks/wait.h"
 #include "base/testkit/captured_log.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
@@ -44,8 +47,14 @@ class SendingTest : public testing::Test {
         types::Alert{{.Labels = std::move(labels), .EndsAt = fires ? Time() : clock.Now()}});
   }
 
+  Result<Stage::Passed> Exec(const StagePtr& stage, const Context& ctx, types::AlertSlice alerts) const {
+    tasks::Queue<Result<Stage::Passed>> outcome(1);
+    stage->Exec(ctx, log, std::move(alerts), [&](Result<Stage::Passed> passed) { outcome.Offer(std::move(passed)); });
+    return MUST(outcome.Receive({}));
+  }
+
   Result<Stage::Passed> Exec(const Context& ctx, types::AlertSlice alerts) const {
-    return chain->Exec(ctx.With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h), log, std::move(alerts));
+    return Exec(chain, ctx.With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h), std::move(alerts));
   }
 
   /// What the contact point is told when these alerts are flushed, a second later. Some ended just then.
@@ -79,6 +88,7 @@ class SendingTest : public testing::Test {
   testkit::CapturedLog log;
   prom::Registry registry;
   Metrics metrics{registry};
+  Tries tries{8};
   const std::unique_ptr<nflog::NotificationLog> sent =
       MUST(nflog::NotificationLog::New({.Retention = 120h}, log, clock));
   const nflogpb::Receiver receiver{"team", "webhook", 0};
@@ -86,7 +96,7 @@ class SendingTest : public testing::Test {
   Notebook& notebook = static_cast<Notebook&>(*integration.Notifier);
   const StagePtr chain =
       NewMultiStage({NewDedupStage(integration, *sent, receiver, clock),
-                     NewRetryStage(integration, "team", metrics, clock), NewSetNotifiesStage(*sent, receiver)});
+                     NewRetryStage(integration, "team", metrics, tries, clock), NewSetNotifiesStage(*sent, receiver)});
 };
 
 TEST_F(SendingTest, TellsOfNewAlertsAtOnceAndOfOldOnesNowAndThen) {
@@ -173,7 +183,7 @@ TEST_F(SendingTest, AClockThatIsSetBackHoldsUpNoNews) {
   testkit::ManualClock earlier;
   const StagePtr dedup = NewDedupStage(integration, *sent, receiver, earlier);
   const Context ctx = Context().With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h).With(Others, {earlier.Now(), {}});
-  EXPECT_THAT(MUST(dedup->Exec(ctx, log, {Alert({{"alertname", "b"}})})).Alerts, testing::SizeIs(1));
+  EXPECT_THAT(MUST(Exec(dedup, ctx, {Alert({{"alertname", "b"}})})).Alerts, testing::SizeIs(1));
 }
 
 TEST_F(SendingTest, NotesHashesThatInstancesCompare) {
@@ -201,6 +211,39 @@ TEST_F(SendingTest, TriesAgainWhileThatMayHelp) {
   EXPECT_EQ(Count("alertmanager_notification_requests_total"), 4);
   EXPECT_EQ(Count("alertmanager_notification_requests_failed_total"), 3);
   EXPECT_EQ(integration.GetReport().Failure, std::nullopt);
+}
+
+/// Answers nobody until his time is over.
+struct Hanging final : Notifier {
+  Result<> Notify(const Context& ctx, const types::AlertSlice& /*alerts*/) override {
+    ++Asked;
+    return tasks::WaitForEnd(ctx);
+  }
+  bool SendResolved() const override { return false; }
+
+  std::atomic<size_t> Asked = 0;
+};
+
+TEST_F(SendingTest, HoldsFewThreadsAndNobodyUpForAContactPointThatHangs) {
+  constexpr size_t all = 2000;
+  Integration hangs(std::make_unique<Hanging>(), "webhook", 1);
+  const std::atomic<size_t>& asked = static_cast<Hanging&>(*hangs.Notifier).Asked;
+  const StagePtr stage = NewRetryStage(hangs, "team", metrics, tries, clock);
+  const CancelScope flush = Context().WithCancel();
+  tasks::Queue<Result<Stage::Passed>> outcomes(all);
+  for (size_t i = 0; i < all; ++i) {
+    stage->Exec(flush, log, {Alert({})}, [&](Result<Stage::Passed> passed) { outcomes.Offer(std::move(passed)); });
+  }
+  EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
+  while (asked < 8) {
+    std::this_thread::yield();
+  }
+  EXPECT_LT(MUST(os::ReadDirectory("/proc/self/task")).size(), all / 2);
+  flush.Cancel();
+  for (size_t i = 0; i < all; ++i) {
+    EXPECT_FAILS(MUST(outcomes.Receive({})), ErrCanceled);
+  }
+  EXPECT_EQ(asked, 8);
 }
 
 TEST_F(SendingTest, GivesUpWhenItsTimeIsOver) {
@@ -238,12 +281,12 @@ TEST_F(SendingTest, GivesUpOnAFinalFailure) {
 TEST_F(SendingTest, SaysWhatTheContextLacks) {
   const types::AlertSlice alerts{Alert({})};
   Context ctx;
-  EXPECT_FAILS(chain->Exec(ctx, log, alerts), "group key missing");
+  EXPECT_FAILS(Exec(chain, ctx, alerts), "group key missing");
   ctx = ctx.With(GroupKey, Key("{}:{}"));
-  EXPECT_FAILS(chain->Exec(ctx, log, alerts), "repeat interval missing");
+  EXPECT_FAILS(Exec(chain, ctx, alerts), "repeat interval missing");
   const StagePtr last = NewSetNotifiesStage(*sent, receiver);
-  EXPECT_FAILS(last->Exec(ctx, log, alerts), "firing alerts missing");
-  EXPECT_FAILS(last->Exec(ctx.With(FiringAlerts, {}), log, alerts), "resolved alerts missing");
+  EXPECT_FAILS(Exec(last, ctx, alerts), "firing alerts missing");
+  EXPECT_FAILS(Exec(last, ctx.With(FiringAlerts, {}), alerts), "resolved alerts missing");
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "alertmanager/notify/stage.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "alertmanager/cluster/cluster_peer.h"
 #include "alertmanager/notify/context_values.h"
@@ -9,8 +10,7 @@
 #include "alertmanager/types/muter.h"
 #include "base/logging/logger.h"
 #include "base/tasks/clock.h"
-#include "base/tasks/group.h"
-#include "base/tasks/wait.h"
+#include "base/tasks/then.h"
 
 namespace lumeris::alertmanager::notify {
 namespace {
@@ -21,16 +21,16 @@ class RoutingStage final : public Stage {
  public:
   explicit RoutingStage(std::map<std::string, StagePtr> stages) : stages(std::move(stages)) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts) const override {
+  void Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts, Next next) const override {
     const std::string* receiver = ctx.Value(ReceiverName);
     if (receiver == nullptr) {
-      return errors::New("receiver missing");
+      return next(errors::New("receiver missing"));
     }
     const auto stage = stages.find(*receiver);
     if (stage == stages.end()) {
-      return errors::New("stage for receiver missing");
+      return next(errors::New("stage for receiver missing"));
     }
-    return stage->second->Exec(ctx, logger, std::move(alerts));
+    stage->second->Exec(ctx, logger, std::move(alerts), std::move(next));
   }
 
  private:
@@ -41,18 +41,21 @@ class MultiStage final : public Stage {
  public:
   explicit MultiStage(std::vector<StagePtr> stages) : stages(std::move(stages)) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts) const override {
-    Passed passed{ctx, std::move(alerts)};
-    for (const StagePtr& stage : stages) {
-      if (passed.Alerts.empty()) {
-        break;
-      }
-      passed = TRY(stage->Exec(passed.Ctx, logger, std::move(passed.Alerts)));
-    }
-    return passed;
+  void Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts, Next next) const override {
+    GoOn(0, Passed{ctx, std::move(alerts)}, logger, std::move(next));
   }
 
  private:
+  void GoOn(size_t index, Result<Passed> passed, const logging::Logger& logger, Next next) const {
+    if (!passed || passed->Alerts.empty() || index == stages.size()) {
+      return next(std::move(passed));
+    }
+    stages[index]->Exec(passed->Ctx, logger, std::move(passed->Alerts),
+                        [this, index, &logger, next = std::move(next)](Result<Passed> outcome) mutable {
+                          GoOn(index + 1, std::move(outcome), logger, std::move(next));
+                        });
+  }
+
   const std::vector<StagePtr> stages;
 };
 
@@ -60,31 +63,32 @@ class FanoutStage final : public Stage {
  public:
   explicit FanoutStage(std::vector<StagePtr> stages) : stages(std::move(stages)) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts) const override {
-    types::MultiError failures;
-    const auto run = [&](const StagePtr& stage) {
-      if (const Result<Passed> outcome = stage->Exec(ctx, logger, alerts); !outcome.Ok()) {
-        failures.Add(outcome.Err());
-      }
-    };
-    tasks::Group others({}, tasks::Group::OnFailure::KeepGoing);
-    for (size_t i = 1; i < stages.size(); ++i) {
-      others.Start([&, i](const Context&) -> Result<> {
-        run(stages[i]);
-        return {};
-      });
+  void Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts, Next next) const override {
+    const auto ways = std::make_shared<Ways>(Passed{ctx, alerts}, std::move(next), stages.size() + 1);
+    for (const StagePtr& stage : stages) {
+      stage->Exec(ctx, logger, alerts, [ways](const Result<Passed>& outcome) { ways->End(outcome.Status()); });
     }
-    if (!stages.empty()) {
-      run(stages.front());
-    }
-    if (const Result<> crashed = others.Wait(); !crashed) {
-      failures.Add(crashed.Err());
-    }
-    TRY(failures.Outcome());
-    return Passed{ctx, std::move(alerts)};
+    ways->End({});  // So the last one doesn't end before they have all begun.
   }
 
  private:
+  struct Ways {
+    void End(const Result<>& outcome) {
+      if (!outcome) {
+        Failures.Add(outcome.Err());
+      }
+      if (--Left == 0) {
+        const Result<> all = Failures.Outcome();
+        std::exchange(Next, nullptr)(all ? Result<Passed>(std::move(Given)) : all.Err());
+      }
+    }
+
+    Passed Given;
+    Stage::Next Next;
+    std::atomic<size_t> Left;
+    types::MultiError Failures{};
+  };
+
   const std::vector<StagePtr> stages;
 };
 
@@ -92,20 +96,22 @@ class GossipSettleStage final : public Stage {
  public:
   explicit GossipSettleStage(const cluster::ClusterPeer& peer) : peer(peer) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
-    TRY(peer.WaitReady(Waiting(ctx).Ctx()));
-    return Passed{ctx, std::move(alerts)};
+  void Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts, Next next) const override {
+    peer.WaitReady(ctx,
+                   [passed = Passed{ctx, std::move(alerts)}, next = std::move(next)](const Result<>& ready) mutable {
+                     next(ready ? Result<Passed>(std::move(passed)) : ready.Err());
+                   });
   }
 
  private:
   const cluster::ClusterPeer& peer;
 };
 
-class MuteStage final : public Stage {
+class MuteStage final : public QuickStage {
  public:
   explicit MuteStage(types::Muter& muter) : muter(muter) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
+  Result<Passed> Pass(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
     std::erase_if(alerts, [this](const types::AlertPtr& alert) { return muter.Mutes(alert->Labels); });
     return Passed{ctx, std::move(alerts)};
   }
@@ -114,13 +120,13 @@ class MuteStage final : public Stage {
   types::Muter& muter;
 };
 
-class TimeMuteStage final : public Stage {
+class TimeMuteStage final : public QuickStage {
  public:
   using Intervals = std::map<std::string, std::vector<timeinterval::TimeInterval>>;
 
   explicit TimeMuteStage(Intervals times) : times(std::move(times)) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts) const override {
+  Result<Passed> Pass(const Context& ctx, const logging::Logger& logger, AlertSlice alerts) const override {
     if (const std::vector<std::string>* names = ctx.Value(MuteTimeIntervals)) {
       const Time* now = ctx.Value(Now);
       if (now == nullptr) {
@@ -155,13 +161,15 @@ class WaitStage final : public Stage {
  public:
   WaitStage(std::function<Duration()> wait, tasks::Clock& clock) : wait(std::move(wait)), clock(clock) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
+  void Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts, Next next) const override {
     const Duration place = wait();
     if (place <= 0s) {
-      return Passed{ctx, std::move(alerts)};
+      return next(Passed{ctx, std::move(alerts)});
     }
-    TRY(tasks::Sleep(Waiting(ctx).Ctx(), clock, place));
-    return LookAgain(ctx, std::move(alerts));
+    tasks::SleepThen(ctx, clock, place,
+                     [this, ctx, alerts = std::move(alerts), next = std::move(next)](const Result<>& waited) mutable {
+                       next(waited ? LookAgain(ctx, std::move(alerts)) : waited.Err());
+                     });
   }
 
  private:

@@ -36,10 +36,25 @@ class Stage {
     types::AlertSlice Alerts;
   };
 
+  /// The rest of the way, called once with what passes, or with why the way ends here. The notification may be over
+  /// when it returns, and the stages destroyed. Dropping it ends the notification, too.
+  using Next = std::move_only_function<void(Result<Passed>)>;
+
   virtual ~Stage() = default;
 
-  /// Passes the alerts on or drops some; without any left, the later stages are skipped. A failure ends the way.
-  virtual Result<Passed> Exec(const Context& ctx, const logging::Logger& logger, types::AlertSlice alerts) const = 0;
+  /// Passes the alerts on or drops some; without any left, the later stages are skipped. What it has to wait for costs
+  /// no thread: it returns, and `next` is called later, on the pool. The logger outlives the notification.
+  virtual void Exec(const Context& ctx, const logging::Logger& logger, types::AlertSlice alerts, Next next) const = 0;
+};
+
+/// A stage that never waits.
+class QuickStage : public Stage {
+ public:
+  void Exec(const Context& ctx, const logging::Logger& logger, types::AlertSlice alerts, Next next) const final {
+    next(Pass(ctx, logger, std::move(alerts)));
+  }
+
+  virtual Result<Passed> Pass(const Context& ctx, const logging::Logger& logger, types::AlertSlice alerts) const = 0;
 };
 
 /// One stage may stand in several pipelines.
@@ -51,8 +66,8 @@ StagePtr NewRoutingStage(std::map<std::string, StagePtr> stages);
 /// Runs the stages one after the other.
 StagePtr NewMultiStage(std::vector<StagePtr> stages);
 
-/// Runs the stages side by side, waits for all, and passes on what it got. The failure of one doesn't hold up the
-/// others.
+/// Runs the stages side by side, and when all have ended it passes on what it got. The failure of one doesn't hold up
+/// the others.
 StagePtr NewFanoutStage(std::vector<StagePtr> stages);
 
 // What these are given must outlive them.

@@ -5,6 +5,7 @@
 #include "alertmanager/notify/integration.h"
 #include "alertmanager/timeinterval/timeinterval.h"
 #include "alertmanager/types/muter.h"
+#include "base/tasks/queue.h"
 #include "base/tasks/signal.h"
 #include "base/testkit/captured_log.h"
 #include "base/testkit/expect.h"
@@ -18,18 +19,35 @@ using testing::IsEmpty;
 using types::AlertSlice;
 
 /// Does what the test says.
-class Step final : public Stage {
+class Step final : public QuickStage {
  public:
   using Function = std::function<Result<Passed>(const Context&, AlertSlice)>;
 
   explicit Step(Function function) : function(std::move(function)) {}
 
-  Result<Passed> Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
+  Result<Passed> Pass(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
     return function(ctx, std::move(alerts));
   }
 
  private:
   const Function function;
+};
+
+/// Tells another one that it is there, and waits for it.
+class Meeting final : public Stage {
+ public:
+  Meeting(tasks::Signal& own, const tasks::Signal& other) : own(own), other(other) {}
+
+  void Exec(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice /*alerts*/, Next next) const override {
+    own.Set();
+    tasks::WaitThen(ctx, other, [ctx, next = std::move(next)](const Result<>& met) mutable {
+      next(met ? Result<Passed>(Passed{ctx, {}}) : met.Err());
+    });
+  }
+
+ private:
+  tasks::Signal& own;
+  const tasks::Signal& other;
 };
 
 StagePtr Do(Step::Function function) {
@@ -42,10 +60,16 @@ StagePtr Fail(std::string text) {
 
 class StageTest : public testing::Test {
  protected:
+  Result<Stage::Passed> Exec(const StagePtr& stage, const Context& ctx = {}) {
+    tasks::Queue<Result<Stage::Passed>> outcome(1);
+    stage->Exec(ctx, log, alerts, [&](Result<Stage::Passed> passed) { outcome.Offer(std::move(passed)); });
+    return MUST(outcome.Receive({}));
+  }
+
   /// The names of the alerts that got through.
   Result<std::vector<std::string>> Run(const StagePtr& stage, const Context& ctx = {}) {
     std::vector<std::string> names;
-    const Stage::Passed passed = TRY(stage->Exec(ctx, log, alerts));
+    const Stage::Passed passed = TRY(Exec(stage, ctx));
     for (const types::AlertPtr& alert : passed.Alerts) {
       names.emplace_back(alert->Name());
     }
@@ -83,12 +107,8 @@ TEST_F(StageTest, RunsSideBySideAndGathersAllFailures) {
   // Each of the two waits for the other, so they can't run one after the other.
   tasks::Signal first;
   tasks::Signal second;
-  const auto meet = [](tasks::Signal& mine, tasks::Signal& other) {
-    return Do([&](const Context& ctx, const AlertSlice&) -> Result<Stage::Passed> {
-      mine.Set();
-      TRY(other.Wait(ctx));
-      return Stage::Passed{ctx, {}};
-    });
+  const auto meet = [](tasks::Signal& own, const tasks::Signal& other) {
+    return std::make_shared<Meeting>(own, other);
   };
   EXPECT_THAT(MUST(Run(NewFanoutStage({meet(first, second), meet(second, first)}))), ElementsAre("a", "b"));
   EXPECT_THAT(MUST(Run(NewFanoutStage({}))), ElementsAre("a", "b"));
@@ -129,7 +149,7 @@ TEST_F(StageTest, WaitsForOthersAndThenLooksAgain) {
     return now;
   };
   const Context ctx = Context().With(Now, clock.Now()).With(Latest, latest);
-  EXPECT_EQ(MUST(NewWaitStage([] { return 0s; }, clock)->Exec(ctx, log, alerts)).Alerts, alerts);
+  EXPECT_EQ(MUST(Exec(NewWaitStage([] { return 0s; }, clock), ctx)).Alerts, alerts);
 
   const CancelScope scope = ctx.WithCancel();
   const StagePtr stage = NewWaitStage([] { return 15s; }, clock);
@@ -139,7 +159,7 @@ TEST_F(StageTest, WaitsForOthersAndThenLooksAgain) {
     clock.AwaitTimers(1);
     scope.Cancel();
   });
-  const Stage::Passed passed = MUST(stage->Exec(ctx, log, alerts));
+  const Stage::Passed passed = MUST(Exec(stage, ctx));
   EXPECT_EQ(passed.Alerts[0]->EndsAt, clock.Now());
   EXPECT_EQ(passed.Ctx.Value(Others)->Since, clock.Now() - 15s);
   EXPECT_THAT(passed.Ctx.Value(Others)->Turned, ElementsAre(alerts[0]->Fingerprint()));
@@ -149,7 +169,7 @@ TEST_F(StageTest, WaitsForOthersAndThenLooksAgain) {
 
 TEST_F(StageTest, WaitsForTheClusterToSettle) {
   struct Peer final : cluster::ClusterPeer {
-    Result<> WaitReady(const Context& ctx) const override { return ctx.Check(); }
+    void WaitReady(const Context& ctx, tasks::Then then) const override { then(ctx.Check()); }
     int Position() const override { return 0; }
     std::unique_ptr<cluster::ClusterChannel> AddState(std::string_view, cluster::State&, prom::Registry&) override {
       return nullptr;

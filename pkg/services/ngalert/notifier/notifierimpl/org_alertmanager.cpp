@@ -29,16 +29,18 @@ constexpr std::string_view DefaultTemplateFile = "__default__.tmpl";
 
 Result<std::shared_ptr<OrgAlertmanager>> OrgAlertmanager::New(const Context& ctx, int64_t orgID,
                                                               const Services& services, const http::Client& client,
+                                                              alertmanager::notify::Tries& tries,
                                                               alertmanager::cluster::ClusterPeer& peer) {
-  std::shared_ptr<OrgAlertmanager> created(new OrgAlertmanager(orgID, services, client, peer));
+  std::shared_ptr<OrgAlertmanager> created(new OrgAlertmanager(orgID, services, client, tries, peer));
   TRY(created->Restore(ctx));
   return created;
 }
 
 OrgAlertmanager::OrgAlertmanager(int64_t orgID, const Services& services, const http::Client& client,
-                                 alertmanager::cluster::ClusterPeer& peer)
+                                 alertmanager::notify::Tries& tries, alertmanager::cluster::ClusterPeer& peer)
     : orgID(orgID),
       services(services),
+      tries(tries),
       peer(peer),
       builder(services, client, orgID),
       fileStore(orgID, services.KVStore, services.Cfg.DataPath),
@@ -216,6 +218,7 @@ Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::Postable
                                                           .Peer = peer,
                                                           .PeerTimeout = services.Cfg.UnifiedAlerting.HAPeerTimeout,
                                                           .Turns = turns,
+                                                          .Tries = tries,
                                                           .StageMetrics = stageMetrics,
                                                           .DispatcherMetrics = dispatcherMetrics,
                                                           .Logger = logger,

@@ -29,10 +29,10 @@ StagePtr NewReceiverStage(const Receiver& receiver, const Pipeline::Environment&
   for (const std::unique_ptr<Integration>& integration : receiver.Integrations) {
     const alertmanager::nflogpb::Receiver key{
         .GroupName = receiver.Name, .Integration = integration->Name, .Idx = uint32_t(integration->Index)};
-    ways.push_back(
-        NewMultiStage({NewDedupStage(*integration, environment.NotificationLog, key, environment.Clock),
-                       NewRetryStage(*integration, receiver.Name, environment.StageMetrics, environment.Clock),
-                       NewSetNotifiesStage(environment.NotificationLog, key)}));
+    ways.push_back(NewMultiStage(
+        {NewDedupStage(*integration, environment.NotificationLog, key, environment.Clock),
+         NewRetryStage(*integration, receiver.Name, environment.StageMetrics, environment.Tries, environment.Clock),
+         NewSetNotifiesStage(environment.NotificationLog, key)}));
   }
   return NewFanoutStage(std::move(ways));
 }

@@ -24,7 +24,7 @@ using alertmanager::cluster::Peer;
 /// An instance without others.
 class NilPeer final : public alertmanager::cluster::ClusterPeer {
  public:
-  Result<> WaitReady(const Context& /*ctx*/) const override { return {}; }
+  void WaitReady(const Context& /*ctx*/, tasks::Then then) const override { then({}); }
   int Position() const override { return 0; }
   std::unique_ptr<alertmanager::cluster::ClusterChannel> AddState(std::string_view /*key*/,
                                                                   alertmanager::cluster::State& /*state*/,
@@ -168,7 +168,7 @@ void Registry::Sync(const Context& ctx, int64_t orgID, const models::AlertConfig
   std::shared_ptr<OrgAlertmanager> alertmanager = Find(orgID);
   const bool isNew = alertmanager == nullptr;
   if (isNew) {
-    Result<std::shared_ptr<OrgAlertmanager>> created = OrgAlertmanager::New(ctx, orgID, services, client, *peer);
+    Result<std::shared_ptr<OrgAlertmanager>> created = OrgAlertmanager::New(ctx, orgID, services, client, tries, *peer);
     if (!created) {
       logger.Error("unable to create Alertmanager for org", "org", orgID, "err", created.Err());
       services.Metrics.Registries.RemoveOrgRegistry(orgID);

@@ -7,6 +7,7 @@
 #include <shared_mutex>
 #include <vector>
 
+#include "alertmanager/notify/sending_stages.h"
 #include "base/logging/tagged.h"
 #include "base/tasks/queue.h"
 #include "base/tasks/signal.h"
@@ -65,6 +66,7 @@ class Registry final : public MultiOrgAlertmanager {
   const Services services;
   AlertmanagerCrypto crypto;
   const http::Client client;
+  alertmanager::notify::Tries tries;
   const log::Logger logger = log::New("ngalert.multiorg.alertmanager");
   const logging::TaggedLogger clusterLogger{logger, "component", "cluster"};
   CancelScope settling;  ///< Of the cluster.
