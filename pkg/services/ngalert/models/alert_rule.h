@@ -189,7 +189,8 @@ struct AlertRule {
   /// Brings all queries into the form in which they are saved, and stamps `Updated`.
   Result<> PreSave(const tasks::Clock& clock);
 
-  /// What `other` has different, but for the fields of these names. Models are compared as texts.
+  /// What `other` has different, but for the fields of these names. Queries are compared as they would be saved: people
+  /// send them back without what saving adds, and with their keys in any order.
   cmputil::DiffReport Diff(const AlertRule& other, const std::vector<std::string_view>& ignored = {}) const;
 };
 RECORD(AlertRule);

@@ -3,6 +3,20 @@
 #include "pkg/util/cmputil/reporter.h"
 
 namespace lumeris::ngalert::models {
+namespace {
+
+/// With its queries in the form in which they are saved. One that can't be saved stays as it is.
+AlertRule AsSaved(AlertRule rule) {
+  for (AlertQuery& query : rule.Data) {
+    AlertQuery saved = query;
+    if (saved.PreSave()) {
+      query = std::move(saved);
+    }
+  }
+  return rule;
+}
+
+}  // namespace
 
 cmputil::DiffReport AlertRule::Diff(const AlertRule& other, const std::vector<std::string_view>& ignored) const {
   std::vector<const records::Field*> ignoredFields;
@@ -10,7 +24,9 @@ cmputil::DiffReport AlertRule::Diff(const AlertRule& other, const std::vector<st
     ignoredFields.push_back(&records::FieldOf<AlertRule>(name));
   }
   cmputil::DiffReporter reporter;
-  records::Equal(*this, other, ignoredFields, &reporter);
+  if (!records::Equal(*this, other, ignoredFields)) {
+    records::Equal(AsSaved(*this), AsSaved(other), ignoredFields, &reporter);
+  }
   return std::move(reporter.Diffs);
 }
 

@@ -169,10 +169,26 @@ TEST(AlertRule, ShowsWhatAnotherHasDifferent) {
   other.ID = 2;
   other.Title = "b";
   other.Data[0].RelativeTimeRange.To = 1min;
-  other.Data[0].Model.Text = R"({"b":2,"a":1})";
+  other.Data[0].Model.Text = R"({"a":1,"b":3})";
   other.Labels = {{"team", "y"}};
   EXPECT_THAT(rule.Diff(other, {"ID"}).Paths(),
               ElementsAre("Title", "Data[0].RelativeTimeRange.To", "Data[0].Model", "Labels[team]"));
+}
+
+TEST(AlertRule, IsTheSameHoweverItsQueriesAreWritten) {
+  AlertRule saved{.Data = {QueryOf(R"({"expr": "a > 1", "b": 1.0, "queryType": "range"})")}};
+  const AlertRule posted = saved;
+  AlertRule sentBack = saved;
+  sentBack.Data[0].Model.Text = R"({"queryType":"range","maxDataPoints":43200,"intervalMs":1e3,"b":1,"expr":"a > 1"})";
+  MUST(saved.Data[0].PreSave());
+  for (const AlertRule& other : {posted, sentBack}) {
+    EXPECT_THAT(saved.Diff(other).Paths(), testing::IsEmpty());
+    EXPECT_THAT(other.Diff(saved).Paths(), testing::IsEmpty());
+  }
+
+  AlertRule faulty = posted;
+  faulty.Data[0].Model.Text = "{";
+  EXPECT_THAT(saved.Diff(faulty).Paths(), ElementsAre("Data[0].QueryType", "Data[0].Model"));
 }
 
 TEST(RulesGroup, IsInTheOrderOfItsIndexes) {

@@ -59,7 +59,9 @@ Result<AlertRule> AlertRuleService::UpdateAlertRule(const Context& ctx, const Al
                                  ? existing->RuleGroupIndex
                                  : TRY(LastIndex(ctx, rule.GetGroupKey())) + 1;
     TRY(changed.SetDashboardAndPanelFromAnnotations());
-    TRY(services.Rules.UpdateAlertRules(ctx, {{existing, std::move(changed)}}));
+    if (!existing->Diff(changed, store::RuleFieldsSkippedInDiff).empty()) {
+      TRY(services.Rules.UpdateAlertRules(ctx, {{existing, std::move(changed)}}));
+    }
     TRY(services.Provenances.SetProvenance(ctx, rule, rule.OrgID, provenance));
     return *TRY(services.Rules.GetAlertRuleByUID(ctx, query));
   });

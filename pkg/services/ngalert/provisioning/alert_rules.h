@@ -44,7 +44,8 @@ class AlertRuleService {
   Result<models::AlertRule> CreateAlertRule(const Context& ctx, const models::AlertRule& rule,
                                             const models::Provenance& provenance, int64_t userID) const;
 
-  /// The rule keeps its interval, and its place unless it moves into another group. Answers what is stored.
+  /// The rule keeps its interval, and its place unless it moves into another group. One that is the same already keeps
+  /// its version too, and so its alerts. Answers what is stored.
   Result<models::AlertRule> UpdateAlertRule(const Context& ctx, const models::AlertRule& rule,
                                             const models::Provenance& provenance) const;
 

@@ -88,7 +88,8 @@ TEST_P(AlertRuleServiceTest, RulesBelongToWhoProvisionsThem) {
   second.RuleGroupIndex = 0;
   EXPECT_FAILS(rules.UpdateAlertRule(ctx, second, ProvenanceAPI), "cannot changed provenance from 'file' to 'api'");
   EXPECT_EQ(MUST(rules.UpdateAlertRule(ctx, second, ProvenanceFile)).Version, second.Version + 1);
-  MUST(rules.UpdateAlertRule(ctx, first, ProvenanceAPI));
+  const int64_t version = MUST(rules.GetAlertRule(ctx, Org, first.UID)).Rule.Version;
+  EXPECT_EQ(MUST(rules.UpdateAlertRule(ctx, first, ProvenanceAPI)).Version, version);  // It says nothing new.
   EXPECT_THAT(Contents("g"), ElementsAre("first 1 120s api", "2nd 2 120s file", "third 3 120s api"));
 
   Create("other", "h", ProvenanceFile);

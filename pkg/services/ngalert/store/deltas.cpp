@@ -1,5 +1,6 @@
 #include "pkg/services/ngalert/store/deltas.h"
 
+#include <algorithm>
 #include <set>
 
 #include "pkg/services/ngalert/store/rules.h"
@@ -10,8 +11,6 @@ namespace {
 using models::AlertRule;
 using models::AlertRulePtr;
 using models::RulesGroup;
-
-const std::vector<std::string_view> RuleFieldsSkippedInDiff{"ID", "Version", "Updated"};
 
 RuleDelta Change(AlertRulePtr existing, AlertRule changed) {
   cmputil::DiffReport diff = existing->Diff(changed, RuleFieldsSkippedInDiff);
@@ -78,6 +77,9 @@ Result<GroupDelta> CalculateChanges(const Context& ctx, RuleReader& reader, cons
     delta.AffectedGroups[groupKey] = stored;
   }
 
+  // The numbers of a group may have gaps, where rules were deleted. That is no reason to save the others anew.
+  const bool isInOrder = std::ranges::equal(
+      submitted, stored, [](const AlertRule& rule, const AlertRulePtr& existing) { return rule.UID == existing->UID; });
   Counterparts counterparts(ctx, reader, delta);
   for (AlertRule& rule : submitted) {
     AlertRulePtr existing = TRY(counterparts.Take(rule.UID));
@@ -86,6 +88,9 @@ Result<GroupDelta> CalculateChanges(const Context& ctx, RuleReader& reader, cons
       continue;
     }
     models::PatchPartialAlertRule(*existing, rule);
+    if (isInOrder) {
+      rule.RuleGroupIndex = existing->RuleGroupIndex;
+    }
     RuleDelta change = Change(std::move(existing), std::move(rule));
     if (!change.Diff.empty()) {
       delta.Update.push_back(std::move(change));

@@ -11,6 +11,9 @@ namespace lumeris::ngalert::store {
 
 class RuleReader;
 
+/// What two rules that say the same may have different.
+inline const std::vector<std::string_view> RuleFieldsSkippedInDiff{"ID", "Version", "Updated"};
+
 struct RuleDelta {
   models::AlertRulePtr Existing;
   models::AlertRule New;

@@ -95,6 +95,10 @@ TEST_F(GroupDeltaTest, IsEmptyForTheStoredGroup) {
   EXPECT_THAT(delta.Update, IsEmpty());
   EXPECT_THAT(delta.Delete, IsEmpty());
   EXPECT_THAT(Updates(UpdateCalculatedRuleFields(delta)), ElementsAre("a@1: ", "b@2: "));
+
+  // Their order counts, not their numbers.
+  const std::vector<AlertRule> inOrder{RuleOf("z", "other", 1), RuleOf("x", "other", 2), RuleOf("y", "other", 3)};
+  EXPECT_TRUE(MUST(Calculate(inOrder, "other")).IsEmpty());
 }
 
 TEST_F(GroupDeltaTest, AddsChangesAndDeletes) {

@@ -1,6 +1,5 @@
 #include "pkg/services/provisioning/alerting/alerting.h"
 
-#include <algorithm>
 #include <functional>
 #include <set>
 
@@ -38,9 +37,7 @@ bool IsConflict(const Error& error) {
 /// Whether a rule is already what the file says. To write it again would give it a new version, with which its alerts
 /// end and begin anew, on each server.
 bool IsUpToDate(const ProvisionedRule& stored, AlertRule rule) {
-  const bool isSaveable = rule.SetDashboardAndPanelFromAnnotations().Ok() &&
-                          std::ranges::all_of(rule.Data, [](auto& query) { return query.PreSave().Ok(); });
-  return isSaveable && stored.Provenance == ProvenanceFile &&
+  return rule.SetDashboardAndPanelFromAnnotations() && stored.Provenance == ProvenanceFile &&
          stored.Rule.Diff(rule, {"ID", "Version", "Updated", "IntervalSeconds", "RuleGroupIndex"}).empty();
 }
 

@@ -31,11 +31,10 @@ constexpr std::string_view Rules = "/api/ruler/zephrin/api/v1/rules";
 constexpr std::string_view Updated = "rule group updated successfully";
 constexpr std::string_view Unchanged = "no changes detected in the rule group";
 
-/// A rule whose condition is the expression, in the form in which it is saved. `uid` is empty for a new one.
+/// A rule whose condition is the expression, as a browser sends it. `uid` is empty for a new one.
 std::string Rule(std::string_view title, std::string_view uid = "", std::string_view expression = "1") {
   return text::Format(R"({"for":"0s","zephrin_alert":{"title":%q,"uid":%q,"condition":"A","data":[{"refId":"A",)"
-                      R"("datasourceUid":"__expr__",)"
-                      R"("model":{"expression":%q,"intervalMs":1000,"maxDataPoints":43200,"type":"math"}}]}})",
+                      R"("datasourceUid":"__expr__","model":{"type":"math","expression":%q}}]}})",
                       title, uid, expression);
 }
 

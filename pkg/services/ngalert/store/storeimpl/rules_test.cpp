@@ -60,6 +60,7 @@ TEST_P(RuleStoreTest, KeepsRulesWithTheirHistory) {
   rule.Data[1].PreSave().Take();
   EXPECT_THAT(stored->Diff(rule, {"ID", "UID", "Version", "Updated"}).Paths(), IsEmpty());
   EXPECT_EQ(stored->Data[1].QueryType, "range");
+  EXPECT_EQ(stored->Data[1].Model.Text, rule.Data[1].Model.Text);
 
   console.Clock.Advance(1min);
   AlertRule changed = *stored;
