@@ -148,6 +148,9 @@ Result<> AlertRuleService::Replace(const Context& ctx, const AlertRuleGroupKey& 
                                    const Provenance& provenance) const {
   store::GroupDelta change = TRY_OR(store::CalculateChanges(ctx, services.Rules, key, rules),
                                     errors::Format("failed to calculate diff for alert rules: %w", error));
+  if (change.IsEmpty()) {
+    return {};
+  }
   const std::map<std::string, Provenance> owners =
       TRY(services.Provenances.GetProvenances(ctx, key.OrgID, AlertRule::ResourceType()));
   const auto ownerOf = [&](const AlertRule& rule) {
@@ -161,9 +164,7 @@ Result<> AlertRuleService::Replace(const Context& ctx, const AlertRuleGroupKey& 
       }
     }
   }
-  if (!change.IsEmpty()) {
-    TRY(Save(ctx, store::UpdateCalculatedRuleFields(std::move(change)), userID, provenance));
-  }
+  TRY(Save(ctx, store::UpdateCalculatedRuleFields(std::move(change)), userID, provenance));
   // Not the rules beside which one has moved away: those stay their users'.
   for (const AlertRule& rule : rules) {
     if (!rule.UID.empty() && ownerOf(rule) != provenance) {

@@ -62,7 +62,8 @@ class AlertRuleService {
                            int64_t interval) const;
 
   /// Gives a group these rules and no others, in this order. A rule with the uid of a stored one replaces that, even in
-  /// another group. Without any rules the group keeps its own, and only takes the interval.
+  /// another group. Without any rules the group keeps its own, and only takes the interval. Where nothing changes,
+  /// nothing is written, and it doesn't matter whose the rules are.
   Result<> ReplaceRuleGroup(const Context& ctx, int64_t orgID, const models::AlertRuleGroup& group, int64_t userID,
                             const models::Provenance& provenance) const;
 

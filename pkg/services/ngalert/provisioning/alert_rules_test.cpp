@@ -12,7 +12,9 @@ using models::ProvenanceAPI;
 using models::ProvenanceFile;
 using models::ProvenanceNone;
 using store::testkit::NewRule;
+using testing::Each;
 using testing::ElementsAre;
+using testing::Field;
 
 constexpr int64_t Org = 1;
 constexpr int64_t User = 1;
@@ -131,6 +133,17 @@ TEST_P(AlertRuleServiceTest, AGroupIsReplacedAsAWhole) {
   group.Interval = 60;
   MUST(rules.ReplaceRuleGroup(ctx, Org, group, User, ProvenanceAPI));
   EXPECT_THAT(Contents("g"), ElementsAre("moved 1 60s api", "added 2 60s api", "kept 3 60s api"));
+}
+
+TEST_P(AlertRuleServiceTest, AGroupThatIsSentBackAsItWasReadStaysAsItIs) {
+  Create("a", "g", ProvenanceNone);
+  const AlertRule dropped = Create("b", "g", ProvenanceNone);
+  Create("c", "g", ProvenanceFile);
+  MUST(rules.DeleteAlertRule(ctx, Org, dropped.UID, ProvenanceNone));
+  const models::AlertRuleGroup read = MUST(rules.GetRuleGroup(ctx, Org, "folder", "g"));
+  MUST(rules.ReplaceRuleGroup(ctx, Org, read, User, ProvenanceAPI));
+  EXPECT_THAT(Contents("g"), ElementsAre("a 1 60s ", "c 3 60s file"));
+  EXPECT_THAT(MUST(rules.GetRuleGroup(ctx, Org, "folder", "g")).Rules, Each(Field(&AlertRule::Version, 1)));
 }
 
 TEST_P(AlertRuleServiceTest, RefusesGroupsThatCannotBe) {

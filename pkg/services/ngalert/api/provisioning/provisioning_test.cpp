@@ -320,6 +320,10 @@ TEST_P(ProvisioningAPITest, KeepsAlertRules) {
   EXPECT_THAT(admin.Put(group, R"({"title":"other","interval":120,"rules":[]})"),
               Answered(200, R"({"title":"g","folderUid":"f","interval":120,"rules":[]})"));
   EXPECT_THAT(admin.Get(group), Answered(200, R"({"title":"g","folderUid":"f","interval":120,"rules":[{"uid":"r"}]})"));
+  MUST(alerting.Store->SetProvenance(ctx, models::AlertRule{.UID = "r"}, 1, models::ProvenanceFile));
+  EXPECT_THAT(admin.Put(group, admin.Get(group).Body), Answered(200));
+  EXPECT_THAT(ProvenancesOf("alertRule"), ElementsAre(testing::Pair("r", models::ProvenanceFile)));
+  MUST(alerting.Store->SetProvenance(ctx, models::AlertRule{.UID = "r"}, 1, models::ProvenanceAPI));
   EXPECT_THAT(admin.Put(group, R"({"interval":15})"), Answered(400));
   EXPECT_THAT(admin.Delete(rules + "/r"), Answered(204));
   EXPECT_THAT(admin.Get(group), Says(404, "rulegroup not found"));
