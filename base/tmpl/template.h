@@ -10,6 +10,13 @@
 //   {{define "name"}} {{end}}   {{template "name" p}}   {{block "name" p}} {{end}}
 //
 // Built in: and or not len index slice print printf println html js urlquery eq ne lt le gt ge call.
+//
+// Times have the methods Format UTC Local Unix Add Sub Before After IsZero. "Sub" gives a duration, which has Seconds
+// Minutes Hours; "Add" takes one, or nanoseconds. A layout of "Format" shows how Monday, 2 January 2006, 15:04:05 would
+// be written in a zone called MST, seven hours behind UTC:
+//
+//   2006 06   January Jan 01 1   Monday Mon   02 _2 2   15 03 3 PM pm   04 4   05 5   .000 .999 (of any length; the
+//   second drops zeros at its end)   MST -0700 -07:00 Z07:00 ("Z" for UTC)
 
 #include <cstdint>
 #include <map>

@@ -106,6 +106,33 @@ TEST(Templates, SelectsAndPrintsValues) {
   });
 }
 
+TEST(Templates, TimesHaveMethods) {
+  const Time time = MUST(Time::Parse(layouts::RFC3339Nano, "2024-03-05T21:08:09.5004+05:30"));
+  const Cases cases = {
+      {"2006-01-02 15:04:05", "2024-03-05 21:08:09"},
+      {"Monday, January 2, 06 | Mon Jan _2 | _2006", "Tuesday, March 5, 24 | Tue Mar  5 | _2024"},
+      {"02.01. 3:04PM 03pm 1/2 4:5", "05.03. 9:08PM 09pm 3/5 8:9"},
+      {"05.000 05.999 05.000000000000 .9", "09.500 09.5 09.500400000000 .5"},
+      {"MST -0700 -07:00 Z07:00", "+0530 +0530 +05:30 +05:30"},
+      {"100% Month Janus %Y at 7", "300% Month Janus %Y at 7"},
+  };
+  Set set;
+  MUST(set.Parse("format", "{{.time.Format .layout}}"));
+  for (const auto& [layout, shown] : cases) {
+    EXPECT_EQ(MUST(set.Render("format", Map{{"time", Value::Own(time)}, {"layout", layout}})), shown);
+  }
+  ExpectOutcomes({
+      {R"({{.Start.Format "3PM"}} {{(.Start.Add 43200e9).Format "3pm .00 Z07:00"}})", "12PM 12am .00 Z"},
+      {"{{.Start.Unix}} {{.Start.IsZero}} {{(.Start.Add -1).Before .Start}} {{.Start.After .Start}}",
+       "1704110400 false true false"},
+      {"{{with (.Start.Add .For).Sub .Start}}{{.}} {{.Seconds}} {{.Minutes}} {{printf `%.3f` .Hours}}{{end}}",
+       "1m30s 90 1.5 0.025"},
+      {"{{eq .Start.Local.Unix .Start.UTC.Unix}} {{.Start.UTC}}", "true 2024-01-01 12:00:00 +0000 UTC"},
+      {"{{.Start.Add 0.5}}", R"(!template: t:1: executing "t": error calling Add: )"
+                             "wrong type for value; expected Duration; got float64"},
+  });
+}
+
 TEST(Templates, MissingKeys) {
   const std::string text = "[{{.Tags.x}}|{{.Extra.x.y}}|{{index .Tags `x`}}{{range .Extra.x}}?{{end}}]";
   EXPECT_EQ(Outcome(text), "[<no value>|<no value>|]");

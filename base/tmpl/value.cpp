@@ -1,6 +1,7 @@
 #include "base/tmpl/value.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "base/json/json.h"
@@ -9,6 +10,7 @@
 #include "base/text/strings.h"
 #include "base/tmpl/function.h"
 #include "base/tmpl/print.h"
+#include "base/tmpl/times.h"
 
 namespace lumeris::tmpl {
 namespace {
@@ -18,12 +20,16 @@ using TypeKind = records::Kind;
 
 constexpr size_t MaxValueDepth = json::MaxDepth;
 
+/// The first float that is too large for an integer.
+constexpr double MostInteger = 0x1p63;
+
 /// What a map needs for an entry besides its key and its element.
 constexpr size_t MapNodeBytes = 48;
 
 /// The method of a type or, failing that, of its base classes; `receiver` becomes the part that has it.
 const Function* MethodOf(ConstRef& receiver, std::string_view name) {
-  if (const auto* methods = receiver.type->FindFacet<Methods>()) {
+  const auto* declared = receiver.type->FindFacet<Methods>();
+  if (const Methods* methods = declared != nullptr ? declared : MethodsOfTimes(*receiver.type)) {
     if (const auto found = methods->ByName.find(name); found != methods->ByName.end()) {
       return &found->second;
     }
@@ -435,6 +441,11 @@ bool Value::AssignScalarTo(records::Ref target) const {
   } else if (IsNumber() && records::IsFloat(wanted)) {
     records::SetFloat(target, Float());
   } else if (records::IsSigned(wanted) || records::IsUnsigned(wanted)) {
+    if (kind == Kind::Float) {
+      // Such as 28800e9.
+      return std::trunc(real) == real && std::abs(real) < MostInteger &&
+             records::SetInteger(target, static_cast<int64_t>(real));
+    }
     return kind == Kind::Int ? records::SetInteger(target, integer)
                              : kind == Kind::Uint && records::SetUnsigned(target, Uint());
   } else {

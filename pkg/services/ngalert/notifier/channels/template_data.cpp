@@ -9,6 +9,7 @@
 #include "base/text/strings.h"
 #include "base/url/escape.h"
 #include "pkg/services/ngalert/models/alert_rule.h"
+#include "pkg/services/ngalert/notifier/channels/factory.h"
 
 namespace lumeris::ngalert::channels {
 
@@ -155,6 +156,7 @@ TmplText::TmplText(const Context& ctx, const alertmanager::templates::Template& 
                    const logging::Logger& logger)
     : Data(ExtendData(alertmanager::notify::GetTemplateData(ctx, tmpl, alerts, clock.Now(), logger), tmpl.ExternalURL,
                       logger)),
+      ctx(ctx),
       tmpl(tmpl) {}
 
 std::string TmplText::operator()(std::string_view text) {
@@ -162,6 +164,7 @@ std::string TmplText::operator()(std::string_view text) {
   if (!Failure) {
     if (const Result<> outcome = tmpl.ExecuteTextString(text, tmpl::Value::Of(Data), rendered); !outcome) {
       Failure = outcome.Err();
+      ReportToTrial(ctx, *Failure);
     }
   }
   return rendered;

@@ -72,7 +72,8 @@ class TmplText {
   TmplText(const Context& ctx, const alertmanager::templates::Template& tmpl,
            const alertmanager::types::AlertSlice& alerts, const tasks::Clock& clock, const logging::Logger& logger);
 
-  /// After a failure, whatever was written before it. While there is a `Failure` every text is empty.
+  /// After a failure, whatever was written before it. While there is a `Failure` every text is empty. Where a contact
+  /// point is only tried out, the trial fails with it.
   std::string operator()(std::string_view text);
 
   /// Later texts see what is changed here.
@@ -81,6 +82,7 @@ class TmplText {
   std::optional<Error> Failure;
 
  private:
+  const Context ctx;
   const alertmanager::templates::Template& tmpl;
 };
 

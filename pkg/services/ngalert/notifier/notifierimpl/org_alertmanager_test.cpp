@@ -11,6 +11,7 @@ namespace lumeris::ngalert::notifier {
 namespace {
 
 using alertmanager::types::LabelSet;
+using testing::HasSubstr;
 
 class OrgAlertmanagerTest : public testkit::AlertmanagersTest {
  protected:
@@ -108,6 +109,14 @@ TEST_P(OrgAlertmanagerTest, UsersReplaceTheDefaultTemplates) {
   ASSERT_OK(Put({{"alertname", "A"}}));
   EXPECT_EQ(NextCall(), "firing A");
   EXPECT_EQ(Log.Find("failed to template webhook message").size(), 1u);
+
+  definitions::TestReceiversConfigBodyParams params;
+  MUST(json::Unmarshal(Expanded(text::Concat("{", WebhookReceiver, "}")), params));
+  const TestReceiversResult tried = MUST(Own().TestReceivers(ctx, params));
+  EXPECT_EQ(NextCall(), "firing TestAlert");
+  const std::optional<Error>& failure = tried.Receivers.at(0).Configs.at(0).Error;
+  ASSERT_TRUE(failure);
+  EXPECT_THAT(failure->Text(), HasSubstr("no template \"unknown\" is defined"));
 }
 
 TEST_P(OrgAlertmanagerTest, TriesContactPointsOut) {
