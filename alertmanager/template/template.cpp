@@ -26,22 +26,37 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-Result<bool> Match(std::string_view pattern, std::string_view text) {
-  return TRY(regex::Regex::Compile(pattern)).Matches(text);
+/// At worst, a search passes through all of the pattern at each byte of the text, and takes its groups along.
+Result<> ChargeSearch(tmpl::Budget& budget, const regex::Regex& regex, std::string_view text, size_t groups) {
+  constexpr size_t StepsPerUnit = 256;
+  return budget.Charge(text.size() * regex.Size() * groups / StepsPerUnit);
 }
 
-/// Each replacement may be long, and there may be one at every place of the text.
+Result<bool> Match(std::string_view pattern, std::string_view text, tmpl::Budget& budget) {
+  const regex::Regex regex = TRY(budget.Compile(pattern));
+  TRY(ChargeSearch(budget, regex, text, 1));
+  return regex.Matches(text);
+}
+
 Result<std::string> ReplaceAll(std::string_view pattern, std::string_view replacement, std::string_view text,
                                tmpl::Budget& budget) {
-  const regex::Regex regex = TRY(regex::Regex::Compile(pattern));
+  const regex::Regex regex = TRY(budget.Compile(pattern));
+  TRY(ChargeSearch(budget, regex, text, regex.GroupNames().size()));
+  constexpr size_t BytesReadPerUnit = 1024;
+  std::string replaced;
+  size_t copied = 0;
   Result<> affordable;
-  std::string replaced = regex.ReplaceAllWith(text, [&](const regex::Match& match) {
-    std::string expanded = affordable ? match.Expand(replacement) : "";
+  regex.ForEachMatch(text, [&](const regex::Match& match) {
+    const std::string expanded = match.Expand(replacement);
+    replaced.append(text, copied, match.Begin() - copied).append(expanded);
+    copied = match.End();
+    // Each replacement may be long, there may be one at every place, and finding it may take reading to the very end.
+    affordable = budget.Charge(1 + (text.size() - copied) / BytesReadPerUnit);
     affordable = affordable ? budget.ChargeBytes(expanded.size()) : affordable;
-    return expanded;
+    return affordable.Ok();
   });
   TRY(affordable);
-  return replaced;
+  return replaced.append(text, copied);
 }
 
 Result<std::string> Join(std::string_view separator, const Texts& texts, tmpl::Budget& budget) {
@@ -73,14 +88,14 @@ Result<Texts> FilesOf(const std::string& pattern) {
   return os::Glob("", pattern);
 }
 
-Result<> Execute(tmpl::Set set, std::string_view text, const tmpl::Value& data, std::string& out) {
+Result<> Execute(const Context& ctx, tmpl::Set set, std::string_view text, const tmpl::Value& data, std::string& out) {
   constexpr std::string_view Name;
   if (!text.contains("{{")) {
     out += text;
     return {};
   }
   TRY(set.Parse(Name, text));
-  return set.Execute(Name, data, out);
+  return set.Execute(ctx, Name, data, out);
 }
 
 }  // namespace
@@ -183,12 +198,14 @@ Result<Template> Template::FromGlobs(std::span<const std::string> patterns) {
   return result;
 }
 
-Result<> Template::ExecuteTextString(std::string_view text, const tmpl::Value& data, std::string& out) const {
-  return Execute(textSet, text, data, out);
+Result<> Template::ExecuteTextString(const Context& ctx, std::string_view text, const tmpl::Value& data,
+                                     std::string& out) const {
+  return Execute(ctx, textSet, text, data, out);
 }
 
-Result<> Template::ExecuteHTMLString(std::string_view text, const tmpl::Value& data, std::string& out) const {
-  return Execute(htmlSet, text, data, out);
+Result<> Template::ExecuteHTMLString(const Context& ctx, std::string_view text, const tmpl::Value& data,
+                                     std::string& out) const {
+  return Execute(ctx, htmlSet, text, data, out);
 }
 
 templates::Data Template::Data(std::string_view receiver, const types::LabelSet& groupLabels,

@@ -94,10 +94,12 @@ class Template {
   url::URL ExternalURL;
 
   /// Renders a text, which may call all templates and define more for itself. Appends to `out`, which after a failure
-  /// holds what was written before it: nothing if the text didn't parse.
-  Result<> ExecuteTextString(std::string_view text, const tmpl::Value& data, std::string& out) const;
+  /// holds what was written before it: nothing if the text didn't parse. The end of the context ends it.
+  Result<> ExecuteTextString(const Context& ctx, std::string_view text, const tmpl::Value& data,
+                             std::string& out) const;
   /// The same for HTML, in which every value is escaped for its place.
-  Result<> ExecuteHTMLString(std::string_view text, const tmpl::Value& data, std::string& out) const;
+  Result<> ExecuteHTMLString(const Context& ctx, std::string_view text, const tmpl::Value& data,
+                             std::string& out) const;
 
   /// Alerts that end after `now` are still firing.
   templates::Data Data(std::string_view receiver, const types::LabelSet& groupLabels, const types::AlertSlice& alerts,

@@ -31,7 +31,7 @@ Template Make(const std::vector<std::string>& patterns = {}) {
 
 std::string Render(const Template& set, std::string_view text, const Data& data) {
   std::string out;
-  MUST(set.ExecuteTextString(text, tmpl::Value::Of(data), out));
+  MUST(set.ExecuteTextString({}, text, tmpl::Value::Of(data), out));
   return out;
 }
 
@@ -138,7 +138,7 @@ Source: http://rules/1
 TEST(Template, HasAMailThatBrowsersUnderstand) {
   const Template set = Make();
   std::string mail;
-  ASSERT_OK(set.ExecuteHTMLString(Call("email.default.html"), tmpl::Value::Of(Mixed()), mail));
+  ASSERT_OK(set.ExecuteHTMLString({}, Call("email.default.html"), tmpl::Value::Of(Mixed()), mail));
   // A strict parser finds no fault in it, and no markup in what came with the alerts.
   constexpr std::string_view Read = R"(
 import html5lib, sys
@@ -191,7 +191,7 @@ TEST(Template, OffersItsFunctions) {
   }
 
   std::string out;
-  ASSERT_OK(set.ExecuteHTMLString(R"({{ "<b>" }}{{ safeHtml "<b>" }})", tmpl::Value(), out));
+  ASSERT_OK(set.ExecuteHTMLString({}, R"({{ "<b>" }}{{ safeHtml "<b>" }})", tmpl::Value(), out));
   EXPECT_EQ(out, "&lt;b&gt;<b>");
 }
 
@@ -199,19 +199,20 @@ TEST(Template, KeepsWhatWasRenderedBeforeAFailure) {
   const Template set = Make();
   const tmpl::Value data;
   std::string out;
-  EXPECT_FALSE(set.ExecuteTextString(R"(before {{ match "(" "x" }} after)", data, out).Ok());
+  EXPECT_FALSE(set.ExecuteTextString({}, R"(before {{ match "(" "x" }} after)", data, out).Ok());
   EXPECT_EQ(out, "before ");
   out.clear();
-  EXPECT_FALSE(set.ExecuteTextString("before {{ nothing }}", data, out).Ok());
+  EXPECT_FALSE(set.ExecuteTextString({}, "before {{ nothing }}", data, out).Ok());
   EXPECT_EQ(out, "");
   // Far more than its parts.
   EXPECT_FAILS(
       set.ExecuteTextString(
-          R"({{ $long := printf "%100000d" 1 }}{{ reReplaceAll "" (reReplaceAll "." $long $long) $long }})", data, out),
+          {}, R"({{ $long := printf "%100000d" 1 }}{{ reReplaceAll "" (reReplaceAll "." $long $long) $long }})", data,
+          out),
       tmpl::ErrTooMuchWork);
 
-  EXPECT_OK(set.ExecuteTextString(R"({{ define "own" }}x{{ end }}{{ template "own" }})", data, out));
-  EXPECT_FALSE(set.ExecuteTextString(Call("own"), data, out).Ok());
+  EXPECT_OK(set.ExecuteTextString({}, R"({{ define "own" }}x{{ end }}{{ template "own" }})", data, out));
+  EXPECT_FALSE(set.ExecuteTextString({}, Call("own"), data, out).Ok());
 }
 
 TEST(Template, TakesFilesInPlaceOfItsDefaults) {

@@ -162,6 +162,9 @@ struct Regex::Program {
 
   /// Checks the engine and sets up the rest.
   Result<> Prepare() {
+    if (Engine.error_code() == RE2::ErrorPatternTooLarge) {
+      return errors::Format("%w - compile failed", ErrTooLarge);
+    }
     if (!Engine.ok()) {
       return errors::New(Engine.error());
     }
@@ -170,7 +173,7 @@ struct Regex::Program {
       return errors::Format("more than %d groups", MaxGroups);
     }
     if (int64_t{groups} * Engine.ProgramSize() > MaxGroupsTimesProgramSize) {
-      return errors::Format("pattern too large for %d groups", groups);
+      return errors::Format("%w for %d groups", ErrTooLarge, groups);
     }
     GroupNames.resize(static_cast<size_t>(groups) + 1);
     for (const auto& [group, name] : Engine.CapturingGroupNames()) {
@@ -220,6 +223,10 @@ Regex Regex::MustCompile(std::string_view pattern) {
 
 const std::string& Regex::Pattern() const {
   return program->Engine.pattern();
+}
+
+size_t Regex::Size() const {
+  return static_cast<size_t>(program->Engine.ProgramSize());
 }
 
 const std::vector<std::string>& Regex::GroupNames() const {

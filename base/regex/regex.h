@@ -15,6 +15,9 @@
 /// Searches are not anchored. A byte of the text that is not UTF-8 matches as U+FFFD would.
 namespace lumeris::regex {
 
+/// A pattern that is huge once its repetitions are written out, or has too many groups for its size.
+inline constexpr errors::Named ErrTooLarge{"pattern too large"};
+
 class Regex;
 
 /// One match. Group 0 is all of it, the others count by their opening parentheses. It points into the searched text,
@@ -64,6 +67,10 @@ class Regex {
 
   const std::string& Pattern() const;
 
+  /// The number of instructions that it compiles to. Compiling takes time and memory for each of them, and at worst a
+  /// search passes through all of them at each byte of the text.
+  size_t Size() const;
+
   /// The name of each group by its number; empty for group 0 and for unnamed groups.
   const std::vector<std::string>& GroupNames() const;
 
@@ -75,6 +82,8 @@ class Regex {
 
   /// All matches from left to right, without overlap. An empty match directly after another match is left out.
   std::vector<Match> FindAll(std::string_view text) const;
+  /// Calls `visit` with each of them until it answers false.
+  void ForEachMatch(std::string_view text, const std::function<bool(const Match&)>& visit) const;
 
   /// Replaces every match: by `replacement` as Match::Expand fills it in, by the text as it stands, or by what the
   /// function answers.
@@ -86,9 +95,6 @@ class Regex {
   struct Program;
 
   explicit Regex(std::shared_ptr<const Program> compiled);
-
-  /// Calls `visit` with each match until it answers false.
-  void ForEachMatch(std::string_view text, const std::function<bool(const Match&)>& visit) const;
 
   std::shared_ptr<const Program> program;
 };

@@ -18,8 +18,8 @@ constexpr size_t NamesPerUnitOfWork = 16;
 
 }  // namespace
 
-Execution::Execution(const Set& set, std::string& out)
-    : set(set), out(out), outputLeft(set.options.MaxOutput), budget(set.options.MaxWork) {
+Execution::Execution(const Context& ctx, const Set& set, std::string& out)
+    : set(set), out(out), outputLeft(set.options.MaxOutput), budget(set.options.MaxWork, ctx) {
   if (set.options.Produces == Output::Html) {
     page.emplace();
   }

@@ -15,7 +15,7 @@ namespace lumeris::tmpl {
 /// One run of a template, with its variables, its place in the page and what is left of its allowances.
 class Execution {
  public:
-  Execution(const Set& set, std::string& out);
+  Execution(const Context& ctx, const Set& set, std::string& out);
 
   Result<> Run(std::string_view name, const Value& data);
 

@@ -88,7 +88,7 @@ Result<Value> Answer(Result<T> answer) {
 ///
 /// The execution is charged for the arguments and, afterwards, for the result. A function whose work or result can be
 /// far larger than its arguments (a replacement in each place of a text) also has a parameter `Budget&`, which takes no
-/// argument, and charges it as it goes.
+/// argument, and charges it as it goes. Regular expressions are compiled through it.
 class Function {
  public:
   template <class Callable>

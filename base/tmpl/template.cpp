@@ -48,13 +48,13 @@ Result<> Set::Parse(std::string_view name, std::string_view text) {
   return {};
 }
 
-Result<> Set::Execute(std::string_view name, const Value& data, std::string& out) const {
-  return Execution(*this, out).Run(name, data);
+Result<> Set::Execute(const Context& ctx, std::string_view name, const Value& data, std::string& out) const {
+  return Execution(ctx, *this, out).Run(name, data);
 }
 
 Result<std::string> Set::Render(std::string_view name, const Value& data) const {
   std::string out;
-  TRY(Execute(name, data, out));
+  TRY(Execute({}, name, data, out));
   return out;
 }
 

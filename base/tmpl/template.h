@@ -72,10 +72,11 @@ class Set {
 
   bool Has(std::string_view name) const { return trees->contains(name); }
 
-  /// Appends a template's output to `out`. After a failure, `out` holds what was written before it.
-  Result<> Execute(std::string_view name, const Value& data, std::string& out) const;
+  /// Appends a template's output to `out`. After a failure, such as the end of the context, `out` holds what was
+  /// written before it.
+  Result<> Execute(const Context& ctx, std::string_view name, const Value& data, std::string& out) const;
 
-  /// A template's whole output.
+  /// The whole output of a template that needs no watching.
   Result<std::string> Render(std::string_view name, const Value& data) const;
 
  private:

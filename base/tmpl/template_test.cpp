@@ -76,7 +76,7 @@ std::string Outcome(std::string_view text, const Options& options = {}) {
   std::string out;
   Result<> outcome = set.Parse("t", text);
   if (outcome) {
-    outcome = set.Execute("t", Value::Of(alert), out);
+    outcome = set.Execute({}, "t", Value::Of(alert), out);
   }
   return outcome ? out : text::Concat(out, "!", outcome.Err().Text());
 }
@@ -314,6 +314,19 @@ TEST(Templates, AllWorkIsCharged) {
     EXPECT_TRUE(set.Render("once", data).Ok()) << body.substr(0, 40);
     EXPECT_TRUE(set.Render("t", data).Is(ErrTooMuchWork)) << body.substr(0, 40);
   }
+}
+
+TEST(Templates, AnExecutionEndsWithItsContext) {
+  const CancelScope scope = Context().WithCancel();
+  const auto leave = [&scope] {
+    scope.Cancel();
+    return "";
+  };
+  Set set({}, {{"leave", leave}});
+  MUST(set.Parse("t", text::Concat("so far{{leave}}", text::Repeat("{{range $}}", 20), text::Repeat("{{end}}", 20))));
+  std::string out;
+  EXPECT_TRUE(set.Execute(scope, "t", List(5, 0), out).Is(ErrCanceled));
+  EXPECT_EQ(out, "so far");
 }
 
 TEST(Templates, TheSizeOfTheDataIsNoWork) {

@@ -103,7 +103,7 @@ Result<std::string> RenderLines(const Delta& document) {
 
   const tmpl::Set set = NewSet(LinesTemplate);
   TRY(FormatLines(document,
-                  [&](const JSONLine& line) { MUST(set.Execute("JSONDiffLine", tmpl::Value::Of(line), page)); }));
+                  [&](const JSONLine& line) { MUST(set.Execute({}, "JSONDiffLine", tmpl::Value::Of(line), page)); }));
   return page;
 }
 

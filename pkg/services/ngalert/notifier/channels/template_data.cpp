@@ -162,7 +162,7 @@ TmplText::TmplText(const Context& ctx, const alertmanager::templates::Template& 
 std::string TmplText::operator()(std::string_view text) {
   std::string rendered;
   if (!Failure) {
-    if (const Result<> outcome = tmpl.ExecuteTextString(text, tmpl::Value::Of(Data), rendered); !outcome) {
+    if (const Result<> outcome = tmpl.ExecuteTextString(ctx, text, tmpl::Value::Of(Data), rendered); !outcome) {
       Failure = outcome.Err();
       ReportToTrial(ctx, *Failure);
     }

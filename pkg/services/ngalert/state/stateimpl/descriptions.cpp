@@ -9,8 +9,10 @@ TemplateEnvironment::TemplateEnvironment(const url::URL& externalURL, prom::Regi
       Failures(metrics.Add<prom::Counter>({.Name = "prometheus_template_text_expansion_failures_total",
                                            .Help = "The total number of template text expansion failures."})) {}
 
-Descriptions::Descriptions(const PreparedRule& rule, const TemplateEnvironment& environment, const log::Logger& logger)
-    : rule(rule),
+Descriptions::Descriptions(const Context& ctx, const PreparedRule& rule, const TemplateEnvironment& environment,
+                           const log::Logger& logger)
+    : ctx(ctx),
+      rule(rule),
       environment(environment),
       logger(logger),
       labels(Parse(rule.Rule->Labels)),
@@ -81,7 +83,7 @@ Result<std::string> Descriptions::Expand(Entry& entry, const TemplateData& data)
   if (entry.IsEndless) {
     return tmpl::ErrTooMuchWork;
   }
-  Result<std::string> expanded = entry.Parsed.Expand(data);
+  Result<std::string> expanded = entry.Parsed.Expand(ctx, data);
   entry.IsEndless = expanded.Is(tmpl::ErrTooMuchWork);
   if (expanded.Ok() && expanded->size() > outputLeft) {
     return errors::New("the labels and annotations of the evaluation are too long");

@@ -22,10 +22,13 @@ struct Description {
   models::LabelMap Annotations;
 };
 
-/// Expands a rule's templates for the results of one evaluation. A text that can't be expanded stays as it was written.
+/// Expands a rule's templates for the results of one evaluation. A text that can't be expanded stays as it was written,
+/// and so do all once the context has ended.
 class Descriptions {
  public:
-  Descriptions(const PreparedRule& rule, const TemplateEnvironment& environment, const log::Logger& logger);
+  /// All that it is given must outlive it.
+  Descriptions(const Context& ctx, const PreparedRule& rule, const TemplateEnvironment& environment,
+               const log::Logger& logger);
 
   Description Describe(const eval::Result& result);
 
@@ -45,6 +48,7 @@ class Descriptions {
   models::LabelMap Expand(std::vector<Entry>& entries, const TemplateData& data);
   Result<std::string> Expand(Entry& entry, const TemplateData& data);
 
+  const Context& ctx;
   const PreparedRule& rule;
   const TemplateEnvironment& environment;
   const log::Logger& logger;

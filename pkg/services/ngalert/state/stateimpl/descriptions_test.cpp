@@ -14,7 +14,8 @@ TEST(DescriptionsTest, ManySeriesDontAddUpToGigabytes) {
   prom::Registry metrics;
   const TemplateEnvironment environment({}, metrics);
   const log::Logger logger = log::New("ngalert");
-  Descriptions descriptions(prepared, environment, logger);
+  const Context ctx;
+  Descriptions descriptions(ctx, prepared, environment, logger);
   size_t expanded = 0;
   size_t count = 0;
   for (; count < 100; ++count) {

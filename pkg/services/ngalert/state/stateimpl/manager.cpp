@@ -165,7 +165,7 @@ void ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID) {
       continue;
     }
     const PreparedRule prepared(rule, {});
-    Descriptions descriptions(prepared, templates, logger);
+    Descriptions descriptions(ctx, prepared, templates, logger);
     for (const AlertInstance* instance : found.mapped()) {
       cache.Set(Restore(*instance, descriptions.AnnotationsFor(instance->Labels)));
     }
@@ -187,7 +187,7 @@ std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const 
   for (StatePtr& state : cache.GetStatesForRuleUID(rule.GetKey())) {
     states.emplace(state->CacheID, std::move(state));
   }
-  Descriptions descriptions(prepared, templates, own);
+  Descriptions descriptions(ctx, prepared, templates, own);
   Screenshot screenshot(dependencies.ImageService, ctx, rule, own);
   std::vector<StatePtr> processed;
   std::vector<SaveAlertInstanceCommand> saves;
@@ -199,6 +199,9 @@ std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const 
 
   for (const eval::Result& result : results) {
     Description description = descriptions.Describe(result);
+    if (ctx.IsDone()) {
+      return {};  // It may have the wrong labels, and nobody wants it any more.
+    }
     InstanceLabels labels(std::move(description.Labels));
     std::string cacheID = labels.StringKey();
     StatePtr& state = states[cacheID];

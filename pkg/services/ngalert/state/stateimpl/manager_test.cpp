@@ -244,6 +244,16 @@ TEST_P(StateManagerTest, AFailedQueryLeavesNoSecondRow) {
   EXPECT_THAT(Stored(), SizeIs(1));
 }
 
+TEST_P(StateManagerTest, ARuleThatHasEndedChangesNothing) {
+  models::AlertRule model = store::testkit::NewRule("Load");
+  model.Labels = {{"on", "{{ $labels.host }}"}};
+  const CancelScope ended = ctx.WithCancel();
+  ended.Cancel();
+  const eval::Results results{ResultOf("a", eval::State::Alerting)};
+  EXPECT_THAT(manager->ProcessEvalResults(ended, console.Clock.Now(), Prepare(model), results), IsEmpty());
+  EXPECT_THAT(Present(), IsEmpty());
+}
+
 TEST_P(StateManagerTest, LabelsOfTheSystemComeFirst) {
   const testkit::LogCapture log;
   models::AlertRule model = store::testkit::NewRule("Load");

@@ -192,13 +192,13 @@ Template::Template(const tmpl::Set& functions, std::string_view title, std::stri
   }
 }
 
-Result<std::string> Template::Expand(const TemplateData& data) const {
+Result<std::string> Template::Expand(const Context& ctx, const TemplateData& data) const {
   if (!set) {
     return std::string(text::TrimLeft(text, " \t\r\n"));
   }
   TRY_OR(parsed, errors::Format("error parsing template %v: %w", name, error));
   std::string expanded;
-  const Result<> outcome = errors::Guard([&] { return set->Execute(name, tmpl::Value::Of(data), expanded); });
+  const Result<> outcome = errors::Guard([&] { return set->Execute(ctx, name, tmpl::Value::Of(data), expanded); });
   if (outcome) {
     return expanded;
   }

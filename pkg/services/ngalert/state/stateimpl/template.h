@@ -50,7 +50,7 @@ class Template {
   Template(const tmpl::Set& functions, std::string_view title, std::string_view text);
 
   /// Bounded in time and memory, whatever the template does: `tmpl::ErrTooMuchWork`.
-  Result<std::string> Expand(const TemplateData& data) const;
+  Result<std::string> Expand(const Context& ctx, const TemplateData& data) const;
 
  private:
   std::string name;

@@ -13,7 +13,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       {{"host", "a"}},
       {.EvaluationString = "[ var='B' ]", .Values = {{"B", {"B", {{"host", "a"}}, 12.5}}, {"C", {"C", {}, {}}}}});
   const state::Template text(functions, "Load", {reinterpret_cast<const char*>(data), size});
-  const Result<std::string> expanded = text.Expand(shown);
+  const Result<std::string> expanded = text.Expand({}, shown);
   if (!expanded.Ok() && expanded.Err().Text().starts_with("panic")) {
     errors::Fail(expanded.Err());
   }

@@ -12,7 +12,7 @@ namespace {
 
 class TemplateTest : public testing::Test {
  protected:
-  Result<std::string> Expand(std::string_view text) const { return Template(functions, "Load", text).Expand(data); }
+  Result<std::string> Expand(std::string_view text) const { return Template(functions, "Load", text).Expand({}, data); }
 
   const tmpl::Set functions = NewTemplateSet(MUST(url::Parse("http://example.org/console/")));
   const TemplateData data = NewTemplateData(
@@ -96,6 +96,23 @@ TEST_F(TemplateTest, NothingTakesForeverOrAllMemory) {
   EXPECT_FAILS(Expand(doubling + R"({{ template "40" }})"), tmpl::ErrTooMuchWork);
   EXPECT_FAILS(Expand(R"({{ $x := printf "%9999d" 1 }})" + text::Repeat("{{ $x }}", 110)),
                testing::HasSubstr("output is longer than"));
+
+  const std::string zeros =
+      R"({{ $some := printf "%09999d" 0 }}{{ $zeros := print)" + text::Repeat(" $some", 10) + " }}";
+  std::string large;
+  std::string wide;
+  for (int i = 0; i < 10; ++i) {
+    large += text::Format(R"({{ match "\\pL{50}%d" "" }})", i);
+    wide += text::Format(R"({{ match "[%s%d]" "" }})", text::Repeat(R"(\\pL)", 200), i);
+  }
+  for (const std::string& search :
+       {large, wide, std::string(R"({{ match "(\\pL{100}x){10}" "" }})"),
+        zeros + R"({{ match "(0?){1000}0{1000}" $zeros }})", zeros + R"({{ reReplaceAll "0(.*1)?" "" $zeros }})",
+        zeros + R"({{ reReplaceAll ")" + text::Repeat("(0)?", 100) + R"(" "" $zeros }})"}) {
+    EXPECT_FAILS(Expand(search), tmpl::ErrTooMuchWork) << search;
+  }
+  // Compiled once, a pattern may be used often.
+  EXPECT_EQ(MUST(Expand(text::Repeat(R"({{ match "\\pL{20}" "" }})", 100))), text::Repeat("false", 100));
 }
 
 }  // namespace
