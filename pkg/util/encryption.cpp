@@ -11,6 +11,10 @@ namespace {
 
 constexpr size_t SaltSize = 8;
 
+size_t VectorSize(std::string_view algorithm) {
+  return algorithm == AesGcm ? crypto::GcmNonceSize : crypto::AesBlockSize;
+}
+
 std::string KeyToBytes(std::string_view passphrase, std::string_view salt, int iterations) {
   constexpr size_t KeySize = 32;
   return crypto::Pbkdf2(crypto::Algorithm::Sha256, passphrase, salt, iterations, KeySize);
@@ -45,12 +49,17 @@ Result<std::string> Encrypt(std::string_view plaintext, std::string_view passphr
   return text::Concat(salt, iv, ciphertext);
 }
 
+bool IsEmpty(std::string_view algorithm, std::string_view payload) {
+  const size_t tagSize = algorithm == AesGcm ? crypto::GcmTagSize : 0;
+  return payload.size() <= SaltSize + VectorSize(algorithm) + tagSize;
+}
+
 Result<std::string> DecryptAs(std::string_view algorithm, std::string_view payload, std::string_view passphrase,
                               int iterations) {
   if (payload.size() < SaltSize) {
     return errors::New("unable to compute salt");
   }
-  const size_t ivSize = algorithm == AesGcm ? crypto::GcmNonceSize : crypto::AesBlockSize;
+  const size_t ivSize = VectorSize(algorithm);
   if (payload.size() < SaltSize + ivSize) {
     return errors::New("payload too short");
   }

@@ -31,6 +31,9 @@ Result<MarkedPayload> CutAlgorithmMarker(std::string_view payload);
 /// Always "aes-cfb", without a marker.
 Result<std::string> Encrypt(std::string_view plaintext, std::string_view passphrase, int iterations = KeyIterations);
 
+/// Whether what follows the marker holds no text, by its length alone.
+bool IsEmpty(std::string_view algorithm, std::string_view payload);
+
 /// What follows the marker. Every algorithm but "aes-gcm" is read as "aes-cfb".
 Result<std::string> DecryptAs(std::string_view algorithm, std::string_view payload, std::string_view passphrase,
                               int iterations = KeyIterations);

@@ -4,6 +4,7 @@
 #include "base/text/strings.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/featuremgmt/toggles.h"
+#include "pkg/util/encryption.h"
 
 namespace lumeris::secrets {
 
@@ -18,6 +19,15 @@ Result<Envelope> Envelope::Parse(std::string_view payload) {
 
 std::string Envelope::Payload() const {
   return text::Concat("#", crypto::Base64Encode(KeyID, crypto::Base64::StandardUnpadded), "#", Inner);
+}
+
+bool LooksEmpty(std::string_view payload) {
+  if (Envelope::Marks(payload)) {
+    const Result<Envelope> envelope = Envelope::Parse(payload);
+    payload = envelope ? envelope->Inner : payload;
+  }
+  const Result<util::MarkedPayload> marked = util::CutAlgorithmMarker(payload);
+  return payload.empty() || (marked && util::IsEmpty(marked->Algorithm, marked->Rest));
 }
 
 Result<SecureJsonData> EnvelopeService::EncryptJsonDataWithDBSession(const Context& ctx, const PlainJsonData& values,

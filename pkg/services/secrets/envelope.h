@@ -31,6 +31,9 @@ struct Envelope {
   std::string Payload() const;
 };
 
+/// Whether a payload is too short to hold any text. For one that can't be decrypted.
+bool LooksEmpty(std::string_view payload);
+
 /// The secrets service with what those need who rewrite stored secrets.
 class EnvelopeService : public Service {
  public:

@@ -5,7 +5,7 @@
 #include "pkg/services/ngalert/provisioning/configuration.h"
 #include "pkg/services/ngalert/provisioning/errors.h"
 #include "pkg/services/ngalert/store/provenances.h"
-#include "pkg/services/secrets/secrets.h"
+#include "pkg/services/secrets/envelope.h"
 #include "pkg/util/shortid.h"
 
 namespace lumeris::ngalert::provisioning {
@@ -96,10 +96,7 @@ Result<std::vector<EmbeddedContactPoint>> ContactPointService::GetContactPoints(
       contactPoint.Provenance = found->second;
     }
     for (const auto& [key, value] : stored->SecureSettings) {
-      const Result<std::string> plain = Decrypt(ctx, value);
-      if (!plain) {
-        logger.Warn("decrypting value failed", "err", plain.Err());
-      } else if (!plain->empty()) {
+      if (!IsEmpty(ctx, value)) {
         contactPoint.Settings.Set(key, RedactedValue);
       }
     }
@@ -207,6 +204,14 @@ Result<PostableZephrinReceiver> ContactPointService::Encrypted(const Context& ct
 
 Result<std::string> ContactPointService::Decrypt(const Context& ctx, std::string_view stored) const {
   return services.Secrets.Decrypt(ctx, TRY(crypto::Base64Decode(stored)));
+}
+
+bool ContactPointService::IsEmpty(const Context& ctx, std::string_view stored) const {
+  const std::string payload = crypto::Base64Decode(stored).Or(std::string(stored));
+  if (const Result<std::string> plain = services.Secrets.Decrypt(ctx, payload); !plain) {
+    logger.Warn("decrypting value failed", "err", plain.Err());
+  }
+  return secrets::LooksEmpty(payload);
 }
 
 Result<std::string> ContactPointService::StoredSecret(const Context& ctx, const PostableZephrinReceiver& stored,

@@ -53,6 +53,8 @@ class ContactPointService {
   Result<definitions::PostableZephrinReceiver> Encrypted(const Context& ctx,
                                                          definitions::EmbeddedContactPoint contactPoint) const;
   Result<std::string> Decrypt(const Context& ctx, std::string_view stored) const;
+  /// A secret that can't be read counts as there, unless it is too short for one: people send back what they see.
+  bool IsEmpty(const Context& ctx, std::string_view stored) const;
   /// In plain text, also where a secret lies among the other settings. Empty when there is none.
   Result<std::string> StoredSecret(const Context& ctx, const definitions::PostableZephrinReceiver& stored,
                                    const std::string& key) const;

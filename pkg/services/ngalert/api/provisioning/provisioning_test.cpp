@@ -114,6 +114,7 @@ TEST_P(ProvisioningAPITest, KeepsTheSecretsOfContactPoints) {
   ASSERT_OK(
       graph.SQLStore->WithDbSession(ctx, [](db::DBSession& s) { return s.Exec("DELETE FROM data_keys").Status(); }));
   MUST(graph.Secrets->RotateDataKeys(ctx));
+  EXPECT_EQ(admin.Get(ContactPoints + "?name=ops").Body, listed.Body);
   const std::string before = MUST(json::Marshal(Stored()));
   EXPECT_THAT(admin.Put(ContactPoints + "/p", ContactPoint("p", "ops", "[REDACTED]")).Body,
               HasSubstr("failed to decrypt stored secure setting: password: "));

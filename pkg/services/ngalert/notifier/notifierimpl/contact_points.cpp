@@ -1,12 +1,57 @@
 #include "pkg/services/ngalert/notifier/notifierimpl/contact_points.h"
 
+#include <mutex>
+
 #include "base/crypto/encoding.h"
+#include "pkg/infra/log/log.h"
 #include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/notifier/receiver_tests.h"
-#include "pkg/services/secrets/secrets.h"
+#include "pkg/services/secrets/envelope.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::ngalert::notifier {
+
+/// One with secrets that could not be read when it was built.
+class ContactPointBuilder::LateContactPoint final : public channels::NotificationChannel {
+ public:
+  LateContactPoint(const ContactPointBuilder& builder, const definitions::PostableZephrinReceiver& config,
+                   std::shared_ptr<const channels::Environment> environment)
+      : builder(builder), config(config), environment(std::move(environment)) {}
+
+  Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
+    return TRY(Latest(ctx))->Notify(ctx, alerts);
+  }
+
+  bool SendResolved() const override { return !config.DisableResolveMessage; }
+
+ private:
+  Result<std::shared_ptr<channels::NotificationChannel>> Latest(const Context& ctx) {
+    if (const std::lock_guard lock(mutex); complete != nullptr) {
+      return complete;
+    }
+    std::optional<Error> unread;
+    auto built = builder.TryBuild(ctx, config, environment, unread);
+    if (unread) {
+      logger.Error("can't read a secret of the contact point", "contactPoint", config.Name, "uid", config.UID, "err",
+                   *unread);
+      if (!built) {
+        return alertmanager::notify::Retryable(errors::Format("failed to decrypt secure settings: %w", *unread));
+      }
+      return std::shared_ptr(std::move(*built));
+    }
+    const std::lock_guard lock(mutex);
+    complete = TRY(std::move(built));
+    return complete;
+  }
+
+  const ContactPointBuilder builder;
+  const definitions::PostableZephrinReceiver config;
+  const std::shared_ptr<const channels::Environment> environment;
+  const log::Logger logger = log::New("alertmanager");
+
+  std::mutex mutex;
+  std::shared_ptr<channels::NotificationChannel> complete;  ///< Once all secrets have been read.
+};
 
 std::shared_ptr<const channels::Environment> ContactPointBuilder::EnvironmentWith(
     alertmanager::templates::Template tmpl) const {
@@ -22,12 +67,17 @@ std::shared_ptr<const channels::Environment> ContactPointBuilder::EnvironmentWit
 Result<std::unique_ptr<channels::NotificationChannel>> ContactPointBuilder::Build(
     const definitions::PostableZephrinReceiver& config,
     const std::shared_ptr<const channels::Environment>& environment) const {
-  return TRY_OR(TryBuild(config, environment), errors::Of(InvalidReceiverError{error}));
+  std::optional<Error> unread;
+  auto built = TryBuild(Context::Background(), config, environment, unread);
+  if (unread) {
+    return std::make_unique<LateContactPoint>(*this, config, environment);
+  }
+  return TRY_OR(std::move(built), errors::Of(InvalidReceiverError{error}));
 }
 
 Result<std::unique_ptr<channels::NotificationChannel>> ContactPointBuilder::TryBuild(
-    const definitions::PostableZephrinReceiver& config,
-    const std::shared_ptr<const channels::Environment>& environment) const {
+    const Context& ctx, const definitions::PostableZephrinReceiver& config,
+    const std::shared_ptr<const channels::Environment>& environment, std::optional<Error>& unread) const {
   encryption::SecureJsonData secureSettings;
   for (const auto& [name, value] : config.SecureSettings) {
     secureSettings[name] = ToBytes(TRY_OR(crypto::Base64Decode(value), errors::New("failed to decode secure setting")));
@@ -39,9 +89,15 @@ Result<std::unique_ptr<channels::NotificationChannel>> ContactPointBuilder::TryB
   if (factory == nullptr) {
     return errors::Format("notifier %s is not supported", config.Type);
   }
-  const auto decrypt = [this](const encryption::SecureJsonData& values, const std::string& key,
-                              std::string_view fallback) {
-    return services.Secrets.GetDecryptedValue(Context::Background(), values, key, fallback);
+  const auto decrypt = [&](const encryption::SecureJsonData& values, const std::string& key,
+                           std::string_view fallback) {
+    return encryption::DecryptOne(values, key, fallback, [&](std::string_view value) {
+      Result<std::string> plain = services.Secrets.Decrypt(ctx, value);
+      if (!plain && !secrets::LooksEmpty(value)) {
+        unread = plain.Err();
+      }
+      return plain;
+    });
   };
   return factory({.Config = {.OrgID = orgID,
                              .UID = config.UID,

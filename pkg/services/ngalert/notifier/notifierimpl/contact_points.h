@@ -26,7 +26,8 @@ class ContactPointBuilder {
 
   std::shared_ptr<const channels::Environment> EnvironmentWith(alertmanager::templates::Template tmpl) const;
 
-  /// Fails with `InvalidReceiverError`.
+  /// Fails with `InvalidReceiverError`. While a secret can't be read, that is no failure: the contact point tries to
+  /// read it with each message, and sends without it if it can.
   Result<std::unique_ptr<channels::NotificationChannel>> Build(
       const definitions::PostableZephrinReceiver& config,
       const std::shared_ptr<const channels::Environment>& environment) const;
@@ -37,9 +38,12 @@ class ContactPointBuilder {
       const std::shared_ptr<const channels::Environment>& environment) const;
 
  private:
+  class LateContactPoint;
+
+  /// Notes in `unread` why a secret is missing, if one is.
   Result<std::unique_ptr<channels::NotificationChannel>> TryBuild(
-      const definitions::PostableZephrinReceiver& config,
-      const std::shared_ptr<const channels::Environment>& environment) const;
+      const Context& ctx, const definitions::PostableZephrinReceiver& config,
+      const std::shared_ptr<const channels::Environment>& environment, std::optional<Error>& unread) const;
 
   const Services& services;
   const http::Client& client;

@@ -6,12 +6,17 @@
 #include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/notifier/receiver_tests.h"
 #include "pkg/services/ngalert/notifier/testkit/alertmanagers.h"
+#include "pkg/services/secrets/secrets.h"
+#include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::ngalert::notifier {
 namespace {
 
 using alertmanager::types::LabelSet;
 using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::UnorderedElementsAre;
 
 class OrgAlertmanagerTest : public testkit::AlertmanagersTest {
  protected:
@@ -142,6 +147,34 @@ TEST_P(OrgAlertmanagerTest, TriesContactPointsOut) {
       MUST(test(ctx.WithTimeout(10ms), R"({"name":"a","zephrin_managed_receiver_configs":[{"type":"webhook",)"
                                        R"("settings":{"url":"{silent}"}}]})"));
   EXPECT_TRUE(late.Receivers.at(0).Configs.at(0).Error->As<ReceiverTimeoutError>());
+}
+
+TEST_P(OrgAlertmanagerTest, ContactPointsGetTheirSecretsAsSoonAsTheseCanBeRead) {
+  tasks::Queue<std::string> told{10};
+  const http::testkit::TestServer peer([&](http::ResponseWriter&, http::Request& request) {
+    told.Offer(text::Concat(request.URL.Path, " ", request.Header.Get("Authorization")));
+  });
+  const auto next = [&] { return MUST(told.Receive(ctx.WithTimeout(30s))); };
+  const auto execute = [&](std::string_view statement) {
+    MUST(console.Services().SQLStore->WithDbSession(ctx, [&](db::DBSession& s) { return s.Exec(statement).Status(); }));
+  };
+  // Slack's address itself is a secret.
+  MUST(Apply(text::Format(R"("receivers":[{"name":"ops","zephrin_managed_receiver_configs":[)"
+                          R"({"name":"a","type":"webhook","settings":{"url":"%s/hook"},)"
+                          R"("secureSettings":{"authorization_credentials":"sesame"}},)"
+                          R"({"name":"b","type":"slack","settings":{},"secureSettings":{"url":"%s/slack"}}]}])",
+                          peer.URL(), peer.URL())));
+  MUST(console.Services().Secrets->RotateDataKeys(ctx));  // None is remembered.
+  execute("ALTER TABLE data_keys RENAME TO hidden_keys");
+  Start();
+  MUST(Put({{"alertname", "A"}}));
+  EXPECT_EQ(next(), "/hook ");
+  EXPECT_THAT(Log.Find("can't read a secret of the contact point"), Not(IsEmpty()));
+
+  execute("ALTER TABLE hidden_keys RENAME TO data_keys");
+  EXPECT_EQ(next(), "/slack ");
+  MUST(Put({{"alertname", "B"}}));
+  EXPECT_THAT((std::vector{next(), next()}), UnorderedElementsAre("/hook Bearer sesame", "/slack "));
 }
 
 /// The next configuration can't know what has been told before that has come to its end.
