@@ -45,6 +45,9 @@ Result<std::string> Encrypt(std::string_view plaintext, std::string_view passphr
   // A salt of letters and digits can't be mistaken for a marker.
   const std::string salt = crypto::RandomText(SaltSize);
   const std::string iv = crypto::RandomBytes(crypto::AesBlockSize);
+  if (plaintext.empty()) {
+    return salt + iv;  // Deriving a key takes milliseconds.
+  }
   const std::string ciphertext = TRY(crypto::AesCfbEncrypt(KeyToBytes(passphrase, salt, iterations), iv, plaintext));
   return text::Concat(salt, iv, ciphertext);
 }
@@ -62,6 +65,9 @@ Result<std::string> DecryptAs(std::string_view algorithm, std::string_view paylo
   const size_t ivSize = VectorSize(algorithm);
   if (payload.size() < SaltSize + ivSize) {
     return errors::New("payload too short");
+  }
+  if (algorithm != AesGcm && payload.size() == SaltSize + ivSize) {
+    return "";
   }
   const std::string key = KeyToBytes(passphrase, payload.substr(0, SaltSize), iterations);
   const std::string_view iv = payload.substr(SaltSize, ivSize);

@@ -38,6 +38,10 @@ class Service {
   /// bytes instead of an error.
   virtual Result<std::string> Decrypt(const Context& ctx, std::string_view payload) = 0;
 
+  /// Whether the plain text is empty. Hardly ever decrypts, and so costs little. Fails where `Decrypt` does for want of
+  /// a key.
+  virtual Result<bool> IsEmpty(const Context& ctx, std::string_view payload) = 0;
+
   Result<SecureJsonData> EncryptJsonData(const Context& ctx, const PlainJsonData& values,
                                          const EncryptionOptions& options);
   Result<PlainJsonData> DecryptJsonData(const Context& ctx, const SecureJsonData& values);

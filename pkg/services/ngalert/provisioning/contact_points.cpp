@@ -208,10 +208,11 @@ Result<std::string> ContactPointService::Decrypt(const Context& ctx, std::string
 
 bool ContactPointService::IsEmpty(const Context& ctx, std::string_view stored) const {
   const std::string payload = crypto::Base64Decode(stored).Or(std::string(stored));
-  if (const Result<std::string> plain = services.Secrets.Decrypt(ctx, payload); !plain) {
-    logger.Warn("decrypting value failed", "err", plain.Err());
+  const Result<bool> isEmpty = services.Secrets.IsEmpty(ctx, payload);
+  if (!isEmpty.Ok()) {
+    logger.Warn("decrypting value failed", "err", isEmpty.Err());
   }
-  return secrets::LooksEmpty(payload);
+  return isEmpty.Or(secrets::LooksEmpty(payload));
 }
 
 Result<std::string> ContactPointService::StoredSecret(const Context& ctx, const PostableZephrinReceiver& stored,

@@ -11,6 +11,7 @@
 #include "pkg/services/kmsproviders/kmsproviders.h"
 #include "pkg/services/sqlstore/db_session.h"
 #include "pkg/setting/provider.h"
+#include "pkg/util/encryption.h"
 
 namespace lumeris::secrets::manager {
 namespace {
@@ -123,11 +124,25 @@ Result<std::string> SecretsService::Decrypt(const Context& ctx, std::string_view
 }
 
 Result<std::string> SecretsService::DecryptEitherForm(const Context& ctx, std::string_view payload) {
+  const Sealed sealed = TRY(FindKey(ctx, payload));
+  return services.Encryption.Decrypt(ctx, sealed.Payload, sealed.Key);
+}
+
+Result<bool> SecretsService::IsEmpty(const Context& ctx, std::string_view payload) {
+  const Sealed sealed = TRY(FindKey(ctx, payload));
+  const util::MarkedPayload marked = TRY(util::CutAlgorithmMarker(sealed.Payload));
+  if (marked.Algorithm == util::AesCfb && !util::IsEmpty(marked.Algorithm, marked.Rest)) {
+    return false;
+  }
+  return TRY(services.Encryption.Decrypt(ctx, sealed.Payload, sealed.Key)).empty();
+}
+
+Result<SecretsService::Sealed> SecretsService::FindKey(const Context& ctx, std::string_view payload) {
   if (payload.empty()) {
     return errors::New("unable to decrypt empty payload");
   }
   if (!Envelope::Marks(payload)) {
-    return services.Encryption.Decrypt(ctx, payload, defaultprovider::SecretKey(services.Settings));
+    return Sealed{payload, defaultprovider::SecretKey(services.Settings)};
   }
   if (!EnvelopeEncryptionEnabled() && GetProviders().empty()) {
     return errors::New(
@@ -139,7 +154,7 @@ Result<std::string> SecretsService::DecryptEitherForm(const Context& ctx, std::s
     logger.Error("Failed to lookup data key by id", "id", envelope.KeyID, "error", key.Err());
     return key.Err();
   }
-  return services.Encryption.Decrypt(ctx, envelope.Inner, key->Key);
+  return Sealed{envelope.Inner, key->Key};
 }
 
 Result<> SecretsService::RotateDataKeys(const Context& ctx) {

@@ -44,6 +44,7 @@ class SecretsService final : public EnvelopeService, public registry::Background
   Result<std::string> EncryptWithDBSession(const Context& ctx, std::string_view payload,
                                            const EncryptionOptions& options, sqlstore::DBSession* session) override;
   Result<std::string> Decrypt(const Context& ctx, std::string_view payload) override;
+  Result<bool> IsEmpty(const Context& ctx, std::string_view payload) override;
   Result<> RotateDataKeys(const Context& ctx) override;
   Result<> ReEncryptDataKeys(const Context& ctx) override;
   Result<> InitProviders() override;
@@ -63,6 +64,13 @@ class SecretsService final : public EnvelopeService, public registry::Background
 
   Result<std::string> EncryptInEnvelope(const Context& ctx, std::string_view payload, const std::string& scope);
   Result<std::string> DecryptEitherForm(const Context& ctx, std::string_view payload);
+
+  /// What the encryption service needs to read a payload.
+  struct Sealed {
+    std::string_view Payload;
+    std::string Key;
+  };
+  Result<Sealed> FindKey(const Context& ctx, std::string_view payload);
 
   // data_keys.cpp
   Result<PlainDataKey> CurrentDataKey(const Context& ctx, const std::string& label, const std::string& scope);

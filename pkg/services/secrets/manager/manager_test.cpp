@@ -222,6 +222,26 @@ TEST_P(SecretsServiceTest, ADamagedPayloadIsAnErrorAndEverythingIsCounted) {
   }
 }
 
+TEST_P(SecretsServiceTest, TellsWhetherThereIsASecret) {
+  const std::string key = "0123456789abcdef";
+  ASSERT_OK(other.Store->CreateDataKey(
+      ctx, {.Active = true,
+            .Id = "foreign",
+            .Provider = ProviderID("secretKey"),
+            .EncryptedData = ToBytes(testkit::AskPeer("seal", {"aes-cfb", around.Cfg.SecretKey, key}))}));
+  for (const std::string& plain : {std::string(), std::string("x")}) {
+    for (const std::string& payload : {MUST(service->Encrypt(ctx, plain, RootScope)),
+                                       MUST(other.Encryption->Encrypt(ctx, plain, around.Cfg.SecretKey)),
+                                       "#Zm9yZWlnbg#" + testkit::AskPeer("seal", {"aes-gcm", key, plain})}) {
+      EXPECT_EQ(MUST(service->IsEmpty(ctx, payload)), plain.empty());
+      EXPECT_EQ(LooksEmpty(payload), plain.empty());
+    }
+  }
+  const std::string lost = "#bG9zdA" + Encrypt().substr(Encrypt().find('#', 1));
+  EXPECT_FAILS(service->IsEmpty(ctx, lost), ErrDataKeyAbsent);
+  EXPECT_FALSE(LooksEmpty(lost));
+}
+
 TEST_P(SecretsServiceTest, WithoutEnvelopesOnlyMaintenanceLoadsTheProviders) {
   const std::string enveloped = Encrypt();
   Secrets legacy(store, around.Cfg, clock, {featuremgmt::FlagDisableEnvelopeEncryption});

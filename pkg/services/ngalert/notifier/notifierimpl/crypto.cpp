@@ -50,4 +50,8 @@ Result<std::string> AlertmanagerCrypto::Decrypt(const Context& ctx, std::string_
   return secrets.Decrypt(ctx, TRY(crypto::Base64Decode(stored)));
 }
 
+Result<bool> AlertmanagerCrypto::IsEmpty(const Context& ctx, std::string_view stored) const {
+  return secrets.IsEmpty(ctx, TRY(crypto::Base64Decode(stored)));
+}
+
 }  // namespace lumeris::ngalert::notifier

@@ -27,6 +27,7 @@ class AlertmanagerCrypto final : public Crypto {
 
   /// The plain text of a secure setting as it is stored.
   Result<std::string> Decrypt(const Context& ctx, std::string_view stored) const;
+  Result<bool> IsEmpty(const Context& ctx, std::string_view stored) const;
 
  private:
   secrets::Service& secrets;

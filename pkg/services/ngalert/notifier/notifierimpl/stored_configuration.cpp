@@ -16,10 +16,8 @@ Result<definitions::GettableZephrinReceiver> ToGettable(const Context& ctx, cons
                                              .DisableResolveMessage = stored.DisableResolveMessage,
                                              .Settings = std::move(stored.Settings)};
   for (const auto& [name, value] : stored.SecureSettings) {
-    const std::string plain =
-        TRY_OR(crypto.Decrypt(ctx, value),
-               errors::Of(UnreadableConfigurationError{"failed to decrypt stored secure setting", error}));
-    if (!plain.empty()) {
+    if (!TRY_OR(crypto.IsEmpty(ctx, value),
+                errors::Of(UnreadableConfigurationError{"failed to decrypt stored secure setting", error}))) {
       shown.SecureFields[name] = true;
     }
   }

@@ -90,18 +90,23 @@ Result<> EmbeddedContactPoint::Valid(const setting::NotificationServicesSettings
 }
 
 Result<std::vector<std::string>> EmbeddedContactPoint::SecretKeys() const {
-  const std::vector<alerting::NotifierPlugin> kinds = catalogue::GetAvailableNotifiers();
-  const auto kind = std::ranges::find(kinds, Type, &alerting::NotifierPlugin::Type);
-  if (kind == kinds.end()) {
+  static const std::map<std::string, std::vector<std::string>> byType = [] {
+    std::map<std::string, std::vector<std::string>> keys;
+    for (const alerting::NotifierPlugin& kind : catalogue::GetAvailableNotifiers()) {
+      std::vector<std::string>& ofKind = keys[kind.Type];
+      for (const alerting::NotifierOption& option : kind.Options) {
+        if (option.Secure) {
+          ofKind.push_back(option.PropertyName);
+        }
+      }
+    }
+    return keys;
+  }();
+  const auto found = byType.find(Type);
+  if (found == byType.end()) {
     return errors::Format("no secrets configured for type '%s'", Type);
   }
-  std::vector<std::string> keys;
-  for (const alerting::NotifierOption& option : kind->Options) {
-    if (option.Secure) {
-      keys.push_back(option.PropertyName);
-    }
-  }
-  return keys;
+  return found->second;
 }
 
 Result<std::map<std::string, std::string>> EmbeddedContactPoint::ExtractSecrets() {
