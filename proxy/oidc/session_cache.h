@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/cache/lru_map.h"
 #include "base/localcache/cache.h"
 #include "base/oauth2/token.h"
 #include "base/tasks/signal.h"
@@ -14,6 +15,9 @@ namespace lumeris::oidc {
 
 /// How long a session lasts without a request, and how long a browser may take to sign in.
 inline constexpr Duration CacheExpiration = 360s;
+
+/// The memory for all sign-ins that are under way: anybody can begin one, and each keeps the address asked for.
+inline constexpr size_t MaxUnfinishedSize = size_t{64} << 20;
 
 /// The secrets of one attempt to sign in. The first is the value of the browser's cookie.
 struct LumerisSession {
@@ -53,6 +57,7 @@ class SessionCache {
   /// Null when there is none.
   EntryPtr Find(std::string_view id) const;
 
+  /// Where the sign-ins that are under way take too much, the oldest of them go. Sessions neither count nor go.
   void Add(EntryPtr entry);
 
   /// Puts `next`, which may be the same, in the place of an entry, and gives it a new lifetime. Does nothing when
@@ -66,8 +71,18 @@ class SessionCache {
   void Remove(std::string_view id);
 
  private:
+  void Put(EntryPtr entry);
+  void Forget(std::string_view id);
+  /// It is over, or has become a session.
+  void EndSignIn(std::string_view id);
+
   std::mutex changing;  ///< Held from the look at an entry to its change.
   localcache::CacheService entries;
+
+  /// The sizes of the sign-ins that are under way, the latest first. An expired one counts until room is needed, and is
+  /// then the oldest.
+  cache::LruMap<size_t> unfinished;
+  size_t unfinishedSize = 0;
 };
 
 }  // namespace lumeris::oidc

@@ -6,8 +6,9 @@
 namespace lumeris::oidc {
 namespace {
 
-EntryPtr NewEntry() {
-  return std::make_shared<const LumerisEntry>(LumerisSession{.SessionId = "a"}, "");
+EntryPtr NewEntry(std::string id = "a", size_t size = 0, std::optional<oauth2::Token> token = {}) {
+  return std::make_shared<const LumerisEntry>(LumerisSession{.SessionId = std::move(id)}, std::string(size, 'x'),
+                                              std::move(token));
 }
 
 TEST(SessionCache, KeepsAnEntryForSixMinutesFromItsLastWrite) {
@@ -40,6 +41,33 @@ TEST(SessionCache, WhoeverComesLateChangesNothing) {
   cache.Remove("a");
   cache.Replace(current, current);
   EXPECT_EQ(cache.Find("a"), nullptr);
+}
+
+TEST(SessionCache, StrangersWhoNeverSignInTakeLittleMemory) {
+  for (const size_t size : {size_t{1000}, size_t{1} << 20}) {
+    testkit::ManualClock clock;
+    SessionCache cache(clock);
+    const EntryPtr attempt = NewEntry("session", size);
+    cache.Add(attempt);
+    cache.Replace(attempt, NewEntry("session", size, oauth2::Token()));
+    cache.Add(NewEntry("ended", MaxUnfinishedSize / 2));
+    cache.Remove("ended");
+
+    // Each takes some 1,130 bytes beside the address.
+    const size_t tooMany = MaxUnfinishedSize / (size + 1130) + 1;
+    const size_t few = MaxUnfinishedSize / (size + 1300);
+    const auto addTooMany = [&](const std::string& prefix) {
+      for (size_t i = 0; i < tooMany; ++i) {
+        cache.Add(NewEntry(prefix + std::to_string(i), size));
+      }
+      EXPECT_EQ(cache.Find(prefix + "0"), nullptr);
+      EXPECT_NE(cache.Find(prefix + std::to_string(tooMany - few)), nullptr);
+    };
+    addTooMany("a");
+    EXPECT_NE(cache.Find("session"), nullptr);
+    clock.Advance(361s);
+    addTooMany("b");  // Those that have expired take no room from others.
+  }
 }
 
 }  // namespace
