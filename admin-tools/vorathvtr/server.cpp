@@ -88,13 +88,6 @@ Result<> Server::UpdateApplicationService(const Context& ctx, std::string_view i
   return ApplicationServicesApiService(client).UpdateApplicationService(ctx, id, app).Status();
 }
 
-Result<> Server::UpdateStatus(const Context& ctx, std::string_view id,
-                              const ApplicationServiceUpdatedStatus& status) const {
-  return vorathvtrautogen::ApplicationServiceStatusApiService(client)
-      .UpdateStatusOfApplicationService(ctx, id, status)
-      .Status();
-}
-
 Result<VestraneServerConfiguration> Server::GetVtrServerConfiguration() const {
   return TRY(vorathvtrautogen::ServerConfigurationApiService(client).GetServerConfiguration({})).Value;
 }
@@ -104,8 +97,17 @@ Result<VestraneClientConfiguration> Server::GetApplicationClientConfigration(con
   return TRY(ApplicationServicesApiService(client).GetClientConfigurationOfApplicationService(ctx, appId)).Value;
 }
 
+Result<> Server::UpdateStatus(const Context& ctx, std::string_view id,
+                              const ApplicationServiceUpdatedStatus& status) const {
+  const CancelScope limited = ctx.WithTimeout(oauth2::RequestTimeout);
+  return vorathvtrautogen::ApplicationServiceStatusApiService(client)
+      .UpdateStatusOfApplicationService(limited, id, status)
+      .Status();
+}
+
 Result<SessionSetting> Server::GetSessionSettings(const Context& ctx) const {
-  const auto answer = TRY(client.Call<StatedSessionSetting>(ctx, {"GET", "/security/v1/session-settings"}));
+  const CancelScope limited = ctx.WithTimeout(oauth2::RequestTimeout);
+  const auto answer = TRY(client.Call<StatedSessionSetting>(limited, {"GET", "/security/v1/session-settings"}));
   if (!answer.Value.IdleTimeout) {
     return errors::New("the server states no idle timeout");
   }

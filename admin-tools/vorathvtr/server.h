@@ -40,12 +40,15 @@ class Server {
   /// Answers the id of the new service.
   Result<std::string> CreateApplicationService(const Context& ctx, const ApplicationService& app) const;
   Result<> UpdateApplicationService(const Context& ctx, std::string_view id, const ApplicationService& app) const;
-  Result<> UpdateStatus(const Context& ctx, std::string_view id, const ApplicationServiceUpdatedStatus& status) const;
 
   /// Needs no token.
   Result<VestraneServerConfiguration> GetVtrServerConfiguration() const;
   Result<VestraneClientConfiguration> GetApplicationClientConfigration(const Context& ctx,
                                                                        std::string_view appId) const;
+
+  // Timers run the tools that call these, and start none anew while it waits. So these end after 30 seconds at most.
+
+  Result<> UpdateStatus(const Context& ctx, std::string_view id, const ApplicationServiceUpdatedStatus& status) const;
   /// Fails when the server states no idle timeout.
   Result<SessionSetting> GetSessionSettings(const Context& ctx) const;
 
