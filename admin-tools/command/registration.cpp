@@ -7,6 +7,7 @@
 #include "base/os/environment.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "suite/addresses/addresses.h"
 
 namespace lumeris::command {
 namespace {
@@ -36,7 +37,7 @@ std::string HostnameToRegister(const Tool& tool, const Properties& properties) {
 
 Result<ApplicationService> GenerateApplicaionServiceRequest(const Tool& tool, const Properties& properties) {
   const std::string port = ValueOf(properties, "LUMERIS_APIGW_PORT");
-  const std::string uri = PublicUri(TRY(TalvikHost(properties)), port);
+  const std::string uri = addresses::GatewayURL(TRY(TalvikHost(properties)), port);
   const std::string loginUri = uri + "/lumeris/login/generic_oauth";
   return ApplicationService{
       .Type = "LUMERIS",
@@ -92,7 +93,7 @@ Result<std::vector<FileChange>> ClientConfigChanges(const Tool& tool, const Vest
                   {"ZQ_AUTH_GENERIC_OAUTH_API_URL", provider.UserInfoUri},
                   {"ZQ_AUTH_SIGNOUT_REDIRECT_URL", server.VtrPostLogoutRedirectUri},
                   {"ZQ_USERS_EXTERNAL_MANAGE_LINK_NAME", "Go To Nexmoor User Management"},
-                  {"ZQ_USERS_EXTERNAL_MANAGE_LINK_URL", transport::NormalizeUrl(server.VtrBaseUri) + "#/users"},
+                  {"ZQ_USERS_EXTERNAL_MANAGE_LINK_URL", addresses::NormalizeURL(server.VtrBaseUri) + "#/users"},
                   {"ZQ_USERS_EXTERNAL_MANAGE_INFO", ""}},
        .Attributes = OwnedByZephrin},
       ChangeOfVtrUri(tool.Folders, vtrUri),
@@ -132,16 +133,12 @@ bool HasOvfVtr(const Tool& tool) {
 }  // namespace
 
 Result<std::string> TalvikHost(const Properties& properties) {
-  for (const std::string_view key : {"LUMERIS_HOSTNAME", "LUMERIS_INTERNAL_IP"}) {
-    if (std::string host = ValueOf(properties, key); !host.empty()) {
-      return host;
-    }
+  std::string host = addresses::ProductHost([&](std::string_view name) { return ValueOf(properties, name); });
+  if (host.empty()) {
+    return errors::New(
+        "TZRM61021-E Internal error occurs, LUMERIS_HOSTNAME or LUMERIS_INTERNAL_IP should be specified");
   }
-  return errors::New("TZRM61021-E Internal error occurs, LUMERIS_HOSTNAME or LUMERIS_INTERNAL_IP should be specified");
-}
-
-std::string PublicUri(std::string_view host, std::string_view port) {
-  return port == "443" ? text::Concat("https://", host) : text::Concat("https://", host, ":", port);
+  return host;
 }
 
 Result<Context> GetAccessTokenByClientCredentials(const Tool& tool, const Properties& properties) {
@@ -200,7 +197,10 @@ Result<bool> IsPairedWithInternalOvfVtr(const Tool& tool, std::string_view curre
     return true;
   }
   const url::URL parsed = TRY(url::Parse(uri));
-  return parsed.Hostname() == ValueOf(properties, "LUMERIS_INTERNAL_IP") || parsed.Hostname() == currentHost;
+  const std::string_view server = parsed.Hostname();
+  // An IPv6 address may have its brackets in the settings.
+  return server == text::Trim(ValueOf(properties, "LUMERIS_INTERNAL_IP"), "[]") ||
+         server == text::Trim(currentHost, "[]");
 }
 
 Result<> ChangeOvfVtrPortNumber(const Tool& tool, const std::string& newPortNumber) {

@@ -3,6 +3,7 @@
 #include "admin-tools/vorathvtr/server.h"
 #include "base/os/console.h"
 #include "base/text/strings.h"
+#include "suite/addresses/addresses.h"
 
 namespace lumeris {
 
@@ -56,7 +57,7 @@ Result<> SetupVtr(const Tool& tool, const Invocation& invocation) {
   const std::string uri = TRY(ValidateRequiredStringOption(invocation, VtrUri));
   const Credential credential = TRY(ParseAndReadVtrCredential(invocation));
 
-  const std::string baseUri = transport::NormalizeUrl(ParseVtrUri(uri));
+  const std::string baseUri = addresses::NormalizeURL(ParseVtrUri(uri));
   const vorathvtr::Server server({.Transport = tool.Transports.DefaultTransport}, baseUri);
   const Context ctx =
       TRY_OR(server.GetAccessTokenByResourceOwnerPasswordCredentialsFlow({}, credential.Username, credential.Password),

@@ -104,11 +104,13 @@ TEST_F(SyncTool, SkipsWithoutAServerToAsk) {
 
   product.Server.Override("GET", Settings, 500, R"({"errorMessage":"x"})");
   EXPECT_THAT(Sync(), HasSubstr("ErrorCode : 500 Internal Server Error\n"));
+  product.Write("~/system/.vtr_customize", "VTR_URI=\n");
+  product.Write("~/system/.lumeris_host_info", "LUMERIS_INTERNAL_IP=::1\n");
+  EXPECT_THAT(Sync(), HasSubstr(R"(ErrorCode : GET "https://[::1]/portal/security/v1/session-settings": )"));
   product.Write("~/system/.vtr_client", "VTR_CLIENT_ID=a\n");
   const std::string log = Sync();
   EXPECT_THAT(log, HasSubstr("[ERROR] TZRM61011-E "));
   EXPECT_THAT(log, HasSubstr(Skipped));
-  product.Write("~/system/.vtr_customize", "");
   product.Write("~/system/.lumeris_host_info", "");
   EXPECT_THAT(Sync(), HasSubstr("[INFO]  VTR URI is not configured. Skip synchronization.\n"));
   product.Write("~/system/.product_info", std::string(65'537, 'x'));

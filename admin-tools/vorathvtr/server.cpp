@@ -4,7 +4,7 @@
 #include "base/oauth2/client.h"
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
-#include "suite/transport/transport.h"
+#include "suite/addresses/addresses.h"
 
 namespace lumeris::vorathvtr {
 namespace {
@@ -29,13 +29,12 @@ restclient::Configuration ConfigurationFor(http::Client httpClient, std::string_
 
 }  // namespace
 
-bool HasServerUrl(const Properties& properties) {
-  return properties.contains("VTR_URI") || properties.contains("LUMERIS_INTERNAL_IP");
+bool HasServerUrl(Properties properties) {
+  return !properties["VTR_URI"].empty() || properties.contains("LUMERIS_INTERNAL_IP");
 }
 
 std::string ServerUrl(Properties properties) {
-  return transport::NormalizeUrl(properties.contains("VTR_URI") ? properties["VTR_URI"]
-                                                                : "https://" + properties["LUMERIS_INTERNAL_IP"]);
+  return addresses::SignOnServerURL([&](std::string_view name) { return properties[std::string(name)]; });
 }
 
 Result<Context> GetAccessTokenByClientCredentials(const http::Client& httpClient, Properties properties) {

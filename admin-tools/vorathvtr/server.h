@@ -17,10 +17,10 @@ using vorathvtrautogen::SessionSetting;
 using vorathvtrautogen::VestraneClientConfiguration;
 using vorathvtrautogen::VestraneServerConfiguration;
 
-/// Whether the properties tell where the server is, if only with an empty text.
-bool HasServerUrl(const propertyfile::Properties& properties);
+/// Whether the properties tell where the server is, if only by an address of this machine that is empty.
+bool HasServerUrl(propertyfile::Properties properties);
 
-/// Where the server is, with one "/" at the end: VTR_URI, or else this machine's address.
+/// Where the server is, with one "/" at the end.
 std::string ServerUrl(propertyfile::Properties properties);
 
 /// A context whose calls carry a new token for the product itself, as its properties name it.

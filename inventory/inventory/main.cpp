@@ -5,6 +5,7 @@
 #include "base/os/limits.h"
 #include "base/text/strings.h"
 #include "inventory/inventory/router.h"
+#include "suite/addresses/addresses.h"
 #include "suite/transport/transport.h"
 
 namespace lumeris::inventory {
@@ -24,11 +25,6 @@ Result<> CheckEnv() {
   return {};
 }
 
-std::string RegistryUri() {
-  const std::string uri = os::GetEnv("VTR_URI");
-  return uri.empty() ? "https://" + os::GetEnv("LUMERIS_INTERNAL_IP") : uri;
-}
-
 /// Never succeeds.
 Result<> Serve(const linelog::LineWriter& log) {
   TRY(CheckEnv());
@@ -37,7 +33,7 @@ Result<> Serve(const linelog::LineWriter& log) {
   logging::SetDefault(logger);
   const transport::Transports transports = TRY(transport::InitTransport(report));
   log.Write("Server started");
-  const Registry registry(RegistryUri(), {.Transport = transports.DefaultTransport}, log);
+  const Registry registry(addresses::SignOnServerURL(os::GetEnv), {.Transport = transports.DefaultTransport}, log);
   return restserver::ListenAndServe(":" + os::GetEnv(PortKey), NewRouter(registry, log));
 }
 

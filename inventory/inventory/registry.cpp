@@ -1,6 +1,6 @@
 #include "inventory/inventory/registry.h"
 
-#include "suite/transport/transport.h"
+#include "base/text/strings.h"
 
 namespace lumeris::inventory {
 
@@ -18,10 +18,8 @@ DESCRIBE(ApplicationService, FIELD(Id, .json = "id"), FIELD(Type, .json = "type"
 DESCRIBE(Datacenter, FIELD(Id, .json = "id"), FIELD(Name, .json = "name"), FIELD(Description, .json = "description"),
          FIELD(Attributes, .json = "attributes"));
 
-Registry::Registry(std::string_view uri, http::Client client, const linelog::LineWriter& log)
-    : client({.BasePath = transport::NormalizeUrl(uri) + "portal",
-              .HTTPClient = std::move(client),
-              .XML = &restclient::XML}),
+Registry::Registry(std::string_view url, http::Client client, const linelog::LineWriter& log)
+    : client({.BasePath = text::Concat(url, "portal"), .HTTPClient = std::move(client), .XML = &restclient::XML}),
       log(log) {}
 
 Result<std::vector<ApplicationService>> Registry::ListApplicationServices(const Context& ctx) const {

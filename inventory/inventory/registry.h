@@ -53,8 +53,8 @@ RECORD(Datacenter);
 /// Safe to use from many tasks at once.
 class Registry {
  public:
-  /// `uri` is the sign-on server's address. `log` must outlive the registry.
-  Registry(std::string_view uri, http::Client client, const linelog::LineWriter& log);
+  /// `url` is the sign-on server's, with one "/" at the end. `log` must outlive the registry.
+  Registry(std::string_view url, http::Client client, const linelog::LineWriter& log);
 
   Result<std::vector<ApplicationService>> ListApplicationServices(const Context& ctx) const;
   Result<ApplicationService> GetApplicationService(const Context& ctx, std::string_view id) const;

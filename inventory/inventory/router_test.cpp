@@ -49,7 +49,7 @@ class InventoryTest : public testing::Test {
   suite::testkit::SignOnServer signOn;
   io::StringWriter output;
   const linelog::LineWriter log{output};
-  const Registry registry{signOn.URL() + "//", TrustingClient(signOn.Root()), log};
+  const Registry registry{signOn.URL(), TrustingClient(signOn.Root()), log};
   const restserver::Router router = NewRouter(registry, log);
 };
 
@@ -144,7 +144,7 @@ TEST_F(InventoryTest, TellsWhatWentWrong) {
     signOn.Override("GET", "/app/v1/datacenters/d2/application-services", status, R"([{"port":"443"}])");
     EXPECT_EQ(Get("/inventory/v1/ardentixs"), want);
   }
-  const Registry nowhere("https://", {}, log);
+  const Registry nowhere("https:///", {}, log);
   const restserver::Router lost = NewRouter(nowhere, log);
   const auto answer = http::testkit::Record(
       lost, http::testkit::IncomingRequest("GET", "/inventory/v1/datacenters", {{"X-Access-Token", "t"}}));

@@ -4,6 +4,7 @@
 
 #include "base/os/environment.h"
 #include "base/url/strict_escape.h"
+#include "suite/addresses/addresses.h"
 
 namespace lumeris::searchpanel {
 namespace {
@@ -11,15 +12,6 @@ namespace {
 constexpr errors::Named ErrInvalidResource{"invalid resource type is requested. please retry again"};
 
 constexpr std::string_view ResourceTypes[] = {"Consumers", "Servers", "Switches", "Storage Systems", "Volumes"};
-
-std::string GetOwnHost() {
-  std::string host = os::GetEnv("LUMERIS_HOSTNAME");
-  if (host.empty()) {
-    host = os::GetEnv("LUMERIS_INTERNAL_IP");
-  }
-  const std::string port = os::GetEnv("LUMERIS_APIGW_PORT");
-  return port == "443" ? host : text::Concat(host, ":", port);
-}
 
 /// Without line breaks and their encoded forms, also those that only the removal of another would make.
 std::string AvoidHttpHeaderInjection(std::string_view text) {
@@ -43,10 +35,9 @@ Result<std::string> GetUrl(std::string_view dashboardPath, int64_t panelID, std:
   if (std::ranges::count(ResourceTypes, type) == 0) {
     return ErrInvalidResource;
   }
-  return text::Format(
-      "https://%s/lumeris/d/%s?viewPanel=%d&orgId=1&fullscreen&panelId=%d&searchWord=%s&resourceType=%s", GetOwnHost(),
-      AvoidHttpHeaderInjection(dashboardPath), panelID, panelID,
-      url::StrictEscape(AvoidHttpHeaderInjection(searchWord)), type);
+  return text::Format("%s/lumeris/d/%s?viewPanel=%d&orgId=1&fullscreen&panelId=%d&searchWord=%s&resourceType=%s",
+                      addresses::ProductURL(os::GetEnv), AvoidHttpHeaderInjection(dashboardPath), panelID, panelID,
+                      url::StrictEscape(AvoidHttpHeaderInjection(searchWord)), type);
 }
 
 }  // namespace lumeris::searchpanel

@@ -10,6 +10,7 @@
 #include "base/text/strings.h"
 #include "proxy/answers/answers.h"
 #include "proxy/forwarding/router.h"
+#include "suite/addresses/addresses.h"
 
 namespace lumeris {
 namespace {
@@ -53,22 +54,11 @@ Result<> CheckEnv() {
       return NotSet(name);
     }
   }
-  return {};
+  return addresses::ProductHost(os::GetEnv).empty() ? NotSet(InternalIPKey) : Result<>();
 }
 
-/// The product's name, or else its address: where browsers find it.
-Result<std::string> ProductHost() {
-  for (const std::string_view name : {std::string_view("LUMERIS_HOSTNAME"), InternalIPKey}) {
-    if (std::string host = os::GetEnv(name); !host.empty()) {
-      return host;
-    }
-  }
-  return NotSet(InternalIPKey);
-}
-
-oidc::Settings ReadSignInSettings(std::string productHost) {
-  return {.ProductHost = std::move(productHost),
-          .GatewayPort = os::GetEnv("LUMERIS_APIGW_PORT"),
+oidc::Settings ReadSignInSettings() {
+  return {.ProductURL = addresses::ProductURL(os::GetEnv),
           .IssuerURI = os::GetEnv("VTR_ISSUER_URI"),
           .AuthorizationURI = os::GetEnv("VTR_AUTHORIZATION_URI"),
           .TokenURI = os::GetEnv("VTR_TOKEN_URI"),
@@ -129,7 +119,6 @@ Result<> LogTerminated(const linelog::LineWriter& log, tasks::Group& watch) {
 /// Never succeeds.
 Result<> Serve(std::span<const std::string> arguments, const linelog::LineWriter& log) {
   TRY(CheckEnv());
-  std::string productHost = TRY(ProductHost());
   const auto report = [&log](Level level, std::string_view text) { log.Write(level, text); };
   static const linelog::ReportLogger logger(report);
   logging::SetDefault(logger);
@@ -139,8 +128,7 @@ Result<> Serve(std::span<const std::string> arguments, const linelog::LineWriter
   log.Print(Level::Info, "%s started. initializing...", ProgramName);
   tasks::Group watch;
   TRY(LogTerminated(log, watch));
-  oidc::SignIn signIn(ReadSignInSettings(std::move(productHost)), transports.DefaultTransport, log,
-                      tasks::Clock::System());
+  oidc::SignIn signIn(ReadSignInSettings(), transports.DefaultTransport, log, tasks::Clock::System());
   const resolver::Resolver resolver = NewResolver(transports, log);
   log.Print(Level::Info, "%s starting listening on %s:%d...", ProgramName, address.Host, address.Port);
   return restserver::ListenAndServe(text::Format("%s:%d", address.Host, address.Port),

@@ -153,8 +153,7 @@ void SignIn::Logout(http::ResponseWriter& writer, const http::Request& request) 
 }
 
 std::string SignIn::CreateBaseUrl() const {
-  const std::string port = settings.GatewayPort == "443" ? "" : ":" + settings.GatewayPort;
-  return text::Concat("https://", settings.ProductHost, port, ContextPath);
+  return text::Concat(settings.ProductURL, ContextPath);
 }
 
 oauth2::Client SignIn::ClientFor(std::string redirectURL) const {

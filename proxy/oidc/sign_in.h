@@ -14,9 +14,7 @@
 namespace lumeris::oidc {
 
 struct Settings {
-  /// Where browsers reach this proxy.
-  std::string ProductHost{};
-  std::string GatewayPort{};
+  std::string ProductURL{};  ///< Of the gateway through which browsers reach this proxy, without "/" at the end.
 
   // The sign-on server, and this product's registration there.
   std::string IssuerURI{};

@@ -25,8 +25,7 @@ const std::string Site = "https://192.0.2.1:8443/api-proxy";
 constexpr std::string_view Page = "/v1/ardentix/7/a%20b?x=1";
 
 Settings SettingsFor(const std::string& issuer, const std::string& authorizationPath, const std::string& userInfoPath) {
-  return {.ProductHost = "192.0.2.1",
-          .GatewayPort = "8443",
+  return {.ProductURL = "https://192.0.2.1:8443",
           .IssuerURI = issuer,
           .AuthorizationURI = issuer + authorizationPath,
           .TokenURI = issuer + "/token",

@@ -2,6 +2,7 @@
 
 #include "base/text/strings.h"
 #include "proxy/answers/defined_error.h"
+#include "suite/addresses/addresses.h"
 
 namespace lumeris::resolver {
 
@@ -48,8 +49,7 @@ Result<APIAccessInfo> Resolver::ResolveArdentix(const Context& ctx, std::string_
 }
 
 APIAccessInfo Resolver::ResolveProxy(std::string_view apiType, const std::string& accessToken) const {
-  const std::string port = gatewayPort == "443" ? "" : ":" + gatewayPort;
-  return {.URL = text::Concat("https://", transport::LocalHost, port, "/", apiType, "/v1"),
+  return {.URL = text::Concat(addresses::GatewayURL(transport::LocalHost, gatewayPort), "/", apiType, "/v1"),
           .AuthHeaders = {{"X-Access-Token", accessToken}}};
 }
 

@@ -73,8 +73,4 @@ Result<Transports> InitTransport(const linelog::Report& report, const Messages& 
                     .TLS = tls};
 }
 
-std::string NormalizeUrl(std::string_view url) {
-  return text::Concat(text::TrimRight(url, "/"), "/");
-}
-
 }  // namespace lumeris::transport

@@ -58,7 +58,4 @@ struct Transports {
 /// warnings shows as information.
 Result<Transports> InitTransport(const linelog::Report& report, const Messages& messages = ServiceMessages);
 
-/// The address of a server with exactly one "/" at its end.
-std::string NormalizeUrl(std::string_view url);
-
 }  // namespace lumeris::transport

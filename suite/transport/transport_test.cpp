@@ -106,11 +106,5 @@ TEST(InitTransport, FailsAtTheFirstUnreadableFile) {
                "TZRM61054-E Failed to read certtificate file " + folder / "b" + ".");
 }
 
-TEST(NormalizeUrl, EndsWithOneSlash) {
-  for (const std::string url : {"https://a", "https://a/", "https://a///"}) {
-    EXPECT_EQ(NormalizeUrl(url), "https://a/");
-  }
-}
-
 }  // namespace
 }  // namespace lumeris::transport

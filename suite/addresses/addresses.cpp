@@ -1,0 +1,38 @@
+#include "suite/addresses/addresses.h"
+
+#include "base/net/address.h"
+#include "base/text/strings.h"
+
+namespace lumeris::addresses {
+namespace {
+
+constexpr std::string_view UsualPort = "443";
+constexpr std::string_view InternalIPKey = "LUMERIS_INTERNAL_IP";
+
+}  // namespace
+
+std::string ProductHost(const Settings& settings) {
+  std::string name = settings("LUMERIS_HOSTNAME");
+  return name.empty() ? settings(InternalIPKey) : name;
+}
+
+std::string ProductURL(const Settings& settings) {
+  return GatewayURL(ProductHost(settings), settings("LUMERIS_APIGW_PORT"));
+}
+
+std::string GatewayURL(std::string_view host, std::string_view port) {
+  const bool needsBrackets = host.contains(':') && net::ParseIP(host);
+  std::string url = needsBrackets ? text::Concat("https://[", host, "]") : text::Concat("https://", host);
+  return port == UsualPort ? url : text::Concat(url, ":", port);
+}
+
+std::string SignOnServerURL(const Settings& settings) {
+  const std::string uri = settings("VTR_URI");
+  return NormalizeURL(uri.empty() ? GatewayURL(settings(InternalIPKey), UsualPort) : uri);
+}
+
+std::string NormalizeURL(std::string_view url) {
+  return text::Concat(text::TrimRight(url, "/"), "/");
+}
+
+}  // namespace lumeris::addresses
