@@ -77,17 +77,6 @@ std::unique_ptr<RE2> EngineByCharacters(std::string_view pattern) {
   return engine;
 }
 
-/// What the engine spends on a pattern before it compiles it, as a number of instructions that would take as long. A
-/// class like \pL has hundreds of ranges, which leave no trace where another class takes them in.
-int64_t CostOfReading(std::string_view pattern) {
-  constexpr size_t CostOfUnicodeClass = 300;
-  size_t cost = pattern.size();
-  for (size_t i = 0; i + 1 < pattern.size(); ++i) {
-    cost += pattern[i] == '\\' && (pattern[i + 1] == 'p' || pattern[i + 1] == 'P') ? CostOfUnicodeClass : 0;
-  }
-  return static_cast<int64_t>(cost);
-}
-
 /// Takes the name or number that follows a "$" off the text; empty, and nothing taken, when none follows.
 std::string_view ConsumeReference(std::string_view& text) {
   std::string_view rest = text;
@@ -209,8 +198,17 @@ struct Regex::Program {
 
 Regex::Regex(std::shared_ptr<const Program> compiled) : program(std::move(compiled)) {}
 
+size_t CostOfReading(std::string_view pattern) {
+  constexpr size_t CostOfUnicodeClass = 300;
+  size_t cost = pattern.size();
+  for (size_t i = 0; i + 1 < pattern.size(); ++i) {
+    cost += pattern[i] == '\\' && (pattern[i + 1] == 'p' || pattern[i + 1] == 'P') ? CostOfUnicodeClass : 0;
+  }
+  return cost;
+}
+
 Result<Regex> Regex::Compile(std::string_view pattern) {
-  const int64_t costOfReading = CostOfReading(pattern);
+  const auto costOfReading = static_cast<int64_t>(CostOfReading(pattern));
   TRY(Allowance::Take(costOfReading));
   Regex compiled = TRY(Program::Compile(pattern));
   TRY(Allowance::Take(std::max<int64_t>(compiled.program->Size() - costOfReading, 0)));
@@ -226,7 +224,7 @@ const std::string& Regex::Pattern() const {
 }
 
 size_t Regex::Size() const {
-  return static_cast<size_t>(program->Engine.ProgramSize());
+  return static_cast<size_t>(program->Size());
 }
 
 const std::vector<std::string>& Regex::GroupNames() const {

@@ -82,6 +82,7 @@ class Regex {
 
   /// All matches from left to right, without overlap. An empty match directly after another match is left out.
   std::vector<Match> FindAll(std::string_view text) const;
+
   /// Calls `visit` with each of them until it answers false.
   void ForEachMatch(std::string_view text, const std::function<bool(const Match&)>& visit) const;
 
@@ -98,6 +99,10 @@ class Regex {
 
   std::shared_ptr<const Program> program;
 };
+
+/// What the engine spends on a pattern before it compiles it, as a number of instructions that would take as long. A
+/// class like \pL has hundreds of ranges, which leave no trace where another class takes them in.
+size_t CostOfReading(std::string_view pattern);
 
 /// A pattern that matches exactly `text`: a backslash before each of \.+*?()|[]{}^$.
 std::string QuoteMeta(std::string_view text);
