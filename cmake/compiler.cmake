@@ -43,6 +43,12 @@ if(CMAKE_BUILD_TYPE STREQUAL "Debug" AND NOT SAN STREQUAL "fuzzer")
   set(SHARED_ROOMS ON)
 endif()
 
+# What is built to be run is built from nothing by whoever tries the system; the tests' build has each source compiled
+# by itself, with its own includes.
+if(CMAKE_BUILD_TYPE STREQUAL "Release")
+  set(BATCHES ON)
+endif()
+
 # Thin archives: a library is a list of its objects, not a copy of them.
 set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcsT <TARGET> <OBJECTS>")
 set(CMAKE_CXX_ARCHIVE_APPEND "<CMAKE_AR> qsT <TARGET> <OBJECTS>")

@@ -125,6 +125,9 @@ function(add_library_of name sources)
     else()
       add_library(${name} STATIC ${sources})
     endif()
+    if(BATCHES)
+      compile_in_batches(${name} "${sources}")
+    endif()
     target_link_libraries(${name} PUBLIC ${ARGN})
   else()
     add_library(${name} INTERFACE)
@@ -132,11 +135,48 @@ function(add_library_of name sources)
   endif()
 endfunction()
 
+# Up to a dozen sources of a family become one for the compiler, which then reads their common headers once. A new file
+# moves the batches of its family alone. Names in unnamed namespaces meet there. Where they clash, rename one of them, or
+# list its source here if that would make the name worse.
+set(COMPILED_ALONE
+    base/crypto/pbkdf2_sha256.cpp
+    base/jmespath/functions.cpp
+    base/time/date_math.cpp
+    brelko/dialects/mssql.cpp
+    brelko/dialects/oracle.cpp
+    brelko/dialects/postgres.cpp
+    pellow/decimal.cpp
+    pkg/components/imguploader/azure_blob.cpp
+    pkg/components/imguploader/s3.cpp
+    pkg/services/ngalert/notifier/notifierimpl/pipeline.cpp
+    pkg/web/tree.cpp)
+
+function(compile_in_batches library sources)
+  set_target_properties(${library} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+  if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    # It takes an included source for a header, whose unnamed namespaces would differ from one source to the next.
+    target_compile_options(${library} PRIVATE -Wno-subobject-linkage)
+  endif()
+  list(REMOVE_ITEM sources ${COMPILED_ALONE})
+  foreach(source IN LISTS sources)
+    family_of(${source} family)
+    list(APPEND ${family} ${source})
+    list(LENGTH ${family} count)
+    math(EXPR batch "(${count} - 1) / 12")
+    set_property(SOURCE ${source} PROPERTY UNITY_GROUP ${family}_${batch})
+  endforeach()
+endfunction()
+
+function(test_program_of source result)
+  family_of(${source} family)
+  set(${result} ${family}_test PARENT_SCOPE)
+endfunction()
+
 # A family is a module of base/, a folder of alertmanager/, pkg/, pkg/api/, pkg/components/, pkg/infra/, pkg/services/
 # or plugin-sdk/, or else a whole room.
-function(test_program_of source result)
+function(family_of source result)
   set(families "pkg/(api|components|infra|services)/[^/]+|(alertmanager|base|pkg|plugin-sdk)/[^/]+|[^/]+")
-  string(REGEX MATCH "^(${families})/" family ${source})
+  string(REGEX REPLACE "^(${families})/.*" "\\1" family ${source})
   string(REGEX REPLACE "[/-]" "_" family ${family})
-  set(${result} ${family}test PARENT_SCOPE)
+  set(${result} ${family} PARENT_SCOPE)
 endfunction()

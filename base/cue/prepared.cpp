@@ -9,7 +9,7 @@ namespace {
 
 /// Schemas that unfold without end are left to unification.
 constexpr size_t MaxShapes = 10'000;
-constexpr size_t MaxDepth = 100;
+constexpr size_t MaxShapeDepth = 100;
 
 bool IsRequirement(const Expr& expr) {
   return expr.Type == Type::Bound || expr.Type == Type::Call ||
@@ -47,7 +47,7 @@ const Shape* Prepared::ShapeOf(Node& node) {
   }
   Shape& shape = shapes.emplace_back();
   place->second = &shape;
-  isGeneral |= node.Problem != nullptr || node.IsUnresolved || shapes.size() > MaxShapes || depth > MaxDepth;
+  isGeneral |= node.Problem != nullptr || node.IsUnresolved || shapes.size() > MaxShapes || depth > MaxShapeDepth;
   if (!isGeneral) {
     ++depth;
     Fill(shape, node);

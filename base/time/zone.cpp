@@ -18,7 +18,7 @@ struct Zone::Rules {
 
 namespace {
 
-constexpr int SecondsPerDay = 86400;
+constexpr int LongestOffset = 86400;
 
 /// The zones made so far. Never destroyed: times that point at them may be used until the process is gone.
 template <class Key>
@@ -72,7 +72,7 @@ const Zone& Zone::Fixed(int offset) {
   if (offset == 0) {
     return UTC();
   }
-  offset = std::clamp(offset, -SecondsPerDay, SecondsPerDay);
+  offset = std::clamp(offset, -LongestOffset, LongestOffset);
   auto& known = KnownZones<int>::Instance();
   std::scoped_lock lock(known.mutex);
   const Zone*& zone = known.zones[offset];

@@ -9,8 +9,6 @@
 namespace lumeris::url {
 namespace {
 
-constexpr size_t None = std::string_view::npos;
-
 /// The text as it was written, as long as that still stands for `decoded`; else `decoded` escaped.
 std::string PreferWritten(std::string_view written, std::string_view decoded, Component component) {
   if (written.empty()) {
@@ -33,7 +31,7 @@ std::string PreferWritten(std::string_view written, std::string_view decoded, Co
 
 std::pair<std::string_view, std::string_view> SplitPort(std::string_view host) {
   const size_t colon = host.rfind(':');
-  if (colon == None || !std::all_of(host.begin() + colon + 1, host.end(), text::IsAsciiDigit)) {
+  if (colon == std::string_view::npos || !std::all_of(host.begin() + colon + 1, host.end(), text::IsAsciiDigit)) {
     return {host, {}};
   }
   return {host.substr(0, colon), host.substr(colon + 1)};
@@ -59,7 +57,7 @@ std::string RemoveDotSegments(std::string_view path) {
       resolved += '/';
       resolved += segment;
     }
-    if (slash == None) {
+    if (slash == std::string_view::npos) {
       return isDots ? resolved + '/' : resolved;
     }
     path.remove_prefix(slash + 1);

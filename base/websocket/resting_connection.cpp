@@ -12,7 +12,7 @@ namespace lumeris::websocket {
 namespace {
 
 /// For the client to confirm the closing.
-constexpr Duration FarewellTimeout = 5s;
+constexpr Duration ConfirmationTimeout = 5s;
 
 }  // namespace
 
@@ -157,7 +157,7 @@ bool RestingConnection::Part() {
     return true;
   }
   if (partingDeadline == Never) {
-    partingDeadline = clock.Monotonic() + FarewellTimeout;
+    partingDeadline = clock.Monotonic() + ConfirmationTimeout;
     conn->CloseWrite();
   }
   std::array<char, 4096> ignored;

@@ -12,7 +12,7 @@ namespace {
 /// The fault of codes that are no HTTP status.
 constexpr int FirstOtherCode = 600;
 
-void Answer(http::ResponseWriter& writer, int status, std::string_view contentType, std::string_view body) {
+void Respond(http::ResponseWriter& writer, int status, std::string_view contentType, std::string_view body) {
   writer.Header().Set("Content-Type", contentType);
   writer.WriteHeader(status);
   writer.Write(body).Ignore();  // Whoever has left needs no answer.
@@ -43,14 +43,14 @@ void ServeOperation(const UjrwLauncherAPI& api, http::ResponseWriter& writer, ht
 void ServeError(http::ResponseWriter& writer, int code, std::string_view message) {
   json::Writer json;
   json.BeginObject().Key("code").Int(code).Key("message").String(message).EndObject();
-  Answer(writer, code < FirstOtherCode ? code : http::StatusUnprocessableEntity, "application/json",
-         MUST(json.Finish()));
+  Respond(writer, code < FirstOtherCode ? code : http::StatusUnprocessableEntity, "application/json",
+          MUST(json.Finish()));
 }
 
 http::Handler NotImplemented(std::string_view operation) {
   const std::string text = text::Format("operation %s has not yet been implemented", operation);
   return [body = json::Quote(text) + "\n"](http::ResponseWriter& writer, http::Request&) {
-    Answer(writer, http::StatusNotImplemented, "application/json", body);
+    Respond(writer, http::StatusNotImplemented, "application/json", body);
   };
 }
 
@@ -59,10 +59,10 @@ http::Handler Serve(UjrwLauncherAPI api) {
                                                                                       http::Request& request) {
     writer.Header().Set("Connection", "close");
     if (request.URL.Path == "/swagger.json") {
-      return Answer(writer, http::StatusOK, "application/json", document);
+      return Respond(writer, http::StatusOK, "application/json", document);
     }
     if (request.URL.Path == "/v1/docs") {
-      return Answer(writer, http::StatusOK, "text/html; charset=utf-8", page);
+      return Respond(writer, http::StatusOK, "text/html; charset=utf-8", page);
     }
     ServeOperation(api, writer, request);
   };

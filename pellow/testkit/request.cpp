@@ -75,7 +75,7 @@ std::string DecimalText(unsigned __int128 magnitude, bool negative, size_t scale
 // --- values ---
 
 /// `days` since 0001-01-01.
-Time Moment(int64_t days, int64_t nanoseconds) {
+Time TimeAt(int64_t days, int64_t nanoseconds) {
   constexpr int64_t SecondsPerDay = 86400;
   return Time::FromUnix(Time().Unix() + days * SecondsPerDay, nanoseconds).UTC();
 }
@@ -83,11 +83,11 @@ Time Moment(int64_t days, int64_t nanoseconds) {
 Time OldMoment(std::string_view bytes) {
   constexpr int64_t DaysTo1900 = 693595;
   if (bytes.size() == 4) {
-    return Moment(DaysTo1900 + Unsigned(bytes.substr(0, 2)), Unsigned(bytes.substr(2)) * 60'000'000'000);
+    return TimeAt(DaysTo1900 + Unsigned(bytes.substr(0, 2)), Unsigned(bytes.substr(2)) * 60'000'000'000);
   }
   // To the millisecond, of which a tick is three and a third.
   const int64_t ticks = Signed(bytes.substr(4));
-  return Moment(DaysTo1900 + Signed(bytes.substr(0, 4)), (ticks * 10 + 1) / 3 * 1'000'000);
+  return TimeAt(DaysTo1900 + Signed(bytes.substr(0, 4)), (ticks * 10 + 1) / 3 * 1'000'000);
 }
 
 int64_t TimeOfDay(std::string_view bytes, int scale) {
@@ -210,17 +210,17 @@ Declared ReadType(Cursor& in) {
               }};
     }
     case 0x28:
-      return {"date", 1, 0, [](std::string_view bytes) { return Moment(Unsigned(bytes), 0).Format("%Y-%m-%d"); }};
+      return {"date", 1, 0, [](std::string_view bytes) { return TimeAt(Unsigned(bytes), 0).Format("%Y-%m-%d"); }};
     case 0x29: {
       const int scale = static_cast<int>(in.Number(1));
       return {text::Format("time(%d)", scale), 1, 0,
-              [scale](std::string_view bytes) { return Moment(0, TimeOfDay(bytes, scale)).Format("%H:%M:%S%f"); }};
+              [scale](std::string_view bytes) { return TimeAt(0, TimeOfDay(bytes, scale)).Format("%H:%M:%S%f"); }};
     }
     case 0x2A: {
       const int scale = static_cast<int>(in.Number(1));
       return {text::Format("datetime2(%d)", scale), 1, 0, [scale](std::string_view bytes) {
                 const size_t split = bytes.size() - 3;
-                return Moment(Unsigned(bytes.substr(split)), TimeOfDay(bytes.substr(0, split), scale))
+                return TimeAt(Unsigned(bytes.substr(split)), TimeOfDay(bytes.substr(0, split), scale))
                     .Format("%Y-%m-%d %H:%M:%S%f");
               }};
     }
@@ -228,7 +228,7 @@ Declared ReadType(Cursor& in) {
       const int scale = static_cast<int>(in.Number(1));
       return {text::Format("datetimeoffset(%d)", scale), 1, 0, [scale](std::string_view bytes) {
                 const size_t split = bytes.size() - 5;
-                return Moment(Unsigned(bytes.substr(split, 3)), TimeOfDay(bytes.substr(0, split), scale))
+                return TimeAt(Unsigned(bytes.substr(split, 3)), TimeOfDay(bytes.substr(0, split), scale))
                     .In(Zone::Fixed(static_cast<int>(Signed(bytes.substr(split + 3))) * 60))
                     .Format("%Y-%m-%d %H:%M:%S%f %K");
               }};

@@ -13,7 +13,7 @@
 namespace lumeris::data {
 namespace {
 
-using Metadata = flatbuffers::Vector<flatbuffers::Offset<ipc::KeyValue>>;
+using KeyValues = flatbuffers::Vector<flatbuffers::Offset<ipc::KeyValue>>;
 
 constexpr std::string_view ExtensionKey = "ARROW:extension:name";
 
@@ -121,7 +121,7 @@ std::string_view TextOf(const flatbuffers::String* text) {
   return text != nullptr ? std::string_view(text->c_str(), text->size()) : "";
 }
 
-std::optional<std::string_view> FindValue(const Metadata* metadata, std::string_view key) {
+std::optional<std::string_view> FindValue(const KeyValues* metadata, std::string_view key) {
   for (size_t i = 0; i < flatbuffers::VectorLength(metadata); ++i) {
     if (TextOf(metadata->Get(i)->key()) == key) {
       return TextOf(metadata->Get(i)->value());

@@ -22,7 +22,7 @@ using models::ReqContext;
 using response::OrAnswer;
 using response::Response;
 
-constexpr std::string_view ListFailed = "List alerts failed";
+constexpr std::string_view ListAlertsFailed = "List alerts failed";
 constexpr int64_t MostDashboards = 1000;
 
 OrAnswer<int64_t> AlertIDParam(const ReqContext& c) {
@@ -97,7 +97,7 @@ Response AlertsAPI::GetAlerts(ReqContext& c) const {
                                                        .DashboardIds = dashboardIDs,
                                                        .FolderIds = QueryIDs(c, "folderId"),
                                                        .Permission = models::PermissionType::View}),
-               response::For(error, ListFailed));
+               response::For(error, ListAlertsFailed));
     for (const models::Hit& hit : hits) {
       if (hit.Type == models::HitTypeDashboard && hit.ID > 0) {
         dashboardIDs.push_back(hit.ID);
@@ -115,7 +115,7 @@ Response AlertsAPI::GetAlerts(ReqContext& c) const {
                                                          .Limit = c.QueryInt64("limit"),
                                                          .Query = c.Query("query"),
                                                          .User = &c.User()}),
-             response::For(error, ListFailed));
+             response::For(error, ListAlertsFailed));
   for (models::AlertListItemDTO& alert : alerts) {
     alert.Url = text::Concat(services.Cfg.AppSubURL, "/d/", alert.DashboardUid, "/", alert.DashboardSlug);
   }
@@ -143,7 +143,7 @@ Response AlertsAPI::AlertTest(ReqContext& c) const {
 Response AlertsAPI::GetAlert(ReqContext& c) const {
   const int64_t id = TRY(AlertIDParam(c));
   return response::JSON(http::StatusOK,
-                        TRY_OR(services.Alerts.GetAlertById(c.Ctx(), id), response::For(error, ListFailed)));
+                        TRY_OR(services.Alerts.GetAlertById(c.Ctx(), id), response::For(error, ListAlertsFailed)));
 }
 
 OrAnswer<> AlertsAPI::RequireLegacyAlerting() const {

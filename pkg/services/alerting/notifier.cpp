@@ -81,7 +81,7 @@ Result<std::unique_ptr<Notifier>> NotifierRegistry::InitNotifier(const Context& 
 }
 
 Result<> SendNotification(const Context& ctx, Notifier& notifier, const EvalContext& evaluation,
-                          const metrics::Catalogue& metrics) {
+                          const lumeris::metrics::Catalogue& metrics) {
   static const log::Logger logger = log::New("alerting.notifier");
   logger.Debug("Sending notification", "type", notifier.Type, "uid", notifier.UID, "isDefault", notifier.IsDefault);
   metrics.AlertingNotificationSent.With({notifier.Type}).Inc();

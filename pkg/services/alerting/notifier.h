@@ -93,7 +93,7 @@ class NotifierRegistry final : public Notifiers {
 /// Sends one message, whatever `ShouldNotify` says, and logs and counts it. Also for the message with which a user
 /// tries a channel out.
 Result<> SendNotification(const Context& ctx, Notifier& notifier, const EvalContext& evaluation,
-                          const metrics::Catalogue& metrics);
+                          const lumeris::metrics::Catalogue& metrics);
 
 /// A secure setting of a channel, or else the plain one of the same name; empty when there is neither.
 std::string GetDecryptedValue(const Context& ctx, const models::AlertNotification& channel, const std::string& key,

@@ -9,9 +9,9 @@
 namespace lumeris::elasticsearch {
 namespace {
 
-using Label = std::pair<std::string_view, std::string_view>;
+using Title = std::pair<std::string_view, std::string_view>;
 
-constexpr std::array<Label, 17> MetricTypeLabels = {{{"count", "Count"},
+constexpr std::array<Title, 17> MetricTypeLabels = {{{"count", "Count"},
                                                      {"avg", "Average"},
                                                      {"sum", "Sum"},
                                                      {"max", "Max"},
@@ -29,7 +29,7 @@ constexpr std::array<Label, 17> MetricTypeLabels = {{{"count", "Count"},
                                                      {"raw_document", "Raw Document"},
                                                      {"rate", "Rate"}}};
 
-constexpr std::array<Label, 8> ExtendedStatLabels = {{{"avg", "Avg"},
+constexpr std::array<Title, 8> ExtendedStatLabels = {{{"avg", "Avg"},
                                                       {"min", "Min"},
                                                       {"max", "Max"},
                                                       {"sum", "Sum"},
@@ -45,8 +45,8 @@ constexpr std::array<std::string_view, 7> ScriptMetricTypes = {
     "avg", "sum", "max", "min", "extended_stats", "percentiles", "bucket_script"};
 
 template <size_t Size>
-std::string_view Find(const std::array<Label, Size>& labels, std::string_view name) {
-  const auto found = std::ranges::find(labels, name, &Label::first);
+std::string_view Find(const std::array<Title, Size>& labels, std::string_view name) {
+  const auto found = std::ranges::find(labels, name, &Title::first);
   return found != labels.end() ? found->second : std::string_view();
 }
 

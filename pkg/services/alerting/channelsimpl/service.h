@@ -23,7 +23,7 @@ struct ChannelServices {
   const ChannelStore& Store;
   const encryption::Internal& Encryption;
   const NotifierRegistry& Notifiers;
-  const metrics::Catalogue& Metrics;
+  const lumeris::metrics::Catalogue& Metrics;
 };
 
 /// The service over the store. It encrypts what is secret, and makes each channel's notifier before it stores that.

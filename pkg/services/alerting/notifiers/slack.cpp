@@ -31,8 +31,8 @@ struct SlackSettings {
   std::string Token;
 };
 
-Result<SlackSettings> ReadSettings(const Context& ctx, const models::AlertNotification& channel,
-                                   const NotifierServices& services) {
+Result<SlackSettings> ReadSlackSettings(const Context& ctx, const models::AlertNotification& channel,
+                                        const NotifierServices& services) {
   const auto read = [&](std::string_view key) { return channel.Settings.Get(key).MustString(); };
   SlackSettings settings{.URL = GetDecryptedValue(ctx, channel, "url", services),
                          .Recipient = std::string(text::TrimSpace(read("recipient"))),
@@ -198,7 +198,7 @@ class SlackNotifier final : public Notifier {
 
 Result<std::unique_ptr<Notifier>> NewSlackNotifier(const Context& ctx, const models::AlertNotification& channel,
                                                    const NotifierServices& services) {
-  return std::make_unique<SlackNotifier>(channel, services, TRY(ReadSettings(ctx, channel, services)));
+  return std::make_unique<SlackNotifier>(channel, services, TRY(ReadSlackSettings(ctx, channel, services)));
 }
 
 }  // namespace

@@ -17,8 +17,8 @@ struct ThreemaSettings {
   std::string APISecret;
 };
 
-Result<ThreemaSettings> ReadSettings(const Context& ctx, const models::AlertNotification& channel,
-                                     const NotifierServices& services) {
+Result<ThreemaSettings> ReadThreemaSettings(const Context& ctx, const models::AlertNotification& channel,
+                                            const NotifierServices& services) {
   if (channel.Settings.IsZero()) {
     return Refusal("No Settings Supplied");
   }
@@ -90,7 +90,7 @@ class ThreemaNotifier final : public Notifier {
 
 Result<std::unique_ptr<Notifier>> NewThreemaNotifier(const Context& ctx, const models::AlertNotification& channel,
                                                      const NotifierServices& services) {
-  return std::make_unique<ThreemaNotifier>(channel, services, TRY(ReadSettings(ctx, channel, services)));
+  return std::make_unique<ThreemaNotifier>(channel, services, TRY(ReadThreemaSettings(ctx, channel, services)));
 }
 
 }  // namespace

@@ -30,6 +30,10 @@ DataSourceTypes TypesOf(Backend backend) {
 
 }  // namespace
 
+response::NormalResponse Accepted(std::string_view message) {
+  return response::JSON(http::StatusAccepted, json::Value::Object({{"message", message}}));
+}
+
 response::NormalResponse ErrResp(int status, const Error& error, std::string_view prefix) {
   const Error shown = prefix.empty() ? error : errors::Format("%s: %w", prefix, error);
   return response::Error(status, shown.Text(), shown);

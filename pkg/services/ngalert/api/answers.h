@@ -12,12 +12,15 @@ struct DataSource;
 using DataSourcePtr = std::shared_ptr<const DataSource>;
 }  // namespace lumeris::datasources
 
-// What the routes of alerting answer when something is wrong, and how they find the data source in their path.
+// What several routes of alerting answer, and how they find the data source in their path.
 namespace lumeris::ngalert::api {
 
 inline constexpr errors::Named ErrUserNotAuthorized{"user is not authorized"};
 inline constexpr errors::Named ErrTouchesProvisioned{"request affects resources created via provisioning API"};
 inline constexpr errors::Named ErrWrongDatasourceType{"unexpected datasource type"};
+
+/// 202 with {"message": ...}.
+response::NormalResponse Accepted(std::string_view message);
 
 /// The error's text is the message, after `prefix` and ": " if there is one.
 response::NormalResponse ErrResp(int status, const Error& error, std::string_view prefix = {});

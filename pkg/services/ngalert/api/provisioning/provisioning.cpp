@@ -32,10 +32,6 @@ using provisioning::InvalidObjectSpecError;
 using provisioning::ObjectNotFoundError;
 using request::Param;
 
-response::NormalResponse Accepted(std::string_view message) {
-  return response::JSON(http::StatusAccepted, json::Value::Object({{"message", message}}));
-}
-
 response::NormalResponse NoContent() {
   return response::Respond(http::StatusNoContent, "");
 }

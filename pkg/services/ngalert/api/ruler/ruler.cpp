@@ -49,10 +49,6 @@ response::NormalResponse ToNamespaceErrorResponse(const Error& error) {
   return apierrors::ToFolderErrorResponse(error);
 }
 
-response::NormalResponse Accepted(std::string_view message) {
-  return response::JSON(http::StatusAccepted, json::Value::Object({{"message", message}}));
-}
-
 models::Provenance ProvenanceOf(const AlertRule& rule, const Provenances& provenances) {
   const auto found = provenances.find(rule.UID);
   return found != provenances.end() ? found->second : models::ProvenanceNone;

@@ -9,8 +9,6 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
-constexpr size_t MaxRequestSize = 20'000;
-
 struct DingDingConfig {
   std::string URL;
   std::string MsgType;  ///< "actionCard"; anything else makes a link.
@@ -51,6 +49,8 @@ class DingDingNotifier final : public Base {
   }
 
  private:
+  static constexpr size_t MaxRequestSize = 20'000;
+
   json::Value Compose(bool isCard, const std::string& title, const std::string& message) const {
     const std::string link = notifications::DingDingLink(RuleListURL(environment->Template));
     json::Value content = json::Value::Object({{"text", message}, {"title", title}});

@@ -14,8 +14,6 @@ namespace {
 
 namespace googlechat = notifications::googlechat;
 
-constexpr size_t MaxRequestSize = 32'000;
-
 struct GoogleChatConfig {
   std::string URL;
   std::string Content;
@@ -67,6 +65,8 @@ class GoogleChatNotifier final : public Base {
   }
 
  private:
+  static constexpr size_t MaxRequestSize = 32'000;
+
   /// What follows the text.
   std::vector<json::Raw> LastWidgets() const {
     std::vector<json::Raw> widgets;

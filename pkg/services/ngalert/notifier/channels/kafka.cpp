@@ -9,9 +9,6 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
-/// Kafka takes records of 1 MiB, unless its settings say otherwise.
-constexpr size_t MaxRequestSize = 1'000'000;
-
 struct KafkaConfig {
   std::string Endpoint;
   std::string Topic;
@@ -70,6 +67,9 @@ class KafkaNotifier final : public Base {
   }
 
  private:
+  /// Kafka takes records of 1 MiB, unless its settings say otherwise.
+  static constexpr size_t MaxRequestSize = 1'000'000;
+
   /// All but the details.
   Result<json::Value> Compose(const Context& ctx, const alertmanager::types::AlertSlice& alerts,
                               TmplText& render) const {

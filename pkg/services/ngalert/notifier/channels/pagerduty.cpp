@@ -12,7 +12,6 @@ namespace lumeris::ngalert::channels {
 namespace {
 
 constexpr size_t MaxSummarySize = 1024;
-constexpr size_t MaxRequestSize = 512'000;
 
 constexpr std::pair<std::string_view, std::string_view> CustomDetails[] = {
     {"firing", R"({{ template "__text_alert_list" .Alerts.Firing }})"},
@@ -109,6 +108,8 @@ class PagerdutyNotifier final : public Base {
   }
 
  private:
+  static constexpr size_t MaxRequestSize = 512'000;
+
   Result<PagerDutyMessage> BuildPagerdutyMessage(const Context& ctx, const alertmanager::types::AlertSlice& alerts,
                                                  TmplText& render) const {
     const std::string externalURL = environment->Template.ExternalURL.String();

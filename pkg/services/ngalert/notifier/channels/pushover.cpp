@@ -14,7 +14,6 @@ namespace {
 
 constexpr size_t MaxImageSize = size_t{2} << 20;
 constexpr size_t MaxTitleLength = 250;
-constexpr size_t MaxMessageLength = 1024;
 
 struct PushoverConfig : alerting::PushoverSettings {
   std::string UserKey;
@@ -56,6 +55,8 @@ class PushoverNotifier final : public Base {
   }
 
  private:
+  static constexpr size_t MaxMessageLength = 1024;
+
   Result<> WriteForm(const Context& ctx, const alertmanager::types::AlertSlice& alerts,
                      http::multipart::Writer& form) const {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);

@@ -9,9 +9,6 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
-/// What the API takes, unless its settings say otherwise.
-constexpr size_t MaxRequestSize = 512'000;
-
 struct SensuGoConfig {
   std::string URL;
   std::string APIKey;
@@ -69,6 +66,9 @@ class SensuGoNotifier final : public Base {
   }
 
  private:
+  /// What the API takes, unless its settings say otherwise.
+  static constexpr size_t MaxRequestSize = 512'000;
+
   /// All but the check's output.
   json::Value Compose(const Context& ctx, const alertmanager::types::AlertSlice& alerts, TmplText& render) const {
     using json::Value;

@@ -8,8 +8,6 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
-constexpr size_t MaxRequestSize = 28'000;
-
 // A message holds one adaptive card (version 1.4), whose body is a list of items.
 
 struct AdaptiveCardTextBlockItem {
@@ -110,7 +108,7 @@ Result<TeamsConfig> NewTeamsConfig(const simplejson::Json& settings) {
   return config;
 }
 
-Result<> CheckAnswer(std::string_view body, int /*statusCode*/) {
+Result<> CheckTeamsAnswer(std::string_view body, int /*statusCode*/) {
   if (body != "1") {
     return errors::New(std::string(body));
   }
@@ -132,12 +130,15 @@ class TeamsNotifier final : public Base {
       const AdaptiveCard card = TRY(BuildCard(render.Data.Status == "firing", title, text, images));
       return json::Marshal(AdaptiveCardsMessage{.Attachments = {{.Content = card}}, .Summary = title});
     }));
-    TRY_OR(environment->NotificationService.SendWebhookSync(ctx, {.Url = url, .Body = body, .Validation = CheckAnswer}),
+    TRY_OR(environment->NotificationService.SendWebhookSync(ctx,
+                                                            {.Url = url, .Body = body, .Validation = CheckTeamsAnswer}),
            errors::Format("send notification to Teams: %w", error));
     return {};
   }
 
  private:
+  static constexpr size_t MaxRequestSize = 28'000;
+
   Result<AdaptiveCard> BuildCard(bool isFiring, const std::string& title, const std::string& text,
                                  const std::vector<std::string>& images) const {
     AdaptiveCard card;

@@ -14,8 +14,6 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
-constexpr size_t MaxMessageLength = 4096;
-
 struct TelegramConfig {
   std::string BotToken;
   std::string ChatID;
@@ -64,6 +62,8 @@ class TelegramNotifier final : public Base {
   }
 
  private:
+  static constexpr size_t MaxMessageLength = 4096;
+
   std::string BuildTelegramMessage(const Context& ctx, const alertmanager::types::AlertSlice& alerts) const {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
     std::string message = render(config.Message);

@@ -10,8 +10,6 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
-constexpr size_t MaxMessageLength = 20'480;
-
 struct VictorOpsConfig {
   std::string URL;
   std::string MessageType;
@@ -46,6 +44,8 @@ class VictoropsNotifier final : public Base {
   }
 
  private:
+  static constexpr size_t MaxMessageLength = 20'480;
+
   Result<json::Value> Compose(const Context& ctx, const alertmanager::types::AlertSlice& alerts,
                               TmplText& render) const {
     const alertmanager::notify::Key groupKey = TRY(alertmanager::notify::ExtractGroupKey(ctx));
