@@ -8,7 +8,7 @@
 #include "pkg/infra/log/output.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/alerting.h"
-#include "pkg/services/ngalert/api/tooling/definitions/provisioning.h"
+#include "pkg/services/ngalert/definitions/provisioning.h"
 #include "pkg/services/ngalert/provisioning/contact_points.h"
 #include "pkg/services/secrets/secrets.h"
 

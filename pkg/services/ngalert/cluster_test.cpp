@@ -4,8 +4,8 @@
 #include "base/tasks/queue.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/alerting.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
 
 namespace lumeris::ngalert {

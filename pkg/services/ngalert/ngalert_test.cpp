@@ -15,7 +15,7 @@
 #include "pkg/services/accesscontrol/role_registry.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/cleanup/cleanup.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
 #include "pkg/services/sqlstore/store.h"

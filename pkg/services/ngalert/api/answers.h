@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "pkg/api/response/response.h"
-#include "pkg/services/ngalert/api/tooling/definitions/backend.h"
+#include "pkg/services/ngalert/definitions/backend.h"
 
 namespace lumeris::datasources {
 class CacheService;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/provisioning/stores.h"
 
 namespace lumeris::ngalert::provisioning {

@@ -1,7 +1,7 @@
 #include "pkg/services/ngalert/provisioning/contact_points.h"
 
 #include "base/crypto/encoding.h"
-#include "pkg/services/ngalert/api/tooling/definitions/provisioning.h"
+#include "pkg/services/ngalert/definitions/provisioning.h"
 #include "pkg/services/ngalert/provisioning/configuration.h"
 #include "pkg/services/ngalert/provisioning/errors.h"
 #include "pkg/services/ngalert/store/provenances.h"

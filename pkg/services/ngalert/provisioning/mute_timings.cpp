@@ -1,6 +1,6 @@
 #include "pkg/services/ngalert/provisioning/mute_timings.h"
 
-#include "pkg/services/ngalert/api/tooling/definitions/provisioning.h"
+#include "pkg/services/ngalert/definitions/provisioning.h"
 #include "pkg/services/ngalert/provisioning/configuration.h"
 #include "pkg/services/ngalert/provisioning/errors.h"
 

@@ -6,7 +6,7 @@
 #include "base/text/numbers.h"
 #include "base/text/path.h"
 #include "base/url/url.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/models/image.h"
 #include "pkg/services/ngalert/state/manager.h"
 

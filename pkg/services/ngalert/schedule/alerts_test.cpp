@@ -3,7 +3,7 @@
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "base/url/url.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/models/image.h"
 #include "pkg/services/ngalert/state/manager.h"
 

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
-#include "pkg/services/ngalert/api/tooling/definitions/provisioning.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/provisioning.h"
 
 namespace lumeris::provisioning::alerting {
 

@@ -9,7 +9,7 @@
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/rendering.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
 #include "pkg/services/rendering/rendering.h"

@@ -11,8 +11,8 @@
 #include "pkg/services/ngalert/api/alertmanager/provenance_guard.h"
 #include "pkg/services/ngalert/api/answers.h"
 #include "pkg/services/ngalert/api/endpoints.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
 #include "pkg/services/ngalert/api/unchecked_body.h"
+#include "pkg/services/ngalert/definitions/alertmanager_answers.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
 #include "pkg/services/ngalert/store/alert_configurations.h"
 

@@ -9,8 +9,8 @@
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/services/accesscontrol/actions.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
 #include "pkg/services/sqlstore/store.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 
 namespace lumeris::ngalert::api {
 namespace {

@@ -6,7 +6,7 @@
 #include "pkg/api/request/request.h"
 #include "pkg/services/ngalert/api/alertmanager/alertmanager.h"
 #include "pkg/services/ngalert/api/answers.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
+#include "pkg/services/ngalert/definitions/alertmanager_answers.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
 
 namespace lumeris::ngalert::api {

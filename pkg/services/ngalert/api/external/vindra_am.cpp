@@ -10,8 +10,8 @@
 #include "pkg/services/ngalert/api/answers.h"
 #include "pkg/services/ngalert/api/endpoints.h"
 #include "pkg/services/ngalert/api/external/vindra.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/alertmanager_answers.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 
 namespace lumeris::ngalert::api {
 namespace {

@@ -6,7 +6,7 @@
 #include "pkg/services/ngalert/api/answers.h"
 #include "pkg/services/ngalert/api/endpoints.h"
 #include "pkg/services/ngalert/api/external/vindra.h"
-#include "pkg/services/ngalert/api/tooling/definitions/rule_statuses.h"
+#include "pkg/services/ngalert/definitions/rule_statuses.h"
 
 namespace lumeris::ngalert::api {
 

@@ -9,7 +9,7 @@
 #include "pkg/services/ngalert/api/answers.h"
 #include "pkg/services/ngalert/api/endpoints.h"
 #include "pkg/services/ngalert/api/external/vindra.h"
-#include "pkg/services/ngalert/api/tooling/definitions/rule_groups.h"
+#include "pkg/services/ngalert/definitions/rule_groups.h"
 
 namespace lumeris::ngalert::api {
 namespace {

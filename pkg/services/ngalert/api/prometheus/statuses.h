@@ -1,6 +1,6 @@
 #pragma once
 
-#include "pkg/services/ngalert/api/tooling/definitions/rule_statuses.h"
+#include "pkg/services/ngalert/definitions/rule_statuses.h"
 #include "pkg/services/ngalert/state/state.h"
 
 namespace lumeris::ngalert::api {

@@ -14,7 +14,7 @@
 #include "pkg/services/ngalert/api/answers.h"
 #include "pkg/services/ngalert/api/endpoints.h"
 #include "pkg/services/ngalert/api/ruler/validation.h"
-#include "pkg/services/ngalert/api/tooling/definitions/rule_groups.h"
+#include "pkg/services/ngalert/definitions/rule_groups.h"
 #include "pkg/services/ngalert/eval/eval.h"
 #include "pkg/services/ngalert/schedule/schedule.h"
 #include "pkg/services/ngalert/store/deltas.h"

@@ -1,6 +1,6 @@
 #include "pkg/services/ngalert/api/ruler/validation.h"
 
-#include "pkg/services/ngalert/api/tooling/definitions/rule_groups.h"
+#include "pkg/services/ngalert/definitions/rule_groups.h"
 #include "pkg/setting/alerting.h"
 
 namespace lumeris::ngalert::api {

@@ -3,7 +3,7 @@
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
-#include "pkg/services/ngalert/api/tooling/definitions/rule_groups.h"
+#include "pkg/services/ngalert/definitions/rule_groups.h"
 #include "pkg/setting/alerting.h"
 
 namespace lumeris::ngalert::api {

@@ -11,7 +11,7 @@
 #include "pkg/services/ngalert/api/authorization.h"
 #include "pkg/services/ngalert/api/endpoints.h"
 #include "pkg/services/ngalert/api/testing/instant_query.h"
-#include "pkg/services/ngalert/api/tooling/definitions/rule_groups.h"
+#include "pkg/services/ngalert/definitions/rule_groups.h"
 #include "pkg/services/ngalert/eval/eval.h"
 #include "pkg/tsdb/allowance.h"
 #include "plugin-sdk/backend/data.h"

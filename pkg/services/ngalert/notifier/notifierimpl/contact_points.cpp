@@ -4,7 +4,7 @@
 
 #include "base/crypto/encoding.h"
 #include "pkg/infra/log/log.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/notifier/receiver_tests.h"
 #include "pkg/services/secrets/envelope.h"
 #include "pkg/setting/cfg.h"

@@ -1,7 +1,7 @@
 #include "pkg/services/ngalert/notifier/notifierimpl/crypto.h"
 
 #include "base/crypto/encoding.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/load.h"
 #include "pkg/services/ngalert/store/alert_configurations.h"
 #include "pkg/services/secrets/secrets.h"

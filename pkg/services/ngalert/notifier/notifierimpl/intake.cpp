@@ -1,6 +1,6 @@
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/models/alert_rule.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
 

@@ -2,8 +2,8 @@
 
 #include "base/json/json.h"
 #include "base/text/strings.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/alertmanager_answers.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/notifier/receiver_tests.h"
 #include "pkg/services/ngalert/notifier/testkit/alertmanagers.h"
 #include "pkg/services/secrets/secrets.h"

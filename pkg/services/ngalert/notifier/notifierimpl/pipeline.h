@@ -10,7 +10,7 @@
 #include "alertmanager/notify/integration.h"
 #include "alertmanager/notify/stage.h"
 #include "alertmanager/silence/silencer.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/notifier/channels/factory.h"
 
 namespace lumeris::alertmanager::nflog {

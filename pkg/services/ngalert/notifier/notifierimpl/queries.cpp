@@ -5,7 +5,7 @@
 #include "alertmanager/labels/matcher.h"
 #include "base/regex/allowance.h"
 #include "base/text/strings.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
+#include "pkg/services/ngalert/definitions/alertmanager_answers.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/pipeline.h"
 

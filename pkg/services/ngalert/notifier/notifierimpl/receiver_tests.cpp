@@ -5,7 +5,7 @@
 
 #include "alertmanager/notify/context_values.h"
 #include "base/net/errors.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
+#include "pkg/services/ngalert/definitions/alertmanager_answers.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/pipeline.h"
 

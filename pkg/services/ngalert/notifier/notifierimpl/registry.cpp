@@ -9,7 +9,7 @@
 #include "base/text/numbers.h"
 #include "base/text/path.h"
 #include "pkg/infra/kvstore/kvstore.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/notifier/channels/sending.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"

@@ -2,8 +2,8 @@
 
 #include "base/json/json.h"
 #include "base/text/strings.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/notifications/notifications.h"
 #include "pkg/services/secrets/secrets.h"
 #include "pkg/setting/testkit/cfg.h"

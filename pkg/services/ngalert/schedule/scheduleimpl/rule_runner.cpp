@@ -2,7 +2,7 @@
 
 #include "base/tasks/clock.h"
 #include "pkg/services/datasources/accesscontrol.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/schedule/alerts.h"
 #include "pkg/services/ngalert/schedule/schedule.h"

@@ -5,7 +5,7 @@
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "pkg/infra/log/testkit/capture.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/state/manager.h"
 #include "pkg/services/user/signed_in_user.h"

@@ -4,7 +4,7 @@
 #include "base/tasks/wait.h"
 #include "pkg/services/datasources/datasources.h"
 #include "pkg/services/datasources/validation.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/models/alert_rule.h"
 #include "pkg/services/ngalert/notifier/alertmanagers.h"
 #include "pkg/services/ngalert/sender/senderimpl/external_alertmanager.h"

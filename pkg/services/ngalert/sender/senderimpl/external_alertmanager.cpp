@@ -8,7 +8,7 @@
 #include "base/json/json.h"
 #include "base/tasks/sleeper.h"
 #include "base/text/strings.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/models/admin_configuration.h"
 #include "pkg/services/ngalert/sender/senderimpl/label_names.h"
 

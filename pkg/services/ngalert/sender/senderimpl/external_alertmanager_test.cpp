@@ -6,7 +6,7 @@
 #include "base/json/value.h"
 #include "base/tasks/clock.h"
 #include "base/testkit/expect.h"
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/sender/testkit/alert_receiver.h"
 
 namespace lumeris::ngalert::sender {

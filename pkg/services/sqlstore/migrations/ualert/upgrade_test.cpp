@@ -6,7 +6,7 @@
 #include "base/os/file.h"
 #include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/sqlstore/migrations/testkit/fixture.h"
 #include "pkg/util/encryption.h"
 

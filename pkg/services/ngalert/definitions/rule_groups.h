@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "alertmanager/config/values.h"
-#include "pkg/services/ngalert/api/tooling/definitions/backend.h"
+#include "pkg/services/ngalert/definitions/backend.h"
 #include "pkg/services/ngalert/models/alert_rule.h"
 
 // The rule groups of the ruler's routes, for our rules and for those of external rulers, which are in the Prometheus

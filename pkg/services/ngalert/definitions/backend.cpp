@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/api/tooling/definitions/backend.h"
+#include "pkg/services/ngalert/definitions/backend.h"
 
 namespace lumeris::ngalert::definitions {
 

@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/api/tooling/definitions/rule_statuses.h"
+#include "pkg/services/ngalert/definitions/rule_statuses.h"
 
 namespace lumeris::ngalert::definitions {
 

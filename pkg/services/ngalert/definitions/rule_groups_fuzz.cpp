@@ -1,7 +1,7 @@
 #include <cstdlib>
 
 #include "base/json/json.h"
-#include "pkg/services/ngalert/api/tooling/definitions/rule_groups.h"
+#include "pkg/services/ngalert/definitions/rule_groups.h"
 
 namespace lumeris::ngalert::definitions {
 namespace {

@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/api/tooling/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 
 namespace lumeris::ngalert::definitions {
 

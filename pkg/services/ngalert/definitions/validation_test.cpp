@@ -1,5 +1,5 @@
 #include "base/testkit/expect.h"
-#include "pkg/services/ngalert/api/tooling/definitions/provisioning.h"
+#include "pkg/services/ngalert/definitions/provisioning.h"
 
 namespace lumeris::ngalert::definitions {
 namespace {

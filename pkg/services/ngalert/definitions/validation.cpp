@@ -2,7 +2,7 @@
 #include "base/regex/regex.h"
 #include "base/text/strings.h"
 #include "base/yaml/yaml.h"
-#include "pkg/services/ngalert/api/tooling/definitions/provisioning.h"
+#include "pkg/services/ngalert/definitions/provisioning.h"
 #include "pkg/services/ngalert/notifier/template_name.h"
 
 namespace lumeris::ngalert::definitions {

@@ -4,7 +4,7 @@
 #include "alertmanager/textform/keys.h"
 #include "base/text/strings.h"
 #include "base/yaml/yaml.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 
 namespace lumeris::ngalert::definitions {
 

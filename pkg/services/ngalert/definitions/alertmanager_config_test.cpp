@@ -1,9 +1,9 @@
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "base/yaml/yaml.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
+#include "pkg/services/ngalert/definitions/alertmanager_answers.h"
 
 namespace lumeris::ngalert::definitions {
 namespace {

@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 
 #include <algorithm>
 #include <set>

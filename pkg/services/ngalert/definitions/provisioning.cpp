@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/api/tooling/definitions/provisioning.h"
+#include "pkg/services/ngalert/definitions/provisioning.h"
 
 #include <algorithm>
 

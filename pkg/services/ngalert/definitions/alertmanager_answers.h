@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "alertmanager/api/v2/models/models.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 
 // What the routes of alert managers take and answer besides the configuration and the objects of
 // alertmanager/api/v2/models.

@@ -2,7 +2,7 @@
 
 #include "base/json/json.h"
 #include "base/yaml/yaml.h"
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
 
 namespace lumeris::ngalert::definitions {
 namespace {

@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/api/tooling/definitions/alertmanager_answers.h"
+#include "pkg/services/ngalert/definitions/alertmanager_answers.h"
 
 #include "alertmanager/textform/keys.h"
 #include "base/yaml/yaml.h"

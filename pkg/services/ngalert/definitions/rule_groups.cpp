@@ -1,4 +1,4 @@
-#include "pkg/services/ngalert/api/tooling/definitions/rule_groups.h"
+#include "pkg/services/ngalert/definitions/rule_groups.h"
 
 #include <algorithm>
 
