@@ -98,8 +98,12 @@ TEST(JsonDocument, NumbersAreLiteralsOrDoubles) {
   EXPECT_FALSE(Value(1e19).AsInt64());
   EXPECT_FALSE(Value(std::nan("")).AsUint64());
 
-  EXPECT_EQ(Outcome(Reader("[1.0,1e21,1e20,0.0000001,0.000001,12345678901234567890]", Numbers::Double)),
-            "[1,1e+21,100000000000000000000,1e-7,0.000001,12345678901234567000]");
+  const std::string_view doubles = "[1.0,1e21,1e20,0.0000001,0.000001,-0,12345678901234567890]";
+  Trickle stream(doubles);
+  for (const std::string& read :
+       {Outcome(Reader(doubles, Numbers::Double)), Outcome(Reader(stream, Numbers::Double))}) {
+    EXPECT_EQ(read, "[1,1e+21,100000000000000000000,1e-7,0.000001,-0,12345678901234567000]");
+  }
   EXPECT_FALSE(Parse("1e999", Numbers::Double));
   EXPECT_FALSE(Marshal(std::numeric_limits<double>::infinity()));
 

@@ -6,6 +6,7 @@
 
 #include "base/io/io.h"
 #include "base/text/format.h"
+#include "base/text/numbers.h"
 #include "base/text/utf8.h"
 
 namespace lumeris::json {
@@ -86,13 +87,12 @@ size_t NumberLength(std::string_view text) {
 }  // namespace
 
 void Reader::Position::Advance(std::string_view text) {
-  size_t lastBreak = text.rfind('\n');
-  if (lastBreak == std::string_view::npos) {
+  if (!text.contains('\n')) {
     column += text.size();
     return;
   }
   line += static_cast<size_t>(std::ranges::count(text, '\n'));
-  column = text.size() - lastBreak;
+  column = text.size() - text.rfind('\n');
 }
 
 Reader::Reader(std::string_view text, Numbers numbers)
@@ -265,14 +265,16 @@ std::string_view Reader::ReadString() {
 }
 
 inline std::string_view Reader::TakeString() {
-  if (source != nullptr) {
+  const char* stop = SkipOrdinary(cursor + 1, end);
+  if (source != nullptr && (stop == end || *stop != '"')) {
     BufferString();
     if (Failed()) {
       return {};
     }
+    stop = SkipOrdinary(cursor + 1, end);
   }
   const char* first = cursor + 1;
-  cursor = SkipOrdinary(first, end);
+  cursor = stop;
   if (cursor != end && *cursor == '"') {
     return {first, cursor++};
   }
@@ -326,31 +328,32 @@ std::string_view Reader::ReadNumber() {
 }
 
 std::string_view Reader::TakeNumber() {
-  if (source != nullptr) {
+  size_t length = NumberLength(Rest());
+  if (source != nullptr && (length == 0 || length == Rest().size())) {
     BufferNumber();
+    length = NumberLength(Rest());
   }
-  std::string_view literal = Rest().substr(0, NumberLength(Rest()));
-  if (literal.empty()) {
+  if (length == 0) {
     Fail("invalid number");
   }
-  cursor += literal.size();
-  return literal;
+  const char* first = std::exchange(cursor, cursor + length);
+  return {first, length};
 }
 
 int64_t Reader::ReadInt64() {
-  std::optional<int64_t> number = Value::Number(ReadNumber()).AsInt64();
+  const Result<int64_t> number = text::ParseInt(ReadNumber());
   if (!number) {
     Fail("number is not a 64-bit integer");
   }
-  return number.value_or(0);
+  return number.Or(0);
 }
 
 double Reader::ReadDouble() {
-  std::optional<double> number = Value::Number(ReadNumber()).AsDouble();
+  const Result<double> number = text::ParseFloat(ReadNumber());
   if (!number) {
     Fail("number out of range");
   }
-  return number.value_or(0);
+  return number.Or(0);
 }
 
 void Reader::BeginObject() {

@@ -1,9 +1,15 @@
 #include "base/text/numbers.h"
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
+#include <cstdlib>
 #include <limits>
+#include <random>
+#include <vector>
 
 #include "base/testkit/expect.h"
+#include "base/text/strings.h"
 
 namespace lumeris::text {
 namespace {
@@ -76,9 +82,31 @@ TEST(ParseFloat, ReadsEveryNotation) {
   EXPECT_EQ(MUST(ParseFloat("0." + std::string(400, '0') + "1")), 0);
 }
 
+TEST(ParseFloat, FindsTheNearestDouble) {
+  std::mt19937_64 random;
+  const auto digits = [&](size_t most) {
+    std::string text(random() % most + 1, '0');
+    std::ranges::generate(text, [&] { return static_cast<char>('0' + random() % 10); });
+    return text;
+  };
+  std::vector<std::string> texts = {"-0", "0.0", "9007199254740993", "-9007199254740993.0", "0.000000000000000001"};
+  for (int i = 0; i < 100'000; ++i) {
+    const std::string_view sign = random() % 2 == 0 ? "-" : "";
+    texts.push_back(Concat(sign, digits(20)));
+    texts.push_back(Concat(sign, digits(9), ".", digits(11)));
+    texts.push_back(Concat(sign, digits(2), ".", digits(20), "e-", digits(2)));
+  }
+  for (const std::string& text : texts) {
+    // Their bits, for -0 equals 0.
+    ASSERT_EQ(std::bit_cast<uint64_t>(MUST(ParseFloat(text))),
+              std::bit_cast<uint64_t>(std::strtod(text.c_str(), nullptr)))
+        << text;
+  }
+}
+
 TEST(ParseFloat, TellsSyntaxFromRange) {
-  for (const std::string_view text :
-       {"", ".", "e1", "1e", "+-1", "1,5", " 1", "1_.5", "0x10", "0xp1", "0x1p", "-nan", "nan(1)", "infinit"}) {
+  for (const std::string_view text : {"", "-", ".", "-.", "1.2.3", "1..", "e1", "1e", "+-1", "1,5", " 1", "1_.5",
+                                      "0x10", "0xp1", "0x1p", "-nan", "nan(1)", "infinit"}) {
     EXPECT_FAILS(ParseFloat(text), ErrSyntax) << text;
   }
   EXPECT_FAILS(ParseFloat("-1e309"), ErrRange);

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
@@ -150,6 +151,37 @@ Result<Float> ReadFloat(std::string_view text) {
   return negative ? -magnitude : magnitude;
 }
 
+/// The value of a plain decimal such as "-12.75", as most numbers are. Nothing for long ones and any other text.
+std::optional<double> ReadPlainDecimal(std::string_view text) {
+  static constexpr double PowersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
+                                           1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
+  constexpr uint64_t LargestExact = uint64_t{1} << std::numeric_limits<double>::digits;
+
+  const bool negative = text.starts_with('-');
+  text.remove_prefix(negative ? 1 : 0);
+  if (text.empty() || text.size() > std::size(PowersOfTen) || !IsAsciiDigit(text.back())) {
+    return std::nullopt;
+  }
+  uint64_t digits = 0;
+  size_t decimals = 0;
+  for (size_t at = 0; at < text.size(); ++at) {
+    if (IsAsciiDigit(text[at])) {
+      digits = digits * 10 + static_cast<uint64_t>(text[at] - '0');
+    } else if (text[at] == '.' && decimals == 0) {
+      decimals = text.size() - at - 1;
+    } else {
+      return std::nullopt;
+    }
+  }
+  double magnitude = 0;
+  if (digits <= LargestExact) {
+    magnitude = static_cast<double>(digits) / PowersOfTen[decimals];  // Of exact numbers, so it is the nearest double.
+  } else {
+    std::from_chars(text.data(), text.data() + text.size(), magnitude);
+  }
+  return negative ? -magnitude : magnitude;
+}
+
 template <class Number>
 Result<Number> Quoting(std::string_view text, Result<Number> number) {
   if (!number) {
@@ -180,6 +212,9 @@ int64_t ParseIntClamped(std::string_view text) {
 }
 
 Result<double> ParseFloat(std::string_view text) {
+  if (const std::optional<double> plain = ReadPlainDecimal(text)) {
+    return *plain;
+  }
   return Quoting(text, ReadFloat<double>(text));
 }
 

@@ -40,8 +40,13 @@ void ReadPoint(json::Reader& reader, Series& series) {
   ExpectArrayEnd(reader);
 }
 
-Series ReadSeries(json::Reader& reader) {
+/// Makes room for as many points as the series before it has, since those of an answer mostly have equally many.
+Series ReadSeries(json::Reader& reader, const std::vector<Series>& before) {
   Series series;
+  if (!before.empty()) {
+    series.Times.reserve(before.back().Times.size());
+    series.Values.reserve(before.back().Times.size());
+  }
   ForEachMember(reader, [&](std::string_view key) {
     if (key == "metric") {
       converter::ReadLabels(reader, series.Labels);
@@ -58,7 +63,7 @@ Series ReadSeries(json::Reader& reader) {
 
 void ReadResult(json::Reader& reader, Answer& answer) {
   if (answer.ResultType == "matrix" || answer.ResultType == "vector") {
-    ForEachItem(reader, [&] { answer.Result.push_back(ReadSeries(reader)); });
+    ForEachItem(reader, [&] { answer.Result.push_back(ReadSeries(reader, answer.Result)); });
   } else if (answer.ResultType == "scalar") {
     ReadPoint(reader, answer.Result.emplace_back());
   } else if (answer.ResultType == "string") {

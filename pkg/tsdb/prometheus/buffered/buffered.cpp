@@ -126,8 +126,9 @@ Result<DataResponse> Buffered::RunQuery(const Context& ctx, const Query& query) 
       log.Error("Exemplar query failed", "query", query.Expr, "err", exemplars.Err());
     }
   }
+  const std::string executed = query.ExecutedQueryString();
   for (const data::FramePtr& frame : frames) {
-    frame->EnsureMeta().ExecutedQueryString = query.ExecutedQueryString();
+    frame->EnsureMeta().ExecutedQueryString = executed;
   }
   return DataResponse{.Frames = std::move(frames)};
 }
