@@ -15,7 +15,8 @@ using backend::httpclient::Middleware;
 
 std::vector<Middleware> Middlewares(const log::Logger& logger, std::string_view httpMethod) {
   std::vector<Middleware> middlewares = {prometheus::middleware::CustomQueryParameters(logger),
-                                         backend::httpclient::CustomHeadersMiddleware()};
+                                         backend::httpclient::CustomHeadersMiddleware(),
+                                         prometheus::middleware::IdentityNearby()};
   if (text::AsciiEqualFold(httpMethod, "get")) {
     middlewares.push_back(prometheus::middleware::ForceHttpGet());
   }

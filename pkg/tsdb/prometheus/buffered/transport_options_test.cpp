@@ -21,7 +21,9 @@ class PrometheusTransport : public testing::Test {
   PrometheusTransport() { setting::ReadAzureSettings(cfg); }
 
   Result<backend::httpclient::Options> OptionsOf(std::string json) const {
-    return CreateTransportOptions(cfg, log::New("tsdb.prometheus"), {.JSONData = std::move(json)});
+    return CreateTransportOptions(
+        cfg, log::New("tsdb.prometheus"),
+        {.JSONData = std::move(json), .DecryptedSecureJSONData = {{"httpHeaderValue1", "gzip"}}});
   }
 
   /// Through the data source's own middlewares.
@@ -48,6 +50,26 @@ TEST_F(PrometheusTransport, AddsTheConfiguredParameters) {
     EXPECT_EQ(server->Requests.back().URL.RawQuery, query) << parameters;
   }
   EXPECT_EQ(capture.Find("Failed to parse custom query parameters, skipping middleware").size(), 1);
+}
+
+TEST_F(PrometheusTransport, NobodyCompressesForHisOwnMachine) {
+  const std::string own = R"({"httpHeaderName1":"accept-encoding"})";
+  const std::tuple<std::string, std::string, http::Header, std::vector<std::string_view>> cases[] = {
+      {"http://localhost:9090", "{}", {}, {"identity"}},
+      {"http://127.0.3.4", "{}", {}, {"identity"}},
+      {"http://[::1]:9090", "{}", {}, {"identity"}},
+      {"http://localhost.example.org", "{}", {}, {}},
+      {"http://10.0.0.1", "{}", {}, {}},
+      {"http://localhost", own, {}, {"gzip"}},
+      // What a browser can read gets there as it is.
+      {"http://localhost", "{}", {{"Accept-Encoding", "br"}}, {"br"}},
+  };
+  for (const auto& [url, json, header, accepted] : cases) {
+    http::Request request = OutgoingRequest("GET", url);
+    request.Header = header;
+    Send(json, std::move(request));
+    EXPECT_EQ(server->Requests.back().Header.Values("Accept-Encoding"), accepted) << url;
+  }
 }
 
 TEST_F(PrometheusTransport, CanForceGet) {

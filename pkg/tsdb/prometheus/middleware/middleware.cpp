@@ -1,6 +1,8 @@
 #include "pkg/tsdb/prometheus/middleware/middleware.h"
 
 #include "base/http/status.h"
+#include "base/net/address.h"
+#include "base/text/strings.h"
 #include "plugin-sdk/backend/http_settings.h"
 
 namespace lumeris::prometheus::middleware {
@@ -13,6 +15,11 @@ std::string ConfiguredParameters(const Options& options) {
   const auto data = options.CustomOptions.find(backend::DataOptionKey);
   const auto* settings = data != options.CustomOptions.end() ? std::any_cast<json::Value>(&data->second) : nullptr;
   return settings != nullptr ? std::string((*settings)["customQueryParameters"].AsString().value_or("")) : "";
+}
+
+bool IsNearby(const url::URL& url) {
+  const std::optional<net::IP> address = net::ParseIP(url.Hostname());
+  return address ? address->IsLoopback() : text::AsciiEqualFold(url.Hostname(), "localhost");
 }
 
 }  // namespace
@@ -53,6 +60,17 @@ Middleware ForceHttpGet() {
               refusal.Body = std::make_unique<io::StringReader>("");
               refusal.ContentLength = 0;
               return refusal;
+            });
+          }};
+}
+
+Middleware IdentityNearby() {
+  return {"prom-identity-nearby", [](const Options& /*options*/, http::Sender next) {
+            return http::RoundTripperFunc([next](http::Request request) {
+              if (!request.Header.Has("Accept-Encoding") && IsNearby(request.URL)) {
+                request.Header.Set("Accept-Encoding", "identity");
+              }
+              return next->RoundTrip(std::move(request));
             });
           }};
 }

@@ -16,6 +16,10 @@ backend::httpclient::Middleware CustomQueryParameters(log::Logger logger);
 /// "force-http-get": answers 405 to each POST, unsent. Clients then repeat their queries as GET.
 backend::httpclient::Middleware ForceHttpGet();
 
+/// "prom-identity-nearby": asks servers on this machine not to compress, which takes longer than sending. A request
+/// that says itself what it accepts keeps that.
+backend::httpclient::Middleware IdentityNearby();
+
 /// "prometheus-req-headers-middleware": sets headers whose names keep their letter case.
 backend::httpclient::Middleware ReqHeadersMiddleware(std::map<std::string, std::string> headers);
 
