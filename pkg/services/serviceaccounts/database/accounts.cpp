@@ -53,10 +53,14 @@ Result<ServiceAccountProfileDTO> ReadProfile(DBSession& session, int64_t orgID, 
   return std::move(*profile);
 }
 
-/// Whether a service account of the organisation has one of the logins.
-Result<bool> HasLogin(DBSession& session, int64_t orgID, const std::string& login, const std::string& other) {
-  const std::string isTheirs = text::Format("%s.login IN (?, ?)", sqlstore::UserTable(session));
-  return TRY(Accounts(session, orgID).And(isTheirs, login, other).Count()) > 0;
+/// Whether a service account of the organisation has the login of that name, or the other one, which another name may
+/// have as well.
+Result<bool> HasLogin(DBSession& session, int64_t orgID, const std::string& login, const std::string& other,
+                      std::string_view name) {
+  const std::string user = sqlstore::UserTable(session);
+  const std::string isTheirs =
+      text::Format("(%s.login = ? OR (%s.login = ? AND LOWER(%s.name) = ?))", user, user, user);
+  return TRY(Accounts(session, orgID).And(isTheirs, login, other, text::ToLower(name)).Count()) > 0;
 }
 
 /// Writes only the columns that the form gives, so that a change of the other one at the same time is kept.
@@ -103,7 +107,7 @@ Result<ServiceAccountDTO> ServiceAccountsStoreImpl::CreateServiceAccount(const C
 
   const Result<user::User> created =
       services.SQLStore.FromSharedTransaction(ctx, [&](const Context& transaction) -> Result<user::User> {
-        if (TRY(HasLogin(*db::CarriedTransaction(transaction), orgID, login, loginOfOrg))) {
+        if (TRY(HasLogin(*db::CarriedTransaction(transaction), orgID, login, loginOfOrg, form.Name))) {
           return user::ErrUserAlreadyExists;
         }
         user::CreateUserCommand command{

@@ -50,6 +50,9 @@ TEST_P(ServiceAccountStoreTest, CreatesAnAccountWholeOrNotAtAll) {
   EXPECT_FAILS(accounts.CreateServiceAccount(ctx, 99, {.Name = "stray"}),
                "failed to create service account: organization not found");
   EXPECT_EQ(CountAccounts(), 2);
+
+  EXPECT_OK(accounts.CreateServiceAccount(ctx, 1, {.Name = "runner 1"}));
+  EXPECT_EQ(MUST(accounts.CreateServiceAccount(ctx, 1, {.Name = "runner"})).Login, "sa-runner");
 }
 
 TEST_P(ServiceAccountStoreTest, DeletesAnAccountWithAllItsRowsOrWithNone) {
