@@ -9,6 +9,7 @@
 #include "pkg/services/alerting/engineimpl/evaluation.h"
 #include "pkg/services/alerting/notifier.h"
 #include "pkg/services/dashboards/models.h"
+#include "pkg/services/notifications/notifications.h"
 #include "pkg/services/rendering/renderer.h"
 #include "pkg/setting/cfg.h"
 
@@ -117,7 +118,9 @@ Result<> NotificationService::Send(const Context& ctx, const EvalContext& evalua
   if (!version) {
     return version.Err().Is(models::ErrChannelStateVersionConflict) ? Result<>() : version.Err();
   }
-  if (!SendNotification(ctx, *needed.Notifier, evaluation, dependencies.Metrics)) {
+  const Result<> sent = SendNotification(ctx, *needed.Notifier, evaluation, dependencies.Metrics);
+  // Those whom a mail has reached must hear of the end, too, although other addresses are dead.
+  if (!sent && sent.Err().As<notifications::DeadAddresses>() == nullptr) {
     return {};  // It has logged why.
   }
   // A channel with several addresses may have reached one of them, and waited for another until the time was over.

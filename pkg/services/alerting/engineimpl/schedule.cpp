@@ -53,7 +53,11 @@ void Job::Finish(const std::shared_ptr<const alerting::Rule>& evaluated, const a
                  std::vector<EvalMatch> matches) {
   const std::lock_guard lock(mutex);
   running = false;
-  lastMatches = after.State == models::AlertStateAlerting ? std::move(matches) : std::vector<EvalMatch>();
+  if (after.State != models::AlertStateAlerting) {
+    lastMatches.clear();
+  } else if (!matches.empty()) {  // An evaluation that failed or had no data may have kept the state.
+    lastMatches = std::move(matches);
+  }
   if (after.State != evaluated->State && rule->State != models::AlertStatePaused &&
       rule->StateChanges <= after.StateChanges) {
     alerting::Rule changed = *rule;

@@ -60,6 +60,16 @@ TEST(Schedule, PassesOverWhatRunsOrIsPaused) {
   EXPECT_THAT(DueAt(schedule, 1, 5), IsEmpty());
 }
 
+TEST(Schedule, WhatFiresIsKnownUntilTheAlertEnds) {
+  const Rule firing{.State = models::AlertStateAlerting};
+  Job job(firing);
+  job.Finish(job.Rule(), firing, {{.Metric = "a"}});
+  job.Finish(job.Rule(), firing, {});  // It failed, and kept the state.
+  EXPECT_EQ(job.LastMatches().size(), 1U);
+  job.Finish(job.Rule(), {.State = models::AlertStateOK}, {});
+  EXPECT_THAT(job.LastMatches(), IsEmpty());
+}
+
 TEST(Schedule, TheNewestStateOfARuleStays) {
   const Rule before{.Name = "${host}", .State = models::AlertStateOK, .StateChanges = 3};
   const Rule firing{.Name = "a, b", .State = models::AlertStateAlerting, .StateChanges = 4};
