@@ -109,7 +109,7 @@ Result<bool> SmtpClient::SendOne(const Context& ctx, const mail::Dialer& dialer,
     }
     return !read;
   });
-  if (email.To.empty()) {
+  if (email.To.empty() && !refused.empty()) {
     return false;
   }
   const mail::Envelope envelope = TRY(mail::Compose(email));
