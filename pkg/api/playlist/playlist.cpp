@@ -17,6 +17,7 @@ namespace {
 
 constexpr int64_t DefaultLimit = 1000;
 constexpr int64_t MostDashboardsOfATag = 100;
+constexpr std::string_view LoadingFailed = "Could not load dashboards";
 
 const std::string& UIDParam(const models::ReqContext& c) {
   return request::Param(c, ":uid");
@@ -86,16 +87,16 @@ response::Response PlaylistAPI::GetPlaylistDashboards(models::ReqContext& c) con
       orderByID[*id] = item.Order;
     }
   }
-  dtos::PlaylistDashboardsSlice list = PopulateDashboardsByID(c, orderByID);
+  auto list = TRY(PopulateDashboardsByID(c, orderByID));
   for (const std::string& tag : tags) {
-    std::ranges::move(PopulateDashboardsByTag(c, tag, orderByTag[tag]), std::back_inserter(list));
+    std::ranges::move(TRY(PopulateDashboardsByTag(c, tag, orderByTag[tag])), std::back_inserter(list));
   }
   dtos::Sort(list);
   return response::JSON(http::StatusOK, list);
 }
 
-dtos::PlaylistDashboardsSlice PlaylistAPI::PopulateDashboardsByID(const models::ReqContext& c,
-                                                                  const std::map<int64_t, int64_t>& orders) const {
+response::OrAnswer<dtos::PlaylistDashboardsSlice> PlaylistAPI::PopulateDashboardsByID(
+    const models::ReqContext& c, const std::map<int64_t, int64_t>& orders) const {
   dashboards::GetDashboardsQuery query{.WithoutData = true};
   for (const auto& [id, order] : orders) {
     query.DashboardIds.push_back(id);
@@ -104,7 +105,9 @@ dtos::PlaylistDashboardsSlice PlaylistAPI::PopulateDashboardsByID(const models::
   if (orders.empty()) {
     return list;
   }
-  for (const models::Dashboard& dashboard : services.Dashboards.GetDashboards(c.Ctx(), query).Or({})) {
+  const std::vector<models::Dashboard> found =
+      TRY_OR(services.Dashboards.GetDashboards(c.Ctx(), query), response::For(error, LoadingFailed));
+  for (const models::Dashboard& dashboard : found) {
     if (dashboard.OrgId == c.OrgID &&
         services.Guardians.New(c.Ctx(), dashboard.Id, c.OrgID, c.User())->CanView().Or(false)) {
       list.push_back({.Id = dashboard.Id,
@@ -118,11 +121,14 @@ dtos::PlaylistDashboardsSlice PlaylistAPI::PopulateDashboardsByID(const models::
   return list;
 }
 
-dtos::PlaylistDashboardsSlice PlaylistAPI::PopulateDashboardsByTag(const models::ReqContext& c, const std::string& tag,
-                                                                   int64_t order) const {
+response::OrAnswer<dtos::PlaylistDashboardsSlice> PlaylistAPI::PopulateDashboardsByTag(const models::ReqContext& c,
+                                                                                       const std::string& tag,
+                                                                                       int64_t order) const {
   dtos::PlaylistDashboardsSlice list;
   const search::Query query{.Tags = {tag}, .SignedInUser = &c.User(), .Limit = MostDashboardsOfATag};
-  for (const models::Hit& hit : services.Search.SearchHandler(c.Ctx(), query).Or({})) {
+  const models::HitList found =
+      TRY_OR(services.Search.SearchHandler(c.Ctx(), query), response::For(error, LoadingFailed));
+  for (const models::Hit& hit : found) {
     list.push_back({hit.ID, hit.Slug, hit.Title, hit.URI, hit.URL, order});
   }
   return list;

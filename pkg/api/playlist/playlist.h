@@ -48,12 +48,13 @@ class PlaylistAPI {
   Result<std::vector<playlist::PlaylistItemDTO>> LoadPlaylistItemDTOs(const models::ReqContext& c) const;
   response::OrAnswer<std::vector<playlist::PlaylistItemDTO>> Items(const models::ReqContext& c) const;
 
-  // What can't be found, or may not be seen, is left out.
+  // What doesn't exist, or may not be seen, is left out.
 
-  dtos::PlaylistDashboardsSlice PopulateDashboardsByID(const models::ReqContext& c,
-                                                       const std::map<int64_t, int64_t>& orders) const;
-  dtos::PlaylistDashboardsSlice PopulateDashboardsByTag(const models::ReqContext& c, const std::string& tag,
-                                                        int64_t order) const;
+  response::OrAnswer<dtos::PlaylistDashboardsSlice> PopulateDashboardsByID(
+      const models::ReqContext& c, const std::map<int64_t, int64_t>& orders) const;
+  response::OrAnswer<dtos::PlaylistDashboardsSlice> PopulateDashboardsByTag(const models::ReqContext& c,
+                                                                            const std::string& tag,
+                                                                            int64_t order) const;
 
   const Services services;
 };

@@ -13,21 +13,33 @@ TEST(FailingDatabase, IsNotTakenForWhatIsMissing) {
       {"dashboard_version", {"/api/dashboards/uid/board/versions"}},
       {"playlist_item", {"/api/playlists/list", "/api/playlists/list/items", "/api/playlists/list/dashboards"}},
       {"playlist", {"/api/playlists/list"}},
-      {"dashboard", {"/api/dashboards/uid/board", "/api/dashboards/uid/board/versions"}},
+      {"dashboard",
+       {"/api/dashboards/uid/board", "/api/dashboards/uid/board/versions", "/api/playlists/list/dashboards",
+        "/api/playlists/tagged/dashboards"}},
       {"data_source", {"/api/datasources/uid/logs/correlations"}},
   };
   testkit::Console console;
   testkit::Caller admin = console.As(console.Admin());
-  EXPECT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"board","title":"Board"}})"), Answered(200));
+  const testkit::Answer board = admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"board","title":"Board"}})");
+  EXPECT_THAT(board, Answered(200));
   EXPECT_THAT(admin.Post("/api/datasources", R"({"uid":"logs","name":"Logs","type":"prometheus","access":"proxy"})"),
               Answered(200));
-  const std::string list =
-      admin.Post("/api/playlists", R"({"name":"All","interval":"5m","items":[]})").Json()["uid"].String();
+  const auto listOf = [&admin](std::string_view type, std::string_view value) {
+    return admin
+        .Post("/api/playlists",
+              text::Format(R"({"name":"All","interval":"5m","items":[{"type":"%s","value":"%s"}]})", type, value))
+        .Json()["uid"]
+        .String();
+  };
+  const std::string list = listOf("dashboard_by_id", board.Json()["id"].NumberText());
+  const std::string tagged = listOf("dashboard_by_tag", "night");
 
   for (const auto& [table, paths] : cases) {
     for (const bool fails : {false, true}) {
       for (const std::string path : paths) {
-        EXPECT_THAT(admin.Get(text::ReplaceAll(path, "/list", "/" + list)), Answered(fails ? 500 : 200)) << path;
+        const std::string asked =
+            text::ReplaceAll(text::ReplaceAll(path, "/list", "/" + list), "/tagged", "/" + tagged);
+        EXPECT_THAT(admin.Get(asked), Answered(fails ? 500 : 200)) << path;
       }
       const auto [from, to] = fails ? std::pair("out_of_reach", table) : std::pair(table, "out_of_reach");
       MUST(console.Services().SQLStore->NewSession({}).Exec(text::Format("ALTER TABLE %s RENAME TO %s", from, to)));
