@@ -74,7 +74,8 @@ class KeySetHTTP final : public KeySet {
       if (const Result<Keys> renewed = FetchKeys(ctx.Detached())) {
         return WithID(*renewed, id);
       } else {
-        logger.Warn("The key set can't be renewed, keeping the old one", "url", url, "error", renewed.Err());
+        logger.Warn("The key set can't be renewed, keeping the old one", "url", setting::RedactedValue("url", url),
+                    "error", renewed.Err());
       }
     }
     return WithID(TRY(KeptKeys(ctx)).value_or(Keys()), id);
@@ -90,7 +91,7 @@ class KeySetHTTP final : public KeySet {
   }
 
   Result<std::string> Fetch(const Context& ctx) const {
-    logger.Debug("Getting key set from endpoint", "url", url);
+    logger.Debug("Getting key set from endpoint", "url", setting::RedactedValue("url", url));
     const http::Response response = TRY(client.Get(ctx, url));
     if (response.StatusCode / 100 != 2) {
       return errors::Format("the key set endpoint answered with status %d", response.StatusCode);
