@@ -54,12 +54,15 @@ class SingleFlight {
   template <class Work>
   Result<T> DoPersistently(const Context& ctx, const Key& key, const Work& work) {
     for (;;) {
-      bool isOwn = false;
-      Result<T> outcome = Do(ctx, key, [&] {
-        isOwn = true;
-        return work();
+      std::optional<Result<T>> own;
+      Result<T> outcome = Do(ctx, key, [&]() -> Result<T> {
+        own = work();
+        return !*own && ctx.IsDone() ? Result<T>(ErrCanceled) : *own;  // Whose time is over gives up, too.
       });
-      if (isOwn || ctx.IsDone() || !outcome.Is(ErrCanceled)) {
+      if (own) {
+        return *std::move(own);
+      }
+      if (ctx.IsDone() || !outcome.Is(ErrCanceled)) {
         return outcome;
       }
     }

@@ -186,6 +186,27 @@ TEST(SingleFlight, WhoGivesUpDoesSoForHimselfAlone) {
   EXPECT_FAILS(impatient.Wait(), ErrCanceled);
 }
 
+TEST(SingleFlight, WhoseTimeIsOverFailsAlone) {
+  SingleFlight<int> flights;
+  Signal begun;
+  Signal mayEnd;
+  Group late;
+  late.Start([&](const Context& ctx) {
+    const CancelScope over = ctx.WithDeadline(Instant());
+    const auto work = [&]() -> Result<int> {
+      begun.Set();
+      MUST(mayEnd.Wait({}));
+      TRY(over.Check());
+      return 1;
+    };
+    return flights.DoPersistently(over, "key", work).Status();
+  });
+  MUST(begun.Wait({}));
+  const OnFirstWait end([&] { mayEnd.Set(); });
+  EXPECT_EQ(MUST(flights.DoPersistently({}, "key", []() -> Result<int> { return 2; })), 2);
+  EXPECT_FAILS(late.Wait(), ErrDeadlineExceeded);
+}
+
 TEST(WaitForDescriptor, EndsWithTheContextTheDeadlineOrReadiness) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
