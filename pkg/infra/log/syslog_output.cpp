@@ -87,13 +87,14 @@ Result<> SysLogHandler::Init() {
 Result<> SysLogHandler::Log(Record record) {
   const std::string line = TRY(options.Format(record));
   std::string message = Frame(record, line);
-  std::scoped_lock lock(mutex);
+  std::unique_lock lock(mutex);
   if (closed) {
     return errors::New("the connection to syslog is closed");
   }
   if (isSilent) {
     if (probing.empty() && options.Clock.Monotonic() >= nextProbe) {
       probing = std::move(message);
+      lock.unlock();  // Without a thread for it, waking it logs.
       probe.Wake();
     }
     return {};
