@@ -39,7 +39,12 @@ class DataSourceSecretMigrationService final : public SecretMigrationService {
 
  private:
   Result<> Rewrite(const Context& ctx, const datasources::DataSource& dataSource, bool compatibilityDisabled) {
-    std::map<std::string, std::string> secure = TRY(dataSources.DecryptedValues(ctx, dataSource));
+    Result<std::map<std::string, std::string>> known = dataSources.DecryptedValues(ctx, dataSource);
+    // Users are at work already. Who changes a data source puts its secrets in place as well.
+    if (known.Is(datasources::DataSourceChangedError)) {
+      return {};
+    }
+    std::map<std::string, std::string> secure = TRY(std::move(known));
     const bool hasOldPassword = !dataSource.Password.empty() || !dataSource.BasicAuthPassword.empty();
     const size_t wantedInColumn = compatibilityDisabled ? 0 : secure.size();
     if (!hasOldPassword && dataSource.SecureJsonData.size() == wantedInColumn &&
@@ -59,7 +64,6 @@ class DataSourceSecretMigrationService final : public SecretMigrationService {
                                                        .Id = dataSource.Id,
                                                        .ReadOnly = dataSource.ReadOnly};
     Result<> updated = dataSources.UpdateDataSource(ctx, command).Status();
-    // Users are at work already. Who changes a data source puts its secrets in place as well.
     const bool isDone = updated || updated.Err().Is(datasources::DataSourceOldVersionError) ||
                         updated.Err().Is(datasources::DataSourceNotFoundError);
     return isDone ? Result<>() : updated;
