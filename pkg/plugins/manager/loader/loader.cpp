@@ -78,7 +78,9 @@ Result<std::vector<std::shared_ptr<Plugin>>> Loader::Load(const Context& ctx, co
       });
     }
   }
-  starts.Wait().Ignore();
+  if (const Result<> all = starts.Wait(); !all) {
+    logger.Error("Could not start all plugins", "err", all.Err());
+  }
   return plugins;
 }
 
