@@ -212,6 +212,9 @@ Result<> Scheduler::UpdateSchedulableAlertRules(const Context& ctx) {
       return {};
     }
   }
+  if (holdsRules()) {
+    limited = ctx.WithTimeout(6 * ReadTimeout);  // The database answers, and reading all may take longer.
+  }
   const bool populateFolders = !cfg.ReservedLabels.IsReservedLabelDisabled(models::FolderTitleLabel);
   SchedulableRules read = TRY_OR(ruleStore.GetAlertRulesForScheduling(limited, populateFolders),
                                  errors::Format("failed to get alert rules: %w", error));
