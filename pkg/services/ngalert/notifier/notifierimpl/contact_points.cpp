@@ -37,6 +37,7 @@ class ContactPointBuilder::LateContactPoint final : public channels::Notificatio
       if (!built) {
         return alertmanager::notify::Retryable(errors::Format("failed to decrypt secure settings: %w", *unread));
       }
+      channels::ReportToTrial(ctx, errors::Format("failed to decrypt secure settings: %w", *unread));
       return std::shared_ptr(std::move(*built));
     }
     const std::lock_guard lock(mutex);
