@@ -258,6 +258,9 @@ TEST_F(ScriptedPoolTest, ASessionIsClearedBehindItsUsersBackAndTheNextOneWaitsFo
   }
   EXPECT_EQ(script.Connections, 2);
 
+  while (db->Stats().InUse > 0) {  // Those that are being cleared count.
+    std::this_thread::yield();
+  }
   db->SetMaxOpenConns(1);
   script.Clear = [](const Context&) { return errors::New("refused"); };
   for (const int connections : {2, 3, 4}) {

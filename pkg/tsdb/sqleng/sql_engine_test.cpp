@@ -218,17 +218,18 @@ TEST_P(SQLEngineTest, FinishesItsQueriesWhenItIsReplaced) {
 
 TEST(SQLEngineOnPostgresTest, RunsTheQueriesOfARequestAtOnce) {
   const sql::testkit::TestDatabase database("postgres");
+  MUST(database.Open()->Exec(Context(), "CREATE SEQUENCE arrivals"));
   MUST(database.Open()->Exec(Context(), R"(
-      CREATE FUNCTION meet(me INT, other INT) RETURNS INT AS $$
+      CREATE FUNCTION meet() RETURNS INT AS $$
       BEGIN
-        PERFORM pg_advisory_lock(me);
-        WHILE NOT EXISTS (SELECT FROM pg_locks WHERE locktype = 'advisory' AND objid = other::oid) LOOP END LOOP;
+        PERFORM nextval('arrivals');
+        WHILE (SELECT last_value FROM arrivals) < 2 LOOP END LOOP;
         RETURN 1;
       END $$ LANGUAGE plpgsql)"));
   const auto handler = MUST(NewHandler(database.Driver, database.DataSource));
-  const auto response = MUST(handler->QueryData(
-      Context().WithTimeout(20s),
-      {.Queries = {Query("A", "SELECT meet(1, 2)", Table), Query("B", "SELECT meet(2, 1)", Table)}}));
+  const auto response =
+      MUST(handler->QueryData(Context().WithTimeout(20s),
+                              {.Queries = {Query("A", "SELECT meet()", Table), Query("B", "SELECT meet()", Table)}}));
   for (const auto& [refID, entry] : response.Responses) {
     EXPECT_FALSE(entry.Error) << entry.Error->Text();
   }
