@@ -27,7 +27,7 @@
 namespace lumeris::api {
 namespace {
 
-/// The front end's bundles have their hashes in their names, so they never change.
+/// The front end's bundles have checksums in their names, or behind them, so they never change.
 constexpr const char* BundlePrefix = "public/build";
 
 std::string_view CacheControl(std::string_view prefix) {
