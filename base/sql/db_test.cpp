@@ -376,7 +376,8 @@ TEST(ClearedSessionTest, IsThatOfANewConnection) {
     const std::string connection = ask(*shared, identity);
     for (const auto& [planting, question] : traces) {
       MUST(MUST(shared->Query(ctx, planting)).Close());
-      EXPECT_EQ(ask(*shared, question), ask(*MUST(Open(driver, dataSource)), question)) << planting;
+      const std::string cleared = ask(*shared, question);  // Before others can ask whether a lock is free.
+      EXPECT_EQ(cleared, ask(*MUST(Open(driver, dataSource)), question)) << planting;
     }
     EXPECT_EQ(ask(*shared, identity), connection);
   }
