@@ -25,8 +25,10 @@ void Run() {
   std::vector<ngalert::definitions::EmbeddedContactPoint> contactPoints;
   for (int number = 0; number < ContactPoints; ++number) {
     const std::string name = text::Format("hook %d", number);
-    contactPoints.push_back({.UID = name, .Name = name, .Type = "webhook"});
-    contactPoints.back().Settings.Set("url", "http://example.org");
+    contactPoints.push_back({.UID = name,
+                             .Name = name,
+                             .Type = "webhook",
+                             .Settings = simplejson::Json(json::Value::Object({{"url", "http://example.org"}}))});
     MUST(service.CreateContactPoint({}, 1, contactPoints.back(), ngalert::models::ProvenanceFile));
   }
   secrets::Service& secrets = *console.Services().Secrets;
