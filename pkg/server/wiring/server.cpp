@@ -16,6 +16,7 @@
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/cleanup/cleanup.h"
 #include "pkg/services/featuremgmt/featuremgmtimpl/manager.h"
+#include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
 #include "pkg/services/secrets/manager/manager.h"
 #include "pkg/services/store/entity_events.h"
@@ -79,6 +80,10 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
                                                               .Background = background,
                                                               .Roles = graph.RoleRegistry,
                                                               .Provisioning = graph.Provisioning->Start})));
+  if (graph.Alerting->MultiOrgAlertmanager) {
+    // Provisioning files may just have changed whom alerts go to, and that has to hold before anybody asks for it.
+    TRY(graph.Alerting->MultiOrgAlertmanager->LoadAndSyncAlertmanagersForOrgs({}));
+  }
   return {};
 }
 

@@ -61,7 +61,7 @@ using ConfigurationGuard =
 class MultiOrgAlertmanager : public Alertmanagers {
  public:
   /// Brings all alert managers in line with the database. Fails only when the organisations can't be read; what goes
-  /// wrong with one of them is logged. Called once before alerting begins.
+  /// wrong with one of them is logged. Called while the server starts, before `Run`.
   virtual Result<> LoadAndSyncAlertmanagersForOrgs(const Context& ctx) = 0;
 
   /// Does that again and again until the context ends, then stops all alert managers. Never fails.

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "alertmanager/api/v2/models/models.h"
 #include "base/json/json.h"
 #include "base/os/file.h"
 #include "base/tasks/group.h"
@@ -11,6 +12,7 @@
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/server/wiring/provisioning.h"
 #include "pkg/services/datasources/datasources.h"
+#include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
 #include "pkg/services/ngalert/provisioning/alert_rules.h"
 #include "pkg/services/ngalert/provisioning/templates.h"
 #include "pkg/services/pluginsettings/pluginsettings.h"
@@ -57,18 +59,23 @@ class ProvisioningServiceTest : public ::testing::Test {
 TEST_F(ProvisioningServiceTest, AnInstallationFollowsItsFiles) {
   folder.Write("datasources/a.yaml", "apiVersion: 1\ndatasources: [{name: Metrics, type: prometheus}]");
   folder.Write("plugins/a.yaml", "apps: [{type: prometheus}]");
-  folder.Write("alerting/a.yaml", "templates: [{name: a, template: x}]");
+  folder.Write("alerting/a.yaml", R"(
+templates: [{name: a, template: x}]
+contactPoints: [{name: Night shift, receivers: [{uid: u, type: email, settings: {addresses: a@b}}]}]
+)");
   Provide("closed", "");
   Provide("open", "allowUiUpdates: true");
   Write("closed/a", "A");
   Write("open/sub/b", "B");
 
-  // The server must not listen before it has its data sources.
+  // The server must not listen before it has its data sources, and its alert managers their contact points.
   Console console("[paths]\nprovisioning = " + folder.Path());
   wiring::Graph& graph = console.Services();
   EXPECT_OK(graph.DataSources->GetDataSource({}, {.Name = "Metrics", .OrgId = MainOrgID}));
   EXPECT_OK(graph.PluginSettings->GetPluginSettingByPluginID({}, MainOrgID, "prometheus"));
   EXPECT_THAT(MUST(graph.Alerting->Templates->GetTemplates({}, MainOrgID)), testing::SizeIs(1));
+  EXPECT_THAT(MUST(graph.Alerting->MultiOrgAlertmanager->AlertmanagerFor(MainOrgID))->GetReceivers(),
+              testing::Contains(testing::Field(&alertmanager::models::Receiver::Name, "Night shift")));
   const DashboardReaders& readers = *graph.Provisioning->DashboardReaders;
   EXPECT_FALSE(readers.GetAllowUIUpdatesFromConfig("open"));
   EXPECT_EQ(readers.GetDashboardProvisionerResolvedPath("open"), "");

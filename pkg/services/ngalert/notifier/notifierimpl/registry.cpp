@@ -100,7 +100,7 @@ Result<> Registry::Run(const Context& ctx) {
   isRunning = true;
   logger.Info("starting MultiOrg Alertmanager");
   tasks::Timer poll(services.Clock, [this] { calls.Offer(std::make_shared<tasks::Signal>()); });
-  // The first time at once: since the alert managers were made, provisioning files may have changed whom they tell.
+  // The first time at once: whoever has made an organisation before this could not ask for it.
   for (Result<> going = ctx.Check(); going; going = tasks::WaitForAny(ctx, {&calls}).Status()) {
     std::vector<std::shared_ptr<tasks::Signal>> waiting;
     while (const auto call = calls.Poll()) {

@@ -25,7 +25,7 @@ namespace lumeris::ngalert::notifier {
 
 class OrgAlertmanager;
 
-/// See `MultiOrgAlertmanager`. The first synchronisation and `Run` come one after the other.
+/// See `MultiOrgAlertmanager`. The first synchronisations and `Run` come one after another.
 class Registry final : public MultiOrgAlertmanager {
  public:
   /// Fails when this instance should share its work with others but can't reach them.
