@@ -94,7 +94,7 @@ class DiscordNotifier final : public Base {
   std::vector<DiscordAttachment> ConstructAttachments(const Context& ctx,
                                                       const alertmanager::types::AlertSlice& alerts) const {
     std::vector<DiscordAttachment> attachments;
-    WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
+    WithDistinctImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
       DiscordAttachment attachment{.AlertName = std::string(alerts[index]->Name())};
       if (image.HasURL()) {
         attachment.URL = image.URL;

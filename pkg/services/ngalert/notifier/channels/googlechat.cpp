@@ -91,7 +91,7 @@ class GoogleChatNotifier final : public Base {
     googlechat::Card card{.Header = {"Screenshots"}};
     const Time now = environment->Clock.Now();
     size_t size = 0;
-    WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
+    WithDistinctImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
       if (image.HasURL()) {
         const alertmanager::types::Alert& alert = *alerts[index];
         const std::string caption = text::Format("%s: %s", alert.Status(now), alert.Name());

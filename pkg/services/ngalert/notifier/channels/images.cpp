@@ -1,6 +1,8 @@
 #include "pkg/services/ngalert/notifier/channels/images.h"
 
+#include <map>
 #include <optional>
+#include <set>
 
 #include "base/logging/logger.h"
 #include "base/os/error.h"
@@ -12,10 +14,9 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
-/// Nothing for an alert without one.
+/// Nothing for a token without one.
 Result<std::optional<models::Image>> GetImage(const Context& ctx, const logging::Logger& logger,
-                                              store::ImageStore& images, const alertmanager::types::Alert& alert) {
-  const std::string_view token = alert.Annotations.Get(models::ImageTokenAnnotation);
+                                              store::ImageStore& images, std::string_view token) {
   if (token.empty()) {
     return std::nullopt;
   }
@@ -30,16 +31,36 @@ Result<std::optional<models::Image>> GetImage(const Context& ctx, const logging:
   return image.Err();
 }
 
+std::string_view TokenOf(const alertmanager::types::Alert& alert) {
+  return alert.Annotations.Get(models::ImageTokenAnnotation);
+}
+
 }  // namespace
 
 void WithStoredImages(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
                       const alertmanager::types::AlertSlice& alerts, const UseImage& use) {
+  std::map<std::string_view, std::optional<models::Image>> known;
   for (size_t index = 0; index < alerts.size(); ++index) {
-    const Result<std::optional<models::Image>> image = GetImage(ctx, logger, images, *alerts[index]);
-    if (!image || (*image && !use(index, **image))) {
+    const auto [found, isNew] = known.try_emplace(TokenOf(*alerts[index]));
+    if (isNew) {
+      Result<std::optional<models::Image>> image = GetImage(ctx, logger, images, found->first);
+      if (!image) {
+        return;
+      }
+      found->second = std::move(*image);
+    }
+    if (found->second && !use(index, *found->second)) {
       return;
     }
   }
+}
+
+void WithDistinctImages(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
+                        const alertmanager::types::AlertSlice& alerts, const UseImage& use) {
+  std::set<std::string_view> used;
+  WithStoredImages(ctx, logger, images, alerts, [&](size_t index, const models::Image& image) {
+    return !used.insert(TokenOf(*alerts[index])).second || use(index, image);
+  });
 }
 
 Result<std::string> ReadImage(const std::string& path) {

@@ -16,6 +16,7 @@ namespace {
 
 using notifications::testkit::Exchange;
 using notifications::testkit::ReadExchanges;
+using testing::_;
 using testing::AllOf;
 using testing::Each;
 using testing::ElementsAre;
@@ -366,10 +367,32 @@ TEST_F(KindsTest, WeComFetchesATokenOnlyWhenItNeedsOne) {
   EXPECT_THAT(targets(), ElementsAre(fetch, send + "c"));
 }
 
+TEST_F(KindsTest, ShowAPictureOnceThoughManyAlertsShareIt) {
+  for (const char* token : {"public", "file", "public", "file", "public"}) {
+    AddAlert({{"alertname", "Hot"}}, {{"__alertImageToken__", token}});
+  }
+  EXPECT_OK(Notify("telegram", R"({"bottoken":"t","chatid":"1"})"));
+  const std::string sent = RecordingPeer::Sent();
+  EXPECT_THAT(text::SplitViews(sent, "photo: "), ElementsAre(_, HasSubstr("PNG 1"), HasSubstr("PNG 2")));
+
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"teams", R"({"url":"{peer}"})"},
+      {"googlechat", R"({"url":"{peer}"})"},
+      {"discord", R"({"url":"{peer}"})"},
+      {"pagerduty", R"({"integrationKey":"k"})"},
+  };
+  for (const auto& [kind, settings] : cases) {
+    Answers.Offer({.Body = "1"});
+    EXPECT_OK(Notify(kind, settings));
+    EXPECT_EQ(text::SplitViews(Calls.Poll()->Body, "http://images/1").size(), 2) << kind;
+  }
+}
+
 TEST_F(KindsTest, TeamsGetsAValidCard) {
-  AddAlert({{"alertname", "Hot"}}, {{"__alertImageToken__", "public"}});
-  AddAlert({{"alertname", "Hot"}}, {{"__alertImageToken__", "public"}});
-  AddAlert({{"alertname", "Hot"}}, {{"__alertImageToken__", "public"}}, -1s);
+  for (const char* token : {"a", "b", "c"}) {
+    Images[token].URL = text::Concat("http://images/", token);
+    AddAlert({{"alertname", "Hot"}}, {{"__alertImageToken__", token}}, *token == 'c' ? -1s : 1h);
+  }
   Answers.Offer({.Body = "1"});
   EXPECT_OK(Notify("teams", R"({"url":"{peer}"})"));
   const std::string message = Calls.Poll()->Body;

@@ -63,7 +63,7 @@ std::vector<std::string> ImageURLs(const Context& ctx, const logging::Logger& lo
                                    const alertmanager::types::AlertSlice& alerts, size_t maxSize) {
   std::vector<std::string> urls;
   size_t size = 0;
-  WithStoredImages(ctx, logger, images, alerts, [&](size_t, const models::Image& image) {
+  WithDistinctImages(ctx, logger, images, alerts, [&](size_t, const models::Image& image) {
     if (image.HasURL()) {
       size += MUST(json::Marshal(image.URL)).size() + SizeAroundImage;
       if (size > maxSize) {

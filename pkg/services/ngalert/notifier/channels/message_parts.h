@@ -27,8 +27,8 @@ bool ReportFailure(TmplText& render, const logging::Logger& logger, std::string_
 /// An address whose template fails is used as it stands.
 std::string RenderURL(TmplText& render, const logging::Logger& logger, std::string_view what, const std::string& url);
 
-/// The images that everybody can fetch, in the order of their alerts: as many as take at most `maxSize` bytes of a
-/// request.
+/// The images that everybody can fetch, each once, in the order of their alerts: as many as take at most `maxSize`
+/// bytes of a request.
 std::vector<std::string> ImageURLs(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
                                    const alertmanager::types::AlertSlice& alerts, size_t maxSize);
 /// The first of them, or nothing.

@@ -51,7 +51,7 @@ class TelegramNotifier final : public Base {
       return errors::Format("failed to send telegram message: %w", sent.Err());
     }
 
-    WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t, const models::Image& image) {
+    WithDistinctImages(ctx, logger, environment->ImageStore, alerts, [&](size_t, const models::Image& image) {
       const Result<> uploaded = SendPhoto(ctx, image.Path);
       if (!uploaded) {
         logger.Warn("failed to upload image to telegram", "err", uploaded.Err());
