@@ -33,7 +33,7 @@ class DingDingNotifier final : public Base {
   Result<> Notify(const Context& ctx, const alertmanager::types::AlertSlice& alerts) override {
     logger.Info("sending dingding");
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
-    std::string message = render(config.Message);
+    std::string message = RenderRequired(render, config.Message);
     std::string title = render(DefaultTitle);
     const bool isCard = render(config.MsgType) == "actionCard";
     ReportFailure(render, logger, "DingDing message");

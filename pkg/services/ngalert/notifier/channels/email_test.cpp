@@ -83,7 +83,7 @@ TEST_F(EmailTest, DefaultsAndFailures) {
   ASSERT_OK(
       Notify("email", R"({"addresses":"a@example.org","subject":"Alert {{ template \"none\" }}","message":"m"})"));
   EXPECT_EQ(Mails.at(1).Subject, "Alert ");
-  EXPECT_EQ(Mails[1].Data.at("Message").Text(), "");
+  EXPECT_EQ(Mails[1].Data.at("Message").Text(), "m");
   EXPECT_EQ(Log.Find("failed to template email message").size(), 1);
 
   EXPECT_FAILS(Build("email", R"({"addresses":""})"), HasSubstr(": could not find addresses in settings"));

@@ -321,6 +321,28 @@ TEST_F(KindsTest, SendWhatCouldBeRendered) {
   EXPECT_THAT(Calls.Poll()->Body, Not(HasSubstr("attachment")));
 }
 
+TEST_F(KindsTest, SendNoEmptyTextWhereTheServiceRequiresOne) {
+  SetAlerts(true);
+  const std::string_view cases[][3] = {
+      {"telegram", R"({"bottoken":"t","chatid":"1","message":"%s"})", "name=\"text\"\r\n\r\n[RESOLVED] Hot "},
+      {"pushover", R"({"userKey":"u","apiToken":"t","message":"%s"})", "name=\"message\"\r\n\r\n[RESOLVED] Hot "},
+      {"dingding", R"({"url":"{peer}","message":"%s"})", R"("text":"[RESOLVED] Hot ")"},
+      {"pagerduty", R"({"integrationKey":"k","summary":"%s","severity":"{{ .CommonLabels.host }}"})",
+       R"("summary":"[RESOLVED] Hot ","source":)"},
+      {"pagerduty", R"({"integrationKey":"k","summary":"%s","severity":"{{ .CommonLabels.host }}"})",
+       R"("severity":"critical")"},
+  };
+  for (const std::string_view message :
+       {"{{ range .Alerts.Firing }}{{ .Labels.host }}{{ end }}", "{{ template `renamed` . }}", "{{ .Status"}) {
+    for (const auto& [kind, settings, text] : cases) {
+      EXPECT_OK(Notify(kind, text::Format(settings, message)));
+      EXPECT_THAT(Calls.Poll()->Body, HasSubstr(text)) << kind << message;
+      while (Calls.Poll()) {
+      }
+    }
+  }
+}
+
 TEST_F(KindsTest, OpsgeniePrioritiesComeFromALabel) {
   const std::tuple<std::string_view, std::string_view, json::Value> cases[] = {
       {"P3", "true", "P3"}, {"P3", "false", {}}, {"p3", "true", {}}, {"P6", "true", {}}};

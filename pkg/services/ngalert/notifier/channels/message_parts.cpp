@@ -45,6 +45,11 @@ std::string_view StatusColor(const ExtendedData& data) {
   return data.Status == "firing" ? "#D63232" : "#36a64f";
 }
 
+std::string RenderRequired(TmplText& render, std::string_view text) {
+  std::string rendered = render(text);
+  return text::TrimSpace(rendered).empty() ? render(DefaultTitle) : rendered;
+}
+
 bool ReportFailure(TmplText& render, const logging::Logger& logger, std::string_view what) {
   if (!render.Failure) {
     return false;

@@ -44,9 +44,6 @@ Result<OpsgenieConfig> NewOpsgenieConfig(const FactoryConfig& parts) {
     return errors::Format("invalid value for sendTagsAs: %q", config.SendTagsAs);
   }
   SetDefault(config.APIUrl, parts.Services.OpsgenieURL + "/v2/alerts");
-  if (text::TrimSpace(config.Message).empty()) {
-    config.Message = DefaultTitle;
-  }
   return config;
 }
 
@@ -84,7 +81,7 @@ class OpsgenieNotifier final : public Base {
   json::Value Compose(const Context& ctx, const alertmanager::types::AlertSlice& alerts, TmplText& render,
                       const std::string& alias) const {
     const std::string ruleURL = RuleListURL(environment->Template);
-    const std::string message = CutToBytes(render(config.Message), MaxMessageSize);
+    const std::string message = CutToBytes(RenderRequired(render, config.Message), MaxMessageSize);
     std::string description = render(config.Description);
     if (text::TrimSpace(description).empty()) {
       const std::string title = render(DefaultTitle);

@@ -12,6 +12,7 @@ namespace lumeris::ngalert::channels {
 namespace {
 
 constexpr size_t MaxSummarySize = 1024;
+constexpr std::string_view DefaultSeverity = "critical";
 
 constexpr std::pair<std::string_view, std::string_view> CustomDetails[] = {
     {"firing", R"({{ template "__text_alert_list" .Alerts.Firing }})"},
@@ -32,7 +33,7 @@ struct PagerdutyConfig {
 Result<PagerdutyConfig> NewPagerdutyConfig(const FactoryConfig& parts) {
   const simplejson::Json& settings = parts.Config.Settings;
   PagerdutyConfig config{.Key = parts.GetSecret("integrationKey"),
-                         .Severity = settings.Get("severity").MustString("critical"),
+                         .Severity = settings.Get("severity").MustString(DefaultSeverity),
                          .Class = settings.Get("class").MustString("default"),
                          .Component = settings.Get("component").MustString("Zephrin"),
                          .Group = settings.Get("group").MustString("default"),
@@ -122,15 +123,13 @@ class PagerdutyNotifier final : public Base {
                            .Links = {{externalURL, "External URL"}}};
     for (const auto& [detail, text] : CustomDetails) {
       event.Payload.CustomDetails.emplace(detail, render(text));
-      if (render.Failure) {
-        return errors::Format("%q: failed to template %q: %w", detail, text, *render.Failure);
-      }
     }
 
     event.Description = render(DefaultTitle);
     event.Payload.Component = render(config.Component);
-    event.Payload.Summary = CutToBytes(render(config.Summary), MaxSummarySize);
+    event.Payload.Summary = CutToBytes(RenderRequired(render, config.Summary), MaxSummarySize);
     event.Payload.Severity = render(config.Severity);
+    SetDefault(event.Payload.Severity, DefaultSeverity);  // Such as that of a label which not all alerts have alike.
     event.Payload.Class = render(config.Class);
     event.Payload.Group = render(config.Group);
     ReportFailure(render, logger, "PagerDuty message");

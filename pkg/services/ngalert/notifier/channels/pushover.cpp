@@ -71,7 +71,7 @@ class PushoverNotifier final : public Base {
     TRY(form.WriteField("title", CutToCharacters(render(DefaultTitle), MaxTitleLength)));
     TRY(form.WriteField("url", RuleListURL(environment->Template)));
     TRY(form.WriteField("url_title", "Show alert rule"));
-    TRY(form.WriteField("message", CutToCharacters(render(config.Message), MaxMessageLength)));
+    TRY(form.WriteField("message", CutToCharacters(RenderRequired(render, config.Message), MaxMessageLength)));
     if (config.Upload) {
       TRY(AttachImage(ctx, alerts, form));
     }

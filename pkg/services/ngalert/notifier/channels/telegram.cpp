@@ -66,7 +66,7 @@ class TelegramNotifier final : public Base {
 
   std::string BuildTelegramMessage(const Context& ctx, const alertmanager::types::AlertSlice& alerts) const {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
-    std::string message = render(config.Message);
+    std::string message = RenderRequired(render, config.Message);
     ReportFailure(render, logger, "Telegram message");
     if (text::RuneCount(message) > MaxMessageLength) {
       logger.Warn("Telegram message too long, truncate message", "original_message", config.Message);

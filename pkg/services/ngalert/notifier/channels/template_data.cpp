@@ -161,11 +161,9 @@ TmplText::TmplText(const Context& ctx, const alertmanager::templates::Template& 
 
 std::string TmplText::operator()(std::string_view text) {
   std::string rendered;
-  if (!Failure) {
-    if (const Result<> outcome = tmpl.ExecuteTextString(ctx, text, tmpl::Value::Of(Data), rendered); !outcome) {
-      Failure = outcome.Err();
-      ReportToTrial(ctx, *Failure);
-    }
+  if (const Result<> outcome = tmpl.ExecuteTextString(ctx, text, tmpl::Value::Of(Data), rendered); !outcome) {
+    Failure = Failure.value_or(outcome.Err());
+    ReportToTrial(ctx, outcome.Err());
   }
   return rendered;
 }

@@ -72,13 +72,12 @@ class TmplText {
   TmplText(const Context& ctx, const alertmanager::templates::Template& tmpl,
            const alertmanager::types::AlertSlice& alerts, const tasks::Clock& clock, const logging::Logger& logger);
 
-  /// After a failure, whatever was written before it. While there is a `Failure` every text is empty. Where a contact
-  /// point is only tried out, the trial fails with it.
+  /// After a failure, whatever was written before it. Where a contact point is only tried out, the trial fails with it.
   std::string operator()(std::string_view text);
 
   /// Later texts see what is changed here.
   ExtendedData Data;
-  /// Of the first text that failed. Reset it to go on.
+  /// Of the first text that failed since it was last reset.
   std::optional<Error> Failure;
 
  private:

@@ -91,14 +91,13 @@ TEST(TemplateData, LinksWhatThereIs) {
   }
 }
 
-TEST(TmplText, RendersNothingAfterAFailureUntilItIsForgotten) {
+TEST(TmplText, KeepsTheFirstFailureAndGoesOn) {
   Notification notification;
   notification.Add({{"alertname", "A"}}, {});
   TmplText render = notification.Text();
   EXPECT_EQ(render("a{{ .Status }}{{ template \"missing\" . }}"), "afiring");
-  EXPECT_TRUE(render.Failure);
-  EXPECT_EQ(render("text"), "");
-  render.Failure.reset();
+  EXPECT_EQ(render("text{{"), "");
+  EXPECT_THAT(render.Failure->Text(), testing::HasSubstr("missing"));
   render.Data.Alerts[0]->ImageURL = "http://image";
   EXPECT_EQ(render("{{ range .Alerts.Firing }}{{ .ImageURL }}{{ end }}{{ .Nothing }}"), "http://image");
 }
