@@ -215,6 +215,8 @@ TEST_F(KindsTest, CutWhatWouldBeRefusedForItsLength) {
     size_t MaxBytes;
     size_t MaxCharacters;
   } cases[] = {
+      {"slack", R"({"url":"{peer}","text":"{{ .CommonLabels.host }}{{ .CommonLabels.host }}"})",
+       [](const Value& sent) { return sent["attachments"].At(0)["text"]; }, 0, 40'000},
       {"discord", R"({"url":"{peer}"})", [](const Value& sent) { return sent["content"]; }, 0, 2000},
       {"discord", R"({"url":"{peer}"})", [](const Value& sent) { return sent["embeds"].At(0)["title"]; }, 0, 256},
       {"line", R"({"token":"t"})", [](const Value& sent) { return sent["message"]; }, 0, 1000},

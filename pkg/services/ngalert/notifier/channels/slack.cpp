@@ -136,6 +136,9 @@ class SlackNotifier final : public Base {
   }
 
  private:
+  /// Slack itself shows no more, and refuses what is far longer.
+  static constexpr size_t MaxTextLength = 40'000;
+
   SlackMessage BuildSlackMessage(const Context& ctx, const alertmanager::types::AlertSlice& alerts) const {
     TmplText render(ctx, environment->Template, alerts, environment->Clock, logger);
     SlackMessage message{.Channel = render(settings.Recipient),
@@ -145,7 +148,7 @@ class SlackNotifier final : public Base {
     const std::string title = render(settings.Title);
     Attachment attachment{.Title = title,
                           .TitleLink = RuleListURL(environment->Template),
-                          .Text = render(settings.Text),
+                          .Text = CutToCharacters(render(settings.Text), MaxTextLength),
                           .Fallback = title,
                           .Footer = "Lumeris v" + environment->BuildVersion,
                           .Color = std::string(StatusColor(render.Data)),
