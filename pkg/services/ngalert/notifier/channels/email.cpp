@@ -44,11 +44,12 @@ class EmailNotifier final : public Base {
                                                   .SingleEmail = config.SingleEmail,
                                                   .Template = "ng_alert_notification",
                                                   .Subject = render(config.Subject)};
+    size_t room = MaxEmbeddedSize;
     WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
-      Show(image, *render.Data.Alerts[index], command.EmbeddedFiles);
+      Show(image, *render.Data.Alerts[index], command.EmbeddedFiles, room);
       return true;
     });
-    const std::string message = render(config.Message);
+    const std::string message = CutToBytes(render(config.Message), MaxMessageSize);
     ReportFailure(render, logger, "email message");
 
     ExtendedData& data = render.Data;
@@ -75,19 +76,31 @@ class EmailNotifier final : public Base {
   }
 
  private:
-  /// Links an image that everybody can fetch, and encloses any other. Alerts of one panel share their image.
-  void Show(const models::Image& image, ExtendedAlert& alert, std::vector<std::string>& embeddedFiles) const {
+  // Many servers refuse a mail of over 10 MB. The template leaves out alerts if there are too many.
+  static constexpr size_t MaxMessageSize = 500'000;
+  static constexpr size_t MaxEmbeddedSize = 4'000'000;
+
+  /// Links an image that everybody can fetch, and encloses any other while there is `room`. Alerts of one panel share
+  /// their image.
+  void Show(const models::Image& image, ExtendedAlert& alert, std::vector<std::string>& embeddedFiles,
+            size_t& room) const {
     if (image.HasURL()) {
       alert.ImageURL = image.URL;
     } else if (image.HasPath()) {
-      if (const auto file = os::Stat(image.Path); !file) {
+      const auto file = os::Stat(image.Path);
+      if (!file) {
         logger.Warn("failed to get image file for email attachment", "file", image.Path, "err", file.Err());
         return;
       }
-      alert.EmbeddedImage = path::Base(image.Path);
       if (std::ranges::find(embeddedFiles, image.Path) == embeddedFiles.end()) {
+        const auto size = static_cast<size_t>(file->Size);
+        if (size > room) {
+          return;
+        }
+        room -= size;
         embeddedFiles.push_back(image.Path);
       }
+      alert.EmbeddedImage = path::Base(image.Path);
     }
   }
 

@@ -1,12 +1,16 @@
 #include "base/mail/testkit/server.h"
 #include "base/testkit/sandbox.h"
+#include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/graph.h"
 #include "pkg/services/ngalert/notifier/channels/testkit/contact_points.h"
+#include "pkg/services/notifications/notificationsimpl/templates.h"
+#include "pkg/setting/testkit/cfg.h"
 
 namespace lumeris::ngalert::channels {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -89,6 +93,32 @@ TEST_F(EmailTest, DefaultsAndFailures) {
   EXPECT_FAILS(Build("email", R"({"addresses":""})"), HasSubstr(": could not find addresses in settings"));
 }
 
+TEST_F(EmailTest, ThousandsOfAlertsMakeNoMailThatIsTooLarge) {
+  const lumeris::testkit::TempFolder folder;
+  for (int panel = 0; panel < 50; ++panel) {
+    const std::string name = std::to_string(panel);
+    Images[name].Path = folder.Write(name, std::string(200'000, '.'));
+  }
+  for (int count = 0; count < 3000; ++count) {
+    const std::string panel = std::to_string(count % 50);
+    AddAlert({{"alertname", "Hot"}, {"host", std::to_string(count)}},
+             {{"__alertImageToken__", panel}, {"summary", text::Repeat("hot ", 100)}}, count % 2 == 0 ? 1h : -1s);
+  }
+  ASSERT_OK(Notify("email", R"({"addresses":"a@example.org","message":"{{ template \"default.message\" . }}"})"));
+
+  const setting::Cfg cfg =
+      lumeris::testkit::LoadCfg("[smtp]\nenabled = true\n[emails]\ncontent_types = text/html, text/plain");
+  const notifications::Message mail =
+      MUST(MUST(notifications::MailTemplates::Load(cfg)).BuildEmailMessage(cfg, Mails.at(0)));
+  EXPECT_EQ(mail.EmbeddedFiles.size(), 20);
+  size_t size = mail.EmbeddedFiles.size() * 200'000 * 4 / 3;
+  for (const auto& [type, body] : mail.Body) {
+    size += body.size();
+    EXPECT_THAT(body, AllOf(HasSubstr("Firing: 1500"), HasSubstr("Resolved: 1500"), HasSubstr("the first 500")));
+  }
+  EXPECT_LT(size, 9'000'000);
+}
+
 /// With a real mail server.
 class EmailDelivery : public testkit::ContactPointTest {
  protected:
@@ -114,14 +144,14 @@ TEST_F(EmailDelivery, DeadAddressesSpoilOnlyTheTrial) {
     ASSERT_OK(notify(WithDeadOnes));
     EXPECT_THAT(server.Next().To, ElementsAre("ann@example.org"));
     const auto namesThem =
-        testing::AllOf(HasSubstr("unknown@example.org: 550 No such user"), HasSubstr("nobody: invalid address"));
+        AllOf(HasSubstr("unknown@example.org: 550 No such user"), HasSubstr("nobody: invalid address"));
     EXPECT_THAT(Log.Find("some addresses get no mail").back().at("err"), namesThem);
 
     const std::string receivers = text::Format(R"({"receivers":[{"name":"ops","zephrin_managed_receiver_configs":[
                                                    {"name":"ops","type":"email","settings":%s}]}]})",
                                                settings(WithDeadOnes));
     const lumeris::testkit::Answer trial = admin.Post(api + "receivers/test", receivers);
-    EXPECT_THAT(trial.Body, testing::AllOf(HasSubstr(R"("status":"failed")"), namesThem));
+    EXPECT_THAT(trial.Body, AllOf(HasSubstr(R"("status":"failed")"), namesThem));
     EXPECT_THAT(server.Next().To, ElementsAre("ann@example.org"));
 
     EXPECT_FAILS(notify("unknown@example.org;nobody"), HasSubstr("unknown@example.org: 550 No such user"));
