@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <set>
+#include <tuple>
 
 #include "alertmanager/textform/keys.h"
 #include "base/text/strings.h"
@@ -93,6 +94,13 @@ Result<> ValidateChild(Route& route) {
   return {};
 }
 
+/// What our policies and those of alertmanager/ have alike, but for the policies below them.
+auto CommonSettings(auto& route) {
+  return std::tie(route.Receiver, route.GroupByStr, route.GroupBy, route.GroupByAll, route.Match, route.MatchRE,
+                  route.Matchers, route.MuteTimeIntervals, route.Continue, route.GroupWait, route.GroupInterval,
+                  route.RepeatInterval);
+}
+
 }  // namespace
 
 Result<> ObjectMatchers::ReadJSON(json::Reader& reader) {
@@ -158,46 +166,17 @@ Result<> Route::ReadYAML(const yaml::Node& node) {
 }
 
 alertmanager::config::Route AsAMRoute(const Route& route) {
-  alertmanager::config::Route converted{.Receiver = route.Receiver,
-                                        .GroupByStr = route.GroupByStr,
-                                        .GroupBy = route.GroupBy,
-                                        .GroupByAll = route.GroupByAll,
-                                        .Match = route.Match,
-                                        .MatchRE = route.MatchRE,
-                                        .Matchers = route.Matchers,
-                                        .MuteTimeIntervals = route.MuteTimeIntervals,
-                                        .ActiveTimeIntervals = {},
-                                        .Continue = route.Continue,
-                                        .Routes = {},
-                                        .GroupWait = route.GroupWait,
-                                        .GroupInterval = route.GroupInterval,
-                                        .RepeatInterval = route.RepeatInterval};
+  alertmanager::config::Route converted;
+  CommonSettings(converted) = CommonSettings(route);
   converted.Matchers.insert(converted.Matchers.end(), route.ObjectMatchers.begin(), route.ObjectMatchers.end());
-  for (const Route& child : route.Routes) {
-    converted.Routes.push_back(AsAMRoute(child));
-  }
+  std::ranges::transform(route.Routes, std::back_inserter(converted.Routes), AsAMRoute);
   return converted;
 }
 
 Route AsZephrinRoute(const alertmanager::config::Route& route) {
-  Route converted{.Receiver = route.Receiver,
-                  .GroupByStr = route.GroupByStr,
-                  .GroupBy = route.GroupBy,
-                  .GroupByAll = route.GroupByAll,
-                  .Match = route.Match,
-                  .MatchRE = route.MatchRE,
-                  .Matchers = route.Matchers,
-                  .ObjectMatchers = {},
-                  .MuteTimeIntervals = route.MuteTimeIntervals,
-                  .Continue = route.Continue,
-                  .Routes = {},
-                  .GroupWait = route.GroupWait,
-                  .GroupInterval = route.GroupInterval,
-                  .RepeatInterval = route.RepeatInterval,
-                  .Provenance = {}};
-  for (const alertmanager::config::Route& child : route.Routes) {
-    converted.Routes.push_back(AsZephrinRoute(child));
-  }
+  Route converted;
+  CommonSettings(converted) = CommonSettings(route);
+  std::ranges::transform(route.Routes, std::back_inserter(converted.Routes), AsZephrinRoute);
   return converted;
 }
 
