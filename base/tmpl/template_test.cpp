@@ -288,6 +288,7 @@ TEST(Templates, AllWorkIsCharged) {
                  {"longText", List{name}},
                  {"texts", List(2000, "")},
                  {"documents", Value::Of(documents)},
+                 {"time", Value::Own(Time())},
                  {"longNumber", json::Value::Array({json::Value::Number("0." + std::string(40'000, '1'))})}};
   const std::string cases[] = {
       "{{range $.many}}{{break}}{{end}}",
@@ -306,6 +307,7 @@ TEST(Templates, AllWorkIsCharged) {
       "{{range $.longNumber}}{{end}}",
       "{{`" + std::string(1500, '<') + "`}}",
       "{{if html `" + std::string(700, '<') + "`}}{{end}}",
+      "{{if $.time.Format `" + std::string(1500, '-') + "`}}{{end}}",
   };
   for (const std::string& body : cases) {
     Set set({.Produces = Output::Html, .MaxWork = 100'000}, Functions());

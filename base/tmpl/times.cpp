@@ -76,8 +76,9 @@ std::string_view FractionOf(std::string_view layout) {
 
 /// The time in the form in which the layout has Monday, 2 January 2006, 15:04:05, in a zone called MST, seven hours
 /// behind UTC.
-std::string Format(const Time& time, std::string_view layout) {
+Result<std::string> Format(const Time& time, std::string_view layout, Budget& budget) {
   constexpr size_t MostDigits = 9;
+  TRY(budget.Charge(layout.size()));  // At each byte, all parts are tried.
   const Civil civil = time.ToCivil();
   std::string fields;
   while (!layout.empty()) {
