@@ -7,6 +7,7 @@
 #include "base/tasks/clock.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
+#include "base/text/utf8.h"
 #include "base/url/escape.h"
 #include "pkg/services/ngalert/models/alert_rule.h"
 #include "pkg/services/ngalert/notifier/channels/factory.h"
@@ -165,7 +166,7 @@ std::string TmplText::operator()(std::string_view text) {
     Failure = Failure.value_or(outcome.Err());
     ReportToTrial(ctx, outcome.Err());
   }
-  return rendered;
+  return text::ToValidUtf8(rendered);  // "slice" may have divided a character, for which services refuse a message.
 }
 
 std::string RuleListURL(const alertmanager::templates::Template& tmpl) {

@@ -98,6 +98,7 @@ TEST(TmplText, KeepsTheFirstFailureAndGoesOn) {
   EXPECT_EQ(render("a{{ .Status }}{{ template \"missing\" . }}"), "afiring");
   EXPECT_EQ(render("text{{"), "");
   EXPECT_THAT(render.Failure->Text(), testing::HasSubstr("missing"));
+  EXPECT_EQ(render("{{ slice `Zoë` 0 3 }}"), "Zo\uFFFD");
   render.Data.Alerts[0]->ImageURL = "http://image";
   EXPECT_EQ(render("{{ range .Alerts.Firing }}{{ .ImageURL }}{{ end }}{{ .Nothing }}"), "http://image");
 }
