@@ -275,7 +275,7 @@ TEST_F(KindsTest, CutTheTextWhereTheWholeRequestWouldBeRefused) {
       {"pagerduty", R"({"integrationKey":"k"})", 512'000,
        [](const Value& sent) {
          const Value& details = sent["payload"]["custom_details"];
-         EXPECT_EQ(details["resolved"], Value("..."));
+         EXPECT_THAT(details["resolved"].String(), testing::EndsWith("&matcher=host%3D0\n"));
          EXPECT_EQ(details["num_resolved"], Value("1"));
          return details["firing"];
        }},

@@ -1,5 +1,6 @@
 #include "pkg/services/ngalert/notifier/channels/message_parts.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "base/json/json.h"
@@ -108,22 +109,26 @@ std::string CutToCharacters(std::string text, size_t limit, std::string_view ell
 Result<std::string> ComposeWithin(size_t limit, std::initializer_list<std::string*> texts,
                                   const std::function<Result<std::string>()>& compose) {
   std::string request = TRY(compose());
-  for (std::string* text : texts) {
-    if (request.size() <= limit) {
-      break;
-    }
-    const std::string whole = std::move(*text);
-    const size_t tolerance = limit / 100;  // Saves two attempts in three.
-    size_t fitting = Ellipsis.size();
-    for (size_t tooLong = whole.size(); fitting + tolerance < tooLong;) {
-      const size_t size = std::midpoint(fitting, tooLong);
-      *text = CutToBytes(whole, size);
-      (TRY(compose()).size() <= limit ? fitting : tooLong) = size;
-    }
-    *text = CutToBytes(whole, fitting);
-    request = TRY(compose());
+  if (request.size() <= limit) {
+    return request;
   }
-  return request;
+  std::vector<std::string> whole;
+  for (const std::string* text : texts) {
+    whole.push_back(*text);
+  }
+  const auto composeWith = [&](size_t longest) {
+    for (size_t index = 0; index < whole.size(); ++index) {
+      *texts.begin()[index] = CutToBytes(whole[index], longest);
+    }
+    return compose();
+  };
+  const size_t tolerance = limit / 100;  // Saves two attempts in three.
+  size_t fitting = Ellipsis.size();
+  for (size_t tooLong = std::ranges::max(whole, {}, &std::string::size).size(); fitting + tolerance < tooLong;) {
+    const size_t longest = std::midpoint(fitting, tooLong);
+    (TRY(composeWith(longest)).size() <= limit ? fitting : tooLong) = longest;
+  }
+  return composeWith(fitting);
 }
 
 Result<std::string> PathSegment(std::string_view text) {

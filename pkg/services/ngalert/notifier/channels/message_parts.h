@@ -44,7 +44,7 @@ std::string CutToBytes(std::string text, size_t limit);
 std::string CutToCharacters(std::string text, size_t limit, std::string_view ellipsis = "...");
 
 /// For services that limit the whole request, which `compose` makes of the texts: where it would have more than `limit`
-/// bytes, they are cut, the first of them first. It is called again for each attempt.
+/// bytes, the longest are cut. It is called again for each attempt.
 Result<std::string> ComposeWithin(size_t limit, std::initializer_list<std::string*> texts,
                                   const std::function<Result<std::string>()>& compose);
 
