@@ -139,10 +139,10 @@ Result<Value> Call(Budget& budget, const Value& function, Arguments arguments) {
 
 }  // namespace
 
-Result<Value> Function::operator()(Budget& budget, Arguments arguments) const {
+Result<Value> Function::operator()(Budget& budget, Arguments arguments, size_t receivers) const {
   if (arguments.size() < fixedCount || (arguments.size() > fixedCount && !variadic)) {
-    return errors::Format("wrong number of arguments: want %s%d, got %d", variadic ? "at least " : "", fixedCount,
-                          arguments.size());
+    return errors::Format("wrong number of arguments: want %s%d, got %d", variadic ? "at least " : "",
+                          fixedCount - receivers, arguments.size() - receivers);
   }
   return call(budget, arguments);
 }

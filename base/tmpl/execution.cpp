@@ -308,13 +308,14 @@ Result<Value> Execution::ShortCircuit(bool decidingTruth, const Call& call) {
 }
 
 Result<Value> Execution::Invoke(std::string_view name, const Function& function, List arguments, const Call& call) {
+  const size_t receivers = arguments.size();
   for (const Operand& operand : call.operands) {
     arguments.push_back(TRY(EvaluateOperand(operand, {call.dot})));
   }
   if (call.piped != nullptr) {
     arguments.push_back(*call.piped);
   }
-  return TRY_OR(function(budget, arguments), errors::Format("error calling %s: %w", name, error));
+  return TRY_OR(function(budget, arguments, receivers), errors::Format("error calling %s: %w", name, error));
 }
 
 }  // namespace lumeris::tmpl

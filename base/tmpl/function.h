@@ -97,7 +97,8 @@ class Function {
     Wrap(callable, static_cast<decltype(SignatureOf(callable))*>(nullptr));
   }
 
-  Result<Value> operator()(Budget& budget, Arguments arguments) const;
+  /// Failures don't count the first `receivers` arguments, which a template hasn't written as such.
+  Result<Value> operator()(Budget& budget, Arguments arguments, size_t receivers = 0) const;
 
  private:
   template <class Callable>

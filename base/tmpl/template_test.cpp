@@ -210,6 +210,7 @@ TEST(Templates, ExecutionErrorsKeepTheOutputSoFar) {
       {".Status 1", "Status is not a method but has arguments"},
       {"fail", "error calling fail: broken"},
       {"len 1 2", "error calling len: wrong number of arguments: want 1, got 2"},
+      {".Start.Format", "error calling Format: wrong number of arguments: want 1, got 0"},
       {"join `` .Numbers", "error calling join: wrong type for value; expected string; got int32"},
       {"call (adder 1) 300", "error calling call: wrong type for value; expected int8; got int64"},
       {"index .Numbers -1", "error calling index: index out of range: -1"},
