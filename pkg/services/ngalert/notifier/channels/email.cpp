@@ -43,7 +43,7 @@ class EmailNotifier final : public Base {
     lumeris::models::SendEmailCommandSync command{.To = config.Addresses,
                                                   .SingleEmail = config.SingleEmail,
                                                   .Template = "ng_alert_notification",
-                                                  .Subject = render(config.Subject)};
+                                                  .Subject = CutToCharacters(render(config.Subject), MaxSubjectLength)};
     size_t room = MaxEmbeddedSize;
     WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
       Show(image, *render.Data.Alerts[index], command.EmbeddedFiles, room);
@@ -76,7 +76,9 @@ class EmailNotifier final : public Base {
   }
 
  private:
-  // Many servers refuse a mail of over 10 MB. The template leaves out alerts if there are too many.
+  // Many servers refuse a mail of over 10 MB, or a header of over 64 KB. The template leaves out alerts if there are
+  // too many.
+  static constexpr size_t MaxSubjectLength = 1000;
   static constexpr size_t MaxMessageSize = 500'000;
   static constexpr size_t MaxEmbeddedSize = 4'000'000;
 

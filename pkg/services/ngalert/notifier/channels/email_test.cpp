@@ -104,12 +104,15 @@ TEST_F(EmailTest, ThousandsOfAlertsMakeNoMailThatIsTooLarge) {
     AddAlert({{"alertname", "Hot"}, {"host", std::to_string(count)}},
              {{"__alertImageToken__", panel}, {"summary", text::Repeat("hot ", 100)}}, count % 2 == 0 ? 1h : -1s);
   }
-  ASSERT_OK(Notify("email", R"({"addresses":"a@example.org","message":"{{ template \"default.message\" . }}"})"));
+  const std::string text = R"({{ template \"default.message\" . }})";
+  ASSERT_OK(
+      Notify("email", text::Format(R"({"addresses":"a@example.org","subject":"%s","message":"%s"})", text, text)));
 
   const setting::Cfg cfg =
       lumeris::testkit::LoadCfg("[smtp]\nenabled = true\n[emails]\ncontent_types = text/html, text/plain");
   const notifications::Message mail =
       MUST(MUST(notifications::MailTemplates::Load(cfg)).BuildEmailMessage(cfg, Mails.at(0)));
+  EXPECT_EQ(mail.Subject.size(), 1000);
   EXPECT_EQ(mail.EmbeddedFiles.size(), 20);
   size_t size = mail.EmbeddedFiles.size() * 200'000 * 4 / 3;
   for (const auto& [type, body] : mail.Body) {

@@ -217,6 +217,8 @@ TEST_F(KindsTest, CutWhatWouldBeRefusedForItsLength) {
   } cases[] = {
       {"slack", R"({"url":"{peer}","text":"{{ .CommonLabels.host }}{{ .CommonLabels.host }}"})",
        [](const Value& sent) { return sent["attachments"].At(0)["text"]; }, 0, 40'000},
+      {"slack", R"({"url":"{peer}","title":"{{ .CommonLabels.host }}"})",
+       [](const Value& sent) { return sent["attachments"].At(0)["title"]; }, 0, 1024},
       {"discord", R"({"url":"{peer}"})", [](const Value& sent) { return sent["content"]; }, 0, 2000},
       {"discord", R"({"url":"{peer}"})", [](const Value& sent) { return sent["embeds"].At(0)["title"]; }, 0, 256},
       {"line", R"({"token":"t"})", [](const Value& sent) { return sent["message"]; }, 0, 1000},

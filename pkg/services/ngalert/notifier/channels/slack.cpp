@@ -136,7 +136,8 @@ class SlackNotifier final : public Base {
   }
 
  private:
-  /// Slack itself shows no more, and refuses what is far longer.
+  // Slack itself shows no more, and refuses what is far longer.
+  static constexpr size_t MaxTitleLength = 1024;
   static constexpr size_t MaxTextLength = 40'000;
 
   SlackMessage BuildSlackMessage(const Context& ctx, const alertmanager::types::AlertSlice& alerts) const {
@@ -145,7 +146,7 @@ class SlackNotifier final : public Base {
                          .Username = render(settings.Username),
                          .IconEmoji = render(settings.IconEmoji),
                          .IconURL = render(settings.IconURL)};
-    const std::string title = render(settings.Title);
+    const std::string title = CutToCharacters(render(settings.Title), MaxTitleLength);
     Attachment attachment{.Title = title,
                           .TitleLink = RuleListURL(environment->Template),
                           .Text = CutToCharacters(render(settings.Text), MaxTextLength),
