@@ -1,5 +1,6 @@
 #include "pkg/setting/load.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "base/os/file.h"
@@ -68,6 +69,30 @@ Result<> MergeConfigFile(Cfg& cfg, std::string path) {
   return {};
 }
 
+/// The shipped values of the keys whose built-in ones allow more: strangers sign up, new users are Editors, and
+/// unsigned plug-ins are loaded. They stay in force where a variable is unset, or set to quotes with nothing between
+/// them.
+class ShippedRestrictions {
+ public:
+  explicit ShippedRestrictions(const ini::Document& document)
+      : keys{document.Section(ini::DefaultSection).Key("app_mode"), document.Section("users").Key("allow_sign_up"),
+             document.Section("users").Key("auto_assign_org_role")} {
+    std::ranges::transform(keys, std::back_inserter(values), &ini::Key::Value);
+  }
+
+  void Restore() const {
+    for (size_t i = 0; i < keys.size(); ++i) {
+      if (ini::BareWord(keys[i].Value()).empty()) {
+        keys[i].SetValue(values[i]);
+      }
+    }
+  }
+
+ private:
+  std::vector<ini::Key> keys;
+  std::vector<std::string> values;
+};
+
 /// Listens for good: services read further settings when they are made.
 void ReportUnreadableSettings(const Cfg& cfg) {
   cfg.Raw.OnUnreadable([logger = cfg.Logger](const ini::Unreadable& found) {
@@ -92,6 +117,7 @@ Result<> MergeLayers(Cfg& cfg, const CommandLineArgs& args) {
     log::ExitWithFailure();
   }
   cfg.Sources.CommandLineOverrides = properties->ApplyDefaults(cfg.Raw);
+  const ShippedRestrictions restrictions(cfg.Raw);
 
   if (const Result<> merged = MergeConfigFile(cfg, args.Config); !merged) {
     TRY(StartLogging(cfg));
@@ -103,7 +129,9 @@ Result<> MergeLayers(Cfg& cfg, const CommandLineArgs& args) {
   for (std::string& applied : properties->Apply(cfg.Raw)) {
     cfg.Sources.CommandLineOverrides.push_back(std::move(applied));
   }
-  return ExpandConfig(cfg.Raw);
+  TRY(ExpandConfig(cfg.Raw));
+  restrictions.Restore();
+  return {};
 }
 
 }  // namespace

@@ -52,6 +52,18 @@ TEST_F(Loading, EachLayerBeatsThoseBelow) {
   EXPECT_EQ(MUST(Load(arguments)).AppURL, "http://localhost:5/");
 }
 
+// The built-in values let strangers sign up, make new users Editors and load unsigned plug-ins.
+TEST_F(Loading, WhatIsBlankLeavesTheShippedValuesInForce) {
+  home.Write("conf/custom.ini", "[users]\nallow_sign_up = ${UNSET}\nlogin_hint = ` `");
+  const ScopedEnv variables[] = {
+      {"UNSET", std::nullopt}, {"ZQ_USERS_AUTO_ASSIGN_ORG_ROLE", "\"\""}, {"ZQ_DEFAULT_APP_MODE", "\r"}};
+  const Cfg cfg = MUST(Load({"cfg:default.users.auto_assign_org_role=Admin"}));
+  EXPECT_FALSE(cfg.AllowUserSignUp);
+  EXPECT_EQ(cfg.AutoAssignOrgRole, "Admin");
+  EXPECT_EQ(Process().Env, Prod);
+  EXPECT_EQ(cfg.LoginHint, " ");
+}
+
 TEST_F(Loading, ANamedFileReplacesTheCustomOne) {
   home.Write("conf/custom.ini", "instance_name = custom\nforce_migration = true");
   const Cfg cfg = MUST(Load({}, home.Write("other.ini", "instance_name = other")));

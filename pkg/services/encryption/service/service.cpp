@@ -9,7 +9,7 @@ namespace {
 constexpr std::string_view SectionName = "security.encryption";
 
 std::string AlgorithmIn(const setting::Section& section) {
-  return section.KeyValue("algorithm").MustString(util::AesCfb);
+  return std::string(ini::BareWord(section.KeyValue("algorithm").MustString(util::AesCfb)));
 }
 
 std::string ConfiguredAlgorithm(const setting::Provider& settings) {

@@ -80,6 +80,8 @@ TEST_F(EncryptionTest, OnlyAnAlgorithmThatWritesCanBeConfigured) {
   EXPECT_EQ(usageStats.GetUsageReport(ctx).Metrics, (usagestats::Figures{{"stats.encryption.aes-cfb.count", 1}}));
   EXPECT_OK(service->Validate(settings.Section("security.encryption")));
 
+  cfg.Raw.Section("security.encryption").Key("algorithm").SetValue("\"aes-cfb\"");
+  EXPECT_OK(Provide());
   cfg.Raw.Section("security.encryption").Key("algorithm").SetValue("aes-gcm");
   EXPECT_FAILS(Provide(), "no cipher registered for encryption algorithm configured");
   EXPECT_FAILS(service->Validate(settings.Section("security.encryption")),

@@ -19,8 +19,8 @@ namespace {
 constexpr std::string_view SectionName = "security.encryption";
 
 ProviderID ConfiguredProvider(const setting::Provider& settings) {
-  return kmsproviders::NormalizeProviderID(
-      ProviderID(settings.KeyValue("security", "encryption_provider").MustString(kmsproviders::Default)));
+  const std::string name = settings.KeyValue("security", "encryption_provider").MustString(kmsproviders::Default);
+  return kmsproviders::NormalizeProviderID(ProviderID(std::string(ini::BareWord(name))));
 }
 
 Duration CleanupInterval(const setting::Provider& settings) {

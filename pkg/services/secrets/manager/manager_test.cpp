@@ -267,6 +267,7 @@ TEST_P(SecretsServiceTest, TheCurrentProviderMustExistWhileEnvelopesAreOn) {
     return Provide(registry).Status();
   };
   EXPECT_OK(provide("secretKey"));
+  EXPECT_OK(provide("\"secretKey\""));
   EXPECT_FAILS(provide("vault"), "missing configuration for current encryption provider vault");
   features = {featuremgmt::FlagDisableEnvelopeEncryption};
   const lumeris::testkit::LogCapture capture;
