@@ -1,6 +1,7 @@
 // The global chain, through which every request goes before the router picks a route.
 
 #include "base/text/path.h"
+#include "base/text/strings.h"
 #include "pkg/api/http_server.h"
 #include "pkg/api/httpstatic/static.h"
 #include "pkg/api/index/index_page.h"
@@ -35,6 +36,14 @@ std::string_view CacheControl(std::string_view prefix) {
     return "max-age=0, must-revalidate, no-cache";
   }
   return prefix == BundlePrefix ? "public, max-age=31536000" : "public, max-age=3600";
+}
+
+/// While servers of two versions serve the same browsers, one may be asked for the other's script. Its own must not be
+/// kept under that name.
+bool IsOtherBuildsScript(const http::Request& request, const std::string& appScript) {
+  const auto [path, checksum, hasChecksum] = text::Cut(appScript, "?");
+  const std::string& asked = request.URL.RawQuery;
+  return hasChecksum && !asked.empty() && asked != checksum && request.URL.Path == text::Concat("/", path);
 }
 
 }  // namespace
@@ -96,8 +105,9 @@ void HTTPServer::AddMiddlewaresAndStaticRoutes() {
 }
 
 void HTTPServer::MapStatic(std::string_view directory, std::string prefix, std::vector<std::string> exclude) {
-  const auto addHeaders = [value = CacheControl(prefix)](web::Context& context) {
-    context.Resp().Header().Set("Cache-Control", value);
+  const auto addHeaders = [this, usual = CacheControl(prefix)](web::Context& context) {
+    const bool isOthers = IsOtherBuildsScript(context.Req(), services.IndexPage.AppScript());
+    context.Resp().Header().Set("Cache-Control", isOthers ? "no-store" : usual);
   };
   framework.Use(httpstatic::Static(directory, {.Prefix = std::move(prefix),
                                                .SubPath = services.Cfg.AppSubURL,

@@ -53,6 +53,9 @@ class IndexPage {
   /// For handlers that have a say in the boot data, before they `Render` it.
   Result<dtos::IndexViewData> SetIndexViewData(models::ReqContext& c) const;
 
+  /// The front end's script, as pages name it: "public/build/app.js?CHECKSUM", or its address on a delivery network.
+  const std::string& AppScript() const { return appScript; }
+
   static void Render(const models::ReqContext& c, int status, const dtos::IndexViewData& data);
 
  private:

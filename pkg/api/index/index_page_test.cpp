@@ -137,7 +137,13 @@ TEST(IndexPage, NamesEachBuildOfTheFrontEndAnew) {
     folder.Write("public/build/app.js", content);
     Console console(settings);
     const std::string name = scriptOf(console);
-    EXPECT_EQ(console.Stranger().Get("/" + name).Body, content);
+    const testkit::Answer script = console.Stranger().Get("/" + name);
+    EXPECT_EQ(script.Body, content);
+    EXPECT_EQ(script.Header.Get("Cache-Control"), "public, max-age=31536000");
+    // From a server that still has the other build, under the name of this one.
+    for (const std::string& other : names) {
+      EXPECT_EQ(console.Stranger().Get("/" + other).Header.Get("Cache-Control"), "no-store");
+    }
     names.insert(name);
   }
   EXPECT_EQ(names.size(), 2U);
