@@ -12,6 +12,7 @@
 #include "pkg/services/annotations/annotations.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/guardian/guardian.h"
 
@@ -177,9 +178,9 @@ response::Response AnnotationsAPI::GetAnnotations(models::ReqContext& c) const {
                                .MatchAny = c.QueryBool("matchAny"),
                                .SignedInUser = &c.User(),
                                .Limit = c.QueryInt64("limit")};
-  const Result<> translated = TranslateUID(c, c.Query("dashboardUID"), query.DashboardId);
-  if (!translated && !services.Features.IsEnabled(featuremgmt::FlagDashboardsFromStorage)) {
-    return response::Error(http::StatusBadRequest, InvalidDashboardUID, translated.Err());
+  const bool isKnown = TRY(TranslateUID(c, c.Query("dashboardUID"), query.DashboardId));
+  if (!isKnown && !services.Features.IsEnabled(featuremgmt::FlagDashboardsFromStorage)) {
+    return response::Error(http::StatusBadRequest, InvalidDashboardUID, dashboards::ErrDashboardNotFound);
   }
 
   std::vector<ItemDTO> found =
@@ -216,10 +217,10 @@ std::map<int64_t, std::string> AnnotationsAPI::DashboardUIDsOf(const models::Req
 
 response::Response AnnotationsAPI::PostAnnotation(models::ReqContext& c) const {
   auto command = TRY(request::Bound<PostAnnotationsCmd>(c));
-  const Result<> translated = TranslateUID(c, command.DashboardUID, command.DashboardId);
+  const bool isKnown = TRY(TranslateUID(c, command.DashboardUID, command.DashboardId));
   // Otherwise a note for a dashboard that is gone would become one for the whole organisation.
-  if (!translated && command.DashboardId == 0 && !services.Features.IsEnabled(featuremgmt::FlagDashboardsFromStorage)) {
-    return response::Error(http::StatusBadRequest, InvalidDashboardUID, translated.Err());
+  if (!isKnown && command.DashboardId == 0 && !services.Features.IsEnabled(featuremgmt::FlagDashboardsFromStorage)) {
+    return response::Error(http::StatusBadRequest, InvalidDashboardUID, dashboards::ErrDashboardNotFound);
   }
   TRY(DashboardGuardianResponse(CanCreateAnnotation(c, command.DashboardId)));
   if (command.Text.empty()) {
@@ -291,7 +292,7 @@ response::Response AnnotationsAPI::PatchAnnotation(models::ReqContext& c) const 
 
 response::Response AnnotationsAPI::MassDeleteAnnotations(models::ReqContext& c) const {
   auto command = TRY(request::Bound<MassDeleteAnnotationsCmd>(c));
-  TranslateUID(c, command.DashboardUID, command.DashboardId).Ignore();
+  TRY(TranslateUID(c, command.DashboardUID, command.DashboardId));
   // Otherwise the annotations of the whole organisation would go in place of those of a dashboard that is gone.
   if (command.DashboardId == 0 && command.AnnotationId == 0) {
     return response::Error(http::StatusBadRequest, request::BadRequestData,
@@ -348,11 +349,18 @@ response::OrAnswer<ItemDTO> AnnotationsAPI::FindAnnotationByID(const models::Req
   return std::move(*found);
 }
 
-Result<> AnnotationsAPI::TranslateUID(const models::ReqContext& c, const std::string& uid, int64_t& id) const {
-  if (!uid.empty()) {
-    id = TRY(services.Dashboards.GetDashboard(c.Ctx(), {.Uid = uid, .OrgId = c.OrgID, .WithoutData = true})).Id;
+response::OrAnswer<bool> AnnotationsAPI::TranslateUID(const models::ReqContext& c, const std::string& uid,
+                                                      int64_t& id) const {
+  if (uid.empty()) {
+    return true;
   }
-  return {};
+  const Result<models::Dashboard> found =
+      services.Dashboards.GetDashboard(c.Ctx(), {.Uid = uid, .OrgId = c.OrgID, .WithoutData = true});
+  if (found.Is(dashboards::ErrDashboardNotFound)) {
+    return false;
+  }
+  id = TRY_OR(found, response::For(error, "Failed to get dashboard")).Id;
+  return true;
 }
 
 Result<bool> AnnotationsAPI::CanSaveAnnotation(const models::ReqContext& c, const ItemDTO& annotation) const {

@@ -57,8 +57,8 @@ class AnnotationsAPI {
   std::map<int64_t, std::string> DashboardUIDsOf(const models::ReqContext& c,
                                                  const std::vector<annotations::ItemDTO>& annotations) const;
 
-  /// Puts the id of the dashboard with that uid in place of `id`, if there is one.
-  Result<> TranslateUID(const models::ReqContext& c, const std::string& uid, int64_t& id) const;
+  /// Puts the id of the dashboard with that uid, if one is given, in place of `id`. False when there is none.
+  response::OrAnswer<bool> TranslateUID(const models::ReqContext& c, const std::string& uid, int64_t& id) const;
 
   Result<bool> CanSaveAnnotation(const models::ReqContext& c, const annotations::ItemDTO& annotation) const;
   Result<bool> CanCreateAnnotation(const models::ReqContext& c, int64_t dashboardID) const;

@@ -279,11 +279,13 @@ Response DashboardAPI::GetDashboardTags(ReqContext& c) const {
 Response DashboardAPI::GetDashboardUIDs(ReqContext& c) const {
   std::vector<std::string> uids;
   for (const std::string_view id : text::SplitViews(request::Param(c, ":ids"), ",")) {
-    if (const auto number = text::ParseInt(id)) {
-      if (auto found =
-              services.Dashboards.GetDashboard(c.Ctx(), {.Id = *number, .OrgId = c.OrgID, .WithoutData = true})) {
-        uids.push_back(std::move(found->Uid));
-      }
+    const int64_t number = text::ParseInt(id).Or(0);
+    if (number == 0) {
+      continue;
+    }
+    auto found = services.Dashboards.GetDashboard(c.Ctx(), {.Id = number, .OrgId = c.OrgID, .WithoutData = true});
+    if (!found.Is(dashboards::ErrDashboardNotFound)) {
+      uids.push_back(TRY_OR(std::move(found), response::For(error, "Failed to get dashboard")).Uid);
     }
   }
   return response::JSON(http::StatusOK, uids);

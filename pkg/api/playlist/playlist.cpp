@@ -8,6 +8,7 @@
 #include "pkg/models/dashboard_urls.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/guardian/guardian.h"
 #include "pkg/services/playlist/playlist.h"
 #include "pkg/services/search/search.h"
@@ -108,8 +109,12 @@ response::OrAnswer<dtos::PlaylistDashboardsSlice> PlaylistAPI::PopulateDashboard
   const std::vector<models::Dashboard> found =
       TRY_OR(services.Dashboards.GetDashboards(c.Ctx(), query), response::For(error, LoadingFailed));
   for (const models::Dashboard& dashboard : found) {
-    if (dashboard.OrgId == c.OrgID &&
-        services.Guardians.New(c.Ctx(), dashboard.Id, c.OrgID, c.User())->CanView().Or(false)) {
+    if (dashboard.OrgId != c.OrgID) {
+      continue;
+    }
+    const Result<bool> visible = services.Guardians.New(c.Ctx(), dashboard.Id, c.OrgID, c.User())->CanView();
+    // Somebody may have deleted it a moment ago.
+    if (!visible.Is(dashboards::ErrDashboardNotFound) && TRY_OR(visible, response::For(error, LoadingFailed))) {
       list.push_back({.Id = dashboard.Id,
                       .Slug = dashboard.Slug,
                       .Title = dashboard.Title,

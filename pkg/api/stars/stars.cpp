@@ -4,6 +4,7 @@
 #include "pkg/api/routing/route_register.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/star/star.h"
 
 namespace lumeris::api {
@@ -38,8 +39,9 @@ Response StarAPI::GetStars(ReqContext& c) const {
   std::vector<std::string> uids;
   for (const auto& [id, isStarred] : stars.UserStars) {
     // It may have been deleted, or lie in another organisation.
-    if (auto found = services.Dashboards.GetDashboard(c.Ctx(), {.Id = id, .OrgId = c.OrgID, .WithoutData = true})) {
-      uids.push_back(std::move(found->Uid));
+    auto found = services.Dashboards.GetDashboard(c.Ctx(), {.Id = id, .OrgId = c.OrgID, .WithoutData = true});
+    if (!found.Is(dashboards::ErrDashboardNotFound)) {
+      uids.push_back(TRY_OR(std::move(found), response::For(error, "Failed to get dashboard")).Uid);
     }
   }
   return response::JSON(http::StatusOK, uids);

@@ -14,14 +14,15 @@ TEST(FailingDatabase, IsNotTakenForWhatIsMissing) {
       {"playlist_item", {"/api/playlists/list", "/api/playlists/list/items", "/api/playlists/list/dashboards"}},
       {"playlist", {"/api/playlists/list"}},
       {"dashboard",
-       {"/api/dashboards/uid/board", "/api/dashboards/uid/board/versions", "/api/playlists/list/dashboards",
-        "/api/playlists/tagged/dashboards"}},
+       {"/api/dashboards/uid/board", "/api/dashboards/uid/board/versions", "/api/dashboards/ids/1", "/api/user/stars",
+        "/api/annotations?dashboardUID=board", "/api/playlists/list/dashboards", "/api/playlists/tagged/dashboards"}},
       {"data_source", {"/api/datasources/uid/logs/correlations"}},
   };
   testkit::Console console;
   testkit::Caller admin = console.As(console.Admin());
   const testkit::Answer board = admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"board","title":"Board"}})");
   EXPECT_THAT(board, Answered(200));
+  EXPECT_THAT(admin.Post("/api/user/stars/dashboard/1"), Answered(200));
   EXPECT_THAT(admin.Post("/api/datasources", R"({"uid":"logs","name":"Logs","type":"prometheus","access":"proxy"})"),
               Answered(200));
   const auto listOf = [&admin](std::string_view type, std::string_view value) {
@@ -45,6 +46,21 @@ TEST(FailingDatabase, IsNotTakenForWhatIsMissing) {
       MUST(console.Services().SQLStore->NewSession({}).Exec(text::Format("ALTER TABLE %s RENAME TO %s", from, to)));
     }
   }
+}
+
+TEST(FailingDatabase, HidesNoDashboardOfAPlaylist) {
+  testkit::Console console("[rbac]\nenabled = false");
+  testkit::Caller admin = console.As(console.Admin());
+  testkit::Caller viewer = console.As(console.NewUser("ann", "Viewer"));
+  const std::string board =
+      admin.Post("/api/dashboards/db", R"({"dashboard":{"title":"Board"}})").Json()["id"].NumberText();
+  const std::string items = text::Format(R"({"type":"dashboard_by_id","value":"%s"})", board);
+  const testkit::Answer made =
+      admin.Post("/api/playlists", text::Concat(R"({"name":"All","interval":"5m","items":[)", items, "]}"));
+  const std::string dashboards = text::Format("/api/playlists/%s/dashboards", made.Json()["uid"].String());
+  EXPECT_THAT(viewer.Get(dashboards), Answered(200, R"([{"title":"Board"}])"));
+  MUST(console.Services().SQLStore->NewSession({}).Exec("ALTER TABLE dashboard_acl RENAME TO out_of_reach"));
+  EXPECT_THAT(viewer.Get(dashboards), Answered(500));
 }
 
 }  // namespace
