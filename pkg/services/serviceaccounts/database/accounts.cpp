@@ -9,6 +9,7 @@
 #include "pkg/services/serviceaccounts/database/store.h"
 #include "pkg/services/sqlstore/paging.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/sqlstore/unique_index.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::serviceaccounts::database {
@@ -107,20 +108,26 @@ Result<ServiceAccountDTO> ServiceAccountsStoreImpl::CreateServiceAccount(const C
 
   const Result<user::User> created =
       services.SQLStore.FromSharedTransaction(ctx, [&](const Context& transaction) -> Result<user::User> {
-        if (TRY(HasLogin(*db::CarriedTransaction(transaction), orgID, login, loginOfOrg, form.Name))) {
+        const auto isOwn = [&] {
+          return HasLogin(*db::CarriedTransaction(transaction), orgID, login, loginOfOrg, form.Name);
+        };
+        if (TRY(isOwn())) {
           return user::ErrUserAlreadyExists;
         }
         user::CreateUserCommand command{
             .Login = login, .Name = form.Name, .OrgID = orgID, .IsDisabled = form.IsDisabled.value_or(false)};
         Result<user::User> account = InsertAccount(transaction, command, role);
-        if (!account.Is(user::ErrUserAlreadyExists)) {
+        // Another request of this organisation may just have taken it.
+        if (!account.Is(user::ErrUserAlreadyExists) || TRY(isOwn())) {
           return account;
         }
         // It is somebody's whom this organisation needn't know.
         command.Login = loginOfOrg;
         return InsertAccount(transaction, command, role);
       });
-  if (created.Is(user::ErrUserAlreadyExists)) {
+  // Who loses the first login to another organisation can still lose the second to a request of his own.
+  if (created.Is(user::ErrUserAlreadyExists) ||
+      (!created && sqlstore::IsTaken(services.SQLStore.GetDialect(), created.Err(), "login"))) {
     return ErrServiceAccountAlreadyExists;
   }
   const user::User account = TRY_OR(created, errors::Format("failed to create service account: %w", error));

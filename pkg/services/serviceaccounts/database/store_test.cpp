@@ -1,5 +1,6 @@
 #include "pkg/services/serviceaccounts/store.h"
 
+#include "base/tasks/group.h"
 #include "pkg/models/errors.h"
 #include "pkg/server/testkit/both_stores.h"
 #include "pkg/services/serviceaccounts/testkit/keys.h"
@@ -53,6 +54,21 @@ TEST_P(ServiceAccountStoreTest, CreatesAnAccountWholeOrNotAtAll) {
 
   EXPECT_OK(accounts.CreateServiceAccount(ctx, 1, {.Name = "runner 1"}));
   EXPECT_EQ(MUST(accounts.CreateServiceAccount(ctx, 1, {.Name = "runner"})).Login, "sa-runner");
+}
+
+TEST_P(ServiceAccountStoreTest, OfManyWhoTakeANameAtOnceOneInEachOrganisationGetsIt) {
+  for (int round = 1; round <= 5; ++round) {
+    const std::string name = text::Format("bot%d", round);
+    tasks::Group requests;
+    for (int request = 0; request < 12; ++request) {
+      requests.Start([&, org = request % 2 == 0 ? 1 : otherOrg](const Context&) -> Result<> {
+        const Result<> made = accounts.CreateServiceAccount(ctx, org, {.Name = name}).Status();
+        return made.Is(ErrServiceAccountAlreadyExists) ? Result<>() : made;
+      });
+    }
+    EXPECT_OK(requests.Wait());
+    EXPECT_EQ(CountAccounts(), 2 * round);
+  }
 }
 
 TEST_P(ServiceAccountStoreTest, DeletesAnAccountWithAllItsRowsOrWithNone) {
