@@ -13,6 +13,7 @@
 #include "pkg/models/errors.h"
 #include "pkg/services/login/login.h"
 #include "pkg/services/org/org.h"
+#include "pkg/services/quota/quota.h"
 #include "pkg/services/temp_user/temp_user.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
@@ -127,15 +128,12 @@ response::Response SignUpAPI::SignUpStep2(models::ReqContext& c) const {
     TRY(VerifyUserSignUpEmail(c.Ctx(), email, form.Code));
   }
 
-  const user::User user =
-      TRY_OR(services.Login.CreateUser({.Email = email,
-                                        .Login = login,
-                                        .Name = form.Name,
-                                        .OrgName = form.OrgName,
-                                        .Password = form.Password,
-                                        .EmailVerified = isVerified}),
-             response::For(error, "Failed to create user",
-                           {{user::ErrUserAlreadyExists, 401, "User with same email address already exists"}}));
+  const user::User user = TRY(CreateUserWithinQuota(c, {.Email = email,
+                                                        .Login = login,
+                                                        .Name = form.Name,
+                                                        .OrgName = form.OrgName,
+                                                        .Password = form.Password,
+                                                        .EmailVerified = isVerified}));
   TRY(AnnounceNewUser(c.Ctx(), user));
   TRY_OR(services.TempUsers.UpdateTempUserStatus(c.Ctx(), {.Code = form.Code, .Status = models::TmpUserCompleted}),
          response::For(error, UpdateFailed));
@@ -194,6 +192,22 @@ response::Response SignUpAPI::CompleteInvite(models::ReqContext& c) const {
   services.Metrics.ApiUserSignupInvite.Inc();
   return response::JSON(http::StatusOK,
                         json::Value::Object({{"message", "User created and logged in"}, {"id", user.ID}}));
+}
+
+/// The route's guard lets in all who come at the same moment, while there is room for one.
+response::OrAnswer<user::User> SignUpAPI::CreateUserWithinQuota(const models::ReqContext& c,
+                                                                const user::CreateUserCommand& command) const {
+  constexpr std::string_view failed = "Failed to create user";
+  tasks::Mutex::Guard turn;
+  if (services.Cfg.Quota.Enabled) {
+    turn = TRY_OR(lastPlace.Lock(c.Ctx()), response::For(error, failed));
+    if (TRY_OR(services.Quotas.QuotaReached(c, "user"), response::For(error, failed))) {
+      return response::Error(http::StatusForbidden, "user Quota reached");
+    }
+  }
+  return TRY_OR(
+      services.Login.CreateUser(command),
+      response::For(error, failed, {{user::ErrUserAlreadyExists, 401, "User with same email address already exists"}}));
 }
 
 response::OrAnswer<> SignUpAPI::VerifyUserSignUpEmail(const Context& ctx, std::string_view email,

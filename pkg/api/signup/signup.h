@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/tasks/mutex.h"
 #include "pkg/api/response/or_answer.h"
 
 // clang-format off
@@ -15,7 +16,7 @@ namespace routing { class RouteRegister; }
 namespace setting { struct Cfg; }
 namespace tasks { class Clock; }
 namespace tempuser { class Service; }
-namespace user { class Service; struct User; }
+namespace user { class Service; struct CreateUserCommand; struct User; }
 }  // namespace lumeris
 // clang-format on
 
@@ -50,6 +51,8 @@ class SignUpAPI {
   response::Response GetInviteInfoByCode(models::ReqContext& c) const;
   response::Response CompleteInvite(models::ReqContext& c) const;
 
+  response::OrAnswer<user::User> CreateUserWithinQuota(const models::ReqContext& c,
+                                                       const user::CreateUserCommand& command) const;
   response::OrAnswer<> VerifyUserSignUpEmail(const Context& ctx, std::string_view email, const std::string& code) const;
   response::OrAnswer<> AnnounceNewUser(const Context& ctx, const user::User& user) const;
 
@@ -60,6 +63,8 @@ class SignUpAPI {
                                        bool setActive) const;
 
   const Services services;
+  /// Held from the last look at the quota until the account is there.
+  mutable tasks::Mutex lastPlace;
 };
 
 }  // namespace lumeris::api

@@ -252,6 +252,21 @@ TEST(SignUp, SettingsThatCloseADoor) {
   }
 }
 
+TEST(SignUp, ManyStrangersAtOnceShareOneQuota) {
+  Console console(text::Concat(OpenSignUp, "[quota]\nenabled = true\nglobal_user = 3\n"));
+  std::atomic<int> admitted = 0;
+  tasks::Group strangers;
+  for (int i = 0; i < 20; ++i) {
+    strangers.Start([&, i](const Context&) -> Result<> {
+      const std::string form = text::Format(R"({"email":"s%d@example.org","password":"long enough"})", i);
+      admitted += console.Stranger().Post("/api/user/signup/step2", form).Status == 200;
+      return {};
+    });
+  }
+  EXPECT_OK(strangers.Wait());
+  EXPECT_EQ(admitted, 2) << "the third is the administrator";
+}
+
 TEST(Invitations, WithoutAMailServerTheInvitationStays) {
   Console console;
   Caller admin = console.As(console.Admin());
