@@ -42,6 +42,7 @@ Result<> ComparePassword(std::string_view typed, std::string_view storedHash, st
 }  // namespace
 
 Authentication Authenticator::AuthenticateUser(const Context& ctx, const models::LoginUserQuery& query) const {
+  const uint64_t failuresBefore = recordedFailures;
   if (const Result<> allowed = CheckBruteForceLimit(ctx, query); !allowed) {
     return {.User = allowed.Err()};
   }
@@ -54,6 +55,12 @@ Authentication Authenticator::AuthenticateUser(const Context& ctx, const models:
   if (isFailedTry) {
     if (const Result<> recorded = RecordFailedLogin(ctx, query); !recorded) {
       logger.Error("Failed to save invalid login attempt", "err", recorded.Err());
+    }
+    ++recordedFailures;
+  } else if (recordedFailures != failuresBefore) {
+    // Of hundreds of guesses at once, all have passed the first look before one of them has failed.
+    if (const Result<> allowed = CheckBruteForceLimit(ctx, query); !allowed) {
+      return {.User = allowed.Err()};
     }
   }
   if (outcome.User.Is(ErrInvalidCredentials) || outcome.User.Is(ldap::ErrInvalidUsernameOrPassword)) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 
 #include "base/context/context.h"
@@ -59,6 +60,7 @@ class Authenticator {
   Result<user::User> LoginWithStoredPassword(const Context& ctx, const models::LoginUserQuery& query) const;
 
   const Services services;
+  mutable std::atomic<uint64_t> recordedFailures = 0;
   const log::Logger logger = log::New("login");
 };
 

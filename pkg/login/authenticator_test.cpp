@@ -1,5 +1,7 @@
 #include "pkg/login/authenticator.h"
 
+#include <functional>
+
 #include "base/tasks/wait.h"
 #include "pkg/login/directory.h"
 #include "pkg/login/errors.h"
@@ -16,7 +18,15 @@ constexpr errors::Named ErrUnreachable{"connection refused"};
 
 /// Everybody is listed, with the password "listed".
 class FakeDirectory final : public Directory {
+ public:
+  /// What happens while it looks up somebody next.
+  std::function<void()> Meanwhile;
+
+ private:
   Result<models::ExternalUserInfo> Login(const Context&, const models::LoginUserQuery& query) override {
+    if (const auto meanwhile = std::exchange(Meanwhile, nullptr)) {
+      meanwhile();
+    }
     if (query.Password != "listed") {
       return query.Password == "while down" ? Error(ErrUnreachable) : Error(ldap::ErrInvalidUsernameOrPassword);
     }
@@ -133,6 +143,21 @@ TEST_P(AuthenticatorTest, FiveFailuresBlockANameUntilTheFirstIsFiveMinutesOld) {
   EXPECT_OK(Try("admin", console.Admin().Password).User);
   console.Clock.Advance(1s);
   EXPECT_OK(Try("ann", ann.Password).User);
+}
+
+TEST_P(AuthenticatorTest, TheRightOneAmongManyGuessesAtOnceIsRefusedToo) {
+  cfg.LDAPEnabled = true;
+  for (const int others : {4, 5}) {
+    directory.Meanwhile = [&] {
+      for (int guess = 0; guess < others; ++guess) {
+        EXPECT_FAILS(Try("ann", "wrong").User, ErrInvalidCredentials);
+      }
+    };
+    const Authentication right = Try("ann", "listed");
+    EXPECT_EQ(right.User.Ok(), others == 4);
+    EXPECT_EQ(right.User.Is(ErrTooManyLoginAttempts), others == 5);
+    console.Clock.Advance(6min);
+  }
 }
 
 TEST_P(AuthenticatorTest, TheSpellingsOfOneAccountShareTheirTries) {
