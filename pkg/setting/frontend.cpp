@@ -30,7 +30,7 @@ namespace {
 constexpr std::string_view LeftToBrowser = "browser";
 
 std::string ReadTimezone(const Cfg& cfg, const ini::Key& key) {
-  const std::string name = key.MustString(LeftToBrowser);
+  const std::string name = key.MustWord(LeftToBrowser);
   if (name == LeftToBrowser) {
     return name;
   }

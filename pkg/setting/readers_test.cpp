@@ -167,6 +167,7 @@ TEST(Settings, ForTheBrowser) {
        R"({"fullDate":"YYYY-MM-DD HH:mm:ss","useBrowserLocale":false,"interval":{"millisecond":"HH:mm:ss.SSS",)"
        R"("second":"HH:mm:ss","minute":"HH:mm","hour":"MM-DD HH:mm","day":"YYYY-MM-DD","month":"YYYY-MM","year":"YYYY"},)"
        R"("defaultTimezone":"Europe/Berlin","defaultWeekStart":"browser"})"},
+      {"[date_formats]\ndefault_timezone=`\"Europe/Berlin\"`", READ(cfg.DateFormats.DefaultTimezone), "Europe/Berlin"},
       {"[date_formats]\ndefault_timezone=Mars/Olympus", READ(cfg.DateFormats.DefaultTimezone), "browser"},
       {"[log.frontend]\nprovider=other\nsample_rate=0.5",
        READ(MUST(json::Marshal(cfg.Sentry)) + cfg.ZephrinJavascriptAgent.CustomEndpoint),
