@@ -105,7 +105,7 @@ Result<PluginDownloadOptions> Manager::GetPluginDownloadOptions(const Context& c
   const std::string id = url::PathEscape(pluginID);
   logger.Debug(text::Format("Fetching metadata for plugin \"%s\" from repo %s", pluginID,
                             setting::RedactedValue("url", baseURL)));
-  const url::URL address = TRY(TRY(url::Parse(baseURL)).JoinPath("repo/" + id));
+  const url::URL address = TRY(TRY(setting::ParseURL(baseURL)).JoinPath("repo/" + id));
   const std::unique_ptr<io::Reader> body = TRY(Get(ctx.Detached(), MetadataTimeout, address.String(), options));
   const std::string document = TRY(io::ReadAll(*body, MaxMetadataSize));
   const Result<Plugin> metadata = json::Unmarshal<Plugin>(document);

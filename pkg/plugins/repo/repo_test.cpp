@@ -91,6 +91,9 @@ TEST_F(RepositoryTest, ItsPasswordStaysOutOfTheLog) {
   const lumeris::testkit::LogCapture log;
   EXPECT_OK(signedIn.GetPluginArchive(ctx, "clock", "", options));
   EXPECT_THAT(log.Lines(), ElementsAre(HasSubstr("from repo http://ann:xxxxx@"), HasSubstr("from http://ann:xxxxx@")));
+
+  const Manager mistyped("http://ann:geheim@[::1", false, log::New("plugin.repository"), clock);
+  EXPECT_FAILS(mistyped.GetPluginArchive(ctx, "clock", "", options), "invalid URL");
 }
 
 TEST_F(RepositoryTest, ADownloadMayTakeLongButNotStandStill) {
