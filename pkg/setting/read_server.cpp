@@ -115,6 +115,10 @@ Result<> ReadLiveSettings(Cfg& cfg) {
     return errors::Format("unsupported live HA engine type: %s", cfg.LiveHAEngine);
   }
   cfg.LiveHAEngineAddress = section.Key("ha_engine_address").MustString("127.0.0.1:6379");
+  if (!cfg.LiveHAEngine.empty() && cfg.LiveHAEngineAddress.contains("://")) {
+    // Otherwise the failure to connect would quote it, with its password.
+    return section.Key("ha_engine_address").Blame(errors::New("expected a host and a port, found a URL"));
+  }
   cfg.LiveAllowedOrigins = SplitAtCommasDroppingEmpty(section.Key("allowed_origins").String());
   TRY_OR(GetAllowedOriginGlobs(cfg.LiveAllowedOrigins), section.Key("allowed_origins").Blame(error));
   return {};

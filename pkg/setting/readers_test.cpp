@@ -255,6 +255,8 @@ TEST(Settings, ThatAreRefused) {
       {"[metrics.environment_info]\na=\xff", R"(name "a" value "\xff")"},
       {"[live]\nmax_connections=-2", "unexpected value -2 for [live] max_connections"},
       {"[live]\nha_engine=Redis", "unsupported live HA engine type: Redis"},
+      {"[live]\nha_engine=redis\nha_engine_address=redis://:secret@h:1",
+       "[live] ha_engine_address: expected a host and a port, found a URL"},
       {"[live]\nallowed_origins=a,[b", "[live] allowed_origins: error parsing origin pattern: "},
       {"[alerting]\nenabled=true\n[unified_alerting]\nenabled=true", "cannot both be enabled at the same time"},
       {"[unified_alerting]\nenabled=maybe",

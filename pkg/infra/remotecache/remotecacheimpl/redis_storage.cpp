@@ -17,7 +17,10 @@ struct ConnStr {
   /// A password with a comma is split there, so whatever follows one may be the rest of it.
   bool AfterPassword = false;
 
-  std::string_view Shown(std::string_view part) const { return AfterPassword ? HiddenPassword : part; }
+  /// Whoever gives a URL by mistake has the password in there.
+  std::string_view Shown(std::string_view part) const {
+    return AfterPassword || part.contains("://") ? HiddenPassword : part;
+  }
 };
 
 Result<int> ParseNumber(std::string_view value, std::string_view complaint) {

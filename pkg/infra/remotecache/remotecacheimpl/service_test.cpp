@@ -167,6 +167,7 @@ TEST_P(CacheServerTest, MalformedSettingsAreNamedButNoPieceOfAPassword) {
            {"addr=h:1,oops", format("oops")},
            {"password:hunter2", format("password*********")},
            {"password=hunter,two", format("password*********")},
+           {"redis://:hunter2@h:1", format("password*********")},
            {"password=hunter,t=wo", "unrecognized option 'password*********' in redis connection string"},
            {"Addr=h:1", "unrecognized option 'Addr' in redis connection string"},
            {"db=x", R"(value for db in redis connection string must be a number: parsing "x": invalid syntax)"},
