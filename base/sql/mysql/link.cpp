@@ -206,6 +206,14 @@ bool Link::IsStillConnected() const {
   return !broken && poll(&socket, 1, 0) == 0;
 }
 
+Result<> Link::CheckInTime(const Context& ctx) {
+  Result<> inTime = ctx.Check();
+  if (!inTime && !broken) {
+    GiveUp([](int) { return 0; });
+  }
+  return inTime;
+}
+
 Result<> Link::Drive(const Context& ctx, int awaited, const std::function<int(int)>& resume) {
   while (awaited != 0) {
     const Result<int> occurred = Wait(ctx, awaited);

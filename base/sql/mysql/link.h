@@ -41,6 +41,10 @@ class Link {
     return answer;
   }
 
+  /// Before reading on: what has arrived already is read without a wait that would notice the end of the context. Then
+  /// the connection is given up.
+  Result<> CheckInTime(const Context& ctx);
+
   /// Ends the session, and with it the statements that were prepared, for a new one of the same account and database.
   Result<> LogInAgain(const Context& ctx);
 

@@ -86,6 +86,7 @@ class Cursor final : public driver::Cursor {
 
  private:
   Result<bool> Fetch() {
+    TRY(link.CheckInTime(ctx));
     const int outcome = TRY(link.Call(ctx, mysql_stmt_fetch_start, mysql_stmt_fetch_cont, statement.get()));
     if (outcome == 1) {
       return link.Failure(statement.get());

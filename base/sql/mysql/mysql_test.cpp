@@ -114,6 +114,15 @@ TEST(MySQLServerTest, AConnectionThatTheServerGreetedIsReplacedRatherThanCleared
   EXPECT_NE(MUST(db->QueryValue({}, "SELECT connection_id()")), first);
 }
 
+TEST_F(MySQLTest, RowsThatHaveArrivedAreNotReadAfterTheEndOfTheContext) {
+  const auto db = database.Open();
+  const CancelScope scope = ctx.WithCancel();
+  Rows rows = MUST(db->Query(scope, "SELECT 1 UNION ALL SELECT 2 UNION ALL SELECT 3"));
+  EXPECT_TRUE(MUST(rows.Next()));
+  scope.Cancel();
+  EXPECT_FAILS(rows.Next(), ErrCanceled);
+}
+
 TEST_F(MySQLTest, TheLoserOfADeadlockStoresNothingMore) {
   const auto db = database.Open();
   MUST(db->Exec(ctx, "CREATE TABLE item (id INT PRIMARY KEY)"));
