@@ -15,7 +15,7 @@ namespace {
 using models::AlertStateType;
 
 /// While a message is on its way for less than this, nobody else sends one.
-constexpr int64_t ClaimSeconds = 60;
+constexpr Duration ClaimTime = 60s;
 
 bool WantsImage(const simplejson::Json& settings) {
   const std::optional<simplejson::Json> upload = settings.CheckGet("uploadImage");
@@ -50,14 +50,14 @@ bool Notifier::ShouldNotify(const EvalContext& evaluation, const AlertNotificati
   const AlertStateType& now = evaluation.Rule.State;
   const Time clock = Services.Clock.Now();
   const Time updated = Time::FromUnix(state.UpdatedAt);
+  const bool wasAhead = updated > clock + ClaimTime;  // The clock, which has been put right since.
   if (before == now) {
-    const bool isDue = state.UpdatedAt == 0 || updated + Frequency <= clock;
+    const bool isDue = state.UpdatedAt == 0 || wasAhead || updated + Frequency <= clock;
     if (!SendReminder || !isDue || now == models::AlertStateOK || now == models::AlertStatePending) {
       return false;
     }
   }
-  const bool isBeingSent =
-      state.State == AlertNotificationStatePending && clock.Unix() < state.UpdatedAt + ClaimSeconds;
+  const bool isBeingSent = state.State == AlertNotificationStatePending && !wasAhead && clock < updated + ClaimTime;
   const bool isSuppressed = now == models::AlertStateOK && DisableResolveMessage;
   return !IsQuiet(before, now) && !isBeingSent && !isSuppressed;
 }

@@ -12,6 +12,9 @@ const log::Logger& Logger() {
   return logger;
 }
 
+/// By which the clocks of servers may differ, and a tick may be late.
+constexpr Duration ClockTolerance = 1min;
+
 void CopyState(const Rule& from, Rule& to) {
   to.State = from.State;
   to.LastStateChange = from.LastStateChange;
@@ -30,8 +33,19 @@ void Job::SetRule(alerting::Rule read) {
   // Reading all rules takes a while, in which an evaluation may have ended.
   if (rule && read.State != models::AlertStatePaused && read.StateChanges < rule->StateChanges) {
     CopyState(*rule, read);
+  } else if (rule && read.State == rule->State && read.StateChanges == rule->StateChanges) {
+    read.LastStateChange = std::min(read.LastStateChange, rule->LastStateChange);  // See `FollowClock`.
   }
   rule = std::make_shared<const alerting::Rule>(std::move(read));
+}
+
+void Job::FollowClock(const Time& now) {
+  const std::lock_guard lock(mutex);
+  if (rule->LastStateChange > now + ClockTolerance) {
+    alerting::Rule changed = *rule;
+    changed.LastStateChange = now;
+    rule = std::make_shared<const alerting::Rule>(std::move(changed));
+  }
 }
 
 bool Job::GetRunning() const {
@@ -90,6 +104,7 @@ std::vector<std::shared_ptr<Job>> Schedule::Tick(const Time& tick) {
   const int64_t now = tick.Unix();
   std::vector<std::shared_ptr<Job>> due;
   for (auto& [id, place] : places) {
+    place.Job->FollowClock(tick);
     const std::shared_ptr<const Rule> rule = place.Job->Rule();
     if (place.Job->GetRunning() || rule->State == models::AlertStatePaused) {
       continue;

@@ -19,6 +19,9 @@ class Job {
   std::shared_ptr<const alerting::Rule> Rule() const;
   void SetRule(alerting::Rule read);
 
+  /// A change of state that was noted well after now, by a clock that has been put right since, counts from now on.
+  void FollowClock(const Time& now);
+
   /// While it runs, it isn't due.
   bool GetRunning() const;
   void SetRunning(bool isRunning);

@@ -60,6 +60,24 @@ TEST(Schedule, PassesOverWhatRunsOrIsPaused) {
   EXPECT_THAT(DueAt(schedule, 1, 5), IsEmpty());
 }
 
+TEST(Schedule, APendingRuleDoesNotWaitForAClockThatIsPutRight) {
+  const Time now = Time::FromUnix(1'000'000);
+  const std::pair<Duration, Duration> cases[] = {{1h, 0s}, {30s, 30s}, {-2min, -2min}};
+  for (const auto& [noted, counted] : cases) {
+    std::vector<Rule> rules = Rules(1, 10, models::AlertStatePending);
+    rules[0].LastStateChange = now + noted;
+    Schedule schedule(1);
+    for (int second = 0; second < 30; ++second) {
+      if (second % 10 == 0) {
+        schedule.Update(rules);
+      }
+      for (const std::shared_ptr<Job>& job : schedule.Tick(now + second * 1s)) {
+        EXPECT_EQ(job->Rule()->LastStateChange, now + counted);
+      }
+    }
+  }
+}
+
 TEST(Schedule, WhatFiresIsKnownUntilTheAlertEnds) {
   const Rule firing{.State = models::AlertStateAlerting};
   Job job(firing);

@@ -281,6 +281,9 @@ TEST_F(NotifierKinds, NotifyOfWhatIsWorthAMessage) {
       {"pending", "pending", false, true},
       {"ok", "alerting", false, false, false, AlertNotificationStatePending, 59s},
       {"ok", "alerting", true, false, false, AlertNotificationStatePending, 60s},
+      {"ok", "alerting", false, false, false, AlertNotificationStatePending, -60s},  // By another server's clock.
+      {"ok", "alerting", true, false, false, AlertNotificationStatePending, -1h},    // The clock was put right.
+      {"alerting", "alerting", true, true, false, AlertNotificationStateCompleted, -1h},
   };
   for (const auto& given : cases) {
     const auto notifier = MUST(Registry.InitNotifier({}, {.Type = "webhook",
