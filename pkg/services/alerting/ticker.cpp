@@ -7,6 +7,10 @@ namespace {
 
 const log::Logger logger = log::New("ticker");
 
+/// A clock that is set forward by a year, as on a machine that starts without one, would have its rules evaluated for
+/// hours as of times that nobody asks about.
+constexpr Duration MaxOverdue = 1h;
+
 double UnixSeconds(const Time& time) {
   return static_cast<double>(time.UnixNano()) / 1e9;
 }
@@ -14,7 +18,9 @@ double UnixSeconds(const Time& time) {
 }  // namespace
 
 Ticker::Ticker(tasks::Clock& clock, Duration interval, metrics::Ticker& gauges)
-    : ticks(clock, interval), interval(interval), next(ticks.Next()), gauges(gauges) {
+    : clock(clock), interval(interval), gauges(gauges) {
+  ticks.emplace(clock, interval);
+  next = ticks->Next();
   gauges.IntervalSeconds.Set(std::chrono::duration<double>(interval).count());
   gauges.NextTickTime.Set(UnixSeconds(next));
   logger.Info("starting", "first_tick", next);
@@ -25,9 +31,13 @@ Ticker::~Ticker() {
 }
 
 Result<Time> Ticker::Wait(const Context& ctx) {
-  const Time tick = TRY(ticks.Wait(ctx));
+  Time tick = TRY(ticks->Wait(ctx));
+  if (clock.Now() - tick > MaxOverdue) {
+    ticks.emplace(clock, interval);
+    tick = TRY(ticks->Wait(ctx));
+  }
   if (tick != next) {
-    logger.Warn("starting anew, because the clock was set back", "first_tick", tick, "expected_tick", next);
+    logger.Warn("starting anew, because the clock was set", "first_tick", tick, "expected_tick", next);
   }
   next = tick + interval;
   gauges.LastTickTime.Set(UnixSeconds(tick));

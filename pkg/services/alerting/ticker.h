@@ -1,12 +1,14 @@
 #pragma once
 
+#include <optional>
+
 #include "base/tasks/aligned_ticker.h"
 #include "pkg/services/alerting/metrics/ticker.h"
 
 namespace lumeris::alerting {
 
 /// The ticks of a scheduler of alert rules: those of a `tasks::AlignedTicker`, shown by gauges and logged when they
-/// begin, end, or begin anew. For one task at a time.
+/// begin, end, or begin anew, as they also do when more than an hour of them is overdue. For one task at a time.
 class Ticker {
  public:
   /// `interval` must be positive.
@@ -19,8 +21,9 @@ class Ticker {
   Result<Time> Wait(const Context& ctx);
 
  private:
-  tasks::AlignedTicker ticks;
+  tasks::Clock& clock;
   const Duration interval;
+  std::optional<tasks::AlignedTicker> ticks;
   Time next;
   metrics::Ticker& gauges;
 };

@@ -40,7 +40,7 @@ void Rename(LabelSet& labels, std::string_view name) {
   alertName = name;
 }
 
-PostableAlert StateToPostableAlert(const State& state, const Time& endsAt, const url::URL* appURL) {
+PostableAlert StateToPostableAlert(const State& state, const Time& endsAt, const Time& now, const url::URL* appURL) {
   LabelSet labels(state.Labels.begin(), state.Labels.end());
   LabelSet annotations(state.Annotations.begin(), state.Annotations.end());
   const auto annotate = [&](std::string_view name, std::string value) {
@@ -59,7 +59,7 @@ PostableAlert StateToPostableAlert(const State& state, const Time& endsAt, const
   }
   return {.Annotations = std::move(annotations),
           .EndsAt = endsAt,
-          .StartsAt = std::min(state.StartsAt, endsAt),  // Later only when the clock was set back.
+          .StartsAt = std::min({state.StartsAt, endsAt, now}),  // Later only when the clock was set back.
           .Alert = {.GeneratorURL = GeneratorURL(state, appURL), .Labels = std::move(labels)}};
 }
 
@@ -76,7 +76,7 @@ definitions::PostableAlerts FromAlertStateToPostableAlerts(const std::vector<Sta
       continue;
     }
     const Time endsAt = state->Fires() ? now + lifetime : std::min(state->EndsAt, now);
-    alerts.PostableAlerts.push_back(StateToPostableAlert(*state, endsAt, appURL));
+    alerts.PostableAlerts.push_back(StateToPostableAlert(*state, endsAt, now, appURL));
     if (state->StateReason != state::ReasonMissingSeries) {  // Those the manager has forgotten.
       State noted = *state;
       noted.LastSentAt = now;
@@ -93,7 +93,7 @@ definitions::PostableAlerts FromAlertsStateToStoppedAlert(const std::vector<Stat
   definitions::PostableAlerts alerts;
   for (const StatePtr& state : states) {
     if (state->Fires()) {
-      alerts.PostableAlerts.push_back(StateToPostableAlert(*state, now, appURL));
+      alerts.PostableAlerts.push_back(StateToPostableAlert(*state, now, now, appURL));
     }
   }
   return alerts;

@@ -104,7 +104,7 @@ TEST_F(AlertsTest, AreSentWhenTheyAreDue) {
 TEST_F(AlertsTest, BeginAndEndInTimeWhenTheClockWasSetBack) {
   const Time ahead = clock.Now() + 1h;
   const PostableAlert fires = Convert({.State = eval::State::Alerting, .StartsAt = ahead, .EndsAt = ahead + 90s});
-  EXPECT_LE(fires.StartsAt, fires.EndsAt);
+  EXPECT_EQ(fires.StartsAt, clock.Now());
   const PostableAlert ended = Convert({.Resolved = true, .StartsAt = ahead, .EndsAt = ahead});
   EXPECT_EQ(ended.EndsAt, clock.Now());
   EXPECT_LE(ended.StartsAt, ended.EndsAt);

@@ -218,6 +218,16 @@ TEST_F(SchedulerTest, EvaluatesRulesOnMultiplesOfTheirIntervals) {
   EXPECT_EQ(metrics.Scheduler.Ticker.NextTickTime.Value(), 1'700'000'110);
 }
 
+TEST_F(SchedulerTest, GoesOnFromAClockThatIsSetFarForward) {
+  others.Store("a");
+  Run();
+  Tick({1});
+  clock.AwaitTimers(1);
+  clock.Adjust(24h * 365);
+  clock.Advance(cfg.BaseInterval);
+  EXPECT_THAT(Tick({1}), ElementsAre("evaluate a @8760h0m25s +0s"));
+}
+
 TEST_F(SchedulerTest, TellsRulesWhoseTheyAre) {
   others.Store("firing", 5, 3, 1);
   others.Store("firing", 10, 1, 2);
