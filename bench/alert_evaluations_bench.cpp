@@ -139,7 +139,7 @@ class Benchmark {
           if (results.size() != 1 || results.HasErrors()) {
             errors::Fail("the evaluation failed");
           }
-          manager->ProcessEvalResults(ctx, now, *rules[i], results);
+          manager->ProcessEvalResults(ctx, now, *rules[i], results, [](const std::vector<state::StatePtr>&) {});
         }
         return {};
       });

@@ -23,8 +23,8 @@ class AlertsTest : public testing::Test, public state::Manager {
   std::vector<StatePtr> GetAll(int64_t) const override { errors::Fail("not asked for"); }
   std::vector<StatePtr> GetStatesForRuleUID(int64_t, std::string_view) const override { errors::Fail("not asked for"); }
   void Warm(const Context&) override { errors::Fail("not asked for"); }
-  std::vector<StatePtr> ProcessEvalResults(const Context&, const Time&, const state::PreparedRule&,
-                                           const eval::Results&) override {
+  void ProcessEvalResults(const Context&, const Time&, const state::PreparedRule&, const eval::Results&,
+                          const Tell&) override {
     errors::Fail("not asked for");
   }
   std::vector<StatePtr> ResetStateByRuleUID(const Context&, const models::AlertRuleKey&) override {

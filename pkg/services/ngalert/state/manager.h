@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "pkg/services/ngalert/state/prepared_rule.h"
@@ -17,11 +18,13 @@ class Manager : public AlertInstanceManager {
   /// Restores the states that were stored. Called once, before any rule is evaluated.
   virtual void Warm(const Context& ctx) = 0;
 
-  /// Moves the rule's states on, and saves those that the results name before it returns. Answers these in the order of
-  /// the results, then others that may have to be sent: when the evaluation failed, those that go on all the same, and
-  /// otherwise those that ended because their series is gone.
-  virtual std::vector<StatePtr> ProcessEvalResults(const Context& ctx, const Time& evaluatedAt,
-                                                   const PreparedRule& rule, const eval::Results& results) = 0;
+  using Tell = std::function<void(const std::vector<StatePtr>&)>;
+
+  /// Moves the rule's states on. Hands those that the results name to `tell`, in the order of the results, then others
+  /// that may have to be sent: when the evaluation failed, those that go on all the same, and otherwise those that
+  /// ended because their series is gone. Only then does it save them, for a database that hangs must hold up no alert.
+  virtual void ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
+                                  const eval::Results& results, const Tell& tell) = 0;
 
   /// Forgets the rule's states, the stored ones too, and answers them. `ctx` must not be that of a rule that has been
   /// stopped.

@@ -76,15 +76,16 @@ void RuleRunner::Evaluate(const Context& ctx, const Evaluation& evaluation,
                Summary(results), "duration", duration);
   }
 
-  const std::vector<state::StatePtr> states =
-      dependencies.StateManager.ProcessEvalResults(ctx, evaluation.ScheduledAt, *prepared, results);
-  const Duration lifetime = state::LifetimeOf(*evaluation.Rule) + dependencies.EvaluationTimeout;
-  const definitions::PostableAlerts alerts =
-      FromAlertStateToPostableAlerts(states, lifetime, dependencies.StateManager,
-                                     dependencies.AppURL ? &*dependencies.AppURL : nullptr, dependencies.Clock);
-  if (!alerts.PostableAlerts.empty()) {
-    dependencies.AlertsSender.Send(ctx, key, alerts);
-  }
+  const auto tell = [&](const std::vector<state::StatePtr>& states) {
+    const Duration lifetime = state::LifetimeOf(*evaluation.Rule) + dependencies.EvaluationTimeout;
+    const definitions::PostableAlerts alerts =
+        FromAlertStateToPostableAlerts(states, lifetime, dependencies.StateManager,
+                                       dependencies.AppURL ? &*dependencies.AppURL : nullptr, dependencies.Clock);
+    if (!alerts.PostableAlerts.empty()) {
+      dependencies.AlertsSender.Send(ctx, key, alerts);
+    }
+  };
+  dependencies.StateManager.ProcessEvalResults(ctx, evaluation.ScheduledAt, *prepared, results, tell);
 }
 
 void RuleRunner::ClearState(const Context& ctx, const models::AlertRuleKey& key) const {

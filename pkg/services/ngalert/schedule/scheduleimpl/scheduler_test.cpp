@@ -105,16 +105,18 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   }
 
   void Warm(const Context&) override {}
-  std::vector<state::StatePtr> ProcessEvalResults(const Context&, const Time& evaluatedAt,
-                                                  const state::PreparedRule& rule,
-                                                  const eval::Results& results) override {
-    const std::lock_guard lock(mutex);
-    Prepared[rule.Rule->OrgID] = std::make_shared<const state::PreparedRule>(rule);
-    return states[rule.Rule->GetKey()] = {
-               std::make_shared<const state::State>(state::State{.OrgID = rule.Rule->OrgID,
-                                                                 .AlertRuleUID = rule.Rule->UID,
-                                                                 .State = results.front().State,
-                                                                 .LastEvaluationTime = evaluatedAt})};
+  void ProcessEvalResults(const Context&, const Time& evaluatedAt, const state::PreparedRule& rule,
+                          const eval::Results& results, const Tell& tell) override {
+    const std::vector next{std::make_shared<const state::State>(state::State{.OrgID = rule.Rule->OrgID,
+                                                                             .AlertRuleUID = rule.Rule->UID,
+                                                                             .State = results.front().State,
+                                                                             .LastEvaluationTime = evaluatedAt})};
+    {
+      const std::lock_guard lock(mutex);
+      Prepared[rule.Rule->OrgID] = std::make_shared<const state::PreparedRule>(rule);
+      states[rule.Rule->GetKey()] = next;
+    }
+    tell(next);
   }
   std::vector<state::StatePtr> ResetStateByRuleUID(const Context& ctx, const AlertRuleKey& key) override {
     std::unique_lock lock(mutex);

@@ -177,8 +177,8 @@ void ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID) {
   }
 }
 
-std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt,
-                                                      const PreparedRule& prepared, const eval::Results& results) {
+void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& prepared,
+                                     const eval::Results& results, const Tell& tell) {
   const AlertRule& rule = *prepared.Rule;
   const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
   own.Debug("state manager processing evaluation results", "resultCount", results.size());
@@ -200,7 +200,7 @@ std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const 
   for (const eval::Result& result : results) {
     Description description = descriptions.Describe(result);
     if (ctx.IsDone()) {
-      return {};  // It may have the wrong labels, and nobody wants it any more.
+      return;  // It may have the wrong labels, and nobody wants it any more.
     }
     InstanceLabels labels(std::move(description.Labels));
     std::string cacheID = labels.StringKey();
@@ -249,9 +249,9 @@ std::vector<StatePtr> ManagerImpl::ProcessEvalResults(const Context& ctx, const 
     }
   }
   cache.Replace(rule.GetKey(), std::move(present));
+  tell(processed);
   Forget(ctx, rule.GetKey(), vanished, own);
   Save(saves, own);
-  return processed;
 }
 
 void ManagerImpl::Save(const std::vector<SaveAlertInstanceCommand>& commands, const log::Logger& own) {

@@ -40,8 +40,8 @@ class ManagerImpl final : public Manager {
   }
 
   void Warm(const Context& ctx) override;
-  std::vector<StatePtr> ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
-                                           const eval::Results& results) override;
+  void ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
+                          const eval::Results& results, const Tell& tell) override;
   std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) override;
   void Put(const std::vector<StatePtr>& states) override;
 

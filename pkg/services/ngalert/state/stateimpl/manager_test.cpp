@@ -62,7 +62,14 @@ class StateManagerTest : public store::testkit::StoresTest, public image::ImageS
     for (eval::Result& result : results) {
       result.EvaluatedAt = now;
     }
-    return manager->ProcessEvalResults(ctx, now, rule, results);
+    return Process(ctx, rule, results);
+  }
+
+  std::vector<StatePtr> Process(const Context& own, const PreparedRule& rule, const eval::Results& results) {
+    std::vector<StatePtr> told;
+    manager->ProcessEvalResults(own, console.Clock.Now(), rule, results,
+                                [&](const std::vector<StatePtr>& states) { told = states; });
+    return told;
   }
 
   static std::string Outline(const State& state) {
@@ -122,6 +129,17 @@ TEST_P(StateManagerTest, StatesOutliveARestart) {
   EXPECT_EQ(states.at(0)->StartsAt, start + 2min);
   EXPECT_EQ(states.at(2)->StartsAt, start);
   EXPECT_THAT(Stored(), SizeIs(3));
+}
+
+TEST_P(StateManagerTest, ADatabaseHoldsUpNoAlert) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  const Time now = console.Clock.Now();
+  const auto tell = [&](const std::vector<StatePtr>& states) {
+    EXPECT_THAT(states, SizeIs(1));
+    EXPECT_THAT(Stored(), IsEmpty());
+  };
+  manager->ProcessEvalResults(ctx, now, rule, {{.State = eval::State::Alerting, .EvaluatedAt = now}}, tell);
+  EXPECT_THAT(Stored(), SizeIs(1));
 }
 
 TEST_P(StateManagerTest, AnAlertEndsWithItsSeries) {
@@ -250,7 +268,7 @@ TEST_P(StateManagerTest, ARuleThatHasEndedChangesNothing) {
   const CancelScope ended = ctx.WithCancel();
   ended.Cancel();
   const eval::Results results{ResultOf("a", eval::State::Alerting)};
-  EXPECT_THAT(manager->ProcessEvalResults(ended, console.Clock.Now(), Prepare(model), results), IsEmpty());
+  EXPECT_THAT(Process(ended, Prepare(model), results), IsEmpty());
   EXPECT_THAT(Present(), IsEmpty());
 }
 
