@@ -212,6 +212,9 @@ void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
     own.Debug("setting alert state", "uid", rule.UID);
     const InstanceStateAndReason previous = StateAndReason(*state);
     State next = NextState(Renew(*state, result, labels, std::move(description.Annotations)), rule, result);
+    if (next.Labels != state->Labels) {
+      next.LastSentAt = {};  // An error of another query: to the alert managers that is another alert.
+    }
     const bool fires = next.State == eval::State::Alerting;
     if (next.Resolved || (fires && (previous.State != eval::State::Alerting || !next.Image))) {
       if (std::shared_ptr<const models::Image> image = screenshot.Take()) {

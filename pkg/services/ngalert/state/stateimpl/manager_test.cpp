@@ -262,6 +262,21 @@ TEST_P(StateManagerTest, AFailedQueryLeavesNoSecondRow) {
   EXPECT_THAT(Stored(), SizeIs(1));
 }
 
+TEST_P(StateManagerTest, TheErrorOfAnotherQueryIsAnotherAlert) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  const auto wasSentAfter = [&](const lumeris::Error& error) {
+    const StatePtr failed = Process(rule, {{.State = eval::State::Error, .Error = error}}).at(0);
+    State sent = *failed;
+    sent.LastSentAt = console.Clock.Now();
+    manager->Put({std::make_shared<const State>(std::move(sent))});
+    return !failed->LastSentAt.IsZero();
+  };
+  EXPECT_FALSE(wasSentAfter(errors::New("slow")));
+  EXPECT_TRUE(wasSentAfter(errors::New("slow")));
+  EXPECT_FALSE(wasSentAfter(errors::Of(expr::QueryError{"A", errors::New("down")})));
+  EXPECT_TRUE(wasSentAfter(errors::Of(expr::QueryError{"A", errors::New("slow")})));
+}
+
 TEST_P(StateManagerTest, ARuleThatHasEndedChangesNothing) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.Labels = {{"on", "{{ $labels.host }}"}};
