@@ -82,9 +82,16 @@ struct Scheduler::Routine {
   int64_t NewVersion = 0;      ///< Of which somebody has told; 0 for none.
   int64_t CurrentVersion = 0;  ///< The one evaluated last; 0 before the first evaluation.
   bool HasStates = true;       ///< An evaluation, or the one before a restart, may have left some.
+  int64_t ToldVersion = 0;     ///< The newest of which anybody has told,
+  Time ToldAfter;              ///< and the last tick by then.
 
   /// Belongs to the task.
   std::shared_ptr<const state::PreparedRule> Prepared;
+
+  /// Whether it would bring back the alerts of a version that has just been replaced.
+  bool IsOutdated(const Evaluation& evaluation) const {
+    return evaluation.Rule->Version < ToldVersion && evaluation.ScheduledAt <= ToldAfter;
+  }
 
   bool MustClear() const {
     return Deleted || NewVersion > 0 ||
@@ -278,7 +285,7 @@ void Scheduler::HandOverDue() {
       if (!routine.Registered) {
         logger.Debug("scheduled evaluation was canceled because evaluation routine was stopped", "uid",
                      evaluation.Rule->UID, "org", evaluation.Rule->OrgID, "time", evaluation.ScheduledAt);
-      } else {
+      } else if (!routine.IsOutdated(evaluation)) {
         if (routine.Next) {
           replacing.push_back(evaluation);
         }
@@ -424,7 +431,13 @@ void Scheduler::UpdateAlertRule(const AlertRuleKey& key, int64_t lastVersion) {
   const std::lock_guard lock(mutex);
   const auto found = routines.find(key);
   if (found != routines.end() && found->second.Registered) {
-    found->second.NewVersion = std::max(found->second.NewVersion, lastVersion);
+    Routine& routine = found->second;
+    routine.NewVersion = std::max(routine.NewVersion, lastVersion);
+    routine.ToldVersion = std::max(routine.ToldVersion, lastVersion);
+    routine.ToldAfter = routine.LastTick;
+    if (routine.Next && routine.IsOutdated(*routine.Next)) {
+      routine.Next.reset();
+    }
     Proceed(*found);
   }
 }
@@ -436,7 +449,7 @@ bool Scheduler::Stop(const AlertRuleKey& key) {
   }
   Routine& routine = found->second;
   routine.Deleted = true;
-  routine.NewVersion = 0;
+  routine.NewVersion = routine.ToldVersion = 0;
   routine.Next.reset();
   routine.Evaluating.Cancel(ErrRuleDeleted);
   Proceed(*found);

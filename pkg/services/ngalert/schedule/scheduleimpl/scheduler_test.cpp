@@ -273,6 +273,17 @@ TEST_F(SchedulerTest, ANewVersionEndsTheAlertsOfTheOldOne) {
   EXPECT_THAT(Tick({4}), ElementsAre("clear firing", "firing ends", "evaluate firing @25s +0s", "firing fires"));
 }
 
+TEST_F(SchedulerTest, AReplacedVersionIsEvaluatedNoMore) {
+  others.Store("a");
+  others.Store("firing");
+  Run();
+  EXPECT_THAT(Tick({1}), ElementsAre("evaluate a @5s +0s"));
+  scheduler->UpdateAlertRule({1, "firing"}, 2);
+  EXPECT_EQ(others.Next(), "clear firing");
+  others.Store("firing", 10, 2);
+  EXPECT_THAT(Tick({1, 2}), ElementsAre("evaluate a @15s +0s", "evaluate firing @15s +5s", "firing fires"));
+}
+
 TEST_F(SchedulerTest, ABusyRuleTakesTheNewestVersionAfterwards) {
   const AlertRuleKey key{1, "slow firing"};
   others.Store(key.UID, 10, 4);
