@@ -28,7 +28,7 @@ constexpr Duration ShutdownGrace = 5s;
 /// How long a tick waits for the database when it can go on with the rules that are held.
 constexpr Duration ReadTimeout = 5s;
 
-/// A clock that is set forward brings any number of ticks at once. The evaluations of a rule beyond these are missed.
+/// A clock that is set forward brings any number of ticks at once. Beyond these, a rule is evaluated for the last.
 constexpr int MaxPlanned = 2;
 
 /// Thousands of rules are handed over in small groups: waking a thread for each would cost more than it spreads.
@@ -73,6 +73,7 @@ struct Scheduler::Routine {
   bool Registered = false;
   Time LastTick;                   ///< At which it was still there.
   int Planned = 0;                 ///< How many of its evaluations are still to be handed over.
+  std::optional<Evaluation> Last;  ///< Takes the place of the last of them.
   std::optional<Evaluation> Next;  ///< Waits for the task of the last one.
 
   bool Busy = false;       ///< A task works for it, or soon will.
@@ -262,11 +263,14 @@ void Scheduler::Plan(std::vector<HandOver> due) {
   const Duration step = cfg.BaseInterval / static_cast<int64_t>(due.size());
   Instant at = clock.Monotonic();
   for (HandOver& handOver : due) {
-    if (handOver.Entry->second.Planned < MaxPlanned) {
-      ++handOver.Entry->second.Planned;
+    Routine& routine = handOver.Entry->second;
+    if (routine.Planned < MaxPlanned) {
+      ++routine.Planned;
+      routine.Last.reset();
       planned.emplace(at, std::move(handOver));
     } else {
       CountMissed(*handOver.Evaluation.Rule);
+      routine.Last = std::move(handOver.Evaluation);
     }
     at += step;
   }
@@ -281,7 +285,9 @@ void Scheduler::HandOverDue() {
     while (!planned.empty() && planned.begin()->first <= now) {
       auto [entry, evaluation] = std::move(planned.extract(planned.begin()).mapped());
       Routine& routine = entry->second;
-      --routine.Planned;
+      if (--routine.Planned == 0 && routine.Last) {
+        evaluation = *std::exchange(routine.Last, std::nullopt);
+      }
       if (!routine.Registered) {
         logger.Debug("scheduled evaluation was canceled because evaluation routine was stopped", "uid",
                      evaluation.Rule->UID, "org", evaluation.Rule->OrgID, "time", evaluation.ScheduledAt);
@@ -450,6 +456,7 @@ bool Scheduler::Stop(const AlertRuleKey& key) {
   Routine& routine = found->second;
   routine.Deleted = true;
   routine.NewVersion = routine.ToldVersion = 0;
+  routine.Last.reset();
   routine.Next.reset();
   routine.Evaluating.Cancel(ErrRuleDeleted);
   Proceed(*found);

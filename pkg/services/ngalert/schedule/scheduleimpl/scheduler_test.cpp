@@ -230,6 +230,21 @@ TEST_F(SchedulerTest, GoesOnFromAClockThatIsSetFarForward) {
   EXPECT_THAT(Tick({1}), ElementsAre("evaluate a @8760h0m25s +0s"));
 }
 
+TEST_F(SchedulerTest, OfManyOverdueTicksTheLastCounts) {
+  others.Store("a");
+  others.Store("b");
+  Run();
+  Tick({1, 1});
+  clock.AwaitTimers(1);
+  clock.Adjust(30s);
+  clock.Advance(5s);
+  while (!others.Next().starts_with("evaluate a @45s")) {
+  }
+  clock.AwaitTimers(2);
+  clock.Advance(5s);
+  EXPECT_EQ(others.Next(), "evaluate b @45s +5s");
+}
+
 TEST_F(SchedulerTest, TellsRulesWhoseTheyAre) {
   others.Store("firing", 5, 3, 1);
   others.Store("firing", 10, 1, 2);
