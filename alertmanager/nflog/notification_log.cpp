@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 #include <shared_mutex>
+#include <unordered_set>
 
 #include "alertmanager/replica/maintenance.h"
 #include "alertmanager/replica/replica.h"
@@ -46,6 +47,25 @@ Result<Replica::Records> Decode(std::string_view stream) {
 struct NotificationLog::Core {
   Time Now() const { return Clock.Now().UTC(); }
 
+  /// By the clock of whoever sent it. The timestamp may be later, for it also says which version is the latest.
+  Time SentAt(const Held& entry) const { return entry.ExpiresAt - Options.Retention; }
+
+  /// Under the lock.
+  Result<> Note(nflogpb::Entry entry, const Time& sent) {
+    const std::string key = StateKey(AsText(entry.GroupKey), *entry.Receiver);
+    // A clock may have run ahead when the latest entry was made. The new one must be later all the same, or nobody
+    // would take it.
+    const Replica::RecordPtr latest = Records.Find(key);
+    entry.Timestamp = latest ? std::max(sent, latest->ChangedAt() + 1ns) : sent;
+    const auto noted = std::make_shared<Held>(Held{{.Entry = std::move(entry), .ExpiresAt = sent + Options.Retention}});
+    std::string change;
+    TRY(protobuf::AppendToStream<nflogpb::MeshEntry>(change, *noted));
+    Records.TakeIn(key, noted, Now());
+    Records.Broadcast(std::move(change));
+    Maintenance.NoteChange();
+    return {};
+  }
+
   const NotificationLog::Options Options;
   const logging::Logger& Logger;
   tasks::Clock& Clock;
@@ -70,38 +90,41 @@ NotificationLog::~NotificationLog() = default;
 
 Result<> NotificationLog::Log(const nflogpb::Receiver& receiver, std::string_view groupKey,
                               std::vector<uint64_t> firing, std::vector<uint64_t> resolved) {
-  const Time now = core->Now();
-  const std::string key = StateKey(groupKey, receiver);
   const std::lock_guard lock(core->Mutex);
-  // A clock may have run ahead when the latest entry was made. The new one must be later all the same, or nobody would
-  // take it.
+  return core->Note({.GroupKey = ToBytes(groupKey),
+                     .Receiver = receiver,
+                     .FiringAlerts = std::move(firing),
+                     .ResolvedAlerts = std::move(resolved)},
+                    core->Now());
+}
+
+Result<> NotificationLog::NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
+                                   const std::vector<uint64_t>& ended) {
+  const std::string key = StateKey(groupKey, receiver);
+  const std::unordered_set<uint64_t> gone(ended.begin(), ended.end());
+  const std::lock_guard lock(core->Mutex);
   const Replica::RecordPtr latest = core->Records.Find(key);
-  const Time sent = latest ? std::max(now, latest->ChangedAt() + 1ns) : now;
-  const auto entry = std::make_shared<Held>(Held{{
-      .Entry = nflogpb::Entry{.GroupKey = ToBytes(groupKey),
-                              .Receiver = receiver,
-                              .Timestamp = sent,
-                              .FiringAlerts = std::move(firing),
-                              .ResolvedAlerts = std::move(resolved)},
-      .ExpiresAt = sent + core->Options.Retention,
-  }});
-  std::string change;
-  TRY(protobuf::AppendToStream<nflogpb::MeshEntry>(change, *entry));
-  core->Records.TakeIn(key, entry, now);
-  core->Records.Broadcast(std::move(change));
-  core->Maintenance.NoteChange();
-  return {};
+  if (!latest || core->SentAt(*latest) != sent) {
+    return {};
+  }
+  nflogpb::Entry entry = *latest->Entry;
+  std::erase_if(entry.FiringAlerts, [&](uint64_t alert) { return gone.contains(alert); });
+  entry.ResolvedAlerts.insert(entry.ResolvedAlerts.end(), ended.begin(), ended.end());
+  return core->Note(std::move(entry), sent);
 }
 
 Result<std::shared_ptr<const nflogpb::Entry>> NotificationLog::Query(const nflogpb::Receiver& receiver,
                                                                      std::string_view groupKey) const {
   const std::string key = StateKey(groupKey, receiver);
-  const std::shared_lock lock(core->Mutex);
+  std::shared_lock lock(core->Mutex);
   const Replica::RecordPtr latest = core->Records.Find(key);
+  lock.unlock();
   if (!latest) {
     return ErrEntryNotFound;
   }
-  return std::shared_ptr<const nflogpb::Entry>(latest, &*latest->Entry);
+  auto entry = std::make_shared<nflogpb::Entry>(*latest->Entry);
+  entry->Timestamp = core->SentAt(*latest);
+  return std::shared_ptr<const nflogpb::Entry>(std::move(entry));
 }
 
 Result<size_t> NotificationLog::GC() {

@@ -27,7 +27,7 @@ class NotificationLog final : public cluster::State {
  public:
   struct Options {
     std::string SnapshotFile;  ///< Read at once if it exists. May be empty.
-    Duration Retention{};      ///< How long an entry is kept after its notification.
+    Duration Retention{};      ///< How long an entry is kept after its notification. The same on all instances.
   };
 
   /// `logger` and `clock` must outlive the log.
@@ -39,7 +39,13 @@ class NotificationLog final : public cluster::State {
   Result<> Log(const nflogpb::Receiver& receiver, std::string_view groupKey, std::vector<uint64_t> firing,
                std::vector<uint64_t> resolved);
 
-  /// The latest notification of a group to an integration, or `ErrEntryNotFound`.
+  /// Notes that alerts have ended since the notification that was sent at that time, though nobody was told. Does
+  /// nothing if there is a later one.
+  Result<> NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
+                    const std::vector<uint64_t>& ended);
+
+  /// The latest notification of a group to an integration, or `ErrEntryNotFound`. Its timestamp is the time when it was
+  /// sent, by the clock of whoever did that.
   Result<std::shared_ptr<const nflogpb::Entry>> Query(const nflogpb::Receiver& receiver,
                                                       std::string_view groupKey) const;
 

@@ -79,12 +79,32 @@ TEST(NotificationLog, IsSharedByInstances) {
   EXPECT_THAT(*there.Firing(), ElementsAre(3));
   ASSERT_OK(here.Store->Merge(there.Sent[1]));
   EXPECT_THAT(*here.Firing(), ElementsAre(3));
-  EXPECT_EQ(MUST(here.Store->Query(Mail, "a:b"))->Timestamp, here.Clock.Now() + 1ns);
+  EXPECT_EQ(MUST(here.Store->Query(Mail, "a:b"))->Timestamp, there.Clock.Now());
 
   Instance late;
   late.Clock.Advance(2h);
   ASSERT_OK(late.Store->Merge(MUST(there.Store->MarshalBinary())));
   EXPECT_EQ(late.Firing(), std::nullopt);
+}
+
+TEST(NotificationLog, LearnsOfEndsThatNobodyWasTold) {
+  Instance here;
+  Instance there;
+  const Time sent = here.Clock.Now();
+  ASSERT_OK(here.Store->Log(Mail, "a:b", {1, 2}, {3}));
+  here.Clock.Advance(1min);
+  ASSERT_OK(here.Store->NoteEnds(Mail, "a:b", sent, {1}));
+  ASSERT_OK(there.Store->Merge(here.Sent[0]));
+  ASSERT_OK(there.Store->Merge(here.Sent[1]));
+  const Entry latest = *MUST(there.Store->Query(Mail, "a:b"));
+  EXPECT_THAT(latest.FiringAlerts, ElementsAre(2));
+  EXPECT_THAT(latest.ResolvedAlerts, ElementsAre(3, 1));
+  EXPECT_EQ(latest.Timestamp, sent);
+
+  // Whoever has told of them since knows better.
+  ASSERT_OK(here.Store->Log(Mail, "a:b", {1}, {}));
+  ASSERT_OK(here.Store->NoteEnds(Mail, "a:b", sent, {1}));
+  EXPECT_THAT(*here.Firing(), ElementsAre(1));
 }
 
 TEST(NotificationLog, TakesAMessageWholeOrNotAtAll) {

@@ -71,34 +71,40 @@ class DedupStage final : public QuickStage {
     }
 
     const bool wantsEnds = integration.Notifier->SendResolved();
+    const std::set<types::Fingerprint>* muted = ctx.Value(EndedMuted);
     AlertSlice told;
     std::vector<uint64_t> firing;
     std::vector<uint64_t> resolved;
+    std::vector<uint64_t> untold;
     bool anyFires = false;
     bool hasNews = false;
     std::string buffer;
     for (types::AlertPtr& alert : alerts) {
       const uint64_t hash = HashAlert(*alert, buffer);
-      const bool fires = !alert->ResolvedAt(now);
-      const bool isNews = fires ? !last.Fired(hash) : wantsEnds && !last.KnowsEnd(hash, alert->EndsAt);
+      const bool isMuted = muted != nullptr && muted->contains(alert->Fingerprint());
+      const bool fires = !isMuted && !alert->ResolvedAt(now);
+      const bool isNews = fires ? !last.Fired(hash) : !last.KnowsEnd(hash, alert->EndsAt);
+      const bool isTold = fires || (isNews && wantsEnds && !isMuted);
       if (others != nullptr && others->Turned.contains(alert->Fingerprint())) {
         anyFires |= last.Fired(hash);  // It counts as they told it last, for they wait less.
+      } else if (isNews && !isTold) {
+        untold.push_back(hash);
       } else {
         anyFires |= fires;
         hasNews |= isNews;
       }
       (fires ? firing : resolved).push_back(hash);
-      if (fires || isNews) {
+      if (isTold) {
         told.push_back(std::move(alert));
       }
     }
-    const bool isDue = anyFires ? hasNews || last.Sent < now - repeatInterval : last.AnyFired();
+    if (!untold.empty()) {
+      // Nobody needs to hear of these ends, but the log must learn of them, or the next beginning would be no news.
+      TRY(log.NoteEnds(receiver, groupKey, last.Sent, untold));
+    }
+    const bool isDue = anyFires ? hasNews || last.Sent < now - repeatInterval : hasNews && last.AnyFired();
     if (!isDue) {
       return Passed{ctx, {}};
-    }
-    if (told.empty()) {
-      // Nobody needs to hear of it, but the log must learn that nothing fires any more.
-      TRY(log.Log(receiver, groupKey, firing, resolved));
     }
     return Passed{ctx.With(FiringAlerts, std::move(firing)).With(ResolvedAlerts, std::move(resolved)), std::move(told)};
   }

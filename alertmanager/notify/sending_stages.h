@@ -28,8 +28,8 @@ struct Metrics {
 };
 
 /// Passes on what the integration has to hear: what fires, if there is news of the group or the last notification was
-/// long ago, and the ends that the log doesn't know as told. `receiver` names the integration in the log, the same on
-/// all instances; the other stages must be given the same.
+/// long ago, and the ends that the log doesn't know as told. The log learns here of ends that it need not hear.
+/// `receiver` names the integration in the log, the same on all instances; the other stages must be given the same.
 StagePtr NewDedupStage(const Integration& integration, nflog::NotificationLog& log, nflogpb::Receiver receiver,
                        tasks::Clock& clock);
 

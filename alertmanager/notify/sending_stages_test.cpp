@@ -3,6 +3,7 @@
 #include "alertmanager/nflog/notification_log.h"
 #include "alertmanager/notify/context_values.h"
 #include "alertmanager/notify/integration.h"
+#include "alertmanager/types/muter.h"
 #include "base/os/file.h"
 #include "base/tasks/group.h"
 #include "base/tasks/queue.h"
@@ -94,7 +95,7 @@ class SendingTest : public testing::Test {
   const nflogpb::Receiver receiver{"team", "webhook", 0};
   Integration integration{std::make_unique<Notebook>(), "webhook", 0};
   Notebook& notebook = static_cast<Notebook&>(*integration.Notifier);
-  const StagePtr chain =
+  StagePtr chain =
       NewMultiStage({NewDedupStage(integration, *sent, receiver, clock),
                      NewRetryStage(integration, "team", metrics, tries, clock), NewSetNotifiesStage(*sent, receiver)});
 };
@@ -130,6 +131,35 @@ TEST_F(SendingTest, TellsOfEndsWhoeverWantsToKnow) {
   EXPECT_THAT(Flush({}, {"a", "b", "c", "d"}), ElementsAre("a ended", "b ended", "d ended"));
   EXPECT_THAT(Flush({}, {"a", "b", "c", "d"}), IsEmpty());
   EXPECT_THAT(Flush({"e"}, {"a", "b", "c", "d"}), ElementsAre("e fires"));
+}
+
+/// An alert that returns is news, also when nobody was told that it had ended.
+TEST_F(SendingTest, TellsOfAnAlertThatReturnsAfterASilentEnd) {
+  struct : types::Muter {
+    bool Mutes(const types::LabelSet& labels) override { return Muted.contains(labels.Get("alertname")); }
+    std::set<std::string, std::less<>> Muted;
+  } muter;
+  chain = NewMultiStage({NewMuteStage(muter), chain});
+  for (const bool wantsEnds : {false, true}) {
+    notebook.WantsResolved = wantsEnds;
+    EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
+    const Time told = clock.Now();
+    muter.Muted = {"a"};
+    EXPECT_THAT(Flush({"b"}, {"a"}), IsEmpty());
+    muter.Muted = {};
+    // Nor is anybody told later, if the group still has it then.
+    EXPECT_THAT(Flush({"b"}, {}, {Alert({{"alertname", "a"}}, false)}), IsEmpty());
+    EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
+
+    muter.Muted = {"a", "b"};
+    EXPECT_THAT(Flush({"b"}, {"a"}), IsEmpty());
+    muter.Muted = {};
+    EXPECT_THAT(Flush({"b"}, {}), IsEmpty());
+    // The others hear of what goes on when they would have anyway.
+    clock.Advance(told + 4h + 2s - clock.Now());
+    EXPECT_THAT(Flush({"b"}, {}), IsEmpty());
+    EXPECT_THAT(Flush({"b"}, {}), ElementsAre("b fires"));
+  }
 }
 
 /// As whoever takes over from others does, who knows for some time of all alerts that have ended.

@@ -107,13 +107,29 @@ class GossipSettleStage final : public Stage {
   const cluster::ClusterPeer& peer;
 };
 
+/// Drops those that are muted and fire.
+Stage::Passed Mute(const Context& ctx, AlertSlice alerts, const std::function<bool(const types::Alert&)>& isMuted) {
+  const std::set<types::Fingerprint>* before = ctx.Value(EndedMuted);
+  std::set<types::Fingerprint> ended = before != nullptr ? *before : std::set<types::Fingerprint>();
+  std::erase_if(alerts, [&](const types::AlertPtr& alert) {
+    if (!isMuted(*alert)) {
+      return false;
+    }
+    const bool fires = alert->EndsAt.IsZero();
+    if (!fires) {
+      ended.insert(alert->Fingerprint());
+    }
+    return fires;
+  });
+  return {ended.empty() ? ctx : ctx.With(EndedMuted, std::move(ended)), std::move(alerts)};
+}
+
 class MuteStage final : public QuickStage {
  public:
   explicit MuteStage(types::Muter& muter) : muter(muter) {}
 
   Result<Passed> Pass(const Context& ctx, const logging::Logger& /*logger*/, AlertSlice alerts) const override {
-    std::erase_if(alerts, [this](const types::AlertPtr& alert) { return muter.Mutes(alert->Labels); });
-    return Passed{ctx, std::move(alerts)};
+    return Mute(ctx, std::move(alerts), [this](const types::Alert& alert) { return muter.Mutes(alert.Labels); });
   }
 
  private:
@@ -134,7 +150,7 @@ class TimeMuteStage final : public QuickStage {
       }
       if (TRY(IsInTimeIntervals(now->UTC(), *names))) {
         logger.Debug("Notifications not sent, route is within mute time");
-        alerts.clear();
+        return Mute(ctx, std::move(alerts), [](const types::Alert&) { return true; });
       }
     }
     return Passed{ctx, std::move(alerts)};

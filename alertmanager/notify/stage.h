@@ -75,10 +75,10 @@ StagePtr NewFanoutStage(std::vector<StagePtr> stages);
 /// Waits until the cluster has settled.
 StagePtr NewGossipSettleStage(const cluster::ClusterPeer& peer);
 
-/// Drops what is muted.
+/// Drops what is muted; the ends among it go on as `EndedMuted`.
 StagePtr NewMuteStage(types::Muter& muter);
 
-/// Drops everything while one of the route's mute time intervals holds, which it finds by their names.
+/// Mutes everything while one of the route's mute time intervals holds, which it finds by their names.
 StagePtr NewTimeMuteStage(std::map<std::string, std::vector<timeinterval::TimeInterval>> times);
 
 /// Lets the instances that come before this one go first, as long as `wait` says. Who has waited goes on with what is

@@ -78,8 +78,8 @@ class StageTest : public testing::Test {
 
   testkit::CapturedLog log;
   testkit::ManualClock clock;
-  const AlertSlice alerts{std::make_shared<types::Alert>(types::Alert{{.Labels = {{"alertname", "a"}}}}),
-                          std::make_shared<types::Alert>(types::Alert{{.Labels = {{"alertname", "b"}}}})};
+  AlertSlice alerts{std::make_shared<types::Alert>(types::Alert{{.Labels = {{"alertname", "a"}}}}),
+                    std::make_shared<types::Alert>(types::Alert{{.Labels = {{"alertname", "b"}}}})};
 };
 
 TEST_F(StageTest, RoutesByReceiver) {
@@ -138,6 +138,21 @@ TEST_F(StageTest, DropsEverythingWithinMuteTimes) {
   EXPECT_FAILS(run(inside + 1h, {"both", "unknown"}), "time interval unknown doesn't exist in config");
   EXPECT_THAT(MUST(Run(stage)), ElementsAre("a", "b"));
   EXPECT_FAILS(Run(stage, Context().With(MuteTimeIntervals, {"both"})), "missing now timestamp");
+}
+
+TEST_F(StageTest, PassesTheEndsOfMutedAlertsOnWithAWord) {
+  struct MutesAll final : types::Muter {
+    bool Mutes(const types::LabelSet& /*labels*/) override { return true; }
+  } muter;
+  const timeinterval::TimeInterval always;
+  alerts.push_back(
+      std::make_shared<types::Alert>(types::Alert{{.Labels = {{"alertname", "ended"}}, .EndsAt = clock.Now()}}));
+  const Context ctx = Context().With(Now, clock.Now()).With(MuteTimeIntervals, {"always"});
+  for (const StagePtr& stage : {NewMuteStage(muter), NewTimeMuteStage({{"always", {always}}})}) {
+    const Stage::Passed passed = MUST(Exec(stage, ctx));
+    EXPECT_THAT(passed.Alerts, ElementsAre(alerts.back()));
+    EXPECT_THAT(*passed.Ctx.Value(EndedMuted), ElementsAre(alerts.back()->Fingerprint()));
+  }
 }
 
 TEST_F(StageTest, WaitsForOthersAndThenLooksAgain) {

@@ -109,6 +109,24 @@ TEST_F(ClusterTest, SharesSilencesAndNotifiesOnceAlsoWhenTheSenderDies) {
   EXPECT_THAT(HeardWithin(2min), testing::UnorderedElementsAre("resolved Fire", "firing Flood"));
 }
 
+TEST_F(ClusterTest, TellsOnceOfAnAlertThatReturnsAfterItEndedSilenced) {
+  Put("Fire", true);
+  EXPECT_THAT(HeardWithin(50s), testing::ElementsAre("firing Fire"));
+  alertmanager::models::PostableSilence silence;
+  silence.Silence = {.Comment = "c",
+                     .CreatedBy = "ann",
+                     .EndsAt = Time(Clock().Now() + 1h),
+                     .Matchers = {{{.Name = "alertname", .Value = "Fire"}}},
+                     .StartsAt = Time(Clock().Now())};
+  const std::string id = MUST(Own(0).CreateSilence({}, silence));
+  EXPECT_THAT(HeardWithin(1s), testing::IsEmpty());
+  Put("Fire", false);
+  EXPECT_THAT(HeardWithin(100s), testing::IsEmpty());
+  ASSERT_OK(Own(0).DeleteSilence(id));
+  Put("Fire", true);
+  EXPECT_THAT(HeardWithin(100s), testing::ElementsAre("firing Fire"));
+}
+
 TEST_F(ClusterTest, TellsNothingOldAfterWaitingForTheOthers) {
   Put("Fire", true);
   EXPECT_THAT(HeardWithin(55s), testing::ElementsAre("firing Fire"));
