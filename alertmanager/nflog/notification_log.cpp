@@ -110,7 +110,7 @@ Result<> NotificationLog::NoteEnds(const nflogpb::Receiver& receiver, std::strin
   nflogpb::Entry entry = *latest->Entry;
   std::erase_if(entry.FiringAlerts, [&](uint64_t alert) { return gone.contains(alert); });
   entry.ResolvedAlerts.insert(entry.ResolvedAlerts.end(), ended.begin(), ended.end());
-  return core->Note(std::move(entry), sent);
+  return core->Note(std::move(entry), std::min(sent, core->Now()));
 }
 
 Result<std::shared_ptr<const nflogpb::Entry>> NotificationLog::Query(const nflogpb::Receiver& receiver,

@@ -40,7 +40,7 @@ class NotificationLog final : public cluster::State {
                std::vector<uint64_t> resolved);
 
   /// Notes that alerts have ended since the notification that was sent at that time, though nobody was told. Does
-  /// nothing if there is a later one.
+  /// nothing if there is a later one. A notification that seems to come from the future counts as sent now.
   Result<> NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
                     const std::vector<uint64_t>& ended);
 

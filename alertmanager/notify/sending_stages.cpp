@@ -98,8 +98,9 @@ class DedupStage final : public QuickStage {
         told.push_back(std::move(alert));
       }
     }
-    if (!untold.empty()) {
-      // Nobody needs to hear of these ends, but the log must learn of them, or the next beginning would be no news.
+    if (!untold.empty() || last.Sent > now) {
+      // Nobody needs to hear of these ends, but the log must learn of them, or the next beginning would be no news. And
+      // if a clock was wrong, that puts the time right from which the next reminder counts.
       TRY(log.NoteEnds(receiver, groupKey, last.Sent, untold));
     }
     const bool isDue = anyFires ? hasNews || last.Sent < now - repeatInterval : hasNews && last.AnyFired();

@@ -216,6 +216,19 @@ TEST_F(SendingTest, AClockThatIsSetBackHoldsUpNoNews) {
   EXPECT_THAT(MUST(Exec(dedup, ctx, {Alert({{"alertname", "b"}})})).Alerts, testing::SizeIs(1));
 }
 
+TEST_F(SendingTest, AClockThatWasAheadHoldsUpNoReminder) {
+  Flush({"a"}, {});
+  testkit::ManualClock ahead;
+  ahead.Advance(24h);
+  const auto there = MUST(nflog::NotificationLog::New({.Retention = 120h}, log, ahead));
+  ASSERT_OK(there->Log(receiver, "{}:{}", MUST(sent->Query(receiver, "{}:{}"))->FiringAlerts, {}));
+  ASSERT_OK(sent->Merge(MUST(there->MarshalBinary())));
+  EXPECT_THAT(Flush({"a"}, {}), IsEmpty());
+  clock.Advance(4h);
+  EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
+  EXPECT_THAT(Flush({"a"}, {}), IsEmpty());
+}
+
 TEST_F(SendingTest, NotesHashesThatInstancesCompare) {
   ASSERT_OK(Exec({}, {Alert({{"job", "api"}, {"alertname", "test"}, {"a0", "x"}, {"a", "y"}}), Alert({})}));
   EXPECT_THAT(MUST(sent->Query(receiver, "{}:{}"))->FiringAlerts, ElementsAre(0x7da8ca739194e2a4, 0xef46db3751d8e999));
