@@ -82,11 +82,12 @@ std::unique_ptr<AlertIterator> Alerts::Subscribe() {
 
 void Alerts::Collect() {
   stored.Collect(clock.Now(), [this](const types::Alert& alert) {
-    marker.Delete(alert.Fingerprint());
     if (callback != nullptr) {
       callback->PostDelete(alert);
     }
   });
+  // Not only those: who is told of an end later has asked the muters once more.
+  marker.Retain([this](types::Fingerprint alert) { return stored.Get(alert) != nullptr; });
 }
 
 size_t Alerts::Count(types::AlertState state) const {

@@ -109,7 +109,7 @@ TEST_F(AlertsTest, GivesSubscribersWhatIsThereAndWhatComes) {
 
 TEST_F(AlertsTest, ForgetsEndedAlertsAndCountsTheOthers) {
   const types::AlertPtr ending = Report("a", 0s, 1min);
-  const types::AlertPtr lasting = Report("b", 0s, 1h);
+  const types::AlertPtr lasting = Report("b", 0s, 2h);
   alerts.Put({ending, lasting});
   marker.SetInhibited(ending->Fingerprint(), {});
   const auto counted = [&] {
@@ -132,7 +132,18 @@ TEST_F(AlertsTest, ForgetsEndedAlertsAndCountsTheOthers) {
   ASSERT_OK(hooks.Deleted.Wait({}));
   EXPECT_THAT(alerts.GetPending(), ElementsAre(lasting));
   EXPECT_EQ(hooks.Calls.back(), "deleted a");
-  EXPECT_EQ(marker.Status(ending->Fingerprint()).State, types::AlertState::Unprocessed);
+  const auto awaitMarks = [&](size_t count) {
+    while (marker.Count(types::AlertState::Active) != count) {
+      std::this_thread::yield();
+    }
+  };
+  awaitMarks(0);
+  // A group that has yet to tell of the end asks whether it is muted.
+  marker.SetInhibited(ending->Fingerprint(), {});
+  marker.SetInhibited(lasting->Fingerprint(), {});
+  clock.Advance(30min);
+  awaitMarks(1);
+  EXPECT_EQ(marker.Status(lasting->Fingerprint()).State, types::AlertState::Active);
 }
 
 }  // namespace

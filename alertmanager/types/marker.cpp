@@ -65,9 +65,9 @@ size_t Marker::Count(AlertState state) const {
   return std::ranges::count_if(marks, [&](const auto& entry) { return entry.second.State() == state; });
 }
 
-void Marker::Delete(Fingerprint alert) {
+void Marker::Retain(const std::function<bool(Fingerprint)>& isKnown) {
   const std::lock_guard lock(mutex);
-  marks.erase(alert);
+  std::erase_if(marks, [&](const auto& entry) { return !isKnown(entry.first); });
 }
 
 }  // namespace lumeris::alertmanager::types

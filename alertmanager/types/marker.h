@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <shared_mutex>
 #include <string>
@@ -28,8 +29,7 @@ struct AlertStatus {
   int64_t SilencesVersion = 0;               ///< Of the silence store, when it was asked for the two lists of ids.
 };
 
-/// What the muters last said of each alert. Safe to use from any thread; it calls nobody, so it may be used under any
-/// lock.
+/// What the muters last said of each alert. Safe to use from any thread, and but for `Retain` under any lock.
 class Marker {
  public:
   /// `registry` must outlive the marker.
@@ -47,7 +47,8 @@ class Marker {
   /// How many of the alerts that it knows are in a state.
   size_t Count(AlertState state) const;
 
-  void Delete(Fingerprint alert);
+  /// Forgets the alerts that are not known any more. `isKnown` must not call the marker.
+  void Retain(const std::function<bool(Fingerprint)>& isKnown);
 
  private:
   struct Marks {

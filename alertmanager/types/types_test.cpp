@@ -124,7 +124,7 @@ TEST(Marker, SuppressesWhatIsSilencedOrInhibited) {
   marker.SetInhibited(alert, {});
   EXPECT_EQ(marker.Status(alert).State, AlertState::Active);
 
-  marker.Delete(alert);
+  marker.Retain([&](Fingerprint known) { return known != alert; });
   EXPECT_EQ(marker.Status(alert).State, AlertState::Unprocessed);
 }
 
