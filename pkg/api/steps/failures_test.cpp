@@ -63,5 +63,20 @@ TEST(FailingDatabase, HidesNoDashboardOfAPlaylist) {
   EXPECT_THAT(viewer.Get(dashboards), Answered(500));
 }
 
+TEST(FailingDatabase, IsNotBlamedForADashboardWhoseFolderIsGone) {
+  testkit::Console console;
+  testkit::Caller admin = console.As(console.Admin());
+  EXPECT_THAT(admin.Post("/api/folders", R"({"uid":"f","title":"F"})"), Answered(200));
+  const std::string board =
+      admin.Post("/api/dashboards/db", R"({"folderUid":"f","dashboard":{"title":"A"}})").Json()["id"].NumberText();
+  const std::string playlist =
+      text::Format(R"({"name":"All","interval":"5m","items":[{"type":"dashboard_by_id","value":"%s"}]})", board);
+  const std::string uid(admin.Post("/api/playlists", playlist).Json()["uid"].String());
+  EXPECT_THAT(admin.Post("/api/folders/f/permissions", R"({"items":[]})"), Answered(200));
+  MUST(console.Services().SQLStore->NewSession({}).Exec("DELETE FROM dashboard WHERE uid = 'f'"));
+  testkit::Caller viewer = console.As(console.NewUser("ann", "Viewer"));
+  EXPECT_THAT(viewer.Get(text::Format("/api/playlists/%s/dashboards", uid)), Answered(200, "[]"));
+}
+
 }  // namespace
 }  // namespace lumeris::api
