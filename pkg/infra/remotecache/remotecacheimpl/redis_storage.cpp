@@ -29,6 +29,10 @@ Result<int> ParseNumber(std::string_view value, std::string_view complaint) {
 
 Result<> ApplyPair(ConnStr& parsed, std::string_view key, std::string_view value) {
   if (key == "addr") {
+    if (value.contains("://")) {
+      // Otherwise each failure to connect would quote it, with its password.
+      return errors::New("addr in redis connection string must be a host and a port, not a URL");
+    }
     parsed.Options.Address = value;
   } else if (key == "password") {
     parsed.Options.Password = value;
