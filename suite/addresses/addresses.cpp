@@ -20,9 +20,13 @@ std::string ProductURL(const Settings& settings) {
   return GatewayURL(ProductHost(settings), settings("LUMERIS_APIGW_PORT"));
 }
 
-std::string GatewayURL(std::string_view host, std::string_view port) {
+std::string HostInURL(std::string_view host) {
   const bool needsBrackets = host.contains(':') && net::ParseIP(host);
-  std::string url = needsBrackets ? text::Concat("https://[", host, "]") : text::Concat("https://", host);
+  return needsBrackets ? text::Concat("[", host, "]") : std::string(host);
+}
+
+std::string GatewayURL(std::string_view host, std::string_view port) {
+  std::string url = text::Concat("https://", HostInURL(host));
   return port == UsualPort ? url : text::Concat(url, ":", port);
 }
 

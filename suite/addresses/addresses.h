@@ -16,7 +16,10 @@ std::string ProductHost(const Settings& settings);
 /// Where browsers find the product: `GatewayURL` of its host and LUMERIS_APIGW_PORT.
 std::string ProductURL(const Settings& settings);
 
-/// "https://host:port", without the port if it is 443. An IPv6 address gets brackets.
+/// As a URL has it: an IPv6 address gets brackets if it has none.
+std::string HostInURL(std::string_view host);
+
+/// "https://host:port" with `HostInURL`, without the port if it is 443.
 std::string GatewayURL(std::string_view host, std::string_view port);
 
 /// VTR_URI, or else "https://" and LUMERIS_INTERNAL_IP, with one "/" at the end.
