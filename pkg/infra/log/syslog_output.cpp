@@ -139,15 +139,17 @@ void SysLogHandler::Probe(const Context& ctx) {
 }
 
 void SysLogHandler::Judge(const Result<>& outcome, Instant start) {
-  const bool wasSilent = std::exchange(isSilent, !outcome && tasks::Clock::System().Since(start) > SlowFailure);
+  const Duration took = tasks::Clock::System().Since(start);
+  const bool wasSilent = std::exchange(isSilent, took > (outcome ? options.LongestSuccess : SlowFailure));
   if (!isSilent) {
     return;
   }
   nextProbe = options.Clock.Monotonic() + TimeWithoutRecords;
   if (!wasSilent) {
-    std::fputs(
-        text::Format("SysLogHandler: records are dropped until the daemon takes one: %s\n", outcome.Err()).c_str(),
-        stderr);
+    const std::string reason =
+        outcome ? text::Format("it needed %s for the last", took) : text::ToString(outcome.Err());
+    std::fputs(text::Format("SysLogHandler: records are dropped until the daemon takes one: %s\n", reason).c_str(),
+               stderr);
   }
 }
 

@@ -20,12 +20,15 @@ struct SyslogOptions {
   Formatter Format = FormatText;
   /// How long a daemon may take to connect, and to take a message.
   Duration Patience = 5s;
+  /// A daemon that needs longer for a message counts as failing although it takes it: everybody would wait that long
+  /// for each. One that can't pass its messages on takes them like that.
+  Duration LongestSuccess = 1s;
   tasks::Clock& Clock = tasks::Clock::System();
 };
 
 /// Sends each record as one message to a syslog daemon. When a send fails it connects anew and tries once more. Since
-/// everybody who logs waits for that, a daemon that has failed slowly gets no records for half a minute. Then a task
-/// tries with one of them, while the others are still dropped.
+/// everybody who logs waits for that, a daemon that has failed slowly, or is slow, gets no records for half a minute.
+/// Then a task tries with one of them, while the others are still dropped.
 class SysLogHandler final : public Output {
  public:
   explicit SysLogHandler(SyslogOptions options);

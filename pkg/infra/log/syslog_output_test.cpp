@@ -79,6 +79,23 @@ TEST(Syslog, NobodyWaitsForADaemonThatHangs) {
   EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("SysLogHandler: records are dropped"));
 }
 
+TEST(Syslog, NobodyWaitsForADaemonThatTakesItsTime) {
+  const testkit::TempFolder folder;
+  const auto daemon = MUST(net::ListenPacket({}, net::Network::UnixDatagram, folder / "log"));
+  testkit::ManualClock clock;
+  SysLogHandler handler({.Network = "unix", .Address = folder / "log", .LongestSuccess = 0s, .Clock = clock});
+  ASSERT_OK(handler.Init());
+  testing::internal::CaptureStderr();
+  ASSERT_OK(Send(handler, {"k", 1}));
+  ASSERT_OK(Send(handler, {"k", 2}));
+  clock.Advance(30s);
+  ASSERT_OK(Send(handler, {"k", 3}));
+  for (const std::string_view received : {": k=1\n", ": k=3\n"}) {
+    EXPECT_THAT(Receive(*daemon), testing::HasSubstr(received));
+  }
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("until the daemon takes one: it needed "));
+}
+
 TEST(Syslog, IsUnderstoodByARealDaemon) {
   const testkit::TempFolder folder;
   const int port = testkit::FreePort();
