@@ -172,8 +172,9 @@ response::Response LDAPDebugAPI::GetUserFromLDAP(models::ReqContext& c) const {
     return BadRequest("Validation error. You must specify an username");
   }
   const multildap::FoundUser found = TRY_OR(
-      servers.User(c.Ctx(), login),
-      response::Error(http::StatusNotFound, "No user was found in the LDAP server(s) with that username", error));
+      servers.User(c.Ctx(), login), response::For(error, "Something went wrong while finding the user in LDAP",
+                                                  {{multildap::ErrUserNotFoundOnServers, http::StatusNotFound,
+                                                    "No user was found in the LDAP server(s) with that username"}}));
   logger.Debug("user found", "user", ldap::DumpUser(found.User));
 
   LDAPUserDTO view = ViewOf(found.User, *found.Server);

@@ -180,6 +180,7 @@ TEST_P(LDAPTest, SynchronisesAUser) {
   for (const std::string& servers : {table + down, down + table}) {
     Configure(servers);
     EXPECT_THAT(Sync(id), Says(400, "Something went wrong while finding the user in LDAP"));
+    EXPECT_THAT(admin.Get("/api/admin/ldap/bob"), Says(500, "Something went wrong while finding the user in LDAP"));
     EXPECT_THAT(bob.Get("/api/login/ping"), Answered(200));
   }
 
