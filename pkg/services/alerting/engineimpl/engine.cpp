@@ -66,14 +66,17 @@ Result<> Engine::Run(const Context& ctx) {
     metrics::Ticker gauges(registry);
     Ticker ticker(dependencies.Clock, 1s, gauges);
     int ticks = 0;
+    bool isReadable = false;
     while (const Result<Time> tick = ticker.Wait(ctx)) {
       // A failure costs this tick, and no other.
       tasks::LogIfCaught("Scheduler Panic: stopping alertingTicker", errors::Guard([&] {
                            if (ticks++ % TicksBetweenReads == 0) {
-                             std::vector<Rule> rules =
-                                 FetchRules(ctx, dependencies.Alerts, dependencies.Channels, dependencies.Conditions);
-                             dependencies.Metrics.AlertingActiveAlerts.Set(static_cast<double>(rules.size()));
-                             schedule.Update(std::move(rules));
+                             isReadable = ReadRules(ctx, schedule);
+                           }
+                           // Data sources and channels are read from the same database: without it nothing is worth a
+                           // try. But what runs and what has fired stays known.
+                           if (!isReadable) {
+                             return;
                            }
                            for (const std::shared_ptr<Job>& job : schedule.Tick(*tick)) {
                              Start(ctx, job);
@@ -85,6 +88,17 @@ Result<> Engine::Run(const Context& ctx) {
   limit.Set(ShutdownGrace);
   jobs.Wait().Ignore();
   return ctx.Check();
+}
+
+bool Engine::ReadRules(const Context& ctx, Schedule& schedule) const {
+  Result<std::vector<Rule>> rules =
+      FetchRules(ctx, dependencies.Alerts, dependencies.Channels, dependencies.Conditions);
+  if (!rules) {
+    return false;
+  }
+  dependencies.Metrics.AlertingActiveAlerts.Set(static_cast<double>(rules->size()));
+  schedule.Update(*std::move(rules));
+  return true;
 }
 
 void Engine::Start(const Context& running, const std::shared_ptr<Job>& job) {

@@ -9,11 +9,13 @@
 #include "pkg/models/dashboard.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/role_registry.h"
+#include "pkg/services/alerting/engineimpl/rule_reader.h"
 #include "pkg/services/alerting/testkit/server.h"
 #include "pkg/services/annotations/annotations.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/store.h"
 #include "pkg/services/datasources/datasources.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/legacydata/request_handler.h"
@@ -42,6 +44,26 @@ struct Measured final : legacydata::RequestHandler {
 
   tasks::Queue<bool> Asked{1000};
   std::optional<Result<double>> Value = 1;  ///< Nothing: there is no answer.
+};
+
+/// Nothing but the end of the request ends the wait for them.
+struct SilentAlerts final : AlertStore {
+  Result<std::vector<models::Alert>> GetAllAlertQueryHandler(const Context& ctx) override {
+    EXPECT_LE(ctx.Deadline(), tasks::DeadlineAfter(30s));
+    return ErrDeadlineExceeded;
+  }
+
+  Result<models::Alert> GetAlertById(const Context&, int64_t) override { return ErrAlertNotFound; }
+  Result<std::vector<models::AlertListItemDTO>> HandleAlertsQuery(const Context&, const GetAlertsQuery&) override {
+    return ErrAlertNotFound;
+  }
+  Result<std::vector<models::AlertStateInfoDTO>> GetAlertStatesForDashboard(
+      const Context&, const GetAlertStatesForDashboardQuery&) override {
+    return ErrAlertNotFound;
+  }
+  Result<models::Alert> SetAlertState(const Context&, const SetAlertStateCommand&) override { return ErrAlertNotFound; }
+  Result<int64_t> PauseAlert(const Context&, const PauseAlertCommand&) override { return ErrAlertNotFound; }
+  Result<int64_t> PauseAllAlerts(const Context&, bool) override { return ErrAlertNotFound; }
 };
 
 /// A dashboard whose panel 7 alerts when a value has been above 5 for 7 seconds.
@@ -133,6 +155,8 @@ class Installation {
     }
     return states;
   }
+
+  void Execute(std::string_view statement) const { MUST(graph.SQLStore->NewSession(ctx).Exec(statement)); }
 
   models::Alert Stored() { return MUST(servers[0].Alerts->GetAllAlertQueryHandler(ctx)).at(0); }
 
@@ -273,6 +297,31 @@ TEST_F(EngineTest, EvaluatesNoAlertTwiceAtOnce) {
   }
   Stop();
   EXPECT_FALSE(data.Asked.Poll());
+}
+
+TEST_F(EngineTest, KnowsWhatRunsWhenAlertsCouldNotBeRead) {
+  // Each server has taken the last second before the next one passes. In fifteen it reads the alerts.
+  const auto passSecondBySecond = [this] {
+    for (int second = 0; second < 15; ++second) {
+      clock.AwaitTimers(std::size(servers));
+      Pass(1s);
+    }
+  };
+  data.Value.reset();
+  Start();
+  Pass(2s);
+  AwaitQueries(2);
+  Execute("ALTER TABLE alert RENAME TO away");
+  passSecondBySecond();
+  Execute("ALTER TABLE away RENAME TO alert");
+  passSecondBySecond();
+  Stop();
+  EXPECT_FALSE(data.Asked.Poll()) << "the first evaluations still ran";
+}
+
+TEST_F(EngineTest, GivesASilentDatabaseUp) {
+  SilentAlerts silent;
+  EXPECT_TRUE(FetchRules(ctx, silent, servers[0].Channels.Store, testkit::Conditions).Is(ErrDeadlineExceeded));
 }
 
 TEST_F(EngineTest, TriesAnAlertOutWithoutTraces) {

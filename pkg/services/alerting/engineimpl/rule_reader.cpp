@@ -6,20 +6,26 @@
 #include "pkg/services/alerting/engineimpl/rule_model.h"
 
 namespace lumeris::alerting {
+namespace {
 
-std::vector<Rule> FetchRules(const Context& ctx, AlertStore& alerts, AlertNotificationStore& channels,
-                             const ConditionFactories& conditions) {
+constexpr Duration ReadTimeout = 30s;
+
+}  // namespace
+
+Result<std::vector<Rule>> FetchRules(const Context& ctx, AlertStore& alerts, AlertNotificationStore& channels,
+                                     const ConditionFactories& conditions) {
   static const log::Logger logger = log::New("alerting.ruleReader");
-  const Result<std::vector<models::Alert>> stored = alerts.GetAllAlertQueryHandler(ctx);
+  const CancelScope limited = ctx.WithTimeout(ReadTimeout);
+  const Result<std::vector<models::Alert>> stored = alerts.GetAllAlertQueryHandler(limited);
   if (!stored) {
     logger.Error("Could not load alerts", "error", stored.Err());
-    return {};
+    return stored.Err();
   }
   // Without its channels, a rule would change its state and tell nobody.
-  const Result<ChannelUIDs> uids = channels.GetAlertNotificationUids(ctx, /*orgID=*/0);
+  const Result<ChannelUIDs> uids = channels.GetAlertNotificationUids(limited, /*orgID=*/0);
   if (!uids) {
     logger.Error("Could not load the channels of alerts", "error", uids.Err());
-    return {};
+    return uids.Err();
   }
   std::vector<Rule> rules;
   rules.reserve(stored->size());

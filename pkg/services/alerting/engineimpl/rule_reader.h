@@ -9,9 +9,9 @@ namespace lumeris::alerting {
 class AlertNotificationStore;
 class AlertStore;
 
-/// The rules of all organisations, without those that can't be built. What fails is logged; when nothing can be read,
-/// there are none.
-std::vector<Rule> FetchRules(const Context& ctx, AlertStore& alerts, AlertNotificationStore& channels,
-                             const ConditionFactories& conditions);
+/// The rules of all organisations, without those that can't be built. What fails is logged. A database that hangs is a
+/// failure after half a minute.
+Result<std::vector<Rule>> FetchRules(const Context& ctx, AlertStore& alerts, AlertNotificationStore& channels,
+                                     const ConditionFactories& conditions);
 
 }  // namespace lumeris::alerting
