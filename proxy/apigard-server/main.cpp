@@ -130,9 +130,9 @@ Result<> Serve(std::span<const std::string> arguments, const linelog::LineWriter
   TRY(LogTerminated(log, watch));
   oidc::SignIn signIn(ReadSignInSettings(), transports.DefaultTransport, log, tasks::Clock::System());
   const resolver::Resolver resolver = NewResolver(transports, log);
-  log.Print(Level::Info, "%s starting listening on %s:%d...", ProgramName, address.Host, address.Port);
-  return restserver::ListenAndServe(text::Format("%s:%d", address.Host, address.Port),
-                                    forwarding::NewRouter(signIn, resolver, transports, log));
+  const std::string place = text::Format("%s:%d", addresses::BracketedHost(address.Host), address.Port);
+  log.Print(Level::Info, "%s starting listening on %s...", ProgramName, place);
+  return restserver::ListenAndServe(place, forwarding::NewRouter(signIn, resolver, transports, log));
 }
 
 }  // namespace

@@ -237,6 +237,7 @@ TEST(ProxyProgram, SaysWhyItDoesNotServe) {
       {complete, {"--port", "none"}, 1, R"(invalid value "none" for flag -port)"},
       {complete, {"serve"}, 1, "unexpected argument: serve"},
       {complete, {"--host", "192.0.2.1"}, 1, "[INFO]  apigard-server starting listening on 192.0.2.1:25082...\n"},
+      {complete, {"--host", "2001:db8::1"}, 1, "[INFO]  apigard-server starting listening on [2001:db8::1]:25082...\n"},
       {complete, {"--help"}, 0, "Port Number (default 25082)"},
       {complete, {"-version"}, 0, "apigard-server version 1.0.0\n"},
   };

@@ -20,13 +20,13 @@ std::string ProductURL(const Settings& settings) {
   return GatewayURL(ProductHost(settings), settings("LUMERIS_APIGW_PORT"));
 }
 
-std::string HostInURL(std::string_view host) {
+std::string BracketedHost(std::string_view host) {
   const bool needsBrackets = host.contains(':') && net::ParseIP(host);
   return needsBrackets ? text::Concat("[", host, "]") : std::string(host);
 }
 
 std::string GatewayURL(std::string_view host, std::string_view port) {
-  std::string url = text::Concat("https://", HostInURL(host));
+  std::string url = text::Concat("https://", BracketedHost(host));
   return port == UsualPort ? url : text::Concat(url, ":", port);
 }
 

@@ -16,10 +16,10 @@ std::string ProductHost(const Settings& settings);
 /// Where browsers find the product: `GatewayURL` of its host and LUMERIS_APIGW_PORT.
 std::string ProductURL(const Settings& settings);
 
-/// As a URL has it: an IPv6 address gets brackets if it has none.
-std::string HostInURL(std::string_view host);
+/// As it stands before a port: an IPv6 address gets brackets if it has none.
+std::string BracketedHost(std::string_view host);
 
-/// "https://host:port" with `HostInURL`, without the port if it is 443.
+/// "https://host:port" with `BracketedHost`, without the port if it is 443.
 std::string GatewayURL(std::string_view host, std::string_view port);
 
 /// VTR_URI, or else "https://" and LUMERIS_INTERNAL_IP, with one "/" at the end.

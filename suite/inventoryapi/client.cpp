@@ -16,7 +16,7 @@ DESCRIBE(ElementManager, FIELD(Id, .json = "id,omitempty"), FIELD(Name, .json = 
 
 restclient::Configuration NewConfiguration(const Access& access, http::Client via) {
   return {.BasePath = text::Concat("http://localhost:25083", access.ContextPath),
-          .Host = text::Concat(addresses::HostInURL(access.Host), ":", access.Port),
+          .Host = text::Concat(addresses::BracketedHost(access.Host), ":", access.Port),
           .Scheme = std::string(access.Protocol),
           .HTTPClient = std::move(via)};
 }
