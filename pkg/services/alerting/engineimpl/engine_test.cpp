@@ -9,6 +9,7 @@
 #include "pkg/models/dashboard.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/role_registry.h"
+#include "pkg/services/alerting/engineimpl/notification_service.h"
 #include "pkg/services/alerting/engineimpl/rule_reader.h"
 #include "pkg/services/alerting/testkit/server.h"
 #include "pkg/services/annotations/annotations.h"
@@ -64,6 +65,32 @@ struct SilentAlerts final : AlertStore {
   Result<models::Alert> SetAlertState(const Context&, const SetAlertStateCommand&) override { return ErrAlertNotFound; }
   Result<int64_t> PauseAlert(const Context&, const PauseAlertCommand&) override { return ErrAlertNotFound; }
   Result<int64_t> PauseAllAlerts(const Context&, bool) override { return ErrAlertNotFound; }
+};
+
+/// A recorder that has heard of nothing yet.
+struct OneChannel final : AlertNotificationStore {
+  Result<> SetAlertNotificationStateToComplete(const Context& ctx,
+                                               const SetAlertNotificationStateToCompleteCommand&) override {
+    TimeToNote = ctx.Deadline();
+    return {};
+  }
+
+  Result<ChannelUIDs> GetAlertNotificationUids(const Context&, int64_t) override { return ChannelUIDs(); }
+  Result<std::vector<models::AlertNotification>> GetAlertNotificationsWithUidToSend(
+      const Context&, int64_t, const std::vector<std::string>&) override {
+    return std::vector{models::AlertNotification{
+        .Type = "recorder", .Settings = simplejson::Json(json::Value::Object({{"url", "http://localhost"}}))}};
+  }
+  Result<AlertNotificationState> GetOrCreateAlertNotificationState(const Context&,
+                                                                   const GetOrCreateNotificationStateQuery&) override {
+    return AlertNotificationState();
+  }
+  Result<int64_t> SetAlertNotificationStateToPending(const Context&,
+                                                     const SetAlertNotificationStateToPendingCommand&) override {
+    return 1;
+  }
+
+  Instant TimeToNote;
 };
 
 /// A dashboard whose panel 7 alerts when a value has been above 5 for 7 seconds.
@@ -254,6 +281,21 @@ TEST_F(EngineTest, NotesWhatWasSentAtTheLastMoment) {
   }
   Stop();
   EXPECT_THAT(NotificationStates(), ElementsAre(AlertNotificationStateCompleted));
+}
+
+TEST_F(EngineTest, NotesWhatWasSentInAllTheTimeThatIsLeft) {
+  OneChannel channels;
+  const NotificationService service({.Cfg = *graph.Cfg,
+                                     .Clock = clock,
+                                     .Metrics = *graph.Metrics,
+                                     .Channels = channels,
+                                     .Notifiers = servers[0].Channels.Notifiers,
+                                     .Renderer = servers[0].Pictures});
+  EvalContext evaluation({.State = models::AlertStateAlerting}, clock.Now(), "", &*graph.Dashboards);
+  evaluation.PrevAlertState = models::AlertStateOK;
+  const CancelScope limited = ctx.WithTimeout(1h);
+  ASSERT_OK(service.SendIfNeeded(limited, evaluation));
+  EXPECT_EQ(channels.TimeToNote, limited.Deadline());
 }
 
 TEST_F(EngineTest, TriesAgainAndThenHandlesTheFailure) {

@@ -123,10 +123,14 @@ Result<> NotificationService::Send(const Context& ctx, const EvalContext& evalua
   if (!sent && sent.Err().As<notifications::DeadAddresses>() == nullptr) {
     return {};  // It has logged why.
   }
-  // A channel with several addresses may have reached one of them, and waited for another until the time was over.
-  const CancelScope noting = ctx.Detached().WithTimeout(NotingTimeout);
-  return dependencies.Channels.SetAlertNotificationStateToComplete(noting,
-                                                                   {.ID = needed.State.Id, .Version = *version});
+  const SetAlertNotificationStateToCompleteCommand completion{.ID = needed.State.Id, .Version = *version};
+  Result<> noted = dependencies.Channels.SetAlertNotificationStateToComplete(ctx, completion);
+  if (!noted && ctx.IsDone()) {
+    // A channel with several addresses may have reached one of them, and waited for another until the time was over.
+    const CancelScope late = ctx.Detached().WithTimeout(NotingTimeout);
+    noted = dependencies.Channels.SetAlertNotificationStateToComplete(late, completion);
+  }
+  return noted;
 }
 
 }  // namespace lumeris::alerting
