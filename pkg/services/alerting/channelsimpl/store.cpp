@@ -166,11 +166,17 @@ Result<std::vector<AlertNotification>> ChannelStore::GetAlertNotificationsWithUi
 
 Result<AlertNotificationState> ChannelStore::GetOrCreateAlertNotificationState(
     const Context& ctx, const GetOrCreateNotificationStateQuery& query) {
+  const auto find = [&](DBSession& session) {
+    return session.Get<AlertNotificationState>("org_id = ? AND alert_id = ? AND notifier_id = ?", query.OrgID,
+                                               query.AlertID, query.NotifierID);
+  };
+  // Every evaluation asks. On SQLite a transaction would wait until all others that want to write have had their turn.
+  if (std::optional<AlertNotificationState> stored = TRY(db.FromSession(ctx, find))) {
+    return std::move(*stored);
+  }
   // When another server adds the record first, the store runs this again, and then it is found.
   return db.FromTransaction(ctx, [&](DBSession& session) -> Result<AlertNotificationState> {
-    std::optional<AlertNotificationState> stored = TRY(session.Get<AlertNotificationState>(
-        "org_id = ? AND alert_id = ? AND notifier_id = ?", query.OrgID, query.AlertID, query.NotifierID));
-    if (stored) {
+    if (std::optional<AlertNotificationState> stored = TRY(find(session))) {
       return std::move(*stored);
     }
     AlertNotificationState created{.OrgId = query.OrgID,

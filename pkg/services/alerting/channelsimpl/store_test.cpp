@@ -112,6 +112,14 @@ TEST_P(ChannelStoreTest, FindsTheChannelsOfAnAlert) {
   EXPECT_EQ(all.at({1, standard}), "standard");
 }
 
+TEST_P(ChannelStoreTest, WhoAsksHowFarANotificationIsWaitsForNobodyWhoWrites) {
+  State(7, 1);
+  MUST(store.InTransaction(ctx, [&](const Context&) -> Result<> {
+    const CancelScope limited = ctx.WithTimeout(1min);  // On SQLite others would never have their turn to write.
+    return channels.GetOrCreateAlertNotificationState(limited, {.OrgID = 1, .AlertID = 7, .NotifierID = 1}).Status();
+  }));
+}
+
 TEST_P(ChannelStoreTest, LetsOneServerSendANotification) {
   const int64_t id = Create({.Name = "a"}).Id;
   const auto read = [&](const Context& ctx) {
