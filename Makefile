@@ -72,7 +72,7 @@ check-format:
 
 lint:
 	@scripts/install-packages build lint
-	@cmake -S . -B build-lint -G Ninja --log-level=WARNING $(WITH_CLANG)
+	@cmake -S . -B build-lint -G Ninja --log-level=WARNING -DCMAKE_DISABLE_PRECOMPILE_HEADERS=ON $(WITH_CLANG)
 	@run-clang-tidy-16 -quiet -p build-lint -j $(JOBS) '^(?!.*(_test\.cpp|\.pb\.cc)).*$(ONLY)'
 
 clean:

@@ -38,7 +38,7 @@ class Matcher {
   Result<> WriteJSON(json::Writer& writer) const;
   Result<> ReadJSON(json::Reader& reader);
 
-  bool operator==(const Matcher& other) const { return (*this <=> other) == 0; }
+  bool operator==(const Matcher& other) const { return std::is_eq(*this <=> other); }
   /// The order of lists: by name, then value, then type.
   std::strong_ordering operator<=>(const Matcher& other) const;
 

@@ -19,7 +19,6 @@
 namespace lumeris::api {
 namespace {
 
-using annotations::DeleteParams;
 using annotations::Item;
 using annotations::ItemDTO;
 
