@@ -102,7 +102,8 @@ TEST_F(EmailTest, ThousandsOfAlertsMakeNoMailThatIsTooLarge) {
   for (int count = 0; count < 3000; ++count) {
     const std::string panel = std::to_string(count % 50);
     AddAlert({{"alertname", "Hot"}, {"host", std::to_string(count)}},
-             {{"__alertImageToken__", panel}, {"summary", text::Repeat("hot ", 100)}}, count % 2 == 0 ? 1h : -1s);
+             {{"__alertImageToken__", panel}, {"summary", text::Repeat("hot ", count < 50 ? 25'000 : 100)}},
+             count % 2 == 0 ? 1h : -1s);
   }
   const std::string text = R"({{ template \"default.message\" . }})";
   ASSERT_OK(

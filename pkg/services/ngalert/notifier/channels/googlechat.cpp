@@ -1,3 +1,5 @@
+#include <set>
+
 #include "base/json/json.h"
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
@@ -91,10 +93,11 @@ class GoogleChatNotifier final : public Base {
     googlechat::Card card{.Header = {"Screenshots"}};
     const Time now = environment->Clock.Now();
     size_t size = 0;
-    WithDistinctImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
-      if (image.HasURL()) {
-        const alertmanager::types::Alert& alert = *alerts[index];
-        const std::string caption = text::Format("%s: %s", alert.Status(now), alert.Name());
+    std::set<std::pair<std::string, std::string>> shown;
+    WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
+      const alertmanager::types::Alert& alert = *alerts[index];
+      const std::string caption = text::Format("%s: %s", alert.Status(now), alert.Name());
+      if (image.HasURL() && shown.emplace(caption, image.URL).second) {
         googlechat::Section section{{googlechat::TextParagraph(caption), googlechat::Image(image.URL)}};
         size += MUST(json::Marshal(section)).size();
         if (size > MaxRequestSize / 2) {

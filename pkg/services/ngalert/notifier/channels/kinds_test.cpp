@@ -286,11 +286,11 @@ TEST_F(KindsTest, CutTheTextWhereTheWholeRequestWouldBeRefused) {
       {"kafka", R"({"kafkaRestProxy":"{peer}","kafkaTopic":"t"})", 1'000'000,
        [](const Value& sent) { return sent["records"].At(0)["value"]["details"]; }},
   };
-  Images["public"].URL = "http://images/" + text::Repeat("1", 100);
   for (int count = 0; count < 150; ++count) {
-    AddAlert({{"alertname", "Hot"}, {"host", std::to_string(count)}},
-             {{"__alertImageToken__", "public"}, {"summary", text::Repeat("<hot & höt>\n", 300)}},
-             count == 0 ? -1s : 1h);
+    const std::string host = std::to_string(count);
+    Images[host].URL = text::Concat("http://images/", text::Repeat("1", 100), host);
+    AddAlert({{"alertname", "Hot"}, {"host", host}},
+             {{"__alertImageToken__", host}, {"summary", text::Repeat("<hot & höt>\n", 300)}}, count == 0 ? -1s : 1h);
   }
   for (const auto& [kind, settings, maxSize, getText] : cases) {
     SCOPED_TRACE(kind);
@@ -412,6 +412,15 @@ TEST_F(KindsTest, ShowAPictureOnceThoughManyAlertsShareIt) {
     EXPECT_OK(Notify(kind, settings));
     EXPECT_EQ(text::SplitViews(Calls.Poll()->Body, "http://images/1").size(), 2) << kind;
   }
+
+  // Where a caption belongs to it, each has its own.
+  AddAlert({{"alertname", "Hot"}}, {{"__alertImageToken__", "public"}}, -1s);
+  AddAlert({{"alertname", "Dark"}}, {{"__alertImageToken__", "public"}});
+  EXPECT_OK(Notify("googlechat", R"({"url":"{peer}"})"));
+  EXPECT_THAT(Calls.Poll()->Body,
+              AllOf(HasSubstr("firing: Hot"), HasSubstr("resolved: Hot"), HasSubstr("firing: Dark")));
+  EXPECT_OK(Notify("discord", R"({"url":"{peer}"})"));
+  EXPECT_THAT(Calls.Poll()->Body, HasSubstr(R"("title":"Dark")"));
 }
 
 TEST_F(KindsTest, TeamsGetsAValidCard) {

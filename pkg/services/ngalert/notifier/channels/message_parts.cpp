@@ -47,8 +47,13 @@ std::string_view StatusColor(const ExtendedData& data) {
 }
 
 std::string RenderRequired(TmplText& render, std::string_view text) {
-  std::string rendered = render(text);
-  return text::TrimSpace(rendered).empty() ? render(DefaultTitle) : rendered;
+  // People may define the default title anew, so that it says nothing either.
+  const std::string_view candidates[] = {text, DefaultTitle, R"({{ template "__subject" . }})"};
+  std::string rendered;
+  for (size_t i = 0; i < std::size(candidates) && text::TrimSpace(rendered).empty(); ++i) {
+    rendered = render(candidates[i]);
+  }
+  return rendered;
 }
 
 bool ReportFailure(TmplText& render, const logging::Logger& logger, std::string_view what) {
@@ -114,7 +119,7 @@ Result<std::string> ComposeWithin(size_t limit, std::initializer_list<std::strin
   }
   std::vector<std::string> whole;
   for (const std::string* text : texts) {
-    whole.push_back(*text);
+    whole.push_back(text->substr(0, limit));  // More would never fit.
   }
   const auto composeWith = [&](size_t longest) {
     for (size_t index = 0; index < whole.size(); ++index) {

@@ -21,7 +21,7 @@ void SetDefault(std::string& setting, std::string_view fallback);
 /// "#D63232" for a group that fires, "#36a64f" for one that doesn't any more.
 std::string_view StatusColor(const ExtendedData& data);
 
-/// For a text without which the service refuses the message: the title where the template fails or has nothing to say.
+/// For a text without which the service refuses the message: the title where nothing comes of the template.
 std::string RenderRequired(TmplText& render, std::string_view text);
 
 /// Logs "failed to template WHAT" if a text has failed since the last call, and answers whether one has.

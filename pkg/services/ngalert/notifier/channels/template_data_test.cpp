@@ -6,6 +6,8 @@
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "base/testkit/sandbox.h"
+#include "base/text/strings.h"
+#include "pkg/services/ngalert/notifier/channels/message_parts.h"
 
 namespace lumeris::ngalert::channels {
 namespace {
@@ -14,9 +16,10 @@ using alertmanager::templates::Template;
 using alertmanager::types::LabelSet;
 
 struct Notification {
-  Notification() {
+  /// `own` are the templates of the organisation.
+  explicit Notification(std::string_view own = "") {
     const testkit::TempFolder folder;
-    set = MUST(Template::FromGlobs({{folder.Write("default.tmpl", DefaultTemplateText())}}));
+    set = MUST(Template::FromGlobs({{folder.Write("default.tmpl", text::Concat(DefaultTemplateText(), own))}}));
     set->ExternalURL = MUST(url::Parse("http://host/console/"));
   }
 
@@ -89,6 +92,17 @@ TEST(TemplateData, LinksWhatThereIs) {
     EXPECT_EQ(alert.PanelURL, panel);
     EXPECT_EQ(alert.GeneratorURL, generator);
   }
+}
+
+TEST(TmplText, IsNeverEmptyWhereAServiceNeedsOne) {
+  Notification notification(R"({{ define "default.title" }}{{ .CommonLabels.host }}{{ end }})");
+  notification.Add({{"alertname", "High CPU"}, {"host", "a"}}, {});
+  TmplText render = notification.Text();
+  EXPECT_EQ(RenderRequired(render, "Hot"), "Hot");
+  EXPECT_EQ(RenderRequired(render, " {{ .CommonLabels.rack }}"), "a");
+  notification.Add({{"alertname", "High CPU"}, {"host", "b"}}, {});
+  TmplText renderBoth = notification.Text();
+  EXPECT_THAT(RenderRequired(renderBoth, ""), testing::StartsWith("[FIRING:2] High CPU"));
 }
 
 TEST(TmplText, KeepsTheFirstFailureAndGoesOn) {

@@ -67,7 +67,12 @@ void ContactPointTest::AddAlert(alertmanager::types::LabelSet labels, alertmanag
 
 Result<models::Image> ContactPointTest::GetImage(const Context&, std::string_view token) {
   const auto found = Images.find(token);
-  return found != Images.end() ? Result<models::Image>(found->second) : models::ErrImageMissing;
+  if (found == Images.end()) {
+    return models::ErrImageMissing;
+  }
+  models::Image image = found->second;
+  image.Token = token;
+  return image;
 }
 
 }  // namespace lumeris::ngalert::channels::testkit
