@@ -78,7 +78,7 @@ Result<> Engine::Run(const Context& ctx) {
                            if (!isReadable) {
                              return;
                            }
-                           for (const std::shared_ptr<Job>& job : schedule.Tick(*tick)) {
+                           for (const std::shared_ptr<Job>& job : schedule.Tick(*tick, dependencies.Clock.Now())) {
                              Start(ctx, job);
                            }
                          }));

@@ -12,7 +12,7 @@ const log::Logger& Logger() {
   return logger;
 }
 
-/// By which the clocks of servers may differ, and a tick may be late.
+/// By which the clocks of servers may differ.
 constexpr Duration ClockTolerance = 1min;
 
 void CopyState(const Rule& from, Rule& to) {
@@ -100,20 +100,20 @@ void Schedule::Update(std::vector<Rule> rules) {
   places = std::move(updated);
 }
 
-std::vector<std::shared_ptr<Job>> Schedule::Tick(const Time& tick) {
-  const int64_t now = tick.Unix();
+std::vector<std::shared_ptr<Job>> Schedule::Tick(const Time& tick, const Time& now) {
+  const int64_t second = tick.Unix();
   std::vector<std::shared_ptr<Job>> due;
   for (auto& [id, place] : places) {
-    place.Job->FollowClock(tick);
+    place.Job->FollowClock(now);
     const std::shared_ptr<const Rule> rule = place.Job->Rule();
     if (place.Job->GetRunning() || rule->State == models::AlertStatePaused) {
       continue;
     }
-    if (place.OffsetWait && now % place.Offset == 0) {
+    if (place.OffsetWait && second % place.Offset == 0) {
       place.OffsetWait = false;
       Logger().Debug("Scheduler: Putting job on to exec queue", "name", rule->Name, "id", id);
       due.push_back(place.Job);
-    } else if (now % std::max({rule->Frequency, minIntervalSeconds, int64_t{1}}) == 0) {
+    } else if (second % std::max({rule->Frequency, minIntervalSeconds, int64_t{1}}) == 0) {
       place.OffsetWait = true;
     }
   }

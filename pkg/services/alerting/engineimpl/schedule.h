@@ -50,8 +50,8 @@ class Schedule {
   /// Replaces all rules. The jobs of those that stay are the same ones.
   void Update(std::vector<Rule> rules);
 
-  /// The jobs that are due and neither paused nor running.
-  std::vector<std::shared_ptr<Job>> Tick(const Time& tick);
+  /// The jobs that are due and neither paused nor running. An overdue tick lags behind the clock, which says `now`.
+  std::vector<std::shared_ptr<Job>> Tick(const Time& tick, const Time& now);
 
  private:
   struct Place {

@@ -16,11 +16,15 @@ std::vector<Rule> Rules(int64_t count, int64_t frequency, const models::AlertSta
   return rules;
 }
 
+std::vector<std::shared_ptr<Job>> Tick(Schedule& schedule, int64_t second) {
+  return schedule.Tick(Time::FromUnix(second), Time::FromUnix(second));
+}
+
 /// The seconds up to `end` at which the rule is due.
 std::vector<int64_t> DueAt(Schedule& schedule, int64_t id, int64_t end) {
   std::vector<int64_t> seconds;
   for (int64_t second = 0; second <= end; ++second) {
-    for (const std::shared_ptr<Job>& job : schedule.Tick(Time::FromUnix(second))) {
+    for (const std::shared_ptr<Job>& job : Tick(schedule, second)) {
       if (job->Rule()->ID == id) {
         seconds.push_back(second);
       }
@@ -45,8 +49,8 @@ TEST(Schedule, SpreadsTheRulesOverTheirInterval) {
 TEST(Schedule, PassesOverWhatRunsOrIsPaused) {
   Schedule schedule(1);
   schedule.Update(Rules(2, 1));
-  EXPECT_THAT(schedule.Tick(Time::FromUnix(1)), IsEmpty());
-  const std::vector<std::shared_ptr<Job>> due = schedule.Tick(Time::FromUnix(2));
+  EXPECT_THAT(Tick(schedule, 1), IsEmpty());
+  const std::vector<std::shared_ptr<Job>> due = Tick(schedule, 2);
   ASSERT_EQ(due.size(), 2U);
 
   due[0]->SetRunning(true);
@@ -62,8 +66,10 @@ TEST(Schedule, PassesOverWhatRunsOrIsPaused) {
 
 TEST(Schedule, APendingRuleDoesNotWaitForAClockThatIsPutRight) {
   const Time now = Time::FromUnix(1'000'000);
-  const std::pair<Duration, Duration> cases[] = {{1h, 0s}, {30s, 30s}, {-2min, -2min}};
-  for (const auto& [noted, counted] : cases) {
+  const struct {
+    Duration Noted, Counted, Overdue;
+  } cases[] = {{1h, 0s}, {30s, 30s}, {-2min, -2min}, {0s, 0s, 30min}};
+  for (const auto& [noted, counted, overdue] : cases) {
     std::vector<Rule> rules = Rules(1, 10, models::AlertStatePending);
     rules[0].LastStateChange = now + noted;
     Schedule schedule(1);
@@ -71,7 +77,8 @@ TEST(Schedule, APendingRuleDoesNotWaitForAClockThatIsPutRight) {
       if (second % 10 == 0) {
         schedule.Update(rules);
       }
-      for (const std::shared_ptr<Job>& job : schedule.Tick(now + second * 1s)) {
+      const Time clock = now + second * 1s;
+      for (const std::shared_ptr<Job>& job : schedule.Tick(clock - overdue, clock)) {
         EXPECT_EQ(job->Rule()->LastStateChange, now + counted);
       }
     }
