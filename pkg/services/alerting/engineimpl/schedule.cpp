@@ -1,6 +1,7 @@
 #include "pkg/services/alerting/engineimpl/schedule.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "pkg/infra/log/log.h"
 
@@ -102,6 +103,9 @@ void Schedule::Update(std::vector<Rule> rules) {
 
 std::vector<std::shared_ptr<Job>> Schedule::Tick(const Time& tick, const Time& now) {
   const int64_t second = tick.Unix();
+  // More than one when the clock was set far forward, or the rules could not be read for a while. What became due in
+  // any of them waits for its place from now on.
+  const int64_t passed = std::max<int64_t>(second - std::exchange(lastSecond, second), 1);
   std::vector<std::shared_ptr<Job>> due;
   for (auto& [id, place] : places) {
     place.Job->FollowClock(now);
@@ -113,7 +117,7 @@ std::vector<std::shared_ptr<Job>> Schedule::Tick(const Time& tick, const Time& n
       place.OffsetWait = false;
       Logger().Debug("Scheduler: Putting job on to exec queue", "name", rule->Name, "id", id);
       due.push_back(place.Job);
-    } else if (second % std::max({rule->Frequency, minIntervalSeconds, int64_t{1}}) == 0) {
+    } else if (second % std::max({rule->Frequency, minIntervalSeconds, int64_t{1}}) < passed) {
       place.OffsetWait = true;
     }
   }

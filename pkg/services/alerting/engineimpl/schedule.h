@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -62,6 +63,7 @@ class Schedule {
 
   const int64_t minIntervalSeconds;
   std::map<int64_t, Place> places;
+  int64_t lastSecond = std::numeric_limits<int64_t>::max();  ///< That has ticked: none yet.
 };
 
 }  // namespace lumeris::alerting

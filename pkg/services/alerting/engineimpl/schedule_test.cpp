@@ -46,6 +46,14 @@ TEST(Schedule, SpreadsTheRulesOverTheirInterval) {
   }
 }
 
+TEST(Schedule, MissesNothingWhenTheClockIsSetForward) {
+  Schedule schedule(1);
+  schedule.Update(Rules(1, 3600));
+  EXPECT_THAT(Tick(schedule, 3590), IsEmpty());
+  EXPECT_THAT(Tick(schedule, 7190), IsEmpty());
+  EXPECT_EQ(Tick(schedule, 7191).size(), 1U);
+}
+
 TEST(Schedule, PassesOverWhatRunsOrIsPaused) {
   Schedule schedule(1);
   schedule.Update(Rules(2, 1));
