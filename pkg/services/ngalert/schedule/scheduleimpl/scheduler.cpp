@@ -28,9 +28,6 @@ constexpr Duration ShutdownGrace = 5s;
 /// How long a tick waits for the database when it can go on with the rules that are held.
 constexpr Duration ReadTimeout = 5s;
 
-/// A clock that is set forward brings any number of ticks at once. Beyond these, a rule is evaluated for the last.
-constexpr int MaxPlanned = 2;
-
 /// Thousands of rules are handed over in small groups: waking a thread for each would cost more than it spreads.
 constexpr Duration HandOverPace = 10ms;
 
@@ -71,9 +68,7 @@ uint64_t HashUIDs(const std::vector<AlertRulePtr>& rules) {
 /// All that a rule is while nothing happens to it. At most one task works for it at a time.
 struct Scheduler::Routine {
   bool Registered = false;
-  Time LastTick;                   ///< At which it was still there.
-  int Planned = 0;                 ///< How many of its evaluations are still to be handed over.
-  std::optional<Evaluation> Last;  ///< Takes the place of the last of them.
+  Instant PlannedAt;               ///< For when its last evaluation was planned: none overtakes it.
   std::optional<Evaluation> Next;  ///< Waits for the task of the last one.
 
   bool Busy = false;       ///< A task works for it, or soon will.
@@ -100,11 +95,6 @@ struct Scheduler::Routine {
   }
 };
 
-struct Scheduler::HandOver {
-  Routines::value_type* Entry;
-  schedule::Evaluation Evaluation;
-};
-
 Scheduler::Scheduler(const Dependencies& dependencies)
     : cfg(dependencies.Cfg),
       clock(dependencies.Clock),
@@ -126,11 +116,15 @@ Result<> Scheduler::Run(const Context& ctx) {
   {
     const std::lock_guard lock(mutex);
     running = ctx;
+    lastTick = clock.Now();
   }
   {
     alerting::Ticker ticker(clock, cfg.BaseInterval, metrics.Ticker);
     while (const Result<Time> tick = ticker.Wait(ctx)) {
-      HandleTick(ctx, *tick);
+      // Many are due at once when the clock was set forward or the database is slow. Only the last of them counts.
+      if (clock.Now() - *tick < cfg.BaseInterval) {
+        HandleTick(ctx, *tick);
+      }
     }
   }
   handingOver.Stop();
@@ -154,11 +148,13 @@ void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
 
   const int64_t baseInterval = WholeSeconds(cfg.BaseInterval);
   const int64_t tickNumber = tick.Unix() / baseInterval;
-  std::vector<HandOver> due;
+  std::vector<Evaluation> due;
   std::map<std::string, std::vector<std::string>> rulesWithoutFolder;
   std::vector<AlertRuleKey> gone;
   {
     const std::lock_guard lock(mutex);
+    // More than one when ticks were left out. What was due at any of them is due now.
+    const int64_t passed = std::max<int64_t>(tickNumber - std::exchange(lastTick, tick).Unix() / baseInterval, 1);
     for (const AlertRulePtr& rule : schedulable.Rules) {
       const AlertRuleKey key = rule->GetKey();
       if (rule->IntervalSeconds % baseInterval != 0) {
@@ -170,27 +166,25 @@ void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
         Stop(key);
         continue;
       }
-      Routines::value_type& entry = *routines.try_emplace(key).first;
-      if (!std::exchange(entry.second.Registered, true)) {
+      if (!std::exchange(routines[key].Registered, true)) {
         logger.Debug("alert rule routine started", "rule_uid", key.UID, "org_id", key.OrgID);
       }
-      entry.second.LastTick = tick;
-      if (tickNumber % (rule->IntervalSeconds / baseInterval) != 0) {
+      if (tickNumber % (rule->IntervalSeconds / baseInterval) >= passed) {
         continue;
       }
-      HandOver handOver{&entry, {tick, rule, ""}};
+      Evaluation evaluation{tick, rule, ""};
       if (!cfg.ReservedLabels.IsReservedLabelDisabled(models::FolderTitleLabel)) {
         const auto title = schedulable.FolderTitles.find({rule->OrgID, rule->NamespaceUID});
         if (title != schedulable.FolderTitles.end()) {
-          handOver.Evaluation.FolderTitle = title->second;
+          evaluation.FolderTitle = title->second;
         } else {
           rulesWithoutFolder[rule->NamespaceUID].push_back(rule->UID);
         }
       }
-      due.push_back(std::move(handOver));
+      due.push_back(std::move(evaluation));
     }
     for (const auto& [key, routine] : routines) {
-      if (routine.Registered && routine.LastTick != tick) {
+      if (routine.Registered && Find(schedulable.Rules, key) == schedulable.Rules.end()) {
         gone.push_back(key);
       }
     }
@@ -256,22 +250,16 @@ void Scheduler::ShowSchedulableRules() const {
   metrics.SchedulableAlertRulesHash.Set(static_cast<double>(HashUIDs(schedulable.Rules)));
 }
 
-void Scheduler::Plan(std::vector<HandOver> due) {
+void Scheduler::Plan(std::vector<Evaluation> due) {
   if (due.empty() || cfg.MaxAttempts <= 0) {
     return;
   }
   const Duration step = cfg.BaseInterval / static_cast<int64_t>(due.size());
   Instant at = clock.Monotonic();
-  for (HandOver& handOver : due) {
-    Routine& routine = handOver.Entry->second;
-    if (routine.Planned < MaxPlanned) {
-      ++routine.Planned;
-      routine.Last.reset();
-      planned.emplace(at, std::move(handOver));
-    } else {
-      CountMissed(*handOver.Evaluation.Rule);
-      routine.Last = std::move(handOver.Evaluation);
-    }
+  for (Evaluation& evaluation : due) {
+    Instant& plannedAt = routines.at(evaluation.Rule->GetKey()).PlannedAt;
+    plannedAt = std::max(plannedAt, at);
+    planned.emplace(plannedAt, std::move(evaluation));
     at += step;
   }
   handingOver.Wake();
@@ -283,21 +271,21 @@ void Scheduler::HandOverDue() {
     const std::lock_guard lock(mutex);
     const Instant now = clock.Monotonic();
     while (!planned.empty() && planned.begin()->first <= now) {
-      auto [entry, evaluation] = std::move(planned.extract(planned.begin()).mapped());
-      Routine& routine = entry->second;
-      if (--routine.Planned == 0 && routine.Last) {
-        evaluation = *std::exchange(routine.Last, std::nullopt);
-      }
-      if (!routine.Registered) {
+      Evaluation evaluation = std::move(planned.extract(planned.begin()).mapped());
+      const auto found = routines.find(evaluation.Rule->GetKey());
+      if (found == routines.end() || !found->second.Registered) {
         logger.Debug("scheduled evaluation was canceled because evaluation routine was stopped", "uid",
                      evaluation.Rule->UID, "org", evaluation.Rule->OrgID, "time", evaluation.ScheduledAt);
-      } else if (!routine.IsOutdated(evaluation)) {
+        continue;
+      }
+      Routine& routine = found->second;
+      if (!routine.IsOutdated(evaluation)) {
         if (routine.Next) {
           replacing.push_back(evaluation);
         }
         routine.Next = std::move(evaluation);
+        Proceed(*found);
       }
-      Proceed(*entry);
     }
     if (!planned.empty()) {
       handingOver.WakeAt(std::max(planned.begin()->first, now + HandOverPace));
@@ -331,7 +319,7 @@ void Scheduler::Proceed(Routines::value_type& entry) {
     routine.Busy = true;
     toEvaluate.push_back(&entry);
     CallEvaluator();
-  } else if (!routine.Registered && routine.Planned == 0) {
+  } else if (!routine.Registered) {
     routines.erase(routines.find(entry.first));
   }
 }
@@ -440,7 +428,7 @@ void Scheduler::UpdateAlertRule(const AlertRuleKey& key, int64_t lastVersion) {
     Routine& routine = found->second;
     routine.NewVersion = std::max(routine.NewVersion, lastVersion);
     routine.ToldVersion = std::max(routine.ToldVersion, lastVersion);
-    routine.ToldAfter = routine.LastTick;
+    routine.ToldAfter = lastTick;
     if (routine.Next && routine.IsOutdated(*routine.Next)) {
       routine.Next.reset();
     }
@@ -456,7 +444,6 @@ bool Scheduler::Stop(const AlertRuleKey& key) {
   Routine& routine = found->second;
   routine.Deleted = true;
   routine.NewVersion = routine.ToldVersion = 0;
-  routine.Last.reset();
   routine.Next.reset();
   routine.Evaluating.Cancel(ErrRuleDeleted);
   Proceed(*found);

@@ -41,7 +41,6 @@ class Scheduler final : public ScheduleService {
 
  private:
   struct Routine;
-  struct HandOver;
   using Routines = std::map<models::AlertRuleKey, Routine>;
 
   void HandleTick(const Context& ctx, const Time& tick);
@@ -54,7 +53,7 @@ class Scheduler final : public ScheduleService {
   // These are called with the mutex held.
   void Hold(SchedulableRules read);
   void ShowSchedulableRules() const;
-  void Plan(std::vector<HandOver> due);
+  void Plan(std::vector<Evaluation> due);
   bool Stop(const models::AlertRuleKey& key);
   void Proceed(Routines::value_type& entry);
   /// For the rules that wait. Only one evaluator is on its way at a time, and it calls the next as soon as it runs: so
@@ -74,9 +73,10 @@ class Scheduler final : public ScheduleService {
 
   std::mutex mutex;
   Context running;  ///< That of `Run`.
+  Time lastTick;    ///< Or the start.
   SchedulableRules schedulable;
   Routines routines;
-  std::multimap<Instant, HandOver> planned;
+  std::multimap<Instant, Evaluation> planned;
   std::deque<Routines::value_type*> toEvaluate;
   bool evaluatorComes = false;
   std::deque<Routines::value_type*> toClear;

@@ -222,12 +222,13 @@ TEST_F(SchedulerTest, EvaluatesRulesOnMultiplesOfTheirIntervals) {
 
 TEST_F(SchedulerTest, GoesOnFromAClockThatIsSetFarForward) {
   others.Store("a");
+  others.Store("hourly", 3600);
   Run();
   Tick({1});
   clock.AwaitTimers(1);
   clock.Adjust(24h * 365);
   clock.Advance(cfg.BaseInterval);
-  EXPECT_THAT(Tick({1}), ElementsAre("evaluate a @8760h0m25s +0s"));
+  EXPECT_THAT(Tick({1, 1}), ElementsAre("evaluate a @8760h0m25s +0s", "evaluate hourly @8760h0m25s +5s"));
 }
 
 TEST_F(SchedulerTest, OfManyOverdueTicksTheLastCounts) {
@@ -243,6 +244,25 @@ TEST_F(SchedulerTest, OfManyOverdueTicksTheLastCounts) {
   clock.AwaitTimers(2);
   clock.Advance(5s);
   EXPECT_EQ(others.Next(), "evaluate b @45s +5s");
+}
+
+TEST_F(SchedulerTest, ALaterTickOvertakesNoEarlierOne) {
+  others.Store("a", 20);
+  others.Store("b");
+  Run();
+  Tick({1, 1});
+  Tick({1});
+  clock.AwaitTimers(1);
+  clock.Adjust(7s);
+  clock.Advance(10s);
+  EXPECT_EQ(others.Next(), "evaluate a @25s +7s");  // And b is to follow in five seconds.
+  others.Remove("a");
+  clock.AwaitTimers(2);
+  clock.Advance(3s);  // To the next tick, which is for b alone.
+  EXPECT_EQ(others.Next(), "clear a");
+  clock.Advance(2s);
+  EXPECT_EQ(others.Next(), "evaluate b @35s +2s");
+  EXPECT_THAT(Tick({1}), ElementsAre("evaluate b @45s +0s"));
 }
 
 TEST_F(SchedulerTest, TellsRulesWhoseTheyAre) {
