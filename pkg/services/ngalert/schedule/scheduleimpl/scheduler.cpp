@@ -79,7 +79,7 @@ struct Scheduler::Routine {
   int64_t CurrentVersion = 0;  ///< The one evaluated last; 0 before the first evaluation.
   bool HasStates = true;       ///< An evaluation, or the one before a restart, may have left some.
   int64_t ToldVersion = 0;     ///< The newest of which anybody has told,
-  Time ToldAfter;              ///< and the last tick by then.
+  Time ToldAfter;              ///< and the last tick that had begun by then.
 
   /// Belongs to the task.
   std::shared_ptr<const state::PreparedRule> Prepared;
@@ -137,6 +137,11 @@ Result<> Scheduler::Run(const Context& ctx) {
 void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
   const Instant start = clock.Monotonic();
   metrics.BehindSeconds.Set(Seconds(clock.Now() - tick));
+  Time before = tick;
+  {  // Before the rules are read, because a change that is told meanwhile replaces what this tick finds.
+    const std::lock_guard lock(mutex);
+    std::swap(before, lastTick);
+  }
   const Result<> updated = UpdateSchedulableAlertRules(ctx);
   metrics.UpdateSchedulableAlertRulesDuration.Observe(Seconds(clock.Since(start)));
   if (ctx.IsDone()) {
@@ -154,7 +159,7 @@ void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
   {
     const std::lock_guard lock(mutex);
     // More than one when ticks were left out. What was due at any of them is due now.
-    const int64_t passed = std::max<int64_t>(tickNumber - std::exchange(lastTick, tick).Unix() / baseInterval, 1);
+    const int64_t passed = std::max<int64_t>(tickNumber - before.Unix() / baseInterval, 1);
     for (const AlertRulePtr& rule : schedulable.Rules) {
       const AlertRuleKey key = rule->GetKey();
       if (rule->IntervalSeconds % baseInterval != 0) {

@@ -73,7 +73,7 @@ class Scheduler final : public ScheduleService {
 
   std::mutex mutex;
   Context running;  ///< That of `Run`.
-  Time lastTick;    ///< Or the start.
+  Time lastTick;    ///< That has begun to read the rules; at first the start.
   SchedulableRules schedulable;
   Routines routines;
   std::multimap<Instant, Evaluation> planned;

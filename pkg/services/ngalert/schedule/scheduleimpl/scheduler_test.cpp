@@ -1,5 +1,7 @@
 #include "pkg/services/ngalert/schedule/scheduleimpl/scheduler.h"
 
+#include <functional>
+
 #include "base/crypto/fnv.h"
 #include "base/tasks/queue.h"
 #include "base/testkit/expect.h"
@@ -77,7 +79,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   }
 
   Result<std::vector<models::AlertRuleKeyWithVersion>> GetAlertRulesKeysForScheduling(const Context& ctx) override {
-    const std::lock_guard lock(mutex);
+    std::unique_lock lock(mutex);
     if (StoreFails) {
       return errors::New("disk full");
     }
@@ -88,6 +90,10 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
     std::vector<models::AlertRuleKeyWithVersion> keys;
     for (const auto& [key, rule] : rules) {
       keys.push_back({key, rule->Version});
+    }
+    lock.unlock();
+    if (const auto change = std::exchange(ChangeAfterReading, nullptr)) {
+      change();
     }
     return keys;
   }
@@ -148,6 +154,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   std::atomic<bool> StoreFails = false;
   std::atomic<bool> StoreHangs = false;
   std::atomic<int> FullReads = 0;
+  std::function<void()> ChangeAfterReading;  ///< Comes too late for the scheduler, which has the keys by then.
   int MostClearedAtOnce = 0;
   user::SignedInUser LastUser;
   std::map<int64_t, state::PreparedRulePtr> Prepared;  ///< The last rule of each organisation.
@@ -317,6 +324,20 @@ TEST_F(SchedulerTest, AReplacedVersionIsEvaluatedNoMore) {
   EXPECT_EQ(others.Next(), "clear firing");
   others.Store("firing", 10, 2);
   EXPECT_THAT(Tick({1, 2}), ElementsAre("evaluate a @15s +0s", "evaluate firing @15s +5s", "firing fires"));
+}
+
+TEST_F(SchedulerTest, AVersionThatIsReplacedWhileItIsReadIsEvaluatedNoMore) {
+  const AlertRuleKey key{1, "firing"};
+  others.Store(key.UID);
+  others.Store("z");
+  Run();
+  Tick({2, 1});
+  others.ChangeAfterReading = [&] {
+    others.Store(key.UID, 10, 2);
+    scheduler->UpdateAlertRule(key, 2);
+  };
+  EXPECT_THAT(Tick({2, 1}), ElementsAre("clear firing", "firing ends", "evaluate z @15s +5s"));
+  EXPECT_THAT(Tick({2, 1}), ElementsAre("evaluate firing @25s +0s", "firing fires", "evaluate z @25s +5s"));
 }
 
 TEST_F(SchedulerTest, ABusyRuleTakesTheNewestVersionAfterwards) {
