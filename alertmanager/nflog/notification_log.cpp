@@ -47,20 +47,13 @@ Result<Replica::Records> Decode(std::string_view stream) {
 struct NotificationLog::Core {
   Time Now() const { return Clock.Now().UTC(); }
 
-  /// By the clock of whoever sent it. The timestamp may be later, for it also says which version is the latest.
-  Time SentAt(const Held& entry) const { return entry.ExpiresAt - Options.Retention; }
-
-  /// Under the lock.
-  Result<> Note(nflogpb::Entry entry, const Time& sent) {
-    const std::string key = StateKey(AsText(entry.GroupKey), *entry.Receiver);
-    // A clock may have run ahead when the latest entry was made. The new one must be later all the same, or nobody
-    // would take it.
-    const Replica::RecordPtr latest = Records.Find(key);
-    entry.Timestamp = latest ? std::max(sent, latest->ChangedAt() + 1ns) : sent;
-    const auto noted = std::make_shared<Held>(Held{{.Entry = std::move(entry), .ExpiresAt = sent + Options.Retention}});
+  /// Takes in the latest entry of a group, and tells the others. Under the lock.
+  Result<> Note(Held entry) {
+    const std::string key = StateKey(AsText(entry.Entry->GroupKey), *entry.Entry->Receiver);
+    const auto latest = std::make_shared<Held>(std::move(entry));
     std::string change;
-    TRY(protobuf::AppendToStream<nflogpb::MeshEntry>(change, *noted));
-    Records.TakeIn(key, noted, Now());
+    TRY(protobuf::AppendToStream<nflogpb::MeshEntry>(change, *latest));
+    Records.TakeIn(key, latest, Now());
     Records.Broadcast(std::move(change));
     Maintenance.NoteChange();
     return {};
@@ -90,41 +83,46 @@ NotificationLog::~NotificationLog() = default;
 
 Result<> NotificationLog::Log(const nflogpb::Receiver& receiver, std::string_view groupKey,
                               std::vector<uint64_t> firing, std::vector<uint64_t> resolved) {
+  const Time now = core->Now();
   const std::lock_guard lock(core->Mutex);
-  return core->Note({.GroupKey = ToBytes(groupKey),
-                     .Receiver = receiver,
-                     .FiringAlerts = std::move(firing),
-                     .ResolvedAlerts = std::move(resolved)},
-                    core->Now());
+  // A clock may have run ahead when the latest entry was made. The new one must be later all the same, or nobody would
+  // take it.
+  const Replica::RecordPtr latest = core->Records.Find(StateKey(groupKey, receiver));
+  const Time sent = latest ? std::max(now, latest->ChangedAt() + 1ns) : now;
+  return core->Note({{
+      .Entry = nflogpb::Entry{.GroupKey = ToBytes(groupKey),
+                              .Receiver = receiver,
+                              .Timestamp = sent,
+                              .FiringAlerts = std::move(firing),
+                              .ResolvedAlerts = std::move(resolved)},
+      .ExpiresAt = sent + core->Options.Retention,
+  }});
 }
 
-Result<> NotificationLog::NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
+Result<> NotificationLog::NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& timestamp,
                                    const std::vector<uint64_t>& ended) {
-  const std::string key = StateKey(groupKey, receiver);
   const std::unordered_set<uint64_t> gone(ended.begin(), ended.end());
   const std::lock_guard lock(core->Mutex);
-  const Replica::RecordPtr latest = core->Records.Find(key);
-  if (!latest || core->SentAt(*latest) != sent) {
+  const Replica::RecordPtr latest = core->Records.Find(StateKey(groupKey, receiver));
+  if (!latest || latest->ChangedAt() != timestamp) {
     return {};
   }
-  nflogpb::Entry entry = *latest->Entry;
-  std::erase_if(entry.FiringAlerts, [&](uint64_t alert) { return gone.contains(alert); });
-  entry.ResolvedAlerts.insert(entry.ResolvedAlerts.end(), ended.begin(), ended.end());
-  return core->Note(std::move(entry), std::min(sent, core->Now()));
+  Held noted = *latest;
+  std::erase_if(noted.Entry->FiringAlerts, [&](uint64_t alert) { return gone.contains(alert); });
+  noted.Entry->ResolvedAlerts.insert(noted.Entry->ResolvedAlerts.end(), ended.begin(), ended.end());
+  noted.Entry->Timestamp = timestamp + 1ns;
+  return core->Note(std::move(noted));
 }
 
 Result<std::shared_ptr<const nflogpb::Entry>> NotificationLog::Query(const nflogpb::Receiver& receiver,
                                                                      std::string_view groupKey) const {
   const std::string key = StateKey(groupKey, receiver);
-  std::shared_lock lock(core->Mutex);
+  const std::shared_lock lock(core->Mutex);
   const Replica::RecordPtr latest = core->Records.Find(key);
-  lock.unlock();
   if (!latest) {
     return ErrEntryNotFound;
   }
-  auto entry = std::make_shared<nflogpb::Entry>(*latest->Entry);
-  entry->Timestamp = core->SentAt(*latest);
-  return std::shared_ptr<const nflogpb::Entry>(std::move(entry));
+  return std::shared_ptr<const nflogpb::Entry>(latest, &*latest->Entry);
 }
 
 Result<size_t> NotificationLog::GC() {

@@ -35,8 +35,8 @@ inline constexpr ContextKey<std::vector<uint64_t>> ResolvedAlerts;
 inline constexpr ContextKey<Time> Now;  ///< When the flush was due.
 inline constexpr ContextKey<std::vector<std::string>> MuteTimeIntervals;
 inline constexpr ContextKey<std::vector<std::string>> ActiveTimeIntervals;
-/// Alerts that have ended and are muted. They pass all stages, for the log has to learn of it, or their next beginning
-/// would be no news. But nobody is told.
+/// There if anything is muted. Those of it that have ended pass all stages, though nobody is told: the log has to learn
+/// of it, or their next beginning would be no news.
 inline constexpr ContextKey<std::set<types::Fingerprint>> EndedMuted;
 /// What is known of an alert by now, for those who have waited.
 inline constexpr ContextKey<std::function<types::AlertPtr(const types::AlertPtr&)>> Latest;

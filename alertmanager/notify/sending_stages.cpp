@@ -39,11 +39,14 @@ class LastNotification {
 
   bool AnyFired() const { return !firing.empty(); }
   bool Fired(uint64_t alert) const { return firing.contains(alert); }
+  std::vector<uint64_t> Firing() const { return {firing.begin(), firing.end()}; }
 
   /// An older end that it doesn't name was told before it.
   bool KnowsEnd(uint64_t alert, const Time& end) const {
     return !firing.contains(alert) && (end <= Sent || resolved.contains(alert));
   }
+  /// Of an alert that goes on, as far as this instance knows.
+  bool KnowsLaterEnd(uint64_t alert, const Time& start) const { return resolved.contains(alert) && start <= Sent; }
 
   const Time Sent;  ///< The zero time if there was none.
 
@@ -75,35 +78,38 @@ class DedupStage final : public QuickStage {
     AlertSlice told;
     std::vector<uint64_t> firing;
     std::vector<uint64_t> resolved;
-    std::vector<uint64_t> untold;
+    std::vector<uint64_t> endedUntold;
     bool anyFires = false;
     bool hasNews = false;
     std::string buffer;
     for (types::AlertPtr& alert : alerts) {
       const uint64_t hash = HashAlert(*alert, buffer);
       const bool isMuted = muted != nullptr && muted->contains(alert->Fingerprint());
-      const bool fires = !isMuted && !alert->ResolvedAt(now);
+      const bool othersSawItsEnd = others != nullptr && last.KnowsLaterEnd(hash, alert->StartsAt);
+      const bool fires = !isMuted && !othersSawItsEnd && !alert->ResolvedAt(now);
+      const bool isHeard = fires || (wantsEnds && !isMuted);
       const bool isNews = fires ? !last.Fired(hash) : !last.KnowsEnd(hash, alert->EndsAt);
-      const bool isTold = fires || (isNews && wantsEnds && !isMuted);
       if (others != nullptr && others->Turned.contains(alert->Fingerprint())) {
         anyFires |= last.Fired(hash);  // It counts as they told it last, for they wait less.
-      } else if (isNews && !isTold) {
-        untold.push_back(hash);
-      } else {
+      } else if (isHeard) {
         anyFires |= fires;
         hasNews |= isNews;
+      } else if (last.Fired(hash)) {
+        endedUntold.push_back(hash);
       }
       (fires ? firing : resolved).push_back(hash);
-      if (isTold) {
+      if (isHeard && (fires || isNews)) {
         told.push_back(std::move(alert));
       }
     }
-    if (!untold.empty() || last.Sent > now) {
-      // Nobody needs to hear of these ends, but the log must learn of them, or the next beginning would be no news. And
-      // if a clock was wrong, that puts the time right from which the next reminder counts.
-      TRY(log.NoteEnds(receiver, groupKey, last.Sent, untold));
+    if (told.empty() && !anyFires && muted == nullptr) {
+      endedUntold = last.Firing();  // With those whose end got lost, as when a server was restarted.
     }
-    const bool isDue = anyFires ? hasNews || last.Sent < now - repeatInterval : hasNews && last.AnyFired();
+    if (!endedUntold.empty()) {
+      // The log must learn of it, or the next time that they begin would be no news.
+      TRY(log.NoteEnds(receiver, groupKey, last.Sent, endedUntold));
+    }
+    const bool isDue = anyFires ? hasNews || last.Sent < now - repeatInterval : last.AnyFired();
     if (!isDue) {
       return Passed{ctx, {}};
     }

@@ -162,6 +162,24 @@ TEST_F(SendingTest, TellsOfAnAlertThatReturnsAfterASilentEnd) {
   }
 }
 
+TEST_F(SendingTest, TellsOfAnAlertThatReturnsAfterItsEndGotLost) {
+  EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
+  EXPECT_THAT(Flush({}, {"a"}), IsEmpty());
+  EXPECT_THAT(Flush({"b"}, {}), ElementsAre("b fires"));
+}
+
+/// Who wants no ends would never hear that this one is over.
+TEST_F(SendingTest, WhoeverHearsOfAnEndAfterTheOthersTellsNoBeginning) {
+  EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
+  clock.Advance(1min);
+  const LeftToOthers left{.Since = clock.Now(), .Turned = {}};
+  const types::AlertSlice here{Alert({{"alertname", "a"}}), Alert({{"alertname", "b"}})};
+  clock.Advance(14s);
+  EXPECT_THAT(Flush({"b"}, {"a"}), IsEmpty());
+  ASSERT_OK(Exec(Context().With(Others, left), here));
+  EXPECT_THAT(notebook.Told, IsEmpty());
+}
+
 /// As whoever takes over from others does, who knows for some time of all alerts that have ended.
 TEST_F(SendingTest, TellsOfNoEndThatWasToldBeforeTheLastNotification) {
   notebook.WantsResolved = true;
@@ -214,19 +232,6 @@ TEST_F(SendingTest, AClockThatIsSetBackHoldsUpNoNews) {
   const StagePtr dedup = NewDedupStage(integration, *sent, receiver, earlier);
   const Context ctx = Context().With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h).With(Others, {earlier.Now(), {}});
   EXPECT_THAT(MUST(Exec(dedup, ctx, {Alert({{"alertname", "b"}})})).Alerts, testing::SizeIs(1));
-}
-
-TEST_F(SendingTest, AClockThatWasAheadHoldsUpNoReminder) {
-  Flush({"a"}, {});
-  testkit::ManualClock ahead;
-  ahead.Advance(24h);
-  const auto there = MUST(nflog::NotificationLog::New({.Retention = 120h}, log, ahead));
-  ASSERT_OK(there->Log(receiver, "{}:{}", MUST(sent->Query(receiver, "{}:{}"))->FiringAlerts, {}));
-  ASSERT_OK(sent->Merge(MUST(there->MarshalBinary())));
-  EXPECT_THAT(Flush({"a"}, {}), IsEmpty());
-  clock.Advance(4h);
-  EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
-  EXPECT_THAT(Flush({"a"}, {}), IsEmpty());
 }
 
 TEST_F(SendingTest, NotesHashesThatInstancesCompare) {

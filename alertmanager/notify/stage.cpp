@@ -111,17 +111,19 @@ class GossipSettleStage final : public Stage {
 Stage::Passed Mute(const Context& ctx, AlertSlice alerts, const std::function<bool(const types::Alert&)>& isMuted) {
   const std::set<types::Fingerprint>* before = ctx.Value(EndedMuted);
   std::set<types::Fingerprint> ended = before != nullptr ? *before : std::set<types::Fingerprint>();
+  bool anyMuted = before != nullptr;
   std::erase_if(alerts, [&](const types::AlertPtr& alert) {
     if (!isMuted(*alert)) {
       return false;
     }
+    anyMuted = true;
     const bool fires = alert->EndsAt.IsZero();
     if (!fires) {
       ended.insert(alert->Fingerprint());
     }
     return fires;
   });
-  return {ended.empty() ? ctx : ctx.With(EndedMuted, std::move(ended)), std::move(alerts)};
+  return {anyMuted ? ctx.With(EndedMuted, std::move(ended)) : ctx, std::move(alerts)};
 }
 
 class MuteStage final : public QuickStage {
