@@ -70,6 +70,14 @@ Result<std::unique_ptr<net::Conn>> DialDaemon(const Context& ctx, const SyslogOp
   return errors::New("no syslog daemon listens on this machine");
 }
 
+/// Answers when it began: that connecting took its time says nothing of the next message.
+Result<Instant> Write(const Context& ctx, net::Conn& connection, const SyslogOptions& options,
+                      std::string_view message) {
+  const Instant start = tasks::Clock::System().Monotonic();
+  TRY(connection.Write(ctx.WithTimeout(options.Patience), message));
+  return start;
+}
+
 }  // namespace
 
 SysLogHandler::SysLogHandler(SyslogOptions options)
@@ -100,9 +108,9 @@ Result<> SysLogHandler::Log(Record record) {
     return {};
   }
   const Instant start = tasks::Clock::System().Monotonic();
-  Result<> sent = Send(message);
-  Judge(sent, start);
-  return sent;
+  const Result<Instant> sent = Send(message);
+  Judge(sent.Status(), sent.Or(start));
+  return sent.Status();
 }
 
 Result<> SysLogHandler::Close() {
@@ -113,29 +121,31 @@ Result<> SysLogHandler::Close() {
   return {};
 }
 
-Result<> SysLogHandler::Send(std::string_view message) {
-  if (connection && connection->Write(Context().WithTimeout(options.Patience), message)) {
-    return {};
+Result<Instant> SysLogHandler::Send(std::string_view message) {
+  if (connection) {
+    if (const Result<Instant> sent = Write({}, *connection, options, message)) {
+      return sent;
+    }
   }
   // A part of the message may be out: nothing must follow it on the old connection.
   connection.reset();
   auto fresh = TRY(DialDaemon({}, options));
-  TRY(fresh->Write(Context().WithTimeout(options.Patience), message));
+  const Instant start = TRY(Write({}, *fresh, options, message));
   connection = std::move(fresh);
-  return {};
+  return start;
 }
 
 void SysLogHandler::Probe(const Context& ctx) {
   const Instant start = tasks::Clock::System().Monotonic();
   // Nobody else touches the message while it is there.
   auto fresh = DialDaemon(ctx, options);
-  const Result<> sent = fresh ? (*fresh)->Write(ctx.WithTimeout(options.Patience), probing) : fresh.Status();
+  const Result<Instant> sent = fresh ? Write(ctx, **fresh, options, probing) : Result<Instant>(fresh.Err());
   std::scoped_lock lock(mutex);
   probing.clear();
   if (sent && !closed) {
     connection = std::move(*fresh);
   }
-  Judge(sent, start);
+  Judge(sent.Status(), sent.Or(start));
 }
 
 void SysLogHandler::Judge(const Result<>& outcome, Instant start) {

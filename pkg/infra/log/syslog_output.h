@@ -40,7 +40,8 @@ class SysLogHandler final : public Output {
   Result<> Close() override;
 
  private:
-  Result<> Send(std::string_view message);
+  /// Answers when the daemon began to take it.
+  Result<Instant> Send(std::string_view message);
   void Probe(const Context& ctx);
   /// Notes how a try has ended that began at `start` by the system's clock.
   void Judge(const Result<>& outcome, Instant start);

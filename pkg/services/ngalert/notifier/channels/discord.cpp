@@ -1,5 +1,3 @@
-#include <set>
-
 #include "base/http/multipart/writer.h"
 #include "base/json/json.h"
 #include "base/text/numbers.h"
@@ -96,12 +94,8 @@ class DiscordNotifier final : public Base {
   std::vector<DiscordAttachment> ConstructAttachments(const Context& ctx,
                                                       const alertmanager::types::AlertSlice& alerts) const {
     std::vector<DiscordAttachment> attachments;
-    std::set<std::pair<std::string, std::string>> shown;
-    WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
+    WithDistinctImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
       DiscordAttachment attachment{.AlertName = std::string(alerts[index]->Name())};
-      if (!shown.emplace(attachment.AlertName, image.Token).second) {
-        return true;
-      }
       if (image.HasURL()) {
         attachment.URL = image.URL;
       } else if (image.HasPath()) {

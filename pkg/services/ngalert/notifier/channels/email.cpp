@@ -53,10 +53,10 @@ class EmailNotifier final : public Base {
     ReportFailure(render, logger, "email message");
 
     ExtendedData& data = render.Data;
-    const size_t longest = MaxAnnotationsSize / std::clamp<size_t>(alerts.size(), 1, MaxShownAlerts);
+    const size_t sizeOfEach = MaxAnnotationsSize / std::clamp<size_t>(alerts.size(), 1, MaxShownAlerts);
     for (const std::shared_ptr<ExtendedAlert>& alert : data.Alerts) {
       for (auto& [name, value] : alert->Annotations) {
-        value = CutToBytes(std::move(value), longest);
+        value = CutToBytes(std::move(value), sizeOfEach / alert->Annotations.size());
       }
     }
     url::URL firingAlerts = environment->Template.ExternalURL;
@@ -85,9 +85,9 @@ class EmailNotifier final : public Base {
   // Many servers refuse a mail of over 10 MB, or a header of over 64 KB.
   static constexpr size_t MaxSubjectLength = 1000;
   static constexpr size_t MaxMessageSize = 500'000;
-  static constexpr size_t MaxAnnotationsSize = 2'000'000;
+  static constexpr size_t MaxAnnotationsSize = 1'000'000;
   static constexpr size_t MaxShownAlerts = 1000;  ///< The template leaves out the others.
-  static constexpr size_t MaxEmbeddedSize = 4'000'000;
+  static constexpr size_t MaxEmbeddedSize = 3'000'000;
 
   /// Links an image that everybody can fetch, and encloses any other while there is `room`. Alerts of one panel share
   /// their image.

@@ -102,7 +102,9 @@ TEST_F(EmailTest, ThousandsOfAlertsMakeNoMailThatIsTooLarge) {
   for (int count = 0; count < 3000; ++count) {
     const std::string panel = std::to_string(count % 50);
     AddAlert({{"alertname", "Hot"}, {"host", std::to_string(count)}},
-             {{"__alertImageToken__", panel}, {"summary", text::Repeat("hot ", count < 50 ? 25'000 : 100)}},
+             {{"__alertImageToken__", panel},
+              {"summary", text::Repeat("hot ", count < 50 ? 25'000 : 100)},
+              {"more", text::Repeat("hot ", 500)}},
              count % 2 == 0 ? 1h : -1s);
   }
   const std::string text = R"({{ template \"default.message\" . }})";
@@ -114,7 +116,7 @@ TEST_F(EmailTest, ThousandsOfAlertsMakeNoMailThatIsTooLarge) {
   const notifications::Message mail =
       MUST(MUST(notifications::MailTemplates::Load(cfg)).BuildEmailMessage(cfg, Mails.at(0)));
   EXPECT_EQ(mail.Subject.size(), 1000);
-  EXPECT_EQ(mail.EmbeddedFiles.size(), 20);
+  EXPECT_EQ(mail.EmbeddedFiles.size(), 15);
   size_t size = mail.EmbeddedFiles.size() * 200'000 * 4 / 3;
   for (const auto& [type, body] : mail.Body) {
     size += body.size();

@@ -413,14 +413,12 @@ TEST_F(KindsTest, ShowAPictureOnceThoughManyAlertsShareIt) {
     EXPECT_EQ(text::SplitViews(Calls.Poll()->Body, "http://images/1").size(), 2) << kind;
   }
 
-  // Where a caption belongs to it, each has its own.
+  // Where a caption says whether the alert fires, each has its own.
   AddAlert({{"alertname", "Hot"}}, {{"__alertImageToken__", "public"}}, -1s);
   AddAlert({{"alertname", "Dark"}}, {{"__alertImageToken__", "public"}});
   EXPECT_OK(Notify("googlechat", R"({"url":"{peer}"})"));
   EXPECT_THAT(Calls.Poll()->Body,
               AllOf(HasSubstr("firing: Hot"), HasSubstr("resolved: Hot"), HasSubstr("firing: Dark")));
-  EXPECT_OK(Notify("discord", R"({"url":"{peer}"})"));
-  EXPECT_THAT(Calls.Poll()->Body, HasSubstr(R"("title":"Dark")"));
 }
 
 TEST_F(KindsTest, TeamsGetsAValidCard) {

@@ -67,12 +67,7 @@ void ContactPointTest::AddAlert(alertmanager::types::LabelSet labels, alertmanag
 
 Result<models::Image> ContactPointTest::GetImage(const Context&, std::string_view token) {
   const auto found = Images.find(token);
-  if (found == Images.end()) {
-    return models::ErrImageMissing;
-  }
-  models::Image image = found->second;
-  image.Token = token;
-  return image;
+  return found != Images.end() ? Result<models::Image>(found->second) : models::ErrImageMissing;
 }
 
 }  // namespace lumeris::ngalert::channels::testkit
