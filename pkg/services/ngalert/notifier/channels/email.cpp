@@ -44,20 +44,18 @@ class EmailNotifier final : public Base {
                                                   .SingleEmail = config.SingleEmail,
                                                   .Template = "ng_alert_notification",
                                                   .Subject = CutToCharacters(render(config.Subject), MaxSubjectLength)};
-    size_t room = MaxEmbeddedSize;
+    size_t roomForImages = MaxEmbeddedSize;
     WithStoredImages(ctx, logger, environment->ImageStore, alerts, [&](size_t index, const models::Image& image) {
-      Show(image, *render.Data.Alerts[index], command.EmbeddedFiles, room);
+      Show(image, *render.Data.Alerts[index], command.EmbeddedFiles, roomForImages);
       return true;
     });
     const std::string message = CutToBytes(render(config.Message), MaxMessageSize);
     ReportFailure(render, logger, "email message");
 
     ExtendedData& data = render.Data;
-    const size_t sizeOfEach = MaxAnnotationsSize / std::clamp<size_t>(alerts.size(), 1, MaxShownAlerts);
+    const size_t room = MaxAnnotationsSize / std::clamp<size_t>(alerts.size(), 1, MaxShownAlerts);
     for (const std::shared_ptr<ExtendedAlert>& alert : data.Alerts) {
-      for (auto& [name, value] : alert->Annotations) {
-        value = CutToBytes(std::move(value), sizeOfEach / alert->Annotations.size());
-      }
+      ShortenAnnotations(alert->Annotations, room);
     }
     url::URL firingAlerts = environment->Template.ExternalURL;
     firingAlerts.Path = path::Join(firingAlerts.Path, "/alerting/list");
@@ -88,6 +86,19 @@ class EmailNotifier final : public Base {
   static constexpr size_t MaxAnnotationsSize = 1'000'000;
   static constexpr size_t MaxShownAlerts = 1000;  ///< The template leaves out the others.
   static constexpr size_t MaxEmbeddedSize = 3'000'000;
+
+  /// Only if together they are longer than that.
+  static void ShortenAnnotations(alertmanager::templates::KV& annotations, size_t room) {
+    size_t size = 0;
+    for (const auto& [name, value] : annotations) {
+      size += value.size();
+    }
+    if (size > room) {
+      for (auto& [name, value] : annotations) {
+        value = CutToBytes(std::move(value), std::max<size_t>(room / annotations.size(), 100));
+      }
+    }
+  }
 
   /// Links an image that everybody can fetch, and encloses any other while there is `room`. Alerts of one panel share
   /// their image.
