@@ -47,6 +47,11 @@ Result<Replica::Records> Decode(std::string_view stream) {
 struct NotificationLog::Core {
   Time Now() const { return Clock.Now().UTC(); }
 
+  /// The timestamp also says which version is the latest, so after a clock was ahead it lies in the future.
+  Time SentAt(const Held& entry) const {
+    return entry.ChangedAt() <= Now() ? entry.ChangedAt() : entry.ExpiresAt - Options.Retention;
+  }
+
   /// Takes in the latest entry of a group, and tells the others. Under the lock.
   Result<> Note(Held entry) {
     const std::string key = StateKey(AsText(entry.Entry->GroupKey), *entry.Entry->Receiver);
@@ -88,41 +93,45 @@ Result<> NotificationLog::Log(const nflogpb::Receiver& receiver, std::string_vie
   // A clock may have run ahead when the latest entry was made. The new one must be later all the same, or nobody would
   // take it.
   const Replica::RecordPtr latest = core->Records.Find(StateKey(groupKey, receiver));
-  const Time sent = latest ? std::max(now, latest->ChangedAt() + 1ns) : now;
+  const Time timestamp = latest ? std::max(now, latest->ChangedAt() + 1ns) : now;
   return core->Note({{
       .Entry = nflogpb::Entry{.GroupKey = ToBytes(groupKey),
                               .Receiver = receiver,
-                              .Timestamp = sent,
+                              .Timestamp = timestamp,
                               .FiringAlerts = std::move(firing),
                               .ResolvedAlerts = std::move(resolved)},
-      .ExpiresAt = sent + core->Options.Retention,
+      .ExpiresAt = now + core->Options.Retention,
   }});
 }
 
-Result<> NotificationLog::NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& timestamp,
+Result<> NotificationLog::NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
                                    const std::vector<uint64_t>& ended) {
   const std::unordered_set<uint64_t> gone(ended.begin(), ended.end());
   const std::lock_guard lock(core->Mutex);
   const Replica::RecordPtr latest = core->Records.Find(StateKey(groupKey, receiver));
-  if (!latest || latest->ChangedAt() != timestamp) {
+  if (!latest || core->SentAt(*latest) != sent) {
     return {};
   }
   Held noted = *latest;
   std::erase_if(noted.Entry->FiringAlerts, [&](uint64_t alert) { return gone.contains(alert); });
   noted.Entry->ResolvedAlerts.insert(noted.Entry->ResolvedAlerts.end(), ended.begin(), ended.end());
-  noted.Entry->Timestamp = timestamp + 1ns;
+  noted.Entry->Timestamp = latest->ChangedAt() + 1ns;
+  noted.ExpiresAt = std::min(sent, core->Now()) + core->Options.Retention;
   return core->Note(std::move(noted));
 }
 
 Result<std::shared_ptr<const nflogpb::Entry>> NotificationLog::Query(const nflogpb::Receiver& receiver,
                                                                      std::string_view groupKey) const {
   const std::string key = StateKey(groupKey, receiver);
-  const std::shared_lock lock(core->Mutex);
+  std::shared_lock lock(core->Mutex);
   const Replica::RecordPtr latest = core->Records.Find(key);
+  lock.unlock();
   if (!latest) {
     return ErrEntryNotFound;
   }
-  return std::shared_ptr<const nflogpb::Entry>(latest, &*latest->Entry);
+  auto entry = std::make_shared<nflogpb::Entry>(*latest->Entry);
+  entry->Timestamp = core->SentAt(*latest);
+  return std::shared_ptr<const nflogpb::Entry>(std::move(entry));
 }
 
 Result<size_t> NotificationLog::GC() {

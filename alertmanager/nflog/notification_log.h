@@ -27,7 +27,7 @@ class NotificationLog final : public cluster::State {
  public:
   struct Options {
     std::string SnapshotFile;  ///< Read at once if it exists. May be empty.
-    Duration Retention{};      ///< How long an entry is kept after its notification.
+    Duration Retention{};      ///< How long an entry is kept after its notification. The same on all instances.
   };
 
   /// `logger` and `clock` must outlive the log.
@@ -39,12 +39,12 @@ class NotificationLog final : public cluster::State {
   Result<> Log(const nflogpb::Receiver& receiver, std::string_view groupKey, std::vector<uint64_t> firing,
                std::vector<uint64_t> resolved);
 
-  /// Notes that alerts have ended since the notification with that timestamp, though nobody was told. It stays the
-  /// latest one, at nearly the same time. Does nothing if there is a newer one.
-  Result<> NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& timestamp,
+  /// Notes that alerts have ended since the notification that `Query` gave with that timestamp, though nobody was told.
+  /// Does nothing if there is a later one. What seems to come from the future counts as sent now.
+  Result<> NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
                     const std::vector<uint64_t>& ended);
 
-  /// The latest notification of a group to an integration, or `ErrEntryNotFound`.
+  /// The latest notification of a group to an integration, or `ErrEntryNotFound`. Its timestamp says when it was sent.
   Result<std::shared_ptr<const nflogpb::Entry>> Query(const nflogpb::Receiver& receiver,
                                                       std::string_view groupKey) const;
 

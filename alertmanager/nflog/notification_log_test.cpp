@@ -79,7 +79,7 @@ TEST(NotificationLog, IsSharedByInstances) {
   EXPECT_THAT(*there.Firing(), ElementsAre(3));
   ASSERT_OK(here.Store->Merge(there.Sent[1]));
   EXPECT_THAT(*here.Firing(), ElementsAre(3));
-  EXPECT_EQ(MUST(here.Store->Query(Mail, "a:b"))->Timestamp, here.Clock.Now() + 1ns);
+  EXPECT_EQ(MUST(here.Store->Query(Mail, "a:b"))->Timestamp, there.Clock.Now());
 
   Instance late;
   late.Clock.Advance(2h);
@@ -99,7 +99,7 @@ TEST(NotificationLog, LearnsOfEndsThatNobodyWasTold) {
   const Entry latest = *MUST(there.Store->Query(Mail, "a:b"));
   EXPECT_THAT(latest.FiringAlerts, ElementsAre(2));
   EXPECT_THAT(latest.ResolvedAlerts, ElementsAre(3, 1));
-  EXPECT_EQ(latest.Timestamp, sent + 1ns);
+  EXPECT_EQ(latest.Timestamp, sent);
 
   // Whoever has told of them since knows better.
   ASSERT_OK(here.Store->Log(Mail, "a:b", {1}, {}));

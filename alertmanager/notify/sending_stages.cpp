@@ -67,9 +67,9 @@ class DedupStage final : public QuickStage {
     const LastNotification last(*log.Query(receiver, groupKey).Or(std::make_shared<const nflogpb::Entry>()));
     const Time now = clock.Now();
     const LeftToOthers* others = ctx.Value(Others);
-    // Whoever has told of the group since then has told of all that there was. What seems to come from the future says
-    // only that a clock was wrong.
-    if (others != nullptr && last.Sent > others->Since && last.Sent <= now) {
+    const bool wasClockWrong = last.Sent > now;
+    // Whoever has told of the group since then has told of all that there was.
+    if (others != nullptr && last.Sent > others->Since && !wasClockWrong) {
       return Passed{ctx, {}};
     }
 
@@ -85,7 +85,7 @@ class DedupStage final : public QuickStage {
     for (types::AlertPtr& alert : alerts) {
       const uint64_t hash = HashAlert(*alert, buffer);
       const bool isMuted = muted != nullptr && muted->contains(alert->Fingerprint());
-      const bool othersSawItsEnd = others != nullptr && last.KnowsLaterEnd(hash, alert->StartsAt);
+      const bool othersSawItsEnd = others != nullptr && !wasClockWrong && last.KnowsLaterEnd(hash, alert->StartsAt);
       const bool fires = !isMuted && !othersSawItsEnd && !alert->ResolvedAt(now);
       const bool isHeard = fires || (wantsEnds && !isMuted);
       const bool isNews = fires ? !last.Fired(hash) : !last.KnowsEnd(hash, alert->EndsAt);
@@ -102,11 +102,12 @@ class DedupStage final : public QuickStage {
         told.push_back(std::move(alert));
       }
     }
-    if (told.empty() && !anyFires && muted == nullptr) {
+    if (told.empty() && !anyFires && muted == nullptr && others == nullptr) {
       endedUntold = last.Firing();  // With those whose end got lost, as when a server was restarted.
     }
-    if (!endedUntold.empty()) {
-      // The log must learn of it, or the next time that they begin would be no news.
+    if (!endedUntold.empty() || wasClockWrong) {
+      // The log must learn of the ends, or the next time that they begin would be no news, and of the right time, from
+      // which the next reminder counts.
       TRY(log.NoteEnds(receiver, groupKey, last.Sent, endedUntold));
     }
     const bool isDue = anyFires ? hasNews || last.Sent < now - repeatInterval : last.AnyFired();

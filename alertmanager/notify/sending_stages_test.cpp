@@ -180,6 +180,14 @@ TEST_F(SendingTest, WhoeverHearsOfAnEndAfterTheOthersTellsNoBeginning) {
   EXPECT_THAT(notebook.Told, IsEmpty());
 }
 
+/// It may not have heard yet of what they were told.
+TEST_F(SendingTest, WhoeverHasWaitedEndsNothingForTheOthers) {
+  EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
+  clock.Advance(1min);
+  ASSERT_OK(Exec(Context().With(Others, {.Since = clock.Now(), .Turned = {}}), {Alert({{"alertname", "b"}}, false)}));
+  EXPECT_THAT(Flush({"a"}, {}), IsEmpty());
+}
+
 /// As whoever takes over from others does, who knows for some time of all alerts that have ended.
 TEST_F(SendingTest, TellsOfNoEndThatWasToldBeforeTheLastNotification) {
   notebook.WantsResolved = true;
@@ -232,6 +240,19 @@ TEST_F(SendingTest, AClockThatIsSetBackHoldsUpNoNews) {
   const StagePtr dedup = NewDedupStage(integration, *sent, receiver, earlier);
   const Context ctx = Context().With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h).With(Others, {earlier.Now(), {}});
   EXPECT_THAT(MUST(Exec(dedup, ctx, {Alert({{"alertname", "b"}})})).Alerts, testing::SizeIs(1));
+}
+
+TEST_F(SendingTest, AClockThatWasAheadHoldsUpNoReminder) {
+  Flush({"a"}, {});
+  testkit::ManualClock ahead;
+  ahead.Advance(24h);
+  const auto there = MUST(nflog::NotificationLog::New({.Retention = 120h}, log, ahead));
+  ASSERT_OK(there->Log(receiver, "{}:{}", MUST(sent->Query(receiver, "{}:{}"))->FiringAlerts, {}));
+  ASSERT_OK(sent->Merge(MUST(there->MarshalBinary())));
+  EXPECT_THAT(Flush({"a"}, {}), IsEmpty());
+  clock.Advance(4h);
+  EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
+  EXPECT_THAT(Flush({"a"}, {}), IsEmpty());
 }
 
 TEST_F(SendingTest, NotesHashesThatInstancesCompare) {
