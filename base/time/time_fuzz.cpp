@@ -40,7 +40,8 @@ void CheckArithmetic(std::string_view bytes, const Zone& zone) {
     const auto count = static_cast<int>(numbers[2]);
     const Time time = Time::FromUnix(numbers[0], numbers[1]).In(zone);
     Require(!(time + span).Truncate(span).AddDate(count, count, count).String().empty());
-    Require(time - time == 0s);
+    const Time same = time;
+    Require(same - time == 0s);
   }
 }
 
