@@ -56,7 +56,9 @@ Result<std::vector<std::shared_ptr<Plugin>>> Loader::Load(const Context& ctx, co
     if (plugin->IsApp()) {
       SetDefaultNavigation(*plugin);
     }
-    if (const auto parent = plugin->Parent.lock(); parent && parent->IsApp()) {
+    // Inside an app that was refused it has its own addresses, for the app's lead nowhere.
+    if (const auto parent = plugin->Parent.lock();
+        parent && parent->IsApp() && std::ranges::find(plugins, parent) != plugins.end()) {
       JoinApp(*plugin, *parent);
     }
   }

@@ -150,6 +150,16 @@ TEST_F(LoaderTest, CompletesTheRecord) {
   EXPECT_EQ(nested->Module, "plugins/app/datasource/module");
 }
 
+TEST_F(LoaderTest, InsideARefusedAppAPluginHasItsOwnAddresses) {
+  Write("shop", "shop", "app");
+  Write("shop/nested", "nested", "panel");
+  EXPECT_THAT(MUST(Load(ClassExternal)), ElementsAre("nested"));
+  const auto nested = Loaded("nested");
+  EXPECT_EQ(nested->BaseURL, "public/plugins/nested");
+  EXPECT_EQ(nested->Module, "plugins/nested/module");
+  EXPECT_EQ(nested->IncludedInAppID, "");
+}
+
 TEST_F(LoaderTest, OfEqualIdsTheFirstHolds) {
   Write("core/a", "panel", "panel");
   Write("installed/a", "panel", "datasource");
