@@ -80,9 +80,9 @@ void PluginsAPI::RegisterRoutes(routing::RouteRegister& routes) const {
   routes.Get("/public/plugins/:pluginId/*", Wrap(this, &API::GetPluginAssets));
 }
 
-/// Where the front end begins with an app.
+/// Where the front end begins with an app; empty without such a page.
 std::string PluginsAPI::NavURL(const plugins::PluginDTO& plugin) const {
-  return path::Join(services.Cfg.AppSubURL, plugin.DefaultNavURL);
+  return plugin.DefaultNavURL.empty() ? "" : path::Join(services.Cfg.AppSubURL, plugin.DefaultNavURL);
 }
 
 Response PluginsAPI::GetPluginList(ReqContext& c) const {

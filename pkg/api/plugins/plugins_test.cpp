@@ -222,6 +222,28 @@ TEST(PluginMetrics, NeedTheCredentialsOfTheMetrics) {
   EXPECT_EQ(console.Stranger().WithBasicAuth("m", "p").Get("/metrics/plugins/own").Body, "up 1");
 }
 
+TEST(PluginsAPI, UnderASubPathAPluginWithoutAPageLeadsToItsOwn) {
+  const InstalledPlugins installed;
+  testkit::Console console(installed.Settings("[server]\nroot_url = http://localhost/console/\n"));
+  EXPECT_THAT(console.As(console.Admin()).Get(Root + "?core=0&embedded=0&type=panel"),
+              Answered(200, R"([{"defaultNavUrl":"/console/plugins/clock/","enabled":true}])"));
+}
+
+TEST(PluginsAPI, EveryKindOfPluginHasAPicture) {
+  testkit::Console console;
+  Caller admin = console.As(console.Admin());
+  std::set<std::string> logos = {"public/img/icn-app.svg", "public/img/icn-renderer.svg",
+                                 "public/img/icn-secretsmanager.svg"};
+  const json::Value plugins = admin.Get(Root).Json();
+  for (const json::Value& plugin : plugins.Items()) {
+    logos.emplace(plugin["info"]["logos"]["small"].AsString().value());
+  }
+  EXPECT_GE(logos.size(), 5);
+  for (const std::string& logo : logos) {
+    EXPECT_EQ(admin.Get("/" + logo).Header.Get("Content-Type"), "image/svg+xml") << logo;
+  }
+}
+
 TEST(PluginsAPI, ShowsEarlyPluginsOnlyWhereThatIsSwitchedOn) {
   const InstalledPlugins installed;
   testkit::Console console(installed.Settings("enable_alpha = true\napp_mode = development"));
