@@ -141,6 +141,7 @@ void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
   {  // Before the rules are read, because a change that is told meanwhile replaces what this tick finds.
     const std::lock_guard lock(mutex);
     std::swap(before, lastTick);
+    deletedSinceTick.clear();
   }
   const Result<> updated = UpdateSchedulableAlertRules(ctx);
   metrics.UpdateSchedulableAlertRulesDuration.Observe(Seconds(clock.Since(start)));
@@ -158,6 +159,9 @@ void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
   std::vector<AlertRuleKey> gone;
   {
     const std::lock_guard lock(mutex);
+    if (!updated && schedulable.Rules.empty()) {
+      lastTick = before;  // What is due now is due as soon as the rules are known.
+    }
     // More than one when ticks were left out. What was due at any of them is due now.
     const int64_t passed = std::max<int64_t>(tickNumber - before.Unix() / baseInterval, 1);
     for (const AlertRulePtr& rule : schedulable.Rules) {
@@ -234,6 +238,7 @@ Result<> Scheduler::UpdateSchedulableAlertRules(const Context& ctx) {
 /// A version that is held already stays the same object, so that nobody has to prepare it again.
 void Scheduler::Hold(SchedulableRules read) {
   const int64_t minInterval = WholeSeconds(cfg.MinInterval);
+  std::erase_if(read.Rules, [this](const AlertRulePtr& rule) { return deletedSinceTick.contains(rule->ID); });
   for (AlertRulePtr& rule : read.Rules) {
     const auto held = Find(schedulable.Rules, rule->GetKey());
     if (held != schedulable.Rules.end() && (*held)->ID == rule->ID && (*held)->Version == rule->Version) {
@@ -461,6 +466,7 @@ void Scheduler::DeleteAlertRule(const std::vector<AlertRuleKey>& keys) {
     const auto held = Find(schedulable.Rules, key);
     const bool wasScheduled = held != schedulable.Rules.end();
     if (wasScheduled) {
+      deletedSinceTick.insert((*held)->ID);
       schedulable.Rules.erase(held);
     }
     const bool wasRunning = Stop(key);

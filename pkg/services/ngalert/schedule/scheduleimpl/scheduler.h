@@ -3,6 +3,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "base/tasks/group.h"
 #include "base/tasks/sleeper.h"
@@ -75,6 +76,7 @@ class Scheduler final : public ScheduleService {
   Context running;  ///< That of `Run`.
   Time lastTick;    ///< That has begun to read the rules; at first the start.
   SchedulableRules schedulable;
+  std::set<int64_t> deletedSinceTick;  ///< Ids of rules, which may have been read all the same.
   Routines routines;
   std::multimap<Instant, Evaluation> planned;
   std::deque<Routines::value_type*> toEvaluate;

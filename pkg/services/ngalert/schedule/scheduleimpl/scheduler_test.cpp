@@ -42,14 +42,15 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
 
   void Store(const std::string& uid, int64_t interval = 10, int64_t version = 1, int64_t orgID = 1) {
     const std::lock_guard lock(mutex);
-    rules[{orgID, uid}] = std::make_shared<const AlertRule>(AlertRule{.ID = 1,
-                                                                      .OrgID = orgID,
-                                                                      .Title = "Title of " + uid,
-                                                                      .Condition = uid,
-                                                                      .IntervalSeconds = interval,
-                                                                      .Version = version,
-                                                                      .UID = uid,
-                                                                      .NamespaceUID = "folder"});
+    models::AlertRulePtr& rule = rules[{orgID, uid}];
+    rule = std::make_shared<const AlertRule>(AlertRule{.ID = rule ? rule->ID : ++lastID,
+                                                       .OrgID = orgID,
+                                                       .Title = "Title of " + uid,
+                                                       .Condition = uid,
+                                                       .IntervalSeconds = interval,
+                                                       .Version = version,
+                                                       .UID = uid,
+                                                       .NamespaceUID = "folder"});
   }
 
   void Remove(const std::string& uid) {
@@ -98,14 +99,21 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
     return keys;
   }
   Result<SchedulableRules> GetAlertRulesForScheduling(const Context&, bool populateFolders) override {
-    const std::lock_guard lock(mutex);
+    std::unique_lock lock(mutex);
     ++FullReads;
+    if (StoreFails) {
+      return errors::New("disk full");
+    }
     SchedulableRules read;
     for (const auto& [key, rule] : rules) {
       read.Rules.push_back(std::make_shared<const AlertRule>(*rule));
     }
     if (populateFolders) {
       read.FolderTitles = {{{1, "folder"}, "First"}, {{2, "folder"}, "Second"}};
+    }
+    lock.unlock();
+    if (const auto change = std::exchange(ChangeAfterReading, nullptr)) {
+      change();
     }
     return read;
   }
@@ -154,7 +162,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   std::atomic<bool> StoreFails = false;
   std::atomic<bool> StoreHangs = false;
   std::atomic<int> FullReads = 0;
-  std::function<void()> ChangeAfterReading;  ///< Comes too late for the scheduler, which has the keys by then.
+  std::function<void()> ChangeAfterReading;  ///< Comes too late for the scheduler, which has the keys or rules by then.
   int MostClearedAtOnce = 0;
   user::SignedInUser LastUser;
   std::map<int64_t, state::PreparedRulePtr> Prepared;  ///< The last rule of each organisation.
@@ -164,6 +172,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
 
   const tasks::Clock& clock;
   tasks::Queue<std::string> happened{10'000};
+  int64_t lastID = 0;
   std::map<AlertRuleKey, models::AlertRulePtr> rules;
   std::map<AlertRuleKey, std::vector<state::StatePtr>> states;
   int clearing = 0;
@@ -370,6 +379,39 @@ TEST_F(SchedulerTest, ADeletedRuleEndsItsAlertsAndItsEvaluation) {
 
   others.Store("firing");
   EXPECT_THAT(Tick({2, 1}), ElementsAre("evaluate firing @25s +0s", "firing fires", "evaluate other @25s +5s"));
+}
+
+TEST_F(SchedulerTest, ARuleThatIsDeletedWhileItIsReadIsEvaluatedNoMore) {
+  others.Store("firing");
+  others.Store("z");
+  Run();
+  Tick({2, 1});
+  const auto replaceWhileRulesAreRead = [&] {
+    others.ChangeAfterReading = [&] {
+      others.Remove("firing");
+      scheduler->DeleteAlertRule({{1, "firing"}});
+      others.Store("firing");
+    };
+  };
+  others.Store("other");  // So the keys aren't enough.
+  others.ChangeAfterReading = replaceWhileRulesAreRead;
+  EXPECT_THAT(Tick({3, 1}),
+              ElementsAre("clear firing", "firing ends", "evaluate other @15s +0s", "evaluate z @15s +5s"));
+  EXPECT_THAT(Tick({2, 1, 1}), ElementsAre("evaluate firing @25s +0s", "firing fires",
+                                           "evaluate other @25s +3.333333333s", "evaluate z @25s +6.666666666s"));
+}
+
+TEST_F(SchedulerTest, RulesThatCannotBeReadAtTheStartAreDueAfterwards) {
+  others.Store("twice a minute", 30);
+  others.StoreFails = true;
+  const testkit::LogCapture log;
+  Run();
+  clock.AwaitTimers(1);
+  clock.Advance(5s);
+  clock.AwaitTimers(1);
+  others.StoreFails = false;
+  EXPECT_THAT(Tick({1}), ElementsAre("evaluate twice a minute @15s +0s"));
+  EXPECT_EQ(log.Find("scheduler failed to update alert rules").size(), 1);
 }
 
 TEST_F(SchedulerTest, RulesWithoutAnAnswerHoldUpNeitherOthersNorTheEnd) {
