@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/sql/sqlite/checkpoints.h"
+#include "base/sql/sqlite/letter_case.h"
 #include "base/sql/sqlite/values.h"
 #include "base/sql/sqlite/writer_queue.h"
 #include "base/sql/statement_cache.h"
@@ -86,6 +87,9 @@ class Connection final : public driver::Connection {
     sqlite3_busy_handler(handle, WaitForLock, this);
     sqlite3_progress_handler(handle, StepsBetweenContextChecks, ShouldInterrupt, this);
     sqlite3_wal_hook(handle, NoteCommit, this);
+    if (const int code = ReplaceCaseFunctions(handle); code != SQLITE_OK) {
+      return Failure(ctx, code);
+    }
     return Exec(ctx, setup, {}).Status();
   }
 

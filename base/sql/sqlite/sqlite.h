@@ -10,7 +10,7 @@
 ///
 /// Columns declared DATETIME, DATE or TIMESTAMP give times, unless they hold a text that is none; BOOLEAN gives
 /// booleans. A new database gets pages of 16 KiB; an existing one keeps its own. A commit is on the disk before it is
-/// answered.
+/// answered. `lower` and LIKE know the letter case of every alphabet, by `text::ToLower`.
 ///
 /// The writers of one pool, transactions and lone statements alike, take turns in order of arrival. A wait for a lock
 /// fails as busy when one holder has made it last five seconds.
