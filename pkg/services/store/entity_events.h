@@ -8,6 +8,7 @@
 
 #include "base/records/records.h"
 #include "base/text/text_type.h"
+#include "base/time/duration.h"
 #include "pkg/registry/registry.h"
 
 /// The log of what was changed, by which the search index keeps up. It is written only while the toggle
@@ -32,12 +33,20 @@ inline const EntityEventType EntityEventTypeDelete{"delete"};
 
 /// A row of the table "entity_event". Whoever changes an entity inserts it in the same transaction.
 struct EntityEvent {
-  int64_t Id = 0;  ///< Grows with each event.
+  int64_t Id = 0;  ///< Grows with each event, but is given out before the event is committed.
   EntityEventType EventType;
   std::string EntityId;
   int64_t Created = 0;  ///< Unix seconds.
 };
 RECORD(EntityEvent);
+
+/// Ids of events, from the first to the last.
+struct EventRange {
+  int64_t First = 0;
+  int64_t Last = 0;
+
+  bool operator==(const EventRange&) const = default;
+};
 
 /// "database/ORG/TYPE/ID". The last part may itself hold slashes.
 std::string CreateDatabaseEntityId(std::string_view internalID, int64_t orgID, const EntityType& type);
@@ -46,10 +55,12 @@ std::string CreateDatabaseEntityId(int64_t internalID, int64_t orgID, const Enti
 /// Reads the log, and in the background removes what is older than a day. Safe to use from any thread.
 class EntityEventsService : public registry::BackgroundService {
  public:
-  /// By ascending id.
-  virtual Result<std::vector<EntityEvent>> GetAllEventsAfter(const Context& ctx, int64_t id) = 0;
+  /// Those above this id, and those in some ranges below it. The ranges and the answer go by ascending id.
+  virtual Result<std::vector<EntityEvent>> GetAllEventsAfter(const Context& ctx, int64_t id,
+                                                             const std::vector<EventRange>& below) = 0;
 
-  virtual Result<std::optional<EntityEvent>> GetLastEvent(const Context& ctx) = 0;
+  /// The one with the highest id among those that are older than that.
+  virtual Result<std::optional<EntityEvent>> GetLastEvent(const Context& ctx, Duration age) = 0;
 };
 
 }  // namespace lumeris::store

@@ -1,7 +1,5 @@
 #include "pkg/services/searchV2/searchimpl/search_index.h"
 
-#include <set>
-
 #include "base/os/environment.h"
 #include "base/tasks/group.h"
 #include "base/text/numbers.h"
@@ -20,6 +18,10 @@ namespace lumeris::searchV2 {
 namespace {
 
 constexpr Duration LoadingLimit = 60s;
+/// How long an event may take from its id to its commit.
+constexpr Duration LongestTransaction = 10min;
+/// Events of this age are committed, also by the clocks of other servers.
+constexpr Duration SettledAge = 1h;
 /// Whose panels the metrics count.
 constexpr int64_t CountedOrgID = 1;
 
@@ -39,10 +41,14 @@ Result<> SearchIndex::Start(const Context& ctx, std::vector<int64_t> orgIDs) {
   logger.Info("Initializing SearchV2", "dashboardLoadingBatchSize", settings.DashboardLoadingBatchSize,
               "fullReindexInterval", settings.FullReindexInterval, "indexUpdateInterval", settings.IndexUpdateInterval);
   // Read before anything is loaded: what happens meanwhile is then applied afterwards.
-  const std::optional<store::EntityEvent> last = TRY(services.Events.GetLastEvent(ctx));
+  const std::optional<store::EntityEvent> settled = TRY(services.Events.GetLastEvent(ctx, SettledAge));
+  AppliedEvents present(settled ? settled->Id : 0);
+  for (const store::EntityEvent& event : TRY(services.Events.GetAllEventsAfter(ctx, present.Last(), {}))) {
+    present.Add(event.Id, services.Clock.Monotonic());
+  }
   {
     const std::lock_guard lock(mutex);
-    currentEvent = last ? last->Id : 0;
+    applied = std::move(present);
     initialOrgs = std::move(orgIDs);
   }
   ending = ctx.OnDone([this] {
@@ -239,11 +245,10 @@ Result<int64_t> SearchIndex::BuildOrgIndex(const Context& ctx, int64_t orgID) {
   span->SetAttributes("org_id", orgID);
   const CancelScope limited = log::InitCounter(span.Context()).WithTimeout(LoadingLimit);
   const Instant start = services.Clock.Monotonic();
-  int64_t firstEvent = 0;
-  {
+  const AppliedEvents builtFrom = [&] {
     const std::lock_guard lock(mutex);
-    firstEvent = currentEvent;
-  }
+    return applied;
+  }();
 
   logger.Info("Start building org index", "orgId", orgID);
   int64_t count = 0;
@@ -267,7 +272,7 @@ Result<int64_t> SearchIndex::BuildOrgIndex(const Context& ctx, int64_t orgID) {
   WithCtxData(limited).Info("Re-indexed dashboards for organization", "orgId", orgID, "orgSearchIndexLoadTime",
                             loadTime, "orgSearchIndexBuildTime", totalTime - loadTime, "orgSearchIndexTotalTime",
                             totalTime, "orgSearchDashboardCount", count);
-  TRY(Replace(ctx, orgID, index, firstEvent));
+  TRY(Replace(ctx, orgID, index, builtFrom));
   if (orgID == CountedOrgID) {
     UpdateUsageStats(ctx, *index, services.Metrics, services.Tracer);
   }
@@ -275,14 +280,14 @@ Result<int64_t> SearchIndex::BuildOrgIndex(const Context& ctx, int64_t orgID) {
 }
 
 Result<> SearchIndex::Replace(const Context& ctx, int64_t orgID, std::shared_ptr<const OrgIndex> index,
-                              int64_t builtFromEvent) {
+                              const AppliedEvents& builtFrom) {
   const auto held = TRY(changing.Lock(ctx));
   const std::lock_guard lock(mutex);
   indexes[orgID] = std::move(index);
-  if (currentEvent != builtFromEvent) {
-    logger.Info("Re-apply event ID to last indexed", "currentEventID", currentEvent, "lastIndexedEventID",
-                builtFromEvent);
-    currentEvent = builtFromEvent;
+  if (applied != builtFrom) {
+    logger.Info("Re-apply event ID to last indexed", "currentEventID", applied.Last(), "lastIndexedEventID",
+                builtFrom.Last());
+    applied = builtFrom;
     updates.Wake();
   }
   return {};
@@ -314,36 +319,40 @@ void SearchIndex::RunUpdates(const Context& ctx) {
 void SearchIndex::ApplyIndexUpdates(const Context& ctx) {
   const Context counted = log::InitCounter(ctx);
   const Instant start = services.Clock.Monotonic();
-  int64_t applied = 0;
+  AppliedEvents present;
   {
     const std::lock_guard lock(mutex);
-    applied = currentEvent;
+    present = applied;
   }
-  const Result<std::vector<store::EntityEvent>> events = services.Events.GetAllEventsAfter(counted, applied);
+  const Result<std::vector<store::EntityEvent>> events =
+      services.Events.GetAllEventsAfter(counted, present.Last(), present.Missing());
   if (!events) {
     logger.Error("can't load events", "error", events.Err());
     return;
   }
-  if (events->empty()) {
-    return;
+  std::map<std::string_view, int64_t> latest;  // What is loaded is the present state, so once is enough.
+  for (const store::EntityEvent& event : *events) {
+    latest[event.EntityId] = event.Id;
   }
   Result<> outcome;
-  std::set<std::string_view> done;  // What is loaded is the present state, so once is enough.
   for (const store::EntityEvent& event : *events) {
-    if (done.insert(event.EntityId).second) {
+    if (latest[event.EntityId] == event.Id) {
       outcome = ApplyEventOnIndex(counted, event);
       if (!outcome) {
         logger.Error("can't apply event", "error", outcome.Err());
         break;
       }
     }
-    applied = event.Id;
+    present.Add(event.Id, start);
+  }
+  if (outcome) {
+    present.GiveUpMissingSince(start - LongestTransaction);
   }
   {
     const std::lock_guard lock(mutex);
-    currentEvent = applied;
+    applied = std::move(present);
   }
-  if (outcome) {
+  if (outcome && !events->empty()) {
     WithCtxData(counted).Info("Index updates applied", "indexEventsAppliedElapsed", services.Clock.Since(start),
                               "numEvents", events->size());
   }
@@ -366,10 +375,11 @@ Result<> SearchIndex::ApplyEventOnIndex(const Context& ctx, const store::EntityE
     logger.Error("can't extract org ID", "entityId", event.EntityId);
     return {};
   }
-  return ApplyEvent(ctx, *orgID, parts[1], parts[2]);
+  return ApplyEvent(ctx, *orgID, parts[1], parts[2], event.EventType == store::EntityEventTypeDelete);
 }
 
-Result<> SearchIndex::ApplyEvent(const Context& ctx, int64_t orgID, std::string_view kind, std::string_view uid) {
+Result<> SearchIndex::ApplyEvent(const Context& ctx, int64_t orgID, std::string_view kind, std::string_view uid,
+                                 bool isDeletion) {
   const std::shared_ptr<const OrgIndex> index = GetOrgIndex(orgID);
   if (index == nullptr) {
     return {};
@@ -380,6 +390,8 @@ Result<> SearchIndex::ApplyEvent(const Context& ctx, int64_t orgID, std::string_
   std::shared_ptr<const OrgIndex> changed = index;
   if (stored) {
     changed = std::make_shared<const OrgIndex>(index->With(*stored));
+  } else if (!isDeletion) {
+    return {};  // It has another uid now, under which a later event finds it, or it was deleted, of which one tells.
   } else if (kind == store::EntityTypeDashboard.String()) {
     changed = std::make_shared<const OrgIndex>(index->WithoutDashboard(uid));
   } else if (kind == store::EntityTypeFolder.String()) {

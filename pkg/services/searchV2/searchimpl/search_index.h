@@ -11,12 +11,12 @@
 #include "base/tasks/sleeper.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/searchV2/search.h"
+#include "pkg/services/searchV2/searchimpl/applied_events.h"
 
 // clang-format off
 namespace lumeris {
 namespace featuremgmt { class FeatureToggles; }
 namespace setting { struct SearchSettings; }
-namespace store { class EntityEventsService; struct EntityEvent; }
 namespace tracing { class Tracer; }
 }  // namespace lumeris
 // clang-format on
@@ -85,23 +85,24 @@ class SearchIndex {
   void ReIndexFromScratch(const Context& ctx);
   /// Answers how many folders and dashboards it has.
   Result<int64_t> BuildOrgIndex(const Context& ctx, int64_t orgID);
-  Result<> Replace(const Context& ctx, int64_t orgID, std::shared_ptr<const OrgIndex> index, int64_t builtFromEvent);
+  Result<> Replace(const Context& ctx, int64_t orgID, std::shared_ptr<const OrgIndex> index,
+                   const AppliedEvents& builtFrom);
 
   // The task that applies events.
   void RunUpdates(const Context& ctx);
   void ApplyIndexUpdates(const Context& ctx);
   Result<> ApplyEventOnIndex(const Context& ctx, const store::EntityEvent& event);
-  Result<> ApplyEvent(const Context& ctx, int64_t orgID, std::string_view kind, std::string_view uid);
+  Result<> ApplyEvent(const Context& ctx, int64_t orgID, std::string_view kind, std::string_view uid, bool isDeletion);
 
   const Services services;
   const log::Logger logger = log::New("searchIndex");
 
-  /// Held by whoever changes an index or `currentEvent`, so that an index never lacks an event that counts as applied.
+  /// Held by whoever changes an index or `applied`, so that an index never lacks an event that counts as applied.
   tasks::Mutex changing;
 
   mutable std::mutex mutex;  ///< Guards what follows.
   std::map<int64_t, std::shared_ptr<const OrgIndex>> indexes;
-  int64_t currentEvent = 0;  ///< The last one that all indexes have.
+  AppliedEvents applied;  ///< The events that all indexes have.
   std::optional<std::vector<int64_t>> initialOrgs;
   bool initialIndexingComplete = false;
   bool isReIndexRequested = false;

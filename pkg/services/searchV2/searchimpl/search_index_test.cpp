@@ -23,10 +23,17 @@ class NoToggles final : public featuremgmt::FeatureToggles {
 /// The titles of the dashboards by organisation and uid, with the log of their changes.
 class ScriptedStore final : public DashboardLoader, public store::EntityEventsService {
  public:
-  void Save(int64_t orgID, const std::string& uid, const std::string& title) {
+  /// Gives out an event's id, as a transaction that isn't committed yet takes it.
+  int64_t TakeID() {
+    const std::lock_guard lock(mutex);
+    return nextID++;
+  }
+
+  void Save(int64_t orgID, const std::string& uid, const std::string& title) { Save(orgID, uid, title, TakeID()); }
+  void Save(int64_t orgID, const std::string& uid, const std::string& title, int64_t id) {
     const std::lock_guard lock(mutex);
     titles[orgID][uid] = title;
-    Log(text::Format("database/%d/dashboard/%s", orgID, uid));
+    Log(id, text::Format("database/%d/dashboard/%s", orgID, uid));
   }
 
   /// `step` runs once, when the next full load has read the rows.
@@ -35,8 +42,8 @@ class ScriptedStore final : public DashboardLoader, public store::EntityEventsSe
     duringFullLoad = std::move(step);
   }
 
-  void Log(const std::string& entityID) {
-    events.push_back({.Id = static_cast<int64_t>(events.size()) + 1, .EntityId = entityID});
+  void Log(int64_t id, const std::string& entityID) {
+    events[id] = {.Id = id, .EventType = store::EntityEventTypeUpdate, .EntityId = entityID};
   }
 
   Result<> LoadDashboards(const Context&, int64_t orgID, std::string_view uid, const Visitor& visit) override {
@@ -67,23 +74,31 @@ class ScriptedStore final : public DashboardLoader, public store::EntityEventsSe
     return {};
   }
 
-  Result<std::vector<store::EntityEvent>> GetAllEventsAfter(const Context&, int64_t id) override {
+  Result<std::vector<store::EntityEvent>> GetAllEventsAfter(const Context&, int64_t id,
+                                                            const std::vector<store::EventRange>& below) override {
     const std::lock_guard lock(mutex);
-    return std::vector<store::EntityEvent>(events.begin() + id, events.end());
+    isWaiting = !below.empty();
+    std::vector<store::EntityEvent> found;
+    for (const auto& [own, event] : events) {
+      const auto isIn = [own = own](const store::EventRange& range) { return range.First <= own && own <= range.Last; };
+      if (own > id || std::ranges::any_of(below, isIn)) {
+        found.push_back(event);
+      }
+    }
+    return found;
   }
-  Result<std::optional<store::EntityEvent>> GetLastEvent(const Context&) override {
-    const std::lock_guard lock(mutex);
-    return events.empty() ? std::nullopt : std::optional(events.back());
-  }
+  Result<std::optional<store::EntityEvent>> GetLastEvent(const Context&, Duration) override { return std::nullopt; }
   Result<> Run(const Context&) override { return {}; }
 
   std::mutex mutex;
   int64_t broken = 0;  ///< The organisation that can't be loaded.
   int loads = 0;
+  std::atomic<bool> isWaiting = false;  ///< Whether ids that are missing were asked for last.
 
  private:
   std::map<int64_t, std::map<std::string, std::string>> titles;
-  std::vector<store::EntityEvent> events;
+  int64_t nextID = 1;
+  std::map<int64_t, store::EntityEvent> events;
   std::function<void()> duringFullLoad;
 };
 
@@ -140,6 +155,42 @@ TEST_F(SearchIndexTest, ARebuildLosesNothingThatWasSavedMeanwhile) {
   EXPECT_TRUE(index.IsInitialized(1).IsReady);
 }
 
+TEST_F(SearchIndexTest, AppliesWhatIsCommittedAfterLaterEventsAndLoadsNothingAgain) {
+  const int64_t first = store.TakeID();
+  store.Save(1, "a", "1");
+  MUST(index.Start(ctx, {1}));
+  MUST(index.AwaitOrgIndex(ctx, 1));
+  store.Save(1, "b", "2", first);
+  EXPECT_EQ(Names(1), "12-");
+  EXPECT_EQ(store.loads, 2);
+
+  // The former index gets the event, and the new one then lacks it.
+  const int64_t second = store.TakeID();
+  store.TakeID();  // Is rolled back.
+  store.Save(1, "a", "3");
+  EXPECT_EQ(Names(1), "32-");
+  tasks::Signal loaded;
+  store.DuringNextFullLoad([&] {
+    store.Save(1, "c", "4", second);
+    EXPECT_EQ(Names(1), "324");
+    loaded.Set();
+  });
+  index.TriggerReIndex();
+  MUST(loaded.Wait(ctx));
+  MUST(index.AwaitOrgIndex(ctx, 9));
+  EXPECT_EQ(Names(1), "324");
+  const int loads = store.loads;
+  EXPECT_EQ(Names(1), "324");
+  EXPECT_EQ(store.loads, loads);
+
+  // What was rolled back is given up.
+  EXPECT_TRUE(store.isWaiting);
+  clock.Advance(10min);
+  while (store.isWaiting) {
+    Names(1);
+  }
+}
+
 TEST_F(SearchIndexTest, OneOrganisationsFailureIsItsOwn) {
   store.Save(1, "a", "1");
   store.Save(2, "a", "2");
@@ -162,8 +213,9 @@ TEST_F(SearchIndexTest, AFailedEventIsTriedAgainAndAMalformedOneIsNot) {
   MUST(index.AwaitOrgIndex(ctx, 1));
   for (const char* malformed : {"file/1/dashboard/a", "database/1/dashboard", "database/x/dashboard/a",
                                 "database/1/dashboard/", "database/7/dashboard/a"}) {
+    const int64_t id = store.TakeID();
     const std::lock_guard lock(store.mutex);
-    store.Log(malformed);
+    store.Log(id, malformed);
   }
   store.Save(1, "a", "1");
   {

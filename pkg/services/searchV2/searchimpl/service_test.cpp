@@ -7,6 +7,8 @@
 #include "pkg/services/dashboards/testkit/permissions.h"
 #include "pkg/services/searchV2/search.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/sqlstore/testkit/store.h"
+#include "pkg/services/user/signed_in_user.h"
 
 namespace lumeris::searchV2 {
 namespace {
@@ -82,6 +84,23 @@ TEST_P(SearchServiceTest, TheNextSearchKnowsWhatHasHappened) {
   EXPECT_EQ(Found(admin, ""), "[shop home]");
 }
 
+TEST_P(SearchServiceTest, FindsWhatIsCommittedAfterLaterChanges) {
+  const user::SignedInUser identity = console.Identity(console.Admin());
+  const auto save = [&](const Context& inside) {
+    dashboards::SaveDashboardDTO slow{
+        .OrgId = MainOrgID, .User = &identity, .Dashboard = models::NewDashboard("Slow sales")};
+    slow.Dashboard.SetUid("slow");
+    return graph.Dashboards->SaveDashboard(inside, slow, true).Status();
+  };
+  const auto saveAndSearch = [&]() -> Result<> {
+    Save("quick", "Quick sales", "", "");
+    EXPECT_THAT(Found(admin, "quick"), "[quick]");
+    return {};
+  };
+  EXPECT_OK(sqlstore::testkit::Race(*graph.SQLStore, save, saveAndSearch));
+  EXPECT_EQ(Found(admin, "slow"), "[slow]");
+}
+
 TEST_P(SearchServiceTest, FindsTheTitleOfADashboardThatCannotBeReadToItsEnd) {
   Save("odd", "Curious", "", R"({"id":"one"})");
   EXPECT_EQ(Found(admin, "curi"), "[odd]");
@@ -98,6 +117,10 @@ TEST_P(SearchServiceTest, DashboardsGoAlongWithTheUIDsOfTheirFolders) {
   rename("spare", "closed", "Shop");
   EXPECT_EQ(Column(admin, R"({"query":"sales","sort":"_id"})", "location").String(), "[shop closed]");
   EXPECT_EQ(Column(admin, R"({"location":"closed/sales","sort":"_id"})", "uid").String(), "[sales#1 sales#2]");
+
+  rename("closed", "closed", "Bazaar");  // Its event comes when nothing has that uid any more.
+  rename("closed", "bazaar", "Bazaar");
+  EXPECT_EQ(Column(admin, R"({"query":"sales","sort":"_id"})", "location").String(), "[shop bazaar]");
 }
 
 TEST_P(SearchServiceTest, NobodyFindsWhatHeMayNotRead) {
