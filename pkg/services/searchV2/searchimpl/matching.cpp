@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/text/strings.h"
+#include "base/text/utf8.h"
 #include "pkg/services/searchV2/search.h"
 #include "pkg/services/searchV2/searchimpl/analysis.h"
 
@@ -14,7 +15,7 @@ namespace lumeris::searchV2 {
 namespace {
 
 constexpr int64_t DefaultLimit = 50;
-/// Longer words of a query are looked for only as parts of names.
+/// Longer words of a query, in characters, are looked for only as parts of names.
 constexpr size_t LongestWord = 7;
 constexpr int64_t HighestPanel = 9999;
 
@@ -23,8 +24,8 @@ int64_t LimitOr50(int64_t limit) {
 }
 
 bool ShouldLookForWords(std::string_view query) {
-  return query.size() <= LongestWord ||
-         std::ranges::all_of(text::Fields(query), [](std::string_view word) { return word.size() <= LongestWord; });
+  return std::ranges::all_of(text::Fields(query),
+                             [](std::string_view word) { return text::RuneCount(word) <= LongestWord; });
 }
 
 TextQuery ToTextQuery(std::string_view query) {

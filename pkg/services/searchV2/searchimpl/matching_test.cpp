@@ -77,6 +77,12 @@ TEST(MatchingTest, FindsPartsOfNamesAndBeginningsOfWords) {
   }
 }
 
+TEST(MatchingTest, TakesLettersOfMoreThanOneByteForOne) {
+  const OrgIndex index = IndexOf({Dashboard("berlin", "Δίσκοι Berlin"), Dashboard("athens", "Δίσκοι Αθήν")});
+  EXPECT_EQ(Found(index, {.Query = "αθή δίσκοι"}), "athens");
+  EXPECT_EQ(Found(index, {.Query = "δίσκοι"}), "athens berlin");  // Of the shorter name it is the larger part.
+}
+
 TEST(MatchingTest, NarrowsSortsAndCounts) {
   const extract::PanelInfo graph{.ID = 1,
                                  .Title = "Load",

@@ -6,6 +6,7 @@
 
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
+#include "base/text/utf8.h"
 #include "pkg/services/dashboards/models.h"
 #include "pkg/services/searchV2/searchimpl/analysis.h"
 
@@ -110,10 +111,11 @@ std::vector<uint32_t> Segment::FindDocuments(std::string_view id) const {
 std::vector<NameScore> Segment::ScoreNames(const TextQuery& query) const {
   std::vector<NameScore> scores(names.Size());
   const auto share = [&](size_t length, size_t name) {
-    return std::min(1.0F, static_cast<float>(length) / static_cast<float>(SortName(name).size()));
+    return std::min(1.0F, static_cast<float>(length) / static_cast<float>(nameLengths[name]));
   };
 
   constexpr float PartBoost = 6;
+  const size_t partLength = text::RuneCount(query.Part);
   const std::string_view all = sortNames.Bytes();
   size_t position = 0;
   for (size_t name = 0; name < names.Size(); ++name) {
@@ -126,7 +128,7 @@ std::vector<NameScore> Segment::ScoreNames(const TextQuery& query) const {
       ++name;
     }
     if (!SortName(name).empty()) {
-      scores[name].Part = PartBoost * share(query.Part.size(), name);
+      scores[name].Part = PartBoost * share(partLength, name);
     }
     position = sortNames.StartOf(name + 1);
   }
@@ -137,7 +139,7 @@ std::vector<NameScore> Segment::ScoreNames(const TextQuery& query) const {
   size_t length = 0;
   for (uint32_t number = 0; number < query.Words.size(); ++number) {
     const std::string_view beginning = query.Words[number];
-    length += beginning.size();
+    length += text::RuneCount(beginning);
     remaining.clear();
     for (uint32_t word = words.LowerBound(beginning, 0, words.Size());
          word < words.Size() && words[word].starts_with(beginning); ++word) {
@@ -179,7 +181,7 @@ Entity Segment::Read(uint32_t entity) const {
 
 size_t Segment::MemorySize() const {
   size_t size = SizeOf(entities) + SizeOf(entitiesByUID) + SizeOf(documents) + SizeOf(documentKeywords) +
-                SizeOf(firstNameOfWord) + SizeOf(namesOfWords) + SizeOf(keywordFields);
+                SizeOf(nameLengths) + SizeOf(firstNameOfWord) + SizeOf(namesOfWords) + SizeOf(keywordFields);
   for (const TextList* texts : {&uids, &slugs, &names, &sortNames, &words, &keywords}) {
     size += texts->MemorySize();
   }
@@ -243,10 +245,12 @@ void SegmentBuilder::NumberNames() {
     sorted.push_back({FormatForNameSortField(name), name, number});
   }
   std::ranges::sort(sorted);
+  segment->nameLengths.reserve(sorted.size());
   std::vector<uint32_t> numbers(sorted.size());
   for (uint32_t number = 0; number < sorted.size(); ++number) {
     segment->names.Add(sorted[number].Name);
     segment->sortNames.Add(sorted[number].SortForm);
+    segment->nameLengths.push_back(text::RuneCount(sorted[number].SortForm));
     numbers[sorted[number].Former] = number;
   }
   for (Segment::DocumentRow& document : segment->documents) {

@@ -131,6 +131,7 @@ class Segment {
 
   TextList names;  ///< By their sort forms.
   TextList sortNames;
+  std::vector<uint32_t> nameLengths;  ///< Of the sort forms, in characters.
 
   TextList words;
   std::vector<uint32_t> firstNameOfWord;  ///< In `namesOfWords`, with one more for the end.
