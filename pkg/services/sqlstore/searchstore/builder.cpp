@@ -102,8 +102,10 @@ Fragment MatchingIDs(const Clauses& clauses) {
 // The page is cut from the ids alone, so folders and tags are joined to one page of dashboards only.
 Fragment Builder::ToSQL(int64_t limit, int64_t page) const {
   const Clauses clauses = Collect(Filters);
+  // The id decides between equals; else each page could take them in another order.
   const std::string orderBy =
-      " ORDER BY " + text::Join(clauses.Orderings, ", ", [&](std::string_view term) { return Dialect.OrderBy(term); });
+      " ORDER BY " + text::Join(clauses.Orderings, ", ", [&](std::string_view term) { return Dialect.OrderBy(term); }) +
+      ", dashboard.id";
   const std::string paging = Dialect.LimitOffset(limit, sqlstore::PageOffset(limit, page));
   Fragment ids = MatchingIDs(clauses);
   return {text::Concat(SelectList, clauses.Columns, " FROM ( ", ids.Text, orderBy, paging, ")", JoinsOfPage,

@@ -1,5 +1,7 @@
 #include "pkg/services/sqlstore/searchstore/builder.h"
 
+#include <set>
+
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pkg/services/sqlstore/searchstore/filters.h"
@@ -33,8 +35,8 @@ TEST(SearchStatementTest, BindsConditionsBeforeGroupingsAndKeepsHavingLast) {
               HasSubstr(" FROM ( SELECT dashboard.id FROM dashboard LEFT OUTER JOIN dashboard_tag ON "
                         "dashboard_tag.dashboard_id = dashboard.id  WHERE dashboard_tag.term IN (?,?) AND "
                         "dashboard.org_id=? GROUP BY dashboard.title, dashboard.id HAVING COUNT(dashboard.id) >= ? "
-                        "ORDER BY dashboard.title ASC LIMIT 50 OFFSET 50) AS ids\n"));
-  EXPECT_THAT(search.Text, EndsWith("\n ORDER BY dashboard.title ASC"));
+                        "ORDER BY dashboard.title ASC, dashboard.id LIMIT 50 OFFSET 50) AS ids\n"));
+  EXPECT_THAT(search.Text, EndsWith("\n ORDER BY dashboard.title ASC, dashboard.id"));
   EXPECT_THAT(search.Args, ElementsAre("a", "b", 1, 2));
 
   EXPECT_THAT((Builder{*dialect, {GroupedSorter{}}}.ToSQL(1, 1).Text), HasSubstr(" GROUP BY dashboard.slug ORDER BY"));
@@ -110,6 +112,22 @@ TEST_P(DashboardSearchTest, CutsPagesByDashboardsNotByRows) {
   EXPECT_EQ(Initials({}, 2, 2), "CDD");
   EXPECT_EQ(Initials({}, 2, 3), "F");
   EXPECT_EQ(Initials({}, 5000, INT64_MAX), "");
+}
+
+TEST_P(DashboardSearchTest, ShowsEachOfManyEqualTitlesOnOnePage) {
+  constexpr int64_t Count = 300;
+  for (int64_t id = 10; id < 10 + Count; ++id) {
+    Add(id, "Overview", {{"org_id", 3}, {"folder_id", id}});
+  }
+  for (const bool descending : {false, true}) {
+    std::set<std::string> seen;
+    for (const int64_t page : {1, 2, 3, 4, 5, 6}) {
+      for (const auto& row : Rows({OrgFilter{3}, TitleSorter{descending}}, 59, page)) {
+        seen.insert(row.at("id"));
+      }
+    }
+    EXPECT_EQ(seen.size(), Count);
+  }
 }
 
 TEST_P(DashboardSearchTest, JoinsFolderTagAndAddedColumns) {
