@@ -243,7 +243,8 @@ class Order {
     if (const std::strong_ordering order = CompareNames(left, right); std::is_neq(order)) {
       return std::is_lt(order);
     }
-    return std::is_lt(CompareIDs(left, right));
+    const std::strong_ordering order = CompareIDs(left, right);
+    return std::is_neq(order) ? std::is_lt(order) : left.Document < right.Document;  // Panels may share a number.
   }
 
  private:

@@ -1,5 +1,7 @@
 #include "pkg/services/searchV2/searchimpl/matching.h"
 
+#include <set>
+
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
@@ -137,6 +139,21 @@ TEST(MatchingTest, NarrowsSortsAndCounts) {
   EXPECT_EQ(text::Join(matches.Facets, ", ", counts),
             "tag eu:2, ds_type prometheus:2, transformer merge:1, name, created_at");
   EXPECT_EQ(CountPanels(index, Field::DsType, 50).at(0).Count, 2);
+}
+
+TEST(MatchingTest, PagesShowEachHitOnce) {
+  std::vector<extract::PanelInfo> panels;  // Copied without a new number or title.
+  for (const char* type : {"graph", "stat", "table", "text"}) {
+    panels.push_back({.ID = 1, .Title = "Load", .Type = type});
+  }
+  const OrgIndex index = IndexOf({Dashboard("d", "Load", "general", panels)});
+  std::set<std::string_view> types;
+  for (int64_t from = 0; from < 5; ++from) {
+    const Matches matches = FindMatches(index, ResourceFilter({"d"}), {.Query = "load", .Limit = 1, .From = from});
+    const Hit& hit = matches.Page.at(0);
+    types.insert(hit.Segment->FirstValue(hit.Document, Field::PanelType));
+  }
+  EXPECT_EQ(types.size(), 5);
 }
 
 TEST(MatchingTest, AnUpdatedIndexIsAsGoodAsANewOne) {
