@@ -227,6 +227,7 @@ Result<dtos::FrontendSettings> FrontendSettingsAPI::GetFrontendSettingsMap(const
       .AlertingErrorOrTimeout = cfg.LegacyAlerting.ErrorOrTimeout,
       .AlertingNoDataOrNullValues = cfg.LegacyAlerting.NoDataOrNullValues,
       .AlertingMinInterval = cfg.LegacyAlerting.MinIntervalSeconds,
+      .LiveEnabled = cfg.LiveMaxConnections != 0,
       .AutoAssignOrg = cfg.AutoAssignOrg,
       .VerifyEmailEnabled = cfg.VerifyEmailEnabled,
       .SigV4AuthEnabled = cfg.SigV4AuthEnabled,

@@ -155,6 +155,7 @@ TEST(FrontendSettings, GoByTheServersSettingsAndTheCaller) {
         "[auth.anonymous]\nenabled = true\nhide_version = true\n[users]\nallow_org_create = true\n");
     const json::Value shown = console.As(console.NewUser("vera")).Get("/api/frontend/settings/").Json();
     EXPECT_EQ(shown["allowOrgCreate"], json::Value(true));
+    EXPECT_EQ(shown["liveEnabled"], json::Value(true));
     EXPECT_EQ(shown["buildInfo"]["version"], json::Value(console.Services().Cfg->BuildVersion));
     EXPECT_EQ(shown["pluginsToPreload"], MUST(json::Parse(R"([{"path": "plugins/app/module", "version": "2.1"}])")));
     EXPECT_EQ(shown["unifiedAlerting"]["minInterval"], json::Value("10s"));
@@ -170,11 +171,12 @@ TEST(FrontendSettings, GoByTheServersSettingsAndTheCaller) {
   }
   PluggedConsole console({{"new-panel", alpha}},
                          "enable_alpha = true\n[geomap]\ndefault_baselayer_config = {\"type\": \"xyz\"}\n"
-                         "enable_custom_baselayers = false\n[unified_alerting]\nmin_interval = 90m\n");
+                         "enable_custom_baselayers = false\n[unified_alerting]\nmin_interval = 90m\n"
+                         "[live]\nmax_connections = 0\n");
   EXPECT_THAT(console.As(console.Admin()).Get("/api/frontend/settings/"),
               Answered(200, R"({"panels": {"new-panel": {"sort": 100}}, "geomapDisableCustomBaseLayer": true,
                                 "geomapDefaultBaseLayerConfig": {"type": "xyz"}, "pluginsToPreload": [],
-                                "unifiedAlerting": {"minInterval": "1h30m0s"}})"));
+                                "liveEnabled": false, "unifiedAlerting": {"minInterval": "1h30m0s"}})"));
   EXPECT_THAT(console.Stranger().Get("/api/frontend/settings/"), Answered(401));
 
   MUST(console.Services().SQLStore->NewSession({}).Exec("DROP TABLE data_source"));
