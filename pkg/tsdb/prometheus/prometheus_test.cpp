@@ -33,13 +33,9 @@ class PrometheusService : public testing::Test, private backend::CallResourceRes
                                                     .Updated = updated}};
   }
 
-  Result<> TryToCall(const backend::CallResourceRequest& request) {
-    sent.clear();
-    return service.CallResource(ctx, request, *this);
-  }
-
   const backend::CallResourceResponse& Call(const backend::CallResourceRequest& request) {
-    MUST(TryToCall(request));
+    sent.clear();
+    MUST(service.CallResource(ctx, request, *this));
     return sent.at(0);
   }
 
@@ -90,12 +86,17 @@ TEST_F(PrometheusService, ResourcesChangeNothing) {
       {"PUT", "api/v1/query"}, {"delete", "rules/own"},
   };
   for (const auto& [method, path] : cases) {
-    EXPECT_FAILS(TryToCall({.PluginContext = DataSource(server.URL()), .Path = path, .Method = method}),
-                 "non allow-listed " + method + "s not allowed on proxied Prometheus datasource");
+    const backend::CallResourceResponse& refusal =
+        Call({.PluginContext = DataSource(server.URL()), .Path = path, .Method = method});
+    EXPECT_EQ(refusal.Status, 403);
+    EXPECT_EQ(refusal.Body,
+              R"({"message":"non allow-listed )" + method + R"(s not allowed on proxied Prometheus datasource"})");
   }
   EXPECT_EQ(asked, 0);
-  Call({.PluginContext = DataSource(server.URL()), .Path = "/api/v1/query_exemplars", .Method = "POST"});
-  EXPECT_EQ(asked, 1);
+  for (const char* path : {"/api/v1/query_exemplars", "api/v1/format_query", "api/v1/parse_query"}) {
+    EXPECT_EQ(Call({.PluginContext = DataSource(server.URL()), .Path = path, .Method = "POST"}).Status, 200);
+  }
+  EXPECT_EQ(asked, 3);
 }
 
 TEST_F(PrometheusService, RemembersTheDetectedVersionForAMinute) {
@@ -337,6 +338,8 @@ TEST_P(PrometheusOnTheServer, SamplesArriveAsTheyAreStored) {
     EXPECT_THAT(admin.Get(resources + "api/v1/label/instance/values?start=1600000000&end=1600000035"),
                 Answered(200, R"({"data": ["a:1", "b:1"]})"));
     EXPECT_THAT(admin.Get(resources + "version-detect"), Answered(200, R"({"status": "success"})"));
+    EXPECT_THAT(admin.Post(resources + "api/v1/admin/tsdb/clean_tombstones", ""),
+                Answered(403, R"({"message": "non allow-listed POSTs not allowed on proxied Prometheus datasource"})"));
   }
 }
 

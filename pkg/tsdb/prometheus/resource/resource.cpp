@@ -2,9 +2,12 @@
 
 #include <algorithm>
 
+#include "base/http/status.h"
 #include "base/io/io.h"
+#include "base/json/json.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
+#include "pkg/web/error_body.h"
 
 namespace lumeris::prometheus::resource {
 namespace {
@@ -20,7 +23,8 @@ bool IsLookUp(std::string_view method, std::string_view path) {
   if (method != "POST") {
     return method.empty() || method == "GET" || method == "HEAD";
   }
-  constexpr std::string_view Posted[] = {"/api/v1/query", "/api/v1/series", "/api/v1/labels"};
+  constexpr std::string_view Posted[] = {"/api/v1/query", "/api/v1/series", "/api/v1/labels", "/api/v1/format_query",
+                                         "/api/v1/parse_query"};
   const std::string target = path::Clean(text::Concat("/", path));
   return std::ranges::any_of(Posted, [&](std::string_view prefix) { return target.starts_with(prefix); });
 }
@@ -30,7 +34,10 @@ bool IsLookUp(std::string_view method, std::string_view path) {
 Result<backend::CallResourceResponse> Resource::Execute(const Context& ctx,
                                                         backend::CallResourceRequest request) const {
   if (!IsLookUp(request.Method, request.Path)) {
-    return errors::Format("non allow-listed %ss not allowed on proxied Prometheus datasource", request.Method);
+    const std::string reason =
+        text::Format("non allow-listed %ss not allowed on proxied Prometheus datasource", request.Method);
+    std::string body = TRY(json::Marshal(web::ErrorBody(http::StatusForbidden, reason, {})));
+    return backend::CallResourceResponse{.Status = http::StatusForbidden, .Body = std::move(body)};
   }
   for (const std::string_view name : KeptHere) {
     request.Headers.erase(std::string(name));

@@ -11,7 +11,7 @@ class Resource {
   Resource(client::Client promClient, log::Logger logger)
       : promClient(std::move(promClient)), logger(std::move(logger)) {}
 
-  /// The server's answer as it is. The request goes without cookies, and must only look things up.
+  /// The server's answer as it is. The request goes without cookies. One that doesn't only look things up gets 403.
   Result<backend::CallResourceResponse> Execute(const Context& ctx, backend::CallResourceRequest request) const;
 
   /// What the server says about its build, with status 200 whatever its own.
