@@ -58,7 +58,8 @@ Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardComm
     return apierrors::ToDashboardErrorResponse(c.Ctx(), services.Plugins, saved.Err());
   }
 
-  if (isNew && !services.AccessService.IsDisabled()) {
+  // A new dashboard has brought permissions, and one with a new uid has taken them there.
+  if (!services.AccessService.IsDisabled()) {
     services.AccessService.ClearUserPermissionCache(c.User());
   }
   if (services.LibraryPanels != nullptr) {

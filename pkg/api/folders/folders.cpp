@@ -72,6 +72,16 @@ dtos::Folder FolderAPI::ToFolderDto(const ReqContext& c, const models::Folder& f
               GetAccessControlMetadata(services.AccessControl, c, c.OrgID, dashboards::ScopeFoldersPrefix, folder.Uid)};
 }
 
+void FolderAPI::ReloadPermissions(ReqContext& c) const {
+  if (services.AccessControl.IsDisabled()) {
+    return;
+  }
+  services.AccessService.ClearUserPermissionCache(c.User());
+  if (Result<user::PermissionSet> permissions = services.AccessService.GetUserPermissions(c.Ctx(), c.User())) {
+    c.Permissions[c.OrgID] = std::move(permissions).Take();
+  }
+}
+
 Response FolderAPI::GetFolders(ReqContext& c) const {
   const std::vector<models::Folder> folders =
       TRY_OR(services.Folders.GetFolders(c.Ctx(), c.User(), c.OrgID, c.QueryInt64("limit"), c.QueryInt64("page")),
@@ -109,21 +119,18 @@ Response FolderAPI::CreateFolder(ReqContext& c) const {
   const models::Folder folder =
       TRY_OR(services.Folders.CreateFolder(c.Ctx(), c.User(), c.OrgID, command.Title, command.Uid),
              ToFolderErrorResponse(error));
-  if (!services.AccessControl.IsDisabled()) {
-    services.AccessService.ClearUserPermissionCache(c.User());
-    // The answer says what the caller may do with the folder, which was granted since the request came.
-    if (Result<user::PermissionSet> permissions = services.AccessService.GetUserPermissions(c.Ctx(), c.User())) {
-      c.Permissions[c.OrgID] = std::move(permissions).Take();
-    }
-  }
+  ReloadPermissions(c);
   return response::JSON(http::StatusOK, ToFolderDto(c, folder));
 }
 
 Response FolderAPI::UpdateFolder(ReqContext& c) const {
   const auto command = TRY(request::Bound<models::UpdateFolderCommand>(c));
+  const std::string& uid = request::Param(c, ":uid");
   const models::Folder folder =
-      TRY_OR(services.Folders.UpdateFolder(c.Ctx(), c.User(), c.OrgID, request::Param(c, ":uid"), command),
-             ToFolderErrorResponse(error));
+      TRY_OR(services.Folders.UpdateFolder(c.Ctx(), c.User(), c.OrgID, uid, command), ToFolderErrorResponse(error));
+  if (folder.Uid != uid) {
+    ReloadPermissions(c);
+  }
   return response::JSON(http::StatusOK, ToFolderDto(c, folder));
 }
 

@@ -43,6 +43,9 @@ class FolderAPI {
   response::Response UpdateFolder(models::ReqContext& c) const;
   response::Response DeleteFolder(models::ReqContext& c) const;
 
+  /// For an answer that says what the caller may do with a folder, when that was granted since the request came.
+  void ReloadPermissions(models::ReqContext& c) const;
+
   /// With what the caller may do with it.
   dtos::Folder ToFolderDto(const models::ReqContext& c, const models::Folder& folder) const;
 

@@ -109,6 +109,24 @@ TEST_P(FolderAPITest, TellsWhatMayBeDone) {
   }
 }
 
+TEST_P(FolderAPITest, AFolderWithANewUIDStaysWhatItWas) {
+  Caller editor = console.As(console.NewUser("edna", "Editor"));
+  Caller viewer = console.As(console.NewUser("vera"));
+  ASSERT_THAT(admin.Post("/api/folders", R"({"uid":"shop","title":"Shop"})"), Answered(200));
+  ASSERT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"sales","title":"Sales"},"folderUid":"shop"})"),
+              Answered(200));
+  InsertRow(store, "alert_rule", {{"org_id", testkit::MainOrgID}, {"namespace_uid", "shop"}});
+  EXPECT_THAT(viewer.Get("/api/dashboards/uid/sales"), Answered(200));
+
+  EXPECT_THAT(editor.Put("/api/folders/shop", R"({"uid":"store","title":"Shop","version":1})"),
+              Answered(200, R"({"uid":"store","canSave":true,"canDelete":true})"));
+  EXPECT_THAT(editor.Get("/api/folders/store"), Answered(200, R"({"canSave":true})"));
+  console.Clock.Advance(31s);  // Permissions are remembered for ten seconds, and folders of dashboards for thirty.
+  EXPECT_THAT(viewer.Get("/api/folders/store"), Answered(200));
+  EXPECT_THAT(viewer.Get("/api/dashboards/uid/sales"), Answered(200));
+  EXPECT_THAT(admin.Delete("/api/folders/store"), Answered(400));
+}
+
 TEST_P(FolderAPITest, AFolderThatHasToStayKeepsItsLibraryElements) {
   ASSERT_THAT(admin.Post("/full/api/folders", R"({"uid":"shop","title":"Shop"})"), Answered(200));
   InsertRow(store, "library_element", {{"org_id", testkit::MainOrgID}});

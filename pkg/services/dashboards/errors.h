@@ -70,6 +70,8 @@ inline const Error ErrDashboardNameExistsInFolder =
                             .Reason = "A dashboard with the same name in the folder already exists"});
 inline const Error ErrDashboardUidExists =
     errors::Of(DashboardErr{.StatusCode = 400, .Reason = "A dashboard with the same uid already exists"});
+inline const Error ErrFolderUidHasAlertRules = errors::Of(DashboardErr{
+    .StatusCode = 409, .Reason = "Alert rules with the same titles as this folder's were left behind at the new uid"});
 inline const Error ErrDashboardNotProvisioned =
     errors::Of(DashboardErr{.StatusCode = 404, .Status = "not-found", .Reason = "Dashboard is not provisioned"});
 

@@ -1,6 +1,7 @@
 #include "base/tasks/clock.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/dashboards/database/dashboard_store.h"
+#include "pkg/services/dashboards/database/new_uid.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/sqlstore/unique_index.h"
 #include "pkg/util/shortid.h"
@@ -253,7 +254,7 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
   command.Dashboard = CopyOf(command.Dashboard);
   models::Dashboard dashboard = command.GetDashboardModel();
   const bool isNew = dashboard.Id == 0;
-  int64_t oldFolderID = 0;
+  DashboardRow before;
   if (dashboard.Id > 0) {
     // The lock makes simultaneous saves of one version follow each other, so that the second finds another version.
     const auto stored = TRY(session.ForUpdate().Get<DashboardRow>("id=? AND org_id=?", dashboard.Id, dashboard.OrgId));
@@ -264,9 +265,9 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
     if (dashboard.Uid.empty()) {
       dashboard.SetUid(stored->Uid);
     }
-    oldFolderID = stored->FolderId;
+    before = *stored;
   }
-  if (dashboard.FolderId > 0 && dashboard.FolderId != oldFolderID) {
+  if (dashboard.FolderId > 0 && dashboard.FolderId != before.FolderId) {
     // The lock keeps the folder from being deleted without the dashboard, which nobody could find then.
     TRY(RequireFolder(session.ForUpdate(), dashboard));
   }
@@ -295,6 +296,7 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
   }
   dashboard.SetId(dashboard.Id);
 
+  TRY(TakeUID(session, before, dashboard, now));
   TRY(InsertVersion(session, dashboard, parentVersion, command, now));
   TRY(ReplaceTags(session, dashboard));
   TRY(LogEvent(session, store::EntityEventTypeUpdate, dashboard.OrgId, dashboard.Uid, dashboard.IsFolder));

@@ -144,6 +144,17 @@ TEST_P(PublicDashboardAPITest, AStrangerWithTheTokenSeesTheDashboardAndNothingEl
   EXPECT_FALSE(MUST(graph.PublicDashboards->PublicDashboardEnabled(ctx, 2, "shared")));
 }
 
+TEST_P(PublicDashboardAPITest, ALinkFollowsItsDashboardToANewUID) {
+  const std::string token = Share("shared");
+  const int64_t id = *admin.Get("/api/dashboards/uid/shared").Json()["dashboard"]["id"].AsInt64();
+  ASSERT_THAT(admin.Post("/api/dashboards/db",
+                         text::Format(R"({"dashboard":{"id":%d,"uid":"moved","title":"Moved","version":1}})", id)),
+              Answered(200));
+  Save("shared", R"("panels":[])");
+  EXPECT_THAT(stranger.Get(PathOf(token)), Answered(200, R"({"dashboard":{"uid":"moved"}})"));
+  EXPECT_THAT(admin.Get("/api/dashboards/uid/shared"), Answered(200, R"({"meta":{"publicDashboardEnabled":false}})"));
+}
+
 TEST_P(PublicDashboardAPITest, TheExecutedQueriesAreHidden) {
   const std::string token = Share("shared");
   const Answer answer = Query(token, "2");

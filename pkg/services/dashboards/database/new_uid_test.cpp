@@ -1,0 +1,129 @@
+#include "base/text/strings.h"
+#include "pkg/services/dashboards/errors.h"
+#include "pkg/services/dashboards/testkit/store.h"
+
+namespace lumeris::dashboards::database {
+namespace {
+
+using models::Dashboard;
+using sqlstore::testkit::InsertRow;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// Two organisations with a role each, which have the ids of their organisations.
+class NewUIDTest : public testkit::DashboardsTest {
+ protected:
+  NewUIDTest() {
+    for (const int64_t orgID : {1, 2}) {
+      InsertRow(store, "role", {{"id", orgID}, {"org_id", orgID}});
+    }
+  }
+
+  Result<Dashboard> SaveAt(std::string_view uid, std::string_view title, bool isFolder, int64_t id = 0) {
+    const json::Value model = json::Value::Object({{"uid", uid}, {"title", title}, {"id", id}});
+    return dashboards->SaveDashboard(
+        ctx, {.Dashboard = simplejson::NewFromAny(model), .Overwrite = true, .OrgId = 1, .IsFolder = isFolder});
+  }
+
+  void Permit(int64_t orgID, std::string_view action, std::string_view scope) {
+    InsertRow(store, "permission", {{"role_id", orgID}, {"action", action}, {"scope", scope}});
+  }
+
+  void AddRule(int64_t orgID, std::string_view folderUID, std::string_view title) {
+    InsertRow(store, "alert_rule",
+              {{"org_id", orgID}, {"namespace_uid", folderUID}, {"title", title}, {"uid", title}, {"version", 5}});
+  }
+
+  void Share(int64_t orgID, std::string_view dashboardUID, std::string_view token) {
+    InsertRow(store, "dashboard_public", {{"org_id", orgID}, {"dashboard_uid", dashboardUID}, {"access_token", token}});
+  }
+
+  /// The rows, each with its columns joined by blanks.
+  std::vector<std::string> Rows(std::string_view query) {
+    std::vector<std::string> rows;
+    for (const std::vector<std::string>& row : MUST(store.NewSession(ctx).QuerySliceString(query))) {
+      rows.push_back(text::Join(row, " "));
+    }
+    return rows;
+  }
+
+  std::vector<std::string> Permissions() {
+    return Rows("SELECT role_id, action, scope FROM permission ORDER BY role_id, action, scope");
+  }
+  std::vector<std::string> Rules() {
+    return Rows("SELECT org_id, namespace_uid, title, version FROM alert_rule ORDER BY org_id, title, namespace_uid");
+  }
+};
+ON_ALL_DATABASES(NewUIDTest);
+
+TEST_P(NewUIDTest, AFolderKeepsItsPeopleAndItsRules) {
+  const int64_t id = MUST(SaveAt("f", "Folder", true)).Id;
+  for (const int64_t orgID : {1, 2}) {
+    Permit(orgID, "read", "folders:uid:f");
+    AddRule(orgID, "f", "a");
+  }
+  Permit(1, "read", "folders:uid:g");
+  Permit(1, "write", "folders:uid:g");
+  Permit(2, "write", "folders:uid:g");
+  Permit(1, "read", "folders:uid:ff");
+  AddRule(1, "g", "left");
+
+  MUST(SaveAt("g", "Folder", true, id));
+  EXPECT_THAT(Permissions(), ElementsAre("1 read folders:uid:ff", "1 read folders:uid:g", "2 read folders:uid:f",
+                                         "2 write folders:uid:g"));
+  EXPECT_THAT(Rules(), ElementsAre("1 g a 6", "1 g left 5", "2 f a 5"));
+
+  // Some databases take both uids for equal.
+  MUST(SaveAt("G", "Folder", true, id));
+  EXPECT_THAT(Permissions(), testing::Contains("1 read folders:uid:G"));
+  EXPECT_THAT(Rules(), testing::Contains("1 G a 7"));
+
+  MUST(SaveAt("G", "Other title", true, id));
+  EXPECT_THAT(Rules(), testing::Contains("1 G a 7"));
+}
+
+TEST_P(NewUIDTest, RulesOfOneTitleDoNotMeet) {
+  const int64_t id = MUST(SaveAt("f", "Folder", true)).Id;
+  AddRule(1, "f", "a");
+  InsertRow(store, "alert_rule", {{"org_id", 1}, {"namespace_uid", "g"}, {"title", "a"}});
+  Permit(1, "read", "folders:uid:f");
+  EXPECT_FAILS(SaveAt("g", "Folder", true, id), ErrFolderUidHasAlertRules);
+  EXPECT_THAT(Permissions(), ElementsAre("1 read folders:uid:f"));
+  MUST(SaveAt("h", "Folder", true, id));
+}
+
+TEST_P(NewUIDTest, ADashboardKeepsItsPeopleAndItsPublicLink) {
+  const int64_t id = MUST(SaveAt("d", "Dashboard", false)).Id;
+  for (const int64_t orgID : {1, 2}) {
+    Permit(orgID, "read", "dashboards:uid:d");
+    Share(orgID, "d", text::Format("link %d", orgID));
+  }
+  Permit(1, "write", "dashboards:uid:e");
+  Share(1, "e", "of a dashboard that is gone");
+  Share(2, "e", "other");
+  AddRule(1, "d", "a");  // In a folder that isn't there.
+
+  MUST(SaveAt("e", "Dashboard", false, id));
+  const auto links = [&] { return Rows("SELECT dashboard_uid, access_token FROM dashboard_public ORDER BY 2"); };
+  EXPECT_THAT(Permissions(), ElementsAre("1 read dashboards:uid:e", "2 read dashboards:uid:d"));
+  EXPECT_THAT(links(), ElementsAre("e link 1", "d link 2", "e other"));
+  EXPECT_THAT(Rules(), ElementsAre("1 d a 5"));
+
+  MUST(SaveAt("E", "Dashboard", false, id));
+  EXPECT_THAT(links(), ElementsAre("E link 1", "d link 2", "e other"));
+
+  // A file that gets another name has its dashboard deleted and made anew.
+  MUST(dashboards->DeleteDashboard(ctx, {.Id = id, .OrgId = 1}));
+  MUST(SaveAt("E", "Dashboard", false));
+  EXPECT_THAT(links(), ElementsAre("E link 1", "d link 2", "e other"));
+}
+
+TEST_P(NewUIDTest, ANewFolderHasNobodyElsesPeople) {
+  Permit(1, "read", "folders:uid:f");
+  Permit(2, "read", "folders:uid:f");
+  MUST(SaveAt("f", "Folder", true));
+  EXPECT_THAT(Permissions(), ElementsAre("2 read folders:uid:f"));
+}
+
+}  // namespace
+}  // namespace lumeris::dashboards::database
