@@ -274,8 +274,12 @@ TEST_P(LibraryElementsAPITest, RemembersWhichDashboardsUseThem) {
   EXPECT_THAT(viewer.Get(Root + "a/connections/"),
               Answered(200, text::Format(R"({"result":[{"connectionUid":"%s"}]})", home.Uid)));
 
-  EXPECT_THAT(editor.Delete(Root + "a"), Answered(403, R"({"message":"the library element has connections"})"));
-  EXPECT_THAT(editor.Delete(Root + "c"), Answered(200, R"({"message":"Library element deleted"})"));
+  const std::string isUsed = R"({"message":"the library element has connections"})";
+  EXPECT_THAT(editor.Delete(Root + "a"), Answered(403, isUsed));
+  EXPECT_THAT(editor.Patch(Root + "a", R"({"kind":1,"version":1,"uid":"z"})"), Answered(403, isUsed));
+  EXPECT_THAT(editor.Patch(Root + "a", R"({"kind":1,"version":1,"uid":"a","name":"A"})"), Answered(200));
+  EXPECT_THAT(editor.Patch(Root + "c", R"({"kind":1,"version":1,"uid":"z"})"), Answered(200));
+  EXPECT_THAT(editor.Delete(Root + "z"), Answered(200, R"({"message":"Library element deleted"})"));
   MUST(graph.LibraryElements->DisconnectElementsFromDashboard(ctx, home.Id));
   EXPECT_THAT(used(home.Id), IsEmpty());
   EXPECT_THAT(used(secret.Id), ElementsAre("a"));

@@ -62,6 +62,13 @@ Result<int64_t> Written(const DBSession& session, const Result<int64_t>& written
   return written;
 }
 
+/// Fails while a dashboard that exists uses the element, which the transaction must have locked.
+Result<> RequireUnused(DBSession& session, int64_t elementID) {
+  TRY(DeleteConnections(session, text::Concat("element_id = ? AND ", LeftoverCondition), elementID));
+  const bool isUsed = TRY(session.Where("element_id = ?", elementID).Exist(LibraryElementConnection{}));
+  return isUsed ? ErrElementInUse : Result<>();
+}
+
 /// Answers the id of a folder that nobody else can delete until the transaction ends.
 template <class Key>
 Result<int64_t> LockFolder(DBSession& session, int64_t orgID, std::string_view column, const Key& key) {
@@ -134,7 +141,8 @@ Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Conte
       return ErrElementChangedElsewhere;
     }
     LibraryElementWithMeta element = TRY(GetLibraryElement(session, uid, user.OrgID));
-    if (!command.UID.empty() && command.UID != element.UID) {
+    const bool getsNewUID = !command.UID.empty() && command.UID != element.UID;
+    if (getsNewUID) {
       TRY(CheckUID(command.UID));
       session.Where("uid = ? AND org_id = ? AND id <> ?", command.UID, user.OrgID, element.ID);
       if (TRY(session.Exist(LibraryElement{}))) {
@@ -147,6 +155,8 @@ Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Conte
       TRY(KeepFolder(session, user.OrgID, command.FolderID));
     }
     TRY(RequireEditPermissionsOnFolder(transaction, user, element.FolderID));
+    // Dashboards name the elements in them by uid.
+    TRY(getsNewUID ? RequireUnused(session, element.ID) : Result<>());
 
     if (command.FolderID != PatchLibraryElementCommand::SameFolder) {
       element.FolderID = command.FolderID;
@@ -180,10 +190,7 @@ Result<int64_t> LibraryElementService::DeleteLibraryElement(const Context& ctx, 
     DBSession& session = *db::CarriedTransaction(transaction);
     const LibraryElementKey element = TRY(LockLibraryElement(session, uid, user.OrgID));
     TRY(RequireEditPermissionsOnFolder(transaction, user, element.FolderID));
-    TRY(DeleteConnections(session, text::Concat("element_id = ? AND ", LeftoverCondition), element.ID));
-    if (TRY(session.Where("element_id = ?", element.ID).Exist(LibraryElementConnection{}))) {
-      return ErrElementInUse;
-    }
+    TRY(RequireUnused(session, element.ID));
     if (TRY(session.ID(element.ID).Delete(LibraryElement{})) != 1) {
       return ErrElementNotFound;
     }
