@@ -48,7 +48,7 @@ class Neighbours : public librarypanels::Service,
     return {};
   }
   Result<> ImportLibraryPanelsForDashboard(const Context&, const user::SignedInUser&, const simplejson::Json&,
-                                           const simplejson::Json&, int64_t) override {
+                                           const models::Dashboard&) override {
     errors::Fail("not asked for");
   }
 
@@ -152,7 +152,7 @@ class DashboardNeighboursTest : public ::testing::Test {
 
 TEST_F(DashboardNeighboursTest, TakePartInSavingReadingAndDeleting) {
   EXPECT_THAT(Save(R"({"uid":"sales","title":"Sales"})", R"(,"message":"First")"), Answered(200));
-  EXPECT_THAT(neighbours.TakeNotes(), ElementsAre("admin saved sales: First", "connected sales, clean"));
+  EXPECT_THAT(neighbours.TakeNotes(), ElementsAre("connected sales, clean", "admin saved sales: First"));
   EXPECT_THAT(admin.Get("/full/api/dashboards/uid/sales"),
               Answered(200, R"({"meta":{"publicDashboardEnabled":true},"dashboard":{"panels":"loaded"}})"));
   EXPECT_THAT(admin.Delete("/full/api/dashboards/uid/sales"), Answered(200));

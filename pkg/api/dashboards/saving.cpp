@@ -20,6 +20,12 @@ namespace lumeris::api {
 using models::ReqContext;
 using response::Response;
 
+namespace {
+
+constexpr errors::Named ErrConnectingLibraryPanels{"Error while connecting library panels"};
+
+}  // namespace
+
 Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardCommand command) const {
   command.OrgId = c.OrgID;
   command.UserId = c.UserID;
@@ -43,6 +49,11 @@ Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardComm
   if (services.LibraryPanels != nullptr) {
     TRY_OR(services.LibraryPanels->CleanLibraryPanelsForDashboard(save.Dashboard),
            response::For(error, "Error while cleaning library panels"));
+    save.SaveRest = [&](const Context& transaction, const models::Dashboard& dashboard) -> Result<> {
+      TRY_OR(services.LibraryPanels->ConnectLibraryPanelsForDashboard(transaction, c.User(), dashboard),
+             errors::Format("%w: %w", ErrConnectingLibraryPanels, error));
+      return {};
+    };
   }
 
   const Context ctx =
@@ -55,16 +66,14 @@ Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardComm
           http::StatusAccepted,
           json::Value::Object({{"status", "pending"}, {"message", "changes were broadcast to the gitops listener"}}));
     }
-    return apierrors::ToDashboardErrorResponse(c.Ctx(), services.Plugins, saved.Err());
+    return saved.Is(ErrConnectingLibraryPanels)
+               ? response::For(saved.Err(), ErrConnectingLibraryPanels.Text)
+               : apierrors::ToDashboardErrorResponse(c.Ctx(), services.Plugins, saved.Err());
   }
 
   // A new dashboard has brought permissions, and one with a new uid has taken them there.
   if (!services.AccessService.IsDisabled()) {
     services.AccessService.ClearUserPermissionCache(c.User());
-  }
-  if (services.LibraryPanels != nullptr) {
-    TRY_OR(services.LibraryPanels->ConnectLibraryPanelsForDashboard(c.Ctx(), c.User(), *saved),
-           response::For(error, "Error while connecting library panels"));
   }
   c.TimeRequest(services.Metrics.ApiDashboardSave);
   return response::JSON(http::StatusOK, json::Value::Object({{"status", "success"},

@@ -57,7 +57,7 @@ class Service {
   virtual ~Service() = default;
 
   /// Saves as the user, into the user's current organisation, together with the library panels that are missing there.
-  /// When only these fail, the dashboard stays. A template without "__inputs" is an ordinary model.
+  /// If these fail, nothing is saved. A template without "__inputs" is an ordinary model.
   virtual Result<ImportDashboardResponse> ImportDashboard(const Context& ctx, const user::SignedInUser& user,
                                                           const ImportDashboardRequest& request) = 0;
 };

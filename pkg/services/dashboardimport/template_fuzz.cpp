@@ -58,7 +58,7 @@ void Exercise(const simplejson::Json& document) {
   const Context ctx;
   const user::SignedInUser user;
   models::Dashboard dashboard{.Data = *evaluated};
-  panels->ImportLibraryPanelsForDashboard(ctx, user, document, dashboard.Data.Get("panels"), 0).Ignore();
+  panels->ImportLibraryPanelsForDashboard(ctx, user, document, dashboard).Ignore();
   if (!panels->CleanLibraryPanelsForDashboard(dashboard)) {
     return;
   }

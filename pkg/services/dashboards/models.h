@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
+#include "base/context/context.h"
 #include "base/records/records.h"
 #include "base/time/time.h"
 #include "pkg/models/dashboard.h"
@@ -19,6 +21,10 @@ namespace lumeris::dashboards {
 /// The uid that stands for the root in scopes such as "folders:uid:general". No row has it.
 inline constexpr std::string_view GeneralFolderUID = "general";
 
+/// Stores what goes with a dashboard, in the transaction that saves it and whose context it is given. If it fails,
+/// nothing is saved. It may run again.
+using SaveRestFunc = std::function<Result<>(const Context& ctx, const models::Dashboard& saved)>;
+
 /// The input of every save. Saving brings the record and its model into line with what is stored: it trims the title
 /// and the uid, and sets id, uid and version.
 struct SaveDashboardDTO {
@@ -29,6 +35,7 @@ struct SaveDashboardDTO {
   /// Also over a version that the caller hasn't read, and over another dashboard of the same name in the folder.
   bool Overwrite = false;
   models::Dashboard Dashboard;
+  SaveRestFunc SaveRest;  ///< What the caller stores along with it, after all else.
 };
 
 struct DeleteDashboardCommand {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -17,10 +16,6 @@ struct DashboardACLInfoDTO;
 }  // namespace lumeris::models
 
 namespace lumeris::dashboards {
-
-/// Stores what goes with a dashboard, in the transaction that saves it and whose context it is given. If it fails,
-/// nothing is saved. It may run again.
-using SaveRestFunc = std::function<Result<>(const Context& ctx, const models::Dashboard& saved)>;
 
 /// The dashboards and folders, with the rows that hang off them. Whoever is not a service of this package goes through
 /// those services. Every call joins the transaction that its context carries. Safe to use from any thread.

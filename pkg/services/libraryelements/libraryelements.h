@@ -48,6 +48,7 @@ class Service {
                                                                    const LibraryElementSearchQuery& query) = 0;
 
   /// Of several who have read the same version one succeeds, and the others get `ErrElementChangedElsewhere`.
+  /// `ErrElementInUse` for a new uid while a dashboard uses the element.
   virtual Result<LibraryElementDTO> PatchLibraryElement(const Context& ctx, const user::SignedInUser& user,
                                                         const PatchLibraryElementCommand& command,
                                                         std::string_view uid) = 0;
@@ -71,7 +72,8 @@ class Service {
   virtual Result<std::map<std::string, LibraryElementDTO>> GetElementsForDashboard(const Context& ctx,
                                                                                    int64_t dashboardID) = 0;
 
-  /// Makes these all that the dashboard uses. The user must be allowed to view each.
+  /// Makes these all that the dashboard uses, without those that don't exist. The user must be allowed to view each
+  /// that it hasn't used before.
   virtual Result<> ConnectElementsToDashboard(const Context& ctx, const user::SignedInUser& user,
                                               const std::vector<std::string>& uids, int64_t dashboardID) = 0;
 

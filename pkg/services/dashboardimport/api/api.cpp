@@ -7,9 +7,25 @@
 #include "pkg/services/accesscontrol/middleware.h"
 #include "pkg/services/dashboardimport/dashboardimport.h"
 #include "pkg/services/dashboards/accesscontrol.h"
+#include "pkg/services/dashboards/errors.h"
+#include "pkg/services/libraryelements/libraryelements.h"
 #include "pkg/services/quota/quota.h"
 
 namespace lumeris::dashboardimport::api {
+namespace {
+
+response::Response Refusal(const Context& ctx, const plugins::Store& plugins, const Error& error) {
+  // The reasons why library panels keep a template out.
+  if (error.Is(libraryelements::ErrElementNameOrUIDTaken)) {
+    return response::Error(http::StatusBadRequest, libraryelements::ErrElementNameOrUIDTaken.Text, error);
+  }
+  if (error.Is(dashboards::ErrAccessDeniedToFolder)) {
+    return response::Error(http::StatusForbidden, dashboards::ErrAccessDeniedToFolder.Text, error);
+  }
+  return apierrors::ToDashboardErrorResponse(ctx, plugins, error);
+}
+
+}  // namespace
 
 void ImportDashboardAPI::RegisterRoutes(routing::RouteRegister& routes) const {
   using middleware::RequireSignedIn;
@@ -32,8 +48,8 @@ response::Response ImportDashboardAPI::ImportDashboard(models::ReqContext& c) co
   if (isFull) {
     return response::Error(http::StatusForbidden, "Quota reached");
   }
-  ImportDashboardResponse imported = TRY_OR(services.Import.ImportDashboard(c.Ctx(), c.User(), command),
-                                            apierrors::ToDashboardErrorResponse(c.Ctx(), services.Plugins, error));
+  ImportDashboardResponse imported =
+      TRY_OR(services.Import.ImportDashboard(c.Ctx(), c.User(), command), Refusal(c.Ctx(), services.Plugins, error));
   // The next request must find what the importer may do with the dashboard.
   services.AccessService.ClearUserPermissionCache(c.User());
   return response::JSON(http::StatusOK, imported);

@@ -81,10 +81,45 @@ TEST_P(ImportDashboardAPITest, Refuses) {
                 Answered(request.status, text::Format(R"({"message":"%s"})", request.message)))
         << request.dashboard;
   }
-  for (const std::string title : {"C", "D", "E"}) {
+  for (const std::string title : {"C", "D", "E", "F"}) {
     EXPECT_THAT(Import(editor, R"({"title":")" + title + "\"}"), Answered(200));
   }
-  EXPECT_THAT(Import(editor, R"({"title":"F"})"), Answered(403, R"({"message":"Quota reached"})"));
+  EXPECT_THAT(Import(editor, R"({"title":"G"})"), Answered(403, R"({"message":"Quota reached"})"));
+}
+
+TEST_P(ImportDashboardAPITest, ATemplateIsImportedWithItsPanelsOrNotAtAll) {
+  Caller admin = console.As(console.Admin());
+  const auto add = [&](const std::string& name, const std::string& folder) {
+    ASSERT_THAT(admin.Post("/api/library-elements",
+                           text::Format(R"({"name":"%s","uid":"%s","kind":1,"folderUid":"%s","model":{}})", name, name,
+                                        folder)),
+                Answered(200));
+  };
+  ASSERT_THAT(admin.Post("/api/folders", R"({"uid":"vault","title":"Vault"})"), Answered(200));
+  ASSERT_THAT(admin.Post("/api/folders/vault/permissions", R"({"items":[]})"), Answered(200));
+  add("taken", "");
+  add("closed", "vault");
+  const auto model = [](const std::string& uid, const std::string& second, const std::string& name) {
+    return text::Format(R"({"uid":"%s","title":"%s","__elements":{"new":{"model":{}},"%s":{"model":{}}},"panels":[
+                            {"libraryPanel":{"uid":"new","name":"New"}},{"libraryPanel":{"uid":"%s","name":"%s"}}]})",
+                        uid, uid, second, second, name);
+  };
+  const std::string taken = R"({"message":"library element with that name or UID already exists"})";
+  EXPECT_THAT(Import(editor, model("a", "other", "taken")), Answered(400, taken));
+  EXPECT_THAT(Import(editor, model("a", "closed", "closed")), Answered(400, taken));
+  EXPECT_THAT(Import(editor, R"({"uid":"a","title":"A","panels":[{"libraryPanel":{"uid":"closed"}}]})"),
+              Answered(403, R"({"message":"access denied to folder"})"));
+  EXPECT_THAT(admin.Get("/api/dashboards/uid/a"), Answered(404));
+  EXPECT_THAT(admin.Get("/api/library-elements/new"), Answered(404));
+
+  // What it uses already may stay.
+  ASSERT_THAT(Import(admin, model("a", "closed", "closed")), Answered(200));
+  console.Clock.Advance(11s);  // Permissions are remembered for ten seconds.
+  EXPECT_THAT(Import(editor, model("a", "closed", "closed"), R"(,"overwrite":true)"), Answered(200));
+  EXPECT_THAT(admin.Get("/api/library-elements/closed"),
+              Answered(200, R"({"result":{"meta":{"connectedDashboards":1}}})"));
+  // What neither exists nor comes along is passed over.
+  EXPECT_THAT(Import(editor, R"({"uid":"b","title":"B","panels":[{"libraryPanel":{"uid":"gone"}}]})"), Answered(200));
 }
 
 TEST(TemplateEvaluator, InputsCannotFillTheMemory) {

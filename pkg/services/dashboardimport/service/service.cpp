@@ -50,10 +50,11 @@ class ImportDashboardService final : public Service {
                                       .User = &user,
                                       .Overwrite = request.Overwrite,
                                       .Dashboard = command.GetDashboardModel()};
+    save.SaveRest = [&](const Context& transaction, const models::Dashboard& imported) -> Result<> {
+      TRY(services.LibraryPanels.ImportLibraryPanelsForDashboard(transaction, user, elements, imported));
+      return services.LibraryPanels.ConnectLibraryPanelsForDashboard(transaction, user, imported);
+    };
     const models::Dashboard saved = TRY(services.Dashboards.ImportDashboard(ctx, save));
-    TRY(services.LibraryPanels.ImportLibraryPanelsForDashboard(ctx, user, elements, model.Get("panels"),
-                                                               request.FolderId));
-    TRY(services.LibraryPanels.ConnectLibraryPanelsForDashboard(ctx, user, saved));
 
     const int64_t revision = saved.Data.Get("revision").MustInt64(1);
     return ImportDashboardResponse{.UID = saved.Uid,

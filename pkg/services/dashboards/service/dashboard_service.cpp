@@ -210,9 +210,10 @@ Result<> DashboardServiceImpl::StoreAlerts(const Context& ctx, const user::Signe
 SaveRestFunc DashboardServiceImpl::Rest(const SaveDashboardDTO& dto, const user::SignedInUser& user, bool withAlerts) {
   // Validation has set the id of a dashboard that existed.
   const bool isNew = dto.Dashboard.Id == 0;
-  return [this, isNew, &user, withAlerts](const Context& ctx, const models::Dashboard& saved) -> Result<> {
+  return [this, &dto, isNew, &user, withAlerts](const Context& ctx, const models::Dashboard& saved) -> Result<> {
     TRY(withAlerts ? StoreAlerts(ctx, user, saved) : Result<>());
-    return isNew ? SetDefaultPermissions(ctx, user, saved) : Result<>();
+    TRY(isNew ? SetDefaultPermissions(ctx, user, saved) : Result<>());
+    return dto.SaveRest ? dto.SaveRest(ctx, saved) : Result<>();
   };
 }
 

@@ -95,7 +95,7 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
   bool LegacyAlertingIsOn() const;
   Result<> StoreAlerts(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& saved) const;
   Result<> SetDefaultPermissions(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& created);
-  /// Its alerts, if wanted, and the default permissions of a new one. The user must outlive the answer.
+  /// Its alerts, if wanted, the default permissions of a new one, and what the DTO adds. Both must outlive the answer.
   SaveRestFunc Rest(const SaveDashboardDTO& dto, const user::SignedInUser& user, bool withAlerts);
 
   const Services services;

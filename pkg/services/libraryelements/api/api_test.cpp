@@ -260,8 +260,9 @@ TEST_P(LibraryElementsAPITest, RemembersWhichDashboardsUseThem) {
   MUST(Connect({"c"}, home.Id));
   MUST(Connect({"b", "a", "b"}, home.Id));
   EXPECT_THAT(used(home.Id), ElementsAre("a", "b"));
-  EXPECT_FAILS(Connect({"c", "none"}, home.Id), ErrElementNotFound);
-  EXPECT_THAT(used(home.Id), ElementsAre("a", "b"));
+  MUST(Connect({"c", "none"}, home.Id));
+  EXPECT_THAT(used(home.Id), ElementsAre("c"));
+  MUST(Connect({"a", "b"}, home.Id));
   MUST(Connect({"a"}, secret.Id));
   MUST(Connect({"a", "c"}, gone.Id));
   MUST(graph.Dashboards->DeleteDashboard(ctx, gone.Id, gone.OrgId));

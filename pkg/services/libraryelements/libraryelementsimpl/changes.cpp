@@ -54,10 +54,20 @@ Result<> SyncFieldsWithModel(LibraryElement& element) {
   return {};
 }
 
+/// `ErrElementNameOrUIDTaken` that keeps the database's refusal, by which the transaction knows to run once more: who
+/// has made the element since it was looked for is found then.
+struct TakenError {
+  Error Refusal;
+
+  std::string Text() const { return std::string(ErrElementNameOrUIDTaken.Text); }
+  Error Cause() const { return Refusal; }
+  bool Is(const Error& target) const { return target == ErrElementNameOrUIDTaken; }
+};
+
 /// The outcome of writing an element.
 Result<int64_t> Written(const DBSession& session, const Result<int64_t>& written) {
   if (!written && session.GetDialect().IsUniqueConstraintViolation(written.Err())) {
-    return ErrElementNameOrUIDTaken;
+    return errors::Of(TakenError{written.Err()});
   }
   return written;
 }
@@ -137,6 +147,10 @@ Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Conte
   TRY(CheckKind(command.Kind));
   return services.DB.FromSharedTransaction(ctx, [&](const Context& transaction) -> Result<LibraryElementDTO> {
     DBSession& session = *db::CarriedTransaction(transaction);
+    // The folder's lock comes first, as where a dashboard gets into a folder and uses the element.
+    if (command.FolderID != PatchLibraryElementCommand::SameFolder) {
+      TRY(KeepFolder(session, user.OrgID, command.FolderID));
+    }
     if (TRY(LockLibraryElement(session, uid, user.OrgID)).Version != command.Version) {
       return ErrElementChangedElsewhere;
     }
@@ -152,7 +166,6 @@ Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Conte
     }
     if (command.FolderID != PatchLibraryElementCommand::SameFolder && command.FolderID != element.FolderID) {
       TRY(RequireEditPermissionsOnFolder(transaction, user, command.FolderID));
-      TRY(KeepFolder(session, user.OrgID, command.FolderID));
     }
     TRY(RequireEditPermissionsOnFolder(transaction, user, element.FolderID));
     // Dashboards name the elements in them by uid.

@@ -17,6 +17,12 @@ struct LibraryElementConnectionWithMeta : LibraryElementConnection {
 DESCRIBE(LibraryElementConnectionWithMeta, EMBEDDED(LibraryElementConnection),
          FIELD(ConnectionUID, .orm = "connection_uid"), FIELD(CreatedByName), FIELD(CreatedByEmail));
 
+Result<> DeleteConnections(DBSession& session, const std::vector<int64_t>& ids) {
+  return sqlstore::Batch(ids, [&](const std::vector<int64_t>& batch) {
+    return session.In("id", batch).Delete(LibraryElementConnection{}).Status();
+  });
+}
+
 }  // namespace
 
 DESCRIBE(LibraryElementConnection, FIELD(ID, .orm = "pk autoincr 'id'"), FIELD(ElementID, .orm = "element_id"),
@@ -26,9 +32,7 @@ Result<> DeleteConnections(DBSession& session, std::string_view condition, int64
   std::vector<int64_t> ids;
   TRY(session.Table("library_element_connection").Cols("id").Where(condition, value).Find(ids));
   // One by one, since MySQL locks all rows that it has to look at.
-  return sqlstore::Batch(ids, [&](const std::vector<int64_t>& batch) {
-    return session.In("id", batch).Delete(LibraryElementConnection{}).Status();
-  });
+  return DeleteConnections(session, ids);
 }
 
 Result<std::vector<LibraryElementConnectionDTO>> LibraryElementService::GetConnections(const Context& ctx,
@@ -71,29 +75,39 @@ Result<> LibraryElementService::ConnectElementsToDashboard(const Context& ctx, c
                                                            const std::vector<std::string>& uids, int64_t dashboardID) {
   return services.DB.InTransaction(ctx, [&](const Context& transaction) -> Result<> {
     DBSession& session = *db::CarriedTransaction(transaction);
-    std::set<int64_t> elementIDs;
-    std::set<int64_t> folderIDs;
-    // In one order, so that simultaneous saves don't wait for each other in a circle.
-    for (const std::string& uid : std::set(uids.begin(), uids.end())) {
-      const LibraryElementKey element = TRY(LockLibraryElement(session, uid, user.OrgID));
-      elementIDs.insert(element.ID);
-      folderIDs.insert(element.FolderID);
-    }
     // Simultaneous saves of this dashboard follow each other, so that none finds half of another's connections.
     TRY(session.Table("dashboard").Cols("id").Where("id = ?", dashboardID).ForUpdate().Find<int64_t>());
-    for (const int64_t folderID : folderIDs) {
-      TRY(RequireViewPermissionsOnFolder(transaction, user, folderID));
+    std::map<int64_t, int64_t> folderOf;  // By element.
+    // In one order, so that simultaneous saves don't wait for each other in a circle.
+    for (const std::string& uid : std::set(uids.begin(), uids.end())) {
+      const Result<LibraryElementKey> found = LockLibraryElement(session, uid, user.OrgID);
+      if (!found.Is(ErrElementNotFound)) {
+        const LibraryElementKey element = TRY(found);
+        folderOf.emplace(element.ID, element.FolderID);
+      }
     }
 
-    TRY(DeleteConnections(session, "kind = 1 AND connection_id = ?", dashboardID));
+    std::vector<LibraryElementConnection> stored;
+    TRY(session.Where("kind = 1 AND connection_id = ?", dashboardID).Find(stored));
+    std::vector<int64_t> unused;
+    for (const LibraryElementConnection& connection : stored) {
+      if (folderOf.erase(connection.ElementID) == 0) {
+        unused.push_back(connection.ID);
+      }
+    }
+    std::set<int64_t> folderIDs;
     std::vector<LibraryElementConnection> connections;
-    for (const int64_t id : elementIDs) {
-      connections.push_back({.ElementID = id,
+    for (const auto& [elementID, folderID] : folderOf) {
+      if (folderIDs.insert(folderID).second) {
+        TRY(RequireViewPermissionsOnFolder(transaction, user, folderID));
+      }
+      connections.push_back({.ElementID = elementID,
                              .Kind = LibraryElementConnection::ToDashboard,
                              .ConnectionID = dashboardID,
                              .Created = services.Clock.Now(),
                              .CreatedBy = user.UserID});
     }
+    TRY(DeleteConnections(session, unused));
     return session.InsertMulti(connections).Status();
   });
 }

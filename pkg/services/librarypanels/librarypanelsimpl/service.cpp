@@ -132,9 +132,15 @@ class LibraryPanelService final : public Service {
   }
 
   Result<> ImportLibraryPanelsForDashboard(const Context& ctx, const user::SignedInUser& user,
-                                           const simplejson::Json& definitions, const simplejson::Json& panels,
-                                           int64_t folderID) override {
-    return Walk(panels.Interface(), [&](const Place& place) -> Result<> {
+                                           const simplejson::Json& definitions,
+                                           const models::Dashboard& dashboard) override {
+    // Those that it uses already may lie in folders that are closed to the user.
+    const auto connected = TRY(elements.GetElementsForDashboard(ctx, dashboard.Id));
+    return Walk(PanelsOf(dashboard), [&](const Place& place) -> Result<> {
+      const json::Value definition = definitions.Interface()[place.UID];
+      if (definition.IsNull() || connected.contains(place.UID)) {
+        return {};
+      }
       const Result<LibraryElementDTO> existing = elements.GetElement(ctx, user, place.UID);
       if (existing || !existing.Err().Is(libraryelements::ErrElementNotFound)) {
         return existing.Status();
@@ -143,14 +149,14 @@ class LibraryPanelService final : public Service {
       if (name.empty()) {
         return ErrPanelHeaderNoName;
       }
-      json::Value model = definitions.Interface()[place.UID]["model"].DeepCopy();
+      json::Value model = definition["model"].DeepCopy();
       model.Set("libraryPanel", Reference(place.UID));
-      const std::string definition = TRY(json::Marshal(model));
+      const std::string text = TRY(json::Marshal(model));
       return elements
           .CreateElement(ctx, user,
-                         {.FolderID = folderID,
+                         {.FolderID = dashboard.FolderId,
                           .Name = name,
-                          .Model = {definition},
+                          .Model = {text},
                           .Kind = libraryelements::PanelElement,
                           .UID = place.UID})
           .Status();

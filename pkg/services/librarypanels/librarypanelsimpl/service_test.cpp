@@ -2,6 +2,7 @@
 
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/libraryelements/libraryelements.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/user/signed_in_user.h"
 
 namespace lumeris::librarypanels {
@@ -93,9 +94,7 @@ TEST_P(LibraryPanelsTest, PanelsWithoutAUIDAreRefused) {
     EXPECT_FAILS(panels.LoadLibraryPanelsForDashboard(ctx, dashboard), ErrPanelHeaderNoUID) << header;
     EXPECT_FAILS(panels.CleanLibraryPanelsForDashboard(dashboard), ErrPanelHeaderNoUID) << header;
     EXPECT_FAILS(panels.ConnectLibraryPanelsForDashboard(ctx, admin, dashboard), ErrPanelHeaderNoUID) << header;
-    EXPECT_FAILS(panels.ImportLibraryPanelsForDashboard(ctx, admin, {}, dashboard.Data.Get("panels"), 0),
-                 ErrPanelHeaderNoUID)
-        << header;
+    EXPECT_FAILS(panels.ImportLibraryPanelsForDashboard(ctx, admin, {}, dashboard), ErrPanelHeaderNoUID) << header;
   }
   EXPECT_THAT(Used(), ElementsAre("load"));
   for (const std::string list : {"null", "{}", "5", R"("x")", "[]"}) {
@@ -108,9 +107,9 @@ TEST_P(LibraryPanelsTest, PanelsWithoutAUIDAreRefused) {
 TEST_P(LibraryPanelsTest, AnImportMakesOnlyWhatIsMissing) {
   Add("load", libraryelements::PanelElement, R"({"type":"graph"})");
   const simplejson::Json definitions =
-      Parsed(R"({"load":{"model":{"type":"other"}},"disk":{"model":{"type":"stat"}}})");
-  const auto import = [&](std::string_view list) {
-    return panels.ImportLibraryPanelsForDashboard(ctx, admin, definitions, Parsed(list), 0);
+      Parsed(R"({"load":{"model":{"type":"other"}},"disk":{"model":{"type":"stat"}},"none":{}})");
+  const auto import = [&](const std::string& list) {
+    return panels.ImportLibraryPanelsForDashboard(ctx, admin, definitions, With(list));
   };
   MUST(import(R"([{"libraryPanel":{"uid":"load"}},
       {"type":"row","panels":[{"libraryPanel":{"uid":"disk","name":"Disk"}}, {"libraryPanel":{"uid":"disk"}}]}])"));
@@ -120,6 +119,17 @@ TEST_P(LibraryPanelsTest, AnImportMakesOnlyWhatIsMissing) {
   EXPECT_EQ(disk.Model.Text, R"({"description":"","libraryPanel":{"uid":"disk"},"type":"stat"})");
   EXPECT_FAILS(import(R"([{"libraryPanel":{"uid":"none"}}])"), ErrPanelHeaderNoName);
   EXPECT_FAILS(import(R"([{"libraryPanel":{"uid":"none","name":"None"}}])"), testing::HasSubstr("must be an object"));
+  MUST(import(R"([{"libraryPanel":{"uid":"gone"}},{"libraryPanel":{"uid":"gone","name":"Didn't come along"}}])"));
+  EXPECT_FAILS(elements.GetElement(ctx, admin, "gone"), libraryelements::ErrElementNotFound);
+}
+
+TEST_P(LibraryPanelsTest, SimultaneousImportsShareWhatTheyBring) {
+  const auto import = [&](const Context& transaction) {
+    return panels.ImportLibraryPanelsForDashboard(transaction, admin, Parsed(R"({"disk":{"model":{}}})"),
+                                                  With(R"([{"libraryPanel":{"uid":"disk","name":"Disk"}}])"));
+  };
+  db::DB& db = *console.Services().SQLStore;
+  EXPECT_OK(sqlstore::testkit::Race(db, import, [&] { return db.InTransaction(ctx, import); }));
 }
 
 }  // namespace
