@@ -58,8 +58,7 @@ void WireDashboards(Graph& graph) {
   graph.Folders = graph.Keep(dashboards::service::ProvideFolderService({.Store = store,
                                                                         .Dashboards = *graph.Dashboards,
                                                                         .Search = *graph.DashboardSearch,
-                                                                        .Guardians = *graph.Guardians,
-                                                                        .Bus = *graph.Bus}));
+                                                                        .Guardians = *graph.Guardians}));
   graph.DashboardVersions = graph.Keep(dashver::ProvideService(*graph.SQLStore, *graph.Cfg));
   graph.LibraryElements = graph.Keep(libraryelements::ProvideService({.Cfg = *graph.Cfg,
                                                                       .Clock = *graph.Clock,

@@ -1,8 +1,6 @@
 #include "pkg/services/dashboards/service/folder_service.h"
 
-#include "pkg/bus/bus.h"
 #include "pkg/events/events.h"
-#include "pkg/infra/log/log.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboards/store.h"
@@ -84,14 +82,20 @@ class FolderServiceImpl final : public FolderService {
     if (!row.IsFolder) {
       return ErrFolderNotFound;
     }
-    const std::string oldTitle = row.Title;
+    // With the commit, since the caller may leave right after it.
+    const auto announce = [oldTitle = row.Title](const Context& inside, const models::Dashboard& saved) -> Result<> {
+      if (saved.Title != oldTitle) {
+        sqlstore::CarriedTransaction(inside)->PublishAfterCommit(events::FolderTitleUpdated{
+            .Timestamp = saved.Updated, .Title = saved.Title, .ID = saved.Id, .UID = saved.Uid, .OrgID = saved.OrgId});
+      }
+      return {};
+    };
     command.UpdateDashboardModel(row, orgID, user.UserID);
-    models::Folder folder =
-        TRY(Save(ctx, {.OrgId = orgID, .User = &user, .Overwrite = command.Overwrite, .Dashboard = std::move(row)}));
-    if (folder.Title != oldTitle) {
-      Announce(ctx, orgID, folder);
-    }
-    return folder;
+    return Save(ctx, {.OrgId = orgID,
+                      .User = &user,
+                      .Overwrite = command.Overwrite,
+                      .Dashboard = std::move(row),
+                      .SaveRest = announce});
   }
 
   Result<models::Folder> DeleteFolder(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
@@ -127,21 +131,7 @@ class FolderServiceImpl final : public FolderService {
     return services.Store.GetFolderByID(ctx, dto.OrgId, saved.Id);
   }
 
-  void Announce(const Context& ctx, int64_t orgID, const models::Folder& folder) const {
-    const events::FolderTitleUpdated event{
-        .Timestamp = folder.Updated, .Title = folder.Title, .ID = folder.Id, .UID = folder.Uid, .OrgID = orgID};
-    if (sqlstore::DBSession* transaction = sqlstore::CarriedTransaction(ctx)) {
-      transaction->PublishAfterCommit(event);
-      return;
-    }
-    if (const Result<> published = services.Bus.Publish(ctx, event); !published) {
-      logger.Error("failed to publish FolderTitleUpdated event", "folder", folder.Title, "user", folder.UpdatedBy,
-                   "error", published.Err());
-    }
-  }
-
   const FolderDependencies services;
-  const log::Logger logger = log::New("folder-service");
 };
 
 }  // namespace

@@ -4,10 +4,6 @@
 
 #include "pkg/services/dashboards/folder_service.h"
 
-namespace lumeris::bus {
-class Bus;
-}
-
 namespace lumeris::guardian {
 class Guardians;
 }
@@ -29,7 +25,6 @@ struct FolderDependencies {
   DashboardService& Dashboards;
   search::Service& Search;
   guardian::Guardians& Guardians;
-  bus::Bus& Bus;
 };
 
 std::unique_ptr<FolderService> ProvideFolderService(const FolderDependencies& dependencies);

@@ -1,10 +1,11 @@
-#include "pkg/services/dashboards/folder_service.h"
+#include "pkg/services/dashboards/service/folder_service.h"
 
 #include "pkg/bus/bus.h"
 #include "pkg/events/events.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/errors.h"
+#include "pkg/services/dashboards/testkit/idle.h"
 #include "pkg/services/dashboards/testkit/permissions.h"
 #include "pkg/services/sqlstore/store.h"
 
@@ -96,6 +97,34 @@ TEST_P(FolderServiceTest, ANewTitleIsAnnouncedOnce) {
   const models::Folder market = MUST(Update("shop", {.Uid = "market", .Title = "Market", .Version = 2}));
   EXPECT_EQ(market.Id, shop.Id);
   EXPECT_THAT(renamed, ElementsAre("market Market"));
+}
+
+TEST_P(FolderServiceTest, ANewTitleIsAnnouncedAlsoWhenItsAuthorLeaves) {
+  /// Who saves with it is gone right after.
+  class Impatient final : public testkit::IdleDashboards {
+   public:
+    Impatient(DashboardService& dashboards, const CancelScope& request) : dashboards(dashboards), request(request) {}
+
+    Result<models::Dashboard> SaveDashboard(const Context& ctx, SaveDashboardDTO& dto, bool allowUiUpdate) override {
+      Result<models::Dashboard> saved = dashboards.SaveDashboard(ctx, dto, allowUiUpdate);
+      request.Cancel();
+      return saved;
+    }
+
+   private:
+    DashboardService& dashboards;
+    const CancelScope& request;
+  };
+  MUST(Create("Shop", "shop"));
+  const CancelScope request = ctx.WithCancel();
+  Impatient dashboards(*graph.Dashboards, request);
+  const auto service = ProvideFolderService({.Store = *graph.DashboardStore,
+                                             .Dashboards = dashboards,
+                                             .Search = *graph.DashboardSearch,
+                                             .Guardians = *graph.Guardians});
+  EXPECT_FAILS(service->UpdateFolder(request, Edna(), MainOrgID, "shop", {.Title = "Market", .Version = 1}),
+               ErrCanceled);
+  EXPECT_THAT(renamed, ElementsAre("shop Market"));
 }
 
 TEST_P(FolderServiceTest, EveryCallJoinsTheTransactionOfItsContext) {
