@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/errors/guard.h"
+#include "base/tasks/group.h"
 #include "base/tasks/signal.h"
 
 namespace lumeris::tasks {
@@ -29,6 +30,12 @@ class Once {
     return *outcome;
   }
 
+  /// Waits for the outcome of work that another task does.
+  Result<T> Await(const Context& ctx) const {
+    TRY(done.Wait(ctx));
+    return *outcome;
+  }
+
  private:
   std::atomic<bool> claimed = false;
   std::optional<Result<T>> outcome;
@@ -42,11 +49,24 @@ class SingleFlight {
  public:
   template <class Work>
   Result<T> Do(const Context& ctx, const Key& key, Work&& work) {
-    const std::shared_ptr<Once<T>> flight = Join(key);
-    return flight->Do(ctx, [&] {
-      const Landing landing{*this, key};
-      return work();
-    });
+    return Fly(ctx, key, *Join(key).Flight, std::forward<Work>(work));
+  }
+
+  /// `Do` for work that must not be cut short: it becomes a task of `group`, with the group's context, and goes on when
+  /// all its callers have left. `group` must be joined before this is destroyed.
+  template <class Work>
+  Result<T> DoInGroup(const Context& ctx, const Key& key, Group& group, const Work& work) {
+    const auto [flight, isNew] = Join(key);
+    if (isNew) {
+      const auto fly = [this, key, flight, work](const Context& running) -> Result<> {
+        Fly(running, key, *flight, [&] { return work(running); }).Ignore();
+        return {};
+      };
+      if (!group.Start(fly)) {
+        fly(group.GetContext()).Ignore();  // There is no thread to be had but this one.
+      }
+    }
+    return flight->Await(ctx);
   }
 
   /// `Do` for work that runs under its caller's own context. That this one has given up is no reason for the others to
@@ -79,13 +99,27 @@ class SingleFlight {
     }
   };
 
-  std::shared_ptr<Once<T>> Join(const Key& key) {
+  struct Ticket {
+    std::shared_ptr<Once<T>> Flight;
+    bool IsNew;
+  };
+
+  Ticket Join(const Key& key) {
     const std::lock_guard lock(mutex);
     std::shared_ptr<Once<T>>& flight = flights[key];
-    if (!flight) {
+    const bool isNew = flight == nullptr;
+    if (isNew) {
       flight = std::make_shared<Once<T>>();
     }
-    return flight;
+    return {flight, isNew};
+  }
+
+  template <class Work>
+  Result<T> Fly(const Context& ctx, const Key& key, Once<T>& flight, Work&& work) {
+    return flight.Do(ctx, [&] {
+      const Landing landing{*this, key};
+      return work();
+    });
   }
 
   std::mutex mutex;

@@ -207,6 +207,23 @@ TEST(SingleFlight, WhoseTimeIsOverFailsAlone) {
   EXPECT_FAILS(late.Wait(), ErrDeadlineExceeded);
 }
 
+TEST(SingleFlight, WorkInAGroupOutlivesItsCallers) {
+  SingleFlight<int> flights;
+  Signal mayEnd;
+  Group working;
+  const auto work = [&](const Context& ctx) -> Result<int> {
+    TRY(mayEnd.Wait(ctx));
+    return 1;
+  };
+  const CancelScope gone = Context().WithCancel();
+  gone.Cancel();
+  EXPECT_FAILS(flights.DoInGroup(gone, "key", working, work), ErrCanceled);
+  const OnFirstWait end([&] { mayEnd.Set(); });
+  EXPECT_EQ(MUST(flights.DoInGroup({}, "key", working, [](const Context&) -> Result<int> { return 2; })), 1);
+  EXPECT_OK(working.Wait());
+  EXPECT_EQ(MUST(flights.DoInGroup({}, "key", working, [](const Context&) -> Result<int> { return 2; })), 2);
+}
+
 TEST(WaitForDescriptor, EndsWithTheContextTheDeadlineOrReadiness) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);

@@ -29,6 +29,11 @@ class AuthInfoService {
   /// Marks the link as used now and replaces its token; one without an ID token leaves the stored ID token. It is no
   /// error when there is no such link.
   virtual Result<> UpdateAuthInfo(const Context& ctx, const models::UpdateAuthInfoCommand& command) = 0;
+
+  /// Stores the token that has been issued in place of the link's own, as `UpdateAuthInfo` does, but marks no use.
+  /// False when the link has got another token since it was read, or is gone: then nothing changes.
+  virtual Result<bool> ReplaceToken(const Context& ctx, const models::UserAuth& link,
+                                    const oauth2::Token& successor) = 0;
 };
 
 }  // namespace lumeris::loginservice

@@ -1,5 +1,6 @@
 #include "pkg/services/oauthtoken/oauth_token.h"
 
+#include "base/tasks/clock.h"
 #include "pkg/login/social/connector.h"
 #include "pkg/login/social/social.h"
 #include "pkg/services/datasources/models.h"
@@ -24,6 +25,18 @@ bool TokensEq(const oauth2::Token& left, const oauth2::Token& right) {
 
 }  // namespace
 
+struct OAuthTokenService::Owner {
+  int64_t ID;
+  std::string Login;
+};
+
+struct OAuthTokenService::Login {
+  models::UserAuth Link;
+  oauth2::Token Token;
+  const social::SocialConnector& Provider;
+  http::Client Via;
+};
+
 bool OAuthTokenService::IsOAuthPassThruEnabled(const datasources::DataSource& dataSource) {
   return dataSource.JsonData.Get("oauthPassThru").MustBool();
 }
@@ -33,31 +46,22 @@ std::optional<oauth2::Token> OAuthTokenService::GetCurrentOAuthToken(const Conte
   if (user == nullptr) {
     return std::nullopt;
   }
-  const Result<models::UserAuth> link = authInfo.GetAuthInfo(ctx, {.UserId = user->UserID});
-  if (link.Is(user::ErrUserNotFound)) {
-    logger.Debug("no OAuth token for user found", "userId", user->UserID, "username", user->Login);
+  const Owner owner{user->UserID, user->Login};
+  std::optional<Login> latest = LatestLogin(ctx, owner);
+  if (!latest) {
     return std::nullopt;
   }
-  if (!link) {
-    logger.Error("failed to get OAuth token for user", "userId", user->UserID, "username", user->Login, "error",
-                 link.Err());
-    return std::nullopt;
+  if (latest->Token.IsValidAt(services.Clock.Now())) {
+    return std::move(latest->Token);
   }
-  std::optional<oauth2::Token> token = Renew(ctx, *user, *link);
-  if (!token || TokensEq(*token, TokenOf(*link))) {
-    return token;
+  logger.Debug("OAuth token has run out", "userId", owner.ID, "username", owner.Login);
+  const Result<std::optional<oauth2::Token>> refreshed = refreshes.DoInGroup(
+      ctx, owner.ID, refreshing, [this, owner](const Context& running) { return Refresh(running.Detached(), owner); });
+  if (!refreshed && !refreshed.Is(ErrCanceled)) {
+    logger.Error("failed to retrieve OAuth access token", "provider", latest->Link.AuthModule, "userId", owner.ID,
+                 "username", owner.Login, "error", refreshed.Err());
   }
-  // The provider may have voided the old refresh token, so the new one is kept also when the caller has left.
-  const Result<> stored = authInfo.UpdateAuthInfo(
-      ctx.Detached(),
-      {.AuthModule = link->AuthModule, .AuthId = link->AuthId, .UserId = link->UserId, .OAuthToken = token});
-  if (!stored) {
-    logger.Error("failed to update auth info during token refresh", "userId", user->UserID, "username", user->Login,
-                 "error", stored.Err());
-    return std::nullopt;
-  }
-  logger.Debug("updated OAuth info for user", "userId", user->UserID, "username", user->Login);
-  return token;
+  return refreshed.Or(std::nullopt);
 }
 
 std::map<std::string, std::string> OAuthTokenService::PassThruHeaders(const Context& ctx,
@@ -76,24 +80,67 @@ std::map<std::string, std::string> OAuthTokenService::PassThruHeaders(const Cont
   return headers;
 }
 
-std::optional<oauth2::Token> OAuthTokenService::Renew(const Context& ctx, const user::SignedInUser& user,
-                                                      const models::UserAuth& link) const {
-  const Result<const social::SocialConnector*> connector = social.GetConnector(link.AuthModule);
+std::optional<OAuthTokenService::Login> OAuthTokenService::LatestLogin(const Context& ctx, const Owner& owner) const {
+  Result<models::UserAuth> link = services.AuthInfo.GetAuthInfo(ctx, {.UserId = owner.ID});
+  if (link.Is(user::ErrUserNotFound)) {
+    logger.Debug("no OAuth token for user found", "userId", owner.ID, "username", owner.Login);
+    return std::nullopt;
+  }
+  if (!link) {
+    logger.Error("failed to get OAuth token for user", "userId", owner.ID, "username", owner.Login, "error",
+                 link.Err());
+    return std::nullopt;
+  }
+  const Result<const social::SocialConnector*> connector = services.Social.GetConnector(link->AuthModule);
   if (!connector) {
-    logger.Error("failed to get OAuth connector", "provider", link.AuthModule, "error", connector.Err());
+    logger.Error("failed to get OAuth connector", "provider", link->AuthModule, "error", connector.Err());
     return std::nullopt;
   }
-  const Result<http::Client> client = social.GetOAuthHttpClient(link.AuthModule);
+  Result<http::Client> client = services.Social.GetOAuthHttpClient(link->AuthModule);
   if (!client) {
-    logger.Error("failed to get OAuth http client", "provider", link.AuthModule, "error", client.Err());
+    logger.Error("failed to get OAuth http client", "provider", link->AuthModule, "error", client.Err());
     return std::nullopt;
   }
-  const Result<oauth2::Token> token = (*connector)->Renew(ctx, *client, TokenOf(link));
-  if (!token) {
-    logger.Error("failed to retrieve OAuth access token", "provider", link.AuthModule, "userId", user.UserID,
-                 "username", user.Login, "error", token.Err());
+  oauth2::Token token = TokenOf(*link);
+  return Login{*std::move(link), std::move(token), **connector, *std::move(client)};
+}
+
+std::optional<oauth2::Token> OAuthTokenService::Refresh(const Context& ctx, const Owner& owner) const {
+  const std::optional<Login> latest = LatestLogin(ctx, owner);
+  if (!latest) {
+    return std::nullopt;
   }
-  return token.OrNothing();
+  // Hands back a token that is still good, for another refresh may just have ended.
+  const Result<oauth2::Token> renewed =
+      latest->Provider.Renew(ctx.WithTimeout(oauth2::RequestTimeout), latest->Via, latest->Token);
+  if (renewed) {
+    if (TokensEq(*renewed, latest->Token)) {
+      return *renewed;
+    }
+    const Result<bool> stored = services.AuthInfo.ReplaceToken(ctx, latest->Link, *renewed);
+    if (!stored.Ok()) {
+      logger.Error("failed to update auth info during token refresh", "userId", owner.ID, "username", owner.Login,
+                   "error", stored.Err());
+      return std::nullopt;
+    }
+    if (*stored) {
+      logger.Debug("updated OAuth info for user", "userId", owner.ID, "username", owner.Login);
+      return *renewed;
+    }
+  }
+
+  // Another server may have been quicker, or the user has signed in anew.
+  if (renewed || renewed.Err().As<oauth2::Refusal>() != nullptr) {
+    const std::optional<Login> newer = LatestLogin(ctx, owner);
+    if (newer && newer->Token.IsValidAt(services.Clock.Now())) {
+      return newer->Token;
+    }
+  }
+  if (!renewed) {
+    logger.Error("failed to retrieve OAuth access token", "provider", latest->Link.AuthModule, "userId", owner.ID,
+                 "username", owner.Login, "error", renewed.Err());
+  }
+  return std::nullopt;
 }
 
 }  // namespace lumeris::oauthtoken

@@ -4,16 +4,16 @@
 #include <optional>
 #include <string>
 
-#include "base/context/context.h"
 #include "base/oauth2/token.h"
+#include "base/tasks/once.h"
 #include "pkg/infra/log/log.h"
 
 // clang-format off
 namespace lumeris {
 namespace datasources { struct DataSource; }
 namespace loginservice { class AuthInfoService; }
-namespace models { struct UserAuth; }
 namespace social { class Service; }
+namespace tasks { class Clock; }
 namespace user { struct SignedInUser; }
 }  // namespace lumeris
 // clang-format on
@@ -23,13 +23,21 @@ namespace lumeris::oauthtoken {
 /// For data sources that are sent the user's own OAuth token. Keeps nothing between calls; safe to use from any thread.
 class OAuthTokenService {
  public:
-  OAuthTokenService(const social::Service& social, loginservice::AuthInfoService& authInfo)
-      : social(social), authInfo(authInfo) {}
+  struct Services {
+    const tasks::Clock& Clock;
+    const social::Service& Social;
+    loginservice::AuthInfoService& AuthInfo;
+  };
+
+  explicit OAuthTokenService(const Services& services) : services(services) {}
 
   static bool IsOAuthPassThruEnabled(const datasources::DataSource& dataSource);
 
   /// The token of the user's latest login, refreshed and stored again when it has run out. Nothing when there is no
   /// user or no token, and after any failure, which is logged. Not inside a transaction.
+  ///
+  /// Many providers take a refresh token once, and revoke all when it comes again. So all who ask at the same time
+  /// share one refresh, which goes on when they leave; this service's end waits for it.
   std::optional<oauth2::Token> GetCurrentOAuthToken(const Context& ctx, const user::SignedInUser* user) const;
 
   /// The header fields that take that token to the data source; none for one that doesn't want it.
@@ -37,12 +45,18 @@ class OAuthTokenService {
                                                      const user::SignedInUser& user) const;
 
  private:
-  std::optional<oauth2::Token> Renew(const Context& ctx, const user::SignedInUser& user,
-                                     const models::UserAuth& link) const;
+  struct Owner;
+  struct Login;
 
-  const social::Service& social;
-  loginservice::AuthInfoService& authInfo;
+  /// Nothing when there is none with a token, which is logged.
+  std::optional<Login> LatestLogin(const Context& ctx, const Owner& owner) const;
+  std::optional<oauth2::Token> Refresh(const Context& ctx, const Owner& owner) const;
+
+  const Services services;
   const log::Logger logger = log::New("oauthtoken");
+  /// By the user's id.
+  mutable tasks::SingleFlight<std::optional<oauth2::Token>, int64_t> refreshes;
+  mutable tasks::Group refreshing{{}, tasks::Group::OnFailure::KeepGoing};
 };
 
 }  // namespace lumeris::oauthtoken

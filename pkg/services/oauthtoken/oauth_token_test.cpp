@@ -1,6 +1,7 @@
 #include "pkg/services/oauthtoken/oauth_token.h"
 
 #include "base/json/reader.h"
+#include "base/oauth2/testkit/token_service.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/login/social/social.h"
 #include "pkg/login/social/testkit/openid_provider.h"
@@ -8,6 +9,7 @@
 #include "pkg/server/testkit/secrecy.h"
 #include "pkg/services/datasources/models.h"
 #include "pkg/services/login/authinfo.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
 
@@ -95,6 +97,139 @@ TEST_P(CurrentTokenTest, IsNoneWhereThereIsNoneToBeHad) {
   EXPECT_FALSE(TokenOf(linked("revoked", "oauth_generic_oauth", console.Clock.Now())));
   EXPECT_THAT(log.Find("failed to retrieve OAuth access token").at(0).at("error"), testing::HasSubstr("invalid_grant"));
   EXPECT_EQ(TokenOf(linked("everlasting", "oauth_generic_oauth", Time())).value().AccessToken, "old");
+}
+
+/// A provider that takes each refresh token once, and the second time for stolen: then it revokes all.
+class RotatingTokenTest : public testing::TestWithParam<std::string_view> {
+ protected:
+  static constexpr const char* RunOut = "OAuth token has run out";
+
+  /// A user whose access token has run out. The refresh token is the login.
+  int64_t NewLogin(const std::string& login) {
+    const int64_t id = console.NewUser(login).ID;
+    valid.insert(login);
+    Store(id, {.AccessToken = "old", .RefreshToken = login, .Expiry = console.Clock.Now()});
+    return id;
+  }
+
+  void Store(int64_t userID, const oauth2::Token& token) {
+    models::SetAuthInfoCommand link{.AuthModule = Module, .AuthId = "7", .UserId = userID, .OAuthToken = token};
+    MUST(graph.AuthInfo->GetAuthInfo({}, {.UserId = userID}) ? graph.AuthInfo->UpdateAuthInfo({}, link)
+                                                             : graph.AuthInfo->SetAuthInfo({}, link));
+  }
+
+  std::string AccessToken(int64_t userID, const Context& ctx = {}) const {
+    user::SignedInUser user;
+    user.UserID = userID;
+    return graph.OAuthTokens->GetCurrentOAuthToken(ctx, &user).value_or(oauth2::Token()).AccessToken;
+  }
+
+  static constexpr const char* Module = "oauth_generic_oauth";
+
+  /// Runs before each answer.
+  std::function<void(const std::string& refreshToken)> beforeAnswer = [](const std::string&) {};
+  std::mutex mutex;
+  std::set<std::string> valid;
+  const testkit::LogCapture log;
+  oauth2::testkit::TokenService provider{
+      [this](http::ResponseWriter& writer, const oauth2::testkit::TokenRequest& request, std::string_view) {
+        const std::string used(request.Form.Get("refresh_token"));
+        beforeAnswer(used);
+        const std::lock_guard lock(mutex);
+        if (valid.erase(used) == 0) {
+          valid.clear();
+          writer.WriteHeader(400);
+          writer.Write(R"({"error":"invalid_grant"})").Ignore();
+          return;
+        }
+        valid.insert(used + "+");
+        const std::string answer =
+            text::Format(R"({"access_token":"for %s","refresh_token":"%s+","expires_in":3600})", used, used);
+        writer.Write(answer).Ignore();
+      }};
+  testkit::Console console{{.Driver = GetParam(),
+                            .Settings = text::Format("[auth.generic_oauth]\nenabled = true\nclient_id = console\n"
+                                                     "token_url = %s\n",
+                                                     provider.URL())}};
+  wiring::Graph& graph = console.Services();
+};
+ON_ALL_DATABASES(RotatingTokenTest);
+
+TEST_P(RotatingTokenTest, AllPanelsShareOneRefreshThatOutlivesThem) {
+  const int64_t ann = NewLogin("ann");
+  const int64_t bob = NewLogin("bob");
+  tasks::Signal asked;
+  tasks::Signal mayAnswer;
+  beforeAnswer = [&](const std::string& refreshToken) {
+    if (refreshToken == "ann") {
+      asked.Set();
+      MUST(mayAnswer.Wait({}));
+    }
+  };
+
+  tasks::Group closedPage;
+  closedPage.Start([&](const Context& ctx) -> Result<> {
+    EXPECT_EQ(AccessToken(ann, ctx), "");
+    return {};
+  });
+  MUST(asked.Wait({}));
+  closedPage.Cancel();
+  MUST(closedPage.Wait());
+  EXPECT_EQ(AccessToken(bob), "for bob");
+
+  tasks::Group panels;
+  for (int i = 0; i < 10; ++i) {
+    panels.Start([&](const Context& ctx) -> Result<> {
+      EXPECT_EQ(AccessToken(ann, ctx), "for ann");
+      return {};
+    });
+  }
+  while (log.Find(RunOut).size() < 12) {
+    std::this_thread::yield();
+  }
+  mayAnswer.Set();
+  MUST(panels.Wait());
+
+  console.Clock.Advance(1h);
+  EXPECT_EQ(AccessToken(ann), "for ann+");
+  EXPECT_EQ(provider.Requests().size(), 3);
+}
+
+TEST_P(RotatingTokenTest, WhatIsStoredMeanwhileStays) {
+  const int64_t ann = NewLogin("ann");
+  const oauth2::Token newer{.AccessToken = "newer", .RefreshToken = "newer", .Expiry = console.Clock.Now() + 2h};
+
+  beforeAnswer = [&](const std::string&) { Store(ann, newer); };
+  EXPECT_EQ(AccessToken(ann), "newer") << "of a login";
+  EXPECT_EQ(AccessToken(ann), "newer");
+
+  const int64_t bob = NewLogin("bob");
+  beforeAnswer = [&](const std::string&) {
+    Store(bob, newer);
+    const std::lock_guard lock(mutex);
+    valid.clear();
+  };
+  EXPECT_EQ(AccessToken(bob), "newer") << "of another server, which has used up the refresh token";
+  EXPECT_THAT(log.Find("failed to retrieve OAuth access token"), testing::IsEmpty());
+
+  const int64_t eve = NewLogin("eve");
+  beforeAnswer = [&](const std::string&) {
+    console.Clock.Advance(1s);
+    MUST(graph.AuthInfo->SetAuthInfo({}, {.AuthModule = "jwt", .AuthId = "eve", .UserId = eve}));
+  };
+  EXPECT_EQ(AccessToken(eve), "for eve");
+  EXPECT_EQ(MUST(graph.AuthInfo->GetAuthInfo({}, {.UserId = eve})).AuthModule, "jwt") << "the latest login";
+  EXPECT_EQ(MUST(graph.AuthInfo->GetAuthInfo({}, {.UserId = eve, .AuthModule = Module})).OAuthRefreshToken, "eve+");
+}
+
+TEST_P(RotatingTokenTest, ATokenThatCannotBeStoredIsNotUsed) {
+  const int64_t ann = NewLogin("ann");
+  beforeAnswer = [&](const std::string&) {
+    MUST(graph.SQLStore->WithDbSession(
+        {}, [](db::DBSession& session) { return session.Exec("ALTER TABLE user_auth RENAME TO elsewhere").Status(); }));
+  };
+  EXPECT_EQ(AccessToken(ann), "");
+  EXPECT_EQ(log.Find("failed to update auth info during token refresh").size(), 1);
 }
 
 }  // namespace

@@ -33,6 +33,7 @@ class Implementation final : public loginservice::AuthInfoService, public regist
   Result<user::User> LookupAndUpdate(const Context& ctx, const models::GetUserByAuthInfoQuery& query) override;
   Result<> SetAuthInfo(const Context& ctx, const models::SetAuthInfoCommand& command) override;
   Result<> UpdateAuthInfo(const Context& ctx, const models::UpdateAuthInfoCommand& command) override;
+  Result<bool> ReplaceToken(const Context& ctx, const models::UserAuth& link, const oauth2::Token& successor) override;
 
   Result<> Run(const Context& ctx) override;
 

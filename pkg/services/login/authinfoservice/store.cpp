@@ -110,6 +110,21 @@ Result<> Implementation::UpdateAuthInfo(const Context& ctx, const models::Update
   return {};
 }
 
+Result<bool> Implementation::ReplaceToken(const Context& ctx, const UserAuth& link, const oauth2::Token& successor) {
+  UserAuth changes = TRY(SealedLink(ctx, {.OAuthToken = successor}));
+  changes.Created = Time();
+  return services.DB.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<bool> {
+    db::DBSession& session = *db::CarriedTransaction(inside);
+    session.ForUpdate();
+    const std::optional<UserAuth> stored = TRY(session.ID(link.Id).Get<UserAuth>());
+    if (!stored || TRY(Unseal(inside, services.Secrets, stored->OAuthAccessToken)) != link.OAuthAccessToken) {
+      return false;
+    }
+    TRY(session.ID(link.Id).MustCols(ExpiryColumn).Nullable(ExpiryColumn).Update(changes));
+    return true;
+  });
+}
+
 Result<> Implementation::UpdateAuthInfoDate(const Context& ctx, const UserAuth& link) {
   return services.DB.WithTransactionalDbSession(ctx, [&](db::DBSession& session) {
     return session.Where("id = ? AND user_id = ? AND auth_module = ?", link.Id, link.UserId, link.AuthModule)
