@@ -92,11 +92,11 @@ Response AdminUsersAPI::AdminCreateUser(ReqContext& c) const {
     return response::Error(http::StatusBadRequest, "Password is missing or too short");
   }
   const user::User created =
-      TRY_OR(services.Login.CreateUser({.Email = email,
-                                        .Login = login.empty() ? email : login,
-                                        .Name = form.Name,
-                                        .OrgID = form.OrgId,
-                                        .Password = form.Password}),
+      TRY_OR(services.Login.CreateUser(c.Ctx(), {.Email = email,
+                                                 .Login = login.empty() ? email : login,
+                                                 .Name = form.Name,
+                                                 .OrgID = form.OrgId,
+                                                 .Password = form.Password}),
              response::For(error, "failed to create user",
                            {{models::ErrOrganizationNotFound, 400, ""},
                             {user::ErrUserAlreadyExists, 412,

@@ -183,6 +183,7 @@ response::Response SignUpAPI::CompleteInvite(models::ReqContext& c) const {
   const std::string exists = text::Format("User with email '%s' or username '%s' already exists", email, login);
   const user::User user =
       TRY_OR(services.Login.CreateUser(
+                 c.Ctx().Detached(),
                  {.Email = email, .Login = login, .Name = form.Name, .Password = form.Password, .SkipOrgSetup = true}),
              response::For(error, "failed to create user", {{user::ErrUserAlreadyExists, 412, exists}}));
   TRY(AnnounceNewUser(c.Ctx(), user));
@@ -206,7 +207,7 @@ response::OrAnswer<user::User> SignUpAPI::CreateUserWithinQuota(const models::Re
     }
   }
   return TRY_OR(
-      services.Login.CreateUser(command),
+      services.Login.CreateUser(c.Ctx().Detached(), command),
       response::For(error, failed, {{user::ErrUserAlreadyExists, 401, "User with same email address already exists"}}));
 }
 

@@ -6,8 +6,8 @@
 namespace lumeris::loginservice {
 
 /// The links between users and their external identities, with the OAuth tokens that came with them. Whatever is not
-/// found, user or link, is `user::ErrUserNotFound`. Safe to use from any thread, but tokens are not written inside a
-/// transaction: sealing them may be a write of its own.
+/// found, user or link, is `user::ErrUserNotFound`. Safe to use from any thread. A transaction that the context carries
+/// is joined; inside one that it does not carry, write no tokens, for sealing them may be a write of its own.
 class AuthInfoService {
  public:
   virtual ~AuthInfoService() = default;

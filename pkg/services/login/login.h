@@ -23,7 +23,7 @@ class Service {
  public:
   virtual ~Service() = default;
 
-  virtual Result<user::User> CreateUser(const user::CreateUserCommand& command) = 0;
+  virtual Result<user::User> CreateUser(const Context& ctx, const user::CreateUserCommand& command) = 0;
 
   /// `user::ErrUserNotFound` also for a user without an external identity.
   virtual Result<> DisableExternalUser(const Context& ctx, std::string_view loginOrEmail) = 0;
@@ -32,8 +32,8 @@ class Service {
   virtual void SetTeamSyncFunc(TeamSyncFunc hook) = 0;
 
   /// Finds or creates the identity's user, and has the profile, the link, the memberships and the server
-  /// administrator's flag follow what the source says. A failure leaves the earlier steps in place. The user may be
-  /// disabled, and has the `IsAdmin` and `IsDisabled` of before the call.
+  /// administrator's flag follow what the source says. A failure leaves the earlier steps in place, but no new
+  /// account without its link. The user may be disabled, and has the `IsAdmin` and `IsDisabled` of before the call.
   virtual Result<user::User> UpsertUser(const Context& ctx, const models::UpsertUserCommand& command) = 0;
 };
 

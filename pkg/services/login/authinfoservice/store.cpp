@@ -67,7 +67,7 @@ Result<UserAuth> Implementation::GetAuthInfo(const Context& ctx, const models::G
   return std::move(*link);
 }
 
-/// Before the transaction opens: sealing may have to write a new data key.
+/// Before a session opens that the context doesn't carry: sealing may have to write a new data key.
 Result<UserAuth> Implementation::SealedLink(const Context& ctx, const models::SetAuthInfoCommand& command) {
   UserAuth link{.UserId = command.UserId,
                 .AuthModule = command.AuthModule,

@@ -32,8 +32,8 @@ class Implementation final : public Service {
  public:
   explicit Implementation(const Dependencies& dependencies) : services(dependencies) {}
 
-  Result<user::User> CreateUser(const user::CreateUserCommand& command) override {
-    return services.SQLStore.CreateUser(Context::Background(), command);
+  Result<user::User> CreateUser(const Context& ctx, const user::CreateUserCommand& command) override {
+    return services.SQLStore.CreateUser(ctx, command);
   }
 
   Result<> DisableExternalUser(const Context& ctx, std::string_view loginOrEmail) override {
@@ -124,14 +124,18 @@ class Implementation final : public Service {
   Result<user::User> SignUp(const Context& ctx, const models::UpsertUserCommand& command) {
     TRY(CheckSignUpAllowed(command));
     const ExternalUserInfo& external = command.ExternalUser;
-    user::User user = TRY(CreateUser({.Email = external.Email,
-                                      .Login = external.Login.empty() ? external.Email : external.Login,
-                                      .Name = external.Name,
-                                      .SkipOrgSetup = !external.OrgRoles.empty()}));
-    if (!external.AuthModule.empty()) {
-      TRY(services.AuthInfo.SetAuthInfo(ctx, LinkOf(user, external)));
-    }
-    return user;
+    const user::CreateUserCommand account{.Email = external.Email,
+                                          .Login = external.Login.empty() ? external.Email : external.Login,
+                                          .Name = external.Name,
+                                          .SkipOrgSetup = !external.OrgRoles.empty()};
+    // Without an address, only the link leads to the account at the next login.
+    return services.SQLStore.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<user::User> {
+      user::User user = TRY(CreateUser(inside, account));
+      if (!external.AuthModule.empty()) {
+        TRY(services.AuthInfo.SetAuthInfo(inside, LinkOf(user, external)));
+      }
+      return user;
+    });
   }
 
   Result<> Refresh(const Context& ctx, user::User& user, const ExternalUserInfo& external) {

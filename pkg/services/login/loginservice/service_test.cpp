@@ -99,6 +99,17 @@ TEST_P(LoginServiceTest, TheFirstRequestsOfAUserMayComeAtOnce) {
   EXPECT_THAT(RolesOf(id), testing::SizeIs(2));
 }
 
+TEST_P(LoginServiceTest, NoAccountIsMadeWithoutItsLink) {
+  // For a while, the table takes no second link of this source.
+  MUST(graph.AuthInfo->SetAuthInfo(ctx, {"oauth_okta", "1", console.Admin().ID}));
+  Exec("CREATE UNIQUE INDEX one_link ON user_auth (auth_module)");
+  ann = {.OAuthToken = {{.AccessToken = "first"}}, .AuthModule = "oauth_okta", .AuthId = "42", .Login = "ann"};
+  EXPECT_FALSE(Upsert());
+  Exec("DELETE FROM user_auth");
+  const int64_t id = MUST(Upsert()).ID;
+  EXPECT_EQ(MUST(Upsert()).ID, id);
+}
+
 TEST_P(LoginServiceTest, ReportsATakenAddressOnce) {
   console.NewUser("bob");
   const testkit::LogCapture log;
