@@ -14,6 +14,7 @@
 #include "pkg/services/login/login.h"
 #include "pkg/services/org/org.h"
 #include "pkg/services/quota/quota.h"
+#include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/temp_user/temp_user.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
@@ -73,6 +74,23 @@ std::string LoginOf(std::string_view username, const std::string& email) {
   return login.empty() ? email : std::string(login);
 }
 
+/// A failure inside a transaction, with what the caller is told of it. Whoever runs the transaction still sees the
+/// cause.
+struct FailedStep {
+  std::string_view Message;
+  Error Failure;
+
+  std::string_view Text() const { return Failure.Text(); }
+  Error Cause() const { return Failure; }
+};
+
+/// `message` is for a failure that is no `FailedStep`.
+response::NormalResponse AnswerTo(const Error& failure, std::string_view message,
+                                  std::initializer_list<response::Case> cases) {
+  const auto* step = failure.As<FailedStep>();
+  return response::For(failure, step != nullptr ? step->Message : message, cases);
+}
+
 }  // namespace
 
 void SignUpAPI::RegisterRoutes(routing::RouteRegister& routes) const {
@@ -128,17 +146,20 @@ response::Response SignUpAPI::SignUpStep2(models::ReqContext& c) const {
     TRY(VerifyUserSignUpEmail(c.Ctx(), email, form.Code));
   }
 
-  const user::User user = TRY(CreateUserWithinQuota(c, {.Email = email,
-                                                        .Login = login,
-                                                        .Name = form.Name,
-                                                        .OrgName = form.OrgName,
-                                                        .Password = form.Password,
-                                                        .EmailVerified = isVerified}));
-  TRY(AnnounceNewUser(c.Ctx(), user));
-  TRY_OR(services.TempUsers.UpdateTempUserStatus(c.Ctx(), {.Code = form.Code, .Status = models::TmpUserCompleted}),
-         response::For(error, UpdateFailed));
-  // Otherwise anybody could take another person's memberships by typing that address.
-  const bool hasJoined = isVerified && TRY(ApplyPendingInvites(c.Ctx(), user, email));
+  const user::User user = TRY(CreateUserWithinQuota(c,
+                                                    {.Email = email,
+                                                     .Login = login,
+                                                     .Name = form.Name,
+                                                     .OrgName = form.OrgName,
+                                                     .Password = form.Password,
+                                                     .EmailVerified = isVerified},
+                                                    form.Code));
+  // Nobody signs up a second time, so from here on a browser that leaves must not leave anything undone.
+  const Context ctx = c.Ctx().Detached();
+  // Without a verified address anybody could take another person's memberships by typing theirs.
+  response::OrAnswer<bool> joined = isVerified ? ApplyPendingInvites(ctx, user, email) : false;
+  TRY(AnnounceNewUser(ctx, user));
+  const bool hasJoined = TRY(std::move(joined));
   TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to login user"));
   services.Metrics.ApiUserSignupCompleted.Inc();
   return response::JSON(
@@ -181,13 +202,20 @@ response::Response SignUpAPI::CompleteInvite(models::ReqContext& c) const {
 
   const std::string login = LoginOf(form.Username, email);
   const std::string exists = text::Format("User with email '%s' or username '%s' already exists", email, login);
+  const user::CreateUserCommand account{
+      .Email = email, .Login = login, .Name = form.Name, .Password = form.Password, .SkipOrgSetup = true};
+  const auto join = [&](const Context& inside) -> Result<user::User> {
+    user::User user = TRY(services.Login.CreateUser(inside, account));
+    TRY(ApplyUserInvite(inside, user, invite));
+    TRY_OR(services.Users.SetUsingOrg(inside, {.UserId = user.ID, .OrgId = invite.OrgId}),
+           errors::Of(FailedStep{"Failed to set org as active", error}));
+    return user;
+  };
+  const Context ctx = c.Ctx().Detached();
   const user::User user =
-      TRY_OR(services.Login.CreateUser(
-                 c.Ctx().Detached(),
-                 {.Email = email, .Login = login, .Name = form.Name, .Password = form.Password, .SkipOrgSetup = true}),
-             response::For(error, "failed to create user", {{user::ErrUserAlreadyExists, 412, exists}}));
-  TRY(AnnounceNewUser(c.Ctx(), user));
-  TRY(ApplyUserInvite(c.Ctx(), user, invite, /*setActive=*/true));
+      TRY_OR(services.DB.FromSharedTransaction(ctx, join),
+             AnswerTo(error, "failed to create user", {{user::ErrUserAlreadyExists, 412, exists}, InviteNotFound}));
+  TRY(AnnounceNewUser(ctx, user));
   TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to accept invite"));
   services.Metrics.ApiUserSignupCompleted.Inc();
   services.Metrics.ApiUserSignupInvite.Inc();
@@ -197,7 +225,8 @@ response::Response SignUpAPI::CompleteInvite(models::ReqContext& c) const {
 
 /// The route's guard lets in all who come at the same moment, while there is room for one.
 response::OrAnswer<user::User> SignUpAPI::CreateUserWithinQuota(const models::ReqContext& c,
-                                                                const user::CreateUserCommand& command) const {
+                                                                const user::CreateUserCommand& command,
+                                                                const std::string& code) const {
   constexpr std::string_view failed = "Failed to create user";
   tasks::Mutex::Guard turn;
   if (services.Cfg.Quota.Enabled) {
@@ -206,9 +235,15 @@ response::OrAnswer<user::User> SignUpAPI::CreateUserWithinQuota(const models::Re
       return response::Error(http::StatusForbidden, "user Quota reached");
     }
   }
+  const auto create = [&](const Context& inside) -> Result<user::User> {
+    user::User user = TRY(services.Login.CreateUser(inside, command));
+    TRY_OR(services.TempUsers.UpdateTempUserStatus(inside, {.Code = code, .Status = models::TmpUserCompleted}),
+           errors::Of(FailedStep{UpdateFailed, error}));
+    return user;
+  };
   return TRY_OR(
-      services.Login.CreateUser(c.Ctx().Detached(), command),
-      response::For(error, failed, {{user::ErrUserAlreadyExists, 401, "User with same email address already exists"}}));
+      services.DB.FromSharedTransaction(c.Ctx().Detached(), create),
+      AnswerTo(error, failed, {{user::ErrUserAlreadyExists, 401, "User with same email address already exists"}}));
 }
 
 response::OrAnswer<> SignUpAPI::VerifyUserSignUpEmail(const Context& ctx, std::string_view email,
@@ -242,22 +277,20 @@ response::OrAnswer<bool> SignUpAPI::ApplyPendingInvites(const Context& ctx, cons
   // MySQL takes "ann@exámple.org" for "ann@example.org", which may be somebody else's.
   std::erase_if(invites, [&](const models::TempUserDTO& invite) { return invite.Email != email; });
   for (const models::TempUserDTO& invite : invites) {
-    TRY(ApplyUserInvite(ctx, user, invite, /*setActive=*/false));
+    const auto join = [&](const Context& inside) { return ApplyUserInvite(inside, user, invite); };
+    TRY_OR(services.DB.InTransaction(ctx, join), AnswerTo(error, UpdateFailed, {InviteNotFound}));
   }
   return !invites.empty();
 }
 
-response::OrAnswer<> SignUpAPI::ApplyUserInvite(const Context& ctx, const user::User& user,
-                                                const models::TempUserDTO& invite, bool setActive) const {
+Result<> SignUpAPI::ApplyUserInvite(const Context& inside, const user::User& user,
+                                    const models::TempUserDTO& invite) const {
   // It was read a while ago. Since then it may have been revoked, or have let in somebody else.
-  TRY_OR(services.TempUsers.AcceptInvite(ctx, invite.Code), response::For(error, UpdateFailed, {InviteNotFound}));
-  const Result<> added = services.Orgs.AddOrgUser(ctx, {.Role = invite.Role, .OrgId = invite.OrgId, .UserId = user.ID});
+  TRY_OR(services.TempUsers.AcceptInvite(inside, invite.Code), errors::Of(FailedStep{UpdateFailed, error}));
+  const Result<> added =
+      services.Orgs.AddOrgUser(inside, {.Role = invite.Role, .OrgId = invite.OrgId, .UserId = user.ID});
   if (!added.Is(models::ErrUserAlreadyInOrganization)) {
-    TRY_OR(added, response::For(error, "Error while trying to create org user"));
-  }
-  if (setActive) {
-    TRY_OR(services.Users.SetUsingOrg(ctx, {.UserId = user.ID, .OrgId = invite.OrgId}),
-           response::For(error, "Failed to set org as active"));
+    TRY_OR(added, errors::Of(FailedStep{"Error while trying to create org user", error}));
   }
   return {};
 }

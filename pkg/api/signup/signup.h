@@ -7,6 +7,7 @@
 namespace lumeris {
 namespace api { class SignIn; }
 namespace bus { class Bus; }
+namespace db { class DB; }
 namespace loginservice { class Service; }
 namespace metrics { class Catalogue; }
 namespace models { struct TempUserDTO; }
@@ -32,6 +33,7 @@ class SignUpAPI {
     const tasks::Clock& Clock;
     metrics::Catalogue& Metrics;
     bus::Bus& Bus;
+    db::DB& DB;
     quota::Service& Quotas;
     user::Service& Users;
     org::Service& Orgs;
@@ -51,16 +53,18 @@ class SignUpAPI {
   response::Response GetInviteInfoByCode(models::ReqContext& c) const;
   response::Response CompleteInvite(models::ReqContext& c) const;
 
+  /// Also ends the sign-up request of that code.
   response::OrAnswer<user::User> CreateUserWithinQuota(const models::ReqContext& c,
-                                                       const user::CreateUserCommand& command) const;
+                                                       const user::CreateUserCommand& command,
+                                                       const std::string& code) const;
   response::OrAnswer<> VerifyUserSignUpEmail(const Context& ctx, std::string_view email, const std::string& code) const;
   response::OrAnswer<> AnnounceNewUser(const Context& ctx, const user::User& user) const;
 
   /// Accepts what is pending for an address that the user has verified, and answers whether there was something.
   response::OrAnswer<bool> ApplyPendingInvites(const Context& ctx, const user::User& user,
                                                const std::string& email) const;
-  response::OrAnswer<> ApplyUserInvite(const Context& ctx, const user::User& user, const models::TempUserDTO& invite,
-                                       bool setActive) const;
+  /// Inside a transaction.
+  Result<> ApplyUserInvite(const Context& inside, const user::User& user, const models::TempUserDTO& invite) const;
 
   const Services services;
   /// Held from the last look at the quota until the account is there.

@@ -2,11 +2,19 @@
 
 #include <atomic>
 
+#include "base/http/testkit/raw_client.h"
 #include "base/mail/testkit/server.h"
 #include "base/tasks/group.h"
+#include "base/tasks/signal.h"
+#include "base/tasks/wait.h"
 #include "base/text/strings.h"
+#include "pkg/bus/bus.h"
+#include "pkg/events/events.h"
+#include "pkg/models/req_context.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/services/contexthandler/from_context.h"
 #include "pkg/services/login/authinfo.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/user.h"
 
 namespace lumeris::api {
@@ -128,6 +136,73 @@ TEST_P(AccountsByMail, AnInvitationLetsOnePersonIn) {
   MUST(group.Wait());
   EXPECT_EQ(letIn, 1);
   EXPECT_THAT(admin.Get("/api/org/users/search"), Answered(200, R"({"totalCount":2})"));
+  EXPECT_THAT(admin.Get("/api/users/search"), Answered(200, R"({"totalCount":2})"));
+}
+
+TEST_P(AccountsByMail, OnlyAMembershipUsesUpAnInvitation) {
+  Console console(WithMail(VerifiedSignUp));
+  const int64_t lab = console.NewOrg("Lab");
+  console.NewUser("edna", "Editor", lab);
+  Caller admin = console.As(console.Admin());
+  ASSERT_THAT(admin.Post(text::Format("/api/user/using/%d", lab)), Answered(200));
+  const auto invite = [&](std::string_view address) {
+    EXPECT_THAT(admin.Post("/api/org/invites", text::Format(R"({"loginOrEmail":"%s","role":"Editor"})", address)),
+                Answered(200));
+  };
+  const auto exec = [&](std::string_view statement) {
+    MUST(console.Services().SQLStore->WithDbSession(
+        {}, [&](db::DBSession& session) { return session.Exec(statement).Status(); }));
+  };
+  // From now on an organisation takes no second Editor.
+  exec("CREATE UNIQUE INDEX one_of_each ON org_user (org_id, role)");
+  constexpr const char* failed = R"({"message":"Error while trying to create org user"})";
+
+  invite("ann@example.org");
+  const std::string invitation = admin.Get("/api/org/invites").Json().At(0)["code"].String();
+  const std::string form = text::Format(R"({"inviteCode":"%s","email":"ann@example.org"})", invitation);
+  EXPECT_THAT(console.Stranger().Post("/api/user/invite/complete", form), Answered(500, failed));
+  exec("UPDATE org_user SET role = 'Viewer' WHERE role = 'Editor'");
+  EXPECT_THAT(console.Stranger().Post("/api/user/invite/complete", form), Answered(200));
+
+  invite("bob@example.org");
+  Caller bob = console.Stranger();
+  bob.Post("/api/user/signup", R"({"email":"bob@example.org"})");
+  const std::string code = NextLink("bob@example.org", "signup/?email=bob%40example.org&code=");
+  EXPECT_THAT(bob.Post("/api/user/signup/step2", text::Format(R"({"email":"bob@example.org","code":"%s"})", code)),
+              Answered(500, failed));
+  EXPECT_THAT(admin.Get("/api/org/invites"), Answered(200, R"([{"email":"bob@example.org"}])"));
+}
+
+TEST_P(AccountsByMail, ABrowserThatLeavesHalfWayLosesNoMembership) {
+  Console console(WithMail(VerifiedSignUp));
+  std::optional<http::testkit::RawClient> browser;
+  tasks::Signal done;
+  bus::Bus& bus = *console.Services().Bus;
+  bus.AddEventListener<events::UserCreated>([&](const Context& ctx, const events::UserCreated&) -> Result<> {
+    if (browser) {
+      browser->Conn().Close();
+      const Error left = tasks::WaitForEnd(contexthandler::FromContext(ctx)->Ctx());
+      return left;
+    }
+    return {};
+  });
+  bus.AddEventListener<events::SignUpCompleted>([&](const Context&, const events::SignUpCompleted&) -> Result<> {
+    done.Set();
+    return {};
+  });
+  Caller chief = console.As(console.NewUser("adam", "Admin", console.NewOrg("Lab")));
+  ASSERT_THAT(chief.Post("/api/org/invites", R"({"loginOrEmail":"ann@example.org","role":"Editor"})"), Answered(200));
+  chief.Post("/api/user/signup", R"({"email":"ann@example.org"})");
+  const std::string code = NextLink("ann@example.org", "signup/?email=ann%40example.org&code=");
+
+  const std::string form = text::Format(R"({"email":"ann@example.org","code":"%s"})", code);
+  browser.emplace(console.Address());
+  browser->Send(
+      text::Format("POST /api/user/signup/step2 HTTP/1.1\r\nHost: a\r\nContent-Type: application/json\r\n"
+                   "Content-Length: %d\r\n\r\n%s",
+                   form.size(), form));
+  MUST(done.Wait({}));
+  EXPECT_THAT(chief.Get("/api/org/users?query=ann"), Answered(200, R"([{"role":"Editor"}])"));
 }
 
 TEST_P(AccountsByMail, AVerifiedSignUpBringsTheInvitationsOfThatAddress) {

@@ -47,6 +47,7 @@ void WireAccountRoutes(Graph& graph) {
                                 .Clock = *graph.Clock,
                                 .Metrics = *graph.Metrics,
                                 .Bus = *graph.Bus,
+                                .DB = *graph.SQLStore,
                                 .Quotas = *graph.Quotas,
                                 .Users = *graph.Users,
                                 .Orgs = *graph.Orgs,
