@@ -124,7 +124,10 @@ Dashboard SaveDashboardCommand::GetDashboardModel() const {
 
 std::string SlugifyTitle(std::string_view title) {
   std::string slug = text::Slugify(title);
-  return slug.empty() ? crypto::Base64Encode(title, crypto::Base64::UrlUnpadded) : slug;
+  if (slug.empty()) {
+    slug = crypto::Base64Encode(title, crypto::Base64::UrlUnpadded);
+  }
+  return slug.substr(0, MostSlugBytes);  // It is ASCII.
 }
 
 }  // namespace lumeris::models

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -93,7 +94,11 @@ struct GetDashboardQuery {
   bool WithoutData = false;
 };
 
-/// The form of a title in URLs; for a title without any letter or digit, its base64. Slugs are stored and looked up.
+/// How many characters of a slug its column holds.
+inline constexpr size_t MostSlugBytes = 189;
+
+/// The form of a title in URLs, as far as its column holds it; for a title without any letter or digit, its base64.
+/// Slugs are stored and looked up.
 std::string SlugifyTitle(std::string_view title);
 
 }  // namespace lumeris::models

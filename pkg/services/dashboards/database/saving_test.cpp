@@ -1,6 +1,7 @@
 #include <future>
 #include <latch>
 
+#include "base/text/strings.h"
 #include "pkg/models/dashboard_acl.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboards/testkit/store.h"
@@ -73,6 +74,14 @@ TEST_P(SavingTest, KeepsEachVersionAndTheModelInStep) {
   MUST(dashboards->SaveDashboard(ctx, command));
   EXPECT_EQ(CountRows(store, "dashboard_tag"), 0);
   EXPECT_EQ(CountRows(store, "entity_event"), 0);
+}
+
+TEST_P(SavingTest, CutsTheSlugToItsColumn) {
+  const std::string letters = text::Repeat("響", 48);
+  const Dashboard spelt = Save(letters);
+  EXPECT_EQ(Stored(spelt.Id).Title, letters);
+  EXPECT_EQ(Stored(spelt.Id).Slug, text::Repeat("xiang-", 48).substr(0, 189));
+  EXPECT_EQ(Stored(Save(text::Repeat("😀", 48)).Id).Slug.size(), 189);
 }
 
 TEST_P(SavingTest, RefusesToReplaceWhatTheCallerHasNotRead) {

@@ -114,7 +114,6 @@ Result<models::Dashboard> FolderHelper::InsertFolder(int64_t orgID, std::string_
                            .IsFolder = true,
                            .Data = simplejson::New()};
   folder.SetTitle(isTaken ? TitleEndingIn(title, " " + uid, MostTitleBytes) : std::string(title));
-  folder.Slug = text::FirstBytes(folder.Slug, MostTitleBytes);
   folder.SetUid(uid);
   folder.SetVersion(1);
   metrics::Catalogue::Default().ApiModelsDashboardInsert.Inc();
