@@ -6,6 +6,7 @@
 #include "base/crypto/encoding.h"
 #include "base/tasks/clock.h"
 #include "base/text/slug.h"
+#include "base/text/unicode.h"
 #include "pkg/models/dashboard_urls.h"
 
 namespace lumeris::models {
@@ -128,6 +129,11 @@ std::string SlugifyTitle(std::string_view title) {
     slug = crypto::Base64Encode(title, crypto::Base64::UrlUnpadded);
   }
   return slug.substr(0, MostSlugBytes);  // It is ASCII.
+}
+
+std::string FoldTitle(std::string_view title) {
+  // Folding alone keeps the Turkish "İ" apart, and lower case alone the "ς" at the end of Greek words.
+  return text::Fold(text::ToLower(title));
 }
 
 }  // namespace lumeris::models

@@ -98,7 +98,10 @@ struct GetDashboardQuery {
 inline constexpr size_t MostSlugBytes = 189;
 
 /// The form of a title in URLs, as far as its column holds it; for a title without any letter or digit, its base64.
-/// Slugs are stored and looked up.
+/// Slugs are stored and looked up. Different titles can have the same.
 std::string SlugifyTitle(std::string_view title);
+
+/// The same for titles that differ only in letter case. A folder holds one dashboard of them, for they are one name.
+std::string FoldTitle(std::string_view title);
 
 }  // namespace lumeris::models

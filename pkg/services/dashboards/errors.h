@@ -68,6 +68,9 @@ inline const Error ErrDashboardNameExistsInFolder =
     errors::Of(DashboardErr{.StatusCode = 412,
                             .Status = "name-exists",
                             .Reason = "A dashboard with the same name in the folder already exists"});
+/// The database takes different names for equal, and holds only one of them. Neither overwriting nor waiting helps.
+inline const Error ErrDashboardNameIndistinct = errors::Of(
+    DashboardErr{.StatusCode = 400, .Reason = "The database can't tell this name from another one in the same folder"});
 inline const Error ErrDashboardUidExists =
     errors::Of(DashboardErr{.StatusCode = 400, .Reason = "A dashboard with the same uid already exists"});
 inline const Error ErrFolderUidHasAlertRules = errors::Of(DashboardErr{

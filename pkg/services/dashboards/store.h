@@ -24,7 +24,7 @@ class Store {
   virtual ~Store() = default;
 
   /// A dashboard or a folder. `ErrDashboardNotFound` when there is none, and `ErrDashboardIdentifierMissing` when the
-  /// query has neither id, slug nor uid.
+  /// query has neither id, slug nor uid. Of several with one slug it is the oldest.
   virtual Result<models::Dashboard> GetDashboard(const Context& ctx, const models::GetDashboardQuery& query) = 0;
 
   /// Of a dashboard in any organisation.
@@ -43,7 +43,10 @@ class Store {
   virtual Result<models::Folder> GetFolderByTitle(const Context& ctx, int64_t orgID, std::string_view title) = 0;
   virtual Result<models::Folder> GetFolderByID(const Context& ctx, int64_t orgID, int64_t id) = 0;
   virtual Result<models::Folder> GetFolderByUID(const Context& ctx, int64_t orgID, std::string_view uid) = 0;
-  virtual Result<models::Folder> GetFolderBySlug(const Context& ctx, int64_t orgID, std::string_view slug) = 0;
+
+  /// The folder of that title; else one whose title differs only in letter case, blanks, "-" and "_", for people rename
+  /// folders; else the one whose title the database takes for that.
+  virtual Result<models::Folder> GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) = 0;
 
   /// Checks a save for conflicts and saves nothing. The record takes over the id, uid and version of the row that it
   /// will replace. Answers whether the save puts a dashboard into another folder than it is in.

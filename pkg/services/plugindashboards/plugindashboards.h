@@ -33,8 +33,8 @@ class Service {
  public:
   virtual ~Service() = default;
 
-  /// In the manifest's order, then those that are removed. An imported dashboard belongs to the file whose title gives
-  /// the same slug.
+  /// In the manifest's order, then those that are removed. An imported dashboard belongs to the file of its title,
+  /// or else to one whose title gives the same slug.
   virtual Result<std::vector<PluginDashboard>> ListPluginDashboards(const Context& ctx, int64_t orgID,
                                                                     std::string_view pluginID) = 0;
 

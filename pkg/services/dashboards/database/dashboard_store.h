@@ -13,12 +13,12 @@ using db::DBSession;
 struct DashboardRow {
   int64_t Id = 0;
   std::string Uid;
-  std::string Slug;
   int64_t OrgId = 0;
   int64_t Version = 0;
   std::string PluginId;
   int64_t FolderId = 0;
   bool IsFolder = false;
+  std::string Title;
 
   std::string_view TableName() const { return "dashboard"; }
 };
@@ -39,7 +39,7 @@ class DashboardStore final : public Store {
   Result<models::Folder> GetFolderByTitle(const Context& ctx, int64_t orgID, std::string_view title) override;
   Result<models::Folder> GetFolderByID(const Context& ctx, int64_t orgID, int64_t id) override;
   Result<models::Folder> GetFolderByUID(const Context& ctx, int64_t orgID, std::string_view uid) override;
-  Result<models::Folder> GetFolderBySlug(const Context& ctx, int64_t orgID, std::string_view slug) override;
+  Result<models::Folder> GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) override;
   Result<std::vector<DashboardSearchProjection>> FindDashboards(const Context& ctx,
                                                                 const FindPersistedDashboardsQuery& query) override;
 

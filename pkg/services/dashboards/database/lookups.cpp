@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/text/strings.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/dashboards/database/dashboard_store.h"
 #include "pkg/services/dashboards/errors.h"
@@ -24,6 +25,14 @@ Result<models::Folder> GetFolder(db::DB& db, const Context& ctx, std::string_vie
     return ErrFolderNotFound;
   }
   return models::DashboardToFolder(*row);
+}
+
+/// The same for titles that differ only in letter case, blanks, "-" and "_".
+std::string WordsOf(std::string_view title) {
+  std::string words = models::FoldTitle(title);
+  std::ranges::replace_if(
+      words, [](char byte) { return byte == '-' || byte == '_'; }, ' ');
+  return text::Join(text::Fields(words), " ");
 }
 
 searchstore::Filter PermissionFilter(const setting::Cfg& cfg, const migrator::Dialect& dialect,
@@ -77,6 +86,9 @@ Result<models::Dashboard> DashboardStore::GetDashboard(const Context& ctx, const
   const bool found = TRY(uses.DB.FromSession(ctx, [&](DBSession& session) {
     if (query.WithoutData) {
       session.Omit("data");
+    }
+    if (!query.Slug.empty()) {
+      session.Asc("id");
     }
     return session.Get(row);
   }));
@@ -135,7 +147,9 @@ Result<std::vector<DashboardTagCloudItem>> DashboardStore::GetDashboardTags(cons
 Result<std::vector<models::Dashboard>> DashboardStore::GetDashboardsByPluginID(const Context& ctx, int64_t orgID,
                                                                                std::string_view pluginID) {
   return uses.DB.FromSession(ctx, [&](DBSession& session) {
-    return session.Where("org_id=? AND plugin_id=? AND is_folder=?", orgID, pluginID, false).Find<models::Dashboard>();
+    return session.Where("org_id=? AND plugin_id=? AND is_folder=?", orgID, pluginID, false)
+        .Asc("id")
+        .Find<models::Dashboard>();
   });
 }
 
@@ -157,8 +171,25 @@ Result<models::Folder> DashboardStore::GetFolderByUID(const Context& ctx, int64_
   return GetFolder(uses.DB, ctx, "uid=?", orgID, uid);
 }
 
-Result<models::Folder> DashboardStore::GetFolderBySlug(const Context& ctx, int64_t orgID, std::string_view slug) {
-  return GetFolder(uses.DB, ctx, "slug=?", orgID, slug);
+Result<models::Folder> DashboardStore::GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) {
+  Result<models::Folder> folder = GetFolder(uses.DB, ctx, "title=?", orgID, title);
+  if (folder ? folder->Title == title : !folder.Is(ErrFolderNotFound)) {
+    return folder;
+  }
+  const auto others = TRY(uses.DB.FromSession(ctx, [&](DBSession& session) {
+    return session.Table("dashboard")
+        .Cols("title")
+        .Where("org_id=? AND is_folder=? AND folder_id=0", orgID, true)
+        .Asc("id")
+        .Find<std::string>();
+  }));
+  for (const auto likeness : {models::FoldTitle, WordsOf}) {
+    const auto like = std::ranges::find(others, likeness(title), likeness);
+    if (like != others.end()) {
+      return GetFolder(uses.DB, ctx, "title=?", orgID, *like);
+    }
+  }
+  return folder;
 }
 
 Result<std::vector<DashboardSearchProjection>> DashboardStore::FindDashboards(

@@ -63,17 +63,41 @@ TEST_P(DashboardStoreTest, FindsFoldersButNoDashboards) {
   EXPECT_EQ(uid(dashboards->GetFolderByTitle(ctx, 1, "Folder")), folder.Uid);
   EXPECT_EQ(uid(dashboards->GetFolderByID(ctx, 1, folder.Id)), folder.Uid);
   EXPECT_EQ(uid(dashboards->GetFolderByUID(ctx, 1, folder.Uid)), folder.Uid);
-  EXPECT_EQ(uid(dashboards->GetFolderBySlug(ctx, 1, "folder")), folder.Uid);
   const Result<models::Folder> misses[] = {
       dashboards->GetFolderByTitle(ctx, 1, "Dashboard"), dashboards->GetFolderByTitle(ctx, 2, "Folder"),
       dashboards->GetFolderByID(ctx, 1, dashboard.Id),   dashboards->GetFolderByID(ctx, 1, 0),
-      dashboards->GetFolderByUID(ctx, 1, dashboard.Uid), dashboards->GetFolderBySlug(ctx, 1, "dashboard"),
+      dashboards->GetFolderByUID(ctx, 1, dashboard.Uid), dashboards->GetFolderNamedLike(ctx, 1, "Dashboard"),
   };
   for (const Result<models::Folder>& miss : misses) {
     EXPECT_FAILS(miss, ErrFolderNotFound);
   }
   EXPECT_FAILS(dashboards->GetFolderByTitle(ctx, 1, ""), ErrEmptyFolderTitle);
   EXPECT_FAILS(dashboards->GetFolderByUID(ctx, 1, ""), ErrDashboardIdentifierMissing);
+}
+
+TEST_P(DashboardStoreTest, FindsTheFolderThatIsNamedMostLikeATitle) {
+  for (const std::string_view title : {"Network Switches", "ops-team", "OPS team", "試験環境", "Bán hàng", "node1"}) {
+    Save(title, {.IsFolder = true});
+  }
+  Save("Dashboard");
+  const bool isMySQL = store.GetDialect().DriverName() == migrator::MySQL;
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"OPS team", "OPS team"},
+      {"ops TEAM", "OPS team"},
+      {"Ops_Team", "ops-team"},
+      {"network-switches", "Network Switches"},
+      {" network __ switches", "Network Switches"},
+      {"実験環境", ""},
+      {"node 1", ""},
+      {"Dashboard", ""},
+      {"Bản hàng", isMySQL ? "Bán hàng" : ""},
+  };
+  for (const auto& [title, expected] : cases) {
+    const Result<models::Folder> found = dashboards->GetFolderNamedLike(ctx, 1, title);
+    EXPECT_TRUE(found.Ok() || found.Is(ErrFolderNotFound));
+    EXPECT_EQ(found.Ok() ? found->Title : "", expected) << title;
+  }
+  EXPECT_FAILS(dashboards->GetFolderNamedLike(ctx, 2, "OPS team"), ErrFolderNotFound);
 }
 
 TEST_P(DashboardStoreTest, CountsTheTagsOfAnOrganisation) {

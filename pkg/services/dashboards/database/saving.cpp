@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/tasks/clock.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/dashboards/database/dashboard_store.h"
@@ -78,30 +80,49 @@ Result<std::optional<DashboardRow>> CheckIdentity(DBSession& session, models::Da
   return stored;
 }
 
-/// Looks for another folder of this name, or a dashboard of this name in the same folder, and answers whether the save
-/// changes the folder of what it will replace.
-Result<bool> CheckName(DBSession& session, models::Dashboard& dashboard, bool overwrite, bool changesFolder) {
-  // Apart, since there is an index for either condition but none for both, nor for slugs.
-  const auto find = [&](std::string_view condition, const sql::Value& value, std::vector<DashboardRow>& rows) {
-    return session.Where("org_id=? AND slug=?", dashboard.OrgId, dashboard.Slug)
-        .And(condition, value)
-        .Asc("id")
-        .Find(rows);
-  };
-  const std::string_view failed = "SQL query for existing dashboard by org ID or folder ID failed: %w";
-  std::vector<DashboardRow> namesakes;
-  TRY_OR(find("is_folder=?", true, namesakes), errors::Format(failed, error));
-  TRY_OR(find("folder_id=?", dashboard.FolderId, namesakes), errors::Format(failed, error));
+bool HasNameOf(const models::Dashboard& dashboard, const DashboardRow& row) {
+  return models::FoldTitle(row.Title) == models::FoldTitle(dashboard.Title);
+}
 
-  if (namesakes.empty()) {
+/// Another folder of this name, or else a dashboard or folder of this name in the same folder.
+Result<std::optional<DashboardRow>> FindNamesake(DBSession& session, const models::Dashboard& dashboard) {
+  std::vector<DashboardRow> found;
+  // Titles of one name have one slug, of which SQLite may have stored more than the column's width. Two statements,
+  // since there is an index for either condition but none for both, nor for slugs.
+  const std::string hasSlug = text::Format("org_id=? AND SUBSTR(slug, 1, %d)=?", models::MostSlugBytes);
+  const auto find = [&](std::string_view condition, const sql::Value& value) {
+    return session.Where(hasSlug, dashboard.OrgId, dashboard.Slug).And(condition, value).Asc("id").Find(found);
+  };
+  TRY(find("is_folder=?", true));
+  TRY(find("folder_id=?", dashboard.FolderId));
+  std::erase_if(found, [&](const DashboardRow& row) { return !HasNameOf(dashboard, row); });
+  // Some databases also take different titles for equal, and have the last word.
+  TRY(session.Where("org_id=? AND folder_id=? AND title=?", dashboard.OrgId, dashboard.FolderId, dashboard.Title)
+          .Find(found));
+  std::erase_if(found, [&](const DashboardRow& row) { return row.Id == dashboard.Id; });
+
+  const auto nearest = std::ranges::min_element(
+      found, {}, [&](const DashboardRow& row) { return std::pair(!row.IsFolder, row.Title != dashboard.Title); });
+  return nearest != found.end() ? std::optional(*nearest) : std::nullopt;
+}
+
+/// Looks for others of this name, and answers whether the save changes the folder of what it will replace.
+Result<bool> CheckName(DBSession& session, models::Dashboard& dashboard, bool overwrite, bool changesFolder) {
+  const auto namesake =
+      TRY_OR(FindNamesake(session, dashboard),
+             errors::Format("SQL query for existing dashboard by org ID or folder ID failed: %w", error));
+  if (!namesake) {
     return changesFolder;
   }
-  const DashboardRow& stored = namesakes.front();
+  const DashboardRow& stored = *namesake;
   if (stored.IsFolder && !dashboard.IsFolder) {
     return ErrDashboardNameSameAsFolder;
   }
   if (!stored.IsFolder && dashboard.IsFolder) {
     return ErrFolderNameSameAsDashboard;
+  }
+  if (!HasNameOf(dashboard, stored)) {
+    return ErrDashboardNameIndistinct;
   }
   if (!overwrite) {
     return ErrDashboardNameExistsInFolder;
@@ -198,7 +219,7 @@ Result<bool> DashboardStore::ValidateDashboardBeforeSave(const Context& ctx, mod
     const auto stored = TRY(CheckIdentity(session, checked, overwrite));
     const bool moves = stored && !checked.IsFolder && checked.FolderId != stored->FolderId;
     // What has its name and folder already keeps them.
-    if (stored && !moves && checked.Slug == stored->Slug) {
+    if (stored && !moves && HasNameOf(checked, *stored)) {
       return false;
     }
     return CheckName(session, checked, overwrite, moves);

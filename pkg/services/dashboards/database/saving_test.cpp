@@ -2,6 +2,7 @@
 #include <latch>
 
 #include "base/text/strings.h"
+#include "base/text/unicode.h"
 #include "pkg/models/dashboard_acl.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboards/testkit/store.h"
@@ -271,6 +272,57 @@ TEST_P(SavingTest, ValidationFindsConflicts) {
       }
     }
   }
+}
+
+TEST_P(SavingTest, OnlyTitlesOfOneNameConflict) {
+  enum Relation { OneName, Two, TwoButNotOnMySQL };
+  const std::tuple<std::string_view, std::string_view, Relation> cases[] = {
+      {"ÉCOLE", "école", OneName},
+      {"ΝΟΜΟΣ", "νομος", OneName},
+      {"İzmir", "izmir", OneName},
+      {"試験環境", "実験環境", Two},
+      {"C", "C++", Two},
+      {"Web/API", "web api", Two},
+      {"Bán hàng", "Bản hàng", TwoButNotOnMySQL},
+  };
+  const bool isMySQL = store.GetDialect().DriverName() == migrator::MySQL;
+  for (const auto& [first, second, relation] : cases) {
+    SCOPED_TRACE(second);
+    const Dashboard stored = Save(first);
+    const auto validate = [&](bool overwrite) {
+      Dashboard record = models::NewDashboard(second);
+      record.OrgId = 1;
+      const Result<bool> valid = dashboards->ValidateDashboardBeforeSave(ctx, record, overwrite);
+      return valid.Ok() ? std::to_string(record.Id) : lumeris::testkit::ErrorText(valid);
+    };
+    if (relation == OneName) {
+      EXPECT_EQ(validate(false), ErrDashboardNameExistsInFolder.Text());
+      EXPECT_EQ(validate(true), std::to_string(stored.Id));
+    } else if (relation == TwoButNotOnMySQL && isMySQL) {
+      EXPECT_EQ(validate(false), ErrDashboardNameIndistinct.Text());
+      EXPECT_EQ(validate(true), ErrDashboardNameIndistinct.Text());
+    } else {
+      EXPECT_EQ(validate(false), "0");
+      EXPECT_EQ(validate(true), "0");
+      EXPECT_NE(Save(second).Id, stored.Id);
+      // The one that is there can get the other's name neither way.
+      Dashboard renamed = Stored(stored.Id);
+      renamed.SetTitle(second);
+      EXPECT_FAILS(dashboards->ValidateDashboardBeforeSave(ctx, renamed, false), ErrDashboardNameExistsInFolder);
+    }
+  }
+}
+
+TEST_P(SavingTest, ALongSlugOfOldConflictsWithTheCutOne) {
+  if (store.GetDialect().DriverName() != migrator::SQLite) {
+    return;  // The others have never stored one.
+  }
+  const std::string title = text::Repeat("щ", 60);
+  const Dashboard old = Save(title, {.IsFolder = true});
+  MUST(store.NewSession(ctx).Exec("UPDATE dashboard SET slug = ?", text::Repeat("shch", 60)));
+  Dashboard record = models::NewDashboardFolder(text::ToUpper(title));
+  record.OrgId = 1;
+  EXPECT_FAILS(dashboards->ValidateDashboardBeforeSave(ctx, record, false), ErrDashboardNameExistsInFolder);
 }
 
 }  // namespace

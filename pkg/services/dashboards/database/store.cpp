@@ -8,8 +8,8 @@
 
 namespace lumeris::dashboards::database {
 
-DESCRIBE(DashboardRow, FIELD(Id), FIELD(Uid), FIELD(Slug), FIELD(OrgId), FIELD(Version), FIELD(PluginId),
-         FIELD(FolderId), FIELD(IsFolder));
+DESCRIBE(DashboardRow, FIELD(Id), FIELD(Uid), FIELD(OrgId), FIELD(Version), FIELD(PluginId), FIELD(FolderId),
+         FIELD(IsFolder), FIELD(Title));
 
 DashboardStore::DashboardStore(const Dependencies& dependencies) : uses(dependencies) {}
 

@@ -331,8 +331,9 @@ Result<bool> DashboardServiceImpl::HasAdminPermissionInDashboardsOrFolders(const
   return services.Store.HasAdminPermissionInDashboardsOrFolders(ctx, user);
 }
 
-Result<models::Folder> DashboardServiceImpl::GetFolderBySlug(const Context& ctx, int64_t orgID, std::string_view slug) {
-  return services.Store.GetFolderBySlug(ctx, orgID, slug);
+Result<models::Folder> DashboardServiceImpl::GetFolderNamedLike(const Context& ctx, int64_t orgID,
+                                                                std::string_view title) {
+  return services.Store.GetFolderNamedLike(ctx, orgID, title);
 }
 
 Result<std::vector<DashboardProvisioning>> DashboardServiceImpl::GetProvisionedDashboardData(const Context& ctx,

@@ -7,6 +7,7 @@
 #include "pkg/services/dashboardimport/dashboardimport.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/plugindashboards/plugindashboards.h"
 #include "pkg/services/pluginsettings/pluginsettings.h"
 #include "pkg/services/user/signed_in_user.h"
@@ -113,6 +114,7 @@ class AppDashboardUpdater final : public DashboardUpdater {
   Result<> AutoUpdateAppDashboard(const Context& ctx, int64_t orgID, const PluginDashboard& entry) {
     logger.Info("Auto updating App dashboard", "dashboard", entry.Title, "newRev", entry.Revision, "oldRev",
                 entry.ImportedRevision);
+    const user::SignedInUser user = UpdatingUser(orgID);
     dashboardimport::ImportDashboardRequest request{.PluginId = entry.PluginId, .Path = entry.Reference};
     if (entry.Imported) {
       // It stays in its folder: another dashboard in the General folder may have its name.
@@ -121,8 +123,21 @@ class AppDashboardUpdater final : public DashboardUpdater {
       request.Overwrite = true;
       request.Uid = imported.Uid;
       request.FolderId = imported.FolderId;
+      TRY(RequireOwnName(ctx, user, imported, entry.Title));
     }
-    return services.Import.ImportDashboard(ctx, UpdatingUser(orgID), request).Status();
+    return services.Import.ImportDashboard(ctx, user, request).Status();
+  }
+
+  /// Overwriting would replace somebody else's dashboard that has the new title.
+  Result<> RequireOwnName(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& imported,
+                          std::string_view title) {
+    dashboards::SaveDashboardDTO save{
+        .OrgId = user.OrgID, .User = &user, .Overwrite = true, .Dashboard = models::NewDashboard(title)};
+    save.Dashboard.SetId(imported.Id);
+    save.Dashboard.FolderId = imported.FolderId;
+    TRY(services.Dashboards.BuildSaveDashboardCommand(ctx, save, /*validateAlerts=*/false,
+                                                      /*validateProvisionedDashboard=*/false));
+    return save.Dashboard.Id == imported.Id ? Result<>() : dashboards::ErrDashboardNameExistsInFolder;
   }
 
   Result<> Delete(const Context& ctx, int64_t orgID, std::string_view pluginID, int64_t dashboardID,

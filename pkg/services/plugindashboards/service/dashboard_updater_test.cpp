@@ -149,6 +149,23 @@ TEST_P(PluginDashboardsTest, AnUpdateReplacesOnlyWhatTheAppHasBrought) {
   EXPECT_THAT(Dashboards(), ElementsAre("/Own 0", "/Sales 0"));
 }
 
+TEST_P(PluginDashboardsTest, AreKnownByTheirTitlesAndThenByTheirSlugs) {
+  apps.Write("shop/stock.json", R"({"title":"Sales++"})");
+  Enable(true);
+  const int64_t sales = Get("sales").Id;
+  for (const std::string title : {"Sales", "Sales #"}) {
+    Ship(2 + static_cast<int>(title.size()), title);
+    Update();
+    EXPECT_THAT(Dashboards(),
+                ElementsAre("/Own 0", text::Format("/%s %d shop", title, 2 + title.size()), "/Sales++ 0 shop"));
+    EXPECT_EQ(Get("sales").Id, sales);
+  }
+  Save(models::NewDashboard("Sales +"));
+  Ship(10, "Sales +");
+  Update();
+  EXPECT_THAT(Dashboards(), ElementsAre("/Own 0", "/Sales # 9 shop", "/Sales + 0", "/Sales++ 0 shop"));
+}
+
 TEST_P(PluginDashboardsTest, LeaveADashboardOfTheirNameOrUIDAlone) {
   models::Dashboard sales = models::NewDashboard("Other");
   sales.SetUid("sales");

@@ -1,7 +1,6 @@
 #include "pkg/services/plugindashboards/service/service.h"
 
 #include <algorithm>
-#include <set>
 
 #include "pkg/infra/log/log.h"
 #include "pkg/plugins/dashboards/file_store.h"
@@ -14,6 +13,30 @@ int64_t RevisionOf(const models::Dashboard& dashboard) {
   return dashboard.Data.Get("revision").MustInt64(1);
 }
 
+/// For each file the dashboard that was made from it, if there is one: that of its title or, if the title was written
+/// in another way before, one of its slug that no other file has.
+std::vector<const models::Dashboard*> FindImported(const std::vector<models::Dashboard>& files,
+                                                   const std::vector<models::Dashboard>& stored) {
+  std::vector<const models::Dashboard*> imported;
+  const auto find = [&](const auto& isIt) {
+    const auto found = std::ranges::find_if(stored, isIt);
+    return found != stored.end() ? &*found : nullptr;
+  };
+  for (const models::Dashboard& file : files) {
+    imported.push_back(find([&, name = models::FoldTitle(file.Title)](const models::Dashboard& dashboard) {
+      return models::FoldTitle(dashboard.Title) == name;
+    }));
+  }
+  for (size_t i = 0; i < files.size(); ++i) {
+    if (imported[i] == nullptr) {
+      imported[i] = find([&](const models::Dashboard& dashboard) {
+        return models::SlugifyTitle(dashboard.Title) == files[i].Slug && std::ranges::count(imported, &dashboard) == 0;
+      });
+    }
+  }
+  return imported;
+}
+
 class PluginDashboardService final : public Service {
  public:
   PluginDashboardService(const plugins::Store& plugins, dashboards::PluginService& dashboards)
@@ -24,28 +47,31 @@ class PluginDashboardService final : public Service {
     const std::vector<std::string> references = TRY(files.ListPluginDashboardFiles(ctx, pluginID));
     const std::vector<models::Dashboard> stored = TRY(dashboards.GetDashboardsByPluginID(ctx, orgID, pluginID));
 
-    std::vector<PluginDashboard> listed;
-    std::set<int64_t> matched;
+    std::vector<models::Dashboard> loaded;
     for (const std::string& reference : references) {
-      const models::Dashboard file = TRY(LoadPluginDashboard(ctx, pluginID, reference));
+      loaded.push_back(TRY(LoadPluginDashboard(ctx, pluginID, reference)));
+    }
+    const std::vector<const models::Dashboard*> allImported = FindImported(loaded, stored);
+
+    std::vector<PluginDashboard> listed;
+    for (size_t i = 0; i < loaded.size(); ++i) {
+      const models::Dashboard& file = loaded[i];
       PluginDashboard& entry = listed.emplace_back(PluginDashboard{.UID = file.Uid,
                                                                    .PluginId = std::string(pluginID),
                                                                    .Title = file.Title,
                                                                    .Revision = RevisionOf(file),
-                                                                   .Reference = reference});
-      const auto imported = std::ranges::find(stored, file.Slug, &models::Dashboard::Slug);
-      if (imported != stored.end()) {
+                                                                   .Reference = references[i]});
+      if (const models::Dashboard* imported = allImported[i]) {
         entry.UID = imported->Uid;
         entry.Imported = true;
         entry.ImportedUri = "db/" + imported->Slug;
         entry.ImportedUrl = imported->GetUrl();
         entry.DashboardId = imported->Id;
         entry.ImportedRevision = RevisionOf(*imported);
-        matched.insert(imported->Id);
       }
     }
     for (const models::Dashboard& dashboard : stored) {
-      if (!matched.contains(dashboard.Id)) {
+      if (std::ranges::count(allImported, &dashboard) == 0) {
         listed.push_back({.UID = dashboard.Uid, .Slug = dashboard.Slug, .DashboardId = dashboard.Id, .Removed = true});
       }
     }

@@ -13,6 +13,7 @@
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboards/folder_service.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/signed_in_user.h"
@@ -20,6 +21,7 @@
 namespace lumeris::provisioning::dashboards {
 namespace {
 
+using lumeris::dashboards::ErrDashboardNameIndistinct;
 using lumeris::testkit::Console;
 using lumeris::testkit::LogCapture;
 using lumeris::testkit::MainOrgID;
@@ -317,7 +319,7 @@ TEST_P(ProvisionedDashboardsTest, GoIntoTheirFolders) {
   Configure(other + Provider("files", folder / "files", "folder: Ops, folderUid: ops"));
   ASSERT_OK(Restart());
   const IDs ids = Dashboards();
-  const int64_t ops = MUST(graph.DashboardProvisioning->GetFolderBySlug(ctx, MainOrgID, "ops")).Id;
+  const int64_t ops = MUST(graph.DashboardProvisioning->GetFolderNamedLike(ctx, MainOrgID, "Ops")).Id;
   EXPECT_EQ(folderOf("A"), ops);
 
   // When somebody renames the folder, the dashboard stays in it until its file changes.
@@ -327,7 +329,7 @@ TEST_P(ProvisionedDashboardsTest, GoIntoTheirFolders) {
   EXPECT_EQ(folderOf("A"), ops);
   Write("files/a.json", "A", R"(,"tags":["new"])");
   ASSERT_OK(Walk());
-  EXPECT_EQ(folderOf("A"), MUST(graph.DashboardProvisioning->GetFolderBySlug(ctx, MainOrgID, "ops")).Id);
+  EXPECT_EQ(folderOf("A"), MUST(graph.DashboardProvisioning->GetFolderNamedLike(ctx, MainOrgID, "Ops")).Id);
   EXPECT_EQ(Dashboards(), ids);
 }
 
@@ -358,6 +360,45 @@ TEST_P(ProvisionedDashboardsTest, TakeTheirFoldersFromTheFileTree) {
     Configure(tree + Provider("files", folder / "tree", provider));
     EXPECT_FAILS(Restart(), testing::HasSubstr(failure));
   }
+}
+
+TEST_P(ProvisionedDashboardsTest, OfDifferentTitlesAreApartThoughTheirSlugsAreNot) {
+  // MariaDB takes the last two for one title.
+  const std::vector<std::string> titles{"C", "C++", "実験環境", "試験環境", "Bán hàng", "Bản hàng"};
+  const size_t count = GetParam() == migrator::MySQL ? titles.size() - 1 : titles.size();
+  for (size_t i = 0; i < titles.size(); ++i) {
+    Write(text::Format("files/%d.json", i), titles[i], text::Format(R"(,"uid":"uid%d")", i));
+    Write(text::Format("tree/%s/a.json", titles[i]), "In " + titles[i]);
+  }
+  Configure(Provider("files", folder / "files", "folder: Files") +
+            Provider("tree", folder / "tree", "", /*options=*/"foldersFromFilesStructure: true"));
+  const LogCapture log;
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  ASSERT_OK(Walk());
+  ASSERT_OK(Restart());
+  EXPECT_EQ(Dashboards(), ids);
+  EXPECT_THAT(ids, SizeIs(2 * count));
+  EXPECT_THAT(Rows(/*folders=*/true), SizeIs(1 + count));
+  for (const Row& row : Rows()) {
+    EXPECT_EQ(row.Version, 1) << row.Title;
+  }
+  // The reader doesn't wait for the other one to go.
+  for (const auto& failure : log.Find("failed to save dashboard")) {
+    EXPECT_THAT(failure, testing::Contains(Pair("error", ErrDashboardNameIndistinct.Text())));
+  }
+}
+
+TEST_P(ProvisionedDashboardsTest, GetTheirOwnAfterTwoFilesHaveSharedOne) {
+  // Files of one slug have once replaced each other's dashboard, which kept the uid of the first.
+  Configure(Provider("files", folder / "files"));
+  Write("files/b.json", "C++", R"(,"uid":"b")");
+  ASSERT_OK(Restart());
+  MUST(graph.SQLStore->NewSession(ctx).Exec("UPDATE dashboard SET uid = 'a'"));
+  Write("files/a.json", "C", R"(,"uid":"a")");
+  ASSERT_OK(Walk());
+  ASSERT_OK(Walk());
+  EXPECT_THAT(Rows(), ElementsAre(testing::Field(&Row::Title, "C"), testing::Field(&Row::Title, "C++")));
 }
 
 TEST_P(ProvisionedDashboardsTest, AreNotOverwrittenByDuplicates) {

@@ -19,7 +19,7 @@ bool IsConflict(const Error& error) {
 Result<models::Folder> GetOrCreateFolder(const Context& ctx, DashboardProvisioningService& dashboards, int64_t orgID,
                                          std::string_view title, std::string_view uid) {
   const auto getOrCreate = [&]() -> Result<models::Folder> {
-    Result<models::Folder> found = dashboards.GetFolderBySlug(ctx, orgID, models::SlugifyTitle(title));
+    Result<models::Folder> found = dashboards.GetFolderNamedLike(ctx, orgID, title);
     if (!found.Is(ErrFolderNotFound)) {
       return found;
     }

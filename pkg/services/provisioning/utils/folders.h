@@ -11,7 +11,8 @@ class DashboardProvisioningService;
 
 namespace lumeris::provisioning::utils {
 
-/// The folder whose title has the same slug. If there is none it is made, with that uid or a new one.
+/// The folder of that title, or one that is named like it (`GetFolderNamedLike`). If there is none it is made, with
+/// that uid or a new one.
 Result<models::Folder> GetOrCreateFolder(const Context& ctx,
                                          lumeris::dashboards::DashboardProvisioningService& dashboards, int64_t orgID,
                                          std::string_view title, std::string_view uid = {});
