@@ -3,13 +3,13 @@
 #include "base/ini/ini.h"
 #include "base/os/file.h"
 #include "base/text/strings.h"
+#include "base/text/utf8.h"
 
 namespace lumeris::ini {
 namespace {
 
 constexpr std::string_view Blanks = " \t\r\v\f";
 constexpr std::string_view LongQuote = R"(""")";
-constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
 
 std::string_view TrimBlanks(std::string_view text) {
   return text::Trim(text, Blanks);
@@ -43,10 +43,9 @@ std::string_view ValueOfLine(std::string_view written) {
 
 class Parser {
  public:
-  explicit Parser(std::string_view text) : text(text) {}
+  explicit Parser(std::string_view text) : text(text::SkipByteOrderMark(text)) {}
 
   Result<Document> Run() {
-    position = text.starts_with(ByteOrderMark) ? ByteOrderMark.size() : 0;
     while (position < text.size()) {
       const std::string_view line = TrimBlanks(TakeLine());
       if (line.starts_with('[')) {

@@ -103,6 +103,10 @@ std::string ToValidUtf8(std::string_view text) {
   return valid;
 }
 
+std::string_view SkipByteOrderMark(std::string_view text) {
+  return TrimPrefix(text, "\xEF\xBB\xBF");
+}
+
 size_t RuneCount(std::string_view text) {
   size_t count = 0;
   for (; !text.empty(); text.remove_prefix(DecodeRune(text).Size)) {

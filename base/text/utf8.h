@@ -45,6 +45,9 @@ bool IsValidUtf8(std::string_view text);
 /// The text with each bad byte replaced by ReplacementRune.
 std::string ToValidUtf8(std::string_view text);
 
+/// The text after the byte order mark with which some editors begin a file.
+std::string_view SkipByteOrderMark(std::string_view text);
+
 size_t RuneCount(std::string_view text);
 
 /// The first `count` runes of the text, or all of it.

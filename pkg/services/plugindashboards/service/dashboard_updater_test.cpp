@@ -150,7 +150,7 @@ TEST_P(PluginDashboardsTest, AnUpdateReplacesOnlyWhatTheAppHasBrought) {
 }
 
 TEST_P(PluginDashboardsTest, AreKnownByTheirTitlesAndThenByTheirSlugs) {
-  apps.Write("shop/stock.json", R"({"title":"Sales++"})");
+  apps.Write("shop/stock.json", "\xEF\xBB\xBF{\"title\":\"Sales++\"}");
   Enable(true);
   const int64_t sales = Get("sales").Id;
   for (const std::string title : {"Sales", "Sales #"}) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/io/io.h"
+#include "base/text/utf8.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/plugins/dashboards/file_store.h"
 #include "pkg/services/dashboards/dashboard_service.h"
@@ -81,7 +83,9 @@ class PluginDashboardService final : public Service {
   Result<models::Dashboard> LoadPluginDashboard(const Context& ctx, std::string_view pluginID,
                                                 std::string_view reference) override {
     os::File file = TRY(files.GetPluginDashboardFileContents(ctx, pluginID, reference));
-    simplejson::Json model = TRY(simplejson::NewFromReader(file));
+    const std::string content = TRY(io::ReadAll(file));
+    io::StringReader text{std::string(text::SkipByteOrderMark(content))};
+    simplejson::Json model = TRY(simplejson::NewFromReader(text));
     if (const Result<> closed = file.Close(); !closed) {
       logger.Warn("Failed to close plugin dashboard file", "reference", reference, "err", closed.Err());
     }

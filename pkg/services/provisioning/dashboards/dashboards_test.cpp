@@ -401,6 +401,23 @@ TEST_P(ProvisionedDashboardsTest, GetTheirOwnAfterTwoFilesHaveSharedOne) {
   EXPECT_THAT(Rows(), ElementsAre(testing::Field(&Row::Title, "C"), testing::Field(&Row::Title, "C++")));
 }
 
+TEST_P(ProvisionedDashboardsTest, KeepWhatTheirEncodingAllows) {
+  Configure(Provider("files", folder / "files"));
+  folder.Write("files/mark.json", "\xEF\xBB\xBF{\"title\":\"Überblick\"}");
+  const std::string latin1 = folder.Write("files/latin1.json", "{\"unit\":\"ü\",\n\"title\":\"20 \xB0\x43\"}");
+  const LogCapture log;
+  ASSERT_OK(Restart());
+  ASSERT_OK(Walk());
+  EXPECT_THAT(Dashboards(), UnorderedElementsAre(Pair("Überblick", testing::_), Pair("20 \uFFFDC", testing::_)));
+  const auto warnings = [&] { return log.Find("Dashboard file is not in UTF-8, so characters of it are lost"); };
+  EXPECT_THAT(warnings(),
+              ElementsAre(testing::AllOf(testing::Contains(Pair("file", latin1)), testing::Contains(Pair("line", "2")),
+                                         testing::Contains(Pair("column", "13")))));
+  folder.Write("files/latin1.json", "{\"title\":\"21 \xB0\x43\"}");
+  ASSERT_OK(Walk());
+  EXPECT_THAT(warnings(), SizeIs(2));
+}
+
 TEST_P(ProvisionedDashboardsTest, AreNotOverwrittenByDuplicates) {
   Configure(Provider("a", folder / "a") + Provider("b", folder / "b") + Provider("c", folder / "c"));
   Write("a/a.json", "A", R"(,"uid":"same")");

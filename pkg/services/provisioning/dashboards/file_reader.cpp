@@ -8,6 +8,7 @@
 #include "base/os/file.h"
 #include "base/text/path.h"
 #include "base/text/strings.h"
+#include "base/text/utf8.h"
 #include "pkg/models/dashboard.h"
 #include "pkg/models/folder.h"
 #include "pkg/services/dashboards/dashboard_service.h"
@@ -48,7 +49,8 @@ Result<> ListFiles(const Context& ctx, const std::string& directory, std::set<st
 
 /// Without the id that it has on another server.
 Result<models::Dashboard> ParseDashboard(std::string_view content) {
-  models::Dashboard dashboard = models::NewDashboardFromJson(TRY(simplejson::NewJson(content)));
+  models::Dashboard dashboard =
+      models::NewDashboardFromJson(TRY(simplejson::NewJson(text::SkipByteOrderMark(content))));
   if (dashboard.Title.empty()) {
     return ErrEmptyDashboardTitle;
   }
@@ -249,9 +251,30 @@ class FileReader::Walk {
     } else {
       file.Parsed = TRY(ParseDashboard(file.Bytes.Content));
       file.Named = {file.Parsed->Uid, file.Parsed->Title};
+      WarnUnlessUtf8(path, file.Bytes.Content);
     }
     Known[file.CheckSum] = file.Named;
     return file;
+  }
+
+  /// What is in another encoding is stored all the same, for one letter must not cost a dashboard.
+  void WarnUnlessUtf8(const std::string& path, std::string_view content) {
+    int64_t line = 1;
+    int64_t column = 1;
+    for (std::string_view rest = text::SkipByteOrderMark(content); !rest.empty();) {
+      const text::DecodedRune next = text::DecodeRune(rest);
+      if (!next.IsValid()) {
+        // A file can be read several times in one walk.
+        if (warned.insert(path).second) {
+          reader.logger.Warn("Dashboard file is not in UTF-8, so characters of it are lost", "file", path, "line", line,
+                             "column", column);
+        }
+        return;
+      }
+      column = next.Rune == '\n' ? 1 : column + 1;
+      line += next.Rune == '\n' ? 1 : 0;
+      rest.remove_prefix(next.Size);
+    }
   }
 
   Result<> SaveDashboard(const std::string& path, const File& file, int64_t folderID) const {
@@ -328,6 +351,7 @@ class FileReader::Walk {
   const Context& ctx;
   std::string directory;
   std::set<std::string> files;
+  std::set<std::string> warned;                               ///< Files about whose encoding the log has been told.
   std::multimap<std::string, DashboardProvisioning> records;  ///< By file.
   std::map<std::string, int64_t> inherited;                   ///< Dashboards of files that have no record yet.
   std::map<std::string, int64_t> folders;                     ///< By title.
@@ -354,7 +378,10 @@ Result<std::unique_ptr<FileReader>> FileReader::New(const Config& config, const 
 Result<> FileReader::WalkDisk(const Context& ctx) {
   logger.Debug("Start walking disk", "path", path);
   Walk walk(*this, ctx);
-  TRY(walk.Run());
+  if (const Result<> done = walk.Run(); !done) {
+    known.merge(walk.Known);  // Until the next complete walk, so that nobody is warned again.
+    return done;
+  }
   known = std::move(walk.Known);
   const std::lock_guard lock(mutex);
   tracker = std::make_shared<const UsageTracker>(std::move(walk.Tracker));

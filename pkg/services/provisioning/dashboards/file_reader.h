@@ -91,7 +91,7 @@ class FileReader {
   const Services services;
   const log::Logger logger;
   std::vector<std::string> namesakes;
-  std::unordered_map<std::string, Names> known;  ///< From the last walk's files, by their checksums.
+  std::unordered_map<std::string, Names> known;  ///< From the files of the last walks, by their checksums.
   std::atomic<bool> isRestricted = false;
   mutable std::mutex mutex;
   std::shared_ptr<const UsageTracker> tracker = std::make_shared<const UsageTracker>();
