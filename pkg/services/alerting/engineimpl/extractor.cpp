@@ -1,5 +1,6 @@
 #include "pkg/services/alerting/engineimpl/extractor.h"
 
+#include "base/text/strings.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/models/dashboard.h"
 #include "pkg/services/alerting/channel_store.h"
@@ -46,7 +47,7 @@ class Walk {
  private:
   Result<> VisitPanel(const Json& panel);
   Result<> CompleteCondition(const Json& panel, int64_t panelID, const Json& condition) const;
-  Result<DataSource> LookupQueryDataSource(const Json& panel, const Json& query) const;
+  Result<DataSource> LookupQueryDataSource(const Json& panel, int64_t panelID, const Json& query) const;
   Result<> CheckMayQuery(const DataSource& dataSource) const;
   const ChannelUIDs& Channels();
 
@@ -112,7 +113,7 @@ Result<> Walk::CompleteCondition(const Json& panel, int64_t panelID, const Json&
                                                  "Lumeris"
                                                : "")});
   }
-  const DataSource dataSource = TRY(LookupQueryDataSource(panel, *query));
+  const DataSource dataSource = TRY(LookupQueryDataSource(panel, panelID, *query));
   TRY(CheckMayQuery(dataSource));
   queried.Set("datasourceId", dataSource.Id);
   if (const Result<std::string> interval = panel.Get("interval").String()) {
@@ -122,14 +123,21 @@ Result<> Walk::CompleteCondition(const Json& panel, int64_t panelID, const Json&
   return {};
 }
 
-Result<DataSource> Walk::LookupQueryDataSource(const Json& panel, const Json& query) const {
+Result<DataSource> Walk::LookupQueryDataSource(const Json& panel, int64_t panelID, const Json& query) const {
   const Json named = query.CheckGet("datasource").value_or(panel.Get("datasource"));
   const std::string name = named.MustString();
   const std::string uid = named.Get("uid").MustString();
-  if (name.empty() && uid.empty()) {
-    return services.DataSources.GetDefaultDataSource(ctx, info.OrgID);
-  }
-  return services.DataSources.GetDataSource(ctx, {.Uid = uid, .Name = name, .OrgId = info.OrgID});
+  const bool isDefault = name.empty() && uid.empty();
+  const auto failure = [&](const Error& error) {
+    return error.Is(datasources::DataSourceNotFoundError)
+               ? errors::Of(
+                     ValidationError{text::Format("Alert on PanelId: %d refers to data source(%s) that cannot be found",
+                                                  panelID, isDefault ? "default" : text::Concat(name, uid))})
+               : error;
+  };
+  return TRY_OR(isDefault ? services.DataSources.GetDefaultDataSource(ctx, info.OrgID)
+                          : services.DataSources.GetDataSource(ctx, {.Uid = uid, .Name = name, .OrgId = info.OrgID}),
+                failure(error));
 }
 
 Result<> Walk::CheckMayQuery(const DataSource& dataSource) const {

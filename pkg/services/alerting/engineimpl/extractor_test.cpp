@@ -4,6 +4,7 @@
 #include "base/testkit/expect.h"
 #include "pkg/models/dashboard.h"
 #include "pkg/services/alerting/testkit/extraction.h"
+#include "pkg/services/alerting/validation_error.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/user/signed_in_user.h"
 
@@ -93,6 +94,10 @@ TEST_F(ExtractorTest, SaysWhatIsWrong) {
       {R"({"id":1,"alert":{"frequency":"1m","conditions":[{}]}})",
        "A condition names no query PanelId: 1 DashboardId: 3"},
       {Panel("1", R"("targets":[])"), "Alert on PanelId: 1 refers to query(A) that cannot be found"},
+      {Panel("1", R"("datasource":"$ds",)" + targets),
+       "Alert on PanelId: 1 refers to data source($ds) that cannot be found"},
+      {Panel("1", R"("datasource":{"uid":"gone"},)" + targets),
+       "Alert on PanelId: 1 refers to data source(gone) that cannot be found"},
   };
   for (const auto& [panel, message] : cases) {
     EXPECT_FAILS(Extract(R"({"panels":[)" + panel + "]}"), "alert validation error: " + message);
@@ -103,8 +108,8 @@ TEST_F(ExtractorTest, SaysWhatIsWrong) {
 
   EXPECT_FAILS(Extract(R"({"panels":[)" + Panel("1", R"("datasource":"9",)" + targets) + "]}"),
                datasources::DataSourceAccessDeniedError);
-  EXPECT_FAILS(Extract(R"({"panels":[)" + Panel("1", R"("datasource":"$ds",)" + targets) + "]}"),
-               datasources::DataSourceNotFoundError);
+  const std::string unreadable = R"({"panels":[)" + Panel("1", R"("datasource":"out of reach",)" + targets) + "]}";
+  EXPECT_EQ(Extract(unreadable).Err().As<ValidationError>(), nullptr);
   ctx = ctx.With(UnifiedAlertingEnabledKey, true);
   EXPECT_FAILS(Extract(R"({"panels":[)" + Panel("1", R"("targets":[])") + "]}"),
                HasSubstr("cannot be found. Legacy alerting queries are not able to be removed at this time"));

@@ -10,11 +10,14 @@
 
 namespace lumeris::alerting::testkit {
 
-/// Has the default, 1, and those whose names and uids are their ids.
+/// Has the default, 1, and those whose names and uids are their ids. "out of reach" can't be looked for.
 class SomeDataSources final : public lumeris::datasources::testkit::IdleDataSources {
  public:
   Result<datasources::DataSource> GetDataSource(const Context&, const datasources::GetDataSourceQuery& query) override {
     const std::string& text = query.Uid.empty() ? query.Name : query.Uid;
+    if (text == "out of reach") {
+      return errors::New("out of reach");
+    }
     const int64_t id = TRY_OR(text::ParseInt(text), datasources::DataSourceNotFoundError);
     return datasources::DataSource{.Id = id};
   }
