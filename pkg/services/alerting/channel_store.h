@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,20 +45,17 @@ struct SetAlertNotificationStateToCompleteCommand {
   int64_t Version = 0;  ///< What the claim answered.
 };
 
-/// The uids of channels by their organisations and ids.
-using ChannelUIDs = std::map<std::pair<int64_t, int64_t>, std::string>;
-
 /// What the alerting engine needs of the notification channels. Safe to use from any thread.
 class AlertNotificationStore {
  public:
   virtual ~AlertNotificationStore() = default;
 
-  /// Of one organisation, or with 0 of all. One query.
-  virtual Result<ChannelUIDs> GetAlertNotificationUids(const Context& ctx, int64_t orgID) = 0;
+  /// Of all channels of the organisation.
+  virtual Result<std::set<int64_t>> GetAlertNotificationIDs(const Context& ctx, int64_t orgID) = 0;
 
-  /// The organisation's default channels and those with these uids, each once.
-  virtual Result<std::vector<models::AlertNotification>> GetAlertNotificationsWithUidToSend(
-      const Context& ctx, int64_t orgID, const std::vector<std::string>& uids) = 0;
+  /// The organisation's default channels and those with these uids or ids, each once.
+  virtual Result<std::vector<models::AlertNotification>> GetAlertNotificationsToSend(
+      const Context& ctx, int64_t orgID, const std::vector<std::string>& uids, const std::vector<int64_t>& ids) = 0;
 
   virtual Result<AlertNotificationState> GetOrCreateAlertNotificationState(
       const Context& ctx, const GetOrCreateNotificationStateQuery& query) = 0;

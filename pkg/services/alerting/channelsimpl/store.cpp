@@ -140,27 +140,21 @@ Result<> ChannelStore::Delete(const Context& ctx, int64_t orgID, int64_t id) con
   });
 }
 
-Result<ChannelUIDs> ChannelStore::GetAlertNotificationUids(const Context& ctx, int64_t orgID) {
-  const auto channels = TRY(db.FromSession(ctx, [&](DBSession& session) {
-    session.Cols("org_id", "id", "uid");
-    if (orgID != 0) {
-      session.Where("org_id = ?", orgID);
-    }
-    return session.Find<AlertNotification>();
+Result<std::set<int64_t>> ChannelStore::GetAlertNotificationIDs(const Context& ctx, int64_t orgID) {
+  const auto ids = TRY(db.FromSession(ctx, [&](DBSession& session) {
+    return session.Table("alert_notification").Cols("id").Where("org_id = ?", orgID).Find<int64_t>();
   }));
-  ChannelUIDs uids;
-  for (const AlertNotification& channel : channels) {
-    uids[{channel.OrgId, channel.Id}] = channel.Uid;
-  }
-  return uids;
+  return std::set<int64_t>(ids.begin(), ids.end());
 }
 
-Result<std::vector<AlertNotification>> ChannelStore::GetAlertNotificationsWithUidToSend(
-    const Context& ctx, int64_t orgID, const std::vector<std::string>& uids) {
+Result<std::vector<AlertNotification>> ChannelStore::GetAlertNotificationsToSend(const Context& ctx, int64_t orgID,
+                                                                                 const std::vector<std::string>& uids,
+                                                                                 const std::vector<int64_t>& ids) {
   return db.FromSession(ctx, [&](DBSession& session) {
-    const auto isWanted =
-        brelko::builder::Or({brelko::builder::Eq("is_default", true), brelko::builder::In("uid", uids)});
-    return session.Where("org_id = ?", orgID).And(isWanted).Find<AlertNotification>();
+    using namespace brelko::builder;
+    return session.Where("org_id = ?", orgID)
+        .And(Or({Eq("is_default", true), In("uid", uids), In("id", ids)}))
+        .Find<AlertNotification>();
   });
 }
 

@@ -40,9 +40,10 @@ class ChannelStore final : public AlertNotificationStore {
                   const encryption::SecureJsonData& encrypted) const;
   Result<> Delete(const Context& ctx, int64_t orgID, int64_t id) const;
 
-  Result<ChannelUIDs> GetAlertNotificationUids(const Context& ctx, int64_t orgID) override;
-  Result<std::vector<models::AlertNotification>> GetAlertNotificationsWithUidToSend(
-      const Context& ctx, int64_t orgID, const std::vector<std::string>& uids) override;
+  Result<std::set<int64_t>> GetAlertNotificationIDs(const Context& ctx, int64_t orgID) override;
+  Result<std::vector<models::AlertNotification>> GetAlertNotificationsToSend(const Context& ctx, int64_t orgID,
+                                                                             const std::vector<std::string>& uids,
+                                                                             const std::vector<int64_t>& ids) override;
   Result<AlertNotificationState> GetOrCreateAlertNotificationState(
       const Context& ctx, const GetOrCreateNotificationStateQuery& query) override;
   Result<int64_t> SetAlertNotificationStateToPending(const Context& ctx,

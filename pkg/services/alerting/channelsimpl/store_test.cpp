@@ -98,18 +98,15 @@ TEST_P(ChannelStoreTest, KeepsWhatAnUpdateLeavesOut) {
 TEST_P(ChannelStoreTest, FindsTheChannelsOfAnAlert) {
   const int64_t standard = Create({.Uid = "standard", .Name = "standard", .IsDefault = true}).Id;
   const int64_t chosen = Create({.Uid = "chosen", .Name = "chosen"}).Id;
-  Create({.Uid = "other", .Name = "other"});
+  const int64_t other = Create({.Uid = "other", .Name = "other"}).Id;
   const int64_t theirs = Create({.Uid = "chosen", .Name = "theirs", .IsDefault = true, .OrgId = 2}).Id;
-  const auto toSend = [&](const std::vector<std::string>& uids) {
-    return Pluck(MUST(channels.GetAlertNotificationsWithUidToSend(ctx, 1, uids)), &AlertNotification::Id);
+  const auto toSend = [&](const std::vector<std::string>& uids, const std::vector<int64_t>& ids) {
+    return Pluck(MUST(channels.GetAlertNotificationsToSend(ctx, 1, uids, ids)), &AlertNotification::Id);
   };
-  EXPECT_THAT(toSend({}), ElementsAre(standard));
-  EXPECT_THAT(toSend({"chosen", "standard", "gone"}), UnorderedElementsAre(standard, chosen));
-
-  EXPECT_THAT(MUST(channels.GetAlertNotificationUids(ctx, 2)), ElementsAre(std::pair(std::pair(2, theirs), "chosen")));
-  const auto all = MUST(channels.GetAlertNotificationUids(ctx, 0));
-  EXPECT_EQ(all.size(), 4);
-  EXPECT_EQ(all.at({1, standard}), "standard");
+  EXPECT_THAT(toSend({}, {}), ElementsAre(standard));
+  EXPECT_THAT(toSend({"chosen", "standard", "gone"}, {}), UnorderedElementsAre(standard, chosen));
+  EXPECT_THAT(toSend({"chosen"}, {chosen, other, theirs, 99}), UnorderedElementsAre(standard, chosen, other));
+  EXPECT_THAT(MUST(channels.GetAlertNotificationIDs(ctx, 1)), ElementsAre(standard, chosen, other));
 }
 
 TEST_P(ChannelStoreTest, WhoAsksHowFarANotificationIsWaitsForNobodyWhoWrites) {

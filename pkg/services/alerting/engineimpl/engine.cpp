@@ -91,8 +91,7 @@ Result<> Engine::Run(const Context& ctx) {
 }
 
 bool Engine::ReadRules(const Context& ctx, Schedule& schedule) const {
-  Result<std::vector<Rule>> rules =
-      FetchRules(ctx, dependencies.Alerts, dependencies.Channels, dependencies.Conditions);
+  Result<std::vector<Rule>> rules = FetchRules(ctx, dependencies.Alerts, dependencies.Conditions);
   if (!rules) {
     return false;
   }
@@ -187,8 +186,7 @@ Result<EvalContext> Engine::AlertTest(const Context& ctx, int64_t orgID, const s
   if (alert == alerts.end()) {
     return errors::Format("could not find alert with panel ID %d", panelID);
   }
-  // Nobody is notified, so the channels don't matter.
-  Rule rule = TRY(NewRuleFromDBAlert(*alert, {}, dependencies.Conditions, /*warnUnresolved=*/false));
+  Rule rule = TRY(NewRuleFromDBAlert(*alert, dependencies.Conditions));
   EvalContext evaluation(std::move(rule), dependencies.Clock.Now(), dependencies.Cfg.AppURL, nullptr);
   evaluation.IsTestRun = true;
   evaluation.IsDebug = true;

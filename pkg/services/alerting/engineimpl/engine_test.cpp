@@ -6,6 +6,7 @@
 #include "base/tasks/queue.h"
 #include "base/tasks/wait.h"
 #include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/models/dashboard.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/role_registry.h"
@@ -27,6 +28,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 /// Answers every query with the same value.
 struct Measured final : legacydata::RequestHandler {
@@ -75,9 +77,10 @@ struct OneChannel final : AlertNotificationStore {
     return {};
   }
 
-  Result<ChannelUIDs> GetAlertNotificationUids(const Context&, int64_t) override { return ChannelUIDs(); }
-  Result<std::vector<models::AlertNotification>> GetAlertNotificationsWithUidToSend(
-      const Context&, int64_t, const std::vector<std::string>&) override {
+  Result<std::set<int64_t>> GetAlertNotificationIDs(const Context&, int64_t) override { return std::set<int64_t>(); }
+  Result<std::vector<models::AlertNotification>> GetAlertNotificationsToSend(const Context&, int64_t,
+                                                                             const std::vector<std::string>&,
+                                                                             const std::vector<int64_t>&) override {
     return std::vector{models::AlertNotification{
         .Type = "recorder", .Settings = simplejson::Json(json::Value::Object({{"url", "http://localhost"}}))}};
   }
@@ -269,6 +272,51 @@ TEST_P(SharedDatabaseTest, TellsTheChannelsSideBySide) {
   EXPECT_THAT(NotificationStates(), ElementsAre(AlertNotificationStateCompleted, AlertNotificationStateCompleted));
 }
 
+TEST_P(SharedDatabaseTest, WarnsOfChannelsThatAreGoneWheneverAnAlertChanges) {
+  const int64_t kept =
+      MUST(servers[0].Channels.Service->CreateAlertNotificationCommand(
+               ctx, {.Uid = "a", .Name = "kept", .Type = "recorder", .Settings = Settings, .OrgId = 1}))
+          .Id;
+  models::Alert alert = Stored();
+  alert.Settings.Set(
+      "notifications",
+      MUST(json::Unmarshal<json::Value>(text::Format(R"([{"uid":"ops"},{"uid":"old"},{"id":99},{"id":%d}])", kept))));
+  MUST(graph.DashboardStore->SaveAlerts(ctx, dashboard.Id, {alert}));
+  const lumeris::testkit::LogCapture log;
+  const auto warned = [&] {
+    std::vector<std::string> channels;
+    for (auto& record : log.Find("Alert names a notification channel that does not exist")) {
+      EXPECT_EQ(record["alert"], "Rain at ${site}");
+      channels.push_back(record["notifier"]);
+    }
+    return channels;
+  };
+  Start();
+  Evaluate();
+  EXPECT_THAT(warned(), ElementsAre("99", "old"));
+  Evaluate();
+  EXPECT_THAT(warned(), SizeIs(2)) << "nothing has changed";
+  ASSERT_OK(servers[0].Channels.Service->DeleteAlertNotificationWithUid(ctx, {.Uid = "ops", .OrgId = 1}));
+  ASSERT_OK(servers[0].Channels.Service->UpdateAlertNotificationWithUid(
+      ctx, {.NewUid = "b", .Name = "kept", .Type = "recorder", .Settings = Settings, .Uid = "a", .OrgId = 1}));
+  data.Value = 9;
+  Evaluate();
+  EXPECT_THAT(warned(), ElementsAre("99", "old", "99", "ops", "old"));
+
+  const NotificationService service({.Cfg = *graph.Cfg,
+                                     .Clock = clock,
+                                     .Metrics = *graph.Metrics,
+                                     .Channels = servers[0].Channels.Store,
+                                     .Notifiers = servers[0].Channels.Notifiers,
+                                     .Renderer = servers[0].Pictures});
+  EvalContext evaluation({.OrgID = 1, .State = models::AlertStateAlerting, .Notifications = {"ops"}}, clock.Now(), "",
+                         &*graph.Dashboards);
+  evaluation.PrevAlertState = models::AlertStateOK;
+  Execute("ALTER TABLE alert_notification RENAME TO away");
+  EXPECT_FALSE(service.SendIfNeeded(ctx, evaluation).Ok());
+  EXPECT_THAT(warned(), SizeIs(5)) << "nobody can tell which there are";
+}
+
 TEST_F(EngineTest, NotesWhatWasSentAtTheLastMoment) {
   SetPassword("late");
   data.Value = 9;
@@ -363,7 +411,7 @@ TEST_F(EngineTest, KnowsWhatRunsWhenAlertsCouldNotBeRead) {
 
 TEST_F(EngineTest, GivesASilentDatabaseUp) {
   SilentAlerts silent;
-  EXPECT_TRUE(FetchRules(ctx, silent, servers[0].Channels.Store, testkit::Conditions).Is(ErrDeadlineExceeded));
+  EXPECT_TRUE(FetchRules(ctx, silent, testkit::Conditions).Is(ErrDeadlineExceeded));
 }
 
 TEST_F(EngineTest, TriesAnAlertOutWithoutTraces) {

@@ -49,13 +49,13 @@ class Walk {
   Result<> CompleteCondition(const Json& panel, int64_t panelID, const Json& condition) const;
   Result<DataSource> LookupQueryDataSource(const Json& panel, int64_t panelID, const Json& query) const;
   Result<> CheckMayQuery(const DataSource& dataSource) const;
-  const ChannelUIDs& Channels();
+  void WarnOfMissingChannels(const Rule& rule);
 
   const Context& ctx;
   const DashAlertExtractorService::Services& services;
   const DashAlertInfo& info;
   const bool isStored;
-  std::optional<ChannelUIDs> channels;
+  std::optional<Result<std::set<int64_t>>> channels;  ///< Asked for when the first alert names one by its id.
 };
 
 Result<> Walk::VisitPanel(const Json& panel) {
@@ -86,7 +86,10 @@ Result<> Walk::VisitPanel(const Json& panel) {
     TRY(CompleteCondition(panel, panelID, condition));
   }
   alert.Settings = *settings;
-  TRY(NewRuleFromDBAlert(alert, Channels(), services.Conditions, /*warnUnresolved=*/isStored));
+  const Rule rule = TRY(NewRuleFromDBAlert(alert, services.Conditions));
+  if (isStored && !rule.NotificationIDs.empty()) {
+    WarnOfMissingChannels(rule);
+  }
   const bool isValid = isStored ? alert.ValidToSave() : alert.OrgId != 0 && alert.PanelId != 0;
   if (!isValid) {
     return errors::Of(
@@ -149,20 +152,20 @@ Result<> Walk::CheckMayQuery(const DataSource& dataSource) const {
   return allowed->empty() ? Result<>(datasources::DataSourceAccessDeniedError) : Result<>();
 }
 
-/// Which channels there are only decides about warnings, so it is asked for the first alert that is stored.
-const ChannelUIDs& Walk::Channels() {
+void Walk::WarnOfMissingChannels(const Rule& rule) {
+  static const log::Logger logger = log::New("alerting.extractor");
   if (!channels) {
-    channels.emplace();
-    if (isStored) {
-      Result<ChannelUIDs> found = services.Channels.GetAlertNotificationUids(ctx, info.OrgID);
-      if (found) {
-        channels = std::move(*found);
-      } else {
-        log::New("alerting.extractor").Error("Failed to translate notification id to uid", "error", found.Err());
-      }
+    channels = services.Channels.GetAlertNotificationIDs(ctx, info.OrgID);
+    if (!*channels) {
+      logger.Error("Failed to read the notification channels", "error", channels->Err());
     }
   }
-  return *channels;
+  for (const int64_t id : rule.NotificationIDs) {
+    if (*channels && !(*channels)->contains(id)) {
+      logger.Warn("Unable to translate notification id to uid", "dashboardId", rule.DashboardID, "alert", rule.Name,
+                  "panelId", rule.PanelID, "notificationId", id);
+    }
+  }
 }
 
 Result<std::vector<Alert>> ExtractAlerts(Walk walk, const Json& data) {

@@ -2,6 +2,7 @@
 
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/models/dashboard.h"
 #include "pkg/services/alerting/testkit/extraction.h"
 #include "pkg/services/alerting/validation_error.h"
@@ -81,6 +82,17 @@ TEST_F(ExtractorTest, CompletesACopy) {
   EXPECT_EQ(std::tuple(alert.OrgId, alert.DashboardId, alert.PanelId, alert.Frequency, alert.For, alert.Message),
             std::tuple(1, 3, 7, 10, 5min, "m"));
   EXPECT_THAT(MUST(alert.Settings.Encode()), HasSubstr(R"("model":{"expr":"up","interval":"30s","refId":"A"})"));
+}
+
+TEST_F(ExtractorTest, WarnsOfMissingChannelsOnceAnAlertIsStored) {
+  const lumeris::testkit::LogCapture log;
+  const std::string dashboard =
+      R"({"panels":[)" + Panel("1", R"("targets":[{"refId":"A"}])", R"("notifications":[{"id":7},{"id":8}],)") + "]}";
+  ASSERT_OK(extractor.ValidateAlerts(ctx, {user, Dashboard(dashboard, 3), 1}));
+  ASSERT_OK(Extract(dashboard));
+  const auto warnings = log.Find("Unable to translate notification id to uid");
+  ASSERT_EQ(warnings.size(), 1U);
+  EXPECT_EQ(warnings[0].at("notificationId"), "8");
 }
 
 TEST_F(ExtractorTest, SaysWhatIsWrong) {

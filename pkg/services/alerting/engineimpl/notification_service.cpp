@@ -4,6 +4,7 @@
 
 #include "base/tasks/clock.h"
 #include "base/tasks/group.h"
+#include "base/text/unicode.h"
 #include "pkg/components/imguploader/imguploader.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/alerting/engineimpl/evaluation.h"
@@ -17,6 +18,27 @@ namespace lumeris::alerting {
 namespace {
 
 constexpr Duration NotingTimeout = 5s;
+
+/// Whoever changes or deletes a channel isn't told of the rules that name it. `found` has all of the rule's.
+void WarnOfMissingChannels(const log::Logger& logger, const Rule& rule,
+                           const std::vector<models::AlertNotification>& found) {
+  const auto warn = [&](const auto& channel) {
+    logger.Warn("Alert names a notification channel that does not exist", "ruleId", rule.ID, "alert", rule.Name,
+                "notifier", channel);
+  };
+  for (const int64_t id : rule.NotificationIDs) {
+    if (std::ranges::find(found, id, &models::AlertNotification::Id) == found.end()) {
+      warn(id);
+    }
+  }
+  for (const std::string& uid : rule.Notifications) {
+    // MySQL ignores case.
+    const auto isIt = [&](const models::AlertNotification& channel) { return text::EqualFold(channel.Uid, uid); };
+    if (std::ranges::none_of(found, isIt)) {
+      warn(uid);
+    }
+  }
+}
 
 }  // namespace
 
@@ -49,10 +71,13 @@ Result<std::vector<NotificationService::Needed>> NotificationService::GetNeededN
     const Context& ctx, const EvalContext& evaluation) const {
   const Rule& rule = evaluation.Rule;
   const Result<std::vector<models::AlertNotification>> channels =
-      dependencies.Channels.GetAlertNotificationsWithUidToSend(ctx, rule.OrgID, rule.Notifications);
+      dependencies.Channels.GetAlertNotificationsToSend(ctx, rule.OrgID, rule.Notifications, rule.NotificationIDs);
   if (!channels) {
     logger.Error("Failed to get alert notifiers", "error", channels.Err());
     return channels.Err();
+  }
+  if (rule.State != evaluation.PrevAlertState) {
+    WarnOfMissingChannels(logger, rule, *channels);
   }
   std::vector<Needed> needed;
   for (const models::AlertNotification& channel : *channels) {

@@ -5,7 +5,6 @@
 #include "base/text/ascii.h"
 #include "base/text/numbers.h"
 #include "base/time/duration_text.h"
-#include "pkg/infra/log/log.h"
 #include "pkg/services/alerting/validation_error.h"
 
 namespace lumeris::alerting {
@@ -34,22 +33,13 @@ int64_t SecondsOf(std::string_view unit) {
   return 0;
 }
 
-Result<std::vector<std::string>> ReadNotifications(const Rule& rule, const simplejson::Json& settings,
-                                                   const ChannelUIDs& channels, bool warnUnresolved) {
-  static const log::Logger logger = log::New("alerting.testnotification");
-  std::vector<std::string> uids;
+Result<> ReadNotifications(const simplejson::Json& settings, Rule& rule) {
   for (const simplejson::Json& notification : settings.Get("notifications").MustArray()) {
     if (const Result<int64_t> id = notification.Get("id").Int64()) {
-      const auto found = channels.find({rule.OrgID, *id});
-      if (found != channels.end()) {
-        uids.push_back(found->second);
-      } else if (warnUnresolved) {
-        logger.Warn("Unable to translate notification id to uid", "dashboardId", rule.DashboardID, "alert", rule.Name,
-                    "panelId", rule.PanelID, "notificationId", *id);
-      }
+      rule.NotificationIDs.push_back(*id);
       continue;
     }
-    uids.push_back(
+    rule.Notifications.push_back(
         TRY_OR(notification.Get("uid").String(),
                errors::Of(ValidationError{
                    .Reason = text::Format("Neither id nor uid is specified in 'notifications' block, %v", error),
@@ -57,7 +47,7 @@ Result<std::vector<std::string>> ReadNotifications(const Rule& rule, const simpl
                    .DashboardID = rule.DashboardID,
                    .PanelID = rule.PanelID})));
   }
-  return uids;
+  return {};
 }
 
 Result<std::shared_ptr<const Condition>> ReadCondition(const Rule& rule, const simplejson::Json& condition,
@@ -79,8 +69,7 @@ Result<std::shared_ptr<const Condition>> ReadCondition(const Rule& rule, const s
 
 }  // namespace
 
-Result<Rule> NewRuleFromDBAlert(const models::Alert& alert, const ChannelUIDs& channels,
-                                const ConditionFactories& conditions, bool warnUnresolved) {
+Result<Rule> NewRuleFromDBAlert(const models::Alert& alert, const ConditionFactories& conditions) {
   const simplejson::Json& settings = alert.Settings;
   Rule rule{
       .ID = alert.Id,
@@ -97,7 +86,7 @@ Result<Rule> NewRuleFromDBAlert(const models::Alert& alert, const ChannelUIDs& c
       .State = alert.State,
       .AlertRuleTags = alert.GetTagsFromSettings(),
       .StateChanges = alert.StateChanges};
-  rule.Notifications = TRY(ReadNotifications(rule, settings, channels, warnUnresolved));
+  TRY(ReadNotifications(settings, rule));
   for (const simplejson::Json& condition : settings.Get("conditions").MustArray()) {
     const auto index = static_cast<int64_t>(rule.Conditions.size());
     rule.Conditions.push_back(TRY(ReadCondition(rule, condition, index, conditions)));

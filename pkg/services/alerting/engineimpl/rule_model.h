@@ -3,15 +3,12 @@
 #include <cstdint>
 #include <string_view>
 
-#include "pkg/services/alerting/channel_store.h"
 #include "pkg/services/alerting/condition.h"
 
 namespace lumeris::alerting {
 
-/// Reads the settings of an alert. All failures are `ValidationError`s. A channel whose id is not among `channels` is
-/// left out, which `warnUnresolved` has logged.
-Result<Rule> NewRuleFromDBAlert(const models::Alert& alert, const ChannelUIDs& channels,
-                                const ConditionFactories& conditions, bool warnUnresolved);
+/// Reads the settings of an alert. All failures are `ValidationError`s.
+Result<Rule> NewRuleFromDBAlert(const models::Alert& alert, const ConditionFactories& conditions);
 
 /// Reads how often a rule is evaluated: a whole number of s, m, h or d.
 Result<int64_t> GetTimeDurationStringToSeconds(std::string_view text);

@@ -2,7 +2,6 @@
 
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
-#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/services/alerting/conditions/query.h"
 #include "pkg/services/alerting/validation_error.h"
 
@@ -13,7 +12,6 @@ using testing::ElementsAre;
 using testing::StartsWith;
 
 const ConditionFactories Factories = {{"query", conditions::NewQueryCondition}};
-const ChannelUIDs Channels = {{{1, 7}, "mail"}, {{2, 8}, "theirs"}};
 
 constexpr std::string_view Condition =
     R"({"type":"query","query":{"params":["A","5m","now"]},"evaluator":{"type":"no_value"}})";
@@ -21,22 +19,21 @@ constexpr std::string_view Condition =
 Result<Rule> Build(std::string_view settings) {
   const simplejson::Json parsed(MUST(json::Unmarshal<json::Value>(settings)));
   return NewRuleFromDBAlert({.Id = 1, .OrgId = 1, .DashboardId = 3, .PanelId = 2, .Name = "cpu", .Settings = parsed},
-                            Channels, Factories, /*warnUnresolved=*/true);
+                            Factories);
 }
 
 TEST(RuleModel, ReadsTheSettings) {
-  testkit::LogCapture logs;
   const Rule rule = MUST(Build(
       text::Format(R"({"noDataState":5,"executionErrorState":"any","alertRuleTags":{"team":"a"},"conditions":[%s,%s],)"
-                   R"("notifications":[{"id":7,"uid":"other"},{"id":8},{"uid":"unknown"}]})",
+                   R"("notifications":[{"id":7,"uid":"other"},{"id":8},{"uid":"mail"}]})",
                    Condition, Condition)));
   EXPECT_EQ(rule.Frequency, 60);
   EXPECT_EQ(rule.NoDataState, models::NoDataSetNoData);
   EXPECT_EQ(rule.ExecutionErrorState.String(), "any");
   EXPECT_EQ(rule.Conditions.size(), 2U);
-  EXPECT_THAT(rule.Notifications, ElementsAre("mail", "unknown"));
+  EXPECT_THAT(rule.Notifications, ElementsAre("mail"));
+  EXPECT_THAT(rule.NotificationIDs, ElementsAre(7, 8));
   EXPECT_THAT(rule.AlertRuleTags, ElementsAre(tag::Tag{.Key = "team", .Value = "a"}));
-  EXPECT_EQ(logs.Find("Unable to translate notification id to uid").size(), 1U);
 }
 
 TEST(RuleModel, RefusesWhatCannotBeEvaluated) {

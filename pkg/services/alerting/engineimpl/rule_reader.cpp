@@ -2,7 +2,6 @@
 
 #include "pkg/infra/log/log.h"
 #include "pkg/services/alerting/alert_store.h"
-#include "pkg/services/alerting/channel_store.h"
 #include "pkg/services/alerting/engineimpl/rule_model.h"
 
 namespace lumeris::alerting {
@@ -12,8 +11,7 @@ constexpr Duration ReadTimeout = 30s;
 
 }  // namespace
 
-Result<std::vector<Rule>> FetchRules(const Context& ctx, AlertStore& alerts, AlertNotificationStore& channels,
-                                     const ConditionFactories& conditions) {
+Result<std::vector<Rule>> FetchRules(const Context& ctx, AlertStore& alerts, const ConditionFactories& conditions) {
   static const log::Logger logger = log::New("alerting.ruleReader");
   const CancelScope limited = ctx.WithTimeout(ReadTimeout);
   const Result<std::vector<models::Alert>> stored = alerts.GetAllAlertQueryHandler(limited);
@@ -21,16 +19,10 @@ Result<std::vector<Rule>> FetchRules(const Context& ctx, AlertStore& alerts, Ale
     logger.Error("Could not load alerts", "error", stored.Err());
     return stored.Err();
   }
-  // Without its channels, a rule would change its state and tell nobody.
-  const Result<ChannelUIDs> uids = channels.GetAlertNotificationUids(limited, /*orgID=*/0);
-  if (!uids) {
-    logger.Error("Could not load the channels of alerts", "error", uids.Err());
-    return uids.Err();
-  }
   std::vector<Rule> rules;
   rules.reserve(stored->size());
   for (const models::Alert& alert : *stored) {
-    if (Result<Rule> rule = NewRuleFromDBAlert(alert, *uids, conditions, /*warnUnresolved=*/false)) {
+    if (Result<Rule> rule = NewRuleFromDBAlert(alert, conditions)) {
       rules.push_back(std::move(*rule));
     } else {
       logger.Error("Could not build alert model for rule", "ruleId", alert.Id, "error", rule.Err());

@@ -6,12 +6,10 @@
 
 namespace lumeris::alerting {
 
-class AlertNotificationStore;
 class AlertStore;
 
 /// The rules of all organisations, without those that can't be built. What fails is logged. A database that hangs is a
 /// failure after half a minute.
-Result<std::vector<Rule>> FetchRules(const Context& ctx, AlertStore& alerts, AlertNotificationStore& channels,
-                                     const ConditionFactories& conditions);
+Result<std::vector<Rule>> FetchRules(const Context& ctx, AlertStore& alerts, const ConditionFactories& conditions);
 
 }  // namespace lumeris::alerting

@@ -26,10 +26,12 @@ class SomeDataSources final : public lumeris::datasources::testkit::IdleDataSour
   }
 };
 
-struct NoChannels final : AlertNotificationStore {
-  Result<ChannelUIDs> GetAlertNotificationUids(const Context&, int64_t) override { return errors::New("out of reach"); }
-  Result<std::vector<models::AlertNotification>> GetAlertNotificationsWithUidToSend(
-      const Context&, int64_t, const std::vector<std::string>&) override {
+/// Has channel 7.
+struct SomeChannels final : AlertNotificationStore {
+  Result<std::set<int64_t>> GetAlertNotificationIDs(const Context&, int64_t) override { return std::set<int64_t>{7}; }
+  Result<std::vector<models::AlertNotification>> GetAlertNotificationsToSend(const Context&, int64_t,
+                                                                             const std::vector<std::string>&,
+                                                                             const std::vector<int64_t>&) override {
     errors::Fail("not asked for");
   }
   Result<AlertNotificationState> GetOrCreateAlertNotificationState(const Context&,
@@ -62,7 +64,7 @@ struct Allowed final : datasources::permissions::DatasourcePermissionsService {
 struct Extraction {
   SomeDataSources DataSources;
   Allowed Permissions;
-  NoChannels Channels;
+  SomeChannels Channels;
   const ConditionFactories Conditions = {{"query", conditions::NewQueryCondition}};
   DashAlertExtractorService Extractor{{Permissions, DataSources, Channels, Conditions}};
 };
