@@ -303,7 +303,9 @@ Response DataSourceAPI::Update(const ReqContext& c, const DataSource& stored, Up
   TRY_OR(services.DataSources.UpdateDataSource(c.Ctx(), command),
          WriteFailed(error, UpdateFailed,
                      {{datasources::DataSourceOldVersionError, http::StatusConflict,
-                       "Datasource has already been updated by someone else. Please reload and try again"}}));
+                       "Datasource has already been updated by someone else. Please reload and try again"},
+                      {datasources::DataSourceNameExistsError, http::StatusConflict, ""},
+                      {datasources::DataSourceUidExistsError, http::StatusConflict, ""}}));
   const DataSource updated = TRY_OR(services.DataSources.GetDataSource(c.Ctx(), {.Id = stored.Id, .OrgId = c.OrgID}),
                                     LookupFailed(error, "Failed to query datasource"));
   services.Live.HandleDatasourceUpdate(c.OrgID, updated.Uid);

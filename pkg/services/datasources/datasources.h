@@ -40,7 +40,8 @@ class DataSourceService {
   virtual Result<DataSource> AddDataSource(const Context& ctx, const AddDataSourceCommand& command) = 0;
 
   /// Also writes the secure settings into the secrets store, and empties `Password` and `BasicAuthPassword`.
-  /// `DataSourceOldVersionError` when somebody else has changed it since.
+  /// `DataSourceOldVersionError` when somebody else has changed it since; else `DataSourceNameExistsError` or
+  /// `DataSourceUidExistsError` when one is taken.
   virtual Result<DataSource> UpdateDataSource(const Context& ctx, const UpdateDataSourceCommand& command) = 0;
 
   /// Answers how many were deleted: 0 or 1. Publishes `DataSourceDeleted`.

@@ -197,6 +197,21 @@ TEST_P(DataSourcesTest, NamesAndUidsAreTakenWithinOneOrganisation) {
   EXPECT_OK(service.AddDataSource(ctx, command));
 }
 
+TEST_P(DataSourcesTest, OfTwoWhoseChangesTakeANameOrAUidAtOnceOneIsToldSo) {
+  UpdateDataSourceCommand first = ChangeOf(Add(Named("one")));
+  UpdateDataSourceCommand second = ChangeOf(Add(Named("two")));
+  const auto race = [&] {
+    return sqlstore::testkit::Race(
+        store, [&](const Context& inside) { return service.UpdateDataSource(inside, first).Status(); },
+        [&] { return service.UpdateDataSource(ctx, second).Status(); });
+  };
+  first.Uid = second.Uid = "wanted";
+  EXPECT_FAILS(race(), DataSourceUidExistsError);
+  second.Uid.clear();
+  first.Name = second.Name = "wanted";
+  EXPECT_FAILS(race(), DataSourceNameExistsError);
+}
+
 TEST_P(DataSourcesTest, AnOrganisationHasOneDefault) {
   const auto asDefault = [](AddDataSourceCommand command) {
     command.IsDefault = true;

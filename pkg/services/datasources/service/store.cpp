@@ -35,8 +35,8 @@ Result<> UpdateIsDefaultFlag(DBSession& session, const DataSource& written) {
   return {};
 }
 
-/// The failure to insert a data source whose name or uid was taken in the meantime, in plain words.
-Error InsertError(const DBSession& session, const Error& error) {
+/// The failure to write a data source whose name or uid is taken, in plain words.
+Error WriteError(const DBSession& session, const Error& error) {
   const migrator::Dialect& dialect = session.GetDialect();
   if (sqlstore::IsTaken(dialect, error, "uid")) {
     return DataSourceUidExistsError;
@@ -174,7 +174,7 @@ Result<DataSource> SqlStore::AddDataSource(const Context& ctx, const AddDataSour
     added.Version = 1;
     added.Created = now;
     added.Updated = now;
-    TRY_OR(session.Insert(added), InsertError(session, error));
+    TRY_OR(session.Insert(added), WriteError(session, error));
     TRY(UpdateIsDefaultFlag(session, added));
     session.PublishAfterCommit(events::DataSourceCreated{
         .Timestamp = now, .Name = added.Name, .ID = added.Id, .UID = added.Uid, .OrgID = added.OrgId});
@@ -204,7 +204,8 @@ Result<DataSource> SqlStore::UpdateDataSource(const Context& ctx, const DataSour
     changes.Updated = std::max(clock.Now(), stored.Updated + 1s);
     session.MustCols("is_default", "basic_auth", "with_credentials", "read_only", "password", "basic_auth_password",
                      "user", "secure_json_data");
-    if (TRY(session.Where("id = ? AND org_id = ?", stored.Id, stored.OrgId).Update(changes)) == 0) {
+    if (TRY_OR(session.Where("id = ? AND org_id = ?", stored.Id, stored.OrgId).Update(changes),
+               WriteError(session, error)) == 0) {
       return DataSourceOldVersionError;
     }
     TRY(UpdateIsDefaultFlag(session, changes));
