@@ -308,7 +308,11 @@ Response DataSourceAPI::Update(const ReqContext& c, const DataSource& stored, Up
                       {datasources::DataSourceUidExistsError, http::StatusConflict, ""}}));
   const DataSource updated = TRY_OR(services.DataSources.GetDataSource(c.Ctx(), {.Id = stored.Id, .OrgId = c.OrgID}),
                                     LookupFailed(error, "Failed to query datasource"));
-  services.Live.HandleDatasourceUpdate(c.OrgID, updated.Uid);
+  // Streams know it by the uid that it had.
+  services.Live.HandleDatasourceUpdate(c.OrgID, stored.Uid);
+  if (updated.Uid != stored.Uid && !services.AccessControl.IsDisabled()) {
+    services.AccessService.ClearUserPermissionCache(c.User());
+  }
   return response::JSON(http::StatusOK, SavedAnswer{.Message = "Datasource updated",
                                                     .Id = stored.Id,
                                                     .Name = command.Name,

@@ -224,6 +224,21 @@ TEST_P(DataSourceAPITest, EachRouteNeedsItsActionOnItsDataSource) {
   EXPECT_THAT(allowed.Delete(Root + "/name/metrics"), Answered(200));
 }
 
+TEST_P(DataSourceAPITest, ANewUidKeepsItsPeopleAndTheOldOneLosesThem) {
+  constexpr std::string_view body = R"({"name":"%s","type":"x","access":"proxy","uid":"%s"})";
+  Add(text::Format(body, "metrics", "old"));
+  const testkit::Account holder = console.NewUser("hope");
+  accesscontrol::testkit::Grant(store, {.UserID = holder.ID},
+                                {{.Action = "datasources:write", .Scope = "datasources:uid:old"}});
+  Caller hope = console.As(holder);
+  const std::string change = text::Format(body, "metrics", "new");
+  EXPECT_THAT(hope.Put(Root + "/uid/old", change), Answered(200));
+  EXPECT_THAT(hope.Put(Root + "/uid/new", change), Answered(200));
+  const std::string next = text::Format(body, "next", "old");
+  Add(next);
+  EXPECT_THAT(hope.Put(Root + "/uid/old", next), Answered(403));
+}
+
 TEST_P(DataSourceAPITest, NoOrganisationReachesAnothersDataSource) {
   const int64_t id = Add(R"({"name":"metrics","type":"prometheus","access":"proxy","url":"http://db","uid":"shared"})");
   Caller outsider = console.As(console.NewUser("otto", "Admin", console.NewOrg("Other")));

@@ -39,7 +39,8 @@ class DataSourceService {
   /// `DataSourceNameExistsError` or `DataSourceUidExistsError` when one is taken. Publishes `DataSourceCreated`.
   virtual Result<DataSource> AddDataSource(const Context& ctx, const AddDataSourceCommand& command) = 0;
 
-  /// Also writes the secure settings into the secrets store, and empties `Password` and `BasicAuthPassword`.
+  /// Also writes the secure settings into the secrets store, and empties `Password` and `BasicAuthPassword`. To a new
+  /// uid the data source takes along what is granted on it, its correlations and its query history.
   /// `DataSourceOldVersionError` when somebody else has changed it since; else `DataSourceNameExistsError` or
   /// `DataSourceUidExistsError` when one is taken.
   virtual Result<DataSource> UpdateDataSource(const Context& ctx, const UpdateDataSourceCommand& command) = 0;

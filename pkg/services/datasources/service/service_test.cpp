@@ -7,6 +7,7 @@
 #include "pkg/events/events.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
+#include "pkg/services/correlations/correlations.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/secrets/kvstore/kvstore.h"
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
@@ -24,6 +25,7 @@ using sqlstore::testkit::Pluck;
 using testing::ElementsAre;
 using testing::Field;
 using testing::HasSubstr;
+using testing::UnorderedElementsAre;
 using Secure = std::map<std::string, std::string>;
 
 constexpr int64_t Org = testkit::MainOrgID;
@@ -210,6 +212,84 @@ TEST_P(DataSourcesTest, OfTwoWhoseChangesTakeANameOrAUidAtOnceOneIsToldSo) {
   second.Uid.clear();
   first.Name = second.Name = "wanted";
   EXPECT_FAILS(race(), DataSourceNameExistsError);
+}
+
+TEST_P(DataSourcesTest, GrantsHistoryAndCorrelationsFollowToANewUid) {
+  const auto add = [&](const std::string& uid, int64_t org = Org) {
+    AddDataSourceCommand command = Named(uid, org);
+    command.Uid = uid;
+    return Add(command);
+  };
+  const auto grant = [&](int64_t org, int64_t user, const std::string& uid) {
+    accesscontrol::testkit::Grant(store, {.OrgID = org, .UserID = user},
+                                  {{.Action = "datasources:write", .Scope = "datasources:uid:" + uid}});
+  };
+  const auto granted = [&] {
+    std::vector<std::string> found;
+    for (auto& row : MUST(store.NewSession(ctx).Query(
+             "SELECT scope, org_id FROM permission INNER JOIN role ON role.id = permission.role_id"
+             " WHERE action = 'datasources:write' ORDER BY scope, org_id"))) {
+      found.push_back(row["scope"].substr(std::string_view("datasources:uid:").size()) + " " + row["org_id"]);
+    }
+    return found;
+  };
+  const auto link = [&](const std::string& source, const std::string& target) {
+    MUST(graph.Correlations->CreateCorrelation(ctx, {.TargetUID = target, .SourceUID = source, .OrgId = Org}));
+  };
+  const auto links = [&] {
+    std::vector<std::string> found;
+    for (const auto& row : MUST(store.NewSession(ctx).Find<correlations::Correlation>())) {
+      found.push_back(row.SourceUID + " " + row.TargetUID);
+    }
+    return found;
+  };
+  const auto change = [&](const DataSource& dataSource, const std::string& uid) {
+    UpdateDataSourceCommand command = ChangeOf(dataSource);
+    command.Uid = uid;
+    MUST(service.UpdateDataSource(ctx, command));
+  };
+
+  const DataSource moved = add("old");
+  add("logs");
+  add("shared");
+  grant(Org, 5, "old");
+  grant(Org, 6, "new");  // Of an earlier one.
+  grant(OtherOrg, 7, "old");
+  grant(OtherOrg, 7, "new");
+  link("old", "logs");
+  link("logs", "old");
+  link("old", "old");
+  for (const int64_t org : {Org, OtherOrg}) {
+    sqlstore::testkit::InsertRow(store, "query_history", {{"org_id", org}, {"datasource_uid", "old"}});
+  }
+  change(moved, "new");
+  EXPECT_EQ(CountRows(store, "query_history", "org_id = ? AND datasource_uid = 'new'", {Org}), 1);
+  EXPECT_EQ(CountRows(store, "query_history", "datasource_uid = 'old'"), 1);
+  EXPECT_THAT(granted(), ElementsAre("new 1", "new 77", "old 77"));
+  EXPECT_THAT(links(), UnorderedElementsAre("new logs", "logs new", "new new"));
+
+  // Two of another organisation have some of the correlations as well.
+  add("new", OtherOrg);
+  add("shared", OtherOrg);
+  link("new", "shared");
+  change(moved, "newer");
+  EXPECT_THAT(links(), UnorderedElementsAre("newer logs", "logs newer", "new new", "new shared"));
+
+  // Whoever comes next inherits nothing, whatever was left there.
+  grant(Org, 5, "new");
+  add("new");
+  EXPECT_THAT(granted(), ElementsAre("newer 1", "old 77"));
+  // MySQL takes the two for the same.
+  change(moved, "NEWER");
+  EXPECT_THAT(granted(), ElementsAre("NEWER 1", "old 77"));
+  // Nobody gets a right on all data sources that way, or loses it.
+  grant(Org, 6, "*");
+  for (const char* uid : {"*", "last", "*"}) {
+    change(moved, uid);
+    EXPECT_THAT(granted(), ElementsAre("* 1", "old 77"));
+  }
+  MUST(service.DeleteDataSource(ctx, {.ID = moved.Id, .Name = moved.Name, .OrgID = Org}));
+  EXPECT_THAT(granted(), ElementsAre("* 1", "old 77"));
 }
 
 TEST_P(DataSourcesTest, AnOrganisationHasOneDefault) {

@@ -3,6 +3,8 @@
 #include "base/tasks/clock.h"
 #include "pkg/events/events.h"
 #include "pkg/infra/metrics/metrics.h"
+#include "pkg/services/accesscontrol/grants.h"
+#include "pkg/services/correlations/data_source_uid.h"
 #include "pkg/services/datasources/accesscontrol.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/sqlstore/db/db.h"
@@ -42,6 +44,15 @@ Error WriteError(const DBSession& session, const Error& error) {
     return DataSourceUidExistsError;
   }
   return sqlstore::IsTaken(dialect, error, "name") ? DataSourceNameExistsError : error;
+}
+
+/// What names a data source by its uid follows it to a new one, or the next data source with the old one would get it.
+Result<> FollowNewUid(DBSession& session, const DataSource& stored, const DataSource& changes) {
+  TRY(accesscontrol::MoveGrants(session, stored.OrgId, Scopes.GetResourceScopeUID(stored.Uid),
+                                Scopes.GetResourceScopeUID(changes.Uid), changes.Updated));
+  TRY(session.Exec("UPDATE query_history SET datasource_uid=? WHERE org_id=? AND datasource_uid=?", changes.Uid,
+                   stored.OrgId, stored.Uid));
+  return correlations::FollowDataSource(session, stored.OrgId, stored.Uid, changes.Uid);
 }
 
 /// The document itself, or an empty one in place of none.
@@ -175,6 +186,7 @@ Result<DataSource> SqlStore::AddDataSource(const Context& ctx, const AddDataSour
     added.Created = now;
     added.Updated = now;
     TRY_OR(session.Insert(added), WriteError(session, error));
+    TRY(accesscontrol::DeleteGrants(session, added.OrgId, Scopes.GetResourceScopeUID(added.Uid)));
     TRY(UpdateIsDefaultFlag(session, added));
     session.PublishAfterCommit(events::DataSourceCreated{
         .Timestamp = now, .Name = added.Name, .ID = added.Id, .UID = added.Uid, .OrgID = added.OrgId});
@@ -208,6 +220,9 @@ Result<DataSource> SqlStore::UpdateDataSource(const Context& ctx, const DataSour
                WriteError(session, error)) == 0) {
       return DataSourceOldVersionError;
     }
+    if (!changes.Uid.empty() && changes.Uid != stored.Uid) {
+      TRY(FollowNewUid(session, stored, changes));
+    }
     TRY(UpdateIsDefaultFlag(session, changes));
     return changes;
   });
@@ -224,9 +239,7 @@ Result<int64_t> SqlStore::DeleteDataSource(const Context& ctx, const DeleteDataS
     const int64_t deleted =
         TRY(session.Exec("DELETE FROM data_source WHERE org_id=? AND id=?", dataSource.OrgId, dataSource.Id))
             .RowsAffected;
-    // Another organisation may have a data source with this uid.
-    TRY(session.Exec("DELETE FROM permission WHERE scope=? AND role_id IN (SELECT id FROM role WHERE org_id=?)",
-                     Scopes.GetResourceScopeUID(dataSource.Uid), dataSource.OrgId));
+    TRY(accesscontrol::DeleteGrants(session, dataSource.OrgId, Scopes.GetResourceScopeUID(dataSource.Uid)));
     if (deleted > 0) {
       session.PublishAfterCommit(events::DataSourceDeleted{.Timestamp = clock.Now(),
                                                            .Name = dataSource.Name,

@@ -74,7 +74,6 @@ Result<correlations::CreateCorrelationCommand> MakeCreateCorrelationCommand(cons
 struct Outgoing {
   std::string SourceUID;
   std::string Name;
-  std::set<std::string> FormerUIDs;  ///< Under which it may still have some.
   std::vector<correlations::CreateCorrelationCommand> Commands;
 };
 
@@ -202,7 +201,7 @@ class DatasourceProvisioner {
       command.Id = stored->Id;
       logger.Debug("updating datasource from configuration", "name", command.Name, "uid", command.Uid);
       TRY(services.DataSources.UpdateDataSource(ctx, command));
-      return Collect(entry, entry.UID.empty() ? stored->Uid : entry.UID, stored->Uid, links);
+      return Collect(entry, entry.UID.empty() ? stored->Uid : entry.UID, links);
     }
     auto command = CommandOf<AddDataSourceCommand>(entry);
     if (command.Uid.empty()) {
@@ -210,7 +209,7 @@ class DatasourceProvisioner {
     }
     logger.Info("inserting datasource from configuration ", "name", command.Name, "uid", command.Uid);
     TRY(services.DataSources.AddDataSource(ctx, command));
-    return Collect(entry, command.Uid, command.Uid, links);
+    return Collect(entry, command.Uid, links);
   }
 
   bool IsConflict(const Context& ctx, const UpsertDataSourceFromConfig& entry, const Error& error) const {
@@ -222,7 +221,7 @@ class DatasourceProvisioner {
            error.Is(DataSourceOldVersionError);
   }
 
-  Result<> Collect(const UpsertDataSourceFromConfig& entry, const std::string& uid, const std::string& formerUID,
+  Result<> Collect(const UpsertDataSourceFromConfig& entry, const std::string& uid,
                    std::vector<Outgoing>& links) const {
     if (entry.Correlations.empty()) {
       return {};
@@ -232,7 +231,6 @@ class DatasourceProvisioner {
     if (outgoing == links.end()) {
       outgoing = links.insert(outgoing, {.SourceUID = uid, .Name = entry.Name});
     }
-    outgoing->FormerUIDs.insert(formerUID);
     for (const json::Value& correlation : entry.Correlations) {
       Result<correlations::CreateCorrelationCommand> command =
           MakeCreateCorrelationCommand(correlation, uid, entry.OrgID);
@@ -258,9 +256,6 @@ class DatasourceProvisioner {
             .Status();
       }));
       TRY(services.Correlations.DeleteCorrelationsBySourceUID(transaction, {outgoing.SourceUID}));
-      for (const std::string& uid : outgoing.FormerUIDs) {
-        TRY(services.Correlations.DeleteCorrelationsBySourceUID(transaction, {uid}));
-      }
       for (const correlations::CreateCorrelationCommand& command : outgoing.Commands) {
         TRY(services.Correlations.CreateCorrelation(transaction, command));
       }

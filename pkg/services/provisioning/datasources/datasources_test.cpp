@@ -117,7 +117,7 @@ datasources:
   - {name: a, type: graphite, uid: new, correlations: [{targetUID: b, label: two}]}
   - {name: b, type: graphite}
 )"));
-  EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b a back"));
+  EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b new back"));
 
   // A failure takes nothing away.
   EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, correlations: [{targetUID: nowhere}]}]"),
@@ -126,7 +126,7 @@ datasources:
                folder / R"(a.yaml: "a": correlation missing targetUID)");
   EXPECT_FAILS(Apply("datasources: [{name: a, type: graphite, jsonData: {limit: .inf}}]"),
                folder / R"(a.yaml: "a": json: unsupported value: +Inf)");
-  EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b a back"));
+  EXPECT_THAT(Correlations(), UnorderedElementsAre("new b two", "b new back"));
   ASSERT_OK(Apply("deleteDatasources: [{name: b}]"));
   EXPECT_THAT(Correlations(), IsEmpty());
 }
