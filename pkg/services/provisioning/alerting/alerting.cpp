@@ -94,6 +94,7 @@ class Provisioner {
     logger.Debug("read all alerting files", "file_count", files.size());
     // What policies refer to comes before them, and goes after them.
     constexpr std::pair<std::string_view, Result<> (Provisioner::*)(const AlertingFile&)> Steps[] = {
+        {"alert rules", &Provisioner::DeleteRules},  // A new rule may have the title of one that goes.
         {"alert rules", &Provisioner::ProvisionRules},
         {"contact points", &Provisioner::ProvisionContactPoints},
         {"mute times", &Provisioner::ProvisionMuteTimes},
@@ -159,6 +160,11 @@ class Provisioner {
                  [](const Error& error) { return error.Is(ngalert::store::ErrVersionConflict); }),
              utils::InEntry(file.Filename, group.Name, error));
     }
+    // What also stands in a group goes again.
+    return DeleteRules(file);
+  }
+
+  Result<> DeleteRules(const AlertingFile& file) {
     for (const RuleDelete& deletion : file.DeleteRules) {
       TRY_OR(services.Rules.DeleteAlertRule(ctx, deletion.OrgID, deletion.UID, ProvenanceFile),
              utils::InEntry(file.Filename, deletion.UID, error));

@@ -237,6 +237,31 @@ TEST_P(ProvisionedAlertingTest, ChangesNothingWhenAFileIsWrongAndNothingOfSomebo
                "notification policies: a.yaml: invalid object specification: receiver 'nobody' does not exist");
 }
 
+TEST_P(ProvisionedAlertingTest, MayReplaceARuleByOneOfTheSameTitle) {
+  const auto group = [](std::string_view uid) {
+    return Group(
+        text::Format("uid: %s, title: t, condition: X, for: 0, data: [{refId: X, datasourceUid: __expr__, "
+                     "model: {type: math}}]",
+                     uid));
+  };
+  ASSERT_OK(Apply(group("old")));
+  // Whatever the order of the files.
+  folder.Write("b.yaml", "deleteRules: [{uid: old}]");
+  for (int start = 0; start < 2; ++start) {
+    ASSERT_OK(Apply(group("new")));
+    EXPECT_THAT(Get("alert-rules/new"), Answered(200, R"({"title":"t"})"));
+    EXPECT_THAT(Get("alert-rules/old"), testkit::Says(500, "could not find alert rule"));
+  }
+  folder.Write("b.yaml", "deleteRules: [{uid: new}]");
+  ASSERT_OK(Apply(group("old")));
+  EXPECT_THAT(Get("alert-rules/old"), Answered(200));
+
+  // What also stands in a group is gone in the end.
+  folder.Write("b.yaml", "deleteRules: [{uid: old}]");
+  ASSERT_OK(Apply(group("old")));
+  EXPECT_THAT(Get("alert-rules/old"), testkit::Says(500, "could not find alert rule"));
+}
+
 TEST_P(ProvisionedAlertingTest, OfServersThatStartTogetherIsMadeOnce) {
   std::string rules = "groups: [{name: g, folder: F, interval: 1m, rules: [";
   std::string receivers = "contactPoints: [{name: c, receivers: [";

@@ -24,6 +24,7 @@ using lumeris::datasources::DataSourceNameExistsError;
 using lumeris::datasources::DataSourceNotFoundError;
 using lumeris::datasources::DataSourceOldVersionError;
 using lumeris::datasources::DataSourceUidExistsError;
+using lumeris::datasources::GetDataSourceQuery;
 using lumeris::datasources::UpdateDataSourceCommand;
 
 constexpr std::string_view AccessProxy = "proxy";
@@ -85,7 +86,7 @@ class DatasourceProvisioner {
     std::vector<Configs> files = TRY(ReadConfig(directory));
     TRY(ValidateDefaultUniqueness(ctx, files));
     for (const Configs& file : files) {
-      TRY(Apply(ctx, file));
+      TRY(Apply(ctx, file, files));
     }
     return {};
   }
@@ -142,14 +143,24 @@ class DatasourceProvisioner {
     return {};
   }
 
-  Result<> Apply(const Context& ctx, const Configs& file) const {
+  Result<> Apply(const Context& ctx, const Configs& file, const std::vector<Configs>& files) const {
     TRY(DeleteDatasources(ctx, file));
     std::vector<Outgoing> links;
     for (const UpsertDataSourceFromConfig& entry : file.Datasources) {
-      TRY_OR(utils::ApplyDespiteConflicts(
-                 ctx, [&] { return Upsert(ctx, entry, links); },
-                 [&](const Error& error) { return IsConflict(ctx, entry, error); }),
-             utils::InEntry(file.Path, entry.Name, error));
+      std::optional<DataSource> stored;
+      const auto upsert = [&]() -> Result<> {
+        stored = TRY(FindStored(ctx, entry, files));
+        return stored ? Update(ctx, entry, *stored, links) : Insert(ctx, entry, links);
+      };
+      const auto isConflict = [&](const Error& error) {
+        // Another data source may have the uid for good. The same one, if somebody has just added it, has the name too.
+        if (error.Is(DataSourceUidExistsError)) {
+          return !stored && services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID}).Ok();
+        }
+        return error.Is(DataSourceNameExistsError) || error.Is(DataSourceNotFoundError) ||
+               error.Is(DataSourceOldVersionError);
+      };
+      TRY_OR(utils::ApplyDespiteConflicts(ctx, upsert, isConflict), utils::InEntry(file.Path, entry.Name, error));
     }
     // Only now does every data source exist to which they may lead.
     for (const Outgoing& outgoing : links) {
@@ -190,19 +201,50 @@ class DatasourceProvisioner {
     return {};
   }
 
-  Result<> Upsert(const Context& ctx, const UpsertDataSourceFromConfig& entry, std::vector<Outgoing>& links) const {
-    const Result<DataSource> stored =
-        services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID});
-    if (!stored && !stored.Is(DataSourceNotFoundError)) {
-      return stored.Err();
+  Result<std::optional<DataSource>> Find(const Context& ctx, const GetDataSourceQuery& query) const {
+    Result<DataSource> found = services.DataSources.GetDataSource(ctx, query);
+    if (found.Is(DataSourceNotFoundError)) {
+      return std::nullopt;
     }
-    if (stored) {
-      auto command = CommandOf<UpdateDataSourceCommand>(entry);
-      command.Id = stored->Id;
-      logger.Debug("updating datasource from configuration", "name", command.Name, "uid", command.Uid);
-      TRY(services.DataSources.UpdateDataSource(ctx, command));
-      return Collect(entry, entry.UID.empty() ? stored->Uid : entry.UID, links);
+    return TRY(std::move(found));
+  }
+
+  /// The data source that an entry is about: the one of its name, or else of its uid, which has had another name so
+  /// far.
+  Result<std::optional<DataSource>> FindStored(const Context& ctx, const UpsertDataSourceFromConfig& entry,
+                                               const std::vector<Configs>& files) const {
+    std::optional<DataSource> found = TRY(Find(ctx, {.Name = entry.Name, .OrgId = entry.OrgID}));
+    if (found || entry.UID.empty()) {
+      return found;
     }
+    found = TRY(Find(ctx, {.Uid = entry.UID, .OrgId = entry.OrgID}));
+    if (!found) {
+      return found;
+    }
+    for (const Configs& file : files) {
+      for (const UpsertDataSourceFromConfig& other : file.Datasources) {
+        if (other.OrgID != entry.OrgID || other.Name == entry.Name || other.Name.empty()) {
+          continue;
+        }
+        // The database decides which names are equal.
+        if (TRY(Find(ctx, {.Id = found->Id, .Name = other.Name, .OrgId = other.OrgID}))) {
+          return std::nullopt;  // It belongs to the other entry, and two can't share a uid.
+        }
+      }
+    }
+    return found;
+  }
+
+  Result<> Update(const Context& ctx, const UpsertDataSourceFromConfig& entry, const DataSource& stored,
+                  std::vector<Outgoing>& links) const {
+    auto command = CommandOf<UpdateDataSourceCommand>(entry);
+    command.Id = stored.Id;
+    logger.Debug("updating datasource from configuration", "name", command.Name, "uid", command.Uid);
+    TRY(services.DataSources.UpdateDataSource(ctx, command));
+    return Collect(entry, entry.UID.empty() ? stored.Uid : entry.UID, links);
+  }
+
+  Result<> Insert(const Context& ctx, const UpsertDataSourceFromConfig& entry, std::vector<Outgoing>& links) const {
     auto command = CommandOf<AddDataSourceCommand>(entry);
     if (command.Uid.empty()) {
       command.Uid = SafeUIDFromName(command.Name);
@@ -210,15 +252,6 @@ class DatasourceProvisioner {
     logger.Info("inserting datasource from configuration ", "name", command.Name, "uid", command.Uid);
     TRY(services.DataSources.AddDataSource(ctx, command));
     return Collect(entry, command.Uid, links);
-  }
-
-  bool IsConflict(const Context& ctx, const UpsertDataSourceFromConfig& entry, const Error& error) const {
-    // Another data source may have the uid for good. The same one, if somebody has just added it, has the name too.
-    if (error.Is(DataSourceUidExistsError)) {
-      return services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID}).Ok();
-    }
-    return error.Is(DataSourceNameExistsError) || error.Is(DataSourceNotFoundError) ||
-           error.Is(DataSourceOldVersionError);
   }
 
   Result<> Collect(const UpsertDataSourceFromConfig& entry, const std::string& uid,

@@ -104,6 +104,25 @@ datasources:
   EXPECT_THAT(log.Find("[Deprecated] the datasource provisioning config is outdated. please upgrade"), SizeIs(1));
 }
 
+TEST_P(ProvisionedDataSourcesTest, AreKnownByTheirUidsOnceTheyHaveNewNames) {
+  ASSERT_OK(
+      Apply("datasources: [{name: old, type: graphite, uid: u, secureJsonData: {token: t}}, "
+            "{name: other, type: graphite, uid: o}]"));
+  const int64_t id = Stored("old").Id;
+  for (const char* name : {"new", "new", "old", "new"}) {
+    ASSERT_OK(Apply(text::Format("datasources: [{name: %s, type: graphite, uid: u}]", name)));
+    EXPECT_EQ(Stored(name).Id, id);
+    EXPECT_EQ(MUST(graph.DataSources->DecryptedValue(ctx, Stored(name), "token")), "t");
+  }
+  // Nobody loses a data source to an entry that has its uid by mistake, and nobody waits for that to change.
+  const std::string taken = R"(: data source with the same uid already exists)";
+  EXPECT_FAILS(Apply("datasources: [{name: third, type: graphite, uid: u}, {name: new, type: graphite}]"),
+               folder / R"(a.yaml: "third")" + taken);
+  EXPECT_FAILS(Apply("datasources: [{name: new, type: graphite, uid: o}]"), folder / R"(a.yaml: "new")" + taken);
+  EXPECT_EQ(Stored("new").Id, id);
+  EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(2));
+}
+
 TEST_P(ProvisionedDataSourcesTest, KeepTheirCorrelationsInLine) {
   // The first leads to one that the file makes only later.
   ASSERT_OK(Apply(R"(
@@ -152,20 +171,24 @@ TEST_P(ProvisionedDataSourcesTest, ChangeNothingWhenAFileIsWrong) {
   EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(1));
 }
 
-TEST_P(ProvisionedDataSourcesTest, OfServersThatStartTogetherAreMadeOnce) {
-  std::string entries = "deleteDatasources: [{name: ds0}]\ndatasources:";
-  for (int number = 0; number < 10; ++number) {
-    entries += text::Format("\n  - {name: ds%d, type: graphite, correlations: [{targetUID: last}]}", number);
-  }
-  folder.Write("a.yaml", "apiVersion: 1\n" + entries + "\n  - {name: last, type: graphite, uid: last}");
+TEST_P(ProvisionedDataSourcesTest, OfServersThatStartTogetherAreMadeAndRenamedOnce) {
   Console second({.Beside = &console});
-  tasks::Group servers;
-  for (Console* server : {&console, &second}) {
-    servers.Start([this, server](const Context&) { return Apply(*server); });
+  for (const std::string name : {"old", "new"}) {
+    std::string entries = text::Format("deleteDatasources: [{name: %s0}]\ndatasources:", name);
+    for (int number = 0; number < 10; ++number) {
+      entries += text::Format("\n  - {name: %s%d, uid: u%d, type: graphite, correlations: [{targetUID: last}]}", name,
+                              number, number);
+    }
+    folder.Write("a.yaml", "apiVersion: 1\n" + entries + "\n  - {name: last, type: graphite, uid: last}");
+    tasks::Group servers;
+    for (Console* server : {&console, &second}) {
+      servers.Start([this, server](const Context&) { return Apply(*server); });
+    }
+    ASSERT_OK(servers.Wait());
+    EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(11));
+    EXPECT_EQ(Stored(name + "9").Uid, "u9");
+    EXPECT_THAT(Correlations(), SizeIs(10));
   }
-  ASSERT_OK(servers.Wait());
-  EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(11));
-  EXPECT_THAT(Correlations(), SizeIs(10));
 }
 
 }  // namespace
