@@ -216,11 +216,6 @@ response::Response OrgMembersAPI::Remove(const models::ReqContext& c,
       TRY_OR(services.SQLStore.RemoveOrgUser(c.Ctx(), command),
              response::For(error, "Failed to remove user from organization",
                            {{models::ErrLastOrganizationAdmin, 400, "Cannot remove last organization admin"}}));
-  const int64_t orgID = removed.UserWasDeleted ? 0 : command.OrgId;
-  if (const Result<> deleted = services.AccessService.DeleteUserPermissions(c.Ctx(), orgID, command.UserId); !deleted) {
-    c.Logger.Warn("failed to delete permissions for user", "userID", command.UserId, "orgID", orgID, "err",
-                  deleted.Err());
-  }
   return response::Success(removed.UserWasDeleted ? "User deleted" : "User removed from organization");
 }
 

@@ -75,7 +75,6 @@ Result<> WireSignIn(Graph& graph) {
                                                                 .Users = *graph.Users,
                                                                 .Quotas = *graph.Quotas,
                                                                 .AuthInfo = *graph.AuthInfo,
-                                                                .AccessControl = *graph.AccessService,
                                                                 .Orgs = *graph.Orgs}));
   graph.LDAPConfig = graph.Keep(std::make_unique<ldap::ConfigFile>(*graph.Cfg));
   graph.LDAPGroups = graph.Keep(ldap::OSSGroups());

@@ -6,27 +6,12 @@
 #include "pkg/models/errors.h"
 #include "pkg/models/org.h"
 #include "pkg/services/accesscontrol/managed_roles.h"
+#include "pkg/services/accesscontrol/role.h"
 #include "pkg/services/accesscontrol/scope.h"
 #include "pkg/services/sqlstore/migrator/dialect.h"
 
 namespace lumeris::sqlstore {
 namespace {
-
-Result<> DeleteUserAccessControl(DBSession& session, int64_t userID) {
-  const std::string scope = accesscontrol::Scope({"users", "id", std::to_string(userID)});
-  const std::string managedRole = accesscontrol::ManagedUserRoleName(userID);
-  TRY(session.Exec("DELETE FROM user_role WHERE user_id = ?", userID));
-  TRY(session.Exec("DELETE FROM permission WHERE scope = ?", scope));
-
-  // There is a role of that name in each organisation that has granted the user something.
-  const auto roleIDs = TRY(session.SQL("SELECT id FROM role WHERE name = ?", managedRole).Find<int64_t>());
-  if (!roleIDs.empty()) {
-    const std::string placeholders = brelko::builder::Placeholders(roleIDs.size());
-    TRY(session.Exec("DELETE FROM permission WHERE role_id IN(" + placeholders + ")", roleIDs));
-    TRY(session.Exec("DELETE FROM role WHERE name = ?", managedRole));
-  }
-  return {};
-}
 
 /// Locks the rows that meet the condition until the transaction ends, and answers whether there are any.
 Result<bool> LockRows(DBSession& session, std::string_view table, std::string_view condition, const sql::Value& value) {
@@ -161,6 +146,20 @@ std::vector<std::string> UserDeletions(const DBSession& session) {
   };
 }
 
+Result<> DeleteGrantsToUser(DBSession& session, int64_t userID, std::optional<int64_t> orgID) {
+  const brelko::builder::Cond inOrg = orgID ? brelko::builder::Expr("org_id = ?", *orgID) : brelko::builder::Cond();
+  TRY(session.Where("user_id = ?", userID).And(inOrg).Delete(accesscontrol::UserRole{}));
+
+  // There is a role of that name in each organisation that has granted the user something.
+  const std::string managedRole = accesscontrol::ManagedUserRoleName(userID);
+  const auto roleIDs = TRY(session.Table("role").Cols("id").Where("name = ?", managedRole).And(inOrg).Find<int64_t>());
+  if (roleIDs.empty()) {
+    return {};
+  }
+  TRY(session.In("role_id", roleIDs).Delete(accesscontrol::Permission{}));
+  return session.In("id", roleIDs).Delete(accesscontrol::Role{}).Status();
+}
+
 Result<> DeleteUserInTransaction(DBSession& session, int64_t userID) {
   TRY(LockServerAdmins(session));
   TRY(GetOrdinaryUser(session, userID));
@@ -168,7 +167,9 @@ Result<> DeleteUserInTransaction(DBSession& session, int64_t userID) {
     TRY(session.Exec(deletion, userID));
   }
   TRY(ValidateOneAdminLeft(session));
-  return DeleteUserAccessControl(session, userID);
+  const std::string scope = accesscontrol::Scope({"users", "id", std::to_string(userID)});
+  TRY(session.Exec("DELETE FROM permission WHERE scope = ?", scope));
+  return DeleteGrantsToUser(session, userID);
 }
 
 }  // namespace lumeris::sqlstore

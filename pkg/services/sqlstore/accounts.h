@@ -2,6 +2,7 @@
 
 // What the store and the services of users, organisations and teams share. Each step works in its caller's session.
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -50,6 +51,9 @@ Result<bool> OrgExists(DBSession& session, int64_t orgID);
 /// Sets the user's current organisation, unchecked. 0 is none.
 Result<> SetUsingOrgInTransaction(DBSession& session, int64_t userID, int64_t orgID);
 
+/// Takes back what access control has granted to the user, in one organisation or in all.
+Result<> DeleteGrantsToUser(DBSession& session, int64_t userID, std::optional<int64_t> orgID = std::nullopt);
+
 /// The statements that remove an account and the rows kept for it. Each takes the account's id.
 std::vector<std::string> UserDeletions(const DBSession& session);
 
@@ -65,7 +69,8 @@ Result<> ValidateOneAdminLeft(DBSession& session);
 /// `models::ErrLastOrganizationAdmin` when the organisation has no Admin.
 Result<> ValidateOneAdminLeftInOrg(DBSession& session, int64_t orgID);
 
-/// Takes those three steps for the server's administrators.
+/// With all that is kept for the user, or `user::ErrUserNotFound` for a service account. Takes those three steps for
+/// the server's administrators.
 Result<> DeleteUserInTransaction(DBSession& session, int64_t userID);
 
 }  // namespace lumeris::sqlstore

@@ -116,7 +116,7 @@ class Store : public db::DB {
   virtual Result<> DeleteOrg(const Context& ctx, const models::DeleteOrgCommand& command) = 0;
 
   // Members. A change that would leave an organisation without an Admin fails with `models::ErrLastOrganizationAdmin`.
-  // Adding and removing see to it that the user's current organisation is one of the user's own, or 0.
+  // The user's current organisation stays one of the user's own, or 0. Grants there end with the membership.
 
   virtual Result<> AddOrgUser(const Context& ctx, const models::AddOrgUserCommand& command) = 0;
   virtual Result<> UpdateOrgUser(const Context& ctx, const models::UpdateOrgUserCommand& command) = 0;

@@ -7,7 +7,6 @@
 #include "pkg/models/org_user.h"
 #include "pkg/models/req_context.h"
 #include "pkg/models/user.h"
-#include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/org/org.h"
 #include "pkg/services/quota/quota.h"
@@ -220,16 +219,12 @@ class Implementation final : public Service {
   Result<> RemoveMembership(const Context& ctx, int64_t userID, int64_t orgID) {
     logger.Debug("Removing user's organization membership as part of syncing with OAuth login", "userId", userID,
                  "orgId", orgID);
-    const Result<> removed = services.SQLStore.RemoveOrgUser(ctx, {.UserId = userID, .OrgId = orgID}).Status();
+    Result<> removed = services.SQLStore.RemoveOrgUser(ctx, {.UserId = userID, .OrgId = orgID}).Status();
     if (removed.Is(models::ErrLastOrganizationAdmin)) {
       logger.Error(removed.Err().Text(), "userId", userID, "orgId", orgID);
       return {};
     }
-    TRY(removed);
-    if (const Result<> deleted = services.AccessControl.DeleteUserPermissions(ctx, orgID, userID); !deleted) {
-      logger.Warn("failed to delete permissions for user", "userID", userID, "orgID", orgID, "error", deleted.Err());
-    }
-    return {};
+    return removed;
   }
 
   const Dependencies services;

@@ -6,7 +6,6 @@
 
 // clang-format off
 namespace lumeris {
-namespace accesscontrol { class Service; }
 namespace org { class Service; }
 namespace quota { class Service; }
 namespace sqlstore { class Store; }
@@ -23,7 +22,6 @@ struct Dependencies {
   user::Service& Users;
   quota::Service& Quotas;
   AuthInfoService& AuthInfo;
-  accesscontrol::Service& AccessControl;
   org::Service& Orgs;
 };
 

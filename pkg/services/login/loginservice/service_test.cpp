@@ -172,6 +172,18 @@ TEST_P(LoginServiceTest, MembershipsFollowTheSource) {
   EXPECT_FAILS(Upsert(), "user does not belong to org");
 }
 
+TEST_P(LoginServiceTest, WhoseGrantsCannotGoStaysAMember) {
+  ann.OrgRoles = {{MainOrgID, RoleViewer}, {console.NewOrg("Second"), RoleViewer}};
+  const int64_t id = MUST(Upsert()).ID;
+  ann.OrgRoles = {{MainOrgID, RoleViewer}};
+  Exec("ALTER TABLE user_role RENAME TO away");
+  EXPECT_FALSE(Upsert().Ok());
+  EXPECT_THAT(RolesOf(id), testing::SizeIs(2));
+  Exec("ALTER TABLE away RENAME TO user_role");
+  MUST(Upsert());
+  EXPECT_THAT(RolesOf(id), testing::SizeIs(1));
+}
+
 TEST_P(LoginServiceTest, TheAdministratorsFlagFollowsWhereTheSourceHasASay) {
   ann.IsZephrinAdmin = true;
   const int64_t id = MUST(Upsert()).ID;

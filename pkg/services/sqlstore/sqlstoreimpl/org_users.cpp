@@ -43,6 +43,7 @@ Result<bool> DeleteMembership(DBSession& session, int64_t orgID, int64_t userID)
   for (const std::string_view table : {"dashboard_acl", "team_member", "query_history_star"}) {
     TRY(session.Exec(text::Format("DELETE FROM %s WHERE org_id=? and user_id = ?", table), orgID, userID));
   }
+  TRY(DeleteGrantsToUser(session, userID, orgID));
   return removed > 0;
 }
 
@@ -85,6 +86,8 @@ Result<> SQLStore::AddOrgUser(const Context& ctx, const models::AddOrgUserComman
       return models::ErrOrganizationNotFound;
     }
 
+    // What an earlier membership has left must not come back, such as a grant at the very moment when it ended.
+    TRY(DeleteGrantsToUser(session, command.UserId, command.OrgId));
     const Time now = clock.Now();
     TRY(session.Insert(models::OrgUser{
         .OrgId = command.OrgId, .UserId = command.UserId, .Role = command.Role, .Created = now, .Updated = now}));

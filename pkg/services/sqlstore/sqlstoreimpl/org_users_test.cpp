@@ -1,11 +1,16 @@
 #include "pkg/models/errors.h"
 #include "pkg/models/org.h"
 #include "pkg/models/user.h"
+#include "pkg/services/accesscontrol/managed_roles.h"
+#include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/sqlstore/testkit/accounts.h"
 
 namespace lumeris::sqlstore::testkit {
 namespace {
 
+using accesscontrol::Allow;
+using accesscontrol::ManagedUserRoleName;
+using accesscontrol::testkit::Grant;
 using roletype::RoleAdmin;
 using roletype::RoleEditor;
 using testing::ElementsAre;
@@ -90,6 +95,37 @@ TEST_P(OrgUsersTest, RemovesWhatCameWithTheMembership) {
     EXPECT_EQ(CountRows(store, table, "org_id = ? AND user_id = ?", {otherOrg, ann}), 0) << table;
     EXPECT_EQ(CountRows(store, table, "org_id > 0"), 2) << table;
   }
+}
+
+TEST_P(OrgUsersTest, AMemberLeavesWithoutWhatWasGrantedThereOrNotAtAll) {
+  Join(ann, otherOrg, RoleEditor);
+  for (const int64_t orgID : {MainOrgID, otherOrg}) {
+    for (const int64_t userID : {AdminID, ann}) {
+      Grant(store, {.OrgID = orgID, .UserID = userID}, Allow({"managed"}), ManagedUserRoleName(userID));
+      Grant(store, {.OrgID = orgID, .UserID = userID}, Allow({"custom"}));
+    }
+  }
+  for (const char* table : {"permission", "role", "user_role"}) {
+    ASSERT_OK(store.NewSession(ctx).Exec(text::Format("ALTER TABLE %s RENAME TO away", table)));
+    EXPECT_FALSE(store.RemoveOrgUser(ctx, {ann, otherOrg}).Ok()) << table;
+    ASSERT_OK(store.NewSession(ctx).Exec(text::Format("ALTER TABLE away RENAME TO %s", table)));
+    EXPECT_EQ(CountRows(store, "org_user", "org_id = ? AND user_id = ?", {otherOrg, ann}), 1) << table;
+  }
+
+  ASSERT_OK(store.RemoveOrgUser(ctx, {ann, otherOrg}));
+  EXPECT_EQ(CountRows(store, "user_role", "org_id = ? AND user_id = ?", {otherOrg, ann}), 0);
+  EXPECT_EQ(CountRows(store, "role", "org_id = ? AND name = ?", {otherOrg, ManagedUserRoleName(ann)}), 0);
+  EXPECT_EQ(CountRows(store, "user_role"), 6);
+  EXPECT_EQ(CountRows(store, "permission", "action = 'managed'"), 3);
+  EXPECT_EQ(CountRows(store, "permission", "action = 'custom'"), 4);
+}
+
+TEST_P(OrgUsersTest, WhoJoinsAgainFindsNoOldGrants) {
+  Grant(store, {.OrgID = otherOrg, .UserID = ann}, Allow({"managed"}), ManagedUserRoleName(ann));
+  Grant(store, {.OrgID = MainOrgID, .UserID = ann}, Allow({"managed"}), ManagedUserRoleName(ann));
+  Join(ann, otherOrg, RoleEditor);
+  EXPECT_EQ(CountRows(store, "user_role", "org_id = ?", {otherOrg}), 0);
+  EXPECT_EQ(CountRows(store, "permission", "action = 'managed'"), 1);
 }
 
 TEST_P(OrgUsersTest, DeletesAnAccountOnlyWithItsLastMembership) {
