@@ -33,17 +33,8 @@ void WireAccounts(Graph& graph) {
 }
 
 void WireUsers(Graph& graph) {
-  graph.Users = graph.Keep(user::ProvideService({.Store = *graph.SQLStore,
-                                                 .RemoteCache = *graph.RemoteCache,
-                                                 .Features = *graph.Toggles,
-                                                 .Stars = *graph.Stars,
-                                                 .Orgs = *graph.Orgs,
-                                                 .Dashboards = *graph.Dashboards,
-                                                 .Preferences = *graph.Preferences,
-                                                 .TeamGuardian = *graph.TeamGuardian,
-                                                 .UserAuth = *graph.UserAuth,
-                                                 .Quotas = *graph.Quotas,
-                                                 .AccessControl = *graph.AccessService}));
+  graph.Users = graph.Keep(
+      user::ProvideService({.Store = *graph.SQLStore, .RemoteCache = *graph.RemoteCache, .Features = *graph.Toggles}));
   const user::SearchUserFilter* filters = graph.Keep(searchusers::filters::ProvideOSSSearchUserFilter(*graph.Clock));
   graph.UserSearch = graph.Keep(searchusers::OSSService(*filters, *graph.Users, *graph.Cfg));
 }

@@ -80,12 +80,8 @@ class Service {
   virtual Result<models::SearchOrgUsersQueryResult> SearchOrgUsers(const Context& ctx,
                                                                    const models::SearchOrgUsersQuery& query) = 0;
 
-  // The rows of memberships themselves, without any check.
-
-  /// Answers the number of rows.
+  /// Adds the row itself, without any check, and answers the number of rows.
   virtual Result<int64_t> InsertOrgUser(const Context& ctx, const models::OrgUser& membership) = 0;
-
-  virtual Result<> DeleteUserFromAll(const Context& ctx, int64_t userID) = 0;
 };
 
 }  // namespace lumeris::org

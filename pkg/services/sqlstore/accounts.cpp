@@ -162,11 +162,15 @@ Result<> DeleteGrantsToUser(DBSession& session, int64_t userID, std::optional<in
 
 Result<> DeleteUserInTransaction(DBSession& session, int64_t userID) {
   TRY(LockServerAdmins(session));
-  TRY(GetOrdinaryUser(session, userID));
+  // Without the lock MySQL would show the account as it was before the wait for the administrators.
+  session.ForUpdate();
+  const user::User account = TRY(GetOrdinaryUser(session, userID));
   for (const std::string& deletion : UserDeletions(session)) {
     TRY(session.Exec(deletion, userID));
   }
-  TRY(ValidateOneAdminLeft(session));
+  if (account.IsAdmin) {
+    TRY(ValidateOneAdminLeft(session));
+  }
   const std::string scope = accesscontrol::Scope({"users", "id", std::to_string(userID)});
   TRY(session.Exec("DELETE FROM permission WHERE scope = ?", scope));
   return DeleteGrantsToUser(session, userID);

@@ -20,9 +20,9 @@ class Service {
   /// `ErrUserAlreadyExists` when the login or the address is taken.
   virtual Result<User> Create(const Context& ctx, const CreateUserCommand& command) = 0;
 
-  /// Deletes the account and then all that other services keep for it. If one of them fails, the account is gone all
-  /// the same, and so is what the others kept. Once the account is gone, the end of `ctx` stops nothing. The only
-  /// server administrator stays, with `ErrLastServerAdmin`.
+  /// Deletes the account with all that is kept for the user, in one transaction. If anything fails, all of it stays.
+  /// `ErrUserNotFound` for a service account, as for an unknown id. The only server administrator stays, with
+  /// `ErrLastServerAdmin`.
   virtual Result<> Delete(const Context& ctx, const models::DeleteUserCommand& command) = 0;
 
   virtual Result<User> GetByID(const Context& ctx, const models::GetUserByIdQuery& query) = 0;

@@ -55,12 +55,6 @@ class OrgService final : public Service {
     return store.FromSession(ctx, [&](DBSession& session) { return session.Insert(membership); });
   }
 
-  Result<> DeleteUserFromAll(const Context& ctx, int64_t userID) override {
-    return store.WithDbSession(ctx, [&](DBSession& session) {
-      return session.Exec("DELETE FROM org_user WHERE user_id = ?", userID).Status();
-    });
-  }
-
   // The rest are the store's own queries.
 
   Result<models::Org> CreateWithMember(const Context& ctx, const models::CreateOrgCommand& command) override {

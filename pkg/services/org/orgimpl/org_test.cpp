@@ -84,7 +84,8 @@ TEST_P(OrgsTest, MembersComeAndGo) {
               ElementsAre("lab", "Main Org."));
   EXPECT_FAILS(orgs->RemoveOrgUser(ctx, {AdminID, lab}), models::ErrLastOrganizationAdmin);
 
-  MUST(orgs->DeleteUserFromAll(ctx, ann));
+  MUST(orgs->RemoveOrgUser(ctx, {ann, lab}));
+  MUST(orgs->RemoveOrgUser(ctx, {ann, MainOrgID}));
   EXPECT_EQ(CountRows(store, "org_user", "user_id = ?", {ann}), 0);
   EXPECT_EQ(CountRows(store, "org_user"), 2);
 }

@@ -5,7 +5,6 @@
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/store.h"
-#include "pkg/services/user/userimpl/removal.h"
 
 namespace lumeris::user {
 namespace {
@@ -13,10 +12,6 @@ namespace {
 class UserService final : public Service {
  public:
   explicit UserService(const Dependencies& dependencies) : services(dependencies) {}
-
-  Result<> Delete(const Context& ctx, const models::DeleteUserCommand& command) override {
-    return RemoveAccount(ctx, services, command.UserId);
-  }
 
   Result<SignedInUser> GetSignedInUserWithCacheCtx(const Context& ctx,
                                                    const models::GetSignedInUserQuery& query) override {
@@ -93,6 +88,10 @@ class UserService final : public Service {
 
   Result<> BatchDisableUsers(const Context& ctx, const models::BatchDisableUsersCommand& command) override {
     return store.BatchDisableUsers(ctx, command);
+  }
+
+  Result<> Delete(const Context& ctx, const models::DeleteUserCommand& command) override {
+    return store.DeleteUser(ctx, command);
   }
 
   Result<> UpdatePermissions(int64_t userID, bool isAdmin) override {

@@ -2,13 +2,11 @@
 
 #include <barrier>
 
-#include "base/sql/sqlite/sqlite.h"
 #include "base/tasks/group.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/infra/remotecache/remotecache.h"
-#include "pkg/server/testkit/console.h"
-#include "pkg/services/dashboards/testkit/idle.h"
-#include "pkg/services/sqlstore/testkit/rows.h"
+#include "pkg/server/testkit/both_stores.h"
+#include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::user {
 namespace {
@@ -22,16 +20,8 @@ constexpr const char* TablesByUser[] = {"star",          "org_user",          "p
                                         "user_auth",     "user_auth_token",   "quota",       "user_role",
                                         "dashboard_acl", "query_history_star"};
 
-class Dashboards : public dashboards::testkit::IdleDashboards {
- public:
-  MOCK_METHOD(Result<>, DeleteACLByUser, (const Context&, int64_t), (override));
-};
-
-class UsersTest : public testkit::ConsoleTest {
+class UserDeletionTest : public testkit::BothStoresTest {
  protected:
-  explicit UsersTest(std::string settings = "[users]\ncase_insensitive_login = true")
-      : ConsoleTest(std::move(settings)) {}
-
   /// With a row in each of `TablesByUser`.
   int64_t NewBusyUser(const std::string& login, CreateUserCommand command = {}) {
     command.Login = login;
@@ -58,26 +48,15 @@ class UsersTest : public testkit::ConsoleTest {
 
   bool IsWhole(int64_t userID) { return TablesWith(userID).size() == std::size(TablesByUser) + 1; }
 
-  std::unique_ptr<Service> With(Dashboards& dashboards) {
-    return ProvideService({store, *graph.RemoteCache, *graph.Toggles, *graph.Stars, *graph.Orgs, dashboards,
-                           *graph.Preferences, *graph.TeamGuardian, *graph.UserAuth, *graph.Quotas,
-                           *graph.AccessService});
+  void Rename(std::string_view table, std::string_view name) {
+    MUST(store.NewSession(ctx).Exec(text::Format("ALTER TABLE %s RENAME TO %s", table, name)));
   }
 
-  wiring::Graph& graph = console.Services();
-  sqlstore::SQLStore& store = dynamic_cast<sqlstore::SQLStore&>(*graph.SQLStore);
-  Service& users = *graph.Users;
+  Service& users = *console.Services().Users;
 };
-ON_ALL_DATABASES(UsersTest);
+ON_BOTH_STORES(UserDeletionTest);
 
-TEST_P(UsersTest, ALoginInOtherCaseLocksNobodyOut) {
-  const int64_t bob = MUST(users.Create(ctx, {.Login = "bob"})).ID;
-  EXPECT_FAILS(users.Create(ctx, {.Email = "other@example.org", .Login = "BOB"}), ErrUserAlreadyExists);
-  EXPECT_EQ(MUST(users.GetByLogin(ctx, {"BOB"})).ID, bob);
-  EXPECT_EQ(MUST(users.GetByID(ctx, {bob})).Email, "bob");
-}
-
-TEST_P(UsersTest, DeletingAUserLeavesNoneOfTheUsersRows) {
+TEST_P(UserDeletionTest, LeavesNoneOfTheUsersRows) {
   const int64_t ann = NewBusyUser("ann");
   const int64_t bob = NewBusyUser("bob");
   const int64_t robot = NewBusyUser("robot", {.IsServiceAccount = true});
@@ -90,41 +69,18 @@ TEST_P(UsersTest, DeletingAUserLeavesNoneOfTheUsersRows) {
   EXPECT_TRUE(IsWhole(robot));
 }
 
-TEST_P(UsersTest, AFailedCleanUpStopsNoOther) {
+TEST_P(UserDeletionTest, LeavesTheWholeUserWhenAnyPartOfItFails) {
   const int64_t ann = NewBusyUser("ann");
-  Dashboards dashboards;
-  EXPECT_CALL(dashboards, DeleteACLByUser(testing::_, ann)).WillOnce(testing::Return(errors::New("disk is full")));
-  EXPECT_FAILS(With(dashboards)->Delete(ctx, {ann}), "disk is full");
-  EXPECT_THAT(TablesWith(ann), ElementsAre("dashboard_acl"));
+  for (const std::string_view table : TablesByUser) {
+    Rename(table, "away");
+    EXPECT_FALSE(users.Delete(ctx, {ann}).Ok()) << table;
+    Rename("away", table);
+    EXPECT_TRUE(IsWhole(ann)) << table;
+  }
+  MUST(users.Delete(ctx, {ann}));
 }
 
-TEST_P(UsersTest, ACallerWhoHangsUpStopsNoCleanUp) {
-  const int64_t ann = NewBusyUser("ann");
-  const CancelScope request = ctx.WithCancel();
-  Dashboards dashboards;
-  EXPECT_CALL(dashboards, DeleteACLByUser(testing::_, ann)).WillOnce([&](const Context& taskCtx, int64_t userID) {
-    request.Cancel();
-    return graph.Dashboards->DeleteACLByUser(taskCtx, userID);
-  });
-  EXPECT_OK(With(dashboards)->Delete(request, {ann}));
-  EXPECT_THAT(TablesWith(ann), ElementsAre());
-}
-
-TEST_P(UsersTest, ACleanUpThatFindsSQLiteBusyRunsAgain) {
-  const Result<> busy =
-      errors::Of(sql::sqlite::EngineError{.Code = sql::sqlite::Busy, .Message = "database is locked"});
-  const int64_t ann = NewBusyUser("ann");
-  const int64_t bob = NewBusyUser("bob");
-  Dashboards dashboards;
-  EXPECT_CALL(dashboards, DeleteACLByUser(testing::_, ann))
-      .WillOnce(testing::Return(busy))
-      .WillOnce(testing::Return(Result<>()));
-  EXPECT_CALL(dashboards, DeleteACLByUser(testing::_, bob)).Times(6).WillRepeatedly(testing::Return(busy));
-  EXPECT_OK(With(dashboards)->Delete(ctx, {ann}));
-  EXPECT_FAILS(With(dashboards)->Delete(ctx, {bob}), "database is locked");
-}
-
-TEST_P(UsersTest, ADeletionJoinsItsCallersTransaction) {
+TEST_P(UserDeletionTest, JoinsItsCallersTransaction) {
   const int64_t ann = NewBusyUser("ann");
   const auto deleteAndFail = [&](const Context& inside) -> Result<> {
     TRY(users.Delete(inside, {ann}));
@@ -136,7 +92,13 @@ TEST_P(UsersTest, ADeletionJoinsItsCallersTransaction) {
   EXPECT_THAT(TablesWith(ann), ElementsAre());
 }
 
-TEST_P(UsersTest, OfTwoAdministratorsWhoAreDeletedAtOnceOneStays) {
+TEST_P(UserDeletionTest, NeedsNoServerAdministratorForAnybodyElse) {
+  const int64_t ann = NewBusyUser("ann");
+  MUST(store.NewSession(ctx).Cols("is_admin").Where("id = ?", console.Admin().ID).Update(User{}));
+  EXPECT_OK(users.Delete(ctx, {ann}));
+}
+
+TEST_P(UserDeletionTest, OfTwoAdministratorsAtOnceOneStays) {
   int64_t survivor = NewBusyUser("first", {.IsAdmin = true});
   MUST(users.Delete(ctx, {console.Admin().ID}));
   for (int round = 0; round < 8; round++) {
@@ -158,6 +120,23 @@ TEST_P(UsersTest, OfTwoAdministratorsWhoAreDeletedAtOnceOneStays) {
     survivor = admins[refused];
     ASSERT_TRUE(IsWhole(survivor));
   }
+}
+
+class UsersTest : public testkit::ConsoleTest {
+ protected:
+  explicit UsersTest(std::string settings = "[users]\ncase_insensitive_login = true")
+      : ConsoleTest(std::move(settings)) {}
+
+  wiring::Graph& graph = console.Services();
+  Service& users = *graph.Users;
+};
+ON_ALL_DATABASES(UsersTest);
+
+TEST_P(UsersTest, ALoginInOtherCaseLocksNobodyOut) {
+  const int64_t bob = MUST(users.Create(ctx, {.Login = "bob"})).ID;
+  EXPECT_FAILS(users.Create(ctx, {.Email = "other@example.org", .Login = "BOB"}), ErrUserAlreadyExists);
+  EXPECT_EQ(MUST(users.GetByLogin(ctx, {"BOB"})).ID, bob);
+  EXPECT_EQ(MUST(users.GetByID(ctx, {bob})).Email, "bob");
 }
 
 TEST_P(UsersTest, WithoutItsToggleTheRemoteCacheIsLeftAlone) {
@@ -206,7 +185,7 @@ TEST_P(RemotelyCachedUsersTest, AFailingCacheIsOnlyLogged) {
 
   MUST(graph.RemoteCache->Set(ctx, text::Format("signed-in-user-%d-1", ann), std::string("no user"), 1h));
   EXPECT_EQ(NameIn(users, byID), "Ann");
-  MUST(store.NewSession(ctx).DropTable("cache_data"));
+  MUST(graph.SQLStore->NewSession(ctx).DropTable("cache_data"));
   EXPECT_EQ(NameIn(users, byID), "Ann");
   EXPECT_EQ(capture.Find("failed to get user from cache").size(), 2);
   EXPECT_EQ(capture.Find("could not cache user in remote cache").size(), 1);
