@@ -167,7 +167,7 @@ TEST_P(GuardsWithTeams, AskTheServices) {
   expect(Quota(broken)("dashboard"), 500, "Failed to get quota");
 
   expect(OrgAdminDashOrFolderAdminOrTeamAdmin(no, *teams), 403, "Permission denied");
-  MUST(teams->AddTeamMember(7, 1, MUST(teams->CreateTeam("ops", "", 1)).Id, false, models::PermissionType::Admin));
+  MUST(teams->AddTeamMember(7, 1, MUST(teams->CreateTeam(ctx, "ops", "", 1)).Id, false, models::PermissionType::Admin));
   expect(OrgAdminDashOrFolderAdminOrTeamAdmin(no, *teams), 200, "passed");
   expect(OrgAdminDashOrFolderAdminOrTeamAdmin(broken, *teams), 500, "Failed to check if user is a folder admin");
 

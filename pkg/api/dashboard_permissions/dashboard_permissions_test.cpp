@@ -58,7 +58,7 @@ class DashboardPermissionsAPITest : public testkit::BothAccessesTest {
 WITH_AND_WITHOUT_ACCESS_CONTROL(DashboardPermissionsAPITest);
 
 TEST_P(DashboardPermissionsAPITest, AListReplacesAllButHiddenUsers) {
-  const int64_t crew = MUST(graph.Teams->CreateTeam("crew", "", testkit::MainOrgID)).Id;
+  const int64_t crew = MUST(graph.Teams->CreateTeam(ctx, "crew", "", testkit::MainOrgID)).Id;
   for (const std::string& path : {OfFolder, OfDashboard}) {
     EXPECT_THAT(Set(root, path, User(vera, 2) + "," + User(bob, 4)), Answered(200));
     EXPECT_EQ(Own(root, path), "bob Admin, vera Edit") << path;

@@ -112,7 +112,7 @@ TEST(OrgMembersAPI, WhoAdministersATeamLooksMembersUp) {
   Console console(AccessControlOff);
   const Account edna = console.NewUser("edna", "Editor");
   team::Service& teams = *console.Services().Teams;
-  const int64_t crew = MUST(teams.CreateTeam("crew", "", testkit::MainOrgID)).Id;
+  const int64_t crew = MUST(teams.CreateTeam({}, "crew", "", testkit::MainOrgID)).Id;
   EXPECT_THAT(console.As(edna).Get("/api/org/users/lookup"), Answered(403));
   MUST(teams.AddTeamMember(edna.ID, testkit::MainOrgID, crew, false, models::PermissionType::Admin));
   EXPECT_THAT(console.As(edna).Get("/api/org/users/lookup"), Answered(200, R"([{"login":"admin"},{"login":"edna"}])"));

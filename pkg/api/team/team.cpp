@@ -9,6 +9,7 @@
 #include "pkg/services/accesscontrol/actions.h"
 #include "pkg/services/accesscontrol/middleware.h"
 #include "pkg/services/preference/model.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/services/team/team.h"
 #include "pkg/services/teamguardian/team_guardian.h"
 #include "pkg/setting/cfg.h"
@@ -63,12 +64,15 @@ response::OrAnswer<> TeamAPI::RequireTeamAdmin(const ReqContext& c, int64_t team
 
 Response TeamAPI::CreateTeam(ReqContext& c) const {
   const auto command = TRY(request::Bound<models::CreateTeamCommand>(c));
-  const models::Team team =
-      TRY_OR(services.Teams.CreateTeam(command.Name, command.Email, c.OrgID),
-             response::For(error, "Failed to create Team", {{models::ErrTeamNameTaken, 409, "Team name taken"}}));
   const bool withAccessControl = !services.AccessControl.IsDisabled();
-  if (withAccessControl || (c.OrgRole == roletype::RoleEditor && services.Cfg.EditorsCanAdmin)) {
-    MakeCreatorAdmin(c, team.Id);
+  const bool isForCreator = withAccessControl || (c.OrgRole == roletype::RoleEditor && services.Cfg.EditorsCanAdmin);
+  const models::Team team =
+      TRY_OR(isForCreator && c.IsRealUser()
+                 ? CreateOwnTeam(c, command)
+                 : services.Teams.CreateTeam(c.Ctx().Detached(), command.Name, command.Email, c.OrgID),
+             response::For(error, "Failed to create Team", {{models::ErrTeamNameTaken, 409, "Team name taken"}}));
+  if (isForCreator && !c.IsRealUser()) {
+    c.Logger.Warn("Could not add creator to team because is not a real user");
   }
   if (withAccessControl) {
     services.AccessService.ClearUserPermissionCache(c.User());
@@ -76,14 +80,26 @@ Response TeamAPI::CreateTeam(ReqContext& c) const {
   return response::JSON(http::StatusOK, CreateTeamAnswer{.TeamId = team.Id, .Message = "Team created"});
 }
 
-void TeamAPI::MakeCreatorAdmin(const ReqContext& c, int64_t teamID) const {
-  if (!c.IsRealUser()) {
-    c.Logger.Warn("Could not add creator to team because is not a real user");
-    return;
+Result<models::Team> TeamAPI::CreateOwnTeam(const ReqContext& c, const models::CreateTeamCommand& command) const {
+  const Context ctx = c.Ctx().Detached();
+  const auto create = [&](const Context& inside) {
+    return services.Teams.CreateTeam(inside, command.Name, command.Email, c.OrgID);
+  };
+  // One transaction, or a team that nobody may administer could keep its name from everybody.
+  Result<> added;
+  Result<models::Team> created =
+      services.SQLStore.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<models::Team> {
+        added = {};
+        models::Team team = TRY(create(inside));
+        added = SetTeamMemberPermission(inside, c.UserID, c.OrgID, team.Id, "Admin");
+        TRY(added);
+        return team;
+      });
+  if (added.Ok()) {
+    return created;
   }
-  if (const auto added = SetTeamMemberPermission(c.Ctx(), c.UserID, c.OrgID, teamID, "Admin"); !added) {
-    c.Logger.Error("Could not add creator to team", "error", added.Err());
-  }
+  c.Logger.Error("Could not add creator to team", "error", added.Err());
+  return create(ctx);
 }
 
 Response TeamAPI::UpdateTeam(ReqContext& c) const {

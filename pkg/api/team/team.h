@@ -5,7 +5,9 @@
 // clang-format off
 namespace lumeris {
 namespace accesscontrol { class PermissionsService; class Service; }
+namespace models { struct CreateTeamCommand; struct Team; }
 namespace setting { struct Cfg; }
+namespace sqlstore { class Store; }
 namespace team { class Service; }
 namespace teamguardian { class TeamGuardian; }
 }  // namespace lumeris
@@ -26,6 +28,7 @@ class TeamAPI {
     accesscontrol::PermissionsService& TeamPermissions;
     team::Service& Teams;
     teamguardian::TeamGuardian& TeamGuardian;
+    sqlstore::Store& SQLStore;
     preference::Service& Preferences;
     dashboards::DashboardService& Dashboards;
   };
@@ -48,7 +51,8 @@ class TeamAPI {
   response::Response GetTeamPreferences(models::ReqContext& c) const;
   response::Response UpdateTeamPreferences(models::ReqContext& c) const;
 
-  void MakeCreatorAdmin(const models::ReqContext& c, int64_t teamID) const;
+  /// With the caller as its administrator. If only that fails, it is logged.
+  Result<models::Team> CreateOwnTeam(const models::ReqContext& c, const models::CreateTeamCommand& command) const;
 
   /// Refuses with `message` who may not administer the team.
   response::OrAnswer<> RequireTeamAdmin(const models::ReqContext& c, int64_t teamID, std::string_view message) const;

@@ -1,6 +1,10 @@
 #include "pkg/services/team/team.h"
 
+#include "base/tasks/group.h"
 #include "base/text/strings.h"
+#include "pkg/api/routing/route_register.h"
+#include "pkg/infra/log/testkit/capture.h"
+#include "pkg/models/req_context.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/preference/preference.h"
@@ -20,6 +24,8 @@ using testkit::Caller;
 using testkit::Says;
 
 const std::string Root = "/api/teams";
+
+constexpr const char* EditorsAdministerTeams = "[rbac]\nenabled = false\n[users]\neditors_can_admin = true";
 
 std::string Path(int64_t id, std::string_view rest = "") {
   return text::Format("%s/%d%s", Root, id, rest);
@@ -131,6 +137,15 @@ TEST_P(TeamAPITest, AProgramThatCreatesATeamIsNoMember) {
   EXPECT_EQ(Members(admin, Create(program, "crew")), "");
 }
 
+TEST_P(TeamAPITest, ATeamIsCreatedThoughItsCreatorCannotJoin) {
+  const testkit::LogCapture log;
+  MUST(graph.SQLStore->NewSession(ctx).Exec("ALTER TABLE team_role RENAME TO away"));
+  const int64_t crew = Create(admin, "crew");
+  MUST(graph.SQLStore->NewSession(ctx).Exec("ALTER TABLE away RENAME TO team_role"));
+  EXPECT_EQ(log.Find("Could not add creator to team").size(), 1);
+  EXPECT_EQ(Members(admin, crew), "");
+}
+
 TEST_P(TeamAPITest, SomebodyWhoIsAllowedToCreateTeamsAdministersThem) {
   const int64_t old = Create(admin, "old");
   Grant(*graph.SQLStore, {.UserID = edna.ID}, Allow({"teams:create"}));
@@ -223,7 +238,7 @@ TEST_P(HiddenMembersTest, AreSeenByThemselvesAndServerAdministrators) {
 
 class LegacyTeamsTest : public TeamAPITest {
  protected:
-  LegacyTeamsTest() : TeamAPITest("[rbac]\nenabled = false\n[users]\neditors_can_admin = true") {}
+  LegacyTeamsTest() : TeamAPITest(EditorsAdministerTeams) {}
 };
 ON_ALL_DATABASES(LegacyTeamsTest);
 
@@ -247,6 +262,43 @@ TEST_P(LegacyTeamsTest, EditorsAdministerTheTeamsThatTheyCreate) {
   EXPECT_THAT(viewer.Get(Path(crew)), Says(404, "Team not found"));
   EXPECT_THAT(viewer.Put(Path(hers), R"({"name":"x"})"), Says(403, "Permission denied"));
   EXPECT_THAT(viewer.Post(Root, R"({"name":"x"})"), Says(403, "Permission denied"));
+}
+
+// The first of them makes the role that holds her permissions.
+TEST_P(LegacyTeamsTest, SeveralTeamsCreatedAtOnceAllGetTheirAdministrator) {
+  tasks::Group group;
+  for (const char* name : {"a", "b", "c", "d"}) {
+    group.Start([name, caller = editor](const Context&) mutable -> Result<> {
+      Create(caller, name);
+      return {};
+    });
+  }
+  MUST(group.Wait());
+  EXPECT_THAT(editor.Get(Root + "/search"), Answered(200, R"({"totalCount":4})"));
+}
+
+class LeavingCallersTest : public testkit::ConsoleTest {
+ protected:
+  LeavingCallersTest() : ConsoleTest(EditorsAdministerTeams) {
+    const web::Handler leave = [](models::ReqContext& c) {
+      const CancelScope connection = c.Ctx().WithCancel();
+      connection.Cancel();
+      c.Req().Context = connection;
+    };
+    console.Services().RouteRegister->ForEach(
+        [&](std::string_view method, std::string_view pattern, web::Handlers& chain) {
+          if (method == "POST" && pattern == Root + "/") {
+            chain.insert(chain.end() - 1, leave);
+          }
+        });
+  }
+};
+ON_ALL_DATABASES(LeavingCallersTest);
+
+TEST_P(LeavingCallersTest, LeaveNoTeamThatBelongsToNobody) {
+  Caller editor = console.As(console.NewUser("edna", "Editor"));
+  ASSERT_THAT(editor.Post(Root, R"({"name":"crew"})"), Answered(200));
+  EXPECT_THAT(editor.Get(Root + "/search"), Answered(200, R"({"teams":[{"name":"crew","permission":4}]})"));
 }
 
 TEST_P(LegacyTeamsTest, OnlyAdminsFindTeamsOfOthers) {

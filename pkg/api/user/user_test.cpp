@@ -155,7 +155,7 @@ TEST_P(UserAPITest, SwitchesOnlyToOwnOrganisations) {
 TEST_P(UserAPITest, ListsTheTeamsOfTheCurrentOrganisation) {
   const int64_t other = console.NewOrg("Other");
   for (const auto& [name, orgID] : {std::pair<const char*, int64_t>("crew", 1), {"foreign", other}}) {
-    const int64_t team = MUST(graph.Teams->CreateTeam(name, "", orgID)).Id;
+    const int64_t team = MUST(graph.Teams->CreateTeam(ctx, name, "", orgID)).Id;
     ASSERT_OK(graph.Teams->AddTeamMember(ann.ID, orgID, team, false, models::PermissionType::None));
   }
   EXPECT_THAT(admin.Get(Path(ann.ID, "/teams")),

@@ -71,6 +71,7 @@ void WireAccountRoutes(Graph& graph) {
                               .TeamPermissions = *graph.TeamPermissions,
                               .Teams = *graph.Teams,
                               .TeamGuardian = *graph.TeamGuardian,
+                              .SQLStore = *graph.SQLStore,
                               .Preferences = *graph.Preferences,
                               .Dashboards = *graph.Dashboards});
   Serve<api::PreferencesAPI>(

@@ -64,7 +64,7 @@ class GuardsTest : public lumeris::testkit::ConsoleTest {
 
   int64_t NewTeamOf(const Account& member, int64_t orgID) const {
     team::Service& teams = *console.Services().Teams;
-    const int64_t teamID = MUST(teams.CreateTeam("crew", "", orgID)).Id;
+    const int64_t teamID = MUST(teams.CreateTeam(ctx, "crew", "", orgID)).Id;
     MUST(teams.AddTeamMember(member.ID, orgID, teamID, false, models::PermissionType::None));
     return teamID;
   }

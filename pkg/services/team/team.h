@@ -18,7 +18,8 @@ class Service {
   virtual ~Service() = default;
 
   /// `models::ErrTeamNameTaken` when another team of the organisation has the name; the same in `UpdateTeam`.
-  virtual Result<models::Team> CreateTeam(std::string_view name, std::string_view email, int64_t orgID) = 0;
+  virtual Result<models::Team> CreateTeam(const Context& ctx, std::string_view name, std::string_view email,
+                                          int64_t orgID) = 0;
 
   virtual Result<> UpdateTeam(const Context& ctx, const models::UpdateTeamCommand& command) = 0;
 

@@ -117,9 +117,9 @@ resourcepermissions::InheritedScopesSolver ParentFolderSolver(dashboards::Store&
 
 Result<std::unique_ptr<accesscontrol::TeamPermissionsService>> ProvideTeamPermissions(
     const resourcepermissions::Services& services) {
-  const auto validate = [&teams = services.Teams](const Context&, int64_t orgID, std::string_view id) -> Result<> {
+  const auto validate = [&teams = services.Teams](const Context& ctx, int64_t orgID, std::string_view id) -> Result<> {
     const int64_t teamID = TRY(ParseResourceID(id));
-    return teams.GetTeamById(Context(), {.OrgId = orgID, .Id = teamID}).Status();
+    return teams.GetTeamById(ctx, {.OrgId = orgID, .Id = teamID}).Status();
   };
   return resourcepermissions::New({.Resource = "teams",
                                    .ResourceAttribute = "id",

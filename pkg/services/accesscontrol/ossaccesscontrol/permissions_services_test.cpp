@@ -61,7 +61,7 @@ class PermissionRoutesTest : public testkit::ConsoleTest {
   wiring::Graph& graph = console.Services();
   const Account vera = console.NewUser("vera");
   const Account adam = console.NewUser("adam", "Admin");
-  const int64_t crew = MUST(graph.Teams->CreateTeam("crew", "", 1)).Id;
+  const int64_t crew = MUST(graph.Teams->CreateTeam(ctx, "crew", "", 1)).Id;
   const int64_t bot = MUST(graph.ServiceAccountStore->CreateServiceAccount(ctx, 1, {.Name = "bot"})).Id;
 };
 ON_ALL_DATABASES(PermissionRoutesTest);

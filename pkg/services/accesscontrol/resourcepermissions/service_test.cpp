@@ -78,7 +78,7 @@ class ResourcePermissionsTest : public testkit::ConsoleTest {
 
   sqlstore::Store& store = *console.Services().SQLStore;
   const int64_t ann = console.NewUser("ann").ID;
-  const int64_t crew = MUST(console.Services().Teams->CreateTeam("crew", "crew@example.org", 1)).Id;
+  const int64_t crew = MUST(console.Services().Teams->CreateTeam(ctx, "crew", "crew@example.org", 1)).Id;
   const user::SignedInUser seesAll{.OrgID = 1,
                                    .Permissions = {{1, {{"org.users:read", {"users:*"}}, {"teams:read", {"*"}}}}}};
   Lines hooked;

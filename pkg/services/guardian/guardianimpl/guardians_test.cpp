@@ -85,7 +85,7 @@ class GuardiansTest : public ::testing::TestWithParam<bool> {
                                                        {"edna", console.NewUser("edna", "Editor")},
                                                        {"vera", console.NewUser("vera", "Viewer")},
                                                        {"bob", console.NewUser("bob", "Viewer")}};
-  const int64_t crew = MUST(graph.Teams->CreateTeam("crew", "", MainOrgID)).Id;
+  const int64_t crew = MUST(graph.Teams->CreateTeam(ctx, "crew", "", MainOrgID)).Id;
 };
 
 class GuardiansWhereViewersEditTest : public GuardiansTest {

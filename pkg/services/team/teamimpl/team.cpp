@@ -34,8 +34,9 @@ class TeamService final : public Service {
   TeamService(sqlstore::Store& store, const setting::Cfg& cfg, const tasks::Clock& clock)
       : store(store), cfg(cfg), clock(clock) {}
 
-  Result<models::Team> CreateTeam(std::string_view name, std::string_view email, int64_t orgID) override {
-    return store.FromTransaction(Context::Background(), [&](DBSession& session) -> Result<models::Team> {
+  Result<models::Team> CreateTeam(const Context& ctx, std::string_view name, std::string_view email,
+                                  int64_t orgID) override {
+    return store.FromTransaction(ctx, [&](DBSession& session) -> Result<models::Team> {
       TRY(CheckNameIsFree(session, orgID, name, 0));
       const Time now = clock.Now();
       models::Team team{

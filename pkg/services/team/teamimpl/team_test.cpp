@@ -21,7 +21,7 @@ constexpr int64_t OtherOrgID = 2;
 class TeamsTest : public sqlstore::testkit::AccountsTest {
  protected:
   int64_t NewTeam(std::string_view name, int64_t orgID = MainOrgID) {
-    return MUST(teams->CreateTeam(name, "team@example.org", orgID)).Id;
+    return MUST(teams->CreateTeam(ctx, name, "team@example.org", orgID)).Id;
   }
 
   void Add(int64_t userID, int64_t teamID, PermissionType permission = PermissionType::None, bool isExternal = false) {
@@ -45,7 +45,7 @@ class TeamsTest : public sqlstore::testkit::AccountsTest {
 ON_ALL_DATABASES(TeamsTest);
 
 TEST_P(TeamsTest, NamesAreUniqueWithinAnOrganisation) {
-  EXPECT_FAILS(teams->CreateTeam("ops", "", MainOrgID), models::ErrTeamNameTaken);
+  EXPECT_FAILS(teams->CreateTeam(ctx, "ops", "", MainOrgID), models::ErrTeamNameTaken);
   EXPECT_FAILS(teams->UpdateTeam(ctx, {devops, "ops", "", MainOrgID}), models::ErrTeamNameTaken);
   EXPECT_OK(teams->UpdateTeam(ctx, {foreign, "devops", "", OtherOrgID}));
   // The clock stands still, so this rewrites the row as it is.

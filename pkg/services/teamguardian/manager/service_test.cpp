@@ -21,9 +21,9 @@ class TeamGuardianTest : public sqlstore::testkit::AccountsTest {
   const std::unique_ptr<TeamGuardian> guardian = ProvideService(store, *teams);
   const int64_t lead = NewUser("lead");
   const int64_t member = NewUser("member");
-  const int64_t ops = MUST(teams->CreateTeam("ops", "", MainOrgID)).Id;
-  const int64_t sales = MUST(teams->CreateTeam("sales", "", MainOrgID)).Id;
-  const int64_t foreign = MUST(teams->CreateTeam("foreign", "", 2)).Id;
+  const int64_t ops = MUST(teams->CreateTeam(ctx, "ops", "", MainOrgID)).Id;
+  const int64_t sales = MUST(teams->CreateTeam(ctx, "sales", "", MainOrgID)).Id;
+  const int64_t foreign = MUST(teams->CreateTeam(ctx, "foreign", "", 2)).Id;
 };
 ON_ALL_DATABASES(TeamGuardianTest);
 
