@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string_view>
 #include <vector>
 
@@ -16,6 +17,10 @@ inline constexpr std::string_view MigrationStatusFlag = "migrationStatus";
 inline constexpr std::string_view HideApiKeysFlag = "hideApiKeys";
 inline constexpr std::string_view FlagSet = "1";
 
+/// Stores what goes with a new account, in the transaction that creates it and whose context it is given. If it fails,
+/// nothing is created. It may run again.
+using CreateRestFunc = std::function<Result<>(const Context& ctx, int64_t serviceAccountID)>;
+
 /// Safe to use from any thread. A person, and a service account of another organisation, is
 /// `ErrServiceAccountNotFound` like an unknown id.
 class Store {
@@ -26,7 +31,8 @@ class Store {
   /// somebody outside the organisation's own accounts has it, that is "sa-my-bot-7", with the organisation's id.
   /// `ErrServiceAccountAlreadyExists` when the organisation has an account with either.
   virtual Result<ServiceAccountDTO> CreateServiceAccount(const Context& ctx, int64_t orgID,
-                                                         const CreateServiceAccountForm& form) = 0;
+                                                         const CreateServiceAccountForm& form,
+                                                         const CreateRestFunc& createRest = {}) = 0;
 
   /// The login stays. The answer's `Updated` is the one from before the change.
   virtual Result<ServiceAccountProfileDTO> UpdateServiceAccount(const Context& ctx, int64_t orgID,

@@ -21,6 +21,8 @@ using response::Response;
 constexpr std::string_view RetrievalFailed = "Failed to retrieve service account";
 constexpr std::string_view CreationFailed = "Failed to create service account";
 
+constexpr errors::Named ErrCreatorWithoutPermissions{"no permissions for the creator"};
+
 struct UpdateAnswer {
   int64_t Id = 0;
   std::string Message = "Service account updated";
@@ -117,16 +119,21 @@ Response ServiceAccountsAPI::SearchOrgServiceAccountsWithPaging(ReqContext& c) c
 Response ServiceAccountsAPI::CreateServiceAccount(ReqContext& c) const {
   const auto form = TRY(request::Bound<CreateServiceAccountForm>(c, BadRequestData));
   TRY(CheckRole(c, form.Role));
-  const ServiceAccountDTO account = TRY_OR(
-      services.Store.CreateServiceAccount(c.Ctx(), c.OrgID, form),
-      response::For(error, CreationFailed, {{ErrServiceAccountAlreadyExists, http::StatusBadRequest, CreationFailed}}));
-
-  if (!services.AccessControl.IsDisabled()) {
-    if (c.IsRealUser()) {
-      TRY_OR(services.Permissions.SetUserPermission(c.Ctx(), c.OrgID, {.ID = c.UserID}, std::to_string(account.Id),
-                                                    "Admin"),
-             response::For(error, "Failed to set permissions for service account creator"));
+  const bool withAccessControl = !services.AccessControl.IsDisabled();
+  const auto makeCreatorAdmin = [&](const Context& ctx, int64_t id) -> Result<> {
+    if (withAccessControl && c.IsRealUser()) {
+      TRY_OR(services.Permissions.SetUserPermission(ctx, c.OrgID, {.ID = c.UserID}, std::to_string(id), "Admin"),
+             errors::Format("%w: %w", ErrCreatorWithoutPermissions, error));
     }
+    return {};
+  };
+  const ServiceAccountDTO account =
+      TRY_OR(services.Store.CreateServiceAccount(c.Ctx(), c.OrgID, form, makeCreatorAdmin),
+             response::For(error, CreationFailed,
+                           {{ErrServiceAccountAlreadyExists, http::StatusBadRequest, CreationFailed},
+                            {ErrCreatorWithoutPermissions, http::StatusInternalServerError,
+                             "Failed to set permissions for service account creator"}}));
+  if (withAccessControl) {
     services.AccessService.ClearUserPermissionCache(c.User());
   }
   return response::JSON(http::StatusCreated, account);

@@ -240,6 +240,15 @@ TEST_P(ServiceAccountsAPITest, ACreatorAdministersHerAccountButGivesNoHigherRole
   }
 }
 
+TEST_P(ServiceAccountsAPITest, WithoutItsCreatorsPermissionsNoAccountIsCreated) {
+  MUST(graph.SQLStore->NewSession(ctx).Exec("ALTER TABLE team_role RENAME TO away"));
+  EXPECT_THAT(admin.Post(Root, R"({"name":"new"})"),
+              Says(500, "Failed to set permissions for service account creator"));
+  MUST(graph.SQLStore->NewSession(ctx).Exec("ALTER TABLE away RENAME TO team_role"));
+  EXPECT_THAT(admin.Get(Root + "/search"), Answered(200, R"({"totalCount":1})"));
+  EXPECT_THAT(admin.Post(Root, R"({"name":"new"})"), Answered(201));
+}
+
 TEST_P(ServiceAccountsAPITest, RevertingGivesAKeyNoRoleAboveTheCallers) {
   const testkit::IssuedKey key = NewPlainKey(console, "old", "Admin");
   ASSERT_THAT(admin.Post(Root + "/migrate"), Answered(200));

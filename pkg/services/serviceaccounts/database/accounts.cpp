@@ -101,7 +101,8 @@ std::vector<std::string> ServiceAccountDeletions(const DBSession& session) {
 }
 
 Result<ServiceAccountDTO> ServiceAccountsStoreImpl::CreateServiceAccount(const Context& ctx, int64_t orgID,
-                                                                         const CreateServiceAccountForm& form) {
+                                                                         const CreateServiceAccountForm& form,
+                                                                         const CreateRestFunc& createRest) {
   const std::string login = "sa-" + text::ReplaceAll(text::ToLower(form.Name), " ", "-");
   const std::string loginOfOrg = text::Format("%s-%d", login, orgID);
   const roletype::RoleType role = form.Role.value_or(roletype::RoleViewer);
@@ -117,13 +118,15 @@ Result<ServiceAccountDTO> ServiceAccountsStoreImpl::CreateServiceAccount(const C
         user::CreateUserCommand command{
             .Login = login, .Name = form.Name, .OrgID = orgID, .IsDisabled = form.IsDisabled.value_or(false)};
         Result<user::User> account = InsertAccount(transaction, command, role);
-        // Another request of this organisation may just have taken it.
-        if (!account.Is(user::ErrUserAlreadyExists) || TRY(isOwn())) {
-          return account;
+        // Unless another request of this organisation has just taken it, it is somebody's whom it needn't know.
+        if (account.Is(user::ErrUserAlreadyExists) && !TRY(isOwn())) {
+          command.Login = loginOfOrg;
+          account = InsertAccount(transaction, command, role);
         }
-        // It is somebody's whom this organisation needn't know.
-        command.Login = loginOfOrg;
-        return InsertAccount(transaction, command, role);
+        if (account && createRest) {
+          TRY(createRest(transaction, account->ID));
+        }
+        return account;
       });
   // Who loses the first login to another organisation can still lose the second to a request of his own.
   if (created.Is(user::ErrUserAlreadyExists) ||

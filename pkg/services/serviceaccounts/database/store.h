@@ -34,7 +34,8 @@ class ServiceAccountsStoreImpl final : public Store {
 
   // accounts.cpp
   Result<ServiceAccountDTO> CreateServiceAccount(const Context& ctx, int64_t orgID,
-                                                 const CreateServiceAccountForm& form) override;
+                                                 const CreateServiceAccountForm& form,
+                                                 const CreateRestFunc& createRest) override;
   Result<ServiceAccountProfileDTO> UpdateServiceAccount(const Context& ctx, int64_t orgID, int64_t serviceAccountID,
                                                         const UpdateServiceAccountForm& form) override;
   Result<> DeleteServiceAccount(const Context& ctx, int64_t orgID, int64_t serviceAccountID) override;
