@@ -63,6 +63,16 @@ Fragment PlainKeys(int64_t orgID) {
   return condition;
 }
 
+/// Makes room for a new key: a token that was made while its service account was being deleted still has its name, and
+/// stands in no list. Takes the organisation and the name.
+std::string DeleteLeftoverSQL(const migrator::Dialect& dialect) {
+  const std::string users = dialect.Quote("user");
+  return text::Format(
+      "DELETE FROM api_key WHERE org_id=? AND name=? AND service_account_id IS NOT NULL "
+      "AND NOT EXISTS (SELECT 1 FROM %s WHERE %s.id = api_key.service_account_id)",
+      users, users);
+}
+
 Result<> CheckDeleted(const Result<sql::ExecResult>& deletion) {
   if (TRY(deletion).RowsAffected == 0) {
     return ErrNotFound;
@@ -73,12 +83,17 @@ Result<> CheckDeleted(const Result<sql::ExecResult>& deletion) {
 class SQLStore final : public Service {
  public:
   SQLStore(db::DB& db, const setting::Cfg& cfg, const tasks::Clock& clock)
-      : db(db), cfg(cfg), clock(clock), byHash(db.GetDialect().Quote("key") + "=?") {}
+      : db(db),
+        cfg(cfg),
+        clock(clock),
+        byHash(db.GetDialect().Quote("key") + "=?"),
+        deleteLeftover(DeleteLeftoverSQL(db.GetDialect())) {}
 
   Result<APIKey> AddAPIKey(const Context& ctx, const AddCommand& command) override {
     return db.FromTransaction(ctx, [&](DBSession& session) -> Result<APIKey> {
       // Should this read fail, the unique index still refuses a name that is taken.
-      if (session.Where(ByName, command.OrgId, command.Name).Exist(APIKey{}).Or(false)) {
+      if (session.Where(ByName, command.OrgId, command.Name).Exist(APIKey{}).Or(false) &&
+          TRY(session.Exec(deleteLeftover, command.OrgId, command.Name)).RowsAffected == 0) {
         return ErrDuplicate;
       }
       APIKey key = TRY(NewRow(command, clock.Now()));
@@ -138,17 +153,23 @@ class SQLStore final : public Service {
   const setting::Cfg& cfg;
   const tasks::Clock& clock;
   const std::string byHash;
+  const std::string deleteLeftover;
 };
 
 /// "key" is a reserved word. MySQL understands its double quotes because the toggle also turns on ANSI_QUOTES.
 class RawSQLStore final : public Service {
  public:
   RawSQLStore(db::DB& db, const setting::Cfg& cfg, const tasks::Clock& clock)
-      : session(db.GetPlainSession()), dialect(db.GetDialect()), cfg(cfg), clock(clock) {}
+      : session(db.GetPlainSession()),
+        dialect(db.GetDialect()),
+        cfg(cfg),
+        clock(clock),
+        deleteLeftover(DeleteLeftoverSQL(dialect)) {}
 
   Result<APIKey> AddAPIKey(const Context& ctx, const AddCommand& command) override {
     APIKey key = TRY(NewRow(command, clock.Now()));
-    if (!GetApiKeyByName(ctx, {.KeyName = command.Name, .OrgId = command.OrgId}).Is(ErrInvalid)) {
+    if (!GetApiKeyByName(ctx, {.KeyName = command.Name, .OrgId = command.OrgId}).Is(ErrInvalid) &&
+        TRY(session.Exec(ctx, deleteLeftover, {command.OrgId, command.Name})).RowsAffected == 0) {
       return ErrDuplicate;
     }
     const sql::Values values{key.OrgId,   key.Name,    key.Role.String(),    key.Key,      key.Created,
@@ -210,6 +231,7 @@ class RawSQLStore final : public Service {
   const migrator::Dialect& dialect;
   const setting::Cfg& cfg;
   const tasks::Clock& clock;
+  const std::string deleteLeftover;
 };
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "pkg/services/apikey/apikey.h"
 
 #include "pkg/server/testkit/both_stores.h"
+#include "pkg/services/serviceaccounts/testkit/keys.h"
 #include "pkg/services/sqlstore/testkit/accounts.h"
 
 namespace lumeris::apikey {
@@ -72,7 +73,7 @@ TEST_P(APIKeysTest, OfTwoWhoTakeANameAtOnceOneGetsIt) {
 }
 
 TEST_P(APIKeysTest, AddingChecksTheNameAndTheTimeToLive) {
-  MUST(Add("token", {.ServiceAccountID = 7}));
+  MUST(Add("token", {.ServiceAccountID = testkit::NewServiceAccount(console, "bot")}));
   EXPECT_FAILS(Add("token"), ErrDuplicate);
   EXPECT_FAILS(Add("new", {.SecondsToLive = -1}), ErrInvalidExpiration);
   EXPECT_FAILS(Add("token", {.SecondsToLive = -1}), isPlain ? Error(ErrInvalidExpiration) : Error(ErrDuplicate));
@@ -81,6 +82,20 @@ TEST_P(APIKeysTest, AddingChecksTheNameAndTheTimeToLive) {
   const int64_t id = MUST(Add("lasting", {.SecondsToLive = std::numeric_limits<int64_t>::max()})).Id;
   EXPECT_EQ(MUST(keys.GetApiKeyById(ctx, {id})).Expires,
             Time::FromCivil({.Year = 9999, .Month = 1, .Day = 1}, Zone::UTC()).Unix());
+}
+
+TEST_P(APIKeysTest, ATokenWhoseAccountIsGoneGivesUpItsName) {
+  constexpr int64_t gone = 99;
+  const std::optional<int64_t> bot = testkit::NewServiceAccount(console, "bot");
+  const int64_t foreign = MUST(Add("key", {.OrgId = 2, .ServiceAccountID = gone})).Id;
+  for (const auto& [name, account] : {std::pair("key", std::optional<int64_t>()), std::pair("token", bot)}) {
+    const int64_t leftover = MUST(Add(name, {.ServiceAccountID = gone})).Id;
+    EXPECT_FAILS(Add(name, {.SecondsToLive = -1}), ErrInvalidExpiration);
+    MUST(Add(name, {.ServiceAccountID = account}));
+    EXPECT_FAILS(keys.GetApiKeyById(ctx, {leftover}), ErrInvalid);
+    EXPECT_FAILS(Add(name), ErrDuplicate);
+  }
+  EXPECT_OK(keys.GetApiKeyById(ctx, {foreign}));
 }
 
 TEST_P(APIKeysTest, ListsThePlainKeysThatTheUserMayRead) {
