@@ -82,6 +82,10 @@ Result<> OSSMigrations::AddMigration(Migrator& mg) const {
   mg.AddMigration("managed folder permissions alert actions repeated fixed migration",
                   accesscontrol::ManagedFolderAlertActionsMigrator());
   AddLookupIndexMigrations(mg);
+  // An Admin whose deletion broke off halfway would go on counting as one.
+  mg.AddMigration("delete memberships of deleted users",
+                  RawSQLMigration("DELETE FROM org_user WHERE user_id NOT IN (SELECT id FROM " +
+                                  mg.GetDialect().Quote("user") + ")"));
   return {};
 }
 

@@ -109,6 +109,7 @@ TEST_P(NewDatabaseTest, RowsOfEveryAgeSurviveAndNewOnesFollowThem) {
               {"1, 3, 0, 'a', 'a', 'InvitePending', TRUE", "2, 3, 0, 'b', 'b', 'Completed', TRUE"});
   MigrateUpTo("Rename table dashboard to dashboard_v1 - v1");
   InsertDated("org", "id, version, name", {"3, 0, 'Acme'"});
+  InsertDated("org_user", "org_id, user_id, role", {"3, 7, 'Admin'", "3, 99, 'Admin'"});
   InsertDated("dashboard", "id, version, slug, title, data, account_id", {"42, 0, 'old', 'Old', '{}', 3"});
   Insert("dashboard_tag", "dashboard_id, term", {"42, 'kept'", "43, 'orphan'"});
   Insert("star", "user_id, dashboard_id", {"7, 42", "7, 43"});
@@ -150,6 +151,7 @@ TEST_P(NewDatabaseTest, RowsOfEveryAgeSurviveAndNewOnesFollowThem) {
       {"SELECT salt, rands FROM `user` WHERE is_admin", {"kept kept"}},
       {"SELECT id, created FROM temp_user", {text::Format("1 %d", around.Clock.Now().Unix()), "2 0", "3 0"}},
       {"SELECT id, org_id, uid, version FROM dashboard WHERE NOT is_folder", {"42 3 000000042 1", "44 3 new 1"}},
+      {"SELECT org_id, user_id FROM org_user", {"3 7"}},
       {"SELECT id, org_id, title FROM dashboard WHERE is_folder", {"43 3 General Alerting"}},
       {"SELECT version, parent_version, created_by, data FROM dashboard_version WHERE dashboard_id = 42",
        {"1 1 -1 {}"}},
