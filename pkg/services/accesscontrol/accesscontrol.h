@@ -63,10 +63,6 @@ class Service : public registry::ProvidesUsageStats {
   /// Lets the user's next request see what has just been granted.
   virtual void ClearUserPermissionCache(const user::SignedInUser& user) = 0;
 
-  /// Deletes the user's role assignments and managed permissions in an organisation. For organisation 0 it does so in
-  /// all, and also deletes everybody's permissions on that user. The cache is left alone.
-  virtual Result<> DeleteUserPermissions(const Context& ctx, int64_t orgID, int64_t userID) = 0;
-
   /// Only while the services are built. Stops at the first registration that is not valid; does nothing when access
   /// control is disabled.
   virtual Result<> DeclareFixedRoles(std::vector<RoleRegistration> registrations) = 0;

@@ -64,10 +64,6 @@ void RoleService::ClearUserPermissionCache(const user::SignedInUser& user) {
   }
 }
 
-Result<> RoleService::DeleteUserPermissions(const Context& ctx, int64_t orgID, int64_t userID) {
-  return store.DeleteUserPermissions(ctx, orgID, userID);
-}
-
 Result<> RoleService::DeclareFixedRoles(std::vector<RoleRegistration> declared) {
   if (IsDisabled()) {
     return {};

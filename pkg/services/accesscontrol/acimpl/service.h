@@ -47,7 +47,6 @@ class RoleService final : public Service, public RoleRegistry {
   Result<user::PermissionSet> GetUserPermissions(const Context& ctx, const user::SignedInUser& user,
                                                  Options options = {}) override;
   void ClearUserPermissionCache(const user::SignedInUser& user) override;
-  Result<> DeleteUserPermissions(const Context& ctx, int64_t orgID, int64_t userID) override;
   Result<> DeclareFixedRoles(std::vector<RoleRegistration> declared) override;
   Result<> RegisterFixedRoles(const Context& ctx) override;
   std::map<std::string, json::Value> GetUsageStats(const Context& ctx) override;

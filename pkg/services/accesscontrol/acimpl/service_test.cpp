@@ -3,9 +3,7 @@
 #include "base/localcache/cache.h"
 #include "base/testkit/expect.h"
 #include "pkg/infra/metrics/metrics.h"
-#include "pkg/services/accesscontrol/managed_roles.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
-#include "pkg/services/sqlstore/testkit/rows.h"
 #include "pkg/services/sqlstore/testkit/store.h"
 
 namespace lumeris::accesscontrol {
@@ -14,7 +12,6 @@ namespace {
 using roletype::RoleAdmin;
 using roletype::RoleEditor;
 using roletype::RoleViewer;
-using sqlstore::testkit::CountRows;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testkit::Grant;
@@ -105,30 +102,6 @@ TEST_P(RoleServiceTest, KeepsPermissionsForTenSeconds) {
     EXPECT_EQ(Held(user).size(), granted) << name;
   }
   EXPECT_GT(metrics.AccessPermissionsDuration.Read().Count, 0U);
-}
-
-TEST_P(RoleServiceTest, DeletesWhatAUserHoldsInOneOrganisationOrInAll) {
-  around.Cfg.RBACPermissionCache = false;
-  for (const int64_t orgID : {1, 2, 3}) {
-    Grant(store, {.OrgID = orgID, .UserID = 7}, Allow({"managed"}), ManagedUserRoleName(7));
-    Grant(store, {.OrgID = orgID, .UserID = 7}, Allow({"custom"}));
-  }
-  Grant(store, {.UserID = 70}, ConcatPermissions({Allow({"read"}, "users:id:7"), Allow({"read"}, "users:id:70")}),
-        ManagedUserRoleName(70));
-  const user::SignedInUser other{.UserID = 70, .OrgID = 1};
-
-  MUST(service.DeleteUserPermissions(ctx, 1, 7));
-  EXPECT_THAT(Held({.UserID = 7, .OrgID = 1}), IsEmpty());
-  EXPECT_THAT(Held({.UserID = 7, .OrgID = 2}), ElementsAre("custom", "managed"));
-  EXPECT_THAT(Held(other), ElementsAre("read users:id:7", "read users:id:70"));
-  EXPECT_EQ(CountRows(store, "role", "name = ?", {ManagedUserRoleName(7)}), 2);
-
-  MUST(service.DeleteUserPermissions(ctx, 0, 7));
-  EXPECT_THAT(Held({.UserID = 7, .OrgID = 3}), IsEmpty());
-  EXPECT_THAT(Held(other), ElementsAre("read users:id:70"));
-  EXPECT_EQ(CountRows(store, "role", "name = ?", {ManagedUserRoleName(7)}), 0);
-  EXPECT_EQ(CountRows(store, "permission", "action = 'managed'"), 0);
-  EXPECT_EQ(CountRows(store, "permission", "action = 'custom'"), 3);
 }
 
 }  // namespace

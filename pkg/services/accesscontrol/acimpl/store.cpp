@@ -1,8 +1,5 @@
 #include "pkg/services/accesscontrol/acimpl/store.h"
 
-#include "base/text/numbers.h"
-#include "pkg/services/accesscontrol/managed_roles.h"
-#include "pkg/services/accesscontrol/scope.h"
 #include "pkg/services/sqlstore/db/db.h"
 
 namespace lumeris::accesscontrol {
@@ -37,25 +34,6 @@ Fragment AssignedRoles(const GetUserPermissionsQuery& query) {
   return roles;
 }
 
-/// Keeps a statement to one organisation, unless that is the global one.
-Fragment Within(int64_t orgID, Fragment statement) {
-  if (orgID != GlobalOrgID) {
-    statement.Append({" AND org_id = ?", {orgID}});
-  }
-  return statement;
-}
-
-Result<> DeleteManagedRoles(db::DBSession& session, int64_t orgID, int64_t userID) {
-  const Fragment selection = Within(orgID, {"SELECT id FROM role WHERE name = ?", {ManagedUserRoleName(userID)}});
-  const std::vector<int64_t> roleIDs = TRY(session.SQL(selection.Text, selection.Args).Find<int64_t>());
-  if (roleIDs.empty()) {
-    return {};
-  }
-  const std::string placeholders = Placeholders(roleIDs.size());
-  TRY(session.Exec("DELETE FROM permission WHERE role_id IN (" + placeholders + ")", roleIDs));
-  return session.Exec("DELETE FROM role WHERE id IN (" + placeholders + ")", roleIDs).Status();
-}
-
 }  // namespace
 
 Result<std::vector<Permission>> AccessControlStore::GetUserPermissions(const Context& ctx,
@@ -73,16 +51,6 @@ Result<std::vector<Permission>> AccessControlStore::GetUserPermissions(const Con
   }
   return db.FromSession(
       ctx, [&](db::DBSession& session) { return session.SQL(selection.Text, selection.Args).Find<Permission>(); });
-}
-
-Result<> AccessControlStore::DeleteUserPermissions(const Context& ctx, int64_t orgID, int64_t userID) const {
-  return db.WithDbSession(ctx, [&](db::DBSession& session) -> Result<> {
-    TRY(session.Exec(Within(orgID, {"DELETE FROM user_role WHERE user_id = ?", {userID}})));
-    if (orgID == GlobalOrgID) {
-      TRY(session.Exec("DELETE FROM permission WHERE scope = ?", Scope({"users", "id", text::FormatInt(userID)})));
-    }
-    return DeleteManagedRoles(session, orgID, userID);
-  });
 }
 
 }  // namespace lumeris::accesscontrol

@@ -31,9 +31,6 @@ class AccessControlStore {
   /// Only `Action` and `Scope` are filled. What a user or a basic role is assigned in organisation 0 counts in all.
   Result<std::vector<Permission>> GetUserPermissions(const Context& ctx, const GetUserPermissionsQuery& query) const;
 
-  /// See `Service::DeleteUserPermissions`.
-  Result<> DeleteUserPermissions(const Context& ctx, int64_t orgID, int64_t userID) const;
-
  private:
   db::DB& db;
 };
