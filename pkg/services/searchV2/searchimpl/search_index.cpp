@@ -1,5 +1,7 @@
 #include "pkg/services/searchV2/searchimpl/search_index.h"
 
+#include <algorithm>
+
 #include "base/os/environment.h"
 #include "base/tasks/group.h"
 #include "base/text/numbers.h"
@@ -324,15 +326,19 @@ void SearchIndex::ApplyIndexUpdates(const Context& ctx) {
     const std::lock_guard lock(mutex);
     present = applied;
   }
-  const Result<std::vector<store::EntityEvent>> events =
+  Result<std::vector<store::EntityEvent>> events =
       services.Events.GetAllEventsAfter(counted, present.Last(), present.Missing());
   if (!events) {
     logger.Error("can't load events", "error", events.Err());
     return;
   }
+  // Deletions come last: what was in a folder that gave its uid to another must first have gone along with it.
+  std::ranges::stable_partition(
+      *events, [](const store::EntityEvent& event) { return event.EventType != store::EntityEventTypeDelete; });
   std::map<std::string_view, int64_t> latest;  // What is loaded is the present state, so once is enough.
   for (const store::EntityEvent& event : *events) {
-    latest[event.EntityId] = event.Id;
+    int64_t& id = latest[event.EntityId];
+    id = std::max(id, event.Id);
   }
   Result<> outcome;
   for (const store::EntityEvent& event : *events) {

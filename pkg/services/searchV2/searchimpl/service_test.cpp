@@ -121,6 +121,12 @@ TEST_P(SearchServiceTest, DashboardsGoAlongWithTheUIDsOfTheirFolders) {
   rename("closed", "closed", "Bazaar");  // Its event comes when nothing has that uid any more.
   rename("closed", "bazaar", "Bazaar");
   EXPECT_EQ(Column(admin, R"({"query":"sales","sort":"_id"})", "location").String(), "[shop bazaar]");
+
+  rename("bazaar", "market", "Bazaar");  // A folder that has its former uid comes and goes.
+  EXPECT_THAT(admin.Post("/api/folders", R"({"uid":"bazaar","title":"Short-lived"})"), Answered(200));
+  EXPECT_THAT(admin.Delete("/api/folders/bazaar"), Answered(200));
+  rename("market", "market", "Market");
+  EXPECT_EQ(Column(admin, R"({"query":"sales","sort":"_id"})", "location").String(), "[shop market]");
 }
 
 TEST_P(SearchServiceTest, NobodyFindsWhatHeMayNotRead) {
