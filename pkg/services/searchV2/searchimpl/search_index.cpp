@@ -226,6 +226,9 @@ void SearchIndex::ReIndexFromScratch(const Context& ctx) {
   const Context counted = log::InitCounter(span.Context());
   WithCtxData(counted).Info("Start re-indexing");
   const Instant start = services.Clock.Monotonic();
+  if (const Result<> followed = FollowRestoredLog(counted); !followed && !ctx.IsDone()) {
+    logger.Error("can't load events", "error", followed.Err());
+  }
   std::vector<int64_t> orgIDs;
   {
     const std::lock_guard lock(mutex);
@@ -239,6 +242,18 @@ void SearchIndex::ReIndexFromScratch(const Context& ctx) {
     }
   }
   WithCtxData(counted).Info("Full re-indexing finished", "fullReIndexElapsed", services.Clock.Since(start));
+}
+
+Result<> SearchIndex::FollowRestoredLog(const Context& ctx) {
+  const auto held = TRY(changing.Lock(ctx));
+  // Of all events, also those from a clock that is ahead.
+  const std::optional<store::EntityEvent> last = TRY(services.Events.GetLastEvent(ctx, -SettledAge));
+  const int64_t id = last ? last->Id : 0;
+  const std::lock_guard lock(mutex);
+  if (id < applied.Last()) {
+    applied = AppliedEvents(id);
+  }
+  return {};
 }
 
 Result<int64_t> SearchIndex::BuildOrgIndex(const Context& ctx, int64_t orgID) {

@@ -36,6 +36,14 @@ class ScriptedStore final : public DashboardLoader, public store::EntityEventsSe
     Log(id, text::Format("database/%d/dashboard/%s", orgID, uid));
   }
 
+  /// As a copy of the database from before the first event.
+  void Restore() {
+    const std::lock_guard lock(mutex);
+    titles.clear();
+    events.clear();
+    nextID = 1;
+  }
+
   /// `step` runs once, when the next full load has read the rows.
   void DuringNextFullLoad(std::function<void()> step) {
     const std::lock_guard lock(mutex);
@@ -87,7 +95,10 @@ class ScriptedStore final : public DashboardLoader, public store::EntityEventsSe
     }
     return found;
   }
-  Result<std::optional<store::EntityEvent>> GetLastEvent(const Context&, Duration) override { return std::nullopt; }
+  Result<std::optional<store::EntityEvent>> GetLastEvent(const Context&, Duration age) override {
+    const std::lock_guard lock(mutex);
+    return age > 0s || events.empty() ? std::nullopt : std::optional(events.rbegin()->second);
+  }
   Result<> Run(const Context&) override { return {}; }
 
   std::mutex mutex;
@@ -189,6 +200,21 @@ TEST_F(SearchIndexTest, AppliesWhatIsCommittedAfterLaterEventsAndLoadsNothingAga
   while (store.isWaiting) {
     Names(1);
   }
+}
+
+TEST_F(SearchIndexTest, KeepsUpWithARestoredDatabase) {
+  store.Save(1, "a", "1");
+  store.Save(1, "b", "2");
+  MUST(index.Start(ctx, {1}));
+  MUST(index.AwaitOrgIndex(ctx, 1));
+  store.Restore();
+  tasks::Signal loaded;
+  store.DuringNextFullLoad([&] { loaded.Set(); });
+  index.TriggerReIndex();
+  MUST(loaded.Wait(ctx));
+  MUST(index.AwaitOrgIndex(ctx, 9));
+  store.Save(1, "c", "3");
+  EXPECT_EQ(Names(1), "--3");
 }
 
 TEST_F(SearchIndexTest, OneOrganisationsFailureIsItsOwn) {
