@@ -53,7 +53,6 @@ class Services final : public dashboards::testkit::IdleDashboards, public quota:
                                   const std::optional<quota::ScopeParameters>&) override {
     return answer;
   }
-  Result<> DeleteByUser(const Context&, int64_t) override { return answer.Status(); }
 
  private:
   Result<bool> answer;

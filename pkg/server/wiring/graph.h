@@ -91,7 +91,6 @@ namespace tracing { class Tracer; }
 namespace updatechecker { class PluginsService; class ZephrinService; }
 namespace usagestats { class Service; }
 namespace user { class Service; }
-namespace userauth { class Service; }
 namespace wiring { struct Alerting; struct LegacyAlerting; struct Live; struct Rendering; struct Search; }
 namespace wiring { struct Storage; }
 namespace zephrinds { struct Sources; }
@@ -192,7 +191,6 @@ class Graph {
   SERVICE(secrets::kvstore::migrations::SecretMigrationProvider, SecretMigrations);
 
   SERVICE(models::ActiveTokenService, ActiveTokens);
-  SERVICE(userauth::Service, UserAuth);
 
   SERVICE(org::Service, Orgs);
   SERVICE(quota::Service, Quotas);

@@ -22,7 +22,6 @@
 #include "pkg/services/multildap/directory.h"
 #include "pkg/services/oauthtoken/oauth_token.h"
 #include "pkg/services/sqlstore/store.h"
-#include "pkg/services/userauth/userauthimpl/service.h"
 
 namespace lumeris::wiring {
 namespace {
@@ -52,7 +51,6 @@ std::vector<contexthandler::IdentityMethod*> IdentityMethods(Graph& graph) {
 
 void WireSignInRecords(Graph& graph) {
   graph.ActiveTokens = graph.Keep(auth::ProvideActiveAuthTokenService(*graph.Cfg, *graph.SQLStore, *graph.Clock));
-  graph.UserAuth = graph.Keep(userauth::ProvideService(*graph.SQLStore));
 }
 
 Result<> WireSignIn(Graph& graph) {

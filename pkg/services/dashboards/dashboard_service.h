@@ -57,7 +57,6 @@ class DashboardService {
                                                                                    int64_t dashboardID) = 0;
   virtual Result<> UpdateDashboardACL(const Context& ctx, int64_t dashboardID,
                                       std::vector<models::DashboardACL> items) = 0;
-  virtual Result<> DeleteACLByUser(const Context& ctx, int64_t userID) = 0;
   virtual Result<bool> HasEditPermissionInFolders(const Context& ctx, const user::SignedInUser& user) = 0;
 
   /// Whether the user administers the server, the current organisation, or at least one dashboard or folder in it.

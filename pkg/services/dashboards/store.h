@@ -97,9 +97,6 @@ class Store {
   /// Whether the user administers the server, the current organisation, or at least one dashboard or folder in it.
   virtual Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context& ctx, const user::SignedInUser& user) = 0;
 
-  /// Removes the user's entries from the permission lists of dashboards and folders, in all organisations.
-  virtual Result<> DeleteACLByUser(const Context& ctx, int64_t userID) = 0;
-
   /// Replaces the dashboard's own entries. Those of its folder go on to apply, the default ones don't.
   virtual Result<> UpdateDashboardACL(const Context& ctx, int64_t dashboardID,
                                       std::vector<models::DashboardACL> items) = 0;

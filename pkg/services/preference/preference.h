@@ -25,9 +25,6 @@ class Service {
 
   /// Changes parts of that row, which it creates if need be.
   virtual Result<> Patch(const Context& ctx, const PatchPreferenceCommand& command) = 0;
-
-  /// In all organisations.
-  virtual Result<> DeleteByUser(const Context& ctx, int64_t userID) = 0;
 };
 
 }  // namespace lumeris::preference

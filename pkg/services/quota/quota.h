@@ -36,9 +36,6 @@ class Service {
   /// it has added some. Takes and fails like `CheckQuotaReached`.
   virtual Result<bool> CheckQuotaExceeded(const Context& ctx, std::string_view target,
                                           const std::optional<ScopeParameters>& parameters) = 0;
-
-  /// Removes the limits that are stored for the user.
-  virtual Result<> DeleteByUser(const Context& ctx, int64_t userID) = 0;
 };
 
 }  // namespace lumeris::quota

@@ -53,7 +53,6 @@ class Service {
   /// A dashboard without the star is no error.
   virtual Result<> Delete(const Context& ctx, const UnstarDashboardCommand& command) = 0;
 
-  virtual Result<> DeleteByUser(const Context& ctx, int64_t userID) = 0;
   virtual Result<bool> IsStarredByUser(const Context& ctx, const IsStarredByUserQuery& query) = 0;
   virtual Result<GetUserStarsResult> GetByUser(const Context& ctx, const GetUserStarsQuery& query) = 0;
 };

@@ -18,9 +18,6 @@ class TeamGuardian {
   /// Succeeds for the Admins of the organisation and for the team's own administrators. Somebody who works in another
   /// organisation gets `models::ErrTeamInOtherOrganization`, anybody else `models::ErrTeamUpdateNotAllowed`.
   virtual Result<> CanAdmin(const Context& ctx, int64_t orgID, int64_t teamID, const user::SignedInUser& user) = 0;
-
-  /// Takes the user out of every team of every organisation.
-  virtual Result<> DeleteByUser(const Context& ctx, int64_t userID) = 0;
 };
 
 }  // namespace lumeris::teamguardian

@@ -11,7 +11,6 @@
 #include "pkg/models/user_token_service.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/user/model.h"
-#include "pkg/services/userauth/userauth.h"
 
 namespace lumeris::auth {
 namespace {
@@ -196,14 +195,13 @@ TEST_P(UserTokensTest, RevokesASessionThatHasChangedSinceItWasRead) {
 }
 
 TEST_P(UserTokensTest, RevokesAllOfSomeUsers) {
-  for (const int64_t userID : {1, 1, 2, 3, 4, 5}) {
+  for (const int64_t userID : {1, 1, 2, 3, 4}) {
     Open(userID);
   }
   EXPECT_OK(tokens.RevokeAllUserTokens(ctx, 1));
   EXPECT_OK(tokens.BatchRevokeAllUserTokens(ctx, {}));
   EXPECT_OK(tokens.BatchRevokeAllUserTokens(ctx, std::vector<int64_t>{2, 4}));
-  EXPECT_OK(console.Services().UserAuth->DeleteToken(ctx, 5));
-  for (const int64_t userID : {1, 2, 3, 4, 5}) {
+  for (const int64_t userID : {1, 2, 3, 4}) {
     EXPECT_EQ(IDs(tokens.GetUserTokens(ctx, userID)).size(), userID == 3 ? 1U : 0U) << userID;
   }
 }

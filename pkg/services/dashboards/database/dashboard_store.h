@@ -70,7 +70,6 @@ class DashboardStore final : public Store {
                                                                            int64_t dashboardID) override;
   Result<bool> HasEditPermissionInFolders(const Context& ctx, const user::SignedInUser& user) override;
   Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context& ctx, const user::SignedInUser& user) override;
-  Result<> DeleteACLByUser(const Context& ctx, int64_t userID) override;
   Result<> UpdateDashboardACL(const Context& ctx, int64_t dashboardID,
                               std::vector<models::DashboardACL> items) override;
 

@@ -116,12 +116,6 @@ Result<bool> DashboardStore::HasAdminPermissionInDashboardsOrFolders(const Conte
   return HasPermissionOnAny(uses, ctx, user, models::PermissionType::Admin, "");
 }
 
-Result<> DashboardStore::DeleteACLByUser(const Context& ctx, int64_t userID) {
-  return uses.DB.WithTransactionalDbSession(ctx, [&](DBSession& session) {
-    return session.Exec("DELETE FROM dashboard_acl WHERE user_id = ?", userID).Status();
-  });
-}
-
 Result<> DashboardStore::UpdateDashboardACL(const Context& ctx, int64_t dashboardID,
                                             std::vector<models::DashboardACL> items) {
   return uses.DB.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {

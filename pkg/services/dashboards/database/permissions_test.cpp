@@ -86,9 +86,6 @@ TEST_P(PermissionListsTest, AddWhatIsInheritedAndTheDefaults) {
   EXPECT_EQ(entries.at(0).Title, "Inside");
   EXPECT_EQ(entries.at(0).DashboardId, inside);
   EXPECT_EQ(entries.at(2).DashboardId, folder);
-
-  MUST(dashboards->DeleteACLByUser(ctx, 5));
-  EXPECT_EQ(List(inside), "Viewer , ops Edit<");
 }
 
 TEST_P(PermissionListsTest, AreReplacedAsAWhole) {

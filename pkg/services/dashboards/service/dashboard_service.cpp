@@ -318,10 +318,6 @@ Result<> DashboardServiceImpl::UpdateDashboardACL(const Context& ctx, int64_t da
   return services.Store.UpdateDashboardACL(ctx, dashboardID, std::move(items));
 }
 
-Result<> DashboardServiceImpl::DeleteACLByUser(const Context& ctx, int64_t userID) {
-  return services.Store.DeleteACLByUser(ctx, userID);
-}
-
 Result<bool> DashboardServiceImpl::HasEditPermissionInFolders(const Context& ctx, const user::SignedInUser& user) {
   return services.Store.HasEditPermissionInFolders(ctx, user);
 }

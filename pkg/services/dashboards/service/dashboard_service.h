@@ -62,7 +62,6 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
                                                                            int64_t dashboardID) override;
   Result<> UpdateDashboardACL(const Context& ctx, int64_t dashboardID,
                               std::vector<models::DashboardACL> items) override;
-  Result<> DeleteACLByUser(const Context& ctx, int64_t userID) override;
   Result<bool> HasEditPermissionInFolders(const Context& ctx, const user::SignedInUser& user) override;
   Result<bool> HasAdminPermissionInDashboardsOrFolders(const Context& ctx, const user::SignedInUser& user) override;
 

@@ -43,7 +43,6 @@ class IdleDashboards : public DashboardService {
   Result<> UpdateDashboardACL(const Context&, int64_t, std::vector<models::DashboardACL>) override {
     errors::Fail("not asked for");
   }
-  Result<> DeleteACLByUser(const Context&, int64_t) override { errors::Fail("not asked for"); }
   Result<bool> HasEditPermissionInFolders(const Context&, const user::SignedInUser&) override {
     errors::Fail("not asked for");
   }

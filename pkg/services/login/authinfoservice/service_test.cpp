@@ -2,7 +2,6 @@
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/sqlstore/store.h"
-#include "pkg/services/userauth/userauth.h"
 
 namespace lumeris::authinfoservice {
 namespace {
@@ -63,9 +62,6 @@ TEST_P(AuthInfoTest, AnswersTheLinkThatWasUsedLast) {
   EXPECT_EQ(MUST(links.LookupAndUpdate(ctx, {"ldap", "cn=ann"})).ID, ann.ID);
   EXPECT_THAT(MUST(links.GetExternalUserInfoByLogin(ctx, {"ann@example.org"})),
               FieldsAre(_, "ldap", "cn=ann", ann.ID, "ann@example.org", "ann", _, _, _, _, false));
-
-  MUST(console.Services().UserAuth->Delete(ctx, ann.ID));
-  EXPECT_THAT(Rows("auth_id"), testing::ElementsAre(testing::ElementsAre("1")));
 }
 
 TEST_P(AuthInfoTest, AnIdentityTakesOverAnAccountOnlyWithItsAddressAndLogin) {

@@ -125,8 +125,6 @@ class PreferenceService final : public Service {
                   });
   }
 
-  Result<> DeleteByUser(const Context& ctx, int64_t userID) override { return store->DeleteByUser(ctx, userID); }
-
  private:
   /// The owner's stored row or else a new one, updated now.
   Result<Preference> RowToChange(const Context& ctx, const GetPreferenceQuery& owner) {

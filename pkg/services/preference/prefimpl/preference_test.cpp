@@ -177,15 +177,6 @@ TEST_P(PreferencesTest, ReadsAndChangesRowsOfOlderVersions) {
   EXPECT_EQ(Summary(Stored(Ann)), "dark|utc||4|fr-FR|null|");
 }
 
-TEST_P(PreferencesTest, DeletesAUsersRowsInAllOrganisations) {
-  for (const GetPreferenceQuery& owner : {Ann, {2, 5, 0}, {1, 6, 0}, {1, 0, 5}, {5, 0, 0}}) {
-    Save(owner, "{}");
-  }
-  MUST(preferences.DeleteByUser(ctx, 5));
-  EXPECT_EQ(CountRows(store, "preferences", "user_id = 5"), 0);
-  EXPECT_EQ(CountRows(store, "preferences"), 3);
-}
-
 TEST_P(PreferencesTest, OnlyTheORMJoinsATransaction) {
   MUST(store.InTransaction(ctx, [&](const Context& inside) -> Result<> {
     const Time now = console.Clock.Now();

@@ -13,7 +13,6 @@ using brelko::builder::Fragment;
 using db::DBSession;
 
 constexpr std::string_view WeakestFirst = "user_id ASC, team_id ASC, id ASC";
-constexpr std::string_view DeleteByUserSQL = "DELETE FROM preferences WHERE user_id = ?";
 
 Fragment OneRow(const GetPreferenceQuery& query) {
   return {"org_id=? AND user_id=? AND team_id=?", {query.OrgID, query.UserID, query.TeamID}};
@@ -77,10 +76,6 @@ class SQLStore final : public ListingStore {
     });
   }
 
-  Result<> DeleteByUser(const Context& ctx, int64_t userID) override {
-    return db.WithDbSession(ctx, [&](DBSession& session) { return session.Exec(DeleteByUserSQL, userID).Status(); });
-  }
-
  private:
   Result<std::vector<Preference>> Select(const Context& ctx, const Fragment& condition) override {
     return db.FromSession(ctx, [&](DBSession& session) {
@@ -115,10 +110,6 @@ class PlainStore final : public ListingStore {
         "created=:created, updated=:updated, json_data=:json_data "
         "WHERE id=:id AND version=:version-1";
     return TRY(session.NamedExec(ctx, UpdateSQL, preference)).RowsAffected > 0;
-  }
-
-  Result<> DeleteByUser(const Context& ctx, int64_t userID) override {
-    return session.Exec(ctx, DeleteByUserSQL, {userID}).Status();
   }
 
  private:

@@ -30,8 +30,6 @@ class Store {
 
   /// Writes every column of the row with that id, if its version is still the one before. Answers whether it was.
   virtual Result<bool> Update(const Context& ctx, const Preference& preference) = 0;
-
-  virtual Result<> DeleteByUser(const Context& ctx, int64_t userID) = 0;
 };
 
 /// Through the ORM. It joins a transaction that the context carries.

@@ -78,12 +78,6 @@ class QuotaService final : public Service {
     return Ask(Question::Exceeded, ctx, target, parameters);
   }
 
-  Result<> DeleteByUser(const Context& ctx, int64_t userID) override {
-    return store.WithDbSession(ctx, [&](db::DBSession& session) {
-      return session.Exec("DELETE FROM quota WHERE user_id = ?", userID).Status();
-    });
-  }
-
  private:
   Result<bool> Ask(Question question, const Context& ctx, std::string_view target,
                    const std::optional<ScopeParameters>& parameters) {

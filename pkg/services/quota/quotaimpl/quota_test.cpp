@@ -86,7 +86,7 @@ TEST_P(QuotasTest, EachSettingLimitsWhatItCounts) {
   }
 }
 
-TEST_P(QuotasTest, AStoredLimitOverridesTheSettingUntilItsUserGoes) {
+TEST_P(QuotasTest, AStoredLimitOverridesTheSetting) {
   limits.Org.Dashboard = 0;
   EXPECT_TRUE(Reached("dashboard"));
   MUST(store.UpdateOrgQuota(ctx, {.Target = "dashboard", .Limit = 20, .OrgId = MainOrgID}));
@@ -94,7 +94,7 @@ TEST_P(QuotasTest, AStoredLimitOverridesTheSettingUntilItsUserGoes) {
   EXPECT_TRUE(Reached("dashboard", {{2, AdminID}}));
   EXPECT_TRUE(Reached("org"));
 
-  MUST(quotas->DeleteByUser(ctx, AdminID));
+  MUST(store.UpdateUserQuota(ctx, {.Target = "org_user", .Limit = -1, .UserId = AdminID}));
   EXPECT_FALSE(Reached("org"));
   EXPECT_FALSE(Reached("dashboard"));
 

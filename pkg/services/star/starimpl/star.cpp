@@ -21,8 +21,6 @@ class StarService final : public Service {
     return store->Delete(ctx, command);
   }
 
-  Result<> DeleteByUser(const Context& ctx, int64_t userID) override { return store->DeleteByUser(ctx, userID); }
-
   Result<bool> IsStarredByUser(const Context& ctx, const IsStarredByUserQuery& query) override {
     return store->Get(ctx, query);
   }

@@ -16,7 +16,7 @@ class StarsTest : public testkit::BothStoresTest {
 ON_BOTH_STORES(StarsTest);
 
 TEST_P(StarsTest, KeepsEachUsersOwnStars) {
-  for (const StarDashboardCommand star : {StarDashboardCommand{1, 10}, {1, 11}, {2, 10}, {3, 12}}) {
+  for (const StarDashboardCommand star : {StarDashboardCommand{1, 10}, {1, 11}, {2, 10}}) {
     MUST(stars.Add(ctx, star));
   }
   EXPECT_TRUE(store.GetDialect().IsUniqueConstraintViolation(stars.Add(ctx, {1, 10}).Err()));
@@ -26,10 +26,8 @@ TEST_P(StarsTest, KeepsEachUsersOwnStars) {
 
   MUST(stars.Delete(ctx, {1, 10}));
   EXPECT_OK(stars.Delete(ctx, {1, 10}));
-  MUST(stars.DeleteByUser(ctx, 3));
   EXPECT_EQ(Of(1), (Starred{{11, true}}));
   EXPECT_EQ(Of(2), (Starred{{10, true}}));
-  EXPECT_EQ(Of(3), Starred());
 
   for (const StarDashboardCommand incomplete : {StarDashboardCommand{0, 10}, {1, 0}}) {
     EXPECT_FAILS(stars.Add(ctx, incomplete), ErrMissingRequiredFields);

@@ -9,7 +9,6 @@ namespace {
 using db::DBSession;
 
 constexpr std::string_view DeleteSQL = "DELETE FROM star WHERE user_id=? and dashboard_id=?";
-constexpr std::string_view DeleteByUserSQL = "DELETE FROM star WHERE user_id = ?";
 
 class SQLStore final : public Store {
  public:
@@ -33,11 +32,6 @@ class SQLStore final : public Store {
   Result<> Delete(const Context& ctx, const UnstarDashboardCommand& command) override {
     return db.WithTransactionalDbSession(
         ctx, [&](DBSession& session) { return session.Exec(DeleteSQL, command.UserID, command.DashboardID).Status(); });
-  }
-
-  Result<> DeleteByUser(const Context& ctx, int64_t userID) override {
-    return db.WithTransactionalDbSession(
-        ctx, [&](DBSession& session) { return session.Exec(DeleteByUserSQL, userID).Status(); });
   }
 
  private:
@@ -68,10 +62,6 @@ class PlainStore final : public Store {
 
   Result<> Delete(const Context& ctx, const UnstarDashboardCommand& command) override {
     return session.Exec(ctx, DeleteSQL, {command.UserID, command.DashboardID}).Status();
-  }
-
-  Result<> DeleteByUser(const Context& ctx, int64_t userID) override {
-    return session.Exec(ctx, DeleteByUserSQL, {userID}).Status();
   }
 
  private:

@@ -20,7 +20,6 @@ class Store {
   virtual Result<std::vector<Star>> List(const Context& ctx, const GetUserStarsQuery& query) = 0;
   virtual Result<> Insert(const Context& ctx, const Star& star) = 0;
   virtual Result<> Delete(const Context& ctx, const UnstarDashboardCommand& command) = 0;
-  virtual Result<> DeleteByUser(const Context& ctx, int64_t userID) = 0;
 };
 
 /// Through the ORM. It joins a transaction that the context carries.

@@ -32,12 +32,6 @@ class Service final : public TeamGuardian {
     return models::ErrTeamUpdateNotAllowed;
   }
 
-  Result<> DeleteByUser(const Context& ctx, int64_t userID) override {
-    return db.WithTransactionalDbSession(ctx, [&](db::DBSession& session) {
-      return session.Exec("DELETE FROM team_member WHERE user_id = ?", userID).Status();
-    });
-  }
-
  private:
   db::DB& db;
   team::Service& teams;

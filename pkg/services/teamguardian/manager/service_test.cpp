@@ -47,11 +47,5 @@ TEST_P(TeamGuardianTest, AdmitsTheAdministratorsOfOrganisationAndTeam) {
   EXPECT_FAILS(guardian->CanAdmin(ctx, MainOrgID, ops, {.UserID = lead, .OrgID = MainOrgID}), "missing permissions");
 }
 
-TEST_P(TeamGuardianTest, TakesAUserOutOfAllTeams) {
-  MUST(guardian->DeleteByUser(ctx, lead));
-  EXPECT_EQ(sqlstore::testkit::CountRows(store, "team_member"), 1);
-  EXPECT_TRUE(MUST(teams->IsTeamMember(MainOrgID, ops, member)));
-}
-
 }  // namespace
 }  // namespace lumeris::teamguardian::manager
