@@ -221,7 +221,8 @@ response::Response LDAPDebugAPI::DisableDepartedUser(const Context& ctx, const u
     return BadRequest(refusal, cause);
   }
   TRY_OR(services.Login.DisableExternalUser(ctx, user.Login), response::For(error, "Failed to disable the user"));
-  TRY_OR(services.AuthTokens.RevokeAllUserTokens(ctx, user.ID),
+  // Also when the browser has left meanwhile, for the sessions would go on.
+  TRY_OR(services.AuthTokens.RevokeAllUserTokens(ctx.Detached(), user.ID),
          response::For(error, "Failed to remove session tokens for the user"));
   return BadRequest("User not found in LDAP. Disabled the user without updating information");
 }
