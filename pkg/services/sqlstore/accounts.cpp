@@ -72,11 +72,27 @@ bool IsSameIdentity(std::string_view stored, std::string_view asked) {
 std::string LowerIdentity(std::string_view text) {
   const auto isAscii = [](char32_t rune) { return rune < 0x80; };
   std::string lower;
-  for (const char32_t rune : text::Runes(text)) {
-    const char32_t mapped = text::ToLower(rune);
-    text::AppendRune(lower, isAscii(mapped) == isAscii(rune) ? mapped : rune);
+  while (!text.empty()) {
+    const text::DecodedRune next = text::DecodeRune(text);
+    const char32_t mapped = text::ToLower(next.Rune);
+    if (next.IsValid() && isAscii(mapped) == isAscii(next.Rune)) {
+      text::AppendRune(lower, mapped);
+    } else {
+      lower += text.substr(0, next.Size);
+    }
+    text.remove_prefix(next.Size);
   }
   return lower;
+}
+
+Spelling SpellingOf(std::string_view stored, std::string_view asked) {
+  if (stored == asked) {
+    return Spelling::Same;
+  }
+  if (text::AsciiEqualFold(stored, asked)) {
+    return Spelling::OtherCaseOfAscii;
+  }
+  return IsSameIdentity(stored, asked) ? Spelling::OtherCase : Spelling::SomebodyElses;
 }
 
 brelko::builder::Cond UserContains(const DBSession& session, std::string_view part) {

@@ -2,6 +2,7 @@
 
 // What the store and the services of users, organisations and teams share. Each step works in its caller's session.
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -26,8 +27,8 @@ std::string NotServiceAccountFilter(const DBSession& session);
 /// asked: MySQL's collations pass over NUL, so it would answer with another user.
 bool CanIdentifyUser(std::string_view text);
 
-/// The condition that a column of logins or addresses holds the text; `user::ErrUserNotFound` if nobody's can. Of the
-/// rows that meet it, only those count whose column `IsSameIdentity` as the text.
+/// The condition that a column of logins or addresses holds the text; `user::ErrUserNotFound` if nobody's can. Which of
+/// the rows that meet it is meant, `FindIdentity` tells.
 Result<brelko::builder::Fragment> UserIdentifiedBy(std::string_view column, std::string_view text, bool ignoreCase);
 
 /// Whether a stored login, address or external id is the asked one, but for the case of its letters. To databases
@@ -36,6 +37,25 @@ bool IsSameIdentity(std::string_view stored, std::string_view asked);
 
 /// The text in lower case, which is still the same identity: no other letter becomes one of ASCII.
 std::string LowerIdentity(std::string_view text);
+
+/// How a stored login or address is written, compared with the asked one.
+enum class Spelling : uint8_t { Same, OtherCaseOfAscii, OtherCase, SomebodyElses };
+Spelling SpellingOf(std::string_view stored, std::string_view asked);
+
+/// The first row whose login or address is the asked one, or is written most like it. Accounts may differ only in the
+/// case of letters, from when the settings or the database told them apart. Beyond ASCII each keeps its own spelling,
+/// and one that is like several of them is nobody's.
+template <class Row, class Field>
+auto FindIdentity(std::vector<Row>& rows, std::string_view asked, Field field) {
+  const auto spelling = [&](const Row& row) { return SpellingOf(row.*field, asked); };
+  const auto nearest = std::ranges::min_element(rows, {}, spelling);
+  if (nearest == rows.end() || spelling(*nearest) < Spelling::OtherCase) {
+    return nearest;
+  }
+  const bool isGuess = std::ranges::any_of(
+      rows, [&](const Row& row) { return spelling(row) == Spelling::OtherCase && row.*field != (*nearest).*field; });
+  return isGuess || spelling(*nearest) == Spelling::SomebodyElses ? rows.end() : nearest;
+}
 
 /// The condition that a user's address, name or login contains a text; none for the empty text.
 brelko::builder::Cond UserContains(const DBSession& session, std::string_view part);

@@ -37,7 +37,8 @@ class Store : public db::DB {
 
   // Accounts. Service accounts are found and changed only where that is said. A look-up that finds nobody fails with
   // `user::ErrUserNotFound`, while an update of nobody succeeds. Where logins ignore case, look-ups and `UpdateUser`
-  // fail with `user::ErrCaseInsensitiveLoginConflict` when several accounts share the login or address.
+  // fail with `user::ErrCaseInsensitiveLoginConflict` when several accounts share the login or address. But those that
+  // differ in the case of letters beyond ASCII are each found by their own spelling.
 
   /// Also finds or creates the organisation and adds the membership. Creates service accounts too.
   virtual Result<user::User> CreateUser(const Context& ctx, const user::CreateUserCommand& command) = 0;

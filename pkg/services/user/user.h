@@ -11,7 +11,8 @@ namespace lumeris::user {
 ///
 /// Service accounts are found and changed only where that is said. A look-up that finds nobody fails with
 /// `ErrUserNotFound`, while an update of nobody succeeds. Where logins ignore case, `GetByID`, `GetByLogin`,
-/// `GetByEmail` and `Update` fail with `ErrCaseInsensitiveLoginConflict` when accounts share the login or address.
+/// `GetByEmail` and `Update` fail with `ErrCaseInsensitiveLoginConflict` when accounts share the login or address. But
+/// those that differ in the case of letters beyond ASCII are each found by their own spelling.
 class Service {
  public:
   virtual ~Service() = default;

@@ -138,6 +138,15 @@ TEST_P(MigratorTest, AnEscapedTextMatchesOnlyItself) {
   }
 }
 
+TEST_P(MigratorTest, ASearchIgnoresTheCaseOfEveryAlphabet) {
+  MUST(NewStart()->Start(false, 0));
+  MUST(engine->NewSession().Exec("INSERT INTO note (title) VALUES ('Ανάλυση Αθήνα')"));
+  const auto dialect = NewDialect(*engine);
+  const std::string query = text::Format("SELECT title FROM note WHERE title %s ?", dialect->LikeStr());
+  EXPECT_THAT(MUST(engine->NewSession().SQL(query, dialect->SearchPattern("%ΑΘΉΝΑ%")).Find<std::string>()), SizeIs(1));
+  EXPECT_THAT(Read("SELECT title FROM note WHERE LOWER(title) = 'ανάλυση αθήνα'"), SizeIs(1));
+}
+
 TEST_P(MigratorTest, AFailureIsUndoneRecordedAndTriedAgain) {
   const auto start = [&] {
     const auto mg = NewStart();

@@ -73,11 +73,13 @@ Result<Fragment> UserCondition(const setting::Cfg& cfg, const models::GetSignedI
                              : UserIdentifiedBy("u.login", query.Login, cfg.CaseInsensitiveLogin);
 }
 
-bool IsAskedFor(const CallerOrTeam& row, const models::GetSignedInUserQuery& query) {
-  if (row.TeamID != 0 || query.UserId > 0) {
-    return row.TeamID == 0;
+/// The rows of teams have neither id nor login nor address.
+auto FindCaller(std::vector<CallerOrTeam>& rows, const models::GetSignedInUserQuery& query) {
+  if (query.UserId > 0) {
+    return std::ranges::find(rows, 0, &CallerOrTeam::TeamID);
   }
-  return query.Login.empty() ? IsSameIdentity(row.Email, query.Email) : IsSameIdentity(row.Login, query.Login);
+  return query.Login.empty() ? FindIdentity(rows, query.Email, &CallerOrTeam::Email)
+                             : FindIdentity(rows, query.Login, &CallerOrTeam::Login);
 }
 
 }  // namespace
@@ -93,7 +95,7 @@ Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const m
         .Find<CallerOrTeam>();
   }));
 
-  const auto found = std::ranges::find_if(rows, [&](const CallerOrTeam& row) { return IsAskedFor(row, query); });
+  const auto found = FindCaller(rows, query);
   if (found == rows.end()) {
     return user::ErrUserNotFound;
   }

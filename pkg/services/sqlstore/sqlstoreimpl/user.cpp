@@ -1,6 +1,7 @@
 #include "pkg/models/user.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/localcache/cache.h"
 #include "base/tasks/clock.h"
@@ -15,14 +16,20 @@ namespace lumeris::sqlstore {
 namespace {
 
 /// Accounts from before logins ignored case may differ in nothing else; it would be a guess which of them is meant.
-Result<> CheckLoginConflict(DBSession& session, const setting::Cfg& cfg, const user::User& account) {
+/// Those that differ in the case of letters beyond ASCII are each found by their own spelling, and go on as they are.
+/// But a change must not make more of them: `before` is the account without it.
+Result<> CheckLoginConflict(DBSession& session, const setting::Cfg& cfg, const user::User& account,
+                            const std::optional<user::User>& before = {}) {
   if (!cfg.CaseInsensitiveLogin) {
     return {};
   }
   session.Where("LOWER(email)=LOWER(?) OR LOWER(login)=LOWER(?)", account.Email, account.Login);
   std::vector<user::User> alike = TRY(session.Find<user::User>());
   std::erase_if(alike, [&](const user::User& other) {
-    return !IsSameIdentity(other.Email, account.Email) && !IsSameIdentity(other.Login, account.Login);
+    return std::ranges::none_of(std::array{&user::User::Email, &user::User::Login}, [&](const auto field) {
+      const bool isTaken = before && (*before).*field != account.*field;
+      return SpellingOf(other.*field, account.*field) <= (isTaken ? Spelling::OtherCase : Spelling::OtherCaseOfAscii);
+    });
   });
   if (alike.size() > 1) {
     return errors::Of(user::ErrCaseInsensitiveLoginConflict{std::move(alike)});
@@ -38,21 +45,32 @@ struct IdentityColumn {
 constexpr IdentityColumn Email{"email", &user::User::Email};
 constexpr IdentityColumn Login{"login", &user::User::Login};
 
-/// The user who has the value in the first of the columns in which anybody has it.
+/// The user who has the value in the first of the columns in which anybody has it. Whose differs in the case of letters
+/// beyond ASCII comes last, so that it keeps nobody from a login that is written just so.
 Result<user::User> FindUser(DBSession& session, const setting::Cfg& cfg, std::string_view value,
                             std::initializer_list<IdentityColumn> columns) {
+  std::optional<user::User> account;
   for (const IdentityColumn& column : columns) {
     const auto equal = TRY(UserIdentifiedBy(column.Name, value, cfg.CaseInsensitiveLogin));
     session.Where(NotServiceAccountFilter(session)).And(equal.Text, equal.Args);
     std::vector<user::User> candidates = TRY(session.Find<user::User>());
-    const auto account = std::ranges::find_if(
-        candidates, [&](const std::string& stored) { return IsSameIdentity(stored, value); }, column.Field);
-    if (account != candidates.end()) {
-      TRY(CheckLoginConflict(session, cfg, *account));
-      return std::move(*account);
+    const auto found = FindIdentity(candidates, value, column.Field);
+    if (found == candidates.end()) {
+      continue;
+    }
+    const bool isNear = SpellingOf((*found).*column.Field, value) < Spelling::OtherCase;
+    if (isNear || !account) {
+      account = std::move(*found);
+    }
+    if (isNear) {
+      break;
     }
   }
-  return user::ErrUserNotFound;
+  if (!account) {
+    return user::ErrUserNotFound;
+  }
+  TRY(CheckLoginConflict(session, cfg, *account));
+  return std::move(*account);
 }
 
 brelko::Session& OrdinaryUser(DBSession& session, int64_t userID) {
@@ -124,8 +142,9 @@ Result<> SQLStore::UpdateUser(const Context& ctx, const models::UpdateUserComman
       .Updated = clock.Now(),
   };
   return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    const auto before = TRY(OrdinaryUser(session, command.UserId).Get<user::User>());
     TRY(OrdinaryUser(session, command.UserId).Update(changes));
-    TRY(CheckLoginConflict(session, cfg, changes));
+    TRY(CheckLoginConflict(session, cfg, changes, before));
     session.PublishAfterCommit(events::UserUpdated{.Timestamp = changes.Updated,
                                                    .Id = command.UserId,
                                                    .Name = changes.Name,

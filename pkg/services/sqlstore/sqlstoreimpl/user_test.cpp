@@ -113,9 +113,11 @@ TEST_P(UserStoreTest, TellsALetterOfAsciiFromItsLookalikes) {
   const int64_t admin = StoredUser(AdminID).ID;
   const int64_t emile = NewUser("Émile");
   const int64_t kim = NewUser("kim");
+  NewUser("jos\uFFFD");
   for (const bool ignoreCase : {false, true}) {
     around.Cfg.CaseInsensitiveLogin = ignoreCase;
-    for (const char* login : {"admİn", "\u212Aim"}) {  // The last begins with the sign for Kelvin.
+    // The second begins with the sign for Kelvin, and the last is in Latin-1.
+    for (const char* login : {"admİn", "\u212Aim", "jos\xE9"}) {
       EXPECT_FAILS(store.GetUserByLogin(ctx, {login}), user::ErrUserNotFound) << login;
       EXPECT_FAILS(store.GetUserByEmail(ctx, {text::Concat(login, "@example.org")}), user::ErrUserNotFound) << login;
       EXPECT_FAILS(store.GetSignedInUser(ctx, {.Login = login}), user::ErrUserNotFound) << login;
@@ -124,10 +126,8 @@ TEST_P(UserStoreTest, TellsALetterOfAsciiFromItsLookalikes) {
     EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"Émile"})).ID, emile);
   }
   EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"KIM"})).ID, kim);
-  if (GetParam() != "sqlite3") {  // Which knows no case beyond ASCII.
-    EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"émile"})).ID, emile);
-    EXPECT_EQ(MUST(store.GetSignedInUser(ctx, {.Login = "émile"})).UserID, emile);
-  }
+  EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"émile"})).ID, emile);
+  EXPECT_EQ(MUST(store.GetSignedInUser(ctx, {.Login = "émile"})).UserID, emile);
 
   // Nor does an account of one's own make another's login ambiguous, or become it.
   if (const auto lookalike = store.CreateUser(ctx, {.Login = "\u212Aim"}); lookalike) {
@@ -145,6 +145,23 @@ TEST_P(UserStoreTest, IgnoresCaseWhenToldTo) {
   EXPECT_EQ(MUST(store.GetUserByEmail(ctx, {"BOB@example.org"})).ID, bob);
   EXPECT_OK(store.UpdateUser(ctx, {.Email = "Rob@Example.org", .Login = "Rob", .UserId = bob}));
   EXPECT_EQ(StoredUser(bob).Login + " " + StoredUser(bob).Email, "rob rob@example.org");
+
+  const int64_t elodie = NewUser("Élodie");
+  EXPECT_EQ(StoredUser(elodie).Login, "élodie");
+  for (const char* login : {"Élodie", "élodie", "ÉLODIE@EXAMPLE.ORG"}) {
+    EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {login})).ID, elodie) << login;
+  }
+}
+
+TEST_P(UserStoreTest, NobodyTakesALoginThatDiffersOnlyInCase) {
+  NewUser("ΕΛΕΝΗ");
+  const int64_t dee = NewUser("dee");
+  around.Cfg.CaseInsensitiveLogin = true;
+  EXPECT_FAILS(store.CreateUser(ctx, {.Login = "ελενη"}), user::ErrUserAlreadyExists);
+  EXPECT_FAILS(store.CreateUser(ctx, {.Email = "Ελενη@example.org", .Login = "x"}), user::ErrUserAlreadyExists);
+  EXPECT_FALSE(store.UpdateUser(ctx, {.Login = "ελενη", .UserId = dee}).Ok());
+  EXPECT_FALSE(store.UpdateUser(ctx, {.Email = "ελενη@example.org", .UserId = dee}).Ok());
+  EXPECT_EQ(StoredUser(dee).Login + " " + StoredUser(dee).Email, "dee dee@example.org");
 }
 
 // MySQL's unique indexes ignore case, so such accounts cannot arise there.
@@ -166,6 +183,39 @@ TEST_P(LoginConflictTest, RefusesAccountsThatDifferOnlyInCase) {
   EXPECT_FAILS(store.GetUserById(ctx, {bob}), user::ErrCaseInsensitive);
   EXPECT_FAILS(store.UpdateUser(ctx, {.Login = "CY", .UserId = dee}), user::ErrCaseInsensitive);
   EXPECT_EQ(StoredUser(dee).Login, "dee");
+}
+
+// SQLite once told them apart also where logins ignored case.
+TEST_P(LoginConflictTest, AccountsThatDifferBeyondAsciiGoOnUnderTheirOwnSpelling) {
+  const std::string logins[] = {"ΕΛΕΝΗ", "ελενη", "Ελένη Ä", "ελένη ä"};
+  std::vector<int64_t> ids;
+  for (const std::string& login : logins) {
+    ids.push_back(NewUser(login));
+  }
+  const int64_t byLogin = NewUser("Έύα@example.org", {.Email = "other"});
+  const int64_t byEmail = NewUser("eva", {.Email = "έύα@example.org"});
+  const int64_t dee = NewUser("dee");
+
+  around.Cfg.CaseInsensitiveLogin = true;
+  for (size_t i = 0; i < ids.size(); i++) {
+    const std::string email = logins[i] + "@EXAMPLE.org";
+    EXPECT_EQ(MUST(store.GetUserById(ctx, {ids[i]})).Login, logins[i]);
+    EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {logins[i]})).ID, ids[i]);
+    EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {email})).ID, ids[i]);
+    EXPECT_EQ(MUST(store.GetUserByEmail(ctx, {email})).ID, ids[i]);
+    EXPECT_EQ(MUST(store.GetSignedInUser(ctx, {.Login = logins[i]})).UserID, ids[i]);
+    EXPECT_EQ(MUST(store.GetSignedInUser(ctx, {.Email = email})).UserID, ids[i]);
+  }
+  EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"Έύα@example.org"})).ID, byLogin);
+  EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"έύα@example.org"})).ID, byEmail);
+
+  // Either could be meant.
+  EXPECT_FAILS(store.GetUserByLogin(ctx, {"ελένη Ä"}), user::ErrUserNotFound);
+  EXPECT_FAILS(store.GetSignedInUser(ctx, {.Login = "ελένη Ä"}), user::ErrUserNotFound);
+
+  // An external login brings its own spelling each time.
+  EXPECT_OK(store.UpdateUser(ctx, {.Name = "Ελένη", .Login = "ΕΛΕΝΗ", .UserId = ids[1]}));
+  EXPECT_FAILS(store.UpdateUser(ctx, {.Login = "Έύα@EXAMPLE.org", .UserId = dee}), user::ErrCaseInsensitive);
 }
 
 TEST_P(UserStoreTest, UpdatesWhatIsGiven) {
