@@ -174,6 +174,8 @@ TEST_P(AdminCommandsTest, ReportUsersInConflict) {
   add("cy", "cy@x");
   add("cy2", "CY@x");
   add("CY", "cy3@x");
+  add("ΕΛΕΝΗ", "eleni@x");
+  add("Ελενη", "eleni2@x");
   Exec(
       "INSERT INTO user_auth (user_id, auth_module, auth_id, created) VALUES (9, 'ldap', '1', '2020-01-01'), "
       "(9, 'oauth', '2', '2020-01-01')");
@@ -181,7 +183,8 @@ TEST_P(AdminCommandsTest, ReportUsersInConflict) {
   const std::string blocks =
       "conflict: ann\n+ id: 9, email: ann@x, login: ann\n- id: 10, email: other@x, login: Ann\n"
       "conflict: bob@x\n+ id: 11, email: bob@x, login: bob\n"
-      "conflict: cy\n+ id: 13, email: cy@x, login: cy\n- id: 15, email: cy3@x, login: CY\n";
+      "conflict: cy\n+ id: 13, email: cy@x, login: cy\n- id: 15, email: cy3@x, login: CY\n"
+      "conflict: ελενη\n+ id: 16, email: eleni@x, login: ΕΛΕΝΗ\n- id: 17, email: eleni2@x, login: Ελενη\n";
   const std::string discarded =
       "\nNote: We discarded some conflicts that have multiple conflicting types involved.\n\n"
       "users discarded with more than one conflict:\nids: 13,14\n\n"

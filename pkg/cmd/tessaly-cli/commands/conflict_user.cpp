@@ -3,6 +3,8 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <unordered_map>
+#include <utility>
 
 #include "base/crypto/random.h"
 #include "base/os/console.h"
@@ -16,23 +18,33 @@
 namespace lumeris::cli::commands {
 namespace {
 
-/// Only users who are in some conflict are compared with all others.
-constexpr std::string_view ConflictingUserEntriesSQL = R"(
-SELECT id, email, login, conflict_email, conflict_login FROM (
-  SELECT DISTINCT u1.id AS id, u1.email AS email, u1.login AS login,
-    CASE WHEN LOWER(u1.email) = LOWER(u2.email) AND u1.email <> u2.email THEN 1 ELSE 0 END AS conflict_email,
-    CASE WHEN LOWER(u1.login) = LOWER(u2.login) AND u1.login <> u2.login THEN 1 ELSE 0 END AS conflict_login
-  FROM {user} u1 INNER JOIN {user} u2
-    ON (LOWER(u1.email) = LOWER(u2.email) AND u1.email <> u2.email)
-    OR (LOWER(u1.login) = LOWER(u2.login) AND u1.login <> u2.login)
-  WHERE {not service account} AND (
-    LOWER(u1.email) IN (SELECT LOWER(email) FROM {user} GROUP BY LOWER(email) HAVING COUNT(DISTINCT email) > 1)
-    OR LOWER(u1.login) IN (SELECT LOWER(login) FROM {user} GROUP BY LOWER(login) HAVING COUNT(DISTINCT login) > 1))
-) conflicts ORDER BY conflict_email, conflict_login, id)";
+struct Account {
+  std::string Id;
+  std::string Email;
+  std::string Login;
+  bool IsServiceAccount = false;
+};
 
-std::string NotServiceAccount(const migrator::Dialect& dialect) {
-  return text::Format("u1.is_service_account = %s", dialect.BooleanStr(false));
-}
+/// The accounts by what their addresses, or logins, are in lower case.
+class Spellings {
+ public:
+  Spellings(const std::vector<Account>& accounts, std::string Account::*field) : field(field) {
+    for (const Account& account : accounts) {
+      byLowerCase[text::ToLower(account.*field)].push_back(&account);
+    }
+  }
+
+  /// Those that collide with the account.
+  std::vector<const Account*> OthersOf(const Account& account) const {
+    std::vector<const Account*> others = byLowerCase.at(text::ToLower(account.*field));
+    std::erase_if(others, [&](const Account* other) { return other->*field == account.*field; });
+    return others;
+  }
+
+ private:
+  std::string Account::*const field;
+  std::unordered_map<std::string, std::vector<const Account*>> byLowerCase;
+};
 
 /// Nothing, after it was told, when there are no conflicts.
 Result<ConflictingUsers> FindConflicts(db::DB& db) {
@@ -65,14 +77,42 @@ Result<std::string> GenerateConflictUsersFile(std::string_view content) {
 
 Result<ConflictingUsers> GetUsersWithConflictingEmailsOrLogins(db::DB& db) {
   const migrator::Dialect& dialect = db.GetDialect();
-  const std::string sql = text::ReplaceAll(text::ReplaceAll(ConflictingUserEntriesSQL, "{user}", dialect.Quote("user")),
-                                           "{not service account}", NotServiceAccount(dialect));
+  const std::string sql =
+      text::Format("SELECT id, email, login, CASE WHEN is_service_account = %s THEN 0 ELSE 1 END FROM %s ORDER BY id",
+                   dialect.BooleanStr(false), dialect.Quote("user"));
   const auto rows =
       TRY(db.FromSession({}, [&](db::DBSession& session) { return session.SQL(sql).QuerySliceString(); }));
-  ConflictingUsers users;
+  std::vector<Account> accounts;
   for (const std::vector<std::string>& row : rows) {
-    users.push_back({row.at(0), row.at(1), row.at(2), row.at(3) == "1", row.at(4) == "1"});
+    accounts.push_back({row.at(0), row.at(1), row.at(2), row.at(3) == "1"});
   }
+
+  // Compared here, as databases differ in what they take for a letter's lower case.
+  const Spellings emails(accounts, &Account::Email);
+  const Spellings logins(accounts, &Account::Login);
+  ConflictingUsers users;
+  for (const Account& account : accounts) {
+    if (account.IsServiceAccount) {
+      continue;
+    }
+    // By the other user: whether the address collides, and whether the login does.
+    std::map<const Account*, std::pair<bool, bool>> collisions;
+    for (const Account* other : emails.OthersOf(account)) {
+      collisions[other].first = true;
+    }
+    for (const Account* other : logins.OthersOf(account)) {
+      collisions[other].second = true;
+    }
+    std::set<std::pair<bool, bool>> kinds;
+    for (const auto& [other, kind] : collisions) {
+      kinds.insert(kind);
+    }
+    for (const auto& [byEmail, byLogin] : kinds) {
+      users.push_back({account.Id, account.Email, account.Login, byEmail, byLogin});
+    }
+  }
+  std::ranges::stable_sort(
+      users, {}, [](const ConflictingUser& user) { return std::pair(user.ConflictEmail, user.ConflictLogin); });
   return users;
 }
 
