@@ -1,6 +1,7 @@
 // The first page of a search through 10,000 dashboards on SQLite, from the user's permissions to the rows as records.
 // With access control it should take under 50 ms; without, at most 1.2 times as long as in the database's own shell.
-// The first 1,000 dashboards, over HTTP with a session's cookie, should take at most 1.3 times as long.
+// The first 1,000 dashboards, over HTTP with a session's cookie, should take at most 1.3 times as long. A look at all
+// titles should take under 2 ms, which is less than the shell's timer can tell.
 
 #include <algorithm>
 #include <cstdio>
@@ -165,11 +166,14 @@ void Measure() {
   const user::SignedInUser reader = console.Identity(account);
   const permissions::AccessControlDashboardPermissionFilter byScopes(reader, PermissionType::View);
   const permissions::DashboardPermissionFilter byRows{roletype::RoleViewer, store.GetDialect(), UserID, OrgID};
+  // The last titles, so that all are looked at.
+  const searchstore::TitleFilter byTitle{store.GetDialect(), "board 99"};
 
   // The sides take turns and the best round of each counts, so that other load on the machine cancels out.
   double accessControl = 1e9;
   double legacy = 1e9;
   double shell = 1e9;
+  double title = 1e9;
   double large = 1e9;
   double largeInShell = 1e9;
   for (int round = 0; round < Rounds; ++round) {
@@ -180,6 +184,7 @@ void Measure() {
     for (int run = 0; run <= RunsEach; ++run) {
       accessControl = std::min(accessControl, MillisecondsInStore(store, byScopes));
       legacy = std::min(legacy, MillisecondsInStore(store, byRows));
+      title = std::min(title, MillisecondsInStore(store, byTitle));
       large = std::min(large, MillisecondsOverHTTP(caller));
     }
   }
@@ -187,6 +192,7 @@ void Measure() {
   std::printf(
       "Search, the same with the legacy filter: ours %.1f ms, sqlite3 shell %.1f ms, ratio %.2f (at most 1.2)\n",
       legacy, shell, legacy / shell);
+  std::printf("Search, by title: %.2f ms (under 2)\n", title);
   std::printf(
       "Search, first 1,000 dashboards over HTTP: ours %.1f ms, sqlite3 shell %.1f ms, ratio %.2f (at most 1.3)\n",
       large, largeInShell, large / largeInShell);
