@@ -86,8 +86,11 @@ Result<> WireSignIn(Graph& graph) {
   graph.SignIn =
       Make<api::SignIn>(graph, {.Cfg = *graph.Cfg, .AuthTokens = *graph.AuthTokens, .Secrets = *graph.Secrets});
   graph.Social = graph.Keep(social::ProvideService(*graph.Cfg, *graph.Clock));
-  graph.OAuthTokens = Make<oauthtoken::OAuthTokenService>(
-      graph, {.Clock = *graph.Clock, .Social = *graph.Social, .AuthInfo = *graph.AuthInfo});
+  graph.OAuthTokens = Make<oauthtoken::OAuthTokenService>(graph, {.Clock = *graph.Clock,
+                                                                  .Social = *graph.Social,
+                                                                  .AuthInfo = *graph.AuthInfo,
+                                                                  .ServerLock = *graph.ServerLock,
+                                                                  .Lifetime = *graph.Lifetime});
   graph.JWT = graph.Keep(TRY(jwt::ProvideService(*graph.Cfg, *graph.RemoteCache, *graph.Clock)));
   graph.ContextHandler = graph.Keep(contexthandler::ContextHandler(
       {.Clock = *graph.Clock, .Tracer = *graph.Tracer, .Features = *graph.Toggles, .Users = *graph.Users},

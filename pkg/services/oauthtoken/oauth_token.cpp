@@ -1,14 +1,25 @@
 #include "pkg/services/oauthtoken/oauth_token.h"
 
-#include "base/tasks/clock.h"
+#include "base/tasks/wait.h"
+#include "pkg/infra/serverlock/serverlock.h"
 #include "pkg/login/social/connector.h"
 #include "pkg/login/social/social.h"
+#include "pkg/registry/lifetime.h"
 #include "pkg/services/datasources/models.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/user/signed_in_user.h"
 
 namespace lumeris::oauthtoken {
 namespace {
+
+constexpr Duration ShutdownGrace = 5s;
+
+/// For what the provider does, and the waiting for another server's turn before it.
+constexpr Duration RefreshTimeout = oauth2::RequestTimeout;
+constexpr Duration StoringTimeout = 30s;
+/// A server whose turn is older has died in it.
+constexpr Duration LongestTurn = RefreshTimeout + StoringTimeout + 10s;
+constexpr Duration TurnPause = 100ms;
 
 oauth2::Token TokenOf(const models::UserAuth& link) {
   return {.AccessToken = link.OAuthAccessToken,
@@ -37,6 +48,13 @@ struct OAuthTokenService::Login {
   http::Client Via;
 };
 
+OAuthTokenService::OAuthTokenService(const Services& services)
+    : services(services), stop(services.Lifetime.GetContext().OnDone([this] { limit.Set(ShutdownGrace); })) {}
+
+OAuthTokenService::~OAuthTokenService() {
+  refreshing.Wait().Ignore();
+}
+
 bool OAuthTokenService::IsOAuthPassThruEnabled(const datasources::DataSource& dataSource) {
   return dataSource.JsonData.Get("oauthPassThru").MustBool();
 }
@@ -55,8 +73,10 @@ std::optional<oauth2::Token> OAuthTokenService::GetCurrentOAuthToken(const Conte
     return std::move(latest->Token);
   }
   logger.Debug("OAuth token has run out", "userId", owner.ID, "username", owner.Login);
-  const Result<std::optional<oauth2::Token>> refreshed = refreshes.DoInGroup(
-      ctx, owner.ID, refreshing, [this, owner](const Context& running) { return Refresh(running.Detached(), owner); });
+  const auto refresh = [this, owner](const Context& running) { return RefreshInTurn(running, owner); };
+  const Result<std::optional<oauth2::Token>> refreshed = latest->Token.RefreshToken.empty()
+                                                             ? oauth2::ErrNoRefreshToken
+                                                             : refreshes.DoInGroup(ctx, owner.ID, refreshing, refresh);
   if (!refreshed && !refreshed.Is(ErrCanceled)) {
     logger.Error("failed to retrieve OAuth access token", "provider", latest->Link.AuthModule, "userId", owner.ID,
                  "username", owner.Login, "error", refreshed.Err());
@@ -105,19 +125,35 @@ std::optional<OAuthTokenService::Login> OAuthTokenService::LatestLogin(const Con
   return Login{*std::move(link), std::move(token), **connector, *std::move(client)};
 }
 
+Result<std::optional<oauth2::Token>> OAuthTokenService::RefreshInTurn(const Context& ctx, const Owner& owner) const {
+  const CancelScope limited = ctx.WithTimeout(RefreshTimeout);
+  const std::string turn = text::Format("refresh OAuth token of user %d", owner.ID);
+  std::optional<oauth2::Token> token;
+  const auto refresh = [&](const Context& running) { token = Refresh(running, owner); };
+  const auto takeTurn = [&] { return services.ServerLock.LockExecuteAndRelease(limited, turn, LongestTurn, refresh); };
+  Result<> done = takeTurn();
+  while (!done && done.Err().As<serverlock::ServerLockExistsError>() != nullptr) {
+    logger.Debug("waiting for another server to refresh the OAuth token", "userId", owner.ID, "username", owner.Login);
+    TRY(tasks::Sleep(limited, TurnPause));
+    done = takeTurn();
+  }
+  TRY(done);
+  return token;
+}
+
 std::optional<oauth2::Token> OAuthTokenService::Refresh(const Context& ctx, const Owner& owner) const {
   const std::optional<Login> latest = LatestLogin(ctx, owner);
   if (!latest) {
     return std::nullopt;
   }
   // Hands back a token that is still good, for another refresh may just have ended.
-  const Result<oauth2::Token> renewed =
-      latest->Provider.Renew(ctx.WithTimeout(oauth2::RequestTimeout), latest->Via, latest->Token);
+  const Result<oauth2::Token> renewed = latest->Provider.Renew(ctx, latest->Via, latest->Token);
+  const CancelScope storing = ctx.Detached().WithTimeout(StoringTimeout);
   if (renewed) {
     if (TokensEq(*renewed, latest->Token)) {
       return *renewed;
     }
-    const Result<bool> stored = services.AuthInfo.ReplaceToken(ctx, latest->Link, *renewed);
+    const Result<bool> stored = services.AuthInfo.ReplaceToken(storing, latest->Link, *renewed);
     if (!stored.Ok()) {
       logger.Error("failed to update auth info during token refresh", "userId", owner.ID, "username", owner.Login,
                    "error", stored.Err());
@@ -131,7 +167,7 @@ std::optional<oauth2::Token> OAuthTokenService::Refresh(const Context& ctx, cons
 
   // Another server may have been quicker, or the user has signed in anew.
   if (renewed || renewed.Err().As<oauth2::Refusal>() != nullptr) {
-    const std::optional<Login> newer = LatestLogin(ctx, owner);
+    const std::optional<Login> newer = LatestLogin(storing, owner);
     if (newer && newer->Token.IsValidAt(services.Clock.Now())) {
       return newer->Token;
     }

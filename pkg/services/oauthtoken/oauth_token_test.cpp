@@ -1,10 +1,13 @@
 #include "pkg/services/oauthtoken/oauth_token.h"
 
+#include <atomic>
+
 #include "base/json/reader.h"
 #include "base/oauth2/testkit/token_service.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/login/social/social.h"
 #include "pkg/login/social/testkit/openid_provider.h"
+#include "pkg/registry/lifetime.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/testkit/secrecy.h"
 #include "pkg/services/datasources/models.h"
@@ -119,9 +122,22 @@ class RotatingTokenTest : public testing::TestWithParam<std::string_view> {
   }
 
   std::string AccessToken(int64_t userID, const Context& ctx = {}) const {
+    return AccessToken(*graph.OAuthTokens, userID, ctx);
+  }
+
+  static std::string AccessToken(const OAuthTokenService& server, int64_t userID, const Context& ctx = {}) {
     user::SignedInUser user;
     user.UserID = userID;
-    return graph.OAuthTokens->GetCurrentOAuthToken(ctx, &user).value_or(oauth2::Token()).AccessToken;
+    return server.GetCurrentOAuthToken(ctx, &user).value_or(oauth2::Token()).AccessToken;
+  }
+
+  /// As a second server of the installation has it.
+  std::unique_ptr<OAuthTokenService> OfAnotherServer(const registry::Lifetime& lifetime) const {
+    return std::make_unique<OAuthTokenService>(OAuthTokenService::Services{.Clock = console.Clock,
+                                                                           .Social = *graph.Social,
+                                                                           .AuthInfo = *graph.AuthInfo,
+                                                                           .ServerLock = *graph.ServerLock,
+                                                                           .Lifetime = lifetime});
   }
 
   static constexpr const char* Module = "oauth_generic_oauth";
@@ -193,6 +209,65 @@ TEST_P(RotatingTokenTest, AllPanelsShareOneRefreshThatOutlivesThem) {
   console.Clock.Advance(1h);
   EXPECT_EQ(AccessToken(ann), "for ann+");
   EXPECT_EQ(provider.Requests().size(), 3);
+}
+
+TEST_P(RotatingTokenTest, ServersTakeTurns) {
+  constexpr const char* Waiting = "waiting for another server to refresh the OAuth token";
+  const int64_t ann = NewLogin("ann");
+  const auto second = OfAnotherServer(*graph.Lifetime);
+  tasks::Group panel;
+  beforeAnswer = [&](const std::string&) {
+    if (provider.Requests().size() == 1) {
+      panel.Start([&](const Context&) -> Result<> {
+        EXPECT_EQ(AccessToken(*second, ann), "for ann");
+        return {};
+      });
+      while (provider.Requests().size() == 1 && log.Find(Waiting).empty()) {
+        std::this_thread::yield();
+      }
+    }
+  };
+  EXPECT_EQ(AccessToken(ann), "for ann");
+  MUST(panel.Wait());
+  console.Clock.Advance(1h);
+  EXPECT_EQ(AccessToken(ann), "for ann+") << "the provider has revoked nothing";
+}
+
+TEST_P(RotatingTokenTest, AStopWaitsForAProviderAWhile) {
+  for (const bool hangs : {false, true}) {
+    const int64_t user = NewLogin(hangs ? "eve" : "ann");
+    tasks::Signal asked;
+    tasks::Signal mayAnswer;
+    beforeAnswer = [&](const std::string&) {
+      asked.Set();
+      MUST(mayAnswer.Wait({}));
+    };
+    registry::Lifetime lifetime;
+    const CancelScope running = Context().WithCancel();
+    MUST(lifetime.Run(running));
+    const auto server = OfAnotherServer(lifetime);
+    std::atomic<bool> answered = false;
+    tasks::Group panel;
+    panel.Start([&](const Context& ctx) -> Result<> {
+      EXPECT_EQ(AccessToken(*server, user, ctx), hangs ? "" : "for ann");
+      answered = true;
+      return {};
+    });
+    MUST(asked.Wait({}));
+    running.Cancel();
+    console.Clock.Advance(4s);
+    if (!hangs) {
+      mayAnswer.Set();
+    }
+    while (hangs && !answered) {
+      console.Clock.Advance(1s);
+      std::this_thread::yield();
+    }
+    MUST(panel.Wait());
+    mayAnswer.Set();
+  }
+  EXPECT_THAT(log.Find("failed to retrieve OAuth access token").at(0).at("error"),
+              testing::HasSubstr(ErrCanceled.Text));
 }
 
 TEST_P(RotatingTokenTest, WhatIsStoredMeanwhileStays) {
