@@ -276,11 +276,15 @@ response::OrAnswer<bool> SignUpAPI::ApplyPendingInvites(const Context& ctx, cons
              response::For(error, "Failed to query database for invites"));
   // MySQL takes "ann@exámple.org" for "ann@example.org", which may be somebody else's.
   std::erase_if(invites, [&](const models::TempUserDTO& invite) { return invite.Email != email; });
+  // One that fails costs no other membership: who has an account can't accept an invitation any more.
+  response::OrAnswer<bool> joined = !invites.empty();
   for (const models::TempUserDTO& invite : invites) {
     const auto join = [&](const Context& inside) { return ApplyUserInvite(inside, user, invite); };
-    TRY_OR(services.DB.InTransaction(ctx, join), AnswerTo(error, UpdateFailed, {InviteNotFound}));
+    if (const Result<> applied = services.DB.InTransaction(ctx, join); !applied && joined.Ok()) {
+      joined = AnswerTo(applied.Err(), UpdateFailed, {InviteNotFound});
+    }
   }
-  return !invites.empty();
+  return joined;
 }
 
 Result<> SignUpAPI::ApplyUserInvite(const Context& inside, const user::User& user,

@@ -164,13 +164,20 @@ TEST_P(AccountsByMail, OnlyAMembershipUsesUpAnInvitation) {
   exec("UPDATE org_user SET role = 'Viewer' WHERE role = 'Editor'");
   EXPECT_THAT(console.Stranger().Post("/api/user/invite/complete", form), Answered(200));
 
+  const int64_t shop = console.NewOrg("Shop");
+  ASSERT_THAT(admin.Post(text::Format("/api/user/using/%d", shop)), Answered(200));
   invite("bob@example.org");
+  console.Clock.Advance(1s);
+  ASSERT_THAT(admin.Post(text::Format("/api/user/using/%d", lab)), Answered(200));
+  invite("bob@example.org");  // The newest is taken up first.
   Caller bob = console.Stranger();
   bob.Post("/api/user/signup", R"({"email":"bob@example.org"})");
   const std::string code = NextLink("bob@example.org", "signup/?email=bob%40example.org&code=");
   EXPECT_THAT(bob.Post("/api/user/signup/step2", text::Format(R"({"email":"bob@example.org","code":"%s"})", code)),
               Answered(500, failed));
   EXPECT_THAT(admin.Get("/api/org/invites"), Answered(200, R"([{"email":"bob@example.org"}])"));
+  ASSERT_THAT(admin.Post(text::Format("/api/user/using/%d", shop)), Answered(200));
+  EXPECT_THAT(admin.Get("/api/org/users?query=bob"), Answered(200, R"([{"role":"Editor"}])"));
 }
 
 TEST_P(AccountsByMail, ABrowserThatLeavesHalfWayLosesNoMembership) {
