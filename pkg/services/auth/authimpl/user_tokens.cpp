@@ -1,5 +1,7 @@
 #include "pkg/services/auth/authimpl/user_tokens.h"
 
+#include <algorithm>
+
 #include "base/crypto/hash.h"
 #include "base/tasks/ticker.h"
 #include "base/text/strings.h"
@@ -25,9 +27,9 @@ constexpr size_t UserAgentColumnWidth = 255;
 
 /// A token that the browser has not presented for this long has probably not reached it.
 constexpr Duration UrgentRotateAge = 1min;
-/// Requests that set out with one token rotate it once, provided that they end within this time of each other.
-constexpr Duration RotationGrace = 30s;
 constexpr Duration CacheLifetime = 15s;
+/// Sessions that are due for a new token so soon are not cached.
+constexpr Duration RotationGrace = 30s;
 constexpr Duration CleanupTick = 1h;
 constexpr Duration CleanupInterval = 12h;
 
@@ -38,6 +40,9 @@ constexpr std::string_view LookupSQL =
     "SELECT id, user_id, auth_token, prev_auth_token, user_agent, client_ip, auth_token_seen, seen_at, rotated_at, "
     "created_at, updated_at, revoked_at FROM user_auth_token WHERE (auth_token = ? OR prev_auth_token = ?) LIMIT 1";
 
+/// Requests that set out with one token renew it once, however far apart they end: only the last two tokens are known,
+/// and the browser may already be using the new one.
+///
 /// MySQL assigns from left to right, each with the new values of those before: prev_auth_token has to come before the
 /// two columns that it reads.
 constexpr std::string_view RotateSQL = R"(UPDATE user_auth_token SET
@@ -48,7 +53,7 @@ constexpr std::string_view RotateSQL = R"(UPDATE user_auth_token SET
   auth_token = ?,
   auth_token_seen = ?,
   rotated_at = ?
-  WHERE id = ? AND (auth_token_seen = ? OR rotated_at < ?))";
+  WHERE id = ? AND rotated_at = ?)";
 
 brelko::Session& Tokens(db::DBSession& session) {
   return session.Table(Table).Omit("unhashed_token");
@@ -78,7 +83,8 @@ std::string UserAuthTokenService::HashToken(std::string_view unhashedToken) cons
 }
 
 Duration UserAuthTokenService::RotationInterval() const {
-  return SpanOf(services.Cfg.TokenRotationIntervalMinutes, 1min);
+  // A session without use is known by a token that was not renewed, so one in use must get there well before its end.
+  return std::min(SpanOf(services.Cfg.TokenRotationIntervalMinutes, 1min), services.Cfg.LoginMaxInactiveLifetime / 4);
 }
 
 Result<UserToken> UserAuthTokenService::CreateToken(const Context& ctx, const user::User& user,
@@ -205,7 +211,7 @@ Result<bool> UserAuthTokenService::TryRotateToken(const Context& ctx, UserToken&
   const int64_t rows = TRY(services.DB.FromTransaction(ctx, [&](db::DBSession& session) {
     return RowsAffected(session, RotateSQL, StorableUserAgent(userAgent), AddressText(clientIP),
                         dialect.BooleanStr(true), HashToken(unhashed), dialect.BooleanStr(false), now.Unix(), token.Id,
-                        dialect.BooleanStr(true), (now - RotationGrace).Unix());
+                        token.RotatedAt);
   }));
   ctxLogger.Debug("auth token rotated", "affected", rows, "auth_token_id", token.Id, "userId", token.UserId);
   if (rows > 0) {

@@ -11,6 +11,7 @@
 #include "pkg/models/user_token_service.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/user/model.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::auth {
 namespace {
@@ -87,6 +88,58 @@ TEST_P(UserTokensTest, RotatesWhenDueAndForgetsTheTokenBeforeTheLast) {
   console.Clock.Advance(10min + 1s);
   EXPECT_NE(Visit(second), "");
   EXPECT_FAILS(tokens.LookupToken(ctx, first), ErrUserTokenNotFound);
+}
+
+TEST_P(UserTokensTest, ASessionInUseOutlastsAShortLimit) {
+  setting::Cfg& cfg = *console.Services().Cfg;
+  const struct {
+    Duration limit;
+    Duration step;
+    Duration renewedAfter;
+  } cases[] = {
+      {90s, 10s, 30s},
+      {15min, 75s, 225s + 75s},
+      {40min, 10min, 20min},
+      {7 * 24h, 10min, 20min},
+  };
+  for (const auto& [limit, step, renewedAfter] : cases) {
+    SCOPED_TRACE(FormatDuration(limit));
+    cfg.LoginMaxInactiveLifetime = limit;
+    std::string cookie = Open().UnhashedToken;
+    for (Duration used{}; used < 2 * limit && used < 24h; used += renewedAfter) {
+      for (Duration age = step; age < renewedAfter; age += step) {
+        console.Clock.Advance(step);
+        ASSERT_EQ(Visit(cookie), "") << FormatDuration(used + age);
+      }
+      console.Clock.Advance(step);
+      cookie = Visit(cookie);
+      ASSERT_NE(cookie, "");
+    }
+    // However late in a token's time it was, the last use leaves three quarters of the limit.
+    console.Clock.Advance(limit * 3 / 4);
+    EXPECT_OK(tokens.LookupToken(ctx, cookie));
+    console.Clock.Advance(limit / 4);
+    EXPECT_FAILS(tokens.LookupToken(ctx, cookie), models::ErrInvalidSessionToken);
+  }
+}
+
+TEST_P(UserTokensTest, SlowRequestsThatSetOutWithOneTokenRenewItOnce) {
+  std::string cookie = Open().UnhashedToken;
+  console.Clock.Advance(11min);
+  std::vector<UserToken> slow;
+  for (int panel = 0; panel < 3; ++panel) {
+    slow.push_back(MUST(tokens.LookupToken(ctx, cookie)));
+  }
+  std::vector<std::string> answers;
+  for (UserToken& token : slow) {
+    if (MUST(tokens.TryRotateToken(ctx, token, std::nullopt, ""))) {
+      answers.push_back(token.UnhashedToken);
+    }
+    // The browser goes on with the newest token before the next panel has its answer.
+    EXPECT_OK(tokens.LookupToken(ctx, answers.back()));
+  }
+  EXPECT_THAT(answers, testing::SizeIs(1));
+  EXPECT_OK(tokens.LookupToken(ctx, answers.front())) << "a request that was long on its way";
 }
 
 TEST_P(UserTokensTest, ABrowserThatMissesItsNewTokenKeepsTheOldAndGetsAnother) {
@@ -244,11 +297,14 @@ TEST_P(CachedUserTokensTest, KeepsASessionFifteenSecondsWithoutItsToken) {
 }
 
 TEST_P(CachedUserTokensTest, KeepsNoneThatIsAboutToBeRotated) {
-  const UserToken made = Open();
-  console.Clock.Advance(10min - 30s);
-  MUST(tokens.LookupToken(ctx, made.UnhashedToken));
-  MUST(tokens.RevokeToken(ctx, made, /*soft=*/false));
-  EXPECT_FAILS(tokens.LookupToken(ctx, made.UnhashedToken), ErrUserTokenNotFound);
+  for (const auto& [limit, renewedAfter] : {std::pair<Duration, Duration>(7 * 24h, 10min), {16min, 4min}}) {
+    console.Services().Cfg->LoginMaxInactiveLifetime = limit;
+    const UserToken made = Open();
+    console.Clock.Advance(renewedAfter - 30s);
+    MUST(tokens.LookupToken(ctx, made.UnhashedToken));
+    MUST(tokens.RevokeToken(ctx, made, /*soft=*/false));
+    EXPECT_FAILS(tokens.LookupToken(ctx, made.UnhashedToken), ErrUserTokenNotFound);
+  }
 }
 
 class SessionsInRedisTest : public testing::TestWithParam<std::string_view> {
