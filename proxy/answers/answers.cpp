@@ -34,4 +34,10 @@ void ErrorResponse(const linelog::LineWriter& log, http::ResponseWriter& writer,
   LogHttp(log, status, request);
 }
 
+void AbortIfGone(const Context& request) {
+  if (request.IsDone()) {
+    http::Abort();
+  }
+}
+
 }  // namespace lumeris::answers

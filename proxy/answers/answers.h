@@ -16,4 +16,8 @@ void LogHttp(const linelog::LineWriter& log, int status, const http::Request& re
 void ErrorResponse(const linelog::LineWriter& log, http::ResponseWriter& writer, const http::Request& request,
                    int status, const Error& error);
 
+/// Comes before a failure of a request's work is told. When the browser has left, that says nothing about its session
+/// or the other servers: the request ends without an answer or a line in the log.
+void AbortIfGone(const Context& request);
+
 }  // namespace lumeris::answers

@@ -6,6 +6,7 @@
 #include "base/http/testkit/test_server.h"
 #include "base/http/transport.h"
 #include "base/tasks/signal.h"
+#include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "base/websocket/dial.h"
@@ -75,8 +76,20 @@ class Suite {
 
   tasks::Signal FirstPieceWasRead;
 
+  /// A request that is answered only when nobody waits any more.
+  struct SilentCall {
+    tasks::Signal Began;
+    tasks::Signal Ended;
+  };
+  std::map<std::string, SilentCall, std::less<>> SilentCalls;
+
  private:
   void Serve(http::ResponseWriter& writer, http::Request& request) {
+    if (const auto silent = SilentCalls.find(request.URL.Path); silent != SilentCalls.end()) {
+      silent->second.Began.Set();
+      const Error whenTheProxyLeaves = tasks::WaitForEnd(request.Context);
+      return silent->second.Ended.Set();
+    }
     constexpr std::string_view Inventory = "/internal/inventory/v1/ardentixs/";
     if (request.URL.Path.starts_with(Inventory)) {
       return ServeInventory(writer, request.URL.Path.substr(Inventory.size()));
@@ -194,6 +207,26 @@ TEST_F(SignedInTest, BodiesStreamAndWebSocketsPass) {
   const auto connection = MUST(websocket::Dial({}, *withCookies, socket, 100));
   MUST(connection->Write({}, websocket::Opcode::Text, "hello"));
   EXPECT_EQ(MUST(connection->Read({})).Data, "echo of hello");
+}
+
+TEST_F(SignedInTest, ABrowserThatLeavesIsNoFailure) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"/v1/ardentix/silent/", "/internal/inventory/v1/ardentixs/silent"},
+      {"/v1/inventory/x/silent", "/inventory/v1/silent"},
+  };
+  for (const auto& [target, asked] : cases) {
+    suite.SilentCalls[asked];
+  }
+  for (const auto& [target, asked] : cases) {
+    http::testkit::RawClient browser(text::TrimPrefix(proxy.Service.URL(), "http://"));
+    browser.Send(text::Format("GET %s HTTP/1.1\r\nHost: a\r\nCookie: %s\r\n\r\n", target, proxy.Cookies));
+    MUST(suite.SilentCalls[asked].Began.Wait({}));
+    browser.Conn().Close();
+    MUST(suite.SilentCalls[asked].Ended.Wait({}));
+  }
+  proxy.Open("/none");
+  EXPECT_THAT(proxy.Service.Process.AwaitOutput("GET /none\n"),
+              testing::Not(testing::AnyOf(HasSubstr("cancel"), HasSubstr("silent"))));
 }
 
 TEST(ProxyProgram, LetsGoOfASilentSignOnServerWhenTheBrowserLeaves) {

@@ -45,6 +45,7 @@ void Forward(http::ResponseWriter& writer, const http::Request& request, const u
       },
       .ErrorHandler =
           [&](http::ResponseWriter& writer, const http::Request& outgoing, const Error& error) {
+            answers::AbortIfGone(request.Context);
             answers::ErrorResponse(log, writer, outgoing, http::StatusInternalServerError, error);
           },
       .ErrorLog = [](std::string_view) {},
@@ -78,6 +79,7 @@ restserver::Router NewRouter(oidc::SignIn& signIn, const resolver::Resolver& res
     const Result<resolver::APIAccessInfo> access =
         resolver.ResolveAPI(request.Context, variables[0], variables[1], *accessToken);
     if (!access) {
+      answers::AbortIfGone(request.Context);
       log.Write(linelog::Level::Error, access.Err().Text());
       return answers::ErrorResponse(log, writer, request, StatusOf(access.Err()), access.Err());
     }

@@ -48,13 +48,6 @@ Result<std::string> GetSessionId(const http::Request& request) {
   return std::string(*id);
 }
 
-/// That the browser has left says nothing about its session.
-void AbortIfGone(const http::Request& request) {
-  if (request.Context.IsDone()) {
-    http::Abort();
-  }
-}
-
 }  // namespace
 
 SignIn::SignIn(Settings settings, http::Sender transport, const linelog::LineWriter& log, tasks::Clock& clock)
@@ -72,7 +65,6 @@ std::optional<std::string> SignIn::Authenticate(http::ResponseWriter& writer, co
   }
   EntryPtr current = entry;
   if (const Result<> verified = VerifyAccessToken(request.Context, *entry); !verified) {
-    AbortIfGone(request);
     if (verified.Err().As<answers::DefinedError>()->ID != ErrorID::AccessTokenVerifyError) {
       log.Write(Level::Error, verified.Err().Text());
       sessions.Remove(entry);
@@ -81,7 +73,7 @@ std::optional<std::string> SignIn::Authenticate(http::ResponseWriter& writer, co
     }
     const Result<EntryPtr> renewed = Renew(request.Context, entry);
     if (!renewed) {
-      AbortIfGone(request);
+      answers::AbortIfGone(request.Context);
       log.Print(Level::Error, "Failed to refresh access token: %s", renewed.Err());
       RedirectLoginUrl(writer, request);
       return std::nullopt;
@@ -132,6 +124,7 @@ Result<> SignIn::Callback(http::ResponseWriter& writer, const http::Request& req
   }
   Result<oauth2::Token> token = ClientFor(entry->RedirectURL).Exchange(request.Context, client, query.Get("code"));
   if (!token) {
+    answers::AbortIfGone(request.Context);
     log.Print(Level::Error, "Exchange function failed: %s", token.Err());
     return answers::Get(ErrorID::AccessTokenFetchError, {token.Err()});
   }
@@ -167,7 +160,8 @@ oauth2::Client SignIn::ClientFor(std::string redirectURL) const {
 }
 
 Result<> SignIn::VerifyAccessToken(const Context& ctx, const LumerisEntry& entry) const {
-  const auto failWith = [this](ErrorID id, std::string_view line, std::string_view reason) {
+  const auto failWith = [&](ErrorID id, std::string_view line, std::string_view reason) {
+    answers::AbortIfGone(ctx);
     log.Write(Level::Error, text::Concat(line, reason));
     return answers::Get(id, {reason});
   };

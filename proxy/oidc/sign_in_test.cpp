@@ -58,9 +58,9 @@ class Visitor {
   }
 
   /// The same for the way back from the provider. An error is its text.
-  std::string ComeBack(std::string_view target) {
+  std::string ComeBack(std::string_view target, const Context& ctx = {}) {
     Recorder writer;
-    const Result<> outcome = signIn.Callback(writer, Request(target));
+    const Result<> outcome = signIn.Callback(writer, Request(target, ctx));
     return outcome ? Seen(writer) : std::string(outcome.Err().Text());
   }
 
@@ -244,10 +244,14 @@ TEST(SignIn, ARenewalOutlivesTheBrowsersRequest) {
   EXPECT_EQ(provider.Renewals, 1);
 }
 
-TEST(SignIn, ABrowserThatLeavesEarlySpoilsNoLaterRenewal) {
+TEST(SignIn, ABrowserThatLeavesEarlySpoilsNothingAndIsNoFailure) {
   ScriptedProvider provider;
   Visitor ann(provider.GetSettings());
-  ASSERT_THAT(ann.ComeBack(provider.Grant(ann.Begin(), ann.clock.Now() + 1min)), StartsWith("307 "));
+  const std::string back = provider.Grant(ann.Begin(), ann.clock.Now() + 1min);
+  const CancelScope gone = Context().WithCancel();
+  gone.Cancel();
+  EXPECT_THROW(ann.ComeBack(back, gone), errors::HardFailure);
+  ASSERT_THAT(ann.ComeBack(back), StartsWith("307 "));
   provider.HoldsKeysBack = true;
   const CancelScope leaving = Context().WithCancel();
   tasks::Group requests;
@@ -258,6 +262,7 @@ TEST(SignIn, ABrowserThatLeavesEarlySpoilsNoLaterRenewal) {
   MUST(provider.KeysWereAskedFor.Wait(Context().WithTimeout(1min)));
   leaving.Cancel();
   MUST(requests.Wait());
+  EXPECT_THAT(ann.written.Text, testing::Not(HasSubstr("[ERROR]")));
 
   provider.HoldsKeysBack = false;
   provider.RenewalMayEnd.Set();
