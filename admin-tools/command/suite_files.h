@@ -48,7 +48,8 @@ Result<> CheckChanges(const std::vector<FileChange>& changes);
 /// Changes the file at once and whole, and then restores its security label.
 Result<> MakeChange(const Tool& tool, const FileChange& change);
 
-/// How long the console lets people be idle. Where nothing is set, this is in force.
+/// How long the console lets people be idle. While its file says nothing, the sign-on server is told the defaults; the
+/// console then has limits of its own.
 struct TimeoutConfig {
   Duration IdleTimeout = 20min;
   bool AutoRefresh = true;

@@ -75,9 +75,7 @@ Result<> SycnConfigWithVtr(const Tool& tool, const Invocation&) {
     tool.Log.PutErrLog("TZRM61060-E Failed to persist idle timeout configuration. error : %s.", saved.Err());
     return saved;
   }
-  if (current.value_or(TimeoutConfig()) != *latest) {
-    TRY(LumerisGuiServiceController(tool).RestartIfStarted());
-  }
+  TRY(LumerisGuiServiceController(tool).RestartIfStarted());
   tool.Log.PutInfoLog("TZRM61059-I The idle timeout configuration has been updated.");
   return {};
 }

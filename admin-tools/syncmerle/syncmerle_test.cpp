@@ -41,7 +41,7 @@ TEST_F(SyncTool, TakesOverWhatTheServerSays) {
     bool Restarts;
     std::string_view Message;
   } cases[] = {
-      {"", R"({"idleTimeout":1200,"autoRefreshWithoutTimeout":true})", Conf("1200s", "true"), false, Written},
+      {"", R"({"idleTimeout":1200,"autoRefreshWithoutTimeout":true})", Conf("1200s", "true"), true, Written},
       {"", R"({"idleTimeout":3600})", Conf("3600s", "false"), true,
        "TZRM61058-I The idle timeout configuration will be updated. Idle Timeout:1h0m0s, Auto Refresh:false.\n"},
       {Conf("20m", "True"), R"({"idleTimeout":1200,"autoRefreshWithoutTimeout":true})", Conf("20m", "True"), false,
