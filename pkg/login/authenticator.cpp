@@ -103,7 +103,9 @@ Authenticator::Verdict Authenticator::CheckPassword(const Context& ctx, const mo
     return {.Outcome = {.User = std::move(stored)}, .IsFailedTry = true};
   }
   const std::string module(models::AuthModuleLDAP);
-  const Result<models::ExternalUserInfo> external = services.Directory.Login(ctx, query);
+  // It is asked to the end, or whoever hangs up in time could guess at stored passwords without being counted, and five
+  // pages that are left early would block a name with the right password.
+  const Result<models::ExternalUserInfo> external = services.Directory.Login(ctx.Detached(), query);
   if (!external) {
     const bool staysDisabled = stored.Is(ErrUserDisabled) && external.Is(ldap::ErrInvalidUsernameOrPassword);
     return {{module, staysDisabled ? stored.Err() : external.Err()}, true};

@@ -23,10 +23,11 @@ class FakeDirectory final : public Directory {
   std::function<void()> Meanwhile;
 
  private:
-  Result<models::ExternalUserInfo> Login(const Context&, const models::LoginUserQuery& query) override {
+  Result<models::ExternalUserInfo> Login(const Context& ctx, const models::LoginUserQuery& query) override {
     if (const auto meanwhile = std::exchange(Meanwhile, nullptr)) {
       meanwhile();
     }
+    TRY(ctx.Check());
     if (query.Password != "listed") {
       return query.Password == "while down" ? Error(ErrUnreachable) : Error(ldap::ErrInvalidUsernameOrPassword);
     }
@@ -158,6 +159,25 @@ TEST_P(AuthenticatorTest, TheRightOneAmongManyGuessesAtOnceIsRefusedToo) {
     EXPECT_EQ(right.User.Is(ErrTooManyLoginAttempts), others == 5);
     console.Clock.Advance(6min);
   }
+}
+
+TEST_P(AuthenticatorTest, WhoHangsUpWhileTheDirectoryIsAskedIsJudgedByThePassword) {
+  cfg.LDAPEnabled = true;
+  const auto hangUp = [&](const std::string& password) {
+    const CancelScope connection = ctx.WithCancel();
+    directory.Meanwhile = [&] { connection.Cancel(); };
+    return authenticator.AuthenticateUser(connection, {.Username = "ann", .Password = password}).User;
+  };
+  for (int page = 0; page < 6; ++page) {
+    hangUp("listed").Status().Ignore();
+  }
+  EXPECT_OK(Try("ann", "listed").User);
+
+  // Their author has seen how long it took, which tells whether the stored password was right.
+  for (int guess = 0; guess < 5; ++guess) {
+    EXPECT_FAILS(hangUp("wrong"), ErrInvalidCredentials);
+  }
+  EXPECT_FAILS(Try("ann", "listed").User, ErrTooManyLoginAttempts);
 }
 
 TEST_P(AuthenticatorTest, TheSpellingsOfOneAccountShareTheirTries) {

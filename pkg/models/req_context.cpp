@@ -4,12 +4,29 @@
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/setting/process.h"
+#include "pkg/util/proxyutil/reverse_proxy.h"
 #include "pkg/web/error_body.h"
 
 namespace lumeris::models {
 
+bool ReqContext::HasClientLeft(const Error& error) const {
+  return error.Is(ErrCanceled) && Ctx().Check().Is(ErrCanceled);
+}
+
+bool ReqContext::AnswerIfClientLeft(const Error& error) const {
+  if (!HasClientLeft(error)) {
+    return false;
+  }
+  Logger.Debug("Request cancelled by client", "error", error);
+  Resp().WriteHeader(proxyutil::StatusClientClosedRequest);
+  return true;
+}
+
 void ReqContext::Handle(const setting::Cfg& cfg, int status, std::string_view title,
                         const std::optional<Error>& error) const {
+  if (error && AnswerIfClientLeft(*error)) {
+    return;
+  }
   if (error) {
     Logger.Error(title, "error", *error);
   }
@@ -23,6 +40,9 @@ void ReqContext::Handle(const setting::Cfg& cfg, int status, std::string_view ti
 }
 
 void ReqContext::JsonApiErr(int status, std::string_view message, const std::optional<Error>& error) const {
+  if (error && AnswerIfClientLeft(*error)) {
+    return;
+  }
   json::Value body = web::ErrorBody(status, message, error);
   if (error) {
     const std::string traceID = tracing::TraceIDFromContext(Ctx(), /*sampledOnly=*/false);

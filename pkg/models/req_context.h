@@ -33,6 +33,14 @@ class ReqContext : public web::Context, public user::SignedInUser {
   user::SignedInUser& User() { return *this; }
   const user::SignedInUser& User() const { return *this; }
 
+  /// Whether an operation failed only because the client has left. Whoever leaves a page cancels its requests, which is
+  /// nobody's failure: it is told at debug level, if at all.
+  bool HasClientLeft(const Error& error) const;
+
+  /// If it is so, answers with 499 and without a body. `Handle`, `JsonApiErr` and the responses of handlers do this
+  /// first.
+  bool AnswerIfClientLeft(const Error& error) const;
+
   /// Answers with the HTML error page. An error is logged, and outside production also shown.
   void Handle(const setting::Cfg& cfg, int status, std::string_view title,
               const std::optional<Error>& error = {}) const;

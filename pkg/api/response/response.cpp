@@ -3,7 +3,6 @@
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/models/req_context.h"
 #include "pkg/util/errutil/errutil.h"
-#include "pkg/util/proxyutil/reverse_proxy.h"
 #include "pkg/web/error_body.h"
 
 namespace lumeris::response {
@@ -64,10 +63,7 @@ Result<> NormalResponse::Write(std::string_view data) {
 }
 
 void NormalResponse::WriteTo(models::ReqContext& context) const {
-  if (error && error->Is(ErrCanceled) && context.Ctx().IsDone()) {
-    // Whoever leaves a page cancels its queries, which is nobody's failure.
-    context.Logger.Debug("Request cancelled by client", "error", *error);
-    context.Resp().WriteHeader(proxyutil::StatusClientClosedRequest);
+  if (error && context.AnswerIfClientLeft(*error)) {
     return;
   }
   std::string tracedBody;

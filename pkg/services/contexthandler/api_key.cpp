@@ -96,6 +96,9 @@ void APIKeyMethod::SignInAsServiceAccount(models::ReqContext& c, int64_t service
   Result<user::SignedInUser> account =
       services.Users.GetSignedInUserWithCacheCtx(c.Ctx(), {.UserId = serviceAccountID, .OrgId = orgID});
   if (!account) {
+    if (c.AnswerIfClientLeft(account.Err())) {
+      return;
+    }
     c.Logger.Error("Failed to link API key to service account in", "id", serviceAccountID, "org", orgID, "err",
                    account.Err());
     c.JsonApiErr(http::StatusInternalServerError, "Unable to link API key to service account", account.Err());

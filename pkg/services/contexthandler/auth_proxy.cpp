@@ -67,7 +67,7 @@ Result<int64_t> AuthProxyMethod::LogUserIn(const models::ReqContext& c, Cache ca
   const bool ignoreCache = cache == Cache::Ignore;
   logger.Debug("Trying to log user in", "username", RawUsername(c), "ignoreCache", ignoreCache);
   Result<int64_t> id = services.AuthProxy.Login(c, cache);
-  if (!id.Ok()) {
+  if (!id.Ok() && !c.HasClientLeft(id.Err())) {
     logger.Error(IsOfCache(id.Err()) ? "Failed to store user in cache" : "Failed to login", "username", RawUsername(c),
                  "message", id.Err().Text(), "error", DetailsOf(id.Err()), "ignoreCache", ignoreCache);
   }

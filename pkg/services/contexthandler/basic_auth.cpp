@@ -41,6 +41,9 @@ bool BasicAuthMethod::Identify(models::ReqContext& c, int64_t orgID) {
   Result<user::SignedInUser> caller =
       services.Users.GetSignedInUserWithCacheCtx(c.Ctx(), {.UserId = user->ID, .OrgId = orgID});
   if (!caller) {
+    if (c.AnswerIfClientLeft(caller.Err())) {
+      return true;
+    }
     c.Logger.Error("Failed at user signed in", "id", user->ID, "org", orgID);
     return Refuse(c, InvalidUsernamePassword, caller.Err());
   }

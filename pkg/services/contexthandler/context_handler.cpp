@@ -108,7 +108,7 @@ void ContextHandler::UpdateLastSeen(const models::ReqContext& c) const {
   }
   c.Logger.Debug("Updating last user_seen_at", "user_id", c.UserID);
   if (const Result<> updated = services.Users.UpdateLastSeenAt(c.Ctx(), {.UserId = c.UserID, .OrgId = c.OrgID});
-      !updated) {
+      !updated && !c.AnswerIfClientLeft(updated.Err())) {
     c.Logger.Error("Failed to update last_seen_at", "error", updated.Err());
   }
 }

@@ -17,6 +17,8 @@ class IdentityMethod {
   /// True ends the search: the method has filled in the caller (`c.User()`, `c.IsSignedIn`), or has answered the
   /// request with a refusal. False leaves the request to the next method.
   ///
+  /// Before a failure is told or counts for anything, `c.AnswerIfClientLeft(error)` may have answered it.
+  ///
   /// `orgID` is the organisation that the request asks for; 0 means the user's current one. A method that takes
   /// credentials from a header field says so: `c.Req().Context = WithAuthHTTPHeader(c.Ctx(), name)`.
   virtual bool Identify(models::ReqContext& c, int64_t orgID) = 0;

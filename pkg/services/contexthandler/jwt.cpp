@@ -70,7 +70,11 @@ bool JWTMethod::Identify(models::ReqContext& c, int64_t orgID) {
     c.Logger.Debug("Failed to get an authentication claim from JWT");
     return Refuse(c);
   }
-  if (services.Cfg.JWTAuthAutoSignUp && !Upsert(c, user)) {
+  if (const Result<> stored = services.Cfg.JWTAuthAutoSignUp ? Upsert(c, user) : Result<>(); !stored) {
+    if (c.AnswerIfClientLeft(stored.Err())) {
+      return true;
+    }
+    c.Logger.Error("Failed to upsert JWT user", "error", stored.Err());
     return false;
   }
   SignInAs(c, user, orgID);
@@ -125,16 +129,13 @@ Result<json::Value> JWTMethod::SearchClaimsForRole(const models::JWTClaims& clai
                                services.Cfg.JWTAuthRoleAttributePath, error));
 }
 
-bool JWTMethod::Upsert(const models::ReqContext& c, const models::ExternalUserInfo& user) const {
-  const Result<user::User> stored =
-      services.Login.UpsertUser(c.Ctx(), {.ReqContext = &c,
-                                          .ExternalUser = user,
-                                          .UserLookupParams = {.Email = user.Email, .Login = user.Login},
-                                          .SignupAllowed = true});
-  if (!stored) {
-    c.Logger.Error("Failed to upsert JWT user", "error", stored.Err());
-  }
-  return stored.Ok();
+Result<> JWTMethod::Upsert(const models::ReqContext& c, const models::ExternalUserInfo& user) const {
+  return services.Login
+      .UpsertUser(c.Ctx(), {.ReqContext = &c,
+                            .ExternalUser = user,
+                            .UserLookupParams = {.Email = user.Email, .Login = user.Login},
+                            .SignupAllowed = true})
+      .Status();
 }
 
 void JWTMethod::SignInAs(models::ReqContext& c, const models::ExternalUserInfo& user, int64_t orgID) const {
@@ -145,8 +146,10 @@ void JWTMethod::SignInAs(models::ReqContext& c, const models::ExternalUserInfo& 
     c.Logger.Debug("Failed to find user using JWT claims", "email_claim", user.Email, "username_claim", user.Login);
     c.JsonApiErr(http::StatusUnauthorized, "User not found", login::ErrInvalidCredentials);
   } else if (!caller) {
-    c.Logger.Error("Failed to get signed in user", "error", caller.Err());
-    Refuse(c, caller.Err());
+    if (!c.AnswerIfClientLeft(caller.Err())) {
+      c.Logger.Error("Failed to get signed in user", "error", caller.Err());
+      Refuse(c, caller.Err());
+    }
   } else if (caller->IsDisabled) {
     c.Logger.Warn("User is disabled", "user", caller->Login);
     Refuse(c);

@@ -40,7 +40,7 @@ class JWTMethod final : public IdentityMethod {
   bool AssignRole(const models::ReqContext& c, const models::JWTClaims& claims, models::ExternalUserInfo& user) const;
   Result<json::Value> SearchClaimsForRole(const models::JWTClaims& claims) const;
 
-  bool Upsert(const models::ReqContext& c, const models::ExternalUserInfo& user) const;
+  Result<> Upsert(const models::ReqContext& c, const models::ExternalUserInfo& user) const;
   void SignInAs(models::ReqContext& c, const models::ExternalUserInfo& user, int64_t orgID) const;
 
   const Services services;

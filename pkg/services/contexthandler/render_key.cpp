@@ -16,6 +16,9 @@ bool RenderKeyMethod::Identify(models::ReqContext& c, int64_t /*orgID*/) {
   const tracing::ScopedSpan span = services.Tracer.Start(c.Ctx(), "initContextWithRenderAuth");
   const std::optional<rendering::RenderUser> render = services.RenderService.GetRenderUser(span.Context(), key);
   if (!render) {
+    if (const Result<> searched = c.Ctx().Check(); !searched && c.AnswerIfClientLeft(searched.Err())) {
+      return true;
+    }
     c.JsonApiErr(http::StatusUnauthorized, "Invalid Render Key");
     return true;
   }

@@ -21,6 +21,9 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
   const tracing::ScopedSpan span = services.Tracer.Start(c.Ctx(), "initContextWithToken");
   Result<models::UserToken> token = services.AuthTokens.LookupToken(span.Context(), cookie);
   if (!token) {
+    if (c.AnswerIfClientLeft(token.Err())) {
+      return true;
+    }
     c.Logger.Warn("failed to look up session from cookie", "error", token.Err());
     // A database that fails says nothing about the session, which keeps its cookie.
     if (token.Is(models::ErrInvalidSessionToken) || token.Is(models::ErrUserTokenNotFound)) {
@@ -33,6 +36,9 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
   Result<user::SignedInUser> caller =
       services.Users.GetSignedInUserWithCacheCtx(span.Context(), {.UserId = token->UserId, .OrgId = orgID});
   if (!caller) {
+    if (c.AnswerIfClientLeft(caller.Err())) {
+      return true;
+    }
     c.Logger.Error("Failed to get user with id", "userId", token->UserId, "error", caller.Err());
     return false;
   }
@@ -69,10 +75,12 @@ void SessionMethod::RotateToken(const models::ReqContext& c, const web::Response
   if (!clientIP) {
     c.Logger.Debug("Failed to get client IP address", "addr", address, "err", clientIP.Err());
   }
-  const bool rotated = TRY_OR(services.AuthTokens.TryRotateToken(span.Context(), *c.UserToken, clientIP.OrNothing(),
-                                                                 c.Req().Header.Get("User-Agent")),
-                              c.Logger.Error("Failed to rotate token", "error", error));
-  if (rotated) {
+  const Result<bool> rotated = services.AuthTokens.TryRotateToken(span.Context(), *c.UserToken, clientIP.OrNothing(),
+                                                                  c.Req().Header.Get("User-Agent"));
+  if (!rotated.Ok() && !c.HasClientLeft(rotated.Err())) {
+    c.Logger.Error("Failed to rotate token", "error", rotated.Err());
+  }
+  if (rotated.Or(false)) {
     cookies::WriteSessionCookie(c, services.Cfg, c.UserToken->UnhashedToken, services.Cfg.LoginMaxLifetime);
   }
 }

@@ -121,6 +121,7 @@ Result<UserToken> UserAuthTokenService::LookupWithCache(const Context& ctx, cons
   if (cached) {
     return cached;
   }
+  TRY(ctx.Check());
   if (cached.Is(remotecache::ErrCacheItemNotFound)) {
     logger.FromContext(ctx).Debug("user auth token not found in cache", "cacheKey", key);
   } else {
@@ -130,7 +131,7 @@ Result<UserToken> UserAuthTokenService::LookupWithCache(const Context& ctx, cons
   UserToken token = TRY(LookupInDatabase(ctx, hash));
   // A copy that outlived the rotation would have every request try to rotate again.
   if (services.Clock.Now() < Time::FromUnix(token.RotatedAt) - RotationGrace + RotationInterval()) {
-    if (const Result<> stored = services.RemoteCache.Set(ctx, key, token, CacheLifetime); !stored) {
+    if (const Result<> stored = services.RemoteCache.Set(ctx, key, token, CacheLifetime); !stored && ctx.Check()) {
       logger.FromContext(ctx).Warn("could not cache token", "error", stored.Err(), "cacheKey", key, "userId",
                                    token.UserId);
     }

@@ -99,7 +99,7 @@ class Implementation final : public Service {
             .OAuthToken = external.OAuthToken};
   }
 
-  Result<> CheckSignUpAllowed(const models::UpsertUserCommand& command) {
+  Result<> CheckSignUpAllowed(const Context& ctx, const models::UpsertUserCommand& command) {
     const log::Logger& requestLogger = command.ReqContext != nullptr ? command.ReqContext->Logger : logger;
     if (!command.SignupAllowed) {
       requestLogger.Warn("Not allowing login, user not found in internal user database and allow signup = false",
@@ -109,7 +109,15 @@ class Implementation final : public Service {
     if (command.ReqContext == nullptr) {
       return {};
     }
-    const Result<bool> reached = services.Quotas.QuotaReached(*command.ReqContext, "user");
+    // Not under the request's own context: the account may be made for others who wait, too.
+    std::optional<quota::ScopeParameters> caller;
+    if (command.ReqContext->IsSignedIn) {
+      caller = {.OrgID = command.ReqContext->OrgID, .UserID = command.ReqContext->UserID};
+    }
+    const Result<bool> reached = services.Quotas.CheckQuotaReached(ctx, "user", caller);
+    if (reached.Is(ErrCanceled)) {
+      return reached.Err();
+    }
     if (!reached.Ok()) {
       requestLogger.Warn("Error getting user quota.", "error", reached.Err());
       return ErrGettingUserQuota;
@@ -121,7 +129,7 @@ class Implementation final : public Service {
   }
 
   Result<user::User> SignUp(const Context& ctx, const models::UpsertUserCommand& command) {
-    TRY(CheckSignUpAllowed(command));
+    TRY(CheckSignUpAllowed(ctx, command));
     const ExternalUserInfo& external = command.ExternalUser;
     const user::CreateUserCommand account{.Email = external.Email,
                                           .Login = external.Login.empty() ? external.Email : external.Login,

@@ -33,8 +33,11 @@ Result<> RenderKeys::Save(const Context& ctx, std::string_view key, const Render
 }
 
 std::optional<RenderUser> RenderKeys::Find(const Context& ctx, std::string_view key) const {
-  return TRY_OR(cache.Get<RenderUser>(ctx, EntryOf(key)),
-                (Logger().Error("Failed to get render key from cache", "error", error), std::nullopt));
+  const Result<RenderUser> found = cache.Get<RenderUser>(ctx, EntryOf(key));
+  if (!found && ctx.Check()) {
+    Logger().Error("Failed to get render key from cache", "error", found.Err());
+  }
+  return found.OrNothing();
 }
 
 void RenderKeys::Delete(const Context& ctx, std::string_view key) const {

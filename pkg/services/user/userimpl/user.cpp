@@ -25,7 +25,8 @@ class UserService final : public Service {
       }
     }
     SignedInUser caller = TRY(store.GetSignedInUserWithCacheCtx(ctx, query));
-    if (const Result<> kept = services.RemoteCache.Set(ctx, key, caller, sqlstore::SignedInUserLifetime); !kept) {
+    if (const Result<> kept = services.RemoteCache.Set(ctx, key, caller, sqlstore::SignedInUserLifetime);
+        !kept && ctx.Check()) {
       logger.Warn("could not cache user in remote cache", "cacheKey", key, "error", kept.Err());
     }
     return caller;
@@ -110,7 +111,7 @@ class UserService final : public Service {
     }
     if (cached.Err().Is(remotecache::ErrCacheItemNotFound)) {
       logger.Debug("user not found in cache", "cacheKey", key);
-    } else {
+    } else if (ctx.Check()) {
       logger.Warn("failed to get user from cache", "cacheKey", key, "error", cached.Err());
     }
     return std::nullopt;
