@@ -173,14 +173,12 @@ void LoginAPI::Logout(models::ReqContext& c) const {
     c.Redirect(cfg.AppSubURL + "/logout/saml");
     return;
   }
-  if (c.UserToken) {
-    const Result<> revoked = services.AuthTokens.RevokeToken(c.Ctx(), *c.UserToken, /*soft=*/false);
-    if (!revoked && !revoked.Is(models::ErrUserTokenNotFound)) {
-      c.Logger.Error("failed to revoke auth token", "error", revoked.Err());
-    }
-    // Should the session have survived, it must not be rotated into a new cookie.
-    c.UserToken.reset();
+  if (const Result<> revoked = RevokeSession(c);
+      !revoked && !revoked.Is(models::ErrUserTokenNotFound) && !revoked.Is(models::ErrInvalidSessionToken)) {
+    c.Logger.Error("failed to revoke auth token", "error", revoked.Err());
   }
+  // Should the session have survived, it must not be rotated into a new cookie.
+  c.UserToken.reset();
   cookies::WriteSessionCookie(c, cfg, "", 0s);
 
   if (!cfg.SignoutRedirectUrl.empty()) {
@@ -189,6 +187,20 @@ void LoginAPI::Logout(models::ReqContext& c) const {
   }
   c.Logger.Info("Successful Logout", "User", c.Email);
   c.Redirect(cfg.AppSubURL + "/login");
+}
+
+Result<> LoginAPI::RevokeSession(const models::ReqContext& c) const {
+  // Who closes the browser right afterwards has signed out, too.
+  const Context ctx = c.Ctx().Detached();
+  if (c.UserToken) {
+    return services.AuthTokens.RevokeToken(ctx, *c.UserToken, /*soft=*/false);
+  }
+  const std::string& cookieName = services.Cfg.LoginCookieName;
+  const std::string cookie = cookieName.empty() ? "" : c.GetCookie(cookieName);
+  if (cookie.empty()) {
+    return {};
+  }
+  return services.AuthTokens.RevokeToken(ctx, TRY(services.AuthTokens.LookupToken(ctx, cookie)), /*soft=*/false);
 }
 
 bool LoginAPI::IsSAMLEnabled() const {

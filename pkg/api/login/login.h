@@ -56,6 +56,9 @@ class LoginAPI {
   response::NormalResponse LoginWithPassword(models::ReqContext& c, const std::string& password,
                                              models::LoginInfo& attempt) const;
 
+  /// Of the login cookie, also when the request was recognised by something else, such as the header of a proxy.
+  Result<> RevokeSession(const models::ReqContext& c) const;
+
   bool IsSAMLEnabled() const;
   bool NeedsSAMLSingleLogout(const models::ReqContext& c) const;
 

@@ -12,6 +12,7 @@
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/serviceaccounts/testkit/keys.h"
 #include "pkg/services/user/user.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::api {
 namespace {
@@ -187,6 +188,35 @@ TEST(Logout, GoesWhereTheSettingsSay) {
   Caller browser = console.As(sam);
   EXPECT_THAT(browser.Get("/logout"), RedirectedTo("/console/logout/saml"));
   EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
+}
+
+TEST_P(LoginTest, SigningOutBehindAProxyEndsTheSessionOfTheCookie) {
+  setting::Cfg& cfg = *console.Services().Cfg;
+  cfg.AuthProxyEnabled = true;
+  cfg.AuthProxyEnableLoginToken = true;
+  cfg.AuthProxyHeaderName = "X-User";
+  cfg.AuthProxyHeaderProperty = "email";
+  Caller browser = console.Stranger().With("X-User", "bob@example.org");
+  Caller elsewhere = browser;
+  EXPECT_THAT(elsewhere.Get("/login"), RedirectedTo("/"));
+  EXPECT_THAT(browser.Get("/login"), RedirectedTo("/"));
+  Caller thief = console.Stranger();
+  thief.Cookies = browser.Cookies;
+  EXPECT_THAT(Caller(thief).Get("/api/login/ping"), Answered(200));
+
+  const testkit::LogCapture capture;
+  EXPECT_THAT(browser.Get("/logout"), RedirectedTo("/login"));
+  EXPECT_THAT(browser.Cookies, IsEmpty());
+  EXPECT_THAT(Caller(thief).Get("/api/login/ping"), Answered(401));
+  elsewhere.Header = {};
+  EXPECT_THAT(elsewhere.Get("/api/login/ping"), Answered(200));
+
+  for (const std::string& stale : {thief.Cookies.at("zephrin_session"), std::string("made-up")}) {
+    browser.Cookies["zephrin_session"] = stale;
+    EXPECT_THAT(browser.Get("/logout"), RedirectedTo("/login"));
+    EXPECT_THAT(browser.Cookies, IsEmpty());
+  }
+  EXPECT_THAT(capture.Find("failed to revoke auth token"), IsEmpty());
 }
 
 /// What the login page adds to the settings of its boot data.
