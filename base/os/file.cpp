@@ -116,6 +116,11 @@ Result<> File::SeekTo(int64_t offset) {
   return lseek(descriptor.Get(), offset, SEEK_SET) < 0 ? LastError("seek", path) : Result<>();
 }
 
+Result<> File::Empty() {
+  return Uninterrupted("ftruncate", [&] { return ftruncate(descriptor.Get(), 0); }) < 0 ? LastError("truncate", path)
+                                                                                        : SeekTo(0);
+}
+
 Result<FileInfo> File::Stat() const {
   struct stat status;
   if (fstat(descriptor.Get(), &status) < 0) {

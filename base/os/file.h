@@ -48,6 +48,10 @@ class File final : public io::Reader, public io::Writer {
   Result<size_t> ReadAt(std::span<char> buffer, int64_t offset) const;
 
   Result<> SeekTo(int64_t offset);
+
+  /// Removes its content, and goes back to its start.
+  Result<> Empty();
+
   Result<FileInfo> Stat() const;
   Result<> Sync();
 

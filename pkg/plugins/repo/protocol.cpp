@@ -18,6 +18,14 @@ namespace {
 constexpr Duration LongestSilence = 60s;
 constexpr size_t MaxRefusalSize = size_t{1} << 20;
 
+/// The payload when a download stops in its body, which may go better another time.
+struct BrokenOff {
+  Error Reason;
+
+  std::string Text() const { return std::string(Reason.Text()); }
+  const Error& Cause() const { return Reason; }
+};
+
 /// Passes on what it is given, and keeps its digest. Each piece puts off the end of patience.
 class HashingWriter final : public io::Writer {
  public:
@@ -26,16 +34,35 @@ class HashingWriter final : public io::Writer {
   Result<> Write(std::string_view data) override {
     patience.Set(LongestSilence);
     hasher.Update(data);
-    return target.Write(data);
+    Result<> written = target.Write(data);
+    isFull = !written;
+    return written;
   }
 
   std::string Digest() const { return crypto::HexEncode(hasher.Sum()); }
+  bool IsFull() const { return isFull; }
 
  private:
   io::Writer& target;
   tasks::Timer& patience;
   crypto::Hasher hasher{crypto::Algorithm::Sha256};
+  bool isFull = false;
 };
+
+/// Answers the digest of what has come.
+Result<std::string> Receive(const Context& ctx, const Request& request, io::Writer& target, tasks::Clock& clock) {
+  const CancelScope receiving = ctx.WithCancel();
+  tasks::Timer patience(clock, [&] { receiving.Cancel(errors::New("the repository has stopped sending")); });
+  patience.Set(LongestSilence);
+  const auto reason = [&](const Error& error) { return receiving.IsDone() ? receiving.Reason().Err() : error; };
+  const std::unique_ptr<io::Reader> body = TRY_OR(request(receiving), reason(error));
+  HashingWriter hashing(target, patience);
+  if (const auto copied = io::Copy(hashing, *body); !copied.Ok()) {
+    const Error failure = errors::Format("failed to compute SHA256 checksum: %w", reason(copied.Err()));
+    return hashing.IsFull() ? failure : errors::Of(BrokenOff{failure});
+  }
+  return hashing.Digest();
+}
 
 }  // namespace
 
@@ -74,21 +101,21 @@ std::string MessageOf(http::Response& refusal) {
 }
 
 Result<> ReceiveArchive(const Context& ctx, const std::string& address, const Request& request,
-                        std::string_view checksum, os::File& target, tasks::Clock& clock) {
+                        std::string_view checksum, os::File& target, tasks::Clock& clock, const Tell& tell) {
   if (os::Stat(address)) {
     os::File source = TRY_OR(os::File::Open(address), errors::Format("Failed to read plugin archive: %w", error));
     TRY_OR(io::Copy(target, source), errors::Format("Failed to copy plugin archive: %w", error));
     return {};
   }
   // What was begun for a caller who has left is still wanted.
-  const CancelScope receiving = ctx.Detached().WithCancel();
-  tasks::Timer patience(clock, [&] { receiving.Cancel(errors::New("the repository has stopped sending")); });
-  patience.Set(LongestSilence);
-  const auto reason = [&](const Error& error) { return receiving.IsDone() ? receiving.Reason().Err() : error; };
-  const std::unique_ptr<io::Reader> body = TRY_OR(request(receiving), reason(error));
-  HashingWriter hashing(target, patience);
-  TRY_OR(io::Copy(hashing, *body), errors::Format("failed to compute SHA256 checksum: %w", reason(error)));
-  return checksum.empty() || hashing.Digest() == checksum ? Result<>() : ErrChecksum;
+  Result<std::string> digest = Receive(ctx.Detached(), request, target, clock);
+  if (!digest && digest.Err().As<BrokenOff>() != nullptr) {
+    tell("Failed downloading. Will retry once.");
+    TRY(target.Empty());
+    digest = Receive(ctx.Detached(), request, target, clock);
+  }
+  const std::string received = TRY(std::move(digest));
+  return checksum.empty() || received == checksum ? Result<>() : ErrChecksum;
 }
 
 }  // namespace lumeris::plugins::repo

@@ -61,10 +61,13 @@ std::string MessageOf(http::Response& refusal);
 /// Asks for an archive and answers the body.
 using Request = std::function<Result<std::unique_ptr<io::Reader>>(const Context& ctx)>;
 
+/// Tells whoever waits for an archive of a delay.
+using Tell = std::function<void(std::string_view message)>;
+
 /// Writes an archive to `target`: the local file at `address`, if there is one, as it is, or else what `request` gives.
-/// That fails with `ErrChecksum` if it has another SHA-256 than `checksum`, unless this is empty, and once nothing
-/// comes for a minute. The caller's going away doesn't end it.
+/// That fails with `ErrChecksum` if it has another SHA-256 than `checksum`, unless this is empty. When its body breaks
+/// off, or nothing comes for a minute, it is requested once more. The caller's going away doesn't end it.
 Result<> ReceiveArchive(const Context& ctx, const std::string& address, const Request& request,
-                        std::string_view checksum, os::File& target, tasks::Clock& clock);
+                        std::string_view checksum, os::File& target, tasks::Clock& clock, const Tell& tell);
 
 }  // namespace lumeris::plugins::repo

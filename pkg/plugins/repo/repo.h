@@ -23,7 +23,8 @@ struct PluginDownloadOptions {
 };
 
 /// The repository from which plug-ins are installed: it tells which versions there are, and has their archives. The
-/// caller's going away ends no call, but a download fails once nothing comes for a minute. Safe to use from any thread.
+/// caller's going away ends no call, and a download that breaks off, or of which nothing comes for a minute, is begun
+/// anew once. Safe to use from any thread.
 class Manager {
  public:
   /// `skipVerifyTLS` accepts any certificate.

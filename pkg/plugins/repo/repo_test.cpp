@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "base/crypto/hash.h"
 #include "base/http/testkit/raw_server.h"
 #include "base/os/file.h"
 #include "base/tasks/group.h"
@@ -94,6 +95,49 @@ TEST_F(RepositoryTest, ItsPasswordStaysOutOfTheLog) {
 
   const Manager mistyped("http://ann:geheim@[::1", false, log::New("plugin.repository"), clock);
   EXPECT_FAILS(mistyped.GetPluginArchive(ctx, "clock", "", options), "invalid URL");
+}
+
+TEST_F(RepositoryTest, ADownloadThatBreaksOffBeginsAnewOnce) {
+  const lumeris::testkit::TempFolder folder;
+  zip::testkit::Write(folder / "a.zip", {{"a", "text"}});
+  const std::string archive = MUST(os::ReadFile(folder / "a.zip"));
+  const std::string whole = text::Format("HTTP/1.1 200 OK\r\nContent-Length: %d\r\n\r\n", archive.size()) + archive;
+  // It is longer than the archive, and must leave nothing behind.
+  const std::string half = "HTTP/1.1 200 OK\r\nContent-Length: 99999\r\n\r\n" + std::string(50'000, 'x');
+  const std::string refusal = "HTTP/1.1 403 Forbidden\r\nContent-Length: 2\r\n\r\nno";
+  const std::string checksum = crypto::Sha256Hex(archive);
+
+  const struct {
+    std::vector<std::string> answers;
+    std::string checksum;
+    std::string error;
+  } cases[] = {
+      {{half, whole}, checksum, ""},
+      {{half, half}, "", "failed to compute SHA256 checksum: "},
+      {{half, refusal}, "", "no ("},
+      {{refusal}, "", "no ("},
+      {{whole}, "ABC", "expected SHA256 checksum does not match"},
+  };
+  for (const auto& [answers, promised, error] : cases) {
+    http::testkit::RawServer server;
+    tasks::Group download;
+    download.Start([&](const Context& running) -> Result<> {
+      const zip::Archive received = TRY(manager.GetPluginArchiveByURL(running, server.URL(), promised, options));
+      EXPECT_EQ(received.Members().size(), 1);
+      return {};
+    });
+    for (const std::string& answer : answers) {
+      const auto peer = server.Accept();
+      peer->ReadThrough("\r\n\r\n");
+      peer->Send(answer);
+    }
+    // One request more would wait here for an answer.
+    const Result<> outcome = download.Wait();
+    EXPECT_EQ(outcome.Ok(), error.empty());
+    if (!error.empty()) {
+      EXPECT_FAILS(outcome, HasSubstr(error));
+    }
+  }
 }
 
 TEST_F(RepositoryTest, ADownloadMayTakeLongButNotStandStill) {
