@@ -1,6 +1,7 @@
 #include "pkg/services/dashboards/database/new_uid.h"
 
 #include "pkg/services/accesscontrol/grants.h"
+#include "pkg/services/comments/models.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/dashboards/errors.h"
 
@@ -29,6 +30,26 @@ Result<> MovePublicConfigurations(DBSession& session, const DashboardRow& dashbo
       .Status();
 }
 
+Result<> MoveComments(DBSession& session, const DashboardRow& dashboard, const std::string& uid) {
+  // The tables come when comments are first switched on.
+  if (!TRY(session.IsTableExist("comment_group"))) {
+    return {};
+  }
+  const auto left = TRY(session.Table("comment_group")
+                            .Cols("id")
+                            .Where("org_id=? AND object_type=? AND object_id=? AND object_id<>?", dashboard.OrgId,
+                                   comments::ObjectTypeDashboard, uid, dashboard.Uid)
+                            .Find<int64_t>());
+  for (const int64_t group : left) {
+    TRY(session.Exec("DELETE FROM comment WHERE group_id=?", group));
+    TRY(session.Exec("DELETE FROM comment_group WHERE id=?", group));
+  }
+  return session
+      .Exec("UPDATE comment_group SET object_id=? WHERE org_id=? AND object_type=? AND object_id=?", uid,
+            dashboard.OrgId, comments::ObjectTypeDashboard, dashboard.Uid)
+      .Status();
+}
+
 }  // namespace
 
 Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::Dashboard& saved, const Time& now) {
@@ -41,8 +62,11 @@ Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::D
     return accesscontrol::DeleteGrants(session, saved.OrgId, scope);
   }
   TRY(accesscontrol::MoveGrants(session, saved.OrgId, scopes.GetResourceScopeUID(before.Uid), scope, now));
-  return saved.IsFolder ? MoveAlertRules(session, before, saved.Uid, now)
-                        : MovePublicConfigurations(session, before, saved.Uid);
+  if (saved.IsFolder) {
+    return MoveAlertRules(session, before, saved.Uid, now);
+  }
+  TRY(MovePublicConfigurations(session, before, saved.Uid));
+  return MoveComments(session, before, saved.Uid);
 }
 
 }  // namespace lumeris::dashboards::database

@@ -4,8 +4,8 @@
 
 namespace lumeris::dashboards::database {
 
-/// Lets a saved row's people, alert rules and public configurations follow it to its uid, where `before` had another.
-/// What somebody else has left at that uid doesn't become its own. `before` is empty for a new row.
+/// Lets a saved row's people, alert rules, public configurations and comments follow it to its uid, where `before` had
+/// another. What somebody else has left at that uid doesn't become its own. `before` is empty for a new row.
 Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::Dashboard& saved, const Time& now);
 
 }  // namespace lumeris::dashboards::database

@@ -118,6 +118,33 @@ TEST_P(NewUIDTest, ADashboardKeepsItsPeopleAndItsPublicLink) {
   EXPECT_THAT(links(), ElementsAre("E link 1", "d link 2", "e other"));
 }
 
+TEST_P(NewUIDTest, ADashboardKeepsItsComments) {
+  around.Cfg.IsFeatureToggleEnabled = [](std::string_view name) { return name == "dashboardComments"; };
+  MUST(store.Migrate(/*locking=*/false));
+  const int64_t id = MUST(SaveAt("d", "Dashboard", false)).Id;
+  int64_t group = 0;
+  const auto comment = [&](int64_t orgID, std::string_view objectType, std::string_view objectID,
+                           std::string_view content) {
+    InsertRow(store, "comment_group",
+              {{"id", ++group}, {"org_id", orgID}, {"object_type", objectType}, {"object_id", objectID}});
+    InsertRow(store, "comment", {{"group_id", group}, {"content", content}});
+  };
+  comment(1, "dashboard", "d", "own");
+  comment(1, "dashboard", "e", "of a dashboard that is gone");
+  comment(1, "annotation", "d", "on an annotation");
+  comment(2, "dashboard", "d", "other");
+  comment(2, "dashboard", "e", "another");
+  const auto comments = [&] {
+    return Rows(
+        "SELECT object_id, content FROM comment LEFT JOIN comment_group ON comment_group.id=group_id "
+        "ORDER BY comment.id");
+  };
+  MUST(SaveAt("e", "Dashboard", false, id));
+  EXPECT_THAT(comments(), ElementsAre("e own", "d on an annotation", "d other", "e another"));
+  MUST(SaveAt("E", "Dashboard", false, id));
+  EXPECT_THAT(comments(), ElementsAre("E own", "d on an annotation", "d other", "e another"));
+}
+
 TEST_P(NewUIDTest, ANewFolderHasNobodyElsesPeople) {
   Permit(1, "read", "folders:uid:f");
   Permit(2, "read", "folders:uid:f");
