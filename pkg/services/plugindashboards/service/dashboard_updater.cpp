@@ -80,8 +80,7 @@ class AppDashboardUpdater final : public DashboardUpdater {
       logger.Error("Failed to load app dashboards", "error", listed.Err());
       return;
     }
-    if (const Result<> updated = Update(ctx, orgID, plugin.ID, *listed); !updated) {
-      logger.Error("Failed to auto update app dashboard", "pluginId", plugin.ID, "error", updated.Err());
+    if (!Update(ctx, orgID, plugin.ID, *listed)) {
       return;
     }
     if (const auto setting = services.PluginSettings.GetPluginSettingByPluginID(ctx, orgID, plugin.ID); !setting) {
@@ -95,20 +94,28 @@ class AppDashboardUpdater final : public DashboardUpdater {
     }
   }
 
-  Result<> Update(const Context& ctx, int64_t orgID, const std::string& pluginID,
-                  const std::vector<PluginDashboard>& listed) {
+  /// Whether all went well. One that fails holds up no other.
+  bool Update(const Context& ctx, int64_t orgID, const std::string& pluginID,
+              const std::vector<PluginDashboard>& listed) {
+    bool isComplete = true;
+    const auto note = [&](const Result<>& updated) {
+      if (!updated) {
+        logger.Error("Failed to auto update app dashboard", "pluginId", pluginID, "error", updated.Err());
+        isComplete = false;
+      }
+    };
     // First, since a file whose title has changed still has the uid of the dashboard that is to go.
     for (const PluginDashboard& entry : listed) {
       if (entry.Removed) {
-        TRY(Delete(ctx, orgID, pluginID, entry.DashboardId, entry.Slug));
+        note(Delete(ctx, orgID, pluginID, entry.DashboardId, entry.Slug));
       }
     }
     for (const PluginDashboard& entry : listed) {
       if (!entry.Removed && entry.ImportedRevision != entry.Revision) {
-        TRY(AutoUpdateAppDashboard(ctx, orgID, entry));
+        note(AutoUpdateAppDashboard(ctx, orgID, entry));
       }
     }
-    return {};
+    return isComplete;
   }
 
   Result<> AutoUpdateAppDashboard(const Context& ctx, int64_t orgID, const PluginDashboard& entry) {

@@ -173,7 +173,9 @@ TEST_P(PluginDashboardsTest, LeaveADashboardOfTheirNameOrUIDAlone) {
     const models::Dashboard saved = Save(obstacle);
     const std::vector<std::string> before = Dashboards();
     Enable(true);
-    EXPECT_EQ(Dashboards(), before);
+    std::vector<std::string> after = before;
+    after.emplace_back("/Stock 0 shop");
+    EXPECT_EQ(Dashboards(), after) << "The app's others come all the same.";
     EXPECT_EQ(VersionSeen(), "") << "The next start tries again.";
     Enable(false);
     EXPECT_EQ(Dashboards(), before);
