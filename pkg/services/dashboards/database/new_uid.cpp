@@ -1,9 +1,11 @@
 #include "pkg/services/dashboards/database/new_uid.h"
 
+#include "base/json/json.h"
 #include "pkg/services/accesscontrol/grants.h"
 #include "pkg/services/comments/models.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/dashboards/errors.h"
+#include "pkg/services/ngalert/models/alert_rule.h"
 
 namespace lumeris::dashboards::database {
 namespace {
@@ -18,6 +20,21 @@ Result<> MoveAlertRules(DBSession& session, const DashboardRow& folder, const st
     return ErrFolderUidHasAlertRules;
   }
   return moved.Status();
+}
+
+/// Rules of a panel also name its dashboard in an annotation, by which their messages and their history find it. Their
+/// versions stay, for a new one would end their alerts: schedulers follow when they next read the rules.
+Result<> MoveRulesOfPanels(DBSession& session, const DashboardRow& dashboard, const std::string& uid) {
+  session.Cols("id", "annotations").Where("org_id=? AND dashboard_uid=?", dashboard.OrgId, dashboard.Uid);
+  for (ngalert::models::AlertRule& rule : TRY(session.Asc("id").ForUpdate().Find<ngalert::models::AlertRule>())) {
+    if (const auto named = rule.Annotations.find(ngalert::models::DashboardUIDAnnotation);
+        named != rule.Annotations.end()) {
+      named->second = uid;
+    }
+    TRY(session.Exec("UPDATE alert_rule SET dashboard_uid=?, annotations=? WHERE id=?", uid,
+                     TRY(json::Marshal(rule.Annotations)), rule.ID));
+  }
+  return {};
 }
 
 Result<> MovePublicConfigurations(DBSession& session, const DashboardRow& dashboard, const std::string& uid) {
@@ -65,6 +82,7 @@ Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::D
   if (saved.IsFolder) {
     return MoveAlertRules(session, before, saved.Uid, now);
   }
+  TRY(MoveRulesOfPanels(session, before, saved.Uid));
   TRY(MovePublicConfigurations(session, before, saved.Uid));
   return MoveComments(session, before, saved.Uid);
 }

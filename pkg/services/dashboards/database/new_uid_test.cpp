@@ -118,6 +118,23 @@ TEST_P(NewUIDTest, ADashboardKeepsItsPeopleAndItsPublicLink) {
   EXPECT_THAT(links(), ElementsAre("E link 1", "d link 2", "e other"));
 }
 
+TEST_P(NewUIDTest, ADashboardKeepsTheAlertRulesOfItsPanels) {
+  const int64_t id = MUST(SaveAt("d", "Dashboard", false)).Id;
+  for (const int64_t orgID : {1, 2}) {
+    InsertRow(store, "alert_rule",
+              {{"org_id", orgID},
+               {"uid", "a"},
+               {"version", 5},
+               {"dashboard_uid", "d"},
+               {"panel_id", 3},
+               {"annotations", R"({"__dashboardUid__":"d","__panelId__":"3","summary":"d"})"}});
+  }
+  MUST(SaveAt("e", "Dashboard", false, id));
+  EXPECT_THAT(Rows("SELECT version, dashboard_uid, panel_id, annotations FROM alert_rule ORDER BY org_id"),
+              ElementsAre(R"(5 e 3 {"__dashboardUid__":"e","__panelId__":"3","summary":"d"})",
+                          R"(5 d 3 {"__dashboardUid__":"d","__panelId__":"3","summary":"d"})"));
+}
+
 TEST_P(NewUIDTest, ADashboardKeepsItsComments) {
   around.Cfg.IsFeatureToggleEnabled = [](std::string_view name) { return name == "dashboardComments"; };
   MUST(store.Migrate(/*locking=*/false));
