@@ -4,6 +4,7 @@
 #include "pkg/models/org.h"
 #include "pkg/services/accesscontrol/actions.h"
 #include "pkg/services/dashboards/accesscontrol.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboards/store.h"
 #include "pkg/services/serviceaccounts/accesscontrol.h"
 #include "pkg/services/serviceaccounts/store.h"
@@ -100,6 +101,12 @@ resourcepermissions::ResourceValidator DashboardRowValidator(dashboards::Store& 
   };
 }
 
+/// A dashboard or folder that gets another uid takes along the permissions that are there then.
+Result<> KeepDashboardRow(sqlstore::DBSession& session, int64_t orgID, std::string_view uid) {
+  session.Table("dashboard").Cols("id").Where("org_id=? AND uid=?", orgID, uid);
+  return TRY(session.ForUpdate().Find<int64_t>()).empty() ? dashboards::ErrDashboardNotFound : Result<>();
+}
+
 resourcepermissions::InheritedScopesSolver ParentFolderSolver(dashboards::Store& store) {
   return [&store](const Context& ctx, int64_t orgID, std::string_view uid) -> Result<std::vector<std::string>> {
     const models::Dashboard dashboard =
@@ -139,6 +146,7 @@ Result<std::unique_ptr<accesscontrol::DashboardPermissionsService>> ProvideDashb
   return resourcepermissions::New({.Resource = "dashboards",
                                    .ResourceAttribute = "uid",
                                    .ResourceValidator = DashboardRowValidator(dashboards, /*isFolder=*/false),
+                                   .ResourceKeeper = KeepDashboardRow,
                                    .Assignments = {.Users = true, .Teams = true, .BuiltInRoles = true},
                                    .PermissionsToActions = DashboardLevels(),
                                    .ReaderRoleName = "Dashboard permission reader",
@@ -153,6 +161,7 @@ Result<std::unique_ptr<accesscontrol::FolderPermissionsService>> ProvideFolderPe
   return resourcepermissions::New({.Resource = "folders",
                                    .ResourceAttribute = "uid",
                                    .ResourceValidator = DashboardRowValidator(dashboards, /*isFolder=*/true),
+                                   .ResourceKeeper = KeepDashboardRow,
                                    .Assignments = {.Users = true, .Teams = true, .BuiltInRoles = true},
                                    .PermissionsToActions = FolderLevels(),
                                    .ReaderRoleName = "Folder permission reader",

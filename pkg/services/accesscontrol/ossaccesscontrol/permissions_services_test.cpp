@@ -4,8 +4,11 @@
 #include "pkg/models/dashboard.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
+#include "pkg/services/dashboards/errors.h"
+#include "pkg/services/dashboards/store.h"
 #include "pkg/services/serviceaccounts/store.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/team/team.h"
 
 namespace lumeris::ossaccesscontrol {
@@ -28,7 +31,7 @@ class PermissionRoutesTest : public testkit::ConsoleTest {
   PermissionRoutesTest() : ConsoleTest("app_mode = development\n[rbac]\npermission_cache = false") {
     Grant(*graph.SQLStore, {.BuiltInRole = "Admin"}, Allow({"teams:read"}, "teams:*"));
 
-    AddDashboard("sales", AddDashboard("shop", 0, true), false);
+    AddDashboard("sales", shop, false);
     AddDashboard("home", 0, false);
     AddDashboard("foreign", 0, false, 2);
   }
@@ -59,6 +62,7 @@ class PermissionRoutesTest : public testkit::ConsoleTest {
   }
 
   wiring::Graph& graph = console.Services();
+  const int64_t shop = AddDashboard("shop", 0, true);
   const Account vera = console.NewUser("vera");
   const Account adam = console.NewUser("adam", "Admin");
   const int64_t crew = MUST(graph.Teams->CreateTeam(ctx, "crew", "", 1)).Id;
@@ -134,6 +138,27 @@ TEST_P(PermissionRoutesTest, ADashboardListsTheGrantsOnItsFolderAsInherited) {
       "dashboards:create","alert.rules:create","alert.rules:write","alert.rules:delete","folders.permissions:read",
       "folders.permissions:write"]},
     {"team":"crew","permission":"Edit","isManaged":true}])"));
+}
+
+TEST_P(PermissionRoutesTest, NoneIsLeftAtTheOldUIDOfAFolder) {
+  const auto move = [&](std::string_view uid) {
+    return [this, uid](const Context& inside) {
+      const json::Value model = json::Value::Object({{"id", shop}, {"uid", uid}, {"title", "shop"}});
+      return graph.DashboardStore
+          ->SaveDashboard(inside,
+                          {.Dashboard = simplejson::NewFromAny(model), .Overwrite = true, .OrgId = 1, .IsFolder = true})
+          .Status();
+    };
+  };
+  const auto permit = [&](const Context& inside) {
+    return graph.FolderPermissions->SetUserPermission(inside, 1, {.ID = vera.ID}, "shop", "View").Status();
+  };
+  using sqlstore::testkit::Race;
+  EXPECT_FAILS(Race(*graph.SQLStore, move("store"), [&] { return permit(ctx); }), dashboards::ErrDashboardNotFound);
+  MUST(move("shop")(ctx));
+  EXPECT_OK(Race(*graph.SQLStore, permit, [&] { return move("store")(ctx); }));
+  EXPECT_THAT(console.As(adam).Get(Route("folders/store")),
+              Answered(200, R"([{"userLogin":"vera","permission":"View"}])"));
 }
 
 TEST_P(PermissionRoutesTest, ALevelOnATeamIsAMembership) {

@@ -27,6 +27,10 @@ RECORD(Assignments);
 /// Fails unless the organisation has the resource.
 using ResourceValidator = std::function<Result<>(const Context&, int64_t orgID, std::string_view resourceID)>;
 
+/// Runs in the transaction that is about to write permissions on the resource. It keeps the resource from going, or
+/// from getting another id, until the transaction ends, and fails when that has happened since the validation.
+using ResourceKeeper = std::function<Result<>(sqlstore::DBSession&, int64_t orgID, std::string_view resourceID)>;
+
 /// The scopes of the resources whose permissions also apply to this one.
 using InheritedScopesSolver =
     std::function<Result<std::vector<std::string>>(const Context&, int64_t orgID, std::string_view resourceID)>;
@@ -47,6 +51,7 @@ struct Options {
   /// Lists leave out what comes from other than managed roles.
   bool OnlyManaged = false;
   resourcepermissions::ResourceValidator ResourceValidator;
+  resourcepermissions::ResourceKeeper ResourceKeeper;
   resourcepermissions::Assignments Assignments;
   /// The actions of each level.
   std::map<std::string, std::vector<std::string>, std::less<>> PermissionsToActions;

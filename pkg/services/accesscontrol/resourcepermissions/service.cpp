@@ -210,7 +210,7 @@ class Service final : public accesscontrol::PermissionsService {
   const Services services;
   const std::vector<std::string> levels = options.Levels();
   const std::vector<std::string> actions = ActionsOfAllLevels(options);
-  const Store store{services.SQLStore, services.Clock};
+  const Store store{services.SQLStore, services.Clock, options.ResourceKeeper};
   const API api{services.Cfg, options, *this};
 };
 

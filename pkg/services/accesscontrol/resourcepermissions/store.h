@@ -59,7 +59,8 @@ class Store {
  public:
   using ResourcePermission = accesscontrol::ResourcePermission;
 
-  Store(db::DB& db, const tasks::Clock& clock) : db(db), clock(clock) {}
+  Store(db::DB& db, const tasks::Clock& clock, ResourceKeeper keeper = {})
+      : db(db), clock(clock), keeper(std::move(keeper)) {}
 
   /// What any role grants of the actions on the resource: by its scope, a wildcard or an inherited scope.
   Result<std::vector<ResourcePermission>> GetResourcePermissions(const Context& ctx, int64_t orgID,
@@ -92,6 +93,7 @@ class Store {
 
   db::DB& db;
   const tasks::Clock& clock;
+  const ResourceKeeper keeper;
 };
 
 }  // namespace lumeris::resourcepermissions

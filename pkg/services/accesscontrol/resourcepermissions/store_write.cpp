@@ -57,7 +57,8 @@ std::string ScopeOf(const SetResourcePermissionsCommand& command) {
 /// The writes of one transaction in one organisation. However many holders there are, each step is one statement.
 class Writer {
  public:
-  Writer(db::DBSession& session, int64_t orgID, const Time& now) : session(session), orgID(orgID), now(now) {}
+  Writer(db::DBSession& session, int64_t orgID, const Time& now, const ResourceKeeper& keep)
+      : session(session), orgID(orgID), now(now), keep(keep) {}
 
   /// In their order, also where a holder comes twice.
   Result<std::vector<ResourcePermission>> SetAll(Commands commands, const ResourceHooks& hooks) {
@@ -86,6 +87,7 @@ class Writer {
   }
 
   Result<> SetTogether(Commands commands, const ResourceHooks& hooks, std::vector<ResourcePermission>& written) {
+    TRY(keep ? keep(session, orgID, commands[0].Grant.ResourceID) : Result<>());
     const RoleIDs roles = TRY(ManagedRoles(commands));
     std::vector<int64_t> ids;
     for (const auto& [name, id] : roles) {
@@ -246,6 +248,7 @@ class Writer {
   db::DBSession& session;
   const int64_t orgID;
   const Time now;
+  const ResourceKeeper& keep;
 };
 
 /// Somebody else may make the same role at the same moment. The next attempt finds it.
@@ -300,8 +303,9 @@ Result<std::vector<ResourcePermission>> Store::SetResourcePermissions(
   std::erase_if(commands, [](const SetResourcePermissionsCommand& command) {
     return command.User.ID == 0 && command.TeamID == 0 && !accesscontrol::ValidateBuiltInRoles({command.BuiltinRole});
   });
-  return Write(db, ctx,
-               [&](db::DBSession& session) { return Writer(session, orgID, clock.Now()).SetAll(commands, hooks); });
+  return Write(db, ctx, [&](db::DBSession& session) {
+    return Writer(session, orgID, clock.Now(), keeper).SetAll(commands, hooks);
+  });
 }
 
 }  // namespace lumeris::resourcepermissions
