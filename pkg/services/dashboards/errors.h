@@ -54,6 +54,9 @@ inline const Error ErrThumbnailNotFound =
     errors::Of(DashboardErr{.StatusCode = 404, .Status = "not-found", .Reason = "Dashboard thumbnail not found"});
 inline const Error ErrEmptyDashboardTitle =
     errors::Of(DashboardErr{.StatusCode = 400, .Status = "empty-name", .Reason = "Dashboard title cannot be empty"});
+/// For the database's column. SQLite has no such limit.
+inline const Error ErrDashboardTitleTooLong =
+    errors::Of(DashboardErr{.StatusCode = 400, .Reason = "title too long, max 189 characters"});
 inline const Error ErrDashboardFolderTypeChange =
     errors::Of(DashboardErr{.StatusCode = 400, .Reason = "Dashboard cannot be changed to a folder"});
 inline const Error ErrDashboardUidTooLong =

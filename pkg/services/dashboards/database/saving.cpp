@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/tasks/clock.h"
+#include "base/text/utf8.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/dashboards/database/dashboard_store.h"
 #include "pkg/services/dashboards/database/new_uid.h"
@@ -17,6 +18,14 @@ struct DashboardTag {
   std::string Term;
 };
 DESCRIBE(DashboardTag, FIELD(Id), FIELD(DashboardId), FIELD(Term));
+
+/// SQLite holds longer titles, and may have stored some.
+Result<> CheckTitleLength(const DBSession& session, const models::Dashboard& dashboard) {
+  constexpr size_t MostCharacters = 189;
+  const bool isTooLong =
+      session.GetDialect().DriverName() != migrator::SQLite && text::RuneCount(dashboard.Title) > MostCharacters;
+  return isTooLong ? ErrDashboardTitleTooLong : Result<>();
+}
 
 /// Refuses to replace what the caller doesn't know or what belongs to a plug-in, unless told to overwrite.
 Result<> CheckReplacing(const DashboardRow& stored, models::Dashboard& dashboard, bool overwrite) {
@@ -216,6 +225,7 @@ Result<bool> DashboardStore::ValidateDashboardBeforeSave(const Context& ctx, mod
   const bool changesFolder = TRY(uses.DB.FromReadTransaction(ctx, [&](DBSession& session) -> Result<bool> {
     checked = dashboard;
     checked.Data = {};
+    TRY(CheckTitleLength(session, checked));
     const auto stored = TRY(CheckIdentity(session, checked, overwrite));
     const bool moves = stored && !checked.IsFolder && checked.FolderId != stored->FolderId;
     // What has its name and folder already keeps them.

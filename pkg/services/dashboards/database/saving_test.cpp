@@ -313,6 +313,20 @@ TEST_P(SavingTest, OnlyTitlesOfOneNameConflict) {
   }
 }
 
+TEST_P(SavingTest, ATitleFitsItsColumn) {
+  const std::string longest = text::Repeat("щ", 189);
+  const Dashboard stored = Save(longest);
+  Dashboard renamed = Stored(stored.Id);
+  renamed.SetTitle(longest + "!");
+  const Result<bool> valid = dashboards->ValidateDashboardBeforeSave(ctx, renamed, false);
+  if (store.GetDialect().DriverName() == migrator::SQLite) {
+    EXPECT_OK(valid);
+    EXPECT_EQ(Stored(Save(renamed.Title).Id).Title, renamed.Title);
+  } else {
+    EXPECT_FAILS(valid, ErrDashboardTitleTooLong);
+  }
+}
+
 TEST_P(SavingTest, ALongSlugOfOldConflictsWithTheCutOne) {
   if (store.GetDialect().DriverName() != migrator::SQLite) {
     return;  // The others have never stored one.

@@ -48,7 +48,8 @@ response::NormalResponse ToLibraryElementError(const Error& error, std::string_v
                         {dashboards::ErrAccessDeniedToFolder, http::StatusForbidden, ""},
                         {ErrElementInUse, http::StatusForbidden, ""},
                         {ErrElementUIDIllegal, http::StatusBadRequest, ""},
-                        {ErrElementUIDTooLong, http::StatusBadRequest, ""}});
+                        {ErrElementUIDTooLong, http::StatusBadRequest, ""},
+                        {ErrElementNameTooLong, http::StatusBadRequest, ""}});
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "base/json/json.h"
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
+#include "base/text/utf8.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboards/folder_service.h"
 #include "pkg/services/guardian/guardian.h"
@@ -22,6 +23,13 @@ Result<> CheckUID(std::string_view uid) {
     return ErrElementUIDIllegal;
   }
   return util::IsShortUIDTooLong(uid) ? ErrElementUIDTooLong : Result<>();
+}
+
+Result<> CheckNameLength(const DBSession& session, std::string_view name) {
+  constexpr size_t MostCharacters = 150;
+  const bool isTooLong =
+      session.GetDialect().DriverName() != migrator::SQLite && text::RuneCount(name) > MostCharacters;
+  return isTooLong ? ErrElementNameTooLong : Result<>();
 }
 
 /// Takes the text from the model, or else gives it to the model.
@@ -132,6 +140,7 @@ Result<LibraryElementDTO> LibraryElementService::CreateElement(const Context& ct
 
   made.ID = TRY(services.DB.FromSharedTransaction(ctx, [&](const Context& transaction) -> Result<int64_t> {
     DBSession& session = *db::CarriedTransaction(transaction);
+    TRY(CheckNameLength(session, made.Name));
     TRY(RequireEditPermissionsOnFolder(transaction, user, made.FolderID));
     TRY(KeepFolder(session, user.OrgID, made.FolderID));
     LibraryElement row = made;
@@ -175,6 +184,7 @@ Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Conte
       element.FolderID = command.FolderID;
     }
     if (!command.Name.empty()) {
+      TRY(CheckNameLength(session, command.Name));
       element.Name = command.Name;
     }
     if (!command.Model.Text.empty()) {

@@ -1,5 +1,6 @@
 #include "pkg/services/librarypanels/librarypanelsimpl/service.h"
 
+#include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/libraryelements/libraryelements.h"
 #include "pkg/services/sqlstore/testkit/store.h"
@@ -121,6 +122,24 @@ TEST_P(LibraryPanelsTest, AnImportMakesOnlyWhatIsMissing) {
   EXPECT_FAILS(import(R"([{"libraryPanel":{"uid":"none","name":"None"}}])"), testing::HasSubstr("must be an object"));
   MUST(import(R"([{"libraryPanel":{"uid":"gone"}},{"libraryPanel":{"uid":"gone","name":"Didn't come along"}}])"));
   EXPECT_FAILS(elements.GetElement(ctx, admin, "gone"), libraryelements::ErrElementNotFound);
+}
+
+TEST_P(LibraryPanelsTest, ANameFitsItsColumn) {
+  const std::string longest = text::Repeat("щ", 150);
+  const auto add = [&](const std::string& name) {
+    return elements.CreateElement(ctx, admin, {.Name = name, .Model = {"{}"}, .Kind = libraryelements::PanelElement});
+  };
+  const libraryelements::LibraryElementDTO made = MUST(add(longest));
+  const auto rename = [&](const std::string& name) {
+    return elements.PatchLibraryElement(ctx, admin, {.Name = name, .Kind = made.Kind, .Version = 1}, made.UID);
+  };
+  if (GetParam() == migrator::SQLite) {
+    EXPECT_OK(add(longest + "1"));
+    EXPECT_OK(rename(longest + "2"));
+  } else {
+    EXPECT_FAILS(add(longest + "1"), libraryelements::ErrElementNameTooLong);
+    EXPECT_FAILS(rename(longest + "2"), libraryelements::ErrElementNameTooLong);
+  }
 }
 
 TEST_P(LibraryPanelsTest, SimultaneousImportsShareWhatTheyBring) {
