@@ -11,8 +11,13 @@ class DBSession;
 
 namespace lumeris::correlations {
 
-/// To be called in the transaction that gives a data source another uid: its correlations follow, as source and as
-/// target. Those that also join two data sources of another organisation stay with them.
+// To be called in the transaction that writes the data source. Correlations that also join two data sources of another
+// organisation stay with them.
+
+/// For a new data source: those that an earlier one has left at its uid don't become its own.
+Result<> DeleteLeftovers(sqlstore::DBSession& session, int64_t orgID, std::string_view uid);
+
+/// For another uid: the correlations follow, as source and as target, in place of what was left there.
 Result<> FollowDataSource(sqlstore::DBSession& session, int64_t orgID, std::string_view oldUID,
                           std::string_view newUID);
 

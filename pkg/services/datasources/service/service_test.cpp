@@ -236,6 +236,11 @@ TEST_P(DataSourcesTest, GrantsHistoryAndCorrelationsFollowToANewUid) {
   const auto link = [&](const std::string& source, const std::string& target) {
     MUST(graph.Correlations->CreateCorrelation(ctx, {.TargetUID = target, .SourceUID = source, .OrgId = Org}));
   };
+  const auto leave = [&](const std::string& source, const std::string& target) {
+    sqlstore::testkit::InsertRow(
+        store, "correlation",
+        {{"uid", "left"}, {"source_uid", source}, {"target_uid", target}, {"label", ""}, {"description", ""}});
+  };
   const auto links = [&] {
     std::vector<std::string> found;
     for (const auto& row : MUST(store.NewSession(ctx).Find<correlations::Correlation>())) {
@@ -259,6 +264,9 @@ TEST_P(DataSourcesTest, GrantsHistoryAndCorrelationsFollowToANewUid) {
   link("old", "logs");
   link("logs", "old");
   link("old", "old");
+  leave("new", "logs");  // Of an earlier one.
+  leave("logs", "new");
+  leave("old", "new");
   for (const int64_t org : {Org, OtherOrg}) {
     sqlstore::testkit::InsertRow(store, "query_history", {{"org_id", org}, {"datasource_uid", "old"}});
   }
@@ -277,11 +285,16 @@ TEST_P(DataSourcesTest, GrantsHistoryAndCorrelationsFollowToANewUid) {
 
   // Whoever comes next inherits nothing, whatever was left there.
   grant(Org, 5, "new");
+  leave("next", "logs");
+  leave("logs", "next");
   add("new");
+  add("next");
   EXPECT_THAT(granted(), ElementsAre("newer 1", "old 77"));
+  EXPECT_THAT(links(), UnorderedElementsAre("newer logs", "logs newer", "new new", "new shared"));
   // MySQL takes the two for the same.
   change(moved, "NEWER");
   EXPECT_THAT(granted(), ElementsAre("NEWER 1", "old 77"));
+  EXPECT_THAT(links(), UnorderedElementsAre("NEWER logs", "logs NEWER", "new new", "new shared"));
   // Nobody gets a right on all data sources that way, or loses it.
   grant(Org, 6, "*");
   for (const char* uid : {"*", "last", "*"}) {

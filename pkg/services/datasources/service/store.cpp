@@ -187,6 +187,7 @@ Result<DataSource> SqlStore::AddDataSource(const Context& ctx, const AddDataSour
     added.Updated = now;
     TRY_OR(session.Insert(added), WriteError(session, error));
     TRY(accesscontrol::DeleteGrants(session, added.OrgId, Scopes.GetResourceScopeUID(added.Uid)));
+    TRY(correlations::DeleteLeftovers(session, added.OrgId, added.Uid));
     TRY(UpdateIsDefaultFlag(session, added));
     session.PublishAfterCommit(events::DataSourceCreated{
         .Timestamp = now, .Name = added.Name, .ID = added.Id, .UID = added.Uid, .OrgID = added.OrgId});
