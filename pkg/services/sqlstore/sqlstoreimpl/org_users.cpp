@@ -75,6 +75,8 @@ Result<std::vector<models::OrgUserDTO>> ReadMembers(brelko::Session& members, co
 Result<> SQLStore::AddOrgUser(const Context& ctx, const models::AddOrgUserCommand& command) {
   return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
     const std::string allowed = command.AllowAddingServiceAccount ? "" : NotServiceAccountFilter(session);
+    // Or the membership could outlive an account that is being deleted.
+    session.ForUpdate();
     const auto account = TRY(session.ID(command.UserId).Get<user::User>(allowed));
     if (!account) {
       return user::ErrUserNotFound;

@@ -57,6 +57,19 @@ TEST_P(OrgUsersTest, AddsKnownUsersToKnownOrganisationsOnce) {
   EXPECT_FAILS(store.AddOrgUser(ctx, command), user::ErrUserNotFound);
 }
 
+TEST_P(OrgUsersTest, WhoIsDeletedMeanwhileBecomesNoMember) {
+  const auto join = [&](const Context& inside, int64_t userID) {
+    return store.AddOrgUser(inside, {.Role = RoleAdmin, .OrgId = otherOrg, .UserId = userID});
+  };
+  EXPECT_FAILS(
+      Race([&](const Context& inside) { return store.DeleteUser(inside, {ann}); }, [&] { return join(ctx, ann); }),
+      user::ErrUserNotFound);
+  const int64_t bob = NewUser("bob");
+  EXPECT_OK(
+      Race([&](const Context& inside) { return join(inside, bob); }, [&] { return store.DeleteUser(ctx, {bob}); }));
+  EXPECT_EQ(CountRows(store, "org_user", "user_id IN (?, ?)", {ann, bob}), 0);
+}
+
 TEST_P(OrgUsersTest, KeepsTheCurrentOrganisationValid) {
   const int64_t third = NewOrg("Third");
   Join(ann, otherOrg, RoleEditor);
