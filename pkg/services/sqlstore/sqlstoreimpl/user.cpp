@@ -45,10 +45,12 @@ struct IdentityColumn {
 constexpr IdentityColumn Email{"email", &user::User::Email};
 constexpr IdentityColumn Login{"login", &user::User::Login};
 
-/// The user who has the value in the first of the columns in which anybody has it. Whose differs in the case of letters
-/// beyond ASCII comes last, so that it keeps nobody from a login that is written just so.
+/// The user who has the value in the first of the columns in which anybody has it. To SQLite an address was once
+/// another text when it differed in the case of letters beyond ASCII, so there it keeps nobody from a login that is
+/// written just so. Elsewhere that login would be a way to take the place of whom the address leads to.
 Result<user::User> FindUser(DBSession& session, const setting::Cfg& cfg, std::string_view value,
                             std::initializer_list<IdentityColumn> columns) {
+  const bool toldCaseApart = session.GetDialect().DriverName() == migrator::SQLite;
   std::optional<user::User> account;
   for (const IdentityColumn& column : columns) {
     const auto equal = TRY(UserIdentifiedBy(column.Name, value, cfg.CaseInsensitiveLogin));
@@ -58,11 +60,11 @@ Result<user::User> FindUser(DBSession& session, const setting::Cfg& cfg, std::st
     if (found == candidates.end()) {
       continue;
     }
-    const bool isNear = SpellingOf((*found).*column.Field, value) < Spelling::OtherCase;
-    if (isNear || !account) {
+    const bool isCertain = !toldCaseApart || SpellingOf((*found).*column.Field, value) < Spelling::OtherCase;
+    if (isCertain || !account) {
       account = std::move(*found);
     }
-    if (isNear) {
+    if (isCertain) {
       break;
     }
   }

@@ -60,6 +60,20 @@ TEST_P(UserStoreTest, LooksUpByAddressBeforeLogin) {
   EXPECT_EQ(MUST(store.GetUserById(ctx, {ann})).Login, "ann");
 }
 
+TEST_P(UserStoreTest, ALoginOfOnesOwnTakesNobodysAddress) {
+  const int64_t eva = NewUser("eva", {.Email = "Έύα@example.org"});
+  const int64_t eve = NewUser("eve");
+  for (const bool ignoreCase : {false, true}) {
+    around.Cfg.CaseInsensitiveLogin = ignoreCase;
+    EXPECT_OK(store.UpdateUser(ctx, {.Login = "έύα@example.org", .UserId = eve}));
+    EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"Έύα@example.org"})).ID, eva);
+    // Only these databases ever found her by it.
+    if (GetParam() == "mysql" || (ignoreCase && GetParam() == "postgres")) {
+      EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"έύα@example.org"})).ID, eva);
+    }
+  }
+}
+
 TEST_P(UserStoreTest, AnEmptyKeyIsNobody) {
   EXPECT_FAILS(store.GetUserById(ctx, {0}), user::ErrUserNotFound);
   EXPECT_FAILS(store.GetUserByLogin(ctx, {""}), user::ErrUserNotFound);
@@ -206,7 +220,7 @@ TEST_P(LoginConflictTest, AccountsThatDifferBeyondAsciiGoOnUnderTheirOwnSpelling
     EXPECT_EQ(MUST(store.GetSignedInUser(ctx, {.Login = logins[i]})).UserID, ids[i]);
     EXPECT_EQ(MUST(store.GetSignedInUser(ctx, {.Email = email})).UserID, ids[i]);
   }
-  EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"Έύα@example.org"})).ID, byLogin);
+  EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"Έύα@example.org"})).ID, GetParam() == "sqlite3" ? byLogin : byEmail);
   EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"έύα@example.org"})).ID, byEmail);
 
   // Either could be meant.
