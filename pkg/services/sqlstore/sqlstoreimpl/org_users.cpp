@@ -118,10 +118,13 @@ Result<models::RemoveOrgUserResult> SQLStore::RemoveOrgUser(const Context& ctx,
     // The account may be written or deleted below, and may be one of these.
     TRY(LockServerAdmins(session));
     TRY(LockOrgAdmins(session, command.OrgId));
+    // Nobody who is being added elsewhere counts as orphaned. MySQL tells the present only to those who lock.
+    session.ForUpdate();
     const user::User account = TRY(GetOrdinaryUser(session, command.UserId));
     const bool wasMember = TRY(DeleteMembership(session, command.OrgId, command.UserId));
     TRY(ValidateOneAdminLeftInOrg(session, command.OrgId));
 
+    session.ForUpdate();
     const std::vector<int64_t> remaining = TRY(OrgsOfUser(session, command.UserId));
     // The administrator of an organisation has no say over an account that never belonged to it.
     if (remaining.empty() && wasMember && command.ShouldDeleteOrphanedUser) {

@@ -70,6 +70,15 @@ TEST_P(OrgUsersTest, WhoIsDeletedMeanwhileBecomesNoMember) {
   EXPECT_EQ(CountRows(store, "org_user", "user_id IN (?, ?)", {ann, bob}), 0);
 }
 
+TEST_P(OrgUsersTest, WhoIsAddedElsewhereMeanwhileKeepsTheAccount) {
+  const auto join = [&](const Context& inside) {
+    return store.AddOrgUser(inside, {.Role = RoleEditor, .OrgId = otherOrg, .UserId = ann});
+  };
+  EXPECT_OK(Race(join, [&] { return store.RemoveOrgUser(ctx, {ann, MainOrgID, true}).Status(); }));
+  EXPECT_EQ(CountRows(store, "org_user", "user_id = ?", {ann}), 1);
+  EXPECT_EQ(StoredUser(ann).OrgID, otherOrg);
+}
+
 TEST_P(OrgUsersTest, KeepsTheCurrentOrganisationValid) {
   const int64_t third = NewOrg("Third");
   Join(ann, otherOrg, RoleEditor);
