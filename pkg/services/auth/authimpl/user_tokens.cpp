@@ -87,6 +87,10 @@ Duration UserAuthTokenService::RotationInterval() const {
   return std::min(SpanOf(services.Cfg.TokenRotationIntervalMinutes, 1min), services.Cfg.LoginMaxInactiveLifetime / 4);
 }
 
+Time UserAuthTokenService::UrgentBefore(const Time& now) const {
+  return now - std::min(UrgentRotateAge, RotationInterval());
+}
+
 Result<UserToken> UserAuthTokenService::CreateToken(const Context& ctx, const user::User& user,
                                                     const std::optional<net::IP>& clientIP,
                                                     std::string_view userAgent) {
@@ -162,6 +166,9 @@ Result<UserToken> UserAuthTokenService::LookupInDatabase(const Context& ctx, con
     TRY(MarkUnseen(ctx, token, now));
   } else if (isCurrent && !token.AuthTokenSeen) {
     TRY(MarkSeen(ctx, token, now));
+  } else if (!isCurrent) {
+    // A request that comes sooner doesn't tell that the current token was lost, however long it takes.
+    token.AuthTokenSeen = token.RotatedAt >= UrgentBefore(now).Unix();
   }
   return token;
 }
@@ -190,7 +197,7 @@ Result<> UserAuthTokenService::MarkUnseen(const Context& ctx, const UserToken& t
     return RowsAffected(
         session,
         "UPDATE user_auth_token SET auth_token_seen = ? WHERE id = ? AND prev_auth_token = ? AND rotated_at < ?", false,
-        token.Id, token.PrevAuthToken, (now - UrgentRotateAge).Unix());
+        token.Id, token.PrevAuthToken, UrgentBefore(now).Unix());
   }));
   logger.FromContext(ctx).Debug(rows > 0 ? "prev seen token" : "prev seen token unchanged", "tokenId", token.Id,
                                 "userId", token.UserId);
@@ -200,7 +207,11 @@ Result<> UserAuthTokenService::MarkUnseen(const Context& ctx, const UserToken& t
 Result<bool> UserAuthTokenService::TryRotateToken(const Context& ctx, UserToken& token,
                                                   const std::optional<net::IP>& clientIP, std::string_view userAgent) {
   const Time now = services.Clock.Now();
-  if (token.RotatedAt >= (now - (token.AuthTokenSeen ? RotationInterval() : UrgentRotateAge)).Unix()) {
+  if (token.RotatedAt >= (token.AuthTokenSeen ? now - RotationInterval() : UrgentBefore(now)).Unix()) {
+    return false;
+  }
+  // The browser has the current token, or may have it. Renewed by the previous one, it could lose both.
+  if (token.AuthTokenSeen && HashToken(token.UnhashedToken) != token.AuthToken) {
     return false;
   }
   const log::Logger ctxLogger = logger.FromContext(ctx);

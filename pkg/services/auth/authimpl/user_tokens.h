@@ -52,6 +52,8 @@ class UserAuthTokenService final : public models::UserTokenService, public regis
  private:
   std::string HashToken(std::string_view unhashedToken) const;
   Duration RotationInterval() const;
+  /// A browser that still presents the previous token of a session renewed before this has not got the current one.
+  Time UrgentBefore(const Time& now) const;
 
   // These answer the session without its `UnhashedToken`.
   Result<models::UserToken> LookupWithCache(const Context& ctx, const std::string& hash);

@@ -142,6 +142,29 @@ TEST_P(UserTokensTest, SlowRequestsThatSetOutWithOneTokenRenewItOnce) {
   EXPECT_OK(tokens.LookupToken(ctx, answers.front())) << "a request that was long on its way";
 }
 
+TEST_P(UserTokensTest, ASlowRequestOfThePreviousTokenRenewsNothing) {
+  const std::string previous = Open().UnhashedToken;
+  console.Clock.Advance(11min);
+  const std::string current = Visit(previous);
+  // It set out before the answer with the current token came, which is not used for a while.
+  const UserToken slow = MUST(tokens.LookupToken(ctx, previous));
+  for (const Duration takes : {2min, 10min}) {
+    console.Clock.Advance(takes);
+    UserToken token = slow;
+    EXPECT_FALSE(MUST(tokens.TryRotateToken(ctx, token, std::nullopt, "")));
+  }
+  EXPECT_NE(Visit(current), "");
+}
+
+TEST_P(UserTokensTest, ASessionInUseOutlastsAShortLimitAlsoWhenItsNewTokenIsLost) {
+  console.Services().Cfg->LoginMaxInactiveLifetime = 60s;
+  const std::string cookie = Open().UnhashedToken;
+  for (Duration used{}; used < 5min; used += 5s) {
+    console.Clock.Advance(5s);
+    Visit(cookie);
+  }
+}
+
 TEST_P(UserTokensTest, ABrowserThatMissesItsNewTokenKeepsTheOldAndGetsAnother) {
   const std::string old = Open().UnhashedToken;
   console.Clock.Advance(11min);
