@@ -11,7 +11,7 @@ using models::ReqContext;
 bool Passes(AccessControl& accessControl, const ReqContext& c, const user::SignedInUser& user,
             const Evaluator& evaluator) {
   const Result<bool> passed = accessControl.Evaluate(c.Ctx(), user, evaluator);
-  if (!passed.Ok()) {
+  if (!passed.Ok() && !c.HasClientLeft(passed.Err())) {
     c.Logger.Error("Error from access control system", "error", passed.Err());
   }
   return passed.Or(false);
@@ -19,7 +19,7 @@ bool Passes(AccessControl& accessControl, const ReqContext& c, const user::Signe
 
 user::PermissionSet PermissionsOrNone(Service& service, const ReqContext& c, const user::SignedInUser& user) {
   const Result<user::PermissionSet> loaded = service.GetUserPermissions(c.Ctx(), user);
-  if (!loaded) {
+  if (!loaded && !c.HasClientLeft(loaded.Err())) {
     c.Logger.Error("failed fetching permissions for user", "userID", user.UserID, "error", loaded.Err());
   }
   return loaded.Or({});

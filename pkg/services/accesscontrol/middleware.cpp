@@ -53,6 +53,9 @@ void Deny(const ReqContext& c, const Evaluator& evaluator) {
 }
 
 void DenyAfterFailure(const ReqContext& c, const Error& error, std::string_view needed = "") {
+  if (c.AnswerIfClientLeft(error)) {
+    return;
+  }
   const std::string id = NewAccessErrorID();
   c.Logger.Error("Error from access control system", "error", error, "accessErrorID", id);
   AnswerDenied(c, needed, id);

@@ -1,5 +1,6 @@
 #include "pkg/services/accesscontrol/middleware.h"
 
+#include "base/http/testkit/recorder.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/middleware/guards.h"
@@ -8,6 +9,7 @@
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/checks.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
+#include "pkg/services/contexthandler/context_handler.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/team/team.h"
 #include "pkg/web/testkit/app.h"
@@ -120,6 +122,33 @@ TEST_P(GuardsTest, AFailureLetsNobodyIn) {
   EXPECT_THAT(browser.Get("/api/checks"), Answered(200, R"({"global":false,"failing":false})"));
   console.Clock.Advance(11s);
   EXPECT_THAT(browser.Get("/api/checks"), Answered(403));
+}
+
+TEST_P(GuardsTest, AClientThatLeavesMeanwhileIsNoFailure) {
+  const wiring::Graph& graph = console.Services();
+  const CancelScope connection = ctx.WithCancel();
+  graph.AccessControl->RegisterScopeAttributeResolver("crews:late:",
+                                                      [&](const Context& asking, int64_t, const std::string&) {
+                                                        connection.Cancel();
+                                                        return asking.Check().Err();
+                                                      });
+  Grant(store, {.UserID = vera.ID}, Allow({ActionTeamsRead}, "teams:id:5"));
+  const Evaluator late(ActionTeamsRead, "crews:late:x");
+  const web::Handler check = [&](ReqContext& c) {
+    EXPECT_FALSE(HasAccess(*graph.AccessControl, c)(FallbackOrgAdmin, late));
+    EXPECT_FALSE(HasGlobalAccess(*graph.AccessControl, *graph.AccessService, c)(FallbackOrgAdmin, late));
+  };
+  web::testkit::App app;
+  app.Use(graph.ContextHandler->Middleware());
+  app.NotFound({LoadPermissionsMiddleware(*graph.AccessService), check,
+                Middleware(*graph.AccessControl)(RequireOrgAdmin, late), Says("passed")});
+  http::Request request = http::testkit::IncomingRequest(
+      "GET", "/api/x", {{"Cookie", "zephrin_session=" + console.As(vera).Cookies["zephrin_session"]}});
+  request.Context = connection;
+
+  const LogCapture log;
+  EXPECT_EQ(app.Serve(std::move(request)).Status, 499);
+  EXPECT_THAT(log.Lines(), testing::Not(Contains(testing::ContainsRegex("level=error.* canceled"))));
 }
 
 TEST_P(GuardsTest, AnotherOrganisationCountsWithItsOwnRoleAndTeams) {
