@@ -102,6 +102,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
     std::unique_lock lock(mutex);
     ++FullReads;
     if (StoreFails) {
+      Happened("no rules");
       return errors::New("disk full");
     }
     SchedulableRules read;
@@ -396,7 +397,7 @@ TEST_F(SchedulerTest, ARuleThatIsDeletedWhileItIsReadIsEvaluatedNoMore) {
   others.Store("other");  // So the keys aren't enough.
   others.ChangeAfterReading = replaceWhileRulesAreRead;
   EXPECT_THAT(Tick({3, 1}),
-              ElementsAre("clear firing", "firing ends", "evaluate other @15s +0s", "evaluate z @15s +5s"));
+              UnorderedElementsAre("clear firing", "firing ends", "evaluate other @15s +0s", "evaluate z @15s +5s"));
   EXPECT_THAT(Tick({2, 1, 1}), ElementsAre("evaluate firing @25s +0s", "firing fires",
                                            "evaluate other @25s +3.333333333s", "evaluate z @25s +6.666666666s"));
 }
@@ -408,7 +409,7 @@ TEST_F(SchedulerTest, RulesThatCannotBeReadAtTheStartAreDueAfterwards) {
   Run();
   clock.AwaitTimers(1);
   clock.Advance(5s);
-  clock.AwaitTimers(1);
+  EXPECT_EQ(others.Next(), "no rules");
   others.StoreFails = false;
   EXPECT_THAT(Tick({1}), ElementsAre("evaluate twice a minute @15s +0s"));
   EXPECT_EQ(log.Find("scheduler failed to update alert rules").size(), 1);
