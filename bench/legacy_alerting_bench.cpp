@@ -90,7 +90,7 @@ class Benchmark {
     MUST(graph.DashboardStore->SaveAlerts(ctx, 1, std::move(stored)));
   }
 
-  std::vector<Rule> Read() { return MUST(FetchRules(ctx, *server.Alerts, server.Channels.Store, testkit::Conditions)); }
+  std::vector<Rule> Read() { return MUST(FetchRules(ctx, *server.Alerts, testkit::Conditions)); }
 
   /// At their interval of a second, all are due at the first tick and evaluated from the second on.
   void EvaluateTogether() {
