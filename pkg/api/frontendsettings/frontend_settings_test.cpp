@@ -16,7 +16,6 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 using testkit::Answered;
-using testkit::Caller;
 using testkit::Console;
 
 /// A console with these plug-ins, each by its id and the rest of its manifest.

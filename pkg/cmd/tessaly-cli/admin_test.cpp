@@ -19,7 +19,6 @@
 namespace lumeris::cli {
 namespace {
 
-using testing::HasSubstr;
 using Words = std::vector<std::string>;
 
 class AdminCommandsTest : public sqlstore::testkit::StoreTest {

@@ -25,7 +25,7 @@ void WireAccounts(Graph& graph) {
   graph.Tags = graph.Keep(tag::ProvideService(store));
   graph.Teams = graph.Keep(team::ProvideService(store, *graph.Cfg, *graph.Clock));
   graph.Preferences = graph.Keep(preference::ProvideService(store, *graph.Cfg, *graph.Toggles, *graph.Clock));
-  graph.TeamGuardian = graph.Keep(teamguardian::manager::ProvideService(store, *graph.Teams));
+  graph.TeamGuardian = graph.Keep(teamguardian::manager::ProvideService(*graph.Teams));
   graph.TempUsers = graph.Keep(tempuser::ProvideService(store, *graph.Clock));
   graph.Playlists = graph.Keep(playlist::ProvideService(store, *graph.Cfg));
   graph.QueryHistory = graph.Keep(queryhistory::ProvideService(store, *graph.Clock));

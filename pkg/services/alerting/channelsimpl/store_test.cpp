@@ -13,7 +13,6 @@ using models::UpdateAlertNotificationCommand;
 using sqlstore::testkit::CountRows;
 using sqlstore::testkit::Pluck;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
 class ChannelStoreTest : public sqlstore::testkit::AccountsTest {

@@ -8,7 +8,6 @@ namespace {
 using models::Dashboard;
 using sqlstore::testkit::InsertRow;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 /// Two organisations with a role each, which have the ids of their organisations.
 class NewUIDTest : public testkit::DashboardsTest {

@@ -24,7 +24,6 @@ using sqlstore::testkit::CountRows;
 using sqlstore::testkit::Pluck;
 using testing::ElementsAre;
 using testing::Field;
-using testing::HasSubstr;
 using testing::UnorderedElementsAre;
 using Secure = std::map<std::string, std::string>;
 

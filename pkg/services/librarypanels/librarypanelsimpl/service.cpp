@@ -24,7 +24,7 @@ struct Place {
 template <class Visitor>
 Result<> Walk(json::Value panels, const Visitor& visit) {
   for (size_t index = 0; index < panels.Size() && panels.IsArray(); ++index) {
-    const json::Value panel = panels.At(index);
+    const json::Value& panel = panels.At(index);
     if (panel["type"].AsString() == "row") {
       TRY(Walk(panel["panels"], visit));
       continue;
@@ -61,7 +61,7 @@ json::Value Reference(std::string_view uid) {
 
 /// Gives the panel the place and the id that another has in the dashboard.
 void SetPlaceAndID(json::Value& panel, const json::Value& other) {
-  const json::Value position = other["gridPos"];
+  const json::Value& position = other["gridPos"];
   const int64_t id = other["id"].AsInt64().value_or(0);
   if (position.IsObject()) {
     panel.Set("gridPos", position);

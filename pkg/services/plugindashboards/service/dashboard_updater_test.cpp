@@ -16,7 +16,6 @@ namespace lumeris::plugindashboards::service {
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testkit::MainOrgID;
 
 struct AppFolder {

@@ -19,7 +19,6 @@ using lumeris::testkit::Console;
 using lumeris::testkit::LogCapture;
 using lumeris::testkit::MainOrgID;
 using lumeris::testkit::TempFolder;
-using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;

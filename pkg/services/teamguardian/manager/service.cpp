@@ -1,7 +1,6 @@
 #include "pkg/services/teamguardian/manager/service.h"
 
 #include "pkg/models/errors.h"
-#include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/team/team.h"
 #include "pkg/services/user/signed_in_user.h"
 
@@ -10,7 +9,7 @@ namespace {
 
 class Service final : public TeamGuardian {
  public:
-  Service(db::DB& db, team::Service& teams) : db(db), teams(teams) {}
+  explicit Service(team::Service& teams) : teams(teams) {}
 
   Result<> CanAdmin(const Context& ctx, int64_t orgID, int64_t teamID, const user::SignedInUser& user) override {
     // This comes first, since a role holds only in the user's own organisation.
@@ -33,14 +32,13 @@ class Service final : public TeamGuardian {
   }
 
  private:
-  db::DB& db;
   team::Service& teams;
 };
 
 }  // namespace
 
-std::unique_ptr<TeamGuardian> ProvideService(db::DB& db, team::Service& teams) {
-  return std::make_unique<Service>(db, teams);
+std::unique_ptr<TeamGuardian> ProvideService(team::Service& teams) {
+  return std::make_unique<Service>(teams);
 }
 
 }  // namespace lumeris::teamguardian::manager

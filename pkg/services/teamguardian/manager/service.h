@@ -4,15 +4,12 @@
 
 #include "pkg/services/teamguardian/team_guardian.h"
 
-namespace lumeris::db {
-class DB;
-}
 namespace lumeris::team {
 class Service;
 }
 
 namespace lumeris::teamguardian::manager {
 
-std::unique_ptr<TeamGuardian> ProvideService(db::DB& db, team::Service& teams);
+std::unique_ptr<TeamGuardian> ProvideService(team::Service& teams);
 
 }  // namespace lumeris::teamguardian::manager

@@ -18,7 +18,7 @@ class TeamGuardianTest : public sqlstore::testkit::AccountsTest {
   }
 
   const std::unique_ptr<team::Service> teams = team::ProvideService(store, around.Cfg, around.Clock);
-  const std::unique_ptr<TeamGuardian> guardian = ProvideService(store, *teams);
+  const std::unique_ptr<TeamGuardian> guardian = ProvideService(*teams);
   const int64_t lead = NewUser("lead");
   const int64_t member = NewUser("member");
   const int64_t ops = MUST(teams->CreateTeam(ctx, "ops", "", MainOrgID)).Id;
