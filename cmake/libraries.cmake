@@ -25,7 +25,6 @@ pkg_check_modules(BASE REQUIRED IMPORTED_TARGET ${BASE_MODULES})
 
 # librnp and libgit2 are only loaded when they are needed, by base/openpgp and base/git.
 set(BASE_LIBRARIES PkgConfig::BASE Threads::Threads cctz dw hiredis script_engine ${CMAKE_DL_LIBS})
-set(CONSOLE_LIBRARIES)
 
 # Debian's build of the script engine can't be interrupted, so it is compiled from the source in its package, with the
 # options of base/script. Two limits have no option: a regular expression's billion steps take 14 seconds, and as long do

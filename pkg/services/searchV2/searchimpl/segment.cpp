@@ -110,55 +110,63 @@ std::vector<uint32_t> Segment::FindDocuments(std::string_view id) const {
 
 std::vector<NameScore> Segment::ScoreNames(const TextQuery& query) const {
   std::vector<NameScore> scores(names.Size());
-  const auto share = [&](size_t length, size_t name) {
-    return std::min(1.0F, static_cast<float>(length) / static_cast<float>(nameLengths[name]));
-  };
+  ScoreParts(query.Part, scores);
+  ScoreWords(query.Words, scores);
+  return scores;
+}
 
-  constexpr float PartBoost = 6;
-  const size_t partLength = text::RuneCount(query.Part);
+float Segment::ShareOfName(size_t length, uint32_t name) const {
+  return std::min(1.0F, static_cast<float>(length) / static_cast<float>(nameLengths[name]));
+}
+
+void Segment::ScoreParts(std::string_view part, std::vector<NameScore>& scores) const {
+  constexpr float Boost = 6;
+  const size_t length = text::RuneCount(part);
+  // The names lie one behind the other, so one search goes through all of them. It can't find a part that two names
+  // share, because there is a separator between them.
   const std::string_view all = sortNames.Bytes();
   size_t position = 0;
-  for (size_t name = 0; name < names.Size(); ++name) {
-    const void* found = memmem(all.data() + position, all.size() - position, query.Part.data(), query.Part.size());
+  for (uint32_t name = 0; name < names.Size(); ++name) {
+    const void* found = memmem(all.data() + position, all.size() - position, part.data(), part.size());
     if (found == nullptr) {
-      break;
+      return;
     }
     position = static_cast<const char*>(found) - all.data();
     while (sortNames.StartOf(name + 1) <= position) {
-      ++name;
+      ++name;  // Now it is the one in which the part was found.
     }
     if (!SortName(name).empty()) {
-      scores[name].Part = PartBoost * share(partLength, name);
+      scores[name].Part = Boost * ShareOfName(length, name);
     }
-    position = sortNames.StartOf(name + 1);
+    position = sortNames.StartOf(name + 1);  // One find is enough.
   }
+}
 
-  // The names that have the words so far.
-  std::vector<uint32_t> remaining;
-  std::vector<uint32_t> wordsFound(query.Words.empty() ? 0 : names.Size());
+void Segment::ScoreWords(const std::vector<std::string>& beginnings, std::vector<NameScore>& scores) const {
+  std::vector<uint32_t> withAll;                                         // The names that have each beginning so far.
+  std::vector<uint32_t> countOf(beginnings.empty() ? 0 : names.Size());  // How many of them a name has.
   size_t length = 0;
-  for (uint32_t number = 0; number < query.Words.size(); ++number) {
-    const std::string_view beginning = query.Words[number];
+  for (uint32_t number = 0; number < beginnings.size(); ++number) {
+    const std::string_view beginning = beginnings[number];
     length += text::RuneCount(beginning);
-    remaining.clear();
+    withAll.clear();
     for (uint32_t word = words.LowerBound(beginning, 0, words.Size());
          word < words.Size() && words[word].starts_with(beginning); ++word) {
       for (uint32_t place = firstNameOfWord[word]; place < firstNameOfWord[word + 1]; ++place) {
         const uint32_t name = namesOfWords[place];
-        if (wordsFound[name] == number) {
-          ++wordsFound[name];
-          remaining.push_back(name);
+        if (countOf[name] == number) {  // It has the ones before, and this one was not found in it yet.
+          ++countOf[name];
+          withAll.push_back(name);
         }
       }
     }
-    if (remaining.empty()) {
-      break;
+    if (withAll.empty()) {
+      return;
     }
   }
-  for (const uint32_t name : remaining) {
-    scores[name].Words = share(length, name);
+  for (const uint32_t name : withAll) {
+    scores[name].Words = ShareOfName(length, name);
   }
-  return scores;
 }
 
 Entity Segment::Read(uint32_t entity) const {

@@ -106,6 +106,13 @@ class Segment {
  private:
   friend class SegmentBuilder;
 
+  /// Those of the names that contain the text.
+  void ScoreParts(std::string_view part, std::vector<NameScore>& scores) const;
+  /// Those of the names in which each of the beginnings begins a word.
+  void ScoreWords(const std::vector<std::string>& beginnings, std::vector<NameScore>& scores) const;
+  /// How much of a name so many characters are, 1 at most.
+  float ShareOfName(size_t length, uint32_t name) const;
+
   // Both lists end with one row more, which says where the last one's documents or keywords end.
   struct EntityRow {
     int64_t RowID = 0;
