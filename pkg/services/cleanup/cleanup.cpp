@@ -21,6 +21,8 @@ namespace {
 
 constexpr Duration Period = 10min;
 constexpr Duration Budget = 9min;
+/// The jobs behind it must have their turn, too.
+constexpr Duration DashboardVersionsBudget = Budget / 2;
 constexpr Duration LoginAttemptLifetime = 10min;
 constexpr Duration ShortURLLifetime = 7 * 24h;
 constexpr Duration QueryHistoryLifetime = 14 * 24h;
@@ -122,7 +124,8 @@ void CleanUpService::DeleteExpiredSnapshots(const Context& ctx) const {
 
 void CleanUpService::DeleteExpiredDashboardVersions(const Context& ctx) const {
   if (services.DashboardVersions != nullptr) {
-    LogOutcome(ctx, services.DashboardVersions->DeleteExpired(ctx), "Deleted old/expired dashboard versions",
+    const CancelScope limited = ctx.WithTimeout(DashboardVersionsBudget);
+    LogOutcome(ctx, services.DashboardVersions->DeleteExpired(limited), "Deleted old/expired dashboard versions",
                "Failed to delete expired dashboard versions");
   }
 }

@@ -75,8 +75,8 @@ class Cleaner {
  public:
   virtual ~Cleaner() = default;
 
-  /// Deletes versions beyond the newest [dashboards] versions_to_keep of their dashboard, and answers how many. It
-  /// leaves what is beyond 5,000 to the next call.
+  /// Deletes versions beyond the newest [dashboards] versions_to_keep of their dashboard, and answers how many. What it
+  /// has no time for before the context's deadline, it leaves to the next call.
   virtual Result<int64_t> DeleteExpired(const Context& ctx) = 0;
 };
 

@@ -13,10 +13,12 @@ namespace {
 using db::DBSession;
 
 constexpr int64_t DefaultLimit = 1000;
-constexpr size_t BatchSize = 100;
-constexpr int MostBatches = 50;
+/// Finding them takes a look at all versions, so many are found at once. Deleting them locks other writers out, so that
+/// goes in small steps.
+constexpr int64_t MostFound = 10'000;
+constexpr size_t MostDeleted = 100;
 
-/// Numbers without gaps leave exactly as many as are to be kept; gaps can leave more, for a later pass to find.
+/// Numbers without gaps leave exactly as many as are to be kept; gaps can leave more, for another look to find.
 constexpr std::string_view ExpiredSQL =
     "SELECT id FROM dashboard_version, ("
     "SELECT dashboard_id, count(version) as count, min(version) as min FROM dashboard_version GROUP BY dashboard_id"
@@ -62,23 +64,33 @@ class VersionService final : public Service {
   }
 
   Result<int64_t> DeleteExpired(const Context& ctx) override {
-    const int64_t keep = std::max<int64_t>(cfg.DashboardVersionsToKeep, 1);
     int64_t deleted = 0;
-    for (int batch = 0; batch < MostBatches; ++batch) {
-      const auto expired = TRY(db.FromSession(
-          ctx, [&](DBSession& session) { return session.SQL(ExpiredSQL, keep, BatchSize).Find<int64_t>(); }));
-      if (!expired.empty()) {
-        deleted += TRY(db.FromTransaction(
-            ctx, [&](DBSession& session) { return session.In("id", expired).Delete(DashboardVersion{}); }));
-      }
-      if (expired.size() < BatchSize) {
-        break;
-      }
+    const Result<> outcome = DeleteExpired(ctx, deleted);
+    // The next call goes on with a large backlog, so the end of the time is no failure.
+    if (!outcome && !outcome.Is(ErrDeadlineExceeded)) {
+      return outcome.Err();
     }
     return deleted;
   }
 
  private:
+  Result<> DeleteExpired(const Context& ctx, int64_t& deleted) {
+    const int64_t keep = std::max<int64_t>(cfg.DashboardVersionsToKeep, 1);
+    while (true) {
+      const auto expired = TRY(db.FromSession(
+          ctx, [&](DBSession& session) { return session.SQL(ExpiredSQL, keep, MostFound).Find<int64_t>(); }));
+      if (expired.empty()) {
+        return {};
+      }
+      for (size_t start = 0; start < expired.size(); start += MostDeleted) {
+        const std::vector<int64_t> step(expired.begin() + start,
+                                        expired.begin() + std::min(start + MostDeleted, expired.size()));
+        deleted += TRY(db.FromTransaction(
+            ctx, [&](DBSession& session) { return session.In("id", step).Delete(DashboardVersion{}); }));
+      }
+    }
+  }
+
   static brelko::Session& InOrg(DBSession& session, int64_t dashboardID, int64_t orgID) {
     return session.Table("dashboard_version")
         .Join("LEFT", "dashboard", "dashboard.id = dashboard_version.dashboard_id")

@@ -90,5 +90,21 @@ TEST_P(DashboardVersionsTest, TheNewestOutliveTheCleanUp) {
   }
 }
 
+TEST_P(DashboardVersionsTest, TheCleanUpLeavesNoBacklogUnlessItsTimeIsOver) {
+  const int64_t id = Save("Saved by a script");
+  auto& store = dynamic_cast<sqlstore::SQLStore&>(*graph.SQLStore);
+  for (int saves = 1; saves < 12'000; saves *= 2) {
+    MUST(store.NewSession(ctx).Exec(
+        "INSERT INTO dashboard_version "
+        "(dashboard_id, version, created_by, created, parent_version, restored_from, message, data) "
+        "SELECT dashboard_id, version + ?, created_by, created, parent_version, restored_from, message, data "
+        "FROM dashboard_version WHERE dashboard_id = ?",
+        saves, id));
+  }
+  EXPECT_EQ(MUST(versions.DeleteExpired(ctx.WithTimeout(0s))), 0);
+  EXPECT_EQ(MUST(versions.DeleteExpired(ctx)), 16'384 - 20);
+  EXPECT_EQ(Kept(id).size(), 20);
+}
+
 }  // namespace
 }  // namespace lumeris::dashver
