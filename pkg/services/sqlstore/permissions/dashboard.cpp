@@ -5,6 +5,7 @@
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/sqlstore/migrator/dialect.h"
 #include "pkg/services/sqlstore/searchstore/filters.h"
+#include "pkg/services/user/signed_in_user.h"
 
 namespace lumeris::permissions {
 namespace {
@@ -95,7 +96,9 @@ Fragment AccessControlDashboardPermissionFilter::Where() const {
   if (!dashboardActions.empty()) {
     condition.Text += "((";
     condition.Append(Holds(dashboardActions, dashboards::ScopeDashboardsPrefix));
-    condition.Text += " OR dashboard.folder_id IN(SELECT id FROM dashboard WHERE ";
+    // Without its organisation, the database would look at the folders of all.
+    condition.Text += " OR dashboard.folder_id IN(SELECT id FROM dashboard WHERE org_id = ? AND ";
+    condition.Bind({user.OrgID});
     condition.Append(Holds(dashboardActions, dashboards::ScopeFoldersPrefix));
     condition.Text += ")) AND NOT dashboard.is_folder) OR ";
   }
