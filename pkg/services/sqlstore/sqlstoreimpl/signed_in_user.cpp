@@ -14,13 +14,15 @@
 
 namespace lumeris::sqlstore {
 
-/// A row of `SignedInUserSQL`: the caller, or the id of one of his teams beside his own.
+/// A row of `SignedInUserSQL`: the caller, or one of his teams beside his own id.
 struct CallerOrTeam : user::SignedInUser {
+  std::optional<std::string> NameOfOrg;  ///< None if the organisation is gone.
   int64_t TeamID = 0;
 };
 RECORD(CallerOrTeam);
 
-DESCRIBE(CallerOrTeam, EMBEDDED(user::SignedInUser), FIELD(TeamID, .orm = "team_id"));
+DESCRIBE(CallerOrTeam, EMBEDDED(user::SignedInUser), FIELD(NameOfOrg, .orm = "name_of_org"),
+         FIELD(TeamID, .orm = "team_id"));
 
 namespace {
 
@@ -29,13 +31,13 @@ using brelko::builder::Fragment;
 /// The only module whose id for the user is passed on.
 constexpr std::string_view CatalogPortalModule = "oauth_catalog_portal";
 
-/// Runs for nearly every request, so one statement reads the caller and his teams. Takes the table of users, the
-/// organisation and the condition, twice. Memberships are found by their user alone: with their organisation in the
-/// condition, SQLite would read all that the organisation has.
+/// Runs for nearly every request, so one statement reads the caller and his teams. Planning it takes longer than
+/// running it, and grows with each join: hence the subqueries, and teams of all organisations. Takes the table of
+/// users, the organisation, the condition, and whose teams.
 constexpr std::string_view SignedInUserSQL = R"(SELECT
   u.id AS user_id,
-  org.id AS org_id,
-  org.name AS org_name,
+  org_user.org_id AS org_id,
+  (SELECT name FROM org WHERE org.id = org_user.org_id) AS name_of_org,
   org_user.role AS org_role,
   user_auth.auth_module AS external_auth_module,
   user_auth.auth_id AS external_auth_id,
@@ -52,14 +54,12 @@ constexpr std::string_view SignedInUserSQL = R"(SELECT
   FROM %s as u
   LEFT OUTER JOIN user_auth on user_auth.user_id = u.id
   LEFT OUTER JOIN org_user on org_user.org_id = %s and org_user.user_id = u.id
-  LEFT OUTER JOIN org on org.id = org_user.org_id
   WHERE %s
   UNION ALL
-  SELECT u.id, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, team.id
-  FROM %s as u
-  INNER JOIN team_member on team_member.user_id = u.id
-  INNER JOIN team on team.id = team_member.team_id and team.org_id = %s
-  WHERE %s)";
+  SELECT user_id, (SELECT org_id FROM team WHERE team.id = team_member.team_id),
+    NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, team_id
+  FROM team_member
+  WHERE user_id %s)";
 
 constexpr std::string_view FromTeamsOfUserSQL = R"( FROM team as team
   INNER JOIN team_member on team.id = team_member.team_id
@@ -91,15 +91,21 @@ Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const m
   args.insert(args.end(), condition.Args.begin(), condition.Args.end());
   std::vector<CallerOrTeam> rows = TRY(FromSession(ctx, [&](DBSession& session) {
     const std::string users = UserTable(session);
-    return session.SQL(text::Format(SignedInUserSQL, users, org, condition.Text, users, org, condition.Text), args)
-        .Find<CallerOrTeam>();
+    const std::string members =
+        query.UserId > 0 ? "= ?" : text::Format("IN (SELECT u.id FROM %s as u WHERE %s)", users, condition.Text);
+    return session.SQL(text::Format(SignedInUserSQL, users, org, condition.Text, members), args).Find<CallerOrTeam>();
   }));
 
   const auto found = FindCaller(rows, query);
   if (found == rows.end()) {
     return user::ErrUserNotFound;
   }
-  user::SignedInUser caller = std::move(*found);
+  user::SignedInUser caller = *found;
+  if (found->NameOfOrg) {
+    caller.OrgName = *found->NameOfOrg;
+  } else {
+    caller.OrgID = 0;
+  }
   if (caller.OrgRole.Empty()) {
     caller.OrgID = -1;
     caller.OrgName = "Org missing";
@@ -109,7 +115,7 @@ Result<user::SignedInUser> SQLStore::GetSignedInUser(const Context& ctx, const m
   }
   for (const CallerOrTeam& row : rows) {
     // Without regard to letter case, a login may belong to several users.
-    if (row.TeamID != 0 && row.UserID == caller.UserID && caller.OrgID > 0) {
+    if (row.TeamID != 0 && row.UserID == caller.UserID && row.OrgID == caller.OrgID && caller.OrgID > 0) {
       caller.Teams.push_back(row.TeamID);
     }
   }

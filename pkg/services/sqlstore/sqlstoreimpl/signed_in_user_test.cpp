@@ -52,6 +52,10 @@ TEST_P(SignedInUserTest, SeesTheUserWithinOneOrganisation) {
   const user::SignedInUser stranger = MUST(store.GetSignedInUser(ctx, {.Login = "ann", .OrgId = NewOrg("Foreign")}));
   EXPECT_EQ(std::tie(stranger.OrgID, stranger.OrgName, stranger.OrgRole.String()), std::tuple(-1, "Org missing", ""));
   EXPECT_THAT(stranger.Teams, IsEmpty());
+
+  InsertRow(store, "org_user", {{"org_id", 999}, {"user_id", ann}, {"role", "Viewer"}});
+  const user::SignedInUser leftBehind = MUST(store.GetSignedInUser(ctx, {.UserId = ann, .OrgId = 999}));
+  EXPECT_EQ(std::tie(leftBehind.OrgID, leftBehind.OrgName), std::tuple(0, ""));
 }
 
 TEST_P(SignedInUserTest, FindsOnlyWhoIsNamed) {
