@@ -107,8 +107,10 @@ std::optional<OAuthTokenService::Login> OAuthTokenService::LatestLogin(const Con
     return std::nullopt;
   }
   if (!link) {
-    logger.Error("failed to get OAuth token for user", "userId", owner.ID, "username", owner.Login, "error",
-                 link.Err());
+    if (!link.Is(ErrCanceled)) {
+      logger.Error("failed to get OAuth token for user", "userId", owner.ID, "username", owner.Login, "error",
+                   link.Err());
+    }
     return std::nullopt;
   }
   const Result<const social::SocialConnector*> connector = services.Social.GetConnector(link->AuthModule);

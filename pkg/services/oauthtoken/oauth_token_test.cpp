@@ -102,6 +102,16 @@ TEST_P(CurrentTokenTest, IsNoneWhereThereIsNoneToBeHad) {
   EXPECT_EQ(TokenOf(linked("everlasting", "oauth_generic_oauth", Time())).value().AccessToken, "old");
 }
 
+TEST_P(CurrentTokenTest, AClientThatHasLeftIsNoError) {
+  const int64_t ann = SignIn();
+  const CancelScope connection = ctx.WithCancel();
+  connection.Cancel();
+  user::SignedInUser user;
+  user.UserID = ann;
+  EXPECT_FALSE(graph.OAuthTokens->GetCurrentOAuthToken(connection, &user));
+  EXPECT_THAT(log.Lines(), testing::Not(testing::Contains(testing::ContainsRegex("level=error.* canceled"))));
+}
+
 /// A provider that takes each refresh token once, and the second time for stolen: then it revokes all.
 class RotatingTokenTest : public testing::TestWithParam<std::string_view> {
  protected:

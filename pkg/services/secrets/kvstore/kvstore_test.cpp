@@ -2,6 +2,7 @@
 #include "base/prom/exposition.h"
 #include "base/tasks/clock.h"
 #include "base/testkit/expect.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/services/datasources/errors.h"
 #include "pkg/services/secrets/kvstore/cache.h"
 #include "pkg/services/secrets/kvstore/plugin.h"
@@ -155,6 +156,14 @@ TEST_P(SecretsKVStoreTest, ADamagedRowIsAnErrorOrIsMarked) {
     EXPECT_EQ(item.Value, "");
     EXPECT_EQ(item.Undecryptable, item.Namespace == "a");
   }
+}
+
+TEST_P(SecretsKVStoreTest, AClientThatHasLeftIsNoError) {
+  const lumeris::testkit::LogCapture log;
+  const CancelScope connection = ctx.WithCancel();
+  connection.Cancel();
+  EXPECT_FAILS(OpenTable()->Get(connection, 1, "a", "t"), ErrCanceled);
+  EXPECT_THAT(log.Lines(), testing::Not(testing::Contains(HasSubstr("level=error"))));
 }
 
 TEST_P(SecretsKVStoreTest, TheCacheKeepsFindingsForFiveSecondsAndNoFailures) {

@@ -58,8 +58,11 @@ struct SecretLog {
     Logger.Debug(message, "orgId", OrgId, "type", Type, "namespace", Namespace);
   }
 
+  /// That a client has left is not worth a line.
   Error Failed(std::string_view message, const Error& error) const {
-    Logger.Error(message, "orgId", OrgId, "type", Type, "namespace", Namespace, "err", error);
+    if (!error.Is(ErrCanceled)) {
+      Logger.Error(message, "orgId", OrgId, "type", Type, "namespace", Namespace, "err", error);
+    }
     return error;
   }
 };
