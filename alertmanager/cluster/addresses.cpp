@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/net/host_addresses.h"
+#include "base/net/shown_address.h"
 #include "base/tasks/ticker.h"
 #include "base/text/strings.h"
 
@@ -111,8 +112,8 @@ Result<std::vector<std::string>> ResolvePeers(const Context& ctx, const std::vec
                                               tasks::Clock& clock) {
   std::vector<std::string> resolved;
   for (const std::string& peer : peers) {
-    const net::HostPort parts =
-        TRY_OR(net::SplitHostPort(peer), errors::Format("split host/port for peer %s: %w", peer, error));
+    const net::HostPort parts = TRY_OR(
+        net::SplitHostPort(peer), errors::Format("split host/port for peer %s: %w", net::ShownAddress(peer), error));
     Result<std::vector<net::IP>> hosts = lookup(ctx, parts.Host);
     if (!hosts) {
       resolved.push_back(peer);

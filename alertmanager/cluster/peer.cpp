@@ -7,6 +7,7 @@
 #include "base/crypto/ulid.h"
 #include "base/logging/logger.h"
 #include "base/net/resolver.h"
+#include "base/net/shown_address.h"
 #include "base/text/strings.h"
 #include "base/time/time.h"
 
@@ -28,7 +29,7 @@ Result<HostAndPort> Split(const std::string& address, std::string_view failure) 
   const net::HostPort parts = TRY_OR(net::SplitHostPort(address), errors::Format("%s: %w", failure, error));
   const Result<uint16_t> port = parts.Port.empty() ? errors::New("no port") : net::ParsePort(parts.Port);
   if (!port.Ok()) {
-    return errors::Format("address %s: invalid port", address);
+    return errors::Format("address %s: invalid port", net::ShownAddress(address));
   }
   return HostAndPort{parts.Host, *port};
 }

@@ -3,6 +3,7 @@
 #include "base/http/client/credentials.h"
 #include "base/http/client/route.h"
 #include "base/http/transport.h"
+#include "base/net/shown_address.h"
 #include "base/text/strings.h"
 
 namespace lumeris::http {
@@ -23,7 +24,10 @@ class TimedBody final : public io::Reader {
 };
 
 Error Failure(const Request& request, Error cause) {
-  return errors::Of(RequestError{request.Method, request.URL.Redacted(), std::move(cause)});
+  const std::string url = request.URL.Redacted();
+  // Without a host it is an address that somebody has given for a URL: "user:password@host" begins like "mailto:".
+  const std::string_view shown = request.URL.Host.empty() ? net::ShownAddress(url) : url;
+  return errors::Of(RequestError{request.Method, std::string(shown), std::move(cause)});
 }
 
 bool TurnsIntoGet(int status) {

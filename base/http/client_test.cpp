@@ -109,6 +109,8 @@ TEST(Client, GivesUpAfterTenRedirectsAndHidesThePassword) {
   EXPECT_FAILS(response, R"(GET "http://me:xxxxx@a.test/again": stopped after 10 redirects)");
   EXPECT_EQ(peer->Requests.size(), 11);
 
+  EXPECT_FAILS(Client{}.Get({}, "me:secret@a.test:80/"), R"(GET "a.test:80/": unsupported protocol scheme "me")");
+
   peer->Header.Set("Location", "http://[");
   EXPECT_FAILS(Client{.Transport = peer}.Get({}, "http://a.test/"), testing::HasSubstr("invalid Location header"));
 }

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/net/shown_address.h"
+
 namespace lumeris::net {
 namespace {
 
@@ -16,7 +18,7 @@ Error AddressError(std::string_view address, std::string_view reason) {
   if (address.empty()) {
     return errors::New(std::string(reason));
   }
-  return errors::Format("address %s: %s", address, reason);
+  return errors::Format("address %s: %s", ShownAddress(address), reason);
 }
 
 std::optional<uint16_t> ParseDecimal(std::string_view text) {

@@ -21,6 +21,8 @@ TEST(Address, SplitsHostAndPort) {
       {"[::1:80", "address [::1:80: missing ']' in address"},
       {"a[b:80", "address a[b:80: unexpected '[' in address"},
       {"a]b:80", "address a]b:80: unexpected ']' in address"},
+      {"ann:p@ss@db:80", "address db:80: too many colons in address"},
+      {"secret@db", "address db: missing port in address"},
   };
   for (const auto& [address, expected] : cases) {
     const auto parts = SplitHostPort(address);

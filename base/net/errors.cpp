@@ -1,6 +1,7 @@
 #include "base/net/errors.h"
 
 #include "base/context/context.h"
+#include "base/net/shown_address.h"
 
 namespace lumeris::net {
 
@@ -9,6 +10,9 @@ std::string OpError::Text() const {
 }
 
 Error NewOpError(std::string_view operation, std::string_view network, std::string_view address, Error cause) {
+  if (!network.starts_with("unix")) {
+    address = ShownAddress(address);
+  }
   return errors::Of(OpError{std::string(operation), std::string(network), std::string(address), std::move(cause)});
 }
 

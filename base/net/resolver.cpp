@@ -1,6 +1,7 @@
 #include "base/net/resolver.h"
 
 #include "base/net/host_lookup.h"
+#include "base/net/shown_address.h"
 
 namespace lumeris::net {
 
@@ -8,7 +9,7 @@ Result<std::vector<IP>> LookupIP(const Context& ctx, std::string_view host, std:
   if (const std::optional<IP> literal = ParseIP(host)) {
     return std::vector{*literal};
   }
-  return TRY_OR(AskForHost(ctx, host, nameServers), errors::Format("lookup %s: %w", host, error));
+  return TRY_OR(AskForHost(ctx, host, nameServers), errors::Format("lookup %s: %w", ShownAddress(host), error));
 }
 
 Result<std::vector<Address>> Resolve(const Context& ctx, Network network, std::string_view address) {

@@ -102,6 +102,9 @@ TEST(Socket, SaysWhyItCannotDialOrListen) {
   EXPECT_FAILS(Dial(Forever, Network::TCP, unused), "dial tcp " + unused + ": connect: connection refused");
   EXPECT_FAILS(Dial(Forever, Network::TCP, "db"), "dial tcp: address db: missing port in address");
   EXPECT_FAILS(Dial(Forever, Network::TCP, "db:65536"), "dial tcp: address 65536: invalid port");
+  EXPECT_FAILS(Dial(Forever, Network::TCP, "ann:secret@db"), "dial tcp: address db: invalid port");
+  EXPECT_FAILS(Dial(Forever, Network::TCP, "secret@db.invalid:1"),
+               testing::AllOf(HasSubstr("lookup db.invalid: "), testing::Not(HasSubstr("secret"))));
   EXPECT_FAILS(Dial(Forever, Network::TCP, unused, {.Timeout = 1ns}), ErrTimeout);
   EXPECT_FAILS(Dial(Forever, Network::Unix, std::string(200, 'x')), HasSubstr("file name too long"));
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "base/net/shown_address.h"
 #include "base/regex/regex.h"
 #include "base/text/strings.h"
 #include "base/text/unicode.h"
@@ -75,7 +76,8 @@ Result<std::string> RedactedURL(std::string_view value) {
 }
 
 Result<url::URL> ParseURL(std::string_view value) {
-  return TRY_OR(url::Parse(value), RedactedValue("url", value) == value ? error : errors::New("invalid URL"));
+  const bool mayHoldSecret = RedactedValue("url", value) != value || net::ShownAddress(value) != value;
+  return TRY_OR(url::Parse(value), mayHoldSecret ? errors::New("invalid URL") : error);
 }
 
 }  // namespace lumeris::setting

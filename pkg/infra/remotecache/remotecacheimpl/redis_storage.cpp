@@ -1,3 +1,4 @@
+#include "base/net/shown_address.h"
 #include "base/redis/client.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
@@ -19,7 +20,7 @@ struct ConnStr {
 
   /// Whoever gives a URL by mistake has the password in there.
   std::string_view Shown(std::string_view part) const {
-    return AfterPassword || part.contains("://") ? HiddenPassword : part;
+    return AfterPassword || part.contains("://") ? HiddenPassword : net::ShownAddress(part);
   }
 };
 
@@ -49,7 +50,9 @@ Result<> ApplyPair(ConnStr& parsed, std::string_view key, std::string_view value
     parsed.VerifiedTLS |= value == "true";
     parsed.InsecureTLS |= value == "insecure";
   } else {
-    return errors::Format("unrecognized option '%v' in redis connection string", parsed.Shown(key));
+    // A password in front of a host may have a "=".
+    return errors::Format("unrecognized option '%v' in redis connection string",
+                          value.contains('@') ? HiddenPassword : parsed.Shown(key));
   }
   return {};
 }

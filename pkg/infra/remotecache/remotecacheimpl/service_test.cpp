@@ -169,6 +169,8 @@ TEST_P(CacheServerTest, MalformedSettingsAreNamedButNoPieceOfAPassword) {
            {"password=hunter,two", format("password*********")},
            {"redis://:hunter2@h:1", format("password*********")},
            {"addr=redis://:hunter2@h:1", "addr in redis connection string must be a host and a port, not a URL"},
+           {"ann:hunter2@h:1", format("h:1")},
+           {"ann:hunter=two@h:1", "unrecognized option 'password*********' in redis connection string"},
            {"password=hunter,t=wo", "unrecognized option 'password*********' in redis connection string"},
            {"Addr=h:1", "unrecognized option 'Addr' in redis connection string"},
            {"db=x", R"(value for db in redis connection string must be a number: parsing "x": invalid syntax)"},

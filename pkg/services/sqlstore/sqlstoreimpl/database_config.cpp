@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "base/net/shown_address.h"
 #include "base/os/file.h"
 #include "base/sql/mysql/tls.h"
 #include "base/text/path.h"
@@ -125,8 +126,11 @@ std::string PostgresValue(std::string_view value) {
 }
 
 Result<std::string> PostgresConnectionString(const DatabaseConfig& config) {
-  const net::HostPort address = TRY_OR(util::SplitHostPortDefault(config.Host, "127.0.0.1", "5432"),
-                                       errors::Format("invalid host specifier '%s': %w", config.Host, error));
+  const auto invalid = [&](const Error& error) {
+    return errors::Format("invalid host specifier '%s': %w", net::ShownAddress(config.Host), error);
+  };
+  const net::HostPort address = TRY_OR(util::SplitHostPortDefault(config.Host, "127.0.0.1", "5432"), invalid(error));
+  TRY_OR(net::ParsePort(address.Port), invalid(error));  // The driver would quote it, and it may be the end of a URL.
   // An empty name stays bare, which the engine refuses; '' would connect to the account's own database.
   const std::string name = config.Name.empty() ? "" : PostgresValue(config.Name);
   const std::string sslMode = config.SslMode.empty() ? "" : " sslmode=" + config.SslMode;

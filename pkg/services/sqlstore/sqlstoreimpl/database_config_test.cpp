@@ -68,6 +68,10 @@ TEST_F(DatabaseConfigTest, BuildsConnectionStrings) {
   EXPECT_THAT(MUST(Build("type = mysql", "newDBLibrary")), ::testing::EndsWith("&parseTime=true"));
   EXPECT_FAILS(Build("type = mssql"), "unknown database type: mssql");
   EXPECT_FAILS(Build("type = postgres\nhost = [::1"), StartsWith("invalid host specifier '[::1': "));
+  for (const std::string host : {"postgres://ann:secret@db:5432/x", "postgres://secret@db", "ann:secret@db:5432"}) {
+    EXPECT_FAILS(Build("type = postgres\nhost = " + host),
+                 testing::AllOf(StartsWith("invalid host specifier 'db"), testing::Not(HasSubstr("secret"))));
+  }
 }
 
 TEST_F(DatabaseConfigTest, ThePostgresClientReadsBackWhatWasSet) {
