@@ -11,7 +11,7 @@
 namespace lumeris::command::testkit {
 
 /// The product on a machine of its own: the tools find its folders, accounts and services where they always are, and
-/// change nothing outside. The test must run as root.
+/// change nothing outside. The test must be root, at least in a user namespace of its own.
 ///
 /// It trusts the sign-on server, but is not connected to it yet. Of the programs that the tools start, only `sh`,
 /// `grep` and `lsof` are real. The others do nothing but be recorded.
