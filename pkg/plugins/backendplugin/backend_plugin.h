@@ -20,7 +20,11 @@ class Plugin : public plugins::Client {
   virtual Result<> Start(const Context& ctx) = 0;
   virtual Result<> Stop(const Context& ctx) = 0;
 
-  /// Whether the server starts it and keeps it running.
+  /// Starts it again if it has ended by itself since it was started, and answers whether that was so. One that never
+  /// got as far as running, or that was stopped, stays as it is.
+  virtual Result<bool> Restart(const Context& ctx) = 0;
+
+  /// Whether the server starts it with the plug-in. Else who needs it starts it.
   virtual bool IsManaged() const = 0;
 
   virtual bool Exited() const = 0;

@@ -39,6 +39,7 @@ class BackEnd final : public backendplugin::Plugin {
     ++Stops;
     return Outcome();
   }
+  Result<bool> Restart(const Context&) override { return false; }
   bool IsManaged() const override { return Managed; }
   bool Exited() const override { return Starts == Stops; }
   Result<> Decommission() override {

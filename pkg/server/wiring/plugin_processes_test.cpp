@@ -21,9 +21,12 @@ class PluginProcesses : public testing::Test {
     WriteExecutable(folder, "plugins/a/run_linux_amd64", PeerScript("Data Diagnostics"));
     folder.Write("plugins/b/plugin.json", R"({"id": "vault", "type": "secretsmanager", "backend": true})");
     WriteExecutable(folder, "plugins/b/secrets_plugin_start_linux_amd64", PeerScript("Diagnostics SecretsManager"));
+    folder.Write("plugins/c/plugin.json", R"({"id": "press", "type": "renderer", "backend": true})");
+    WriteExecutable(folder, "plugins/c/plugin_start_linux_amd64", PeerScript("Diagnostics Renderer"));
     console.emplace(testkit::Console::Options{
-        .Settings = "[paths]\nplugins = " + folder.Path() +
-                    "/plugins\n[plugins]\nallow_loading_unsigned_plugins = ext,vault\n[secrets]\nuse_plugin = true",
+        .Settings =
+            "[paths]\nplugins = " + folder.Path() +
+            "/plugins\n[plugins]\nallow_loading_unsigned_plugins = ext,vault,press\n[secrets]\nuse_plugin = true",
         .RealTime = true});
     console->Start();
   }
@@ -39,17 +42,26 @@ class PluginProcesses : public testing::Test {
 };
 
 TEST_F(PluginProcesses, ComeBackWhenKilledAndGoWithTheServer) {
-  const pid_t first = MUST(ProcessOf("ext"));
-  const pid_t vault = MUST(ProcessOf("vault"));
-  kill(first, SIGKILL);
-  Result<pid_t> second = ProcessOf("ext");
-  for (const Instant end = tasks::DeadlineAfter(1min); !second && tasks::Clock::System().Monotonic() < end;) {
-    second = ProcessOf("ext");
+  const auto next = [&](const std::string& id, pid_t former) {
+    const Instant end = tasks::DeadlineAfter(1min);
+    pid_t process = former;
+    while (process == former && tasks::Clock::System().Monotonic() < end) {
+      process = ProcessOf(id).Or(former);
+    }
+    EXPECT_NE(process, former) << id;
+    return process;
+  };
+  std::vector<pid_t> processes;
+  for (const std::string id : {"ext", "vault", "press"}) {
+    const pid_t first = next(id, 0);
+    kill(first, SIGKILL);
+    processes.push_back(next(id, first));
   }
-  EXPECT_NE(MUST(second), first);
+  EXPECT_OK(console->Services().SecretsStore->Set({}, 1, "rain", "datasource", "{}"));
   console.reset();
-  EXPECT_EQ(kill(*second, 0), -1);
-  EXPECT_EQ(kill(vault, 0), -1);
+  for (const pid_t process : processes) {
+    EXPECT_EQ(kill(process, 0), -1);
+  }
 }
 
 TEST_F(PluginProcesses, KeepTheServersSecrets) {

@@ -18,6 +18,7 @@ class CorePlugin final : public backendplugin::Plugin {
 
   Result<> Start(const Context&) override { return {}; }
   Result<> Stop(const Context&) override { return {}; }
+  Result<bool> Restart(const Context&) override { return false; }
   bool IsManaged() const override { return true; }
   bool Exited() const override { return false; }
   Result<> Decommission() override { return {}; }

@@ -70,6 +70,7 @@ class GRPCPlugin final : public backendplugin::Plugin {
 
   Result<> Start(const Context& ctx) override;
   Result<> Stop(const Context& ctx) override;
+  Result<bool> Restart(const Context& ctx) override;
   bool Exited() const override;
 
   Result<> Decommission() override {
@@ -112,6 +113,7 @@ class GRPCPlugin final : public backendplugin::Plugin {
   template <class Handler, class Answer, class Request, class... Sender>
   Answer Ask(Answer (Handler::*operation)(const Context&, const Request&, Sender&...), const Context& ctx,
              const Request& request, Sender&... sender) const;
+  Result<> StartAnew(const Context& ctx);
   void StopCurrent();
   void WarnOfElevatedPrivileges() const;
 
@@ -123,6 +125,7 @@ class GRPCPlugin final : public backendplugin::Plugin {
   const CancelScope inUse = Context::Background().WithCancel();  ///< Ends when the plug-in is decommissioned.
 
   tasks::Mutex changing;  ///< Held through starts and stops, which may take long. Nobody else waits for them.
+  bool isWanted = false;  ///< From a start that succeeded until a stop. Only who holds `changing` looks at it.
   mutable std::mutex mutex;
   std::unique_ptr<PluginProcess> process;
   bool cannotStart = false;
@@ -130,6 +133,22 @@ class GRPCPlugin final : public backendplugin::Plugin {
 
 Result<> GRPCPlugin::Start(const Context& ctx) {
   const auto lock = TRY(changing.Lock(ctx));
+  TRY(StartAnew(ctx));
+  isWanted = true;
+  return {};
+}
+
+Result<bool> GRPCPlugin::Restart(const Context& ctx) {
+  const auto lock = TRY(changing.Lock(ctx));
+  if (!isWanted || !Exited()) {
+    return false;
+  }
+  logger.Debug("Restarting plugin");
+  TRY(StartAnew(ctx));
+  return true;
+}
+
+Result<> GRPCPlugin::StartAnew(const Context& ctx) {
   if (IsDecommissioned()) {
     return errors::New("plugin is being removed");
   }
@@ -159,6 +178,7 @@ Result<> GRPCPlugin::Start(const Context& ctx) {
 
 Result<> GRPCPlugin::Stop(const Context& ctx) {
   const auto lock = TRY(changing.Lock(ctx));
+  isWanted = false;
   StopCurrent();
   return {};
 }

@@ -16,7 +16,7 @@ namespace lumeris::grpcplugin {
 
 struct PluginDescriptor {
   std::string ExecutablePath;
-  /// Whether the server starts it with the plug-in and keeps it running. Else who needs it starts it.
+  /// Whether the server starts it with the plug-in. Else who needs it starts it.
   bool Managed = true;
   /// Told of the way to each process that was started. May be empty.
   std::function<void(const std::shared_ptr<grpc::Channel>&)> OnStart;

@@ -211,6 +211,32 @@ TEST_F(GRPCPluginTest, AProcessThatEndsIsMissedAtOnceAndCanBeStartedAgain) {
   EXPECT_NE(pid(), first);
 }
 
+TEST_F(GRPCPluginTest, OnlyAProcessThatHasEndedByItselfIsRestarted) {
+  const std::string process = folder / "process";
+  const auto plugin = New("echo $$ >" + process + "; [ ! -e " + (folder / "broken") + " ] || exit 1; " + Listening());
+  EXPECT_FALSE(MUST(plugin->Restart(ctx))) << "it was never started";
+  const auto kill = [&] {
+    ::kill(std::stoi(MUST(os::ReadFile(process))), SIGKILL);
+    while (!plugin->Exited()) {
+    }
+  };
+  MUST(plugin->Start(ctx));
+  EXPECT_FALSE(MUST(plugin->Restart(ctx)));
+  kill();
+  folder.Write("broken", "");
+  EXPECT_FALSE(plugin->Restart(ctx).Ok());
+  MUST(os::Remove(folder / "broken"));
+  EXPECT_TRUE(MUST(plugin->Restart(ctx)));
+  EXPECT_FALSE(plugin->Exited());
+
+  kill();
+  MUST(plugin->Stop(ctx));
+  EXPECT_FALSE(MUST(plugin->Restart(ctx))) << "it was stopped";
+  MUST(plugin->Start(ctx));
+  kill();
+  EXPECT_TRUE(MUST(plugin->Restart(ctx)));
+}
+
 TEST_F(GRPCPluginTest, StopsThoseThatDontListen) {
   const testkit::LogCapture capture;
   const auto plugin = New("trap '' TERM; " + Listening("sleep 1000 & wait"));

@@ -78,6 +78,8 @@ Result<std::vector<std::shared_ptr<Plugin>>> Loader::Load(const Context& ctx, co
         ReportStart(*plugin, services.Processes.Start(starting, plugin));
         return {};
       });
+    } else if (plugin->Client() != nullptr) {
+      services.Processes.Supervise(plugin);
     }
   }
   if (const Result<> all = starts.Wait(); !all) {

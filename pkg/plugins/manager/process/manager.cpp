@@ -20,11 +20,15 @@ Result<> Manager::Start(const Context& ctx, const std::shared_ptr<Plugin>& plugi
     const Subscription shutdown = running.OnDone([&] { starting.Cancel(); });
     TRY(plugin->Start(starting));
     if (!plugin->IsCorePlugin()) {
-      supervision.Start([this, plugin](const Context& supervising) { return KeepRunning(supervising, *plugin); });
+      Supervise(plugin);
     }
   }
   plugin->Logger().Debug("Successfully started backend plugin process");
   return {};
+}
+
+void Manager::Supervise(const std::shared_ptr<Plugin>& plugin) {
+  supervision.Start([this, plugin](const Context& running) { return KeepRunning(running, *plugin); });
 }
 
 Result<> Manager::KeepRunning(const Context& ctx, Plugin& plugin) const {
@@ -38,11 +42,11 @@ Result<> Manager::KeepRunning(const Context& ctx, Plugin& plugin) const {
     if (!plugin.Client()->Exited()) {
       continue;
     }
-    pluginLogger.Debug("Restarting plugin");
-    if (const Result<> started = plugin.Start(ctx); started) {
+    const Result<bool> restarted = plugin.Client()->Restart(ctx);
+    if (!restarted.Ok()) {
+      pluginLogger.Error("Failed to restart plugin", "error", restarted.Err());
+    } else if (*restarted) {
       pluginLogger.Debug("Plugin restarted");
-    } else {
-      pluginLogger.Error("Failed to restart plugin", "error", started.Err());
     }
   }
   return {};

@@ -25,6 +25,9 @@ class Manager final : public lumeris::registry::BackgroundService {
   /// Does nothing for a plug-in that it doesn't manage. Fails once `Run` has stopped the plug-ins.
   Result<> Start(const Context& ctx, const std::shared_ptr<Plugin>& plugin);
 
+  /// For a back end that somebody else starts: from then on, its process is started again here.
+  void Supervise(const std::shared_ptr<Plugin>& plugin);
+
   /// For good. Once begun, there is no way back.
   Result<> Stop(Plugin& plugin);
 

@@ -63,7 +63,7 @@ Result<std::optional<std::string>> SecretsKVStorePlugin::Get(const Context& ctx,
 
 Result<std::optional<std::string>> SecretsKVStorePlugin::GetFromPlugin(const Context& ctx, int64_t orgId,
                                                                        std::string_view space, std::string_view type) {
-  auto answer = client->GetSecret(ForCall(ctx), {Descriptor(orgId, space, type)});
+  auto answer = TRY(plugin.Client(ctx))->GetSecret(ForCall(ctx), {Descriptor(orgId, space, type)});
   if (answer && answer->Exists) {
     plugin.UpdateFatalFlag(ctx, backwardsCompatibilityDisabled);
   }
@@ -73,6 +73,7 @@ Result<std::optional<std::string>> SecretsKVStorePlugin::GetFromPlugin(const Con
 
 Result<> SecretsKVStorePlugin::Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
                                    std::string_view value) {
+  const PluginClient client = TRY(plugin.Client(ctx));
   Result<> done =
       Accepted(client->SetSecret(ForCall(ctx), {Descriptor(orgId, space, type), std::string(value)})).Status();
   plugin.UpdateFatalFlag(ctx, backwardsCompatibilityDisabled);
@@ -80,13 +81,13 @@ Result<> SecretsKVStorePlugin::Set(const Context& ctx, int64_t orgId, std::strin
 }
 
 Result<> SecretsKVStorePlugin::Del(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type) {
-  return Accepted(client->DeleteSecret(ForCall(ctx), {Descriptor(orgId, space, type)})).Status();
+  return Accepted(TRY(plugin.Client(ctx))->DeleteSecret(ForCall(ctx), {Descriptor(orgId, space, type)})).Status();
 }
 
 Result<std::vector<Key>> SecretsKVStorePlugin::Keys(const Context& ctx, int64_t orgId, std::string_view space,
                                                     std::string_view type) {
-  auto response =
-      TRY(Accepted(client->ListSecrets(ForCall(ctx), {Descriptor(orgId, space, type), orgId == AllOrganizations})));
+  auto response = TRY(Accepted(
+      TRY(plugin.Client(ctx))->ListSecrets(ForCall(ctx), {Descriptor(orgId, space, type), orgId == AllOrganizations})));
   std::vector<Key> keys;
   for (secretsmanagerplugin::Key& key : response.Keys) {
     keys.push_back({key.OrgId, std::move(key.Namespace), std::move(key.Type)});
@@ -96,11 +97,13 @@ Result<std::vector<Key>> SecretsKVStorePlugin::Keys(const Context& ctx, int64_t 
 
 Result<> SecretsKVStorePlugin::Rename(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
                                       std::string_view newSpace) {
-  return Accepted(client->RenameSecret(ForCall(ctx), {Descriptor(orgId, space, type), std::string(newSpace)})).Status();
+  return Accepted(TRY(plugin.Client(ctx))
+                      ->RenameSecret(ForCall(ctx), {Descriptor(orgId, space, type), std::string(newSpace)}))
+      .Status();
 }
 
 Result<std::vector<Item>> SecretsKVStorePlugin::GetAll(const Context& ctx) {
-  auto response = TRY(Accepted(client->GetAllSecrets(ForCall(ctx))));
+  auto response = TRY(Accepted(TRY(plugin.Client(ctx))->GetAllSecrets(ForCall(ctx))));
   std::vector<Item> items;
   for (secretsmanagerplugin::Item& item : response.Items) {
     items.push_back({.OrgId = item.Key.OrgId,

@@ -14,10 +14,9 @@ namespace lumeris::secrets::kvstore {
 /// waiting, the plug-in has four seconds for its answers.
 class SecretsKVStorePlugin final : public SecretsKVStore {
  public:
-  SecretsKVStorePlugin(PluginClient client, RemotePlugin& plugin, bool backwardsCompatibilityDisabled,
+  SecretsKVStorePlugin(RemotePlugin& plugin, bool backwardsCompatibilityDisabled,
                        std::unique_ptr<SecretsKVStore> fallbackStore)
-      : client(std::move(client)),
-        plugin(plugin),
+      : plugin(plugin),
         backwardsCompatibilityDisabled(backwardsCompatibilityDisabled),
         fallbackStore(std::move(fallbackStore)) {}
 
@@ -42,7 +41,6 @@ class SecretsKVStorePlugin final : public SecretsKVStore {
   Result<std::optional<std::string>> GetFromPlugin(const Context& ctx, int64_t orgId, std::string_view space,
                                                    std::string_view type);
 
-  const PluginClient client;
   RemotePlugin& plugin;
   const bool backwardsCompatibilityDisabled;
   const std::unique_ptr<SecretsKVStore> fallbackStore;

@@ -9,21 +9,21 @@
 namespace lumeris::secrets::kvstore {
 namespace {
 
-/// Null when the database is to be used.
-Result<PluginClient> StartPluginIfWanted(RemotePlugin& plugin, const log::Logger& logger) {
+/// Answers false when the database is to be used.
+Result<bool> StartPluginIfWanted(RemotePlugin& plugin, const log::Logger& logger) {
   const Context ctx = Context::Background();
   if (const Result<> allowed = plugin.EvaluateRemoteSecretsPlugin(ctx); !allowed) {
     logger.Debug("secrets manager evaluator returned false", "reason", allowed.Err());
-    return PluginClient();
+    return false;
   }
-  Result<PluginClient> started = plugin.StartAndReturnPlugin(ctx);
+  const Result<PluginClient> started = plugin.StartAndReturnPlugin(ctx);
   if (started && *started) {
-    return started;
+    return true;
   }
   logger.Error("failed to start remote secrets management plugin");
   const Result<bool> isFatal = plugin.IsPluginStartupErrorFatal(ctx);
   if (!isFatal.Or(true)) {
-    return PluginClient();
+    return false;
   }
   logger.Error("secrets management plugin is required to start -- exiting app");
   TRY(isFatal);
@@ -42,14 +42,12 @@ Result<std::unique_ptr<SecretsKVStore>> ProvideService(db::DB& db, Service& secr
   };
 
   std::unique_ptr<SecretsKVStore> database = cached(NewSQLSecretsKVStore(db, secrets, clock, logger));
-  PluginClient client = TRY(StartPluginIfWanted(plugin, logger));
-  if (!client) {
+  if (!TRY(StartPluginIfWanted(plugin, logger))) {
     logger.Debug("secrets kvstore is using the default (SQL) implementation for secrets management");
     return database;
   }
-  return cached(std::make_unique<SecretsKVStorePlugin>(std::move(client), plugin,
-                                                       features.IsEnabled(featuremgmt::FlagDisableSecretsCompatibility),
-                                                       std::move(database)));
+  return cached(std::make_unique<SecretsKVStorePlugin>(
+      plugin, features.IsEnabled(featuremgmt::FlagDisableSecretsCompatibility), std::move(database)));
 }
 
 }  // namespace lumeris::secrets::kvstore

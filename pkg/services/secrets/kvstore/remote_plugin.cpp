@@ -1,5 +1,6 @@
 #include "pkg/services/secrets/kvstore/remote_plugin.h"
 
+#include "pkg/plugins/backendplugin/errors.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::secrets::kvstore {
@@ -40,8 +41,15 @@ Result<> RemotePlugin::EvaluateRemoteSecretsPlugin(const Context& ctx) const {
 }
 
 bool RemotePlugin::HasPluginStarted(const Context& ctx) const {
-  const auto plugin = Installed(ctx);
-  return plugin && (*plugin)->SecretsManager() != nullptr;
+  return Client(ctx).Ok();
+}
+
+Result<PluginClient> RemotePlugin::Client(const Context& ctx) const {
+  PluginClient client = TRY(Installed(ctx))->SecretsManager();
+  if (!client) {
+    return backendplugin::PluginUnavailableError;
+  }
+  return client;
 }
 
 Result<PluginClient> RemotePlugin::StartAndReturnPlugin(const Context& ctx) {

@@ -36,6 +36,9 @@ class RemotePlugin {
 
   bool HasPluginStarted(const Context& ctx) const;
 
+  /// For one call: when its process has ended and was started again, the plug-in has another one.
+  Result<PluginClient> Client(const Context& ctx) const;
+
   /// Only the first call starts the plug-in, or can fail to. The client is null while its process does not run.
   Result<PluginClient> StartAndReturnPlugin(const Context& ctx);
 

@@ -44,12 +44,11 @@ class MigrateFromPluginService final : public SecretMigrationService {
   Result<> Migrate(const Context& ctx) override {
     Logger().Debug("starting migration of plugin secrets to unified secrets");
     // The plug-in's process may outlive this call.
-    PluginClient client = plugin.StartAndReturnPlugin(Context::Background()).Or(nullptr);
-    if (!client) {
+    if (!plugin.StartAndReturnPlugin(Context::Background()).Or(nullptr)) {
       return errors::New("remote secret management plugin is unavailable");
     }
     // Not the server's store, which may be either of the two.
-    SecretsKVStorePlugin store(std::move(client), plugin, false, NewSQLSecretsKVStore(db, secrets, clock, Logger()));
+    SecretsKVStorePlugin store(plugin, false, NewSQLSecretsKVStore(db, secrets, clock, Logger()));
     TRY(Move(ctx, store, store.Fallback()));
     Logger().Debug("Completed migration of secrets from plugin");
     ReleasePlugin(ctx);
