@@ -31,6 +31,10 @@ class SecretsKVStorePlugin final : public SecretsKVStore {
                   std::string_view newSpace) override;
   Result<std::vector<Item>> GetAll(const Context& ctx) override;
 
+  /// What the plug-in itself has, also while the fallback is enabled.
+  Result<std::optional<std::string>> GetFromPlugin(const Context& ctx, int64_t orgId, std::string_view space,
+                                                   std::string_view type);
+
   /// The store in the database.
   SecretsKVStore& Fallback() const { return *fallbackStore; }
 
@@ -38,9 +42,6 @@ class SecretsKVStorePlugin final : public SecretsKVStore {
   Result<> WithFallbackEnabled(const Context& ctx, const std::function<Result<>()>& work);
 
  private:
-  Result<std::optional<std::string>> GetFromPlugin(const Context& ctx, int64_t orgId, std::string_view space,
-                                                   std::string_view type);
-
   RemotePlugin& plugin;
   const bool backwardsCompatibilityDisabled;
   const std::unique_ptr<SecretsKVStore> fallbackStore;

@@ -10,6 +10,14 @@ void LogFailure(std::string_view message, const Item& item) {
   Logger().Error(message, "orgId", item.OrgId, "namespace", item.Namespace, "type", item.Type);
 }
 
+/// An empty entry replaces nothing: what the table has was stored while the server ran without the plug-in.
+Result<> Copy(const Context& ctx, const Item& item, SecretsKVStore& to) {
+  if (item.Value == "{}" && !TRY(to.Keys(ctx, item.OrgId, item.Namespace, item.Type)).empty()) {
+    return {};
+  }
+  return to.Set(ctx, item.OrgId, item.Namespace, item.Type, item.Value);
+}
+
 Result<> Move(const Context& ctx, SecretsKVStore& from, SecretsKVStore& to) {
   const Result<std::vector<Item>> items = from.GetAll(ctx);
   if (!items) {
@@ -20,7 +28,7 @@ Result<> Move(const Context& ctx, SecretsKVStore& from, SecretsKVStore& to) {
 
   for (size_t index = 0; const Item& item : *items) {
     LogMigrating(index++, items->size());
-    if (Result<> copied = to.Set(ctx, item.OrgId, item.Namespace, item.Type, item.Value); !copied) {
+    if (Result<> copied = Copy(ctx, item, to); !copied) {
       LogFailure("Error adding secret to unified secrets", item);
       return copied;
     }

@@ -21,6 +21,7 @@ namespace tasks { class Clock; }
 
 /// Moves secrets between their three homes: the column secure_json_data of a data source, the table "secrets", and a
 /// plug-in. Everything is copied before anything is deleted, so whatever fails, each secret is in at least one of them.
+/// An entry without secrets ("{}") never takes the place of another.
 namespace lumeris::secrets::kvstore::migrations {
 
 class SecretMigrationService {

@@ -156,6 +156,37 @@ TEST_P(SecretMigrationsTest, RowsThatCouldNotBeDeletedAreNotCopiedOverNewerValue
   EXPECT_EQ(CountRows(store, "kv_store", "namespace = 'secretsmanagerplugin'"), 1);
 }
 
+TEST_P(SecretMigrationsTest, AnEmptyEntryReplacesNoneThatIsThere) {
+  struct Case {
+    std::string Moved;
+    std::optional<std::string> There;
+    std::string Left;
+  };
+  const std::string old = R"({"password":"old"})";
+  const std::string changed = R"({"password":"new"})";
+  const Case cases[] = {{"{}", {}, "{}"}, {"{}", old, old}, {changed, old, changed}, {changed, "{}", changed}};
+  Start();
+  for (const auto& [moved, there, left] : cases) {
+    SCOPED_TRACE(moved + " moves to " + there.value_or("nothing"));
+    ASSERT_OK(table->Set(ctx, 1, "rain", "datasource", moved));
+    if (there) {
+      plugin.Held = {{{1, "rain", "datasource"}, *there}};
+    }
+    ASSERT_OK(provider->TriggerPluginMigration(ctx, true));
+    EXPECT_EQ(plugin.Held, (Held{{{1, "rain", "datasource"}, left}}));
+    EXPECT_EQ(CountRows(store, "secrets"), 0);
+
+    plugin.Held = {{{1, "rain", "datasource"}, moved}};
+    if (there) {
+      ASSERT_OK(table->Set(ctx, 1, "rain", "datasource", *there));
+    }
+    ASSERT_OK(provider->TriggerPluginMigration(ctx, false));
+    EXPECT_EQ(MUST(table->Get(ctx, 1, "rain", "datasource")), left);
+    EXPECT_EQ(plugin.Held, Held());
+    ASSERT_OK(table->Del(ctx, 1, "rain", "datasource"));
+  }
+}
+
 TEST_P(SecretMigrationsTest, SecretsComeBackFromThePluginWhichIsThenReleased) {
   Configure("use_plugin", false);
   Configure("migrate_from_plugin", true);

@@ -72,7 +72,7 @@ class MigrateToPluginService final : public SecretMigrationService {
         Logger().Error("secret cannot be decrypted and stays in the database", "orgId", row.OrgId, "namespace",
                        row.Namespace, "type", row.Type);
       } else {
-        TRY(store.Set(ctx, row.OrgId, row.Namespace, row.Type, row.Value));
+        TRY(CopyRow(ctx, store, row));
         copied.push_back(row);
       }
     }
@@ -84,6 +84,14 @@ class MigrateToPluginService final : public SecretMigrationService {
       }
     }
     return copied;
+  }
+
+  /// A server that ran without the plug-in has stored an empty entry for whatever secrets it didn't find.
+  static Result<> CopyRow(const Context& ctx, SecretsKVStorePlugin& store, const Item& row) {
+    if (row.Value == "{}" && TRY(store.GetFromPlugin(ctx, row.OrgId, row.Namespace, row.Type))) {
+      return {};
+    }
+    return store.Set(ctx, row.OrgId, row.Namespace, row.Type, row.Value);
   }
 
   Result<> Clean(const Context& ctx, SecretsKVStore& database, const std::vector<Item>& rows, bool wasFatal) const {
