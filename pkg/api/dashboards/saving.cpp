@@ -67,7 +67,9 @@ Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardComm
           json::Value::Object({{"status", "pending"}, {"message", "changes were broadcast to the gitops listener"}}));
     }
     return saved.Is(ErrConnectingLibraryPanels)
-               ? response::For(saved.Err(), ErrConnectingLibraryPanels.Text)
+               ? response::For(saved.Err(), ErrConnectingLibraryPanels.Text,
+                               {{dashboards::ErrAccessDeniedToFolder, http::StatusForbidden,
+                                 dashboards::ErrAccessDeniedToFolder.Text}})
                : apierrors::ToDashboardErrorResponse(c.Ctx(), services.Plugins, saved.Err());
   }
 

@@ -78,7 +78,7 @@ TEST_P(DashboardsWithLibraryPanelsTest, ADashboardIsSavedWithItsPanelsOrNotAtAll
   };
   ASSERT_THAT(save(admin, "a", "A"), Answered(200));
 
-  EXPECT_THAT(save(editor, "b", "B"), Answered(500, R"({"message":"Error while connecting library panels"})"));
+  EXPECT_THAT(save(editor, "b", "B"), Answered(403, R"({"message":"access denied to folder"})"));
   EXPECT_THAT(editor.Get("/api/dashboards/uid/b"), Answered(404));
   EXPECT_THAT(admin.Get("/api/library-elements/load"), count(1));
   // What is in a dashboard keeps nobody from saving it.
