@@ -20,7 +20,7 @@ class Repository {
   virtual Result<FindTagsResult> FindTags(const Context& ctx, const TagsQuery& query) = 0;
 
   /// Answers what is stored: with an id, tidy tags, the present moment where no time was given, and start and end in
-  /// their order. `ErrAnnotationTagLimit` when the tags are too long.
+  /// their order. `ErrAnnotationTagLimit` or `ErrAnnotationTagTooLong` when the tags are too long.
   virtual Result<Item> Save(const Context& ctx, Item item) = 0;
 
   /// Changes the text, the times that are not 0, and the tags if there is a list of them. Fails like `Save`, and for an

@@ -20,6 +20,10 @@ inline constexpr errors::Named ErrAnnotationTimeRangeMissing{"missing timerange"
 inline constexpr auto ErrAnnotationTagLimit =
     errutil::NewBase(errutil::StatusBadRequest, "annotations.tag-limit-exceeded",
                      errutil::WithPublicMessage("Tags length exceeds the maximum allowed."));
+/// For the database's columns of a tag's key and value. SQLite has no such limit.
+inline constexpr auto ErrAnnotationTagTooLong =
+    errutil::NewBase(errutil::StatusBadRequest, "annotations.tag-too-long",
+                     errutil::WithPublicMessage("tag too long, max 100 characters"));
 
 /// A row of the table "annotation": a note at a moment or a span of time.
 struct Item {

@@ -54,9 +54,11 @@ inline const Error ErrThumbnailNotFound =
     errors::Of(DashboardErr{.StatusCode = 404, .Status = "not-found", .Reason = "Dashboard thumbnail not found"});
 inline const Error ErrEmptyDashboardTitle =
     errors::Of(DashboardErr{.StatusCode = 400, .Status = "empty-name", .Reason = "Dashboard title cannot be empty"});
-/// For the database's column. SQLite has no such limit.
+// For the database's columns. SQLite has no such limits.
 inline const Error ErrDashboardTitleTooLong =
     errors::Of(DashboardErr{.StatusCode = 400, .Reason = "title too long, max 189 characters"});
+inline const Error ErrDashboardTagTooLong =
+    errors::Of(DashboardErr{.StatusCode = 400, .Reason = "tag too long, max 50 characters"});
 inline const Error ErrDashboardFolderTypeChange =
     errors::Of(DashboardErr{.StatusCode = 400, .Reason = "Dashboard cannot be changed to a folder"});
 inline const Error ErrDashboardUidTooLong =

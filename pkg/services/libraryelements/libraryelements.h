@@ -21,8 +21,9 @@ inline constexpr errors::Named ErrElementKindUnsupported{"the element kind is no
 inline constexpr errors::Named ErrFolderHasElementsInUse{"folder contains library elements that are linked in use"};
 inline constexpr errors::Named ErrElementUIDIllegal{"uid contains illegal characters"};
 inline constexpr errors::Named ErrElementUIDTooLong{"uid too long, max 40 characters"};
-/// For the database's column. SQLite has no such limit.
+// For the database's columns. SQLite has no such limits.
 inline constexpr errors::Named ErrElementNameTooLong{"name too long, max 150 characters"};
+inline constexpr errors::Named ErrElementDescriptionTooLong{"description too long, max 2048 characters"};
 
 /// Panels and variables that dashboards share. They lie in folders, whose permissions hold for them; those of the
 /// General folder may be seen by all members and changed by Editors. Every call joins the transaction that its context

@@ -1,9 +1,11 @@
 #include "pkg/services/annotations/annotationsimpl/annotations.h"
 
+#include <algorithm>
 #include <set>
 
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
+#include "base/text/utf8.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/annotations/annotationsimpl/search.h"
 #include "pkg/services/sqlstore/db/db.h"
@@ -68,6 +70,7 @@ class AnnotationRepository final : public Repository {
     item.Epoch = item.Epoch != 0 ? item.Epoch : item.Created;
     TRY(PutTimesInOrder(item));
     TRY(CheckLength(*item.Tags));
+    TRY(CheckPairs(pairs));
 
     Entry entry{item, pairs};
     if (sqlstore::CarriedTransaction(ctx) == nullptr && TRY(jointSaves.Save(ctx, entry))) {
@@ -91,6 +94,7 @@ class AnnotationRepository final : public Repository {
       TRY(PutTimesInOrder(*row));
       if (item.Tags) {
         TRY(CheckLength(*item.Tags));
+        TRY(CheckPairs(pairs));
         row->Tags = item.Tags;
         session.Cols("tags");
       }
@@ -160,6 +164,18 @@ class AnnotationRepository final : public Repository {
           cfg.AnnotationMaximumTagsLength);
     }
     return {};
+  }
+
+  /// SQLite holds longer tags, and may have stored some.
+  Result<> CheckPairs(const std::vector<tag::Tag>& pairs) const {
+    constexpr size_t MostCharacters = 100;
+    const auto fits = [](const tag::Tag& tag) {
+      return text::RuneCount(tag.Key) <= MostCharacters && text::RuneCount(tag.Value) <= MostCharacters;
+    };
+    if (db.GetDialect().DriverName() == migrator::SQLite || std::ranges::all_of(pairs, fits)) {
+      return {};
+    }
+    return ErrAnnotationTagTooLong.Errorf("a tag exceeds %d characters", MostCharacters);
   }
 
   /// A transaction that runs again after somebody else has added one of the tags at the same moment.

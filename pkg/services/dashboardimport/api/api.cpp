@@ -16,8 +16,12 @@ namespace {
 
 response::Response Refusal(const Context& ctx, const plugins::Store& plugins, const Error& error) {
   // The reasons why library panels keep a template out.
-  if (error.Is(libraryelements::ErrElementNameOrUIDTaken)) {
-    return response::Error(http::StatusBadRequest, libraryelements::ErrElementNameOrUIDTaken.Text, error);
+  for (const errors::Named* reason :
+       {&libraryelements::ErrElementNameOrUIDTaken, &libraryelements::ErrElementNameTooLong,
+        &libraryelements::ErrElementDescriptionTooLong}) {
+    if (error.Is(*reason)) {
+      return response::Error(http::StatusBadRequest, reason->Text, error);
+    }
   }
   if (error.Is(dashboards::ErrAccessDeniedToFolder)) {
     return response::Error(http::StatusForbidden, dashboards::ErrAccessDeniedToFolder.Text, error);

@@ -19,12 +19,17 @@ struct DashboardTag {
 };
 DESCRIBE(DashboardTag, FIELD(Id), FIELD(DashboardId), FIELD(Term));
 
-/// SQLite holds longer titles, and may have stored some.
-Result<> CheckTitleLength(const DBSession& session, const models::Dashboard& dashboard) {
-  constexpr size_t MostCharacters = 189;
-  const bool isTooLong =
-      session.GetDialect().DriverName() != migrator::SQLite && text::RuneCount(dashboard.Title) > MostCharacters;
-  return isTooLong ? ErrDashboardTitleTooLong : Result<>();
+/// SQLite holds longer titles and tags, and may have stored some.
+Result<> CheckLengths(const DBSession& session, const models::Dashboard& dashboard) {
+  if (session.GetDialect().DriverName() == migrator::SQLite) {
+    return {};
+  }
+  if (text::RuneCount(dashboard.Title) > 189) {
+    return ErrDashboardTitleTooLong;
+  }
+  const bool tagsFit =
+      std::ranges::all_of(dashboard.GetTags(), [](const std::string& tag) { return text::RuneCount(tag) <= 50; });
+  return tagsFit ? Result<>() : ErrDashboardTagTooLong;
 }
 
 /// Refuses to replace what the caller doesn't know or what belongs to a plug-in, unless told to overwrite.
@@ -223,9 +228,9 @@ Result<bool> DashboardStore::ValidateDashboardBeforeSave(const Context& ctx, mod
                                                          bool overwrite) {
   models::Dashboard checked;
   const bool changesFolder = TRY(uses.DB.FromReadTransaction(ctx, [&](DBSession& session) -> Result<bool> {
+    TRY(CheckLengths(session, dashboard));
     checked = dashboard;
     checked.Data = {};
-    TRY(CheckTitleLength(session, checked));
     const auto stored = TRY(CheckIdentity(session, checked, overwrite));
     const bool moves = stored && !checked.IsFolder && checked.FolderId != stored->FolderId;
     // What has its name and folder already keeps them.

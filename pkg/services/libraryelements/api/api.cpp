@@ -49,7 +49,8 @@ response::NormalResponse ToLibraryElementError(const Error& error, std::string_v
                         {ErrElementInUse, http::StatusForbidden, ""},
                         {ErrElementUIDIllegal, http::StatusBadRequest, ""},
                         {ErrElementUIDTooLong, http::StatusBadRequest, ""},
-                        {ErrElementNameTooLong, http::StatusBadRequest, ""}});
+                        {ErrElementNameTooLong, http::StatusBadRequest, ""},
+                        {ErrElementDescriptionTooLong, http::StatusBadRequest, ""}});
 }
 
 }  // namespace

@@ -25,11 +25,14 @@ Result<> CheckUID(std::string_view uid) {
   return util::IsShortUIDTooLong(uid) ? ErrElementUIDTooLong : Result<>();
 }
 
-Result<> CheckNameLength(const DBSession& session, std::string_view name) {
-  constexpr size_t MostCharacters = 150;
-  const bool isTooLong =
-      session.GetDialect().DriverName() != migrator::SQLite && text::RuneCount(name) > MostCharacters;
-  return isTooLong ? ErrElementNameTooLong : Result<>();
+Result<> CheckLengths(const DBSession& session, const LibraryElement& element) {
+  if (session.GetDialect().DriverName() == migrator::SQLite) {
+    return {};
+  }
+  if (text::RuneCount(element.Name) > 150) {
+    return ErrElementNameTooLong;
+  }
+  return text::RuneCount(element.Description) > 2048 ? ErrElementDescriptionTooLong : Result<>();
 }
 
 /// Takes the text from the model, or else gives it to the model.
@@ -140,7 +143,7 @@ Result<LibraryElementDTO> LibraryElementService::CreateElement(const Context& ct
 
   made.ID = TRY(services.DB.FromSharedTransaction(ctx, [&](const Context& transaction) -> Result<int64_t> {
     DBSession& session = *db::CarriedTransaction(transaction);
-    TRY(CheckNameLength(session, made.Name));
+    TRY(CheckLengths(session, made));
     TRY(RequireEditPermissionsOnFolder(transaction, user, made.FolderID));
     TRY(KeepFolder(session, user.OrgID, made.FolderID));
     LibraryElement row = made;
@@ -184,7 +187,6 @@ Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Conte
       element.FolderID = command.FolderID;
     }
     if (!command.Name.empty()) {
-      TRY(CheckNameLength(session, command.Name));
       element.Name = command.Name;
     }
     if (!command.Model.Text.empty()) {
@@ -194,6 +196,7 @@ Result<LibraryElementDTO> LibraryElementService::PatchLibraryElement(const Conte
     element.Updated = services.Clock.Now();
     element.UpdatedBy = user.UserID;
     TRY(SyncFieldsWithModel(element));
+    TRY(CheckLengths(session, element));
     const LibraryElement& row = element;
     if (TRY(Written(session, session.ID(row.ID).AllCols().Update(row))) != 1) {
       return ErrElementNotFound;
