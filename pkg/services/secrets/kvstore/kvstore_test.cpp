@@ -221,7 +221,7 @@ TEST_P(SecretsKVStoreTest, TheFallbackAnswersOnlyWhileItIsEnabled) {
   auto& inPlugin = dynamic_cast<SecretsKVStorePlugin&>(*MUST(GetUnwrappedStoreFromCache(*served)));
   ASSERT_OK(table->Set(ctx, 1, "both", "t", "table"));
   ASSERT_OK(table->Set(ctx, 1, "table only", "t", "table"));
-  ASSERT_OK(inPlugin.Set(ctx, 1, "both", "t", "plug-in"));
+  ASSERT_OK(inPlugin.SetInPlugin(ctx, 1, "both", "t", "plug-in"));
 
   EXPECT_FAILS(inPlugin.WithFallbackEnabled(ctx,
                                             [&] {

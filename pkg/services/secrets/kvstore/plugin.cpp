@@ -73,6 +73,13 @@ Result<std::optional<std::string>> SecretsKVStorePlugin::GetFromPlugin(const Con
 
 Result<> SecretsKVStorePlugin::Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
                                    std::string_view value) {
+  TRY(SetInPlugin(ctx, orgId, space, type, value));
+  const bool isInDatabase = !TRY(fallbackStore->Keys(ctx, orgId, space, type)).empty();
+  return isInDatabase ? fallbackStore->Set(ctx, orgId, space, type, value) : Result<>();
+}
+
+Result<> SecretsKVStorePlugin::SetInPlugin(const Context& ctx, int64_t orgId, std::string_view space,
+                                           std::string_view type, std::string_view value) {
   const PluginClient client = TRY(plugin.Client(ctx));
   Result<> done =
       Accepted(client->SetSecret(ForCall(ctx), {Descriptor(orgId, space, type), std::string(value)})).Status();

@@ -35,6 +35,11 @@ class SecretsKVStorePlugin final : public SecretsKVStore {
   Result<std::optional<std::string>> GetFromPlugin(const Context& ctx, int64_t orgId, std::string_view space,
                                                    std::string_view type);
 
+  /// Where the secret still waits in the database to be moved, `Set` also changes it there, or the next start would
+  /// move the old one over the new one. This one leaves the database alone.
+  Result<> SetInPlugin(const Context& ctx, int64_t orgId, std::string_view space, std::string_view type,
+                       std::string_view value);
+
   /// The store in the database.
   SecretsKVStore& Fallback() const { return *fallbackStore; }
 

@@ -187,6 +187,19 @@ TEST_P(SecretMigrationsTest, AnEmptyEntryReplacesNoneThatIsThere) {
   }
 }
 
+TEST_P(SecretMigrationsTest, WhatChangesAfterABrokenMigrationStaysChanged) {
+  Start();
+  ASSERT_OK(table->Set(ctx, 1, "a", "t", "old"));
+  ASSERT_OK(table->Set(ctx, 1, "b", "t", "old"));
+  plugin.Objection = [](std::string_view) { return "sealed"; };
+  EXPECT_FALSE(provider->TriggerPluginMigration(ctx, true));
+  plugin.Objection = [](std::string_view) { return ""; };
+  ASSERT_OK(served->Set(ctx, 1, "a", "t", "new"));
+
+  ASSERT_OK(provider->TriggerPluginMigration(ctx, true));
+  EXPECT_EQ(plugin.Held, (Held{{{1, "a", "t"}, "new"}, {{1, "b", "t"}, "old"}}));
+}
+
 TEST_P(SecretMigrationsTest, SecretsComeBackFromThePluginWhichIsThenReleased) {
   Configure("use_plugin", false);
   Configure("migrate_from_plugin", true);

@@ -91,7 +91,7 @@ class MigrateToPluginService final : public SecretMigrationService {
     if (row.Value == "{}" && TRY(store.GetFromPlugin(ctx, row.OrgId, row.Namespace, row.Type))) {
       return {};
     }
-    return store.Set(ctx, row.OrgId, row.Namespace, row.Type, row.Value);
+    return store.SetInPlugin(ctx, row.OrgId, row.Namespace, row.Type, row.Value);
   }
 
   Result<> Clean(const Context& ctx, SecretsKVStore& database, const std::vector<Item>& rows, bool wasFatal) const {
