@@ -64,6 +64,27 @@ size_t Find(std::string_view text, std::string_view part) {
   return found != nullptr ? static_cast<const char*>(found) - text.data() : std::string_view::npos;
 }
 
+/// Lets what takes long end with its statement, whose end SQLite notices only between the calls of a function.
+class Effort {
+ public:
+  explicit Effort(const Context* const& statement) : statement(statement) {}
+
+  /// Comes before that many bytes are looked at. Fails once the statement's context has ended.
+  Result<> Spend(size_t bytes) {
+    constexpr size_t BytesBetweenChecks = 1 << 20;
+    spent += bytes;
+    if (spent < BytesBetweenChecks) {
+      return {};
+    }
+    spent = 0;
+    return statement != nullptr ? statement->Check() : Result<>();
+  }
+
+ private:
+  const Context* const& statement;
+  size_t spent = 0;
+};
+
 /// What stands between two "%" of a pattern, in lower case.
 class Piece {
  public:
@@ -93,8 +114,9 @@ class Piece {
   }
 
   /// Removes everything up to the end of the first place where it fits.
-  bool CutFirst(std::string_view& text) const {
+  Result<bool> CutFirst(std::string_view& text, Effort& effort) const {
     while (text.size() >= content.size()) {
+      TRY(effort.Spend(content.size()));
       const size_t start = Find(text, LiteralStart());
       if (start == std::string_view::npos) {
         return false;
@@ -133,7 +155,8 @@ class Piece {
 
 class LikePattern {
  public:
-  LikePattern(std::string_view pattern, std::optional<char32_t> escape) : Escape(escape), pieces(1) {
+  LikePattern(std::string_view pattern, std::optional<char32_t> escape, const Context* const& statement)
+      : Escape(escape), pieces(1), effort(statement) {
     bool isEscaped = false;
     for (const char32_t rune : text::Runes(pattern)) {
       if (!isEscaped && rune == escape) {
@@ -154,8 +177,9 @@ class LikePattern {
     matchesNothing = isEscaped;
   }
 
-  /// Looks for each piece once, from where the one before it has ended.
-  bool Matches(std::string_view text) {
+  /// Looks for each piece once, from where the one before it has ended. Fails when the statement ends meanwhile.
+  Result<bool> Matches(std::string_view text) {
+    TRY(effort.Spend(text.size()));
     std::string_view rest = lowerCase.Of(text);
     const std::optional<size_t> start = pieces.front().SizeAtStart(rest);
     if (matchesNothing || !start) {
@@ -165,9 +189,12 @@ class LikePattern {
     if (pieces.size() == 1) {
       return rest.empty();
     }
-    const auto inside = std::span(pieces).subspan(1, pieces.size() - 2);
-    return std::ranges::all_of(inside, [&](const Piece& piece) { return piece.CutFirst(rest); }) &&
-           pieces.back().IsAtEnd(rest);
+    for (const Piece& piece : std::span(pieces).subspan(1, pieces.size() - 2)) {
+      if (!TRY(piece.CutFirst(rest, effort))) {
+        return false;
+      }
+    }
+    return pieces.back().IsAtEnd(rest);
   }
 
   const std::optional<char32_t> Escape;
@@ -176,6 +203,7 @@ class LikePattern {
   std::vector<Piece> pieces;
   bool matchesNothing = false;  ///< Nothing follows the last escape character.
   LowerCase lowerCase;
+  Effort effort;
 };
 
 using Arguments = std::span<sqlite3_value*>;
@@ -228,11 +256,13 @@ void Like(sqlite3_context* context, Arguments arguments) {
     if (!written) {
       return;
     }
-    compiled = std::make_unique<LikePattern>(*written, escape);
+    const auto& statement = *static_cast<const Context* const*>(sqlite3_user_data(context));
+    compiled = std::make_unique<LikePattern>(*written, escape, statement);
     pattern = compiled.get();
   }
   if (const std::optional<std::string_view> text = TextUpToNul(arguments[1])) {
-    sqlite3_result_int(context, pattern->Matches(*text) ? 1 : 0);
+    const Result<bool> isLike = pattern->Matches(*text);
+    isLike.Ok() ? sqlite3_result_int(context, *isLike ? 1 : 0) : sqlite3_result_error_code(context, SQLITE_INTERRUPT);
   }
   if (compiled != nullptr) {
     sqlite3_set_auxdata(context, 0, compiled.release(), [](void* old) { delete static_cast<LikePattern*>(old); });
@@ -251,11 +281,11 @@ void Guarded(sqlite3_context* context, int count, sqlite3_value** arguments) {
 
 }  // namespace
 
-int ReplaceCaseFunctions(sqlite3* database) {
+int ReplaceCaseFunctions(sqlite3* database, const Context** statement) {
   // As SQLite's own are, so that they may stand wherever those may, also in an index.
   constexpr int Kind = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
   const auto replace = [&](const char* name, int arguments, auto* function) {
-    return sqlite3_create_function_v2(database, name, arguments, Kind, nullptr, function, nullptr, nullptr, nullptr);
+    return sqlite3_create_function_v2(database, name, arguments, Kind, statement, function, nullptr, nullptr, nullptr);
   };
   int code = replace("lower", 1, Guarded<Lower>);
   for (int arguments = 2; arguments <= 3 && code == SQLITE_OK; arguments++) {

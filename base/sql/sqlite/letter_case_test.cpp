@@ -90,6 +90,12 @@ TEST_F(LetterCaseTest, NoPatternIsExpensive) {
   EXPECT_FAILS(db->QueryValue(ctx, "SELECT ? LIKE ?", {text, longest + longest}), "LIKE or GLOB pattern too complex");
 }
 
+TEST_F(LetterCaseTest, WhatIsExpensiveAllTheSameEndsWithItsContext) {
+  const std::string text(3'000'000, 'a');
+  const std::string pattern = text::Concat("%", text::Repeat("a_", 3500), "b%");
+  EXPECT_FAILS(db->QueryValue(ctx.WithTimeout(20ms), "SELECT ? LIKE ?", {text, pattern}), ErrDeadlineExceeded);
+}
+
 TEST_F(LetterCaseTest, AnIndexMayBeInLowerCase) {
   MUST(db->Exec(ctx, R"(CREATE TABLE person (login); CREATE UNIQUE INDEX by_login ON person (lower(login));
                         INSERT INTO person VALUES ('Élodie'))"));

@@ -87,7 +87,7 @@ class Connection final : public driver::Connection {
     sqlite3_busy_handler(handle, WaitForLock, this);
     sqlite3_progress_handler(handle, StepsBetweenContextChecks, ShouldInterrupt, this);
     sqlite3_wal_hook(handle, NoteCommit, this);
-    if (const int code = ReplaceCaseFunctions(handle); code != SQLITE_OK) {
+    if (const int code = ReplaceCaseFunctions(handle, &watched); code != SQLITE_OK) {
       return Failure(ctx, code);
     }
     return Exec(ctx, setup, {}).Status();
