@@ -356,7 +356,6 @@ TEST(ClearedSessionTest, IsThatOfANewConnection) {
        {{"CREATE TEMPORARY TABLE disk AS SELECT 3 AS used", "SELECT used FROM disk"},
         {"SET time_zone = '+09:00'", "SELECT @@time_zone"},
         {"SET NAMES latin1", "SELECT @@collation_connection"},
-        {"USE mysql", "SELECT database()"},
         {"SET @planted = 3", "SELECT @planted"},
         {"SELECT GET_LOCK('planted', 0)", "SELECT IS_USED_LOCK('planted')"}}},
   };

@@ -67,6 +67,8 @@ class Connection {
   /// Called before an idle connection is used again, for what costs no way to the server. The pool destroys the
   /// connection when that fails.
   virtual Result<> ResetSession(const Context& /*ctx*/) { return {}; }
+  /// Called for a new connection where the pool clears sessions, so that each cleared one can be compared with it.
+  virtual Result<> RememberSession(const Context& /*ctx*/) { return {}; }
   /// Called in the background after each use, but only where the pool clears sessions (`DB::SetClearsSessions`): the
   /// session becomes that of a new connection, and the next user finds nothing of the last one's. A pool whose only
   /// user is the program itself, such as that of its own database, does without. The pool destroys the connection when

@@ -73,6 +73,14 @@ Result<std::shared_ptr<PooledConnection>> Pool::Acquire(const Context& ctx) {
       place->release(), [pool = shared_from_this()](PooledConnection* used) { pool->GiveBack(Place(used)); });
 }
 
+Result<std::unique_ptr<driver::Connection>> Pool::Connect(const Context& ctx) const {
+  auto connection = TRY(connector->Connect(ctx));
+  if (clearsSessions) {
+    TRY(connection->RememberSession(ctx));
+  }
+  return connection;
+}
+
 Result<Pool::Place> Pool::TakeConnected(const Context& ctx) {
   TRY(ctx.Check());
   const Instant now = clock.Monotonic();
@@ -86,7 +94,7 @@ Result<Pool::Place> Pool::TakeConnected(const Context& ctx) {
     const std::lock_guard lock(mutex);
     opening++;
   }
-  auto connected = connector->Connect(ctx);
+  auto connected = Connect(ctx);
   NoteOpening(connected.Status());
   TRY(connected.Status());
   place = std::make_unique<PooledConnection>();

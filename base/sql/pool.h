@@ -86,6 +86,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
     std::optional<Place> granted;
   };
 
+  Result<std::unique_ptr<driver::Connection>> Connect(const Context& ctx) const;
   /// A place whose connection is ready.
   Result<Place> TakeConnected(const Context& ctx);
   Result<Place> TakePlace(const Context& ctx, Instant now);

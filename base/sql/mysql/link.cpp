@@ -142,11 +142,8 @@ Result<> Link::LogIn(const Context& ctx) {
   return {};
 }
 
-Result<> Link::LogInAgain(const Context& ctx) {
-  const DataSource& source = target.Source;
-  const my_bool failed =
-      TRY(Call(ctx, mysql_change_user_start, mysql_change_user_cont, handle, source.User.c_str(),
-               source.Password.c_str(), source.Database.empty() ? nullptr : source.Database.c_str()));
+Result<> Link::ResetSession(const Context& ctx) {
+  const int failed = TRY(Call(ctx, mysql_reset_connection_start, mysql_reset_connection_cont, handle));
   return failed != 0 ? Result<>(Failure()) : Result<>();
 }
 

@@ -45,8 +45,9 @@ class Link {
   /// the connection is given up.
   Result<> CheckInTime(const Context& ctx);
 
-  /// Ends the session, and with it the statements that were prepared, for a new one of the same account and database.
-  Result<> LogInAgain(const Context& ctx);
+  /// Ends all that the session has: variables, locks, temporary tables, and the statements that were prepared. Only its
+  /// database and its role stay. This is no login, for some accounts may log in only so often.
+  Result<> ResetSession(const Context& ctx);
 
   /// Runs any number of statements without arguments, and drops their rows.
   Result<ExecResult> Run(const Context& ctx, std::string_view text);

@@ -3,6 +3,7 @@
 #include <errmsg.h>
 #include <mysqld_error.h>
 
+#include <limits>
 #include <utility>
 
 #include "base/sql/mysql/link.h"
@@ -37,6 +38,11 @@ std::string SessionSetup(const DataSource& source) {
   }
   return setup;
 }
+
+/// The session's database and role, in letters that need no quoting. Each server skips the comments for the others.
+constexpr std::string_view Whereabouts =
+    "CONCAT(IFNULL(HEX(DATABASE()), '-') /*!80000 , '/', HEX(CURRENT_ROLE()) */"
+    " /*M!100005 , '/', IFNULL(HEX(CURRENT_ROLE()), '-') */)";
 
 /// Shared between a prepared statement and its cursor, either of which may go first.
 using Prepared = std::shared_ptr<MYSQL_STMT>;
@@ -203,12 +209,28 @@ class Connection final : public driver::Connection {
 
   bool IsBroken() const override { return link->IsBroken(); }
   bool IsStillConnected() override { return link->IsStillConnected(); }
-  Result<> ClearSession(const Context& ctx) override {
-    TRY(link->LogInAgain(ctx));
-    cache.Clear();
-    TRY(CheckGreeting(ctx));
-    return link->Run(ctx, SessionSetup(source)).Status();
+
+  // A server that refuses the question has its connections closed after each use.
+  Result<> RememberSession(const Context& ctx) override {
+    const Result<Values> answer = FirstRow(
+        ctx,
+        text::Format("SELECT IFNULL(@@GLOBAL.init_connect, '') <> '', 0e0 /*M!100101 + @@max_statement_time */, %s",
+                     Whereabouts));
+    if (answer) {
+      renewal = RenewalOf(*answer);
+    }
+    return answer || !link->IsBroken() ? Result<>() : answer.Err();
   }
+
+  Result<> ClearSession(const Context& ctx) override {
+    if (!renewal) {
+      return errors::New("mysql: a cleared session would not be like a new one");
+    }
+    TRY(link->ResetSession(ctx));
+    cache.Clear();
+    return link->Run(ctx, *renewal).Status();
+  }
+
   bool HasOpenTransaction() const override { return (link->Handle()->server_status & SERVER_STATUS_IN_TRANS) != 0; }
 
  private:
@@ -240,16 +262,28 @@ class Connection final : public driver::Connection {
     return statement;
   }
 
-  /// Fails when the server has statements of its own for new connections, which a cleared one would miss.
-  Result<> CheckGreeting(const Context& ctx) {
-    if (!isGreeted) {
-      const auto cursor = TRY(Query(ctx, "SELECT IFNULL(@@GLOBAL.init_connect, '') <> ''", {}));
-      Value answer;
-      TRY(cursor->Next({&answer, 1}));
-      TRY(cursor->Close());
-      isGreeted = answer != Value(0);
+  Result<Values> FirstRow(const Context& ctx, std::string_view query) {
+    const auto cursor = TRY(Query(ctx, query, {}));
+    Values row(cursor->Describe()->size());
+    TRY(cursor->Next(row));
+    TRY(cursor->Close());
+    return row;
+  }
+
+  /// The statement that makes a session which was reset like the new one that gave these answers, and fails where it
+  /// can't. Nothing where the server has statements of its own for new sessions.
+  std::optional<std::string> RenewalOf(const Values& answers) const {
+    if (answers[0] != Value(0)) {
+      return std::nullopt;
     }
-    return *isGreeted ? errors::New("mysql: the server has an init_connect") : Result<>();
+    std::string setup = SessionSetup(source);
+    if (answers[1] != Value(0.0)) {
+      setup += text::Format(", max_statement_time=%s", answers[1].String());  // The account has a limit.
+    }
+    // Fails for being out of range unless both are the same. A question of its own would cost accounts that may run
+    // only so many statements in an hour.
+    constexpr int64_t Most = std::numeric_limits<int64_t>::max();
+    return setup + text::Format(", @moved=NULLIF(%d + (%s <> '%s'), %d)", Most, Whereabouts, answers[2].Text(), Most);
   }
 
   static bool IsOutOfStatements(const Error& error) {
@@ -260,7 +294,7 @@ class Connection final : public driver::Connection {
   const std::unique_ptr<Link> link;
   const DataSource& source;
   driver::StatementCache<Kept> cache{MostCachedStatements};
-  std::optional<bool> isGreeted;
+  std::optional<std::string> renewal;
 };
 
 class Connector final : public driver::Connector {

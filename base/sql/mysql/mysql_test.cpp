@@ -5,6 +5,7 @@
 #include "base/sql/testkit/databases.h"
 #include "base/sql/testkit/server.h"
 #include "base/testkit/expect.h"
+#include "base/text/strings.h"
 
 namespace lumeris::sql::mysql {
 namespace {
@@ -112,6 +113,52 @@ TEST(MySQLServerTest, AConnectionThatTheServerGreetedIsReplacedRatherThanCleared
   db->SetClearsSessions(true);
   const Value first = MUST(db->QueryValue({}, "SELECT connection_id()"));
   EXPECT_NE(MUST(db->QueryValue({}, "SELECT connection_id()")), first);
+}
+
+/// With an account of its own, which has no role until it chooses one. "$me" is its name, and that of its database.
+class OwnAccountTest : public MySQLTest {
+ protected:
+  OwnAccountTest() {
+    Administer("CREATE USER $me; GRANT SELECT ON $me.* TO $me; CREATE ROLE $me_r; GRANT $me_r TO $me");
+  }
+  ~OwnAccountTest() override { Administer("DROP USER $me; DROP ROLE $me_r"); }
+
+  void Administer(std::string_view sql) const { MUST(administrator->Exec(ctx, Named(sql))); }
+
+  std::unique_ptr<DB> OpenShared() const {
+    auto shared = MUST(Open("mysql", text::Replace(database.DataSource, "root:", Named("$me:"), 1)));
+    shared->SetClearsSessions(true);
+    return shared;
+  }
+
+  std::string Named(std::string_view sql) const { return text::ReplaceAll(sql, "$me", database.Name); }
+
+  const std::unique_ptr<DB> administrator = database.Open();
+};
+
+TEST_F(OwnAccountTest, PaysNothingForClearedSessions) {
+  Administer("ALTER USER $me WITH MAX_CONNECTIONS_PER_HOUR 1 MAX_QUERIES_PER_HOUR 20 MAX_STATEMENT_TIME 7");
+  const auto db = OpenShared();
+  for (int user = 0; user < 9; user++) {
+    MUST(MUST(db->Query(ctx, "SET max_statement_time = 0")).Close());
+    EXPECT_EQ(MUST(db->QueryValue(ctx, "SELECT @@max_statement_time")), 7.0);
+  }
+}
+
+TEST_F(OwnAccountTest, NobodyGetsTheDatabaseOrTheRoleThatAnotherHasChosen) {
+  for (const std::string_view standard : {"NONE", "$me_r"}) {
+    Administer(text::Format("SET DEFAULT ROLE %s FOR $me", standard));
+    const auto db = OpenShared();
+    const auto look = [&] {
+      return MUST(db->QueryValue(ctx, "SELECT CONCAT(DATABASE(), ' ', IFNULL(CURRENT_ROLE(), 'NONE'))"));
+    };
+    const Value first = look();
+    EXPECT_EQ(first, Named(text::Concat("$me ", standard)));
+    for (const std::string_view choice : {"USE information_schema", "SET ROLE $me_r", "SET ROLE NONE"}) {
+      MUST(MUST(db->Query(ctx, Named(choice))).Close());
+      EXPECT_EQ(look(), first) << choice;
+    }
+  }
 }
 
 TEST_F(MySQLTest, RowsThatHaveArrivedAreNotReadAfterTheEndOfTheContext) {
