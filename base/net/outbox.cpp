@@ -66,6 +66,8 @@ Result<> Outbox::Deliver() {
   const std::lock_guard lock(mutex);
   const size_t count = TRY(socket.WriteNow(std::string_view(kept).substr(kept.size() - backlogSize)));
   backlogSize -= count;
+  delivered += count;
+  std::erase_if(companions, [&](const Companion& companion) { return companion.End <= delivered; });
   if (!HasBacklog()) {
     std::string().swap(kept);
   } else if (count > 0) {
@@ -82,6 +84,13 @@ Result<> Outbox::Drain(const Context& ctx) {
     TRY(Deliver());
   }
   return {};
+}
+
+void Outbox::KeepUntilSent(std::shared_ptr<const void> thing) {
+  const std::lock_guard lock(mutex);
+  if (HasBacklog()) {
+    companions.push_back({delivered + backlogSize, std::move(thing)});
+  }
 }
 
 Instant Outbox::NextLook() const {

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "base/net/forwarding_conn.h"
 #include "base/tasks/clock.h"
@@ -39,10 +41,18 @@ class Outbox final : public ForwardingConn {
   /// A time of the system's clock, or `Never`.
   Instant NextLook() const;
 
+  /// Holds on to something until the socket has taken all that was written so far, or the connection is destroyed.
+  void KeepUntilSent(std::shared_ptr<const void> thing);
+
   /// While it isn't to keep, `Write` waits like that of any connection. For an owner who knows nothing of backlogs.
   void SetKeeping(bool wanted) { keeping = wanted; }
 
  private:
+  struct Companion {
+    uint64_t End = 0;  ///< Once `delivered` reaches this, it may go.
+    std::shared_ptr<const void> Thing;
+  };
+
   Outbox(Socket& socket, std::unique_ptr<Conn>& owner, Duration patience, const tasks::Clock& clock);
 
   Socket& socket;
@@ -54,6 +64,8 @@ class Outbox final : public ForwardingConn {
   std::mutex mutex;
   std::string kept;  // The backlog is its end.
   Instant lastTaken;
+  uint64_t delivered = 0;  // Of all backlogs.
+  std::vector<Companion> companions;
 };
 
 }  // namespace lumeris::net

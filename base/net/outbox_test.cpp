@@ -45,6 +45,26 @@ TEST_F(OutboxTest, KeepsTheOrderOfWritesThatMeetABacklog) {
   EXPECT_TRUE(received + Take() == sent);
 }
 
+TEST_F(OutboxTest, KeepsACompanionUntilItsBytesAreTaken) {
+  constexpr size_t Size = 8 << 20;
+  const auto write = [&](size_t size) {
+    const auto companion = std::make_shared<const int>();
+    MUST(outbox.Write(ctx, std::string(size, 'x')));
+    outbox.KeepUntilSent(companion);
+    return std::weak_ptr(companion);
+  };
+  EXPECT_TRUE(write(1).expired());
+  const std::weak_ptr<const int> first = write(Size);
+  const std::weak_ptr<const int> second = write(Size);
+  while (outbox.HasBacklog()) {
+    ASSERT_EQ(first.expired(), outbox.BacklogSize() <= Size);
+    ASSERT_FALSE(second.expired());
+    Take();
+    ASSERT_OK(outbox.Deliver());
+  }
+  EXPECT_TRUE(first.expired() && second.expired());
+}
+
 TEST_F(OutboxTest, CountsItsPatienceFromTheLastByteThatWasTaken) {
   clock.Advance(60min);
   ASSERT_OK(outbox.Write(ctx, std::string(16 << 20, 'x')));

@@ -33,13 +33,16 @@ Result<> RestingConnection::Start(net::EventLoops& loops) {
   return {};
 }
 
-void RestingConnection::Post(std::string_view frames) {
+void RestingConnection::Post(std::string_view frames, std::shared_ptr<const void> companion) {
   {
     const std::lock_guard lock(sending);
     if (isClosing) {
       return;
     }
     conn->Write({}, frames).Ignore();  // Reading fails too.
+    if (companion) {
+      outbox.KeepUntilSent(std::move(companion));
+    }
   }
   if (outbox.HasBacklog()) {
     Wake();

@@ -43,7 +43,8 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
   // From any thread. None of these waits.
 
   /// Sends whole frames (`AppendFrame`). What the client has no room for waits here. Does nothing once it is closing.
-  void Post(std::string_view frames);
+  /// `companion` is kept until the client has taken them, or has left.
+  void Post(std::string_view frames, std::shared_ptr<const void> companion = nullptr);
 
   /// How many bytes wait for a client who is slow to read.
   size_t BacklogSize() const;

@@ -6,6 +6,7 @@
 #include "base/io/io.h"
 #include "base/net/errors.h"
 #include "base/tasks/queue.h"
+#include "base/tasks/signal.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "base/testkit/process.h"
@@ -201,6 +202,25 @@ TEST_F(RestingConnections, KeepWhatASlowClientHasNoRoomForAndCloseAfterIt) {
   EXPECT_TRUE(MUST(client->Read(ctx)).Data == large);
   EXPECT_FAILS(client->Read(ctx), "websocket: closed by the peer with code 4001 (done)"s);
   EXPECT_FALSE(ends.Poll());
+}
+
+TEST_F(RestingConnections, KeepTheCompanionOfAFrameUntilTheClientHasItOrHasLeft) {
+  std::string frame;
+  AppendFrame(frame, Side::Server, Opcode::Text, std::string(16 << 20, 'x'));
+  for (const bool reads : {true, false}) {
+    std::unique_ptr<Connection> client = Dial();
+    std::shared_ptr<Echo> own = MUST(accepted.Receive(ctx));
+    tasks::Signal released;
+    own->Post(frame, std::shared_ptr<tasks::Signal>(&released, std::mem_fn(&tasks::Signal::Set)));
+    own.reset();
+    EXPECT_FALSE(released.IsSet());
+    if (reads) {
+      MUST(client->Read(ctx));
+    } else {
+      client.reset();
+    }
+    EXPECT_OK(released.Wait(ctx));
+  }
 }
 
 TEST_F(RestingConnections, ReadNothingWhileTheyAreBusy) {

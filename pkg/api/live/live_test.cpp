@@ -1,13 +1,16 @@
 #include "pkg/api/live/live.h"
 
+#include "base/http/testkit/raw_client.h"
 #include "base/testkit/process.h"
 #include "base/text/strings.h"
+#include "base/websocket/frame.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/server/wiring/live.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/testkit/permissions.h"
 #include "pkg/services/live/hub/testkit/live_server.h"
 #include "pkg/services/live/managedstream/managedstream.h"
+#include "pkg/tsdb/allowance.h"
 #include "plugin-sdk/data/field.h"
 #include "plugin-sdk/data/frame.h"
 
@@ -228,6 +231,32 @@ TEST_P(LiveAPITest, QueriesAndStreamsComeFromTheSameDataSources) {
       R"({"refId":"A","datasource":{"uid":"t"},"scenarioId":"csv_metric_values","stringInput":"1,2"}]}})";
   EXPECT_THAT(client.Ask(query), testing::AllOf(HasSubstr(R"({"id":2,"data":{"results":{"A":{)"), HasSubstr("[1,2]")));
   EXPECT_THAT(client.Ask(Subscribe("1/ds/t/random-2s-stream")), HasSubstr(R"({"id":1,"data":{"schema":)"));
+}
+
+TEST_P(LiveAPITest, ALargeAnswerOfTestDataTakesAPlaceUntilTheClientHasIt) {
+  EXPECT_THAT(admin.Post("/api/datasources", R"({"name":"t","uid":"t","type":"testdata","access":"proxy"})"),
+              Answered(200));
+  auto client = std::make_unique<http::testkit::RawClient>(console.Address());
+  client->Send(text::Concat("GET /api/live/ws HTTP/1.1\r\nHost: ", console.Address(), "\r\nCookie: ", CookiesOf(viewer),
+                            "\r\nConnection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
+                            "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n"));
+  std::string query;
+  websocket::AppendFrame(
+      query, websocket::Side::Client, websocket::Opcode::Text,
+      text::Concat(R"({"id":1,"do":"call","method":"zephrin.query","data":{"from":"now-1h","to":"now","queries":[)",
+                   R"({"refId":"A","datasource":{"uid":"t"},"seriesCount":100,"alias":")", std::string(200'000, 'x'),
+                   R"("}]}})"));
+  client->Send(query);
+  client->ReadThrough(R"({"id":1,"data")");
+
+  std::array<tsdb::RequestMemory, 4> others;
+  const int64_t much = 2 << 20;
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_OK(others[i].Take(ctx, much));
+  }
+  EXPECT_FAILS(others[3].Take(ctx.WithTimeout(20ms), much), ErrDeadlineExceeded);
+  client.reset();
+  EXPECT_OK(others[3].Take(ctx.WithTimeout(1min), much));
 }
 
 }  // namespace

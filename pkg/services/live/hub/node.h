@@ -67,6 +67,13 @@ struct Client {
   Instant Since;
 };
 
+/// What a client gets for a method call.
+struct MethodAnswer {
+  std::string Data;  ///< JSON.
+  /// What large answers are counted by. Kept until the client has taken this one, or has left.
+  std::shared_ptr<const void> Share;
+};
+
 /// Decides about what clients want. Called from many tasks at once, at most 12 for one client. It outlives the node's
 /// clients.
 class Gatekeeper {
@@ -84,7 +91,7 @@ class Gatekeeper {
                                                    std::string data) = 0;
   /// Also publishes, if that is to happen.
   virtual Result<> OnPublish(const Client& client, std::string_view channel, std::string data) = 0;
-  virtual Result<std::string> OnMethodCall(const Client& client, std::string_view method, std::string data) = 0;
+  virtual Result<MethodAnswer> OnMethodCall(const Client& client, std::string_view method, std::string data) = 0;
 };
 
 struct Message {

@@ -177,7 +177,7 @@ TEST_F(Hub, DecidesTwelveRequestsOfAClientAtOnce) {
   std::atomic<int> most = 0;
   tasks::Signal full;
   tasks::Signal proceed;
-  gate.Call = [&](const Client& client, std::string_view, const std::string&) -> Result<std::string> {
+  gate.Call = [&](const Client& client, std::string_view, const std::string&) -> Result<MethodAnswer> {
     const int now = ++running;
     most = std::max<int>(most, now);
     if (now == 12) {
@@ -185,7 +185,7 @@ TEST_F(Hub, DecidesTwelveRequestsOfAClientAtOnce) {
     }
     TRY(proceed.Wait(client.Context));
     --running;
-    return "1";
+    return MethodAnswer{.Data = "1"};
   };
   LiveClient client = server.Connect();
   LiveClient other = server.Connect();

@@ -89,8 +89,8 @@ void Session::Obey(Request request) {
     Send(AnswerFrame(request.ID, {}));
   } else if (request.Do == "call") {
     Begin(std::move(request), [this](Request& call) {
-      const Result<std::string> answer = gatekeeper.OnMethodCall(client, call.Method, std::move(call.Data.Text));
-      answer ? Send(AnswerFrame(call.ID, *answer)) : Refuse(call, answer.Err());
+      const Result<MethodAnswer> answer = gatekeeper.OnMethodCall(client, call.Method, std::move(call.Data.Text));
+      answer ? Send(AnswerFrame(call.ID, answer->Data), answer->Share) : Refuse(call, answer.Err());
     });
   } else if (request.Do == "publish" && hasChannel) {
     Begin(std::move(request), [this](Request& publication) {
@@ -312,9 +312,9 @@ void Session::Refuse(const Request& request, const Error& error) {
   Send(RefusalFrame(request.ID, known != nullptr ? *known : InternalError()));
 }
 
-void Session::Send(std::string_view frame) {
+void Session::Send(std::string_view frame, std::shared_ptr<const void> companion) {
   if (BacklogSize() <= MaxBacklog) {
-    Post(frame);
+    Post(frame, std::move(companion));
   } else if (!isSlow.exchange(true)) {
     site.SlowClients.Inc();
     // The caller may hold what leaving needs.

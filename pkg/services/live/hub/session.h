@@ -56,7 +56,7 @@ class Session final : public websocket::RestingConnection {
   /// Tells the other servers of one who is present more, or less.
   void CountPresent(const Subscription& subscription, int64_t change);
 
-  void Send(std::string_view frame);
+  void Send(std::string_view frame, std::shared_ptr<const void> companion = nullptr);
   void Refuse(const Request& request, const Error& error);
 
   /// Ends what the client has going. False when that was done before.

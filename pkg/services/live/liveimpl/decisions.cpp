@@ -250,7 +250,8 @@ Result<ChannelHandlerGetter::Found> Decisions::FindHandler(const Context& ctx, c
   return TRY_OR(std::move(found), Explain(about, event, failure, error));
 }
 
-Result<std::string> Decisions::OnMethodCall(const hub::Client& client, std::string_view method, std::string data) {
+Result<hub::MethodAnswer> Decisions::OnMethodCall(const hub::Client& client, std::string_view method,
+                                                  std::string data) {
   const log::Logger about = About(client).New("method", method);
   about.Debug("Client calls RPC");
   if (method != "zephrin.query") {
@@ -266,7 +267,8 @@ Result<std::string> Decisions::OnMethodCall(const hub::Client& client, std::stri
   const backend::QueryDataResponse response =
       TRY_OR(services.Queries.QueryData(ctx, user, /*skipCache=*/false, request, /*handleExpressions=*/true),
              ExplainQuery(about, error));
-  return TRY_OR(json::Marshal(response), Failed(about, "Error marshaling query response", error));
+  std::string answer = TRY_OR(json::Marshal(response), Failed(about, "Error marshaling query response", error));
+  return hub::MethodAnswer{.Data = std::move(answer), .Share = tsdb::AllowanceOf(ctx)};
 }
 
 }  // namespace lumeris::live

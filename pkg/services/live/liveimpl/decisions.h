@@ -53,7 +53,7 @@ class Decisions final : public hub::Gatekeeper {
   Result<SubscribeReply> OnSubscribe(const hub::Client& client, std::string_view clientChannel,
                                      std::string data) override;
   Result<> OnPublish(const hub::Client& client, std::string_view clientChannel, std::string data) override;
-  Result<std::string> OnMethodCall(const hub::Client& client, std::string_view method, std::string data) override;
+  Result<hub::MethodAnswer> OnMethodCall(const hub::Client& client, std::string_view method, std::string data) override;
 
   /// For a user who publishes on a channel of his organisation. `about` says in the log who and where.
   Result<PublishDecision> DecidePublish(const Context& ctx, const user::SignedInUser& user, std::string_view channel,

@@ -25,7 +25,7 @@ struct OpenGate : Gatekeeper {
   Result<> OnPublish(const Client& client, std::string_view channel, std::string data) override {
     return Publish(client, channel, std::move(data));
   }
-  Result<std::string> OnMethodCall(const Client& client, std::string_view method, std::string data) override {
+  Result<MethodAnswer> OnMethodCall(const Client& client, std::string_view method, std::string data) override {
     return Call(client, method, std::move(data));
   }
 
@@ -35,8 +35,8 @@ struct OpenGate : Gatekeeper {
     return live::SubscribeReply();
   };
   std::function<Result<>(const Client&, std::string_view, std::string)> Publish = [](auto&&...) { return Result<>(); };
-  std::function<Result<std::string>(const Client&, std::string_view, std::string)> Call =
-      [](const Client&, std::string_view, std::string data) { return data; };
+  std::function<Result<MethodAnswer>(const Client&, std::string_view, std::string)> Call =
+      [](const Client&, std::string_view, std::string data) { return MethodAnswer{.Data = std::move(data)}; };
 };
 
 /// Opens a WebSocket. `header` goes with the handshake.
