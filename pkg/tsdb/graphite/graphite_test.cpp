@@ -1,7 +1,9 @@
 #include "pkg/tsdb/graphite/graphite.h"
 
+#include "base/http/testkit/raw_server.h"
 #include "base/http/testkit/test_server.h"
 #include "base/tasks/clock.h"
+#include "base/tasks/group.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pkg/infra/httpclient/provider.h"
@@ -125,6 +127,25 @@ TEST_F(ScriptedGraphite, ASeriesBecomesAFrame) {
   EXPECT_EQ(data::testkit::CellsText(*frame->Fields[1]), "1.5 null -2");
   EXPECT_EQ(frame->Fields[1]->LabelsOrEmpty().String(), "dc=3, host=a, many=1000000000000000000000, share=0.25");
   EXPECT_EQ(frame->Fields[1]->Config->DisplayNameFromDS, "a.b");
+}
+
+TEST_F(Graphite, AsksAgainWhenTheServerWasJustClosingTheConnection) {
+  http::testkit::RawServer server;
+  settings.URL = server.URL();
+  tasks::Group group;
+  group.Start([&](const Context&) {
+    return Ask({Query("A", R"({"target": "a"})"), Query("B", R"({"target": "b"})")}).Status();
+  });
+  const auto answer = [](http::testkit::RawClient& connection) {
+    EXPECT_THAT(connection.ReadThrough("until=2000"), testing::Not(HasSubstr("Idempotency-Key")));
+    connection.Send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\n[]");
+  };
+  auto kept = server.Accept();
+  answer(*kept);
+  kept->ReadThrough("until=2000");
+  kept.reset();
+  answer(*server.Accept());
+  EXPECT_OK(group.Wait());
 }
 
 TEST_F(ScriptedGraphite, AnyFailureFailsTheRequest) {

@@ -1,7 +1,9 @@
 #include "pkg/tsdb/opentsdb/opentsdb.h"
 
 #include "base/http/testkit/peer.h"
+#include "base/http/testkit/raw_server.h"
 #include "base/json/json.h"
+#include "base/tasks/group.h"
 #include "base/testkit/expect.h"
 #include "pkg/infra/httpclient/provider.h"
 #include "pkg/infra/log/testkit/capture.h"
@@ -90,6 +92,29 @@ TEST_F(OpenTSDB, SeriesAreSortedByTimeAndHaveGaps) {
   EXPECT_EQ(frames[0]->Fields[1]->LabelsOrEmpty().String(), "host=a");
   EXPECT_EQ(frames[1]->Name, "mem");
   EXPECT_EQ(frames[1]->Rows(), 0);
+}
+
+TEST_F(OpenTSDB, AsksAgainWhenTheServerWasJustClosingTheConnection) {
+  http::testkit::RawServer server;
+  settings.URL = server.URL();
+  backend::PluginContext caller;
+  caller.DataSourceInstanceSettings = settings;
+  tasks::Group group;
+  group.Start([&](const Context& ctx) -> Result<> {
+    const backend::QueryDataRequest request{.PluginContext = caller, .Headers = {}, .Queries = {Query("A", "{}")}};
+    TRY(service.QueryData(ctx, request));
+    return service.QueryData(ctx, request).Status();
+  });
+  const auto answer = [](http::testkit::RawClient& connection) {
+    EXPECT_THAT(connection.ReadThrough("}]}"), testing::Not(HasSubstr("Idempotency-Key")));
+    connection.Send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\n[]");
+  };
+  auto kept = server.Accept();
+  answer(*kept);
+  kept->ReadThrough("}]}");
+  kept.reset();
+  answer(*server.Accept());
+  EXPECT_OK(group.Wait());
 }
 
 TEST_F(OpenTSDB, AnyFailureFailsTheRequest) {
