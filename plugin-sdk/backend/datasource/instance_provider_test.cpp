@@ -70,6 +70,14 @@ TEST_F(Instances, AFailedReplacementLeavesNothingStale) {
                                           "info make throwing", "info make again"));
 }
 
+TEST_F(Instances, ARemovedOneIsDisposedOfAndMadeAnewWhenAskedFor) {
+  NameFor(CallOf(1, saved, "first"));
+  EXPECT_OK(manager.Remove({}, 1));
+  EXPECT_OK(manager.Remove({}, 1));
+  NameFor(CallOf(1, saved, "second"));
+  EXPECT_THAT(events.Lines(), ElementsAre("info make first", "info dispose first", "info make second"));
+}
+
 TEST_F(Instances, AreMadeOnceWhileOtherDataSourcesGoOn) {
   const PluginContext slow = CallOf(1, saved, "slow");
   std::array<std::shared_ptr<Pool>, 5> pools;

@@ -13,7 +13,7 @@
 /// long as those settings hold. `Instance` is the back end's own type for it.
 namespace lumeris::backend::instancemgmt {
 
-/// An instance that wants to know when it is replaced. Those who got it earlier may still be using it then.
+/// An instance that wants to know when it is replaced or removed. Those who got it earlier may still be using it then.
 template <class Instance>
 concept InstanceDisposer = requires(Instance& instance) { instance.Dispose(); };
 
@@ -37,7 +37,7 @@ class InstanceProvider {
   virtual Result<std::shared_ptr<Instance>> NewInstance(const Context& ctx, const PluginContext& call) const = 0;
 };
 
-/// One instance for each key, made at first use. None is removed except to be replaced. Safe to use from any thread.
+/// One instance for each key, made at first use. Safe to use from any thread.
 template <class Instance, class Key = int64_t>
 class InstanceManager {
  public:
@@ -56,8 +56,16 @@ class InstanceManager {
     }
     Retire(key);
     std::shared_ptr<Instance> instance = TRY(provider->NewInstance(ctx, call));
-    Exchange(key, std::make_shared<const CachedInstance<Instance>>(CachedInstance<Instance>{call, instance}));
+    const std::lock_guard storing(mutex);
+    cache[key] = std::make_shared<const CachedInstance<Instance>>(CachedInstance<Instance>{call, instance});
     return instance;
+  }
+
+  /// Disposes of the key's instance, if there is one. A later call would make it anew.
+  Result<> Remove(const Context& ctx, const Key& key) {
+    const auto lock = TRY(renewals.Lock(ctx, key));
+    Retire(key);
+    return {};
   }
 
   /// Calls `use` with what `Get` gives, under no lock.
@@ -84,17 +92,14 @@ class InstanceManager {
     return entry && !provider->NeedsUpdate(call, *entry) ? entry->Instance : nullptr;
   }
 
-  Entry Exchange(const Key& key, Entry entry) {
-    const std::lock_guard lock(mutex);
-    return std::exchange(cache[key], std::move(entry));
-  }
-
   /// The entry goes first, so that whoever comes during the disposal finds none and waits for the successor.
   void Retire(const Key& key) {
-    const Entry stale = Exchange(key, nullptr);
+    std::unique_lock lock(mutex);
+    const auto stale = cache.extract(key);
+    lock.unlock();
     if constexpr (InstanceDisposer<Instance>) {
       if (stale) {
-        stale->Instance->Dispose();
+        stale.mapped()->Instance->Dispose();
       }
     }
   }
