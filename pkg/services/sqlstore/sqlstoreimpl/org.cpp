@@ -3,6 +3,7 @@
 #include "base/tasks/clock.h"
 #include "pkg/events/events.h"
 #include "pkg/models/errors.h"
+#include "pkg/services/datasources/models.h"
 #include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/batch.h"
 #include "pkg/services/sqlstore/paging.h"
@@ -54,6 +55,16 @@ Result<models::Org> GetOrg(DBSession& session, std::string_view condition, const
     return models::ErrOrganizationNotFound;
   }
   return std::move(*org);
+}
+
+/// To others they are as if each had been deleted by itself.
+Result<> AnnounceDeletedDataSources(DBSession& session, int64_t orgID, const Time& now) {
+  session.Cols("id", "uid", "name").Where("org_id = ?", orgID);
+  for (const datasources::DataSource& dataSource : TRY(session.Find<datasources::DataSource>())) {
+    session.PublishAfterCommit(events::DataSourceDeleted{
+        .Timestamp = now, .Name = dataSource.Name, .ID = dataSource.Id, .UID = dataSource.Uid, .OrgID = orgID});
+  }
+  return {};
 }
 
 /// Without a valid current organisation a user would be refused everywhere. Zero stands for none.
@@ -138,6 +149,7 @@ Result<> SQLStore::DeleteOrg(const Context& ctx, const models::DeleteOrgCommand&
       return models::ErrOrganizationNotFound;
     }
     TRY(DeleteDashboardVersions(session, command.Id));
+    TRY(AnnounceDeletedDataSources(session, command.Id, clock.Now()));
     for (const std::string_view deletion : OrgDeletions) {
       TRY(session.Exec(deletion, command.Id));
     }

@@ -105,7 +105,9 @@ TEST_P(OrgStoreTest, DeletesWhatBelongsToTheOrganisationAndNothingElse) {
   }
   InsertRow(store, "secrets", {{"org_id", doomed}, {"namespace", "shop"}, {"type", "other"}});
 
+  const auto deleted = Listen<events::DataSourceDeleted>();
   ASSERT_OK(store.DeleteOrg(ctx, {doomed}));
+  EXPECT_THAT(Pluck(*deleted, &events::DataSourceDeleted::OrgID), ElementsAre(doomed));
   EXPECT_FAILS(store.DeleteOrg(ctx, {doomed}), models::ErrOrganizationNotFound);
   EXPECT_EQ(CountRows(store, "secrets", "type = 'datasource'"), 1);
   EXPECT_EQ(CountRows(store, "secrets"), 2) << "others may still need theirs";
