@@ -29,10 +29,10 @@ void WireBackEnds(Graph& graph) {
   add("elasticsearch", std::make_unique<elasticsearch::Service>(clients));
   add("graphite", std::make_unique<graphite::Service>(clients, *graph.Tracer));
   add("influxdb", std::make_unique<influxdb::Service>(clients, *graph.Clock));
-  add("mssql", std::make_unique<mssql::Service>(cfg));
-  add("mysql", std::make_unique<mysql::Service>(cfg, clients));
+  add("mssql", std::make_unique<mssql::Service>(cfg, *graph.Bus, *graph.Clock));
+  add("mysql", std::make_unique<mysql::Service>(cfg, clients, *graph.Bus, *graph.Clock));
   add("opentsdb", std::make_unique<opentsdb::Service>(clients));
-  add("postgres", std::make_unique<postgres::Service>(cfg));
+  add("postgres", std::make_unique<postgres::Service>(cfg, *graph.Bus, *graph.Clock));
   add("prometheus", std::make_unique<prometheus::Service>(clients, cfg, *graph.Toggles, graph.Tracer, *graph.Clock));
   add("testdata", std::make_unique<testdatasource::Service>(cfg, *graph.Toggles, *graph.Clock));
   add("zephrin", std::make_unique<zephrinds::Service>(*graph.ConsoleSources, graph.Metrics->Registry()));

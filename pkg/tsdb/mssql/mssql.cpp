@@ -65,15 +65,13 @@ Result<std::string> GenerateConnectionString(const sqleng::DataSourceInfo& info,
   return connection;
 }
 
-Service::Service(const setting::Cfg& cfg)
+Service::Service(const setting::Cfg& cfg, bus::Bus& bus, tasks::Clock& clock)
     : rowLimit(cfg.DataProxyRowLimit),
       logger(log::New("tsdb.mssql")),
-      im(backend::datasource::NewInstanceManager<sqleng::DataSourceHandler>(
-          std::bind_front(&Service::NewInstance, this))) {}
+      handlers(std::bind_front(&Service::NewInstance, this), bus, clock) {}
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
-  const std::shared_ptr<sqleng::DataSourceHandler> handler = TRY(im.Get(ctx, request.PluginContext));
-  return handler->QueryData(ctx, request);
+  return handlers.QueryData(ctx, request);
 }
 
 Result<std::shared_ptr<sqleng::DataSourceHandler>> Service::NewInstance(

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "pkg/tsdb/sqleng/sql_engine.h"
-#include "plugin-sdk/backend/datasource/instance_provider.h"
+#include "pkg/tsdb/sqleng/handlers.h"
 
 namespace lumeris::setting {
 struct Cfg;
@@ -12,7 +11,7 @@ namespace lumeris::mssql {
 /// The back end "mssql". Its driver must be registered: `pellow::RegisterDrivers`.
 class Service final : public backend::QueryDataHandler {
  public:
-  explicit Service(const setting::Cfg& cfg);
+  Service(const setting::Cfg& cfg, bus::Bus& bus, tasks::Clock& clock);
 
   Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override;
 
@@ -22,7 +21,7 @@ class Service final : public backend::QueryDataHandler {
 
   const int64_t rowLimit;
   const log::Logger logger;
-  backend::instancemgmt::InstanceManager<sqleng::DataSourceHandler> im;
+  sqleng::DataSourceHandlers handlers;
 };
 
 /// The text that leads the driver to the data source, with its password.

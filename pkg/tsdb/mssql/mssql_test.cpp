@@ -8,7 +8,9 @@
 #include "pellow/connect_params.h"
 #include "pellow/driver.h"
 #include "pellow/testkit/server.h"
+#include "pkg/bus/busimpl/in_proc_bus.h"
 #include "pkg/infra/log/testkit/capture.h"
+#include "pkg/infra/tracing/testkit/recording_tracer.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/setting/testkit/cfg.h"
 #include "pkg/tsdb/mssql/result_transformer.h"
@@ -133,7 +135,9 @@ class MSSQLTest : public testing::Test {
   void ChangeSettings() { settings.Updated += 1s; }
 
   const setting::Cfg cfg = testkit::LoadCfg("[dataproxy]\nrow_limit = 3");
-  std::optional<Service> service{std::in_place, cfg};
+  tracing::testkit::RecordingTracer tracer;
+  bus::InProcBus bus{tracer};
+  std::optional<Service> service{std::in_place, cfg, bus, tasks::Clock::System()};
   backend::DataSourceInstanceSettings settings{.ID = 7,
                                                .UID = "uid",
                                                .User = "sa",

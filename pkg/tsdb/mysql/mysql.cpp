@@ -89,16 +89,14 @@ std::string ConnectionString(const sqleng::DataSourceInfo& info, std::string_vie
   return connection;
 }
 
-Service::Service(const setting::Cfg& cfg, const httpclient::Provider& clients)
+Service::Service(const setting::Cfg& cfg, const httpclient::Provider& clients, bus::Bus& bus, tasks::Clock& clock)
     : rowLimit(cfg.DataProxyRowLimit),
       clients(clients),
       logger(log::New("tsdb.mysql")),
-      im(backend::datasource::NewInstanceManager<sqleng::DataSourceHandler>(
-          std::bind_front(&Service::NewInstance, this))) {}
+      handlers(std::bind_front(&Service::NewInstance, this), bus, clock) {}
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
-  const std::shared_ptr<sqleng::DataSourceHandler> handler = TRY(im.Get(ctx, request.PluginContext));
-  return handler->QueryData(ctx, request);
+  return handlers.QueryData(ctx, request);
 }
 
 Result<std::string> Service::RegisterTLS(const backend::DataSourceInstanceSettings& settings) const {

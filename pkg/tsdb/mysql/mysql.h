@@ -1,7 +1,6 @@
 #pragma once
 
-#include "pkg/tsdb/sqleng/sql_engine.h"
-#include "plugin-sdk/backend/datasource/instance_provider.h"
+#include "pkg/tsdb/sqleng/handlers.h"
 
 namespace lumeris::httpclient {
 class Provider;
@@ -16,7 +15,7 @@ namespace lumeris::mysql {
 class Service final : public backend::QueryDataHandler {
  public:
   /// `clients` reads the TLS settings of data sources, which are those of the HTTP ones.
-  Service(const setting::Cfg& cfg, const httpclient::Provider& clients);
+  Service(const setting::Cfg& cfg, const httpclient::Provider& clients, bus::Bus& bus, tasks::Clock& clock);
 
   Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override;
 
@@ -29,7 +28,7 @@ class Service final : public backend::QueryDataHandler {
   const int64_t rowLimit;
   const httpclient::Provider& clients;
   const log::Logger logger;
-  backend::instancemgmt::InstanceManager<sqleng::DataSourceHandler> im;
+  sqleng::DataSourceHandlers handlers;
 };
 
 /// The driver's connection text. `tls` is the name of registered settings, or empty.

@@ -7,8 +7,10 @@
 #include "base/sql/testkit/server.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
+#include "pkg/bus/busimpl/in_proc_bus.h"
 #include "pkg/infra/httpclient/provider.h"
 #include "pkg/infra/log/testkit/capture.h"
+#include "pkg/infra/tracing/testkit/recording_tracer.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/setting/testkit/cfg.h"
 #include "pkg/tsdb/sqleng/testkit/queries.h"
@@ -66,7 +68,9 @@ class MySQLTest : public testing::Test {
 
   const setting::Cfg cfg = testkit::LoadCfg("[dataproxy]\nrow_limit = 3");
   const std::unique_ptr<httpclient::Provider> clients = httpclient::NewProvider();
-  Service service{cfg, *clients};
+  tracing::testkit::RecordingTracer tracer;
+  bus::InProcBus bus{tracer};
+  Service service{cfg, *clients, bus, tasks::Clock::System()};
   backend::DataSourceInstanceSettings settings{
       .ID = 7, .UID = "uid", .User = "root", .JSONData = "{}", .Updated = Time::FromUnix(0)};
 };

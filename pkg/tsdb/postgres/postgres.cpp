@@ -87,16 +87,14 @@ std::string Setting(std::string_view key, std::string_view value) {
 
 }  // namespace
 
-Service::Service(const setting::Cfg& cfg)
+Service::Service(const setting::Cfg& cfg, bus::Bus& bus, tasks::Clock& clock)
     : rowLimit(cfg.DataProxyRowLimit),
       logger(log::New("tsdb.postgres")),
       tlsManager(cfg.DataPath, logger),
-      im(backend::datasource::NewInstanceManager<sqleng::DataSourceHandler>(
-          std::bind_front(&Service::NewInstance, this))) {}
+      handlers(std::bind_front(&Service::NewInstance, this), bus, clock) {}
 
 Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const backend::QueryDataRequest& request) {
-  const std::shared_ptr<sqleng::DataSourceHandler> handler = TRY(im.Get(ctx, request.PluginContext));
-  return handler->QueryData(ctx, request);
+  return handlers.QueryData(ctx, request);
 }
 
 Result<std::string> Service::GenerateConnectionString(const sqleng::DataSourceInfo& info) {

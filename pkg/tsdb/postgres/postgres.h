@@ -1,8 +1,7 @@
 #pragma once
 
 #include "pkg/tsdb/postgres/tls_manager.h"
-#include "pkg/tsdb/sqleng/sql_engine.h"
-#include "plugin-sdk/backend/datasource/instance_provider.h"
+#include "pkg/tsdb/sqleng/handlers.h"
 
 namespace lumeris::setting {
 struct Cfg;
@@ -13,7 +12,7 @@ namespace lumeris::postgres {
 /// The back end "postgres".
 class Service final : public backend::QueryDataHandler {
  public:
-  explicit Service(const setting::Cfg& cfg);
+  Service(const setting::Cfg& cfg, bus::Bus& bus, tasks::Clock& clock);
 
   Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override;
 
@@ -27,7 +26,7 @@ class Service final : public backend::QueryDataHandler {
   const int64_t rowLimit;
   const log::Logger logger;
   TLSManager tlsManager;
-  backend::instancemgmt::InstanceManager<sqleng::DataSourceHandler> im;
+  sqleng::DataSourceHandlers handlers;
 };
 
 }  // namespace lumeris::postgres

@@ -9,7 +9,9 @@
 #include "base/testkit/expect.h"
 #include "base/testkit/sandbox.h"
 #include "base/text/strings.h"
+#include "pkg/bus/busimpl/in_proc_bus.h"
 #include "pkg/infra/log/testkit/capture.h"
+#include "pkg/infra/tracing/testkit/recording_tracer.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/setting/testkit/cfg.h"
 #include "pkg/tsdb/sqleng/testkit/queries.h"
@@ -31,7 +33,9 @@ class PostgresTest : public testing::Test {
   const testkit::TempFolder folder;
   const setting::Cfg cfg =
       testkit::LoadCfg(text::Format("[paths]\ndata = %s/data\n[dataproxy]\nrow_limit = 3", folder.Path()));
-  Service service{cfg};
+  tracing::testkit::RecordingTracer tracer;
+  bus::InProcBus bus{tracer};
+  Service service{cfg, bus, tasks::Clock::System()};
   sqleng::DataSourceInfo info{.URL = "db", .ID = 7, .Updated = Time::FromUnix(1), .UID = "uid"};
 };
 
@@ -351,6 +355,35 @@ TEST_P(PostgresOnConsoleTest, AnEditFailsNoQueryThatHadBegun) {
   AwaitHeld(3);
   Release();
   EXPECT_OK(group.Wait());
+}
+
+TEST_P(PostgresOnConsoleTest, ADeletedDataSourceKeepsNoConnections) {
+  const auto awaitNoConnections = [&] {
+    const CancelScope patience = ctx.WithTimeout(60s);
+    while (MUST(db->QueryValue(patience,
+                               "SELECT COUNT(*) FROM pg_stat_activity WHERE datname = current_database() AND "
+                               "pid <> pg_backend_pid()"))
+               .Int() != 0) {
+    }
+  };
+  for (const std::string_view deleted : {"uid/pg", "name/pg"}) {
+    EXPECT_THAT(admin.Post("/api/ds/query", Request), Answered(200, Results));
+    EXPECT_THAT(admin.Delete(text::Concat("/api/datasources/", deleted)), Answered(200));
+    awaitNoConnections();
+
+    // For a few seconds the server goes on with the one that it knows.
+    EXPECT_THAT(admin.Post("/api/datasources", DataSource(0)), Answered(200));
+    EXPECT_THAT(admin.Post("/api/ds/query", Request), Answered(200, Results));
+    console.Clock.Advance(10s);
+    awaitNoConnections();
+  }
+
+  const int64_t org = console.NewOrg("Other");
+  testkit::Caller other = console.As(console.NewUser("otto", "Admin", org));
+  EXPECT_THAT(other.Post("/api/datasources", DataSource(0)), Answered(200));
+  EXPECT_THAT(other.Post("/api/ds/query", Request), Answered(200, Results));
+  EXPECT_THAT(admin.Delete(text::Format("/api/orgs/%d", org)), Answered(200));
+  awaitNoConnections();
 }
 
 }  // namespace
