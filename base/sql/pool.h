@@ -100,7 +100,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
   bool HoldsConnections(bool orSoonWill);
 
   // With the lock held.
-  /// For the last of that many callers.
+  /// Whether one who wants a place can have it now. `callers` counts him and all who wait before him.
   bool HasFreePlace(Instant now, int64_t callers) const;
   Place TakeFreePlace(Instant now);
   void HoldOpenings(Instant now);
