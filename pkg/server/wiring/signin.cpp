@@ -54,8 +54,11 @@ void WireSignInRecords(Graph& graph) {
 }
 
 Result<> WireSignIn(Graph& graph) {
-  auto* authInfo = Make<authinfoservice::Implementation>(
-      graph, {.Clock = *graph.Clock, .DB = *graph.SQLStore, .Secrets = *graph.Secrets, .Users = *graph.Users});
+  auto* authInfo = Make<authinfoservice::Implementation>(graph, {.Cfg = *graph.Cfg,
+                                                                 .Clock = *graph.Clock,
+                                                                 .DB = *graph.SQLStore,
+                                                                 .Secrets = *graph.Secrets,
+                                                                 .Users = *graph.Users});
   graph.AuthInfo = authInfo;
   graph.AuthInfoMetrics = authInfo;
 
@@ -69,7 +72,8 @@ Result<> WireSignIn(Graph& graph) {
   graph.AuthTokenCleanup = tokens;
 
   graph.LoginAttempts = graph.Keep(loginattempt::ProvideService(*graph.SQLStore, *graph.Clock));
-  graph.LoginService = graph.Keep(loginservice::ProvideService({.SQLStore = *graph.SQLStore,
+  graph.LoginService = graph.Keep(loginservice::ProvideService({.Cfg = *graph.Cfg,
+                                                                .SQLStore = *graph.SQLStore,
                                                                 .Users = *graph.Users,
                                                                 .Quotas = *graph.Quotas,
                                                                 .AuthInfo = *graph.AuthInfo,

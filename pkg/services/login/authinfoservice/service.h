@@ -8,6 +8,7 @@
 namespace lumeris {
 namespace db { class DB; }
 namespace secrets { class Service; }
+namespace setting { struct Cfg; }
 namespace tasks { class Clock; }
 namespace user { class Service; }
 }  // namespace lumeris
@@ -19,6 +20,7 @@ namespace lumeris::authinfoservice {
 class Implementation final : public loginservice::AuthInfoService, public registry::BackgroundService {
  public:
   struct Services {
+    const setting::Cfg& Cfg;
     const tasks::Clock& Clock;
     db::DB& DB;
     secrets::Service& Secrets;

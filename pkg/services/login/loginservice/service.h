@@ -8,6 +8,7 @@
 namespace lumeris {
 namespace org { class Service; }
 namespace quota { class Service; }
+namespace setting { struct Cfg; }
 namespace sqlstore { class Store; }
 namespace user { class Service; }
 }  // namespace lumeris
@@ -18,6 +19,7 @@ namespace lumeris::loginservice {
 class AuthInfoService;
 
 struct Dependencies {
+  const setting::Cfg& Cfg;
   sqlstore::Store& SQLStore;
   user::Service& Users;
   quota::Service& Quotas;
