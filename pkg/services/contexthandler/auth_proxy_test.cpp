@@ -146,6 +146,48 @@ TEST_P(AuthProxyTest, SignsInAllFirstRequestsOfAUserAtOnce) {
   }
 }
 
+TEST_P(AuthProxyTest, WhereLoginsIgnoreCaseAllSpellingsAreOneUser) {
+  for (const auto& [property, first, second] : {std::tuple("username", "Ann", "aNN"), {"email", "ann@x", "ANN@X"}}) {
+    ProxiedConsole console(text::Format("header_property = %s\n[users]\ncase_insensitive_login = true", property),
+                           GetParam());
+    // Each role counts at once, also one that another spelling had before.
+    for (const char* role : {"Admin", "Viewer", "Editor"}) {
+      for (const char* name : {first, second, first}) {
+        EXPECT_THAT(console.Who(name, {{"X-Role", role}}),
+                    Answered(200, text::Format(R"({"login":%q,"role":%q})", text::AsciiLower(first), role)));
+      }
+    }
+    for (const char* name : {first, second}) {
+      EXPECT_THAT(console.Who(name, {{"X-Role", "Admin"}}), Answered(200, R"({"role":"Admin"})"));
+      EXPECT_THAT(console.Who(first, {{"X-Role", "Viewer"}}), Answered(200, R"({"role":"Viewer"})"));
+    }
+  }
+}
+
+// MySQL's unique indexes ignore case, so such accounts cannot arise there.
+class SpellingsTest : public AuthProxyTest {};
+INSTANTIATE_TEST_SUITE_P(, SpellingsTest, testing::Values("sqlite3", "postgres"), sql::testkit::NameOfDriver);
+
+TEST_P(SpellingsTest, AccountsFromWhenCaseCountedAreNeverMixedUp) {
+  ProxiedConsole console("", GetParam());
+  std::map<std::string, int64_t> ids;
+  for (const char* name : {"ΕΛΕΝΗ", "ελενη", "Bob", "bob"}) {
+    ASSERT_THAT(console.Who(name), Answered(200));
+    ids[name] = console.IDOf(name);
+  }
+  EXPECT_EQ(std::set({ids["ΕΛΕΝΗ"], ids["ελενη"], ids["Bob"], ids["bob"]}).size(), 4);
+
+  console.Services().Cfg->CaseInsensitiveLogin = true;
+  for (int visit = 0; visit < 2; ++visit) {
+    for (const char* name : {"ΕΛΕΝΗ", "ελενη"}) {
+      EXPECT_THAT(console.Who(name), Answered(200, text::Format(R"({"id":%d})", ids[name])));
+    }
+  }
+  for (const char* name : {"Ελενη", "Bob", "bob", "BOB"}) {
+    EXPECT_THAT(console.Who(name), Answered(407)) << name;
+  }
+}
+
 TEST_P(AuthProxyTest, RetriesWhenTheRememberedUserIsGoneOrDisabled) {
   ProxiedConsole console("", GetParam());
   const wiring::Graph& graph = console.Services();

@@ -9,6 +9,7 @@
 #include "pkg/services/accesscontrol/role.h"
 #include "pkg/services/accesscontrol/scope.h"
 #include "pkg/services/sqlstore/migrator/dialect.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::sqlstore {
 namespace {
@@ -67,6 +68,10 @@ Result<brelko::builder::Fragment> UserIdentifiedBy(std::string_view column, std:
 
 bool IsSameIdentity(std::string_view stored, std::string_view asked) {
   return stored == asked || LowerIdentity(stored) == LowerIdentity(asked);
+}
+
+bool IsSameLogin(const setting::Cfg& cfg, std::string_view stored, std::string_view asked) {
+  return stored == asked || (cfg.CaseInsensitiveLogin && IsSameIdentity(stored, asked));
 }
 
 std::string LowerIdentity(std::string_view text) {

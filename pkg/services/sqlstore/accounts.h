@@ -11,6 +11,10 @@
 #include "pkg/services/sqlstore/db_session.h"
 #include "pkg/services/user/model.h"
 
+namespace lumeris::setting {
+struct Cfg;
+}
+
 namespace lumeris::sqlstore {
 
 /// How long a cache keeps a signed-in user, and under which key.
@@ -34,6 +38,10 @@ Result<brelko::builder::Fragment> UserIdentifiedBy(std::string_view column, std:
 /// Whether a stored login, address or external id is the asked one, but for the case of its letters. To databases
 /// "admİn", "ádmin" and "admin " may all equal "admin", though they can be other people.
 bool IsSameIdentity(std::string_view stored, std::string_view asked);
+
+/// Whether somebody with the stored login may give the asked one as his own. The case of letters counts unless the
+/// settings say otherwise.
+bool IsSameLogin(const setting::Cfg& cfg, std::string_view stored, std::string_view asked);
 
 /// The text in lower case, which is still the same identity: no other letter becomes one of ASCII.
 std::string LowerIdentity(std::string_view text);

@@ -15,6 +15,7 @@
 #include "pkg/models/user.h"
 #include "pkg/services/login/login.h"
 #include "pkg/services/multildap/multildap.h"
+#include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
@@ -158,11 +159,16 @@ std::vector<AuthProxy::Attribute> AuthProxy::Attributes(const models::ReqContext
 }
 
 std::string AuthProxy::GetKey(const models::ReqContext& c) const {
-  return text::Concat(CachePrefix, HashCacheKey(text::TrimSpace(MainValue(c))));
+  const std::string value = MainValue(c);
+  const std::string_view name = text::TrimSpace(value);
+  return text::Concat(CachePrefix,
+                      HashCacheKey(services.Cfg.CaseInsensitiveLogin ? sqlstore::LowerIdentity(name) : name));
 }
 
 std::string AuthProxy::Checksum(const models::ReqContext& c) const {
-  std::string pieces;
+  // All spellings of a name share an entry, so that none tells of a role that another has lost since. But each counts
+  // for itself: accounts from when letter case counted may differ in nothing else.
+  std::string pieces = services.Cfg.CaseInsensitiveLogin ? MainValue(c) : "";
   for (const Attribute& attribute : Attributes(c)) {
     // With its name and length a value cannot pass for a piece of another.
     pieces += text::Format("\n%s:%d:%s", attribute.Name, attribute.Value.size(), attribute.Value);

@@ -45,7 +45,7 @@ struct CacheError {
 /// What the remote cache keeps for each name. Without an id it tells of nobody.
 struct CacheEntry {
   int64_t UserID = 0;
-  std::string Attributes;  ///< The checksum of the other headers that led to him.
+  std::string Attributes;  ///< The checksum of the headers that led to him, beyond what the key tells.
 };
 RECORD(CacheEntry);
 

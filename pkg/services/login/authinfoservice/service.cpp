@@ -1,6 +1,7 @@
 #include "pkg/services/login/authinfoservice/service.h"
 
 #include "base/tasks/wait.h"
+#include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/user/user.h"
 
 namespace lumeris::authinfoservice {
@@ -74,7 +75,7 @@ Result<user::User> Implementation::LookupByEmailAndLogin(const Context& ctx, con
     return user::ErrUserNotFound;
   }
   user::User user = TRY(services.Users.GetByEmail(ctx, {.Email = *params.Email}));
-  if (user.Login != params.Login) {
+  if (!TRY(HasLogin(ctx, user, params.Login))) {
     logger.Error(
         "Login failed. Login user's Email is already used with another user. Please change this user's Email, change "
         "another user's Email or delete another user in Lumeris.",
@@ -82,6 +83,22 @@ Result<user::User> Implementation::LookupByEmailAndLogin(const Context& ctx, con
     return user::ErrUserNotFound;
   }
   return user;
+}
+
+Result<bool> Implementation::HasLogin(const Context& ctx, const user::User& user,
+                                      const std::optional<std::string>& login) {
+  if (!login || !sqlstore::IsSameLogin(services.Cfg, user.Login, *login)) {
+    return false;
+  }
+  if (user.Login == *login) {
+    return true;
+  }
+  // From when letter case counted, another account may have just that login.
+  const Result<user::User> holder = services.Users.GetByLogin(ctx, {.LoginOrEmail = *login});
+  if (holder.Is(user::ErrUserNotFound)) {
+    return false;
+  }
+  return TRY(holder).ID == user.ID;
 }
 
 Result<> Implementation::Run(const Context& ctx) {

@@ -48,6 +48,7 @@ class Implementation final : public loginservice::AuthInfoService, public regist
 
   // store.cpp
   Result<std::optional<models::UserAuth>> FindLink(const Context& ctx, const models::GetAuthInfoQuery& query);
+  Result<std::optional<models::UserAuth>> FindSealedLink(const Context& ctx, const models::GetAuthInfoQuery& query);
   Result<> UpdateAuthInfoDate(const Context& ctx, const models::UserAuth& link);
   Result<> DeleteAuthInfo(const Context& ctx, const models::UserAuth& link);
   Result<models::UserAuth> SealedLink(const Context& ctx, const models::SetAuthInfoCommand& command);
@@ -55,6 +56,7 @@ class Implementation final : public loginservice::AuthInfoService, public regist
   /// By the identity's link. One that leads to no user, or to another than the query names, is deleted.
   Result<std::optional<Match>> LookupAndFix(const Context& ctx, const models::GetUserByAuthInfoQuery& query);
   Result<user::User> LookupByEmailAndLogin(const Context& ctx, const models::UserLookupParams& params);
+  Result<bool> HasLogin(const Context& ctx, const user::User& user, const std::optional<std::string>& login);
 
   const Services services;
   const log::Logger logger = log::New("login.authinfo");

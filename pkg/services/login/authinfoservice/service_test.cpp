@@ -2,6 +2,7 @@
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::authinfoservice {
 namespace {
@@ -19,6 +20,7 @@ class AuthInfoTest : public testkit::ConsoleTest {
     }));
   }
 
+  setting::Cfg& cfg = *console.Services().Cfg;
   loginservice::AuthInfoService& links = *console.Services().AuthInfo;
   const testkit::Account ann = console.NewUser("ann");
 };
@@ -90,7 +92,31 @@ TEST_P(AuthInfoTest, AnIdentityTakesOverAnAccountOnlyWithItsAddressAndLogin) {
   EXPECT_FAILS(links.LookupAndUpdate(ctx, {"authproxy", "1234"}), ErrUserNotFound);
 }
 
+TEST_P(AuthInfoTest, WhereLoginsIgnoreCaseTheDirectoryMayWriteThemWithCapitals) {
+  cfg.CaseInsensitiveLogin = true;
+  const int64_t elodie = console.NewUser("élodie").ID;
+  const std::tuple<const char*, const char*, std::optional<int64_t>> cases[] = {
+      {"ann@example.org", "Ann", ann.ID},          {"ANN@example.org", "ann", ann.ID},
+      {"Élodie@Example.org", "ÉLODIE", elodie},    {"ann@example.org", "Ánn", std::nullopt},
+      {"ann@example.org", "Élodie", std::nullopt},
+  };
+  for (const auto& [email, login, id] : cases) {
+    const auto found = links.LookupAndUpdate(ctx, {"", "", {.Email = email, .Login = login}});
+    EXPECT_EQ(found ? std::optional(found->ID) : std::nullopt, id) << email << " " << login;
+  }
+
+  // From when letter case counted. MySQL's unique indexes never let it.
+  if (GetParam() != "mysql") {
+    cfg.CaseInsensitiveLogin = false;
+    console.NewUser("ÉLODIE");
+    cfg.CaseInsensitiveLogin = true;
+    EXPECT_FAILS(links.LookupAndUpdate(ctx, {"", "", {.Email = "élodie@example.org", .Login = "ÉLODIE"}}),
+                 ErrUserNotFound);
+  }
+}
+
 TEST_P(AuthInfoTest, ASubjectThatOnlyResemblesAnotherIsSomebodyElse) {
+  cfg.CaseInsensitiveLogin = true;
   const int64_t bob = console.NewUser("bob").ID;
   for (const char* module : {"jwt", "oauth_generic_oauth", "oauth_okta"}) {
     MUST(links.SetAuthInfo(ctx, {module, "ann", ann.ID}));
@@ -111,6 +137,28 @@ TEST_P(AuthInfoTest, ANameFromAProxyOrDirectoryMayDifferOnlyInCase) {
     }
     if (GetParam() == "mysql") {
       EXPECT_EQ(MUST(links.LookupAndUpdate(ctx, {module, "Kim"})).ID, ann.ID);
+    } else {
+      EXPECT_FAILS(links.LookupAndUpdate(ctx, {module, "Kim"}), ErrUserNotFound);
+    }
+  }
+}
+
+TEST_P(AuthInfoTest, WhereLoginsIgnoreCaseANameLeadsToTheOneLinkThatIsWrittenMostLikeIt) {
+  cfg.CaseInsensitiveLogin = true;
+  const int64_t bob = console.NewUser("bob").ID;
+  for (const char* module : {"authproxy", "ldap"}) {
+    for (const auto& [name, id] :
+         {std::pair("Élodie", ann.ID), {"Kim", ann.ID}, {"kim", bob}, {"Lee Ä", ann.ID}, {"lee ä", bob}}) {
+      MUST(links.SetAuthInfo(ctx, {module, name, id}));
+    }
+    const std::pair<const char*, std::optional<int64_t>> cases[] = {
+        {"Élodie", ann.ID},         {"élodie", ann.ID}, {"ÉLODIE", ann.ID}, {"elodie", std::nullopt},
+        {"élodie ", std::nullopt},  {"Kim", ann.ID},    {"kim", bob},       {"KIM", std::nullopt},
+        {"\u212Aim", std::nullopt}, {"LEE Ä", ann.ID},  {"LEE ä", bob},
+    };
+    for (const auto& [name, id] : cases) {
+      const auto found = links.LookupAndUpdate(ctx, {module, name});
+      EXPECT_EQ(found ? std::optional(found->ID) : std::nullopt, id) << module << " " << name;
     }
   }
 }

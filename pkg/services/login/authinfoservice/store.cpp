@@ -8,6 +8,7 @@
 #include "pkg/services/secrets/secrets.h"
 #include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/db/db.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::authinfoservice {
 namespace {
@@ -27,16 +28,47 @@ Result<std::string> Unseal(const Context& ctx, secrets::Service& secrets, std::s
   return secrets.Decrypt(ctx, TRY(crypto::Base64Decode(column)));
 }
 
-/// MySQL finds "ann" also for "Ann", which suits the names of a directory or a proxy. But the subjects of an issuer are
-/// different people unless they are equal to the byte.
+/// Whether the ids of the source are names that a directory or a proxy gives, which people write in any letter case.
+/// The subjects of an issuer are different people unless they are equal to the byte.
+bool HasNames(std::string_view authModule) {
+  return authModule == models::AuthModuleLDAP || authModule == models::AuthModuleProxy;
+}
+
+/// MySQL finds "ann" also for "Ann", which suits names.
 bool IsLinkOf(const UserAuth& found, std::string_view authID) {
-  const bool ignoresCase = found.AuthModule == models::AuthModuleLDAP || found.AuthModule == models::AuthModuleProxy;
-  return authID.empty() || found.AuthId == authID || (ignoresCase && sqlstore::IsSameIdentity(found.AuthId, authID));
+  return authID.empty() || found.AuthId == authID ||
+         (HasNames(found.AuthModule) && sqlstore::IsSameIdentity(found.AuthId, authID));
+}
+
+/// The first link whose id is written most like the asked one. From when letter case counted, several accounts may have
+/// ids that differ in nothing else: it would be a guess which of them is meant.
+std::optional<UserAuth> NearestLink(const std::vector<UserAuth>& links, std::string_view authID) {
+  const auto spelling = [&](const UserAuth& link) { return sqlstore::SpellingOf(link.AuthId, authID); };
+  const auto nearest = std::ranges::min_element(links, {}, spelling);
+  if (nearest == links.end() || spelling(*nearest) == sqlstore::Spelling::SomebodyElses) {
+    return std::nullopt;
+  }
+  const bool isGuess = std::ranges::any_of(links, [&](const UserAuth& link) {
+    return spelling(link) == spelling(*nearest) && link.UserId != nearest->UserId;
+  });
+  return isGuess ? std::nullopt : std::optional(*nearest);
 }
 
 }  // namespace
 
 Result<std::optional<UserAuth>> Implementation::FindLink(const Context& ctx, const models::GetAuthInfoQuery& query) {
+  std::optional<UserAuth> link = TRY(FindSealedLink(ctx, query));
+  if (link) {
+    for (std::string* value :
+         {&link->OAuthAccessToken, &link->OAuthRefreshToken, &link->OAuthTokenType, &link->OAuthIdToken}) {
+      *value = TRY(Unseal(ctx, services.Secrets, *value));
+    }
+  }
+  return link;
+}
+
+Result<std::optional<UserAuth>> Implementation::FindSealedLink(const Context& ctx,
+                                                               const models::GetAuthInfoQuery& query) {
   const bool byUserAlone = query.UserId != 0 && query.AuthId.empty();
   if (!byUserAlone && !sqlstore::CanIdentifyUser(query.AuthId)) {
     return std::nullopt;
@@ -46,17 +78,24 @@ Result<std::optional<UserAuth>> Implementation::FindLink(const Context& ctx, con
   std::vector<UserAuth> candidates;
   TRY(services.DB.WithDbSession(
       ctx, [&](db::DBSession& session) { return session.Desc("created", "id").Find(candidates, wanted); }));
-  const auto newest =
-      std::ranges::find_if(candidates, [&](const UserAuth& row) { return IsLinkOf(row, query.AuthId); });
-  if (newest == candidates.end()) {
+  const bool inAnyCase = services.Cfg.CaseInsensitiveLogin && !byUserAlone && HasNames(query.AuthModule);
+  const auto newest = std::ranges::find_if(candidates, [&](const UserAuth& row) {
+    return inAnyCase ? row.AuthId == query.AuthId : IsLinkOf(row, query.AuthId);
+  });
+  if (newest != candidates.end()) {
+    return std::move(*newest);
+  }
+  if (!inAnyCase) {
     return std::nullopt;
   }
-  UserAuth link = std::move(*newest);
-  for (std::string* value :
-       {&link.OAuthAccessToken, &link.OAuthRefreshToken, &link.OAuthTokenType, &link.OAuthIdToken}) {
-    *value = TRY(Unseal(ctx, services.Secrets, *value));
-  }
-  return link;
+  // No index helps here, so this is only for whom the first search has not found.
+  std::vector<UserAuth> alike;
+  TRY(services.DB.WithDbSession(ctx, [&](db::DBSession& session) {
+    return session.Where("LOWER(auth_id)=LOWER(?)", query.AuthId)
+        .Desc("created", "id")
+        .Find(alike, UserAuth{.UserId = query.UserId, .AuthModule = query.AuthModule});
+  }));
+  return NearestLink(alike, query.AuthId);
 }
 
 Result<UserAuth> Implementation::GetAuthInfo(const Context& ctx, const models::GetAuthInfoQuery& query) {

@@ -10,6 +10,7 @@
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/org/org.h"
 #include "pkg/services/quota/quota.h"
+#include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/user.h"
 
@@ -65,8 +66,9 @@ class Implementation final : public Service {
         services.AuthInfo.GetAuthInfo(ctx, {.AuthModule = external.AuthModule, .AuthId = external.AuthId})) {
       return true;
     }
-    const auto holder = services.Users.GetByEmail(ctx, {.Email = command.UserLookupParams.Email.value_or("")});
-    return holder && holder->Login == command.UserLookupParams.Login;
+    const auto& [id, email, login] = command.UserLookupParams;
+    const auto holder = services.Users.GetByEmail(ctx, {.Email = email.value_or("")});
+    return holder && login && sqlstore::IsSameLogin(services.Cfg, holder->Login, *login);
   }
 
   Result<user::User> TryUpsert(const Context& ctx, const models::UpsertUserCommand& command) {

@@ -76,8 +76,20 @@ TEST_P(LoginServiceTest, SignsUpOnceAndThenFollowsTheSource) {
   EXPECT_FAILS(Upsert(), "ann");
 }
 
+TEST_P(LoginServiceTest, AnAccountThatWasMadeBeforehandIsTakenOverWhateverTheCaseOfItsLogin) {
+  graph.Cfg->CaseInsensitiveLogin = true;
+  const int64_t id = console.NewUser("ann").ID;
+  for (const char* module : {"ldap", "oauth_okta"}) {
+    ann = {.AuthModule = module, .AuthId = "cn=Ann", .Email = "Ann@example.org", .Login = "Ann"};
+    const models::UserLookupParams known{.Email = ann.Email, .Login = ann.Login};
+    EXPECT_EQ(MUST(logins.UpsertUser(ctx, {.ExternalUser = ann, .UserLookupParams = known})).ID, id);
+    EXPECT_EQ(Stored(id).Login, "ann");
+  }
+}
+
 TEST_P(LoginServiceTest, TheFirstRequestsOfAUserMayComeAtOnce) {
-  ann = {.AuthModule = "jwt", .AuthId = "42", .Email = "ann@x", .Login = "ann", .OrgRoles = {{MainOrgID, RoleEditor}}};
+  graph.Cfg->CaseInsensitiveLogin = true;
+  ann = {.AuthModule = "jwt", .AuthId = "42", .Email = "ann@x", .Login = "Ann", .OrgRoles = {{MainOrgID, RoleEditor}}};
   const auto upsert = [&] {
     const models::UserLookupParams known{.Email = ann.Email, .Login = ann.Login};
     return logins.UpsertUser(ctx, {.ExternalUser = ann, .UserLookupParams = known, .SignupAllowed = true}).Status();
