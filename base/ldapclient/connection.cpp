@@ -8,7 +8,6 @@
 
 #include <cerrno>
 #include <mutex>
-#include <optional>
 
 #include "base/net/tls.h"
 #include "base/tasks/wait.h"
@@ -167,6 +166,8 @@ class Connection::Session {
     }
     return entries;
   }
+
+  const std::optional<Error>& Failure() const { return failure; }
 
  private:
   /// Sends a request and answers all messages up to its result, which is of the `expected` type and says "success".
@@ -400,6 +401,10 @@ Result<> Connection::UnauthenticatedBind(const Context& ctx, const std::string& 
 
 Result<std::vector<Entry>> Connection::Search(const Context& ctx, const SearchRequest& request) {
   return session->Search(ctx, request);
+}
+
+const std::optional<Error>& Connection::Failure() const {
+  return session->Failure();
 }
 
 }  // namespace lumeris::ldapclient

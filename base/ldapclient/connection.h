@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -68,6 +69,9 @@ class Connection {
 
   /// A search that the server cuts short fails.
   Result<std::vector<Entry>> Search(const Context& ctx, const SearchRequest& request);
+
+  /// Why every further call fails; nothing while the server answers.
+  const std::optional<Error>& Failure() const;
 
  private:
   class Session;

@@ -11,6 +11,7 @@
 namespace lumeris::ldap {
 namespace {
 
+using ldapclient::Connection;
 using ldapclient::Entry;
 using models::ExternalUserInfo;
 
@@ -56,6 +57,16 @@ ldapclient::SearchRequest GetSearchRequest(const ServerConfig& config, const std
   return {.BaseDN = base, .Filter = text::Format("(|%s)", alternatives), .Attributes = std::move(attributes)};
 }
 
+Result<> BindWithPassword(const Context& ctx, Connection& connection, const std::string& dn,
+                          std::string_view password) {
+  Result<> bound = connection.Bind(ctx, dn, password);
+  const auto* refusal = bound.Ok() ? nullptr : bound.Err().As<ldapclient::ResultError>();
+  if (refusal != nullptr && refusal->Code == ldapclient::ResultInvalidCredentials) {
+    return ErrInvalidUsernameOrPassword;
+  }
+  return bound;
+}
+
 /// The first mapping that gives a role in an organisation settles it; nothing takes the administrator's flag away.
 void ApplyMappings(std::span<const GroupToOrgRole> mappings, ExternalUserInfo& user) {
   for (const GroupToOrgRole& mapping : mappings) {
@@ -80,15 +91,19 @@ std::string DumpUser(const ExternalUserInfo& user) {
                       user.IsDisabled);
 }
 
-Result<Server> Server::Dial(const Context& ctx, const setting::Cfg& cfg, const ServerConfig& config) {
-  return Server(cfg, config, TRY(DialHosts(ctx, config)));
+Result<> Server::Ping(const Context& ctx) const {
+  return DialHosts(ctx, config, {}).Status();
 }
 
 Result<ExternalUserInfo> Server::Login(const Context& ctx, const models::LoginUserQuery& query) {
   const bool isSingleBind = config.BindPassword.empty() && config.BindDN.contains(Placeholder);
-  TRY(isSingleBind ? UserBind(ctx, SingleBindName(config.BindDN, query.Username), query.Password) : Bind(ctx));
+  connection = TRY(DialHosts(ctx, config, [&](const Context& connecting, Connection& fresh) {
+    // A healthy directory may need longer for a user's password, and no other host should get it for that.
+    return isSingleBind ? UserBind(ctx, fresh, SingleBindName(config.BindDN, query.Username), query.Password)
+                        : Bind(connecting, fresh);
+  }));
 
-  std::vector<ExternalUserInfo> users = TRY(Users(ctx, {&query.Username, 1}));
+  std::vector<ExternalUserInfo> users = TRY(FindUsers(ctx, {&query.Username, 1}));
   if (users.empty()) {
     return ErrUserNotInLDAP;
   }
@@ -99,40 +114,37 @@ Result<ExternalUserInfo> Server::Login(const Context& ctx, const models::LoginUs
     return ErrInvalidUsernameOrPassword;
   }
   if (!isSingleBind) {
-    TRY(UserBind(ctx, user.AuthId, query.Password));
+    TRY(UserBind(ctx, *connection, user.AuthId, query.Password));
   }
   return std::move(user);
 }
 
-Result<> Server::Bind(const Context& ctx) {
+Result<std::vector<ExternalUserInfo>> Server::Users(const Context& ctx, std::span<const std::string> logins) {
+  connection = TRY(
+      DialHosts(ctx, config, [&](const Context& connecting, Connection& fresh) { return Bind(connecting, fresh); }));
+  return FindUsers(ctx, logins);
+}
+
+Result<> Server::Bind(const Context& ctx, Connection& on) const {
   if (config.BindPassword.empty()) {
-    return connection.UnauthenticatedBind(ctx, config.BindDN);
+    return on.UnauthenticatedBind(ctx, config.BindDN);
   }
-  Result<> bound = BindWithPassword(ctx, config.BindDN, config.BindPassword);
-  if (!bound) {
+  Result<> bound = BindWithPassword(ctx, on, config.BindDN, config.BindPassword);
+  if (!bound && !on.Failure()) {
     logger.Error("Cannot authenticate admin user in LDAP. Verify bind configuration", "error", bound.Err());
   }
   return bound;
 }
 
-Result<> Server::UserBind(const Context& ctx, const std::string& dn, std::string_view password) {
-  Result<> bound = BindWithPassword(ctx, dn, password);
+Result<> Server::UserBind(const Context& ctx, Connection& on, const std::string& dn, std::string_view password) const {
+  Result<> bound = BindWithPassword(ctx, on, dn, password);
   if (!bound) {
     logger.Error(text::Format("Cannot bind user %s with LDAP", dn), "error", bound.Err());
   }
   return bound;
 }
 
-Result<> Server::BindWithPassword(const Context& ctx, const std::string& dn, std::string_view password) {
-  Result<> bound = connection.Bind(ctx, dn, password);
-  const auto* refusal = bound.Ok() ? nullptr : bound.Err().As<ldapclient::ResultError>();
-  if (refusal != nullptr && refusal->Code == ldapclient::ResultInvalidCredentials) {
-    return ErrInvalidUsernameOrPassword;
-  }
-  return bound;
-}
-
-Result<std::vector<ExternalUserInfo>> Server::Users(const Context& ctx, std::span<const std::string> logins) {
+Result<std::vector<ExternalUserInfo>> Server::FindUsers(const Context& ctx, std::span<const std::string> logins) {
   const std::vector<Entry> entries = TRY(SearchUsers(ctx, logins));
   std::vector<ExternalUserInfo> users;
   std::set<std::string> seen;
@@ -155,7 +167,7 @@ Result<std::vector<Entry>> Server::SearchUsers(const Context& ctx, std::span<con
     for (const std::string& base : config.SearchBaseDNs) {
       const ldapclient::SearchRequest request = GetSearchRequest(config, base, batch);
       logger.Debug("LDAP SearchRequest", "searchRequest", request.String());
-      std::vector<Entry> found = TRY(connection.Search(ctx, request));
+      std::vector<Entry> found = TRY(connection->Search(ctx, request));
       std::ranges::move(found, std::back_inserter(entries));
     }
   }
@@ -195,7 +207,7 @@ Result<std::vector<std::string>> Server::RequestMemberOf(const Context& ctx, con
   for (const std::string& base : config.GroupSearchBaseDNs.empty() ? config.SearchBaseDNs : config.GroupSearchBaseDNs) {
     logger.Info("Searching for user's groups", "filter", filter);
     const ldapclient::SearchRequest request{.BaseDN = base, .Filter = filter, .Attributes = {identifier}};
-    const std::vector<Entry> found = TRY(connection.Search(ctx, request));
+    const std::vector<Entry> found = TRY(connection->Search(ctx, request));
     for (const Entry& group : found) {
       groups.push_back(GetAttribute(identifier, group));
     }

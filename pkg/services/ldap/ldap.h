@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -12,37 +13,38 @@
 
 namespace lumeris::ldap {
 
-/// A connection to one server of the configuration, for one operation of one task. Destroying it closes it.
+/// One server of the configuration, for one task. Each operation makes a connection, and is `Unreachable` when no host
+/// of the entry answers.
 class Server {
  public:
-  /// The settings and the entry must outlive the result.
-  static Result<Server> Dial(const Context& ctx, const setting::Cfg& cfg, const ServerConfig& config);
+  /// The settings and the entry must outlive it.
+  Server(const setting::Cfg& cfg, const ServerConfig& config) : cfg(cfg), config(config) {}
+
+  /// Whether a host takes a connection. Binds nobody, so a host that hangs may pass.
+  Result<> Ping(const Context& ctx) const;
 
   /// The user whom the name and password belong to. `ErrUserNotInLDAP` for an unknown one.
   /// `ErrInvalidUsernameOrPassword` for a wrong password, the entry's own included, and for a user whom no mapping
   /// admits.
   Result<models::ExternalUserInfo> Login(const Context& ctx, const models::LoginUserQuery& query);
 
-  /// Binds for searching: with the entry's password, or else unauthenticated.
-  Result<> Bind(const Context& ctx);
-
-  Result<> UserBind(const Context& ctx, const std::string& dn, std::string_view password);
-
-  /// One record for each login that is found; bind first. Whom no mapping admits is marked `IsDisabled`.
+  /// One record for each login that is found. Whom no mapping admits is marked `IsDisabled`.
   Result<std::vector<models::ExternalUserInfo>> Users(const Context& ctx, std::span<const std::string> logins);
 
  private:
-  Server(const setting::Cfg& cfg, const ServerConfig& config, ldapclient::Connection connection)
-      : cfg(cfg), config(config), connection(std::move(connection)) {}
+  /// Binds for searching: with the entry's password, or else unauthenticated.
+  Result<> Bind(const Context& ctx, ldapclient::Connection& on) const;
+  Result<> UserBind(const Context& ctx, ldapclient::Connection& on, const std::string& dn,
+                    std::string_view password) const;
 
-  Result<> BindWithPassword(const Context& ctx, const std::string& dn, std::string_view password);
+  Result<std::vector<models::ExternalUserInfo>> FindUsers(const Context& ctx, std::span<const std::string> logins);
   Result<std::vector<ldapclient::Entry>> SearchUsers(const Context& ctx, std::span<const std::string> logins);
   Result<models::ExternalUserInfo> BuildZephrinUser(const Context& ctx, const ldapclient::Entry& entry);
   Result<std::vector<std::string>> RequestMemberOf(const Context& ctx, const ldapclient::Entry& entry);
 
   const setting::Cfg& cfg;
   const ServerConfig& config;
-  ldapclient::Connection connection;
+  std::optional<ldapclient::Connection> connection;  ///< Of the operation.
   log::Logger logger = log::New("ldap");
 };
 

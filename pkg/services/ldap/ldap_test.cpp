@@ -2,12 +2,12 @@
 
 #include "base/ldapclient/testkit/slapd.h"
 #include "base/net/errors.h"
-#include "base/net/listener.h"
 #include "base/os/error.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/services/ldap/testkit/config.h"
+#include "pkg/services/ldap/testkit/dead_host.h"
 #include "pkg/setting/testkit/cfg.h"
 
 namespace lumeris::ldap {
@@ -20,6 +20,7 @@ using roletype::RoleEditor;
 using roletype::RoleViewer;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testkit::DeadHost;
 
 const std::string People = "ou=people,dc=example,dc=org";
 const std::string Guests = "ou=guests,dc=example,dc=org";
@@ -36,13 +37,11 @@ constexpr const char* Unknown = "can't find user in LDAP";
 class ServerTest : public testing::Test {
  protected:
   Result<ExternalUserInfo> Login(const std::string& name = "ann", const std::string& password = "ann-secret") {
-    return TRY(Server::Dial(ctx, cfg, config)).Login(ctx, {.Username = name, .Password = password});
+    return Server(cfg, config).Login(ctx, {.Username = name, .Password = password});
   }
 
   Result<std::vector<ExternalUserInfo>> Users(const std::vector<std::string>& logins) {
-    Server server = TRY(Server::Dial(ctx, cfg, config));
-    TRY(server.Bind(ctx));
-    return server.Users(ctx, logins);
+    return Server(cfg, config).Users(ctx, logins);
   }
 
   const Context ctx;
@@ -291,23 +290,60 @@ TEST_F(ServerTest, TriesTheHostsInOrder) {
   }
 }
 
-TEST_F(ServerTest, GivesUpAHostThatHangsWhileConnecting) {
-  const auto silent = MUST(net::Listen(ctx, net::Network::TCP, "127.0.0.1:0"));
-  config.Port = silent->Addr().Port;
-  config.UseSSL = true;
-  config.Timeout = 1;
-  for (const bool startTLS : {false, true}) {
-    config.StartTLS = startTLS;
-    const Result<ExternalUserInfo> user = Login();
-    EXPECT_TRUE(!user.Ok() && net::IsTimeout(user.Err())) << lumeris::testkit::ErrorText(user);
+TEST_F(ServerTest, OnlyAnAnswerKeepsItFromTheNextHost) {
+  const DeadHost balancer(DeadHost::Manner::HangsUp, text::Format("127.0.0.2:%d", slapd.Port));
+  const std::string single = "uid=%s," + People;
+  const struct {
+    std::string hosts;
+    std::string bindDN;
+    std::string bindPassword;
+    std::string password;
+    std::string outcome;
+    std::vector<std::string> binds;
+  } cases[] = {
+      {"127.0.0.2 127.0.0.1", Reader, "reader-secret", "ann-secret", Success, {Reader, Ann}},
+      {"127.0.0.2 127.0.0.1", "", "", "ann-secret", Success, {"", Ann}},
+      {"127.0.0.2 127.0.0.1", single, "", "ann-secret", Success, {Ann}},
+      {"127.0.0.2 127.0.0.1", single, "", "wrong", Refused, {Ann}},
+      {"127.0.0.1 127.0.0.1", single, "", "wrong", Refused, {Ann}},
+      {"127.0.0.1 127.0.0.1", Reader, "wrong", "ann-secret", Refused, {Reader}},
+      {"127.0.0.1 127.0.0.1", "no DN", "", "ann-secret", "LDAP Result Code 34 ", {}},
+      {"127.0.0.1 127.0.0.2", single, "", "", "empty password", {}},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(text::Format("%s as %q with %q", test.hosts, test.bindDN, test.password));
+    config.Host = test.hosts;
+    config.BindDN = test.bindDN;
+    config.BindPassword = test.bindPassword;
+    const Result<ExternalUserInfo> user = Login("ann", test.password);
+    EXPECT_THAT(lumeris::testkit::ErrorText(user), HasSubstr(test.outcome));
+    EXPECT_FALSE(IsUnreachable(user.Status()));
+    EXPECT_EQ(slapd.TakeBinds(), test.binds);
   }
 }
 
-TEST_F(ServerTest, GivesUpAHostThatHangsAfterConnecting) {
-  const auto silent = MUST(net::Listen(ctx, net::Network::TCP, "127.0.0.1:0"));
-  config.Port = silent->Addr().Port;
-  config.RequestTimeout = 20ms;
-  EXPECT_FAILS(Login(), ldapclient::ErrNoAnswer);
+TEST_F(ServerTest, GivesUpAHostThatHangsWhileConnecting) {
+  const DeadHost stuck(DeadHost::Manner::Hangs);
+  config.Port = stuck.Port();
+  config.Timeout = 1;
+  for (const auto& [useSSL, startTLS] : {std::pair(false, false), {true, false}, {true, true}}) {
+    config.UseSSL = useSSL;
+    config.StartTLS = startTLS;
+    const Result<ExternalUserInfo> user = Login();
+    EXPECT_TRUE(IsUnreachable(user.Status()) && net::IsTimeout(user.Err())) << lumeris::testkit::ErrorText(user);
+  }
+}
+
+TEST_F(ServerTest, ChecksAUsersPasswordWithoutHasteButNotForEver) {
+  const DeadHost stuck(DeadHost::Manner::Hangs);
+  config.Port = stuck.Port();
+  config.Timeout = 1;
+  config.RequestTimeout = 1100ms;
+  config.BindDN = "uid=%s," + People;
+  config.BindPassword = "";
+  const Result<ExternalUserInfo> user = Login();
+  EXPECT_FAILS(user, ldapclient::ErrNoAnswer);
+  EXPECT_TRUE(IsUnreachable(user.Status()));
 }
 
 }  // namespace

@@ -59,8 +59,9 @@ struct ServerConfig {
   std::string GroupSearchFilterUserAttribute;
   std::vector<std::string> GroupSearchBaseDNs;
   std::vector<GroupToOrgRole> Groups;
-  /// For each bind and search, so that a server that hangs holds neither a login nor the shutdown for ever. No key of
-  /// the file: a longer `Timeout` raises it, but a short one, meant for passing on to the next host, does not lower it.
+  /// For each search, and each bind with a user's own password, so that a server that hangs holds neither a login nor
+  /// the shutdown for ever. No key of the file: a longer `Timeout` raises it, but a short one, meant for passing on to
+  /// the next host, does not lower it.
   Duration RequestTimeout = std::chrono::seconds(30);
 };
 

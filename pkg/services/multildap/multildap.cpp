@@ -11,12 +11,6 @@ using models::ExternalUserInfo;
 
 namespace {
 
-Result<std::vector<ExternalUserInfo>> UsersOf(const Context& ctx, ldap::Server& server,
-                                              std::span<const std::string> logins) {
-  TRY(server.Bind(ctx));
-  return server.Users(ctx, logins);
-}
-
 bool IsAmong(const std::vector<ExternalUserInfo>& users, std::string_view login) {
   return std::ranges::any_of(users, [&](const ExternalUserInfo& user) { return text::EqualFold(user.Login, login); });
 }
@@ -26,11 +20,11 @@ bool IsAmong(const std::vector<ExternalUserInfo>& users, std::string_view login)
 Result<std::vector<ServerStatus>> MultiLDAP::Ping(const Context& ctx) const {
   std::vector<ServerStatus> statuses;
   for (const ldap::ServerConfig& entry : TRY(Servers())) {
-    const Result<ldap::Server> server = ldap::Server::Dial(ctx, cfg, entry);
+    const Result<> taken = ldap::Server(cfg, entry).Ping(ctx);
     statuses.push_back({.Host = entry.Host,
                         .Port = entry.Port,
-                        .Available = server.Ok(),
-                        .Error = server.Ok() ? std::nullopt : std::optional(server.Err())});
+                        .Available = taken.Ok(),
+                        .Error = taken ? std::nullopt : std::optional(taken.Err())});
   }
   return statuses;
 }
@@ -38,12 +32,11 @@ Result<std::vector<ServerStatus>> MultiLDAP::Ping(const Context& ctx) const {
 Result<ExternalUserInfo> MultiLDAP::Login(const Context& ctx, const models::LoginUserQuery& query) const {
   std::optional<Error> unreachable;
   for (const ldap::ServerConfig& entry : TRY(Servers())) {
-    Result<ldap::Server> server = Dial(ctx, entry);
-    if (!server) {
-      unreachable = server.Err();
+    Result<ExternalUserInfo> user = ldap::Server(cfg, entry).Login(ctx, query);
+    if (PassesOver(entry, user.Status())) {
+      unreachable = user.Err();
       continue;
     }
-    Result<ExternalUserInfo> user = server->Login(ctx, query);
     if (!user.Is(ldap::ErrInvalidUsernameOrPassword) && !user.Is(ldap::ErrUserNotInLDAP)) {
       return user;
     }
@@ -56,12 +49,12 @@ Result<ExternalUserInfo> MultiLDAP::Login(const Context& ctx, const models::Logi
 Result<FoundUser> MultiLDAP::User(const Context& ctx, const std::string& login) const {
   std::optional<Error> unreachable;
   for (const ldap::ServerConfig& entry : TRY(Servers())) {
-    Result<ldap::Server> server = Dial(ctx, entry);
-    if (!server) {
-      unreachable = server.Err();
+    Result<std::vector<ExternalUserInfo>> found = ldap::Server(cfg, entry).Users(ctx, {&login, 1});
+    if (PassesOver(entry, found.Status())) {
+      unreachable = found.Err();
       continue;
     }
-    std::vector<ExternalUserInfo> users = TRY(UsersOf(ctx, *server, {&login, 1}));
+    std::vector<ExternalUserInfo> users = TRY(std::move(found));
     if (!users.empty()) {
       return FoundUser{std::move(users.front()), &entry};
     }
@@ -73,15 +66,12 @@ Result<std::vector<ExternalUserInfo>> MultiLDAP::Users(const Context& ctx, std::
   std::vector<ExternalUserInfo> all;
   std::optional<Error> unreachable;
   for (const ldap::ServerConfig& entry : TRY(Servers())) {
-    Result<ldap::Server> server = Dial(ctx, entry);
-    if (!server && &entry == &config->Servers.back()) {
-      return server.Err();
-    }
-    if (!server) {
-      unreachable = server.Err();
+    Result<std::vector<ExternalUserInfo>> found = ldap::Server(cfg, entry).Users(ctx, logins);
+    if (PassesOver(entry, found.Status()) && &entry != &config->Servers.back()) {
+      unreachable = found.Err();
       continue;
     }
-    std::vector<ExternalUserInfo> users = TRY(UsersOf(ctx, *server, logins));
+    std::vector<ExternalUserInfo> users = TRY(std::move(found));
     std::ranges::move(users, std::back_inserter(all));
   }
   const bool isComplete = std::ranges::all_of(logins, [&](const std::string& login) { return IsAmong(all, login); });
@@ -98,12 +88,12 @@ Result<std::span<const ldap::ServerConfig>> MultiLDAP::Servers() const {
   return std::span(config->Servers);
 }
 
-Result<ldap::Server> MultiLDAP::Dial(const Context& ctx, const ldap::ServerConfig& entry) const {
-  Result<ldap::Server> server = ldap::Server::Dial(ctx, cfg, entry);
-  if (!server) {
-    logger.Debug("unable to dial LDAP server", "host", entry.Host, "port", entry.Port, "error", server.Err());
+bool MultiLDAP::PassesOver(const ldap::ServerConfig& entry, const Result<>& outcome) const {
+  if (!ldap::IsUnreachable(outcome)) {
+    return false;
   }
-  return server;
+  logger.Debug("unable to dial LDAP server", "host", entry.Host, "port", entry.Port, "error", outcome.Err());
+  return true;
 }
 
 }  // namespace lumeris::multildap

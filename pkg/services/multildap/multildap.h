@@ -11,10 +11,6 @@
 #include "pkg/services/ldap/errors.h"
 #include "pkg/services/ldap/settings.h"
 
-namespace lumeris::ldap {
-class Server;
-}
-
 namespace lumeris::multildap {
 
 inline constexpr errors::Named ErrNoServersConfigured{"no LDAP servers are configured"};
@@ -33,8 +29,8 @@ struct FoundUser {
   const ldap::ServerConfig* Server = nullptr;
 };
 
-/// The servers of one configuration, asked in their order, each over a new connection. One that cannot be reached is
-/// passed over. Its error is the answer when the others don't know somebody, for it might: so "unknown" is certain.
+/// The servers of one configuration, asked in their order, each over a new connection. One that is `ldap::Unreachable`
+/// is passed over. Its error is the answer when the others don't know somebody, for it might: so "unknown" is certain.
 /// Without a server every operation is `ErrNoServersConfigured`.
 class MultiLDAP {
  public:
@@ -56,7 +52,8 @@ class MultiLDAP {
 
  private:
   Result<std::span<const ldap::ServerConfig>> Servers() const;
-  Result<ldap::Server> Dial(const Context& ctx, const ldap::ServerConfig& entry) const;
+  /// Whether the next server is to be asked, since this one doesn't answer. Says so in the log.
+  bool PassesOver(const ldap::ServerConfig& entry, const Result<>& outcome) const;
 
   const setting::Cfg& cfg;
   const std::shared_ptr<const ldap::Config> config;

@@ -4,12 +4,14 @@
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pkg/services/ldap/testkit/config.h"
+#include "pkg/services/ldap/testkit/dead_host.h"
 #include "pkg/setting/testkit/cfg.h"
 
 namespace lumeris::multildap {
 namespace {
 
 using ldap::ServerConfig;
+using ldap::testkit::DeadHost;
 using ldap::testkit::EntryFor;
 using models::ExternalUserInfo;
 using testing::HasSubstr;
@@ -20,6 +22,7 @@ class MultiLDAPTest : public testing::Test {
     guests.SearchBaseDNs = {"ou=guests,dc=example,dc=org"};
     failing.SearchBaseDNs = {"ou=missing,dc=example,dc=org"};
     lockedOut.BindPassword = "wrong";
+    stuck.RequestTimeout = 20ms;
   }
 
   MultiLDAP Over(std::vector<ServerConfig> servers) const {
@@ -30,7 +33,11 @@ class MultiLDAPTest : public testing::Test {
   const setting::Cfg cfg = testkit::LoadCfg();
   const ldapclient::testkit::Slapd slapd;
   const ServerConfig people = EntryFor(slapd.Port);
+  const DeadHost stuckHost{DeadHost::Manner::Hangs};
+  const DeadHost balancerHost{DeadHost::Manner::HangsUp};
   const ServerConfig down = EntryFor(testkit::FreePort());
+  const ServerConfig balancer = EntryFor(balancerHost.Port());
+  ServerConfig stuck = EntryFor(stuckHost.Port());
   ServerConfig guests = people;
   ServerConfig failing = people;
   ServerConfig lockedOut = people;
@@ -39,6 +46,7 @@ class MultiLDAPTest : public testing::Test {
 TEST_F(MultiLDAPTest, AsksTheServersInOrder) {
   const char* const refused = "invalid username or password";
   const char* const unreachable = "connection refused";
+  const char* const silent = "the server did not answer in time";
   const char* const failed = "LDAP Result Code 32 ";
   const char* const none = "no LDAP servers are configured";
   const struct {
@@ -55,6 +63,8 @@ TEST_F(MultiLDAPTest, AsksTheServersInOrder) {
       {{people, down}, "bob", "[Bob Ray]", "[Bob Ray]", unreachable},
       {{guests, down}, "bob", unreachable, unreachable, unreachable},
       {{down, guests}, "bob", unreachable, unreachable, unreachable},
+      {{stuck, balancer, people}, "bob", "[Bob Ray]", "[Bob Ray]", "[Bob Ray]"},
+      {{stuck, guests}, "bob", silent, silent, silent},
       {{failing, people}, "bob", failed, failed, failed},
       {{lockedOut, people}, "bob", "[Bob Ray]", refused, refused},
       {{}, "bob", none, none, none},
