@@ -48,6 +48,9 @@ void WriteRedirectCookie(const ReqContext& context) {
 }
 
 void AccessForbidden(const ReqContext& context) {
+  if (AnswerIdentityFailure(context)) {
+    return;
+  }
   if (context.IsApiRequest()) {
     context.JsonApiErr(http::StatusForbidden, "Permission denied");
   } else {
@@ -91,7 +94,18 @@ bool MayStayAnonymous(const ReqContext& context) {
   return !ShouldForceLogin(query) && !asksForOtherOrg;
 }
 
+bool AnswerIdentityFailure(const ReqContext& context) {
+  if (!context.IdentityFailure || !context.IsApiRequest()) {
+    return false;
+  }
+  context.JsonApiErr(http::StatusInternalServerError, "Internal Server Error", context.IdentityFailure);
+  return true;
+}
+
 void NotAuthorized(const ReqContext& context) {
+  if (AnswerIdentityFailure(context)) {
+    return;
+  }
   if (context.IsApiRequest()) {
     context.JsonApiErr(http::StatusUnauthorized, "Unauthorized");
   } else {

@@ -69,6 +69,10 @@ std::function<web::Handler(std::string target)> Quota(quota::Service& quotas);
 /// Whether anonymous access applies, and the URL neither forces a login nor names another organisation.
 bool MayStayAnonymous(const models::ReqContext& context);
 
+/// Answers an API request with 500 if the look-up of its session has failed, and tells whether it did. Whoever refuses
+/// a request asks this first: the caller may well be signed in, and a front end takes a 401 for the end of the session.
+bool AnswerIdentityFailure(const models::ReqContext& context);
+
 /// Asks for a login: with 401, or with a redirect to the login page and a cookie that leads back from there.
 void NotAuthorized(const models::ReqContext& context);
 

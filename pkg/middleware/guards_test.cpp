@@ -31,6 +31,11 @@ void Anonymous(ReqContext& context) {
   context.OrgRole = roletype::RoleViewer;
 }
 
+/// The look-up of the session has failed.
+void Somebody(ReqContext& context) {
+  context.IdentityFailure = errors::New("database is down");
+}
+
 void ServerAdmin(ReqContext& context) {
   SignedInAs(roletype::RoleViewer)(context);
   context.IsZephrinAdmin = true;
@@ -63,25 +68,26 @@ TEST(Guards, DecideByWhoIsCalling) {
   const setting::Cfg closed = testkit::LoadCfg();
   const setting::Cfg open = testkit::LoadCfg("[snapshots]\npublic_mode = true");
   const Identify callers[] = {Nobody,
+                              Somebody,
                               Anonymous,
                               SignedInAs(roletype::RoleViewer),
                               SignedInAs(roletype::RoleEditor),
                               SignedInAs(roletype::RoleAdmin),
                               ServerAdmin};
   const std::tuple<const char*, web::Handler, std::vector<int>> cases[] = {
-      {"signed in", RequireSignedIn, {401, 200, 200, 200, 200, 200}},
-      {"not anonymous", RequireSignedInNoAnonymous, {401, 401, 200, 200, 200, 200}},
-      {"server admin", RequireServerAdmin, {401, 403, 403, 403, 403, 200}},
-      {"admin flag alone", Auth({.ReqZephrinAdmin = true}), {403, 403, 403, 403, 403, 200}},
-      {"editor", RequireEditorRole, {403, 403, 403, 200, 200, 403}},
-      {"org admin", RequireOrgAdmin, {403, 403, 403, 403, 200, 403}},
-      {"exact role", RoleAuth({roletype::RoleEditor}), {403, 403, 403, 200, 403, 403}},
-      {"can edit", EnsureEditorOrViewerCanEdit, {403, 403, 403, 200, 200, 200}},
-      {"feature on", AdminOrEditorAndFeatureEnabled(true), {403, 403, 403, 200, 200, 403}},
-      {"feature off", AdminOrEditorAndFeatureEnabled(false), {403, 403, 403, 403, 200, 403}},
-      {"closed snapshots", SnapshotPublicModeOrSignedIn(closed), {401, 401, 200, 200, 200, 200}},
-      {"open snapshots", SnapshotPublicModeOrSignedIn(open), {200, 200, 200, 200, 200, 200}},
-      {"visitors only", ReqNotSignedIn, {200, 200, 302, 302, 302, 302}},
+      {"signed in", RequireSignedIn, {401, 500, 200, 200, 200, 200, 200}},
+      {"not anonymous", RequireSignedInNoAnonymous, {401, 500, 401, 200, 200, 200, 200}},
+      {"server admin", RequireServerAdmin, {401, 500, 403, 403, 403, 403, 200}},
+      {"admin flag alone", Auth({.ReqZephrinAdmin = true}), {403, 500, 403, 403, 403, 403, 200}},
+      {"editor", RequireEditorRole, {403, 500, 403, 403, 200, 200, 403}},
+      {"org admin", RequireOrgAdmin, {403, 500, 403, 403, 403, 200, 403}},
+      {"exact role", RoleAuth({roletype::RoleEditor}), {403, 500, 403, 403, 200, 403, 403}},
+      {"can edit", EnsureEditorOrViewerCanEdit, {403, 500, 403, 403, 200, 200, 200}},
+      {"feature on", AdminOrEditorAndFeatureEnabled(true), {403, 500, 403, 403, 200, 200, 403}},
+      {"feature off", AdminOrEditorAndFeatureEnabled(false), {403, 500, 403, 403, 403, 200, 403}},
+      {"closed snapshots", SnapshotPublicModeOrSignedIn(closed), {401, 500, 401, 200, 200, 200, 200}},
+      {"open snapshots", SnapshotPublicModeOrSignedIn(open), {200, 200, 200, 200, 200, 200, 200}},
+      {"visitors only", ReqNotSignedIn, {200, 200, 200, 302, 302, 302, 302}},
   };
   for (const auto& [name, guard, expected] : cases) {
     std::vector<int> statuses;
@@ -110,11 +116,13 @@ TEST(Guards, TheURLCanForceAnAnonymousVisitorToSignIn) {
 TEST(Guards, RefusePagesWithRedirects) {
   const testkit::ScopedProcessSettings settings(testkit::LoadCfg("[server]\nroot_url = http://h/console/"));
   for (const char* target : {"/console/d/abc?forceLogin=true&x=1", "/d/abc?&x=1&forceLogin=true"}) {
-    const Recorder answer = Guarded(RequireSignedIn, Nobody, target);
-    EXPECT_EQ(answer.Status, 302);
-    EXPECT_EQ(answer.Sent.Get("Location"), "/console/login");
-    EXPECT_EQ(answer.Sent.Get("Set-Cookie"),
-              "redirect_to=%2Fconsole%2Fd%2Fabc%3F%26x%3D1; Path=/console; HttpOnly; SameSite=Lax");
+    for (const auto& caller : {Nobody, Somebody}) {
+      const Recorder answer = Guarded(RequireSignedIn, caller, target);
+      EXPECT_EQ(answer.Status, 302);
+      EXPECT_EQ(answer.Sent.Get("Location"), "/console/login");
+      EXPECT_EQ(answer.Sent.Get("Set-Cookie"),
+                "redirect_to=%2Fconsole%2Fd%2Fabc%3F%26x%3D1; Path=/console; HttpOnly; SameSite=Lax");
+    }
   }
   EXPECT_EQ(Guarded(RequireOrgAdmin, Anonymous, "/org").Sent.Get("Location"), "/console/");
   EXPECT_EQ(Guarded(RequireOrgAdmin, Anonymous, "/apikeys").Body, "{\"message\":\"Permission denied\"}\n");

@@ -76,6 +76,9 @@ class ReqContext : public web::Context, public user::SignedInUser {
   prom::Summary* PerfmonTimer = nullptr;
   /// Why the login cookie led to no session.
   std::optional<Error> LookupTokenErr;
+  /// Why nobody can tell whose the login cookie is: the look-up of the session, or of its user, has failed. So the
+  /// caller may well be signed in.
+  std::optional<Error> IdentityFailure;
 };
 
 }  // namespace lumeris::models

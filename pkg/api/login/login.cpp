@@ -34,7 +34,9 @@ DESCRIBE(LoginCommand, FIELD(User, .json = "user", .binding = "Required"),
 
 response::Response LoginAPIPing(models::ReqContext& c) {
   if (!c.IsSignedIn && !c.IsAnonymous) {
-    return response::Error(http::StatusUnauthorized, "Unauthorized");
+    return c.IdentityFailure
+               ? response::Error(http::StatusInternalServerError, "Internal Server Error", c.IdentityFailure)
+               : response::Error(http::StatusUnauthorized, "Unauthorized");
   }
   return response::JSON(http::StatusOK, R"("Logged in")");
 }

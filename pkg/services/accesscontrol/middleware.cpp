@@ -37,6 +37,9 @@ std::string NewAccessErrorID() {
 }
 
 void AnswerDenied(const ReqContext& c, std::string_view needed, const std::string& accessErrorID) {
+  if (middleware::AnswerIdentityFailure(c)) {
+    return;
+  }
   if (!c.IsApiRequest()) {
     c.Redirect(setting::Process().AppSubUrl + "/");
     return;

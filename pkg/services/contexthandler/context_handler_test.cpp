@@ -140,12 +140,36 @@ TEST_P(ContextHandlerTest, DeletesACookieThatLeadsToNoSession) {
   }
 }
 
-TEST_P(ContextHandlerTest, KeepsTheCookieWhileTheDatabaseFails) {
+TEST_P(ContextHandlerTest, SignsNobodyOutWhileTheDatabaseFails) {
   Caller browser = console.As(ann);
-  MUST(graph.SQLStore->FromSession(ctx,
-                                   [](db::DBSession& session) { return session.Exec("DROP TABLE user_auth_token"); }));
-  EXPECT_THAT(browser.Get("/who"), Answered(200, R"({"signedIn":false})"));
-  EXPECT_THAT(browser.Cookies, testing::SizeIs(1));
+  const auto exec = [&](const std::string& statement) {
+    MUST(graph.SQLStore->FromSession(ctx, [&](db::DBSession& session) { return session.Exec(statement); }));
+  };
+  // The look-up of the session needs the first table, that of its user the second.
+  for (const std::string table : {"user_auth_token", "team_member"}) {
+    SCOPED_TRACE(table);
+    exec(text::Format("ALTER TABLE %s RENAME TO away", table));
+    const auto failed = Answered(500, R"({"message":"Internal Server Error"})");
+    for (const char* target :
+         {"/api/user/auth-tokens", "/api/login/ping", "/api/serviceaccounts/search", "/api/orgs/1"}) {
+      EXPECT_THAT(browser.Get(target), failed) << target;
+    }
+    EXPECT_THAT(browser.Get("/profile"), testkit::RedirectedTo("/login"));
+    EXPECT_THAT(browser.Get("/who"), Answered(200, R"({"signedIn":false})"));
+    EXPECT_THAT(console.Stranger().Get("/api/login/ping"), Answered(401));
+
+    graph.Cfg->AnonymousEnabled = true;
+    graph.Cfg->AnonymousOrgName = "Main Org.";
+    EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
+    graph.Cfg->AnonymousEnabled = false;
+    exec(text::Format("ALTER TABLE away RENAME TO %s", table));
+    EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
+    console.Clock.Advance(6s);  // The cache has forgotten the user.
+  }
+
+  exec(text::Format("DELETE FROM %s WHERE id = %d", graph.SQLStore->GetDialect().Quote("user"), ann.ID));
+  EXPECT_THAT(browser.Get("/api/user/auth-tokens"), Answered(401, R"({"message":"Unauthorized"})"));
+  EXPECT_THAT(browser.Get("/api/login/ping"), Answered(401));
 }
 
 TEST_P(ContextHandlerTest, AnonymousAccessTakesWhoeverIsLeft) {

@@ -28,6 +28,8 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
     // A database that fails says nothing about the session, which keeps its cookie.
     if (token.Is(models::ErrInvalidSessionToken) || token.Is(models::ErrUserTokenNotFound)) {
       c.Resp().Before([this, &c](web::ResponseWriter& writer) { ExpireInvalidCookie(c, writer); });
+    } else {
+      c.IdentityFailure = token.Err();
     }
     c.LookupTokenErr = token.Err();
     return false;
@@ -40,6 +42,9 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
       return true;
     }
     c.Logger.Error("Failed to get user with id", "userId", token->UserId, "error", caller.Err());
+    if (!caller.Is(user::ErrUserNotFound)) {
+      c.IdentityFailure = caller.Err();
+    }
     return false;
   }
   c.User() = std::move(*caller);

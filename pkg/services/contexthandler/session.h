@@ -14,8 +14,9 @@ namespace web { class ResponseWriter; }
 
 namespace lumeris::contexthandler {
 
-/// The login cookie. It never refuses: a cookie that leads to no session is deleted, and the search goes on. A session
-/// that is due gets its new token when the answer is written.
+/// The login cookie. It never refuses: a cookie that leads to no session is deleted, and the search goes on. So it does
+/// when a look-up fails, but then guards learn of that from `c.IdentityFailure`. A session that is due gets its new
+/// token when the answer is written.
 class SessionMethod final : public IdentityMethod {
  public:
   struct Services {
