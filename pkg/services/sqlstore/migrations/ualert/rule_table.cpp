@@ -47,6 +47,8 @@ void AddAlertRuleMigrations(Migrator& mg, int64_t defaultIntervalSeconds) {
                   AddIndexMigration(rule, PlainIndex({"org_id", "dashboard_uid", "panel_id"})));
   mg.AddMigration("add rule_group_idx column to alert_rule",
                   AddColumnMigration(rule, Column("rule_group_idx", Int).WithDefault("1")));
+  mg.AddMigration("add regroupings column to alert_rule",
+                  AddColumnMigration(rule, Column("regroupings", Int).WithDefault("0")));
 }
 
 }  // namespace lumeris::ualert
