@@ -28,7 +28,7 @@ DESCRIBE(AlertRuleKeyWithVersion, EMBEDDED(AlertRuleKey), FIELD(Version));
 
 DESCRIBE(AlertRule, FIELD(ID, .orm = "pk autoincr 'id'"), FIELD(OrgID, .orm = "'org_id'"), FIELD(Title),
          FIELD(Condition), FIELD(Data), FIELD(Updated), FIELD(IntervalSeconds),
-         FIELD(Version, .orm = "version 'version'"), FIELD(UID, .orm = "'uid'"),
+         FIELD(Version, .orm = "version 'version'"), FIELD(Regroupings), FIELD(UID, .orm = "'uid'"),
          FIELD(NamespaceUID, .orm = "'namespace_uid'"), FIELD(DashboardUID, .orm = "'dashboard_uid'"),
          FIELD(PanelID, .orm = "'panel_id'"), FIELD(RuleGroup), FIELD(RuleGroupIndex, .orm = "'rule_group_idx'"),
          FIELD(NoDataState), FIELD(ExecErrState), FIELD(For), FIELD(Annotations), FIELD(Labels));
@@ -105,6 +105,10 @@ void PatchPartialAlertRule(const AlertRule& existing, AlertRule& partial) {
   fill(&AlertRule::ExecErrState, ExecutionErrorState());
   fill(&AlertRule::NoDataState, models::NoDataState());
   fill(&AlertRule::For, -1ns);
+  if (!partial.DashboardUID && !existing.Annotations.contains(DashboardUIDAnnotation)) {
+    partial.DashboardUID = existing.DashboardUID;
+    partial.PanelID = existing.PanelID;
+  }
 }
 
 Result<> ValidateRuleGroupInterval(int64_t interval, int64_t baseInterval) {

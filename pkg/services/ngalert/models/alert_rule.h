@@ -156,6 +156,7 @@ struct AlertRule {
   Time Updated;
   int64_t IntervalSeconds = 0;  ///< Its group's.
   int64_t Version = 0;          ///< Each save raises it.
+  int64_t Regroupings = 0;      ///< How many of its versions have changed nothing but its group and its place there.
   std::string UID;
   std::string NamespaceUID;  ///< The uid of its folder.
   std::optional<std::string> DashboardUID;
@@ -175,6 +176,11 @@ struct AlertRule {
   AlertRuleGroupKey GetGroupKey() const { return {OrgID, NamespaceUID, RuleGroup}; }
   models::Condition GetEvalCondition() const { return {Condition, Data}; }
 
+  /// Whether this is `earlier`, or has become of it through regroupings alone. Then its alerts go on.
+  bool Continues(const AlertRule& earlier) const {
+    return ID == earlier.ID && Version - Regroupings == earlier.Version - earlier.Regroupings;
+  }
+
   /// Empty for none.
   std::string GetDashboardUID() const { return DashboardUID.value_or(""); }
   /// -1 for none.
@@ -190,7 +196,8 @@ struct AlertRule {
   Result<> PreSave(const tasks::Clock& clock);
 
   /// What `other` has different, but for the fields of these names. Queries are compared as they would be saved: people
-  /// send them back without what saving adds, and with their keys in any order.
+  /// send them back without what saving adds, and with their keys in any order. The dashboard "" and the panel 0, which
+  /// files give to rules that have none, are none.
   cmputil::DiffReport Diff(const AlertRule& other, const std::vector<std::string_view>& ignored = {}) const;
 };
 RECORD(AlertRule);
@@ -215,7 +222,8 @@ struct AlertRuleGroup {
 };
 
 /// Fills what the partial rule leaves empty from the stored one: title, condition with queries, interval, folder,
-/// group, both options and `For`.
+/// group, both options and `For`. Also the panel, unless it was linked by annotations: files can link a rule without
+/// them, and who reads such a rule doesn't see it.
 void PatchPartialAlertRule(const AlertRule& existing, AlertRule& partial);
 
 /// `ErrAlertRuleInvalid` unless the interval is a positive multiple of the scheduler's. Both in seconds.

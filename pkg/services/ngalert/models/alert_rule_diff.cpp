@@ -5,13 +5,19 @@
 namespace lumeris::ngalert::models {
 namespace {
 
-/// With its queries in the form in which they are saved. One that can't be saved stays as it is.
-AlertRule AsSaved(AlertRule rule) {
+/// In the one form that all ways to write it have in common. A query that can't be saved stays as it is.
+AlertRule Normalized(AlertRule rule) {
   for (AlertQuery& query : rule.Data) {
     AlertQuery saved = query;
     if (saved.PreSave()) {
       query = std::move(saved);
     }
+  }
+  if (rule.GetDashboardUID().empty()) {
+    rule.DashboardUID.reset();
+  }
+  if (rule.PanelID == 0) {
+    rule.PanelID.reset();
   }
   return rule;
 }
@@ -25,7 +31,7 @@ cmputil::DiffReport AlertRule::Diff(const AlertRule& other, const std::vector<st
   }
   cmputil::DiffReporter reporter;
   if (!records::Equal(*this, other, ignoredFields)) {
-    records::Equal(AsSaved(*this), AsSaved(other), ignoredFields, &reporter);
+    records::Equal(Normalized(*this), Normalized(other), ignoredFields, &reporter);
   }
   return std::move(reporter.Diffs);
 }

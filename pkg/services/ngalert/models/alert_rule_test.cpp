@@ -153,6 +153,25 @@ TEST(AlertRule, FillsAPartialOneFromTheStored) {
   EXPECT_EQ(whole.For, 0s);
 }
 
+TEST(AlertRule, KeepsOnlyALinkThatNobodyCanSendBack) {
+  const auto linkOf = [](const AlertRule& rule) { return std::pair(rule.GetDashboardUID(), rule.GetPanelID()); };
+  const AlertRule byFile{.DashboardUID = "d", .PanelID = 3};
+  AlertRule sentBack;
+  PatchPartialAlertRule(byFile, sentBack);
+  EXPECT_EQ(linkOf(sentBack), linkOf(byFile));
+
+  const AlertRule other{.DashboardUID = "e", .PanelID = 4};
+  AlertRule linked = other;
+  PatchPartialAlertRule(byFile, linked);
+  EXPECT_EQ(linkOf(linked), linkOf(other));
+
+  AlertRule byAnnotations = byFile;
+  byAnnotations.Annotations = {{"__dashboardUid__", "d"}, {"__panelId__", "3"}};
+  AlertRule unlinked;
+  PatchPartialAlertRule(byAnnotations, unlinked);
+  EXPECT_EQ(linkOf(unlinked), linkOf({}));
+}
+
 TEST(AlertRule, HasAnIntervalThatTheSchedulerCanKeep) {
   EXPECT_OK(ValidateRuleGroupInterval(60, 10));
   for (const int64_t interval : {0, -10, 15}) {
@@ -189,6 +208,14 @@ TEST(AlertRule, IsTheSameHoweverItsQueriesAreWritten) {
   AlertRule faulty = posted;
   faulty.Data[0].Model.Text = "{";
   EXPECT_THAT(saved.Diff(faulty).Paths(), ElementsAre("Data[0].QueryType", "Data[0].Model"));
+}
+
+TEST(AlertRule, HasNoPanelHoweverThatIsWritten) {
+  const AlertRule none;
+  const AlertRule byFile{.DashboardUID = "", .PanelID = 0};
+  EXPECT_THAT(byFile.Diff(none).Paths(), testing::IsEmpty());
+  EXPECT_THAT(none.Diff(byFile).Paths(), testing::IsEmpty());
+  EXPECT_THAT(none.Diff({.DashboardUID = "d", .PanelID = 3}).Paths(), ElementsAre("DashboardUID", "PanelID"));
 }
 
 TEST(RulesGroup, IsInTheOrderOfItsIndexes) {

@@ -33,7 +33,8 @@ class ScheduleService {
 
   // Those who change rules say so once the change is committed. Neither waits for an evaluation.
 
-  /// Ends the rule's alerts and starts it afresh, unless it runs with that version or a later one.
+  /// Ends the rule's alerts and starts it afresh, unless it runs with that version or a later one. Not to be called for
+  /// a version that only regroups the rule, which is found at the next tick.
   virtual void UpdateAlertRule(const models::AlertRuleKey& key, int64_t lastVersion) = 0;
 
   /// Ends the rules' alerts, and evaluates them no more.

@@ -66,6 +66,12 @@ class Counterparts {
 
 }  // namespace
 
+bool IsRegrouping(const AlertRule& existing, const AlertRule& changed) {
+  std::vector<std::string_view> ignored = RuleFieldsSkippedInDiff;
+  ignored.insert(ignored.end(), {"RuleGroup", "RuleGroupIndex"});
+  return existing.Diff(changed, ignored).empty();
+}
+
 Result<GroupDelta> CalculateChanges(const Context& ctx, RuleReader& reader, const models::AlertRuleGroupKey& groupKey,
                                     std::vector<AlertRule> submitted) {
   GroupDelta delta{.GroupKey = groupKey};

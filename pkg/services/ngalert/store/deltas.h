@@ -12,7 +12,11 @@ namespace lumeris::ngalert::store {
 class RuleReader;
 
 /// What two rules that say the same may have different.
-inline const std::vector<std::string_view> RuleFieldsSkippedInDiff{"ID", "Version", "Updated"};
+inline const std::vector<std::string_view> RuleFieldsSkippedInDiff{"ID", "Version", "Regroupings", "Updated"};
+
+/// Whether `changed` gives a stored rule another group, another place there, or nothing new at all. Its alerts go on
+/// then, and nobody tells the scheduler.
+bool IsRegrouping(const models::AlertRule& existing, const models::AlertRule& changed);
 
 struct RuleDelta {
   models::AlertRulePtr Existing;

@@ -38,7 +38,8 @@ bool IsConflict(const Error& error) {
 /// end and begin anew, on each server.
 bool IsUpToDate(const ProvisionedRule& stored, AlertRule rule) {
   return rule.SetDashboardAndPanelFromAnnotations() && stored.Provenance == ProvenanceFile &&
-         stored.Rule.Diff(rule, {"ID", "Version", "Updated", "IntervalSeconds", "RuleGroupIndex"}).empty();
+         stored.Rule.Diff(rule, {"ID", "Version", "Regroupings", "Updated", "IntervalSeconds", "RuleGroupIndex"})
+             .empty();
 }
 
 /// Creates and updates resources of one kind. What there is of an organisation's is asked for when a run first comes to

@@ -212,6 +212,24 @@ TEST_P(ProvisionedAlertingTest, FollowsItsFiles) {
   EXPECT_THAT(Get("templates").Body, testing::AnyOf("null", "[]"));
 }
 
+TEST_P(ProvisionedAlertingTest, TakesAGroupBackAsItWasRead) {
+  const auto rule = [](std::string_view uid, std::string_view panel) {
+    return text::Format(
+        "{uid: %s, title: %s, condition: X, for: 0, data: [{refId: X, datasourceUid: __expr__, "
+        "model: {type: math, expression: '1'}}]%s}",
+        uid, uid, panel);
+  };
+  ASSERT_OK(Apply(text::Format("groups: [{name: g, folder: F, interval: 1m, rules: [%s, %s, %s]}]", rule("none", ""),
+                               rule("linked", ", dashboardUid: d, panelId: 3"),
+                               rule("annotated", ", annotations: {__dashboardUid__: d, __panelId__: '3'}"))));
+  const std::string path =
+      text::Format("folder/%s/rule-groups/g", Get("alert-rules/none").Json()["folderUID"].String());
+  EXPECT_THAT(admin.Put("/api/v1/provisioning/" + path, Get(path).Body), Answered(200));
+  const std::string ruler = "/api/ruler/zephrin/api/v1/rules/F";
+  EXPECT_THAT(admin.Post(ruler, admin.Get(ruler + "/g").Body),
+              testkit::Says(202, "no changes detected in the rule group"));
+}
+
 TEST_P(ProvisionedAlertingTest, ChangesNothingWhenAFileIsWrongAndNothingOfSomebodyElse) {
   folder.Write("b.json", R"({"groups": [{}]})");
   const LogCapture log;

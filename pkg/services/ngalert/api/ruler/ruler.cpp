@@ -302,7 +302,9 @@ response::Response RulerAPI::PostRuleGroup(ReqContext& c) const {
   const store::GroupDelta change =
       TRY_OR(UpdateAlertRulesInGroup(c, {c.OrgID, folder.Uid, posted.Name}, rules), ToUpdateErrorResponse(error));
   for (const store::RuleDelta& update : change.Update) {
-    services.Schedule.UpdateAlertRule(update.Existing->GetKey(), update.Existing->Version + 1);
+    if (!store::IsRegrouping(*update.Existing, update.New)) {
+      services.Schedule.UpdateAlertRule(update.Existing->GetKey(), update.Existing->Version + 1);
+    }
   }
   if (!change.Delete.empty()) {
     std::vector<models::AlertRuleKey> deleted;

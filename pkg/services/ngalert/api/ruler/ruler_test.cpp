@@ -102,6 +102,51 @@ TEST_P(RulerTest, LeadsARuleThroughItsLife) {
   EXPECT_EQ(editor.Get(alerts).Body, R"({"status":"success","data":{"alerts":[]}})");
 }
 
+TEST_P(RulerTest, AChangedRuleEndsNoAlertsOfItsNeighbours) {
+  struct Alert {
+    std::string Since;
+    std::string EvaluatedAt;
+  };
+  const auto firing = [&] {
+    std::map<std::string, Alert> alerts;
+    const json::Value groups = editor.Get("/api/prometheus/zephrin/api/v1/rules").Json()["data"]["groups"];
+    for (const json::Value& group : groups.Items()) {
+      for (const json::Value& rule : group["rules"].Items()) {
+        for (const json::Value& alert : rule["alerts"].Items()) {
+          alerts[rule["name"].String()] = {alert["activeAt"].String(), rule["lastEvaluation"].String()};
+        }
+      }
+    }
+    return alerts;
+  };
+  /// Those of these rules, once all have been evaluated since that one began to fire.
+  const auto after = [&](const std::string& begins, const Lines& rules) {
+    for (int second = 0; second < 3000; ++second) {
+      std::map<std::string, Alert> alerts = firing();
+      const std::string since = alerts[begins].Since;
+      if (!since.empty() &&
+          std::ranges::all_of(rules, [&](const auto& rule) { return alerts[rule].EvaluatedAt >= since; })) {
+        return alerts;
+      }
+      console.Clock.Advance(1s);
+    }
+    errors::Fail("%s never fires", begins);
+  };
+  EXPECT_THAT(Post("g", {Rule("a"), Rule("b"), Rule("c"), Rule("d")}), Says(202, Updated));
+  auto before = after("d", {"a", "b", "c", "d"});
+  const std::string a = UIDOf("g", 0);
+  const std::string b = UIDOf("g", 1);
+  const std::string d = UIDOf("g", 3);
+
+  EXPECT_THAT(Post("h", {Rule("d", d)}), Says(202, Updated));
+  EXPECT_THAT(Post("g", {Rule("new"), Rule("a", a, "2"), Rule("b", b)}), Says(202, Updated));
+  auto now = after("new", {"a", "b", "d"});
+  EXPECT_EQ(now.size(), 4);
+  EXPECT_EQ(now["a"].Since, now["new"].Since);
+  EXPECT_EQ(now["b"].Since, before["b"].Since);
+  EXPECT_EQ(now["d"].Since, before["d"].Since);
+}
+
 TEST_P(RulerTest, WritesOnlyWhatDiffers) {
   EXPECT_THAT(Post("g", {Rule("a"), Rule("b"), Rule("c")}), Says(202, Updated));
   EXPECT_THAT(Contents("g"), ElementsAre("a 1 v1", "b 2 v1", "c 3 v1"));

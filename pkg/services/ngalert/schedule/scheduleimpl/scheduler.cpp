@@ -74,12 +74,12 @@ struct Scheduler::Routine {
   bool Busy = false;       ///< A task works for it, or soon will.
   CancelScope Evaluating;  ///< While it does.
 
-  bool Deleted = false;        ///< Its alerts must end.
-  int64_t NewVersion = 0;      ///< Of which somebody has told; 0 for none.
-  int64_t CurrentVersion = 0;  ///< The one evaluated last; 0 before the first evaluation.
-  bool HasStates = true;       ///< An evaluation, or the one before a restart, may have left some.
-  int64_t ToldVersion = 0;     ///< The newest of which anybody has told,
-  Time ToldAfter;              ///< and the last tick that had begun by then.
+  bool Deleted = false;     ///< Its alerts must end.
+  int64_t NewVersion = 0;   ///< Of which somebody has told; 0 for none.
+  AlertRulePtr Current;     ///< The version evaluated last; null before the first evaluation.
+  bool HasStates = true;    ///< An evaluation, or the one before a restart, may have left some.
+  int64_t ToldVersion = 0;  ///< The newest of which anybody has told,
+  Time ToldAfter;           ///< and the last tick that had begun by then.
 
   /// Belongs to the task.
   std::shared_ptr<const state::PreparedRule> Prepared;
@@ -90,8 +90,7 @@ struct Scheduler::Routine {
   }
 
   bool MustClear() const {
-    return Deleted || NewVersion > 0 ||
-           (Next && HasStates && CurrentVersion > 0 && Next->Rule->Version != CurrentVersion);
+    return Deleted || NewVersion > 0 || (Next && HasStates && Current && !Next->Rule->Continues(*Current));
   }
 };
 
@@ -362,16 +361,15 @@ void Scheduler::EvaluateNext(Routines::value_type& entry, std::unique_lock<std::
     return;  // That has changed while it waited.
   }
   const Evaluation evaluation = *std::exchange(routine.Next, std::nullopt);
-  const int64_t newVersion = evaluation.Rule->Version;
-  const int64_t version = std::exchange(routine.CurrentVersion, newVersion);
+  const AlertRulePtr last = std::exchange(routine.Current, evaluation.Rule);
   routine.HasStates = true;
   routine.Evaluating = running.WithCancel();
   const Context ctx = routine.Evaluating;
   lock.unlock();
 
-  if (version > 0 && version != newVersion) {
+  if (last && !evaluation.Rule->Continues(*last)) {
     logger.Debug("got a new version of alert rule. Clear up the state and refresh extra labels", "rule_uid", key.UID,
-                 "org_id", key.OrgID, "version", version, "new_version", newVersion);
+                 "org_id", key.OrgID, "version", last->Version, "new_version", evaluation.Rule->Version);
   }
   tasks::LogIfCaught("Alert rule evaluation failed hard",
                      errors::Guard([&] { runner.Evaluate(ctx, evaluation, routine.Prepared); }));
@@ -397,14 +395,14 @@ void Scheduler::ClearWaiting() {
     auto& [key, routine] = entry;
     const bool deleted = std::exchange(routine.Deleted, false);
     const int64_t newVersion = std::exchange(routine.NewVersion, 0);
-    const int64_t version = routine.CurrentVersion;
+    const int64_t version = routine.Current ? routine.Current->Version : 0;
     const bool isActual = !deleted && newVersion > 0 && newVersion <= version;
     const bool mustClear = routine.HasStates && !isActual && (deleted || !running.IsDone());
     if (mustClear) {
       routine.HasStates = false;
     }
     if (deleted) {
-      routine.CurrentVersion = 0;
+      routine.Current.reset();
       routine.Prepared.reset();
     }
     lock.unlock();

@@ -40,7 +40,8 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   }
   std::string Next() { return Next(1).front(); }
 
-  void Store(const std::string& uid, int64_t interval = 10, int64_t version = 1, int64_t orgID = 1) {
+  void Store(const std::string& uid, int64_t interval = 10, int64_t version = 1, int64_t orgID = 1,
+             int64_t regroupings = 0) {
     const std::lock_guard lock(mutex);
     models::AlertRulePtr& rule = rules[{orgID, uid}];
     rule = std::make_shared<const AlertRule>(AlertRule{.ID = rule ? rule->ID : ++lastID,
@@ -49,6 +50,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
                                                        .Condition = uid,
                                                        .IntervalSeconds = interval,
                                                        .Version = version,
+                                                       .Regroupings = regroupings,
                                                        .UID = uid,
                                                        .NamespaceUID = "folder"});
   }
@@ -323,6 +325,21 @@ TEST_F(SchedulerTest, ANewVersionEndsTheAlertsOfTheOldOne) {
 
   others.Store(key.UID, 10, 3);  // By another server, which tells nobody.
   EXPECT_THAT(Tick({4}), ElementsAre("clear firing", "firing ends", "evaluate firing @25s +0s", "firing fires"));
+}
+
+TEST_F(SchedulerTest, ARuleThatIsOnlyRegroupedKeepsItsAlerts) {
+  others.Store("firing", 10, 2);
+  Run();
+  EXPECT_THAT(Tick({2}), ElementsAre("evaluate firing @5s +0s", "firing fires"));
+  others.Store("firing", 10, 4, 1, 2);
+  EXPECT_THAT(Tick({2}), ElementsAre("evaluate firing @15s +0s", "firing fires"));
+  EXPECT_EQ(others.Prepared[1]->Rule->Version, 4);
+
+  others.Store("firing", 10, 6, 1, 3);  // Of two new versions one has changed something else.
+  EXPECT_THAT(Tick({4}), ElementsAre("clear firing", "firing ends", "evaluate firing @25s +0s", "firing fires"));
+  others.Remove("firing");
+  others.Store("firing", 10, 3);  // A rule of its own.
+  EXPECT_THAT(Tick({4}), ElementsAre("clear firing", "firing ends", "evaluate firing @35s +0s", "firing fires"));
 }
 
 TEST_F(SchedulerTest, AReplacedVersionIsEvaluatedNoMore) {

@@ -2,6 +2,7 @@
 
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
+#include "pkg/services/ngalert/store/deltas.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
 #include "pkg/services/sqlstore/batch.h"
 #include "pkg/services/sqlstore/db/db.h"
@@ -142,6 +143,7 @@ Result<std::map<std::string, int64_t>> DBstore::InsertAlertRules(const Context& 
                           errors::Format("failed to generate UID for alert rule %q: %w", rule.Title, error));
       }
       rule.Version = 1;
+      rule.Regroupings = 0;
       TRY(ValidateAlertRule(rule, cfg.BaseInterval));
       TRY(rule.PreSave(clock));
       versions.push_back(VersionOf(rule, 0));
@@ -174,6 +176,7 @@ Result<> DBstore::UpdateAlertRules(const Context& ctx, std::vector<UpdateRule> u
       AlertRule rule = update.New;
       rule.ID = existing.ID;
       rule.Version = existing.Version;
+      rule.Regroupings = existing.Regroupings + (IsRegrouping(existing, rule) ? 1 : 0);
       TRY(ValidateAlertRule(rule, cfg.BaseInterval));
       TRY(rule.PreSave(clock));
       const int64_t changed =

@@ -83,6 +83,34 @@ TEST_P(RuleStoreTest, KeepsRulesWithTheirHistory) {
   EXPECT_FAILS(store.GetAlertRuleByUID(ctx, {.UID = stored->UID, .OrgID = 2}), models::ErrAlertRuleMissing);
 }
 
+TEST_P(RuleStoreTest, TellsRegroupingsFromOtherChanges) {
+  AlertRulePtr rule = Insert(NewRule("rule"));
+  const auto continues = [&](const std::function<Result<>()>& save) {
+    MUST(save());
+    const AlertRulePtr before = std::exchange(rule, MUST(store.GetAlertRuleByUID(ctx, {.UID = rule->UID, .OrgID = 1})));
+    EXPECT_EQ(rule->Version, before->Version + 1);
+    return rule->Continues(*before);
+  };
+  const std::tuple<std::string_view, bool, std::function<void(AlertRule&)>> changes[] = {
+      {"a neighbour was changed", true, [](AlertRule&) {}},
+      {"another place", true, [](AlertRule& changed) { changed.RuleGroupIndex = 7; }},
+      {"another group", true, [](AlertRule& changed) { changed.RuleGroup = "other"; }},
+      {"another interval", false, [](AlertRule& changed) { changed.IntervalSeconds = 10; }},
+      {"another folder", false, [](AlertRule& changed) { changed.NamespaceUID = "other"; }},
+      {"another group and a label", false,
+       [](AlertRule& changed) {
+         changed.RuleGroup = "third";
+         changed.Labels = {{"a", "b"}};
+       }},
+  };
+  for (const auto& [what, expected, change] : changes) {
+    AlertRule changed = *rule;
+    change(changed);
+    EXPECT_EQ(continues([&] { return store.UpdateAlertRules(ctx, {{rule, changed}}); }), expected) << what;
+  }
+  EXPECT_FALSE(continues([&] { return store.IncreaseVersionForAllRulesInNamespace(ctx, 1, "other").Status(); }));
+}
+
 TEST_P(RuleStoreTest, StoresAllOrNone) {
   const AlertRulePtr first = Insert(NewRule("first"));
   const AlertRulePtr second = Insert(NewRule("second"));
