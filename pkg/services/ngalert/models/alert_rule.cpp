@@ -24,7 +24,7 @@ DESCRIBE_AS(NoDataState, std::string);
 DESCRIBE_AS(ExecutionErrorState, std::string);
 
 DESCRIBE(AlertRuleKey, FIELD(OrgID, .orm = "'org_id'"), FIELD(UID, .orm = "'uid'"));
-DESCRIBE(AlertRuleKeyWithVersion, EMBEDDED(AlertRuleKey), FIELD(Version));
+DESCRIBE(AlertRuleKeyWithVersion, EMBEDDED(AlertRuleKey), FIELD(Version), FIELD(ID, .orm = "'id'"));
 
 DESCRIBE(AlertRule, FIELD(ID, .orm = "pk autoincr 'id'"), FIELD(OrgID, .orm = "'org_id'"), FIELD(Title),
          FIELD(Condition), FIELD(Data), FIELD(Updated), FIELD(IntervalSeconds),

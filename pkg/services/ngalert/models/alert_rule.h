@@ -132,6 +132,7 @@ RECORD(AlertRuleKey);
 
 struct AlertRuleKeyWithVersion : AlertRuleKey {
   int64_t Version = 0;
+  int64_t ID = 0;  ///< The rule's. One that is deleted and made anew can have the same uid and version.
 
   auto operator<=>(const AlertRuleKeyWithVersion&) const = default;
 };

@@ -47,7 +47,7 @@ auto Find(std::vector<AlertRulePtr>& rules, const AlertRuleKey& key) {
 }
 
 bool HasKeyAndVersion(const AlertRulePtr& rule, const models::AlertRuleKeyWithVersion& key) {
-  return rule->Version == key.Version && rule->OrgID == key.OrgID && rule->UID == key.UID;
+  return rule->ID == key.ID && rule->Version == key.Version && rule->OrgID == key.OrgID && rule->UID == key.UID;
 }
 
 uint64_t HashUIDs(const std::vector<AlertRulePtr>& rules) {

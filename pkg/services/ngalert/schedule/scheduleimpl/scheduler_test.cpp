@@ -92,7 +92,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
     }
     std::vector<models::AlertRuleKeyWithVersion> keys;
     for (const auto& [key, rule] : rules) {
-      keys.push_back({key, rule->Version});
+      keys.push_back({key, rule->Version, rule->ID});
     }
     lock.unlock();
     if (const auto change = std::exchange(ChangeAfterReading, nullptr)) {
@@ -338,7 +338,7 @@ TEST_F(SchedulerTest, ARuleThatIsOnlyRegroupedKeepsItsAlerts) {
   others.Store("firing", 10, 6, 1, 3);  // Of two new versions one has changed something else.
   EXPECT_THAT(Tick({4}), ElementsAre("clear firing", "firing ends", "evaluate firing @25s +0s", "firing fires"));
   others.Remove("firing");
-  others.Store("firing", 10, 3);  // A rule of its own.
+  others.Store("firing", 10, 6, 1, 3);  // A rule of its own.
   EXPECT_THAT(Tick({4}), ElementsAre("clear firing", "firing ends", "evaluate firing @35s +0s", "firing fires"));
 }
 

@@ -109,7 +109,7 @@ Result<std::vector<std::string>> DBstore::GetRuleGroups(const Context& ctx) {
 Result<std::vector<models::AlertRuleKeyWithVersion>> DBstore::GetAlertRulesKeysForScheduling(const Context& ctx) {
   const Fragment enabled = EnabledOrgs(cfg, "WHERE");
   auto keys = TRY(db.FromSession(ctx, [&](DBSession& session) {
-    return session.SQL(text::Concat("SELECT org_id, uid, version FROM alert_rule", enabled.Text), enabled.Args)
+    return session.SQL(text::Concat("SELECT id, org_id, uid, version FROM alert_rule", enabled.Text), enabled.Args)
         .Find<models::AlertRuleKeyWithVersion>();
   }));
   std::ranges::sort(keys);

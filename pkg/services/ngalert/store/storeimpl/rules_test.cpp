@@ -318,7 +318,10 @@ TEST_P(RuleStoreTest, TellsTheSchedulerOfEnabledOrganisations) {
     rule.UID = "uid";
     MUST(store.InsertAlertRules(ctx, {rule}));
   }
-  const auto key = [](int64_t orgID) { return models::AlertRuleKeyWithVersion{{orgID, "uid"}, 1}; };
+  const auto key = [&](int64_t orgID, int64_t version = 1) {
+    const int64_t id = MUST(store.GetAlertRuleByUID(ctx, {.UID = "uid", .OrgID = orgID}))->ID;
+    return models::AlertRuleKeyWithVersion{{orgID, "uid"}, version, id};
+  };
   EXPECT_THAT(MUST(store.GetAlertRulesKeysForScheduling(ctx)), ElementsAre(key(1), key(second), key(disabled)));
 
   console.Services().Cfg->UnifiedAlerting.DisabledOrgs = {disabled, 99};
@@ -332,7 +335,7 @@ TEST_P(RuleStoreTest, TellsTheSchedulerOfEnabledOrganisations) {
 
   console.Clock.Advance(1min);
   const auto raised = MUST(store.IncreaseVersionForAllRulesInNamespace(ctx, 1, "folder"));
-  EXPECT_THAT(raised, ElementsAre(models::AlertRuleKeyWithVersion{{1, "uid"}, 2}));
+  EXPECT_THAT(raised, ElementsAre(key(1, 2)));
   EXPECT_EQ(MUST(store.GetAlertRuleByUID(ctx, {.UID = "uid", .OrgID = 1}))->Updated, console.Clock.Now());
   EXPECT_EQ(MUST(store.GetAlertRuleByUID(ctx, {.UID = "uid", .OrgID = second}))->Version, 1);
   EXPECT_THAT(MUST(store.IncreaseVersionForAllRulesInNamespace(ctx, 1, "none")), IsEmpty());
