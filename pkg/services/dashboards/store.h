@@ -44,8 +44,10 @@ class Store {
   virtual Result<models::Folder> GetFolderByID(const Context& ctx, int64_t orgID, int64_t id) = 0;
   virtual Result<models::Folder> GetFolderByUID(const Context& ctx, int64_t orgID, std::string_view uid) = 0;
 
-  /// The folder of that title; else one whose title differs only in letter case, blanks, "-" and "_", for people rename
-  /// folders; else the one whose title the database takes for that.
+  /// The folder that files mean by that title, for people rename folders. The folder of that title; else one whose
+  /// title differs only in letter case, blanks and "-"; else the last that once had the title and still has its slug,
+  /// in which "_" counts as "-"; else the one whose title the database takes for that. A folder that never had the
+  /// title is another one, whatever its slug.
   virtual Result<models::Folder> GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) = 0;
 
   /// Checks a save for conflicts and saves nothing. The record takes over the id, uid and version of the row that it

@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <functional>
 
 #include "base/text/strings.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/dashboards/database/dashboard_store.h"
 #include "pkg/services/dashboards/errors.h"
+#include "pkg/services/dashver/service.h"
 #include "pkg/services/sqlstore/batch.h"
 #include "pkg/services/sqlstore/permissions/dashboard.h"
 #include "pkg/services/sqlstore/searchstore/builder.h"
@@ -27,12 +29,52 @@ Result<models::Folder> GetFolder(db::DB& db, const Context& ctx, std::string_vie
   return models::DashboardToFolder(*row);
 }
 
-/// The same for titles that differ only in letter case, blanks, "-" and "_".
+/// The same for titles that differ only in letter case, blanks and "-".
 std::string WordsOf(std::string_view title) {
   std::string words = models::FoldTitle(title);
-  std::ranges::replace_if(
-      words, [](char byte) { return byte == '-' || byte == '_'; }, ' ');
+  std::ranges::replace(words, '-', ' ');
   return text::Join(text::Fields(words), " ");
+}
+
+/// The row whose title is most like that one; of several the first.
+template <class Row, class TitleOf>
+const Row* FindLike(const std::vector<Row>& rows, std::string_view title, const TitleOf& titleOf) {
+  for (const auto likeness : {models::FoldTitle, WordsOf}) {
+    const auto like = std::ranges::find(rows, likeness(title), [&](const Row& row) { return likeness(titleOf(row)); });
+    if (like != rows.end()) {
+      return &*like;
+    }
+  }
+  return nullptr;
+}
+
+/// The words of a slug, in which "_" counts as "-".
+std::vector<std::string> WordsOfSlug(std::string_view slug) {
+  return text::FieldsBy(slug.substr(0, models::MostSlugBytes), "-_");
+}
+
+/// The folder that had that title once, and the last of all, if its slug is still the title's.
+Result<std::optional<int64_t>> FindRenamed(db::DB& db, const Context& ctx,
+                                           const std::vector<models::Dashboard>& folders, std::string_view title) {
+  std::vector<int64_t> candidates;
+  const std::vector<std::string> words = WordsOfSlug(models::SlugifyTitle(title));
+  for (const models::Dashboard& folder : folders) {
+    if (WordsOfSlug(folder.Slug) == words) {
+      candidates.push_back(folder.Id);
+    }
+  }
+  if (candidates.empty()) {
+    return std::nullopt;
+  }
+  const auto versions = TRY(db.FromSession(ctx, [&](DBSession& session) {
+    return session.Cols("dashboard_id", "data")
+        .In("dashboard_id", candidates)
+        .Desc("id")
+        .Find<dashver::DashboardVersion>();
+  }));
+  const auto* version = FindLike(
+      versions, title, [](const dashver::DashboardVersion& version) { return version.Data.Get("title").MustString(); });
+  return version != nullptr ? std::optional(version->DashboardID) : std::nullopt;
 }
 
 searchstore::Filter PermissionFilter(const setting::Cfg& cfg, const migrator::Dialect& dialect,
@@ -177,17 +219,16 @@ Result<models::Folder> DashboardStore::GetFolderNamedLike(const Context& ctx, in
     return folder;
   }
   const auto others = TRY(uses.DB.FromSession(ctx, [&](DBSession& session) {
-    return session.Table("dashboard")
-        .Cols("title")
+    return session.Cols("id", "title", "slug")
         .Where("org_id=? AND is_folder=? AND folder_id=0", orgID, true)
         .Asc("id")
-        .Find<std::string>();
+        .Find<models::Dashboard>();
   }));
-  for (const auto likeness : {models::FoldTitle, WordsOf}) {
-    const auto like = std::ranges::find(others, likeness(title), likeness);
-    if (like != others.end()) {
-      return GetFolder(uses.DB, ctx, "title=?", orgID, *like);
-    }
+  if (const auto* like = FindLike(others, title, std::mem_fn(&models::Dashboard::Title))) {
+    return GetFolderByID(ctx, orgID, like->Id);
+  }
+  if (const auto renamed = TRY(FindRenamed(uses.DB, ctx, others, title))) {
+    return GetFolderByID(ctx, orgID, *renamed);
   }
   return folder;
 }

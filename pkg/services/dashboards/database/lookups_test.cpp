@@ -75,22 +75,69 @@ TEST_P(DashboardStoreTest, FindsFoldersButNoDashboards) {
   EXPECT_FAILS(dashboards->GetFolderByUID(ctx, 1, ""), ErrDashboardIdentifierMissing);
 }
 
-TEST_P(DashboardStoreTest, FindsTheFolderThatIsNamedMostLikeATitle) {
-  for (const std::string_view title : {"Network Switches", "ops-team", "OPS team", "試験環境", "Bán hàng", "node1"}) {
-    Save(title, {.IsFolder = true});
+TEST_P(DashboardStoreTest, FindsTheFolderThatFilesMeanByATitle) {
+  // All titles of each folder, in this order.
+  const std::vector<std::vector<std::string_view>> folders{
+      {"Network Switches"},
+      {"ops-team"},
+      {"OPS team"},
+      {"node1"},
+      {"C"},
+      {"db-prod"},
+      {"Bán hàng"},
+      {"試験環境"},
+      {"reseau", "Réseau"},
+      {"Storage & Backup", "Storage", "Storage and Backup"},
+      {"CPU / Memory", "cpu - memory."},
+      {"Ops (EU)", "Ops EU"},
+      {"db__test", "db test"},
+      {"開發環境", "开发环境"},
+      {"Ops", "Mine"},
+      {"Billing & Tax", "Billing and Tax"},
+      {"Billing & Tax"},
+      {"Sales & Stock", "Sales and Stock"},
+      {"Sales & Stock", "Sales, and Stock"},
+      {"Sales / and / Stock"},
+  };
+  for (const auto& titles : folders) {
+    int64_t id = 0;
+    for (const std::string_view title : titles) {
+      const auto model = simplejson::NewFromAny(json::Value::Object({{"id", id}, {"title", title}}));
+      id = MUST(dashboards->SaveDashboard(ctx, {.Dashboard = model, .Overwrite = true, .OrgId = 1, .IsFolder = true}))
+               .Id;
+    }
   }
   Save("Dashboard");
   const bool isMySQL = store.GetDialect().DriverName() == migrator::MySQL;
   const std::pair<std::string_view, std::string_view> cases[] = {
       {"OPS team", "OPS team"},
       {"ops TEAM", "OPS team"},
-      {"Ops_Team", "ops-team"},
+      {"Ops-Team", "ops-team"},
       {"network-switches", "Network Switches"},
-      {" network __ switches", "Network Switches"},
-      {"実験環境", ""},
+      {" network -- switches", "Network Switches"},
+      {"reseau", "Réseau"},
+      {"Reseau", "Réseau"},
+      {"Storage & Backup", "Storage and Backup"},
+      {"storage-&-backup", "Storage and Backup"},
+      {"CPU / Memory", "cpu - memory."},
+      {"Ops (EU)", "Ops EU"},
+      {"db__test", "db test"},
+      {"開發環境", "开发环境"},
+      // The title has gone to a new folder.
+      {"Billing & Tax", "Billing & Tax"},
+      // Of several it is the last that had the title.
+      {"Sales & Stock", "Sales, and Stock"},
+      // These never had the title.
+      {"C++", ""},
+      {"db_prod", ""},
       {"node 1", ""},
+      {"実験環境", ""},
+      {"Storage / Backup", ""},
       {"Dashboard", ""},
       {"Bản hàng", isMySQL ? "Bán hàng" : ""},
+      // This one has another name now.
+      {"Ops", ""},
+      {"Storage", ""},
   };
   for (const auto& [title, expected] : cases) {
     const Result<models::Folder> found = dashboards->GetFolderNamedLike(ctx, 1, title);
@@ -98,6 +145,7 @@ TEST_P(DashboardStoreTest, FindsTheFolderThatIsNamedMostLikeATitle) {
     EXPECT_EQ(found.Ok() ? found->Title : "", expected) << title;
   }
   EXPECT_FAILS(dashboards->GetFolderNamedLike(ctx, 2, "OPS team"), ErrFolderNotFound);
+  EXPECT_FAILS(dashboards->GetFolderNamedLike(ctx, 2, "reseau"), ErrFolderNotFound);
 }
 
 TEST_P(DashboardStoreTest, CountsTheTagsOfAnOrganisation) {

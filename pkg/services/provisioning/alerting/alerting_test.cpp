@@ -198,6 +198,12 @@ TEST_P(ProvisionedAlertingTest, FollowsItsFiles) {
     ASSERT_OK(Apply(std::string(Everything)));
   }
 
+  // The rules stay in their folder when somebody renames it.
+  const std::string rules = Get("alert-rules/a").Json()["folderUID"].String();
+  ASSERT_THAT(admin.Put("/api/folders/" + rules, R"({"title":"Néw, folder","overwrite":true})"), Answered(200));
+  ASSERT_OK(Apply(std::string(Everything)));
+  EXPECT_EQ(Get("alert-rules/a").Json()["folderUID"].String(), rules);
+
   // What is not mentioned stays. What a policy needs can go once the policy is gone.
   ASSERT_OK(Apply("deleteRules: [{uid: a}, {uid: never}]\ndeleteContactPoints: [{uid: one}]"));
   EXPECT_THAT(Get("alert-rules/a"), testkit::Says(500, "could not find alert rule"));

@@ -322,7 +322,19 @@ TEST_P(ProvisionedDashboardsTest, GoIntoTheirFolders) {
   const int64_t ops = MUST(graph.DashboardProvisioning->GetFolderNamedLike(ctx, MainOrgID, "Ops")).Id;
   EXPECT_EQ(folderOf("A"), ops);
 
-  // When somebody renames the folder, the dashboard stays in it until its file changes.
+  // The folder stays what people have made of its title.
+  Configure(other + Provider("files", folder / "files", "folder: Ops (EU), folderUid: ops"));
+  ASSERT_OK(Restart());
+  lumeris::dashboards::SaveDashboardDTO renamed{
+      .OrgId = MainOrgID, .Overwrite = true, .Dashboard = models::NewDashboardFolder("Ops EU")};
+  renamed.Dashboard.SetUid("ops");
+  MUST(graph.DashboardProvisioning->SaveFolderForProvisionedDashboards(ctx, renamed));
+  Write("files/a.json", "A", R"(,"tags":["old"])");
+  ASSERT_OK(Restart());
+  EXPECT_EQ(folderOf("A"), ops);
+  EXPECT_THAT(Rows(/*folders=*/true), testing::Contains(testing::Field(&Row::Title, "Ops EU")));
+
+  // When it gets quite another one, the dashboard stays in it until its file changes.
   Configure(other + Provider("files", folder / "files", "folder: Ops"));
   MUST(graph.SQLStore->NewSession(ctx).Exec("UPDATE dashboard SET title='Mine', slug='mine' WHERE uid='ops'"));
   ASSERT_OK(Restart());
