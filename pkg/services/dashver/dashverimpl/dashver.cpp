@@ -17,6 +17,7 @@ constexpr int64_t DefaultLimit = 1000;
 /// goes in small steps.
 constexpr int64_t MostFound = 10'000;
 constexpr size_t MostDeleted = 100;
+constexpr int64_t LeastOfFolders = 1000;
 
 /// Numbers without gaps leave exactly as many as are to be kept; gaps can leave more, for another look to find.
 constexpr std::string_view ExpiredSQL =
@@ -24,6 +25,8 @@ constexpr std::string_view ExpiredSQL =
     "SELECT dashboard_id, count(version) as count, min(version) as min FROM dashboard_version GROUP BY dashboard_id"
     ") AS vtd "
     "WHERE dashboard_version.dashboard_id=vtd.dashboard_id AND version < vtd.min + vtd.count - ? "
+    "AND (version < vtd.min + vtd.count - ? OR "
+    "dashboard_version.dashboard_id NOT IN (SELECT id FROM dashboard WHERE is_folder=?)) "
     "LIMIT ?";
 
 class VersionService final : public Service {
@@ -77,8 +80,9 @@ class VersionService final : public Service {
   Result<> DeleteExpired(const Context& ctx, int64_t& deleted) {
     const int64_t keep = std::max<int64_t>(cfg.DashboardVersionsToKeep, 1);
     while (true) {
-      const auto expired = TRY(db.FromSession(
-          ctx, [&](DBSession& session) { return session.SQL(ExpiredSQL, keep, MostFound).Find<int64_t>(); }));
+      const auto expired = TRY(db.FromSession(ctx, [&](DBSession& session) {
+        return session.SQL(ExpiredSQL, keep, std::max(keep, LeastOfFolders), true, MostFound).Find<int64_t>();
+      }));
       if (expired.empty()) {
         return {};
       }

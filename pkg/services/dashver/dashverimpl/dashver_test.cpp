@@ -17,9 +17,12 @@ using testing::ElementsAre;
 class DashboardVersionsTest : public testkit::ConsoleTest {
  protected:
   /// A new dashboard, saved so many times.
-  int64_t Save(const std::string& title, int times = 1, int64_t userID = 0) {
-    models::SaveDashboardCommand command{
-        .Dashboard = simplejson::New(), .UserId = userID, .Overwrite = true, .OrgId = testkit::MainOrgID};
+  int64_t Save(const std::string& title, int times = 1, int64_t userID = 0, bool isFolder = false) {
+    models::SaveDashboardCommand command{.Dashboard = simplejson::New(),
+                                         .UserId = userID,
+                                         .Overwrite = true,
+                                         .OrgId = testkit::MainOrgID,
+                                         .IsFolder = isFolder};
     command.Dashboard.Set("title", title);
     for (int time = 1; time <= times; ++time) {
       command.Message = text::Format("save %d", time);
@@ -88,6 +91,17 @@ TEST_P(DashboardVersionsTest, TheNewestOutliveTheCleanUp) {
     EXPECT_THAT(Kept(busy), ElementsAre(25));
     EXPECT_THAT(Kept(quiet), ElementsAre(3));
   }
+
+  // Those of folders tell how a folder was called.
+  const int64_t renamed = Save("Folder", 3, 0, /*isFolder=*/true);
+  EXPECT_EQ(MUST(versions.DeleteExpired(ctx)), 0);
+  std::vector<DashboardVersion> more;
+  for (int version = 4; version <= 1002; ++version) {
+    more.push_back({.DashboardID = renamed, .Version = version, .Created = console.Clock.Now()});
+  }
+  MUST(graph.SQLStore->NewSession(ctx).InsertMulti(more));
+  EXPECT_EQ(MUST(versions.DeleteExpired(ctx)), 2);
+  EXPECT_EQ(Kept(renamed).back(), 3);
 }
 
 TEST_P(DashboardVersionsTest, TheCleanUpLeavesNoBacklogUnlessItsTimeIsOver) {
