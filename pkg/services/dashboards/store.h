@@ -66,6 +66,10 @@ class Store {
                                                              const DashboardProvisioning& provisioning,
                                                              const SaveRestFunc& saveRest = {}) = 0;
 
+  /// Frees the titles of dashboards, in a transaction that then saves each of them under another one: among themselves
+  /// they can exchange titles.
+  virtual Result<> GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) = 0;
+
   /// With all that belongs to it, and a folder with its dashboards.
   virtual Result<> DeleteDashboard(const Context& ctx, const DeleteDashboardCommand& command) = 0;
 

@@ -286,6 +286,15 @@ Result<models::Dashboard> DashboardStore::SaveProvisionedDashboard(const Context
   });
 }
 
+Result<> DashboardStore::GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) {
+  return uses.DB.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    for (const int64_t id : dashboardIDs) {
+      TRY(session.Exec("UPDATE dashboard SET title=? WHERE id=?", util::GenerateShortUID(), id));
+    }
+    return {};
+  });
+}
+
 Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveDashboardCommand command) {
   command.Dashboard = CopyOf(command.Dashboard);
   models::Dashboard dashboard = command.GetDashboardModel();

@@ -113,6 +113,10 @@ Result<models::Dashboard> DashboardServiceImpl::SaveProvisionedDashboard(const C
   return services.Store.SaveProvisionedDashboard(ctx, command, provisioning, Rest(dto, user, /*withAlerts=*/true));
 }
 
+Result<> DashboardServiceImpl::GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) {
+  return services.Store.GiveUpTitles(ctx, dashboardIDs);
+}
+
 Result<models::Dashboard> DashboardServiceImpl::SaveFolderForProvisionedDashboards(const Context& ctx,
                                                                                    SaveDashboardDTO& dto) {
   const user::SignedInUser user = ProvisioningUser(dto.OrgId);

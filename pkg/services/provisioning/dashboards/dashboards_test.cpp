@@ -15,6 +15,7 @@
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/dashboards/folder_service.h"
+#include "pkg/services/provisioning/utils/folders.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/signed_in_user.h"
 
@@ -87,6 +88,22 @@ class ProvisionedDashboardsTest : public lumeris::testkit::ConsoleTest {
     IDs ids;
     for (const Row& row : Rows()) {
       EXPECT_TRUE(ids.emplace(row.Title, row.Id).second) << row.Title << " is there twice";
+    }
+    return ids;
+  }
+
+  /// The ids of the dashboards that hold what these files say, in their order; 0 where there is none.
+  std::vector<int64_t> DashboardsOf(const std::vector<std::string>& names) {
+    std::vector<int64_t> ids(names.size());
+    for (const Row& row : Rows()) {
+      const models::Dashboard dashboard = MUST(graph.Dashboards->GetDashboard(ctx, {.Id = row.Id}));
+      for (size_t i = 0; i < names.size(); ++i) {
+        const auto file = MUST(simplejson::NewJson(MUST(os::ReadFile(folder / names[i]))));
+        if (dashboard.Title == file.Get("title").MustString() &&
+            dashboard.GetTags() == file.Get("tags").MustStringArray()) {
+          ids[i] = row.Id;
+        }
+      }
     }
     return ids;
   }
@@ -273,6 +290,118 @@ TEST_P(ProvisionedDashboardsTest, FollowFilesThatExchangeTheirNames) {
   EXPECT_EQ(Dashboards().at("New A"), ids.at("A"));
 }
 
+TEST_P(ProvisionedDashboardsTest, FollowFilesWithoutUIDsThatExchangeTheirNames) {
+  Configure(Provider("files", folder / "files"));
+  const auto write = [&](const std::vector<std::string>& titles) {
+    for (size_t i = 0; i < titles.size(); ++i) {
+      Write(text::Format("files/%d.json", i), titles[i]);
+    }
+  };
+  write({"A", "B", "C", "D"});
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  for (const std::vector<std::string>& titles :
+       std::vector<std::vector<std::string>>{{"B", "A"}, {"C", "B", "A"}, {"A", "C", "B"}}) {
+    write(titles);
+    ASSERT_OK(Walk());
+    EXPECT_EQ(Dashboards(), ids);
+  }
+  Write("files/2.json", "New B");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards().at("New B"), ids.at("B"));
+}
+
+TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesThatExchangeTitles) {
+  Configure(Provider("files", folder / "files"));
+  std::vector<std::string> names;
+  for (int i = 0; i < 8; ++i) {
+    names.push_back(text::Format("files/%d.json", i));
+  }
+  const auto write = [&](size_t i, const std::string& title) {
+    // The second half has no uids.
+    const std::string uid = i < 4 ? text::Format(R"("uid":"u%d",)", i) : "";
+    Write(names[i], i < 4 ? title : "Other " + title, text::Format(R"(,%s"tags":["of file %d"])", uid, i));
+  };
+  // Pairs, a ring of three, and a row of which each but the last takes the title of the next. The last step is an
+  // exchange to MariaDB.
+  const std::vector<std::vector<std::string>> steps{{"A", "B", "C", "D"},        {"B", "A", "D", "C"},
+                                                    {"A", "D", "C", "B"},        {"D", "C", "X", "A"},
+                                                    {"D", "Bán hàng", "X", "A"}, {"D", "X", "Bản hàng", "A"}};
+  std::vector<int64_t> ids;
+  for (size_t step = 0; step < steps.size(); ++step) {
+    for (size_t i = 0; i < names.size(); ++i) {
+      write(i, steps[step][i % 4]);
+    }
+    ASSERT_OK(step == 0 ? Restart() : Walk());
+    ids = step == 0 ? DashboardsOf(names) : ids;
+    EXPECT_EQ(DashboardsOf(names), ids) << "step " << step;
+    EXPECT_THAT(Rows(), SizeIs(names.size()));
+  }
+  for (const Row& row : Rows()) {
+    EXPECT_LE(row.Version, steps.size()) << row.Title;
+  }
+  EXPECT_EQ(Rows()[0].Uid, "u0");
+
+  // A walk comes between the two edits.
+  write(0, "A");
+  const LogCapture log;
+  ASSERT_OK(Walk());
+  EXPECT_THAT(log.Find("dashboard title is not unique in folder"), SizeIs(1));
+  EXPECT_EQ(Dashboards().at("A"), ids[3]);
+  write(3, "D");
+  ASSERT_OK(Walk());
+  ASSERT_OK(Walk());
+  EXPECT_EQ(DashboardsOf(names), ids);
+}
+
+TEST_P(ProvisionedDashboardsTest, TakeOnlyTitlesThatOtherFilesReallyGiveUp) {
+  Configure(Provider("files", folder / "files"));
+  const std::vector<std::string> names{"files/a.json", "files/b.json", "files/c.json"};
+  Write(names[0], "A", R"(,"tags":["a"])");
+  Write(names[1], "B", R"(,"tags":["b"])");
+  Write(names[2], "C", R"(,"tags":["c"])");
+  ASSERT_OK(Restart());
+  MUST(utils::GetOrCreateFolder(ctx, *graph.DashboardProvisioning, MainOrgID, "Ops"));
+  const IDs ids = Dashboards();
+
+  // No dashboard can be named like a folder, so B stays what it is, and its title is not free.
+  Write(names[0], "B", R"(,"tags":["a"])");
+  Write(names[1], "Ops", R"(,"tags":["b"])");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), ids);
+  EXPECT_THAT(DashboardsOf(names), ElementsAre(0, 0, ids.at("C")));
+  // Nor is it known what a file says that can't be read.
+  folder.Write(names[1], "{");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), ids);
+  Write(names[1], "New B", R"(,"tags":["b"])");
+  ASSERT_OK(Walk());
+  EXPECT_THAT(DashboardsOf(names), ElementsAre(ids.at("A"), ids.at("B"), ids.at("C")));
+
+  // What comes from no file is replaced.
+  lumeris::dashboards::SaveDashboardDTO save{.OrgId = MainOrgID, .Dashboard = models::NewDashboard("Mine")};
+  const user::SignedInUser admin = console.Identity(console.Admin());
+  save.User = &admin;
+  const int64_t mine = MUST(graph.Dashboards->SaveDashboard(ctx, save, false)).Id;
+  Write(names[2], "Mine", R"(,"tags":["c"])");
+  ASSERT_OK(Walk());
+  EXPECT_THAT(DashboardsOf(names), ElementsAre(ids.at("A"), ids.at("B"), mine));
+}
+
+TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesWhenANewReleaseExchangesTitles) {
+  Write("v1/a.json", "A", R"(,"uid":"a")");
+  Write("v1/b.json", "B", R"(,"uid":"b")");
+  Write("v2/a.json", "B", R"(,"uid":"a")");
+  Write("v2/b.json", "A", R"(,"uid":"b")");
+  Link(folder / "current", "v1");
+  Configure(Provider("released", folder / "current"));
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  Link(folder / "current", "v2");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), (IDs{{"A", ids.at("B")}, {"B", ids.at("A")}}));
+}
+
 TEST_P(ProvisionedDashboardsTest, GoAlongToAnotherOrganisation) {
   const std::string toOther = text::Format("orgId: %d", console.NewOrg("Other"));
   Write("a/a.json", "A");
@@ -436,15 +565,16 @@ TEST_P(ProvisionedDashboardsTest, AreNotOverwrittenByDuplicates) {
   Write("b/b.json", "B", R"(,"uid":"same")");
   Write("c/c.json", "C");
   for (int number = 0; number < 256; ++number) {  // As many as an overflowing counter would take for none.
-    Write(text::Format("c/same%d.json", number), "Same");
+    Write(text::Format("c/same%d.json", number), number % 2 == 0 ? "Same" : "SAME ");
   }
   const LogCapture log;
   ASSERT_OK(Restart());
   EXPECT_THAT(
       log.Find("the same UID is used more than once"),
       ElementsAre(testing::AllOf(testing::Contains(Pair("times", "2")), testing::Contains(Pair("providers", "a, b")))));
-  EXPECT_THAT(log.Find("dashboard title is not unique in folder"),
-              ElementsAre(testing::Contains(Pair("times", "256"))));
+  EXPECT_THAT(
+      log.Find("dashboard title is not unique in folder"),
+      ElementsAre(testing::AllOf(testing::Contains(Pair("times", "256")), testing::Contains(Pair("title", "Same")))));
 
   const IDs ids = Dashboards();
   Write("a/a.json", "New A", R"(,"uid":"same")");
@@ -474,9 +604,25 @@ TEST_P(ProvisionedDashboardsTest, OfServersThatStartTogetherAreMadeOnce) {
     servers.Start([server](const Context& running) { return server->Provision(running); });
   }
   ASSERT_OK(servers.Wait());
-  EXPECT_THAT(Dashboards(), SizeIs(20));
+  const IDs ids = Dashboards();
+  EXPECT_THAT(ids, SizeIs(20));
   EXPECT_THAT(Rows(/*folders=*/true), SizeIs(1));
   EXPECT_THAT(log.Find("failed to save dashboard"), IsEmpty());
+
+  // Pairs exchange their titles.
+  for (int number = 0; number < 20; ++number) {
+    Write(text::Format("files/%d.json", number), text::Format("Dashboard %d", number ^ 1),
+          number % 2 == 0 ? text::Format(R"(,"uid":"uid%d")", number) : "");
+  }
+  for (const Provisioner* server : {ours.get(), theirs.get()}) {
+    servers.Start([server](const Context& running) { return server->Provision(running); });
+  }
+  ASSERT_OK(servers.Wait());
+  ASSERT_OK(ours->Provision(ctx));
+  for (const auto& [title, id] : Dashboards()) {
+    const int number = std::stoi(title.substr(title.find(' ')));
+    EXPECT_EQ(id, ids.at(text::Format("Dashboard %d", number ^ 1)));
+  }
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "pkg/services/provisioning/utils/conflicts.h"
 #include "pkg/services/provisioning/utils/files.h"
 #include "pkg/services/provisioning/utils/folders.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/util/encoding.h"
 
 namespace lumeris::provisioning::dashboards {
@@ -23,9 +24,18 @@ namespace {
 
 using lumeris::dashboards::DashboardProvisioning;
 using lumeris::dashboards::ErrDashboardNameExistsInFolder;
+using lumeris::dashboards::ErrDashboardNameIndistinct;
 using lumeris::dashboards::ErrDashboardNotFound;
 using lumeris::dashboards::ErrDashboardUidExists;
 using lumeris::dashboards::ErrEmptyDashboardTitle;
+
+/// The refusal to replace the dashboard of another file, which has the title or uid.
+struct TakenByFile {
+  std::string Path;
+  int64_t DashboardID = 0;
+
+  std::string Text() const { return "A dashboard with the same name in the folder comes from " + Path; }
+};
 
 bool IsBelow(std::string_view directory, std::string_view file) {
   return text::ConsumePrefix(file, directory) && (directory.ends_with('/') || file.starts_with('/'));
@@ -88,6 +98,16 @@ class FileReader::Walk {
     std::optional<models::Dashboard> Parsed;  ///< Absent when the names are known from the last walk.
   };
 
+  /// A file whose dashboard is to be saved.
+  struct Change {
+    std::string Path;
+    File Content;
+    int64_t FolderID = 0;
+    bool MayReplaceOthers = false;  ///< Whether it may take over the dashboard of another file.
+  };
+
+  using Records = std::multimap<std::string, DashboardProvisioning>;
+
   Result<> ReadRecords() {
     records.clear();
     for (DashboardProvisioning& record :
@@ -149,7 +169,7 @@ class FileReader::Walk {
       below = rest;
       file = path::Join(directory, below);
     } while (!files.contains(file));
-    if (records.contains(file) || inherited.contains(file)) {
+    if (records.contains(file)) {
       return false;
     }
     const auto dashboard = reader.services.Dashboards.GetDashboardUIDById(ctx, record.DashboardId);
@@ -160,7 +180,7 @@ class FileReader::Walk {
     if (successor && !successor->Named.UID.empty() && successor->Named.UID != dashboard->Uid) {
       return false;
     }
-    inherited.emplace(std::move(file), record.DashboardId);
+    records.emplace(std::move(file), record);
     return true;
   }
 
@@ -191,15 +211,13 @@ class FileReader::Walk {
       for (const std::string& path : pending) {
         TRY(ctx.Check());
         const int64_t folderID = TRY(FolderOf(path::Dir(path)));
-        const Result<File> file = ReadDashboardFromFile(path);
+        Result<File> file = ReadDashboardFromFile(path);
         if (!file) {
           reader.logger.Error("failed to load dashboard from ", "file", path, "error", file.Err());
           continue;
         }
-        Result<> saved = SaveDashboard(path, *file, folderID);
-        if (saved.Is(ErrDashboardUidExists) && TRY(Exchange(path, file->Named.UID))) {
-          saved = SaveDashboard(path, *file, folderID);
-        }
+        const Names named = file->Named;
+        const Result<> saved = SaveDashboard({path, std::move(*file), folderID});
         if (!saved && mayWait && IsConflict(path, saved.Err())) {
           unsettled.push_back(path);
           continue;
@@ -207,14 +225,13 @@ class FileReader::Walk {
         if (!saved) {
           reader.logger.Error("failed to save dashboard", "file", path, "error", saved.Err());
         }
-        if (saved || reader.foldersFromFilesStructure) {
-          Track(file->Named, folderID);
+        if (saved || reader.foldersFromFilesStructure || saved.Err().As<TakenByFile>() != nullptr) {
+          Track(named, folderID);
         }
       }
       pending = std::move(unsettled);
       if (!pending.empty()) {
         mayWait = TRY(conflicts.Pause(ctx));
-        inherited.clear();
         TRY(ReadRecords());
       }
     }
@@ -277,65 +294,174 @@ class FileReader::Walk {
     }
   }
 
-  Result<> SaveDashboard(const std::string& path, const File& file, int64_t folderID) const {
-    const auto inheritance = inherited.find(path);
-    int64_t dashboardID = inheritance != inherited.end() ? inheritance->second : 0;
-    const auto [first, last] = records.equal_range(path);
-    for (auto record = first; record != last; ++record) {
-      if (record->second.CheckSum == file.CheckSum) {
-        return {};
-      }
-      dashboardID = record->second.DashboardId;
-    }
-    const std::string& provisioner = reader.Cfg.Name;
-    if (reader.isRestricted) {
-      reader.logger.Warn("Not saving new dashboard due to restricted database access", "provisioner", provisioner,
-                         "file", path, "folderId", folderID);
+  /// A file keeps its dashboard under any title. If the dashboard of another file still has the new title, and is to
+  /// get one of its own, that file comes first.
+  Result<> SaveDashboard(Change change) {
+    if (IsUpToDate(change.Path, change.Content)) {
       return {};
     }
-    lumeris::dashboards::SaveDashboardDTO save{
-        .OrgId = reader.Cfg.OrgID, .UpdatedAt = file.Bytes.Modified, .Overwrite = true};
-    save.Dashboard = file.Parsed ? *file.Parsed : TRY(ParseDashboard(file.Bytes.Content));
-    save.Dashboard.FolderId = folderID;
-    if (dashboardID != 0) {
-      save.Dashboard.SetId(dashboardID);
+    if (reader.isRestricted) {
+      reader.logger.Warn("Not saving new dashboard due to restricted database access", "provisioner", reader.Cfg.Name,
+                         "file", change.Path, "folderId", change.FolderID);
+      return {};
     }
-    reader.logger.Debug("saving new dashboard", "provisioner", provisioner, "file", path, "folderId", folderID);
-    return reader.services.Provisioned
-        .SaveProvisionedDashboard(
-            ctx, save,
-            {.Name = provisioner, .ExternalId = path, .CheckSum = file.CheckSum, .Updated = file.Bytes.Modified.Unix()})
-        .Status();
+    // Each waits for the title of the next one's dashboard.
+    std::vector<Change> chain;
+    chain.push_back(std::move(change));
+    while (!chain.empty()) {
+      Change& last = chain.back();
+      const Result<> saved = Save(ctx, last).Status();
+      if (saved) {
+        settled.insert(last.Path);
+        chain.pop_back();
+        continue;
+      }
+      const auto* other = saved.Err().As<TakenByFile>();
+      const bool isRing = other != nullptr ? std::ranges::count(chain, other->Path, &Change::Path) > 0
+                                           : chain.size() > 1 && saved.Is(ErrDashboardNameIndistinct);
+      if (isRing) {
+        TRY_OR(SaveTogether(chain), errors::Format("%v", error));
+        return {};
+      }
+      const bool goesOn =
+          other != nullptr ? TRY(MakeWay(chain, *other)) : saved.Is(ErrDashboardUidExists) && TRY(ExchangeByUID(last));
+      if (!goesOn) {
+        // What another file fails with is no conflict of this one.
+        return chain.size() == 1 ? saved : errors::Format("%s: %v", last.Path, saved.Err());
+      }
+    }
+    return {};
   }
 
-  /// Files that have changed names among each other take their dashboards along: this one gets that with its uid from a
-  /// later file, which has another uid now.
-  Result<bool> Exchange(const std::string& path, const std::string& uid) {
-    if (records.count(path) != 1) {
+  bool IsUpToDate(const std::string& path, const File& file) const {
+    const auto [first, last] = records.equal_range(path);
+    return settled.contains(path) || std::any_of(first, last, [&](const auto& record) {
+             return record.second.CheckSum == file.CheckSum && record.second.ExternalId == path;
+           });
+  }
+
+  /// 0 for a file that has none yet.
+  int64_t DashboardOf(const std::string& path) const {
+    const auto [first, last] = records.equal_range(path);
+    return first != last ? std::prev(last)->second.DashboardId : 0;
+  }
+
+  /// The record of a dashboard whose file is there, or the end.
+  Records::iterator FindRecord(int64_t dashboardID) {
+    return std::ranges::find_if(records, [&](const auto& record) {
+      return record.second.DashboardId == dashboardID && files.contains(record.first);
+    });
+  }
+
+  /// Answers the dashboard's id. The context may carry a transaction.
+  Result<int64_t> Save(const Context& within, Change& change) {
+    const std::string& provisioner = reader.Cfg.Name;
+    File& file = change.Content;
+    lumeris::dashboards::SaveDashboardDTO save{
+        .OrgId = reader.Cfg.OrgID, .UpdatedAt = file.Bytes.Modified, .Overwrite = true};
+    // Saving changes the model even if it fails, so each attempt has its own.
+    const auto parsed = std::exchange(file.Parsed, std::nullopt);
+    save.Dashboard = parsed ? *parsed : TRY(ParseDashboard(file.Bytes.Content));
+    save.Dashboard.FolderId = change.FolderID;
+    const int64_t own = DashboardOf(change.Path);
+    if (own != 0) {
+      save.Dashboard.SetId(own);
+    }
+    save.SaveRest = [&](const Context&, const models::Dashboard& saved) -> Result<> {
+      if (saved.Id == own || change.MayReplaceOthers) {
+        return {};
+      }
+      const auto other = FindRecord(saved.Id);
+      // A file that has gone over to another dashboard no longer needs this one.
+      const bool isInUse = other != records.end() && DashboardOf(other->first) == saved.Id;
+      return isInUse ? errors::Of(TakenByFile{other->first, saved.Id}) : Result<>();
+    };
+    reader.logger.Debug("saving new dashboard", "provisioner", provisioner, "file", change.Path, "folderId",
+                        change.FolderID);
+    return TRY(reader.services.Provisioned.SaveProvisionedDashboard(within, save,
+                                                                    {.Name = provisioner,
+                                                                     .ExternalId = change.Path,
+                                                                     .CheckSum = file.CheckSum,
+                                                                     .Updated = file.Bytes.Modified.Unix()}))
+        .Id;
+  }
+
+  /// For files that wait for each other. All of them are saved or none, so that no dashboard is left without a title.
+  Result<> SaveTogether(std::vector<Change>& changes) {
+    std::vector<int64_t> dashboards;
+    for (const Change& change : changes) {
+      dashboards.push_back(DashboardOf(change.Path));
+    }
+    TRY(reader.services.Store.InTransaction(ctx, [&](const Context& within) -> Result<> {
+      TRY(reader.services.Provisioned.GiveUpTitles(within, dashboards));
+      for (size_t i = 0; i < changes.size(); ++i) {
+        const int64_t saved = TRY_OR(Save(within, changes[i]), errors::Format("%s: %w", changes[i].Path, error));
+        if (dashboards[i] != 0 && dashboards[i] != saved) {
+          return ErrDashboardNameExistsInFolder;  // It would replace one, and leave its own behind.
+        }
+      }
+      return {};
+    }));
+    for (const Change& change : changes) {
+      settled.insert(change.Path);
+    }
+    return {};
+  }
+
+  /// Lets the last of the chain go on, which has met the dashboard of another file. False if it must leave that alone.
+  Result<bool> MakeWay(std::vector<Change>& chain, const TakenByFile& other) {
+    Change& last = chain.back();
+    const bool isNew = !records.contains(last.Path);
+    Result<File> file = ReadDashboardFromFile(other.Path);
+    if (!file) {
+      last.MayReplaceOthers = isNew;
+      return isNew;
+    }
+    const int64_t folderID = TRY(FolderOf(path::Dir(other.Path)));
+    const bool keepsTitle =
+        DashboardIdentity(folderID, file->Named.Title) == DashboardIdentity(last.FolderID, last.Content.Named.Title);
+    if (keepsTitle || IsUpToDate(other.Path, *file)) {
+      // Of two files with one title, one may be about to get another. If not, the check for duplicates finds them.
+      last.MayReplaceOthers = isNew || !keepsTitle;
+      return last.MayReplaceOthers;
+    }
+    const auto record = FindRecord(other.DashboardID);
+    const bool isRenamed = last.Content.Named.UID.empty() && last.Content.CheckSum == record->second.CheckSum;
+    if (!isRenamed || !Exchange(last.Path, record)) {
+      chain.push_back({other.Path, std::move(*file), folderID});
+    }
+    return true;
+  }
+
+  /// Files that have changed names among each other take their dashboards along: this one gets that of a later file.
+  bool Exchange(const std::string& path, Records::iterator other) {
+    if (other->first <= path || settled.contains(other->first) || records.count(path) != 1) {
       return false;
     }
+    std::swap(records.find(path)->second, other->second);
+    return true;
+  }
+
+  /// Where they have uids, the other one is that whose dashboard has this one's, and which has another uid now.
+  Result<bool> ExchangeByUID(const Change& change) {
+    const std::string& uid = change.Content.Named.UID;
     const auto wanted =
         reader.services.Dashboards.GetDashboard(ctx, {.Uid = uid, .OrgId = reader.Cfg.OrgID, .WithoutData = true});
     if (!wanted) {
       return wanted.Is(ErrDashboardNotFound) ? Result<bool>(false) : wanted.Err();
     }
-    const auto other = std::find_if(records.upper_bound(path), records.end(),
-                                    [&](const auto& record) { return record.second.DashboardId == wanted->Id; });
-    if (other == records.end() || !files.contains(other->first)) {
+    const auto other = FindRecord(wanted->Id);
+    if (other == records.end()) {
       return false;
     }
     const Result<File> file = ReadDashboardFromFile(other->first);
-    if (!file || file->Named.UID == uid) {
-      return false;
-    }
-    std::swap(records.find(path)->second.DashboardId, other->second.DashboardId);
-    return true;
+    return file && file->Named.UID != uid && Exchange(change.Path, other);
   }
 
   /// Whether somebody else has saved, or deleted, the dashboard in the meantime.
   bool IsConflict(const std::string& path, const Error& error) const {
     // For a dashboard that was there before, a name or uid that is taken is no matter of time.
-    const bool isNew = !records.contains(path) && !inherited.contains(path);
+    const bool isNew = !records.contains(path);
     return error.Is(ErrDashboardNotFound) ||
            (isNew && (error.Is(ErrDashboardNameExistsInFolder) || error.Is(ErrDashboardUidExists)));
   }
@@ -344,18 +470,21 @@ class FileReader::Walk {
     if (!named.UID.empty()) {
       ++Tracker.UIDUsage[named.UID];
     }
-    ++Tracker.TitleUsage[{folderID, named.Title}];
+    ++Tracker.TitleUsage[DashboardIdentity(folderID, named.Title)];
   }
 
   const FileReader& reader;
   const Context& ctx;
   std::string directory;
   std::set<std::string> files;
-  std::set<std::string> warned;                               ///< Files about whose encoding the log has been told.
-  std::multimap<std::string, DashboardProvisioning> records;  ///< By file.
-  std::map<std::string, int64_t> inherited;                   ///< Dashboards of files that have no record yet.
-  std::map<std::string, int64_t> folders;                     ///< By title.
+  std::set<std::string> warned;            ///< Files about whose encoding the log has been told.
+  Records records;                         ///< By file. One that a file has taken over still names the earlier file.
+  std::set<std::string> settled;           ///< Files that this walk has saved.
+  std::map<std::string, int64_t> folders;  ///< By title.
 };
+
+DashboardIdentity::DashboardIdentity(int64_t folderID, std::string_view title)
+    : FolderID(folderID), Title(title), name(models::FoldTitle(text::TrimSpace(title))) {}
 
 Result<std::unique_ptr<FileReader>> FileReader::New(const Config& config, const Services& services) {
   const log::Logger logger = log::New("provisioning.dashboard").New("type", config.Type, "name", config.Name);

@@ -6,6 +6,8 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -30,11 +32,20 @@ struct Services {
   tasks::Clock& Clock;
 };
 
+/// The place that a file claims. Titles that saving takes for one name are equal.
 struct DashboardIdentity {
-  int64_t FolderID = 0;
-  std::string Title;
+  DashboardIdentity(int64_t folderID, std::string_view title);
 
-  auto operator<=>(const DashboardIdentity&) const = default;
+  auto operator<=>(const DashboardIdentity& other) const {
+    return std::tie(FolderID, name) <=> std::tie(other.FolderID, other.name);
+  }
+  bool operator==(const DashboardIdentity& other) const { return std::is_eq(*this <=> other); }
+
+  int64_t FolderID = 0;
+  std::string Title;  ///< As it is written.
+
+ private:
+  std::string name;
 };
 
 /// How many files claim each uid and each title.
