@@ -311,6 +311,29 @@ TEST_P(ProvisionedDashboardsTest, FollowFilesWithoutUIDsThatExchangeTheirNames) 
   EXPECT_EQ(Dashboards().at("New B"), ids.at("B"));
 }
 
+TEST_P(ProvisionedDashboardsTest, FollowFilesThatAreAlsoEditedWhenTheyExchangeTheirNames) {
+  Configure(Provider("files", folder / "files"));
+  const auto write = [&](const std::vector<std::string>& contents) {
+    for (size_t i = 0; i < contents.size(); ++i) {
+      folder.Write(text::Format("files/%d.json", i), contents[i]);
+    }
+  };
+  write({R"({"title":"A","uid":"a"})", R"({"title":"B","uid":"b"})", R"({"title":"C","uid":"c"})", R"({"title":"D"})"});
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  const LogCapture log;
+  // The first waits for the title of the third, which is to get the dashboard of the second.
+  write({R"({"title":"C","uid":"a"})", R"({"title":"A","uid":"c"})", R"({"title":"B","uid":"b"})"});
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), (IDs{{"C", ids.at("A")}, {"A", ids.at("C")}, {"B", ids.at("B")}, {"D", ids.at("D")}}));
+  // The first has no uid now, and would keep the dashboard that the last one needs.
+  write({R"({"title":"New D"})", R"({"title":"A","uid":"c"})", R"({"title":"B","uid":"b"})",
+         R"({"title":"C","uid":"a"})"});
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), (IDs{{"C", ids.at("A")}, {"A", ids.at("C")}, {"B", ids.at("B")}, {"New D", ids.at("D")}}));
+  EXPECT_THAT(log.Find("failed to save dashboard"), IsEmpty());
+}
+
 TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesThatExchangeTitles) {
   Configure(Provider("files", folder / "files"));
   std::vector<std::string> names;
@@ -359,7 +382,7 @@ TEST_P(ProvisionedDashboardsTest, TakeOnlyTitlesThatOtherFilesReallyGiveUp) {
   const std::vector<std::string> names{"files/a.json", "files/b.json", "files/c.json"};
   Write(names[0], "A", R"(,"tags":["a"])");
   Write(names[1], "B", R"(,"tags":["b"])");
-  Write(names[2], "C", R"(,"tags":["c"])");
+  Write(names[2], "C", R"(,"uid":"c","tags":["c"])");
   ASSERT_OK(Restart());
   MUST(utils::GetOrCreateFolder(ctx, *graph.DashboardProvisioning, MainOrgID, "Ops"));
   const IDs ids = Dashboards();
@@ -383,9 +406,43 @@ TEST_P(ProvisionedDashboardsTest, TakeOnlyTitlesThatOtherFilesReallyGiveUp) {
   const user::SignedInUser admin = console.Identity(console.Admin());
   save.User = &admin;
   const int64_t mine = MUST(graph.Dashboards->SaveDashboard(ctx, save, false)).Id;
-  Write(names[2], "Mine", R"(,"tags":["c"])");
+  for (const char* tag : {"c", "edited"}) {
+    Write(names[2], "Mine", text::Format(R"(,"uid":"c","tags":[%q])", tag));
+    ASSERT_OK(Walk());
+    EXPECT_THAT(DashboardsOf(names), ElementsAre(ids.at("A"), ids.at("B"), mine));
+  }
+
+  // A new file takes no title of another one, be that new, too.
+  const size_t count = Rows().size();
+  Write("files/0.json", "B", R"(,"tags":["0"])");
+  Write("files/new.json", "New", R"(,"tags":["new"])");
+  Write("files/newer.json", "New", R"(,"tags":["newer"])");
   ASSERT_OK(Walk());
-  EXPECT_THAT(DashboardsOf(names), ElementsAre(ids.at("A"), ids.at("B"), mine));
+  EXPECT_EQ(DashboardsOf(names)[0], ids.at("A"));
+  EXPECT_THAT(DashboardsOf({"files/0.json", "files/new.json", "files/newer.json"}), ElementsAre(0, testing::Gt(0), 0));
+  EXPECT_THAT(Rows(), SizeIs(count + 1));
+}
+
+TEST_P(ProvisionedDashboardsTest, TryFewTimesWhenOneFileHoldsUpAllOthers) {
+  Configure(Provider("files", folder / "files"));
+  constexpr int Count = 20;
+  const auto write = [&](int number, const std::string& title) {
+    Write(text::Format("files/%d.json", 100 + number), title, text::Format(R"(,"uid":"uid%d")", number));
+  };
+  for (int number = 0; number < Count; ++number) {
+    write(number, text::Format("Rack %d", number));
+  }
+  ASSERT_OK(Restart());
+  MUST(utils::GetOrCreateFolder(ctx, *graph.DashboardProvisioning, MainOrgID, "Ops"));
+  const IDs ids = Dashboards();
+  for (int number = 0; number < Count; ++number) {
+    write(number, number + 1 < Count ? text::Format("Rack %d", number + 1) : "Ops");
+  }
+  const LogCapture log;
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), ids);
+  EXPECT_THAT(log.Find("failed to save dashboard"), SizeIs(Count));
+  EXPECT_THAT(log.Find("saving new dashboard"), SizeIs(testing::AllOf(testing::Ge(Count), testing::Le(2 * Count))));
 }
 
 TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesWhenANewReleaseExchangesTitles) {

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <optional>
 #include <set>
+#include <span>
 
 #include "base/os/file.h"
 #include "base/text/path.h"
@@ -203,13 +204,14 @@ class FileReader::Walk {
     if (!reader.foldersFromFilesStructure) {
       TRY(FolderOf(directory));  // It comes first, also when nothing is to go there yet.
     }
-    std::vector<std::string> pending(files.begin(), files.end());
+    pending.assign(files.begin(), files.end());
     utils::Conflicts conflicts;
     bool mayWait = true;
     while (!pending.empty()) {
       std::vector<std::string> unsettled;
-      for (const std::string& path : pending) {
+      for (size_t i = 0; i < pending.size(); ++i) {  // Exchanges add to them.
         TRY(ctx.Check());
+        const std::string path = pending[i];
         const int64_t folderID = TRY(FolderOf(path::Dir(path)));
         Result<File> file = ReadDashboardFromFile(path);
         if (!file) {
@@ -226,13 +228,14 @@ class FileReader::Walk {
           reader.logger.Error("failed to save dashboard", "file", path, "error", saved.Err());
         }
         if (saved || reader.foldersFromFilesStructure || saved.Err().As<TakenByFile>() != nullptr) {
-          Track(named, folderID);
+          Track(path, named, folderID);
         }
       }
       pending = std::move(unsettled);
       if (!pending.empty()) {
         mayWait = TRY(conflicts.Pause(ctx));
         TRY(ReadRecords());
+        hopeless.clear();
       }
     }
     return {};
@@ -305,45 +308,84 @@ class FileReader::Walk {
                          "file", change.Path, "folderId", change.FolderID);
       return {};
     }
+    const std::string path = change.Path;
     // Each waits for the title of the next one's dashboard.
     std::vector<Change> chain;
     chain.push_back(std::move(change));
     while (!chain.empty()) {
-      Change& last = chain.back();
-      const Result<> saved = Save(ctx, last).Status();
-      if (saved) {
-        settled.insert(last.Path);
-        chain.pop_back();
+      const Result<> done = SaveLast(chain);
+      if (done) {
         continue;
       }
-      const auto* other = saved.Err().As<TakenByFile>();
-      const bool isRing = other != nullptr ? std::ranges::count(chain, other->Path, &Change::Path) > 0
-                                           : chain.size() > 1 && saved.Is(ErrDashboardNameIndistinct);
-      if (isRing) {
-        TRY_OR(SaveTogether(chain), errors::Format("%v", error));
-        return {};
+      const std::string failed = chain.back().Path;
+      if (failed == path) {
+        return done;
       }
-      const bool goesOn =
-          other != nullptr ? TRY(MakeWay(chain, *other)) : saved.Is(ErrDashboardUidExists) && TRY(ExchangeByUID(last));
-      if (!goesOn) {
-        // What another file fails with is no conflict of this one.
-        return chain.size() == 1 ? saved : errors::Format("%s: %v", last.Path, saved.Err());
+      chain.pop_back();
+      for (const Change& waiting : chain) {
+        hopeless.insert(waiting.Path);
       }
+      // What another file fails with is no conflict of this one.
+      return errors::Format("%s: %v", failed, done.Err());
     }
     return {};
   }
 
+  /// Saves the last of the chain and takes it away, or adds the file for which it has to wait.
+  Result<> SaveLast(std::vector<Change>& chain) {
+    Change& last = chain.back();
+    if (hopeless.contains(last.Path)) {
+      return errors::New("another file, whose dashboard still has the title, can't be saved");
+    }
+    const Result<DashboardProvisioning> saved = Save(ctx, last);
+    if (saved) {
+      Remember(*saved);
+      chain.pop_back();
+      return {};
+    }
+    const auto* other = saved.Err().As<TakenByFile>();
+    const bool isIndistinct = chain.size() > 1 && saved.Is(ErrDashboardNameIndistinct);
+    const auto ring = other != nullptr ? std::ranges::find(chain, other->Path, &Change::Path)
+                                       : (isIndistinct ? chain.begin() : chain.end());
+    if (ring != chain.end()) {
+      TRY_OR(SaveTogether({ring, chain.end()}), errors::Format("%v", error));
+      chain.erase(ring, chain.end());
+      return {};
+    }
+    const bool goesOn =
+        other != nullptr ? TRY(MakeWay(chain, *other)) : saved.Is(ErrDashboardUidExists) && TRY(ExchangeByUID(chain));
+    return goesOn ? Result<>() : saved.Err();
+  }
+
   bool IsUpToDate(const std::string& path, const File& file) const {
     const auto [first, last] = records.equal_range(path);
-    return settled.contains(path) || std::any_of(first, last, [&](const auto& record) {
-             return record.second.CheckSum == file.CheckSum && record.second.ExternalId == path;
-           });
+    return std::any_of(first, last, [&](const auto& record) {
+      return record.second.CheckSum == file.CheckSum && record.second.ExternalId == path;
+    });
+  }
+
+  /// So that later files of this walk don't take its dashboard for one that comes from no file.
+  void Remember(const DashboardProvisioning& saved) {
+    const auto [first, last] = records.equal_range(saved.ExternalId);
+    const auto known =
+        std::find_if(first, last, [&](const auto& record) { return record.second.DashboardId == saved.DashboardId; });
+    if (known != last) {
+      known->second = saved;
+    } else {
+      records.emplace(saved.ExternalId, saved);
+    }
+  }
+
+  /// The record of the file's dashboard, or the end. One that has replaced another dashboard has two.
+  Records::iterator OwnRecord(const std::string& path) {
+    const auto [first, last] = records.equal_range(path);
+    return first != last ? std::prev(last) : records.end();
   }
 
   /// 0 for a file that has none yet.
-  int64_t DashboardOf(const std::string& path) const {
-    const auto [first, last] = records.equal_range(path);
-    return first != last ? std::prev(last)->second.DashboardId : 0;
+  int64_t DashboardOf(const std::string& path) {
+    const auto own = OwnRecord(path);
+    return own != records.end() ? own->second.DashboardId : 0;
   }
 
   /// The record of a dashboard whose file is there, or the end.
@@ -353,8 +395,8 @@ class FileReader::Walk {
     });
   }
 
-  /// Answers the dashboard's id. The context may carry a transaction.
-  Result<int64_t> Save(const Context& within, Change& change) {
+  /// Answers the dashboard's new record. The context may carry a transaction.
+  Result<DashboardProvisioning> Save(const Context& within, Change& change) {
     const std::string& provisioner = reader.Cfg.Name;
     File& file = change.Content;
     lumeris::dashboards::SaveDashboardDTO save{
@@ -378,32 +420,34 @@ class FileReader::Walk {
     };
     reader.logger.Debug("saving new dashboard", "provisioner", provisioner, "file", change.Path, "folderId",
                         change.FolderID);
-    return TRY(reader.services.Provisioned.SaveProvisionedDashboard(within, save,
-                                                                    {.Name = provisioner,
-                                                                     .ExternalId = change.Path,
-                                                                     .CheckSum = file.CheckSum,
-                                                                     .Updated = file.Bytes.Modified.Unix()}))
-        .Id;
+    DashboardProvisioning record{.Name = provisioner,
+                                 .ExternalId = change.Path,
+                                 .CheckSum = file.CheckSum,
+                                 .Updated = file.Bytes.Modified.Unix()};
+    record.DashboardId = TRY(reader.services.Provisioned.SaveProvisionedDashboard(within, save, record)).Id;
+    return record;
   }
 
   /// For files that wait for each other. All of them are saved or none, so that no dashboard is left without a title.
-  Result<> SaveTogether(std::vector<Change>& changes) {
+  Result<> SaveTogether(std::span<Change> changes) {
     std::vector<int64_t> dashboards;
     for (const Change& change : changes) {
       dashboards.push_back(DashboardOf(change.Path));
     }
+    std::vector<DashboardProvisioning> saved;
     TRY(reader.services.Store.InTransaction(ctx, [&](const Context& within) -> Result<> {
       TRY(reader.services.Provisioned.GiveUpTitles(within, dashboards));
+      saved.clear();
       for (size_t i = 0; i < changes.size(); ++i) {
-        const int64_t saved = TRY_OR(Save(within, changes[i]), errors::Format("%s: %w", changes[i].Path, error));
-        if (dashboards[i] != 0 && dashboards[i] != saved) {
+        saved.push_back(TRY_OR(Save(within, changes[i]), errors::Format("%s: %w", changes[i].Path, error)));
+        if (dashboards[i] != 0 && dashboards[i] != saved[i].DashboardId) {
           return ErrDashboardNameExistsInFolder;  // It would replace one, and leave its own behind.
         }
       }
       return {};
     }));
-    for (const Change& change : changes) {
-      settled.insert(change.Path);
+    for (const DashboardProvisioning& record : saved) {
+      Remember(record);
     }
     return {};
   }
@@ -411,40 +455,51 @@ class FileReader::Walk {
   /// Lets the last of the chain go on, which has met the dashboard of another file. False if it must leave that alone.
   Result<bool> MakeWay(std::vector<Change>& chain, const TakenByFile& other) {
     Change& last = chain.back();
-    const bool isNew = !records.contains(last.Path);
     Result<File> file = ReadDashboardFromFile(other.Path);
     if (!file) {
-      last.MayReplaceOthers = isNew;
-      return isNew;
+      return false;
     }
     const int64_t folderID = TRY(FolderOf(path::Dir(other.Path)));
     const bool keepsTitle =
         DashboardIdentity(folderID, file->Named.Title) == DashboardIdentity(last.FolderID, last.Content.Named.Title);
-    if (keepsTitle || IsUpToDate(other.Path, *file)) {
-      // Of two files with one title, one may be about to get another. If not, the check for duplicates finds them.
-      last.MayReplaceOthers = isNew || !keepsTitle;
-      return last.MayReplaceOthers;
+    if (keepsTitle) {
+      return false;  // One of them may be about to get another title. If not, the check for duplicates finds them.
+    }
+    if (IsUpToDate(other.Path, *file)) {
+      last.MayReplaceOthers = true;
+      return true;
     }
     const auto record = FindRecord(other.DashboardID);
-    const bool isRenamed = last.Content.Named.UID.empty() && last.Content.CheckSum == record->second.CheckSum;
-    if (!isRenamed || !Exchange(last.Path, record)) {
+    const bool isRenamed =
+        last.Content.Named.UID.empty() && file->Named.UID.empty() && last.Content.CheckSum == record->second.CheckSum;
+    if (!isRenamed || !Exchange(chain, record)) {
       chain.push_back({other.Path, std::move(*file), folderID});
     }
     return true;
   }
 
-  /// Files that have changed names among each other take their dashboards along: this one gets that of a later file.
-  bool Exchange(const std::string& path, Records::iterator other) {
-    if (other->first <= path || settled.contains(other->first) || records.count(path) != 1) {
+  /// Files that have changed names among each other take their dashboards along: the last of the chain gets that of
+  /// another file, and both are saved, even if they have been before.
+  bool Exchange(std::vector<Change>& chain, Records::iterator other) {
+    const std::string path = chain.back().Path;
+    const auto own = OwnRecord(path);
+    // Once for each file, for two could claim one dashboard again and again.
+    if (own == records.end() || !exchanged.insert(path).second) {
       return false;
     }
-    std::swap(records.find(path)->second, other->second);
+    std::swap(own->second, other->second);
+    pending.insert(pending.end(), {path, other->first});
+    // Who waits for whom is another matter now.
+    chain.erase(std::next(chain.begin()), chain.end());
+    hopeless.clear();
     return true;
   }
 
-  /// Where they have uids, the other one is that whose dashboard has this one's, and which has another uid now.
-  Result<bool> ExchangeByUID(const Change& change) {
-    const std::string& uid = change.Content.Named.UID;
+  /// Where they have uids, the other one is that whose dashboard has this one's, and which has another uid now. It can
+  /// also be the file itself, which has replaced a dashboard and left its own behind.
+  Result<bool> ExchangeByUID(std::vector<Change>& chain) {
+    const std::string& path = chain.back().Path;
+    const std::string& uid = chain.back().Content.Named.UID;
     const auto wanted =
         reader.services.Dashboards.GetDashboard(ctx, {.Uid = uid, .OrgId = reader.Cfg.OrgID, .WithoutData = true});
     if (!wanted) {
@@ -454,8 +509,8 @@ class FileReader::Walk {
     if (other == records.end()) {
       return false;
     }
-    const Result<File> file = ReadDashboardFromFile(other->first);
-    return file && file->Named.UID != uid && Exchange(change.Path, other);
+    const Result<File> theirs = ReadDashboardFromFile(other->first);
+    return theirs && (other->first == path || theirs->Named.UID != uid) && Exchange(chain, other);
   }
 
   /// Whether somebody else has saved, or deleted, the dashboard in the meantime.
@@ -466,7 +521,10 @@ class FileReader::Walk {
            (isNew && (error.Is(ErrDashboardNameExistsInFolder) || error.Is(ErrDashboardUidExists)));
   }
 
-  void Track(const Names& named, int64_t folderID) {
+  void Track(const std::string& path, const Names& named, int64_t folderID) {
+    if (!tracked.insert(path).second) {
+      return;
+    }
     if (!named.UID.empty()) {
       ++Tracker.UIDUsage[named.UID];
     }
@@ -479,7 +537,10 @@ class FileReader::Walk {
   std::set<std::string> files;
   std::set<std::string> warned;            ///< Files about whose encoding the log has been told.
   Records records;                         ///< By file. One that a file has taken over still names the earlier file.
-  std::set<std::string> settled;           ///< Files that this walk has saved.
+  std::vector<std::string> pending;        ///< Files to look at, some of them twice.
+  std::set<std::string> tracked;           ///< Files whose names have been counted.
+  std::set<std::string> hopeless;          ///< Files that wait for one which can't be saved.
+  std::set<std::string> exchanged;         ///< Files that have got the dashboard of another one.
   std::map<std::string, int64_t> folders;  ///< By title.
 };
 
