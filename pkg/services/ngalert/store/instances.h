@@ -26,6 +26,10 @@ class InstanceStore {
   virtual Result<std::vector<models::AlertInstance>> ListAlertInstances(
       const Context& ctx, const models::ListAlertInstancesQuery& query) = 0;
 
+  /// All of a rule, read together with those of other rules that somebody asks for in the same few milliseconds. Has a
+  /// context of its own, which ends after five seconds: never call it in a transaction.
+  virtual Result<std::vector<models::AlertInstance>> ListAlertInstancesByRule(const models::AlertRuleKey& key) = 0;
+
   /// The organisations that have any.
   virtual Result<std::vector<int64_t>> FetchOrgIds(const Context& ctx) = 0;
 

@@ -4,7 +4,7 @@ namespace lumeris::ngalert::store {
 namespace {
 
 /// So many rules are evaluated that their states alone could keep the database busy all the time.
-constexpr Duration JointSaveInterval = 25ms;
+constexpr Duration JointInterval = 25ms;
 
 }  // namespace
 
@@ -18,6 +18,12 @@ DBstore::DBstore(const Dependencies& dependencies)
       guardians(dependencies.Guardians),
       clock(dependencies.Clock),
       jointSaves([this](const Context& ctx, const auto& evaluations) { return SaveInstanceRows(ctx, evaluations); },
-                 JointSaveInterval) {}
+                 JointInterval),
+      jointReads(
+          [this](const Context& ctx, const auto& rules) -> Result<> {
+            ReadInstances(ctx, rules);
+            return {};
+          },
+          JointInterval) {}
 
 }  // namespace lumeris::ngalert::store

@@ -33,6 +33,7 @@ class Clock;
 namespace lumeris::ngalert::store {
 
 struct InstanceRow;
+struct InstancesOfRule;
 
 /// All stores of unified alerting. Everything lies in the database.
 class DBstore final : public RuleStore,
@@ -91,6 +92,7 @@ class DBstore final : public RuleStore,
                                                  const models::GetAlertInstanceQuery& query) override;
   Result<std::vector<models::AlertInstance>> ListAlertInstances(const Context& ctx,
                                                                 const models::ListAlertInstancesQuery& query) override;
+  Result<std::vector<models::AlertInstance>> ListAlertInstancesByRule(const models::AlertRuleKey& key) override;
   Result<std::vector<int64_t>> FetchOrgIds(const Context& ctx) override;
   Result<> SaveAlertInstance(const Context& ctx, const models::SaveAlertInstanceCommand& command) override;
   std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands) override;
@@ -132,6 +134,8 @@ class DBstore final : public RuleStore,
  private:
   /// The states of several evaluations, all or none.
   Result<> SaveInstanceRows(const Context& ctx, const std::vector<std::vector<InstanceRow>*>& evaluations);
+  /// Those of several rules.
+  void ReadInstances(const Context& ctx, const std::vector<InstancesOfRule*>& rules);
 
   const setting::UnifiedAlertingSettings& cfg;
   db::DB& db;
@@ -142,6 +146,7 @@ class DBstore final : public RuleStore,
   guardian::Guardians& guardians;
   const tasks::Clock& clock;
   sqlstore::JointSaves<std::vector<InstanceRow>> jointSaves;
+  sqlstore::JointSaves<InstancesOfRule> jointReads;
 };
 
 }  // namespace lumeris::ngalert::store

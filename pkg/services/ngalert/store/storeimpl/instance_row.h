@@ -2,8 +2,10 @@
 
 #include <string_view>
 #include <tuple>
+#include <vector>
 
 #include "pkg/services/ngalert/models/alert_instance.h"
+#include "pkg/services/ngalert/models/alert_rule.h"
 
 namespace lumeris::ngalert::store {
 
@@ -15,6 +17,12 @@ struct InstanceRow {
   models::InstanceLabels::Key Labels;
 
   KeyColumns Key() const { return {Command.RuleOrgID, Command.RuleUID, Labels.Hash}; }
+};
+
+/// The states of a rule on their way to whoever asks for them.
+struct InstancesOfRule {
+  const models::AlertRuleKey& Key;
+  Result<std::vector<models::AlertInstance>> Found = errors::New("the database is too busy");
 };
 
 }  // namespace lumeris::ngalert::store

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 
 #include "base/text/strings.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
@@ -14,6 +15,7 @@ using models::AlertInstance;
 using models::SaveAlertInstanceCommand;
 
 constexpr Duration JointSaveTimeout = 30s;
+constexpr Duration JointReadTimeout = 5s;
 
 Result<> ValidateAlertInstance(const SaveAlertInstanceCommand& instance) {
   if (instance.RuleOrgID == 0) {
@@ -126,6 +128,42 @@ Result<std::vector<AlertInstance>> DBstore::ListAlertInstances(const Context& ct
     }
     return session.Find<AlertInstance>();
   });
+}
+
+void DBstore::ReadInstances(const Context& ctx, const std::vector<InstancesOfRule*>& rules) {
+  std::map<int64_t, std::vector<std::string>> uidsByOrg;
+  for (const InstancesOfRule* rule : rules) {
+    uidsByOrg[rule->Key.OrgID].push_back(rule->Key.UID);
+  }
+  std::map<models::AlertRuleKey, std::vector<AlertInstance>> found;
+  Result<> outcome;
+  for (const auto& [orgID, uids] : uidsByOrg) {
+    const auto read = [&, orgID = orgID](std::vector<std::string>& batch) -> Result<> {
+      batch.resize(std::bit_ceil(batch.size()), batch.back());  // Connections keep the texts that they have prepared.
+      auto instances = TRY(db.FromSession(ctx, [&](DBSession& session) {
+        return session.Where("rule_org_id = ?", orgID).In("rule_uid", batch).Find<AlertInstance>();
+      }));
+      for (AlertInstance& instance : instances) {
+        found[{instance.RuleOrgID, instance.RuleUID}].push_back(std::move(instance));
+      }
+      return {};
+    };
+    outcome = outcome ? sqlstore::Batch(uids, read) : outcome;
+  }
+  for (InstancesOfRule* rule : rules) {
+    if (outcome) {
+      rule->Found = found[rule->Key];
+    } else {
+      rule->Found = outcome.Err();
+    }
+  }
+}
+
+Result<std::vector<AlertInstance>> DBstore::ListAlertInstancesByRule(const models::AlertRuleKey& key) {
+  const CancelScope own = Context().WithTimeout(JointReadTimeout);
+  InstancesOfRule wanted{key};
+  TRY(jointReads.Save(own, wanted));
+  return std::move(wanted.Found);
 }
 
 Result<std::vector<int64_t>> DBstore::FetchOrgIds(const Context& ctx) {

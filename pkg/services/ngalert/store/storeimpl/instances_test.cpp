@@ -106,6 +106,30 @@ TEST_P(InstanceStoreTest, SavesManyEvaluationsTogether) {
   EXPECT_EQ(Listed({.RuleOrgID = 1, .State = models::InstanceStateFiring}).size(), Rules);
 }
 
+TEST_P(InstanceStoreTest, ReadsManyRulesTogether) {
+  constexpr int Rules = 40;
+  for (int rule = 0; rule < Rules; ++rule) {
+    SaveAlertInstanceCommand state = StateOf(text::Format("%d", rule), {{"of", text::Format("1/%d", rule)}});
+    EXPECT_OK(store.SaveAlertInstance(ctx, state));
+    state.RuleOrgID = 2;
+    state.Labels = {{"of", text::Format("2/%d", rule)}};
+    EXPECT_OK(store.SaveAlertInstance(ctx, state));
+  }
+  tasks::Group readers;
+  for (int i = 0; i < 3 * Rules; ++i) {
+    readers.Start([&, i](const Context&) -> Result<> {
+      const models::AlertRuleKey key{i / Rules + 1, text::Format("%d", i % Rules)};
+      const auto found = TRY(store.ListAlertInstancesByRule(key));
+      EXPECT_EQ(found.size(), key.OrgID == 3 ? 0 : 1);
+      for (const AlertInstance& instance : found) {
+        EXPECT_EQ(instance.Labels.Get("of"), text::Format("%d/%s", key.OrgID, key.UID));
+      }
+      return {};
+    });
+  }
+  EXPECT_OK(readers.Wait());
+}
+
 TEST_P(InstanceStoreTest, LetsNoStateFailForAnother) {
   db::DB& database = *console.Services().SQLStore;
   MUST(database.NewSession(ctx).Exec(
