@@ -183,12 +183,16 @@ void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
   own.Debug("state manager processing evaluation results", "resultCount", results.size());
 
-  std::map<std::string, StatePtr, std::less<>> states;
+  StatesByID states;
   for (StatePtr& state : cache.GetStatesForRuleUID(rule.GetKey())) {
     states.emplace(state->CacheID, std::move(state));
   }
   Descriptions descriptions(ctx, prepared, templates, own);
   Screenshot screenshot(dependencies.ImageService, ctx, rule, own);
+  Others others = AskOthers(evaluatedAt, prepared.Rule, results, states, own);
+  const std::vector<StatePtr> endedElsewhere = others.Lead(states, [&](const AlertInstance& instance) {
+    return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
+  });
   std::vector<StatePtr> processed;
   std::vector<SaveAlertInstanceCommand> saves;
   const auto noteChange = [&](const InstanceStateAndReason& previous, const State& next) {
@@ -204,6 +208,9 @@ void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
     }
     InstanceLabels labels(std::move(description.Labels));
     std::string cacheID = labels.StringKey();
+    if (result.State == eval::State::Error && others.HaveSettled(cacheID)) {
+      continue;
+    }
     StatePtr& state = states[cacheID];
     if (!state) {
       state = std::make_shared<const State>(
@@ -222,14 +229,18 @@ void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
       }
     }
     noteChange(previous, next);
-    saves.push_back(SaveCommand(next, std::move(labels)));
+    // An alert that goes on despite the error is stored as it was, perhaps by a server that sees more.
+    if (result.State != eval::State::Error || (IsMadeByError(next, rule) && !others.HaveStored(next.CacheID))) {
+      saves.push_back(SaveCommand(next, std::move(labels)));
+    }
     state = std::make_shared<const State>(std::move(next));
     processed.push_back(state);
   }
+  std::ranges::copy(endedElsewhere, std::back_inserter(processed));
 
   // A series that no result names may be there all the same: when a query failed, unless the rule takes errors for an
-  // all-clear, and when it was last seen by a clock that has been set back since.
-  const bool failed = results.HasErrors() && rule.ExecErrState != models::ExecutionErrorStateOK;
+  // all-clear and no other server sees more, and when it was last seen by a clock that has been set back since.
+  const bool failed = results.HasErrors() && (others.See() || rule.ExecErrState != models::ExecutionErrorStateOK);
   const auto mayBeThere = [&](const State& state) {
     return failed ? state.LastEvaluationTime != evaluatedAt : state.LastEvaluationTime > evaluatedAt;
   };
@@ -255,6 +266,26 @@ void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   tell(processed);
   Forget(ctx, rule.GetKey(), vanished, own);
   Save(saves, own);
+}
+
+Others ManagerImpl::AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, const eval::Results& results,
+                              const StatesByID& states, const log::Logger& own) {
+  if (!dependencies.HasPeers) {
+    return {};
+  }
+  const models::AlertRuleKey key = rule->GetKey();
+  const bool fails =
+      std::ranges::all_of(results, [](const auto& result) { return result.State == eval::State::Error; });
+  const std::optional<Time> lastSight = fails ? lastSights.Find(key, evaluatedAt, states) : lastSights.Forget(key);
+  if (!lastSight) {
+    return {};
+  }
+  Result<std::vector<AlertInstance>> stored = dependencies.InstanceStore.ListAlertInstancesByRule(key);
+  if (!stored.Ok()) {
+    own.Error("unable to fetch what other servers know of the rule", "err", stored.Err());
+    return {};
+  }
+  return {rule, evaluatedAt, fails, *lastSight, *std::move(stored)};
 }
 
 void ManagerImpl::Save(const std::vector<SaveAlertInstanceCommand>& commands, const log::Logger& own) {
@@ -289,6 +320,7 @@ std::vector<StatePtr> ManagerImpl::ResetStateByRuleUID(const Context& ctx, const
   const log::Logger own = logger.New("rule_uid", key.UID, "org_id", key.OrgID);
   own.Debug("resetting state of the rule");
   std::vector<StatePtr> states = cache.RemoveByRuleUID(key);
+  lastSights.Forget(key);
   if (!states.empty()) {
     if (const Result<> deleted = dependencies.InstanceStore.DeleteAlertInstancesByRule(ctx, key); !deleted) {
       own.Error("failed to delete states that belong to a rule from database", "err", deleted.Err());

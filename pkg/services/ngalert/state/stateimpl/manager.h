@@ -7,6 +7,7 @@
 #include "pkg/services/ngalert/state/stateimpl/cache.h"
 #include "pkg/services/ngalert/state/stateimpl/change_log.h"
 #include "pkg/services/ngalert/state/stateimpl/descriptions.h"
+#include "pkg/services/ngalert/state/stateimpl/others.h"
 
 // clang-format off
 namespace lumeris {
@@ -30,6 +31,7 @@ class ManagerImpl final : public Manager {
     image::ImageService& ImageService;
     tasks::Clock& Clock;
     annotations::Repository& AnnotationsRepo;
+    bool HasPeers = false;  ///< Other servers evaluate the rules too, and store the states in the same place.
   };
 
   explicit ManagerImpl(Dependencies dependencies);
@@ -49,11 +51,15 @@ class ManagerImpl final : public Manager {
   void WarmOrg(const Context& ctx, int64_t orgID);
   void Save(const std::vector<models::SaveAlertInstanceCommand>& commands, const log::Logger& own);
   void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
+  /// Only where this evaluation failed, or the one before it. `states` are the rule's from before it.
+  Others AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, const eval::Results& results,
+                   const StatesByID& states, const log::Logger& own);
 
   const Dependencies dependencies;
   const log::Logger logger = log::New("ngalert");
   const TemplateEnvironment templates;
   Cache cache;
+  LastSights lastSights;
   ChangeLog changes;
   tasks::Sleeper metricsTask;
 };

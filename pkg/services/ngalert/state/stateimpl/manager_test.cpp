@@ -243,6 +243,23 @@ TEST_P(StateManagerTest, AnAlertThatGoesOnDespiteAFailureSaysWhatItSaid) {
   EXPECT_EQ(failed->LastEvaluationString, "[ var='A' value=7 ]");
 }
 
+TEST_P(StateManagerTest, ARestartDuringAFailureEndsNoAlert) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  const eval::Results failure{{.State = eval::State::Error, .Error = errors::New("down")}};
+  const Time start = Process(rule, {{.State = eval::State::Alerting}}).at(0)->StartsAt;
+  for (int i = 0; i < 3; ++i) {
+    Process(rule, failure);
+  }
+  const AlertInstance stored = Stored().at(0);  // As it was: another server may know more.
+  EXPECT_EQ(std::tie(stored.CurrentReason, stored.LastEvalTime), std::tuple("", start));
+
+  Restart();
+  const StatePtr state = Process(rule, failure).at(0);
+  EXPECT_EQ(Outline(*state), ": Alerting (Error)");
+  EXPECT_EQ(state->StartsAt, start);
+  EXPECT_TRUE(Process(rule, {{.State = eval::State::Normal}}).at(0)->Resolved);
+}
+
 TEST_P(StateManagerTest, AFailedQueryLeavesNoSecondRow) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   eval::Result failure = ResultOf("a", eval::State::Error);

@@ -1,0 +1,155 @@
+#include "pkg/services/ngalert/state/stateimpl/others.h"
+
+#include <algorithm>
+
+#include "base/time/duration_text.h"
+#include "pkg/services/ngalert/state/stateimpl/transitions.h"
+
+namespace lumeris::ngalert::state {
+namespace {
+
+using models::AlertInstance;
+using models::AlertRule;
+
+bool IsError(std::string_view reason) {
+  return reason == eval::String(eval::State::Error);
+}
+
+}  // namespace
+
+bool IsMadeByError(const State& state, const AlertRule& rule) {
+  const bool makesOthers =
+      rule.ExecErrState.IsOneOf(models::ExecutionErrorStateAlerting, models::ExecutionErrorStateOK);
+  return state.State == eval::State::Error || (makesOthers && IsError(state.StateReason));
+}
+
+Time LastSights::Find(const models::AlertRuleKey& key, const Time& evaluatedAt, const StatesByID& states) {
+  const std::lock_guard lock(mutex);
+  const auto [entry, isNew] = sights.try_emplace(key);
+  Time& sight = entry->second;
+  if (isNew) {
+    for (const auto& [cacheID, state] : states) {
+      if (state->State != eval::State::Error && !IsError(state->StateReason)) {
+        sight = std::max(sight, state->LastEvaluationTime);
+      }
+    }
+    if (sight.IsZero() || sight > evaluatedAt) {  // Later only when the clock was set back.
+      sight = evaluatedAt;
+    }
+  }
+  return sight;
+}
+
+std::optional<Time> LastSights::Forget(const models::AlertRuleKey& key) {
+  const std::lock_guard lock(mutex);
+  const auto entry = sights.extract(key);
+  return entry ? std::optional(entry.mapped()) : std::nullopt;
+}
+
+Others::Others(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, const Time& lastSight,
+               std::vector<AlertInstance> states)
+    : rule(std::move(given)), evaluatedAt(evaluatedAt), fails(fails), lastSight(lastSight) {
+  for (AlertInstance& instance : states) {
+    // When nothing new has been stored for so long, nobody sees more than this server, and all goes on as it is.
+    see |= IsNews(instance) && instance.LastEvalTime + LifetimeOf(*rule) > evaluatedAt;
+    stored.emplace(instance.Labels.StringKey(), std::move(instance));
+  }
+}
+
+bool Others::IsNews(const AlertInstance& instance) const {
+  return instance.CurrentState != models::InstanceStateError && !IsError(instance.CurrentReason) &&
+         instance.LastEvalTime > lastSight;
+}
+
+bool Others::IsRecent(const Time& evaluation) const {
+  return evaluation + 2 * SpanOf(rule->IntervalSeconds, 1s) > evaluatedAt;
+}
+
+const AlertInstance* Others::Find(std::string_view cacheID) const {
+  const auto found = stored.find(cacheID);
+  return found != stored.end() ? &found->second : nullptr;
+}
+
+bool Others::HaveStored(std::string_view cacheID) const {
+  const AlertInstance* instance = Find(cacheID);
+  return instance != nullptr && IsRecent(instance->LastEvalTime);
+}
+
+std::vector<StatePtr> Others::Lead(StatesByID& states, const Restore& restore) {
+  std::vector<StatePtr> ended;
+  if (!see) {
+    // Where errors are taken for an all-clear, the others first get the time to say that it is none.
+    const bool mustWait = rule && rule->ExecErrState == models::ExecutionErrorStateOK && IsRecent(lastSight);
+    for (const auto& [cacheID, state] : states) {
+      if (mustWait && state->Fires()) {
+        settled.insert(cacheID);
+      }
+    }
+    return ended;
+  }
+  for (const auto& [cacheID, instance] : stored) {
+    states.try_emplace(cacheID);
+  }
+  for (auto& [cacheID, state] : states) {
+    const AlertInstance* instance = Find(cacheID);
+    const Course course = CourseOf(state.get(), instance);
+    if (course == Course::Theirs) {
+      state = Join(state.get(), *instance, restore);
+      settled.insert(cacheID);
+    } else if (course == Course::Ended) {
+      state = End(*state, instance);
+      if (state->Resolved) {
+        ended.push_back(state);
+        settled.insert(cacheID);
+      }
+    }
+  }
+  std::erase_if(states, [](const auto& entry) {
+    const StatePtr& state = entry.second;
+    return state == nullptr || state->StateReason == ReasonMissingSeries;
+  });
+  return ended;
+}
+
+Others::Course Others::CourseOf(const State* own, const AlertInstance* instance) const {
+  if (instance != nullptr && !IsNews(*instance)) {
+    return Course::Own;
+  }
+  const bool wasAlert = own != nullptr && own->State == eval::State::Alerting;
+  const bool isActive = instance != nullptr && instance->CurrentState != models::InstanceStateNormal;
+  if (isActive && !(wasAlert && instance->CurrentState == models::InstanceStatePending)) {
+    return Course::Theirs;
+  }
+  if (own == nullptr || !fails || IsMadeByError(*own, *rule)) {
+    return Course::Own;
+  }
+  const bool isGone = instance == nullptr || instance->CurrentReason == ReasonMissingSeries;
+  return isGone || own->State != eval::State::Normal ? Course::Ended : Course::Own;
+}
+
+StatePtr Others::Join(const State* own, const AlertInstance& instance, const Restore& restore) const {
+  const bool isSame = own != nullptr && eval::String(own->State) == instance.CurrentState.String();
+  State state = isSame ? *own : *restore(instance);
+  state.StartsAt = instance.CurrentStateSince;
+  state.LastEvaluationTime = fails ? Time() : instance.LastEvalTime;  // One that fails says that it could be there now.
+  return std::make_shared<const State>(std::move(state));
+}
+
+StatePtr Others::End(const State& own, const AlertInstance* instance) const {
+  Time end = evaluatedAt;
+  if (instance != nullptr) {
+    const bool hasEnd = instance->CurrentStateEnd > own.StartsAt;  // Not if it never fired there.
+    end = hasEnd ? std::min(instance->CurrentStateEnd, instance->LastEvalTime) : instance->LastEvalTime;
+  }
+  State state = EndState(own, end);
+  if (instance != nullptr && instance->CurrentReason != ReasonMissingSeries) {
+    state.StateReason = instance->CurrentReason;
+    state.StartsAt = end;
+  }
+  state.Error.reset();
+  state.Resolved = own.State == eval::State::Alerting;
+  state.LastEvaluationTime = evaluatedAt;
+  return std::make_shared<const State>(std::move(state));
+}
+
+}  // namespace lumeris::ngalert::state

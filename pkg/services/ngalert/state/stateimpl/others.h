@@ -1,0 +1,91 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pkg/services/ngalert/models/alert_instance.h"
+#include "pkg/services/ngalert/state/state.h"
+
+namespace lumeris::ngalert::state {
+
+/// The states of one rule by `CacheID`.
+using StatesByID = std::map<std::string, StatePtr, std::less<>>;
+
+/// Whether the state is there because an evaluation failed, and not in spite of that.
+bool IsMadeByError(const State& state, const models::AlertRule& rule);
+
+/// Of each rule that can't be evaluated now, the last evaluation that didn't fail. Safe to use from any thread.
+class LastSights {
+ public:
+  /// `states` are the rule's before an evaluation that failed; after a restart, those that were stored. When there are
+  /// none, what others have stored so far may be of an earlier version of the rule, so all of it counts as seen.
+  Time Find(const models::AlertRuleKey& key, const Time& evaluatedAt, const StatesByID& states);
+
+  /// The rule can be evaluated again, or starts anew. Answers nothing if its last evaluation didn't fail.
+  std::optional<Time> Forget(const models::AlertRuleKey& key);
+
+ private:
+  std::mutex mutex;
+  std::map<models::AlertRuleKey, Time> sights;
+};
+
+/// What other servers know of a rule whose evaluation fails here: the states that they have stored since the last one
+/// that didn't fail. What tells of an error counts for nothing, for a server that sees as little stores that, too.
+class Others {
+ public:
+  /// There are none.
+  Others() = default;
+
+  /// `states` are all that are stored of the rule. The first evaluation that doesn't fail again needs them, too, for
+  /// the others may have seen an alert pending for longer.
+  Others(models::AlertRulePtr rule, const Time& evaluatedAt, bool fails, const Time& lastSight,
+         std::vector<models::AlertInstance> states);
+
+  /// Whether one of them still reaches the data source.
+  bool See() const { return see; }
+
+  using Restore = std::function<StatePtr(const models::AlertInstance&)>;
+
+  /// Begins here what has begun there, and ends what has ended there. Answers the alerts that ended.
+  std::vector<StatePtr> Lead(StatesByID& states, const Restore& restore);
+
+  /// Whether that was the last word on the alert, so that the error makes nothing of it.
+  bool HaveSettled(std::string_view cacheID) const { return settled.contains(cacheID); }
+
+  /// Whether the state of the alert was stored so lately that none which was made by an error may replace it.
+  bool HaveStored(std::string_view cacheID) const;
+
+ private:
+  enum class Course : uint8_t {
+    Own,     ///< The others say nothing of the alert.
+    Theirs,  ///< It is in the state that they have stored.
+    Ended,
+  };
+
+  bool IsNews(const models::AlertInstance& instance) const;
+  /// Whether that was the rule's last evaluation or a later one, on whatever server.
+  bool IsRecent(const Time& evaluation) const;
+
+  // A null pointer stands for an alert that is not there, or not stored.
+
+  const models::AlertInstance* Find(std::string_view cacheID) const;
+  Course CourseOf(const State* own, const models::AlertInstance* instance) const;
+  StatePtr Join(const State* own, const models::AlertInstance& instance, const Restore& restore) const;
+  StatePtr End(const State& own, const models::AlertInstance* instance) const;
+
+  models::AlertRulePtr rule;
+  Time evaluatedAt;
+  bool fails = false;
+  Time lastSight;
+  std::map<std::string, models::AlertInstance, std::less<>> stored;  ///< By `CacheID`.
+  bool see = false;
+  std::set<std::string, std::less<>> settled;
+};
+
+}  // namespace lumeris::ngalert::state
