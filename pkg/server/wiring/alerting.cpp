@@ -112,6 +112,7 @@ Result<> WireEvaluation(Graph& graph, Alerting& alerting) {
                                                                          .Screenshots = ScreenshotsFor(graph, alerting),
                                                                          .Clock = *graph.Clock,
                                                                          .Metrics = alerting.Metrics->Registerer})));
+  const bool hasPeers = !graph.Cfg->UnifiedAlerting.HAPeers.empty();
   alerting.StateManager =
       graph.Keep(std::make_unique<ManagerImpl>(ManagerImpl::Dependencies{.Metrics = *alerting.Metrics,
                                                                          .ExternalURL = appURL,
@@ -120,7 +121,8 @@ Result<> WireEvaluation(Graph& graph, Alerting& alerting) {
                                                                          .DashboardService = *graph.Dashboards,
                                                                          .ImageService = *images,
                                                                          .Clock = *graph.Clock,
-                                                                         .AnnotationsRepo = *graph.Annotations}));
+                                                                         .AnnotationsRepo = *graph.Annotations,
+                                                                         .HasPeers = hasPeers}));
   alerting.Evaluator =
       graph.Keep(std::make_unique<EvaluatorImpl>(EvaluatorImpl::Dependencies{.Cfg = *graph.Cfg,
                                                                              .DataSourceCache = *graph.DataSourceCache,
