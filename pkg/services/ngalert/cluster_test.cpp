@@ -2,11 +2,16 @@
 #include "base/http/testkit/test_server.h"
 #include "base/json/json.h"
 #include "base/tasks/queue.h"
+#include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/alerting.h"
+#include "pkg/services/datasources/datasources.h"
 #include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/definitions/postable_alerts.h"
+#include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
+#include "pkg/services/ngalert/schedule/scheduleimpl/rule_runner.h"
+#include "pkg/services/ngalert/sender/senderimpl/alerts_router.h"
 
 namespace lumeris::ngalert {
 namespace {
@@ -17,7 +22,7 @@ using lumeris::testkit::Console;
 /// destroying one is like killing it.
 class ClusterTest : public testing::Test {
  protected:
-  ClusterTest() {
+  explicit ClusterTest(std::string_view route = R"("group_by":["alertname"],"group_interval":"1m")") : route(route) {
     const std::vector<int> ports{lumeris::testkit::FreePort(), lumeris::testkit::FreePort(),
                                  lumeris::testkit::FreePort()};
     for (const int port : ports) {
@@ -43,10 +48,10 @@ class ClusterTest : public testing::Test {
   definitions::PostableUserConfig Configuration() const {
     return MUST(json::Unmarshal<definitions::PostableUserConfig>(text::Format(
         R"({"alertmanager_config":{
-              "route":{"receiver":"ops","group_by":["alertname"],"group_wait":"1s","group_interval":"1m"},
-              "receivers":[{"name":"ops","zephrin_managed_receiver_configs":[
+              "route":{"receiver":"ops","group_wait":"1s",%s},
+              "receivers":[{"name":"nobody"},{"name":"ops","zephrin_managed_receiver_configs":[
                 {"name":"ops","type":"webhook","settings":{"url":%q}}]}]}})",
-        webhook.URL())));
+        route, webhook.URL())));
   }
 
   /// Every server finds out for itself that an alert fires or has ended.
@@ -74,14 +79,15 @@ class ClusterTest : public testing::Test {
     return heard;
   }
 
+  const std::string_view route;
   tasks::Queue<std::string> calls{100};
   const http::testkit::TestServer webhook{[this](http::ResponseWriter&, http::Request& request) {
     const json::Value message = MUST(json::Parse(MUST(io::ReadAll(*request.Body))));
-    std::string call(*message["status"].AsString());
+    std::vector<std::string> alerts;
     for (const json::Value& alert : message["alerts"].Items()) {
-      call += " " + std::string(*alert["labels"]["alertname"].AsString());
+      alerts.push_back(text::Concat(*alert["status"].AsString(), " ", *alert["labels"]["alertname"].AsString()));
     }
-    calls.Offer(call);
+    calls.Offer(text::Join(alerts, ", "));
   }};
   Console installation;  // Hears of no alert.
   std::vector<std::unique_ptr<Console>> consoles;
@@ -134,6 +140,113 @@ TEST_F(ClusterTest, TellsNothingOldAfterWaitingForTheOthers) {
   EXPECT_THAT(HeardWithin(10s), testing::ElementsAre("resolved Fire"));
   Put("Fire", false, {1, 2});  // They have begun to wait with an alert that still fires.
   EXPECT_THAT(HeardWithin(80s), testing::IsEmpty());
+}
+
+/// The servers evaluate two rules every ten seconds, "Fire" and "Flood". The data source may refuse one of them.
+class OutageTest : public ClusterTest {
+ protected:
+  /// All alerts come in one message, but for those that tell of the outage.
+  OutageTest()
+      : ClusterTest(R"("group_interval":"10s",
+                       "routes":[{"receiver":"nobody","object_matchers":[["alertname","=","DatasourceError"]]}])") {
+    MUST(installation.Services().DataSources->AddDataSource({}, {.Name = "Gauges",
+                                                                 .Type = "prometheus",
+                                                                 .Access = datasources::DsAccess("proxy"),
+                                                                 .Url = source.URL(),
+                                                                 .Uid = "gauges",
+                                                                 .OrgId = 1}));
+    for (const std::unique_ptr<Console>& console : consoles) {
+      const wiring::Alerting& alerting = *console->Services().Alerting;
+      runners.emplace_back(schedule::RuleRunner::Dependencies{.Evaluator = *alerting.Evaluator,
+                                                              .StateManager = *alerting.StateManager,
+                                                              .AlertsSender = *alerting.AlertsRouter,
+                                                              .Metrics = alerting.Metrics->Scheduler,
+                                                              .Clock = Clock(),
+                                                              .EvaluationTimeout = 30s,
+                                                              .AppURL = {}});
+    }
+  }
+
+  /// About a number that the data source has by the name of the rule.
+  static models::AlertRulePtr RuleFor(const std::string& name) {
+    return std::make_shared<const models::AlertRule>(
+        models::AlertRule{.OrgID = 1,
+                          .Title = name,
+                          .Condition = "C",
+                          .Data = {{.RefID = "A",
+                                    .RelativeTimeRange = {.From = 10min},
+                                    .DatasourceUID = "gauges",
+                                    .Model = {text::Format(R"({"refId":"A","expr":%q,"instant":true})", name)}},
+                                   {.RefID = "B",
+                                    .DatasourceUID = "__expr__",
+                                    .Model = {R"({"refId":"B","type":"reduce","expression":"A","reducer":"last"})"}},
+                                   {.RefID = "C",
+                                    .DatasourceUID = "__expr__",
+                                    .Model = {R"({"refId":"C","type":"math","expression":"$B > 0"})"}}},
+                          .IntervalSeconds = 10,
+                          .UID = name,
+                          .ExecErrState = models::ExecutionErrorStateError});
+  }
+
+  void Answer(http::ResponseWriter& writer, http::Request& request) {
+    if (refuses) {
+      writer.WriteHeader(503);
+      return;
+    }
+    const std::string query = MUST(io::ReadAll(*request.Body));
+    const int value = query.contains(firing) ? 1 : 0;
+    writer
+        .Write(text::Format(
+            R"({"status":"success","data":{"resultType":"vector","result":[{"metric":{},"value":[%d,"%d"]}]}})",
+            Clock().Now().Unix(), value))
+        .Ignore();
+  }
+
+  /// What the webhook hears while the rules are evaluated.
+  std::vector<std::string> HeardDuring(Duration span) {
+    std::vector<std::string> heard;
+    for (Duration passed{}; passed < span; passed += 10s) {
+      for (size_t server = 0; server < runners.size(); ++server) {
+        refuses = server == blind;
+        for (const models::AlertRulePtr& rule : rules) {
+          std::shared_ptr<const state::PreparedRule> prepared;
+          runners[server].Evaluate({}, {Clock().Now(), rule, "Gauges"}, prepared);
+        }
+      }
+      std::ranges::move(HeardWithin(10s), std::back_inserter(heard));
+    }
+    return heard;
+  }
+
+  std::string firing = "none";  ///< The rule that has an alert.
+  std::optional<size_t> blind;  ///< Whom the data source refuses.
+  bool refuses = false;
+  const http::testkit::TestServer source{std::bind_front(&OutageTest::Answer, this)};
+  std::vector<schedule::RuleRunner> runners;
+  const std::vector<models::AlertRulePtr> rules{RuleFor("Fire"), RuleFor("Flood")};
+};
+
+TEST_F(OutageTest, WhoeverSeesNothingDeniesNoEnd) {
+  firing = "Fire";
+  EXPECT_THAT(HeardDuring(20s), testing::ElementsAre("firing Fire"));
+  blind = 0;  // It is the first to notify.
+  EXPECT_THAT(HeardDuring(30s), testing::IsEmpty());
+  firing = "none";
+  EXPECT_THAT(HeardDuring(1min), testing::ElementsAre("resolved Fire"));
+  blind.reset();
+  EXPECT_THAT(HeardDuring(1min), testing::IsEmpty());
+}
+
+TEST_F(OutageTest, TheServersDontCorrectEachOther) {
+  firing = "Fire";
+  EXPECT_THAT(HeardDuring(20s), testing::ElementsAre("firing Fire"));
+  blind = 0;
+  EXPECT_THAT(HeardDuring(20s), testing::IsEmpty());
+  firing = "Flood";
+  EXPECT_THAT(HeardDuring(70s), testing::ElementsAre("resolved Fire, firing Flood"));
+  blind.reset();
+  firing = "none";
+  EXPECT_THAT(HeardDuring(1min), testing::ElementsAre("resolved Flood"));
 }
 
 }  // namespace
