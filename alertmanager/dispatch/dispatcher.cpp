@@ -91,14 +91,17 @@ class Dispatcher::Core {
   }
 
   AlertGroups Groups(const RouteFilter& routeFilter, const AlertFilter& alertFilter) const {
-    AlertGroups result;
+    // The filters may take their time, and each new alert needs the lock.
+    std::unordered_map<const Route*, GroupsOfRoute> known;
     {
       const std::shared_lock lock(mutex);
-      for (const auto& [route, groups] : groupsOfRoutes) {
-        if (routeFilter(*route)) {
-          for (const auto& [fingerprint, group] : groups) {
-            result.Groups.push_back({group->Alerts(), group->Labels(), route->Options().Receiver});
-          }
+      known = groupsOfRoutes;
+    }
+    AlertGroups result;
+    for (const auto& [route, groups] : known) {
+      if (routeFilter(*route)) {
+        for (const auto& [fingerprint, group] : groups) {
+          result.Groups.push_back({group->Alerts(), group->Labels(), route->Options().Receiver});
         }
       }
     }

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "alertmanager/types/alert.h"
@@ -51,7 +51,8 @@ struct AlertGroup {
 
 struct AlertGroups {
   std::vector<AlertGroup> Groups;
-  std::map<types::Fingerprint, std::vector<std::string>> Receivers;  ///< Of each alert, once for each of its groups.
+  /// Of each alert, once for each of its groups.
+  std::unordered_map<types::Fingerprint, std::vector<std::string>> Receivers;
 };
 
 /// Sorts the provider's alerts into groups by the routes of one configuration, and hands each group to the pipeline
@@ -94,7 +95,7 @@ class Dispatcher {
   using AlertFilter = std::function<bool(const types::Alert&, const Time& now)>;
 
   /// The groups, by their labels and receivers, each with its alerts in the order of lists. Groups without an alert
-  /// that passes are left out. The filters are called from here, and may ask the muters.
+  /// that passes are left out. The filters are called from here, and may ask the muters. No alert waits for them.
   AlertGroups Groups(const RouteFilter& routeFilter, const AlertFilter& alertFilter) const;
 
  private:

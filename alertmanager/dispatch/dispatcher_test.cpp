@@ -202,6 +202,23 @@ routes:
   EXPECT_EQ(some.Groups[0].Alerts.size(), 1);
 }
 
+/// It may match a stranger's pattern.
+TEST_F(DispatcherTest, SortsNewAlertsWhileAFilterTakesItsTime) {
+  const auto dispatcher = Start("{receiver: team, group_by: [n]}");
+  Put({{"n", "1"}});
+  AwaitList(*dispatcher, "team{n=\"1\"}: [team]\n");
+  const AlertGroups listed = dispatcher->Groups(
+      [&](const Route&) {
+        Put({{"n", "2"}});
+        while (metrics.AggrGroups.Value() != 2) {
+          std::this_thread::yield();
+        }
+        return true;
+      },
+      [](const types::Alert&, const Time&) { return true; });
+  EXPECT_EQ(listed.Groups.size(), 1);
+}
+
 /// Both policies share the key of their groups.
 TEST_F(DispatcherTest, TellsAReceiverWhileAnotherOneHangs) {
   const auto dispatcher = Start(R"(
