@@ -136,6 +136,10 @@ bool Matcher::Matches(std::string_view labelValue) const {
   return (pattern ? pattern->Matches(labelValue) : labelValue == value) == IsEqual(type);
 }
 
+size_t Matcher::StepsFor(std::string_view labelValue) const {
+  return (pattern ? pattern->Size() : 1) * (labelValue.size() + 1);
+}
+
 std::string Matcher::String() const {
   std::string out = text::Concat(name, labels::String(type), "\"");
   AppendEscaped(out, value);

@@ -30,6 +30,8 @@ class Matcher {
 
   /// Patterns must match the whole value.
   bool Matches(std::string_view labelValue) const;
+  /// How many steps that takes at most, for a `regex::MatchingTime`.
+  size_t StepsFor(std::string_view labelValue) const;
 
   /// `job=~"api|web"`, which `ParseMatcher` reads back.
   std::string String() const;

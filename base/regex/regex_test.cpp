@@ -1,6 +1,7 @@
 #include "base/regex/regex.h"
 
 #include "base/regex/allowance.h"
+#include "base/regex/matching_time.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 
@@ -72,6 +73,31 @@ TEST(Regex, ForeignPatternsHaveOneAllowance) {
   const Allowance allowance(gone);
   EXPECT_FAILS(Regex::Compile("a"), ErrCanceled);
   EXPECT_TRUE(Regex::MustCompile("a").Matches("a"));
+}
+
+TEST(Regex, MatchingForeignPatternsHasItsTime) {
+  const auto matched = [](std::string_view pattern, const std::string& text, Duration limit) {
+    const Regex compiled = Regex::MustCompile(pattern);
+    MatchingTime time({}, limit);
+    int matched = 0;
+    while (matched < 100 && time.Take(compiled.Size() * text.size())) {
+      compiled.Matches(text);
+      ++matched;
+    }
+    return matched;
+  };
+  constexpr std::string_view Slow = R"(^(?:(?:.?|\S?|\w?){10}){99}$)";
+  const std::string host = "host-1.example.org";
+  EXPECT_EQ(matched("^host-[0-9]+$", host, 0s), 100);
+  EXPECT_LT(matched(Slow, host, 0s), 10);
+  EXPECT_EQ(matched(Slow, host, 1h), 100) << "the time counts, not what could take as long";
+  EXPECT_EQ(matched(Slow, text::Repeat("a", 100'000), 2s), 0) << "nothing interrupts a match";
+
+  const CancelScope ctx = Context().WithCancel();
+  MatchingTime time(ctx);
+  EXPECT_OK(time.Take(1));
+  ctx.Cancel();
+  EXPECT_FAILS(time.Take(1), ErrCanceled);
 }
 
 TEST(Regex, BadBytesAreCharactersLikeAnyOther) {

@@ -2,20 +2,15 @@
 
 #include <unistd.h>
 
-#include <ctime>
 #include <mutex>
 #include <utility>
+
+#include "base/os/thread_time.h"
 
 namespace lumeris::diagnostics {
 namespace {
 
 constexpr size_t MaxFinishedSlices = 200'000;
-
-Duration ThreadTime() {
-  timespec used{};
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-  return used.tv_sec * 1s + used.tv_nsec * 1ns;
-}
 
 Slice SliceOf(const tasks::Activity& activity, const void* caller) {
   thread_local const pid_t thread = gettid();
@@ -54,7 +49,7 @@ class SliceRecorder::Hub final : public tasks::ActivityObserver {
     if (!recording) {
       return;
     }
-    const Duration threadTime = ThreadTime();
+    const Duration threadTime = os::ThreadTime();
     Slice slice = SliceOf(activity, __builtin_return_address(0));
     slice.ThreadTimeAtStart = threadTime;
     const std::lock_guard lock(Mutex);
@@ -69,7 +64,7 @@ class SliceRecorder::Hub final : public tasks::ActivityObserver {
     if (!recording) {
       return;
     }
-    const Duration threadTime = ThreadTime();
+    const Duration threadTime = os::ThreadTime();
     const std::lock_guard lock(Mutex);
     for (SliceRecorder* recorder : recorders) {
       auto begun = recorder->unfinished.extract(&activity);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/context/context.h"
+#include "base/regex/matching_time.h"
 
 namespace lumeris::alertmanager::models {
 struct AlertGroup;
@@ -44,6 +45,9 @@ struct AlertsQuery {
   bool Inhibited = true;
   std::vector<std::string> Filter;  ///< Label matchers; all must hold.
   std::string Receiver;             ///< A pattern for the whole name of a receiver. May be empty.
+
+  /// What the processor may spend on matching all of these. Beyond that the query is a bad request.
+  Duration MatchingTime = regex::MatchingTime::Limit;
 };
 
 /// That of one organisation. It lives as long as somebody holds it, but stops when its organisation goes. Safe to use
@@ -55,7 +59,8 @@ class Alertmanager {
   /// Takes in what fires and what has ended. The error lists the alerts that are not valid; the others are taken.
   virtual Result<> PutAlerts(const definitions::PostableAlerts& alerts) = 0;
 
-  // The patterns in a query or in a new silence are bounded together: see `regex::Allowance`.
+  // The patterns in a query or in a new silence are bounded together: see `regex::Allowance`. Lists end with their
+  // context.
 
   /// Those that have not ended, by their fingerprints. Fails with `ErrAlertsQueryBadRequest` or
   /// `ErrAlertsQueryUnavailable`.

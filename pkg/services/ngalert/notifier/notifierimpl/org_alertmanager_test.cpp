@@ -1,6 +1,7 @@
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
 
 #include "base/json/json.h"
+#include "base/regex/allowance.h"
 #include "base/text/strings.h"
 #include "pkg/services/ngalert/definitions/alertmanager_answers.h"
 #include "pkg/services/ngalert/definitions/postable_alerts.h"
@@ -89,6 +90,30 @@ TEST_P(OrgAlertmanagerTest, ListsWhatIsAskedFor) {
   EXPECT_FAILS(Own().GetAlerts(ctx, {.Filter = {"a"}}), ErrAlertsQueryBadRequest);
   EXPECT_FAILS(Own().GetAlerts(ctx, {.Receiver = "("}), ErrAlertsQueryBadRequest);
   EXPECT_FAILS(Own().GetAlertGroups(ctx, {.Receiver = "("}), ErrAlertGroupsQueryBadRequest);
+}
+
+TEST_P(OrgAlertmanagerTest, AQueryHasLittleTimeForItsPatterns) {
+  const std::string receiver(100, 'r');
+  ASSERT_OK(Apply(text::Format(R"("receivers":[{"name":"ops"},{"name":"%s"}])", receiver)));
+  ASSERT_OK(Put({{"alertname", "a"}, {"host", std::string(100, 'h')}}));
+  CreateSilence({.Name = "alertname", .Value = "b"});
+  const std::string slow = R"((?:(?:.?|\S?|\w?){10}){99})";
+  for (const AlertsQuery& query : {AlertsQuery{.Filter = {"host=~" + slow}}, AlertsQuery{.Receiver = slow}}) {
+    EXPECT_EQ(List(query), "a");
+    AlertsQuery hurried = query;
+    hurried.MatchingTime = 0s;
+    for (const Result<>& outcome :
+         {Own().GetAlerts(ctx, hurried).Status(), Own().GetAlertGroups(ctx, hurried).Status()}) {
+      EXPECT_FAILS(outcome, regex::ErrTooLargeTogether);
+      EXPECT_TRUE(outcome.Is(ErrAlertsQueryBadRequest) || outcome.Is(ErrAlertGroupsQueryBadRequest));
+    }
+  }
+
+  const CancelScope left = ctx.WithCancel();
+  left.Cancel();
+  EXPECT_FAILS(Own().GetAlerts(left, {}), ErrCanceled);
+  EXPECT_FAILS(Own().GetAlertGroups(left, {}), ErrCanceled);
+  EXPECT_FAILS(Own().ListSilences(left, {}), ErrCanceled);
 }
 
 TEST_P(OrgAlertmanagerTest, KeepsSilences) {

@@ -1,10 +1,11 @@
 #include <algorithm>
-#include <optional>
+#include <set>
+#include <unordered_set>
 
 #include "alertmanager/api/v2/conversions.h"
 #include "alertmanager/labels/matcher.h"
 #include "base/regex/allowance.h"
-#include "base/text/strings.h"
+#include "base/regex/matching_time.h"
 #include "pkg/services/ngalert/definitions/alertmanager_answers.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/pipeline.h"
@@ -16,6 +17,10 @@ using namespace alertmanager::models;
 using alertmanager::labels::Matcher;
 using alertmanager::labels::Matchers;
 using alertmanager::labels::MatchType;
+using alertmanager::types::Alert;
+using alertmanager::types::AlertPtr;
+using alertmanager::types::AlertSlice;
+using alertmanager::types::Fingerprint;
 using alertmanager::types::LabelSet;
 
 constexpr errors::Named ErrSilencesQueryInternal{"unable to retrieve silence(s) due to an internal error"};
@@ -39,39 +44,65 @@ bool Passes(const Matcher& matcher, const LabelSet& labels) {
   return matcher.Matches(labels.Get(matcher.Name()));
 }
 
-/// What a query of alerts asks for, read and checked.
-struct Wanted {
-  static Result<Wanted> From(const Context& ctx, const AlertsQuery& query) {
-    const regex::Allowance patterns(ctx);
-    Wanted wanted{.Query = query, .Matchers = {}, .Receiver = {}};
-    wanted.Matchers = TRY(ParseFilter(ctx, query.Filter));
-    if (!query.Receiver.empty()) {
-      wanted.Receiver = TRY(regex::Regex::Compile(text::Concat("^(?:", query.Receiver, ")$")));
+Result<bool> PassesAll(const Matchers& matchers, const LabelSet& labels, regex::MatchingTime& time) {
+  for (const Matcher& matcher : matchers) {
+    TRY(time.Take(matcher.StepsFor(labels.Get(matcher.Name()))));
+    if (!Passes(matcher, labels)) {
+      return false;
     }
-    return wanted;
   }
+  return true;
+}
 
-  bool Includes(std::string_view receiver) const { return !Receiver || Receiver->Matches(receiver); }
+bool HasEnded(const Alert& alert, const Time& now) {
+  return !alert.EndsAt.IsZero() && alert.EndsAt < now;
+}
 
-  const AlertsQuery& Query;
-  alertmanager::labels::Matchers Matchers;
-  std::optional<regex::Regex> Receiver;
+/// What the patterns of a query leave.
+struct Chosen {
+  std::set<std::string, std::less<>> Receivers;
+  AlertSlice Alerts;
 };
 
+/// It does nothing but match, for all that it does counts as the time of the patterns.
+Result<Chosen> Choose(const Context& ctx, const AlertsQuery& query, const Pipeline::Receivers& receivers,
+                      AlertSlice alerts, const Time& now) {
+  Matchers forAlerts;
+  Matchers forReceivers;
+  {
+    const regex::Allowance patterns(ctx);
+    forAlerts = TRY(ParseFilter(ctx, query.Filter));
+    if (!query.Receiver.empty()) {
+      forReceivers.push_back(TRY(alertmanager::labels::NewMatcher(MatchType::RegexMatch, "name", query.Receiver)));
+    }
+  }
+  regex::MatchingTime time(ctx, query.MatchingTime);
+  Chosen chosen;
+  for (const auto& [name, receiver] : receivers) {
+    if (TRY(PassesAll(forReceivers, {{"name", name}}, time))) {
+      chosen.Receivers.insert(name);
+    }
+  }
+  for (AlertPtr& alert : alerts) {
+    if (!HasEnded(*alert, now) && TRY(PassesAll(forAlerts, alert->Labels, time))) {
+      chosen.Alerts.push_back(std::move(alert));
+    }
+  }
+  return chosen;
+}
+
 /// Decides which alerts are listed. It asks the muters first, so that the marker says what holds now.
-alertmanager::dispatch::Dispatcher::AlertFilter FilterOf(const Wanted& wanted, Pipeline& pipeline,
+alertmanager::dispatch::Dispatcher::AlertFilter FilterOf(const AlertsQuery& query, Pipeline& pipeline,
                                                          const alertmanager::types::Marker& marker) {
-  return [&](const alertmanager::types::Alert& alert, const Time& now) {
-    if (!alert.EndsAt.IsZero() && alert.EndsAt < now) {
+  return [&](const Alert& alert, const Time& now) {
+    if (HasEnded(alert, now)) {
       return false;
     }
     pipeline.Silencer.Mutes(alert.Labels);
     pipeline.Inhibitor.Mutes(alert.Labels);
     const alertmanager::types::AlertStatus status = marker.Status(alert.Fingerprint());
-    return (wanted.Query.Active || status.State != alertmanager::types::AlertState::Active) &&
-           (wanted.Query.Silenced || status.SilencedBy.empty()) &&
-           (wanted.Query.Inhibited || status.InhibitedBy.empty()) &&
-           std::ranges::all_of(wanted.Matchers, [&](const Matcher& matcher) { return Passes(matcher, alert.Labels); });
+    return (query.Active || status.State != alertmanager::types::AlertState::Active) &&
+           (query.Silenced || status.SilencedBy.empty()) && (query.Inhibited || status.InhibitedBy.empty());
   };
 }
 
@@ -88,17 +119,19 @@ Result<GettableAlerts> OrgAlertmanager::GetAlerts(const Context& ctx, const Aler
   if (pipeline == nullptr) {
     return ErrAlertsQueryUnavailable;
   }
-  const Wanted wanted = TRY_OR(Wanted::From(ctx, query), errors::Format("%w: %w", error, ErrAlertsQueryBadRequest));
-  const auto passes = FilterOf(wanted, *pipeline, marker);
   const Time now = services.Clock.Now();
+  const Chosen chosen = TRY_OR(Choose(ctx, query, pipeline->ReceiversByName, alerts.GetPending(), now),
+                               errors::Format("%w: %w", error, ErrAlertsQueryBadRequest));
+  const auto isListed = FilterOf(query, *pipeline, marker);
   GettableAlerts listed;
-  for (const alertmanager::types::AlertPtr& alert : alerts.GetPending()) {
+  for (const AlertPtr& alert : chosen.Alerts) {
+    TRY(ctx.Check());
     std::vector<std::string> receivers;
     for (const alertmanager::dispatch::Route* route : pipeline->Routes.Match(alert->Labels)) {
       receivers.push_back(route->Options().Receiver);
     }
-    if (std::ranges::any_of(receivers, [&](const std::string& name) { return wanted.Includes(name); }) &&
-        passes(*alert, now)) {
+    if (std::ranges::any_of(receivers, [&](const std::string& name) { return chosen.Receivers.contains(name); }) &&
+        isListed(*alert, now)) {
       listed.push_back(alertmanager::v2::AlertToOpenAPIAlert(*alert, marker.Status(alert->Fingerprint()), receivers));
     }
   }
@@ -107,23 +140,34 @@ Result<GettableAlerts> OrgAlertmanager::GetAlerts(const Context& ctx, const Aler
 }
 
 Result<AlertGroups> OrgAlertmanager::GetAlertGroups(const Context& ctx, const AlertsQuery& query) {
-  const Wanted wanted =
-      TRY_OR(Wanted::From(ctx, query), errors::Format("%w: %w", error, ErrAlertGroupsQueryBadRequest));
   AlertGroups listed;
   const std::shared_ptr<Pipeline> pipeline = Current();
   if (pipeline == nullptr) {
     return listed;
   }
+  const bool wantsAll = query.Filter.empty();
+  const Chosen chosen = TRY_OR(Choose(ctx, query, pipeline->ReceiversByName,
+                                      wantsAll ? AlertSlice() : alerts.GetPending(), services.Clock.Now()),
+                               errors::Format("%w: %w", error, ErrAlertGroupsQueryBadRequest));
+  std::unordered_set<Fingerprint> wanted(chosen.Alerts.size());
+  for (const AlertPtr& alert : chosen.Alerts) {
+    wanted.insert(alert->Fingerprint());
+  }
+  const auto isListed = FilterOf(query, *pipeline, marker);
   const alertmanager::dispatch::AlertGroups found = pipeline->Dispatcher.Groups(
-      [&](const alertmanager::dispatch::Route& route) { return wanted.Includes(route.Options().Receiver); },
-      FilterOf(wanted, *pipeline, marker));
+      [&](const alertmanager::dispatch::Route& route) { return chosen.Receivers.contains(route.Options().Receiver); },
+      [&](const Alert& alert, const Time& now) {
+        return !ctx.IsDone() && (wantsAll || wanted.contains(alert.Fingerprint())) && isListed(alert, now);
+      });
+  TRY(ctx.Check());
   for (const alertmanager::dispatch::AlertGroup& group : found.Groups) {
     AlertGroup& shown = listed.emplace_back();
     shown.Labels = group.Labels;
     shown.Receiver.emplace().Name = group.Receiver;
     shown.Alerts.emplace();
-    for (const alertmanager::types::AlertPtr& alert : group.Alerts) {
-      const alertmanager::types::Fingerprint fingerprint = alert->Fingerprint();
+    for (const AlertPtr& alert : group.Alerts) {
+      TRY(ctx.Check());
+      const Fingerprint fingerprint = alert->Fingerprint();
       shown.Alerts->push_back(
           alertmanager::v2::AlertToOpenAPIAlert(*alert, marker.Status(fingerprint), found.Receivers.at(fingerprint)));
     }
@@ -137,6 +181,7 @@ Result<GettableSilences> OrgAlertmanager::ListSilences(const Context& ctx, const
   const Time now = services.Clock.Now();
   GettableSilences listed;
   for (const alertmanager::silence::Silences::SilencePtr& silence : silences.Store->Query({}).Silences) {
+    TRY(ctx.Check());
     if (alertmanager::v2::CheckSilenceMatchesFilterLabels(*silence, matchers)) {
       listed.push_back(TRY(Shown(*silence, now)));
     }
