@@ -18,7 +18,7 @@ namespace lumeris::mail {
 namespace {
 
 /// The first digit of a reply's code.
-enum class Outcome { Done = 2, GoOn = 3, Refused = 5 };
+enum class Outcome { Done = 2, GoOn = 3, RefusedForNow = 4, Refused = 5 };
 
 bool Is(const Reply& reply, Outcome outcome) {
   return reply.Code / 100 == static_cast<int>(outcome);
@@ -77,7 +77,7 @@ class Session {
     std::vector<Refusal> refused;
     for (const std::string& recipient : envelope.To) {
       const Reply reply = TRY(Ask(text::Concat("RCPT TO:<", recipient, ">")));
-      if (Is(reply, Outcome::Refused)) {
+      if (Is(reply, Outcome::Refused) || Is(reply, Outcome::RefusedForNow)) {
         refused.push_back({recipient, errors::Of(reply)});
       } else {
         TRY(Require(reply, Outcome::Done));
@@ -208,6 +208,11 @@ class Session {
 };
 
 }  // namespace
+
+bool Refusal::IsForNow() const {
+  const auto* reply = Reason.As<Reply>();
+  return reply != nullptr && Is(*reply, Outcome::RefusedForNow);
+}
 
 Result<std::vector<Refusal>> Dialer::Send(const Context& ctx, const Envelope& envelope) const {
   TRY(CheckOneLine("the local name", LocalName));

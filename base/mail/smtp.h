@@ -17,8 +17,11 @@ enum class Encryption : uint8_t {
   ImplicitTLS,  ///< from the first byte
 };
 
-/// A recipient who never gets a mail.
+/// A recipient who doesn't get a mail.
 struct Refusal {
+  /// Whether the server may take a mail for this address at another time (4xx), as when the mailbox is full.
+  bool IsForNow() const;
+
   std::string Recipient;
   Error Reason;  ///< The server's is a `Reply`.
 };
@@ -41,11 +44,10 @@ struct Dialer {
   /// For each of: connecting; greeting, TLS and signing in; handing the mail over.
   Duration Timeout = 10s;
 
-  /// Hands one mail over on a connection of its own, to all of its recipients but those whom the server refuses for
-  /// good (5xx). It answers these; when they are all, nothing was sent. Anything else that goes wrong is a failure,
-  /// also a recipient who is refused for the moment, and then nobody gets the mail. When the connection is lost or
-  /// silent at the mail's first command, it connects once more. A failure that the server answers has its `Reply` as
-  /// the payload.
+  /// Hands one mail over on a connection of its own, to all of its recipients but those whom the server refuses. It
+  /// answers these; when they are all, nothing was sent. Anything else that goes wrong is a failure, and then nobody
+  /// gets the mail. When the connection is lost or silent at the mail's first command, it connects once more. A failure
+  /// that the server answers has its `Reply` as the payload.
   Result<std::vector<Refusal>> Send(const Context& ctx, const Envelope& envelope) const;
 };
 

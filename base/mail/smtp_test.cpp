@@ -89,22 +89,22 @@ TEST(Smtp, BothSidesCheckCertificates) {
   EXPECT_FAILS(dialer.Send({}, Letter()), HasSubstr("certificate"));
 }
 
-TEST(Smtp, OnlyThoseWhoAreRefusedForGoodAreLeftOut) {
+TEST(Smtp, OnlyThoseWhoAreRefusedAreLeftOut) {
   testkit::Server server;
   const Dialer dialer = DialerFor(server);
   const auto refusedOf = [&](std::vector<std::string> recipients) {
     std::vector<std::string> refused;
     for (const Refusal& refusal : MUST(dialer.Send({}, Letter(std::move(recipients))))) {
-      refused.push_back(text::Concat(refusal.Recipient, ": ", refusal.Reason.Text()));
+      refused.push_back(text::Concat(refusal.Recipient, ": ", refusal.Reason.Text(), refusal.IsForNow() ? "!" : ""));
     }
     return refused;
   };
   const std::string refusal = "unknown@example.org: 550 No such user";
-  EXPECT_THAT(refusedOf({"unknown@example.org", "ann@example.org"}), testing::ElementsAre(refusal));
+  EXPECT_THAT(refusedOf({"unknown@example.org", "busy@example.org", "ann@example.org"}),
+              testing::ElementsAre(refusal, "busy@example.org: 451 Try later!"));
   EXPECT_THAT(server.Next().To, testing::ElementsAre("ann@example.org"));
 
   EXPECT_THAT(refusedOf({"unknown@example.org"}), testing::ElementsAre(refusal));
-  EXPECT_FAILS(dialer.Send({}, Letter({"ann@example.org", "busy@example.org"})), "451 Try later");
   EXPECT_FAILS(dialer.Send({}, Letter({"ann@example.org"}, "spam")), "554 Not wanted");
   ASSERT_OK(dialer.Send({}, Letter({"bob@example.org"})));
   EXPECT_THAT(server.Next().To, testing::ElementsAre("bob@example.org"));

@@ -9,6 +9,7 @@ import email
 import email.policy
 import hmac
 import html.parser
+import itertools
 import json
 import logging
 import ssl
@@ -65,6 +66,7 @@ def authenticate(server, session, envelope, mechanism, given):
 class Handler:
     def __init__(self):
         self.drops = OPTIONS["Drops"]
+        self.moods = itertools.cycle([True, False])
 
     async def auth_CRAM__MD5(self, server, arguments):
         challenge = b"<1896.697170952@example.org>"
@@ -88,7 +90,7 @@ class Handler:
     async def handle_RCPT(self, server, session, envelope, address, options):
         if address.startswith("unknown@"):
             return "550 No such user"
-        if address.startswith("busy@"):
+        if address.startswith("busy@") or (address.startswith("moody@") and next(self.moods)):
             return "451 Try later"
         envelope.rcpt_tos.append(address)
         return "250 OK"

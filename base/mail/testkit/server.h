@@ -47,7 +47,7 @@ struct ServerOptions {
 };
 
 /// A real mail server on a free port of the loopback host. It refuses the recipients "unknown@...", for the moment also
-/// "busy@...", and the mails whose subject is "spam".
+/// "busy@..." and every other time "moody@...", and the mails whose subject is "spam".
 class Server {
  public:
   static constexpr const char* User = "mailer";

@@ -10,10 +10,13 @@
 /// a mail fails with `models::ErrSmtpNotConfigured`.
 namespace lumeris::notifications {
 
-/// The payload of the failure of a mail that has reached everybody but these: their addresses are none, or the mail
-/// server refuses them for good. Nobody gains by another attempt.
-struct DeadAddresses {
+/// The payload of the failure of a mail that has reached somebody, but not all.
+struct PartlySent {
   Error Err;
+  /// Nobody gains by another attempt: the other addresses are none, or the mail server refuses them for good. Those
+  /// that it has been refusing for the moment for over a minute, as when a mailbox is full, count as such until it
+  /// accepts them.
+  bool IsFinal = false;
 
   std::string_view Text() const { return Err.Text(); }
   Error Cause() const { return Err; }
@@ -28,7 +31,7 @@ class EmailSender {
   virtual Result<> SendEmailCommandHandler(const Context& ctx, const models::SendEmailCommand& command) = 0;
 
   /// Renders and delivers the mail, to everybody whom the mail server takes. Fails when somebody gets none, and names
-  /// all of them; see `DeadAddresses`. One mail to all of them waits for those who are refused for the moment.
+  /// all of them; see `PartlySent`.
   virtual Result<> SendEmailCommandHandlerSync(const Context& ctx, const models::SendEmailCommandSync& command) = 0;
 };
 

@@ -331,6 +331,19 @@ TEST_F(EngineTest, NotesWhatWasSentAtTheLastMoment) {
   EXPECT_THAT(NotificationStates(), ElementsAre(AlertNotificationStateCompleted));
 }
 
+TEST_F(EngineTest, WhomAMailHasReachedHearsOfTheEnd) {
+  SetPassword("busy");
+  data.Value = 9;
+  Start();
+  for (int evaluation = 0; evaluation < 3; ++evaluation) {
+    Evaluate();
+  }
+  EXPECT_THAT(Sent(), ElementsAre("[Alerting] Rain at north"));
+  data.Value = 1;
+  Evaluate();
+  EXPECT_THAT(Sent(), ElementsAre("[OK] Rain at north"));
+}
+
 TEST_F(EngineTest, NotesWhatWasSentInAllTheTimeThatIsLeft) {
   OneChannel channels;
   const NotificationService service({.Cfg = *graph.Cfg,

@@ -144,8 +144,8 @@ Result<> NotificationService::Send(const Context& ctx, const EvalContext& evalua
     return version.Err().Is(models::ErrChannelStateVersionConflict) ? Result<>() : version.Err();
   }
   const Result<> sent = SendNotification(ctx, *needed.Notifier, evaluation, dependencies.Metrics);
-  // Those whom a mail has reached must hear of the end, too, although other addresses are dead.
-  if (!sent && sent.Err().As<notifications::DeadAddresses>() == nullptr) {
+  // Those whom a mail has reached must hear of the end, too, although others got none.
+  if (!sent && sent.Err().As<notifications::PartlySent>() == nullptr) {
     return {};  // It has logged why.
   }
   const SetAlertNotificationStateToCompleteCommand completion{.ID = needed.State.Id, .Version = *version};

@@ -6,6 +6,7 @@
 #include "pkg/server/wiring/graph.h"
 #include "pkg/services/alerting/channelsimpl/service.h"
 #include "pkg/services/alerting/validation_error.h"
+#include "pkg/services/notifications/notifications.h"
 #include "pkg/services/sqlstore/store.h"
 
 namespace lumeris::alerting::testkit {
@@ -29,6 +30,9 @@ class Recorder final : public Notifier {
     }
     if (password == "late") {
       tasks::WaitUntil(ctx, lock, sending, [] { return false; }).Ignore();
+    }
+    if (password == "busy") {
+      return errors::Of(notifications::PartlySent{errors::New("the mailbox is full")});
     }
     return password == "wrong" ? Result<>(errors::New("refused")) : Result<>();
   }

@@ -20,8 +20,8 @@ struct SentMessage {
 };
 
 /// The notification channels of a console, all of the kind "recorder", which sends nothing: it needs the setting "url"
-/// and has the secure one "password". With "wrong" for that, sending fails; with "pair", it takes until another message
-/// is being sent, and with "late" all the time that there is.
+/// and has the secure one "password". With "wrong" for that, sending fails, and with "busy" for a part of the
+/// recipients; with "pair", it takes until another message is being sent, and with "late" all the time that there is.
 class Channels {
  public:
   explicit Channels(const wiring::Graph& graph);

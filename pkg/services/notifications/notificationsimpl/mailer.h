@@ -28,7 +28,7 @@ struct Message {
 
 struct Delivery {
   size_t Sent = 0;                 ///< The mails that somebody gets.
-  std::optional<Error> Failure{};  ///< Names all who get none, with the reasons. May be `DeadAddresses`.
+  std::optional<Error> Failure{};  ///< Names all who get none, with the reasons. May be `PartlySent`.
 };
 
 /// Called from many tasks at once.

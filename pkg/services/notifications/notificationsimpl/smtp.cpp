@@ -56,27 +56,26 @@ Delivery SmtpClient::Send(const Context& ctx, std::span<const Message> messages)
   Delivery delivery;
   bool mayHelpToRepeat = false;
   for (const Message& message : messages) {
-    std::vector<mail::Refusal> refused;
-    const Result<bool> sent = SendOne(ctx, dialer, message, refused);
-    attempts.Inc();
+    Result<Outcome> sent = SendOne(ctx, dialer, message);
     if (!sent.Ok()) {
-      refused = {{text::Join(message.To, ";"), sent.Err()}};
-      mayHelpToRepeat = true;
+      sent = Outcome{.Refused = {{text::Join(message.To, ";"), sent.Err()}}, .MayHelpToRepeat = true};
     }
+    attempts.Inc();
+    mayHelpToRepeat |= sent->MayHelpToRepeat;
     const auto isInvalid = [](const mail::Refusal& refusal) { return refusal.Reason.Is(mail::ErrInvalidAddress); };
-    if (sent.Or(false)) {
+    if (sent->ReachesSomebody) {
       ++delivery.Sent;
-    } else if (!std::ranges::all_of(refused, isInvalid)) {
+    } else if (!std::ranges::all_of(sent->Refused, isInvalid)) {
       failures.Inc();
     }
-    for (const auto& [recipient, reason] : refused) {
+    for (const auto& [recipient, reason] : sent->Refused) {
       delivery.Failure = delivery.Failure ? errors::Format("%w; %s: %w", *delivery.Failure, recipient, reason)
                                           : errors::Format("failed to send notification to email addresses: %s: %w",
                                                            recipient, reason);
     }
   }
-  if (delivery.Failure && delivery.Sent > 0 && !mayHelpToRepeat) {
-    delivery.Failure = errors::Of(DeadAddresses{*delivery.Failure});
+  if (delivery.Failure && delivery.Sent > 0) {
+    delivery.Failure = errors::Of(PartlySent{*delivery.Failure, !mayHelpToRepeat});
   }
   return delivery;
 }
@@ -99,23 +98,63 @@ Result<mail::Dialer> SmtpClient::CreateDialer() const {
   return dialer;
 }
 
-Result<bool> SmtpClient::SendOne(const Context& ctx, const mail::Dialer& dialer, const Message& message,
-                                 std::vector<mail::Refusal>& refused) const {
+Result<SmtpClient::Outcome> SmtpClient::SendOne(const Context& ctx, const mail::Dialer& dialer,
+                                                const Message& message) {
+  Outcome outcome;
   mail::Message email = TRY(BuildEmail(message));
   std::erase_if(email.To, [&](const std::string& recipient) {
     const Result<mail::Mailbox> read = mail::ParseAddress(recipient);
     if (!read) {
-      refused.push_back({recipient, errors::Format("%w: %w", Error(mail::ErrInvalidAddress), read.Err())});
+      outcome.Refused.push_back({recipient, errors::Format("%w: %w", Error(mail::ErrInvalidAddress), read.Err())});
     }
     return !read;
   });
-  if (email.To.empty() && !refused.empty()) {
-    return false;
+  if (email.To.empty() && !outcome.Refused.empty()) {
+    return outcome;
   }
   const mail::Envelope envelope = TRY(mail::Compose(email));
   const std::vector<mail::Refusal> byServer = TRY(dialer.Send(ctx, envelope));
-  refused.insert(refused.end(), byServer.begin(), byServer.end());
-  return byServer.size() < envelope.To.size();
+  for (const std::string& address : envelope.To) {
+    const auto refusal = std::ranges::find(byServer, address, &mail::Refusal::Recipient);
+    if (refusal == byServer.end()) {
+      outcome.ReachesSomebody = true;
+      NoteAccepted(address);
+    } else {
+      outcome.Refused.push_back(*refusal);
+      outcome.MayHelpToRepeat |= refusal->IsForNow() && !NoteRefusedForNow(address);
+    }
+  }
+  return outcome;
+}
+
+void SmtpClient::NoteAccepted(const std::string& address) {
+  const std::lock_guard lock(mutex);
+  refusedForNow.Remove(address);
+}
+
+bool SmtpClient::NoteRefusedForNow(const std::string& address) {
+  constexpr Duration Patience = 1min;
+  constexpr Duration Memory = 24h;
+  constexpr size_t MostRemembered = 10'000;
+
+  const Instant now = clock.Monotonic();
+  const std::lock_guard lock(mutex);
+  Refusals* known = refusedForNow.Find(address);
+  if (known == nullptr) {
+    refusedForNow.Put(address, {now, now});
+    if (refusedForNow.Size() > MostRemembered) {
+      refusedForNow.TakeOldest();
+    }
+    return false;
+  }
+  // Servers put new senders off, and once more when they have forgotten them. So a lone refusal, as of an invitation,
+  // says nothing about one that comes weeks later.
+  const bool hasLasted = known->Last - known->First > Patience;
+  if (!hasLasted && now - known->Last > Memory) {
+    known->First = now;
+  }
+  known->Last = now;
+  return now - known->First > Patience;
 }
 
 Result<mail::Message> SmtpClient::BuildEmail(const Message& message) const {

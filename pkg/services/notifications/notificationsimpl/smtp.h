@@ -1,8 +1,10 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
 
+#include "base/cache/lru_map.h"
 #include "base/mail/smtp.h"
 #include "pkg/services/notifications/notificationsimpl/mailer.h"
 #include "pkg/setting/services.h"
@@ -32,16 +34,33 @@ class SmtpClient final : public Mailer {
   Result<mail::Dialer> CreateDialer() const;
 
  private:
-  /// Whether somebody gets it. Adds those who never will.
-  Result<bool> SendOne(const Context& ctx, const mail::Dialer& dialer, const Message& message,
-                       std::vector<mail::Refusal>& refused) const;
+  struct Outcome {
+    std::vector<mail::Refusal> Refused;
+    bool ReachesSomebody = false;
+    bool MayHelpToRepeat = false;
+  };
+
+  /// When the server has refused an address for the moment.
+  struct Refusals {
+    Instant First;
+    Instant Last;
+  };
+
+  Result<Outcome> SendOne(const Context& ctx, const mail::Dialer& dialer, const Message& message);
   Result<mail::Message> BuildEmail(const Message& message) const;
+
+  void NoteAccepted(const std::string& address);
+  /// Answers whether that counts as a refusal for good.
+  bool NoteRefusedForNow(const std::string& address);
 
   const setting::SmtpSettings cfg;
   const std::string instanceName;
   const tasks::Clock& clock;
   prom::Counter& attempts;
   prom::Counter& failures;
+
+  std::mutex mutex;
+  cache::LruMap<Refusals> refusedForNow;  ///< By addresses, until they are accepted.
 };
 
 std::unique_ptr<SmtpClient> ProvideSmtpService(const setting::Cfg& cfg, prom::Registry& registry,

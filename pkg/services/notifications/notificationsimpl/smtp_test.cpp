@@ -5,6 +5,8 @@
 #include "base/prom/registry.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
+#include "base/text/strings.h"
+#include "pkg/services/notifications/notifications.h"
 #include "pkg/setting/testkit/cfg.h"
 
 namespace lumeris::notifications {
@@ -88,12 +90,59 @@ TEST(SmtpClient, GoesOnAfterAFailureAndCountsAllButInvalidAddresses) {
   EXPECT_THAT(server.Next().To, ElementsAre("cy@example.org"));
   mailing.ExpectCounted(5, 1);
 
-  EXPECT_FAILS(mailing.Send({To({"ann@example.org", "busy@example.org"})}).first,
-               "failed to send notification to email addresses: ann@example.org;busy@example.org: 451 Try later");
-
   Mailing refused("host = 127.0.0.1:" + std::to_string(testkit::FreePort()));
   EXPECT_FAILS(refused.Send({To({"ann@example.org"})}).first, HasSubstr("connection refused"));
   refused.ExpectCounted(1, 1);
+}
+
+TEST(SmtpClient, WhoIsRefusedForTheMomentIsWaitedForAMinute) {
+  mail::testkit::Server server;
+  Mailing mailing("host = " + server.Address());
+  const auto send = [&](std::vector<std::string> names) {
+    for (std::string& name : names) {
+      name += "@example.org";
+    }
+    const auto [outcome, sent] = mailing.Send({To(names)});
+    const auto* partly = outcome ? nullptr : outcome.Err().As<PartlySent>();
+    EXPECT_EQ(partly != nullptr, sent == 1 && !outcome);
+    return outcome ? "sent" : partly == nullptr ? "failed" : partly->IsFinal ? "sent to some" : "to be repeated";
+  };
+  const struct {
+    Duration Pause;
+    std::vector<std::string> To;
+    std::string_view Outcome;
+  } steps[] = {
+      {0s, {"ann", "busy"}, "to be repeated"},
+      {60s, {"busy", "unknown", "ann"}, "to be repeated"},
+      {1s, {"busy", "unknown", "ann"}, "sent to some"},
+      {0s, {"busy"}, "failed"},
+      {0s, {"busy", "moody", "ann"}, "to be repeated"},
+      {0s, {"moody"}, "sent"},
+      {2min, {"moody", "ann"}, "to be repeated"},  // It was accepted in between.
+      {2min, {"moody"}, "sent"},
+      {0s, {"moody"}, "failed"},
+      {48h, {"busy", "ann"}, "sent to some"},
+  };
+  for (const auto& [pause, to, outcome] : steps) {
+    mailing.Clock.Advance(pause);
+    EXPECT_EQ(send(to), outcome) << text::Join(to, " ");
+  }
+}
+
+/// Such as an invitation, which is tried once.
+TEST(SmtpClient, ALoneRefusalIsForgottenAfterADay) {
+  mail::testkit::Server server;
+  Mailing mailing("host = " + server.Address());
+  const auto isFinal = [&] {
+    const Result<> outcome = mailing.Send({To({"busy@example.org", "ann@example.org"})}).first;
+    const auto* partly = outcome.Err().As<PartlySent>();
+    return partly != nullptr && partly->IsFinal;
+  };
+  EXPECT_FALSE(isFinal());
+  mailing.Clock.Advance(25h);
+  EXPECT_FALSE(isFinal());
+  mailing.Clock.Advance(23h);
+  EXPECT_TRUE(isFinal());
 }
 
 TEST(SmtpClient, ShowsItsCertificateAndChecksTheServersUnlessToldNotTo) {

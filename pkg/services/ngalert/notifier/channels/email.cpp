@@ -71,7 +71,8 @@ class EmailNotifier final : public Base {
                     {"RuleUrl", RuleListURL(environment->Template)},
                     {"AlertPageUrl", firingAlerts.String()}};
     const Result<> sent = environment->NotificationService.SendEmailCommandHandlerSync(ctx, command);
-    if (sent || sent.Err().As<notifications::DeadAddresses>() == nullptr) {
+    const auto* partly = sent ? nullptr : sent.Err().As<notifications::PartlySent>();
+    if (partly == nullptr || !partly->IsFinal) {
       return sent;
     }
     logger.Error("some addresses get no mail", "err", sent.Err());

@@ -161,10 +161,23 @@ TEST_F(EmailDelivery, DeadAddressesSpoilOnlyTheTrial) {
     EXPECT_THAT(server.Next().To, ElementsAre("ann@example.org"));
 
     EXPECT_FAILS(notify("unknown@example.org;nobody"), HasSubstr("unknown@example.org: 550 No such user"));
-    EXPECT_FAILS(notify("busy@example.org;unknown@example.org;ann@example.org"), HasSubstr(": 451 Try later"));
-    if (isSingle == "false") {
-      EXPECT_THAT(server.Next().To, ElementsAre("ann@example.org"));
-    }
+  }
+}
+
+TEST_F(EmailDelivery, AFullMailboxDelaysNobodyElse) {
+  AddAlert({{"alertname", "Hot"}});
+  for (const std::string isSingle : {"true", "false"}) {
+    const auto notify = [&](const std::string& full) {
+      return Notify("email",
+                    text::Format(R"({"addresses":"busy@%s;ann@example.org","singleEmail":%s})", full, isSingle));
+    };
+    const std::string full = isSingle + ".org";
+    EXPECT_FAILS(notify(full), HasSubstr(": 451 Try later"));
+    EXPECT_THAT(server.Next().To, ElementsAre("ann@example.org"));
+    console.Clock.Advance(61s);
+    EXPECT_OK(notify(full));
+    EXPECT_THAT(server.Next().To, ElementsAre("ann@example.org"));
+    EXPECT_THAT(Log.Find("some addresses get no mail").back().at("err"), HasSubstr("busy@" + full));
   }
 }
 
