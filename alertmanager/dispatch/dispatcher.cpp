@@ -135,7 +135,7 @@ class Dispatcher::Core {
     }
     // No group may be flushed while it lacks what is known already: whoever hears of a part would take that for news.
     for (AggrGroup* group : std::exchange(changed, {})) {
-      group->AwaitFirstFlush();
+      group->AwaitHastenedFlush();
     }
     if (environment.Clock.Monotonic() >= maintenanceDue) {
       RemoveEmptyGroups();
@@ -216,7 +216,7 @@ class Dispatcher::Core {
   RunningFlushes flushes{running};
   mutable std::shared_mutex mutex;
   std::unordered_map<const Route*, GroupsOfRoute> groupsOfRoutes;
-  std::vector<AggrGroup*> changed;  ///< Those whose first flush is to be awaited. For the loop.
+  std::vector<AggrGroup*> changed;  ///< Those whose next flush is hastened. For the loop.
   int count = 0;
   Instant maintenanceDue = Never;
   std::unique_ptr<provider::AlertIterator> iterator;

@@ -55,20 +55,29 @@ AggrGroup::AggrGroup(const Dispatcher::Environment& environment, const Route& ro
 
 bool AggrGroup::Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert) {
   alerts.Set(fingerprint, alert);
-  const Duration wait = route.Options().GroupWait;
-  const bool hasWaited = alert->StartsAt + wait < environment.Clock.Now();
-  const Instant first = tasks::SaturatingAdd(environment.Clock.Monotonic(), hasWaited ? 0s : wait);
+  const Time now = environment.Clock.Now();
   const std::lock_guard lock(mutex);
-  if (hasFlushed || first >= due) {
+  if (hasFlushed && !alert->Confirms) {
     return false;
   }
-  due = first;
+  Duration wait = route.Options().GroupWait;
+  if (alert->Unconfirmed) {
+    wait = std::max<Duration>(alert->EndsAt - now, 0s);
+  } else if (!hasFlushed && alert->StartsAt + wait < now) {
+    wait = 0s;
+  }
+  const Instant next = tasks::SaturatingAdd(environment.Clock.Monotonic(), wait);
+  if (next >= std::min(due, hastened)) {
+    return false;
+  }
+  hastened = next;
   return true;
 }
 
-void AggrGroup::AwaitFirstFlush() {
+void AggrGroup::AwaitHastenedFlush() {
   const std::lock_guard lock(mutex);
-  if (!hasFlushed) {
+  if (hastened < due) {
+    due = hastened;
     flushes.WakeAt(due);
   }
 }
@@ -86,7 +95,9 @@ void AggrGroup::BeginFlush() {
       return;  // Woken for a time that has been replaced since.
     }
     isFlushing = true;
-    hasFlushed = true;
+    hasFlushed =
+        hasFlushed || std::ranges::any_of(alerts.List(), [](const auto& alert) { return !alert->Unconfirmed; });
+    hastened = Never;
     due = tasks::SaturatingAdd(environment.Clock.Monotonic(), options.GroupInterval);
     flushes.WakeAt(due);
   }

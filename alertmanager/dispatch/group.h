@@ -46,15 +46,18 @@ class RunningFlushes {
 
 /// The alerts of one route that have equal values of its grouping labels. They are handed to the pipeline first when
 /// the route's group wait is over, and then every group interval, until they have ended and that was told.
+///
+/// After a restart, what is new may have waited for long already. So an alert that was unconfirmed doesn't wait for the
+/// interval when it is reported; and those that still are don't begin it, for they may be no news.
 class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
  public:
   /// It keeps references to the environment and `running`. A flush that is under way keeps it alive.
   AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
             RunningFlushes& running);
 
-  /// Answers whether the time of its first flush has changed. That is awaited only when the dispatcher says so.
+  /// Answers whether it hastens the next flush. That is awaited only when the dispatcher says so.
   bool Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert);
-  void AwaitFirstFlush();
+  void AwaitHastenedFlush();
 
   /// Only whoever inserts alerts can rely on the answer.
   bool Empty() const { return alerts.Empty(); }
@@ -85,6 +88,7 @@ class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
   bool hasFlushed = false;
   bool isFlushing = false;
   Instant due = Never;
+  Instant hastened = Never;  ///< When alerts that have come since the last flush want the next, if that is earlier.
   tasks::Sleeper flushes;
 };
 

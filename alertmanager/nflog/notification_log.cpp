@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <mutex>
 #include <shared_mutex>
-#include <unordered_set>
 
 #include "alertmanager/replica/maintenance.h"
 #include "alertmanager/replica/replica.h"
@@ -132,6 +131,15 @@ Result<std::shared_ptr<const nflogpb::Entry>> NotificationLog::Query(const nflog
   auto entry = std::make_shared<nflogpb::Entry>(*latest->Entry);
   entry->Timestamp = core->SentAt(*latest);
   return std::shared_ptr<const nflogpb::Entry>(std::move(entry));
+}
+
+std::unordered_set<uint64_t> NotificationLog::Firing() const {
+  std::unordered_set<uint64_t> firing;
+  const std::shared_lock lock(core->Mutex);
+  for (const auto& [key, latest] : core->Records.All()) {
+    firing.insert(latest->Entry->FiringAlerts.begin(), latest->Entry->FiringAlerts.end());
+  }
+  return firing;
 }
 
 Result<size_t> NotificationLog::GC() {

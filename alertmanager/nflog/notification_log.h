@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "alertmanager/cluster/cluster_peer.h"
@@ -47,6 +48,9 @@ class NotificationLog final : public cluster::State {
   /// The latest notification of a group to an integration, or `ErrEntryNotFound`. Its timestamp says when it was sent.
   Result<std::shared_ptr<const nflogpb::Entry>> Query(const nflogpb::Receiver& receiver,
                                                       std::string_view groupKey) const;
+
+  /// All alerts that some integration was told of, and not of their end.
+  std::unordered_set<uint64_t> Firing() const;
 
   /// Removes expired entries, and answers how many.
   Result<size_t> GC();

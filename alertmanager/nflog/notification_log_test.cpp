@@ -60,6 +60,7 @@ TEST(NotificationLog, KnowsTheLatestOfEachGroupAndIntegration) {
   EXPECT_EQ(latest.Timestamp, instance.Clock.Now());
   EXPECT_THAT(*instance.Firing("a:b", {"team", "email", 1}), ElementsAre(4));
   EXPECT_EQ(instance.Firing("a"), std::nullopt);
+  EXPECT_THAT(instance.Store->Firing(), testing::UnorderedElementsAre(2, 4));
 }
 
 TEST(NotificationLog, IsSharedByInstances) {

@@ -17,18 +17,6 @@ namespace {
 
 using types::AlertSlice;
 
-/// Hashes an alert's labels. The log keeps it and instances compare it, so it can't change.
-uint64_t HashAlert(const types::Alert& alert, std::string& buffer) {
-  buffer.clear();
-  for (const auto& [name, value] : alert.Labels) {
-    buffer += name;
-    buffer += '\xff';
-    buffer += value;
-    buffer += '\xff';
-  }
-  return crypto::XxHash64(buffer);
-}
-
 /// What an integration was told last of a group, as the log has it. Alerts are given by their hashes.
 class LastNotification {
  public:
@@ -80,10 +68,14 @@ class DedupStage final : public QuickStage {
     std::vector<uint64_t> resolved;
     std::vector<uint64_t> endedUntold;
     bool anyFires = false;
+    bool anyGoesOn = false;
     bool hasNews = false;
     std::string buffer;
     for (types::AlertPtr& alert : alerts) {
-      const uint64_t hash = HashAlert(*alert, buffer);
+      const uint64_t hash = HashAlert(alert->Labels, buffer);
+      if (alert->Unconfirmed && !last.Fired(hash)) {
+        continue;  // Whether there is anything to tell, its next report says.
+      }
       const bool isMuted = muted != nullptr && muted->contains(alert->Fingerprint());
       const bool othersSawItsEnd = others != nullptr && !wasClockWrong && last.KnowsLaterEnd(hash, alert->StartsAt);
       const bool fires = !isMuted && !othersSawItsEnd && !alert->ResolvedAt(now);
@@ -93,6 +85,7 @@ class DedupStage final : public QuickStage {
         anyFires |= last.Fired(hash);  // It counts as they told it last, for they wait less.
       } else if (isHeard) {
         anyFires |= fires;
+        anyGoesOn |= fires && !alert->Unconfirmed;
         hasNews |= isNews;
       } else if (last.Fired(hash)) {
         endedUntold.push_back(hash);
@@ -110,7 +103,8 @@ class DedupStage final : public QuickStage {
       // which the next reminder counts.
       TRY(log.NoteEnds(receiver, groupKey, last.Sent, endedUntold));
     }
-    const bool isDue = anyFires ? hasNews || last.Sent < now - repeatInterval : last.AnyFired();
+    const bool mustRemind = anyGoesOn && last.Sent < now - repeatInterval;
+    const bool isDue = anyFires ? hasNews || mustRemind : last.AnyFired();
     if (!isDue) {
       return Passed{ctx, {}};
     }
@@ -238,6 +232,18 @@ class SetNotifiesStage final : public QuickStage {
 };
 
 }  // namespace
+
+/// The log keeps it and instances compare it, so it can't change.
+uint64_t HashAlert(const types::LabelSet& labels, std::string& buffer) {
+  buffer.clear();
+  for (const auto& [name, value] : labels) {
+    buffer += name;
+    buffer += '\xff';
+    buffer += value;
+    buffer += '\xff';
+  }
+  return crypto::XxHash64(buffer);
+}
 
 Metrics::Metrics(prom::Registry& registry)
     : NumNotifications(registry.AddVec<prom::Counter>(

@@ -27,8 +27,14 @@ struct Metrics {
   prom::HistogramVec& NotificationLatencySeconds;
 };
 
+/// By which the notification log knows an alert with these labels. `buffer` saves allocations.
+uint64_t HashAlert(const types::LabelSet& labels, std::string& buffer);
+
 /// Passes on what the integration has to hear: what fires, if there is news of the group or the last notification was
 /// long ago, and the ends that the log doesn't know as told. The log learns here of ends that it need not hear.
+/// An unconfirmed alert is only heard of where the log has it as firing, and is no reason to tell anybody that it goes
+/// on.
+///
 /// `receiver` names the integration in the log, the same on all instances; the other stages must be given the same.
 StagePtr NewDedupStage(const Integration& integration, nflog::NotificationLog& log, nflogpb::Receiver receiver,
                        tasks::Clock& clock);

@@ -234,6 +234,29 @@ TEST_F(SendingTest, LeavesToOthersWhatHasHappenedDuringTheWait) {
   EXPECT_THAT(notebook.Told, IsEmpty());
 }
 
+/// As after a restart. Whether they go on, only their next reports say.
+TEST_F(SendingTest, TellsOfUnconfirmedAlertsOnlyWhomItHadTold) {
+  notebook.WantsResolved = true;
+  const auto unconfirmed = [&](std::string name, bool fires = true) {
+    auto alert = std::make_shared<types::Alert>(*Alert({{"alertname", std::move(name)}}, fires));
+    alert->Unconfirmed = true;
+    return alert;
+  };
+  Flush({"a", "b", "c"}, {});
+  EXPECT_THAT(Flush({}, {}, {unconfirmed("a"), unconfirmed("b"), unconfirmed("c"), unconfirmed("new")}), IsEmpty());
+  EXPECT_THAT(Flush({}, {}, {unconfirmed("a"), unconfirmed("b"), unconfirmed("c", false), unconfirmed("new", false)}),
+              ElementsAre("a fires", "b fires", "c ended"));
+  EXPECT_THAT(Flush({"d"}, {}, {unconfirmed("a"), unconfirmed("b"), unconfirmed("new")}),
+              ElementsAre("a fires", "b fires", "d fires"));
+  EXPECT_THAT(Flush({"a", "d", "new"}, {}, {unconfirmed("b")}),
+              ElementsAre("b fires", "a fires", "d fires", "new fires"));
+
+  clock.Advance(5h);
+  EXPECT_THAT(Flush({}, {}, {unconfirmed("a"), unconfirmed("b"), unconfirmed("d"), unconfirmed("new")}), IsEmpty());
+  EXPECT_THAT(Flush({"a"}, {}, {unconfirmed("b"), unconfirmed("d"), unconfirmed("new")}),
+              ElementsAre("b fires", "d fires", "new fires", "a fires"));
+}
+
 TEST_F(SendingTest, AClockThatIsSetBackHoldsUpNoNews) {
   Flush({"a"}, {});
   testkit::ManualClock earlier;

@@ -55,6 +55,11 @@ types::AlertPtr Alerts::Put(const types::AlertPtr& report, const Time& now) {
   if (existing && !isAhead && (IsWithin(report->EndsAt, *existing) || IsWithin(report->StartsAt, *existing))) {
     alert = std::make_shared<types::Alert>(existing->Merge(*report, now));
   }
+  if (existing && existing->Unconfirmed && !alert->Unconfirmed) {
+    types::Alert first = *alert;
+    first.Confirms = true;
+    alert = std::make_shared<types::Alert>(std::move(first));
+  }
   if (callback != nullptr) {
     if (const Result<> accepted = callback->PreStore(*alert, existing != nullptr); !accepted) {
       logger.Error("pre-store callback returned error on set alert", "component", "provider", "err", accepted.Err());

@@ -154,6 +154,7 @@ Result<> WireAlerting(Graph& graph) {
   alerting.Metrics = graph.Keep(std::make_unique<ngalert::metrics::NGAlert>(graph.Metrics->Registry()));
   TRY(WireDelivery(graph, alerting));
   TRY(WireEvaluation(graph, alerting));
+  const url::URL appURL = TRY(url::Parse(graph.Cfg->AppURL));
   alerting.Service =
       graph.Keep(std::make_unique<AlertNG>(AlertNG::Dependencies{.Cfg = graph.Cfg->UnifiedAlerting,
                                                                  .Bus = *graph.Bus,
@@ -161,7 +162,10 @@ Result<> WireAlerting(Graph& graph) {
                                                                  .StateManager = *alerting.StateManager,
                                                                  .Schedule = *alerting.Schedule,
                                                                  .MultiOrgAlertmanager = *alerting.MultiOrgAlertmanager,
-                                                                 .AlertsRouter = *alerting.AlertsRouter}));
+                                                                 .AlertsRouter = *alerting.AlertsRouter,
+                                                                 .AlertsSender = *alerting.AlertsRouter,
+                                                                 .AppURL = appURL,
+                                                                 .Clock = *graph.Clock}));
   return ngalert::DeclareFixedRoles(*graph.AccessService);
 }
 

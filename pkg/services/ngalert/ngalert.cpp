@@ -2,7 +2,9 @@
 
 #include "pkg/bus/bus.h"
 #include "pkg/events/events.h"
+#include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
+#include "pkg/services/ngalert/schedule/alerts.h"
 #include "pkg/services/ngalert/schedule/schedule.h"
 #include "pkg/services/ngalert/state/manager.h"
 #include "pkg/services/ngalert/store/rules.h"
@@ -22,7 +24,7 @@ AlertNG::AlertNG(const Dependencies& dependencies) : services(dependencies) {
 
 Result<> AlertNG::Run(const Context& ctx) {
   logger.Debug("ngalert starting");
-  services.StateManager.Warm(ctx);
+  RestoreAlerts(ctx);
 
   tasks::Group children(ctx);
   children.Start([this](const Context& ctx) { return services.MultiOrgAlertmanager.Run(ctx); });
@@ -31,6 +33,18 @@ Result<> AlertNG::Run(const Context& ctx) {
     children.Start([this](const Context& ctx) { return services.Schedule.Run(ctx); });
   }
   return children.Wait();
+}
+
+void AlertNG::RestoreAlerts(const Context& ctx) const {
+  const std::map<int64_t, std::vector<state::RestoredRule>> restored = services.StateManager.Warm(ctx);
+  if (!services.Cfg.ExecuteAlerts) {
+    return;  // Nobody would report the alerts any more, so all would seem to end.
+  }
+  for (const auto& [orgID, rules] : restored) {
+    services.AlertsSender.GiveBack(orgID, [&, &rules = rules](const notifier::IsToldToFire& isToldToFire) {
+      return schedule::FromRestoredStates(rules, isToldToFire, services.Cfg, &services.AppURL, services.Clock);
+    });
+  }
 }
 
 void AlertNG::SubscribeToFolderChanges() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/tasks/group.h"
+#include "base/url/url.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/registry/registry.h"
 
@@ -9,10 +10,11 @@ namespace lumeris {
 namespace bus { class Bus; }
 namespace events { struct FolderTitleUpdated; }
 namespace setting { struct UnifiedAlertingSettings; }
+namespace tasks { class Clock; }
 }  // namespace lumeris
 namespace lumeris::ngalert {
 namespace notifier { class MultiOrgAlertmanager; }
-namespace schedule { class ScheduleService; }
+namespace schedule { class AlertsSender; class ScheduleService; }
 namespace state { class Manager; }
 namespace store { class RuleStore; }
 }  // namespace lumeris::ngalert
@@ -32,6 +34,9 @@ class AlertNG final : public registry::BackgroundService {
     schedule::ScheduleService& Schedule;
     notifier::MultiOrgAlertmanager& MultiOrgAlertmanager;
     registry::BackgroundService& AlertsRouter;
+    schedule::AlertsSender& AlertsSender;
+    url::URL AppURL;
+    tasks::Clock& Clock;
   };
 
   explicit AlertNG(const Dependencies& dependencies);
@@ -40,6 +45,7 @@ class AlertNG final : public registry::BackgroundService {
   Result<> Run(const Context& ctx) override;
 
  private:
+  void RestoreAlerts(const Context& ctx) const;
   void SubscribeToFolderChanges();
   void RestartRulesIn(const events::FolderTitleUpdated& folder) const;
 

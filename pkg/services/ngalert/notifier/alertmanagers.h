@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -16,6 +17,9 @@ struct GettableSilence;
 struct PostableSilence;
 struct Receiver;
 }  // namespace lumeris::alertmanager::models
+namespace lumeris::alertmanager::types {
+struct LabelSet;
+}
 namespace lumeris::ngalert::definitions {
 struct GettableStatus;
 struct PostableAlerts;
@@ -50,6 +54,12 @@ struct AlertsQuery {
   Duration MatchingTime = regex::MatchingTime::Limit;
 };
 
+/// Whether some contact point has been told of an alert with these labels, and not of its end.
+using IsToldToFire = std::function<bool(const alertmanager::types::LabelSet& labels)>;
+
+/// Makes the alerts that were there before a restart.
+using FormerAlerts = std::function<definitions::PostableAlerts(const IsToldToFire& isToldToFire)>;
+
 /// That of one organisation. It lives as long as somebody holds it, but stops when its organisation goes. Safe to use
 /// from any thread; nothing here waits for a notification, but for `TestReceivers`.
 class Alertmanager {
@@ -58,6 +68,10 @@ class Alertmanager {
 
   /// Takes in what fires and what has ended. The error lists the alerts that are not valid; the others are taken.
   virtual Result<> PutAlerts(const definitions::PostableAlerts& alerts) = 0;
+
+  /// Takes back what the restart has made it forget, before the first alerts are put. Nobody who hasn't heard of these
+  /// alerts is told of them until they are put again, but they inhibit others, and those that aren't put in time end.
+  virtual Result<> TakeBack(const FormerAlerts& alerts) = 0;
 
   // The patterns in a query or in a new silence are bounded together: see `regex::Allowance`. Lists end with their
   // context.
@@ -104,6 +118,9 @@ class Alertmanagers {
   /// `ErrOrgAlertmanagerMissing` for an organisation that is unknown, new or disabled, and `ErrOrgAlertmanagerNotReady`
   /// while no configuration is in force. Safe to call from any thread; never waits.
   virtual Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t orgID) = 0;
+
+  /// For who only brings alerts: it is there while no configuration is in force, too, and keeps them until one is.
+  virtual Result<std::shared_ptr<Alertmanager>> IntakeFor(int64_t orgID) = 0;
 };
 
 }  // namespace lumeris::ngalert::notifier

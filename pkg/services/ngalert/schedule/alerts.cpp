@@ -9,6 +9,7 @@
 #include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/models/image.h"
 #include "pkg/services/ngalert/state/manager.h"
+#include "pkg/setting/alerting.h"
 
 namespace lumeris::ngalert::schedule {
 namespace {
@@ -31,6 +32,9 @@ std::string GeneratorURL(const State& state, const url::URL* appURL) {
   return view.String();
 }
 
+constexpr std::string_view NoDataName = "DatasourceNoData";
+constexpr std::string_view ErrorName = "DatasourceError";
+
 /// Alerts about the evaluation itself have names of their own, by which they can be routed.
 void Rename(LabelSet& labels, std::string_view name) {
   std::string& alertName = labels["alertname"];
@@ -40,8 +44,18 @@ void Rename(LabelSet& labels, std::string_view name) {
   alertName = name;
 }
 
-PostableAlert StateToPostableAlert(const State& state, const Time& endsAt, const Time& now, const url::URL* appURL) {
+LabelSet LabelsOf(const State& state) {
   LabelSet labels(state.Labels.begin(), state.Labels.end());
+  if (state.State == eval::State::NoData) {
+    Rename(labels, NoDataName);
+  } else if (state.State == eval::State::Error) {
+    Rename(labels, ErrorName);
+  }
+  return labels;
+}
+
+PostableAlert ToPostableAlert(const State& state, LabelSet labels, const Time& endsAt, const Time& now,
+                              const url::URL* appURL) {
   LabelSet annotations(state.Annotations.begin(), state.Annotations.end());
   const auto annotate = [&](std::string_view name, std::string value) {
     if (!value.empty()) {
@@ -52,15 +66,16 @@ PostableAlert StateToPostableAlert(const State& state, const Time& endsAt, const
   annotate(models::ImageTokenAnnotation, state.Image ? state.Image->Token : "");
   annotate("zephrin_state_reason", state.StateReason);
   annotate("__orgId__", state.OrgID != 0 ? text::FormatInt(state.OrgID) : "");
-  if (state.State == eval::State::NoData) {
-    Rename(labels, "DatasourceNoData");
-  } else if (state.State == eval::State::Error) {
-    Rename(labels, "DatasourceError");
-  }
   return {.Annotations = std::move(annotations),
           .EndsAt = endsAt,
           .StartsAt = std::min({state.StartsAt, endsAt, now}),  // Later only when the clock was set back.
           .Alert = {.GeneratorURL = GeneratorURL(state, appURL), .Labels = std::move(labels)}};
+}
+
+/// Of an alert of which only a later state is known.
+Time LatestEnd(const State& later) {
+  const bool hasEnded = !later.EndsAt.IsZero() && later.EndsAt <= later.LastEvaluationTime;
+  return hasEnded ? later.EndsAt : later.LastEvaluationTime;
 }
 
 }  // namespace
@@ -76,7 +91,7 @@ definitions::PostableAlerts FromAlertStateToPostableAlerts(const std::vector<Sta
       continue;
     }
     const Time endsAt = state->Fires() ? now + lifetime : std::min(state->EndsAt, now);
-    alerts.PostableAlerts.push_back(StateToPostableAlert(*state, endsAt, now, appURL));
+    alerts.PostableAlerts.push_back(ToPostableAlert(*state, LabelsOf(*state), endsAt, now, appURL));
     if (state->StateReason != state::ReasonMissingSeries) {  // Those the manager has forgotten.
       State noted = *state;
       noted.LastSentAt = now;
@@ -93,7 +108,41 @@ definitions::PostableAlerts FromAlertsStateToStoppedAlert(const std::vector<Stat
   definitions::PostableAlerts alerts;
   for (const StatePtr& state : states) {
     if (state->Fires()) {
-      alerts.PostableAlerts.push_back(StateToPostableAlert(*state, now, now, appURL));
+      alerts.PostableAlerts.push_back(ToPostableAlert(*state, LabelsOf(*state), now, now, appURL));
+    }
+  }
+  return alerts;
+}
+
+definitions::PostableAlerts FromRestoredStates(const std::vector<state::RestoredRule>& rules,
+                                               const notifier::IsToldToFire& isToldToFire,
+                                               const setting::UnifiedAlertingSettings& cfg, const url::URL* appURL,
+                                               const tasks::Clock& clock) {
+  const Time now = clock.Now();
+  definitions::PostableAlerts alerts;
+  for (const auto& [rule, states] : rules) {
+    const Duration lifetime = std::max(state::LifetimeOf(*rule), 3 * cfg.MinInterval) + cfg.EvaluationTimeout;
+    for (const StatePtr& state : states) {
+      const auto add = [&, &rule = rule](eval::State kind, const LabelSet& labels) {
+        const bool isAlert = kind == eval::State::Alerting;
+        // Missing data don't end an alert. If they stay away, it runs out.
+        const bool goesOn = state->State == kind || (isAlert && state->State == eval::State::NoData);
+        if ((isAlert && state->State == kind) || isToldToFire(labels)) {
+          const Time endsAt = goesOn ? now + lifetime : std::min(LatestEnd(*state), now);
+          alerts.PostableAlerts.push_back(ToPostableAlert(*state, labels, endsAt, now, appURL));
+        }
+      };
+      LabelSet labels(state->Labels.begin(), state->Labels.end());
+      add(eval::State::Alerting, labels);
+      Rename(labels, NoDataName);
+      add(eval::State::NoData, labels);
+      labels["alertname"] = ErrorName;
+      add(eval::State::Error, labels);
+      for (const models::AlertQuery& query : rule->Data) {  // Which of them had failed isn't stored.
+        labels["ref_id"] = query.RefID;
+        labels["datasource_uid"] = query.DatasourceUID;
+        add(eval::State::Error, labels);
+      }
     }
   }
   return alerts;

@@ -2,13 +2,15 @@
 
 #include <vector>
 
+#include "pkg/services/ngalert/notifier/alertmanagers.h"
 #include "pkg/services/ngalert/state/state.h"
 
-namespace lumeris::ngalert::definitions {
-struct PostableAlerts;
-}
 namespace lumeris::ngalert::state {
 class Manager;
+struct RestoredRule;
+}  // namespace lumeris::ngalert::state
+namespace lumeris::setting {
+struct UnifiedAlertingSettings;
 }
 namespace lumeris::tasks {
 class Clock;
@@ -33,5 +35,14 @@ definitions::PostableAlerts FromAlertStateToPostableAlerts(const std::vector<sta
 /// The end, now, of those that were firing.
 definitions::PostableAlerts FromAlertsStateToStoppedAlert(const std::vector<state::StatePtr>& states,
                                                           const url::URL* appURL, const tasks::Clock& clock);
+
+/// What an alert manager has to know again after a restart. States that fire are alerts which go on, as if they were
+/// sent now. Apart from those, only what somebody was told to fire counts: by its labels, under whichever name, it goes
+/// on while the state is still that one, and has ended otherwise. An alert whose data are missing goes on, too, for
+/// they may be back in a moment.
+definitions::PostableAlerts FromRestoredStates(const std::vector<state::RestoredRule>& rules,
+                                               const notifier::IsToldToFire& isToldToFire,
+                                               const setting::UnifiedAlertingSettings& cfg, const url::URL* appURL,
+                                               const tasks::Clock& clock);
 
 }  // namespace lumeris::ngalert::schedule

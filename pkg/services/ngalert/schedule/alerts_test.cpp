@@ -6,6 +6,7 @@
 #include "pkg/services/ngalert/definitions/postable_alerts.h"
 #include "pkg/services/ngalert/models/image.h"
 #include "pkg/services/ngalert/state/manager.h"
+#include "pkg/setting/alerting.h"
 
 namespace lumeris::ngalert::schedule {
 namespace {
@@ -22,7 +23,7 @@ class AlertsTest : public testing::Test, public state::Manager {
  protected:
   std::vector<StatePtr> GetAll(int64_t) const override { errors::Fail("not asked for"); }
   std::vector<StatePtr> GetStatesForRuleUID(int64_t, std::string_view) const override { errors::Fail("not asked for"); }
-  void Warm(const Context&) override { errors::Fail("not asked for"); }
+  std::map<int64_t, std::vector<state::RestoredRule>> Warm(const Context&) override { errors::Fail("not asked for"); }
   void ProcessEvalResults(const Context&, const Time&, const state::PreparedRule&, const eval::Results&,
                           const Tell&) override {
     errors::Fail("not asked for");
@@ -108,6 +109,49 @@ TEST_F(AlertsTest, BeginAndEndInTimeWhenTheClockWasSetBack) {
   const PostableAlert ended = Convert({.Resolved = true, .StartsAt = ahead, .EndsAt = ahead});
   EXPECT_EQ(ended.EndsAt, clock.Now());
   EXPECT_LE(ended.StartsAt, ended.EndsAt);
+}
+
+TEST_F(AlertsTest, AreKnownAfterARestartByTheNamesThatWereTold) {
+  const auto alertsOf = [&](eval::State current, const std::vector<LabelSet>& told) {
+    models::AlertRule rule{.Data = {{.RefID = "A", .DatasourceUID = "a"}, {.RefID = "B", .DatasourceUID = "b"}}};
+    rule.IntervalSeconds = 60;
+    const State state{.State = current,
+                      .Labels = {{"alertname", "Load"}},
+                      .StartsAt = clock.Now() - 1h,
+                      .EndsAt = clock.Now() + 1min,
+                      .LastEvaluationTime = clock.Now() - 2min};
+    const std::vector rules{state::RestoredRule{std::make_shared<const models::AlertRule>(std::move(rule)),
+                                                {std::make_shared<const State>(state)}}};
+    const auto isTold = [&](const LabelSet& labels) { return std::ranges::count(told, labels) > 0; };
+    std::vector<std::string> lines;
+    for (const PostableAlert& alert :
+         FromRestoredStates(rules, isTold, {.MinInterval = 2min, .EvaluationTimeout = 30s}, nullptr, clock)
+             .PostableAlerts) {
+      lines.push_back(text::Format("%s %v", *alert.Alert.Labels, alert.EndsAt - clock.Now()));
+      EXPECT_EQ(alert.StartsAt, clock.Now() - 1h);
+    }
+    return lines;
+  };
+  const LabelSet own{{"alertname", "Load"}};
+  const LabelSet noData{{"alertname", "DatasourceNoData"}, {"rulename", "Load"}};
+  const LabelSet error{{"alertname", "DatasourceError"}, {"rulename", "Load"}};
+  LabelSet errorOfB = error;
+  errorOfB.insert({{"ref_id", "B"}, {"datasource_uid", "b"}});
+  const std::string fires = " 6m30s";
+  const std::string ended = " -2m0s";
+
+  for (const eval::State state : {eval::State::Normal, eval::State::Pending, eval::State::NoData, eval::State::Error}) {
+    EXPECT_THAT(alertsOf(state, {}), testing::IsEmpty());
+    EXPECT_THAT(alertsOf(state, {own}), ElementsAre(own.String() + (state == eval::State::NoData ? fires : ended)));
+  }
+  EXPECT_THAT(alertsOf(eval::State::Alerting, {}), ElementsAre(own.String() + fires));
+  EXPECT_THAT(alertsOf(eval::State::Alerting, {own, noData}),
+              ElementsAre(own.String() + fires, noData.String() + ended));
+  EXPECT_THAT(alertsOf(eval::State::NoData, {noData, error}),
+              ElementsAre(noData.String() + fires, error.String() + ended));
+  EXPECT_THAT(alertsOf(eval::State::Error, {error}), ElementsAre(error.String() + fires));
+  EXPECT_THAT(alertsOf(eval::State::Error, {errorOfB}), ElementsAre(errorOfB.String() + fires));
+  EXPECT_THAT(alertsOf(eval::State::Normal, {errorOfB}), ElementsAre(errorOfB.String() + ended));
 }
 
 TEST_F(AlertsTest, EndWithTheirRule) {

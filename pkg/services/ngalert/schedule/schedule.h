@@ -4,10 +4,8 @@
 #include <vector>
 
 #include "base/context/context.h"
+#include "pkg/services/ngalert/notifier/alertmanagers.h"
 
-namespace lumeris::ngalert::definitions {
-struct PostableAlerts;
-}
 namespace lumeris::ngalert::models {
 struct AlertRuleKey;
 }
@@ -21,6 +19,10 @@ class AlertsSender {
 
   /// Called by the evaluations of many rules at once. What can't be delivered is logged.
   virtual void Send(const Context& ctx, const models::AlertRuleKey& key, const definitions::PostableAlerts& alerts) = 0;
+
+  /// Has the organisation's own alert manager take them back, unless the alerts go to others only: those have forgotten
+  /// nothing. Called once after a start, before anything is sent.
+  virtual void GiveBack(int64_t orgID, const notifier::FormerAlerts& alerts) = 0;
 };
 
 /// Evaluates every rule at its interval. Safe to use from any thread.

@@ -1,12 +1,18 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <vector>
 
 #include "pkg/services/ngalert/state/prepared_rule.h"
 #include "pkg/services/ngalert/state/state.h"
 
 namespace lumeris::ngalert::state {
+
+struct RestoredRule {
+  models::AlertRulePtr Rule;
+  std::vector<StatePtr> States;  ///< With those whose series was gone, which have ended.
+};
 
 /// Makes the states of what evaluations find, and keeps them over restarts. No call fails: what can't be stored is
 /// logged, and stored with the next evaluation.
@@ -15,8 +21,8 @@ namespace lumeris::ngalert::state {
 /// other but to save, which many do at once.
 class Manager : public AlertInstanceManager {
  public:
-  /// Restores the states that were stored. Called once, before any rule is evaluated.
-  virtual void Warm(const Context& ctx) = 0;
+  /// Restores the states that were stored, and answers them by organisation. Called once, before any rule is evaluated.
+  virtual std::map<int64_t, std::vector<RestoredRule>> Warm(const Context& ctx) = 0;
 
   using Tell = std::function<void(const std::vector<StatePtr>&)>;
 

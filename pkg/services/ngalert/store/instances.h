@@ -44,6 +44,9 @@ class InstanceStore {
   virtual Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
                                         const std::vector<std::string>& labelsHashes) = 0;
   virtual Result<> DeleteAlertInstancesByRule(const Context& ctx, const models::AlertRuleKey& key) = 0;
+
+  /// The states of series that are gone, unless one has come back or was still there at `since`. All servers may do it.
+  virtual Result<> DeleteVanishedAlertInstances(const Context& ctx, const Time& since) = 0;
 };
 
 }  // namespace lumeris::ngalert::store

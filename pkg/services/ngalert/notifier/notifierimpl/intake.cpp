@@ -1,3 +1,5 @@
+#include <unordered_set>
+
 #include "base/text/strings.h"
 #include "base/text/utf8.h"
 #include "pkg/services/ngalert/definitions/postable_alerts.h"
@@ -19,12 +21,18 @@ LabelSet WithoutEmpty(const LabelSet& items) {
   return kept;
 }
 
+/// By which an alert is known here.
+LabelSet StoredLabels(const LabelSet& posted) {
+  LabelSet labels = WithoutEmpty(posted);
+  if (const auto internal = labels.find(models::NamespaceUIDLabel); internal != labels.end()) {
+    labels.erase(internal);
+  }
+  return labels;
+}
+
 Alert ToStored(const alertmanager::models::PostableAlert& posted, const Time& now) {
   Alert alert;
-  alert.Labels = WithoutEmpty(posted.Alert.Labels.value_or(LabelSet()));
-  if (const auto internal = alert.Labels.find(models::NamespaceUIDLabel); internal != alert.Labels.end()) {
-    alert.Labels.erase(internal);
-  }
+  alert.Labels = StoredLabels(posted.Alert.Labels.value_or(LabelSet()));
   alert.Annotations = WithoutEmpty(posted.Annotations);
   alert.StartsAt = posted.StartsAt;
   alert.EndsAt = posted.EndsAt;
@@ -67,12 +75,22 @@ Result<> ValidateAlert(const Alert& alert) {
 
 }  // namespace
 
-Result<> OrgAlertmanager::PutAlerts(const definitions::PostableAlerts& posted) {
+Result<> OrgAlertmanager::TakeBack(const FormerAlerts& alerts) {
+  const std::unordered_set<uint64_t> firing = notificationLog.Store->Firing();
+  std::string buffer;
+  return Put(alerts([&](const LabelSet& labels) {
+               return !firing.empty() && firing.contains(alertmanager::notify::HashAlert(StoredLabels(labels), buffer));
+             }),
+             true);
+}
+
+Result<> OrgAlertmanager::Put(const definitions::PostableAlerts& posted, bool unconfirmed) {
   const Time now = services.Clock.Now();
   alertmanager::types::AlertSlice valid;
   std::vector<Error> refusals;
   for (const alertmanager::models::PostableAlert& one : posted.PostableAlerts) {
     Alert alert = ToStored(one, now);
+    alert.Unconfirmed = unconfirmed;
     (alert.EndsAt > now ? alertMetrics.Firing : alertMetrics.Resolved).Inc();
     if (const Result<> outcome = ValidateAlert(alert); outcome) {
       valid.push_back(std::make_shared<const Alert>(std::move(alert)));

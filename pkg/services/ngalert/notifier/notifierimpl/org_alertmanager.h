@@ -59,7 +59,8 @@ class OrgAlertmanager final : public Alertmanager {
 
   const FileStore& Files() const { return fileStore; }
 
-  Result<> PutAlerts(const definitions::PostableAlerts& alerts) override;
+  Result<> PutAlerts(const definitions::PostableAlerts& alerts) override { return Put(alerts, false); }
+  Result<> TakeBack(const FormerAlerts& alerts) override;
 
   Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const Context& ctx,
                                                                      const AlertsQuery& query) override;
@@ -102,6 +103,8 @@ class OrgAlertmanager final : public Alertmanager {
                    const Open& open);
   template <class State, class Open>
   Result<std::unique_ptr<State>> Read(const Context& ctx, std::string_view filename, const Open& open) const;
+
+  Result<> Put(const definitions::PostableAlerts& alerts, bool unconfirmed);
 
   std::shared_ptr<Pipeline> Current() const;
   std::shared_ptr<Pipeline> Exchange(std::shared_ptr<Pipeline> next);

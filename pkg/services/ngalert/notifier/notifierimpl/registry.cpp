@@ -294,4 +294,12 @@ Result<std::shared_ptr<Alertmanager>> Registry::AlertmanagerFor(int64_t orgID) {
   return std::shared_ptr<Alertmanager>(std::move(found));
 }
 
+Result<std::shared_ptr<Alertmanager>> Registry::IntakeFor(int64_t orgID) {
+  std::shared_ptr<OrgAlertmanager> found = Find(orgID);
+  if (found == nullptr) {
+    return ErrOrgAlertmanagerMissing;
+  }
+  return std::shared_ptr<Alertmanager>(std::move(found));
+}
+
 }  // namespace lumeris::ngalert::notifier

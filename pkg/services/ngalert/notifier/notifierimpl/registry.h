@@ -37,6 +37,7 @@ class Registry final : public MultiOrgAlertmanager {
   void SyncNow(const Context& ctx) override;
 
   Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t orgID) override;
+  Result<std::shared_ptr<Alertmanager>> IntakeFor(int64_t orgID) override;
   notifier::Crypto& Crypto() override { return crypto; }
 
   Result<definitions::GettableUserConfig> GetAlertmanagerConfiguration(const Context& ctx, int64_t orgID) override;

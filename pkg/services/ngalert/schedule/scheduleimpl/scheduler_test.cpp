@@ -121,7 +121,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
     return read;
   }
 
-  void Warm(const Context&) override {}
+  std::map<int64_t, std::vector<state::RestoredRule>> Warm(const Context&) override { return {}; }
   void ProcessEvalResults(const Context&, const Time& evaluatedAt, const state::PreparedRule& rule,
                           const eval::Results& results, const Tell& tell) override {
     const std::vector next{std::make_shared<const state::State>(state::State{.OrgID = rule.Rule->OrgID,
@@ -151,6 +151,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   std::vector<state::StatePtr> GetAll(int64_t) const override { return {}; }
   std::vector<state::StatePtr> GetStatesForRuleUID(int64_t, std::string_view) const override { return {}; }
 
+  void GiveBack(int64_t, const notifier::FormerAlerts&) override {}
   void Send(const Context&, const AlertRuleKey& key, const definitions::PostableAlerts& alerts) override {
     const Duration lasts = alerts.PostableAlerts.front().EndsAt - clock.Now();
     Happened(text::Format("%s %s", key.UID,

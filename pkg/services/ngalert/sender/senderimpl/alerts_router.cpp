@@ -25,6 +25,10 @@ AlertsRouter::AlertsRouter(const Dependencies& dependencies)
 
 AlertsRouter::~AlertsRouter() = default;
 
+bool AlertsRouter::Route::LeadsOnlyOutside() const {
+  return SendAlertsTo == AlertmanagersChoice::External && External && !External->Alertmanagers().empty();
+}
+
 AlertsRouter::Route AlertsRouter::RouteFor(int64_t orgID) const {
   const std::lock_guard lock(mutex);
   const auto found = routes.find(orgID);
@@ -182,12 +186,11 @@ void AlertsRouter::Send(const Context& /*ctx*/, const models::AlertRuleKey& key,
   }
   const Route route = RouteFor(key.OrgID);
   bool delivered = false;
-  if (route.SendAlertsTo == AlertmanagersChoice::External && route.External &&
-      !route.External->Alertmanagers().empty()) {
+  if (route.LeadsOnlyOutside()) {
     ruleLogger.Debug("no alerts to put in the notifier");
   } else {
     ruleLogger.Debug("sending alerts to local notifier", "count", count, "alerts", alerts);
-    const auto notifier = services.MultiOrgNotifier.AlertmanagerFor(key.OrgID);
+    const auto notifier = services.MultiOrgNotifier.IntakeFor(key.OrgID);
     if (notifier) {
       delivered = true;
       if (const Result<> put = (*notifier)->PutAlerts(alerts); !put) {
@@ -206,6 +209,17 @@ void AlertsRouter::Send(const Context& /*ctx*/, const models::AlertRuleKey& key,
   }
   if (!delivered) {
     ruleLogger.Error(text::Format("no external or internal notifier - [%d] alerts not delivered", count));
+  }
+}
+
+void AlertsRouter::GiveBack(int64_t orgID, const notifier::FormerAlerts& alerts) {
+  if (RouteFor(orgID).LeadsOnlyOutside()) {
+    return;
+  }
+  const auto notifier = services.MultiOrgNotifier.IntakeFor(orgID);
+  const Result<> taken = notifier ? (*notifier)->TakeBack(alerts) : notifier.Status();
+  if (!taken && !taken.Is(notifier::ErrOrgAlertmanagerMissing)) {
+    logger.Error("failed to give the local notifier its alerts back", "org", orgID, "err", taken.Err());
   }
 }
 

@@ -56,6 +56,7 @@ class AlertsRouter final : public registry::BackgroundService,
   Result<> Run(const Context& ctx) override;
 
   void Send(const Context& ctx, const models::AlertRuleKey& key, const definitions::PostableAlerts& alerts) override;
+  void GiveBack(int64_t orgID, const notifier::FormerAlerts& alerts) override;
 
   std::vector<url::URL> AlertmanagersFor(int64_t orgID) const override;
   std::vector<url::URL> DroppedAlertmanagersFor(int64_t orgID) const override;
@@ -65,6 +66,8 @@ class AlertsRouter final : public registry::BackgroundService,
     models::AlertmanagersChoice SendAlertsTo = models::AlertmanagersChoice::All;
     std::shared_ptr<ExternalAlertmanager> External;  ///< Null where there are no external alert managers.
     std::string ConfigHash;                          ///< Of what it sends to; empty if that could not be applied.
+
+    bool LeadsOnlyOutside() const;
   };
 
   Route RouteFor(int64_t orgID) const;

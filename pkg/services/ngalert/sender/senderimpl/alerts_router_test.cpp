@@ -34,7 +34,8 @@ std::string NameOf(const definitions::PostableAlerts& alerts) {
 /// The organisations' own alert managers. There is one, and it only counts.
 class OwnAlertmanager : public notifier::Alertmanagers, public notifier::Alertmanager {
  public:
-  Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t) override {
+  Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t) override { errors::Fail("not asked for"); }
+  Result<std::shared_ptr<Alertmanager>> IntakeFor(int64_t) override {
     if (Failure) {
       return *Failure;
     }
@@ -43,6 +44,10 @@ class OwnAlertmanager : public notifier::Alertmanagers, public notifier::Alertma
   Result<> PutAlerts(const definitions::PostableAlerts& alerts) override {
     Taken.push_back(NameOf(alerts));
     return errors::New("one alert is invalid");
+  }
+  Result<> TakeBack(const notifier::FormerAlerts& alerts) override {
+    Taken.push_back("former " + NameOf(alerts(nullptr)));
+    return {};
   }
 
   Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const Context&,
@@ -159,6 +164,22 @@ TEST_F(AlertsRouterTest, SendsWhereTheOrganisationWants) {
   Configure(AlertmanagersChoice::All, {});
   Send("nowhere");
   EXPECT_EQ(log.Find("no external or internal notifier - [1] alerts not delivered").size(), 1);
+}
+
+TEST_F(AlertsRouterTest, GivesAlertsBackOnlyToTheOrganisationsOwnAlertmanager) {
+  const auto giveBack = [&](const std::string& name) {
+    router.GiveBack(1, [&](const auto&) {
+      return definitions::PostableAlerts{{{.Alert = {.Labels = {{{"name", name}}}}}}};
+    });
+  };
+  giveBack("unconfigured");
+  Configure(AlertmanagersChoice::All, {external.URL()});
+  giveBack("all");
+  Configure(AlertmanagersChoice::External, {external.URL()});
+  giveBack("external");
+  EXPECT_THAT(own.Taken, ElementsAre("former unconfigured", "former all"));
+  Send("sent");
+  EXPECT_EQ(NameIn(external.Next()), "sent");
 }
 
 TEST_F(AlertsRouterTest, SendsToDataSourcesThatAreMarked) {

@@ -24,6 +24,11 @@ constexpr Duration MetricsInterval = 15s;
 /// A database that hangs must not hold up the rule's next evaluation.
 constexpr Duration ForgetTimeout = 10s;
 
+/// For how long the state of an alert whose series is gone stays stored. Whoever has heard of the alert may not have
+/// been told yet that it has ended, and after a restart only the stored state knows of it.
+constexpr Duration VanishedLifetime = 24h;
+constexpr Duration ForgetInterval = 1h;
+
 /// The picture of a rule's panel, taken for the first alert that wants it. A renderer that hangs costs an evaluation
 /// its time limit once, not once for each alert.
 class Screenshot {
@@ -73,8 +78,11 @@ State Renew(const State& state, const eval::Result& result, const data::Labels& 
   return renewed;
 }
 
-bool IsStale(const State& state, const Time& now, const AlertRule& rule) {
-  return state.LastEvaluationTime + 2 * SpanOf(rule.IntervalSeconds, 1s) <= now;
+/// Whether its series has been missing for two intervals. Before `lookingSince`, nobody could see it.
+bool IsStale(const State& state, const Time& now, const AlertRule& rule, const Time& lookingSince) {
+  const bool isSetBack = lookingSince > now;  // The clock.
+  const Time last = isSetBack ? state.LastEvaluationTime : std::max(state.LastEvaluationTime, lookingSince);
+  return last + 2 * SpanOf(rule.IntervalSeconds, 1s) <= now;
 }
 
 InstanceStateAndReason StateAndReason(const State& state) {
@@ -90,6 +98,13 @@ SaveAlertInstanceCommand SaveCommand(const State& state, InstanceLabels labels) 
           .LastEvalTime = state.LastEvaluationTime,
           .CurrentStateSince = state.StartsAt,
           .CurrentStateEnd = state.EndsAt};
+}
+
+/// The labels under which a state is saved.
+InstanceLabels KeyOf(const State& state) {
+  InstanceLabels labels;
+  MUST(labels.FromDB(state.CacheID));
+  return labels;
 }
 
 eval::State StateFrom(std::string_view stored) {
@@ -132,29 +147,38 @@ ManagerImpl::ManagerImpl(Dependencies given)
   metricsTask.WakeAfter(MetricsInterval);
 }
 
-void ManagerImpl::Warm(const Context& ctx) {
+std::map<int64_t, std::vector<RestoredRule>> ManagerImpl::Warm(const Context& ctx) {
   logger.Info("warming cache for startup");
+  // Not now: after a long pause, nobody may have heard of the ends yet.
+  forgetting.WakeAfter(ForgetInterval);
+  if (!dependencies.HasPeers) {
+    // Otherwise the others have gone on looking, and all must find the same ends.
+    lookingSince = dependencies.Clock.Now();
+  }
   cache.Reset();
+  std::map<int64_t, std::vector<RestoredRule>> restored;
   const Result<std::vector<int64_t>> orgIDs = dependencies.InstanceStore.FetchOrgIds(ctx);
   if (!orgIDs.Ok()) {
     logger.Error("unable to fetch orgIds", "msg", orgIDs.Err());
-    return;
+    return restored;
   }
   for (const int64_t orgID : *orgIDs) {
-    WarmOrg(ctx, orgID);
+    restored[orgID] = WarmOrg(ctx, orgID);
   }
+  return restored;
 }
 
-void ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID) {
+std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID) {
   const Result<models::RulesGroup> listed = dependencies.RuleStore.ListAlertRules(ctx, {.OrgID = orgID});
   const Result<std::vector<AlertInstance>> instances =
       dependencies.InstanceStore.ListAlertInstances(ctx, {.RuleOrgID = orgID});
   for (const Result<>& outcome : {listed.Status(), instances.Status()}) {
     if (!outcome) {
       logger.Error("unable to fetch previous state", "msg", outcome.Err());
-      return;
+      return {};
     }
   }
+  std::vector<RestoredRule> restored;
   std::map<std::string_view, std::vector<const AlertInstance*>> byRule;
   for (const AlertInstance& instance : *instances) {
     byRule[instance.RuleUID].push_back(&instance);
@@ -166,8 +190,12 @@ void ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID) {
     }
     const PreparedRule prepared(rule, {});
     Descriptions descriptions(ctx, prepared, templates, logger);
+    RestoredRule& entry = restored.emplace_back(rule);
     for (const AlertInstance* instance : found.mapped()) {
-      cache.Set(Restore(*instance, descriptions.AnnotationsFor(instance->Labels)));
+      entry.States.push_back(Restore(*instance, descriptions.AnnotationsFor(instance->Labels)));
+      if (instance->CurrentReason != ReasonMissingSeries) {
+        cache.Set(entry.States.back());
+      }
     }
   }
   for (const auto& [ruleUID, left] : byRule) {
@@ -175,6 +203,7 @@ void ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID) {
       logger.Error("rule not found for instance, ignoring", "rule", ruleUID);
     }
   }
+  return restored;
 }
 
 void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& prepared,
@@ -252,11 +281,17 @@ void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
       state = std::make_shared<const State>(ContinueState(*state, rule, results.front()));
       processed.push_back(state);
     }
-    (IsStale(*state, evaluatedAt, rule) ? vanished : present).push_back(state);
+    (IsStale(*state, evaluatedAt, rule, lookingSince) ? vanished : present).push_back(state);
   }
+  Cache::States forgotten;
   for (const StatePtr& state : vanished) {
+    State ended = EndState(*state, evaluatedAt);
+    if (ended.EndsAt + VanishedLifetime > evaluatedAt) {
+      saves.push_back(SaveCommand(ended, KeyOf(*state)));
+    } else {
+      forgotten.push_back(state);
+    }
     if (state->State == eval::State::Alerting) {
-      State ended = EndState(*state, evaluatedAt);
       ended.Image = screenshot.Take();
       noteChange(StateAndReason(*state), ended);
       processed.push_back(std::make_shared<const State>(std::move(ended)));
@@ -264,7 +299,7 @@ void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   }
   cache.Replace(rule.GetKey(), std::move(present));
   tell(processed);
-  Forget(ctx, rule.GetKey(), vanished, own);
+  Forget(ctx, rule.GetKey(), forgotten, own);
   Save(saves, own);
 }
 
@@ -313,6 +348,15 @@ void ManagerImpl::Forget(const Context& ctx, const models::AlertRuleKey& key, co
   if (const Result<> deleted = dependencies.InstanceStore.DeleteAlertInstances(limited, key, hashes); !deleted) {
     own.Error("unable to delete stale instance from database", "err", deleted.Err(), "orgID", key.OrgID, "alertRuleUID",
               key.UID, "count", states.size());
+  }
+}
+
+void ManagerImpl::ForgetVanished(const Context& ctx) {
+  forgetting.WakeAfter(ForgetInterval);
+  const Time since = dependencies.Clock.Now() - VanishedLifetime;
+  const Result<> deleted = dependencies.InstanceStore.DeleteVanishedAlertInstances(ctx, since);
+  if (!deleted && !ctx.IsDone()) {
+    logger.Error("unable to delete the states of vanished series from database", "err", deleted.Err());
   }
 }
 

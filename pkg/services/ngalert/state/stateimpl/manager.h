@@ -41,27 +41,30 @@ class ManagerImpl final : public Manager {
     return cache.GetStatesForRuleUID({orgID, std::string(ruleUID)});
   }
 
-  void Warm(const Context& ctx) override;
+  std::map<int64_t, std::vector<RestoredRule>> Warm(const Context& ctx) override;
   void ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
                           const eval::Results& results, const Tell& tell) override;
   std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) override;
   void Put(const std::vector<StatePtr>& states) override;
 
  private:
-  void WarmOrg(const Context& ctx, int64_t orgID);
+  std::vector<RestoredRule> WarmOrg(const Context& ctx, int64_t orgID);
   void Save(const std::vector<models::SaveAlertInstanceCommand>& commands, const log::Logger& own);
   void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
   /// Only where this evaluation failed, or the one before it. `states` are the rule's from before it.
   Others AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, const eval::Results& results,
                    const StatesByID& states, const log::Logger& own);
+  void ForgetVanished(const Context& ctx);
 
   const Dependencies dependencies;
   const log::Logger logger = log::New("ngalert");
   const TemplateEnvironment templates;
   Cache cache;
+  Time lookingSince;  ///< Set by the start, unless there are other servers.
   LastSights lastSights;
   ChangeLog changes;
   tasks::Sleeper metricsTask;
+  tasks::Sleeper forgetting{dependencies.Clock, [this](const Context& ctx) { ForgetVanished(ctx); }};
 };
 
 }  // namespace lumeris::ngalert::state

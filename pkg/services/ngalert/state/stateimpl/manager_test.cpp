@@ -41,7 +41,7 @@ class StateManagerTest : public store::testkit::StoresTest, public image::ImageS
                                   .ImageService = *this,
                                   .Clock = console.Clock,
                                   .AnnotationsRepo = *console.Services().Annotations});
-    manager->Warm(ctx);
+    restored = manager->Warm(ctx);
   }
 
   StateManagerTest() : StoresTest("[rbac]\nenabled = false") { Restart(); }
@@ -102,6 +102,7 @@ class StateManagerTest : public store::testkit::StoresTest, public image::ImageS
   std::unique_ptr<prom::Registry> metrics;
   std::unique_ptr<metrics::NGAlert> alerting;
   std::unique_ptr<ManagerImpl> manager;
+  std::map<int64_t, std::vector<RestoredRule>> restored;  ///< By the last restart.
 };
 ON_ALL_DATABASES(StateManagerTest);
 
@@ -155,7 +156,57 @@ TEST_P(StateManagerTest, AnAlertEndsWithItsSeries) {
   EXPECT_TRUE(states[1]->Resolved);
   EXPECT_EQ(states[1]->EndsAt, console.Clock.Now());
   EXPECT_THAT(Present(), ElementsAre("c: Alerting"));
-  EXPECT_THAT(Stored(), SizeIs(1));
+}
+
+/// Somebody may have heard of the alert who has to be told of its end after a restart.
+TEST_P(StateManagerTest, WhatHasFiredStaysStoredForADayAfterItsSeriesIsGone) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  const eval::Result other = ResultOf("other", eval::State::Normal);
+  const eval::Result back = ResultOf("back", eval::State::Alerting);
+  Process(rule, {other, back, ResultOf("fires", eval::State::Alerting), ResultOf("ended", eval::State::Alerting),
+                 ResultOf("no data", eval::State::NoData), ResultOf("fine", eval::State::Normal)});
+  Process(rule, {other, back, ResultOf("fires", eval::State::Alerting), ResultOf("ended", eval::State::Normal),
+                 ResultOf("no data", eval::State::NoData), ResultOf("fine", eval::State::Normal)});
+  const Time end = console.Clock.Now();
+  Process(rule, {other});
+  Process(rule, {other});
+  const Time gone = console.Clock.Now();
+  const auto vanished = [&] {
+    std::vector<std::string> rows;
+    for (const AlertInstance& instance : Stored()) {
+      if (instance.CurrentReason == "MissingSeries") {
+        const std::string_view host = instance.Labels.Get("host");
+        rows.emplace_back(host);
+        EXPECT_EQ(instance.CurrentState, models::InstanceStateNormal);
+        EXPECT_EQ(instance.CurrentStateEnd, host == "ended" ? end : gone);
+        EXPECT_EQ(instance.LastEvalTime, gone);
+      }
+    }
+    return rows;
+  };
+  EXPECT_THAT(vanished(), UnorderedElementsAre("back", "fires", "ended", "no data"));
+  Process(rule, {other, back});
+  EXPECT_THAT(vanished(), UnorderedElementsAre("fires", "ended", "no data"));
+
+  Restart();
+  EXPECT_THAT(Present(), UnorderedElementsAre("other: Normal", "back: Alerting"));
+  ASSERT_THAT(restored[1], SizeIs(1));
+  EXPECT_EQ(restored[1][0].Rule->UID, "r");
+  EXPECT_THAT(restored[1][0].States, SizeIs(5));
+  console.Clock.Advance(gone + 24h - console.Clock.Now());
+  EXPECT_THAT(vanished(), SizeIs(3));
+  console.Clock.Advance(1h);
+  while (!vanished().empty()) {
+    std::this_thread::yield();
+  }
+  EXPECT_THAT(Stored(), SizeIs(2));
+
+  Process(rule, {other});
+  Process(rule, {other});
+  manager.reset();
+  console.Clock.Advance(48h);
+  Restart();
+  EXPECT_THAT(restored[1].at(0).States, SizeIs(2));
 }
 
 TEST_P(StateManagerTest, AFailureSaysNothingOfTheSeriesThatItDoesNotName) {
@@ -274,7 +325,7 @@ TEST_P(StateManagerTest, AFailedQueryLeavesNoSecondRow) {
   EXPECT_FALSE(ended.at(0)->Labels.contains("ref_id"));
   Restart();
   EXPECT_THAT(Present(), ElementsAre("a: Normal"));
-  console.Clock.Advance(10min);
+  console.Clock.Advance(25h);
   Process(rule, {ResultOf("b", eval::State::Normal)});
   EXPECT_THAT(Stored(), SizeIs(1));
 }

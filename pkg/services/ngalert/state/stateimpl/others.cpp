@@ -112,7 +112,9 @@ std::vector<StatePtr> Others::Lead(StatesByID& states, const Restore& restore) {
 }
 
 Others::Course Others::CourseOf(const State* own, const AlertInstance* instance) const {
-  if (instance != nullptr && !IsNews(*instance)) {
+  // The state of a series that is gone is stored only once, so its age says nothing.
+  const bool isGone = instance == nullptr || instance->CurrentReason == ReasonMissingSeries;
+  if (!isGone && !IsNews(*instance)) {
     return Course::Own;
   }
   const bool wasAlert = own != nullptr && own->State == eval::State::Alerting;
@@ -123,7 +125,6 @@ Others::Course Others::CourseOf(const State* own, const AlertInstance* instance)
   if (own == nullptr || !fails || IsMadeByError(*own, *rule)) {
     return Course::Own;
   }
-  const bool isGone = instance == nullptr || instance->CurrentReason == ReasonMissingSeries;
   return isGone || own->State != eval::State::Normal ? Course::Ended : Course::Own;
 }
 

@@ -84,6 +84,7 @@ TEST(OthersTest, LeadWhoSeesNothing) {
       {{"Normal"}, "Normal", "Error", kept},
       {{""}, "Normal", "Error", "gone"},
       {{"Alerting"}, "Normal (MissingSeries)", "Error", "gone! told"},
+      {{"Alerting"}, "old Normal (MissingSeries)", "Error", "gone! told"},
       {{"Alerting", "Alerting (Error)"}, "", "Error", "gone! told"},
       {{"Normal", "Pending", "NoData"}, "", "Error", "gone"},
 
@@ -256,6 +257,21 @@ TEST_P(ServersTest, WhoeverSeesNothingGoesByTheOthers) {
   EXPECT_THAT(ends,
               UnorderedElementsAre("Load {alertname=Load, host=a} - Normal", "Load {alertname=Load, host=b} - Normal",
                                    "Load {alertname=Load, host=c} - Normal (MissingSeries)"));
+}
+
+TEST_P(ServersTest, WhoeverSeesOnlyNowAndThenMissesNoEnd) {
+  for (const std::unique_ptr<Server>& server : {std::ref(seeing), std::ref(blind)}) {
+    Evaluate(server, {Fires("a"), Rests("b")});
+  }
+  console.Clock.Advance(1min);
+  Evaluate(blind, Failure);
+  Evaluate(seeing, {Rests("b")});
+  console.Clock.Advance(1min);
+  EXPECT_THAT(Evaluate(seeing, {Rests("b")}), ElementsAre("Load a until 2"));
+  EXPECT_THAT(Evaluate(blind, {Rests("b")}), IsEmpty());  // It may only have been late.
+  console.Clock.Advance(1min);
+  Evaluate(seeing, {Rests("b")});
+  EXPECT_THAT(Evaluate(blind, Failure), ElementsAre("DatasourceError since 1", "Load a until 2"));
 }
 
 TEST_P(ServersTest, AnAlertWithoutLabelsFiresInPlaceOfTheError) {

@@ -184,9 +184,10 @@ State ContinueState(State state, const AlertRule& rule, const Result& result) {
 }
 
 State EndState(State state, const Time& now) {
+  state.EndsAt = state.Fires() ? now : std::min(state.EndsAt, now);
   state.State = eval::State::Normal;
   state.StateReason = ReasonMissingSeries;
-  state.EndsAt = now;
+  state.LastEvaluationTime = now;
   state.Resolved = true;
   return state;
 }

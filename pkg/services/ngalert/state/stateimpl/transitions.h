@@ -12,7 +12,7 @@ State NextState(State state, const models::AlertRule& rule, const eval::Result& 
 /// evaluation's.
 State ContinueState(State state, const models::AlertRule& rule, const eval::Result& result);
 
-/// The end of an alert whose series is gone.
+/// The end of an alert whose series is gone. One that has ended before keeps its end.
 State EndState(State state, const Time& now);
 
 }  // namespace lumeris::ngalert::state

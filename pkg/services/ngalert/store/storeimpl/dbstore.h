@@ -99,6 +99,7 @@ class DBstore final : public RuleStore,
   Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
                                 const std::vector<std::string>& labelsHashes) override;
   Result<> DeleteAlertInstancesByRule(const Context& ctx, const models::AlertRuleKey& key) override;
+  Result<> DeleteVanishedAlertInstances(const Context& ctx, const Time& since) override;
   Result<std::vector<int64_t>> GetOrgs(const Context& ctx) override;
 
   // admin_configurations.cpp

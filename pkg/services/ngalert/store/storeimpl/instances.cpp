@@ -2,6 +2,7 @@
 #include <bit>
 
 #include "base/text/strings.h"
+#include "pkg/services/ngalert/state/state.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
 #include "pkg/services/ngalert/store/storeimpl/instance_row.h"
 #include "pkg/services/sqlstore/batch.h"
@@ -188,6 +189,30 @@ Result<> DBstore::DeleteAlertInstancesByRule(const Context& ctx, const models::A
   return db.WithTransactionalDbSession(ctx, [&](DBSession& session) {
     return session.Exec("DELETE FROM alert_instance WHERE rule_org_id = ? AND rule_uid = ?", key.OrgID, key.UID)
         .Status();
+  });
+}
+
+Result<> DBstore::DeleteVanishedAlertInstances(const Context& ctx, const Time& since) {
+  const std::string vanished =
+      text::Format("current_state = '%s' AND current_reason = '%s' AND last_eval_time < %d",
+                   models::InstanceStateNormal.String(), state::ReasonMissingSeries, since.Unix());
+  // MySQL locks whatever a deletion looks at, and evaluations save all the time: so it is told where to look.
+  const auto rules = TRY(db.FromSession(ctx, [&](DBSession& session) {
+    return session
+        .SQL(text::Concat("SELECT DISTINCT rule_org_id AS org_id, rule_uid AS uid FROM alert_instance WHERE ", vanished,
+                          " ORDER BY rule_org_id, rule_uid"))
+        .Find<models::AlertRuleKey>();
+  }));
+  if (rules.empty()) {
+    return {};
+  }
+  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    const std::string statement =
+        text::Concat("DELETE FROM alert_instance WHERE rule_org_id = ? AND rule_uid = ? AND ", vanished);
+    for (const models::AlertRuleKey& rule : rules) {
+      TRY(session.Exec(statement, rule.OrgID, rule.UID));
+    }
+    return {};
   });
 }
 

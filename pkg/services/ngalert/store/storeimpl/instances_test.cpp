@@ -67,6 +67,23 @@ TEST_P(InstanceStoreTest, KeepsAStateForEachRuleAndLabels) {
   EXPECT_THAT(Listed({.RuleOrgID = 1}), ElementsAre("sa=<1>, b=é Normal"));
 }
 
+TEST_P(InstanceStoreTest, ForgetsSeriesThatHaveBeenGoneForLong) {
+  const auto save = [&](std::string_view rule, std::string name, std::string reason, const Time& at) {
+    SaveAlertInstanceCommand command = StateOf(rule, {{"n", std::move(name)}});
+    command.StateReason = std::move(reason);
+    command.LastEvalTime = at;
+    EXPECT_OK(store.SaveAlertInstance(ctx, command));
+  };
+  const Time now = console.Clock.Now();
+  EXPECT_OK(store.DeleteVanishedAlertInstances(ctx, now));
+  save("r", "old", "MissingSeries", now - 1s);
+  save("s", "old", "MissingSeries", now - 1s);
+  save("r", "new", "MissingSeries", now);
+  save("r", "there", "", now - 1s);
+  EXPECT_OK(store.DeleteVanishedAlertInstances(ctx, now));
+  EXPECT_THAT(Listed({.RuleOrgID = 1}), UnorderedElementsAre("rn=new Normal", "rn=there Normal"));
+}
+
 TEST_P(InstanceStoreTest, RefusesWhatIsNoState) {
   const std::pair<SaveAlertInstanceCommand, std::string> refusals[] = {
       {{}, "alert instance is invalid due to missing alert rule organisation"},

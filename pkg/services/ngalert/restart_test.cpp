@@ -1,0 +1,378 @@
+#include "base/http/testkit/test_server.h"
+#include "base/json/json.h"
+#include "base/tasks/queue.h"
+#include "base/tasks/signal.h"
+#include "base/tasks/wait.h"
+#include "base/text/strings.h"
+#include "pkg/expr/nodes.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/server/wiring/alerting.h"
+#include "pkg/services/ngalert/definitions/alertmanager_config.h"
+#include "pkg/services/ngalert/metrics/metrics.h"
+#include "pkg/services/ngalert/ngalert.h"
+#include "pkg/services/ngalert/notifier/multiorg_alertmanager.h"
+#include "pkg/services/ngalert/schedule/scheduleimpl/rule_runner.h"
+#include "pkg/services/ngalert/sender/senderimpl/alerts_router.h"
+#include "pkg/services/ngalert/state/prepared_rule.h"
+#include "pkg/services/ngalert/store/testkit/stores.h"
+#include "pkg/setting/cfg.h"
+
+namespace lumeris::ngalert {
+namespace {
+
+using eval::State;
+using lumeris::testkit::Console;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+using Lines = std::vector<std::string>;
+
+/// What an evaluation finds of a series.
+constexpr std::optional<State> Gone;
+constexpr State Fires = State::Alerting;
+constexpr State Fine = State::Normal;
+constexpr State NoData = State::NoData;
+
+/// Finds what the test says.
+struct Answers final : eval::Evaluator {
+  eval::Results ConditionEval(const Context&, const user::SignedInUser&, const eval::PreparedCondition&,
+                              const Time& now) override {
+    eval::Results results = Next;
+    for (eval::Result& result : results) {
+      result.EvaluatedAt = now;
+    }
+    return results;
+  }
+  lumeris::Result<backend::QueryDataResponse> QueriesAndExpressionsEval(const Context&, const user::SignedInUser&,
+                                                                        const std::vector<models::AlertQuery>&,
+                                                                        const Time&) override {
+    errors::Fail("not asked for");
+  }
+  lumeris::Result<> Validate(const Context&, const user::SignedInUser&, const models::Condition&) override {
+    errors::Fail("not asked for");
+  }
+
+  eval::Results Next;
+};
+
+/// One run of the server, from its start to its stop. Its rules are evaluated when the test says so.
+class Server final : private schedule::ScheduleService {
+ public:
+  Server(Console& installation, eval::Evaluator& evaluator, std::string settings = "")
+      : console({.Settings = std::move(settings), .Beside = &installation}),
+        alerting(*console.Services().Alerting),
+        runner({.Evaluator = evaluator,
+                .StateManager = *alerting.StateManager,
+                .AlertsSender = *alerting.AlertsRouter,
+                .Metrics = alerting.Metrics->Scheduler,
+                .Clock = console.Clock,
+                .EvaluationTimeout = 30s}),
+        service({.Cfg = console.Services().Cfg->UnifiedAlerting,
+                 .Bus = *console.Services().Bus,
+                 .RuleStore = *alerting.Store,
+                 .StateManager = *alerting.StateManager,
+                 .Schedule = *this,
+                 .MultiOrgAlertmanager = *alerting.MultiOrgAlertmanager,
+                 .AlertsRouter = *alerting.AlertsRouter,
+                 .AlertsSender = *alerting.AlertsRouter,
+                 .AppURL = {},
+                 .Clock = console.Clock}) {
+    running.Start([this](const Context& ctx) { return service.Run(ctx); });
+    if (console.Services().Cfg->UnifiedAlerting.ExecuteAlerts) {
+      MUST(hasBegun.Wait({}));
+    }
+  }
+  ~Server() override {
+    running.Cancel();
+    EXPECT_OK(running.Wait());
+  }
+
+  void Evaluate(const std::string& ruleUID) {
+    const models::AlertRulePtr rule = MUST(alerting.Store->GetAlertRuleByUID({}, {.UID = ruleUID, .OrgID = 1}));
+    runner.Evaluate({}, {console.Clock.Now(), rule, "Folder"}, prepared[ruleUID]);
+  }
+
+  wiring::Alerting& Alerting() const { return alerting; }
+
+ private:
+  Result<> Run(const Context& ctx) override {
+    hasBegun.Set();
+    tasks::Signal().Wait(ctx).Ignore();
+    return {};
+  }
+  void UpdateAlertRule(const models::AlertRuleKey&, int64_t) override {}
+  void DeleteAlertRule(const std::vector<models::AlertRuleKey>&) override {}
+
+  Console console;
+  wiring::Alerting& alerting;
+  const schedule::RuleRunner runner;
+  std::map<std::string, state::PreparedRulePtr> prepared;
+  tasks::Signal hasBegun;
+  AlertNG service;
+  tasks::Group running;
+};
+
+/// Rules that are evaluated every ten seconds, a webhook that hears of their alerts, and a server that is ended and
+/// started again between.
+class RestartTest : public store::testkit::StoresTest {
+ protected:
+  RestartTest() { Start(); }
+
+  void Start(std::string settings = "") { server = std::make_unique<Server>(console, answers, std::move(settings)); }
+  void Stop() { server.reset(); }
+
+  std::string Configuration(std::string_view groupBy, std::string_view others = "") const {
+    return text::Format(R"({"alertmanager_config":{
+                              "route":{"receiver":"ops","group_by":[%s],"group_wait":"5s","group_interval":"1m"},%s
+                              "receivers":[{"name":"ops","zephrin_managed_receiver_configs":[
+                                {"name":"ops","type":"webhook","settings":{"url":%q}}]}]}})",
+                        groupBy, others, webhook.URL());
+  }
+
+  void Configure(const std::string& configuration) const {
+    MUST(server->Alerting().MultiOrgAlertmanager->ApplyAlertmanagerConfiguration(
+        {}, 1, MUST(json::Unmarshal<definitions::PostableUserConfig>(configuration)), {}));
+  }
+
+  void AddRule(const std::string& name, int64_t interval = 10) {
+    models::AlertRule rule = store::testkit::NewRule(name);
+    rule.UID = name;
+    rule.IntervalSeconds = interval;
+    MUST(store.InsertAlertRules(ctx, {rule}));
+  }
+
+  void Evaluate(const std::string& rule, eval::Results found) {
+    answers.Next = std::move(found);
+    server->Evaluate(rule);
+  }
+
+  /// Every ten seconds, for that long. Answers what the webhook hears meanwhile.
+  Lines EvaluateFor(Duration span, const std::map<std::string, eval::Results>& found) {
+    Lines heard;
+    for (Duration passed{}; passed < span; passed += 10s) {
+      for (const auto& [rule, results] : found) {
+        Evaluate(rule, results);
+      }
+      const bool isLast = passed + 10s >= span;
+      std::ranges::move(HeardWithin(10s, isLast ? 1s : 10ms), std::back_inserter(heard));
+    }
+    return heard;
+  }
+
+  /// What the webhook hears while time passes. A message is a line: "a: firing Load, b: resolved Load". In the end it
+  /// is given some real time, for a busy machine may be late with the last message, or with the only one.
+  Lines HeardWithin(Duration span, Duration patience = 1s) {
+    Lines heard;
+    const auto listen = [&](Duration longest) {
+      while (const Result<std::string> call = calls.Receive(Context().WithTimeout(longest))) {
+        heard.push_back(*call);
+        longest = std::min<Duration>(longest, 200ms);
+      }
+    };
+    for (Duration passed{}; passed < span; passed += 1s) {
+      console.Clock.Advance(1s);
+      listen(10ms);
+    }
+    listen(heard.empty() ? patience : std::min<Duration>(patience, 200ms));
+    return heard;
+  }
+
+  tasks::Queue<std::string> calls{1000};
+  const http::testkit::TestServer webhook{[this](http::ResponseWriter&, http::Request& request) {
+    const json::Value message = MUST(json::Parse(MUST(io::ReadAll(*request.Body))));
+    Lines alerts;
+    for (const json::Value& alert : message["alerts"].Items()) {
+      const json::Value& labels = alert["labels"];
+      alerts.push_back(
+          text::Format("%s: %s %s", labels["host"].String(), alert["status"].String(), labels["alertname"].String()));
+    }
+    calls.Offer(text::Join(alerts, ", "));
+  }};
+  Answers answers;
+  std::unique_ptr<Server> server;
+};
+ON_ALL_DATABASES(RestartTest);
+
+eval::Result ResultOf(std::string host, State state) {
+  return {.Instance = {{"host", std::move(host)}}, .State = state};
+}
+
+TEST_P(RestartTest, EveryBeginningAndEveryEndIsToldOnce) {
+  struct Case {
+    std::string Host;                ///< Has a group of its own.
+    std::optional<State> Before[4];  ///< What the evaluations find. Only of the first is anybody told before the stop.
+    std::optional<State> After;
+    Lines Told;
+  };
+  const Case cases[] = {
+      {"goes on", {Fires, Fires, Fires, Fires}, Fires, {}},
+      {"ends meanwhile", {Fires, Fires, Fires, Fires}, Fine, {"resolved Load"}},
+      {"vanishes meanwhile", {Fires, Fires, Fires, Fires}, Gone, {"resolved Load"}},
+      {"has ended", {Fires, Fine, Fine, Fine}, Fine, {"resolved Load"}},
+      {"has ended and returns", {Fires, Fine, Fine, Fine}, Fires, {"resolved Load", "firing Load"}},
+      {"has vanished", {Fires, Gone, Gone, Gone}, Gone, {"resolved Load"}},
+      {"has vanished and returns", {Fires, Gone, Gone, Gone}, Fires, {"resolved Load", "firing Load"}},
+      {"has ended and vanished", {Fires, Fine, Gone, Gone}, Gone, {"resolved Load"}},
+      {"has begun", {Fine, Fine, Fine, Fires}, Fires, {"firing Load"}},
+      {"has begun and ends meanwhile", {Fine, Fine, Fine, Fires}, Fine, {}},
+      {"begins meanwhile", {Fine, Fine, Fine, Fine}, Fires, {"firing Load"}},
+      {"has no data", {NoData, NoData, NoData, NoData}, NoData, {}},
+      {"gets data meanwhile", {NoData, NoData, NoData, NoData}, Fine, {"resolved DatasourceNoData"}},
+      {"has got data", {NoData, Fine, Fine, Fine}, Fine, {"resolved DatasourceNoData"}},
+      {"has got data that fire", {NoData, Fires, Fires, Fires}, Fires, {"resolved DatasourceNoData", "firing Load"}},
+      {"lacks data for a moment", {Fires, Fires, Fires, NoData}, Fires, {}},
+      {"has lost its data",
+       {Fires, NoData, NoData, NoData},
+       NoData,
+       {"firing Load, has lost its data: firing DatasourceNoData",
+        "resolved Load, has lost its data: firing DatasourceNoData"}},
+  };
+  AddRule("Load");
+  Configure(Configuration(R"("host")"));
+  const auto evaluate = [&](const auto& find) {
+    eval::Results results{ResultOf("another", Fine)};
+    for (const Case& one : cases) {
+      if (const std::optional<State> found = find(one)) {
+        results.push_back(ResultOf(one.Host, *found));
+      }
+    }
+    Evaluate("Load", std::move(results));
+  };
+  for (int i = 0; i < 4; ++i) {
+    evaluate([i](const Case& one) { return one.Before[i]; });
+    const Lines heard = HeardWithin(i < 3 ? 10s : 1s);
+    const auto wasThere = [](const Case& one) { return one.Before[0] == Fires || one.Before[0] == NoData; };
+    EXPECT_EQ(heard.size(), i == 0 ? std::ranges::count_if(cases, wasThere) : 0) << i;
+  }
+  Stop();
+  console.Clock.Advance(30s);
+  Start();
+
+  std::map<std::string, Lines> told;
+  for (int i = 0; i < 20; ++i) {
+    for (const std::string& line : HeardWithin(10s, 100ms)) {
+      const auto [host, change, found] = text::Cut(line, ": ");
+      told[std::string(host)].emplace_back(change);
+    }
+    evaluate([](const Case& one) { return one.After; });
+  }
+  for (const Case& one : cases) {
+    EXPECT_EQ(told[one.Host], one.Told) << one.Host;
+  }
+}
+
+/// For what has nothing to do with the database.
+class NotificationsAfterRestartTest : public RestartTest {};
+INSTANTIATE_TEST_SUITE_P(, NotificationsAfterRestartTest, testing::Values("sqlite3"));
+
+TEST_P(NotificationsAfterRestartTest, AnErrorEndsThoughNobodySaysSo) {
+  AddRule("Load");
+  Configure(Configuration(R"("host")"));
+  eval::Result failure = ResultOf("a", State::Error);
+  failure.Error = errors::Of(expr::QueryError{"A", errors::New("down")});
+  const eval::Results fails{failure};
+  const eval::Results works{ResultOf("a", Fine)};
+  const Lines began{"a: firing DatasourceError"};
+  const Lines ended{"a: resolved DatasourceError"};
+
+  EXPECT_EQ(EvaluateFor(20s, {{"Load", fails}}), began);
+  Stop();
+  Start();
+  EXPECT_THAT(EvaluateFor(3min, {{"Load", fails}}), IsEmpty());
+  Stop();
+  Start();
+  EXPECT_THAT(EvaluateFor(110s, {{"Load", works}}), IsEmpty());  // As without a restart, it runs out.
+  EXPECT_EQ(EvaluateFor(20s, {{"Load", works}}), ended);
+
+  EXPECT_EQ(EvaluateFor(20s, {{"Load", fails}}), began);
+  EXPECT_THAT(EvaluateFor(10s, {{"Load", works}}), IsEmpty());
+  Stop();
+  Start();
+  EXPECT_EQ(HeardWithin(5s), ended);
+  EXPECT_EQ(EvaluateFor(20s, {{"Load", fails}}), began);
+}
+
+/// As when the data source has just been started, too, and has nothing to show yet.
+TEST_P(NotificationsAfterRestartTest, ASeriesThatIsMissingAtFirstHasNotEnded) {
+  AddRule("Load");
+  Configure(Configuration(R"("host")"));
+  const eval::Result other = ResultOf("b", Fine);
+  const std::map<std::string, eval::Results> fires{{"Load", {other, ResultOf("a", Fires)}}};
+  const std::map<std::string, eval::Results> gone{{"Load", {other}}};
+  EXPECT_THAT(EvaluateFor(20s, fires), ElementsAre("a: firing Load"));
+  Stop();
+  console.Clock.Advance(10min);
+  Start();
+  EXPECT_THAT(EvaluateFor(10s, gone), IsEmpty());
+  EXPECT_THAT(EvaluateFor(2min, fires), IsEmpty());
+  EXPECT_THAT(EvaluateFor(2min, gone), ElementsAre("a: resolved Load"));
+}
+
+TEST_P(NotificationsAfterRestartTest, RingsNothingThatIsInhibited) {
+  AddRule("Cluster", 60);
+  AddRule("Node");
+  Configure(Configuration(
+      R"("alertname")",
+      R"("inhibit_rules":[{"source_matchers":["alertname=Cluster"],"target_matchers":["alertname=Node"]}],)"));
+  const eval::Results node{ResultOf("a", Fires)};
+  Evaluate("Cluster", {ResultOf("all", Fires)});
+  EXPECT_THAT(EvaluateFor(1min, {{"Node", node}}), ElementsAre("all: firing Cluster"));
+  Stop();
+  Start();
+  EXPECT_THAT(EvaluateFor(1min, {{"Node", node}}), IsEmpty());
+  Evaluate("Cluster", {ResultOf("all", Fine)});
+  EXPECT_THAT(EvaluateFor(2min, {{"Node", node}}), UnorderedElementsAre("all: resolved Cluster", "a: firing Node"));
+}
+
+/// Each rule is evaluated at its own time, and each message tells of all alerts.
+TEST_P(NotificationsAfterRestartTest, TellsOfEachAlertOfAGroupWhenItsRuleHasBeenEvaluated) {
+  for (const char* rule : {"Ends", "Slow", "New"}) {
+    AddRule(rule);
+  }
+  Configure(Configuration(R"("none")"));
+  const eval::Results fires{ResultOf("a", Fires)};
+  const eval::Results fine{ResultOf("a", Fine)};
+  Evaluate("Ends", fires);
+  Evaluate("Slow", fires);
+  EXPECT_THAT(HeardWithin(10s), ElementsAre("a: firing Ends, a: firing Slow"));
+  Evaluate("New", fires);
+  Stop();
+  Start();
+  EXPECT_THAT(HeardWithin(10s), IsEmpty());
+  Evaluate("Ends", fine);
+  EXPECT_THAT(HeardWithin(2s), ElementsAre("a: resolved Ends, a: firing Slow"));
+  Evaluate("New", fires);
+  EXPECT_THAT(HeardWithin(10s), ElementsAre("a: firing New, a: firing Slow"));
+  Evaluate("Slow", fine);
+  EXPECT_THAT(HeardWithin(10s), ElementsAre("a: firing New, a: resolved Slow"));
+}
+
+TEST_P(NotificationsAfterRestartTest, LosesNothingUntilTheConfigurationIsInForce) {
+  AddRule("Load");
+  const std::string configuration = Configuration(R"("host")");
+  const auto save = [&](std::string text) {
+    MUST(store.SaveAlertmanagerConfigurationWithCallback(
+        ctx, {.AlertmanagerConfiguration = std::move(text), .ConfigurationVersion = "v1", .OrgID = 1}, {}));
+  };
+  Configure(configuration);
+  EXPECT_THAT(EvaluateFor(20s, {{"Load", {ResultOf("a", Fires), ResultOf("b", Fires)}}}), testing::SizeIs(2));
+  Stop();
+  save(text::ReplaceAll(configuration, "webhook", "pigeon"));
+  Start();
+  const std::map<std::string, eval::Results> found{{"Load", {ResultOf("a", Fires), ResultOf("b", Fine)}}};
+  EXPECT_THAT(EvaluateFor(5min, found), IsEmpty());
+  save(configuration);
+  EXPECT_THAT(EvaluateFor(2min, found), ElementsAre("b: resolved Load"));
+}
+
+TEST_P(NotificationsAfterRestartTest, AServerThatEvaluatesNothingTellsOfNoEnd) {
+  AddRule("Load");
+  Configure(Configuration(R"("host")"));
+  EXPECT_THAT(EvaluateFor(10s, {{"Load", {ResultOf("a", Fires)}}}), ElementsAre("a: firing Load"));
+  Stop();
+  Start("[unified_alerting]\nexecute_alerts = false");
+  EXPECT_THAT(HeardWithin(5min), IsEmpty());
+}
+
+}  // namespace
+}  // namespace lumeris::ngalert
