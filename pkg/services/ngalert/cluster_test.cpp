@@ -142,6 +142,15 @@ TEST_F(ClusterTest, TellsNothingOldAfterWaitingForTheOthers) {
   EXPECT_THAT(HeardWithin(80s), testing::IsEmpty());
 }
 
+/// As after the restart of the third, whose group may begin that much earlier than the others'.
+TEST_F(ClusterTest, TellsNothingTwiceAtTheSameMoment) {
+  EXPECT_THAT(HeardWithin(20s), testing::IsEmpty());  // Until they have found each other.
+  Put("Fire", true, {2});
+  EXPECT_THAT(HeardWithin(30s), testing::IsEmpty());
+  Put("Fire", true, {0, 1});
+  EXPECT_THAT(HeardWithin(50s), testing::ElementsAre("firing Fire"));
+}
+
 /// The servers evaluate two rules every ten seconds, "Fire" and "Flood". The data source may refuse one of them.
 class OutageTest : public ClusterTest {
  protected:

@@ -37,9 +37,9 @@ StagePtr NewReceiverStage(const Receiver& receiver, const Pipeline::Environment&
   return NewFanoutStage(std::move(ways));
 }
 
-/// Rules are evaluated at the same moments everywhere, every ten seconds, and groups begin then. After the restart of an
-/// instance its groups may be ahead of the others' by just the time that it lets them go first. So a bit is added to that,
-/// or two instances would tell everything at the same moment, and neither would know of the other.
+/// Rules are evaluated at the same moments everywhere, every ten seconds, and groups begin then. After the restart of
+/// an instance its groups may be ahead of the others' by just the time that it lets them go first. So a bit is added to
+/// that, or two instances would tell everything at the same moment, and neither would know of the other.
 constexpr Duration OddTime = 1200ms;
 
 std::function<Duration()> TurnOf(const Pipeline::Environment& environment) {
