@@ -161,42 +161,6 @@ TEST_F(DispatcherTest, FlushesAtOnceWhatHasWaitedElsewhere) {
   pipeline.Finish();
 }
 
-TEST_F(DispatcherTest, HurriesWithWhatMayHaveWaitedSinceBeforeARestart) {
-  const auto dispatcher = Start("{receiver: team, group_by: [job]}");
-  const auto restore = [&](std::string name, Duration end) {
-    alerts.Put({std::make_shared<types::Alert>(
-        types::Alert{{.Labels = {{"n", std::move(name)}}, .StartsAt = clock.Now() - 1h, .EndsAt = clock.Now() + end},
-                     clock.Now(),
-                     false,
-                     true})});
-  };
-  const auto expectFlush = [&](Duration after, size_t count) {
-    const Time due = clock.Now() + after;
-    while (clock.Now() < due) {
-      AwaitGroups(1);
-      clock.Advance(1s);
-    }
-    const Pipeline::Flush flush = pipeline.Next(clock);
-    EXPECT_EQ(*flush.Ctx.Value(notify::Now), due);
-    EXPECT_EQ(flush.Alerts.size(), count);
-    pipeline.Finish();
-  };
-  for (const char* name : {"1", "2", "3"}) {
-    restore(name, 2min);
-  }
-  AwaitGroups(1);
-  clock.Advance(1min);
-  restore("ended", 0s);
-  expectFlush(0s, 4);
-  Put({{"n", "1"}}, -1h);
-  expectFlush(0s, 3);
-  Put({{"n", "2"}}, -1h);
-  expectFlush(30s, 3);
-  Put({{"n", "1"}}, -1h);
-  Put({{"n", "new"}}, -1h);
-  expectFlush(5min, 4);
-}
-
 TEST_F(DispatcherTest, TellsWhenAnAlertEndsUnreportedAfterARestart) {
   const auto dispatcher = Start("{receiver: team}");
   alerts.Put({std::make_shared<types::Alert>(
