@@ -72,16 +72,23 @@ class DispatcherTest : public testing::Test {
     return dispatcher;
   }
 
-  types::AlertPtr Put(LabelSet labels, Duration start = 0s, Duration end = 1h) {
+  types::AlertPtr Put(LabelSet labels, Duration start = 0s, Duration end = 1h, bool unconfirmed = false) {
     const Time now = clock.Now();
-    auto alert = std::make_shared<types::Alert>(
-        types::Alert{{.Labels = std::move(labels), .StartsAt = now + start, .EndsAt = now + end}, now});
+    auto alert = std::make_shared<types::Alert>(types::Alert{
+        {.Labels = std::move(labels), .StartsAt = now + start, .EndsAt = now + end}, now, false, unconfirmed});
     alerts.Put({alert});
     return alert;
   }
 
   /// Until that many groups wait for their next flush. The provider and the dispatcher have a timer each.
   void AwaitGroups(size_t count) { clock.AwaitTimers(2 + count); }
+
+  /// Until the dispatcher knows when it has to tell of that many reports.
+  void AwaitReports(size_t count) const {
+    while (metrics.ProcessingDuration.Read().Count < count) {
+      std::this_thread::yield();
+    }
+  }
 
   /// Each group with its alerts, and the receivers.
   static std::string List(const Dispatcher& dispatcher) {
@@ -161,10 +168,41 @@ TEST_F(DispatcherTest, FlushesAtOnceWhatHasWaitedElsewhere) {
   pipeline.Finish();
 }
 
+TEST_F(DispatcherTest, HurriesWithWhatMayHaveWaitedSinceBeforeARestart) {
+  const auto dispatcher = Start("{receiver: team, group_by: [job]}");
+  size_t reports = 0;
+  const auto put = [&](std::string name, bool unconfirmed, Duration end = 2h, Duration start = -1h) {
+    Put({{"n", std::move(name)}}, start, end, unconfirmed);
+    AwaitReports(++reports);
+  };
+  const auto expectFlush = [&](Duration after, size_t count) {
+    const Time due = clock.Now() + after;
+    clock.Advance(after);
+    const Pipeline::Flush flush = pipeline.Next(clock);
+    EXPECT_EQ(*flush.Ctx.Value(notify::Now), due);
+    EXPECT_EQ(flush.Alerts.size(), count);
+    pipeline.Finish();
+  };
+  put("1", true);
+  put("2", true);
+  put("3", true);
+  clock.Advance(1min);
+  put("ended", true, 0s);
+  expectFlush(0s, 4);
+  put("1", false);
+  expectFlush(0s, 3);
+  put("2", false);
+  expectFlush(30s, 3);
+  put("unknown", false);
+  expectFlush(30s, 4);
+  put("1", false);
+  put("new", false, 2h, -1min);
+  expectFlush(5min, 5);
+}
+
 TEST_F(DispatcherTest, TellsWhenAnAlertEndsUnreportedAfterARestart) {
   const auto dispatcher = Start("{receiver: team}");
-  alerts.Put({std::make_shared<types::Alert>(
-      types::Alert{{.StartsAt = clock.Now() - 1h, .EndsAt = clock.Now() + 2min}, clock.Now(), false, true})});
+  Put({}, -1h, 2min, true);
   const Time end = clock.Now() + 2min;
   AwaitGroups(1);
   clock.Advance(1h);

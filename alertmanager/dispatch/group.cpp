@@ -57,7 +57,7 @@ bool AggrGroup::Insert(types::Fingerprint fingerprint, const types::AlertPtr& al
   alerts.Set(fingerprint, alert);
   const Time now = environment.Clock.Now();
   const std::lock_guard lock(mutex);
-  if (hasFlushed && !alert->Confirms) {
+  if (hasFlushed && !alert->FirstSinceRestart) {
     return false;
   }
   Duration wait = route.Options().GroupWait;

@@ -47,8 +47,8 @@ class RunningFlushes {
 /// The alerts of one route that have equal values of its grouping labels. They are handed to the pipeline first when
 /// the route's group wait is over, and then every group interval, until they have ended and that was told.
 ///
-/// After a restart, what is new may have waited for long already. So an alert that was unconfirmed doesn't wait for the
-/// interval when it is reported; and those that still are don't begin it, for they may be no news.
+/// After a restart, what is new may have waited for long already. So the first report of an alert from before it
+/// doesn't wait for the interval. Those that are still unconfirmed don't begin one, for they may be no news.
 class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
  public:
   /// It keeps references to the environment and `running`. A flush that is under way keeps it alive.

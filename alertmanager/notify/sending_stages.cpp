@@ -233,7 +233,6 @@ class SetNotifiesStage final : public QuickStage {
 
 }  // namespace
 
-/// The log keeps it and instances compare it, so it can't change.
 uint64_t HashAlert(const types::LabelSet& labels, std::string& buffer) {
   buffer.clear();
   for (const auto& [name, value] : labels) {

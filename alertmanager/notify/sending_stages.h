@@ -27,7 +27,8 @@ struct Metrics {
   prom::HistogramVec& NotificationLatencySeconds;
 };
 
-/// By which the notification log knows an alert with these labels. `buffer` saves allocations.
+/// By which the notification log knows an alert with these labels. Instances compare it, so it can't change. `buffer`
+/// saves allocations.
 uint64_t HashAlert(const types::LabelSet& labels, std::string& buffer);
 
 /// Passes on what the integration has to hear: what fires, if there is news of the group or the last notification was

@@ -20,6 +20,7 @@ Alerts::Alerts(types::Marker& marker, Duration collectionInterval, AlertStoreCal
       callback(callback),
       logger(logger),
       clock(clock),
+      start(clock.Now()),
       gauges(registry, {.Name = "alertmanager_alerts", .Help = "How many alerts by state."},
              {{"active", [this] { return Count(types::AlertState::Active); }},
               {"suppressed", [this] { return Count(types::AlertState::Suppressed); }},
@@ -55,9 +56,9 @@ types::AlertPtr Alerts::Put(const types::AlertPtr& report, const Time& now) {
   if (existing && !isAhead && (IsWithin(report->EndsAt, *existing) || IsWithin(report->StartsAt, *existing))) {
     alert = std::make_shared<types::Alert>(existing->Merge(*report, now));
   }
-  if (existing && existing->Unconfirmed && !alert->Unconfirmed) {
+  if (!alert->Unconfirmed && (existing ? existing->Unconfirmed : alert->StartsAt < start)) {
     types::Alert first = *alert;
-    first.Confirms = true;
+    first.FirstSinceRestart = true;
     alert = std::make_shared<types::Alert>(std::move(first));
   }
   if (callback != nullptr) {
@@ -120,7 +121,14 @@ bool AlertIterator::HasNext() const {
 void AlertIterator::Add(const News& news) {
   const std::lock_guard lock(mutex);
   for (const auto& [fingerprint, alert] : news) {
-    pending.insert_or_assign(fingerprint, alert);
+    types::AlertPtr& latest = pending[fingerprint];
+    if (latest && latest->FirstSinceRestart && !alert->FirstSinceRestart) {
+      types::Alert first = *alert;  // For this subscriber it is that.
+      first.FirstSinceRestart = true;
+      latest = std::make_shared<types::Alert>(std::move(first));
+    } else {
+      latest = alert;
+    }
   }
   Changed();
 }

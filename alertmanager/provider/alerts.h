@@ -69,6 +69,7 @@ class Alerts {
   AlertStoreCallback* const callback;
   const logging::Logger& logger;
   tasks::Clock& clock;
+  const Time start;
   store::Alerts stored;
   std::mutex mutex;
   std::vector<AlertIterator*> listeners;

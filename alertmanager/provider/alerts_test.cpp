@@ -107,6 +107,31 @@ TEST_F(AlertsTest, GivesSubscribersWhatIsThereAndWhatComes) {
   EXPECT_THAT(iterator->Next(), ElementsAre(testing::Pair(latest->Fingerprint(), latest)));
 }
 
+TEST_F(AlertsTest, MarksTheFirstReportSinceARestart) {
+  const auto firsts = [](AlertIterator& iterator) {
+    std::vector<std::string> names;
+    for (const auto& [fingerprint, alert] : iterator.Next()) {
+      if (alert->FirstSinceRestart) {
+        names.emplace_back(alert->Name());
+      }
+    }
+    return names;
+  };
+  const std::unique_ptr<AlertIterator> quick = alerts.Subscribe();
+  const std::unique_ptr<AlertIterator> slow = alerts.Subscribe();
+  types::Alert known = *Report("known", -1min, 1min);
+  known.Unconfirmed = true;
+  alerts.Put({std::make_shared<types::Alert>(known)});
+  EXPECT_THAT(firsts(*quick), IsEmpty());
+  const types::AlertSlice reports{Report("known", -1min, 1min), Report("unknown", -1min, 1min),
+                                  Report("new", 1s, 1min)};
+  alerts.Put(reports);
+  EXPECT_THAT(firsts(*quick), UnorderedElementsAre("known", "unknown"));
+  alerts.Put(reports);
+  EXPECT_THAT(firsts(*quick), IsEmpty());
+  EXPECT_THAT(firsts(*slow), UnorderedElementsAre("known", "unknown"));
+}
+
 TEST_F(AlertsTest, ForgetsEndedAlertsAndCountsTheOthers) {
   const types::AlertPtr ending = Report("a", 0s, 1min);
   const types::AlertPtr lasting = Report("b", 0s, 2h);

@@ -37,7 +37,8 @@ struct Alert : PlainAlert {
   bool Timeout = false;  ///< The sender gave no end, so the receiver set one.
   /// What was known of it before a restart. Whoever watches it has not reported it since, so it may have changed.
   bool Unconfirmed = false;
-  bool Confirms = false;  ///< It was unconfirmed until this report.
+  /// Nothing was reported before it since a restart, and yet the alert was there before. So its news may be old.
+  bool FirstSinceRestart = false;
 
   /// One report made of two with equal labels. What the younger one says holds, but the alert has lasted since the
   /// earlier start, and an end that somebody gave is not shortened by one that was only assumed.

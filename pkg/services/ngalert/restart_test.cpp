@@ -359,6 +359,7 @@ TEST_P(NotificationsAfterRestartTest, LosesNothingUntilTheConfigurationIsInForce
   Stop();
   save(text::ReplaceAll(configuration, "webhook", "pigeon"));
   Start();
+  EXPECT_THAT(HeardWithin(5s), IsEmpty());  // So alerts don't come at the moment at which configurations are read.
   const std::map<std::string, eval::Results> found{{"Load", {ResultOf("a", Fires), ResultOf("b", Fine)}}};
   EXPECT_THAT(EvaluateFor(5min, found), IsEmpty());
   save(configuration);

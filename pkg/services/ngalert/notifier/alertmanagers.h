@@ -119,7 +119,8 @@ class Alertmanagers {
   /// while no configuration is in force. Safe to call from any thread; never waits.
   virtual Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t orgID) = 0;
 
-  /// For who only brings alerts: it is there while no configuration is in force, too, and keeps them until one is.
+  /// For who only brings alerts: while no configuration is in force it keeps them. Only fails with
+  /// `ErrOrgAlertmanagerMissing`.
   virtual Result<std::shared_ptr<Alertmanager>> IntakeFor(int64_t orgID) = 0;
 };
 

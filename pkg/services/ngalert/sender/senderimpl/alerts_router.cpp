@@ -196,10 +196,8 @@ void AlertsRouter::Send(const Context& /*ctx*/, const models::AlertRuleKey& key,
       if (const Result<> put = (*notifier)->PutAlerts(alerts); !put) {
         ruleLogger.Error("failed to put alerts in the local notifier", "count", count, "err", put.Err());
       }
-    } else if (notifier.Is(notifier::ErrOrgAlertmanagerMissing)) {
-      ruleLogger.Debug("local notifier was not found");
     } else {
-      ruleLogger.Error("local notifier is not available", "err", notifier.Err());
+      ruleLogger.Debug("local notifier was not found");
     }
   }
   if (route.External && route.SendAlertsTo != AlertmanagersChoice::Internal) {
@@ -217,9 +215,10 @@ void AlertsRouter::GiveBack(int64_t orgID, const notifier::FormerAlerts& alerts)
     return;
   }
   const auto notifier = services.MultiOrgNotifier.IntakeFor(orgID);
-  const Result<> taken = notifier ? (*notifier)->TakeBack(alerts) : notifier.Status();
-  if (!taken && !taken.Is(notifier::ErrOrgAlertmanagerMissing)) {
-    logger.Error("failed to give the local notifier its alerts back", "org", orgID, "err", taken.Err());
+  if (!notifier) {
+    logger.Debug("local notifier was not found", "org", orgID);
+  } else if (const Result<> taken = (*notifier)->TakeBack(alerts); !taken) {
+    logger.Error("failed to put former alerts in the local notifier", "org", orgID, "err", taken.Err());
   }
 }
 
