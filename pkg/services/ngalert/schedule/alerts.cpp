@@ -123,7 +123,7 @@ definitions::PostableAlerts FromRestoredStates(const std::vector<state::Restored
   for (const auto& [rule, states] : rules) {
     const Duration lifetime = std::max(state::LifetimeOf(*rule), 3 * cfg.MinInterval) + cfg.EvaluationTimeout;
     for (const StatePtr& state : states) {
-      const auto add = [&, &rule = rule](eval::State kind, const LabelSet& labels) {
+      const auto add = [&](eval::State kind, const LabelSet& labels) {
         const bool isAlert = kind == eval::State::Alerting;
         // Missing data don't end an alert. If they stay away, it runs out.
         const bool goesOn = state->State == kind || (isAlert && state->State == eval::State::NoData);
