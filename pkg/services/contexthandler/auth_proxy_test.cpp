@@ -230,6 +230,19 @@ TEST_P(AuthProxyTest, TakesTheUserFromTheDirectoryWhileLDAPIsOn) {
   EXPECT_TRUE(MUST(graph.Users->GetByID(ctx, {bob})).IsDisabled);
 }
 
+TEST_P(AuthProxyTest, ADirectoryThatIsAwayKeepsOutNoSpellingThatItHasSeen) {
+  ProxiedConsole console(text::Concat(ldap::testkit::Enabled, "[users]\ncase_insensitive_login = true"), GetParam());
+  const ldapclient::testkit::Slapd slapd;
+  console.Folder.Write("ldap.toml", ldap::testkit::TableFor(slapd.Port));
+  for (const char* name : {"bob", "Bob"}) {
+    EXPECT_THAT(console.Who(name), Answered(200));
+  }
+  console.Folder.Write("ldap.toml", ldap::testkit::TableFor(testkit::FreePort()));
+  for (const auto& [name, status] : {std::pair("bob", 200), {"Bob", 200}, {"BOB", 407}, {"Bob", 200}, {"bob", 200}}) {
+    EXPECT_THAT(console.Who(name), Answered(status)) << name;
+  }
+}
+
 TEST_P(AuthProxyTest, RemembersTheUserInEachKindOfCache) {
   const redis::testkit::Server redis;
   const memcached::testkit::Server memcached;

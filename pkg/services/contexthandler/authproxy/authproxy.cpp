@@ -24,12 +24,15 @@
 
 namespace lumeris::authproxy {
 
-DESCRIBE(CacheEntry, FIELD(UserID), FIELD(Attributes));
+DESCRIBE(CacheEntry, FIELD(UserID), FIELD(Attributes), FIELD(Spellings));
 
 namespace {
 
 constexpr std::string_view CachePrefix = "auth-proxy-sync-ttl:";
 constexpr std::string_view AuthenticationRequired = "proxy authentication required";
+
+/// Somebody's devices may each write his name differently. One more, and only that one is remembered.
+constexpr size_t MaxSpellings = 8;
 
 lumeris::Error NewError(std::string_view message, lumeris::Error details) {
   return errors::Of(Error{std::string(message), std::move(details)});
@@ -77,29 +80,39 @@ Result<> AuthProxy::IsAllowedIP(std::string_view remoteAddress) const {
 }
 
 Result<int64_t> AuthProxy::Login(const models::ReqContext& c, Cache cache) const {
-  const std::string checksum = Checksum(c);
-  if (const int64_t id = cache == Cache::Use ? GetUserViaCache(c, checksum) : 0; id != 0) {
+  const Claim claim = ClaimOf(c);
+  if (const int64_t id = cache == Cache::Use ? GetUserViaCache(c, claim) : 0; id != 0) {
     return id;
   }
   // A new user's browser sends many requests at once. If each created the user, all but one would be refused.
   // Other headers wait for their turn, or the cache could tell of these while the account follows those.
   for (;;) {
     const Synchronisation done = TRY(synchronisations.Do(c.Ctx(), GetKey(c), [&]() -> Result<Synchronisation> {
-      return Synchronisation{checksum, Synchronise(c, checksum)};
+      return Synchronisation{claim, Synchronise(c, claim)};
     }));
-    if (done.Checksum == checksum) {
+    if (done.Claimed == claim) {
       return done.UserID;
     }
   }
 }
 
-Result<int64_t> AuthProxy::Synchronise(const models::ReqContext& c, const std::string& checksum) const {
-  // The old entry must not outlive what it tells of, whatever fails from here on.
-  TRY(Remember(c, {}));
-  const user::User user = TRY(UpdateUser(c));
-  if (!user.IsDisabled) {
-    TRY(Remember(c, {user.ID, checksum}));
+Result<int64_t> AuthProxy::Synchronise(const models::ReqContext& c, const Claim& claim) const {
+  CacheEntry entry = services.RemoteCache.Get<CacheEntry>(c.Ctx().Detached(), GetKey(c)).Or({});
+  if (entry.Attributes != claim.Attributes) {
+    // It must not outlive what it tells of, whatever fails from here on.
+    entry = {};
+    TRY(Remember(c, entry));
   }
+  const user::User user = TRY(UpdateUser(c));
+  if (user.IsDisabled) {
+    return user.ID;
+  }
+  std::erase(entry.Spellings, claim.Name);
+  if (entry.UserID != user.ID || entry.Spellings.size() == MaxSpellings) {
+    entry = {user.ID, claim.Attributes};
+  }
+  entry.Spellings.push_back(claim.Name);
+  TRY(Remember(c, entry));
   return user.ID;
 }
 
@@ -165,18 +178,17 @@ std::string AuthProxy::GetKey(const models::ReqContext& c) const {
                       HashCacheKey(services.Cfg.CaseInsensitiveLogin ? sqlstore::LowerIdentity(name) : name));
 }
 
-std::string AuthProxy::Checksum(const models::ReqContext& c) const {
-  // All spellings of a name share an entry, so that none tells of a role that another has lost since. But each counts
-  // for itself: accounts from when letter case counted may differ in nothing else.
-  std::string pieces = services.Cfg.CaseInsensitiveLogin ? MainValue(c) : "";
+AuthProxy::Claim AuthProxy::ClaimOf(const models::ReqContext& c) const {
+  // An entry from when letter case counted tells nothing any more.
+  std::string pieces = services.Cfg.CaseInsensitiveLogin ? "in any case" : "";
   for (const Attribute& attribute : Attributes(c)) {
     // With its name and length a value cannot pass for a piece of another.
     pieces += text::Format("\n%s:%d:%s", attribute.Name, attribute.Value.size(), attribute.Value);
   }
-  return HashCacheKey(pieces);
+  return {std::string(text::TrimSpace(MainValue(c))), HashCacheKey(pieces)};
 }
 
-int64_t AuthProxy::GetUserViaCache(const models::ReqContext& c, std::string_view checksum) const {
+int64_t AuthProxy::GetUserViaCache(const models::ReqContext& c, const Claim& claim) const {
   const std::string key = GetKey(c);
   logger.Debug("Getting user ID via auth cache", "cacheKey", key);
   const Result<CacheEntry> entry = services.RemoteCache.Get<CacheEntry>(c.Ctx(), key);
@@ -184,7 +196,7 @@ int64_t AuthProxy::GetUserViaCache(const models::ReqContext& c, std::string_view
     logger.Debug("Failed getting user ID via auth cache", "error", entry.Err());
     return 0;
   }
-  if (entry->Attributes != checksum) {
+  if (entry->Attributes != claim.Attributes || std::ranges::count(entry->Spellings, claim.Name) == 0) {
     logger.Debug("The user's headers have changed since the last synchronisation", "id", entry->UserID);
     return 0;
   }

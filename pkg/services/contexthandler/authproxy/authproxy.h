@@ -45,7 +45,10 @@ struct CacheError {
 /// What the remote cache keeps for each name. Without an id it tells of nobody.
 struct CacheEntry {
   int64_t UserID = 0;
-  std::string Attributes;  ///< The checksum of the headers that led to him, beyond what the key tells.
+  std::string Attributes;  ///< The checksum of the other headers that led to him.
+  /// How the name was written when they did. All spellings share an entry, so that none tells of a role that another
+  /// has lost since. But each counts for itself: accounts from when letter case counted may differ in nothing else.
+  std::vector<std::string> Spellings;
 };
 RECORD(CacheEntry);
 
@@ -87,15 +90,23 @@ class AuthProxy {
     std::string Value;
   };
 
+  /// What a request says of its user: the name as it is written, and the checksum of the attributes.
+  struct Claim {
+    std::string Name;
+    std::string Attributes;
+
+    bool operator==(const Claim&) const = default;
+  };
+
   std::string GetDecodedHeader(const models::ReqContext& c, std::string_view name) const;
   std::string MainValue(const models::ReqContext& c) const;
   std::vector<Attribute> Attributes(const models::ReqContext& c) const;
   std::string GetKey(const models::ReqContext& c) const;
-  std::string Checksum(const models::ReqContext& c) const;
+  Claim ClaimOf(const models::ReqContext& c) const;
 
   /// 0 when the cache does not tell.
-  int64_t GetUserViaCache(const models::ReqContext& c, std::string_view checksum) const;
-  Result<int64_t> Synchronise(const models::ReqContext& c, const std::string& checksum) const;
+  int64_t GetUserViaCache(const models::ReqContext& c, const Claim& claim) const;
+  Result<int64_t> Synchronise(const models::ReqContext& c, const Claim& claim) const;
   Result<user::User> UpdateUser(const models::ReqContext& c) const;
   Result<user::User> LoginViaLDAP(const models::ReqContext& c) const;
   Result<user::User> LoginViaHeader(const models::ReqContext& c) const;
@@ -105,7 +116,7 @@ class AuthProxy {
   Result<> Remember(const models::ReqContext& c, const CacheEntry& entry) const;
 
   struct Synchronisation {
-    std::string Checksum;
+    Claim Claimed;
     Result<int64_t> UserID;
   };
 
