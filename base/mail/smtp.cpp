@@ -1,6 +1,7 @@
 #include "base/mail/smtp.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 
 #include "base/crypto/encoding.h"
@@ -73,9 +74,9 @@ class Session {
     return Command(text::Concat("MAIL FROM:<", envelope.From, ">", international ? " SMTPUTF8" : "")).Status();
   }
 
-  Result<std::vector<Refusal>> FinishMail(const Envelope& envelope) {
+  Result<std::vector<Refusal>> FinishMail(const Envelope& envelope, const std::vector<std::string>& recipients) {
     std::vector<Refusal> refused;
-    for (const std::string& recipient : envelope.To) {
+    for (const std::string& recipient : recipients) {
       const Reply reply = TRY(Ask(text::Concat("RCPT TO:<", recipient, ">")));
       if (Is(reply, Outcome::Refused) || Is(reply, Outcome::RefusedForNow)) {
         refused.push_back({recipient, errors::Of(reply)});
@@ -83,7 +84,7 @@ class Session {
         TRY(Require(reply, Outcome::Done));
       }
     }
-    if (refused.size() == envelope.To.size()) {
+    if (refused.size() == recipients.size()) {
       return refused;
     }
     TRY(Command("DATA", Outcome::GoOn));
@@ -207,6 +208,29 @@ class Session {
   std::map<std::string, std::vector<std::string>, std::less<>> extensions;
 };
 
+/// `Dialer::Send` to some of the recipients.
+Result<std::vector<Refusal>> SendTo(const Context& ctx, const Dialer& dialer, const Envelope& envelope,
+                                    const std::vector<std::string>& recipients) {
+  for (bool mayRetry = true;; mayRetry = false) {
+    TRY(ctx.Check());
+    Session session(ctx, dialer);
+    TRY(session.Open());
+    const Result<> begun = session.BeginMail(envelope);
+    if (begun) {
+      return session.FinishMail(envelope, recipients);
+    }
+    if (!mayRetry || !IsLostConnection(begun.Err())) {
+      return begun.Err();
+    }
+  }
+}
+
+/// A full mailbox is refused with the same code.
+bool MayBeOneTooMany(const Refusal& refusal) {
+  const auto* reply = refusal.Reason.As<Reply>();
+  return reply != nullptr && reply->Code == 452;
+}
+
 }  // namespace
 
 bool Refusal::IsForNow() const {
@@ -221,18 +245,27 @@ Result<std::vector<Refusal>> Dialer::Send(const Context& ctx, const Envelope& en
     TRY(CheckOneLine("the recipient", recipient));
   }
 
-  for (bool mayRetry = true;; mayRetry = false) {
-    TRY(ctx.Check());
-    Session session(ctx, *this);
-    TRY(session.Open());
-    const Result<> begun = session.BeginMail(envelope);
-    if (begun) {
-      return session.FinishMail(envelope);
+  std::vector<Refusal> refused = TRY(SendTo(ctx, *this, envelope, envelope.To));
+  bool reachesSomebody = refused.size() < envelope.To.size();
+  // Servers that take only so many recipients in one mail want the others in a further one.
+  while (reachesSomebody) {
+    const auto others = std::ranges::stable_partition(refused, std::not_fn(MayBeOneTooMany));
+    if (others.empty()) {
+      break;
     }
-    if (!mayRetry || !IsLostConnection(begun.Err())) {
-      return begun.Err();
+    std::vector<std::string> recipients;
+    for (const Refusal& refusal : others) {
+      recipients.push_back(refusal.Recipient);
     }
+    const auto stillRefused = SendTo(ctx, *this, envelope, recipients);
+    if (!stillRefused) {
+      break;
+    }
+    reachesSomebody = stillRefused->size() < recipients.size();
+    refused.erase(others.begin(), others.end());
+    refused.insert(refused.end(), stillRefused->begin(), stillRefused->end());
   }
+  return refused;
 }
 
 }  // namespace lumeris::mail

@@ -47,7 +47,8 @@ struct Dialer {
   /// Hands one mail over on a connection of its own, to all of its recipients but those whom the server refuses. It
   /// answers these; when they are all, nothing was sent. Anything else that goes wrong is a failure, and then nobody
   /// gets the mail. When the connection is lost or silent at the mail's first command, it connects once more. A failure
-  /// that the server answers has its `Reply` as the payload.
+  /// that the server answers has its `Reply` as the payload. Where a server takes only so many recipients in one mail,
+  /// the others get theirs in further ones.
   Result<std::vector<Refusal>> Send(const Context& ctx, const Envelope& envelope) const;
 };
 

@@ -89,6 +89,18 @@ TEST(Smtp, BothSidesCheckCertificates) {
   EXPECT_FAILS(dialer.Send({}, Letter()), HasSubstr("certificate"));
 }
 
+TEST(Smtp, OneMailCanHaveMoreRecipientsThanTheServerTakes) {
+  testkit::Server server({.MostRecipients = 2});
+  const std::vector<Refusal> refused = MUST(DialerFor(server).Send(
+      {}, Letter({"unknown@a.org", "ann@a.org", "full@a.org", "bob@a.org", "cy@a.org", "dee@a.org", "eve@a.org"})));
+  EXPECT_THAT(refused, testing::ElementsAre(testing::Field(&Refusal::Recipient, "unknown@a.org"),
+                                            testing::Field(&Refusal::Recipient, "full@a.org")));
+  for (const std::vector<std::string>& to :
+       {std::vector<std::string>{"ann@a.org", "bob@a.org"}, {"cy@a.org", "dee@a.org"}, {"eve@a.org"}}) {
+    EXPECT_EQ(server.Next().To, to);
+  }
+}
+
 TEST(Smtp, OnlyThoseWhoAreRefusedAreLeftOut) {
   testkit::Server server;
   const Dialer dialer = DialerFor(server);

@@ -44,10 +44,12 @@ struct ServerOptions {
   bool OnlyHELO = false;
   /// How often it answers MAIL by closing the connection.
   int Drops = 0;
+  /// In one mail.
+  int MostRecipients = 100;
 };
 
 /// A real mail server on a free port of the loopback host. It refuses the recipients "unknown@...", for the moment also
-/// "busy@..." and every other time "moody@...", and the mails whose subject is "spam".
+/// "busy@...", "full@..." and every other time "moody@...", and the mails whose subject is "spam".
 class Server {
  public:
   static constexpr const char* User = "mailer";
