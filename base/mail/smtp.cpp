@@ -76,25 +76,38 @@ class Session {
 
   Result<std::vector<Refusal>> FinishMail(const Envelope& envelope, const std::vector<std::string>& recipients) {
     std::vector<Refusal> refused;
+    std::string accepted;
     for (const std::string& recipient : recipients) {
       const Reply reply = TRY(Ask(text::Concat("RCPT TO:<", recipient, ">")));
       if (Is(reply, Outcome::Refused) || Is(reply, Outcome::RefusedForNow)) {
         refused.push_back({recipient, errors::Of(reply)});
       } else {
         TRY(Require(reply, Outcome::Done));
+        accepted = recipient;
       }
     }
     if (refused.size() == recipients.size()) {
       return refused;
     }
-    TRY(Command("DATA", Outcome::GoOn));
-    TRY(Command(text::ReplaceAll(envelope.Content, "\n.", "\n..") + "."));
-    // The server has taken the mail, however it says goodbye.
-    Command("QUIT").Ignore();
+    const Result<> taken = HandOver(envelope.Content);
+    if (taken) {
+      // However it says goodbye.
+      Command("QUIT").Ignore();
+    } else if (refused.size() + 1 == recipients.size() && taken.Err().As<Reply>() != nullptr) {
+      // Some servers look into the mailbox only now.
+      refused.push_back({accepted, taken.Err()});
+    } else {
+      return taken.Err();
+    }
     return refused;
   }
 
  private:
+  Result<> HandOver(std::string_view content) {
+    TRY(Command("DATA", Outcome::GoOn));
+    return Command(text::ReplaceAll(content, "\n.", "\n..") + ".").Status();
+  }
+
   Result<> Greet() {
     extensions.clear();
     Reply reply = TRY(Ask("EHLO " + dialer.LocalName));

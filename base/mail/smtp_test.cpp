@@ -117,7 +117,9 @@ TEST(Smtp, OnlyThoseWhoAreRefusedAreLeftOut) {
   EXPECT_THAT(server.Next().To, testing::ElementsAre("ann@example.org"));
 
   EXPECT_THAT(refusedOf({"unknown@example.org"}), testing::ElementsAre(refusal));
-  EXPECT_FAILS(dialer.Send({}, Letter({"ann@example.org"}, "spam")), "554 Not wanted");
+  EXPECT_THAT(refusedOf({"unknown@example.org", "late@example.org"}),
+              testing::ElementsAre(refusal, "late@example.org: 452 Mailbox full!"));
+  EXPECT_FAILS(dialer.Send({}, Letter({"ann@example.org", "bob@example.org"}, "spam")), "554 Not wanted");
   ASSERT_OK(dialer.Send({}, Letter({"bob@example.org"})));
   EXPECT_THAT(server.Next().To, testing::ElementsAre("bob@example.org"));
 }

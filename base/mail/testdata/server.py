@@ -102,6 +102,8 @@ class Handler:
         mail = email.message_from_string(raw.decode(), policy=email.policy.default)
         if mail["Subject"] == "spam":
             return "554 Not wanted"
+        if any(address.startswith("late@") for address in envelope.rcpt_tos):
+            return "452 Mailbox full"
         certificate = server.transport.get_extra_info("peercert")
         report = {
             "Hello": session.host_name,

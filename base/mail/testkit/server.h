@@ -49,7 +49,7 @@ struct ServerOptions {
 };
 
 /// A real mail server on a free port of the loopback host. It refuses the recipients "unknown@...", for the moment also
-/// "busy@...", "full@..." and every other time "moody@...", and the mails whose subject is "spam".
+/// "busy@...", "full@..." and every other time "moody@...", the mails to "late@...", and those whose subject is "spam".
 class Server {
  public:
   static constexpr const char* User = "mailer";
