@@ -14,6 +14,10 @@ namespace lumeris::secrets::kvstore {
 /// To `Keys`: every organisation. To the other operations it is an id like any other.
 inline constexpr int64_t AllOrganizations = -1;
 
+/// What a data source without secrets has as its entry. A server that runs without the plug-in where they lie stores
+/// it, too, for it finds none.
+inline constexpr std::string_view NoSecrets = "{}";
+
 /// The address of a secret. That of a data source has its name as the namespace, and the type "datasource".
 struct Key {
   int64_t OrgId = 0;

@@ -216,25 +216,26 @@ TEST_P(SecretsKVStoreTest, ASilentPluginFreesTheOneWriteLockOfSQLiteInTime) {
   EXPECT_EQ(MUST(deadlinesOf(ctx)), unlimited);
 }
 
-TEST_P(SecretsKVStoreTest, TheFallbackAnswersOnlyWhileItIsEnabled) {
+TEST_P(SecretsKVStoreTest, WhatWaitsInTheTableIsNewerUnlessItIsEmpty) {
   ASSERT_OK(Restart());
-  auto& inPlugin = dynamic_cast<SecretsKVStorePlugin&>(*MUST(GetUnwrappedStoreFromCache(*served)));
-  ASSERT_OK(table->Set(ctx, 1, "both", "t", "table"));
+  SecretsKVStore& inPlugin = *MUST(GetUnwrappedStoreFromCache(*served));
+  for (const char* space : {"changed", "emptied", "damaged"}) {
+    ASSERT_OK(inPlugin.Set(ctx, 1, space, "t", "plug-in"));
+  }
+  ASSERT_OK(table->Set(ctx, 1, "changed", "t", "table"));
   ASSERT_OK(table->Set(ctx, 1, "table only", "t", "table"));
-  ASSERT_OK(inPlugin.SetInPlugin(ctx, 1, "both", "t", "plug-in"));
+  ASSERT_OK(table->Set(ctx, 1, "emptied", "t", "{}"));
+  sqlstore::testkit::InsertRow(store, "secrets",
+                               {{"org_id", 1}, {"namespace", "damaged"}, {"type", "t"}, {"value", "!!"}});
+  EXPECT_EQ(Get(inPlugin, "changed"), "table");
+  EXPECT_EQ(Get(inPlugin, "table only"), "table");
+  EXPECT_EQ(Get(inPlugin, "emptied"), "plug-in");
+  EXPECT_EQ(Get(inPlugin, "damaged"), "plug-in");
 
-  EXPECT_FAILS(inPlugin.WithFallbackEnabled(ctx,
-                                            [&] {
-                                              EXPECT_EQ(Get(inPlugin, "both"), "plug-in");
-                                              EXPECT_EQ(Get(inPlugin, "table only"), "table");
-                                              const auto agreeable = std::exchange(
-                                                  plugin.Objection, [](std::string_view) { return "sealed"; });
-                                              EXPECT_EQ(Get(inPlugin, "both"), "table");
-                                              plugin.Objection = agreeable;
-                                              return errors::New("gave up");
-                                            }),
-               "gave up");
-  EXPECT_EQ(Get(inPlugin, "table only"), std::nullopt);
+  // A failure never passes for a secret that isn't there.
+  plugin.Objection = [](std::string_view) { return "sealed"; };
+  EXPECT_EQ(Get(inPlugin, "changed"), "table");
+  EXPECT_FAILS(inPlugin.Get(ctx, 1, "emptied", "t"), "sealed");
 }
 
 TEST_P(SecretsKVStoreTest, AServerThatHasReliedOnThePluginDoesNotStartWithoutIt) {
@@ -252,6 +253,7 @@ TEST_P(SecretsKVStoreTest, AServerThatHasReliedOnThePluginDoesNotStartWithoutIt)
   EXPECT_EQ(Rows(), 1);
   EXPECT_EQ(MUST(remote->StartAndReturnPlugin(ctx)), nullptr);
 
+  ASSERT_OK(table->Del(ctx, 1, "a", "t"));
   plugin.Held = {{{1, "a", "t"}, "v"}};
   ASSERT_OK(Restart());
   EXPECT_EQ(Get(*served, "a"), "v");

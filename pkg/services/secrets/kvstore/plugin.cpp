@@ -38,27 +38,21 @@ CancelScope ForCall(const Context& ctx) {
   return ctx.WithDeadline(*end);
 }
 
-/// Keeps a flag set while it lives.
-class Raised {
- public:
-  explicit Raised(std::atomic<bool>& flag) : flag(flag) { flag = true; }
-  Raised(const Raised&) = delete;
-  Raised& operator=(const Raised&) = delete;
-  ~Raised() { flag = false; }
-
- private:
-  std::atomic<bool>& flag;
-};
-
 }  // namespace
 
 Result<std::optional<std::string>> SecretsKVStorePlugin::Get(const Context& ctx, int64_t orgId, std::string_view space,
                                                              std::string_view type) {
-  Result<std::optional<std::string>> value = GetFromPlugin(ctx, orgId, space, type);
-  if (fallbackEnabled && !(value && value->has_value())) {
-    return fallbackStore->Get(ctx, orgId, space, type);
+  std::optional<std::string> waiting = TRY(GetWaiting(ctx, orgId, space, type));
+  return waiting ? std::move(waiting) : GetFromPlugin(ctx, orgId, space, type);
+}
+
+Result<std::optional<std::string>> SecretsKVStorePlugin::GetWaiting(const Context& ctx, int64_t orgId,
+                                                                    std::string_view space, std::string_view type) {
+  if (TRY(fallbackStore->Keys(ctx, orgId, space, type)).empty()) {
+    return std::nullopt;
   }
-  return value;
+  std::optional<std::string> value = fallbackStore->Get(ctx, orgId, space, type).Or(std::nullopt);
+  return value == NoSecrets ? std::nullopt : std::move(value);
 }
 
 Result<std::optional<std::string>> SecretsKVStorePlugin::GetFromPlugin(const Context& ctx, int64_t orgId,
@@ -119,12 +113,6 @@ Result<std::vector<Item>> SecretsKVStorePlugin::GetAll(const Context& ctx) {
                      .Value = std::move(item.Value)});
   }
   return items;
-}
-
-Result<> SecretsKVStorePlugin::WithFallbackEnabled(const Context& ctx, const std::function<Result<>()>& work) {
-  const auto lock = TRY(fallbackMutex.Lock(ctx));
-  const Raised enabled(fallbackEnabled);
-  return work();
 }
 
 bool LiesInPlugin(SecretsKVStore& store) {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <atomic>
-#include <functional>
 #include <memory>
 
 #include "pkg/services/secrets/kvstore/kvstore.h"
@@ -31,7 +29,12 @@ class SecretsKVStorePlugin final : public SecretsKVStore {
                   std::string_view newSpace) override;
   Result<std::vector<Item>> GetAll(const Context& ctx) override;
 
-  /// What the plug-in itself has, also while the fallback is enabled.
+  /// What a server that ran without the plug-in has left in the database, to be moved. It is newer than what the
+  /// plug-in has, so it is what `Get` answers. An entry that is empty or can't be decrypted counts for nothing.
+  Result<std::optional<std::string>> GetWaiting(const Context& ctx, int64_t orgId, std::string_view space,
+                                                std::string_view type);
+
+  /// What the plug-in itself has.
   Result<std::optional<std::string>> GetFromPlugin(const Context& ctx, int64_t orgId, std::string_view space,
                                                    std::string_view type);
 
@@ -43,15 +46,10 @@ class SecretsKVStorePlugin final : public SecretsKVStore {
   /// The store in the database.
   SecretsKVStore& Fallback() const { return *fallbackStore; }
 
-  /// While `work` runs, `Get` asks the fallback store for what the plug-in lacks or fails to give. One at a time.
-  Result<> WithFallbackEnabled(const Context& ctx, const std::function<Result<>()>& work);
-
  private:
   RemotePlugin& plugin;
   const bool backwardsCompatibilityDisabled;
   const std::unique_ptr<SecretsKVStore> fallbackStore;
-  tasks::Mutex fallbackMutex;
-  std::atomic<bool> fallbackEnabled = false;
 };
 
 /// Whether the server's secrets lie in the plug-in. One may be installed and yet not be used.

@@ -41,10 +41,10 @@ Result<std::unique_ptr<SecretsKVStore>> ProvideService(db::DB& db, Service& secr
     return WithCache(std::move(store), clock, 5s, 5min);
   };
 
-  std::unique_ptr<SecretsKVStore> database = cached(NewSQLSecretsKVStore(db, secrets, clock, logger));
+  std::unique_ptr<SecretsKVStore> database = NewSQLSecretsKVStore(db, secrets, clock, logger);
   if (!TRY(StartPluginIfWanted(plugin, logger))) {
     logger.Debug("secrets kvstore is using the default (SQL) implementation for secrets management");
-    return database;
+    return cached(std::move(database));
   }
   return cached(std::make_unique<SecretsKVStorePlugin>(
       plugin, features.IsEnabled(featuremgmt::FlagDisableSecretsCompatibility), std::move(database)));

@@ -10,15 +10,15 @@ void LogFailure(std::string_view message, const Item& item) {
   Logger().Error(message, "orgId", item.OrgId, "namespace", item.Namespace, "type", item.Type);
 }
 
-/// An empty entry replaces nothing: what the table has was stored while the server ran without the plug-in.
-Result<> Copy(const Context& ctx, const Item& item, SecretsKVStore& to) {
-  if (item.Value == "{}" && !TRY(to.Keys(ctx, item.OrgId, item.Namespace, item.Type)).empty()) {
+/// What was stored while the server ran without the plug-in stays.
+Result<> Copy(const Context& ctx, const Item& item, SecretsKVStorePlugin& from) {
+  if (TRY(from.GetWaiting(ctx, item.OrgId, item.Namespace, item.Type))) {
     return {};
   }
-  return to.Set(ctx, item.OrgId, item.Namespace, item.Type, item.Value);
+  return from.Fallback().Set(ctx, item.OrgId, item.Namespace, item.Type, item.Value);
 }
 
-Result<> Move(const Context& ctx, SecretsKVStore& from, SecretsKVStore& to) {
+Result<> Move(const Context& ctx, SecretsKVStorePlugin& from) {
   const Result<std::vector<Item>> items = from.GetAll(ctx);
   if (!items) {
     Logger().Error("Failed to retrieve all secrets from plugin");
@@ -28,7 +28,7 @@ Result<> Move(const Context& ctx, SecretsKVStore& from, SecretsKVStore& to) {
 
   for (size_t index = 0; const Item& item : *items) {
     LogMigrating(index++, items->size());
-    if (Result<> copied = Copy(ctx, item, to); !copied) {
+    if (Result<> copied = Copy(ctx, item, from); !copied) {
       LogFailure("Error adding secret to unified secrets", item);
       return copied;
     }
@@ -57,7 +57,7 @@ class MigrateFromPluginService final : public SecretMigrationService {
     }
     // Not the server's store, which may be either of the two.
     SecretsKVStorePlugin store(plugin, false, NewSQLSecretsKVStore(db, secrets, clock, Logger()));
-    TRY(Move(ctx, store, store.Fallback()));
+    TRY(Move(ctx, store));
     Logger().Debug("Completed migration of secrets from plugin");
     ReleasePlugin(ctx);
     return {};

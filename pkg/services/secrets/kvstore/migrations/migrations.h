@@ -21,7 +21,8 @@ namespace tasks { class Clock; }
 
 /// Moves secrets between their three homes: the column secure_json_data of a data source, the table "secrets", and a
 /// plug-in. Everything is copied before anything is deleted, so whatever fails, each secret is in at least one of them.
-/// An entry without secrets ("{}") never takes the place of another.
+/// An entry without secrets ("{}") never takes the place of another. Else, what the table has is newer than what the
+/// plug-in has, for it was stored while the server ran without that.
 namespace lumeris::secrets::kvstore::migrations {
 
 class SecretMigrationService {

@@ -156,34 +156,36 @@ TEST_P(SecretMigrationsTest, RowsThatCouldNotBeDeletedAreNotCopiedOverNewerValue
   EXPECT_EQ(CountRows(store, "kv_store", "namespace = 'secretsmanagerplugin'"), 1);
 }
 
-TEST_P(SecretMigrationsTest, AnEmptyEntryReplacesNoneThatIsThere) {
+TEST_P(SecretMigrationsTest, WhatTheTableHasIsKeptInEitherDirectionUnlessItIsEmpty) {
   struct Case {
-    std::string Moved;
-    std::optional<std::string> There;
-    std::string Left;
+    std::string InTable;
+    std::optional<std::string> InPlugin;
+    std::string Kept;
   };
   const std::string old = R"({"password":"old"})";
   const std::string changed = R"({"password":"new"})";
-  const Case cases[] = {{"{}", {}, "{}"}, {"{}", old, old}, {changed, old, changed}, {changed, "{}", changed}};
+  const Case cases[] = {{"{}", {}, "{}"},        {"{}", old, old},         {changed, {}, changed},
+                        {changed, old, changed}, {changed, "{}", changed}, {"null", old, "null"}};
   Start();
-  for (const auto& [moved, there, left] : cases) {
-    SCOPED_TRACE(moved + " moves to " + there.value_or("nothing"));
-    ASSERT_OK(table->Set(ctx, 1, "rain", "datasource", moved));
-    if (there) {
-      plugin.Held = {{{1, "rain", "datasource"}, *there}};
+  for (const auto& [inTable, inPlugin, kept] : cases) {
+    for (const bool toPlugin : {true, false}) {
+      SCOPED_TRACE(
+          text::Format("%s, plug-in: %s, to the plug-in: %v", inTable, inPlugin.value_or("nothing"), toPlugin));
+      ASSERT_OK(table->Set(ctx, 1, "rain", "datasource", inTable));
+      plugin.Held.clear();
+      if (inPlugin) {
+        plugin.Held = {{{1, "rain", "datasource"}, *inPlugin}};
+      }
+      ASSERT_OK(provider->TriggerPluginMigration(ctx, toPlugin));
+      const std::optional<std::string> left = MUST(table->Get(ctx, 1, "rain", "datasource"));
+      if (toPlugin) {
+        EXPECT_EQ(plugin.Held, (Held{{{1, "rain", "datasource"}, kept}}));
+        EXPECT_EQ(left, std::nullopt);
+      } else {
+        EXPECT_EQ(plugin.Held, Held());
+        EXPECT_EQ(left, kept);
+      }
     }
-    ASSERT_OK(provider->TriggerPluginMigration(ctx, true));
-    EXPECT_EQ(plugin.Held, (Held{{{1, "rain", "datasource"}, left}}));
-    EXPECT_EQ(CountRows(store, "secrets"), 0);
-
-    plugin.Held = {{{1, "rain", "datasource"}, moved}};
-    if (there) {
-      ASSERT_OK(table->Set(ctx, 1, "rain", "datasource", *there));
-    }
-    ASSERT_OK(provider->TriggerPluginMigration(ctx, false));
-    EXPECT_EQ(MUST(table->Get(ctx, 1, "rain", "datasource")), left);
-    EXPECT_EQ(plugin.Held, Held());
-    ASSERT_OK(table->Del(ctx, 1, "rain", "datasource"));
   }
 }
 
@@ -198,6 +200,24 @@ TEST_P(SecretMigrationsTest, WhatChangesAfterABrokenMigrationStaysChanged) {
 
   ASSERT_OK(provider->TriggerPluginMigration(ctx, true));
   EXPECT_EQ(plugin.Held, (Held{{{1, "a", "t"}, "new"}, {{1, "b", "t"}, "old"}}));
+}
+
+TEST_P(SecretMigrationsTest, WhatChangesDuringAMigrationStaysChanged) {
+  Start();
+  ASSERT_OK(table->Set(ctx, 1, "a", "t", "old"));
+  bool isSaved = false;
+  plugin.Objection = [&](std::string_view call) {
+    if (call == "SetSecret" && !std::exchange(isSaved, true)) {
+      EXPECT_OK(served->Set(ctx, 1, "a", "t", "new"));
+    }
+    return "";
+  };
+  for (int pass = 0; pass < 2; pass++) {
+    ASSERT_OK(provider->TriggerPluginMigration(ctx, true));
+    around.Clock.Advance(10s);
+    EXPECT_EQ(MUST(served->Get(ctx, 1, "a", "t")), "new");
+  }
+  EXPECT_EQ(CountRows(store, "secrets"), 0);
 }
 
 TEST_P(SecretMigrationsTest, SecretsComeBackFromThePluginWhichIsThenReleased) {

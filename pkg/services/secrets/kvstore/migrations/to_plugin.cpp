@@ -30,11 +30,7 @@ class MigrateToPluginService final : public SecretMigrationService {
       Logger().Warn("unable to determine whether plugin startup failures are fatal - continuing migration anyway.");
     }
 
-    std::vector<Item> copied;
-    TRY(store.WithFallbackEnabled(ctx, [&]() -> Result<> {
-      copied = TRY(Copy(ctx, store));
-      return {};
-    }));
+    const std::vector<Item> copied = TRY(Copy(ctx, store));
     Logger().Debug("migrated unified secrets to plugin", "number of secrets", copied.size());
 
     TRY(Clean(ctx, store.Fallback(), copied, wasFatal.Or(false)));
@@ -88,7 +84,7 @@ class MigrateToPluginService final : public SecretMigrationService {
 
   /// A server that ran without the plug-in has stored an empty entry for whatever secrets it didn't find.
   static Result<> CopyRow(const Context& ctx, SecretsKVStorePlugin& store, const Item& row) {
-    if (row.Value == "{}" && TRY(store.GetFromPlugin(ctx, row.OrgId, row.Namespace, row.Type))) {
+    if (row.Value == NoSecrets && TRY(store.GetFromPlugin(ctx, row.OrgId, row.Namespace, row.Type))) {
       return {};
     }
     return store.SetInPlugin(ctx, row.OrgId, row.Namespace, row.Type, row.Value);
@@ -98,7 +94,7 @@ class MigrateToPluginService final : public SecretMigrationService {
     for (size_t index = 0; index < rows.size(); index++) {
       const Item& row = rows[index];
       LogCleaning(index, rows.size());
-      if (Result<> deleted = database.Del(ctx, row.OrgId, row.Namespace, row.Type); !deleted) {
+      if (Result<> deleted = DeleteUnlessChanged(ctx, database, row); !deleted) {
         Logger().Error("plugin migrator encountered error while deleting unified secrets");
         if (index == 0 && !wasFatal) {
           RevertFatalFlag(ctx);
@@ -107,6 +103,12 @@ class MigrateToPluginService final : public SecretMigrationService {
       }
     }
     return {};
+  }
+
+  /// What somebody has saved meanwhile is newer than the copy. It waits for the next time.
+  static Result<> DeleteUnlessChanged(const Context& ctx, SecretsKVStore& database, const Item& row) {
+    const std::optional<std::string> now = TRY(database.Get(ctx, row.OrgId, row.Namespace, row.Type));
+    return now == row.Value ? database.Del(ctx, row.OrgId, row.Namespace, row.Type) : Result<>();
   }
 
   /// The copying may have set the flag, but the database still has every secret.
