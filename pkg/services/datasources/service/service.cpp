@@ -20,6 +20,11 @@ namespace {
 /// The type of our entries in the secrets store.
 constexpr std::string_view SecretType = "datasource";
 
+/// The entry of a data source without secrets that has come to its name. The usual "{}" leaves in place what a secrets
+/// plug-in has under that name, for it is also what a server stores that runs without the plug-in and finds no secrets.
+/// That must not go to another data source.
+constexpr std::string_view SurelyNoSecrets = "null";
+
 constexpr std::string_view SecretsFailed = "Failed to update datasource secrets -- rolling back update";
 
 /// How long secure settings are taken for granted.
@@ -90,7 +95,7 @@ Result<DataSource> Service::AddDataSource(const Context& ctx, const AddDataSourc
     }
     const encryption::SecureJsonData encrypted = TRY(EncryptForColumn(inside, command.SecureJsonData));
     DataSource added = TRY(store.AddDataSource(inside, command, encrypted));
-    TRY(StoreSecrets(inside, command.OrgId, command.Name, command.SecureJsonData));
+    TRY(StoreSecretsOfNewName(inside, command.OrgId, command.Name, command.SecureJsonData));
     if (dependencies.AccessControl.IsDisabled()) {
       return added;
     }
@@ -154,10 +159,20 @@ Result<> Service::StoreSecrets(const Context& ctx, int64_t orgID, std::string_vi
   return dependencies.SecretsStore.Set(ctx, orgID, name, SecretType, TRY(json::Marshal(values)));
 }
 
+Result<> Service::StoreSecretsOfNewName(const Context& ctx, int64_t orgID, std::string_view name,
+                                        const SecureSettings& values) const {
+  return values.empty() ? dependencies.SecretsStore.Set(ctx, orgID, name, SecretType, SurelyNoSecrets)
+                        : StoreSecrets(ctx, orgID, name, values);
+}
+
 Result<> Service::MoveSecrets(const Context& ctx, const DataSource& stored, const std::string& name,
                               const SecureSettings& values) const {
   if (name != stored.Name) {
     TRY(dependencies.SecretsStore.Rename(ctx, stored.OrgId, stored.Name, SecretType, name));
+    return StoreSecretsOfNewName(ctx, stored.OrgId, name, values);
+  }
+  if (values.empty() && TRY(uncachedSecrets.Get(ctx, stored.OrgId, name, SecretType)) == SurelyNoSecrets) {
+    return {};
   }
   return StoreSecrets(ctx, stored.OrgId, name, values);
 }

@@ -89,6 +89,8 @@ class Service final : public DataSourceService {
   Result<SecureSettings> ReadSecrets(const Context& ctx, const DataSource& dataSource) const;
   Result<encryption::SecureJsonData> EncryptForColumn(const Context& ctx, const SecureSettings& values) const;
   Result<> StoreSecrets(const Context& ctx, int64_t orgID, std::string_view name, const SecureSettings& values) const;
+  Result<> StoreSecretsOfNewName(const Context& ctx, int64_t orgID, std::string_view name,
+                                 const SecureSettings& values) const;
   /// From the name under which they were stored to the present one.
   Result<> MoveSecrets(const Context& ctx, const DataSource& stored, const std::string& name,
                        const SecureSettings& values) const;

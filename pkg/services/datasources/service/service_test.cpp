@@ -9,6 +9,8 @@
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/correlations/correlations.h"
 #include "pkg/services/datasources/errors.h"
+#include "pkg/services/featuremgmt/testkit/toggles.h"
+#include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/services/secrets/kvstore/kvstore.h"
 #include "pkg/services/secrets/kvstore/migrations/migrations.h"
 #include "pkg/services/secrets/kvstore/testkit/fixture.h"
@@ -512,22 +514,50 @@ TEST_P(DataSourcesTest, WhoHoldsAnOutdatedRecordNeverGetsNewSecretsForItsAddress
   }
 }
 
-TEST_P(DataSourcesTest, SecretsOfASaveThatIsUnderWayInThePluginServeNobody) {
+/// A server beside the console, on its database, whose secrets may lie in a plug-in.
+class WithPluginTest : public DataSourcesTest {
+ protected:
+  struct Server {
+    std::unique_ptr<secrets::kvstore::SecretsKVStore> SecretsStore;
+    std::unique_ptr<Service> DataSources;
+    std::unique_ptr<secrets::kvstore::migrations::SecretMigrationProvider> Migrations;
+  };
+
+  Server Start(bool usePlugin, std::string_view toggle = "") {
+    graph.Cfg->Raw.Section("secrets").Key("use_plugin").SetValue(usePlugin ? "true" : "false");
+    features = {toggle};
+    remote.emplace(*graph.Cfg, &plugin, *graph.KVStore);
+    Server server;
+    server.SecretsStore =
+        MUST(secrets::kvstore::ProvideService(store, *graph.Secrets, *remote, features, console.Clock));
+    server.DataSources = std::make_unique<Service>(Dependencies{.DB = store,
+                                                                .Secrets = *graph.Secrets,
+                                                                .SecretsStore = *server.SecretsStore,
+                                                                .Cfg = *graph.Cfg,
+                                                                .Features = features,
+                                                                .AccessControl = *graph.AccessControl,
+                                                                .Permissions = *graph.DataSourcePermissions,
+                                                                .Clock = console.Clock,
+                                                                .Metrics = *graph.Metrics,
+                                                                .Cache = *graph.LocalCache});
+    server.Migrations = secrets::kvstore::migrations::ProvideSecretMigrationProvider(
+        *graph.Cfg, *graph.ServerLock,
+        {secrets::kvstore::migrations::ProvideDataSourceMigrationService(*server.DataSources, *server.SecretsStore,
+                                                                         *graph.KVStore, features),
+         secrets::kvstore::migrations::ProvideMigrateToPluginService(*server.SecretsStore, *remote, console.Clock),
+         secrets::kvstore::migrations::ProvideMigrateFromPluginService(store, *graph.Secrets, *remote, console.Clock)});
+    return server;
+  }
+
   secrets::kvstore::testkit::MemoryPlugin plugin;
-  graph.Cfg->Raw.Section("secrets").Key("use_plugin").SetValue("true");
-  secrets::kvstore::RemotePlugin remote(*graph.Cfg, &plugin, *graph.KVStore);
-  const auto secretsStore =
-      MUST(secrets::kvstore::ProvideService(store, *graph.Secrets, remote, *graph.Toggles, console.Clock));
-  Service inPlugin({.DB = store,
-                    .Secrets = *graph.Secrets,
-                    .SecretsStore = *secretsStore,
-                    .Cfg = *graph.Cfg,
-                    .Features = *graph.Toggles,
-                    .AccessControl = *graph.AccessControl,
-                    .Permissions = *graph.DataSourcePermissions,
-                    .Clock = console.Clock,
-                    .Metrics = *graph.Metrics,
-                    .Cache = *graph.LocalCache});
+  std::optional<secrets::kvstore::RemotePlugin> remote;
+  testkit::Toggles features;
+};
+ON_ALL_DATABASES(WithPluginTest);
+
+TEST_P(WithPluginTest, SecretsOfASaveThatIsUnderWayServeNobody) {
+  const Server server = Start(true);
+  Service& inPlugin = *server.DataSources;
   AddDataSourceCommand command = Named("one");
   command.SecureJsonData = {{"password", "old"}};
   const DataSource old = MUST(inPlugin.AddDataSource(ctx, command));
@@ -543,6 +573,61 @@ TEST_P(DataSourcesTest, SecretsOfASaveThatIsUnderWayInThePluginServeNobody) {
   ASSERT_OK(sqlstore::testkit::Race(store, save, read));
   EXPECT_EQ(seen, "old");
   EXPECT_EQ(MUST(inPlugin.DecryptedPassword(ctx, Stored(old))), "new");
+}
+
+TEST_P(WithPluginTest, AfterAStartWithoutItEachDataSourceHasWhatItsUsersSavedLast) {
+  const auto save = [&](const Server& server, const DataSource& dataSource, const std::string& name, Secure given) {
+    UpdateDataSourceCommand change = ChangeOf(dataSource);
+    change.Name = name;
+    change.SecureJsonData = std::move(given);
+    MUST(server.DataSources->UpdateDataSource(ctx, change));
+  };
+  const auto add = [&](const Server& server, const std::string& name, Secure given) {
+    AddDataSourceCommand command = Named(name);
+    command.SecureJsonData = std::move(given);
+    return MUST(server.DataSources->AddDataSource(ctx, command));
+  };
+  const auto remove = [&](const Server& server, const DataSource& dataSource) {
+    MUST(server.DataSources->DeleteDataSource(ctx, {.ID = dataSource.Id, .Name = dataSource.Name, .OrgID = Org}));
+  };
+  const Secure old{{"password", "old"}};
+  const Secure changed{{"password", "new"}};
+  for (const bool savedBeforeMigration : {false, true}) {
+    SCOPED_TRACE(savedBeforeMigration);
+    Server server = Start(true, featuremgmt::FlagDisableSecretsCompatibility);
+    ASSERT_OK(server.Migrations->Run(ctx));
+    std::map<std::string, DataSource> all;
+    for (const std::string name : {"kept", "changed", "made again", "replaced"}) {
+      all[name] = add(server, name, old);
+    }
+    all["plain"] = add(server, "plain", {});
+
+    server = Start(false);
+    ASSERT_OK(server.Migrations->Run(ctx));
+    save(server, all["kept"], "kept", {});
+    save(server, all["changed"], "changed", changed);
+    remove(server, all["made again"]);
+    all["made again"] = add(server, "made again", {});
+    save(server, all["made again"], "made again", {});
+    remove(server, all["replaced"]);
+    save(server, all["plain"], "replaced", {});
+
+    server = Start(true, featuremgmt::FlagDisableSecretsCompatibility);
+    if (savedBeforeMigration) {
+      for (const DataSource& dataSource : MUST(service.GetDataSources(ctx, {.OrgId = Org}))) {
+        save(server, dataSource, dataSource.Name, {});
+      }
+    }
+    ASSERT_OK(server.Migrations->Run(ctx));
+    std::map<std::string, Secure> found;
+    for (const DataSource& dataSource : MUST(service.GetDataSources(ctx, {.OrgId = Org}))) {
+      found[dataSource.Name] = MUST(server.DataSources->DecryptedValues(ctx, dataSource));
+      remove(server, dataSource);
+    }
+    EXPECT_EQ(found, (std::map<std::string, Secure>{
+                         {"kept", old}, {"changed", changed}, {"made again", {}}, {"replaced", {}}}));
+    EXPECT_EQ(CountRows(store, "secrets"), 0);
+  }
 }
 
 TEST_P(DataSourcesTest, DeletesWithItsSecretsAndOwnPermissions) {
