@@ -48,5 +48,34 @@ TEST_P(LongTextsTest, WhatDoesntFitItsColumnIsRefusedWithTheReason) {
   }
 }
 
+class LongAlertTextsTest : public testkit::ConsoleTest {
+ protected:
+  LongAlertTextsTest()
+      : ConsoleTest("force_migration = true\n[unified_alerting]\nenabled = false\n[alerting]\nenabled = true") {}
+};
+ON_ALL_DATABASES(LongAlertTextsTest);
+
+TEST_P(LongAlertTextsTest, OfALegacyAlertAreRefusedWithTheReason) {
+  testkit::Caller admin = console.As(console.Admin());
+  ASSERT_THAT(admin.Post("/api/datasources", R"({"name":"td","type":"testdata","access":"proxy","isDefault":true})"),
+              Answered(200));
+  const auto save = [&](size_t nameLength, size_t keyLength, size_t valueLength) {
+    const auto letters = [](size_t count) { return text::Repeat("щ", static_cast<int64_t>(count)); };
+    return admin.Post("/api/dashboards/db",
+                      text::Format(R"({"overwrite":true,"dashboard":{"title":"Load","uid":"load","panels":[{"id":2,)"
+                                   R"("targets":[{"refId":"A"}],"alert":{"name":"%s","frequency":"1m","conditions":[)"
+                                   R"({"type":"query","query":{"params":["A","5m","now"]},"reducer":{"type":"last"},)"
+                                   R"("evaluator":{"type":"gt","params":[50]}}],"alertRuleTags":{"%s":"%s"}}}]}})",
+                                   letters(nameLength), letters(keyLength), letters(valueLength)));
+  };
+  const auto refused = [](std::string_view reason) {
+    return GetParam() == "sqlite3" ? testing::Matcher<testkit::Answer>(Answered(200)) : Says(400, reason);
+  };
+  EXPECT_THAT(save(255, 100, 100), Answered(200));
+  EXPECT_THAT(save(256, 1, 1), refused("alert name too long, max 255 characters"));
+  EXPECT_THAT(save(1, 101, 1), refused("alert tag too long, max 100 characters"));
+  EXPECT_THAT(save(1, 1, 101), refused("alert tag too long, max 100 characters"));
+}
+
 }  // namespace
 }  // namespace lumeris::apierrors

@@ -59,6 +59,10 @@ inline const Error ErrDashboardTitleTooLong =
     errors::Of(DashboardErr{.StatusCode = 400, .Reason = "title too long, max 189 characters"});
 inline const Error ErrDashboardTagTooLong =
     errors::Of(DashboardErr{.StatusCode = 400, .Reason = "tag too long, max 50 characters"});
+inline const Error ErrAlertNameTooLong =
+    errors::Of(DashboardErr{.StatusCode = 400, .Reason = "alert name too long, max 255 characters"});
+inline const Error ErrAlertTagTooLong =
+    errors::Of(DashboardErr{.StatusCode = 400, .Reason = "alert tag too long, max 100 characters"});
 inline const Error ErrDashboardFolderTypeChange =
     errors::Of(DashboardErr{.StatusCode = 400, .Reason = "Dashboard cannot be changed to a folder"});
 inline const Error ErrDashboardUidTooLong =
