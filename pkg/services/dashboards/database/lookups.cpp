@@ -53,7 +53,8 @@ std::vector<std::string> WordsOfSlug(std::string_view slug) {
   return text::FieldsBy(slug.substr(0, models::MostSlugBytes), "-_");
 }
 
-/// The folder that had that title once, and the last of all, if its slug is still the title's.
+/// The folder that had that title once, and the last of all, if its slug is still the title's. A folder whose first
+/// titles are no longer known may have had it.
 Result<std::optional<int64_t>> FindRenamed(db::DB& db, const Context& ctx,
                                            const std::vector<models::Dashboard>& folders, std::string_view title) {
   std::vector<int64_t> candidates;
@@ -67,14 +68,23 @@ Result<std::optional<int64_t>> FindRenamed(db::DB& db, const Context& ctx,
     return std::nullopt;
   }
   const auto versions = TRY(db.FromSession(ctx, [&](DBSession& session) {
-    return session.Cols("dashboard_id", "data")
+    return session.Cols("dashboard_id", "version", "data")
         .In("dashboard_id", candidates)
         .Desc("id")
         .Find<dashver::DashboardVersion>();
   }));
   const auto* version = FindLike(
       versions, title, [](const dashver::DashboardVersion& version) { return version.Data.Get("title").MustString(); });
-  return version != nullptr ? std::optional(version->DashboardID) : std::nullopt;
+  if (version != nullptr) {
+    return version->DashboardID;
+  }
+  const auto isForgotten = [&](int64_t folder) {
+    return std::ranges::none_of(versions, [&](const dashver::DashboardVersion& version) {
+      return version.DashboardID == folder && version.Version == 1;
+    });
+  };
+  const auto forgotten = std::ranges::find_if(candidates, isForgotten);
+  return forgotten != candidates.end() ? std::optional(*forgotten) : std::nullopt;
 }
 
 searchstore::Filter PermissionFilter(const setting::Cfg& cfg, const migrator::Dialect& dialect,

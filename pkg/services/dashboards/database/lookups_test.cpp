@@ -98,6 +98,7 @@ TEST_P(DashboardStoreTest, FindsTheFolderThatFilesMeanByATitle) {
       {"Sales & Stock", "Sales and Stock"},
       {"Sales & Stock", "Sales, and Stock"},
       {"Sales / and / Stock"},
+      {"Rack (old)", "Rack, old", "Rack old."},
   };
   for (const auto& titles : folders) {
     int64_t id = 0;
@@ -108,6 +109,9 @@ TEST_P(DashboardStoreTest, FindsTheFolderThatFilesMeanByATitle) {
     }
   }
   Save("Dashboard");
+  MUST(store.NewSession(ctx).Exec(
+      "DELETE FROM dashboard_version WHERE version = 1 AND dashboard_id = (SELECT id FROM dashboard WHERE title = ?)",
+      "Rack old."));
   const bool isMySQL = store.GetDialect().DriverName() == migrator::MySQL;
   const std::pair<std::string_view, std::string_view> cases[] = {
       {"OPS team", "OPS team"},
@@ -127,6 +131,8 @@ TEST_P(DashboardStoreTest, FindsTheFolderThatFilesMeanByATitle) {
       {"Billing & Tax", "Billing & Tax"},
       // Of several it is the last that had the title.
       {"Sales & Stock", "Sales, and Stock"},
+      // It may have had the title before its first version that is kept.
+      {"Rack (old)", "Rack old."},
       // These never had the title.
       {"C++", ""},
       {"db_prod", ""},
