@@ -288,6 +288,13 @@ TEST_P(ProvisionedDashboardsTest, FollowFilesThatExchangeTheirNames) {
   Write("files/1.json", "New A", R"(,"uid":"A")");
   ASSERT_OK(Walk());
   EXPECT_EQ(Dashboards().at("New A"), ids.at("A"));
+
+  // A new one comes first, and all others move on.
+  write({"New", "C", "A", "B", "D"});
+  ASSERT_OK(Walk());
+  IDs after = Dashboards();
+  EXPECT_TRUE(after.erase("New"));
+  EXPECT_EQ(after, ids);
 }
 
 TEST_P(ProvisionedDashboardsTest, FollowFilesWithoutUIDsThatExchangeTheirNames) {
@@ -309,6 +316,14 @@ TEST_P(ProvisionedDashboardsTest, FollowFilesWithoutUIDsThatExchangeTheirNames) 
   Write("files/2.json", "New B");
   ASSERT_OK(Walk());
   EXPECT_EQ(Dashboards().at("New B"), ids.at("B"));
+
+  // A copy from a browser has the uid.
+  const IDs before = Dashboards();
+  Write("files/+.json", "A", text::Format(R"(,"uid":%q)", Rows()[0].Uid));
+  ASSERT_OK(Walk());
+  MUST(os::Remove(folder / "files/+.json"));
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), before);
 }
 
 TEST_P(ProvisionedDashboardsTest, FollowFilesThatAreAlsoEditedWhenTheyExchangeTheirNames) {
@@ -457,6 +472,16 @@ TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesWhenANewReleaseExchangesTitl
   Link(folder / "current", "v2");
   ASSERT_OK(Walk());
   EXPECT_EQ(Dashboards(), (IDs{{"A", ids.at("B")}, {"B", ids.at("A")}}));
+
+  // The files have changed names, and a new one has come between them.
+  Write("v3/a.json", "New", R"(,"uid":"new")");
+  Write("v3/b.json", "B", R"(,"uid":"a")");
+  Write("v3/c.json", "A", R"(,"uid":"b")");
+  Link(folder / "current", "v3");
+  ASSERT_OK(Walk());
+  IDs after = Dashboards();
+  EXPECT_TRUE(after.erase("New"));
+  EXPECT_EQ(after, (IDs{{"A", ids.at("B")}, {"B", ids.at("A")}}));
 }
 
 TEST_P(ProvisionedDashboardsTest, GoAlongToAnotherOrganisation) {

@@ -96,7 +96,7 @@ class FileReader::Walk {
     utils::File Bytes;
     std::string CheckSum;
     Names Named;
-    std::optional<models::Dashboard> Parsed;  ///< Absent when the names are known from the last walk.
+    std::optional<models::Dashboard> Parsed;  ///< Absent when the names were known already.
   };
 
   /// A file whose dashboard is to be saved.
@@ -158,7 +158,7 @@ class FileReader::Walk {
   }
 
   /// When the directory has moved, its dashboards stay: each goes on as that of the file which now has the same path
-  /// below it.
+  /// below it, or if that has another uid, of the one with its uid.
   Result<bool> PassOn(const DashboardProvisioning& record) {
     std::string_view below = record.ExternalId;
     std::string file;
@@ -170,15 +170,19 @@ class FileReader::Walk {
       below = rest;
       file = path::Join(directory, below);
     } while (!files.contains(file));
-    if (records.contains(file)) {
-      return false;
-    }
     const auto dashboard = reader.services.Dashboards.GetDashboardUIDById(ctx, record.DashboardId);
     if (!dashboard) {
       return dashboard.Is(ErrDashboardNotFound) ? Result<bool>(false) : dashboard.Err();
     }
     const Result<File> successor = ReadDashboardFromFile(file);
     if (successor && !successor->Named.UID.empty() && successor->Named.UID != dashboard->Uid) {
+      const auto owner = Owners().find(dashboard->Uid);
+      if (owner == Owners().end()) {
+        return false;
+      }
+      file = owner->second;
+    }
+    if (records.contains(file)) {
       return false;
     }
     records.emplace(std::move(file), record);
@@ -236,6 +240,7 @@ class FileReader::Walk {
         mayWait = TRY(conflicts.Pause(ctx));
         TRY(ReadRecords());
         hopeless.clear();
+        haveFollowed = false;
       }
     }
     return {};
@@ -261,13 +266,15 @@ class FileReader::Walk {
     return folders[title] = folder->Id;
   }
 
-  /// Parses only what the last walk has not seen.
+  /// Parses only what neither the last walk nor this one has seen.
   Result<File> ReadDashboardFromFile(const std::string& path) {
     File file;
     file.Bytes = TRY(utils::ReadRegularFile(path));
     file.CheckSum = util::Md5SumString(file.Bytes.Content);
     if (const auto names = reader.known.find(file.CheckSum); names != reader.known.end()) {
       file.Named = names->second;
+    } else if (const auto seen = Known.find(file.CheckSum); seen != Known.end()) {
+      file.Named = seen->second;
     } else {
       file.Parsed = TRY(ParseDashboard(file.Bytes.Content));
       file.Named = {file.Parsed->Uid, file.Parsed->Title};
@@ -307,6 +314,10 @@ class FileReader::Walk {
       reader.logger.Warn("Not saving new dashboard due to restricted database access", "provisioner", reader.Cfg.Name,
                          "file", change.Path, "folderId", change.FolderID);
       return {};
+    }
+    if (!haveFollowed) {
+      TRY(FollowUIDs());
+      haveFollowed = true;
     }
     const std::string path = change.Path;
     // Each waits for the title of the next one's dashboard.
@@ -352,9 +363,64 @@ class FileReader::Walk {
       chain.erase(ring, chain.end());
       return {};
     }
-    const bool goesOn =
-        other != nullptr ? TRY(MakeWay(chain, *other)) : saved.Is(ErrDashboardUidExists) && TRY(ExchangeByUID(chain));
-    return goesOn ? Result<>() : saved.Err();
+    return other != nullptr && TRY(MakeWay(chain, *other)) ? Result<>() : saved.Err();
+  }
+
+  /// A dashboard goes with its uid when only another file has that now: files can change names among each other, and a
+  /// new one can come between them. What the other file had before takes its place.
+  Result<> FollowUIDs() {
+    std::vector<int64_t> ids;
+    for (const auto& [path, record] : records) {
+      ids.push_back(record.DashboardId);
+    }
+    if (ids.empty()) {
+      return {};
+    }
+    for (const models::Dashboard& dashboard :
+         TRY(reader.services.Dashboards.GetDashboards(ctx, {.DashboardIds = ids, .WithoutData = true}))) {
+      const auto [first, last] = Owners().equal_range(dashboard.Uid);
+      const auto hasIt = [&](const auto& owner) { return DashboardOf(owner.second) == dashboard.Id; };
+      if (first == last || std::any_of(first, last, hasIt)) {
+        continue;
+      }
+      const auto record = FindRecord(dashboard.Id);
+      if (record == records.end()) {
+        continue;
+      }
+      // A file that has replaced a dashboard and left its own behind comes back to that.
+      const auto same = std::find_if(first, last, [&](const auto& owner) { return owner.second == record->first; });
+      const std::string& path = (same != last ? same : first)->second;
+      const Result<File> successor = ReadDashboardFromFile(path);
+      const Result<File> file = ReadDashboardFromFile(record->first);
+      if (!successor || IsUpToDate(path, *successor) || !file) {
+        continue;
+      }
+      const auto own = OwnRecord(path);
+      if (own == records.end() && file->CheckSum == record->second.CheckSum) {
+        continue;  // A copy takes nothing away.
+      }
+      pending.insert(pending.end(), {record->first, path});
+      if (own != records.end()) {
+        std::swap(record->second, own->second);
+      } else {
+        records.emplace(path, record->second);
+        records.erase(record);
+      }
+    }
+    return {};
+  }
+
+  /// The files by their uids.
+  const std::multimap<std::string, std::string>& Owners() {
+    if (!owners) {
+      owners.emplace();
+      for (const std::string& path : files) {
+        if (const Result<File> file = ReadDashboardFromFile(path); file && !file->Named.UID.empty()) {
+          owners->emplace(file->Named.UID, path);
+        }
+      }
+    }
+    return *owners;
   }
 
   bool IsUpToDate(const std::string& path, const File& file) const {
@@ -495,24 +561,6 @@ class FileReader::Walk {
     return true;
   }
 
-  /// Where they have uids, the other one is that whose dashboard has this one's, and which has another uid now. It can
-  /// also be the file itself, which has replaced a dashboard and left its own behind.
-  Result<bool> ExchangeByUID(std::vector<Change>& chain) {
-    const std::string& path = chain.back().Path;
-    const std::string& uid = chain.back().Content.Named.UID;
-    const auto wanted =
-        reader.services.Dashboards.GetDashboard(ctx, {.Uid = uid, .OrgId = reader.Cfg.OrgID, .WithoutData = true});
-    if (!wanted) {
-      return wanted.Is(ErrDashboardNotFound) ? Result<bool>(false) : wanted.Err();
-    }
-    const auto other = FindRecord(wanted->Id);
-    if (other == records.end()) {
-      return false;
-    }
-    const Result<File> theirs = ReadDashboardFromFile(other->first);
-    return theirs && (other->first == path || theirs->Named.UID != uid) && Exchange(chain, other);
-  }
-
   /// Whether somebody else has saved, or deleted, the dashboard in the meantime.
   bool IsConflict(const std::string& path, const Error& error) const {
     // For a dashboard that was there before, a name or uid that is taken is no matter of time.
@@ -541,7 +589,9 @@ class FileReader::Walk {
   std::set<std::string> tracked;           ///< Files whose names have been counted.
   std::set<std::string> hopeless;          ///< Files that wait for one which can't be saved.
   std::set<std::string> exchanged;         ///< Files that have got the dashboard of another one.
+  bool haveFollowed = false;               ///< Whether the records have followed the uids.
   std::map<std::string, int64_t> folders;  ///< By title.
+  std::optional<std::multimap<std::string, std::string>> owners;
 };
 
 DashboardIdentity::DashboardIdentity(int64_t folderID, std::string_view title)
