@@ -146,7 +146,8 @@ void AggrGroup::Tell(std::unique_ptr<Flush> flush) {
       ctx, logger, std::move(told),
       [this, now, held = std::move(held), flush = std::move(flush)](const Result<notify::Stage::Passed>& outcome) {
         if (!outcome) {
-          const bool wasStopped = running.Patience().IsDone();
+          // When all ends at once, the flush may be the first to hear of it.
+          const bool wasStopped = running.Life().IsDone() || running.Patience().IsDone();
           environment.Logger.Log(wasStopped ? logging::Level::Debug : logging::Level::Error, "Notify for alerts failed",
                                  "num_alerts", held.size(), "err", outcome.Err());
           return;
