@@ -356,6 +356,8 @@ TEST(ClearedSessionTest, IsThatOfANewConnection) {
        {{"CREATE TEMPORARY TABLE disk AS SELECT 3 AS used", "SELECT used FROM disk"},
         {"SET time_zone = '+09:00'", "SELECT @@time_zone"},
         {"SET NAMES latin1", "SELECT @@collation_connection"},
+        {"SET collation_database = binary", "SELECT @@collation_database"},
+        {"USE mysql", "SELECT database()"},
         {"SET @planted = 3", "SELECT @planted"},
         {"SELECT GET_LOCK('planted', 0)", "SELECT IS_USED_LOCK('planted')"}}},
   };
@@ -366,9 +368,9 @@ TEST(ClearedSessionTest, IsThatOfANewConnection) {
   };
   for (const auto& [driver, identity, traces] : servers) {
     const testkit::TestDatabase database(driver);
-    if (database.IsPostgres()) {
-      MUST(database.Open()->Exec(ctx, text::Format("ALTER DATABASE %q SET DateStyle TO German", database.Name)));
-    }
+    MUST(database.Open()->Exec(ctx, database.IsPostgres()
+                                        ? text::Format("ALTER DATABASE %q SET DateStyle TO German", database.Name)
+                                        : "ALTER DATABASE COLLATE latin1_german1_ci"));
     const std::string dataSource = database.DataSource + (database.IsMySQL() ? "&time_zone='%2B02%3A00'" : "");
     const std::unique_ptr<DB> shared = MUST(Open(driver, dataSource));
     shared->SetClearsSessions(true);

@@ -143,7 +143,11 @@ Result<> Link::LogIn(const Context& ctx) {
 }
 
 Result<> Link::ResetSession(const Context& ctx) {
-  const int failed = TRY(Call(ctx, mysql_reset_connection_start, mysql_reset_connection_cont, handle));
+  int failed = TRY(Call(ctx, mysql_reset_connection_start, mysql_reset_connection_cont, handle));
+  const std::string& database = target.Source.Database;
+  if (failed == 0 && !database.empty()) {
+    failed = TRY(Call(ctx, mysql_select_db_start, mysql_select_db_cont, handle, database.c_str()));
+  }
   return failed != 0 ? Result<>(Failure()) : Result<>();
 }
 

@@ -46,7 +46,8 @@ class Link {
   Result<> CheckInTime(const Context& ctx);
 
   /// Ends all that the session has: variables, locks, temporary tables, and the statements that were prepared. Only its
-  /// database and its role stay. This is no login, for some accounts may log in only so often.
+  /// role stays, and its database where the connection text names none. The one that it names is chosen anew, for the
+  /// session has forgotten its collation. This is no login, for some accounts may log in only so often.
   Result<> ResetSession(const Context& ctx);
 
   /// Runs any number of statements without arguments, and drops their rows.
