@@ -133,7 +133,9 @@ std::string URL::Redacted() const {
   if (redacted.User && redacted.User->Password) {
     redacted.User->Password = "xxxxx";
   }
-  return redacted.String();
+  std::string shown = redacted.String();
+  // "user:password@host" begins like "mailto:".
+  return Opaque.empty() && !OmitHost ? shown : shown.substr(shown.rfind('@') + 1);
 }
 
 std::string URL::RequestURI() const {

@@ -39,7 +39,7 @@ struct URL {
   bool OmitHost = false;    ///< "scheme:/path" rather than "scheme:///path".
 
   std::string String() const;
-  /// `String` with "xxxxx" in place of the password.
+  /// `String` with "xxxxx" in place of the password. Of "me:secret@host:80", which is no URL, only "host:80" is left.
   std::string Redacted() const;
   /// What a request line asks for: the escaped path ("/" when empty) and the query.
   std::string RequestURI() const;

@@ -20,6 +20,17 @@ TEST(URL, TakesAllPartsApart) {
   EXPECT_EQ(url.Redacted(), "https://us%40r:xxxxx@[fe80::1%25en0]:8443/a%2Fb/c%20d?x=1+2&x=%26#top%20left");
 }
 
+TEST(URL, ShowsNoPasswordOfAnAddressThatWasGivenForOne) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"me:secret@db:80/a?b=c", "db:80/a?b=c"}, {"me:/se@cr#et@db", "db"},
+      {"localhost:3000/a", "localhost:3000/a"}, {"file:///etc/a@b", "file:///etc/a@b"},
+      {"http://h/a@b", "http://h/a@b"},         {"/a@b", "/a@b"},
+  };
+  for (const auto& [written, shown] : cases) {
+    EXPECT_EQ(MUST(Parse(written)).Redacted(), shown);
+  }
+}
+
 TEST(URL, PrintsAsItWasWritten) {
   for (const char* text : {"", "*", "/", "a/b", "./a:b", "//host/p", "http://h", "http://h?", "http://u@h/",
                            "http://u:@h/", "file:///etc/x", "file:/etc/x", "mailto:a@b?subject=x", "localhost:3000",

@@ -12,15 +12,17 @@ constexpr std::string_view HiddenPassword = "password*********";
 
 /// What a connection string says.
 struct ConnStr {
+  std::string_view Text;
   redis::Options Options;
   bool VerifiedTLS = false;
   bool InsecureTLS = false;
   /// A password with a comma is split there, so whatever follows one may be the rest of it.
   bool AfterPassword = false;
 
-  /// Whoever gives a URL by mistake has the password in there.
+  /// Whoever gives a URL by mistake, or "user:password@host", has the password in there, maybe with a "," or a "=".
   std::string_view Shown(std::string_view part) const {
-    return AfterPassword || part.contains("://") ? HiddenPassword : net::ShownAddress(part);
+    const std::string_view rest = text::Cut({part.end(), Text.end()}, ",password=").Before;
+    return AfterPassword || rest.contains('@') || part.contains("://") ? HiddenPassword : net::ShownAddress(part);
   }
 };
 
@@ -50,15 +52,13 @@ Result<> ApplyPair(ConnStr& parsed, std::string_view key, std::string_view value
     parsed.VerifiedTLS |= value == "true";
     parsed.InsecureTLS |= value == "insecure";
   } else {
-    // A password in front of a host may have a "=".
-    return errors::Format("unrecognized option '%v' in redis connection string",
-                          value.contains('@') ? HiddenPassword : parsed.Shown(key));
+    return errors::Format("unrecognized option '%v' in redis connection string", parsed.Shown(key));
   }
   return {};
 }
 
 Result<redis::Options> ParseRedisConnStr(std::string_view connStr) {
-  ConnStr parsed;
+  ConnStr parsed{.Text = connStr};
   for (const std::string_view part : text::SplitViews(connStr, ",")) {
     const auto [key, value, isPair] = text::Cut(part, "=");
     if (!isPair) {
