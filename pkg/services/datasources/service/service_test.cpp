@@ -5,6 +5,7 @@
 #include "base/tasks/group.h"
 #include "pkg/bus/bus.h"
 #include "pkg/events/events.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/correlations/correlations.h"
@@ -186,6 +187,15 @@ TEST_P(DataSourcesTest, LooksUpWithinOneOrganisationByAllThatIsGiven) {
   EXPECT_THAT(ids(service.GetDataSourcesByType(ctx, {.OrgId = OtherOrg, .Type = "prometheus"})),
               ElementsAre(foreign.Id));
   EXPECT_FAILS(service.GetDataSourcesByType(ctx, {.OrgId = Org}), "datasource type cannot be empty");
+}
+
+TEST_P(DataSourcesTest, AClientThatHasLeftIsNoError) {
+  const DataSource added = Add(Named("metrics"));
+  const testkit::LogCapture log;
+  const CancelScope connection = ctx.WithCancel();
+  connection.Cancel();
+  EXPECT_FAILS(service.GetDataSource(connection, {.Id = added.Id, .OrgId = Org}), ErrCanceled);
+  EXPECT_THAT(log.Lines(), testing::Not(testing::Contains(testing::HasSubstr("level=error"))));
 }
 
 TEST_P(DataSourcesTest, NamesAndUidsAreTakenWithinOneOrganisation) {

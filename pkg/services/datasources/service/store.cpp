@@ -106,8 +106,10 @@ Result<DataSource> SqlStore::Find(DBSession& session, const GetDataSourceQuery& 
   }
   Result<std::optional<DataSource>> found = session.Get<DataSource>();
   if (!found) {
-    logger.Error("Failed getting data source", "err", found.Err(), "uid", query.Uid, "id", query.Id, "name", query.Name,
-                 "orgId", query.OrgId);
+    if (!found.Is(ErrCanceled)) {  // That a client has left is not worth a line.
+      logger.Error("Failed getting data source", "err", found.Err(), "uid", query.Uid, "id", query.Id, "name",
+                   query.Name, "orgId", query.OrgId);
+    }
     return found.Err();
   }
   if (!*found) {
