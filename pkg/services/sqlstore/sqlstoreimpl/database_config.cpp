@@ -130,7 +130,11 @@ Result<std::string> PostgresConnectionString(const DatabaseConfig& config) {
     return errors::Format("invalid host specifier '%s': %w", net::ShownAddress(config.Host), error);
   };
   const net::HostPort address = TRY_OR(util::SplitHostPortDefault(config.Host, "127.0.0.1", "5432"), invalid(error));
-  TRY_OR(net::ParsePort(address.Port), invalid(error));  // The driver would quote it, and it may be the end of a URL.
+  // Several servers may have a port each. The driver would quote a faulty one, and it may be the end of a URL.
+  const auto isPort = [](std::string_view text) { return net::ParsePort(text).Ok(); };
+  if (!std::ranges::all_of(text::SplitViews(address.Port, ","), isPort)) {
+    return invalid(net::ParsePort(address.Port).Err());
+  }
   // An empty name stays bare, which the engine refuses; '' would connect to the account's own database.
   const std::string name = config.Name.empty() ? "" : PostgresValue(config.Name);
   const std::string sslMode = config.SslMode.empty() ? "" : " sslmode=" + config.SslMode;

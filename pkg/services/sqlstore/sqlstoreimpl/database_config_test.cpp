@@ -58,6 +58,8 @@ TEST_F(DatabaseConfigTest, BuildsConnectionStrings) {
       {"url = mysql://me:p%40ss@db:3306/a/b?x=1\nconnection_string = unread\nisolation_level = READ-COMMITTED",
        "me:p@ss@tcp(db:3306)/a" + mysqlOptions + "&tx_isolation=%27READ-COMMITTED%27&x=1"},
       {"type = postgres\nname = db", "user='' password='' host=127.0.0.1 port=5432 dbname=db" + noFiles},
+      {"type = postgres\nhost = db1,db2:5432,5433\nname = db",
+       "user='' password='' host=db1,db2 port=5432,5433 dbname=db" + noFiles},
       {"url = postgres://me:pw@[::1]/db?application_name=a+b\nssl_mode = require",
        "user=me password=pw host=::1 port=5432 dbname=db sslmode=require" + noFiles + " application_name='a b'"},
   };
@@ -68,7 +70,7 @@ TEST_F(DatabaseConfigTest, BuildsConnectionStrings) {
   EXPECT_THAT(MUST(Build("type = mysql", "newDBLibrary")), ::testing::EndsWith("&parseTime=true"));
   EXPECT_FAILS(Build("type = mssql"), "unknown database type: mssql");
   EXPECT_FAILS(Build("type = postgres\nhost = [::1"), StartsWith("invalid host specifier '[::1': "));
-  for (const std::string host : {"postgres://ann:secret@db:5432/x", "postgres://secret@db", "ann:secret@db:5432"}) {
+  for (const std::string host : {"postgres://ann:secret@db:5432/x", "postgres://secret,x@db", "ann:secret@db:5432"}) {
     EXPECT_FAILS(Build("type = postgres\nhost = " + host),
                  testing::AllOf(StartsWith("invalid host specifier 'db"), testing::Not(HasSubstr("secret"))));
   }
