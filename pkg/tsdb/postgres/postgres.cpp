@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "base/net/shown_address.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "pkg/setting/cfg.h"
@@ -44,6 +45,9 @@ struct Address {
 };
 
 Result<int64_t> ParsePort(std::string_view port) {
+  if (const std::string_view shown = net::ShownAddress(port); shown != port) {
+    return errors::Format("invalid port in host specifier %q", shown);
+  }
   return TRY_OR(text::ParseInt(port), errors::Format("invalid port in host specifier %q: %w", port, error));
 }
 

@@ -59,6 +59,7 @@ TEST_F(PostgresTest, NamesTheServerAndTheAccount) {
       {"db:", R"(invalid port in host specifier "": )"},
       {"db:5432:1", R"(invalid port in host specifier "5432:1": )"},
       {"[::1]:x", R"(invalid port in host specifier "x": )"},
+      {"me:secret@db:5432", R"(invalid port in host specifier "db:5432")"},
       {"]", R"(missing host in host specifier "]")"},
       {"[]:5432", R"(missing host in host specifier "[]:5432")"},
   };
