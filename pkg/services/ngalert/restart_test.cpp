@@ -15,6 +15,7 @@
 #include "pkg/services/ngalert/sender/senderimpl/alerts_router.h"
 #include "pkg/services/ngalert/state/prepared_rule.h"
 #include "pkg/services/ngalert/store/testkit/stores.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::ngalert {
@@ -92,6 +93,9 @@ class Server final : private schedule::ScheduleService {
     runner.Evaluate({}, {console.Clock.Now(), rule, "Folder"}, prepared[ruleUID]);
   }
 
+  /// What the scheduler does when it finds that the rule is gone or has a new version.
+  void Clear(const std::string& ruleUID) { runner.ClearState({}, {1, ruleUID}); }
+
   wiring::Alerting& Alerting() const { return alerting; }
 
  private:
@@ -139,6 +143,13 @@ class RestartTest : public store::testkit::StoresTest {
     rule.UID = name;
     rule.IntervalSeconds = interval;
     MUST(store.InsertAlertRules(ctx, {rule}));
+  }
+
+  void ChangeRule(const std::string& uid, const std::function<void(models::AlertRule&)>& change) {
+    const models::AlertRulePtr existing = MUST(store.GetAlertRuleByUID(ctx, {.UID = uid, .OrgID = 1}));
+    models::AlertRule changed = *existing;
+    change(changed);
+    MUST(store.UpdateAlertRules(ctx, {{existing, changed}}));
   }
 
   void Evaluate(const std::string& rule, eval::Results found) {
@@ -259,6 +270,104 @@ TEST_P(RestartTest, EveryBeginningAndEveryEndIsToldOnce) {
   for (const Case& one : cases) {
     EXPECT_EQ(told[one.Host], one.Told) << one.Host;
   }
+}
+
+/// As when their series had vanished.
+TEST_P(RestartTest, TheAlertsOfDeletedAndChangedRulesEnd) {
+  const auto remove = [this](const std::string& uid) { MUST(store.DeleteAlertRulesByUID(ctx, 1, {uid})); };
+  const auto removeFolder = [this](const std::string& uid) {
+    MUST(console.Services().SQLStore->NewSession(ctx).Exec("DELETE FROM alert_rule WHERE uid = ?", uid));
+  };
+  const auto fireAndRemove = [&](const std::string& uid) {
+    Evaluate(uid, {ResultOf(uid, Fires)});
+    remove(uid);
+  };
+  const auto makeAnew = [&](const std::string& uid) {
+    remove(uid);
+    AddRule(uid);
+  };
+  using Rule = models::AlertRule;
+  const auto change = [this](void (*edit)(Rule&)) {
+    return [this, edit](const std::string& uid) { ChangeRule(uid, edit); };
+  };
+  const auto rename = change([](Rule& rule) { rule.Title += " 2"; });
+  const auto move = change([](Rule& rule) { rule.NamespaceUID = "other"; });
+  const auto query = change([](Rule& rule) { rule.Data[0].RefID = rule.Condition = "B"; });
+  struct Case {
+    std::string Rule;  ///< Its alert has a group of its own.
+    State First;
+    std::function<void(const std::string&)> Change;
+    bool IsNoticed;                    ///< By the scheduler, before the server ends.
+    std::optional<State> Before = {};  ///< What an evaluation finds between that and the end.
+    std::optional<State> After = {};   ///< And after the restart.
+    Lines Told = {};
+  };
+  const std::optional<State> none;
+  const Case cases[] = {
+      {"deleted", Fires, remove, true, none, none, {"resolved deleted"}},
+      {"just deleted", Fires, remove, false, none, none, {"resolved just deleted"}},
+      {"without its folder", Fires, removeFolder, false, none, none, {"resolved without its folder"}},
+      {"deleted in need", State::Error, remove, true, none, none, {"resolved DatasourceError"}},
+      {"repaired", State::Error, query, true, Fine, Fine, {"resolved DatasourceError"}},
+      {"made anew", Fires, makeAnew, true, Fires, Fires, {}},
+      {"just made anew", Fires, makeAnew, true, none, Fires, {}},
+      {"moved", Fires, move, true, Fires, Fires, {}},
+      {"just moved", Fires, move, true, none, Fine, {"resolved just moved"}},
+      {"renamed", Fires, rename, true, Fires, Fires, {"resolved renamed", "firing renamed 2"}},
+      {"just renamed", Fires, rename, true, none, Fine, {"resolved just renamed"}},
+      {"never told", Fine, fireAndRemove, true, none, none, {}},
+  };
+  const auto evaluate = [&](const Case& one, const std::optional<State>& found) {
+    if (found) {
+      eval::Result result = ResultOf(one.Rule, *found);
+      if (found == State::Error) {
+        result.Error = errors::Of(expr::QueryError{"A", errors::New("down")});
+      }
+      Evaluate(one.Rule, {result});
+    }
+  };
+  std::map<std::string, Lines> told;
+  const auto listen = [&](Duration span) {
+    for (const std::string& line : HeardWithin(span, 100ms)) {
+      const auto [host, change, found] = text::Cut(line, ": ");
+      told[std::string(host)].emplace_back(change);
+    }
+  };
+
+  Configure(Configuration(R"("host")"));
+  for (const Case& one : cases) {
+    AddRule(one.Rule);
+    evaluate(one, one.First);
+  }
+  listen(10s);
+  EXPECT_THAT(told, testing::SizeIs(std::size(cases) - 1));
+  told.clear();
+  for (const Case& one : cases) {
+    one.Change(one.Rule);
+    if (one.IsNoticed) {
+      server->Clear(one.Rule);
+    }
+  }
+  console.Clock.Advance(1s);
+  for (const Case& one : cases) {
+    evaluate(one, one.Before);
+  }
+  Stop();
+  Start();
+  for (int i = 0; i < 20; ++i) {
+    listen(10s);
+    for (const Case& one : cases) {
+      evaluate(one, one.After);
+    }
+  }
+  for (const Case& one : cases) {
+    EXPECT_EQ(told[one.Rule], one.Told) << one.Rule;
+  }
+  told.clear();
+  Stop();
+  Start();
+  listen(10s);
+  EXPECT_THAT(told, IsEmpty());
 }
 
 /// For what has nothing to do with the database.

@@ -72,6 +72,11 @@ PostableAlert ToPostableAlert(const State& state, LabelSet labels, const Time& e
           .Alert = {.GeneratorURL = GeneratorURL(state, appURL), .Labels = std::move(labels)}};
 }
 
+/// Its rule was changed after the last evaluation. That ended the alert, but the next one may find it again.
+bool MayGoOn(const State& state) {
+  return state.StateReason == state::ReasonMissingSeries && state.EndsAt > state.LastEvaluationTime;
+}
+
 /// Of an alert of which only a later state is known.
 Time LatestEnd(const State& later) {
   const bool hasEnded = !later.EndsAt.IsZero() && later.EndsAt <= later.LastEvaluationTime;
@@ -126,7 +131,7 @@ definitions::PostableAlerts FromRestoredStates(const std::vector<state::Restored
       const auto add = [&](eval::State kind, const LabelSet& labels) {
         const bool isAlert = kind == eval::State::Alerting;
         // Missing data don't end an alert. If they stay away, it runs out.
-        const bool goesOn = state->State == kind || (isAlert && state->State == eval::State::NoData);
+        const bool goesOn = state->State == kind || (isAlert && state->State == eval::State::NoData) || MayGoOn(*state);
         if ((isAlert && state->State == kind) || isToldToFire(labels)) {
           const Time endsAt = goesOn ? now + lifetime : std::min(LatestEnd(*state), now);
           alerts.PostableAlerts.push_back(ToPostableAlert(*state, labels, endsAt, now, appURL));

@@ -39,7 +39,7 @@ definitions::PostableAlerts FromAlertsStateToStoppedAlert(const std::vector<stat
 /// What an alert manager has to know again after a restart. States that fire are alerts which go on, as if they were
 /// sent now. Apart from those, only what somebody was told to fire counts: by its labels, under whichever name, it goes
 /// on while the state is still that one, and has ended otherwise. An alert whose data are missing goes on, too, for
-/// they may be back in a moment.
+/// they may be back in a moment, and so does one whose rule was changed and not evaluated since.
 definitions::PostableAlerts FromRestoredStates(const std::vector<state::RestoredRule>& rules,
                                                const notifier::IsToldToFire& isToldToFire,
                                                const setting::UnifiedAlertingSettings& cfg, const url::URL* appURL,

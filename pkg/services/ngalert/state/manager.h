@@ -10,8 +10,10 @@
 namespace lumeris::ngalert::state {
 
 struct RestoredRule {
-  models::AlertRulePtr Rule;
-  std::vector<StatePtr> States;  ///< With those whose series was gone, which have ended.
+  models::AlertRulePtr Rule;  ///< Of one that has been deleted, only the ids.
+  /// First those that have ended because their series was gone or the rule was changed. The others may be of the same
+  /// alerts, as after a move to another folder, and then they hold.
+  std::vector<StatePtr> States;
 };
 
 /// Makes the states of what evaluations find, and keeps them over restarts. No call fails: what can't be stored is
@@ -33,7 +35,7 @@ class Manager : public AlertInstanceManager {
                                   const eval::Results& results, const Tell& tell) = 0;
 
   /// Forgets the rule's states, the stored ones too, and answers them. `ctx` must not be that of a rule that has been
-  /// stopped.
+  /// stopped. Only that alerts have ended stays stored, for a day.
   virtual std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) = 0;
 
   /// Puts states in the place of those that they were made from. It saves nothing.

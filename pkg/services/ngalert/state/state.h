@@ -21,8 +21,12 @@ struct Image;
 /// The states of alerts: one for each rule and each set of labels that its evaluations have brought.
 namespace lumeris::ngalert::state {
 
-/// The reason of a state that has ended because its series is gone.
+/// The reason of a state that has ended because its series is gone. Stored ones may also have ended with their rule.
 inline constexpr std::string_view ReasonMissingSeries = "MissingSeries";
+
+/// For how long such a state stays stored. Whoever has heard of the alert may not have been told yet that it has ended,
+/// and after a restart only the stored state knows of it.
+inline constexpr Duration VanishedLifetime = 24h;
 
 /// How long an alert that goes on is not sent again.
 inline constexpr Duration ResendDelay = 30s;

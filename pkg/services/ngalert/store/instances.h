@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,9 +44,15 @@ class InstanceStore {
   /// Those of the rule with these labels, all at once.
   virtual Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
                                         const std::vector<std::string>& labelsHashes) = 0;
-  virtual Result<> DeleteAlertInstancesByRule(const Context& ctx, const models::AlertRuleKey& key) = 0;
 
-  /// The states of series that are gone, unless one has come back or was still there at `since`. All servers may do it.
+  /// For rules that are deleted or start anew. Their alerts have ended, and somebody may still have to be told so: what
+  /// has fired lately stays stored as a series that is gone, and the rest is deleted. What was evaluated after `until`
+  /// stays as it is, for another server may have evaluated the new version already.
+  virtual Result<> EndAlertInstances(const Context& ctx, int64_t orgID, const std::vector<std::string>& ruleUIDs,
+                                     const std::optional<Time>& until) = 0;
+
+  /// The states of series that are gone, unless one has come back, or it or its alert was still there at `since`. All
+  /// servers may do it.
   virtual Result<> DeleteVanishedAlertInstances(const Context& ctx, const Time& since) = 0;
 };
 

@@ -56,7 +56,8 @@ class RuleStore : public RuleReader {
   /// has changed since it was read.
   virtual Result<> UpdateAlertRules(const Context& ctx, std::vector<UpdateRule> updates) = 0;
 
-  /// With their history and their alerts' states. Those that don't exist don't matter.
+  /// With their history. Their alerts have ended: see `InstanceStore::EndAlertInstances`. Those that don't exist don't
+  /// matter.
   virtual Result<> DeleteAlertRulesByUID(const Context& ctx, int64_t orgID, const std::vector<std::string>& uids) = 0;
 
   /// Makes the scheduler start all rules of a folder afresh. Answers their new versions.

@@ -24,9 +24,6 @@ constexpr Duration MetricsInterval = 15s;
 /// A database that hangs must not hold up the rule's next evaluation.
 constexpr Duration ForgetTimeout = 10s;
 
-/// For how long the state of an alert whose series is gone stays stored. Whoever has heard of the alert may not have
-/// been told yet that it has ended, and after a restart only the stored state knows of it.
-constexpr Duration VanishedLifetime = 24h;
 constexpr Duration ForgetInterval = 1h;
 
 /// The picture of a rule's panel, taken for the first alert that wants it. A renderer that hangs costs an evaluation
@@ -117,6 +114,11 @@ eval::State StateFrom(std::string_view stored) {
   return eval::State::Error;
 }
 
+/// Whether its series was gone, or its rule changed or deleted.
+bool HasVanished(const AlertInstance* instance) {
+  return instance->CurrentReason == ReasonMissingSeries;
+}
+
 StatePtr Restore(const AlertInstance& instance, models::LabelMap annotations) {
   return std::make_shared<const State>(State{.OrgID = instance.RuleOrgID,
                                              .AlertRuleUID = instance.RuleUID,
@@ -169,15 +171,17 @@ std::map<int64_t, std::vector<RestoredRule>> ManagerImpl::Warm(const Context& ct
 }
 
 std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID) {
-  const Result<models::RulesGroup> listed = dependencies.RuleStore.ListAlertRules(ctx, {.OrgID = orgID});
+  // In this order, for another server may just be evaluating a new rule.
   const Result<std::vector<AlertInstance>> instances =
       dependencies.InstanceStore.ListAlertInstances(ctx, {.RuleOrgID = orgID});
+  const Result<models::RulesGroup> listed = dependencies.RuleStore.ListAlertRules(ctx, {.OrgID = orgID});
   for (const Result<>& outcome : {listed.Status(), instances.Status()}) {
     if (!outcome) {
       logger.Error("unable to fetch previous state", "msg", outcome.Err());
       return {};
     }
   }
+  const Time now = dependencies.Clock.Now();
   std::vector<RestoredRule> restored;
   std::map<std::string_view, std::vector<const AlertInstance*>> byRule;
   for (const AlertInstance& instance : *instances) {
@@ -191,16 +195,34 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
     const PreparedRule prepared(rule, {});
     Descriptions descriptions(ctx, prepared, templates, logger);
     RestoredRule& entry = restored.emplace_back(rule);
+    // When a change of the rule has ended all alerts, and it was not evaluated since, they may go on.
+    const bool haveEnded = !std::ranges::all_of(found.mapped(), HasVanished);
+    std::ranges::partition(found.mapped(), HasVanished);  // The order of `RestoredRule`.
     for (const AlertInstance* instance : found.mapped()) {
-      entry.States.push_back(Restore(*instance, descriptions.AnnotationsFor(instance->Labels)));
-      if (instance->CurrentReason != ReasonMissingSeries) {
-        cache.Set(entry.States.back());
+      StatePtr state = Restore(*instance, descriptions.AnnotationsFor(instance->Labels));
+      if (!HasVanished(instance)) {
+        cache.Set(state);
+      } else if (haveEnded) {
+        state = std::make_shared<const State>(EndState(*state, now));
       }
+      entry.States.push_back(std::move(state));
     }
   }
+
+  std::vector<std::string> unended;
   for (const auto& [ruleUID, left] : byRule) {
-    for (size_t i = 0; i < left.size(); ++i) {
-      logger.Error("rule not found for instance, ignoring", "rule", ruleUID);
+    const AlertRule deleted{.OrgID = orgID, .UID = std::string(ruleUID)};
+    RestoredRule& entry = restored.emplace_back(std::make_shared<const AlertRule>(deleted));
+    for (const AlertInstance* instance : left) {
+      entry.States.push_back(std::make_shared<const State>(EndState(*Restore(*instance, {}), now)));
+    }
+    if (!std::ranges::all_of(left, HasVanished)) {
+      unended.push_back(deleted.UID);  // Its folder was deleted, or another server has saved them since.
+    }
+  }
+  if (!unended.empty()) {
+    if (const Result<> ended = dependencies.InstanceStore.EndAlertInstances(ctx, orgID, unended, {}); !ended) {
+      logger.Error("unable to end the states of deleted rules", "err", ended.Err());
     }
   }
   return restored;
@@ -360,14 +382,38 @@ void ManagerImpl::ForgetVanished(const Context& ctx) {
   }
 }
 
+void ManagerImpl::SaveEndedErrors(const models::AlertRuleKey& key, const Cache::States& states,
+                                  const log::Logger& own) {
+  std::vector<SaveAlertInstanceCommand> saves;
+  for (const StatePtr& state : states) {
+    InstanceLabels labels(state->Labels);
+    if (state->State == eval::State::Error && labels.StringKey() != state->CacheID) {
+      SaveAlertInstanceCommand& save =
+          saves.emplace_back(SaveCommand(EndState(*state, dependencies.Clock.Now()), std::move(labels)));
+      save.LastEvalTime = state->LastEvaluationTime;
+    }
+  }
+  // A deleted organisation has taken the rule's states with it, and gets no new ones.
+  const auto isLeft = [&] { return !dependencies.InstanceStore.ListAlertInstancesByRule(key).Or({}).empty(); };
+  if (!saves.empty() && isLeft()) {
+    Save(saves, own);
+  }
+}
+
 std::vector<StatePtr> ManagerImpl::ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) {
   const log::Logger own = logger.New("rule_uid", key.UID, "org_id", key.OrgID);
   own.Debug("resetting state of the rule");
   std::vector<StatePtr> states = cache.RemoveByRuleUID(key);
   lastSights.Forget(key);
   if (!states.empty()) {
-    if (const Result<> deleted = dependencies.InstanceStore.DeleteAlertInstancesByRule(ctx, key); !deleted) {
-      own.Error("failed to delete states that belong to a rule from database", "err", deleted.Err());
+    std::optional<Time> until;
+    if (dependencies.HasPeers) {
+      until = (*std::ranges::max_element(states, {}, &State::LastEvaluationTime))->LastEvaluationTime;
+    }
+    if (const Result<> ended = dependencies.InstanceStore.EndAlertInstances(ctx, key.OrgID, {key.UID}, until); ended) {
+      SaveEndedErrors(key, states, own);
+    } else {
+      own.Error("failed to delete states that belong to a rule from database", "err", ended.Err());
     }
   }
   own.Info("rules state was reset", "deleted_states", states.size());

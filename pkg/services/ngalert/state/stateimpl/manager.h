@@ -50,6 +50,9 @@ class ManagerImpl final : public Manager {
  private:
   std::vector<RestoredRule> WarmOrg(const Context& ctx, int64_t orgID);
   void Save(const std::vector<models::SaveAlertInstanceCommand>& commands, const log::Logger& own);
+  /// An alert that tells of an error may be known by the query that failed, which its stored state doesn't say. When
+  /// the rule has changed, that can't be found out any more.
+  void SaveEndedErrors(const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
   void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
   /// Only where this evaluation failed, or the one before it. `states` are the rule's from before it.
   Others AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, const eval::Results& results,

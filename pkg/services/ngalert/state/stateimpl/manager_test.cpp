@@ -40,7 +40,8 @@ class StateManagerTest : public store::testkit::StoresTest, public image::ImageS
                                   .DashboardService = *console.Services().Dashboards,
                                   .ImageService = *this,
                                   .Clock = console.Clock,
-                                  .AnnotationsRepo = *console.Services().Annotations});
+                                  .AnnotationsRepo = *console.Services().Annotations,
+                                  .HasPeers = hasPeers});
     restored = manager->Warm(ctx);
   }
 
@@ -86,6 +87,8 @@ class StateManagerTest : public store::testkit::StoresTest, public image::ImageS
 
   std::vector<AlertInstance> Stored() { return MUST(store.ListAlertInstances(ctx, {.RuleOrgID = 1})); }
 
+  void Exec(std::string_view statement) { MUST(console.Services().SQLStore->NewSession(ctx).Exec(statement)); }
+
   /// Of all there are, takes them away.
   std::vector<annotations::ItemDTO> Annotations() {
     manager.reset();  // It writes them before it goes.
@@ -99,6 +102,7 @@ class StateManagerTest : public store::testkit::StoresTest, public image::ImageS
 
   Result<models::Image> picture = image::ErrRuleWithoutDashboard;
   int imagesWanted = 0;
+  bool hasPeers = false;  ///< From the next restart on.
   std::unique_ptr<prom::Registry> metrics;
   std::unique_ptr<metrics::NGAlert> alerting;
   std::unique_ptr<ManagerImpl> manager;
@@ -437,10 +441,54 @@ TEST_P(StateManagerTest, ManyChangesAtOnceAreAllAnnotated) {
 
 TEST_P(StateManagerTest, ForgetsTheStatesOfARule) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
-  Process(rule, {ResultOf("a", eval::State::Alerting)});
-  EXPECT_THAT(manager->ResetStateByRuleUID(ctx, {1, "r"}), SizeIs(1));
+  Process(rule, {ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Normal)});
+  EXPECT_THAT(manager->ResetStateByRuleUID(ctx, {1, "r"}), SizeIs(2));
   EXPECT_THAT(manager->ResetStateByRuleUID(ctx, {1, "r"}), IsEmpty());
   EXPECT_THAT(Present(), IsEmpty());
+  Restart();
+  EXPECT_THAT(Present(), IsEmpty());
+  ASSERT_THAT(restored[1], SizeIs(1));
+  ASSERT_THAT(restored[1][0].States, SizeIs(1));
+  EXPECT_EQ(Outline(*restored[1][0].States[0]), "a: Normal (MissingSeries)");
+}
+
+TEST_P(StateManagerTest, LeavesWhatOthersHaveStoredOfANewVersion) {
+  hasPeers = true;
+  Restart();
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  Process(rule, {ResultOf("a", eval::State::Alerting)});
+  console.Clock.Advance(1min);
+  EXPECT_OK(store.SaveAlertInstance(ctx, {.RuleOrgID = 1,
+                                          .RuleUID = "r",
+                                          .Labels = {{"host", "b"}},
+                                          .State = models::InstanceStateFiring,
+                                          .LastEvalTime = console.Clock.Now()}));
+  EXPECT_THAT(manager->ResetStateByRuleUID(ctx, {1, "r"}), SizeIs(1));
+  Restart();
+  EXPECT_THAT(Present(), ElementsAre("b: Alerting"));
+}
+
+TEST_P(StateManagerTest, WhatIsLeftOfADeletedRuleHasEnded) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  Process(rule, {ResultOf("a", eval::State::Alerting)});
+  Exec("DELETE FROM alert_rule");  // As with its folder.
+  Restart();
+  EXPECT_THAT(Present(), IsEmpty());
+  ASSERT_THAT(restored[1], SizeIs(1));
+  EXPECT_EQ(restored[1][0].Rule->UID, "r");
+  EXPECT_EQ(Outline(*restored[1][0].States.at(0)), "a: Normal (MissingSeries)");
+  EXPECT_THAT(Stored(), SizeIs(1));
+  console.Clock.Advance(25h);
+  while (!Stored().empty()) {
+    std::this_thread::yield();
+  }
+}
+
+TEST_P(StateManagerTest, NothingIsStoredOfADeletedOrganisation) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  Process(rule, {{.State = eval::State::Error, .Error = errors::Of(expr::QueryError{"A", errors::New("down")})}});
+  Exec("DELETE FROM alert_instance");
+  EXPECT_THAT(manager->ResetStateByRuleUID(ctx, {1, "r"}), SizeIs(1));
   EXPECT_THAT(Stored(), IsEmpty());
 }
 

@@ -26,6 +26,9 @@ class Guardians;
 namespace lumeris::setting {
 struct UnifiedAlertingSettings;
 }
+namespace lumeris::sqlstore {
+class DBSession;
+}
 namespace lumeris::tasks {
 class Clock;
 }
@@ -98,7 +101,8 @@ class DBstore final : public RuleStore,
   std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands) override;
   Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
                                 const std::vector<std::string>& labelsHashes) override;
-  Result<> DeleteAlertInstancesByRule(const Context& ctx, const models::AlertRuleKey& key) override;
+  Result<> EndAlertInstances(const Context& ctx, int64_t orgID, const std::vector<std::string>& ruleUIDs,
+                             const std::optional<Time>& until) override;
   Result<> DeleteVanishedAlertInstances(const Context& ctx, const Time& since) override;
   Result<std::vector<int64_t>> GetOrgs(const Context& ctx) override;
 
@@ -135,6 +139,9 @@ class DBstore final : public RuleStore,
  private:
   /// The states of several evaluations, all or none.
   Result<> SaveInstanceRows(const Context& ctx, const std::vector<std::vector<InstanceRow>*>& evaluations);
+  /// Like `EndAlertInstances`. Answers how many it has deleted.
+  Result<int64_t> EndInstances(sqlstore::DBSession& session, int64_t orgID, const std::vector<std::string>& ruleUIDs,
+                               const std::optional<Time>& until) const;
   /// Those of several rules.
   void ReadInstances(const Context& ctx, const std::vector<InstancesOfRule*>& rules);
 

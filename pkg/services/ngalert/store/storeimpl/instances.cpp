@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "base/tasks/clock.h"
 #include "base/text/strings.h"
 #include "pkg/services/ngalert/state/state.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
@@ -185,17 +186,39 @@ Result<> DBstore::DeleteAlertInstances(const Context& ctx, const models::AlertRu
   });
 }
 
-Result<> DBstore::DeleteAlertInstancesByRule(const Context& ctx, const models::AlertRuleKey& key) {
-  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) {
-    return session.Exec("DELETE FROM alert_instance WHERE rule_org_id = ? AND rule_uid = ?", key.OrgID, key.UID)
-        .Status();
-  });
+Result<int64_t> DBstore::EndInstances(DBSession& session, int64_t orgID, const std::vector<std::string>& ruleUIDs,
+                                      const std::optional<Time>& until) const {
+  const std::string isNormal = text::Format("current_state = '%s'", models::InstanceStateNormal);
+  const int64_t now = clock.Now().Unix();
+  const int64_t longAgo = (clock.Now() - state::VanishedLifetime).Unix();
+  int64_t deleted = 0;
+  TRY(sqlstore::Batch(ruleUIDs, [&](const std::vector<std::string>& batch) -> Result<> {
+    const std::string ofRules =
+        text::Concat(" WHERE rule_org_id = ? AND rule_uid IN (", brelko::builder::Placeholders(batch.size()), ")",
+                     until ? text::Format(" AND last_eval_time <= %d", until->Unix()) : "");
+    const std::string endedLongAgo =
+        text::Concat("DELETE FROM alert_instance", ofRules, " AND ", isNormal, " AND current_state_end <= ?");
+    deleted += TRY(session.Exec(endedLongAgo, orgID, batch, longAgo)).RowsAffected;
+    // The end comes first, for MySQL computes with what it has just set.
+    const std::string others =
+        text::Concat("UPDATE alert_instance SET current_state_end = CASE WHEN ", isNormal,
+                     " AND current_state_end < ? THEN current_state_end ELSE ? END, ", isNormal,
+                     text::Format(", current_reason = '%s'", state::ReasonMissingSeries), ofRules);
+    return session.Exec(others, now, now, orgID, batch).Status();
+  }));
+  return deleted;
+}
+
+Result<> DBstore::EndAlertInstances(const Context& ctx, int64_t orgID, const std::vector<std::string>& ruleUIDs,
+                                    const std::optional<Time>& until) {
+  return db.WithTransactionalDbSession(
+      ctx, [&](DBSession& session) { return EndInstances(session, orgID, ruleUIDs, until).Status(); });
 }
 
 Result<> DBstore::DeleteVanishedAlertInstances(const Context& ctx, const Time& since) {
   const std::string vanished =
-      text::Format("current_state = '%s' AND current_reason = '%s' AND last_eval_time < %d",
-                   models::InstanceStateNormal.String(), state::ReasonMissingSeries, since.Unix());
+      text::Format("current_state = '%s' AND current_reason = '%s' AND last_eval_time < %d AND current_state_end < %d",
+                   models::InstanceStateNormal.String(), state::ReasonMissingSeries, since.Unix(), since.Unix());
   // MySQL locks whatever a deletion looks at, and evaluations save all the time: so it is told where to look.
   const auto rules = TRY(db.FromSession(ctx, [&](DBSession& session) {
     return session

@@ -10,6 +10,7 @@ using models::AlertInstance;
 using models::SaveAlertInstanceCommand;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 using testing::UnorderedElementsAre;
 
 class InstanceStoreTest : public testkit::StoresTest {
@@ -63,8 +64,45 @@ TEST_P(InstanceStoreTest, KeepsAStateForEachRuleAndLabels) {
 
   EXPECT_OK(store.DeleteAlertInstances(ctx, {1, "r"}, {"none", labels.StringAndHash().Hash}));
   EXPECT_THAT(Listed({.RuleOrgID = 1}), UnorderedElementsAre("r Normal", "sa=<1>, b=é Normal"));
-  EXPECT_OK(store.DeleteAlertInstancesByRule(ctx, {1, "r"}));
-  EXPECT_THAT(Listed({.RuleOrgID = 1}), ElementsAre("sa=<1>, b=é Normal"));
+}
+
+TEST_P(InstanceStoreTest, KeepsWhatHasFiredLatelyWhenItsRuleEnds) {
+  const Time now = console.Clock.Now();
+  const auto save = [&](std::string_view rule, std::string name, const models::InstanceStateType& state,
+                        const Time& end, const Time& evaluated) {
+    SaveAlertInstanceCommand command = StateOf(rule, {{"n", std::move(name)}}, state);
+    command.CurrentStateEnd = end;
+    command.LastEvalTime = evaluated;
+    EXPECT_OK(store.SaveAlertInstance(ctx, command));
+  };
+  const Time last = now - 30h;  // As when the data source has failed since.
+  for (const char* rule : {"r", "s", "other"}) {
+    save(rule, "fires", models::InstanceStateFiring, now + 3min, last);
+    save(rule, "has fired", models::InstanceStateNormal, now - 23h, last);
+    save(rule, "fired long ago", models::InstanceStateNormal, now - 31h, last);
+    save(rule, "has never fired", models::InstanceStateNormal, {}, last);
+  }
+  const auto ended = [&](std::string_view rule) {
+    std::map<std::string, Duration> ends;
+    for (const AlertInstance& instance :
+         MUST(store.ListAlertInstances(ctx, {.RuleOrgID = 1, .RuleUID = std::string(rule)}))) {
+      if (instance.CurrentState == models::InstanceStateNormal && instance.CurrentReason == "MissingSeries") {
+        ends.emplace(instance.Labels.Get("n"), now - instance.CurrentStateEnd);
+      }
+    }
+    return ends;
+  };
+  using Ends = std::map<std::string, Duration>;
+  for (int i = 0; i < 2; ++i) {  // Each server does it.
+    EXPECT_OK(store.EndAlertInstances(ctx, 1, {"r", "s"}, {}));
+    EXPECT_EQ(ended("r"), (Ends{{"fires", 0s}, {"has fired", 23h}}));
+    EXPECT_EQ(ended("s"), (Ends{{"fires", 0s}, {"has fired", 23h}}));
+    EXPECT_THAT(ended("other"), IsEmpty());
+    EXPECT_THAT(Listed({.RuleOrgID = 1}), SizeIs(2 + 2 + 4));
+    console.Clock.Advance(1min);
+  }
+  EXPECT_OK(store.DeleteVanishedAlertInstances(ctx, now - 22h));
+  EXPECT_EQ(ended("r"), (Ends{{"fires", 0s}}));
 }
 
 TEST_P(InstanceStoreTest, ForgetsSeriesThatHaveBeenGoneForLong) {

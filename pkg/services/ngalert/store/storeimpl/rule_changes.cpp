@@ -213,7 +213,8 @@ Result<> DBstore::DeleteAlertRulesByUID(const Context& ctx, int64_t orgID, const
     };
     TRY(deleteFrom("alert_rule", "org_id", "uid", "deleted alert rules"));
     TRY(deleteFrom("alert_rule_version", "rule_org_id", "rule_uid", "deleted alert rule versions"));
-    return deleteFrom("alert_instance", "rule_org_id", "rule_uid", "deleted alert instances");
+    deletions.Debug("deleted alert instances", "count", TRY(EndInstances(session, orgID, uids, {})));
+    return {};
   });
 }
 
