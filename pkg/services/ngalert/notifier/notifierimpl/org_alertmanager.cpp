@@ -25,6 +25,11 @@ constexpr Duration AlertCollectionInterval = 30min;
 constexpr std::string_view ConfigurationVersion = "v1";
 constexpr std::string_view DefaultTemplateFile = "__default__.tmpl";
 
+/// The same whether a configuration has just been saved here or is read again. The template files count for themselves.
+Result<std::string> HashOf(const definitions::PostableUserConfig& config) {
+  return crypto::Md5Hex(TRY(json::Marshal(config.AlertmanagerConfig)));
+}
+
 }  // namespace
 
 Result<std::shared_ptr<OrgAlertmanager>> OrgAlertmanager::New(const Context& ctx, int64_t orgID,
@@ -159,14 +164,15 @@ Result<> OrgAlertmanager::SaveAndApplyConfig(const Context& ctx, const definitio
 
 Result<> OrgAlertmanager::SaveAndApply(const Context& ctx, const models::SaveAlertmanagerConfigurationCmd& command) {
   const auto lock = TRY(Lock(ctx));
-  const std::string hash = crypto::Md5Hex(command.AlertmanagerConfiguration);
+  definitions::PostableUserConfig config = TRY(Load(command.AlertmanagerConfiguration));
+  const std::string hash = TRY(HashOf(config));
   // All that can fail or takes its time comes before the transaction, and what can't be taken back after it.
-  std::shared_ptr<Pipeline> next = TRY(Prepare(TRY(Load(command.AlertmanagerConfiguration)), hash));
+  std::shared_ptr<Pipeline> next = TRY(Prepare(std::move(config), hash));
   TRY(command.FetchedConfigurationHash.empty()
           ? services.Configurations.SaveAlertmanagerConfigurationWithCallback(ctx, command, {})
           : services.Configurations.UpdateAlertmanagerConfiguration(ctx, command));
   Publish(std::move(next), hash);
-  storedHash = hash;
+  storedHash = crypto::Md5Hex(command.AlertmanagerConfiguration);
   return {};
 }
 
@@ -178,7 +184,7 @@ Result<> OrgAlertmanager::ApplyConfig(const Context& ctx, models::AlertConfigura
   }
   definitions::PostableUserConfig config =
       TRY_OR(Load(row.AlertmanagerConfiguration), errors::Format("failed to parse Alertmanager config: %w", error));
-  const std::string hash = crypto::Md5Hex(TRY(json::Marshal(config.AlertmanagerConfig)));
+  const std::string hash = TRY(HashOf(config));
   Publish(TRY_OR(Prepare(std::move(config), hash), errors::Format("unable to apply configuration: %w", error)), hash);
   storedHash = row.ConfigurationHash;
   return {};

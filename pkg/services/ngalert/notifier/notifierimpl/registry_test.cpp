@@ -5,6 +5,7 @@
 #include "base/os/file.h"
 #include "base/text/strings.h"
 #include "pkg/infra/kvstore/kvstore.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/services/ngalert/definitions/alertmanager_answers.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/org_alertmanager.h"
 #include "pkg/services/ngalert/notifier/testkit/alertmanagers.h"
@@ -89,8 +90,11 @@ TEST_P(RegistryTest, ARefusedConfigurationChangesNothing) {
 TEST_P(RegistryTest, ASynchronisationDoesNotUndoASave) {
   const models::AlertConfiguration before = MUST(store.GetLatestAlertmanagerConfiguration(ctx, 1));
   ASSERT_OK(ApplyWebhook());
+  const lumeris::testkit::LogCapture log;
   ASSERT_OK(dynamic_cast<OrgAlertmanager&>(Own()).ApplyConfig(ctx, before));
   EXPECT_EQ(Own().GetReceivers().at(0).Name, "ops");
+  // Nor does it apply the same again, for then all groups would begin anew.
+  EXPECT_EQ(log.CountLinesWith("neither config nor template have changed"), 1);
 }
 
 TEST_P(RegistryTest, SecretsStayWithoutBeingShown) {
