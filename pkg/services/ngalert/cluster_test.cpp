@@ -151,7 +151,7 @@ TEST_F(ClusterTest, TellsNothingTwiceAtTheSameMoment) {
   EXPECT_THAT(HeardWithin(50s), testing::ElementsAre("firing Fire"));
 }
 
-/// The servers evaluate two rules every ten seconds, "Fire" and "Flood". The data source may refuse one of them.
+/// The servers evaluate two rules, "Fire" and "Flood". The data source may refuse one of them.
 class OutageTest : public ClusterTest {
  protected:
   /// All alerts come in one message, but for those that tell of the outage.
@@ -177,7 +177,7 @@ class OutageTest : public ClusterTest {
   }
 
   /// About a number that the data source has by the name of the rule.
-  static models::AlertRulePtr RuleFor(const std::string& name) {
+  static models::AlertRulePtr RuleFor(const std::string& name, int64_t interval) {
     return std::make_shared<const models::AlertRule>(
         models::AlertRule{.OrgID = 1,
                           .Title = name,
@@ -192,7 +192,7 @@ class OutageTest : public ClusterTest {
                                    {.RefID = "C",
                                     .DatasourceUID = "__expr__",
                                     .Model = {R"({"refId":"C","type":"math","expression":"$B > 0"})"}}},
-                          .IntervalSeconds = 10,
+                          .IntervalSeconds = interval,
                           .UID = name,
                           .ExecErrState = models::ExecutionErrorStateError});
   }
@@ -211,20 +211,34 @@ class OutageTest : public ClusterTest {
         .Ignore();
   }
 
-  /// What the webhook hears while the rules are evaluated.
+  /// What the webhook hears while the rules are evaluated. A server that has failed asks the others soon afterwards,
+  /// unless the next evaluation is near.
   std::vector<std::string> HeardDuring(Duration span) {
+    const Duration interval = std::chrono::seconds(rules.front()->IntervalSeconds);
     std::vector<std::string> heard;
-    for (Duration passed{}; passed < span; passed += 10s) {
+    for (Duration passed{}; passed < span; passed += interval) {
+      std::vector<std::pair<size_t, schedule::Evaluation>> failed;
       for (size_t server = 0; server < runners.size(); ++server) {
         refuses = server == blind;
         for (const models::AlertRulePtr& rule : rules) {
-          std::shared_ptr<const state::PreparedRule> prepared;
-          runners[server].Evaluate({}, {Clock().Now(), rule, "Gauges"}, prepared);
+          const schedule::Evaluation evaluation{Clock().Now(), rule, "Gauges"};
+          if (Evaluate(server, evaluation) && interval > 10s) {
+            failed.emplace_back(server, evaluation).second.FollowUpAfter = 2s;
+          }
         }
       }
-      std::ranges::move(HeardWithin(10s), std::back_inserter(heard));
+      std::ranges::move(HeardWithin(2s), std::back_inserter(heard));
+      for (const auto& [server, evaluation] : failed) {
+        Evaluate(server, evaluation);
+      }
+      std::ranges::move(HeardWithin(interval - 2s), std::back_inserter(heard));
     }
     return heard;
+  }
+
+  bool Evaluate(size_t server, const schedule::Evaluation& evaluation) const {
+    std::shared_ptr<const state::PreparedRule> prepared;
+    return runners[server].Evaluate({}, evaluation, prepared);
   }
 
   std::string firing = "none";  ///< The rule that has an alert.
@@ -232,7 +246,7 @@ class OutageTest : public ClusterTest {
   bool refuses = false;
   const http::testkit::TestServer source{std::bind_front(&OutageTest::Answer, this)};
   std::vector<schedule::RuleRunner> runners;
-  const std::vector<models::AlertRulePtr> rules{RuleFor("Fire"), RuleFor("Flood")};
+  std::vector<models::AlertRulePtr> rules{RuleFor("Fire", 10), RuleFor("Flood", 10)};
 };
 
 TEST_F(OutageTest, WhoeverSeesNothingDeniesNoEnd) {
@@ -256,6 +270,19 @@ TEST_F(OutageTest, TheServersDontCorrectEachOther) {
   blind.reset();
   firing = "none";
   EXPECT_THAT(HeardDuring(1min), testing::ElementsAre("resolved Flood"));
+}
+
+/// Their group is told six times between two evaluations.
+TEST_F(OutageTest, WhoeverSeesNothingContradictsNobodyUntilTheNextEvaluation) {
+  rules = {RuleFor("Fire", 60), RuleFor("Flood", 60)};
+  firing = "Fire";
+  EXPECT_THAT(HeardDuring(1min), testing::ElementsAre("firing Fire"));
+  blind = 0;
+  EXPECT_THAT(HeardDuring(1min), testing::IsEmpty());
+  firing = "Flood";
+  EXPECT_THAT(HeardDuring(2min), testing::ElementsAre("resolved Fire, firing Flood"));
+  firing = "none";
+  EXPECT_THAT(HeardDuring(2min), testing::ElementsAre("resolved Flood"));
 }
 
 }  // namespace

@@ -31,8 +31,17 @@ class Manager : public AlertInstanceManager {
   /// Moves the rule's states on. Hands those that the results name to `tell`, in the order of the results, then others
   /// that may have to be sent: when the evaluation failed, those that go on all the same, and otherwise those that
   /// ended because their series is gone. Only then does it save them, for a database that hangs must hold up no alert.
-  virtual void ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
+  ///
+  /// Answers whether the evaluation failed here while other servers may still find out more: then `FollowOthers` is to
+  /// be called soon.
+  virtual bool ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
                                   const eval::Results& results, const Tell& tell) = 0;
+
+  /// Moves the rule's states on to what other servers have stored since the evaluation at `evaluatedAt`, the rule's
+  /// last, which failed here. Hands those that this changes to `tell`. It is no evaluation, and saves nothing. Answers
+  /// what `ProcessEvalResults` does.
+  virtual bool FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
+                            const Tell& tell) = 0;
 
   /// Forgets the rule's states, the stored ones too, and answers them. `ctx` must not be that of a rule that has been
   /// stopped. Only that alerts have ended stays stored, for a day.

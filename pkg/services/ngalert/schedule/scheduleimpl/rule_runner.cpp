@@ -48,10 +48,23 @@ void RuleRunner::Prepare(const Evaluation& evaluation, std::shared_ptr<const sta
   }
 }
 
-void RuleRunner::Evaluate(const Context& ctx, const Evaluation& evaluation,
+bool RuleRunner::Evaluate(const Context& ctx, const Evaluation& evaluation,
                           std::shared_ptr<const state::PreparedRule>& prepared) const {
   Prepare(evaluation, prepared);
   const models::AlertRuleKey key = evaluation.Rule->GetKey();
+  const auto tell = [&](const std::vector<state::StatePtr>& states) {
+    const Duration lifetime = state::LifetimeOf(*evaluation.Rule) + dependencies.EvaluationTimeout;
+    const definitions::PostableAlerts alerts =
+        FromAlertStateToPostableAlerts(states, lifetime, dependencies.StateManager,
+                                       dependencies.AppURL ? &*dependencies.AppURL : nullptr, dependencies.Clock);
+    if (!alerts.PostableAlerts.empty()) {
+      dependencies.AlertsSender.Send(ctx, key, alerts);
+    }
+  };
+  if (evaluation.FollowUpAfter > 0s) {
+    return dependencies.StateManager.FollowOthers(ctx, evaluation.ScheduledAt, *prepared, tell);
+  }
+
   const std::string org = std::to_string(key.OrgID);
   metrics::Scheduler& metrics = dependencies.Metrics;
 
@@ -64,7 +77,7 @@ void RuleRunner::Evaluate(const Context& ctx, const Evaluation& evaluation,
   if (ctx.IsDone()) {
     logger.Debug("skip updating the state because the context has been cancelled", "rule_uid", key.UID, "org_id",
                  key.OrgID, "version", evaluation.Rule->Version, "now", evaluation.ScheduledAt);
-    return;
+    return false;
   }
   const bool failed = results.HasErrors();
   if (failed) {
@@ -76,16 +89,7 @@ void RuleRunner::Evaluate(const Context& ctx, const Evaluation& evaluation,
                Summary(results), "duration", duration);
   }
 
-  const auto tell = [&](const std::vector<state::StatePtr>& states) {
-    const Duration lifetime = state::LifetimeOf(*evaluation.Rule) + dependencies.EvaluationTimeout;
-    const definitions::PostableAlerts alerts =
-        FromAlertStateToPostableAlerts(states, lifetime, dependencies.StateManager,
-                                       dependencies.AppURL ? &*dependencies.AppURL : nullptr, dependencies.Clock);
-    if (!alerts.PostableAlerts.empty()) {
-      dependencies.AlertsSender.Send(ctx, key, alerts);
-    }
-  };
-  dependencies.StateManager.ProcessEvalResults(ctx, evaluation.ScheduledAt, *prepared, results, tell);
+  return dependencies.StateManager.ProcessEvalResults(ctx, evaluation.ScheduledAt, *prepared, results, tell);
 }
 
 void RuleRunner::ClearState(const Context& ctx, const models::AlertRuleKey& key) const {

@@ -26,6 +26,8 @@ struct Evaluation {
   Time ScheduledAt;
   models::AlertRulePtr Rule;
   std::string FolderTitle;  ///< Empty if unknown.
+  /// Not 0 when it has failed: so much later, other servers are asked what they have found out. It isn't made again.
+  Duration FollowUpAfter{};
 };
 
 /// Leads rules from their queries to the alerts that are sent. The calls for one rule come one after the other; they
@@ -46,7 +48,8 @@ class RuleRunner {
   explicit RuleRunner(const Dependencies& dependencies) : dependencies(dependencies) {}
 
   /// Changes and sends nothing once the context has ended. `prepared` is what the last evaluation of the rule left.
-  void Evaluate(const Context& ctx, const Evaluation& evaluation,
+  /// Answers whether it has failed while other servers may still find out more.
+  bool Evaluate(const Context& ctx, const Evaluation& evaluation,
                 std::shared_ptr<const state::PreparedRule>& prepared) const;
 
   /// Ends the rule's alerts and forgets its states.

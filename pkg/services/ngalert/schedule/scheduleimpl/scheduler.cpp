@@ -31,6 +31,10 @@ constexpr Duration ReadTimeout = 5s;
 /// Thousands of rules are handed over in small groups: waking a thread for each would cost more than it spreads.
 constexpr Duration HandOverPace = 10ms;
 
+/// When a server whose evaluation has failed first asks what the others have found out. Most know it at once, and tell
+/// it as soon as a group's time comes; this server must not deny it with the next message.
+constexpr Duration FirstFollowUp = 2s;
+
 double Seconds(Duration duration) {
   return std::chrono::duration<double>(duration).count();
 }
@@ -80,6 +84,7 @@ struct Scheduler::Routine {
   bool HasStates = true;    ///< An evaluation, or the one before a restart, may have left some.
   int64_t ToldVersion = 0;  ///< The newest of which anybody has told,
   Time ToldAfter;           ///< and the last tick that had begun by then.
+  Time FailedAt;            ///< For when the last evaluation was scheduled, if others may know more of it.
 
   /// Belongs to the task.
   std::shared_ptr<const state::PreparedRule> Prepared;
@@ -288,8 +293,11 @@ void Scheduler::HandOverDue() {
         continue;
       }
       Routine& routine = found->second;
+      if (evaluation.FollowUpAfter > 0s && (routine.Busy || routine.FailedAt != evaluation.ScheduledAt)) {
+        continue;  // Something newer has happened to the rule.
+      }
       if (!routine.IsOutdated(evaluation)) {
-        if (routine.Next) {
+        if (routine.Next && routine.Next->FollowUpAfter == 0s) {
           replacing.push_back(evaluation);
         }
         routine.Next = std::move(evaluation);
@@ -363,6 +371,7 @@ void Scheduler::EvaluateNext(Routines::value_type& entry, std::unique_lock<std::
   const Evaluation evaluation = *std::exchange(routine.Next, std::nullopt);
   const AlertRulePtr last = std::exchange(routine.Current, evaluation.Rule);
   routine.HasStates = true;
+  routine.FailedAt = {};
   routine.Evaluating = running.WithCancel();
   const Context ctx = routine.Evaluating;
   lock.unlock();
@@ -371,11 +380,28 @@ void Scheduler::EvaluateNext(Routines::value_type& entry, std::unique_lock<std::
     logger.Debug("got a new version of alert rule. Clear up the state and refresh extra labels", "rule_uid", key.UID,
                  "org_id", key.OrgID, "version", last->Version, "new_version", evaluation.Rule->Version);
   }
+  bool mayLearnMore = false;
   tasks::LogIfCaught("Alert rule evaluation failed hard",
-                     errors::Guard([&] { runner.Evaluate(ctx, evaluation, routine.Prepared); }));
+                     errors::Guard([&] { mayLearnMore = runner.Evaluate(ctx, evaluation, routine.Prepared); }));
 
   lock.lock();
   routine.Evaluating = {};
+  if (mayLearnMore) {
+    PlanFollowUp(routine, evaluation);
+  }
+}
+
+void Scheduler::PlanFollowUp(Routine& routine, Evaluation evaluation) {
+  evaluation.FollowUpAfter = std::max(4 * evaluation.FollowUpAfter, FirstFollowUp);
+  const Duration age = clock.Now() - evaluation.ScheduledAt;
+  const bool othersMayBeBusy = age < cfg.BaseInterval + cfg.EvaluationTimeout;
+  // It may take a few seconds, and must not hold up the next evaluation.
+  const Duration latest = std::chrono::seconds(evaluation.Rule->IntervalSeconds) - cfg.BaseInterval;
+  if (othersMayBeBusy && age + evaluation.FollowUpAfter <= latest) {
+    routine.FailedAt = evaluation.ScheduledAt;
+    planned.emplace(clock.Monotonic() + evaluation.FollowUpAfter, std::move(evaluation));
+    handingOver.Wake();
+  }
 }
 
 void Scheduler::StartClearing() {
@@ -400,6 +426,7 @@ void Scheduler::ClearWaiting() {
     const bool mustClear = routine.HasStates && !isActual && (deleted || !running.IsDone());
     if (mustClear) {
       routine.HasStates = false;
+      routine.FailedAt = {};
     }
     if (deleted) {
       routine.Current.reset();

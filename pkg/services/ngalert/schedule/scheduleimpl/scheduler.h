@@ -55,6 +55,8 @@ class Scheduler final : public ScheduleService {
   void Hold(SchedulableRules read);
   void ShowSchedulableRules() const;
   void Plan(std::vector<Evaluation> due);
+  /// After one that has failed: has the other servers asked what they have found out, unless the next one is near.
+  void PlanFollowUp(Routine& routine, Evaluation evaluation);
   bool Stop(const models::AlertRuleKey& key);
   void Proceed(Routines::value_type& entry);
   /// For the rules that wait. Only one evaluator is on its way at a time, and it calls the next as soon as it runs: so

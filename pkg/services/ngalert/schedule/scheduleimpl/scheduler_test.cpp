@@ -26,7 +26,8 @@ using testing::UnorderedElementsAre;
 const Time Start = Time::FromUnix(1'700'000'035).UTC();
 
 /// Everybody whom the scheduler turns to. They tell what they are asked, in the order in which it happens. Evaluations
-/// of rules whose uids begin with "slow" wait for an answer, and those that end in "firing" fire.
+/// of rules whose uids begin with "slow" wait for an answer, and those that end in "firing" fire. Of those that end in
+/// "blind", other servers may know more.
 class Surroundings : public eval::Evaluator, public RulesStore, public state::Manager, public AlertsSender {
  public:
   explicit Surroundings(const tasks::Clock& clock) : clock(clock) {}
@@ -122,7 +123,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   }
 
   std::map<int64_t, std::vector<state::RestoredRule>> Warm(const Context&) override { return {}; }
-  void ProcessEvalResults(const Context&, const Time& evaluatedAt, const state::PreparedRule& rule,
+  bool ProcessEvalResults(const Context&, const Time& evaluatedAt, const state::PreparedRule& rule,
                           const eval::Results& results, const Tell& tell) override {
     const std::vector next{std::make_shared<const state::State>(state::State{.OrgID = rule.Rule->OrgID,
                                                                              .AlertRuleUID = rule.Rule->UID,
@@ -134,6 +135,11 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
       states[rule.Rule->GetKey()] = next;
     }
     tell(next);
+    return rule.Rule->UID.ends_with("blind");
+  }
+  bool FollowOthers(const Context&, const Time& evaluatedAt, const state::PreparedRule& rule, const Tell&) override {
+    Happened(text::Format("ask about %s @%v +%v", rule.Rule->UID, evaluatedAt - Start, clock.Now() - evaluatedAt));
+    return OthersMayKnowMore;
   }
   std::vector<state::StatePtr> ResetStateByRuleUID(const Context& ctx, const AlertRuleKey& key) override {
     std::unique_lock lock(mutex);
@@ -166,6 +172,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   std::atomic<bool> StoreFails = false;
   std::atomic<bool> StoreHangs = false;
   std::atomic<int> FullReads = 0;
+  std::atomic<bool> OthersMayKnowMore = true;
   std::function<void()> ChangeAfterReading;  ///< Comes too late for the scheduler, which has the keys or rules by then.
   int MostClearedAtOnce = 0;
   user::SignedInUser LastUser;
@@ -209,6 +216,13 @@ class SchedulerTest : public testing::Test {
       std::ranges::move(others.Next(lines[i]), std::back_inserter(happened));
     }
     return happened;
+  }
+
+  /// What happens when that much time has passed. The scheduler waits for it, and for the next tick.
+  std::string After(Duration span) {
+    clock.AwaitTimers(2);
+    clock.Advance(span);
+    return others.Next();
   }
 
   setting::UnifiedAlertingSettings cfg{
@@ -311,6 +325,53 @@ TEST_F(SchedulerTest, ASlowRuleMissesTicksAndHoldsUpNoOther) {
   EXPECT_EQ(metrics.Scheduler.EvaluationMissed.With({"1", "Title of slow"}).Value(), 1);
   MUST(others.Answers.Send({}, true));
   EXPECT_EQ(others.Next(), "evaluate slow @25s +5s");
+}
+
+TEST_F(SchedulerTest, AsksOtherServersWhatItCouldNotSee) {
+  others.Store("blind", 60);
+  Run();
+  EXPECT_THAT(Tick({1}), ElementsAre("evaluate blind @5s +0s"));
+  EXPECT_EQ(After(2s), "ask about blind @5s +2s");
+  EXPECT_EQ(After(8s), "ask about blind @5s +10s");
+  EXPECT_EQ(After(32s), "ask about blind @5s +42s");
+  Tick({});
+  EXPECT_THAT(Tick({1}), ElementsAre("evaluate blind @1m5s +0s"));
+
+  others.OthersMayKnowMore = false;
+  EXPECT_EQ(After(2s), "ask about blind @1m5s +2s");
+  for (int i = 0; i < 5; ++i) {
+    Tick({});
+  }
+  EXPECT_THAT(Tick({1}), ElementsAre("evaluate blind @2m5s +0s"));
+
+  clock.AwaitTimers(2);
+  scheduler->UpdateAlertRule({1, "blind"}, 2);
+  EXPECT_EQ(others.Next(), "clear blind");
+  others.Store("blind", 60, 2);
+  others.Store("often blind", 10);
+  for (const int at : {135, 145, 155}) {
+    EXPECT_THAT(Tick({1}), ElementsAre(text::Format("evaluate often blind @%v +0s", at * Duration(1s))));
+  }
+}
+
+TEST_F(SchedulerTest, AsksNobodyAboutARuleThatIsMadeAnew) {
+  others.Store("jam blind", 60);
+  Run();
+  EXPECT_THAT(Tick({1}), ElementsAre("evaluate jam blind @5s +0s"));
+  EXPECT_EQ(After(2s), "ask about jam blind @5s +2s");
+  EXPECT_EQ(After(8s), "ask about jam blind @5s +10s");
+  clock.AwaitTimers(2);
+  scheduler->DeleteAlertRule({{1, "jam blind"}});
+  EXPECT_EQ(others.Next(), "clear jam blind");
+  others.Remove("jam blind");
+  others.Store("jam blind", 60);
+  Tick({});
+  clock.AwaitTimers(2);
+  MUST(others.Answers.Send({}, true));
+  for (int i = 0; i < 3; ++i) {
+    Tick({});
+  }
+  EXPECT_THAT(Tick({1}), ElementsAre("evaluate jam blind @1m5s +0s"));
 }
 
 TEST_F(SchedulerTest, ANewVersionEndsTheAlertsOfTheOldOne) {

@@ -228,19 +228,25 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
   return restored;
 }
 
-void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& prepared,
+bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& prepared,
                                      const eval::Results& results, const Tell& tell) {
   const AlertRule& rule = *prepared.Rule;
   const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
   own.Debug("state manager processing evaluation results", "resultCount", results.size());
 
-  StatesByID states;
-  for (StatePtr& state : cache.GetStatesForRuleUID(rule.GetKey())) {
-    states.emplace(state->CacheID, std::move(state));
-  }
+  StatesByID states = StatesOf(rule.GetKey());
   Descriptions descriptions(ctx, prepared, templates, own);
   Screenshot screenshot(dependencies.ImageService, ctx, rule, own);
-  Others others = AskOthers(evaluatedAt, prepared.Rule, results, states, own);
+  const bool fails =
+      std::ranges::all_of(results, [](const auto& result) { return result.State == eval::State::Error; });
+  Others others;
+  if (dependencies.HasPeers) {
+    const std::optional<Time> lastSight =
+        fails ? lastSights.Find(rule.GetKey(), evaluatedAt, states) : lastSights.Forget(rule.GetKey());
+    if (lastSight) {  // This evaluation fails, or the one before it did.
+      others = AskOthers(evaluatedAt, prepared.Rule, fails, *lastSight, own);
+    }
+  }
   const std::vector<StatePtr> endedElsewhere = others.Lead(states, [&](const AlertInstance& instance) {
     return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
   });
@@ -255,7 +261,7 @@ void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   for (const eval::Result& result : results) {
     Description description = descriptions.Describe(result);
     if (ctx.IsDone()) {
-      return;  // It may have the wrong labels, and nobody wants it any more.
+      return false;  // It may have the wrong labels, and nobody wants it any more.
     }
     InstanceLabels labels(std::move(description.Labels));
     std::string cacheID = labels.StringKey();
@@ -323,26 +329,56 @@ void ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   tell(processed);
   Forget(ctx, rule.GetKey(), forgotten, own);
   Save(saves, own);
+  return dependencies.HasPeers && fails && !others.HaveFinished();
 }
 
-Others ManagerImpl::AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, const eval::Results& results,
-                              const StatesByID& states, const log::Logger& own) {
-  if (!dependencies.HasPeers) {
-    return {};
+bool ManagerImpl::FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& prepared,
+                               const Tell& tell) {
+  const AlertRule& rule = *prepared.Rule;
+  const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
+  StatesByID states = StatesOf(rule.GetKey());
+  // Also after the first evaluation of a rule, what others have found out at the same time is news.
+  const Time lastSight = std::min(lastSights.Find(rule.GetKey(), evaluatedAt, states), evaluatedAt - 1s);
+  Others others = AskOthers(evaluatedAt, prepared.Rule, true, lastSight, own);
+  if (others.See()) {
+    Descriptions descriptions(ctx, prepared, templates, own);
+    std::vector<StatePtr> changed = others.Lead(states, [&](const AlertInstance& instance) {
+      return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
+    });
+    if (ctx.IsDone()) {
+      return false;  // As after an evaluation.
+    }
+    Cache::States present;
+    for (auto& [cacheID, state] : states) {
+      if (state->LastEvaluationTime != evaluatedAt) {
+        state = std::make_shared<const State>(
+            ContinueState(*state, rule, {.EvaluatedAt = evaluatedAt, .EvaluationDuration = state->EvaluationDuration}));
+        changed.push_back(state);
+      }
+      present.push_back(state);
+    }
+    cache.Replace(rule.GetKey(), std::move(present));
+    tell(changed);
   }
-  const models::AlertRuleKey key = rule->GetKey();
-  const bool fails =
-      std::ranges::all_of(results, [](const auto& result) { return result.State == eval::State::Error; });
-  const std::optional<Time> lastSight = fails ? lastSights.Find(key, evaluatedAt, states) : lastSights.Forget(key);
-  if (!lastSight) {
-    return {};
+  return !others.HaveFinished();
+}
+
+StatesByID ManagerImpl::StatesOf(const models::AlertRuleKey& key) const {
+  StatesByID states;
+  for (StatePtr& state : cache.GetStatesForRuleUID(key)) {
+    states.emplace(state->CacheID, std::move(state));
   }
-  Result<std::vector<AlertInstance>> stored = dependencies.InstanceStore.ListAlertInstancesByRule(key);
+  return states;
+}
+
+Others ManagerImpl::AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails,
+                              const Time& lastSight, const log::Logger& own) {
+  Result<std::vector<AlertInstance>> stored = dependencies.InstanceStore.ListAlertInstancesByRule(rule->GetKey());
   if (!stored.Ok()) {
     own.Error("unable to fetch what other servers know of the rule", "err", stored.Err());
     return {};
   }
-  return {rule, evaluatedAt, fails, *lastSight, *std::move(stored)};
+  return {rule, evaluatedAt, fails, lastSight, *std::move(stored)};
 }
 
 void ManagerImpl::Save(const std::vector<SaveAlertInstanceCommand>& commands, const log::Logger& own) {

@@ -42,8 +42,9 @@ class ManagerImpl final : public Manager {
   }
 
   std::map<int64_t, std::vector<RestoredRule>> Warm(const Context& ctx) override;
-  void ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
+  bool ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
                           const eval::Results& results, const Tell& tell) override;
+  bool FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule, const Tell& tell) override;
   std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) override;
   void Put(const std::vector<StatePtr>& states) override;
 
@@ -54,9 +55,9 @@ class ManagerImpl final : public Manager {
   /// the rule has changed, that can't be found out any more.
   void SaveEndedErrors(const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
   void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
-  /// Only where this evaluation failed, or the one before it. `states` are the rule's from before it.
-  Others AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, const eval::Results& results,
-                   const StatesByID& states, const log::Logger& own);
+  StatesByID StatesOf(const models::AlertRuleKey& key) const;
+  Others AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails, const Time& lastSight,
+                   const log::Logger& own);
   void ForgetVanished(const Context& ctx);
 
   const Dependencies dependencies;

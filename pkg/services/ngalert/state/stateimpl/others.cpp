@@ -50,8 +50,12 @@ Others::Others(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, 
                std::vector<AlertInstance> states)
     : rule(std::move(given)), evaluatedAt(evaluatedAt), fails(fails), lastSight(lastSight) {
   for (AlertInstance& instance : states) {
-    // When nothing new has been stored for so long, nobody sees more than this server, and all goes on as it is.
-    see |= IsNews(instance) && instance.LastEvalTime + LifetimeOf(*rule) > evaluatedAt;
+    // Where errors are taken for an all-clear, those who see nothing store series as gone, too.
+    if (IsNews(instance) && instance.CurrentReason != ReasonMissingSeries) {
+      // When nothing new has been stored for so long, nobody sees more than this server, and all goes on as it is.
+      see |= instance.LastEvalTime + LifetimeOf(*rule) > evaluatedAt;
+      haveFinished |= instance.LastEvalTime >= evaluatedAt;
+    }
     stored.emplace(instance.Labels.StringKey(), std::move(instance));
   }
 }

@@ -24,7 +24,8 @@ bool IsMadeByError(const State& state, const models::AlertRule& rule);
 class LastSights {
  public:
   /// `states` are the rule's before an evaluation that failed; after a restart, those that were stored. When there are
-  /// none, what others have stored so far may be of an earlier version of the rule, so all of it counts as seen.
+  /// none, what others have stored so far may be of an earlier version of the rule, so all of it counts as seen. The
+  /// answer stays the same until one doesn't fail.
   Time Find(const models::AlertRuleKey& key, const Time& evaluatedAt, const StatesByID& states);
 
   /// The rule can be evaluated again, or starts anew. Answers nothing if its last evaluation didn't fail.
@@ -49,6 +50,10 @@ class Others {
 
   /// Whether one of them still reaches the data source.
   bool See() const { return see; }
+
+  /// Whether one of them has stored what it found out at the time of this evaluation. Until the next one, there will be
+  /// nothing newer.
+  bool HaveFinished() const { return haveFinished; }
 
   using Restore = std::function<StatePtr(const models::AlertInstance&)>;
 
@@ -85,6 +90,7 @@ class Others {
   Time lastSight;
   std::map<std::string, models::AlertInstance, std::less<>> stored;  ///< By `CacheID`.
   bool see = false;
+  bool haveFinished = false;
   std::set<std::string, std::less<>> settled;
 };
 

@@ -172,14 +172,28 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
   /// What the server tells the alert managers after an evaluation: "Load a since 1", in minutes from the beginning, or
   /// "until".
   Lines Evaluate(const std::unique_ptr<Server>& server, eval::Results results) {
-    const Time now = console.Clock.Now();
+    evaluatedAt = console.Clock.Now();
     for (eval::Result& result : results) {
-      result.EvaluatedAt = now;
+      result.EvaluatedAt = evaluatedAt;
     }
     Lines told;
-    server->Manager.ProcessEvalResults(ctx, now, *rule, results, [&](const std::vector<StatePtr>& states) {
+    othersMayKnowMore =
+        server->Manager.ProcessEvalResults(ctx, evaluatedAt, *rule, results, TellingTo(told, server->Manager));
+    return told;
+  }
+
+  /// The same after it has looked at what the others have found out since its last evaluation.
+  Lines Follow(const std::unique_ptr<Server>& server) {
+    Lines told;
+    othersMayKnowMore = server->Manager.FollowOthers(ctx, evaluatedAt, *rule, TellingTo(told, server->Manager));
+    return told;
+  }
+
+  Manager::Tell TellingTo(Lines& told, Manager& manager) {
+    return [&](const std::vector<StatePtr>& states) {
+      const Time now = console.Clock.Now();
       const definitions::PostableAlerts alerts =
-          schedule::FromAlertStateToPostableAlerts(states, 3min, server->Manager, nullptr, console.Clock);
+          schedule::FromAlertStateToPostableAlerts(states, 3min, manager, nullptr, console.Clock);
       for (const alertmanager::models::PostableAlert& alert : alerts.PostableAlerts) {
         const bool fires = alert.EndsAt > now;
         const std::string_view host = alert.Alert.Labels->Get("host");
@@ -188,8 +202,7 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
                                     fires ? " since " : " until ", text::FormatInt(time / 1min)));
         summaries[told.back()] = alert.Annotations.Get("summary");
       }
-    });
-    return told;
+    };
   }
 
   /// The states, of whatever labels.
@@ -206,6 +219,8 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
   std::unique_ptr<Server> seeing = std::make_unique<Server>(*this);
   std::unique_ptr<Server> blind = std::make_unique<Server>(*this);
   std::map<std::string, std::string> summaries;  ///< By what was told.
+  Time evaluatedAt;                              ///< Last, by whichever server.
+  bool othersMayKnowMore = false;                ///< What a server was answered last.
 };
 ON_ALL_DATABASES(ServersTest);
 
@@ -257,6 +272,52 @@ TEST_P(ServersTest, WhoeverSeesNothingGoesByTheOthers) {
   EXPECT_THAT(ends,
               UnorderedElementsAre("Load {alertname=Load, host=a} - Normal", "Load {alertname=Load, host=b} - Normal",
                                    "Load {alertname=Load, host=c} - Normal (MissingSeries)"));
+}
+
+TEST_P(ServersTest, WhoeverSeesNothingLearnsOfTheOthersBetweenEvaluations) {
+  for (const std::unique_ptr<Server>& server : {std::ref(seeing), std::ref(blind)}) {
+    Evaluate(server, {Fires("a"), Rests("b"), Fires("c")});
+    EXPECT_FALSE(othersMayKnowMore);
+  }
+  console.Clock.Advance(1min);
+  Evaluate(blind, Failure);
+  EXPECT_TRUE(othersMayKnowMore);
+  EXPECT_THAT(Follow(blind), IsEmpty());
+  EXPECT_TRUE(othersMayKnowMore);
+  Evaluate(seeing, {Rests("a"), Fires("b"), Fires("c")});
+  EXPECT_THAT(Follow(blind), ElementsAre("Load a until 1", "Load b since 1"));
+  EXPECT_FALSE(othersMayKnowMore);
+  EXPECT_THAT(Follow(blind), IsEmpty());
+  EXPECT_THAT(Stored(), UnorderedElementsAre("Normal", "Alerting", "Alerting", "Error"));
+  for (const StatePtr& state : blind->Manager.GetAll(1)) {
+    EXPECT_LE(state->Results.size(), 1);  // It was no evaluation.
+  }
+
+  console.Clock.Advance(1min);
+  Evaluate(seeing, {Rests("a"), Rests("b")});
+  Evaluate(blind, Failure);
+  EXPECT_FALSE(othersMayKnowMore);
+}
+
+TEST_P(ServersTest, WhoeverHasNeverSeenARuleLearnsOfItsAlerts) {
+  Evaluate(blind, Failure);
+  Evaluate(seeing, {Fires("a")});
+  EXPECT_THAT(Follow(blind), ElementsAre("Load a since 0"));
+}
+
+TEST_P(ServersTest, NobodyLearnsFromThoseWhoSeeNothing) {
+  SetRule(models::ExecutionErrorStateOK);
+  for (const std::unique_ptr<Server>& server : {std::ref(seeing), std::ref(blind)}) {
+    Evaluate(server, {Fires("a")});
+  }
+  console.Clock.Advance(1min);
+  Evaluate(seeing, Failure);
+  Evaluate(blind, Failure);
+  console.Clock.Advance(1min);
+  EXPECT_THAT(Evaluate(seeing, Failure), ElementsAre("Load a until 2"));
+  EXPECT_THAT(Evaluate(blind, Failure), ElementsAre("Load a until 2"));
+  EXPECT_THAT(Follow(blind), IsEmpty());
+  EXPECT_TRUE(othersMayKnowMore);
 }
 
 TEST_P(ServersTest, WhoeverSeesOnlyNowAndThenMissesNoEnd) {
