@@ -44,11 +44,14 @@ struct Dialer {
   /// For each of: connecting; greeting, TLS and signing in; handing the mail over.
   Duration Timeout = 10s;
 
-  /// Hands one mail over on a connection of its own, to all of its recipients but those whom the server refuses, the
-  /// last one left perhaps only with the mail itself. It answers these; when they are all, nothing was sent. Anything
-  /// else that goes wrong is a failure, and then nobody gets the mail. When the connection is lost or silent at the
-  /// mail's first command, it connects once more. A failure that the server answers has its `Reply` as the payload.
-  /// Where a server takes only so many recipients in one mail, the others get theirs in further ones.
+  /// Hands one mail over on a connection of its own, to all of its recipients but those whom the server refuses. It
+  /// answers these; when they are all, nothing was sent. Anything else that goes wrong is a failure, and then nobody
+  /// gets the mail. When the connection is lost or silent at the mail's first command, it connects once more. A failure
+  /// that the server answers has its `Reply` as the payload.
+  ///
+  /// Some servers look into a mailbox only when they have the mail. If they refuse that, and only one recipient is
+  /// left, it is the recipient who was refused. Others take only so many recipients at a time: the rest gets further
+  /// mails.
   Result<std::vector<Refusal>> Send(const Context& ctx, const Envelope& envelope) const;
 };
 

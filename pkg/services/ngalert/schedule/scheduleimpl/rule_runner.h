@@ -26,7 +26,8 @@ struct Evaluation {
   Time ScheduledAt;
   models::AlertRulePtr Rule;
   std::string FolderTitle;  ///< Empty if unknown.
-  /// Not 0 when it has failed: so much later, other servers are asked what they have found out. It isn't made again.
+  /// 0 for the evaluation itself. When that has failed, the same again with a time here only asks, so much later, what
+  /// other servers have found out.
   Duration FollowUpAfter{};
 };
 
@@ -48,7 +49,7 @@ class RuleRunner {
   explicit RuleRunner(const Dependencies& dependencies) : dependencies(dependencies) {}
 
   /// Changes and sends nothing once the context has ended. `prepared` is what the last evaluation of the rule left.
-  /// Answers whether it has failed while other servers may still find out more.
+  /// Answers whether other servers are to be asked later, because it has failed and they may still find out more.
   bool Evaluate(const Context& ctx, const Evaluation& evaluation,
                 std::shared_ptr<const state::PreparedRule>& prepared) const;
 
