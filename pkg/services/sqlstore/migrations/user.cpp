@@ -117,6 +117,8 @@ void AddUserMigrations(Migrator& mg) {
                               "ALTER TABLE user RENAME COLUMN tmp_service_account TO is_service_account;")
                       .Postgres("ALTER TABLE `user` ALTER COLUMN is_service_account DROP NOT NULL;")
                       .Mysql("ALTER TABLE user MODIFY is_service_account BOOLEAN DEFAULT 0;"));
+  mg.AddMigration("Add is_self_named column to user",
+                  AddColumnMigration(user, Column("is_self_named", Bool).WithDefault("0")));
 }
 
 }  // namespace lumeris::migrations
