@@ -3,7 +3,7 @@
 #include "base/testkit/process.h"
 #include "base/testkit/sandbox.h"
 
-namespace lumeris::cli {
+namespace lumeris::cmd {
 namespace {
 
 using testkit::BuiltProgram;
@@ -57,4 +57,4 @@ TEST_F(LauncherTest, BecomesTheProgramBesideItOrTheOneInThePath) {
 }
 
 }  // namespace
-}  // namespace lumeris::cli
+}  // namespace lumeris::cmd

@@ -1,4 +1,4 @@
-#include "pkg/util/cmd/run.h"
+#include "suite/cmd/run.h"
 
 #include <unistd.h>
 

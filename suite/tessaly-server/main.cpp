@@ -1,4 +1,4 @@
-#include "pkg/util/cmd/run.h"
+#include "suite/cmd/run.h"
 
 int main(int argc, char** argv) {
   return lumeris::cmd::RunZephrinCmd("server", argc, argv);
