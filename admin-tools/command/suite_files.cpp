@@ -3,7 +3,9 @@
 #include "admin-tools/command/execution.h"
 #include "base/os/accounts.h"
 #include "base/os/environment.h"
+#include "base/os/file.h"
 #include "base/text/numbers.h"
+#include "base/text/path.h"
 #include "base/text/strings.h"
 #include "base/time/duration_text.h"
 
@@ -70,16 +72,12 @@ FileChange ChangeOfVtrUri(const Folders& folders, std::string_view vtrUri) {
   return {.Path = VtrCustomizeFilePath(folders), .Values = {{"VTR_URI", std::string(vtrUri)}}};
 }
 
-Result<> CheckServiceAccounts() {
+Result<> CheckChanges(const std::vector<FileChange>& changes) {
   for (const propertyfile::Attributes& owned : {OwnedByArdentix, OwnedByZephrin}) {
     TRY(os::LookupOwner(owned.User, owned.Group));
   }
-  return {};
-}
-
-Result<> CheckChanges(const std::vector<FileChange>& changes) {
-  TRY(CheckServiceAccounts());
   for (const FileChange& change : changes) {
+    TRY(os::Stat(path::Dir(change.Path)));
     TRY(propertyfile::CheckProperties(change.Values));
   }
   return {};

@@ -39,10 +39,8 @@ FileChange ChangeOfRootUrl(const Folders& folders, std::string_view publicUri);
 FileChange ChangeOfHostInfo(const Folders& folders, std::string_view key, std::string_view value);
 FileChange ChangeOfVtrUri(const Folders& folders, std::string_view vtrUri);
 
-/// Whether both accounts exist.
-Result<> CheckServiceAccounts();
-
-/// Everything that can be known to fail before the first of several changes is made.
+/// Everything that can be known to fail before the first of several changes is made: missing accounts and folders, and
+/// values that no file can hold.
 Result<> CheckChanges(const std::vector<FileChange>& changes);
 
 /// Changes the file at once and whole, and then restores its security label.

@@ -163,5 +163,15 @@ TEST_F(PortTool, RefusesBeforeItChangesAnything) {
   EXPECT_THAT(product.TakeCommands(), IsEmpty());
 }
 
+TEST_F(PortTool, ChangesNothingWhereAFolderIsMissing) {
+  product.Register();
+  MUST(os::RemoveAll(product.Root / "var/opt/quorvex/ardentix_lumeris/apigw"));
+  const testkit::Outcome outcome = product.Run("portmerle", {port});
+  EXPECT_EQ(outcome.Status, 255);
+  EXPECT_THAT(outcome.Output, HasSubstr("/ardentix_lumeris/apigw: no such file or directory\n\n"));
+  EXPECT_THAT(product.Server.TakeRequests(), IsEmpty());
+  EXPECT_THAT(product.TakeCommands(), ElementsAre(NonRootTest));
+}
+
 }  // namespace
 }  // namespace lumeris

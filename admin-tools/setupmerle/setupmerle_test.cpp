@@ -1,6 +1,7 @@
 #include "admin-tools/testkit/installation.h"
 #include "base/json/json.h"
 #include "base/os/environment.h"
+#include "base/os/file.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 
@@ -168,6 +169,14 @@ TEST_F(SetupTool, WritesNothingUnlessTheServerHasSaidAll) {
   }
   product.Server.Override("POST", "/auth/v1/providers/builtin/token", 200, "{}");
   EXPECT_THAT(SetUpWith({}).Output, StartsWith("TZRM61011-E "));
+}
+
+TEST_F(SetupTool, RegistersNothingUnlessAllFilesHaveAFolder) {
+  MUST(os::RemoveAll(product.Root / "var/opt/quorvex/ardentix_lumeris/tessaly"));
+  const testkit::Outcome outcome = SetUpWith({});
+  EXPECT_EQ(outcome.Status, 10);
+  EXPECT_THAT(outcome.Output, HasSubstr("/ardentix_lumeris/tessaly: no such file or directory\n"));
+  EXPECT_THAT(product.Server.TakeRequests(), Not(testing::Contains(HasSubstr(Services))));
 }
 
 }  // namespace
