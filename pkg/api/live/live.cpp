@@ -23,6 +23,9 @@ response::Response Refusal(const Error& error) {
   if (error.Is(plugin_sdk::live::ErrInvalidChannelID)) {
     return response::Error(http::StatusBadRequest, error.Text());
   }
+  if (error.Is(ErrCanceled)) {
+    return response::Error(http::StatusInternalServerError, http::StatusText(http::StatusInternalServerError), error);
+  }
   const auto* told = error.As<hub::ClientError>();
   const bool hasStatus = told != nullptr && told->Code >= http::StatusBadRequest;
   const int status = hasStatus ? told->Code : http::StatusInternalServerError;

@@ -42,9 +42,7 @@ class AnswerWriter final : public backend::CallResourceResponseSender {
   bool HasBegun() const { return hasBegun; }
 
   Result<> Send(const backend::CallResourceResponse& piece) override {
-    if (c.Ctx().IsDone()) {
-      return errors::New("cancelled");
-    }
+    TRY_OR(c.Ctx().Check(), errors::New("cancelled", error));
     if (!hasBegun) {
       TRY(Begin(piece));
     }

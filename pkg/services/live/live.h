@@ -29,7 +29,8 @@ class Service {
   virtual void Connect(http::ResponseWriter& writer, const http::Request& request, const user::SignedInUser& user) = 0;
 
   /// Publishes what the user sends to a channel of his organisation, if he may, or what the channel makes of it. Fails
-  /// with `plugin_sdk::live::ErrInvalidChannelID`, or with the `hub::ClientError` that he would get over a connection.
+  /// with `plugin_sdk::live::ErrInvalidChannelID`, with the `hub::ClientError` that he would get over a connection, or
+  /// with `ErrCanceled` when he has left.
   virtual Result<> Publish(const Context& ctx, const user::SignedInUser& user, std::string_view channel,
                            std::string data) = 0;
 

@@ -185,7 +185,9 @@ Result<backend::QueryDataResponse> PublicDashboardServiceImpl::GetQueryDataRespo
   Result<backend::QueryDataResponse> answer = services.Queries.QueryDataMultipleSources(
       ctx, BuildAnonymousUser(dashboard), skipCache, request, /*handleExpressions=*/true);
   if (!answer) {
-    log.Error("Error querying datasources for public dashboard", "error", answer.Err(), "datasources", types);
+    if (!answer.Is(ErrCanceled)) {
+      log.Error("Error querying datasources for public dashboard", "error", answer.Err(), "datasources", types);
+    }
     return answer;
   }
   log.Info("Successfully queried datasources for public dashboard", "datasources", types);

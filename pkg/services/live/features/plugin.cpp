@@ -6,13 +6,23 @@
 #include "plugin-sdk/backend/stream.h"
 
 namespace lumeris::features {
+namespace {
+
+/// Whether a client has left is for the caller to tell.
+void LogFailure(const log::Logger& logger, std::string_view message, const Error& error, std::string_view path) {
+  if (!error.Is(ErrCanceled)) {
+    logger.Error(message, "error", error, "path", path);
+  }
+}
+
+}  // namespace
 
 Result<backend::PluginContext> PluginRunner::PluginContext(const Context& ctx, const user::SignedInUser& user,
                                                            std::string_view path) const {
   Result<std::optional<backend::PluginContext>> context =
       contexts.GetPluginContext(ctx, user, pluginID, dataSourceUID, /*skipCache=*/false);
   if (!context) {
-    logger.Error("Get plugin context error", "error", context.Err(), "path", path);
+    LogFailure(logger, "Get plugin context error", context.Err(), path);
     return context.Err();
   }
   if (!*context) {
@@ -29,7 +39,7 @@ Result<live::SubscribeReply> PluginRunner::OnSubscribe(const Context& ctx, const
   const Result<backend::SubscribeStreamResponse> response =
       handler->SubscribeStream(ctx, {.PluginContext = context, .Path = path, .Data = event.Data});
   if (!response) {
-    logger.Error("Plugin OnSubscribe call error", "error", response.Err(), "path", path);
+    LogFailure(logger, "Plugin OnSubscribe call error", response.Err(), path);
     return response.Err();
   }
   if (response->Status != backend::SubscribeStreamStatus::OK) {
@@ -59,7 +69,7 @@ Result<live::PublishReply> PluginRunner::OnPublish(const Context& ctx, const use
   Result<backend::PublishStreamResponse> response =
       handler->PublishStream(ctx, {.PluginContext = context, .Path = event.Path, .Data = event.Data});
   if (!response) {
-    logger.Error("Plugin OnPublish call error", "error", response.Err(), "path", event.Path);
+    LogFailure(logger, "Plugin OnPublish call error", response.Err(), event.Path);
     return response.Err();
   }
   if (response->Status != backend::PublishStreamStatus::OK) {

@@ -57,11 +57,21 @@ Error Failed(const log::Logger& about, std::string_view message, const Error& er
   return Internal();
 }
 
+/// The same for what is done under the client's context. Whoever leaves cancels it, which is nobody's failure.
+Error Failed(const Context& ctx, const log::Logger& about, std::string_view message, const Error& error) {
+  if (error.Is(ErrCanceled) && ctx.Check().Is(ErrCanceled)) {
+    about.Debug(message, "error", error);
+    return error;
+  }
+  return Failed(about, message, error);
+}
+
 /// The same, unless the failure is that he was turned down.
-Error Explain(const log::Logger& about, std::string_view event, std::string_view message, const Error& error) {
+Error Explain(const Context& ctx, const log::Logger& about, std::string_view event, std::string_view message,
+              const Error& error) {
   const auto* refusal = error.As<Refusal>();
   if (refusal == nullptr) {
-    return Failed(about, message, error);
+    return Failed(ctx, about, message, error);
   }
   int code = http::StatusInternalServerError;
   if (refusal->Status == static_cast<int32_t>(backend::SubscribeStreamStatus::NotFound)) {
@@ -82,8 +92,8 @@ Result<bool> MayPublish(const Context& ctx, const user::SignedInUser& user, cons
   return user.IsZephrinAdmin || user.OrgRole == roletype::RoleAdmin;
 }
 
-Error ExplainQuery(const log::Logger& about, const Error& error) {
-  const Error internal = Failed(about, "Error query data", error);
+Error ExplainQuery(const Context& ctx, const log::Logger& about, const Error& error) {
+  const Error internal = Failed(ctx, about, "Error query data", error);
   if (error.Is(datasources::DataSourceAccessDeniedError)) {
     return ToldByStatus(http::StatusForbidden);
   }
@@ -135,7 +145,7 @@ Result<Context> Decisions::ContextOf(const hub::Client& client, const log::Logge
   }
   auto user = std::make_shared<user::SignedInUser>(*connected);
   user->Permissions[user->OrgID] = TRY_OR(services.AccessService.GetUserPermissions(client.Context, *user),
-                                          Failed(about, "Error getting permissions", error));
+                                          Failed(client.Context, about, "Error getting permissions", error));
   return livecontext::SetContextSignedUser(client.Context, std::move(user));
 }
 
@@ -169,7 +179,7 @@ Result<SubscribeReply> Decisions::Subscribe(const Context& ctx, const Event& eve
   const auto found = TRY(FindHandler(ctx, event.User, event.Channel, "subscribe", HandlerNotFound, about));
   return TRY_OR(
       found.Handler->OnSubscribe(ctx, event.User, {.Channel = event.Channel, .Path = found.Address.Path, .Data = data}),
-      Explain(about, "subscribe", "Error calling channel handler subscribe", error));
+      Explain(ctx, about, "subscribe", "Error calling channel handler subscribe", error));
 }
 
 /// The reply of the last subscriber counts.
@@ -177,7 +187,7 @@ Result<SubscribeReply> Decisions::SubscribeByRule(const Context& ctx, const Even
                                                   const pipeline::LiveChannelRule& rule, std::string_view data,
                                                   const log::Logger& about) const {
   if (rule.SubscribeAuth && !TRY_OR(rule.SubscribeAuth->CanSubscribe(ctx, event.User),
-                                    Failed(about, "Error checking subscribe permissions", error))) {
+                                    Failed(ctx, about, "Error checking subscribe permissions", error))) {
     return ToldByStatus(http::StatusForbidden);
   }
   const plugin_sdk::live::Channel address =
@@ -190,7 +200,7 @@ Result<SubscribeReply> Decisions::SubscribeByRule(const Context& ctx, const Even
   SubscribeReply reply;
   for (const auto& subscriber : rule.Subscribers) {
     reply = TRY_OR(subscriber->Subscribe(ctx, vars, data),
-                   Explain(about, "subscribe", "Error channel rule subscribe", error));
+                   Explain(ctx, about, "subscribe", "Error channel rule subscribe", error));
   }
   return reply;
 }
@@ -216,17 +226,17 @@ Result<PublishDecision> Decisions::DecidePublish(const Context& ctx, const user:
                                                  std::string_view channel, const std::string& data,
                                                  const PublishFailures& failures, const log::Logger& about) const {
   if (const auto rule = TRY(FindRule(user, channel, about))) {
-    if (!TRY_OR(MayPublish(ctx, user, *rule), Failed(about, "Error checking publish permissions", error))) {
+    if (!TRY_OR(MayPublish(ctx, user, *rule), Failed(ctx, about, "Error checking publish permissions", error))) {
       return ToldByStatus(http::StatusForbidden);
     }
     TRY_OR(services.Pipeline->ProcessInput(ctx, user.OrgID, channel, data),
-           Failed(about, "Error processing input", error));
+           Failed(ctx, about, "Error processing input", error));
     return PublishDecision{.IsTakenByRule = true};
   }
   const auto found = TRY(FindHandler(ctx, user, channel, "publish", failures.NoHandler, about));
   PublishReply reply = TRY_OR(
       found.Handler->OnPublish(ctx, user, {.Channel = std::string(channel), .Path = found.Address.Path, .Data = data}),
-      Explain(about, "publish", failures.HandlerFailed, error));
+      Explain(ctx, about, "publish", failures.HandlerFailed, error));
   return PublishDecision{.Data = std::move(reply.Data)};
 }
 
@@ -247,7 +257,7 @@ Result<ChannelHandlerGetter::Found> Decisions::FindHandler(const Context& ctx, c
     about.Info("Invalid channel ID");
     return Told(http::StatusBadRequest, found.Err().Text());
   }
-  return TRY_OR(std::move(found), Explain(about, event, failure, error));
+  return TRY_OR(std::move(found), Explain(ctx, about, event, failure, error));
 }
 
 Result<hub::MethodAnswer> Decisions::OnMethodCall(const hub::Client& client, std::string_view method,
@@ -261,12 +271,12 @@ Result<hub::MethodAnswer> Decisions::OnMethodCall(const hub::Client& client, std
   const user::SignedInUser& user = *livecontext::GetContextSignedUser(ctx);
   const auto request = TRY_OR(json::Unmarshal<dtos::MetricRequest>(data), Told(107, "bad request"));
   if (!TRY_OR(MayQueryDataSources(ctx, services.AccessControl, user),
-              Failed(about, "Error checking query permissions", error))) {
+              Failed(ctx, about, "Error checking query permissions", error))) {
     return ToldByStatus(http::StatusForbidden);
   }
   const backend::QueryDataResponse response =
       TRY_OR(services.Queries.QueryData(ctx, user, /*skipCache=*/false, request, /*handleExpressions=*/true),
-             ExplainQuery(about, error));
+             ExplainQuery(ctx, about, error));
   std::string answer = TRY_OR(json::Marshal(response), Failed(about, "Error marshaling query response", error));
   return hub::MethodAnswer{.Data = std::move(answer), .Share = tsdb::AllowanceOf(ctx)};
 }

@@ -122,7 +122,7 @@ Result<DataResponse> Buffered::RunQuery(const Context& ctx, const Query& query) 
     // They are an extra: without them the panel still shows its series.
     if (const auto exemplars = client.QueryExemplars(span.Context(), ExemplarsCall(query))) {
       frames.push_back(ExemplarsToDataFrame(query, *exemplars));
-    } else {
+    } else if (!exemplars.Is(ErrCanceled)) {
       log.Error("Exemplar query failed", "query", query.Expr, "err", exemplars.Err());
     }
   }

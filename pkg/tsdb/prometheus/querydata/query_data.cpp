@@ -89,8 +89,9 @@ Result<DataResponse> QueryData::Fetch(const Context& ctx, const Query& query,
   if (query.ExemplarQuery) {
     // They are an extra: without them the panel still shows its series.
     Result<DataResponse> exemplars = ParseResponse(client.QueryExemplars(span.Context(), query, header), query);
-    if (!exemplars || exemplars->Error) {
-      log.Error("Exemplar query failed", "query", query.Expr, "err", exemplars ? *exemplars->Error : exemplars.Err());
+    const std::optional<Error> failure = exemplars ? exemplars->Error : exemplars.Err();
+    if (failure && !failure->Is(ErrCanceled)) {
+      log.Error("Exemplar query failed", "query", query.Expr, "err", *failure);
     }
     if (exemplars) {
       exemplars->Error.reset();

@@ -44,7 +44,7 @@ Result<backend::CallResourceResponse> Resource::Execute(const Context& ctx,
   }
   logger.FromContext(ctx).Debug("Sending resource query", "URL", request.URL);
   const http::Response answer =
-      TRY_OR(promClient.QueryResource(ctx, request), errors::Format("error querying resource: %v", error));
+      TRY_OR(promClient.QueryResource(ctx, request), errors::Format("error querying resource: %w", error));
 
   backend::CallResourceResponse response{.Status = answer.StatusCode};
   response.Body = TRY(io::ReadAll(*answer.Body));

@@ -1,0 +1,113 @@
+#include "base/http/testkit/raw_client.h"
+#include "base/http/testkit/test_server.h"
+#include "base/tasks/queue.h"
+#include "base/tasks/wait.h"
+#include "base/text/strings.h"
+#include "pkg/infra/log/testkit/capture.h"
+#include "pkg/plugins/backendplugin/coreplugin/registry.h"
+#include "pkg/plugins/manager/registry/in_memory.h"
+#include "pkg/plugins/testkit/back_end.h"
+#include "pkg/server/testkit/console.h"
+#include "pkg/services/live/hub/testkit/live_server.h"
+#include "plugin-sdk/backend/stream.h"
+
+namespace lumeris::response {
+namespace {
+
+using lumeris::testkit::Answered;
+
+/// Answers nobody before they have left.
+class SlowSource final : public backend::QueryDataHandler,
+                         public backend::CallResourceHandler,
+                         public backend::StreamHandler {
+ public:
+  Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest&) override {
+    return Wait(ctx);
+  }
+  Result<> CallResource(const Context& ctx, const backend::CallResourceRequest&,
+                        backend::CallResourceResponseSender& sender) override {
+    std::ignore = Wait(ctx);
+    return sender.Send({.Status = 200});
+  }
+  Result<backend::PublishStreamResponse> PublishStream(const Context& ctx,
+                                                       const backend::PublishStreamRequest&) override {
+    return Wait(ctx);
+  }
+  Result<backend::SubscribeStreamResponse> SubscribeStream(const Context& ctx,
+                                                           const backend::SubscribeStreamRequest&) override {
+    return Wait(ctx);
+  }
+  Result<> RunStream(const Context&, const backend::RunStreamRequest&, backend::StreamSender&) override { return {}; }
+
+  Error Wait(const Context& ctx) {
+    Asked.Offer(true);
+    return tasks::WaitForEnd(ctx);
+  }
+
+  tasks::Queue<bool> Asked{10};
+};
+
+TEST(LeavingClients, AreNoFailuresOfTheServer) {
+  const Context ctx;
+  SlowSource source;
+  http::testkit::TestServer prometheus(
+      [&](http::ResponseWriter&, http::Request& request) { std::ignore = source.Wait(request.Context); });
+  std::optional<lumeris::testkit::Console> console("[feature_toggles]\nenable = publicDashboards");
+  coreplugin::Registry backEnds;
+  backEnds.Add("slow", source);
+  auto plugin = plugins::testkit::NewPlugin("slow", plugins::TypeDataSource);
+  plugin->RegisterClient(MUST(backEnds.Get("slow")("slow", log::New("test"), {})));
+  MUST(console->Services().PluginRegistry->Add(plugin));
+
+  lumeris::testkit::Caller admin = console->As(console->Admin());
+  for (const std::string_view type : {"slow", "prometheus"}) {
+    EXPECT_THAT(admin.Post("/api/datasources",
+                           text::Format(R"({"name":"%s","uid":"%s","type":"%s","access":"proxy","url":"%s"})", type,
+                                        type, type, prometheus.URL())),
+                Answered(200));
+  }
+  EXPECT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"shared","title":"Shared","panels":[
+                             {"id":1,"datasource":{"uid":"slow"},"targets":[{"refId":"A"}]}]}})"),
+              Answered(200));
+  const std::string token(*admin.Post("/api/dashboards/uid/shared/public-config", R"({"isEnabled":true})")
+                               .Json()["accessToken"]
+                               .AsString());
+
+  const lumeris::testkit::LogCapture log;
+  const std::string cookie = "zephrin_session=" + admin.Cookies["zephrin_session"];
+  const std::pair<std::string, std::string> requests[] = {
+      {"GET /api/datasources/uid/prometheus/resources/api/v1/labels", ""},
+      {"GET /api/datasources/uid/slow/resources/x", ""},
+      {text::Format("POST /api/public/dashboards/%s/panels/1/query", token), "{}"},
+      {"POST /api/live/publish", R"({"channel":"ds/slow/x","data":1})"},
+  };
+  for (const auto& [line, body] : requests) {
+    http::testkit::RawClient client(console->Address());
+    client.Send(
+        text::Format("%s HTTP/1.1\r\nHost: x\r\nCookie: %s\r\nContent-Type: application/json\r\n"
+                     "Content-Length: %d\r\n\r\n%s",
+                     line, cookie, body.size(), body));
+    EXPECT_OK(source.Asked.Receive(ctx.WithTimeout(1min)).Status()) << line;
+  }
+  {
+    hub::testkit::LiveClient client(text::Concat("ws://", console->Address(), "/api/live/ws"), {{"Cookie", cookie}});
+    for (const std::string_view wish :
+         {R"("do":"call","method":"zephrin.query","data":{"queries":[
+                                               {"refId":"A","datasource":{"uid":"slow"}}]})",
+          R"("do":"subscribe","channel":"1/ds/slow/x")", R"("do":"publish","channel":"1/ds/slow/x","data":1)"}) {
+      client.Send(text::Format(R"({"id":1,%s})", wish));
+      EXPECT_OK(source.Asked.Receive(ctx.WithTimeout(1min)).Status()) << wish;
+    }
+  }
+  console.reset();  // Once all requests have ended.
+
+  EXPECT_THAT(log.Lines(), testing::Not(testing::Contains(testing::HasSubstr("level=error"))));
+  std::vector<std::string> statuses;
+  for (const auto& record : log.Find("Request Completed")) {
+    statuses.push_back(record.at("status"));
+  }
+  EXPECT_THAT(statuses, testing::ElementsAre("499", "499", "499", "499"));
+}
+
+}  // namespace
+}  // namespace lumeris::response
