@@ -2,6 +2,7 @@
 
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/models/req_context.h"
+#include "pkg/services/sqlstore/text_too_long.h"
 #include "pkg/util/errutil/errutil.h"
 #include "pkg/web/error_body.h"
 
@@ -135,7 +136,13 @@ NormalResponse Empty(int status) {
 }
 
 NormalResponse Error(int status, std::string_view message, std::optional<lumeris::Error> error) {
-  NormalResponse response = JSON(status, web::ErrorBody(status, message, error));
+  std::string_view shown = message;
+  if (const auto* refused =
+          error && status == http::StatusInternalServerError ? error->As<sqlstore::TextTooLong>() : nullptr) {
+    status = http::StatusBadRequest;
+    shown = refused->Reason;
+  }
+  NormalResponse response = JSON(status, web::ErrorBody(status, shown, error));
   if (error) {
     response.errorMessage = message;
     response.error = std::move(error);

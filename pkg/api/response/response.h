@@ -146,7 +146,8 @@ NormalResponse Success(std::string_view message);
 /// The body null, without a content type.
 NormalResponse Empty(int status);
 
-/// {"message": ...}. An error is logged when the answer is written, and outside production also shown.
+/// {"message": ...}. An error is logged when the answer is written, and outside production also shown. A 500 whose
+/// cause is a text that the database has no room for becomes a 400 that says so.
 NormalResponse Error(int status, std::string_view message, std::optional<lumeris::Error> error = {});
 
 /// The status and the public form of the structured error (`errutil::Error`) in `error`; 500 when there is none.

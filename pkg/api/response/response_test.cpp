@@ -2,9 +2,11 @@
 
 #include <cmath>
 
+#include "base/sql/mysql/mysql.h"
 #include "base/testkit/expect.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/infra/tracing/tracing.h"
+#include "pkg/services/sqlstore/text_too_long.h"
 #include "pkg/setting/process.h"
 #include "pkg/setting/testkit/cfg.h"
 #include "pkg/util/errutil/errutil.h"
@@ -40,6 +42,9 @@ TEST(Response, WritesStatusContentTypeAndBody) {
   const std::string json = "application/json";
   const lumeris::Error plain = errors::New("private");
   const lumeris::Error structured = errors::Format("wrapped: %w", ErrNoSuchThing.Errorf("private"));
+  const lumeris::Error ofDataSource =
+      errors::Of(sql::mysql::ServerError{1406, "Data too long for column 'n' at row 1"});
+  const lumeris::Error tooLong = errors::Format("saving: %w", sqlstore::ExplainLongText(ofDataSource));
   const std::string publicBody =
       R"({"message":"No such thing","messageId":"thing.not-found","statusCode":404,"traceID":"abc"})";
 
@@ -58,6 +63,9 @@ TEST(Response, WritesStatusContentTypeAndBody) {
       {Err(structured), 404, json, publicBody},
       {ErrOrFallback(400, "Bad", structured), 404, json, publicBody},
       {ErrOrFallback(400, "Bad", plain), 400, json, R"({"message":"Bad","traceID":"abc"})"},
+      {Error(500, "Failed", tooLong), 400, json, R"({"message":"n too long","traceID":"abc"})"},
+      {Error(502, "Failed", tooLong), 502, json, R"({"message":"Failed","traceID":"abc"})"},
+      {Error(500, "Failed", ofDataSource), 500, json, R"({"message":"Failed","traceID":"abc"})"},
   };
   for (const auto& [response, status, contentType, body] : cases) {
     const Recorder answer = Written(response);

@@ -1,6 +1,7 @@
 #include "pkg/services/sqlstore/session/session.h"
 
 #include "pkg/services/sqlstore/session/binding.h"
+#include "pkg/services/sqlstore/text_too_long.h"
 
 namespace lumeris::sqlstore::session {
 
@@ -25,7 +26,7 @@ Result<> Session::SelectInto(const Context& ctx, records::Ref list, std::string_
 }
 
 Result<sql::ExecResult> Session::Exec(const Context& ctx, std::string_view query, sql::Args args) const {
-  return executor.Exec(ctx, Rebind(query), args);
+  return TRY_OR(executor.Exec(ctx, Rebind(query), args), ExplainLongText(error));
 }
 
 Result<sql::ExecResult> Session::ExecFrom(const Context& ctx, std::string_view query, records::ConstRef source) const {
@@ -36,7 +37,7 @@ Result<sql::ExecResult> Session::ExecFrom(const Context& ctx, std::string_view q
 Result<int64_t> Session::ExecWithReturningId(const Context& ctx, std::string_view query, sql::Args args) const {
   if (isPostgres) {
     int64_t id = 0;
-    TRY(Get(ctx, id, text::Format("%s RETURNING id", query), args));
+    TRY_OR(Get(ctx, id, text::Format("%s RETURNING id", query), args), ExplainLongText(error));
     return id;
   }
   return TRY(Exec(ctx, query, args)).LastInsertId.value();

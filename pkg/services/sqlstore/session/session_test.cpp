@@ -5,6 +5,7 @@
 #include "base/sql/testkit/databases.h"
 #include "base/testkit/expect.h"
 #include "pkg/services/sqlstore/migrator/migration.h"
+#include "pkg/services/sqlstore/text_too_long.h"
 
 namespace lumeris::sqlstore::session {
 namespace {
@@ -83,6 +84,22 @@ TEST_P(PlainSessionTest, SaysWhatDoesNotFit) {
   EXPECT_FAILS(session.Get(ctx, key, "SELECT NULL AS name"), HasSubstr("converting NULL"));
   EXPECT_FAILS(session.Get(ctx, number, "SELECT 1, 2"), HasSubstr("2 columns"));
   EXPECT_FAILS(session.NamedExec(ctx, "SELECT :stranger", key), HasSubstr("could not find name stranger"));
+}
+
+TEST_P(PlainSessionTest, ExplainsWhatNoColumnHolds) {
+  if (database.IsSQLite()) {
+    return;  // It takes any length.
+  }
+  const std::string name(41, 'x');
+  const std::string reason = database.IsMySQL() ? "name too long" : "text too long, max 40 characters";
+  const Result<> failures[] = {
+      session.Exec(ctx, "INSERT INTO keys_of_org (name) VALUES (?)", {name}).Status(),
+      session.ExecWithReturningId(ctx, "INSERT INTO keys_of_org (name) VALUES (?)", {name}).Status(),
+  };
+  for (const Result<>& failure : failures) {
+    ASSERT_FAILS(failure, HasSubstr("too long for"));
+    EXPECT_EQ(failure.Err().As<TextTooLong>()->Reason, reason);
+  }
 }
 
 TEST_P(PlainSessionTest, TransactionsCommitOnlyOnSuccess) {

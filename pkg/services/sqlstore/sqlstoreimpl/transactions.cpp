@@ -1,6 +1,7 @@
 #include "pkg/bus/bus.h"
 #include "pkg/services/sqlstore/retry.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
+#include "pkg/services/sqlstore/text_too_long.h"
 
 namespace lumeris::sqlstore {
 namespace {
@@ -74,7 +75,8 @@ Result<> SQLStore::WithDbSession(const Context& ctx, const DBTransactionFunc& wo
     return work(*carried);
   }
   DBSession session = NewSession(ctx);
-  return work(session);
+  TRY_OR(work(session), ExplainLongText(error));
+  return {};
 }
 
 Result<> SQLStore::WithTransactionalDbSession(const Context& ctx, const DBTransactionFunc& work) {
@@ -102,7 +104,7 @@ Result<> SQLStore::RunTransaction(const Context& ctx, const sql::TxOptions& opti
     if (!lostRace && MayHaveLostRace(*dialect, done.Err())) {
       lostRace = true;
     } else if (!TRY(PauseForRetry(ctx, *dialect, done.Err(), retry))) {
-      return done;
+      return ExplainLongText(done.Err());
     }
   }
 }
