@@ -152,10 +152,10 @@ Result<> IntegrateLumerisIntoVtr(const Tool& tool, const Context& ctx, std::stri
   const std::string_view name = tool.ProductShortDisplayName();
   const vorathvtr::Server server({.Transport = tool.Transports.DefaultTransport}, vtrBaseUri);
   // The entry is useless, and made anew by the next run, unless these files take the answers.
-  TRY(CheckChanges({{.Path = VtrClientPath(tool.Folders), .Values = {}},
-                    {.Path = VtrConfigurationPath(tool.Folders), .Values = {}},
-                    {.Path = VtrCustomizeFilePath(tool.Folders), .Values = {}},
-                    {.Path = TessalyUserConfPath(tool.Folders), .Values = {}}}));
+  TRY(CheckChanges({{.Path = VtrClientPath(tool.Folders)},
+                    {.Path = VtrConfigurationPath(tool.Folders)},
+                    {.Path = VtrCustomizeFilePath(tool.Folders)},
+                    {.Path = TessalyUserConfPath(tool.Folders)}}));
 
   std::string appId = ValueOf(properties, "LUMERIS_APPLICATION_ID");
   tool.Log.Stdout("TZRM61016-I Verifying current configuration");

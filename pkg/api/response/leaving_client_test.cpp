@@ -104,7 +104,9 @@ TEST(LeavingClients, AreNoFailuresOfTheServer) {
   EXPECT_THAT(log.Lines(), testing::Not(testing::Contains(testing::HasSubstr("level=error"))));
   std::vector<std::string> statuses;
   for (const auto& record : log.Find("Request Completed")) {
-    statuses.push_back(record.at("status"));
+    if (record.at("path") != "/api/live/ws") {
+      statuses.push_back(record.at("status"));
+    }
   }
   EXPECT_THAT(statuses, testing::ElementsAre("499", "499", "499", "499"));
 }

@@ -1,3 +1,4 @@
+#include "base/text/strings.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
 
@@ -21,7 +22,7 @@ TEST_P(LongTextTest, IsTheFaultOfWhoeverSendsIt) {
       {"/api/orgs", R"({"name":"%s"})", "name", 190},
       {"/api/playlists", R"({"name":"%s","interval":"5m","items":[]})", "name", 255},
       {"/api/auth/keys", R"({"name":"%s","role":"Viewer"})", "name", 190},
-      {"/api/admin/users", R"({"login":"%s","password":"secret"})", "login", 190},
+      {"/api/admin/users", R"({"login":"%s","email":"a","password":"secret"})", "login", 190},
       {"/api/snapshots/", R"({"name":"%s","dashboard":{}})", "name", 255},
       {"/api/datasources", R"({"name":"a","type":"testdata","access":"proxy","user":"%s"})", "user", 255},
   };

@@ -2,6 +2,7 @@
 
 #include "base/http/testkit/test_server.h"
 #include "base/tasks/queue.h"
+#include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
 #include "base/text/strings.h"
@@ -243,6 +244,27 @@ TEST_F(PrometheusService, GetsExemplarsFromARealServer) {
                 AllOf(testing::StartsWith("\"exemplar\""), HasSubstr("2020-09-13T12:26:40.25Z"), HasSubstr(": 0.5\n"),
                       HasSubstr(R"("trace" []string null null: x)")));
   }
+}
+
+TEST_F(PrometheusService, WhoLeavesHasNoFailedExemplarQuery) {
+  const lumeris::testkit::LogCapture log;
+  const lumeris::testkit::Toggles streaming{featuremgmt::FlagPrometheusStreamingJSONParser};
+  Service streamingService(*clients, cfg, streaming, nullptr, clock);
+  for (Service* way : {&service, &streamingService}) {
+    const CancelScope reader = ctx.WithCancel();
+    http::testkit::TestServer server([&](http::ResponseWriter& writer, http::Request& request) {
+      if (request.URL.Path.ends_with("query_exemplars")) {
+        reader.Cancel();
+        std::ignore = tasks::WaitForEnd(request.Context);
+      }
+      writer.Write(R"({"status":"success","data":{"resultType":"matrix","result":[]}})").Ignore();
+    });
+    EXPECT_OK(way->QueryData(reader, {.PluginContext = DataSource(server.URL()),
+                                      .Queries = {{.RefID = "A", .JSON = R"({"expr":"up","exemplar":true})"}}})
+                  .Status());
+    EXPECT_TRUE(reader.IsDone());
+  }
+  EXPECT_THAT(log.Find("Exemplar query failed"), testing::IsEmpty());
 }
 
 struct Installation {
