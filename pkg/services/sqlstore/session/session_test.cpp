@@ -98,7 +98,9 @@ TEST_P(PlainSessionTest, ExplainsWhatNoColumnHolds) {
   };
   for (const Result<>& failure : failures) {
     ASSERT_FAILS(failure, HasSubstr("too long for"));
-    EXPECT_EQ(failure.Err().As<TextTooLong>()->Reason, reason);
+    const auto* explained = failure.Err().As<TextTooLong>();
+    ASSERT_NE(explained, nullptr);
+    EXPECT_EQ(explained->Reason, reason);
   }
 }
 
