@@ -151,7 +151,7 @@ Result<> IntegrateLumerisIntoVtr(const Tool& tool, const Context& ctx, std::stri
                                  const Properties& properties) {
   const std::string_view name = tool.ProductShortDisplayName();
   const vorathvtr::Server server({.Transport = tool.Transports.DefaultTransport}, vtrBaseUri);
-  // The entry is useless, and made anew by the next run, unless these files take the answers.
+  // These files will hold the entry's id and credentials. If they were lost, the next run would make another entry.
   TRY(CheckChanges({{.Path = VtrClientPath(tool.Folders)},
                     {.Path = VtrConfigurationPath(tool.Folders)},
                     {.Path = VtrCustomizeFilePath(tool.Folders)},

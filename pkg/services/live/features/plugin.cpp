@@ -8,7 +8,7 @@
 namespace lumeris::features {
 namespace {
 
-/// Whether a client has left is for the caller to tell.
+/// A cancelled call is logged by whoever knows if the client has left.
 void LogFailure(const log::Logger& logger, std::string_view message, const Error& error, std::string_view path) {
   if (!error.Is(ErrCanceled)) {
     logger.Error(message, "error", error, "path", path);

@@ -41,7 +41,7 @@ void Api::RegisterRoutes(routing::RouteRegister& routes) const {
 }
 
 response::NormalResponse Api::HandleError(int status, std::string_view message, const Error& error) const {
-  if (!error.Is(ErrCanceled)) {  // The answer tells whether the client has left.
+  if (!error.Is(ErrCanceled)) {  // The answer logs it, unless the client has left.
     logger.Error(message, "error", error);
   }
   if (const auto* known = error.As<PublicDashboardErr>()) {
