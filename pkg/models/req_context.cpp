@@ -4,13 +4,14 @@
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/setting/process.h"
+#include "pkg/util/context.h"
 #include "pkg/util/proxyutil/reverse_proxy.h"
 #include "pkg/web/error_body.h"
 
 namespace lumeris::models {
 
 bool ReqContext::HasClientLeft(const Error& error) const {
-  return error.Is(ErrCanceled) && Ctx().Check().Is(ErrCanceled);
+  return util::IsCancellation(Ctx(), error);
 }
 
 bool ReqContext::AnswerIfClientLeft(const Error& error) const {

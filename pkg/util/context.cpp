@@ -12,4 +12,8 @@ CancelCauseScope WithCancelCause(const Context& parent) {
   return CancelCauseScope(parent);
 }
 
+bool IsCancellation(const Context& ctx, const Error& error) {
+  return error.Is(ErrCanceled) && ctx.Check().Is(ErrCanceled);
+}
+
 }  // namespace lumeris::util

@@ -16,4 +16,8 @@ class CancelCauseScope : public CancelScope {
 
 [[nodiscard]] CancelCauseScope WithCancelCause(const Context& parent);
 
+/// Whether an operation failed only because its context has been cancelled, as it is when a client leaves. A back end
+/// may report a cancellation of its own, which is a failure like any other.
+bool IsCancellation(const Context& ctx, const Error& error);
+
 }  // namespace lumeris::util

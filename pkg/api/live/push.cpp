@@ -85,6 +85,9 @@ response::Response LivePushAPI::Handle(models::ReqContext& c) const {
                                                                 : http::StatusInternalServerError);
   }
   if (const Result<> pushed = PushFrames(c.Ctx(), services.ManagedStreams, c.OrgID, streamID, *frames); !pushed) {
+    if (c.AnswerIfClientLeft(pushed.Err())) {
+      return {};
+    }
     logger.Error("Error pushing frame", "error", pushed.Err(), "data", Excerpt(body));
     return Status(http::StatusInternalServerError);
   }
@@ -106,6 +109,9 @@ response::Response LivePushAPI::HandlePipelinePush(models::ReqContext& c) const 
   };
   const Result<int> status = process();
   if (!status) {
+    if (c.AnswerIfClientLeft(status.Err())) {
+      return {};
+    }
     logger.Error("Pipeline input processing error", "error", status.Err(), "body", Excerpt(body));
     return Status(status.Is(plugin_sdk::live::ErrInvalidChannelID) ? http::StatusBadRequest
                                                                    : http::StatusInternalServerError);

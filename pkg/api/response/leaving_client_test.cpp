@@ -9,6 +9,7 @@
 #include "pkg/plugins/testkit/back_end.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/live/hub/testkit/live_server.h"
+#include "pkg/services/live/pipeline/testkit/data_folder.h"
 #include "plugin-sdk/backend/stream.h"
 
 namespace lumeris::response {
@@ -16,7 +17,7 @@ namespace {
 
 using lumeris::testkit::Answered;
 
-/// Answers nobody before they have left.
+/// Answers nobody before they have left, unless it cancels its calls itself.
 class SlowSource final : public backend::QueryDataHandler,
                          public backend::CallResourceHandler,
                          public backend::StreamHandler {
@@ -41,45 +42,57 @@ class SlowSource final : public backend::QueryDataHandler,
 
   Error Wait(const Context& ctx) {
     Asked.Offer(true);
-    return tasks::WaitForEnd(ctx);
+    return Cancels ? Error(ErrCanceled) : tasks::WaitForEnd(ctx);
   }
 
   tasks::Queue<bool> Asked{10};
+  std::atomic<bool> Cancels = false;
 };
 
-TEST(LeavingClients, AreNoFailuresOfTheServer) {
+class LeavingClients : public testing::Test {
+ protected:
+  LeavingClients() {
+    backEnds.Add("slow", source);
+    auto plugin = plugins::testkit::NewPlugin("slow", plugins::TypeDataSource);
+    plugin->RegisterClient(MUST(backEnds.Get("slow")("slow", log::New("test"), {})));
+    MUST(console->Services().PluginRegistry->Add(plugin));
+    for (const std::string_view type : {"slow", "prometheus"}) {
+      EXPECT_THAT(admin.Post("/api/datasources",
+                             text::Format(R"({"name":"%s","uid":"%s","type":"%s","access":"proxy","url":"%s"})", type,
+                                          type, type, prometheus.URL())),
+                  Answered(200));
+    }
+    EXPECT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"shared","title":"Shared","panels":[
+                               {"id":1,"datasource":{"uid":"slow"},"targets":[{"refId":"A"}]}]}})"),
+                Answered(200));
+    const std::string token(*admin.Post("/api/dashboards/uid/shared/public-config", R"({"isEnabled":true})")
+                                 .Json()["accessToken"]
+                                 .AsString());
+    panel = text::Format("/api/public/dashboards/%s/panels/1/query", token);
+  }
+
   const Context ctx;
   SlowSource source;
-  http::testkit::TestServer prometheus(
-      [&](http::ResponseWriter&, http::Request& request) { std::ignore = source.Wait(request.Context); });
-  std::optional<lumeris::testkit::Console> console("[feature_toggles]\nenable = publicDashboards");
+  http::testkit::TestServer prometheus{
+      [this](http::ResponseWriter&, http::Request& request) { std::ignore = source.Wait(request.Context); }};
+  const pipeline::testkit::DataFolder folder{
+      R"({"rules":[{"pattern":"ds/slow/ruled","settings":{"dataOutputs":[{"type":"builtin"}]}}]})"};
   coreplugin::Registry backEnds;
-  backEnds.Add("slow", source);
-  auto plugin = plugins::testkit::NewPlugin("slow", plugins::TypeDataSource);
-  plugin->RegisterClient(MUST(backEnds.Get("slow")("slow", log::New("test"), {})));
-  MUST(console->Services().PluginRegistry->Add(plugin));
-
+  std::optional<lumeris::testkit::Console> console{
+      text::Format("[paths]\ndata = %s\n[feature_toggles]\nenable = publicDashboards,live-pipeline", folder.Path())};
   lumeris::testkit::Caller admin = console->As(console->Admin());
-  for (const std::string_view type : {"slow", "prometheus"}) {
-    EXPECT_THAT(admin.Post("/api/datasources",
-                           text::Format(R"({"name":"%s","uid":"%s","type":"%s","access":"proxy","url":"%s"})", type,
-                                        type, type, prometheus.URL())),
-                Answered(200));
-  }
-  EXPECT_THAT(admin.Post("/api/dashboards/db", R"({"dashboard":{"uid":"shared","title":"Shared","panels":[
-                             {"id":1,"datasource":{"uid":"slow"},"targets":[{"refId":"A"}]}]}})"),
-              Answered(200));
-  const std::string token(*admin.Post("/api/dashboards/uid/shared/public-config", R"({"isEnabled":true})")
-                               .Json()["accessToken"]
-                               .AsString());
+  std::string panel;  ///< Of a public dashboard.
+};
 
+TEST_F(LeavingClients, AreNoFailuresOfTheServer) {
   const lumeris::testkit::LogCapture log;
   const std::string cookie = "zephrin_session=" + admin.Cookies["zephrin_session"];
   const std::pair<std::string, std::string> requests[] = {
       {"GET /api/datasources/uid/prometheus/resources/api/v1/labels", ""},
       {"GET /api/datasources/uid/slow/resources/x", ""},
-      {text::Format("POST /api/public/dashboards/%s/panels/1/query", token), "{}"},
+      {"POST " + panel, "{}"},
       {"POST /api/live/publish", R"({"channel":"ds/slow/x","data":1})"},
+      {"POST /api/live/pipeline/push/ds/slow/ruled", "1"},
   };
   for (const auto& [line, body] : requests) {
     http::testkit::RawClient client(console->Address());
@@ -108,7 +121,20 @@ TEST(LeavingClients, AreNoFailuresOfTheServer) {
       statuses.push_back(record.at("status"));
     }
   }
-  EXPECT_THAT(statuses, testing::ElementsAre("499", "499", "499", "499"));
+  EXPECT_THAT(statuses, testing::ElementsAre("499", "499", "499", "499", "499"));
+}
+
+TEST_F(LeavingClients, AreNotMeantWhenABackEndCancels) {
+  source.Cancels = true;
+  const lumeris::testkit::LogCapture log;
+  EXPECT_THAT(admin.Post(panel, "{}"), Answered(500));
+  EXPECT_THAT(admin.Post("/api/live/publish", R"({"channel":"ds/slow/x","data":1})"), Answered(500));
+  EXPECT_THAT(admin.Post("/api/live/pipeline/push/ds/slow/ruled", "1"), Answered(500));
+  for (const std::string_view message :
+       {"Error querying datasources for public dashboard", "error running public dashboard panel queries",
+        "Plugin OnPublish call error", "Error calling OnPublish", "Pipeline input processing error"}) {
+    EXPECT_THAT(log.Find(message), testing::Not(testing::IsEmpty())) << message;
+  }
 }
 
 }  // namespace

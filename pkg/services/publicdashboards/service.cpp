@@ -15,6 +15,7 @@
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/tsdb/intervalv2/intervalv2.h"
 #include "pkg/tsdb/legacydata/time_range.h"
+#include "pkg/util/context.h"
 #include "pkg/util/shortid.h"
 #include "plugin-sdk/data/frame_meta.h"
 
@@ -185,7 +186,7 @@ Result<backend::QueryDataResponse> PublicDashboardServiceImpl::GetQueryDataRespo
   Result<backend::QueryDataResponse> answer = services.Queries.QueryDataMultipleSources(
       ctx, BuildAnonymousUser(dashboard), skipCache, request, /*handleExpressions=*/true);
   if (!answer) {
-    if (!answer.Is(ErrCanceled)) {
+    if (!util::IsCancellation(ctx, answer.Err())) {
       log.Error("Error querying datasources for public dashboard", "error", answer.Err(), "datasources", types);
     }
     return answer;

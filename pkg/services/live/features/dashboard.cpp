@@ -62,6 +62,9 @@ Result<live::SubscribeReply> DashboardHandler::OnSubscribe(const Context& ctx, c
   }
   const models::GetDashboardQuery query{.Uid = *uid, .OrgId = user.OrgID, .WithoutData = true};
   const Result<models::Dashboard> dashboard = dashboards.GetDashboard(ctx, query);
+  if (dashboard.Is(ErrCanceled)) {
+    return dashboard.Err();
+  }
   if (!dashboard) {
     logger.Error("Error getting dashboard", "query", query.Uid, "error", dashboard.Err());
     return live::Refuse(Status::NotFound);
@@ -92,6 +95,9 @@ Result<live::PublishReply> DashboardHandler::OnPublish(const Context& ctx, const
   }
   const models::GetDashboardQuery query{.Uid = *uid, .OrgId = user.OrgID, .WithoutData = true};
   const Result<models::Dashboard> dashboard = dashboards.GetDashboard(ctx, query);
+  if (dashboard.Is(ErrCanceled)) {
+    return dashboard.Err();
+  }
   if (!dashboard) {
     logger.Error("Unknown dashboard", "query", query.Uid);
     return live::Refuse(Status::NotFound);

@@ -7,6 +7,7 @@
 #include "base/tasks/signal.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/models/dashboard.h"
 #include "pkg/services/dashboards/testkit/idle.h"
 #include "pkg/services/guardian/guardian.h"
@@ -97,6 +98,23 @@ TEST(DashboardActivity, IsWrittenOnlyForSomebody) {
   }
   EXPECT_FALSE(isWritten(alone.Node));
   EXPECT_TRUE(isWritten(withOthers.Node));
+}
+
+TEST(DashboardChannels, WhoLeavesIsNotToldThatThereIsNoDashboard) {
+  struct : dashboards::testkit::IdleDashboards {
+    Result<models::Dashboard> GetDashboard(const Context&, const models::GetDashboardQuery&) override {
+      return ErrCanceled;
+    }
+  } dashboards;
+  hub::testkit::OpenGate gate;
+  hub::testkit::LiveServer server(gate);
+  NoGuardians guardians;
+  DashboardHandler handler(server.Node, dashboards, guardians);
+  const lumeris::testkit::LogCapture log;
+  EXPECT_FAILS(handler.OnSubscribe({}, {}, {.Path = "uid/a"}), ErrCanceled);
+  EXPECT_FAILS(handler.OnPublish({}, {}, {.Path = "uid/a", .Data = R"({"uid":"a","action":"editing-started"})"}),
+               ErrCanceled);
+  EXPECT_THAT(log.Lines(), testing::IsEmpty());
 }
 
 }  // namespace

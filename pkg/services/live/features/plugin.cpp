@@ -3,14 +3,16 @@
 #include "pkg/services/live/liveplugin/liveplugin.h"
 #include "pkg/services/live/runstream/manager.h"
 #include "pkg/services/user/signed_in_user.h"
+#include "pkg/util/context.h"
 #include "plugin-sdk/backend/stream.h"
 
 namespace lumeris::features {
 namespace {
 
-/// A cancelled call is logged by whoever knows if the client has left.
-void LogFailure(const log::Logger& logger, std::string_view message, const Error& error, std::string_view path) {
-  if (!error.Is(ErrCanceled)) {
+/// That a client has left is no failure of the plug-in.
+void LogFailure(const Context& ctx, const log::Logger& logger, std::string_view message, const Error& error,
+                std::string_view path) {
+  if (!util::IsCancellation(ctx, error)) {
     logger.Error(message, "error", error, "path", path);
   }
 }
@@ -22,7 +24,7 @@ Result<backend::PluginContext> PluginRunner::PluginContext(const Context& ctx, c
   Result<std::optional<backend::PluginContext>> context =
       contexts.GetPluginContext(ctx, user, pluginID, dataSourceUID, /*skipCache=*/false);
   if (!context) {
-    LogFailure(logger, "Get plugin context error", context.Err(), path);
+    LogFailure(ctx, logger, "Get plugin context error", context.Err(), path);
     return context.Err();
   }
   if (!*context) {
@@ -39,7 +41,7 @@ Result<live::SubscribeReply> PluginRunner::OnSubscribe(const Context& ctx, const
   const Result<backend::SubscribeStreamResponse> response =
       handler->SubscribeStream(ctx, {.PluginContext = context, .Path = path, .Data = event.Data});
   if (!response) {
-    LogFailure(logger, "Plugin OnSubscribe call error", response.Err(), path);
+    LogFailure(ctx, logger, "Plugin OnSubscribe call error", response.Err(), path);
     return response.Err();
   }
   if (response->Status != backend::SubscribeStreamStatus::OK) {
@@ -69,7 +71,7 @@ Result<live::PublishReply> PluginRunner::OnPublish(const Context& ctx, const use
   Result<backend::PublishStreamResponse> response =
       handler->PublishStream(ctx, {.PluginContext = context, .Path = event.Path, .Data = event.Data});
   if (!response) {
-    LogFailure(logger, "Plugin OnPublish call error", response.Err(), event.Path);
+    LogFailure(ctx, logger, "Plugin OnPublish call error", response.Err(), event.Path);
     return response.Err();
   }
   if (response->Status != backend::PublishStreamStatus::OK) {

@@ -15,6 +15,7 @@
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/allowance.h"
+#include "pkg/util/context.h"
 #include "pkg/util/errutil/errutil.h"
 #include "plugin-sdk/backend/stream.h"
 
@@ -59,7 +60,7 @@ Error Failed(const log::Logger& about, std::string_view message, const Error& er
 
 /// The same for what is done under the client's context. Whoever leaves cancels it, which is nobody's failure.
 Error Failed(const Context& ctx, const log::Logger& about, std::string_view message, const Error& error) {
-  if (error.Is(ErrCanceled) && ctx.Check().Is(ErrCanceled)) {
+  if (util::IsCancellation(ctx, error)) {
     about.Debug(message, "error", error);
     return error;
   }

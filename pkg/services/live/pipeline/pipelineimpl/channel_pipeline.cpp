@@ -4,6 +4,7 @@
 
 #include "base/text/strings.h"
 #include "pkg/infra/tracing/tracing.h"
+#include "pkg/util/context.h"
 #include "plugin-sdk/data/frame.h"
 #include "plugin-sdk/live/channel.h"
 
@@ -107,7 +108,7 @@ Result<std::vector<ChannelData>> ChannelPipeline::ProcessData(const Context& ctx
     const std::string_view type = output->Type();
     const Step inner(tracer, step.Context(), "data_output_", type, orgID, channel, {{"data", data}, {"output", type}});
     std::vector<ChannelData> made =
-        TRY_OR(output->OutputData(inner.Context(), vars, data), Logged("Error outputting frame", error));
+        TRY_OR(output->OutputData(inner.Context(), vars, data), Logged(ctx, "Error outputting frame", error));
     std::ranges::move(made, std::back_inserter(all));
   }
   return all;
@@ -118,7 +119,7 @@ Result<std::vector<ChannelFrame>> ChannelPipeline::DataToChannelFrames(const Con
                                                                        std::string_view body) const {
   const Step step(tracer, ctx, "convert_", rule.Converter->Type(), orgID, channel);
   const Vars vars = TRY(VarsOf(orgID, channel));
-  return TRY_OR(rule.Converter->Convert(step.Context(), vars, body), Logged("Error converting data", error));
+  return TRY_OR(rule.Converter->Convert(step.Context(), vars, body), Logged(ctx, "Error converting data", error));
 }
 
 Result<> ChannelPipeline::ProcessChannelFrames(const Context& ctx, int64_t orgID, std::string_view channel,
@@ -136,7 +137,7 @@ Result<std::vector<ChannelFrame>> ChannelPipeline::ProcessFrame(const Context& c
                                                                 std::string_view channel, FramePtr frame) const {
   std::string drawing = TRY(Draw(*frame));
   const Step step(tracer, ctx, "process_frame_", channel, orgID, channel, {{"frame", drawing}});
-  const auto rule = TRY_OR(ruleGetter.Get(orgID, channel), Logged("Error getting rule", error));
+  const auto rule = TRY_OR(ruleGetter.Get(orgID, channel), Logged(ctx, "Error getting rule", error));
   if (!rule) {
     logger.Debug("Rule not found", "channel", channel);
     return {};
@@ -146,7 +147,7 @@ Result<std::vector<ChannelFrame>> ChannelPipeline::ProcessFrame(const Context& c
     const std::string_view type = processor->Type();
     const Step inner(tracer, step.Context(), "apply_processor_", type, orgID, channel,
                      {{"frame", drawing}, {"processor", type}});
-    frame = TRY_OR(processor->ProcessFrame(inner.Context(), vars, frame), Logged("Error processing frame", error));
+    frame = TRY_OR(processor->ProcessFrame(inner.Context(), vars, frame), Logged(ctx, "Error processing frame", error));
     if (!frame) {
       return {};
     }
@@ -158,7 +159,7 @@ Result<std::vector<ChannelFrame>> ChannelPipeline::ProcessFrame(const Context& c
     const Step inner(tracer, step.Context(), "frame_output_", type, orgID, channel,
                      {{"frame", drawing}, {"output", type}});
     std::vector<ChannelFrame> made =
-        TRY_OR(output->OutputFrame(inner.Context(), vars, frame), Logged("Error outputting frame", error));
+        TRY_OR(output->OutputFrame(inner.Context(), vars, frame), Logged(ctx, "Error outputting frame", error));
     std::ranges::move(made, std::back_inserter(all));
   }
   return all;
@@ -181,8 +182,10 @@ Result<std::string> ChannelPipeline::Draw(const data::Frame& frame) const {
   return tracer != nullptr ? frame.StringTable(32, 32) : std::string();
 }
 
-Error ChannelPipeline::Logged(std::string_view message, const Error& error) const {
-  logger.Error(message, "error", error);
+Error ChannelPipeline::Logged(const Context& ctx, std::string_view message, const Error& error) const {
+  if (!util::IsCancellation(ctx, error)) {
+    logger.Error(message, "error", error);
+  }
   return error;
 }
 
