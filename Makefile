@@ -40,7 +40,7 @@ test:
 	@scripts/install-packages build test
 	@scripts/install-node-packages
 	@scripts/check-try
-	@scripts/check-storeys
+	@scripts/check-layers
 	@$(call compile,$(TEST_BUILD),-DSAN=$(SAN),all benchmarks)
 	@scripts/with-servers ctest --test-dir $(TEST_BUILD) -j$(JOBS) --output-on-failure
 

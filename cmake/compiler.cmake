@@ -38,9 +38,9 @@ if(SAN)
   set(TEST_LAUNCHER ${CMAKE_SOURCE_DIR}/scripts/with-sanitizer-reports)
 endif()
 
-# More than two hundred test programs with a copy of the rooms in each would take 27 GB.
+# More than two hundred test programs with a copy of the modules in each would take 27 GB.
 if(CMAKE_BUILD_TYPE STREQUAL "Debug" AND NOT SAN STREQUAL "fuzzer")
-  set(SHARED_ROOMS ON)
+  set(SHARED_MODULES ON)
 endif()
 
 # What is built to be run is built from nothing by whoever tries the system; the tests' build has each source compiled

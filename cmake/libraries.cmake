@@ -1,4 +1,4 @@
-# The libraries of the system that the rooms link. scripts/packages.txt names the packages that hold them.
+# The libraries of the system that the modules link. scripts/packages.txt names the packages that hold them.
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)

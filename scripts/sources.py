@@ -13,7 +13,7 @@ def read_sources():
 
 
 def report(findings):
-    """Prints the findings and answers the exit status."""
+    """Prints the findings and returns the exit status."""
     findings = list(findings)
     for finding in findings:
         print(finding)

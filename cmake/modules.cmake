@@ -1,28 +1,28 @@
-# add_room(<name> FOLDER <folder> [ABOVE <rooms>...] [LINK <libraries>...])
+# add_module(<name> FOLDER <folder> [DEPENDS <modules>...] [LINK <libraries>...])
 #
 # Turns the sources below a top-level folder into targets, by their names:
 #   **/*_test.cpp       one test program for each family of folders, such as base_json_test
-#   **/testkit/*.cpp    the library <name>_testkit, for the tests of this room and of those above it
+#   **/testkit/*.cpp    the library <name>_testkit, for the tests of this module and of those that depend on it
 #   **/*_fuzz.cpp       one fuzzer each, with SAN=fuzzer
 #   **/main.cpp         a program named like its folder
 #   **/*_windows.cpp    nothing here: cmake/windows takes it in place of the source beside it
 #   **/*.proto, *.fbs   generated code in the library <name> (cmake/generated.cmake)
 #   everything else     the library <name>, which can't be called like a program
 #
-# The tests beside a program's main.cpp may start it, and so may those of the rooms above.
-function(add_room name)
-  cmake_parse_arguments(PARSE_ARGV 1 room "" "FOLDER" "ABOVE;LINK")
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} ${room_FOLDER}/*.cpp)
+# The tests beside a program's main.cpp may start it, and so may those of the modules that depend on it.
+function(add_module name)
+  cmake_parse_arguments(PARSE_ARGV 1 module "" "FOLDER" "DEPENDS;LINK")
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} ${module_FOLDER}/*.cpp)
   list(FILTER sources EXCLUDE REGEX "_windows\\.cpp$")
   take_matching(sources tests "_test\\.cpp$")
   take_matching(sources fuzzers "_fuzz\\.cpp$")
   take_matching(sources testkit "/testkit/")
   take_matching(sources programs "/main\\.cpp$")
-  generate_code(${room_FOLDER} generated)
+  generate_code(${module_FOLDER} generated)
   list(APPEND sources ${generated})
 
-  add_library_of(${name} "${sources}" ${room_ABOVE} ${room_LINK})
-  list(TRANSFORM room_ABOVE APPEND _testkit OUTPUT_VARIABLE testkit_below)
+  add_library_of(${name} "${sources}" ${module_DEPENDS} ${module_LINK})
+  list(TRANSFORM module_DEPENDS APPEND _testkit OUTPUT_VARIABLE testkit_below)
   add_library_of(${name}_testkit "${testkit}" ${name} ${testkit_below} GTest::gmock)
 
   foreach(source IN LISTS tests)
@@ -48,8 +48,8 @@ function(add_room name)
     endif()
   endforeach()
 
-  foreach(room IN LISTS room_ABOVE)
-    get_property(programs GLOBAL PROPERTY ${room}_programs)
+  foreach(module IN LISTS module_DEPENDS)
+    get_property(programs GLOBAL PROPERTY ${module}_programs)
     list(APPEND programs_below ${programs})
   endforeach()
   foreach(program IN LISTS test_programs)
@@ -90,12 +90,12 @@ endfunction()
 
 # One program for each bench/*.cpp, built by the target "benchmarks". Those named *_bench are run by `make bench`;
 # the others are servers and loads that the scripts beside them start.
-function(add_benchmarks room)
+function(add_benchmarks module)
   file(GLOB sources CONFIGURE_DEPENDS bench/*.cpp)
   foreach(source IN LISTS sources)
     cmake_path(GET source STEM program)
     add_executable(${program} EXCLUDE_FROM_ALL ${source})
-    target_link_libraries(${program} PRIVATE ${room}_testkit benchmark::benchmark)
+    target_link_libraries(${program} PRIVATE ${module}_testkit benchmark::benchmark)
     add_dependencies(benchmarks ${program})
   endforeach()
 endfunction()
@@ -120,7 +120,7 @@ endmacro()
 
 function(add_library_of name sources)
   if(sources)
-    if(SHARED_ROOMS AND NOT name MATCHES "_testkit$")
+    if(SHARED_MODULES AND NOT name MATCHES "_testkit$")
       add_library(${name} SHARED ${sources})
     else()
       add_library(${name} STATIC ${sources})
@@ -172,8 +172,8 @@ function(test_program_of source result)
   set(${result} ${family}_test PARENT_SCOPE)
 endfunction()
 
-# A family is a module of base/, a folder of alertmanager/, pkg/, pkg/api/, pkg/components/, pkg/infra/, pkg/services/
-# or plugin-sdk/, or else a whole room.
+# A family is a package of base/, a folder of alertmanager/, pkg/, pkg/api/, pkg/components/, pkg/infra/, pkg/services/
+# or plugin-sdk/, or else a whole module.
 function(family_of source result)
   set(families "pkg/(api|components|infra|services)/[^/]+|(alertmanager|base|pkg|plugin-sdk)/[^/]+|[^/]+")
   string(REGEX REPLACE "^(${families})/.*" "\\1" family ${source})
