@@ -40,7 +40,7 @@ void Prepare(const Fleet& fleet, const Plan& plan, Alerts& alerts) {
   alerts.Prepare(admin);
 }
 
-/// Answers the program's exit status.
+/// Returns the program's exit status.
 int Run(const Plan& plan) {
   tasks::Clock& clock = tasks::Clock::System();
   Report report;

@@ -39,7 +39,7 @@ class ILogger {
   void Warnf(std::string_view format, const auto&... values) { formatted(LogLevel::Warning, format, {values...}); }
   void Errorf(std::string_view format, const auto&... values) { formatted(LogLevel::Error, format, {values...}); }
 
-  /// The values one after the other, with a blank between two of which neither is a text.
+  /// The values one after the other, with a space between two of which neither is a text.
   void Debug(const auto&... values) { plain(LogLevel::Debug, {values...}); }
   void Info(const auto&... values) { plain(LogLevel::Info, {values...}); }
   void Warn(const auto&... values) { plain(LogLevel::Warning, {values...}); }

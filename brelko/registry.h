@@ -21,7 +21,7 @@ class Driver {
   virtual Result<Uri> Parse(std::string_view driverName, std::string_view dataSourceName) const = 0;
 };
 
-/// Fails hard without a parser and for a name that is taken.
+/// Throws without a parser and for a name that is taken.
 void RegisterDriver(std::string_view driverName, std::unique_ptr<const Driver> driver);
 
 /// The parser of exactly that name, which lives as long as the process; null when there is none.
@@ -29,7 +29,7 @@ const Driver* QueryDriver(std::string_view driverName);
 
 using DialectFactory = std::function<std::unique_ptr<Dialect>()>;
 
-/// Replaces an earlier factory of the type, whose letter case does not count. Fails hard without a factory.
+/// Replaces an earlier factory of the type, whose letter case does not count. Throws without a factory.
 void RegisterDialect(std::string_view dbType, DialectFactory factory);
 
 /// A new dialect, still to be initialised; null for an unknown type.

@@ -322,7 +322,7 @@ class Session {
     return 0;
   }
 
-  /// A column with a blank or a parenthesis in it is an expression.
+  /// A column with a space or a parenthesis in it is an expression.
   Result<double> Sum(const Bean& conditions, std::string_view column);
   Result<int64_t> SumInt(const Bean& conditions, std::string_view column);
   Result<std::vector<double>> Sums(const Bean& conditions, const std::vector<std::string>& columns);

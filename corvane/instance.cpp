@@ -117,7 +117,7 @@ std::optional<cue::Value> Dehydrated(const cue::Value& schema, const cue::Value&
   return schema.Origin()->List(items);
 }
 
-/// One of the library's definitions that act as functions, with its arguments. Fails hard when they don't suit it.
+/// One of the library's definitions that act as functions, with its arguments. Throws when they don't suit it.
 cue::Value Call(const Library& library, std::string_view name, const Fields& arguments) {
   cue::Value function = library.UnwrapCUE().Lookup(name);
   if (!function.Exists()) {

@@ -55,11 +55,11 @@ class Instance {
   /// Without what only repeats the schema's defaults.
   Instance Dehydrate() const;
 
-  /// Fails hard for an older version, and for one that the lineage doesn't have.
+  /// Throws for an older version, and for one that the lineage doesn't have.
   std::pair<Instance, TranslationLacunas> Translate(SyntacticVersion target) const;
   /// To the next schema. An instance of the last one stays as it is.
   std::pair<Instance, TranslationLacunas> AsSuccessor() const;
-  /// Fails hard: lenses are not yet followed backwards.
+  /// Throws: lenses are not yet followed backwards.
   [[noreturn]] void AsPredecessor() const;
 
  private:

@@ -11,7 +11,7 @@ inline constexpr std::string_view ModulePath = "zephrin.internal/corvane";
 /// The CUE package in which lineages, lenses and translation are defined. Immutable.
 class Library {
  public:
-  /// Fails hard when the package is faulty. The context must outlive the library.
+  /// Throws when the package is faulty. The context must outlive the library.
   explicit Library(const cue::Context& context);
 
   const cue::Context& Context() const { return context; }

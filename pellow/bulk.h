@@ -43,7 +43,7 @@ class Bulk {
 
   /// One value for each column, in the order of the names. A row that fails is left out, and the load may go on.
   Result<> AddRow(const Context& ctx, sql::Args values);
-  /// Answers how many rows the server has copied.
+  /// Returns how many rows the server has copied.
   Result<int64_t> Done(const Context& ctx);
 
  private:

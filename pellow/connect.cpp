@@ -79,7 +79,7 @@ Result<> AnswerChallenge(const Context& ctx, Session& session, const std::option
   return session.Buffer.FinishPacket(ctx);
 }
 
-/// Reads one message of the server. Answers whether it has decided on the login.
+/// Reads one message of the server. Returns whether it has decided on the login.
 Result<bool> ReadLoginAnswer(const Context& ctx, Session& session, const std::optional<NTLMAuth>& auth) {
   const auto failure = [](const Error& cause) { return errors::Format("Login error: %w", cause); };
   bool decided = false;

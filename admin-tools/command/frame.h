@@ -45,7 +45,7 @@ struct App {
   bool ClosesUnopenedLog = true;  ///< Which is one more line on standard error.
 };
 
-/// Runs a tool in its surroundings and answers the status with which the process is to end. Everything that it uses
+/// Runs a tool in its surroundings and returns the status with which the process is to end. Everything that it uses
 /// begins at `root`. `arguments` begin with the program's name.
 int RunApp(const App& app, std::string_view root, const std::vector<std::string>& arguments);
 

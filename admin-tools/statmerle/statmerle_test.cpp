@@ -12,7 +12,7 @@ using testing::IsEmpty;
 
 class StatusTool : public testing::Test {
  protected:
-  /// Runs the tool, which must not speak, and answers its log.
+  /// Runs the tool, which must not speak, and returns its log.
   std::string Report(int status = 0) {
     const testkit::Outcome outcome = product.Run("statmerle");
     EXPECT_EQ(outcome.Status, status);

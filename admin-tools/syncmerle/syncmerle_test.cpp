@@ -15,7 +15,7 @@ constexpr std::string_view Skipped =
 
 class SyncTool : public testing::Test {
  protected:
-  /// Runs the tool, which must not speak, and answers its log.
+  /// Runs the tool, which must not speak, and returns its log.
   std::string Sync(int status = 0) {
     const testkit::Outcome outcome = product.Run("syncmerle");
     EXPECT_EQ(outcome.Status, status);

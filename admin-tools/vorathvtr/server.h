@@ -37,7 +37,7 @@ class Server {
                                                                        std::string_view password) const;
 
   Result<bool> ExistsApplicationService(const Context& ctx, std::string_view appId) const;
-  /// Answers the id of the new service.
+  /// Returns the id of the new service.
   Result<std::string> CreateApplicationService(const Context& ctx, const ApplicationService& app) const;
   Result<> UpdateApplicationService(const Context& ctx, std::string_view id, const ApplicationService& app) const;
 

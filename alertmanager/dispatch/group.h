@@ -55,7 +55,7 @@ class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
   AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
             RunningFlushes& running);
 
-  /// Answers whether it hastens the next flush. That is awaited only when the dispatcher says so.
+  /// Returns whether it hastens the next flush. That is awaited only when the dispatcher says so.
   bool Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert);
   void AwaitHastenedFlush();
 

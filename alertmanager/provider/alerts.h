@@ -60,7 +60,7 @@ class Alerts {
  private:
   friend class AlertIterator;
 
-  /// Answers what it has stored; null when that was refused.
+  /// Returns what it has stored; null when that was refused.
   types::AlertPtr Put(const types::AlertPtr& report, const Time& now);
   void Collect();
   size_t Count(types::AlertState state) const;

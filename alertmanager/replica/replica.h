@@ -54,7 +54,7 @@ class Replica {
     return true;
   }
 
-  /// Takes in what another instance sent in a message, and answers how much of it was new here. A message that had news
+  /// Takes in what another instance sent in a message, and returns how much of it was new here. A message that had news
   /// goes on to further instances, unless it is too large for gossip; `passedOn` is told why.
   size_t Merge(const Records& received, std::string_view message, const Time& now,
                const std::function<void(const Record&)>& passedOn) {
@@ -71,7 +71,7 @@ class Replica {
     return taken;
   }
 
-  /// Answers how many it removed.
+  /// Returns how many it removed.
   Result<size_t> RemoveExpired(const Time& now) {
     size_t removed = 0;
     for (auto entry = records.begin(); entry != records.end();) {

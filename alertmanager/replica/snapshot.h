@@ -15,7 +15,7 @@ namespace lumeris::alertmanager::replica {
 /// What was written last; empty if that has not happened yet.
 Result<std::string> ReadSnapshot(const std::string& path);
 
-/// Replaces the file at once and whole, and answers its size.
+/// Replaces the file at once and whole, and returns its size.
 Result<size_t> WriteSnapshot(const std::string& path, const cluster::State& state);
 
 }  // namespace lumeris::alertmanager::replica

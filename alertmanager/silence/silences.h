@@ -50,7 +50,7 @@ class Silences final : public cluster::State {
                                                tasks::Clock& clock);
   ~Silences() override;
 
-  /// Creates a silence, or changes the one whose id it has, and answers its id. A change that a silence can't take in
+  /// Creates a silence, or changes the one whose id it has, and returns its id. A change that a silence can't take in
   /// place ends it and makes a new one. Fails with `ErrNotFound` for an unknown id; a silence that is refused leaves
   /// everything as it was.
   Result<std::string> Set(silencepb::Silence silence);
@@ -73,7 +73,7 @@ class Silences final : public cluster::State {
   /// Grows with every change. What time alone does to a silence is none.
   int64_t Version() const;
 
-  /// Removes what is past its retention, and answers how many.
+  /// Removes what is past its retention, and returns how many.
   Result<size_t> GC();
 
   Result<std::string> MarshalBinary() const override;
@@ -82,7 +82,7 @@ class Silences final : public cluster::State {
   /// Called with each change that other instances should have, under the silences' lock: it must not call them.
   void SetBroadcast(std::function<void(std::string)> broadcast);
 
-  /// Answers the size of what it wrote, in bytes.
+  /// Returns the size of what it wrote, in bytes.
   using MaintenanceFunc = std::function<Result<size_t>(const Context&)>;
 
   /// Does `work` every `interval`, and half a second after a change, also one that another instance sent. Without one,

@@ -7,7 +7,7 @@
 #include <string_view>
 
 /// The one source of randomness: cryptographically secure, seeded by the operating system, safe on any thread.
-/// Nothing can go on safely without it, so these functions fail hard should it ever break.
+/// Nothing can go on safely without it, so these functions throw should it ever break.
 namespace lumeris::crypto {
 
 inline constexpr std::string_view Alphanumerics = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";

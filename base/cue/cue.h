@@ -184,7 +184,7 @@ class Value {
   Kind Kinds() const;
 
   /// By a path in CUE's syntax: `a.b`, `#Def`, `_hidden`, `"odd label"`, `seqs[0]`. Optional fields are not found.
-  /// Fails hard on a path that can't be parsed.
+  /// Throws on a path that can't be parsed.
   Value Lookup(std::string_view path) const;
   /// A regular field by its very name.
   Value Get(std::string_view name) const;

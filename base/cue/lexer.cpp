@@ -33,7 +33,7 @@ class Lexer {
   }
 
  private:
-  /// Answers whether a line ended.
+  /// Returns whether a line ended.
   bool SkipSpace() {
     bool lineEnded = false;
     for (; at < input.size(); ++at) {

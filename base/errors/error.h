@@ -154,7 +154,7 @@ class HardFailure : public std::exception {
   std::string message;
 };
 
-/// Fails hard: unwinds to the guard at the root of the request or task, or ends the start-up.
+/// Throws: unwinds to the guard at the root of the request or task, or ends the start-up.
 [[noreturn]] void Fail(Error error);
 
 template <class... Args>

@@ -33,7 +33,7 @@ class [[nodiscard]] Result<void> {
   /// Whether it failed with `target`, directly or as a cause.
   bool Is(const Error& target) const { return error && error->Is(target); }
 
-  /// Fails hard with the error, if there is one.
+  /// Throws with the error, if there is one.
   void Take() const {
     if (error) {
       errors::Fail(*error);
@@ -47,7 +47,7 @@ class [[nodiscard]] Result<void> {
   std::optional<Error> error;
 };
 
-/// A value, or the error that says why there is none. Reading the value of a failed result fails hard with its error.
+/// A value, or the error that says why there is none. Reading the value of a failed result throws with its error.
 template <class T>
 class [[nodiscard]] Result {
  public:
@@ -130,5 +130,5 @@ class [[nodiscard]] Result {
     std::move(triedResult).Take();                                        \
   })
 
-/// The value of a result that cannot have failed unless the program is wrong; fails hard otherwise. Tests use it too.
+/// The value of a result that cannot have failed unless the program is wrong; throws otherwise. Tests use it too.
 #define MUST(...) (__VA_ARGS__).Take()

@@ -21,7 +21,7 @@ int FindNoSeparateFile(Dwfl_Module*, void**, const char*, Dwarf_Addr, const char
 constexpr Dwfl_Callbacks Callbacks{.find_debuginfo = FindNoSeparateFile};
 
 /// Reports the program to `session`, and the libraries that came out of its build. Those of the system have no tables.
-/// Answers whether a file can't be read.
+/// Returns whether a file can't be read.
 int Report(dl_phdr_info* object, size_t, void* session) {
   std::string_view file = object->dlpi_name;
   if (file.empty()) {

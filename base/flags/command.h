@@ -30,7 +30,7 @@ struct Command {
   std::string Version{};  ///< If there is one, the flag "version" shows it, whatever follows.
   std::vector<Option> Options{};
   std::vector<Command> Commands{};
-  /// Answers the exit status. A command without it shows its help.
+  /// Returns the exit status. A command without it shows its help.
   std::function<Result<int>(const Invocation&)> Action{};
   bool ReadsItsOwnFlags = false;  ///< All that follows its name are its arguments.
 };
@@ -60,7 +60,7 @@ class Invocation {
   std::vector<std::string> arguments;
 };
 
-/// Runs the command that the words name and answers its exit status. The first word is the program's own name.
+/// Runs the command that the words name and returns its exit status. The first word is the program's own name.
 Result<int> Run(const Command& program, const std::vector<std::string>& words);
 
 }  // namespace lumeris::flags

@@ -9,7 +9,7 @@ namespace {
 
 class CommandTest : public testing::Test {
  protected:
-  /// Answers what was printed, and then the status or the error.
+  /// Returns what was printed, and then the status or the error.
   std::string Outcome(std::string_view line) const {
     testing::internal::CaptureStdout();
     const Result<int> status = flags::Run(program, text::Fields(line));

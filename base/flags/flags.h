@@ -26,7 +26,7 @@ class FlagSet {
   /// What `target` holds now is the default. It must outlive the set.
   void Add(std::string name, Target target, std::string help);
 
-  /// Sets the targets and answers what follows the flags: all from the first other argument on, or after "--".
+  /// Sets the targets and returns what follows the flags: all from the first other argument on, or after "--".
   /// A request for help fails with `ErrHelp`.
   Result<std::vector<std::string>> Parse(std::span<const std::string> arguments);
 

@@ -117,7 +117,7 @@ class Tree {
     return {};
   }
 
-  /// Adds the object, unless nothing has changed, and answers its id.
+  /// Adds the object, unless nothing has changed, and returns its id.
   const ObjectID& AddTo(Pack& pack) {
     if (!id.empty() && changed.empty()) {
       return id;

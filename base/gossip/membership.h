@@ -48,7 +48,7 @@ class Membership {
   /// Begins to take part, as the only member. To be called once, before the others.
   void Start();
 
-  /// Exchanges states with the nodes at these addresses, all at once. Answers how many did so; fails when none did.
+  /// Exchanges states with the nodes at these addresses, all at once. Returns how many did so; fails when none did.
   Result<int> Join(const Context& ctx, const std::vector<std::string>& addresses);
 
   /// The members that are neither dead nor gone, this one included, by name.

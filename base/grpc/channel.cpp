@@ -76,7 +76,7 @@ class ClientStream::Call {
 
   void End() { Report({}); }
 
-  /// Answers the error that the caller is to see.
+  /// Returns the error that the caller is to see.
   Error End(Error error) {
     // The server's timer may ring before ours. That is no other failure than the context's own.
     const Code code = CodeOf(error);

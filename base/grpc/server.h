@@ -116,7 +116,7 @@ struct ServerOptions {
   size_t MaxSendSize = protobuf::MaxSize;
   /// The outermost first.
   std::vector<ServerInterceptor> Interceptors;
-  /// Hears of methods that fail hard, which is `Internal` to their callers. The default logger when null.
+  /// Hears of methods that throw, which is `Internal` to their callers. The default logger when null.
   const logging::Logger* Log = nullptr;
 };
 
@@ -126,7 +126,7 @@ class Server {
  public:
   static Result<std::unique_ptr<Server>> New(ServerOptions options = {});
 
-  /// `service` is like "package.Service". Only before `Serve`; a method that is there already is a hard failure.
+  /// `service` is like "package.Service". Only before `Serve`; a method that is there already throws.
   void Register(std::string_view service, std::vector<Method> serviceMethods);
 
   // As those of `http::Server`, and so is the destructor.

@@ -48,7 +48,7 @@ std::optional<Pair> TakeCookie(std::string_view& list) {
   return pair;
 }
 
-/// Calls `visit` with each cookie of a request until it answers false.
+/// Calls `visit` with each cookie of a request until it returns false.
 template <typename Visit>
 void VisitCookies(const Header& header, Visit visit) {
   for (const Header::Field& field : header) {

@@ -15,7 +15,7 @@ namespace lumeris::http {
 /// A cookie (RFC 6265). One that comes with a request has only a name and a value.
 struct Cookie {
   std::string Name = {};
-  std::string Value = {};  ///< Written as it is: escape whatever may hold ";", blanks, quotes or control characters.
+  std::string Value = {};  ///< Written as it is: escape whatever may hold ";", spaces, quotes or control characters.
   std::string Path = {};
   std::string Domain = {};
   Time Expires = {};   ///< The zero time writes no attribute.

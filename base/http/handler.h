@@ -18,7 +18,7 @@ namespace lumeris::http {
 
 inline constexpr errors::Named ErrNotHijackable{"the ResponseWriter doesn't support the Hijacker interface"};
 
-/// The abort signal. A handler that fails hard with this error, or one that wraps it, gets no answer made for it:
+/// The abort signal. A handler that throws with this error, or one that wraps it, gets no answer made for it:
 /// the server closes the connection (HTTP/2: the stream), so that an answer cut short does not look complete.
 inline constexpr errors::Named ErrAbortHandler{"http: abort Handler"};
 
@@ -46,7 +46,7 @@ class ResponseWriter : public io::Writer {
 /// Answers one request. Called from many tasks at once.
 using Handler = std::function<void(ResponseWriter&, Request&)>;
 
-/// Fails hard with the abort signal.
+/// Throws with the abort signal.
 [[noreturn]] void Abort();
 
 }  // namespace lumeris::http

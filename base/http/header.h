@@ -73,7 +73,7 @@ std::string CanonicalHeaderKey(std::string_view name);
 bool IsTokenByte(char byte);
 bool IsToken(std::string_view text);
 
-/// The text without the blanks and tabs around it.
+/// The text without the spaces and tabs around it.
 std::string_view TrimBlanks(std::string_view text);
 
 }  // namespace lumeris::http

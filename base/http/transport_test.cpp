@@ -29,7 +29,7 @@ class TransportTest : public testing::Test {
     return OutgoingRequest(method, server.URL() + std::string(path), std::move(header), std::move(body));
   }
 
-  /// Completes an exchange on a new connection, and answers the server's end of it.
+  /// Completes an exchange on a new connection, and returns the server's end of it.
   std::unique_ptr<testkit::RawClient> Warm(const Sender& sender) {
     Call call(sender, To("GET"));
     auto peer = server.Accept();

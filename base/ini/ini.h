@@ -26,7 +26,7 @@ struct DocumentData;
 struct SectionData;
 struct KeyData;
 
-/// The text without blanks around it and quotes that enclose it, which variables of containers and lines of other
+/// The text without spaces around it and quotes that enclose it, which variables of containers and lines of other
 /// systems bring along. No switch, number or known word has them.
 std::string_view BareWord(std::string_view text);
 

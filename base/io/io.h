@@ -20,7 +20,7 @@ class Reader {
  public:
   virtual ~Reader() = default;
 
-  /// Waits for at least one byte and answers how many it put into `buffer`, which is not empty; 0 at the end.
+  /// Waits for at least one byte and returns how many it put into `buffer`, which is not empty; 0 at the end.
   virtual Result<size_t> Read(std::span<char> buffer) = 0;
 };
 
@@ -69,7 +69,7 @@ Result<std::string> ReadAll(Reader& reader, size_t limit = SIZE_MAX);
 /// Fills the whole buffer. `ErrEOF` when nothing was left, `ErrUnexpectedEOF` when too little was.
 Result<> ReadFull(Reader& reader, std::span<char> buffer);
 
-/// Copies up to the end and answers the number of bytes.
+/// Copies up to the end and returns the number of bytes.
 Result<uint64_t> Copy(Writer& to, Reader& from);
 
 }  // namespace lumeris::io

@@ -3,7 +3,7 @@
 #include "base/jose/token.h"
 #include "base/text/strings.h"
 
-// The input is a token, a blank, and a JWK set or a PEM text.
+// The input is a token, a space, and a JWK set or a PEM text.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace lumeris;
   const text::Halves input = text::Cut({reinterpret_cast<const char*>(data), size}, " ");

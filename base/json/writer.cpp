@@ -218,7 +218,7 @@ Writer& Writer::Bool(bool value) {
   return Token(value ? "true" : "false");
 }
 
-/// `print` is given room for the longest text, and answers where its own ends.
+/// `print` is given room for the longest text, and returns where its own ends.
 template <class Printer>
 inline Writer& Writer::PutNumber(size_t longest, Printer print) {
   Separate();
@@ -297,7 +297,7 @@ void Writer::PutQuoted(std::string_view text, Escaping escaping) {
   Put('"');
 }
 
-/// Writes the character at the start of the text and answers its length.
+/// Writes the character at the start of the text and returns its length.
 size_t Writer::PutSpecial(std::string_view rest) {
   constexpr std::string_view Meanings = "\"\\\n\r\t";
   constexpr std::string_view Letters = "\"\\nrt";

@@ -31,7 +31,7 @@ enum class Escaping : uint8_t {
 
 struct WriteOptions {
   Escaping Escape = Escaping::Html;
-  /// Every member and item on a line of its own, two blanks for each level.
+  /// Every member and item on a line of its own, two spaces for each level.
   bool Indent = false;
 };
 
@@ -71,7 +71,7 @@ class Writer {
   /// Finished JSON text, which is checked and given this writer's white space. Numbers, the order
   /// of keys and existing escapes stay.
   Writer& Raw(std::string_view json);
-  /// Copies the text byte for byte if it is one JSON value. Otherwise writes nothing and answers false.
+  /// Copies the text byte for byte if it is one JSON value. Otherwise writes nothing and returns false.
   [[nodiscard]] bool Verbatim(std::string_view json);
   /// Copies what another writer has finished, without a check: how a value gets options of its own.
   Writer& Splice(std::string_view finished);

@@ -100,7 +100,7 @@ class Parser {
     return Selector(slice);
   }
 
-  /// A number with the blanks around it, if there is one.
+  /// A number with the spaces around it, if there is one.
   Result<std::optional<int64_t>> ParseIndex() {
     SkipSpaces();
     const std::string_view digits = TakeWhile([](char byte) { return text::IsAsciiDigit(byte) || byte == '-'; });

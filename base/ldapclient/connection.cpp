@@ -170,7 +170,7 @@ class Connection::Session {
   const std::optional<Error>& Failure() const { return failure; }
 
  private:
-  /// Sends a request and answers all messages up to its result, which is of the `expected` type and says "success".
+  /// Sends a request and returns all messages up to its result, which is of the `expected` type and says "success".
   Result<Messages> Exchange(const Context& ctx, const auto& send, ber_tag_t expected) {
     // Asked to send without a connection, the library would dial the default server of the system's ldap.conf.
     if (failure) {
@@ -252,7 +252,7 @@ class Connection::Session {
     return failure ? *failure : errors::Format("ldap: %s", ldap_err2string(code));
   }
 
-  /// Ends the session for good, and answers the first reason.
+  /// Ends the session for good, and returns the first reason.
   Error Break(const Error& reason) {
     if (!failure) {
       failure = reason;

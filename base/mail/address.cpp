@@ -138,7 +138,7 @@ class Parser {
       const bool quoted = rest[0] == '"';
       const std::string word = TRY(ReadWord());
       const std::optional<std::string> decoded = quoted ? std::nullopt : DecodeWord(word);
-      // The blank between two encoded words is no part of the text.
+      // The space between two encoded words is no part of the text.
       if (!name.empty() && !(decoded && afterEncodedWord)) {
         name += ' ';
       }
@@ -204,7 +204,7 @@ class Parser {
     return errors::New("mail: unclosed comment");
   }
 
-  /// Blanks and comments.
+  /// Spaces and comments.
   Result<> SkipFiller() {
     for (rest = text::TrimLeft(rest, Blanks); rest.starts_with('('); rest = text::TrimLeft(rest, Blanks)) {
       TRY(ReadComment());

@@ -28,10 +28,10 @@ struct Mailbox {
 Result<Mailbox> ParseAddress(std::string_view text);
 
 /// A text for a header: unchanged when it is printable ASCII, otherwise as encoded words (RFC 2047) of at most 75
-/// characters with blanks between them, where the line may be folded.
+/// characters with spaces between them, where the line may be folded.
 std::string EncodeWords(std::string_view text);
 
-/// Encoded words for any text, such as one that has no blank at which its line could be folded.
+/// Encoded words for any text, such as one that has no space at which its line could be folded.
 std::string ForceEncodedWords(std::string_view text);
 
 }  // namespace lumeris::mail

@@ -24,7 +24,7 @@ struct Entity {
   std::string Content;
 };
 
-/// A whole header field, broken before blanks into short lines.
+/// A whole header field, broken before spaces into short lines.
 std::string Field(std::string_view name, std::string_view value) {
   std::string field = text::Concat(name, ": ");
   size_t lineStart = 0;
@@ -71,7 +71,7 @@ std::string QuotedPrintableLine(std::string_view line) {
   size_t lineStart = 0;
   for (size_t at = 0; at < line.size(); ++at) {
     const auto byte = static_cast<unsigned char>(line[at]);
-    // Servers may cut the blanks off the end of a line.
+    // Servers may cut the spaces off the end of a line.
     const bool literal = (byte > ' ' && byte <= '~' && byte != '=') || (byte == ' ' && at + 1 < line.size());
     const std::string piece =
         literal ? std::string{line[at]} : std::string{'=', text::UpperHexDigit(byte >> 4), text::UpperHexDigit(byte)};

@@ -21,7 +21,7 @@ struct Reply {
   std::string Text() const;
 };
 
-/// Takes one reply off the front of `input`. While that is incomplete it takes and answers nothing. Fails for what is
+/// Takes one reply off the front of `input`. While that is incomplete it takes and returns nothing. Fails for what is
 /// no reply, and for one of more than `MaxReplySize` bytes.
 Result<std::optional<Reply>> TakeReply(std::string_view& input);
 

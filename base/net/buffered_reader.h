@@ -19,9 +19,9 @@ class BufferedReader {
   std::string_view Buffered() const { return {storage.get() + begin, end - begin}; }
   void Consume(size_t count) { begin += count; }
 
-  /// Adds what one `Conn::Read` gives, and answers as that does.
+  /// Adds what one `Conn::Read` gives, and returns as that does.
   Result<size_t> Fill(const Context& ctx);
-  /// Adds what one `Conn::ReadNow` gives, and answers as that does.
+  /// Adds what one `Conn::ReadNow` gives, and returns as that does.
   Result<size_t> FillNow();
   /// Whether the last filling got less than it had room for.
   bool LastFillWasShort() const { return end < capacity; }

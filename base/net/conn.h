@@ -19,7 +19,7 @@ class Conn {
  public:
   virtual ~Conn() = default;
 
-  /// Waits for at least one byte. Answers 0 when the peer has finished sending.
+  /// Waits for at least one byte. Returns 0 when the peer has finished sending.
   virtual Result<size_t> Read(const Context& ctx, std::span<char> buffer) = 0;
   /// Like `Read`, but fails with `ErrWouldBlock` where that would wait. For event loops.
   virtual Result<size_t> ReadNow(std::span<char> buffer) = 0;

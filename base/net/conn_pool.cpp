@@ -46,7 +46,7 @@ Result<> ConnPool::Use(const Context& ctx, const std::function<Result<>(Conn&)>&
   return {};
 }
 
-/// Answers an idle connection, or null.
+/// Returns an idle connection, or null.
 Result<std::unique_ptr<Conn>> ConnPool::TakePlace(const Context& ctx, Instant deadline) {
   std::unique_lock lock(mutex);
   if (placesTaken == size) {

@@ -115,7 +115,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
     }
   }
 
-  /// Tries again when the system had no thread for a new leader, and answers whether that was so.
+  /// Tries again when the system had no thread for a new leader, and returns whether that was so.
   bool FillVacancy() {
     const bool lacksThread = vacant && !successorIsComing;
     if (lacksThread) {
@@ -176,7 +176,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
     return events[dispatched++];
   }
 
-  /// Answers whether this thread leads the loop afterwards.
+  /// Returns whether this thread leads the loop afterwards.
   bool Dispatch(Poller::Event event) {
     if (event.Token == BellToken) {
       QueueWoken();

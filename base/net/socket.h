@@ -27,7 +27,7 @@ class Socket final : public Conn {
   Address RemoteAddr() const override { return remote; }
   int Descriptor() const override { return descriptor.Get(); }
 
-  /// Sends what there is room for, which may be nothing, and answers how much that was.
+  /// Sends what there is room for, which may be nothing, and returns how much that was.
   Result<size_t> WriteNow(std::string_view bytes);
 
   /// An `OpError` of this socket.

@@ -20,7 +20,7 @@ class TLSConn::Engine {
   bool IsEstablished() const;
   Result<> Handshake();
 
-  /// Answers 0 after the peer's closing message.
+  /// Returns 0 after the peer's closing message.
   Result<size_t> Decrypt(std::span<char> buffer);
   Result<> Encrypt(std::string_view bytes);
   /// Makes the closing message, once, where one is due.

@@ -21,7 +21,7 @@ class Keyring {
   Keyring& operator=(Keyring&&) noexcept;
   ~Keyring();
 
-  /// The text of the first clear-signed message in a document, if one of the keys has signed it, without blanks at the
+  /// The text of the first clear-signed message in a document, if one of the keys has signed it, without spaces at the
   /// ends of lines. What is wrong with a damaged message the library also writes to standard error.
   Result<std::string> Verify(std::string_view document) const;
 

@@ -11,7 +11,7 @@ TEST(OpenPGP, AnswersOnlyTextThatOneOfTheKeysHasSigned) {
   const testkit::Signer ours;
   const testkit::Signer other;
   const std::string text = "{\"a\": 1}\n- dash\n-----BEGIN PGP SIGNED MESSAGE-----\nlast\n";
-  // Blanks at the end of a line are not signed.
+  // Spaces at the end of a line are not signed.
   const std::string signedText = ours.ClearSign(text::ReplaceAll(text, "last", "last  "));
   const std::string foreign = other.ClearSign(text);
   const Keyring keys = MUST(Keyring::Read(ours.PublicKey()));

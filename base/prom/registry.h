@@ -83,7 +83,7 @@ inline constexpr errors::Named ErrAlreadyRegistered{"duplicate metrics collector
 ///   prom::CounterVec& requests = registry.AddVec<prom::Counter>({.Name = "requests_total", .Help = "..."}, {"code"});
 ///   requests.With({"200"}).Inc();
 ///
-/// What the `Add` functions make lives as long as the registry. They fail hard where `Register` would fail.
+/// What the `Add` functions make lives as long as the registry. They throw where `Register` would fail.
 class Registry {
  public:
   /// The process-wide registry, which starts with the metrics of the process itself. Services take a `Registry&`, so

@@ -37,7 +37,7 @@ class ComparisonObserver {
   virtual void Report(bool equal) = 0;
 };
 
-/// A field of the record itself, not of its base classes. Fails hard when there is none.
+/// A field of the record itself, not of its base classes. Throws when there is none.
 const Field& FindField(const Type& record, std::string_view name);
 
 template <class T>

@@ -42,7 +42,7 @@ class Client {
 
   using Words = std::vector<std::string_view>;
 
-  /// Runs the commands as one, between MULTI and EXEC, with nobody else's in between. Answers their replies. A refusal
+  /// Runs the commands as one, between MULTI and EXEC, with nobody else's in between. Returns their replies. A refusal
   /// of one is a failure; the others may have been done all the same.
   Result<std::vector<Reply>> Transact(const Context& ctx, std::span<const Words> commands);
   Result<std::vector<Reply>> Transact(const Context& ctx, std::initializer_list<Words> commands) {

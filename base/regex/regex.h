@@ -62,7 +62,7 @@ class Regex {
   /// size, so more than 1,000 are refused, and fewer in a pattern that is huge once its repetitions are written out.
   static Result<Regex> Compile(std::string_view pattern);
 
-  /// For patterns written in the program, usually as a function-local static. Fails hard on a bad one.
+  /// For patterns written in the program, usually as a function-local static. Throws on a bad one.
   static Regex MustCompile(std::string_view pattern);
 
   const std::string& Pattern() const;
@@ -83,7 +83,7 @@ class Regex {
   /// All matches from left to right, without overlap. An empty match directly after another match is left out.
   std::vector<Match> FindAll(std::string_view text) const;
 
-  /// Calls `visit` with each of them until it answers false.
+  /// Calls `visit` with each of them until it returns false.
   void ForEachMatch(std::string_view text, const std::function<bool(const Match&)>& visit) const;
 
   /// Replaces every match: by `replacement` as Match::Expand fills it in, by the text as it stands, or by what the

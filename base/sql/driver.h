@@ -13,7 +13,7 @@
 
 /// What a database driver implements. The pool calls a connection, with its statements and its cursor, from one
 /// thread at a time, and starts nothing on it while a cursor is open. Cursors and statements are destroyed before
-/// their connection. Every call that waits ends when its context does, and answers the context's error.
+/// their connection. Every call that waits ends when its context does, and returns the context's error.
 namespace lumeris::sql::driver {
 
 /// The rows of one query. It keeps the context of that query.

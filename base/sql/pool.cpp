@@ -147,7 +147,7 @@ void Pool::GiveBack(Place place) {
   PutBack(std::move(place), false);
 }
 
-/// Answers false for a connection that would be closed as soon as it is cleared.
+/// Returns false for a connection that would be closed as soon as it is cleared.
 bool Pool::ExpectCleared() {
   const std::lock_guard lock(mutex);
   if (closed) {

@@ -26,7 +26,7 @@ struct RegisteredDriver {
   std::shared_ptr<sql::Hooks> Hooks;  ///< May be null.
 };
 
-/// Fails hard when the name is taken.
+/// Throws when the name is taken.
 void RegisterDriver(std::string_view name, RegisteredDriver entry);
 
 Result<RegisteredDriver> FindDriver(std::string_view name);

@@ -16,7 +16,7 @@ class AlignedTicker final : public Source {
   /// `interval` must be positive. The first tick comes after now, even if now is a multiple.
   AlignedTicker(Clock& clock, Duration interval);
 
-  /// Takes the next tick, waiting for it if need be, and answers when it was due. Fails once the context has ended.
+  /// Takes the next tick, waiting if need be, and returns the time at which it was due. Fails when the context ends.
   Result<Time> Wait(const Context& ctx);
 
   /// Takes the next tick only if it is due.

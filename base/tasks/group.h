@@ -29,10 +29,10 @@ class Group {
   ~Group();
 
   /// Starts the task at once, with the group's context. May be called from any thread, also from a task.
-  /// Answers false when the system has no thread for it, which counts as its failure.
+  /// Returns false when the system has no thread for it, which counts as its failure.
   bool Start(Task task);
 
-  /// Waits until all tasks have ended, and answers the first failure.
+  /// Waits until all tasks have ended, and returns the first failure.
   Result<> Wait();
 
   void Cancel() { scope.Cancel(); }

@@ -31,7 +31,7 @@ class IdleThread {
     sem_post(&given);
   }
 
-  /// Answers whether a job has come in that time.
+  /// Returns whether a job has come in that time.
   bool Wait(Duration longest) {
     // By the wall clock, the only one that the thread sanitizer understands here.
     timespec end{};

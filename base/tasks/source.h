@@ -11,7 +11,7 @@ namespace lumeris::tasks {
 
 class Source;
 
-/// Waits until one of the sources has something to take, and answers which; the first named wins a tie. Fails when
+/// Waits until one of the sources has something to take, and returns which; the first named wins a tie. Fails when
 /// the context ends first. Nothing is taken: where a source has other consumers, take without waiting and try again.
 ///
 ///   const Source* ready = TRY(tasks::WaitForAny(ctx, {&jobs, &ticker}));

@@ -20,7 +20,7 @@ class Ticker final : public Source {
   /// `period` must be positive.
   Ticker(Clock& clock, Duration period, LateTicks lateTicks = LateTicks::CollapseIntoOne);
 
-  /// Takes the next tick, waiting for it if need be, and answers when it was due. Fails once the context has ended.
+  /// Takes the next tick, waiting if need be, and returns the time at which it was due. Fails when the context ends.
   Result<Instant> Wait(const Context& ctx);
 
   /// Starts afresh with a new period. A tick that was not taken yet is dropped.

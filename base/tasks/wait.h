@@ -18,7 +18,7 @@ class WaitObserver {
   ~WaitObserver() = default;
 };
 
-/// Sets the calling thread's observer, or none, and answers the one before.
+/// Sets the calling thread's observer, or none, and returns the one before.
 WaitObserver* ObserveWaits(WaitObserver* observer);
 
 /// Comes before everything that may block for long. The waits of base/ call it themselves.
@@ -29,14 +29,14 @@ void AboutToWait();
 Result<> WaitUntil(const Context& ctx, std::unique_lock<std::mutex>& lock, std::condition_variable& changed,
                    const std::function<bool()>& ready);
 
-/// Waits until the context ends, and answers why it did.
+/// Waits until the context ends, and returns why it did.
 Error WaitForEnd(const Context& ctx);
 
 /// Waits for `duration`; fails when the context ends first.
 Result<> Sleep(const Context& ctx, Duration duration);
 Result<> Sleep(const Context& ctx, Clock& clock, Duration duration);
 
-/// Waits until a file descriptor is ready for one of `events` (POLLIN, POLLOUT...) and answers those that occurred,
+/// Waits until a file descriptor is ready for one of `events` (POLLIN, POLLOUT...) and returns those that occurred,
 /// or 0 when `deadline` came first. Fails when the context ends.
 Result<short> WaitForDescriptor(const Context& ctx, int descriptor, short events, Instant deadline = Never);
 

@@ -22,7 +22,7 @@ struct Outcome {
 
 /// A program that runs beside the test. It is killed when this object goes or the thread that started it ends, so
 /// don't start one from a task.
-/// Waits that last for minutes fail hard, with the output so far.
+/// Waits that last for minutes throw, with the output so far.
 class Process {
  public:
   explicit Process(const Command& command);
@@ -31,8 +31,8 @@ class Process {
 
   void Signal(int number) const { child->Signal(number); }
 
-  /// Waits until the program has written `text`, after what earlier calls found, and answers all output so far.
-  /// Fails hard when the program ends without.
+  /// Waits until the program has written `text`, after what earlier calls found, and returns all output so far.
+  /// Throws when the program ends without.
   std::string AwaitOutput(std::string_view text);
 
   Outcome Wait();

@@ -20,7 +20,7 @@ class TempFolder {
   /// The path of an entry below the folder.
   std::string operator/(std::string_view name) const;
 
-  /// Writes a file, making the folders above it, and answers its path.
+  /// Writes a file, making the folders above it, and returns its path.
   std::string Write(std::string_view name, std::string_view content) const;
 
  private:

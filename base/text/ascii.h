@@ -22,7 +22,7 @@ constexpr bool IsAsciiAlphanumeric(char byte) {
   return IsAsciiLetter(byte) || IsAsciiDigit(byte);
 }
 
-/// Blank, tab, line feed, vertical tab, form feed and carriage return.
+/// Space, tab, line feed, vertical tab, form feed and carriage return.
 constexpr bool IsAsciiSpace(char byte) {
   return byte == ' ' || (byte >= '\t' && byte <= '\r');
 }

@@ -377,7 +377,7 @@ class Printer {
 
   void AppendPadded(std::string_view text) { AppendAligned("", text, true); }
 
-  /// Blanks go around both parts, zeros between them.
+  /// Spaces go around both parts, zeros between them.
   void AppendAligned(std::string_view prefix, std::string_view body, bool mayTakeZeros) {
     const size_t length = directive.Width == 0 ? 0 : prefix.size() + RuneCount(body);
     const size_t missing = directive.Width - std::min(length, directive.Width);

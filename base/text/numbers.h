@@ -66,7 +66,7 @@ enum class FloatLayout {
 /// The longest text of any layout: a sign, "0." and the 324 places of the smallest number.
 inline constexpr size_t MaxFloatLength = 327;
 
-/// Writes to where `MaxFloatLength` bytes are free, and answers the end of the text.
+/// Writes to where `MaxFloatLength` bytes are free, and returns the end of the text.
 char* WriteFloat(char* out, double value, FloatLayout layout);
 char* WriteFloat(char* out, float value, FloatLayout layout);
 

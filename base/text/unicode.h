@@ -18,7 +18,7 @@ bool IsDigit(char32_t rune);
 /// The White_Space property: the six of ASCII, U+0085, U+00A0 and the typographic spaces.
 bool IsSpace(char32_t rune);
 
-/// A letter, mark, number, punctuation, symbol or the ASCII blank.
+/// A letter, mark, number, punctuation, symbol or the ASCII space.
 bool IsPrint(char32_t rune);
 
 char32_t ToLower(char32_t rune);

@@ -62,8 +62,8 @@ class Time {
   static Result<Time> Parse(std::string_view layout, std::string_view text, const Zone& zone);
   static Result<Time> Parse(std::string_view layout, std::string_view text);
 
-  /// Reads a time as databases write it: a date, optionally "T" or a blank and a clock time with or without seconds
-  /// and fraction, optionally (after a blank or not) "Z" or an offset as +hh, +hhmm, +hh:mm or +hh:mm:ss.
+  /// Reads a time as databases write it: a date, optionally "T" or a space and a clock time with or without seconds
+  /// and fraction, optionally (after a space or not) "Z" or an offset as +hh, +hhmm, +hh:mm or +hh:mm:ss.
   static Result<Time> ParseDatabaseText(std::string_view text, const Zone& zone);
 
   constexpr bool IsZero() const { return seconds == ZeroSeconds && nanoseconds == 0; }

@@ -14,10 +14,10 @@ Result<> AppendPrinted(std::string& out, const Value& value, Budget& budget);
 
 Result<std::string> PrintJSON(const Value& value, Budget& budget);
 
-/// The function "print": blanks go between arguments of which neither is a text.
+/// The function "print": spaces go between arguments of which neither is a text.
 Result<std::string> Print(Budget& budget, Arguments values);
 
-/// "println": blanks go between all arguments, and a line feed after them.
+/// "println": spaces go between all arguments, and a line feed after them.
 Result<std::string> PrintLine(Budget& budget, Arguments values);
 
 /// "printf": the verbs of `text::Format`, applied to each element of a list, map or record. Besides, "*" takes a width

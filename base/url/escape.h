@@ -19,7 +19,7 @@ std::string Escape(std::string_view plain, Component component);
 /// Fails on a "%" without two hexadecimal digits behind it, and on bytes that no host may hold.
 Result<std::string> Unescape(std::string_view escaped, Component component);
 
-/// For a query's name or value: letters, digits and "-_.~" stay, a blank becomes "+".
+/// For a query's name or value: letters, digits and "-_.~" stay, a space becomes "+".
 inline std::string QueryEscape(std::string_view plain) {
   return Escape(plain, Component::Query);
 }
@@ -28,7 +28,7 @@ inline Result<std::string> QueryUnescape(std::string_view escaped) {
   return Unescape(escaped, Component::Query);
 }
 
-/// For one segment of a path: "/" is escaped too, a blank becomes "%20".
+/// For one segment of a path: "/" is escaped too, a space becomes "%20".
 inline std::string PathEscape(std::string_view plain) {
   return Escape(plain, Component::PathSegment);
 }

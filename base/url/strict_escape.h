@@ -6,7 +6,7 @@
 #include "base/text/strings.h"
 #include "base/url/escape.h"
 
-// For URLs that are signed, where both sides must arrive at the same bytes, and wherever "+" is not read as a blank.
+// For URLs that are signed, where both sides must arrive at the same bytes, and wherever "+" is not read as a space.
 
 namespace lumeris::url {
 

@@ -79,7 +79,7 @@ class Decoder {
     size_t Received = 0;
   };
 
-  /// Reads the head of the next frame, and answers its size; 0 when it isn't complete.
+  /// Reads the head of the next frame, and returns its size; 0 when it isn't complete.
   Result<size_t> Begin(std::string_view input);
   Result<> Check(const Frame& next, uint64_t size) const;
   void Take(std::string_view payload);

@@ -74,7 +74,7 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
   Result<> Obey(const Message& message);
   Result<> KeepAlive();
   void PingWhenDue();
-  /// Answers whether there is still something to wait for.
+  /// Returns whether there is still something to wait for.
   bool Part();
   void Rest();
   /// Takes the time since then off the silence, because nothing was read.

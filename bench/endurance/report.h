@@ -23,7 +23,7 @@ class Report {
     ++counts[what];
   }
 
-  /// Answers the program's exit status.
+  /// Returns the program's exit status.
   int Conclude() {
     const std::lock_guard lock(mutex);
     for (const auto& [what, count] : counts) {

@@ -7,7 +7,7 @@
 
 namespace lumeris {
 
-/// Parses the document and writes it again. Answers the size of what is written.
+/// Parses the document and writes it again. Returns the size of what is written.
 inline size_t ThroughRapidJson(const std::string& text) {
   rapidjson::Document document;
   document.Parse(text.c_str());

@@ -21,7 +21,7 @@ Result<sql::Value> Value2Interface(Engine& engine, const Column& column, records
 /// What a column holds for the answer of a field's `ToDB`.
 sql::Value ConvertedValue(const Column& column, std::optional<std::string> stored);
 
-/// Reads the row with that key into `related`, a new record, and answers whether there is one.
+/// Reads the row with that key into `related`, a new record, and returns whether there is one.
 using CascadeLoader = std::function<Result<bool>(records::Ref related, const sql::Value& key)>;
 
 /// Decodes the text of a column that is not NULL into a field, which a failure leaves alone. A field that stands for

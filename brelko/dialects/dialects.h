@@ -21,7 +21,7 @@ Result<Uri> ParseSQLite(std::string_view dataSourceName);
 Result<Uri> ParseMySQL(std::string_view dataSourceName);
 /// protocol:address,option=value*database/user/password
 Result<Uri> ParseMyMySQL(std::string_view dataSourceName);
-/// A postgres:// URL, or key=value options separated by blanks.
+/// A postgres:// URL, or key=value options separated by spaces.
 Result<Uri> ParsePostgres(std::string_view dataSourceName);
 /// The same behind an optional preamble of nine bytes that begins with a zero byte.
 Result<Uri> ParsePgx(std::string_view dataSourceName);

@@ -5,7 +5,7 @@
 namespace lumeris::brelko::dialects {
 namespace {
 
-// Every word stands between two blanks.
+// Every word stands between two spaces.
 
 constexpr std::string_view SQLiteWords =
     " ABORT ACTION ADD AFTER ALL ALTER ANALYZE AND AS ASC ATTACH AUTOINCREMENT BEFORE BEGIN BETWEEN BY CASCADE"

@@ -6,7 +6,7 @@
 
 /// Makes the description of a table from a record type. A field without a tag is a column named after it, of the SQL
 /// type that suits it; an untagged int64_t named Id or ID is the auto-incrementing key unless another field is
-/// tagged pk; the fields of a base class are the record's own. The `orm` tag holds words separated by blanks:
+/// tagged pk; the fields of a base class are the record's own. The `orm` tag holds words separated by spaces:
 ///
 ///   -                      no column (first word only)
 ///   extends, extends(p_)   the columns of the field's record, perhaps with a prefix (first word only)

@@ -87,7 +87,7 @@ struct Column {
   Result<records::Ref> ValueOf(records::Ref bean) const;
   Result<records::ConstRef> ValueOf(records::ConstRef bean) const;
 
-  /// The column's definition in DDL, with and without the words that make it the primary key. It ends in a blank.
+  /// The column's definition in DDL, with and without the words that make it the primary key. It ends in a space.
   std::string String(const Dialect& dialect) const;
   std::string StringNoPk(const Dialect& dialect) const;
 };

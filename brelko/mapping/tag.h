@@ -20,7 +20,7 @@ struct Tag {
   bool HasNoCacheTag = false;
 };
 
-/// The words of a tag: blanks between single quotes separate nothing.
+/// The words of a tag: spaces between single quotes separate nothing.
 std::vector<std::string_view> SplitTag(std::string_view tag);
 
 /// Words take effect in their order, so a later one overrides an earlier one.

@@ -60,7 +60,7 @@ size_t MySQLTokenSize(std::string_view rest) {
     return EscapedLiteralSize(rest, 1);
   }
   if (rest.starts_with("--") && rest.size() > 2 && !text::IsAsciiSpace(rest[2])) {
-    return 1;  // A minus: a comment needs a blank there.
+    return 1;  // A minus: a comment needs a space there.
   }
   if (rest.starts_with('#')) {
     return SizeUpTo(rest, 1, "\n");

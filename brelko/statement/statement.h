@@ -18,7 +18,7 @@ inline constexpr errors::Named ErrIDWithoutTable{"ID condition needs a bean that
 /// Column names in the order in which they were added, each once, compared in any letter case.
 class ColumnSet {
  public:
-  /// Adds the names of a comma-separated list, without their quotes and blanks.
+  /// Adds the names of a comma-separated list, without their quotes and spaces.
   void Add(std::string_view list);
 
   bool Empty() const { return names.empty(); }

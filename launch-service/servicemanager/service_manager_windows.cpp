@@ -56,7 +56,7 @@ Result<> Install(const Service& service) {
   std::ranges::replace(program, '/', '\\');
   const Handle manager = TRY(OpenManager(SC_MANAGER_CREATE_SERVICE));
   const std::wstring name = os::ToWide(service.Name);
-  // In quotes, or a blank in the path would let the system start another program.
+  // In quotes, or a space in the path would let the system start another program.
   const Handle created(CreateServiceW(manager.get(), name.c_str(), os::ToWide(service.DisplayName).c_str(),
                                       SERVICE_ALL_ACCESS, SERVICE_WIN32_OWN_PROCESS, SERVICE_DEMAND_START,
                                       SERVICE_ERROR_NORMAL, os::ToWide(text::Concat("\"", program, "\"")).c_str(),

@@ -33,7 +33,7 @@ class Solver {
                                               std::string_view instance) const;
 
  private:
-  /// Asks a server for an object, and answers "" when it doesn't manage it.
+  /// Asks a server for an object, and returns "" when it doesn't manage it.
   using Question = std::function<Result<std::string>(const ujrw::UjrwExecutor& server)>;
 
   ujrw::InventoryManager NewInventoryManager(const http::Request& request) const;

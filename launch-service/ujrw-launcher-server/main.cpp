@@ -123,7 +123,7 @@ Result<> Control(const servicemanager::Service& service, std::string_view verb) 
   return {};
 }
 
-/// Answers the exit status.
+/// Returns the exit status.
 int ControlService(const servicemanager::Service& service, std::string_view verb, const linelog::Report& events) {
   if (const Result<> outcome = Control(service, verb); !outcome) {
     events(Level::Error, text::Format("Failed (%s) : %v\n", verb, outcome.Err()));

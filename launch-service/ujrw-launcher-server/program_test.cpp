@@ -222,7 +222,7 @@ TEST(LauncherOnWindows, IsAService) {
   EXPECT_THAT(control("install"), Succeeds("install"));
   EXPECT_THAT(control("install"), Fails("install", "service LumerisLauncherService already exists"));
 
-  // Without the quotes, a blank in the path would let Windows start another program with all rights.
+  // Without the quotes, a space in the path would let Windows start another program with all rights.
   constexpr auto Key = R"(HKLM\SYSTEM\CurrentControlSet\Services\LumerisLauncherService)";
   EXPECT_THAT(wine.Run({"reg", "query", Key, "/v", "ImagePath"}).Output, HasSubstr(R"( "Z:\)"));
 

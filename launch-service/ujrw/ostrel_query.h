@@ -29,7 +29,7 @@ Result<std::vector<std::string>> QueriesForProcessor(std::string_view processor,
 Result<std::string> ExecuteNoMatchIgnore(const Context& ctx, const linelog::LineWriter& log, const UjrwExecutor& server,
                                          std::string_view body);
 
-/// Runs the queries side by side. Answers the signature from the first in their order that matches exactly one object,
+/// Runs the queries side by side. Returns the signature from the first in their order that matches exactly one object,
 /// and doesn't wait for those behind it. Fails with code 404 when there is none; a failed query matches nothing.
 Result<std::string> ExecuteInParallel(const Context& ctx, const linelog::LineWriter& log, const UjrwExecutor& server,
                                       const std::vector<std::string>& bodies);

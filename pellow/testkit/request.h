@@ -38,7 +38,7 @@ struct Request {
   std::string Body;  ///< All bytes after the headers.
 };
 
-/// Reads the message of a request. Fails hard where it isn't as TDS wants it, as does `ReadLogin`.
+/// Reads the message of a request. Throws where it isn't as TDS wants it, as does `ReadLogin`.
 Request ReadRequest(RequestKind kind, bool reset, std::string_view message);
 
 struct Login {

@@ -88,7 +88,7 @@ class Server {
   /// Every request with this text that isn't the next expected one gets this answer.
   void Always(std::string_view text, Answer answer);
 
-  /// The requests and logins in the order in which they came, each one once. Waits for one, and fails hard when none
+  /// The requests and logins in the order in which they came, each one once. Waits for one, and throws when none
   /// comes for a minute.
   Request NextRequest();
   Login NextLogin();

@@ -191,7 +191,7 @@ class BatchWriter {
     return {};
   }
 
-  /// `places` are the column's buffers. Answers those of the next column.
+  /// `places` are the column's buffers. Returns those of the next column.
   template <Cell C>
   static const ipc::Buffer* FillColumn(std::span<const C> cells, char* body, const ipc::Buffer* places) {
     if (places[0].length() > 0) {

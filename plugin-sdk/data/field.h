@@ -16,7 +16,7 @@ namespace lumeris::data {
 struct FieldConfig;
 
 /// A named column of cells of one type. Frames hold their fields by reference and may share them. The rules of `Vector`
-/// hold: asking for the wrong type or for a row that is not there is a hard failure.
+/// hold: asking for the wrong type or for a row that is not there throws.
 ///
 /// Where the type is known, use the typed methods, which make no `Value` and touch no count:
 ///
@@ -136,7 +136,7 @@ FieldPtr NewField(std::string name, std::optional<Labels> labels = {}, std::vect
                                  std::make_shared<TypedVector<C>>(std::move(values)));
 }
 
-/// A field without a name whose rows are zero, or null. Fails hard for a type that is not valid.
+/// A field without a name whose rows are zero, or null. Throws for a type that is not valid.
 FieldPtr NewFieldFromFieldType(FieldType type, int64_t rows);
 
 }  // namespace lumeris::data

@@ -27,7 +27,7 @@ using Frames = std::vector<FramePtr>;
 /// A table of fields. Nothing forces them to be of one length: `RowLen` checks it, and the encodings ask it.
 ///
 /// A copy shares the fields and the metadata. Any number of tasks may read a frame; one that changes it, a field or the
-/// metadata must have it to itself. A field or row that is not there and a value of the wrong type are hard failures.
+/// metadata must have it to itself. A field or row that is not there and a value of the wrong type throw.
 struct Frame {
   std::string Name;
   std::vector<FieldPtr> Fields;

@@ -182,7 +182,7 @@ Result<E> ConvertElement(json::Reader& reader) {
 
 // The data part.
 
-/// Begins a list and answers whether it has an item. Null is a list without any.
+/// Begins a list and returns whether it has an item. Null is a list without any.
 bool FirstItem(json::Reader& reader) {
   if (reader.SkipNull()) {
     return false;

@@ -97,7 +97,7 @@ bool IsEntity(const E& element) {
   return false;
 }
 
-/// Answers whether the column has entities.
+/// Returns whether the column has entities.
 template <Cell C>
 bool WriteColumn(std::span<const C> cells, json::Writer& writer) {
   bool hasEntities = false;

@@ -20,7 +20,7 @@ struct Concrete {
 
 /// The cells of one field, for callers that learn their type only at run time. `TypedVector` is behind it.
 ///
-/// A row out of range, a negative count and a value of another type than the cells' are hard failures that change
+/// A row out of range, a negative count and a value of another type than the cells' throw, and change
 /// nothing. A nullable vector also takes the empty value, as null. Any number of tasks may read a vector; one that
 /// changes it, or a value that its cells refer to, must have it to itself.
 class Vector {

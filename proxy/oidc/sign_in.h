@@ -24,7 +24,7 @@ struct Settings {
   std::string LogoutURI{};
   std::string ClientID{};
   std::string ClientSecret{};
-  std::string Scopes{};  ///< With blanks between them.
+  std::string Scopes{};  ///< With spaces between them.
 };
 
 /// Signs browsers in at the suite's sign-on server, by the authorisation-code flow of OpenID Connect, and remembers

@@ -70,7 +70,7 @@ class Visitor {
     return Seen(writer);
   }
 
-  /// Opens the page, and answers the parameters with which the browser is sent to the provider.
+  /// Opens the page, and returns the parameters with which the browser is sent to the provider.
   url::Values Begin() { return MUST(url::Parse(text::Cut(Open(), " ").After)).Query(); }
 
   testkit::ManualClock clock{tasks::Clock::System().Now()};

@@ -58,7 +58,7 @@ std::string_view SelectHeaderAccept(std::string_view list);
 /// "application/json" when that is among them, or else the first.
 std::string_view SelectHeaderContentType(std::string_view list);
 
-/// A parameter as a text. The items of a list have a comma between them in the format "csv", a blank in "ssv", a tab in
+/// A parameter as a text. The items of a list have a comma between them in the format "csv", a space in "ssv", a tab in
 /// "tsv", "|" in "pipes", and nothing in any other.
 std::string ParameterToString(const text::Arg& value, std::string_view collectionFormat = {});
 

@@ -36,7 +36,7 @@ class OpenIDProvider {
   /// A JSON object with "email", "name", "preferred_username" and "groups". The groups are not in the ID token.
   void SetAccount(std::string_view subject, std::string_view claims) const;
 
-  /// Follows a redirect to the provider, signs in there and consents. Answers where the browser is sent back to.
+  /// Follows a redirect to the provider, signs in there and consents. Returns where the browser is sent back to.
   std::string SignIn(std::string_view authorizationURL, std::string_view subject) const;
 
   /// Where browsers reach it. This is also its name as an issuer.

@@ -16,7 +16,7 @@ Error Failure(std::string_view message, const std::string& path, const Error& ca
   return errors::New(text::Format(message, path), cause);
 }
 
-/// Adds the certificates of one file to the pool, and answers how many there were.
+/// Adds the certificates of one file to the pool, and returns how many there were.
 Result<int> LoadCertificates(const std::string& path, net::CertPool& pool, const linelog::Report& report,
                              const Messages& messages) {
   const std::string content = TRY_OR(os::ReadFile(path), Failure(messages.UnreadableFile, path, error));

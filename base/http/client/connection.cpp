@@ -3,7 +3,7 @@
 namespace lumeris::http::client {
 namespace {
 
-/// Waits until a whole head is buffered, and answers its size.
+/// Waits until a whole head is buffered, and returns its size.
 Result<size_t> AwaitHead(const Context& ctx, net::BufferedReader& input, size_t limit) {
   wire::HeadScanner scanner;
   for (;;) {

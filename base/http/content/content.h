@@ -22,7 +22,7 @@ struct Content {
   std::string Name;  ///< Only its extension counts.
   Time Modified;     ///< Unknown when it is the zero time or the start of 1970.
   int64_t Size = 0;
-  /// Answers how many bytes it put into the buffer; 0 at the end.
+  /// Returns how many bytes it put into the buffer; 0 at the end.
   std::function<Result<size_t>(std::span<char> buffer, int64_t offset)> ReadAt;
 };
 

@@ -21,7 +21,7 @@ std::string_view TakeToken(std::string_view& rest) {
   return token;
 }
 
-/// Takes a separator with the blanks around it.
+/// Takes a separator with the spaces around it.
 bool TakeSeparator(std::string_view& rest, std::string_view separator) {
   rest = TrimBlanks(rest);
   const bool found = text::ConsumePrefix(rest, separator);

@@ -88,7 +88,7 @@ bool Exchange::Refuse(const Error& error) {
   return Finish();
 }
 
-/// Answers whether the failure could be turned into an answer.
+/// Returns whether the failure could be turned into an answer.
 bool Exchange::Recover(const Error& error, const Request& request) {
   if (error.Is(ErrAbortHandler)) {
     return false;

@@ -8,7 +8,7 @@
 
 namespace lumeris::http::testkit {
 
-/// A connection over which a test speaks to a server byte for byte. It fails hard when it can't connect or send, and
+/// A connection over which a test speaks to a server byte for byte. It throws when it can't connect or send, and
 /// when it waits for a minute.
 class RawClient {
  public:
@@ -18,7 +18,7 @@ class RawClient {
 
   void Send(std::string_view bytes);
 
-  /// Everything up to and including `ending`; fails hard when the connection ends first.
+  /// Everything up to and including `ending`; throws when the connection ends first.
   std::string ReadThrough(std::string_view ending);
   /// The next `count` bytes, or fewer when the connection ends first.
   std::string Read(size_t count);

@@ -17,7 +17,7 @@ class RawServer {
   std::string Address() const { return listener->Addr().String(); }
   std::string URL() const { return "http://" + Address(); }
 
-  /// The server's end of the next connection. Fails hard when none comes for a minute.
+  /// The server's end of the next connection. Throws when none comes for a minute.
   std::unique_ptr<RawClient> Accept();
 
  private:

@@ -17,7 +17,7 @@ class BodyReader {
   /// Waits for at least one byte; 0 at the end of the body.
   Result<size_t> Read(const Context& ctx, std::span<char> buffer);
 
-  /// Drops the part of the body that is in the connection's buffer, and answers how many bytes of input that was.
+  /// Drops the part of the body that is in the connection's buffer, and returns how many bytes of input that was.
   Result<size_t> SkipBuffered();
 
   bool IsDone() const { return decoder.IsDone(); }

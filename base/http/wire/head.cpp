@@ -41,7 +41,7 @@ Result<int> ParseMinorVersion(std::string_view version) {
   return version[2] == '0' ? 0 : 1;
 }
 
-// A folded line and a blank before the colon both fail the test of the name.
+// A folded line and a space before the colon both fail the test of the name.
 Result<> ParseFields(std::string_view lines, Header& header) {
   for (std::string_view line = TakeLine(lines); !line.empty(); line = TakeLine(lines)) {
     const size_t colon = line.find(':');

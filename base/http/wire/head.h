@@ -26,7 +26,7 @@ inline constexpr size_t MaxFields = 1000;
 /// Finds where a head ends in bytes that arrive piece by piece, looking at each of them once.
 class HeadScanner {
  public:
-  /// `input` begins with the head, and has only grown since the last call. Answers the head's size with its closing
+  /// `input` begins with the head, and has only grown since the last call. Returns the head's size with its closing
   /// empty line, and is then ready for the next head; or 0 while that line is missing. Fails above `limit` bytes.
   Result<size_t> Scan(std::string_view input, size_t limit);
 
@@ -61,7 +61,7 @@ void AppendStatusLine(std::string& out, int status);
 /// Fails, and appends nothing, when the method or the target would break the line.
 Result<> AppendRequestLine(std::string& out, std::string_view method, std::string_view target);
 
-/// Appends a field's value so that it can't start another field: CR, LF and NUL become blanks, and the blanks around
+/// Appends a field's value so that it can't start another field: CR, LF and NUL become spaces, and the spaces around
 /// it are left out.
 void AppendFieldValue(std::string& out, std::string_view value);
 /// Appends a field's line; nothing when its name is no token.

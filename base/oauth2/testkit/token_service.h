@@ -35,7 +35,7 @@ class TokenService {
 
  private:
   void Serve(http::ResponseWriter& writer, http::Request& request);
-  /// Answers its number, from 1.
+  /// Returns its number, from 1.
   size_t Keep(const TokenRequest& request);
 
   const Script script;

@@ -7,7 +7,7 @@
 
 namespace lumeris::openpgp::testkit {
 
-/// A real gpg with a new key of its own, on the curve P-521. Whatever goes wrong fails hard.
+/// A real gpg with a new key of its own, on the curve P-521. Whatever goes wrong throws.
 class Signer {
  public:
   Signer();

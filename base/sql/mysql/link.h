@@ -32,7 +32,7 @@ class Link {
 
   MYSQL* Handle() const { return handle; }
 
-  /// Makes one of the library's calls, given as its _start and _cont halves, and answers what the call answers.
+  /// Makes one of the library's calls, given as its _start and _cont halves, and returns what the call answers.
   template <class T, class Object, class... Parameters, class... Arguments>
   Result<T> Call(const Context& ctx, int (*start)(T*, Object*, Parameters...), int (*resume)(T*, Object*, int),
                  Object* object, Arguments... arguments) {

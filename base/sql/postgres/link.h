@@ -32,7 +32,7 @@ class Link {
   Result<> Flush(const Context& ctx, int sent);
   /// The next reply to what was sent; null after the last. A refusal is an error, and leaves no further reply.
   Result<Reply> Receive(const Context& ctx);
-  /// Receives all replies and answers the last one, if there was any.
+  /// Receives all replies and returns the last one, if there was any.
   Result<Reply> ReceiveLast(const Context& ctx);
 
   bool IsBroken() const { return givenUp || PQstatus(handle) != CONNECTION_OK; }

@@ -8,7 +8,7 @@
 namespace lumeris::sql::sqlite {
 
 /// Has `lower` and LIKE go by `text::ToLower` on this connection. Everything else is as in SQLite: a blob is like
-/// nothing, a text ends at a NUL for LIKE, and the length of patterns is limited. Answers SQLite's result code.
+/// nothing, a text ends at a NUL for LIKE, and the length of patterns is limited. Returns SQLite's result code.
 ///
 /// `statement` holds the context of what the connection is running, or null, and is read for as long as it is open.
 /// Once that context has ended LIKE gives up, which interrupts the statement.

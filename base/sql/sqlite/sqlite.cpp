@@ -385,7 +385,7 @@ class Connector final : public driver::Connector {
   const std::unique_ptr<Database> database;
 };
 
-/// Runs a pragma that asks for the journal's mode or sets it, and answers the mode.
+/// Runs a pragma that asks for the journal's mode or sets it, and returns the mode.
 Result<std::string> JournalMode(const Context& ctx, driver::Connection& connection, std::string_view pragma) {
   const auto cursor = TRY(connection.Query(ctx, pragma, {}));
   Values row(cursor->Describe()->size());
@@ -395,7 +395,7 @@ Result<std::string> JournalMode(const Context& ctx, driver::Connection& connecti
   return row.at(0).Text();
 }
 
-/// Answers whether the file has changed over.
+/// Returns whether the file has changed over.
 Result<bool> SwitchToLog(const Context& ctx, Database& database) {
   Connection connection(database);
   TRY(connection.Open(ctx));

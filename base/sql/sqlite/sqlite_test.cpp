@@ -98,7 +98,7 @@ class WriteAheadLogTest : public SQLiteTest {
     MUST(db->Exec(ctx, "CREATE TABLE item (content); INSERT INTO item VALUES (0)"));
   }
 
-  /// Adds a mebibyte to the log so many times, and answers its size.
+  /// Adds a mebibyte to the log so many times, and returns its size.
   int64_t Write(int times) {
     for (int i = 0; i < times; i++) {
       MUST(db->Exec(ctx, "UPDATE item SET content = randomblob(?)", {MiB}));

@@ -11,7 +11,7 @@
 /// Values to and from SQLite's statements. Only for the driver.
 namespace lumeris::sql::sqlite {
 
-/// Answers SQLite's result code. With SQLITE_STATIC the arguments must outlive the statement's run.
+/// Returns SQLite's result code. With SQLITE_STATIC the arguments must outlive the statement's run.
 int Bind(sqlite3_stmt* statement, Args args, sqlite3_destructor_type ownership);
 
 std::vector<Column> DescribeColumns(sqlite3_stmt* statement);

@@ -24,7 +24,7 @@ class Server {
   explicit Server(std::string_view driver);
   ~Server();
 
-  /// Writes a file that only the server may read, and answers its path. Call it while the server is not running.
+  /// Writes a file that only the server may read, and returns its path. Call it while the server is not running.
   std::string WriteFile(std::string_view name, std::string_view content) const;
 
   /// Returns when it takes connections. The options go to the server's program. Data and port stay from run to run.

@@ -15,7 +15,7 @@ class QueryTypeMux final : public QueryDataHandler {
   QueryTypeMux();
 
   /// The handler of the empty type gets the queries of all types that have none, and may be replaced. Until there is
-  /// one, each of those is answered with an error. A null handler and a second one for a type are hard failures.
+  /// one, each of those is answered with an error. A null handler and a second one for a type throw.
   void Handle(const std::string& queryType, std::shared_ptr<QueryDataHandler> handler);
   void HandleFunc(const std::string& queryType, QueryDataHandlerFunc::Function function);
 
