@@ -30,7 +30,7 @@ struct CatalogQuery {
 };
 
 /// Everything that differs between databases: type names, quotes, DDL, and reading the catalogue.
-/// This class holds the behaviour that they share; brelko/dialects/ has the five of them.
+/// This class holds what most databases share; brelko/dialects/ has a subclass for each of the five.
 ///
 /// One dialect serves all threads of its engine: `Init` and the setters belong to configuration
 /// time, everything else only reads. Names, defaults and comments are pasted into the texts, so
@@ -83,7 +83,7 @@ class Dialect {
 
   /// The column's type in this database.
   std::string SqlType(Column column) const { return AdjustedType(column); }
-  /// The same, and changes the column as that type demands: a SERIAL column becomes an
+  /// Like `SqlType`, but changes the column as that type demands: a SERIAL column becomes an
   /// auto-incrementing key, the default "true" becomes 1. Doing so twice changes nothing more.
   virtual std::string AdjustedType(Column& column) const = 0;
 
@@ -104,8 +104,8 @@ class Dialect {
   virtual std::span<const Filter* const> Filters() const = 0;
   std::string ApplyFilters(std::string sql, const Table* table) const;
 
-  // The catalogue. The two checks give a query that yields a row when the thing exists, to be run
-  // through the filters; the readers run on the pool, outside any transaction.
+  // The catalogue. The queries of `TableCheckSql` and `IndexCheckSql` yield a row when the table or index exists, and
+  // still have to go through the filters. The other functions run on the pool, outside any transaction.
 
   virtual CatalogQuery TableCheckSql(std::string_view tableName) const = 0;
   virtual CatalogQuery IndexCheckSql(std::string_view tableName, std::string_view indexName) const = 0;

@@ -113,7 +113,7 @@ class Engine final : public SessionStarters {
   // Logging.
 
   ILogger& Logger() const { return *logger; }
-  /// Also takes over the logger's wish for SQL lines.
+  /// Also takes over the logger's `IsShowSQL`.
   void SetLogger(std::shared_ptr<ILogger> sqlLogger);
   void SetLogLevel(LogLevel level) { logger->SetLevel(level); }
   /// SQL lines hold the values of the arguments, secrets among them.
@@ -134,17 +134,17 @@ class Engine final : public SessionStarters {
   /// A mapping error is logged.
   brelko::TableInfo TableInfo(AnyBean bean);
 
-  /// A text as it is; for a bean what its `TableName()` answers, or else its type's name through the table mapper.
+  /// A text as it is; for a bean what its `TableName()` returns, or else its type's name through the table mapper.
   /// Not quoted, unless there is an alias: then "table AS alias" with both quoted. `includeSchema` puts a
   /// PostgreSQL schema other than public in front.
   std::string TableName(const TableRef& table, bool includeSchema = false) const;
-  /// The same for a bean, and for a new bean of a type.
+  /// The unquoted table name of a bean, or of a new bean of a type.
   std::string TableNameOf(records::ConstRef bean, bool includeSchema = false) const;
   std::string TableNameOf(const records::Type& record, bool includeSchema = false) const;
 
   /// A bean's primary key: integers for numeric columns, texts for text columns.
   Result<PK> IDOfV(records::ConstRef bean);
-  /// The same; an error is logged and gives an empty key.
+  /// Like `IDOfV`, but an error is logged and gives an empty key.
   PK IDOf(AnyBean bean);
 
   // Older spellings.
@@ -159,7 +159,7 @@ class Engine final : public SessionStarters {
   const Zone& ZoneOf(const Column& column) const { return column.TimeZone != nullptr ? *column.TimeZone : *databaseTZ; }
   /// A time, already in the wanted zone, as a column of that type stores it.
   sql::Value FormatTime(const brelko::SQLType& type, const Time& time) const;
-  /// The same in the column's zone. The zero time is NULL, or the empty text where NULL is not allowed.
+  /// A time as the column stores it, in its zone. The zero time is NULL, or the empty text in a NOT NULL column.
   sql::Value FormatColTime(const Column& column, const Time& time) const;
 
   struct Now {
@@ -209,7 +209,7 @@ class Engine final : public SessionStarters {
   Result<> DumpAll(io::Writer& out, std::string_view target = {}) const;
   Result<> DumpTables(const std::vector<brelko::Table>& descriptions, io::Writer& out,
                       std::string_view target = {}) const;
-  /// A file that these make can be read by its owner only.
+  /// A new file can be read by its owner only.
   Result<> DumpAllToFile(std::string_view path, std::string_view target = {}) const;
   Result<> DumpTablesToFile(const std::vector<brelko::Table>& descriptions, std::string_view path,
                             std::string_view target = {}) const;

@@ -8,14 +8,14 @@ inline constexpr errors::Named ErrParamsType{"Params type error"};
 inline constexpr errors::Named ErrTableNotFound{"Table not found"};
 inline constexpr errors::Named ErrUnSupportedType{"Unsupported type error"};
 inline constexpr errors::Named ErrNotExist{"Record does not exist"};
-/// The cached road does not apply; it never reaches the caller of a read.
+/// The cache cannot serve the query, which then goes to the database. Callers of a read never get this error.
 inline constexpr errors::Named ErrCacheFailed{"Cache failed"};
 inline constexpr errors::Named ErrNeedDeletedCond{"Delete action needs at least one condition"};
 inline constexpr errors::Named ErrNotImplemented{"Not implemented"};
 inline constexpr errors::Named ErrConditionType{"Unsupported condition type"};
 inline constexpr errors::Named ErrNoElementsOnSlice{"No element on slice when insert"};
 
-/// The payload of an insert's failure that came after rows were written. It reads as its cause does.
+/// The payload of an insert's failure that came after rows were written. Its text is that of its cause.
 struct PartialInsert {
   int64_t Rows = 0;
   Error Failure;

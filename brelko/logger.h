@@ -53,7 +53,7 @@ class ILogger {
 };
 
 /// Writes the line of one statement, with the values of its arguments; `took` when execution times are shown.
-/// The caller has tested the switches.
+/// The caller has checked that SQL is to be logged.
 void LogStatement(ILogger& logger, std::string_view sql, std::span<const sql::Value> args,
                   std::optional<Duration> took = std::nullopt);
 

@@ -112,7 +112,7 @@ Session& Session::After(BeanClosure closure) {
 
 Statement Session::TakeStatement() {
   Statement taken = std::move(state->Statement);
-  // Made in place: building a fresh one aside and assigning it shows in a run of inserts.
+  // Constructed in place: assigning a fresh statement would slow down a run of inserts measurably.
   std::destroy_at(&state->Statement);
   Statement& fresh = *std::construct_at(&state->Statement, state->Engine);
   fresh.StoreEngine = taken.StoreEngine;

@@ -61,7 +61,7 @@ class Session {
 
   // Life cycle.
 
-  /// Makes it as a new session of its engine.
+  /// Replaces the session by a new one of the same engine.
   void Init();
 
   /// Drops the prepared statements and rolls an open transaction back. The session can be used again.
@@ -95,7 +95,7 @@ class Session {
   Result<> Ping();
   Result<> PingContext(const lumeris::Context& ctx);
 
-  // Transactions. Each of the three does nothing where it does not apply.
+  // Transactions. `Begin` does nothing inside a transaction, `Commit` and `Rollback` do nothing outside.
 
   Result<> Begin(const sql::TxOptions& options = {});
 
@@ -340,7 +340,7 @@ class Session {
   /// A row iterator (brelko/session/rows.h) for records of the bean's type.
   Result<brelko::Rows> Rows(const Bean& conditions);
 
-  // Writing. Each answers with the number of rows affected.
+  // Writing. Each method returns the number of rows affected.
 
   /// Writes records, maps (which need `Table`) and lists of either; a list of records is one statement, and gets no
   /// new ids back. An empty list is an error. Stops at the first failure; `RowsInserted` (brelko/error.h) then tells

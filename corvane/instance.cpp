@@ -69,7 +69,7 @@ Result<cue::Value> Hydrated(const cue::Value& schema, const cue::Value& data) {
   return schema.Origin()->Struct(fields);
 }
 
-/// An open list has the empty one for its default only where the schema says so.
+/// The default of a schema. For an open list the empty list counts only if the schema names it as an alternative.
 std::optional<cue::Value> DefaultOf(const cue::Value& schema) {
   std::optional<cue::Value> value = schema.Default();
   const auto isEmptyList = [](const cue::Value& value) {

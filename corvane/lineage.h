@@ -100,7 +100,7 @@ struct ErrNoSchemaWithVersion {
 struct CompatInvariantError {
   SyntacticVersion Earlier;
   SyntacticVersion Later;
-  std::optional<Error> Detail;  ///< Where they differ; nothing if they should and don't.
+  std::optional<Error> Detail;  ///< Where the schemas differ; nothing if they should and don't.
 
   std::string Text() const;
   const std::optional<Error>& Cause() const { return Detail; }

@@ -21,8 +21,7 @@ struct ErrFSNotACueModule {
 };
 
 /// Loads the package in `directory` of a module, which may import this library. The package is named like its
-/// directory;
-/// "." is the module's root.
+/// directory; "." is the module's root.
 Result<cue::Instance> InstancesWithCorvane(const FileTree& module, std::string_view directory);
 
 /// Adds a tree's files below an absolute directory.

@@ -31,7 +31,7 @@ Param Sized(TypeID type, std::string value, uint8_t scale = 0) {
   return {.Type = {.Id = type, .Size = size, .Scale = scale}, .Value = std::move(value)};
 }
 
-/// Of a type without a limit.
+/// A parameter of a type without a limit.
 Param Unlimited(TypeID type, std::string value) {
   return {.Type = {.Id = type}, .Value = std::move(value)};
 }
@@ -56,7 +56,7 @@ Error UnknownType(std::string_view type) {
   return errors::Format("mssql: unknown type for %s", type);
 }
 
-/// What an empty holder, such as an `optional`, would hold.
+/// NULL, of the type that an empty holder, such as an `optional`, would hold.
 Result<Param> NullParam(const records::Type& type) {
   switch (type.element().kind) {
     case Kind::Int64:
@@ -218,7 +218,7 @@ Result<Param> Output::MakeParam(uint32_t tdsVersion) const {
   }
   Param param = TRY(isEmptyHolder ? NullParam(*Variable.type) : pellow::MakeParam(value, tdsVersion));
   param.Flags = Param::ByReference;
-  // The server cuts what it returns to the declared length, and that may be longer than what it gets.
+  // The server cuts the returned value to the declared length, and that value may be longer than the one sent.
   const TypeID id = param.Type.Id;
   if ((id == TypeID::NVarChar || id == TypeID::BigVarChar || id == TypeID::BigVarBin) && param.Type.Size > 0) {
     param.Type.Size = std::max(param.Type.Size, LongestLimited);

@@ -33,7 +33,7 @@ inline constexpr uint32_t TDS73 = 0x730A0003;
 /// A parameter for any argument that has a value. It has no name.
 Result<Param> MakeParam(const sql::Value& argument, uint32_t tdsVersion);
 
-/// The member of a record, or another variable, as an argument. It only refers to what is an `Argument`.
+/// A record's member, or another variable, as an argument, which refers to the variable if that is an `Argument`.
 Result<sql::Value> ArgumentOf(records::ConstRef variable);
 
 /// A value that says as which type it is sent.
@@ -50,7 +50,7 @@ class TypedArgument : public Argument {
     argument = *this;
     return {};
   }
-  /// Takes what a procedure returns in its place.
+  /// Takes the value that a procedure returns for the parameter.
   Result<> Scan(const sql::Value& returned);
 
   T Value{};
@@ -130,7 +130,7 @@ class Output final : public Argument {
   const records::Ref Variable;
 };
 
-/// Takes the status that a procedure returns; 0 until then. It isn't sent, and lives as long as an output's variable.
+/// Takes the status that a procedure returns; 0 until then. It isn't sent. `variable` is written like an `Output`'s.
 class ReturnStatus final : public sql::SpecialArgument {
  public:
   explicit ReturnStatus(int32_t& variable) : Variable(variable) {}

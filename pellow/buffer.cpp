@@ -84,7 +84,7 @@ Result<> TdsBuffer::Flush(const Context& ctx) {
 }
 
 Result<Packet> TdsBuffer::ReadPacket(const Context& ctx) {
-  TRY(ctx.Check());  // What has arrived already is read without a wait that would notice.
+  TRY(ctx.Check());  // Only waits check the context, and a packet that has arrived needs none.
   const size_t size = text::ReadBigEndian<uint16_t>(TRY(Await(ctx, HeaderSize)).substr(SizeAt));
   if (size > packetSize) {
     return errors::Of(StreamError{"Invalid packet size, it is longer than buffer size"});

@@ -40,7 +40,7 @@ class TdsBuffer {
   /// The stream that packets go over from now on. What was read ahead from the old one is dropped, since a stranger may
   /// have slipped it in before the encryption began.
   void SetTransport(net::Conn& stream);
-  /// The same, after the next packet has been sent.
+  /// Like `SetTransport`, but after the next packet has been sent.
   void SetTransportAfterNextPacket(net::Conn& stream) { afterNextPacket = &stream; }
 
   size_t PackageSize() const { return packetSize; }

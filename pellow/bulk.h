@@ -53,9 +53,9 @@ class Bulk {
   Result<std::string> MakeStatement() const;
   Result<std::string> MakeColMetadata() const;
   Result<> MakeRowData(sql::Args values);
-  /// The load's message goes on.
+  /// Sends the next part of the load's message.
   Result<> Write(const Context& ctx, std::string_view bytes);
-  /// Gives the connection up unless a part of the message could be sent.
+  /// Gives the connection up when a part of the message could not be sent.
   Result<> CheckSent(Result<> sent);
   bool SpeaksOldTDS() const;
 

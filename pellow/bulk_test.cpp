@@ -88,7 +88,7 @@ TEST_F(BulkTest, RowsOfEveryTypeArriveAsTheServerWouldSendThem) {
     const std::string body = LoadedBytes();
     const std::string row = table.Row({c.Sent}) + end;
     EXPECT_EQ(body.substr(body.size() - std::min(body.size(), row.size())), row);
-    if (c.Column.Form != LengthForm::Pointer) {  // Those name their table too.
+    if (c.Column.Form != LengthForm::Pointer) {  // Columns with a pointer name their table too.
       EXPECT_EQ(body, table.Columns() + row);
     }
   }

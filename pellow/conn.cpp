@@ -265,7 +265,7 @@ Result<> Conn::CheckReady() const {
   if (isLoading) {
     return errors::New("mssql: a bulk load is under way on this connection");
   }
-  // What follows would be stored at once, although its caller may still roll back.
+  // Further statements would be committed at once, although their caller may still roll back.
   return inTransaction && session->Transaction == 0 ? sql::ErrTxAborted : Result<>();
 }
 

@@ -52,14 +52,14 @@ class Conn final : public sql::driver::Connection {
   bool IsBroken() const override { return session->Broken; }
   bool IsStillConnected() override;
   Result<> ResetSession(const Context& ctx) override;
-  /// Also in the middle of a bulk load, which nobody can end any more.
+  /// True also in the middle of a bulk load, which nobody can end any more.
   bool HasOpenTransaction() const override { return session->Transaction != 0 || isLoading; }
 
-  // For what speaks to the server on this connection.
+  // For the classes that send requests on this connection.
 
   pellow::Session& Session() { return *session; }
   bool IsInTransaction() const { return inTransaction; }
-  /// Between the two, the connection belongs to a bulk load and refuses requests.
+  /// Until `EndLoad`, the connection belongs to a bulk load and refuses requests.
   void BeginLoad() { isLoading = true; }
   void EndLoad() { isLoading = false; }
   /// Whether a request can be sent.
@@ -72,7 +72,7 @@ class Conn final : public sql::driver::Connection {
   Result<> CheckSent(const Result<>& sent, std::string_view request, std::string_view failure);
   /// Reads an answer to its end, and drops its rows.
   Result<Summary> ReadToEnd(const Context& ctx, Destinations* destinations = nullptr);
-  /// The health rule for every error that reading answers: gives the connection up unless it can still be used.
+  /// For every error of reading an answer: gives the connection up unless it can still be used.
   Error CheckBadConn(const Error& error);
 
  private:

@@ -173,7 +173,7 @@ TEST_F(ConnTest, ProceduresReturnValues) {
   EXPECT_THAT(server.NextRequest().Parameters.at(1).Text,
               HasSubstr("= @n bigint output,@b varbinary(8000) output,@v varchar(8000) output,@in nvarchar(1)"));
 
-  // They belong to one request, also to one that was never sent.
+  // The variables belong to one request, even if it was never sent.
   count = status = 0;
   sql::Value untyped;
   EXPECT_FAILS(db->Exec(ctx, "report", {sql::Named("count", Output(count)), ReturnStatus(status), Output(untyped)}),
@@ -462,7 +462,7 @@ TEST_F(ConnTest, AWholeAnswerIsNotStopped) {
 
 TEST_F(ConnTest, ASlowServerLosesTheConnection) {
   const auto db = Open("connection timeout=1");
-  // Whether or not it still says that it has stopped.
+  // Whether or not the server still says that it has stopped.
   for (const Ending end : {Ending::Confirmed, Ending::Unconfirmed}) {
     server.Expect("select", {numbers.Columns() + numbers.Row({1}), end});
     sql::Rows rows = MUST(db->Query(ctx, "select"));

@@ -116,7 +116,7 @@ Result<> LogIn(const Context& ctx, Session& session, const ConnectParams& params
   const auto auth = NTLMAuth::GetAuth(params.User, params.Password, params.Workstation);
   TRY(SendCredentials(ctx, session, params, auth));
 
-  // A reader whose context ends asks the server to stop and waits for its consent. Nobody needs that here.
+  // A reader whose context ends asks the server to stop and waits for its consent. Here closing the stream is enough.
   Subscription interrupt = ctx.OnDone([&session] { session.Stream->Close(); });
   const Result<> outcome = FinishLogin(ctx, session, auth);
   interrupt = {};

@@ -178,7 +178,7 @@ TEST(Connect, FallsBackOnThePartner) {
   EXPECT_FAILS(ConnectTo(with(FreePort(), refusing.Port())), "Login error: mssql: Login failed for user 'sa'.");
 }
 
-// Each way to a server is tried with a certificate that is right, so that it is the wrong one which stops the login.
+// Each way to a server is tried with a right certificate too, which shows that only the wrong one stops the login.
 TEST(Connect, AWrongCertificateGetsNoPassword) {
   const Authority authority;
   const TempFolder folder;
@@ -290,7 +290,7 @@ TEST(Connect, SaysWhatWentWrongAndNeverThePassword) {
   }
 }
 
-// The acceptor is none of ours.
+// The system's gss-ntlmssp checks the logins, not our own code.
 TEST(Connect, LogsInWithNTLM) {
   for (const NTLMVariant variant : {NTLMVariant::V1, NTLMVariant::V1Extended, NTLMVariant::V2}) {
     Server server(

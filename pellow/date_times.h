@@ -6,7 +6,7 @@
 #include "base/time/time.h"
 
 /// Dates and times as the protocol writes them. Encoders write the wall clock of the time's own zone, and the nearest
-/// value that the form holds when the time lies outside it. Decoders answer times in UTC. A scale is the number of
+/// value that the form holds when the time lies outside it. Decoders return times in UTC. A scale is the number of
 /// decimal places of the seconds, 0 to 7.
 namespace lumeris::pellow {
 
@@ -27,7 +27,7 @@ void EncodeDateTime2(std::string& out, const Time& time, int scale);
 /// Keeps the offset of the time's zone.
 void EncodeDateTimeOffset(std::string& out, const Time& time, int scale);
 
-// The caller has checked the length. A stream error tells of a value that no server holds.
+// The caller has checked the length. A value that no server can hold is a `StreamError`.
 Result<Time> DecodeDateTime(std::string_view bytes);
 Result<Time> DecodeDateTim4(std::string_view bytes);
 Result<Time> DecodeDate(std::string_view bytes);

@@ -29,7 +29,7 @@ class TimeoutConn final : public net::ForwardingConn {
     return ForwardingConn::Read(ctx, buffer);
   }
   Result<size_t> ReadNow(std::span<char> buffer) override {
-    SetReadDeadline(Never);  // That of the last read may have passed while nobody wanted to read.
+    SetReadDeadline(Never);  // The last read's deadline may have passed while nobody wanted to read.
     return ForwardingConn::ReadNow(buffer);
   }
   Result<> Write(const Context& ctx, std::string_view bytes) override {

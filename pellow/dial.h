@@ -26,7 +26,7 @@ class NetDialer final : public Dialer {
 /// The instances of a server: what it says of each, under its name in upper case.
 using Instances = std::map<std::string, std::map<std::string, std::string, std::less<>>, std::less<>>;
 
-/// What is no list of instances gives none.
+/// Empty for a datagram that holds no list of instances.
 Instances ParseInstances(std::string_view datagram);
 
 /// Asks the server's Browser where the instance listens. `instance` is in upper case.

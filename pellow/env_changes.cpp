@@ -112,7 +112,7 @@ Result<> ApplyChanges(Input& in, Session& session) {
         TRY(ReadRouting(in, session));
         break;
 
-      // Servers disagree about the form of what follows these, so nothing behind them can be found.
+      // Servers disagree about the form of the changes below, so those that follow one of them can't be found.
       case EnvChange::Collation: {
         constexpr uint8_t CollationSize = 5;
         if (const uint8_t size = TRY(in.Byte()); size != CollationSize) {

@@ -13,7 +13,7 @@ namespace lumeris::pellow {
 class Input {
  public:
   Input() = default;
-  /// All there is, such as the inside of a token whose length is known. The bytes must outlive the input.
+  /// An input of these bytes alone, such as a token whose length is known. The bytes must outlive the input.
   explicit Input(std::string_view bytes) : piece(bytes) {}
   Input(const Input&) = delete;
   Input& operator=(const Input&) = delete;
@@ -40,7 +40,7 @@ class Input {
 
   /// B_VARCHAR: a byte with the count of UTF-16 units, then the text.
   Result<std::string> BVarChar();
-  /// US_VARCHAR: the same with a count of two bytes.
+  /// US_VARCHAR: two bytes with the count of UTF-16 units, then the text.
   Result<std::string> UsVarChar();
   /// B_VARBYTE: a byte with the length, then the bytes.
   Result<std::string> BVarByte();
@@ -48,7 +48,7 @@ class Input {
   /// Whether everything has been read. May wait for the next piece.
   Result<bool> AtEnd();
 
-  /// For who puts a long value together, so that memory is used again.
+  /// A buffer for readers that put a long value together, kept so that its memory is reused.
   std::string Scratch;
 
  protected:

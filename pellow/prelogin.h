@@ -10,7 +10,7 @@ namespace lumeris::pellow {
 
 /// What both sides say about encryption before the login.
 enum class Encryption : uint8_t {
-  Off = 0,  ///< Of the login alone.
+  Off = 0,  ///< Only the login is encrypted.
   On = 1,
   NotSupported = 2,
   Required = 3,
@@ -22,7 +22,7 @@ std::string MakePrelogin(Encryption encryption, std::string_view instance);
 /// What the server answers about encryption: any value, not only the known ones.
 Result<Encryption> ParsePrelogin(std::string_view answer);
 
-/// Sends the one and reads the other.
+/// Sends the client's pre-login message and reads the server's answer.
 Result<Encryption> ExchangePrelogin(const Context& ctx, TdsBuffer& buffer, Encryption encryption,
                                     std::string_view instance);
 

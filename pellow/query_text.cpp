@@ -70,7 +70,7 @@ class Parser {
     out += name;
   }
 
-  /// Where the text goes on that `sign` begins and that holds no parameters.
+  /// The end of the literal, quoted name or comment that `sign` begins, or else the position behind `sign`.
   size_t EndOfPlainText(char sign) const {
     switch (sign) {
       case '\'':

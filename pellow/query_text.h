@@ -20,7 +20,7 @@ bool IsProc(std::string_view text);
 
 /// Any name as a part of a statement: "[name]".
 std::string BracketName(std::string_view name);
-/// The same, but as it is when it needs no brackets.
+/// Like `BracketName`, but a name that needs no brackets stays as it is.
 std::string QuoteName(std::string_view name);
 
 }  // namespace lumeris::pellow

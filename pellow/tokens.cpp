@@ -174,7 +174,7 @@ class ResponseReader::State final : public Input {
   }
 
   void Close() {
-    // What has arrived whole is quicker read than stopped.
+    // An answer that has arrived whole is read faster than the server confirms a stop.
     if (!isOver && !messageEnded && !stopCause) {
       if (const Result<> asked = AskToStop(ErrCanceled); !asked) {
         GiveUp(asked.Err()).Ignore();

@@ -60,7 +60,7 @@ class Outputs {
 /// Reads the answer to one request on the caller's thread, and keeps the session up to date meanwhile.
 ///
 /// When the context ends, or the connection's own time limit passes, the server is asked to stop. What it still sends
-/// is dropped until it has confirmed, and then `Next` answers the error that caused it.
+/// is dropped until it has confirmed, and then `Next` returns the error that caused it.
 class ResponseReader {
  public:
   /// `outputs` may be null.

@@ -79,7 +79,7 @@ TEST_F(TokensTest, TheSessionFollowsItsChanges) {
   EXPECT_EQ(conn->Session().Buffer.PackageSize(), 8192U);
   EXPECT_EQ(conn->Session().Transaction, 0x1122334455667788U);
 
-  // What servers send as bytes is passed over, as is what nobody knows.
+  // Changes whose values are bytes are skipped, as are changes of unknown kinds.
   std::string others = EnvChangeToken(7, "\5\x09\x04\xD0\x00\x34\5abcde"s);
   for (const uint8_t kind : {11, 12, 14, 15, 16, 17, 18, 19, 99}) {
     others += EnvChangeToken(kind, "\x08\1\2\3\4\5\6\7\x08\0"s);

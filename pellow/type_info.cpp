@@ -226,7 +226,7 @@ Result<> ReadVariant(Input& in, sql::Value& out) {
     type.Collation = TRY(ReadCollation(content));
   }
   if (type.Id == TypeID::Flt4) {
-    type.Id = TypeID::FltN;  // Unlike in a column of its own, it is widened bit by bit.
+    type.Id = TypeID::FltN;  // Unlike in a column of its own, the number is widened bit by bit.
   }
   return Decode(type, std::string_view(in.Scratch).substr(valueAt), out);
 }

@@ -95,7 +95,7 @@ Result<TypeInfo> ReadTypeInfo(Input& in);
 /// the number's text; times without a zone are zone-less.
 Result<> ReadValue(const TypeInfo& type, Input& in, sql::Value& out);
 
-/// Throws with a type that can't be declared so.
+/// Throws for a type that can't be declared, or not with its size.
 void AppendTypeInfo(std::string& out, const TypeInfo& type);
 
 /// A value in the type's own encoding; nothing is NULL.

@@ -38,7 +38,7 @@ Result<> ReadColumn(Input& in) {
 
 }  // namespace
 
-// How far the pieces reach, then a column's type and its values.
+// The input is the length of the pieces less 1, then a column's type and its values.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (size > 0) {
     Pieces in({reinterpret_cast<const char*>(data + 1), size - 1}, size_t{data[0]} + 1);

@@ -12,7 +12,7 @@ namespace lumeris::clilog {
 /// Whether a tool has a person to talk to.
 enum class Mode { Console, Background };
 
-/// An entry is a line, or more when its text has line feeds. What is for the file before there is one is lost, and that
+/// An entry is a line, or more when its text has line feeds. Entries for the file are lost until it is open, and that
 /// is told on standard error. Safe to use from any thread once it is open.
 class CliLogger {
  public:

@@ -14,7 +14,7 @@ namespace lumeris::command {
 /// Fails unless it ends with status 0; what it has started lives on.
 Result<> ExecCommand(const Tool& tool, const std::vector<std::string>& command);
 
-/// The same for its status; -1 when it did not start, or was ended by a signal.
+/// Like `ExecCommand`, but returns the exit status; -1 when it did not start, or was ended by a signal.
 int ExecCommandGetExitCode(const Tool& tool, const std::vector<std::string>& command);
 
 /// A unit of the service manager. Each change is told on standard output, and so is its failure.

@@ -29,7 +29,7 @@ class Execution : public testing::Test {
 };
 
 TEST_F(Execution, LogsWhatAProgramWritesAndSparesWhatItStarts) {
-  // The one that stays behind holds the output open.
+  // The process that stays behind holds the output open.
   EXPECT_OK(
       ExecCommand(tool, {"sh", "-c", "cat; echo out%d; echo err >&2; sleep 600 & echo $! > \"$0\"", folder / "id"}));
   EXPECT_THAT(Log(), HasSubstr("[INFO]  sh -c cat; echo out%d;"));

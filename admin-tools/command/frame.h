@@ -42,7 +42,7 @@ struct App {
   std::string_view BetweenHelpSections = "\n";
   std::string_view AfterError{};
   int FailureStatus = 255;        ///< After an error that is no `CommandError`.
-  bool ClosesUnopenedLog = true;  ///< Which is one more line on standard error.
+  bool ClosesUnopenedLog = true;  ///< That writes one more line to standard error.
 };
 
 /// Runs a tool in its surroundings and returns the status with which the process is to end. Everything that it uses

@@ -45,7 +45,7 @@ Result<std::string> ReadStringOptionFromStdIn(os::StandardInput& input, std::str
   os::Print("%s:", displayName);
   const Result<std::string> answer = echo == Echo::On ? input.ReadLine(MaxLineSize) : input.ReadHiddenLine(MaxLineSize);
   if (echo == Echo::Off) {
-    os::Print("\n");  // In place of the one that was typed.
+    os::Print("\n");  // The line feed that was typed didn't show.
   }
   if (!answer || !answer->ends_with('\n')) {
     return InvalidOptionError(text::Format("TZRM61007-E Input %s is invalid", key));

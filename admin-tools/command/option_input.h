@@ -26,7 +26,7 @@ enum class Echo { On, Off };
 Result<std::string> ReadStringOptionFromStdIn(os::StandardInput& input, std::string_view key,
                                               std::string_view displayName, Echo echo);
 
-/// Tells when that makes a difference.
+/// Tells the user if that changes the text.
 std::string ConvertToLowerCase(const Tool& tool, std::string_view targetStr);
 
 }  // namespace lumeris::command

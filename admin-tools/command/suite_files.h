@@ -13,7 +13,7 @@ namespace lumeris::command {
 
 using propertyfile::Properties;
 
-/// Names the variable that says where the file is, or else it lies in its usual place.
+/// Each path is the value of the variable beside it, or else the usual one.
 std::string VtrClientPath(const Folders& folders);         ///< VTR_CLIENT_FILE
 std::string VtrConfigurationPath(const Folders& folders);  ///< VTR_CONFIGURATION_FILE
 std::string VtrCustomizeFilePath(const Folders& folders);  ///< VTR_CUSTOMIZE_FILE

@@ -25,7 +25,7 @@ Result<std::string> ParseHostName(const Tool& tool, const Invocation& invocation
 Result<> GiveVtrCustomizeToArdentix(const Tool& tool) {
   const std::string path = VtrCustomizeFilePath(tool.Folders);
   const os::Owner owner = TRY(os::LookupOwner(OwnedByArdentix.User, OwnedByArdentix.Group));
-  // Its folder belongs to the service, which must not get other people's files by laying a link there.
+  // The file's folder belongs to the service, which must not get other people's files by laying a link there.
   if (lchown(path.c_str(), owner.User, owner.Group) < 0) {
     const Error error = os::LastError("chown", path);
     return error.Is(os::ErrNotExist) ? Result<>() : error;
@@ -44,7 +44,7 @@ Result<> ChangeHostName(const Tool& tool, const Invocation& invocation) {
   if (isRegistered && TRY(IsPairedWithInternalOvfVtr(tool, currentHost, properties))) {
     changes.push_back(ChangeOfVtrUri(tool.Folders, publicUri));
   }
-  // It comes last, for after a broken run the pairing is recognised by the old name.
+  // This change comes last, for after a broken run the pairing is recognised by the old name.
   changes.push_back(ChangeOfHostInfo(tool.Folders, "LUMERIS_HOSTNAME", newHost));
   TRY(UpdateLumerisConfig(tool, properties, isRegistered, changes));
   TRY(GiveVtrCustomizeToArdentix(tool));

@@ -20,7 +20,7 @@ bool IsNonRootProcess(const Tool& tool) {
               .Ok();
 }
 
-/// As it was typed, which is how it goes everywhere.
+/// The port as it was typed, which is how it is written everywhere.
 Result<std::string> ParsePortNumber(const Tool& tool, const Invocation& invocation) {
   if (invocation.Arguments.empty()) {
     return InvalidOptionError("TZRM61039-E Port number is not specified\n");

@@ -17,7 +17,7 @@ using vorathvtrautogen::SessionSetting;
 using vorathvtrautogen::VestraneClientConfiguration;
 using vorathvtrautogen::VestraneServerConfiguration;
 
-/// Whether the properties tell where the server is, if only by an address of this machine that is empty.
+/// Whether the properties name the server: by VTR_URI, or by LUMERIS_INTERNAL_IP, which may be empty.
 bool HasServerUrl(propertyfile::Properties properties);
 
 /// Where the server is, with one "/" at the end.
@@ -46,7 +46,7 @@ class Server {
   Result<VestraneClientConfiguration> GetApplicationClientConfigration(const Context& ctx,
                                                                        std::string_view appId) const;
 
-  // Timers run the tools that call these, and start none anew while it waits. So these end after 30 seconds at most.
+  // Timers run the tools that call these functions, and skip runs while one waits. So calls last 30 seconds at most.
 
   Result<> UpdateStatus(const Context& ctx, std::string_view id, const ApplicationServiceUpdatedStatus& status) const;
   /// Fails when the server states no idle timeout.

@@ -7,7 +7,7 @@ namespace lumeris::vorathvtr {
 namespace {
 
 TEST(Server, SilenceEndsWhatTimersRun) {
-  // Nothing but the request's own end ends the wait for this server.
+  // Stands in for a server that never answers: only the request's own deadline ends the wait.
   const auto staySilent = [](const http::Request& request) -> Result<http::Response> {
     EXPECT_LE(request.Context.Deadline(), tasks::DeadlineAfter(30s)) << request.URL.Path;
     return ErrDeadlineExceeded;

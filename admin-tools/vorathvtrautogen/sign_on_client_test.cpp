@@ -28,7 +28,7 @@ namespace {
 
 using suite::testkit::SignOnAPI;
 
-/// Becomes any record, or list of them, with something in every key. Looks at what is sent of an empty one, too.
+/// Converts to any record, or list of records, with something in every key. Also checks what is sent of an empty one.
 struct Complete {
   template <class T>
   operator T() const {
@@ -51,7 +51,7 @@ class SignOnClient : public testing::Test {
     answer("GET", "/app/v1/application-services/service/client-configuration");
   }
 
-  /// Whether that was the request, with all that the server knows of in its body, and nothing of the answer was lost.
+  /// Expects that the last request was `wanted`, with every key in its body, and that nothing of the answer was lost.
   template <class Answer>
   void ExpectMade(std::string_view wanted, const Result<Answer>& outcome) {
     ASSERT_OK(outcome) << wanted;

@@ -12,7 +12,7 @@ namespace lumeris::cache {
 /// Values by texts, in the order of their last use, so that the owner can keep them within its bounds:
 ///
 ///   connections.Put(address, connection);
-///   if (connections.Size() > MostConnections) {
+///   if (connections.Size() > MaxConnections) {
 ///     connections.TakeOldest().second->Close();
 ///   }
 template <class Value>
@@ -20,7 +20,7 @@ class LruMap {
  public:
   using Entry = std::pair<std::string, Value>;
 
-  // A copy's places would lead into the original.
+  // A copy's look-up table would point into the original's list.
   LruMap() = default;
   LruMap(LruMap&&) noexcept = default;
   LruMap& operator=(LruMap&&) noexcept = default;

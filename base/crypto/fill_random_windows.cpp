@@ -1,4 +1,4 @@
-// The second needs the first.
+// bcrypt.h needs windows.h before it.
 // clang-format off
 #include <windows.h>
 #include <bcrypt.h>

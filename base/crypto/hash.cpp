@@ -19,7 +19,7 @@ using library::Require;
 
 using DigestContext = std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)>;
 
-/// Once for the process: given `EVP_sha256()` or its like, the library searches under a shared lock at every use.
+/// Fetched only once: given `EVP_sha256()` or its like, the library searches under a shared lock at every use.
 template <const EVP_MD* (*Named)()>
 const EVP_MD* Fetched() {
   static const EVP_MD* const fetched = EVP_MD_fetch(nullptr, EVP_MD_get0_name(Named()), nullptr);

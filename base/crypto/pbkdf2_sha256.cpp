@@ -22,7 +22,7 @@ constexpr uint32_t BigEndian(uint32_t word) {
   return std::endian::native == std::endian::big ? word : std::byteswap(word);
 }
 
-/// The last of the two blocks in which SHA-256 takes a pad and a digest.
+/// The second of the two blocks that SHA-256 makes of a pad followed by a digest.
 struct DigestBlock {
   uint32_t Digest[SHA256_DIGEST_LENGTH / sizeof(uint32_t)];
   uint32_t End = BigEndian(1U << 31);
@@ -36,7 +36,7 @@ class KeyedHmac {
  public:
   explicit KeyedHmac(std::string_view key) : inner(Padded(key, 0x36)), outer(Padded(key, 0x5c)) {}
 
-  /// Puts the code of the block's digest in its place.
+  /// Puts the HMAC of the block's digest in the digest's place.
   void Replace(DigestBlock& block) const {
     HashAfter(inner, block);
     HashAfter(outer, block);

@@ -171,7 +171,7 @@ const Expr* Graph::Compute(const Expr& expr, const Scope* scope) {
     if (left->Type != Type::Bool) {
       return Wrong(expr, "not a bool");
     }
-    // The left side may be what makes the right one sensible.
+    // The right side is computed only when it counts, since the left one may be what makes it valid.
     return (left->Flag != 0) == (expr.Op == Op::Either) ? left : Concrete(items[1], scope);
   }
   if (expr.Op == Op::Matches) {

@@ -77,8 +77,8 @@ struct Failure {
   Reason Why = Reason::Other;
   /// From the root of the value's origin: labels as they are, without quotes; list indexes in decimal.
   std::vector<std::string> Path;
-  /// As CUE or JSON would write them. What was handed to `Check` or `Unify` as its argument is the data; within one
-  /// source the two sides stand in its order.
+  /// The two sides as CUE or JSON would write them. The argument of `Check` or `Unify` is the data; within one source
+  /// the two sides stand in its order.
   std::string Schema;
   std::string Data;
   Kind SchemaKind = Kind::Bottom;
@@ -89,7 +89,7 @@ struct Failure {
   std::vector<Position> Positions;
 };
 
-/// The payload of every error that an evaluation answers (`error.As<cue::Failures>()`); never empty. At most
+/// The payload of every error that an evaluation returns (`error.As<cue::Failures>()`); never empty. At most
 /// `MaxFailures`, in the order of the document.
 struct Failures {
   static constexpr size_t MaxFailures = 1000;
@@ -131,7 +131,7 @@ class Context {
  public:
   static constexpr size_t DefaultMaxWork = 4'000'000;
 
-  /// A unit is about one value or reference that is looked at.
+  /// One unit of `maxWork` is about one value or reference that is looked at.
   explicit Context(size_t maxWork = DefaultMaxWork) : maxWork(maxWork) {}
   Context(const Context&) = delete;
   Context& operator=(const Context&) = delete;
@@ -168,11 +168,11 @@ struct Field;
 
 class Value {
  public:
-  /// One that doesn't exist.
+  /// A value that doesn't exist.
   Value() = default;
 
-  /// False for what a look-up didn't find. Such a value keeps its path, has the kind `Bottom`, and every operation on
-  /// it answers another one or fails.
+  /// False for a value that a look-up didn't find. It keeps its path, has the kind `Bottom`, and every operation on it
+  /// returns another such value or fails.
   bool Exists() const { return node != nullptr; }
 
   /// From the root of the package or document that it was looked up in, "a.b[0]"; empty for a root.

@@ -34,7 +34,7 @@ std::vector<Graph::Option> Graph::OptionsOf(const Conjunct& disjunction) {
 }
 
 void Graph::Decide(Node& node, const Conjunct& disjunction) {
-  // The same one may arrive by several references. Deciding it each time would multiply the alternatives.
+  // The same disjunction may arrive by several references. Deciding it each time would multiply the alternatives.
   const bool isKnown = std::ranges::any_of(node.Disjunctions, [&](const Conjunct& known) {
     return known.Expr == disjunction.Expr && known.Scope == disjunction.Scope && known.Choices == disjunction.Choices &&
            (known.Closed || !disjunction.Closed);
@@ -57,7 +57,7 @@ void Graph::Decide(Node& node, const Conjunct& disjunction) {
   Add(node, OptionsOf(disjunction)[choices->Made[choices->Next++]].Of);
 }
 
-/// Tries each alternative of the first disjunction, in a node of its own that decides about the others.
+/// Tries each alternative of the first undecided disjunction, in a node of its own that decides the later ones.
 void Graph::Choose(Node& node) {
   const Conjunct disjunction = *node.Undecided;
   const std::vector<Option> options = OptionsOf(disjunction);
@@ -155,7 +155,7 @@ bool Same(const Node& left, const Node& right) {
   if (one->Kinds != other->Kinds || one->Arcs.Size() != other->Arcs.Size()) {
     return false;
   }
-  // What may still grow is the same only if it was written once.
+  // Values that may still grow are the same only if they come from the same expressions.
   const auto mayGrow = [](const Part& part) { return part.IsOpen || part.HasRules || part.Inner == nullptr; };
   if (std::ranges::any_of(one->Parts, mayGrow) || std::ranges::any_of(other->Parts, mayGrow)) {
     return std::ranges::equal(one->Parts, other->Parts, [](const Part& part, const Part& same) {

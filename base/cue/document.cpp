@@ -55,7 +55,7 @@ class DocumentReader {
     return value;
   }
 
-  /// What had no escapes already lies in the source.
+  /// A text without escapes already lies in the source.
   std::string_view Keep(std::string_view text) {
     const char* begin = source.Text.data();
     const bool lies =
@@ -90,7 +90,7 @@ class DocumentReader {
     RefuseRepeated(object);
   }
 
-  /// Unifying the values of equal keys could make of them what neither is.
+  /// Unifying the values of equal keys could make a value that neither of them has.
   void RefuseRepeated(const Expr& object) {
     names.clear();
     for (const Decl& member : object.Decls()) {
@@ -108,7 +108,7 @@ class DocumentReader {
   uint32_t count = 0;
   /// The first object with two equal keys, and the key.
   std::optional<std::pair<uint32_t, std::string_view>> failure;
-  // Of all containers that are open.
+  // Items and members of all containers that are being read.
   std::vector<Expr> items;
   std::vector<Decl> members;
   std::vector<std::string_view> names;

@@ -9,7 +9,7 @@
 namespace lumeris::cue {
 namespace {
 
-/// Fields beyond which a struct's are found by a table.
+/// A struct with more fields than this finds them by a table.
 constexpr size_t WideStruct = 16;
 
 /// Evaluations within evaluations: a limit for the stack. It leaves room for documents as deep as JSON may be.
@@ -179,7 +179,7 @@ void Graph::Add(Node& node, const Conjunct& conjunct) {
     case Type::Index: {
       for (const Following* one = following; one != nullptr; one = one->Outer) {
         if (one->Reference == &expr && one->Where == conjunct.Scope) {
-          return;  // It leads back to itself and says nothing.
+          return;  // The reference leads back to itself and says nothing.
         }
       }
       const Following here{.Reference = &expr, .Where = conjunct.Scope, .Outer = following};
@@ -350,7 +350,7 @@ void Graph::AddStruct(Node& node, const Conjunct& conjunct) {
     part.IsOpen |= decl.Is == Decl::Form::Other && decl.Value.Type == Type::Ellipsis;
     part.HasRules |= decl.Is == Decl::Form::Optional || decl.Is == Decl::Form::Pattern;
   }
-  // What only embeds is what it embeds, which may be a text.
+  // A struct that only embeds is what it embeds, which may be a text.
   const bool isStruct =
       !embeds || std::ranges::any_of(decls, [](const Decl& decl) { return decl.Is != Decl::Form::Other; });
   Restrict(node, part, isStruct ? Kind::Struct : Kind::Top);
@@ -409,7 +409,7 @@ void Graph::AddList(Node& node, const Conjunct& conjunct) {
       add(element);
     }
   }
-  // It stood there without its length so far, since its elements may look at those before them.
+  // The part stood there without its length so far, since its elements may look at those before them.
   part.Of.Choices = nullptr;
   node.Parts[place] = part;
   for (size_t i = part.Count; i < node.Arcs.Size(); ++i) {
@@ -502,7 +502,7 @@ void Graph::Give(Node& node, const Conjunct& conjunct) {
   if (node.Is != Node::State::Done) {
     return;
   }
-  // A comprehension adds to a field that it has looked at before.
+  // A comprehension adds to a field that it has looked at before, which is therefore evaluated anew.
   node = Node{.Owner = this, .Parent = node.Parent, .Label = node.Label, .Given = node.Given, .Chosen = node.Chosen};
 }
 

@@ -61,8 +61,8 @@ struct Scope {
   Node* const* Slots = nullptr;
 };
 
-/// Who decides together which fields a closed struct has. A definition that is referred to is a group of its own within
-/// the one that refers to it; an embedded one belongs to the struct around it.
+/// Conjuncts that decide together which fields a closed struct has. A definition that is referred to is a group of its
+/// own within the one that refers to it; an embedded one belongs to the struct around it.
 struct Group {
   const Group* Parent = nullptr;
 
@@ -132,7 +132,7 @@ struct Node {
   List<Conjunct> Disjunctions;
   const Conjunct* Undecided = nullptr;  ///< the first for which no alternative is chosen
   List<Conjunct> Deferred;
-  /// What a disjunction came to. It then stands for this node: see `Graph::Settle`.
+  /// The alternatives that are left. The only one, or the default, stands for this node: see `Graph::Settle`.
   List<Alternative> Alternatives;
 };
 
@@ -149,14 +149,14 @@ class Graph {
   const cue::Context& Context;
   Arena Memory;
   Node* Root = nullptr;
-  /// Whether expressions of the root look up names in this graph itself. Others can take it up before it is evaluated.
+  /// Whether expressions of the root look up names in this graph. If not, other graphs can refer to it unevaluated.
   bool HasScopes = false;
 
   void Keep(std::shared_ptr<const void> other) { kept.push_back(std::move(other)); }
 
   Node* NewNode(Node* parent, const Label& label);
   Node* NewNode(Node* parent, const Label& label, const Conjunct& only);
-  /// Adds what another node is, wherever that lies.
+  /// A conjunct that stands for all of another node, which may lie in another graph.
   Conjunct ConjunctOf(const Node& node);
   Expr* NewExpr(const Expr& expr) { return Memory.New<Expr>(expr); }
   /// The value of a package's files.
@@ -164,7 +164,7 @@ class Graph {
 
   /// Evaluates a node of this graph, not what lies in it.
   void Evaluate(Node& node);
-  /// The evaluated node, which is a copy for one of another graph that wasn't needed there.
+  /// The node, evaluated. For a node that another graph has left unevaluated, this is a copy.
   Node* Evaluated(Node& node);
   /// Evaluates all that lies in the root, once.
   void Finish();
@@ -181,7 +181,7 @@ class Graph {
   /// The part of a closed struct that refuses the field, or null.
   static const Part* RefusalOf(const Node& node, const Node& field);
 
-  /// The alternatives as they are written.
+  /// An alternative as it is written.
   struct Option {
     Conjunct Of;
     bool IsMarked = false;

@@ -95,7 +95,7 @@ void Prepared::AddFields(Shape& shape, Node& node) {
     if (arc->Label.Kind == LabelKind::Regular) {
       add(*arc);
     } else {
-      ShapeOf(*arc);  // No document has it, but it may depend on fields that documents have.
+      ShapeOf(*arc);  // No document has such a field, but it may depend on fields that documents have.
     }
   }
   const Decl* pattern = nullptr;

@@ -18,7 +18,7 @@ struct Shape {
     const Part* Refusal = nullptr;
   };
 
-  /// Evaluated without data, for messages.
+  /// The schema's node, evaluated without data, for messages.
   Node* Template = nullptr;
   bool AllowsAll = false;
   Kind Kinds = Kind::Top;
@@ -58,7 +58,7 @@ struct Prepared {
   std::vector<Failure> Check(const Expr& document) const;
 
  private:
-  /// What parts a node has; equal ones have one shape, which is how recursive schemas end.
+  /// The parts of a node. Nodes with equal keys have one shape, which is how recursive schemas end.
   using Key = std::vector<std::pair<std::pair<const Expr*, const Scope*>, size_t>>;
 
   const Shape* ShapeOf(Node& node);

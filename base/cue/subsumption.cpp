@@ -21,7 +21,7 @@ struct Interval {
   }
 };
 
-/// What a type or bound leaves of the numbers.
+/// The numbers that a type or bound allows.
 std::optional<Interval> IntervalOf(const Expr& requirement) {
   if (requirement.Type == Type::Basic && BasicTypes()[requirement.Up].Bounded) {
     const BasicType& basic = BasicTypes()[requirement.Up];
@@ -50,7 +50,7 @@ class Comparison {
     if (wider->Problem != nullptr) {
       return Differ(*wider, *narrower);
     }
-    // A pair that comes again within itself, as in recursive schemas, differs nowhere if it doesn't elsewhere.
+    // A pair that recurs within itself, as in recursive schemas, adds no difference of its own.
     if (!compared.emplace(KeyOf(*wider), KeyOf(*narrower)).second) {
       return true;
     }
@@ -87,7 +87,7 @@ class Comparison {
     return key;
   }
 
-  /// Compares without a word about where it fails.
+  /// Compares without recording where it fails.
   bool Try(Node& wide, Node& narrow) {
     const std::set<std::pair<Key, Key>> before = compared;
     const std::optional<Failure> found = Found;
@@ -170,7 +170,7 @@ class Comparison {
     if (!isLengthCovered) {
       return Differ(wide, narrow);
     }
-    // One more stands for all further elements.
+    // In an open list, one more index stands for all further elements.
     for (uint32_t i = 0; i < count + (IsOpenList(narrow) ? 1 : 0); ++i) {
       const Label label{.Index = i, .Kind = LabelKind::Element};
       Node* element = Graph::Find(wide, label);

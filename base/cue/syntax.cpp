@@ -196,7 +196,7 @@ std::span<const BasicType> BasicTypes() {
 void Arena::Grow(size_t size) {
   static constexpr size_t HugeBlock = size_t{8} << 20U;
   left = std::max(size, next);
-  next = left + left / 2;  // Schemas are kept, and with them what stays empty.
+  next = left + left / 2;  // Not doubled: schemas are kept, and the unused rest of their blocks with them.
   blocks.push_back(left < HugeBlock ? std::shared_ptr<void>(std::malloc(left), std::free) : os::NewMemoryToFill(left));
   free = static_cast<char*>(blocks.back().get());
   if (free == nullptr) {

@@ -91,7 +91,7 @@ class Source {
 
   std::string file;
   Form form;
-  // Only what fails has its positions looked up, so the text is searched for them no sooner.
+  // Only failures need positions, so the text is searched for them at the first one.
   mutable std::once_flag located;
   mutable std::vector<size_t> lines;
   mutable std::vector<Offsets> offsets;
@@ -208,7 +208,7 @@ struct Decl {
 
   Form Is = Form::Field;
   LabelKind Kind = LabelKind::Regular;
-  bool IsQuoted = false;  ///< No reference means such a label.
+  bool IsQuoted = false;  ///< References can't name such a label.
   std::string_view Name;
   Expr Value;
 };

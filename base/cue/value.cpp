@@ -241,7 +241,7 @@ Value Value::Find(std::span<const Label> labels, std::string_view path) const {
     }
     return found == nullptr ? Missing(path) : Value(graph, const_cast<Node*>(found));
   }
-  // Of what was just put together, often only one field is wanted.
+  // Often only one field of a value that was just put together is wanted, so only the way to it is evaluated.
   auto way = std::make_shared<Graph>(graph->Context);
   way->Keep(graph);
   way->HasScopes = true;

@@ -141,7 +141,7 @@ Error Of(T payload) {
 /// Several failures as one, each kept as a cause: "2 errors occurred:" and a line for each.
 Error Join(std::vector<Error> all);
 
-/// The exception of a hard failure: a broken promise of the program itself. See base/errors/guard.h.
+/// What `Fail` throws, because the program itself has broken a promise. See base/errors/guard.h.
 class HardFailure : public std::exception {
  public:
   explicit HardFailure(Error error) : error(std::move(error)), message(this->error.Text()) {}

@@ -71,7 +71,7 @@ TEST(Guard, KeepsTheStackOfAThrowInsideALibrary) {
   EXPECT_THAT(outcome.Err().As<Caught>()->Stack, HasSubstr("ReadBeyondTheEnd\n\tbase/errors/error_test.cpp:"));
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // Their allocators keep what they like.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // Their allocators keep freed memory.
 TEST(Stack, LeavesLittleMemoryBehind) {
   const auto residentBytes = [] {
     size_t size = 0;

@@ -24,7 +24,7 @@ struct Addresses {
 
 thread_local Addresses lastThrow;
 
-/// What has been looked up before. The tables themselves are many times larger, and are not kept.
+/// The frames that were looked up before. The line tables are many times larger, and are not kept.
 struct Memory {
   static constexpr size_t MaxAddresses = 4096;
 

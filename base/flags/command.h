@@ -30,7 +30,7 @@ struct Command {
   std::string Version{};  ///< If there is one, the flag "version" shows it, whatever follows.
   std::vector<Option> Options{};
   std::vector<Command> Commands{};
-  /// Returns the exit status. A command without it shows its help.
+  /// Returns the exit status. A command without an action shows its help.
   std::function<Result<int>(const Invocation&)> Action{};
   bool ReadsItsOwnFlags = false;  ///< All that follows its name are its arguments.
 };

@@ -38,13 +38,13 @@ struct Library {
 
   Result<> Prepare() const {
     TRY(Check(git_libgit2_init()));
-    // What the user's or the machine's settings say is for people, and they may be out of the process's reach.
+    // The user's and the machine's settings are for people, and the process may be unable to read them.
     for (const git_config_level_t level :
          {GIT_CONFIG_LEVEL_PROGRAMDATA, GIT_CONFIG_LEVEL_SYSTEM, GIT_CONFIG_LEVEL_XDG, GIT_CONFIG_LEVEL_GLOBAL}) {
       TRY(Check(git_libgit2_opts(GIT_OPT_SET_SEARCH_PATH, level, "")));
     }
     TRY(Check(git_libgit2_opts(GIT_OPT_SET_CACHE_MAX_SIZE, CachedBytes)));
-    // What is referred to may not have been written yet.
+    // Otherwise the library refuses entries whose object isn't written, such as that of `CheckName`.
     return Check(git_libgit2_opts(GIT_OPT_ENABLE_STRICT_OBJECT_CREATION, 0));
   }
 
@@ -68,7 +68,7 @@ std::string Plain(std::string_view text) {
   return trimmed.empty() ? "?" : std::string(trimmed);
 }
 
-/// As a commit has it: who, the second, and the zone.
+/// The signature as a commit has it: who, the second, and the zone.
 std::string Line(const Signature& signature) {
   const int minutesEast = signature.When.Offset() / 60;
   return text::Format("%s <%s> %d %s%02d%02d\n", Plain(signature.Name), Plain(signature.Email), signature.When.Unix(),
@@ -96,7 +96,7 @@ class Tree {
   /// A folder's name has a "/" at its end here, by which git sorts.
   bool Has(std::string_view name) const { return entries.contains(name); }
 
-  /// Which is made if need be, and is changed by the caller.
+  /// The folder of this name, which is made if need be. The caller is about to change it.
   Tree& Folder(const std::string& name) {
     Entry& entry = Change(name);
     if (!entry.Folder) {
@@ -191,7 +191,7 @@ struct Repository::State {
     return taken;
   }
 
-  /// The commits so far are there for others.
+  /// Writes the commits so far, and moves the branch to the last one.
   Result<> Publish() {
     if (lastCommit.empty()) {
       return {};

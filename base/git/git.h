@@ -12,7 +12,7 @@ namespace lumeris::git {
 
 inline constexpr errors::Named ErrRepositoryExists{"repository already exists"};
 
-/// Who has made a commit, and when, in the zone of the time. What a commit can't hold of the texts is left out.
+/// Who has made a commit, and when, in the zone of the time. Characters that a commit can't hold are left out.
 struct Signature {
   std::string Name;
   std::string Email;
@@ -22,7 +22,7 @@ struct Signature {
 /// A new repository with a worktree, whose branch "main" grows commit by commit. For one task at a time.
 ///
 /// The files of the worktree are the caller's to write. Commits reach the disk many at a time, and the last ones, with
-/// the index by which `git status` goes, only with `WriteIndex`. The branch never leads to one that is not there yet.
+/// the index by which `git status` goes, only with `WriteIndex`. The branch never leads to a commit not yet on disk.
 class Repository {
  public:
   /// In a folder that exists. `ErrRepositoryExists` when it holds a repository.
@@ -36,7 +36,7 @@ class Repository {
   /// empty, "." or "..", or that git keeps for itself.
   Result<> Add(std::string_view path, std::string_view content);
 
-  /// Of all files of the last commit, and those added since. Nothing need have changed.
+  /// Commits all files of the last commit, and those added since. Nothing need have changed.
   Result<> Commit(std::string_view message, const Signature& author);
 
   /// Brings the disk up to the last commit.

@@ -13,7 +13,7 @@ namespace {
 
 class GitTest : public testing::Test {
  protected:
-  /// What the program answers, or fails with.
+  /// What the program prints, errors included.
   std::string Git(std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"git", "-c", "safe.directory=*"});
     return testkit::Run({.Arguments = std::move(arguments),

@@ -17,7 +17,7 @@ namespace {
 constexpr uint32_t FormatVersion = 2;  // Of packs and their indexes.
 constexpr size_t HeadSize = 12;
 constexpr uint8_t DifferenceType = 6;
-/// To read an object takes all differences before it.
+/// Reading an object takes applying all differences that lead to it.
 constexpr int MaxDifferences = 50;
 
 void AppendHead(std::string& out, uint8_t type, size_t size) {

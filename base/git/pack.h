@@ -21,14 +21,14 @@ struct Likeness {
   ObjectID ID;
   size_t Size = 0;
   size_t Before = 0;  ///< The bytes that both begin with.
-  size_t After = 0;   ///< The bytes that both end with, without those.
+  size_t After = 0;   ///< The bytes that both end with, beyond `Before`.
 };
 
 /// Objects on their way into a repository. They gather in memory, and git finds them once they are written, all in one
 /// file: one for each would take many times as long. For one task at a time.
 class Pack {
  public:
-  /// At this size it should be written.
+  /// At this size the pack should be written.
   static constexpr size_t GoodSize = size_t{8} << 20;
 
   /// For a repository's folder objects/pack, which exists.

@@ -30,7 +30,7 @@ std::vector<std::string> BroadcastQueue::Take(size_t overhead, size_t limit) {
   size_t room = limit;
   for (auto entry = entries.begin(); entry != entries.end() && room > overhead;) {
     if (entry->Size + overhead > room) {
-      // The first of those that were sent as often and fit, or else of those that were sent more often.
+      // On to the first message that was sent as often and fits, or else to those that were sent more often.
       entry = entries.lower_bound({entry->Sent, room - overhead, UINT64_MAX});
       continue;
     }

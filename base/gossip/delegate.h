@@ -27,16 +27,16 @@ class Delegate {
   /// A message from another member, whichever way it came.
   virtual void NotifyMsg(std::string_view message) = 0;
 
-  /// The whole state of this instance for another one, and another one's state. `isJoin` says that one of them joins.
+  /// The whole state of this instance, for another one's `MergeRemoteState`. `isJoin` says that one of them joins.
   virtual std::string LocalState(bool isJoin) = 0;
   virtual void MergeRemoteState(std::string_view state, bool isJoin) = 0;
 
-  /// These come one at a time, in the order in which things happened. This member joins too.
+  /// All three are called one at a time, in the order in which things happened; `NotifyJoin` also for this member.
   virtual void NotifyJoin(const Node& node) = 0;
   virtual void NotifyLeave(const Node& node) = 0;
   virtual void NotifyUpdate(const Node& node) = 0;
 
-  /// What travels along with the answer to a ping, and how long such an answer took.
+  /// What travels along with the answer to a ping. The asker's `NotifyPingComplete` gets it.
   virtual std::string AckPayload() = 0;
   virtual void NotifyPingComplete(const Node& node, Duration latency, std::string_view payload) = 0;
 };

@@ -42,10 +42,10 @@ class Membership {
   static Result<std::unique_ptr<Membership>> Create(Options options, std::unique_ptr<Transport> transport,
                                                     Delegate& delegate, const logging::Logger& logger,
                                                     tasks::Clock& clock);
-  /// Goes without a word, unless it has left.
+  /// Doesn't tell the others. To have them told, call `Leave` first.
   ~Membership();
 
-  /// Begins to take part, as the only member. To be called once, before the others.
+  /// Begins to take part, as the only member. To be called once, before any other function.
   void Start();
 
   /// Exchanges states with the nodes at these addresses, all at once. Returns how many did so; fails when none did.
@@ -53,7 +53,7 @@ class Membership {
 
   /// The members that are neither dead nor gone, this one included, by name.
   std::vector<Node> Members() const;
-  /// How many there are. Takes no lock.
+  /// The number of `Members`. Takes no lock.
   size_t NumMembers() const { return numMembers; }
   Node LocalNode() const;
 
@@ -82,9 +82,9 @@ class Membership {
   void AdmitStreams();
 
   Result<> Exchange(const Context& ctx, const std::string& address, bool isJoin);
-  /// Sends a message over a new stream, and answers what comes back.
+  /// Sends a message over a new stream, and returns the answer.
   Result<StreamMessage> Ask(const Context& ctx, const std::string& address, const StreamMessage& question);
-  /// What this member says to a message.
+  /// This member's answer to a message.
   StreamMessage Respond(const StreamMessage& question);
   StreamMessage OwnState(bool isJoin);
   void TakeState(const StreamMessage& state);
@@ -96,8 +96,8 @@ class Membership {
   const logging::Logger& logger;
   tasks::Clock& clock;
 
-  std::mutex delivering;     // Before `mutex`.
-  mutable std::mutex mutex;  // Before the locks of broadcast queues.
+  std::mutex delivering;     // Locked before `mutex`.
+  mutable std::mutex mutex;  // Locked before the mutexes of broadcast queues.
   Protocol protocol;
   std::map<std::string, std::deque<std::string>> waiting;  ///< Packets by address, for each of which a task sends.
   Instant nextWarning = Instant::min();
@@ -105,7 +105,7 @@ class Membership {
   std::atomic<size_t> numMembers = 1;
   tasks::Signal departed;
 
-  // The first three are stopped before any of these is destroyed.
+  // The three sleepers are stopped before any of these variables is destroyed.
   tasks::Sleeper ticking;
   tasks::Sleeper receiving;
   tasks::Sleeper admitting;

@@ -139,7 +139,7 @@ TEST(Membership, StrangersAreCutOff) {
 
   const auto silent = talk("");
   const auto halfway = talk(SealForStream(Key, "", "message").substr(0, 50));
-  // Whoever came before this one has been admitted.
+  // When `b` has joined, the two connections before it have been admitted.
   Peer b("b", Key, clock);
   EXPECT_EQ(MUST(b.membership->Join(Limited(), {a.Address()})), 1);
   clock.Advance(10s);

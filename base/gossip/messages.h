@@ -24,7 +24,7 @@ struct Claim {
 };
 RECORD(Claim);
 
-/// An address as `Host` and `Port` of these records. One that can't be is read as none at all.
+/// The address that `Host` and `Port` of a record stand for. An impossible one is read as none at all.
 net::Address ReadAddress(std::string_view host, int32_t port);
 std::string HostBytes(const net::Address& address);
 

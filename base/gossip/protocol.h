@@ -26,7 +26,7 @@ struct Timing {
 };
 
 /// The rules by which members find out who is there. It knows neither clock nor network nor threads: whoever holds it
-/// says what time it is and what has arrived, and carries out what `Take` answers after each call.
+/// says what time it is and what has arrived, and carries out what `Take` returns after each call.
 ///
 /// Each member pings one other at a time. One that stays silent, also towards those who ping it on request and over a
 /// stream, is suspected. It may object, by raising its incarnation; if it doesn't, it is dead after a while, and
@@ -51,7 +51,7 @@ class Protocol {
   /// The member of `Work::StreamPing` has answered.
   void ConfirmPing(int64_t sequence);
 
-  /// What this member knows of the others and of itself, and what another one knows.
+  /// What this member knows of the others and of itself. `Merge` takes in what another member knows.
   std::vector<Claim> LocalClaims() const;
   void Merge(std::vector<Claim> remote, Instant now);
 
@@ -150,7 +150,7 @@ class Protocol {
 
   void Doubt(int change);
   Member* Find(std::string_view name) const;
-  /// Random ones of the others.
+  /// Other members at random, at most `count`.
   std::vector<const Member*> Pick(size_t count, const std::function<bool(const Member&)>& suits);
   Duration RandomPart(Duration whole) const;
 
@@ -167,7 +167,7 @@ class Protocol {
   BroadcastQueue claims;
 
   int64_t lastSequence = 0;
-  std::vector<std::string> probeOrder;  ///< Whose turn is still to come in this round, the next one last.
+  std::vector<std::string> probeOrder;  ///< The members still to be pinged in this round, the next one last.
   std::optional<Probe> probe;
   std::map<int64_t, Errand> errands;
   Instant nextProbe;

@@ -105,7 +105,7 @@ class Arena {
     }
   }
 
-  /// The numbers of members that the running ones see, each once.
+  /// The member counts that the running players see, each once.
   std::set<size_t> Views() const {
     std::set<size_t> views;
     for (const auto& player : players) {
@@ -116,7 +116,7 @@ class Arena {
     return views;
   }
 
-  /// How many have been told of a departure, and of whose.
+  /// For each departed member, how many others have been told.
   std::map<std::string, int> Departures() const {
     std::map<std::string, int> departures;
     for (const auto& player : players) {

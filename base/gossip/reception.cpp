@@ -6,7 +6,7 @@
 
 namespace lumeris::gossip {
 
-/// Counts a guest until the last of it is gone.
+/// Counts a guest until all of it is destroyed.
 class Reception::Presence {
  public:
   explicit Presence(Reception& reception) : reception(reception) {
@@ -73,7 +73,7 @@ class Reception::Guest final : public net::Watcher {
     return std::move(conn);
   }
 
-  const Presence presence;  // Goes last.
+  const Presence presence;  // Destroyed last.
   Reception& reception;
   std::mutex mutex;
   std::unique_ptr<net::Conn> conn;

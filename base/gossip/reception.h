@@ -16,14 +16,14 @@ class Conversation {
  public:
   virtual ~Conversation() = default;
 
-  /// Reads with `ReadNow`, and hands up its `ErrWouldBlock`. Success means that all was said; any other failure closes
+  /// Reads with `ReadNow`, and returns its `ErrWouldBlock`. Success means that all was said; any other failure closes
   /// the connection. May wait for other things.
   virtual Result<> Continue(const Context& ctx, net::Conn& conn) = 0;
 
   /// Whether a message has begun. Between messages the other side may be silent for as long as it likes.
   virtual bool IsInMessage() const { return true; }
 
-  /// After a success. It may answer, or hand the connection on.
+  /// Called after `Continue` has succeeded. It may answer, or hand the connection on.
   virtual void Finish(const Context& ctx, std::unique_ptr<net::Conn> conn) = 0;
 };
 

@@ -26,11 +26,11 @@ inline constexpr size_t MaxStreamMessageSize = size_t{256} << 20;
 /// for it.
 std::string SealForStream(std::string_view key, std::string_view question, std::string_view message);
 
-/// The salt of a message that was made so.
+/// The salt of a message that `SealForStream` has made.
 std::string_view SaltOf(std::string_view sealed);
 
-/// Reads one such message piece by piece. Until the first piece has been opened, a stranger can't make it keep more
-/// than 64 KiB.
+/// Reads a message of `SealForStream` piece by piece. Until the first piece has been opened, a stranger can't make it
+/// keep more than 64 KiB.
 class StreamOpener {
  public:
   explicit StreamOpener(std::string_view key, std::string_view question = "");

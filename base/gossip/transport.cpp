@@ -14,7 +14,7 @@
 namespace lumeris::gossip {
 namespace {
 
-/// What more than this arrives before the membership has looked at it gets lost.
+/// Received packets that may wait until the membership takes them. More get lost.
 constexpr size_t WaitingPackets = 1024;
 constexpr size_t WaitingStreams = 64;
 constexpr size_t MaxDatagramSize = 64 << 10;
@@ -64,7 +64,7 @@ class SocketTransport final : public Transport {
         packets.Offer({std::string(buffer.data(), received->Size), received->From});
       } else if (received.Is(net::ErrWouldBlock)) {
         return;
-      }  // Else an earlier packet found nobody where it went.
+      }  // Any other failure means that an earlier packet met nobody at its address.
     }
   }
 

@@ -35,8 +35,8 @@ class Transport {
   virtual Result<> Shutdown() = 0;
 };
 
-/// The address to advertise for a node that listens on `bound`, by the rule above. On all interfaces that is a private
-/// address of this machine.
+/// The address to advertise for a node that listens on `bound`: the given one, or else `bound`, with a private
+/// address of this machine in place of "all interfaces".
 Result<net::Address> AdvertisedAddress(std::string_view ip, uint16_t port, const net::Address& bound);
 
 /// Packets over UDP and streams over TCP, on one port. Port 0 is any that is free.

@@ -31,7 +31,7 @@ struct OutgoingCall {
   Context Ctx;
   const std::string_view Method;
   grpc::Metadata Metadata;
-  /// Told the outcome on the caller's task, the last first: when the caller learns it, or gives the stream up.
+  /// Called on the caller's task, the last one first, when the caller learns the outcome or gives the stream up.
   std::vector<std::move_only_function<void(const Result<>&)>> OnEnd;
 };
 

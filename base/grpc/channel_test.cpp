@@ -103,7 +103,7 @@ TEST_F(ChannelTest, ConnectsAgainAfterARestartOfTheServer) {
   StartServer();
   EXPECT_OK(Call("Echo"));
   server.reset();
-  // The first may still meet the old connection.
+  // The first call may still meet the old connection.
   EXPECT_FAILS(Call("Echo"), HasSubstr("UNAVAILABLE"));
   EXPECT_FAILS(Call("Echo"), AllOf(HasSubstr("UNAVAILABLE"), HasSubstr("connection refused")));
 }

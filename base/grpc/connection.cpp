@@ -198,7 +198,7 @@ Result<> Connection::Open(const Fields& fields, const std::shared_ptr<Stream>& s
   if (stream->id < 0) {
     return Status(Code::Unavailable, Check(stream->id).Err());
   }
-  // Long before the numbers run out, for other callers may have been promised this connection already.
+  // Stops long before the stream ids run out, for other callers may have been promised this connection already.
   constexpr int32_t LastWelcomeID = 1 << 30;
   if (stream->id > LastWelcomeID) {
     takesCalls = false;
@@ -288,7 +288,7 @@ Result<> Connection::TakeInput() {
     Flush(lock);
     if (outbox.HasBacklog()) {
       lock.unlock();
-      outbox.Deliver().Ignore();  // The next turn tells.
+      outbox.Deliver().Ignore();  // The next turn meets the failure again.
     }
   }
 }

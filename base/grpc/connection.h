@@ -28,7 +28,7 @@ struct Stream {
   Stream(wire::Frame request, bool unary, size_t maxReceiveSize)
       : request(std::move(request)), unary(unary), messages(maxReceiveSize) {}
 
-  // Others than the connection may read these once the call is over. An answer that is only a status has no head.
+  // Others may read `Head` and `Trailer` once the call is over. An answer that is only a status has no head.
   http::Header Head;
   http::Header Trailer;
 
@@ -67,7 +67,7 @@ class Connection final : public net::Watcher {
 
   Result<> Open(const Fields& fields, const std::shared_ptr<Stream>& stream);
 
-  // Only the end of the call ends these waits, so the caller must see to it that its context cancels the call.
+  // Only the end of the call ends the waits of `Receive` and `AwaitHeader`: the caller's context must cancel the call.
 
   /// The next message; nothing after the last of a call that succeeded.
   Result<std::optional<std::string>> Receive(Stream& stream);
@@ -84,7 +84,7 @@ class Connection final : public net::Watcher {
   Result<> TakeInput();
   void Close(const Error& reason);
 
-  // All of these are called with the mutex held.
+  // The functions from here on are called with the mutex held.
   void Flush(Lock& lock);
   void Break(const Error& reason);
   Stream* Find(int32_t id);
@@ -100,7 +100,7 @@ class Connection final : public net::Watcher {
 
   std::mutex mutex;
   nghttp2_session* library = nullptr;
-  std::unordered_map<int32_t, std::shared_ptr<Stream>> streams;  // Those without an outcome.
+  std::unordered_map<int32_t, std::shared_ptr<Stream>> streams;  // The calls without an outcome.
   bool flushing = false;
   std::optional<Error> broken;
 

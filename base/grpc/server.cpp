@@ -80,7 +80,7 @@ Result<> ServerCall::Write(const wire::Frame& frame) {
 
 Result<> ServerCall::Flush() {
   writer.Flush();
-  return Write({});  // Only a write tells how that went.
+  return Write({});  // Only a write tells whether the flush has failed.
 }
 
 void ServerCall::Finish(const Result<>& outcome) {

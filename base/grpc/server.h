@@ -29,7 +29,7 @@ class ServerCall {
 
   /// Adds to what goes ahead of the first message. Fails when that has gone.
   Result<> SetHeader(const grpc::Metadata& metadata);
-  /// The same, and sends it now.
+  /// Like `SetHeader`, and sends all of it now.
   Result<> SendHeader(const grpc::Metadata& metadata);
   /// Adds to what goes with the status.
   void SetTrailer(const grpc::Metadata& metadata) { wire::AddMetadata(trailer, metadata); }
@@ -126,10 +126,10 @@ class Server {
  public:
   static Result<std::unique_ptr<Server>> New(ServerOptions options = {});
 
-  /// `service` is like "package.Service". Only before `Serve`; a method that is there already throws.
+  /// `service` is like "package.Service". Only before `Serve`; throws when a method is registered twice.
   void Register(std::string_view service, std::vector<Method> serviceMethods);
 
-  // As those of `http::Server`, and so is the destructor.
+  // `Serve`, `Shutdown`, `Close` and the destructor do the same as those of `http::Server`.
   Result<> Serve(net::Listener& listener) { return transport->Serve(listener); }
   Result<> Shutdown(const Context& ctx) { return transport->Shutdown(ctx); }
   void Close() { transport->Close(); }

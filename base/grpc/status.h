@@ -33,7 +33,7 @@ enum class Code : int {
 struct StatusError {
   grpc::Code Code = grpc::Code::Unknown;
   std::string Message;
-  /// Where the failure arose on this side, such as the end of the caller's context.
+  /// The cause of a failure that arose on this side, such as the end of the caller's context.
   std::optional<Error> Reason;
 
   /// Reads like "gRPC status 14 (UNAVAILABLE): try later".
@@ -46,8 +46,8 @@ Error Status(Code code, std::string message);
 /// With the text of `reason`, which stays its cause.
 Error Status(Code code, const Error& reason);
 
-/// That of a status among the causes. Else `Canceled` or `DeadlineExceeded` for the errors of a context, and `Unknown`
-/// for all others.
+/// The code of a status among the causes. Else `Canceled` or `DeadlineExceeded` for the errors of a context, and
+/// `Unknown` for all others.
 Code CodeOf(const Error& error);
 
 }  // namespace lumeris::grpc

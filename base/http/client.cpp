@@ -25,7 +25,7 @@ class TimedBody final : public io::Reader {
 
 Error Failure(const Request& request, Error cause) {
   const std::string url = request.URL.Redacted();
-  // Without a host it is an address that somebody has given for a URL: "user:password@host" begins like "mailto:".
+  // Without a host, somebody has given an address for a URL: "user:password@host" is read like "mailto:a@b".
   const std::string_view shown = request.URL.Host.empty() ? net::ShownAddress(url) : url;
   return errors::Of(RequestError{request.Method, std::string(shown), std::move(cause)});
 }

@@ -9,7 +9,7 @@
 
 namespace lumeris::http {
 
-/// Sends one request and answers with the head of its response, whatever the status; it follows no redirect. The
+/// Sends one request and returns the head of its response, whatever the status; it follows no redirect. The
 /// transport is one, and so is each middleware around it. Called from many tasks at once.
 ///
 /// The request is the round tripper's own, to change and to pass on. The response may outlive the round tripper.

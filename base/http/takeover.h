@@ -24,7 +24,7 @@ struct Surrendered {
   net::EventLoops& Loops;
 };
 
-/// Like `ResponseWriter::Hijack`, for such an owner.
+/// Like `ResponseWriter::Hijack`, for an owner that lets the connection rest on the event loops.
 Result<Surrendered> TakeOver(ResponseWriter& writer);
 
 }  // namespace lumeris::http

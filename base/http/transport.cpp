@@ -16,7 +16,7 @@ client::Pool::Limits PoolLimits(const TransportOptions& options) {
           .IdleTime = options.IdleConnTimeout};
 }
 
-/// Whether it does no harm if the server has acted on the request already, and it can be sent again.
+/// Whether the request can be sent again, and does no harm if the server has already acted on it.
 bool IsRepeatable(const Request& request) {
   const std::string& method = request.Method;
   const bool isSafe = method == "GET" || method == "HEAD" || method == "OPTIONS" || method == "TRACE";

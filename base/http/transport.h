@@ -34,7 +34,7 @@ struct TransportOptions {
   DialFunc Dial = DialTCP({.Timeout = 30s, .KeepAlive = 30s});
   /// Null: always connect directly.
   ProxyFunc Proxy = ProxyFromEnvironment();
-  /// Of a proxy that is itself reached over TLS the same is asked, but under its own name.
+  /// Also for a proxy that is itself reached over TLS, but with the proxy's host in place of `ServerName`.
   net::TLSConfig TLS{};
 
   Duration TLSHandshakeTimeout = 10s;

@@ -455,7 +455,7 @@ TEST_F(TransportTest, HandsOverAnUpgradedConnection) {
   EXPECT_EQ(greeting, "hi");
   ASSERT_OK(response->Upgraded->Write(Context::Background(), "ho"));
   EXPECT_EQ(peer->Read(2), "ho");
-  Warm(transport);  // It no longer counts.
+  Warm(transport);  // The upgraded connection no longer counts.
 }
 
 // A proxy that reads requests drops what it doesn't know, so a request for another protocol goes past it.

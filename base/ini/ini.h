@@ -54,8 +54,8 @@ class Key {
   /// The value, or the fallback when it is empty, which is then stored in the key.
   std::string MustString(std::string_view fallback) const;
 
-  // All others read the bare word of it, see `BareWord`. Those with a fallback leave in the key what they return, as it
-  // was written: references to the key find no quotes either.
+  // The reads below take the `BareWord` of `String()`. Those with a fallback store what they return in the key, as it
+  // was written, so that references to the key find no quotes either.
 
   /// True are 1 t T true TRUE True y yes YES Yes on ON On, false 0 f F false FALSE False n no NO No off OFF Off.
   std::optional<bool> Bool() const;
@@ -68,7 +68,7 @@ class Key {
   double MustFloat64(double fallback) const;
   Duration MustDuration(Duration fallback) const;
 
-  /// The same for a value that must be one of the candidates.
+  /// Like `MustBool`, for a value that must be one of the candidates.
   std::string In(std::string_view fallback, std::initializer_list<std::string_view> candidates) const;
 
   /// Any word, for a reader that knows what it may be.

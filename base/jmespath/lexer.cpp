@@ -9,7 +9,7 @@
 namespace lumeris::jmespath {
 namespace {
 
-/// Each before those that it begins with.
+/// Longer symbols stand before those that they begin with.
 constexpr std::string_view Symbols[] = {"[]", "[?", "||", "&&", "==", "!=", "<=", ">=", "[", "]", "{", "}",
                                         "(",  ")",  ".",  ",",  ":",  "*",  "@",  "|",  "&", "!", "<", ">"};
 

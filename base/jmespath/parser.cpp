@@ -15,7 +15,7 @@ enum class Power { None, Pipe, Or, And, Comparison, Flatten, Wildcard, Filter, D
 struct Infix {
   std::string_view Symbol;
   Power Binds;
-  /// For those that only join two expressions.
+  /// For symbols that only join two expressions.
   std::optional<Operation> Joins{};
 };
 

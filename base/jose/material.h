@@ -43,8 +43,8 @@ struct Key::Material {
   KeyType Type;
   LibraryKey Asymmetric{};
   std::string Secret{};
-  /// Setting the library up takes a quarter of a check, so for the usual algorithm it is done once, and copied. May be
-  /// null.
+  /// Setting the library up takes a quarter of a signature's check, so for the usual algorithm it is done once, and
+  /// copied. May be null.
   KeyContext ReadyForRS256{};
 
   void Prepare();

@@ -34,7 +34,7 @@ struct Source : records::ConstRef {
   Source(records::Ref ref) : ConstRef(ref) {}
 };
 
-/// What to read into, made likewise.
+/// What to read into: made implicitly from any described variable, or from a reference to one.
 struct Target : records::Ref {
   template <class T>
     requires(!std::is_base_of_v<records::Ref, T>)

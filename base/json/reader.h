@@ -24,8 +24,8 @@ inline constexpr errors::Named ErrEmpty{"unexpected end of JSON input"};
 /// How the numbers of dynamic values are held: as their text, or as doubles.
 enum class Numbers : uint8_t { Literal, Double };
 
-/// Reads JSON token by token. The first failure sticks: it says what is wrong and at which line and
-/// column, every later call answers an empty value, and loops end. For one thread at a time.
+/// Reads JSON token by token. The first failure sticks: it says what is wrong and at which line and column, every later
+/// call returns an empty value, and loops end. For one thread at a time.
 ///
 ///   reader.BeginObject();
 ///   while (auto key = reader.NextKey()) {
@@ -44,7 +44,7 @@ class Reader {
   Reader(const Reader&) = delete;
   Reader& operator=(const Reader&) = delete;
 
-  /// The kind of the next value; null after a failure, which it is when no value comes.
+  /// The kind of the next value. If none comes, that is a failure, and after a failure this is null.
   Kind Peek();
 
   /// Takes the next value if it is null.

@@ -42,7 +42,7 @@ constexpr ByteSet CopiedBytes(Escaping escaping) {
 constexpr ByteSet Copied[] = {CopiedBytes(Escaping::Html), CopiedBytes(Escaping::Unicode),
                               CopiedBytes(Escaping::Plain)};
 
-/// With which U+2028 and U+2029 begin.
+/// The first byte of U+2028 and U+2029 in UTF-8.
 constexpr char SeparatorByte = '\xe2';
 
 constexpr auto DigitPairs = [] {

@@ -23,7 +23,7 @@ struct Comparison {
   bool IsNegated = false;
 };
 
-/// A sign stands before those that it begins with.
+/// Longer signs stand before those that they begin with.
 constexpr Comparison Comparisons[] = {
     {"==", TestKind::Equal},       {"!=", TestKind::Equal, false, true},
     {"<=", TestKind::LessOrEqual}, {">=", TestKind::LessOrEqual, true},

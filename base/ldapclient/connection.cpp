@@ -289,7 +289,7 @@ class Connection::Session {
     return {};
   }
 
-  /// Appends them to `incoming`. The view lasts until the next call.
+  /// Appends the next `count` bytes to `incoming`. The view lasts until the next call.
   Result<std::string_view> ReceiveBytes(size_t count) {
     received += count;
     if (received > MaxAnswerSize) {
@@ -298,7 +298,7 @@ class Connection::Session {
     const size_t start = incoming.size();
     incoming.resize(start + count);
     for (std::span<char> room = std::span(incoming).subspan(start); !room.empty();) {
-      // A server that keeps talking never makes us wait.
+      // While a server keeps talking no read waits, and so none would notice the end of the context.
       TRY(current.Check());
       const size_t filled = TRY(transport->Read(current, room));
       if (filled == 0) {
@@ -309,7 +309,7 @@ class Connection::Session {
     return std::string_view(incoming).substr(start);
   }
 
-  // The layer.
+  // The layer of the socket buffer.
 
   static Session& Of(const Sockbuf_IO_Desc* layer) { return *static_cast<Session*>(layer->sbiod_pvt); }
 

@@ -36,7 +36,7 @@ void WriteMap(json::Writer& writer, const text::Arg& map) {
   WriteObject(writer, members);
 }
 
-/// One that has no JSON form goes as its printed form.
+/// A value that has no JSON form is written as its printed form.
 void WriteDescribed(json::Writer& writer, const text::Arg& value) {
   const Result<json::Value> document = json::ToValue(records::ConstRef(value.DescribedType(), value.DescribedValue()));
   writer.Write(document ? *document : json::Value(TextOf(value)));

@@ -12,7 +12,7 @@ namespace lumeris::logging {
 
 /// The printed form of a value, with times in RFC 3339.
 std::string TextOf(const text::Arg& value);
-/// The same, in `storage` unless the value is a text already.
+/// Like the other `TextOf`, but writes into `storage`, unless the value is a text already.
 std::string_view TextOf(const text::Arg& value, std::string& storage);
 
 /// Keys and values in turn as a line: one object with its keys in byte order; of equal keys the last counts. Fails on a

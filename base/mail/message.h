@@ -43,7 +43,7 @@ struct Envelope {
   std::string Content;          ///< Header and body, in lines that all end with CR LF.
 };
 
-/// Fails with `ErrInvalidAddress` when one does not parse, and when there is no recipient.
+/// Fails with `ErrInvalidAddress` when an address does not parse, and when there is no recipient.
 Result<Envelope> Compose(const Message& message);
 
 }  // namespace lumeris::mail

@@ -91,7 +91,7 @@ class Session {
     }
     const Result<> taken = HandOver(envelope.Content);
     if (taken) {
-      // However it says goodbye.
+      // The mail is taken, however the server says goodbye.
       Command("QUIT").Ignore();
     } else if (refused.size() + 1 == recipients.size() && taken.Err().As<Reply>() != nullptr) {
       // Some servers look into the mailbox only now.
@@ -238,7 +238,7 @@ Result<std::vector<Refusal>> SendTo(const Context& ctx, const Dialer& dialer, co
   }
 }
 
-/// A full mailbox is refused with the same code.
+/// Whether there may have been too many recipients. A full mailbox is refused with the same code.
 bool MayBeOneTooMany(const Refusal& refusal) {
   const auto* reply = refusal.Reason.As<Reply>();
   return reply != nullptr && reply->Code == 452;

@@ -45,7 +45,7 @@ struct Dialer {
   Duration Timeout = 10s;
 
   /// Hands one mail over on a connection of its own, to all of its recipients but those whom the server refuses. It
-  /// answers these; when they are all, nothing was sent. Anything else that goes wrong is a failure, and then nobody
+  /// returns these; when all are refused, nothing was sent. Anything else that goes wrong is a failure, and then nobody
   /// gets the mail. When the connection is lost or silent at the mail's first command, it connects once more. A failure
   /// that the server answers has its `Reply` as the payload.
   ///

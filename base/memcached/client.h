@@ -27,7 +27,7 @@ class Client {
  public:
   Client(const Options& options, const tasks::Clock& clock);
 
-  /// These two answer `ErrCacheMiss` for a missing key.
+  /// Like `Delete`, fails with `ErrCacheMiss` for a missing key.
   Result<std::string> Get(const Context& ctx, std::string_view key);
   Result<> Delete(const Context& ctx, std::string_view key);
 

@@ -23,7 +23,7 @@ Result<std::optional<std::string_view>> ConsumeLine(std::string_view& received) 
   return line;
 }
 
-/// Of the line "VALUE <key> <flags> <size>".
+/// The size in the line "VALUE <key> <flags> <size>".
 Result<size_t> AnnouncedSize(std::string_view line, std::string_view key) {
   const std::vector<std::string_view> words = text::SplitViews(line, " ");
   if (words.size() != 4 || words[1] != key) {

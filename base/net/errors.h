@@ -10,7 +10,7 @@ namespace lumeris::net {
 inline constexpr errors::Named ErrTimeout{"i/o timeout"};
 /// The connection or listener was closed on this side.
 inline constexpr errors::Named ErrClosed{"use of closed network connection"};
-/// The answer of calls that never wait, when they would have to.
+/// The failure of calls that never wait, when they would have to.
 inline constexpr errors::Named ErrWouldBlock{"operation would block"};
 /// The name has no address.
 inline constexpr errors::Named ErrNoSuchHost{"no such host"};

@@ -64,7 +64,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
     leaders.Wait().Ignore();
   }
 
-  /// After the stop. Watchers may outlive the loop's work, and keep it in memory.
+  /// Releases the watchers, after the stop. Those that others still hold keep the loop in memory.
   void LetGo() {
     std::unordered_map<uint64_t, std::shared_ptr<Watcher>> released;
     const std::lock_guard lock(mutex);
@@ -219,7 +219,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
   std::atomic<bool> successorIsComing = false;
   std::atomic<bool> stopping = false;
 
-  // These belong to the leader and pass to the next one.
+  // `events` and `dispatched` belong to the leader, and pass to the next one.
   std::vector<Poller::Event> events;
   size_t dispatched = 0;
 
@@ -285,7 +285,7 @@ void Watcher::Wake() {
   }
 }
 
-// Not all the time: a Unix socket would announce room whenever the peer reads.
+// Room is not watched for all the time, since a Unix socket would announce it whenever the peer reads.
 void Watcher::WatchForRoom(bool wanted) {
   if (std::exchange(watchesForRoom, wanted) != wanted) {
     MUST(loop.load()->Rewatch(*this));

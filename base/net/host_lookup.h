@@ -8,7 +8,7 @@
 
 namespace lumeris::net {
 
-/// The addresses of a name, as `LookupIP` answers them, from the system's resolver or the given name servers.
+/// The addresses of a name, as `LookupIP` returns them, from the system's resolver or the given name servers.
 Result<std::vector<IP>> AskForHost(const Context& ctx, std::string_view host, std::string_view nameServers);
 
 }  // namespace lumeris::net

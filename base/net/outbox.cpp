@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t LargeBacklog = 1 << 20;
 
-/// The system announces room only when there is much of it. That a slow peer has made a little shows only by trying.
+/// The system announces room only when there is much of it. Only trying shows that a slow peer has made a little.
 constexpr int LooksPerPatience = 20;
 
 }  // namespace

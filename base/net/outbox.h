@@ -26,7 +26,7 @@ class Outbox final : public ForwardingConn {
                   const tasks::Clock& clock = tasks::Clock::System());
 
   Result<> Write(const Context& ctx, std::string_view bytes) override;
-  /// A peer with a large backlog is not listened to, for TLS answers some of what it reads by itself.
+  /// Takes no input while the backlog is large, for TLS answers some of what it reads by itself.
   Result<size_t> Read(const Context& ctx, std::span<char> buffer) override;
   Result<size_t> ReadNow(std::span<char> buffer) override;
   /// Drops the backlog.
@@ -44,7 +44,7 @@ class Outbox final : public ForwardingConn {
   /// Holds on to something until the socket has taken all that was written so far, or the connection is destroyed.
   void KeepUntilSent(std::shared_ptr<const void> thing);
 
-  /// While it isn't to keep, `Write` waits like that of any connection. For an owner who knows nothing of backlogs.
+  /// Whether `Write` may leave a backlog. If not, it waits like that of any connection, and needs no `Deliver`.
   void SetKeeping(bool wanted) { keeping = wanted; }
 
  private:
@@ -62,9 +62,9 @@ class Outbox final : public ForwardingConn {
   std::atomic<size_t> backlogSize = 0;
 
   std::mutex mutex;
-  std::string kept;  // The backlog is its end.
+  std::string kept;  // Its last `backlogSize` bytes are the backlog.
   Instant lastTaken;
-  uint64_t delivered = 0;  // Of all backlogs.
+  uint64_t delivered = 0;  // Bytes of all backlogs so far.
   std::vector<Companion> companions;
 };
 

@@ -14,8 +14,8 @@ class Poller {
   // What to watch for. An end of the peer counts as input.
   static constexpr uint32_t Input = 1;
   static constexpr uint32_t Output = 2;
-  static constexpr uint32_t Changes = 4;  ///< Tells each arrival and each new room once, and what holds at the start.
-  static constexpr uint32_t Once = 8;     ///< Tells the first event only.
+  static constexpr uint32_t Changes = 4;  ///< Edge-triggered: reports each change once, and the state at the start.
+  static constexpr uint32_t Once = 8;     ///< Reports the first event only.
 
   struct Event {
     uint64_t Token = 0;

@@ -19,7 +19,7 @@ constexpr long OutputEvents = FD_WRITE | FD_CONNECT;
 }  // namespace
 
 /// All sockets share one event object. Winsock records what happens on each, and records it again only after the call
-/// that has taken the input or found no room: that is what `Changes` asks for, and loses nothing for the others.
+/// that has taken the input or found no room. `Changes` asks for just that, and sockets without it miss nothing either.
 struct Poller::System {
   struct Watched {
     uint32_t flags;

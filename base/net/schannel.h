@@ -1,6 +1,6 @@
 #pragma once
 
-#include <poll.h>  // It brings windows.h, which the others count on.
+#include <poll.h>  // It brings windows.h, which the other headers need.
 #include <schannel.h>
 #include <security.h>
 #include <wincrypt.h>

@@ -38,7 +38,7 @@ Result<> TakeFailure(int socket, std::string_view operation) {
 }
 
 Result<os::Descriptor> Accept(int listener, SocketAddress& peer) {
-  // But for a shortage, any other failure is that of one connection, which died while it waited.
+  // The listener's own failures. Any other, but for a shortage, is that of one connection, which died while it waited.
   constexpr std::array Final{EBADF, EINVAL, ENOTSOCK};
   while (true) {
     peer.Size = sizeof(peer.Storage);

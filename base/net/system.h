@@ -21,7 +21,7 @@ Result<> TakeFailure(int socket, std::string_view operation);
 /// The next connection, set not to block. Fails with `ErrWouldBlock` when nobody waits.
 Result<os::Descriptor> Accept(int listener, SocketAddress& peer);
 
-// These never wait either, and fail with `ErrWouldBlock` where they would have to.
+// `Receive` and `Send` never wait, and fail with `ErrWouldBlock` where they would have to.
 Result<size_t> Receive(int socket, std::span<char> buffer);
 Result<size_t> Send(int socket, std::string_view bytes);
 
@@ -33,7 +33,7 @@ Address LocalAddress(int socket);
 /// For options that only tune: a refusal is ignored.
 void SetOption(int socket, int level, int option, int value);
 
-/// Lets a listener follow at once on one that has ended.
+/// Lets a listener take the port of one that has just ended.
 void ReuseAddress(int socket);
 
 /// Sends small writes at once, and probes a silent peer every `keepAlive` when that is positive.

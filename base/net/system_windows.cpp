@@ -88,7 +88,7 @@ void SetOption(int socket, int level, int option, int value) {
   setsockopt(static_cast<SOCKET>(socket), level, option, reinterpret_cast<const char*>(&value), sizeof(value));
 }
 
-/// That needs no option here. The one of this name would share the port with other programs, and with
+/// Windows frees a port at once, without any option. SO_REUSEADDR would share it with other programs, and with
 /// SO_EXCLUSIVEADDRUSE connections that have ended would keep it from a service that is started anew.
 void ReuseAddress(int) {}
 

@@ -85,7 +85,7 @@ Result<size_t> TLSConn::Decrypt(const Context* ctx, std::span<char> buffer) {
     // The peer may be waiting for our part of a key update or a renewed handshake.
     TRY(SendOutputUnlessBusy(ctx != nullptr ? *ctx : Context::Background()));
     if (TRY(Receive(ctx)) == 0) {
-      // Many peers end without the closing message, but none within a record: that is somebody else's doing.
+      // Many peers end without the closing message, but none within a record: there somebody else has cut the stream.
       return received.IsWithin() ? Result<size_t>(io::ErrUnexpectedEOF) : size_t{0};
     }
   }

@@ -45,7 +45,7 @@ class TLSConn final : public Conn {
  private:
   class Engine;
 
-  /// Where the peer's stream is between its records.
+  /// Follows the peer's stream from record to record, to tell whether it ends within one.
   class Records {
    public:
     void Follow(std::string_view bytes);
@@ -60,7 +60,7 @@ class TLSConn final : public Conn {
 
   TLSConn(std::unique_ptr<Conn> transport, std::unique_ptr<Engine> engine);
 
-  // In these, a null context means "don't wait for input".
+  // Where the context is a pointer, null means "don't wait for input".
   Result<> RunHandshake(const Context* ctx);
   Result<size_t> Decrypt(const Context* ctx, std::span<char> buffer);
   Result<size_t> Receive(const Context* ctx);

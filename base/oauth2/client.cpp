@@ -79,7 +79,7 @@ Result<Token> Client::Grant(const Context& ctx, const http::Client& via, const u
   if (inParams.Ok()) {
     style = AuthStyle::InParams;
   }
-  // Where the form is the wrong place, it is the first answer that tells what is amiss.
+  // If the form is the wrong place for the credentials, the first answer tells what is amiss.
   const Refusal* refusal = RefusalOf(inParams);
   return refusal != nullptr && refusal->Code == "invalid_client" ? inHeader : inParams;
 }

@@ -43,8 +43,8 @@ Result<Token> ParseTokenAnswer(const TokenAnswer& answer, Time now, std::span<co
 Result<Token> FetchToken(const http::Client& client, http::Request request, const tasks::Clock& clock,
                          std::span<const std::string> secrets = {});
 
-/// For the service on a cloud machine's own link that hands out its identity. No proxy can reach that, or may see what
-/// it says; and where it does not accept a connection at once, there is none.
+/// For the metadata service that gives a cloud machine its tokens. No proxy can reach it, or may see what it says.
+/// Where it does not accept a connection at once, there is none.
 http::Client MetadataClient();
 
 }  // namespace lumeris::oauth2

@@ -25,7 +25,7 @@ struct Token {
   /// The scheme for an "Authorization" field: the well-known ones in their usual spelling, "Bearer" when none is named.
   std::string_view Type() const;
 
-  /// The value of that field.
+  /// The value of an "Authorization" field.
   std::string Authorization() const;
 
   /// The extra member "id_token" of OpenID Connect; "" unless it is a text.

@@ -62,7 +62,7 @@ Result<std::string_view> FirstMessage(std::string_view document) {
   return document.substr(begin, end + End.size() - begin);
 }
 
-/// One that has neither expired nor failed.
+/// Fails unless a signature has neither expired nor failed.
 Result<> RequireGoodSignature(const Library& library, rnp_op_verify_t operation) {
   size_t count = 0;
   TRY(library.Check(library.rnp_op_verify_get_signature_count(operation, &count)));

@@ -101,7 +101,7 @@ TEST(ChildProcess, StopsWithWhatItHasStarted) {
     const pid_t leader = child->ID();
     child.reset();
     EXPECT_EQ(kill(leader, 0), -1);
-    // Whoever adopts it may not have collected it yet.
+    // Whoever adopts the grandchild may not have collected it yet.
     const auto state =
         Shell("while grep -qs 'State:.[^Z]' /proc/" + std::to_string(grandchild) + "/status; do :; done");
     EXPECT_EQ(MUST(state->Wait({})), 0);

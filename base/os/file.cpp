@@ -31,7 +31,7 @@ auto Uninterrupted(const char* name, Call call) {
   return result;
 }
 
-/// Runs a system call on a path; it answers a negative number when it fails.
+/// Runs a system call on a path; it returns a negative number when it fails.
 template <class Call>
 Result<int> OnPath(const char* operation, std::string_view path, Call call) {
   if (path.contains('\0')) {

@@ -81,7 +81,7 @@ Result<FileInfo> StatLink(std::string_view path);
 /// The entries of a folder in byte order of their names. Links are not followed.
 Result<std::vector<FileInfo>> ReadDirectory(std::string_view path);
 
-/// Only their names.
+/// The names of a folder's entries, in byte order.
 Result<std::vector<std::string>> ReadNames(std::string_view path);
 
 /// The paths that a shell's pattern, such as "mail/*.txt", matches below a folder, in byte order. What can't be read

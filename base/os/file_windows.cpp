@@ -22,7 +22,7 @@ Result<std::wstring> WidePath(std::string_view operation, std::string_view path)
   return ToWide(path);
 }
 
-/// For calls that answer zero when they fail.
+/// For calls that return zero when they fail.
 template <class Call>
 Result<> OnPath(std::string_view operation, std::string_view path, Call call) {
   const std::wstring wide = TRY(WidePath(operation, path));

@@ -28,8 +28,8 @@ Duration ProcessorTime() {
   return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
 }
 
-/// malloc_trim passes over what is free at the end of a thread's heap. That is given back when a large block is freed
-/// in the heap, so new threads do it. As long as none of them ends, each is given another heap.
+/// malloc_trim passes over the free end of a thread's heap. Freeing a large block in the heap gives that end back, so
+/// new threads do this. As long as none of them ends, each is given another heap.
 void TrimThreadHeaps() {
   constexpr size_t LargeBlock = 64 << 10;
   const std::ptrdiff_t heaps = std::thread::hardware_concurrency();

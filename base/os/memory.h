@@ -28,7 +28,7 @@ Result<> ReturnFreedMemory(const Context& ctx, tasks::Clock& clock);
 /// always new to the process, and faulting them in page by page takes longer than filling them.
 void ReserveToFill(std::string& text, size_t size);
 
-/// Likewise many megabytes for anything, not initialised.
+/// New memory of many megabytes, in huge pages too, for anything that will soon fill it. It is not initialised.
 std::shared_ptr<void> NewMemoryToFill(size_t size);
 
 }  // namespace lumeris::os

@@ -24,7 +24,7 @@ BOOL WINAPI PassOn(DWORD event) {
 
 }  // namespace
 
-/// What the console says stands for signals: both of them, or none.
+/// Console events stand for SIGINT and SIGTERM, which are always caught together.
 Result<> CatchSignals(std::initializer_list<int>) {
   SetConsoleCtrlHandler(PassOn, TRUE);
   return {};

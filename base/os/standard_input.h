@@ -16,8 +16,8 @@ class StandardInput {
   /// `io::ErrTooLarge` for a line of more than `limit` bytes, without the line feed.
   Result<std::string> ReadLine(size_t limit);
 
-  /// The same, while the terminal does not show what is typed. Afterwards it is as before, also when a signal ends the
-  /// process meanwhile. Fails when standard input is no terminal.
+  /// Like `ReadLine`, while the terminal does not show what is typed. Afterwards it is as before, also when a signal
+  /// ends the process meanwhile. Fails when standard input is no terminal.
   Result<std::string> ReadHiddenLine(size_t limit);
 
  private:

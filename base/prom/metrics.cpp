@@ -75,7 +75,7 @@ Series Histogram::Read() const {
   return series;
 }
 
-/// Overlapping sketches, begun one step apart. Each sees every observation; the oldest answers, until it is too old.
+/// Sketches begun one step apart. Each sees every observation; the oldest gives the quantiles until it is too old.
 class Summary::Window {
  public:
   explicit Window(const Options& options)

@@ -5,7 +5,7 @@
 
 namespace lumeris::prom {
 
-/// Answers quantiles of a stream of numbers in little memory, after Greenwald and Khanna: the rank of an answer is
+/// Estimates quantiles of a stream of numbers in little memory, after Greenwald and Khanna: the rank of an estimate is
 /// off by at most `error` times the number of values.
 class RankSketch {
  public:

@@ -24,7 +24,7 @@ class Collector {
  public:
   virtual ~Collector() = default;
 
-  /// Always the same answer.
+  /// Returns the same at every call.
   virtual std::vector<Description> Describe() const = 0;
 
   /// Appends its families as they are now, with all their labels.
@@ -46,7 +46,7 @@ class Vec final : public Collector {
   void Collect(std::vector<Family>& families) const override;
 
  private:
-  /// Lets views find their texts.
+  /// Compares texts with views, so that a look-up copies nothing.
   struct ByValues {
     using is_transparent = void;
     bool operator()(const auto& left, const auto& right) const;
@@ -95,7 +95,7 @@ class Registry {
   Registry& operator=(const Registry&) = delete;
   ~Registry() = default;
 
-  /// Another door to this registry: the names of what is registered through it get the prefix.
+  /// A handle on this registry: the names of what is registered through it get the prefix.
   Registry WithPrefix(std::string_view added) const;
 
   template <class Metric>

@@ -9,8 +9,8 @@ namespace google::protobuf {
 class Message;
 }
 
-/// The door to libprotobuf, for messages that are generated from .proto files. What the library has to say goes to the
-/// default logger; no message's content does.
+/// A thin wrapper of libprotobuf, for messages that are generated from .proto files. What the library has to say goes
+/// to the default logger; no message's content does.
 namespace lumeris::protobuf {
 
 using Message = google::protobuf::Message;

@@ -123,7 +123,7 @@ class Comparison {
     if (IsDecided(LengthOf(left) == LengthOf(right))) {
       return false;
     }
-    // In the order of the keys' texts, since the maps may have none.
+    // In the order of the keys' texts, since the maps may be unordered.
     struct Walk {
       ConstRef left;
       ConstRef right;
@@ -172,7 +172,7 @@ class Comparison {
     return equal;
   }
 
-  /// Whether nobody wants to know more.
+  /// Whether the comparison can end: the values differ, and no observer wants to know where else.
   bool IsDecided(bool equal) const { return !equal && observer == nullptr; }
 
   const std::vector<const Field*>& ignored;

@@ -38,7 +38,7 @@ std::string PrintMap(ConstRef map) {
   return text::Concat("map[", text::Join(walk.entries, " "), "]");
 }
 
-/// All that can be learnt of such a value is its JSON.
+/// All that can be learnt of an opaque value is its JSON.
 std::string PrintOpaque(ConstRef value) {
   const Result<json::Value> document = json::ToValue(value);
   return document ? document->String() : TypeName(*value.type);

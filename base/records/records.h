@@ -418,7 +418,7 @@ const Type& TypeOf() {
       sizeof(Base),                                                                                \
       alignof(Base)})
 
-/// A type whose only member or base class is the plain type `Inner`, and which codecs treat as one: a role over a text.
+/// `DESCRIBE_AS(Role, std::string)`: codecs treat a `Role` as the plain type that is its only member or base class.
 #define DESCRIBE_AS(Name, ...) DESCRIBE_AS_WITH(Name, FACETS(), __VA_ARGS__)
 
 #define DESCRIBE_AS_WITH(Name, facets, ...)                                                           \

@@ -107,7 +107,7 @@ struct Hooks {
 };
 
 /// A table that one reader keeps about a record, such as the methods that templates may call. The table's class has
-/// `template <class T> static const void* For()`, which answers with its constant instance for the record T.
+/// `template <class T> static const void* For()`, which returns its constant instance for the record T.
 struct Facet {
   const std::type_info* id;
   const void* (*table)();

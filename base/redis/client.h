@@ -59,7 +59,7 @@ class Client {
   Result<> Del(const Context& ctx, std::string_view key);
 
  private:
-  /// Where `expected` names kinds, a reply of another counts as nonsense.
+  /// Unless `expected` is empty, a reply of any other kind is a failure.
   Result<Reply> Call(const Context& ctx, std::span<const std::string_view> command,
                      std::initializer_list<Reply::Kind> expected);
 

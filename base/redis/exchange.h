@@ -17,7 +17,7 @@ namespace lumeris::redis {
 
 struct Connection {
   std::unique_ptr<net::Conn> Conn;
-  net::Outbox* Outbox = nullptr;  ///< Below the connection. It keeps nothing yet: writing waits.
+  net::Outbox* Outbox = nullptr;  ///< At the bottom of `Conn`. It keeps no backlog yet: writing waits.
 };
 
 /// Connects, signs in and chooses the database.

@@ -13,7 +13,7 @@ namespace lumeris::redis {
 namespace {
 
 constexpr Duration CheckInterval = 2s;
-/// Who doesn't answer pings for so long is gone.
+/// A server that doesn't answer pings for so long is gone.
 constexpr Duration Silence = 6s;
 
 }  // namespace
@@ -34,7 +34,7 @@ class Subscriber::Line final : public net::Watcher {
     }
   }
 
-  /// Waits until the owner hears nothing of this any more.
+  /// When it returns, the owner hears nothing more from this line.
   void HangUp() {
     {
       const tasks::Mutex::Guard turn = MUST(hearing.Lock({}));

@@ -33,7 +33,7 @@ class Subscriber {
   /// Hears nothing more. Waits for running handlers.
   void Close();
 
-  // These never wait.
+  // `Subscribe` and `Unsubscribe` never wait.
 
   /// The signal is set when the server has confirmed, so that nothing is missed from then on, or has refused, or when
   /// there is no connection.
@@ -53,7 +53,7 @@ class Subscriber {
   void Hear(Reply reply);
   void Lose(const Line& broken);
 
-  // These are called with the mutex held.
+  // `Send` and `HangUp` are called with the mutex held.
   std::shared_ptr<tasks::Signal> Send(std::initializer_list<std::string_view> command, std::string channel = {});
   std::shared_ptr<Line> HangUp();
 
@@ -65,7 +65,7 @@ class Subscriber {
   std::mutex mutex;
   std::set<std::string, std::less<>> channels;
   std::shared_ptr<Line> line;
-  std::deque<Unanswered> unanswered;  ///< For each command.
+  std::deque<Unanswered> unanswered;  ///< One for each command without a reply, the oldest first.
   Instant lastHeard{};
 
   tasks::Sleeper keeper;

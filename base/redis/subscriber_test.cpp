@@ -70,7 +70,7 @@ TEST_F(RedisSubscriber, TellsWhatTheServerRefuses) {
   ASSERT_OK(subscriber.Subscribe("b")->Wait(ctx));
   EXPECT_FALSE(heard.Poll());
 
-  // The server also ends the connection, and then refuses one of the two.
+  // The server also ends the connection, and then refuses one of the two channels.
   ASSERT_OK(client.Do(ctx, {"ACL", "SETUSER", "default", "resetchannels", "&a"}));
   EXPECT_THAT(Next(), testing::StartsWith("no b: NOPERM "));
   EXPECT_EQ(MUST(client.Do(ctx, {"PUBLISH", "a", "1"})).Integer, 1);

@@ -7,9 +7,9 @@ namespace {
 
 constexpr errors::Named ErrReplyTooLarge{"redis: reply is too large"};
 
-// The library's own replies make room for as many elements as the server announces. These grow with what arrives.
+// The library's own replies make room for as many elements as the server announces. Ours grow with what arrives.
 
-/// Null, which ends the reading, beyond the limit.
+/// Returns null, which ends the reading, when there are too many elements.
 void* Attach(const redisReadTask* task, Reply reply) {
   if (++*static_cast<size_t*>(task->privdata) > ReplyParser::MostElements) {
     return nullptr;

@@ -15,8 +15,8 @@ inline constexpr errors::Named ErrTooLargeTogether{"the regular expressions of o
 ///   const regex::Allowance allowance(c.Ctx());
 ///   return json::Unmarshal(posted, rules);
 ///
-/// Keep it around nothing but the reading of what somebody has just sent: what is stored already must always load. One
-/// within another shares what that has.
+/// Keep it around nothing but the reading of what somebody has just sent: what is stored already must always load. An
+/// allowance within another one shares its limit.
 class Allowance {
  public:
   explicit Allowance(const Context& ctx);
@@ -24,7 +24,7 @@ class Allowance {
   Allowance& operator=(const Allowance&) = delete;
   ~Allowance();
 
-  /// Does nothing on a thread without an allowance. Otherwise fails when the context has ended, or less is left.
+  /// Does nothing on a thread without an allowance. Otherwise fails when the context has ended, or `cost` is not left.
   static Result<> Take(int64_t cost);
 
  private:

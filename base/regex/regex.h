@@ -83,11 +83,11 @@ class Regex {
   /// All matches from left to right, without overlap. An empty match directly after another match is left out.
   std::vector<Match> FindAll(std::string_view text) const;
 
-  /// Calls `visit` with each of them until it returns false.
+  /// Calls `visit` with each match, from left to right, until it returns false.
   void ForEachMatch(std::string_view text, const std::function<bool(const Match&)>& visit) const;
 
   /// Replaces every match: by `replacement` as Match::Expand fills it in, by the text as it stands, or by what the
-  /// function answers.
+  /// function returns.
   std::string ReplaceAll(std::string_view text, std::string_view replacement) const;
   std::string ReplaceAllLiteral(std::string_view text, std::string_view replacement) const;
   std::string ReplaceAllWith(std::string_view text, const std::function<std::string(const Match&)>& replace) const;

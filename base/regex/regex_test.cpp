@@ -64,7 +64,7 @@ TEST(Regex, ForeignPatternsHaveOneAllowance) {
   };
   EXPECT_EQ(compiled("^(?:prod|staging)-db-[0-9]+$", 10'000), 10'000);
   EXPECT_LT(compiled(R"(\pL{100})", 100), 10);
-  // What costs time without a trace in the program.
+  // Reading these classes takes time, though the compiled program shows nothing of it.
   EXPECT_LT(compiled("[" + text::Repeat(R"(\pL)", 1000) + "]", 100), 10);
   EXPECT_EQ(compiled(text::Repeat("a|", 600'000), 1), 0);
 

@@ -61,8 +61,8 @@ class Executor {
   Result<Rows> RunQuery(const Context& ctx, std::string_view text, Args args, const PreparedText& prepared);
 };
 
-/// A prepared statement. It holds no connection: each one that comes to run it prepares it once, and forgets it
-/// after the last copy is gone.
+/// A prepared statement. It holds no connection: each connection that runs it prepares it once, and forgets it after
+/// the last copy is gone.
 class Stmt {
  public:
   Result<ExecResult> Exec(const Context& ctx, Args args = {}) const;
@@ -123,7 +123,7 @@ class DB final : public Executor {
   void SetMaxOpenConns(int count);
   /// 2 by default; 0 or less keeps none.
   void SetMaxIdleConns(int count);
-  /// How long a connection beyond that number may stay unused before it is closed, so that a busy pool does not
+  /// How long a connection beyond `SetMaxIdleConns` may stay unused before it is closed, so that a busy pool does not
   /// connect again and again. 0 or less, the default, closes it as it comes back.
   void SetSurplusIdleTime(Duration idleTime);
   /// Older connections are not used again. 0 or less, the default, is no limit.

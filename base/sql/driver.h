@@ -27,7 +27,7 @@ class Cursor {
   virtual Result<bool> Next(std::span<Value> row) = 0;
   /// At the end of a result: whether the statement has given another one.
   virtual bool HasNextResultSet() const { return false; }
-  /// Moves on to that.
+  /// Moves on to the statement's next result.
   virtual void NextResultSet() {}
   /// Drops the rows and results that are left and frees the connection. Called exactly once.
   virtual Result<> Close() = 0;
@@ -71,8 +71,8 @@ class Connection {
   virtual Result<> RememberSession(const Context& /*ctx*/) { return {}; }
   /// Called in the background after each use, but only where the pool clears sessions (`DB::SetClearsSessions`): the
   /// session becomes that of a new connection, and the next user finds nothing of the last one's. A pool whose only
-  /// user is the program itself, such as that of its own database, does without. The pool destroys the connection when
-  /// that fails, and its statements before.
+  /// user is the program itself, such as that of its own database, does without. The pool destroys the connection's
+  /// statements before the call, and the connection if it fails.
   virtual Result<> ClearSession(const Context& /*ctx*/) { return {}; }
   /// Whether its user has left a transaction open, with its locks. The pool then destroys the connection.
   virtual bool HasOpenTransaction() const { return false; }

@@ -223,7 +223,7 @@ bool Pool::HasFreePlace(Instant now, int64_t callers) const {
     return false;
   }
   if (idle.empty() && clearing >= callers) {
-    return false;  // One will be ready sooner than a new one.
+    return false;  // A connection that is being cleared is ready sooner than a new one.
   }
   // Where there is no connection to wait for, only a new one can help.
   return !idle.empty() || inUse == 0 || !nextOpening || now >= *nextOpening;
@@ -313,7 +313,7 @@ Instant Pool::EndOfLife(const PooledConnection& connection) const {
   return std::min(EndOf(connection.OpenedAt, limits.MaxLifetime), EndOf(connection.IdleSince, limits.MaxIdleTime));
 }
 
-// When the connection that has been idle longest has to go for being one too many.
+// The time at which the connection that has been idle longest must go, because there are too many.
 Instant Pool::EndOfSurplus() const {
   if (!idle.empty() && limits.MaxOpen != 0 && inUse + std::ssize(idle) > limits.MaxOpen) {
     return Instant::min();

@@ -120,8 +120,8 @@ class Pool : public std::enable_shared_from_this<Pool> {
   Limits limits;
   bool closed = false;
   int inUse = 0;
-  int opening = 0;          ///< Those of them whose holders have yet to connect.
-  int clearing = 0;         ///< Those of them whose sessions are being cleared.
+  int opening = 0;          ///< Those in use whose holders have yet to connect.
+  int clearing = 0;         ///< Those in use whose sessions are being cleared.
   std::vector<Place> idle;  // The one used last is at the end.
   std::deque<Waiter*> waiters;
   PoolStats counters;

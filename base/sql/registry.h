@@ -13,11 +13,11 @@ class Hooks {
  public:
   virtual ~Hooks() = default;
 
-  /// The context that it answers is used for the statement and handed to the other two.
+  /// The context that it returns is used for the statement, and handed to `After` and `OnError`.
   virtual Context Before(const Context& ctx, std::string_view text, Args args) = 0;
   /// For a query this comes before its rows are read.
   virtual void After(const Context& ctx, std::string_view text, Args args) = 0;
-  /// The caller gets the error that it answers.
+  /// The caller gets the error that it returns.
   virtual Error OnError(const Context& ctx, const Error& error, std::string_view text, Args args) = 0;
 };
 

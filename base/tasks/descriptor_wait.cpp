@@ -29,7 +29,7 @@ Result<short> WaitForDescriptor(const Context& ctx, int descriptor, short events
     if (ready == 0 || watched[0].revents != 0) {
       return watched[0].revents;
     }
-    // Possibly left over from an earlier wait, so the context is asked again.
+    // The bell may have rung for an earlier wait, so the context is asked again.
     if (watched[1].revents != 0) {
       bell->Silence();
     }

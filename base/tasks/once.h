@@ -69,15 +69,15 @@ class SingleFlight {
     return flight->Await(ctx);
   }
 
-  /// `Do` for work that runs under its caller's own context. That this one has given up is no reason for the others to
-  /// fail: the next of them begins anew.
+  /// `Do` for work that runs under its caller's own context. When that caller gives up, the others don't fail with it:
+  /// the next of them begins the work anew.
   template <class Work>
   Result<T> DoPersistently(const Context& ctx, const Key& key, const Work& work) {
     for (;;) {
       std::optional<Result<T>> own;
       Result<T> outcome = Do(ctx, key, [&]() -> Result<T> {
         own = work();
-        return !*own && ctx.IsDone() ? Result<T>(ErrCanceled) : *own;  // Whose time is over gives up, too.
+        return !*own && ctx.IsDone() ? Result<T>(ErrCanceled) : *own;  // A passed deadline counts as giving up.
       });
       if (own) {
         return *std::move(own);

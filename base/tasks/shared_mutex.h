@@ -8,8 +8,8 @@
 
 namespace lumeris::tasks {
 
-/// A `Mutex` that many can hold together, as long as nobody needs it alone. It lets those who do in first, so a steady
-/// stream of the others keeps nobody out. Who holds it must not ask for it again.
+/// A `Mutex` that either one task holds alone (`Lock`) or many share (`LockShared`). `Lock` goes first, so a steady
+/// stream of sharers can't keep it waiting. Who holds the mutex must not ask for it again.
 class SharedMutex {
  public:
   struct Unlock {

@@ -57,7 +57,7 @@ void Sleeper::Stop() {
 void Sleeper::Submit() {
   submitted = errors::Guard([this] { tasks::Submit([this] { RunWhileWoken(); }); }).Ok();
   if (!submitted) {
-    // The system has no thread to give, which was logged. The other timer may be set to something else.
+    // The system has no thread to give, which was logged. `retry` leaves the caller's setting of `timer` alone.
     if (!retry) {
       retry = std::make_unique<Timer>(clock, [this] { Wake(); });
     }

@@ -35,7 +35,7 @@ class Sleeper {
   /// Stops it. Its own function may destroy it too, and then goes on to its end without it.
   ~Sleeper();
 
-  /// These may be called from any thread, from the function itself, from callbacks and under locks.
+  /// Like `WakeAfter` and `WakeAt`, may be called from any thread, the function itself and callbacks, and under locks.
   void Wake();
 
   /// Sets its one timer, in place of an earlier setting that has not fired. Other wake-ups leave the timer alone.

@@ -15,7 +15,7 @@ class TokenBucket {
   /// `clock` must outlive the bucket.
   TokenBucket(Clock& clock, double tokensPerSecond, double capacity);
 
-  /// Takes a token, or answers false when there is none.
+  /// Takes a token, or returns false when there is none.
   bool Take();
 
  private:

@@ -141,7 +141,7 @@ bool KeyBefore(const Arg& left, const Arg& right) {
   return ToString(left) < ToString(right);
 }
 
-/// Appends values as one directive says. Each `Print...` answers false, having written nothing, when the verb does not
+/// Appends values as one directive says. Each `Print...` returns false, having written nothing, when the verb does not
 /// suit its kind of value.
 class Printer {
  public:

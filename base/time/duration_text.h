@@ -11,8 +11,8 @@
 
 namespace lumeris {
 
-/// So many of a positive unit, for a count from outside: what is beyond a hundred years counts as those, so that it can
-/// still be added to the present.
+/// `count` times a positive unit. A count from outside is cut to a hundred years either way, so that the span can still
+/// be added to the present.
 constexpr Duration SpanOf(int64_t count, Duration unit) {
   const int64_t most = std::chrono::years(100) / unit;
   return std::clamp(count, -most, most) * unit;

@@ -123,7 +123,7 @@ void AppendField(std::string& out, const Element& field, const Time& time, const
   }
 }
 
-/// Takes the parts of a time off the front of a text. Every step answers whether it found what it wanted.
+/// Takes the parts of a time off the front of a text. Every step returns whether it found what it wanted.
 class Reader {
  public:
   explicit Reader(std::string_view text) : text(text), rest(text) {}
@@ -203,7 +203,7 @@ class Reader {
         return ReadSeconds();
       case 'f':
       case 'F':
-        return true;  // Read with the seconds.
+        return true;  // The fraction is read with the seconds.
       case 'b':
         return (civil.Month = ReadName(MonthNames)) != 0;
       case 'a':

@@ -40,7 +40,7 @@ struct Printed {
   }
 };
 
-/// Outside of code, what is absent leaves no trace.
+/// JSON in code. Elsewhere the printed text, and none for an absent value.
 Result<std::string> TextAt(const HtmlScanner& page, const Value& value, Budget& budget) {
   if (IsWrittenAsJSON(page, value)) {
     const std::string literal = TRY(PrintJSON(value, budget));

@@ -13,7 +13,7 @@ namespace lumeris::tmpl {
 /// cannot be made safe there (a "javascript:" link, code for a style) becomes the word "unsafe".
 Result<std::string> EscapeForPlace(const HtmlScanner& page, const Value& value, Budget& budget);
 
-/// Whether that text is the value's JSON, as it is in a script's code.
+/// Whether `EscapeForPlace` writes the value as JSON, as it does in a script's code.
 bool IsWrittenAsJSON(const HtmlScanner& page, const Value& value);
 
 /// Escaping can turn one byte into ten, so it is charged beforehand: a unit for each that is no letter or digit.
@@ -22,7 +22,7 @@ Result<> ChargeEscaping(Budget& budget, std::string_view text);
 /// The text as the content of a script's string literal, whatever its quotes.
 std::string EscapeScriptString(std::string_view text);
 
-/// What `EscapeScriptString` has answered, and a string literal therefore takes as it is.
+/// What `EscapeScriptString` has returned, and a string literal therefore takes as it is.
 struct ScriptString {
   std::string Text;
 };

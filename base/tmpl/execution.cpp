@@ -172,7 +172,7 @@ Result<> Execution::Print(const Value& value) {
   return Write(printed);
 }
 
-/// Without any value, the next attribute would be taken for it.
+/// Writes an empty value. Without any, the next attribute would be taken for it.
 Result<> Execution::EndEmptyAttribute() {
   return std::exchange(attributeIsEmpty, false) ? Write(R"("")") : Result<>();
 }

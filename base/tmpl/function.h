@@ -97,7 +97,7 @@ class Function {
     Wrap(callable, static_cast<decltype(SignatureOf(callable))*>(nullptr));
   }
 
-  /// Failures don't count the first `receivers` arguments, which a template hasn't written as such.
+  /// Error messages don't count the first `receivers` arguments, which a template hasn't written as such.
   Result<Value> operator()(Budget& budget, Arguments arguments, size_t receivers = 0) const;
 
  private:

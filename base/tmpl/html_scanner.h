@@ -31,8 +31,8 @@ class HtmlScanner {
 
   void Advance(std::string_view output);
 
-  /// The same for a JSON string, list or object in the code of a script element. Only its ends matter: all that it
-  /// opens it closes, and its "<" are escaped.
+  /// Like `Advance`, for a JSON string, list or object in the code of a script element. Only its ends matter: all that
+  /// it opens it closes, and its "<" are escaped.
   void AdvanceDocument(std::string_view json);
 
   Place Current() const { return place; }
@@ -66,7 +66,7 @@ class HtmlScanner {
   std::string reference;  // an unfinished one such as "&quo"
   std::string recent;     // the last bytes of a comment
   std::string endTag;
-  size_t endTagBytes = 0;  // how many of them the raw text ends with
+  size_t endTagBytes = 0;  // how many bytes of `endTag` the raw text ends with
   UrlScanner url;
   ScriptScanner script;
   StyleScanner style;

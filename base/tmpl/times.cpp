@@ -18,19 +18,19 @@ constexpr std::array<std::string_view, 7> WeekdayNames{"Sunday",   "Monday", "Tu
                                                        "Thursday", "Friday", "Saturday"};
 constexpr int Noon = 12;
 
-/// A part of the time that layouts are examples of.
+/// A part of a time, with the example that stands for it in layouts.
 struct Part {
   std::string_view Example;
-  std::string_view Field;  ///< How a layout of base/time has it, or else:
+  std::string_view Field;  ///< The same part in a layout of base/time, unless `Show` writes it.
   std::string (*Show)(const Time& time, const Civil& civil) = nullptr;
-  bool IsWord = false;  ///< It is none at the beginning of another word, such as "Month".
+  bool IsWord = false;  ///< The example doesn't count at the beginning of another word, such as "Month".
 };
 
 int HourOfTwelve(const Civil& civil) {
   return civil.Hour % Noon == 0 ? Noon : civil.Hour % Noon;
 }
 
-/// One that begins with another comes first.
+/// An example that begins with another one comes before it.
 constexpr Part Parts[] = {
     {"2006", "%Y"},
     {"_2006", "_%Y"},

@@ -442,7 +442,7 @@ bool Value::AssignScalarTo(records::Ref target) const {
     records::SetFloat(target, Float());
   } else if (records::IsSigned(wanted) || records::IsUnsigned(wanted)) {
     if (kind == Kind::Float) {
-      // Such as 28800e9.
+      // A whole number may be written as a float, such as 28800e9.
       return std::trunc(real) == real && std::abs(real) < MostInteger &&
              records::SetInteger(target, static_cast<int64_t>(real));
     }

@@ -12,7 +12,7 @@
 #undef NDEBUG
 #include <toml++/impl/preprocessor.h>
 
-// The test for white space of version 3.3 holds letters such as "ü" to be impossible, where it should answer no.
+// The test for white space of version 3.3 holds letters such as "ü" to be impossible, where it should return false.
 #pragma push_macro("TOML_UNREACHABLE")
 #undef TOML_UNREACHABLE
 #define TOML_UNREACHABLE return false

@@ -15,7 +15,7 @@ inline std::string StrictEscape(std::string_view plain) {
   return text::ReplaceAll(QueryEscape(plain), "+", "%20");
 }
 
-/// The same, but "/" stays.
+/// Like `StrictEscape`, but "/" stays.
 inline std::string StrictEscapePath(std::string_view plain) {
   return text::ReplaceAll(StrictEscape(plain), "%2F", "/");
 }

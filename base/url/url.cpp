@@ -134,7 +134,7 @@ std::string URL::Redacted() const {
     redacted.User->Password = "xxxxx";
   }
   std::string shown = redacted.String();
-  // "user:password@host" begins like "mailto:".
+  // "user:password@host" is read like "mailto:a@b", so the password is no part of `User`.
   return Opaque.empty() && !OmitHost ? shown : shown.substr(shown.rfind('@') + 1);
 }
 

@@ -30,8 +30,8 @@ class Connection {
   /// Sends a text, binary or ping message. Where it fails halfway, it closes the connection.
   Result<> Write(const Context& ctx, Opcode opcode, std::string_view payload);
 
-  /// Tells the peer that nothing more will come. It confirms that, so read on until that fails. The reason has at most
-  /// 123 bytes of UTF-8.
+  /// Tells the peer that nothing more will come. The peer confirms it, so read on until `Read` fails. The reason has at
+  /// most 123 bytes of UTF-8.
   Result<> SendClose(const Context& ctx, uint16_t code, std::string_view reason = {});
 
   /// Ends waiting and later calls at once, from any thread. The peer is told that we are going away, if that takes no

@@ -13,7 +13,7 @@ namespace lumeris::websocket {
 Result<std::unique_ptr<Connection>> Dial(const Context& ctx, http::RoundTripper& transport, url::URL url,
                                          size_t maxMessageSize);
 
-/// By what a server's "Sec-WebSocket-Accept" shows that it has understood the client's "Sec-WebSocket-Key".
+/// The "Sec-WebSocket-Accept" with which a server shows that it has understood the client's "Sec-WebSocket-Key".
 std::string AcceptKey(std::string_view key);
 
 }  // namespace lumeris::websocket

@@ -52,7 +52,7 @@ void AppendFrame(std::string& out, Side sender, Opcode opcode, std::string_view 
 /// The payload of a closing message. The reason has at most 123 bytes of UTF-8.
 std::string ClosePayload(uint16_t code, std::string_view reason);
 
-/// What the payload of a closing message says. Fails with a `ProtocolError` when it can't say that.
+/// What the payload of a closing message says. Fails with a `ProtocolError` when it is malformed.
 Result<CloseError> ParseClose(std::string_view payload);
 
 /// Puts messages together from what the peer sends, however that was cut into frames and packets. Control messages may

@@ -101,7 +101,7 @@ Result<> RestingConnection::TakeInput() {
       const Instant begin = clock.Monotonic();
       OnMessage(*std::move(step.Message));
       Excuse(begin);
-      PingWhenDue();  // Who sends without end would never get one.
+      PingWhenDue();  // Or a client that sends without end would never get a ping.
     } else if (step.Message) {
       TRY(Obey(*step.Message));
     } else if (step.Consumed == 0) {

@@ -40,7 +40,7 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
   /// Once, before the handler that took the connection returns.
   Result<> Start(net::EventLoops& loops);
 
-  // From any thread. None of these waits.
+  // `Post`, `BacklogSize` and `Close` may be called from any thread, and never wait.
 
   /// Sends whole frames (`AppendFrame`). What the client has no room for waits here. Does nothing once it is closing.
   /// `companion` is kept until the client has taken them, or has left.
@@ -61,7 +61,7 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
   /// While this is so, nothing is read, and the client has to wait. `Wake` when it changes.
   virtual bool IsBusy() const { return false; }
 
-  /// At every ping.
+  /// Called after each ping that it has sent.
   virtual void OnPing() {}
 
   /// The client has left, broke the rules or fell silent, so that nobody has to call `Close`. The reason is like that
@@ -77,7 +77,7 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
   /// Returns whether there is still something to wait for.
   bool Part();
   void Rest();
-  /// Takes the time since then off the silence, because nothing was read.
+  /// Doesn't count the time since then as the client's silence, because nothing was read.
   void Excuse(Instant since) { lastHeard += clock.Monotonic() - since; }
 
   const std::unique_ptr<net::Conn> conn;

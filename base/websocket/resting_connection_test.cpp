@@ -126,7 +126,7 @@ const std::string Pong = "\x8a\x80\x00\x00\x00\x00"s;
 TEST_F(RestingConnections, PingTheSilentAndDropWhoDoesNotAnswer) {
   const auto client = DialRaw(MessageAndPing);  // Read ahead with the handshake.
   EXPECT_EQ(client->Read(5), EchoAndPong);
-  // The last sign comes after 100 seconds.
+  // The client sends something for the last time after 100 seconds.
   for (const std::string& sent : {Pong + MessageAndPing, MessageAndPing, Pong, Pong + MessageAndPing, ""s, ""s}) {
     clock.AwaitTimers(1);
     clock.Advance(25s);

@@ -12,8 +12,8 @@
 namespace lumeris::yaml {
 namespace {
 
-/// Aliases, merges and abbreviated tags repeat what stands elsewhere. They may add this much to a document, weighed as
-/// below, and so many times its own length.
+/// Aliases, merges and abbreviated tags repeat what stands elsewhere. They may add this much to a document, with a
+/// `NodeWeight` for each node, and so many times the document's own length.
 constexpr size_t AliasAllowance = size_t{16} << 20;
 constexpr size_t AliasAllowancePerByte = 16;
 /// What a node weighs besides its text.

@@ -31,7 +31,7 @@ bool NeedsQuotes(std::string_view text) {
 }
 
 yaml_scalar_style_t StyleOf(std::string_view text) {
-  // Readers fold these line ends, whose UTF-8 this is, in all but double quotes.
+  // Readers fold these line ends in all but double quotes.
   if (text.find("\u2028") != std::string_view::npos || text.find("\u2029") != std::string_view::npos) {
     return YAML_DOUBLE_QUOTED_SCALAR_STYLE;
   }

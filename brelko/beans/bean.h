@@ -1,7 +1,7 @@
 #pragma once
 
-// The typed edge of a session: small views that are made implicitly from the caller's values, so that the operations
-// themselves are ordinary functions, compiled once. Each lives as long as the call that takes it.
+// The parameters of a session's operations: small views that are made implicitly from the caller's values, so that
+// the operations are ordinary functions, compiled once. A view lives as long as the call that takes it.
 
 #include <map>
 #include <memory>

@@ -9,7 +9,7 @@ namespace lumeris::brelko {
 /// What surrounds one statement that writes beans: the session's closures, which it uses up whether or not the
 /// statement succeeds, the beans' processors, and the automatic values that go back into the beans.
 ///
-/// Beans are passed as the caller gave them, that is with their smart pointers, and stay where they are meanwhile.
+/// Beans are passed as the caller gave them, that is with their smart pointers, and must not move between the calls.
 class BeanWrite {
  public:
   enum class Verb : uint8_t { Insert, Update, Delete };
@@ -19,11 +19,11 @@ class BeanWrite {
   /// Runs the `Before` closures and the bean's own processor.
   void Before(records::Ref given) const;
 
-  /// The present as the column stores it. `WriteBack` puts it into the field.
+  /// The current time as the column stores it. `WriteBack` puts it into the field.
   sql::Value Now(const Column& column, records::Ref field);
 
-  /// Binds what an insert, or an update that names the column, writes for a field: the present for an automatic time, 1
-  /// for a version, NULL for a zero with `zeroAsNull`, otherwise the field's stored form.
+  /// Binds what an insert, or an update that names the column, writes for a field: the current time for an automatic
+  /// time, 1 for a version, NULL for a zero with `zeroAsNull`, otherwise the field's stored form.
   Result<> Bind(sql::Values& args, const Column& column, records::Ref field, bool zeroAsNull);
 
   /// Once the statement has succeeded: sets the fields whose values `Now` and `Bind` chose.

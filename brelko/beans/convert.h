@@ -19,7 +19,7 @@ Result<sql::Value> AsKind(const sql::Value& value);
 /// Reads the text of a key into an integer or text field.
 Result<> Str2PKValue(std::string_view text, records::Ref key);
 
-/// The same as the value that a field of that type would have.
+/// Reads the text of a key as the value that a field of that type would have.
 Result<sql::Value> Str2PK(std::string_view text, const records::Type& type);
 
 /// Stores an integer, such as a new id, into an integer field or an optional one.

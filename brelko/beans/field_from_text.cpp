@@ -23,7 +23,7 @@ class Decoder {
     const records::Type& type = *field.type;
     if (IsConversion(type)) {
       const Result<> converted = type.hooks.FromDB(field.value, bytes);
-      // The empty text is how a value that gave nothing was stored, so it must read back.
+      // A value whose `ToDB` gave nothing was stored as the empty text, so reading that must not fail.
       return bytes.empty() ? Result<>() : converted;
     }
     switch (type.kind) {

@@ -18,7 +18,7 @@ class Engine;
 /// record's key, and NULL for any other absent optional.
 Result<sql::Value> Value2Interface(Engine& engine, const Column& column, records::ConstRef field);
 
-/// What a column holds for the answer of a field's `ToDB`.
+/// The value that a column stores for what a field's `ToDB` returned.
 sql::Value ConvertedValue(const Column& column, std::optional<std::string> stored);
 
 /// Reads the row with that key into `related`, a new record, and returns whether there is one.

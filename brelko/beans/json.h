@@ -22,7 +22,7 @@ class StdJSON final : public JSONInterface {
   Result<> Unmarshal(std::string_view json, records::Ref destination) const override;
 };
 
-/// The codec of all engines: a `StdJSON`, unless the program puts another here before it opens one.
+/// The codec of all engines: a `StdJSON`, unless the program sets another before it opens an engine.
 extern const JSONInterface* DefaultJSONCodec;
 
 }  // namespace lumeris::brelko

@@ -37,7 +37,7 @@ struct Processors {
   Step AfterLoad = nullptr;
   void (*AfterLoadWithSession)(void* record, Session& session) = nullptr;
 
-  /// Those of a type; all null when it has none.
+  /// The processors of a type; all null when it has none.
   static const Processors& Of(const records::Type& type);
 
   template <class T>

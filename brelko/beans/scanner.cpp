@@ -241,7 +241,7 @@ Result<Time> Scanner::ReadTime(const Target& target, const sql::Value& raw) cons
   if (raw.Kind() != sql::Kind::Time) {
     return errors::Format("rawValueType is %v, value is %v", KindName(raw.Kind()), raw);
   }
-  // Only a reading without a zone is placed in the database's; any other value is an instant already.
+  // A time without a zone is read in the column's zone; any other value is an instant already.
   Time time = raw.Instant();
   if (const Zone& zone = engine.ZoneOf(*target.Column); raw.IsZoneless() && &zone != &Zone::UTC() && !time.IsZero()) {
     engine.Logger().Debugf("empty zone key[%v] : %v | zone: %v | location: %+v\n", columns[target.Position].Name, time,

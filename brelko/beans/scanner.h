@@ -12,8 +12,8 @@
 
 namespace lumeris::brelko {
 
-/// Turns the rows of one result into beans of one type. Which column goes to which field, and by which road, is
-/// worked out once. Columns without a field are skipped, and NULL leaves a field as it was.
+/// Turns the rows of one result into beans of one type. Which column goes to which field, and by which conversion,
+/// is worked out once. Columns without a field are skipped, and NULL leaves a field as it was.
 class Scanner {
  public:
   /// `operation` and `columns` outlive the scanner.

@@ -10,8 +10,8 @@
 
 namespace lumeris::brelko {
 
-/// Keeps at most so many beans and so many id lists, drops the least recently used first, and forgets what has not
-/// been visited for a while. A bean that goes takes the id lists of its table with it.
+/// Keeps at most `maxElementSize` beans and as many id lists, drops the least recently used first, and forgets what
+/// nobody has used for longer than `expired`. Dropping a bean also drops the id lists of its table.
 class LRUCacher final : public Cacher {
  public:
   /// How often a sweep removes some of the expired entries.

@@ -21,7 +21,7 @@ TEST_F(LRUCacherTest, EvictsWhatWasReadLeastRecently) {
   cacher.PutIds("t", "a", ids);
   cacher.PutIds("t", "b", ids);
   EXPECT_TRUE(cacher.GetIds("t", "a"));
-  cacher.PutIds("t", "b", ids);  // Keeps its place.
+  cacher.PutIds("t", "b", ids);  // Keeps its place in the order.
   cacher.PutIds("t", "c", ids);
   EXPECT_FALSE(cacher.GetIds("t", "b"));
   EXPECT_TRUE(cacher.GetIds("t", "a") && cacher.GetIds("t", "c"));

@@ -14,7 +14,7 @@ std::string LengthSuffix(const Column& column);
 
 Result<int> ParseLength(std::string_view digits);
 
-/// Makes a SERIAL column what it stands for.
+/// Makes a SERIAL column an auto-incrementing primary key.
 void MakeSerialKey(Column& column);
 
 /// The index of that name in the database, without columns. A name as `Index::XName` makes it is

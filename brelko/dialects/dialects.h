@@ -23,7 +23,7 @@ Result<Uri> ParseMySQL(std::string_view dataSourceName);
 Result<Uri> ParseMyMySQL(std::string_view dataSourceName);
 /// A postgres:// URL, or key=value options separated by spaces.
 Result<Uri> ParsePostgres(std::string_view dataSourceName);
-/// The same behind an optional preamble of nine bytes that begins with a zero byte.
+/// What `ParsePostgres` reads, behind an optional preamble of nine bytes that begins with a zero byte.
 Result<Uri> ParsePgx(std::string_view dataSourceName);
 /// A sqlserver:// URL, or key=value options separated by semicolons.
 Result<Uri> ParseODBC(std::string_view dataSourceName);

@@ -45,7 +45,7 @@ Result<TablePtr> Engine::AutoMapType(const records::Type& record) {
       return found->second;
     }
   }
-  // Mapped under the lock, so that a cache tag makes one cacher however many threads come first.
+  // Mapped under the lock, so that a cache tag makes one cacher even if several threads map the type at once.
   const std::unique_lock lock(tablesLock);
   if (!tables.contains(&record)) {
     brelko::Table table = TRY(MapType(record));

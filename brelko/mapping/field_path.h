@@ -33,7 +33,7 @@ class FieldPath {
     return {*fieldType, last->In(through.empty() ? bean.value : innermost(bean))};
   }
 
-  /// The same for reading. Behind an absent record stands a zero value, which lives as long as the path.
+  /// The field for reading; behind an absent record, a zero value that lives as long as the path.
   records::ConstRef In(records::ConstRef bean) const {
     return through.empty() ? records::ConstRef(*fieldType, last->In(bean.value)) : nested(bean);
   }

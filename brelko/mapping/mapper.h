@@ -24,7 +24,7 @@ class SnakeMapper final : public IMapper {
   std::string Table2Obj(std::string_view name) const override;
 };
 
-/// Remembers the answers of another mapper.
+/// Caches the names that another mapper returns.
 class CacheMapper final : public IMapper {
  public:
   explicit CacheMapper(std::shared_ptr<const IMapper> mapper) : oriMapper(std::move(mapper)) {}

@@ -12,7 +12,7 @@ namespace lumeris::brelko::schema {
 class Editor {
  public:
   /// Takes the session's statement, whose table name, storage engine and character set then hold for all of the work.
-  /// What its chain could not accept fails every statement.
+  /// After an error of the session's chain every statement fails with it.
   explicit Editor(Session& session) : operation(session), dialect(GetEngine().Dialect()) {}
 
   Engine& GetEngine() const { return operation.GetEngine(); }

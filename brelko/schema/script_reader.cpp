@@ -6,7 +6,7 @@
 namespace lumeris::brelko::schema {
 namespace {
 
-// Each of these measures the token at the front of a text. One that does not end takes the whole text.
+// The functions below measure the token at the front of a text. A token that does not end takes the whole text.
 
 size_t SizeUpTo(std::string_view rest, size_t from, std::string_view closing) {
   const size_t found = rest.find(closing, from);
@@ -53,7 +53,7 @@ size_t WordSize(std::string_view rest, bool withDollars) {
   return size;
 }
 
-// These measure what one database reads otherwise than the standard says, and answer 0 for the rest.
+// The functions below measure the tokens that one database reads in its own way, and return 0 for all others.
 
 size_t MySQLTokenSize(std::string_view rest) {
   if (rest.starts_with('\'') || rest.starts_with('"')) {
@@ -80,7 +80,7 @@ size_t PostgresTokenSize(std::string_view rest) {
     const bool opensLiteral = tag.size() > 1 && tag.ends_with('$') && !text::IsAsciiDigit(tag[1]);
     return opensLiteral ? SizeUpTo(rest, tag.size(), tag) : 1;
   }
-  // Whole words, so that an E or a dollar sign within one opens nothing.
+  // Whole words, so that an E or a dollar sign within a word opens no literal.
   return WordSize(rest, /*withDollars=*/true);
 }
 
@@ -132,7 +132,7 @@ Result<std::optional<std::string>> ScriptReader::Next() {
   }
 }
 
-/// Holds more than the longest statement unless the input has ended, so that no token is ever seen in part.
+/// Reads until the buffer holds more than the longest statement or the input ends, so that every token is whole.
 Result<> ScriptReader::fill() {
   if (exhausted || buffer.size() - position > MaxStatementSize) {
     return {};

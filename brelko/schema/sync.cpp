@@ -85,7 +85,7 @@ class TableSync {
     std::vector<const Index*> missing;
     for (const auto& entry : mapped.Indexes) {
       const Index& wanted = entry.second;
-      // Its namesake first: of two equal indexes, that one must stay.
+      // The stored index of the same name first: of two equal indexes, this one must stay.
       auto found = stored.Indexes.find(wanted.Name);
       if (found == stored.Indexes.end() || !found->second.Equal(wanted)) {
         found = std::ranges::find_if(stored.Indexes, [&](const auto& other) { return other.second.Equal(wanted); });

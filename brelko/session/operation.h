@@ -11,8 +11,8 @@ namespace lumeris::brelko {
 /// One run of a session's operation, and the one place where SQL leaves the ORM: texts go through the dialect's
 /// filters, are noted and logged, and run on the transaction, the pool or a replica.
 ///
-/// It owns the statement that it runs, so the session has a fresh one on every way out, and also for whatever runs
-/// inside. When the outermost operation of a session that closes itself ends, it closes it.
+/// An operation owns the statement that it runs, so the session has a fresh one for operations that run inside, and
+/// afterwards, even after a failure. At its end the outermost operation closes a session with `AutoClose`.
 class Operation {
  public:
   /// Takes the statement that the chain has built.

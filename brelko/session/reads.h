@@ -15,7 +15,7 @@ Result<bool> GetRow(Operation& operation, records::Ref row);
 /// Runs a query and reads its first row, if there is one, into a bean of the statement's table.
 Result<bool> GetBeanUncached(Operation& operation, builder::Fragment query, records::Ref bean);
 
-/// Runs a query and answers with its first value, or 0 without a row.
+/// Runs a query and returns its first value, or 0 without a row.
 Result<int64_t> QueryCount(Operation& operation, builder::Fragment query);
 
 /// What a condition bean says about a statement: its table, and its conditions together with the ID.

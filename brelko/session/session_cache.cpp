@@ -244,7 +244,7 @@ Result<bool> CacheGet(Operation& operation, Cacher& cacher, const Fragment& quer
   if (cached) {
     engine.Logger().Debug("[cacheGet] cache hit bean:", statement.TableName(), id);
   } else {
-    // A new bean, since what the caller's holds beside the row must not reach other readers.
+    // A new bean, since other readers must not get what the caller's bean holds beside the row.
     cached = std::make_shared<records::Box>(*bean.type);
     if (!TRY(GetBeanUncached(operation, query, cached->Get()))) {
       return false;

@@ -35,7 +35,7 @@ Result<Fragment> GenSelection(const Statement& statement) {
   if (database != dbtype::SQLite && database != dbtype::Postgres) {
     return selection;
   }
-  // These two take neither order nor limit in a DELETE, so a sub-query picks the rows.
+  // SQLite and PostgreSQL take neither order nor limit in a DELETE, so a sub-query picks the rows.
   const std::string_view rowId = database == dbtype::Postgres ? "ctid" : "rowid";
   Fragment out;
   TRY(AppendCond(out, " WHERE ", builder::And({statement.Cond})));

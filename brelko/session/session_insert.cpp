@@ -133,7 +133,7 @@ Result<int64_t> AddRows(int64_t earlier, const Result<int64_t>& outcome) {
   return earlier == 0 ? outcome.Err() : errors::Of(PartialInsert{rows, outcome.Err()});
 }
 
-/// What an INSERT that ran has to say. Its id is 0 where there is none.
+/// The outcome of an INSERT that ran. `Id` is 0 where there is none.
 struct Inserted {
   int64_t Count = 0;
   Result<int64_t> Id = 0;
@@ -161,7 +161,7 @@ Result<Inserted> RunInsert(Operation& operation, std::string_view text, sql::Val
   }
   const sql::ExecResult result = TRY(operation.ExecFiltered(text, std::move(args)));
   if (!hasId || result.RowsAffected == 0) {
-    // The driver would answer with the id of some earlier insert.
+    // The driver would return the id of some earlier insert.
     return Inserted{result.RowsAffected};
   }
   return Inserted{result.RowsAffected,

@@ -44,7 +44,7 @@ Result<sql::ExecResult> Session::Exec(const builder::Builder& statement) {
 }
 
 Session& Session::Given(const builder::Builder& query) {
-  // A query with a text of its own owes nothing to the chain, not even its error.
+  // A query with a text of its own ignores the chain, and so the chain's error too.
   state->Statement.LastError.reset();
   return SQL(query);
 }

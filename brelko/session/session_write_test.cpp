@@ -198,7 +198,7 @@ TEST_P(SessionWriteTest, AConditionalInsertWritesARowForEachMatch) {
 
   Member skipped{.Login = "y"};
   const Result<int64_t> unmatched = session.Where("login = ?", "nobody").Insert(skipped);
-  // Differs: PostgreSQL is asked for the new id.
+  // PostgreSQL is asked for the new id, which an insert of no row doesn't return.
   if (database.IsPostgres()) {
     EXPECT_FAILS(unmatched, "insert successfully but not returned id");
     EXPECT_EQ(RowsInserted(unmatched), 0);

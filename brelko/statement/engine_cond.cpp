@@ -104,7 +104,7 @@ Result<builder::Cond> BuildConds(Engine& engine, const Table& table, ConstRef be
   builder::Cond all;
   for (const Column& column : table.Columns()) {
     const Result<ConstRef> field = column.ValueOf(bean);
-    // Whether or not the bean has a field for it, or deleted rows would be reached.
+    // Even if the bean has no field for the column, or deleted rows would be reached.
     if (column.IsDeleted && !options.Unscoped) {
       const bool joined = !options.Qualifier.empty();
       all.AndWith(CondDeleted(engine, column, joined ? QuotedName(engine, column, options.Qualifier) : column.Name));

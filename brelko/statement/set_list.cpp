@@ -12,7 +12,7 @@ using records::ConstRef;
 using records::Kind;
 using Operator = ComputedColumn::Operator;
 
-/// What no update writes from a bean's field. The version has an item of its own.
+/// Whether the update ignores the bean's field for the column. The version is incremented by an item of its own.
 bool IsNeverUpdated(const Statement& statement, const Column& column) {
   return column.MapType == MapType::OnlyFromDB || column.IsCreated || column.IsVersion ||
          (column.IsDeleted && !statement.Unscoped) || statement.Computes(column);

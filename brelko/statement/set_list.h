@@ -9,14 +9,14 @@ namespace lumeris::brelko {
 /// The SET list of an update, in the order in which its parts are added.
 class SetList {
  public:
-  /// Both outlive the list.
+  /// `statement` and `write` outlive the list.
   SetList(const Statement& statement, BeanWrite& write) : statement(statement), write(write) {}
 
   /// The columns that `Cols` named, zero or not; without `Cols` the fields that are set.
   Result<> AddFields(records::Ref bean);
   void AddEntries(const ValueMap& entries);
 
-  /// The present for the updated column, unless the statement says otherwise. `bean` is the record or the map.
+  /// The current time for the updated column, unless the statement says otherwise. `bean` is the record or the map.
   void AddUpdatedTime(records::Ref bean);
 
   /// Increments, then decrements, then expressions.
@@ -29,7 +29,7 @@ class SetList {
   Result<> AddNamedField(const Column& column, records::Ref bean);
   Result<> AddFieldIfSet(const Column& column, records::ConstRef bean);
 
-  /// Begins an item with the column and what follows it, and answers with the quoted name.
+  /// Begins an item with the quoted column name and `equals`, and returns that name.
   std::string Begin(std::string_view column, std::string_view equals);
   void Assign(std::string_view column, sql::Value value, std::string_view equals = " = ");
 

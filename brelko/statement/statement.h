@@ -49,7 +49,7 @@ struct Statement {
   explicit Statement(brelko::Engine& engine) : Engine(&engine) {}
 
   brelko::Engine* Engine;
-  /// What a chain method could not accept.
+  /// The error of a chain method, which the operation at the end of the chain reports.
   std::optional<Error> LastError;
 
   /// The description of the table, once a bean has given one.
@@ -90,7 +90,7 @@ struct Statement {
   bool UseCache = true;
   brelko::ContextCache* ContextCache = nullptr;
 
-  // These two outlast an operation.
+  // `StoreEngine` and `Charset` outlast an operation.
   std::string StoreEngine;
   std::string Charset;
 

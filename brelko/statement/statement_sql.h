@@ -17,7 +17,7 @@ std::string ReadColumns(const Engine& engine, const Table& table, const ColumnSe
 /// The rows that the statement describes, in its order and within its limit.
 Result<builder::Fragment> GenSelectSQL(const Statement& statement);
 
-/// Their number, without order and limit.
+/// The number of rows that the statement describes, without order and limit.
 Result<builder::Fragment> GenCountSQL(const Statement& statement);
 
 Result<builder::Fragment> GenSumSQL(const Statement& statement, std::span<const std::string> columns);

@@ -14,7 +14,7 @@ class Lineages {
  public:
   /// The whole package, which may use `corvane`.
   Result<cue::Value> Build(std::string_view source) const;
-  /// What is left to say of a lineage after it embeds #Lineage.
+  /// Binds a lineage that embeds #Lineage and has these fields.
   Result<std::unique_ptr<const Lineage>> Bind(std::string_view fields, const BindOptions& options = {}) const;
 
   /// A document named ship.json.

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::string_view PortKey = "LUMERIS_INVENTORY_PORT";
 
-/// An installation without the others is not connected to the sign-on server yet.
+/// An installation without the VTR variables is not connected to the sign-on server yet.
 constexpr std::string_view RequiredEnvs[] = {PortKey, "VTR_CLIENT_ID", "VTR_CLIENT_SECRET", "VTR_TOKEN_URI"};
 
 Result<> CheckEnv() {

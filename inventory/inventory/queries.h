@@ -18,7 +18,7 @@ Result<std::optional<std::vector<inventoryapi::ElementManager>>> GetElementManag
 
 /// A server that is tied to several data centres is shown with the last of them.
 Result<std::vector<inventoryapi::Ardentix>> GetLumerisArdentixs(const Context& ctx, const Registry& registry);
-/// Of whatever kind the application with this id is.
+/// The application with this id, of whatever kind it is.
 Result<inventoryapi::Ardentix> GetLumerisArdentix(const Context& ctx, const Registry& registry, std::string_view id);
 
 Result<std::vector<inventoryapi::DataCenter>> GetLumerisDacenters(const Context& ctx, const Registry& registry);

@@ -18,7 +18,7 @@ struct InventoryError {
   const std::string& Text() const { return Message; }
 };
 
-/// An application that is registered at the sign-on server. Those without a comment are only checked.
+/// An application that is registered at the sign-on server. Fields without a comment are only checked.
 struct ApplicationService {
   std::string Id;
   std::string Type;  ///< Its kind, such as "Ardentix".

@@ -9,7 +9,7 @@
 namespace lumeris::restapi {
 namespace {
 
-/// The fault of codes that are no HTTP status.
+/// Codes from here on are no HTTP statuses.
 constexpr int FirstOtherCode = 600;
 
 void Respond(http::ResponseWriter& writer, int status, std::string_view contentType, std::string_view body) {

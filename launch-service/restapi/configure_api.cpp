@@ -20,7 +20,7 @@ constexpr std::string_view Instances = "var-instances";
 /// Answers a request whose parameters are right.
 using Endpoint = std::function<Reply(const http::Request& request, const url::Values& parameters)>;
 
-/// A part of storage systems, or these themselves.
+/// Storage systems, or one kind of their parts.
 struct StorageResource {
   http::Handler API::*Handler;
   linkgenerator::StorageLinkResolver* ResolveLink;

@@ -19,7 +19,7 @@ using ujrw::UjrwExecutor;
 using ujrw::UjrwInfo;
 using ujrw::UjrwLaunchInfo;
 
-/// Frames the log lines of a request.
+/// Logs the beginning and the end of a request.
 class RequestLog {
  public:
   explicit RequestLog(const linelog::LineWriter& log) : log(log) { log.Write(Level::Info, "Request started"); }

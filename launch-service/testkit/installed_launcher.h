@@ -17,7 +17,7 @@ class InstalledLauncher {
 
   std::string Log() const;
 
-  /// The address at which the server that was started last, as the `count`th, says that it serves.
+  /// Waits until `count` servers have been started, and returns the address at which the last one says that it serves.
   std::string AwaitServer(size_t count = 1) const;
 
   const lumeris::testkit::TempFolder Home;

@@ -60,7 +60,7 @@ class Suite {
   const http::testkit::TestServer server = http::testkit::TestServer::WithTLS(handler);
 };
 
-/// A launcher that is installed beside them.
+/// A launcher that is installed beside the servers of the `Suite`.
 class Installation : public launch_service::testkit::InstalledLauncher {
  public:
   /// `root` is what the launcher calls the root of this machine's files.

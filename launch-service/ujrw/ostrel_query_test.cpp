@@ -80,7 +80,7 @@ TEST_F(OstrelQueryTest, TakesTheFirstOfSeveralQueriesThatMatchesOnce) {
       const Error whenTheClientLeaves = tasks::WaitForEnd(request.Context);
     }
     writer.WriteHeader(body == "failure" ? 500 : 200);
-    writer.Write(body).Ignore();  // What a query finds is the query.
+    writer.Write(body).Ignore();  // Each query is answered with itself.
   });
   const std::string none = R"({"status":{"matched":0}})";
   const std::string many = R"({"result":[{"signature":"x"}],"status":{"matched":3}})";

@@ -16,8 +16,8 @@ std::string_view WithoutSection(std::string_view line) {
   return end != std::string_view::npos ? line.substr(end + 1) : line;
 }
 
-/// A "#" begins a comment unless it stands in quotes. The pieces between them count their quotes: one with a single
-/// quote of a kind opens a quoted stretch, or closes the one that is open.
+/// A "#" begins a comment unless it stands in quotes. The pieces between "#" signs count their quotes: one with a
+/// single quote of a kind opens a quoted stretch, or closes the one that is open.
 std::string WithoutComment(std::string_view line) {
   const std::vector<std::string_view> pieces = text::SplitViews(line, "#");
   std::string kept;
@@ -131,7 +131,7 @@ Result<Values> Parse(std::string_view content) {
 Result<> LoadToEnvIgnoreSection(std::string_view path) {
   for (const auto& [name, value] : TRY(Parse(TRY(os::ReadFile(path))))) {
     if (!os::LookupEnv(name)) {
-      os::SetEnv(name, value).Ignore();  // Such as an empty name.
+      os::SetEnv(name, value).Ignore();  // Fails for some names, such as an empty one.
     }
   }
   return {};

@@ -69,8 +69,8 @@ struct ServerOptions {
 ///   ... run the query through the driver ...
 ///   EXPECT_EQ(server.NextRequest().Transaction, 0);
 ///
-/// A request that nobody expects fails the test and is answered with an error. So does, at the end, an expected one
-/// that never came. Connections are served side by side.
+/// A request that nobody expects fails the test and is answered with an error. An expected request that hasn't come
+/// when the server is destroyed fails the test too. Connections are served side by side.
 class Server {
  public:
   explicit Server(const ServerOptions& options = {});
@@ -92,7 +92,7 @@ class Server {
   /// comes for a minute.
   Request NextRequest();
   Login NextLogin();
-  /// What else has come, which may be nothing. Waits until all clients have closed their connections.
+  /// The requests and logins not yet returned, if any. Waits until all clients have closed their connections.
   std::vector<Request> RemainingRequests();
   std::vector<Login> RemainingLogins();
 

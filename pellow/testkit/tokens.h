@@ -125,7 +125,7 @@ class Table {
 
   std::string Columns() const;
   std::string Row(const Cells& cells) const;
-  /// The same row, with a bitmap of its nulls.
+  /// Like `Row`, but with a bitmap of the row's nulls.
   std::string RowWithNullBitmap(const Cells& cells) const;
 
   /// A whole answer: the columns, the rows and the end.
@@ -182,11 +182,11 @@ std::string CommitToken(uint64_t transaction);
 std::string RollbackToken(uint64_t transaction);
 std::string RoutingToken(std::string_view host, uint16_t port);
 
-// The pieces of the pieces, for what is missing above and for broken ones.
+// The parts of tokens, for tokens that are missing above and for broken ones.
 std::string Little(uint64_t value, size_t bytes);
 std::string UTF16(std::string_view text);
 std::string BVarChar(std::string_view text);   ///< The count of characters in one byte, then the text.
-std::string UsVarChar(std::string_view text);  ///< The same with a count of two bytes.
+std::string UsVarChar(std::string_view text);  ///< The count of characters in two bytes, then the text.
 
 /// One message cut into packets, header and all. 4 is the type of all answers.
 std::string Packets(std::string_view payload, size_t packetSize = 4096, uint8_t type = 4);

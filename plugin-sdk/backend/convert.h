@@ -5,7 +5,7 @@
 #include "plugin-sdk/backend/data.h"
 #include "plugin-sdk/backend/resource.h"
 
-// Those who call the conversions include plugin-sdk/backend/pluginv2/services.h.
+// Sources that call the conversions must also include plugin-sdk/backend/pluginv2/services.h.
 namespace pluginv2 {
 class CallResourceRequest;
 class DataQuery;

@@ -31,7 +31,7 @@ struct DataQuery {
 
 struct QueryDataRequest {
   backend::PluginContext PluginContext;
-  std::map<std::string, std::string> Headers;  ///< What is forwarded of the caller's.
+  std::map<std::string, std::string> Headers;  ///< The caller's headers that are forwarded.
   std::vector<DataQuery> Queries;              ///< In the caller's order.
 };
 

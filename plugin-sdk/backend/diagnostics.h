@@ -10,7 +10,7 @@ namespace lumeris::backend {
 
 struct CheckHealthRequest {
   backend::PluginContext PluginContext;
-  std::map<std::string, std::string> Headers;  ///< What is forwarded of the caller's.
+  std::map<std::string, std::string> Headers;  ///< The caller's headers that are forwarded.
 };
 
 enum class HealthStatus : int64_t { Unknown = 0, Ok = 1, Error = 2 };

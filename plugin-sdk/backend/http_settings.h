@@ -10,8 +10,8 @@
 namespace lumeris::backend {
 
 /// The `CustomOptions` in which instance settings hand middlewares their JSON, as a `json::Value` that is an object,
-/// and their secure values, as a `std::map<std::string, std::string>`. The first is missing when the JSON is empty or
-/// null; the second when, besides, there are no secure values.
+/// and their secure values, as a `std::map<std::string, std::string>`. The JSON's option is missing when the JSON is
+/// empty or null; the other one when, besides, there are no secure values.
 inline constexpr const char* DataOptionKey = "zephrinData";
 inline constexpr const char* SecureDataOptionKey = "zephrinSecureData";
 
@@ -40,7 +40,7 @@ struct HTTPSettings : httpclient::TimeoutOptions {
   std::string SigV4AccessKey;
   std::string SigV4SecretKey;
 
-  /// What they were read from: an object or null, and the secure values.
+  /// What the settings were read from: an object or null, and the secure values.
   json::Value JSONData;
   std::map<std::string, std::string> SecureJSONData;
 

@@ -27,8 +27,8 @@ inline constexpr std::string_view MetaKey = "meta";
 inline constexpr std::string_view LabelsKey = "labels";
 inline constexpr std::string_view ConfigKey = "config";
 
-/// Every column has a validity bitmap and a buffer of values. For these elements the values are 32-bit offsets, one
-/// more than there are rows, into a third buffer.
+/// Every column has a validity bitmap and a buffer of values. For elements of variable length the values are 32-bit
+/// offsets, one more than there are rows, into a third buffer.
 template <class E>
 concept VariableLength = std::same_as<E, std::string> || std::same_as<E, RawMessage>;
 

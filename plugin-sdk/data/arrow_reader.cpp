@@ -207,7 +207,7 @@ std::string IdentifierOf(const ipc::Field& field) {
 }
 
 Result<FieldType> PlainTypeOf(const ipc::Field& field) {
-  // These two show in the field, whose type is then that of the values behind them.
+  // Checked first, since a field with a dictionary or an extension has the type of the values behind it.
   if (field.dictionary() != nullptr) {
     return Unsupported("DICTIONARY");
   }

@@ -30,7 +30,7 @@ Result<Metadata> MetadataOf(const Field& field) {
     metadata.emplace_back(ipc::ConfigKey, TRY(json::Marshal(*field.Config)));
   }
   if (field.Labels) {
-    // Unlike in frame JSON, they are safe for HTML here.
+    // Unlike in frame JSON, labels are escaped for HTML here.
     metadata.emplace_back(ipc::LabelsKey, TRY(json::Writer().Raw(field.Labels->MarshalJSON()).Finish()));
   }
   metadata.emplace_back(ipc::NameKey, field.Name);

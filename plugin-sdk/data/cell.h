@@ -123,7 +123,7 @@ decltype(auto) VisitElementType(FieldType type, Visitor&& visit) {
   }
 }
 
-/// Likewise with the cell type.
+/// Like `VisitElementType`, but with the cell type.
 template <class Visitor>
 decltype(auto) VisitCellType(FieldType type, Visitor&& visit) {
   return VisitElementType(type, [&]<class E>() -> decltype(auto) {

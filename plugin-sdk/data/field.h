@@ -118,7 +118,7 @@ class Field {
   /// A row as a number: a text parsed, a boolean 1 or 0, a time its `EpochMilliseconds`, null NaN. An error for a text
   /// that is no number, and for any row of a JSON field.
   Result<double> FloatAt(int64_t row) const;
-  /// Likewise, but null is nothing, in a JSON field too.
+  /// Like `FloatAt`, but null is nothing, in a JSON field too.
   Result<std::optional<double>> NullableFloatAt(int64_t row) const;
 
  private:

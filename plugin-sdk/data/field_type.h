@@ -26,7 +26,7 @@ class FieldType {
   constexpr bool Time() const { return number == 25 || number == 26; }
   constexpr bool JSON() const { return number == 27 || number == 28; }
 
-  /// The twins. Both throw for a type that is not valid.
+  /// The nullable and the plain type of the same element. Both throw for a type that is not valid.
   constexpr FieldType NullableType() const { return FieldType(NonNullableType().number + 1); }
   constexpr FieldType NonNullableType() const {
     if (!Valid()) {

@@ -21,8 +21,8 @@ enum FrameInclude : int { IncludeBothParts = 1, IncludeDataPart = 2, IncludeSche
 /// Fails for fields of different lengths and for metadata or a configuration that JSON cannot hold.
 Result<std::string> FrameToJSON(const Frame& frame, FrameInclude include);
 
-/// The same as one value within a larger text, whatever the writer's own escaping. When the frame is at fault, nothing
-/// has been written and the writer has not failed.
+/// Writes what `FrameToJSON` gives as one value within a larger text, whatever the writer's own escaping. When the
+/// frame is at fault, nothing has been written and the writer has not failed.
 Result<> WriteDataFrame(const Frame& frame, json::Writer& writer, FrameInclude include);
 
 /// A generous guess at the length of the frame's JSON, made without a look at its cells: for `json::Writer::Reserve`.

@@ -49,7 +49,7 @@ Result<> WriteFieldSchema(const Field& field, json::Writer& writer) {
   return writer.EndObject().Status();
 }
 
-/// It has a writer of its own: its escaping does not depend on the text around it, and a failure leaves that untouched.
+/// Uses a writer of its own: the escaping doesn't depend on the text around it, and a failure leaves that untouched.
 Result<std::string> SchemaPart(const Frame& frame) {
   json::Writer writer({.Escape = json::Escaping::Html});
   WriteName(writer.BeginObject(), "name", frame.Name);

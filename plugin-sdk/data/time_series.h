@@ -26,7 +26,7 @@ struct TimeSeriesSchema {
   TimeSeriesType Type = TimeSeriesType::Not;
   int64_t TimeIndex = 0;  ///< Of the first time field.
   bool TimeIsNullable = false;
-  std::vector<int64_t> ValueIndices;  ///< All fields that are neither that one nor factors.
+  std::vector<int64_t> ValueIndices;  ///< All fields but the first time field and the factors.
   std::vector<int64_t> FactorIndices;
 
   friend bool operator==(const TimeSeriesSchema&, const TimeSeriesSchema&) = default;

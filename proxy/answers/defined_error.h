@@ -25,7 +25,7 @@ enum class ErrorID : int64_t {
   TLSConfigurationError,
 };
 
-/// The payload of such a failure.
+/// The payload of a failure that has an `ErrorID`.
 struct DefinedError {
   ErrorID ID;
   std::string Message;

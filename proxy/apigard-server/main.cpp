@@ -105,7 +105,7 @@ Address ParseCommandLine(std::span<const std::string> arguments) {
   return address;
 }
 
-/// From now on these signals end the process, with a line in the log.
+/// From now on SIGHUP, SIGINT, SIGTERM and SIGQUIT end the process with a line in the log.
 Result<> LogTerminated(const linelog::LineWriter& log, tasks::Group& watch) {
   TRY(os::CatchSignals({SIGHUP, SIGINT, SIGTERM, SIGQUIT}));
   watch.Start([&log](const Context& ctx) -> Result<> {

@@ -64,16 +64,16 @@ class SessionCache {
   /// `seen` is no longer there: a session that was ended meanwhile stays so.
   void Replace(const EntryPtr& seen, EntryPtr next);
 
-  /// Does nothing when another has taken its place.
+  /// Removes an entry, unless another has taken its place.
   void Remove(const EntryPtr& seen);
 
-  /// Whatever the session's entry is by now.
+  /// Removes the session's entry, whatever it is by now.
   void Remove(std::string_view id);
 
  private:
   void Put(EntryPtr entry);
   void Forget(std::string_view id);
-  /// It is over, or has become a session.
+  /// Takes a sign-in that is over, or has become a session, off `unfinished`.
   void EndSignIn(std::string_view id);
 
   std::mutex changing;  ///< Held from the look at an entry to its change.

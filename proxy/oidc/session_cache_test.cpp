@@ -53,7 +53,7 @@ TEST(SessionCache, StrangersWhoNeverSignInTakeLittleMemory) {
     cache.Add(NewEntry("ended", MaxUnfinishedSize / 2));
     cache.Remove("ended");
 
-    // Each takes some 1,130 bytes beside the address.
+    // Each sign-in takes some 1,130 bytes beside the address.
     const size_t tooMany = MaxUnfinishedSize / (size + 1130) + 1;
     const size_t few = MaxUnfinishedSize / (size + 1300);
     const auto addTooMany = [&](const std::string& prefix) {
@@ -66,7 +66,7 @@ TEST(SessionCache, StrangersWhoNeverSignInTakeLittleMemory) {
     addTooMany("a");
     EXPECT_NE(cache.Find("session"), nullptr);
     clock.Advance(361s);
-    addTooMany("b");  // Those that have expired take no room from others.
+    addTooMany("b");  // Expired sign-ins take no room from others.
   }
 }
 

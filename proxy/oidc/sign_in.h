@@ -55,8 +55,8 @@ class SignIn {
 
   Result<> VerifyAccessToken(const Context& ctx, const LumerisEntry& entry) const;
 
-  /// The entry with a token that the sign-on server has just confirmed. What it takes to get it goes on when its
-  /// callers leave, since the old refresh token may be gone by then.
+  /// The entry with a token that the sign-on server has just confirmed. A renewal goes on when its callers leave, since
+  /// the old refresh token may be gone by then.
   Result<EntryPtr> Renew(const Context& ctx, const EntryPtr& entry);
   Result<EntryPtr> RefreshToken(const Context& ctx, const LumerisEntry& entry) const;
 

@@ -57,7 +57,7 @@ class Visitor {
     return token ? *token : Seen(writer);
   }
 
-  /// The same for the way back from the provider. An error is its text.
+  /// Like `Open`, for the way back from the provider. An error is its text.
   std::string ComeBack(std::string_view target, const Context& ctx = {}) {
     Recorder writer;
     const Result<> outcome = signIn.Callback(writer, Request(target, ctx));

@@ -23,7 +23,7 @@ std::string_view Tag(Level level);
 /// to use from any thread. What the sink refuses is lost.
 class LineWriter {
  public:
-  /// Both must outlive it.
+  /// Sink and clock must outlive it.
   explicit LineWriter(io::Writer& sink);
   LineWriter(io::Writer& sink, const tasks::Clock& clock) : sink(sink), clock(clock) {}
 

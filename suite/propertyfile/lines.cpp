@@ -26,7 +26,7 @@ std::optional<Pair> ReadPair(std::string_view line) {
   return Pair{key, text::Trim(after, WhiteSpace)};
 }
 
-/// Without their ends.
+/// The lines without their ends.
 Result<std::vector<std::string_view>> Split(std::string_view content) {
   std::vector<std::string_view> lines;
   while (!content.empty()) {

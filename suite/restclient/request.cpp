@@ -37,7 +37,7 @@ bool NamesXML(std::string_view contentType) {
   return lower.contains("application/xml") || lower.contains("text/xml");
 }
 
-/// Whether a list of media types has "application/json" in it.
+/// Whether the type is in a list of media types with commas between them.
 bool Contains(std::string_view list, std::string_view type) {
   return std::ranges::any_of(text::SplitViews(list, ","), [&](std::string_view entry) {
     return text::AsciiEqualFold(text::TrimSpace(entry), type);

@@ -9,7 +9,7 @@
 
 namespace lumeris::restclient {
 
-/// What a request carries: nothing, any described value, or a stream, which is read to its end. It only refers to it.
+/// What a request carries: nothing, any described value, or a stream, which is read to its end. It owns none of them.
 class BodyValue {
  public:
   BodyValue() = default;

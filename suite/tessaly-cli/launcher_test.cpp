@@ -17,7 +17,7 @@ class LauncherTest : public testing::Test {
     }
   }
 
-  /// Something that tells how it was started.
+  /// Writes a program that tells how it was started.
   void WriteProgram(const std::string& name, std::string_view greeting) const {
     const std::string script = text::Format("#!/bin/sh\necho \"%s $*, $COLOR\"\nexit 7\n", greeting);
     MUST(os::ChangePermissions(folder.Write(name, script), 0755));

@@ -27,7 +27,7 @@ class SignOnAPI {
   /// Null when there is none.
   const Operation* Find(std::string_view method, std::string_view path) const;
 
-  /// What no client of ours would send like that; "" when all is well.
+  /// What in the value no client of ours would send for this type; "" when all is well.
   std::string Objection(std::string_view type, const json::Value& value) const;
 
   /// A value with something in every key.

@@ -13,7 +13,7 @@ using Operation = SignOnAPI::Operation;
 
 constexpr std::string_view TokenPath = "/auth/token";
 
-// A user asks for the first with a password, and anybody for the second.
+// The paths that take no access token. At the first, users get one for their password.
 constexpr std::string_view PasswordPath = "/auth/v1/providers/builtin/token";
 constexpr std::string_view ConfigurationPath = "/configuration";
 

@@ -45,12 +45,12 @@ class SignOnServer {
 
   /// Stores a document, whose "id" comes from its path if it has none. Without one the path ties two things together.
   void Put(std::string_view path, std::string_view document = "null");
-  /// What is stored there; null when nothing is.
+  /// The document stored at this path; null when there is none.
   json::Value Document(std::string_view path) const;
 
   /// From now on `handler` answers requests for this method and path, unchecked.
   void Override(std::string_view method, std::string_view path, http::Handler handler);
-  /// The same with an answer in JSON.
+  /// From now on requests for this method and path are answered with this JSON, unchecked.
   void Override(std::string_view method, std::string_view path, int status, std::string body);
 
   /// The requests since the last call: "PUT /app/v1/datacenters/d1 {...}".

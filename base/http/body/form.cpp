@@ -105,7 +105,7 @@ class FormReader {
     return {};
   }
 
-  /// What must stay in memory comes first; the files make room for it.
+  /// Takes bytes that must stay in memory off the allowance. The files make room for them, by going to disk.
   Result<> Spend(size_t bytes) {
     if (bytes > allowance) {
       return ErrFormTooLarge;

@@ -54,9 +54,9 @@ struct Form {
 /// already. After a failure the form holds what could be read.
 Result<> ParseForm(Request& request);
 
-/// The same for a multipart/form-data body. At most `maxMemory` bytes stay in memory: files beyond that are spooled
-/// to a temporary file without a name, text fields beyond it are `ErrFormTooLarge`. Nothing limits the files' size
-/// but the body's reader.
+/// Like `ParseForm`, for a multipart/form-data body. At most `maxMemory` bytes stay in memory: files beyond that are
+/// spooled to a temporary file without a name, text fields beyond it are `ErrFormTooLarge`. Nothing limits the files'
+/// size but the body's reader.
 Result<> ParseMultipartForm(Request& request, size_t maxMemory = MaxFormMemory);
 
 }  // namespace lumeris::http

@@ -38,7 +38,7 @@ Result<ResponseHead> ParseHead(std::string_view bytes, std::string_view method) 
   response.Proto = line.MinorVersion > 0 ? "HTTP/1.1" : "HTTP/1.0";
 
   head.Framing = TRY(wire::ResponseFraming(method, line, response.Header));
-  // Whoever sent both may have meant the other, so what follows the body is not to be trusted.
+  // A server that sent both fields may have meant the length, so what follows the body is not to be trusted.
   const bool ambiguous = response.Header.Has("Transfer-Encoding") && response.Header.Has("Content-Length");
   if (ambiguous) {
     response.Header.Del("Content-Length");

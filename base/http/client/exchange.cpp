@@ -19,10 +19,10 @@ class Sending {
       : limit(std::make_unique<TimeLimit>(ctx, *options.Clock, options.ResponseHeaderTimeout,
                                           "http: timeout awaiting response headers")) {}
 
-  /// What the whole exchange runs under. Its time is that for the response's head.
+  /// Its context is that of the whole exchange, but its time is only for the response's head.
   TimeLimit& Limit() const { return *limit; }
 
-  /// Only the body's failure is one. When the connection fails, reading from it tells more: there may be a response.
+  /// Fails only when the body does. When the connection fails, reading from it tells more: there may be a response.
   Result<> Start(const Connection& connection, const Request& request, const RequestHead& head,
                  const TransportOptions& options) {
     const bool isSmall = head.Framing.By == wire::Framing::Kind::Counted && head.Framing.Length <= SmallBodySize;

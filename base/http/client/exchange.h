@@ -10,7 +10,7 @@ namespace lumeris::http::client {
 Result<Response> Exchange(Lease& lease, const Request& request, const RequestHead& head,
                           const TransportOptions& options);
 
-/// Whether this is the body of such a response and is known to have arrived whole.
+/// Whether this is the body of a response from `Exchange`, and is known to have arrived whole.
 bool HasArrived(const io::Reader& body);
 
 }  // namespace lumeris::http::client

@@ -29,8 +29,7 @@ class Lease {
   void Disconnect() { connection.reset(); }
   void Attach(std::unique_ptr<net::Conn> conn);
 
-  /// These two end the lease. The first offers the connection to the next request, the second takes it out of the
-  /// pool's care.
+  /// Ends the lease, and offers the connection to the next request. `Detach` takes it out of the pool's care instead.
   void Recycle();
   std::unique_ptr<net::Conn> Detach();
 
@@ -91,7 +90,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
   void Leave(const std::string& key, std::unique_ptr<Connection> connection);
   void CloseExpired();
 
-  // These are called with the mutex held.
+  // The functions from here on are called with the mutex held.
   std::unique_ptr<Connection> TakeIdle(Hosts::iterator host);
   void Park(Hosts::iterator host, std::unique_ptr<Connection> connection);
   void EvictOldest(IdleList& evicted);

@@ -179,7 +179,7 @@ Result<> Send(ResponseWriter& writer, const Request& request, const Content& con
   return SendRange(writer, request, StatusPartialContent, content, ranges.front());
 }
 
-// What was set to have the content cached must not get a failure cached in its place.
+// Removes the fields that have the content cached, or a failure would be cached in its place.
 void Decline(ResponseWriter& writer, std::string_view message, int status) {
   for (const std::string_view name : {"Cache-Control", "Content-Encoding", "ETag", "Last-Modified"}) {
     writer.Header().Del(name);

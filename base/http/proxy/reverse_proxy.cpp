@@ -62,7 +62,7 @@ void AddAll(Header& to, const Header& from) {
 /// from another task, because the handler's own may then be waiting for upstream.
 class PacedWriter final : public io::Writer {
  public:
-  /// A head whose body is not awaited any more goes out with the first write.
+  /// Unless `isAwaited`, the whole body is there already, and the head goes out with the first write.
   PacedWriter(ResponseWriter& writer, tasks::Clock& clock, Duration interval, bool isAwaited)
       : writer(writer), interval(interval), timer(clock, [this] { StartFlush(); }) {
     if (isAwaited) {

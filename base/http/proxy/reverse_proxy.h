@@ -42,12 +42,12 @@ struct ReverseProxy {
   /// Answers when there is no response to pass on. Without one, the error is logged and the answer is 502.
   std::function<void(ResponseWriter& writer, const Request& outgoing, const Error& error)> ErrorHandler{};
 
-  /// Hears of what goes wrong outside of that; the default logger does when null.
+  /// Gets a line for a failure that `ErrorHandler` is not told of; the default logger does when null.
   std::function<void(std::string_view line)> ErrorLog{};
 
   /// How long data from upstream may wait for more before the client gets it. Zero passes each piece on at once.
   Duration FlushInterval{};
-  /// Measures that interval, and how long a tunnel outlasts its client; the system's when null.
+  /// Measures `FlushInterval`, and how long a tunnel outlasts its client; the system's when null.
   tasks::Clock* Clock = nullptr;
 
   /// Whether the client's address is appended to "X-Forwarded-For" after the director.

@@ -76,7 +76,7 @@ bool Exchange::Serve(Request& request, const Context& ctx) {
   const Result<> outcome = errors::Guard([&] { site.Handler()(*this, request); });
   CloseBody();
   const bool complete = (outcome || Recover(outcome.Err(), request)) && Finish();
-  // Handlers hang things on these that may point back at the request.
+  // Handlers put things into the context and the form that may point back at the request.
   request.Context = Context::Background();
   request.Form.reset();
   return complete;
@@ -170,7 +170,7 @@ Result<> Exchange::Write(std::string_view data) {
 
 void Exchange::Flush() {
   WriteHeader(StatusOK);
-  SendBuffer(/*last=*/false).Ignore();  // The next write tells.
+  SendBuffer(/*last=*/false).Ignore();  // The next write fails, too.
 }
 
 bool Exchange::Finish() {

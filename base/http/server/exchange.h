@@ -30,7 +30,7 @@ class Exchange : public ResponseWriter {
   http::Header& Trailer() { return trailer; }
 
  protected:
-  /// What is gathered before anything is sent, and so the most that a handler leaves behind.
+  /// How much is gathered before anything is sent, and so the most that is still unsent when a handler returns.
   static constexpr size_t BufferSize = 64 * 1024;
 
   enum class BodyLength { NoBody, Declared, Unknown };

@@ -333,7 +333,7 @@ void HTTP2Session::CloseStream(const std::shared_ptr<Stream>& stream) {
   } else if (!stream->running) {
     Retire();
   } else if (!stream->sentAll) {
-    // Not from here: those who listen to the context take locks of their own, and ours.
+    // Cancelled by another task, for those who listen to the context take locks of their own, and ours.
     connection.GetSite().StartTask([stream] { stream->Scope.Cancel(); });
   }
 }
@@ -356,7 +356,7 @@ void HTTP2Session::Break() {
 
 Result<size_t> HTTP2Session::Read(const Context& ctx, Stream& stream, std::span<char> buffer) {
   const auto ready = [&stream] { return !stream.received.empty() || stream.receivedAll || stream.closed; };
-  CancelScope limited;  // Ends after the lock is given up: that waits for its timer, whose listener takes the lock.
+  CancelScope limited;  // Destroyed after `lock`: it then waits for its timer, whose listener takes the mutex.
   Lock lock(mutex);
   if (!ready()) {
     limited = ctx.WithDeadline(std::min(stream.ReadDeadline, connection.GetSite().StallDeadline()));

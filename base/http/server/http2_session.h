@@ -69,7 +69,7 @@ class HTTP2Session final : public Protocol {
   Next Advance() override;
   void GiveUp() override;
 
-  // For the task of a stream. They fail once the stream is closed.
+  // The functions for the task of a stream. They fail once the stream is closed.
 
   /// Waits for more of the request's body; 0 at its end.
   Result<size_t> Read(const Context& ctx, Stream& stream, std::span<char> buffer);
@@ -84,7 +84,7 @@ class HTTP2Session final : public Protocol {
   struct Callbacks;
   using Lock = std::unique_lock<std::mutex>;
 
-  // All of these are called with the mutex held.
+  // The functions from here on are called with the mutex held.
   Next Sequel(Lock& lock);
   void Flush(Lock& lock);
   std::string TakeOutput();

@@ -20,8 +20,8 @@ class Protocol {
  public:
   virtual ~Protocol() = default;
 
-  /// Does all that the input at hand and the backlog allow. Never called twice at a time, nor after any answer but
-  /// `Wait`.
+  /// Does all that the input at hand and the backlog allow. Never called twice at a time, nor after it has
+  /// returned anything but `Wait`.
   virtual Next Advance() = 0;
 
   /// In place of `Advance`: the backlog cannot be delivered, and nobody may wait for the client any more.

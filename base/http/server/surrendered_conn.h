@@ -6,7 +6,7 @@
 
 namespace lumeris::http::server {
 
-/// What a handler gets that takes a connection. `TakeOver` finds the rest in it.
+/// The connection that `Hijack` gives a handler. `TakeOver` finds its outbox and the event loops in it.
 class SurrenderedConn final : public net::ForwardingConn {
  public:
   SurrenderedConn(std::shared_ptr<net::Conn> conn, net::Outbox& outbox, net::EventLoops& loops)

@@ -38,7 +38,7 @@ class FedBody final : public io::Reader {
  public:
   Result<size_t> Read(std::span<char> buffer) override;
 
-  /// Each fits into any buffer that it is read with.
+  /// Each must fit into the buffer with which it is read.
   tasks::Queue<std::string> Pieces{16};
 };
 

@@ -47,7 +47,7 @@ struct StatusLine {
   int MinorVersion = 1;
 };
 
-/// These read a head as `HeadScanner` found it and add its fields to `header`. A line may end in a bare line feed.
+/// Reads a head as `HeadScanner` found it and adds its fields to `header`. A line may end in a bare line feed.
 Result<RequestLine> ParseRequestHead(std::string_view head, Header& header);
 Result<StatusLine> ParseResponseHead(std::string_view head, Header& header);
 

@@ -34,7 +34,7 @@ inline std::shared_ptr<nghttp2_session_callbacks> NewCallbacks() {
   return {callbacks, nghttp2_session_callbacks_del};
 }
 
-/// For a session that gives windows back itself, as its readers get on.
+/// For a session that opens the flow-control windows again by itself, as its readers get on.
 inline std::shared_ptr<nghttp2_option> NewOptions() {
   nghttp2_option* options = nullptr;
   MUST(Check(nghttp2_option_new(&options)));

@@ -39,7 +39,7 @@ class Slapd {
 
   void Stop() { process.reset(); }
 
-  /// Signed its certificate, which holds for "localhost" and the loopback addresses, and is trusted for clients'.
+  /// Signed the server's certificate, for "localhost" and the loopback addresses, and is trusted for clients'.
   const net::testkit::Authority Authority;
   /// Holds the authority's certificate as "root.pem".
   const lumeris::testkit::TempFolder Folder;

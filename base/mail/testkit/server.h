@@ -63,7 +63,7 @@ class Server {
   /// Waits for the next mail that it has taken. One that is not well formed fails the test.
   ReceivedMail Next();
 
-  /// Has signed its certificate, and those that it accepts.
+  /// Has signed the server's certificate, and those of clients that it accepts.
   const net::testkit::Authority Authority;
   const uint16_t Port = static_cast<uint16_t>(lumeris::testkit::FreePort());
 

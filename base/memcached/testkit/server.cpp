@@ -9,7 +9,7 @@
 namespace lumeris::memcached::testkit {
 
 Server::Server() : process({.Arguments = {"memcached", "-u", "root", "-l", "127.0.0.1", "-p", port}}) {
-  // It says when it listens only if it also logs every command.
+  // memcached says when it listens only if it also logs every command.
   const CancelScope patience = Context::Background().WithTimeout(1min);
   while (!net::Dial(patience, net::Network::TCP, Address())) {
     MUST(tasks::Sleep(patience, 5ms));

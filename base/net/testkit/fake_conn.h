@@ -4,7 +4,7 @@
 
 namespace lumeris::net::testkit {
 
-/// A connection without a socket. A test says what `Read` answers, and what else it cares about.
+/// A connection without a socket. A test says what `Read` returns, and overrides what else it cares about.
 class FakeConn : public Conn {
  public:
   Result<size_t> ReadNow(std::span<char> buffer) override { return Read({}, buffer); }

@@ -45,7 +45,7 @@ bool IsLibraryError(unsigned number) {
          (number >= CER_MIN_ERROR && number <= CER_MAX_ERROR);
 }
 
-/// Why a login is refused that may succeed once other connections have gone.
+/// Whether a login was refused that may succeed once other connections have gone.
 bool IsServerFull(unsigned number) {
   return number == ER_CON_COUNT_ERROR || number == ER_TOO_MANY_USER_CONNECTIONS || number == ER_USER_LIMIT_REACHED;
 }
@@ -180,7 +180,7 @@ Error Link::Failure() {
 
 Error Link::Failure(MYSQL_STMT* statement) {
   const unsigned number = mysql_stmt_errno(statement);
-  // The library leaves an error that comes in the place of a row with the connection.
+  // The library keeps an error that comes in place of a row with the connection, not with the statement.
   return number != 0 ? Failure(number, mysql_stmt_error(statement)) : Failure();
 }
 

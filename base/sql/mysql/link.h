@@ -32,7 +32,7 @@ class Link {
 
   MYSQL* Handle() const { return handle; }
 
-  /// Makes one of the library's calls, given as its _start and _cont halves, and returns what the call answers.
+  /// Makes one of the library's calls, given as its _start and _cont halves, and returns what the call returns.
   template <class T, class Object, class... Parameters, class... Arguments>
   Result<T> Call(const Context& ctx, int (*start)(T*, Object*, Parameters...), int (*resume)(T*, Object*, int),
                  Object* object, Arguments... arguments) {
@@ -41,13 +41,13 @@ class Link {
     return answer;
   }
 
-  /// Before reading on: what has arrived already is read without a wait that would notice the end of the context. Then
-  /// the connection is given up.
+  /// Comes before reading on, for what has arrived already is read without a wait that would notice the end of the
+  /// context. If that has ended, the connection is given up.
   Result<> CheckInTime(const Context& ctx);
 
   /// Ends all that the session has: variables, locks, temporary tables, and the statements that were prepared. Only its
-  /// role stays, and its database where the connection text names none. The one that it names is chosen anew, for the
-  /// session has forgotten its collation. This is no login, for some accounts may log in only so often.
+  /// role stays, and its database where the connection text names none. A database that the text names is chosen anew,
+  /// for the session has forgotten its collation. This is no login, for some accounts may log in only so often.
   Result<> ResetSession(const Context& ctx);
 
   /// Runs any number of statements without arguments, and drops their rows.

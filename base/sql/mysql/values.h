@@ -37,7 +37,7 @@ class Parameters {
   std::vector<MYSQL_BIND> bindings;
 };
 
-/// Receives the rows of a statement that has been executed. The methods answer false when the library fails.
+/// Receives the rows of a statement that has been executed. The methods return false when the library fails.
 class RowBuffer {
  public:
   RowBuffer(MYSQL_STMT* statement, bool parseTime);

@@ -28,7 +28,7 @@ class Link {
 
   PGconn* Handle() const { return handle; }
 
-  /// Follows one of libpq's PQsend calls, and takes its answer.
+  /// Follows one of libpq's PQsend calls, which returned `sent`.
   Result<> Flush(const Context& ctx, int sent);
   /// The next reply to what was sent; null after the last. A refusal is an error, and leaves no further reply.
   Result<Reply> Receive(const Context& ctx);

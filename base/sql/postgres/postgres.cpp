@@ -78,7 +78,7 @@ class Connection final : public driver::Connection {
     if (dateStyle != nullptr && !std::string_view(dateStyle).starts_with("ISO")) {
       TRY(Exec(ctx, "SET DateStyle TO ISO", {}));
     }
-    // Behind a pooler they were set for this client, and the server's own come back with DISCARD.
+    // Behind a pooler these settings are the client's own, and DISCARD brings back the server's.
     for (const char* setting : {"client_encoding", "DateStyle"}) {
       if (const char* value = PQparameterStatus(link.Handle(), setting)) {
         afterDiscard += text::Format("; SET %s TO '%s'", setting, value);

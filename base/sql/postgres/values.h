@@ -19,7 +19,7 @@ struct Parameters {
   std::vector<const char*> Pointers;
   std::vector<int> Lengths;
   std::vector<int> Formats;
-  std::vector<std::string> Written;  ///< The texts of those that are no texts; never grows once it is in use.
+  std::vector<std::string> Written;  ///< Text forms of arguments that are no texts; never grows once it is in use.
 };
 
 Result<Parameters> EncodeArguments(const PGconn* handle, std::string_view statement, Args args);

@@ -11,7 +11,7 @@ namespace lumeris::sql::sqlite {
 /// driver, and only for the writer whose turn it is.
 class Checkpoints {
  public:
-  /// Follows a commit that has left the log with so many pages. That commit stands whatever becomes of this.
+  /// Comes after a commit that has left `logPages` pages in the log. The commit stands whatever becomes of this.
   void AfterCommit(const Context& ctx, sqlite3* handle, int logPages);
 
  private:

@@ -45,7 +45,7 @@ class LowerCase {
   static constexpr uint64_t Ones = 0x0101010101010101;
   static constexpr uint64_t HighBits = 0x80 * Ones;
 
-  /// The high bits of the bytes from "A" to "Z". The sums reach them from "A" on, and from what follows "Z".
+  /// The high bit of each byte from "A" to "Z". One sum sets it from "A" on, the other only beyond "Z".
   static uint64_t UpperCaseLetters(uint64_t bytes) {
     const uint64_t low = bytes & ~HighBits;
     return ((low + (0x80 - 'A') * Ones) ^ (low + (0x7F - 'Z') * Ones)) & ~bytes & HighBits;
@@ -55,7 +55,7 @@ class LowerCase {
 };
 
 size_t Find(std::string_view text, std::string_view part) {
-  // The first is quicker for the few letters of a usual search, the second where a long part nearly fits everywhere.
+  // `find` is quicker for the few letters of a usual search, `memmem` where a long part nearly fits everywhere.
   constexpr size_t Long = 32;
   if (part.size() < Long) {
     return text.find(part);
@@ -98,7 +98,7 @@ class Piece {
 
   void AddAnyRune() { content += AnyRune; }
 
-  /// How much it takes of a text that begins with it.
+  /// How many bytes this piece takes at the start of the text, if it fits there.
   std::optional<size_t> SizeAtStart(std::string_view text) const {
     if (!text.starts_with(LiteralStart())) {
       return std::nullopt;
@@ -113,7 +113,7 @@ class Piece {
     return size;
   }
 
-  /// Removes everything up to the end of the first place where it fits.
+  /// Removes everything up to the end of the first place where this piece fits.
   Result<bool> CutFirst(std::string_view& text, Effort& effort) const {
     while (text.size() >= content.size()) {
       TRY(effort.Spend(content.size()));
@@ -282,7 +282,7 @@ void Guarded(sqlite3_context* context, int count, sqlite3_value** arguments) {
 }  // namespace
 
 int ReplaceCaseFunctions(sqlite3* database, const Context** statement) {
-  // As SQLite's own are, so that they may stand wherever those may, also in an index.
+  // The flags of SQLite's own functions, so that these may stand wherever those may, also in an index.
   constexpr int Kind = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
   const auto replace = [&](const char* name, int arguments, auto* function) {
     return sqlite3_create_function_v2(database, name, arguments, Kind, statement, function, nullptr, nullptr, nullptr);

@@ -30,7 +30,7 @@ constexpr std::string_view ConnectionSetup =
     "PRAGMA page_size = 16384; PRAGMA cache_size = -8192; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = "
     "20971520";
 
-/// A statement, which may be that of a text without one: its handle is then null.
+/// A compiled statement. Its handle is null for a text that holds none.
 class CompiledStatement {
  public:
   explicit CompiledStatement(sqlite3_stmt* handle) : Handle(handle) {}
@@ -369,7 +369,7 @@ class Connector final : public driver::Connector {
   explicit Connector(std::string_view dataSource) : database(new Database{std::string(dataSource)}) {}
 
   Result<std::unique_ptr<driver::Connection>> Connect(const Context& ctx) const override {
-    // The caches of a crowd would hold the same pages many times over.
+    // With large caches, many connections would hold the same pages many times over.
     constexpr int MostWithLargeCache = 8;
     auto connection = std::make_unique<Connection>(*database);
     TRY(connection->Open(ctx));

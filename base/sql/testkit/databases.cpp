@@ -117,7 +117,7 @@ std::unique_ptr<TestDatabase> TestDatabase::FromTemplate(std::string_view driver
   const std::string key = text::Format("%s.%s", name, driver);
 
   if (const auto runFolder = os::LookupEnv("TEST_RUN_FOLDER")) {
-    // The first program of the run to get here makes it, and leaves its name in this file for the others.
+    // The first program of the run to get here makes the template, and leaves its name in this file for the others.
     auto note = MUST(os::File::Open(*runFolder + "/" + key, O_RDWR | O_CREAT, 0600));
     flock(note.GetDescriptor(), LOCK_EX);
     if (MUST(note.Stat()).Size == 0) {

@@ -27,7 +27,7 @@ inline constexpr std::array<std::string_view, 3> AllDrivers{"sqlite3", "postgres
 /// A database that exists for as long as this object, which must outlive the connections to it.
 class TestDatabase {
  public:
-  /// An empty one.
+  /// An empty database.
   explicit TestDatabase(std::string_view driver);
   TestDatabase(const TestDatabase&) = delete;
   TestDatabase& operator=(const TestDatabase&) = delete;

@@ -37,7 +37,7 @@ RECORD(AuthType);
 /// "default", "credentials", "keys" or "ec2_iam_role".
 std::string_view String(AuthType type);
 
-/// Reads those names, and the older "arn" and "sharedCreds".
+/// Reads the names that `String` gives, and the older "arn" and "sharedCreds".
 Result<AuthType> ToAuthType(std::string_view name);
 
 struct AuthSettings {

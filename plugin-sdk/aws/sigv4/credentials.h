@@ -37,7 +37,7 @@ CredentialSource InstanceRoleCredentials();
 /// The role of the container, from AWS_CONTAINER_CREDENTIALS_RELATIVE_URI or else AWS_CONTAINER_CREDENTIALS_FULL_URI.
 CredentialSource ContainerRoleCredentials();
 
-/// Those of the first source that does not fail. When all do, the error gives every reason.
+/// The credentials of the first source that does not fail. When all fail, the error gives every reason.
 CredentialSource ChainCredentials(std::vector<CredentialSource> sources);
 
 /// The first of these that is there: the keys in the environment; the web identity, whose failure is final; the shared
@@ -47,8 +47,8 @@ CredentialSource DefaultCredentials(std::string region);
 /// A session of 15 minutes in another role, from the region's token service (or AWS_ENDPOINT_URL_STS).
 CredentialSource AssumedRoleCredentials(CredentialSource own, std::string roleARN, std::string region);
 
-/// Keeps what `source` gives until `margin` before it expires, and for a minute what doesn't: a tool may have written
-/// new ones into the file meanwhile. Callers that come meanwhile share one renewal.
+/// Keeps the credentials of `source` until `margin` before they expire, and for a minute when they never do: a tool may
+/// have written others into the file by then. Callers that come during a renewal share it.
 CredentialSource Cached(CredentialSource source, Duration margin, tasks::Clock& clock);
 
 }  // namespace lumeris::sigv4

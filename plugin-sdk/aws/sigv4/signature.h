@@ -11,7 +11,7 @@ namespace lumeris::sigv4 {
 struct Credentials {
   std::string AccessKey;
   std::string SecretKey;
-  std::string SessionToken;  ///< Only temporary ones have it.
+  std::string SessionToken;  ///< Only temporary credentials have it.
   Time Expires;              ///< Zero when they don't.
 };
 
@@ -22,7 +22,7 @@ struct Scope {
   Time At;
 };
 
-/// The two texts from which a signature comes. A service that refuses one names its own, for comparison.
+/// The two texts from which a signature comes. A service that refuses a signature shows its own texts for comparison.
 struct SignedTexts {
   std::string CanonicalRequest;
   std::string StringToSign;

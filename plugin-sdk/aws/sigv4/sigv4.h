@@ -20,7 +20,7 @@ struct Config {
   std::string AccessKey;  ///< These three are for "keys".
   std::string SecretKey;
   std::string SessionToken;
-  /// When given, those credentials only serve to assume this role.
+  /// When given, the credentials above only serve to assume this role.
   std::string AssumeRoleARN;
   std::string ExternalID;  ///< Carried, but not sent.
   std::string Region;

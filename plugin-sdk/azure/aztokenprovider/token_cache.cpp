@@ -21,7 +21,7 @@ class ScopesEntry {
   ScopesEntry(const TokenRetriever& retriever, Scopes scopes) : retriever(retriever), scopes(std::move(scopes)) {}
 
   Result<std::string> GetAccessToken(const Context& ctx, const tasks::Clock& clock) {
-    // Holding it is what marks a refresh as running, so the mark goes on every way out, an exception's too.
+    // The lock also marks a refresh as running, and so releases the waiting callers even after an exception.
     const auto lock = TRY(mutex.Lock(ctx));
     if (current.ExpiresOn <= clock.Now() + RenewalMargin) {
       current = TRY(retriever.GetAccessToken(ctx, scopes, clock));

@@ -21,8 +21,8 @@ class ConcurrentTokenCache {
   /// The kept token while it has more than two minutes to live, else a new one. Of all retrievers with one key, the
   /// first serves for good.
   ///
-  /// One caller refreshes a token, under its own context, while those who want the same wait until theirs ends at the
-  /// latest. A failure is that caller's alone: the next one tries again.
+  /// One caller refreshes a token, under its own context. Others who want the token wait, until their own contexts end
+  /// at the latest. Only the refreshing caller gets its failure; the next one tries again.
   Result<std::string> GetAccessToken(const Context& ctx, const std::shared_ptr<TokenRetriever>& retriever,
                                      const Scopes& scopes);
 

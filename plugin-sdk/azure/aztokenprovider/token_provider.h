@@ -22,7 +22,7 @@ class AzureTokenProvider {
   ConcurrentTokenCache* cache;
 };
 
-/// Fails as the retriever of that kind does when it is made. Nothing is sent before the first token is asked for.
+/// Fails when no retriever can be made for the credentials. Nothing is sent before the first token is asked for.
 Result<AzureTokenProvider> NewAzureAccessTokenProvider(const azsettings::AzureSettings& settings,
                                                        const azcredentials::AzureCredentials& credentials,
                                                        ConcurrentTokenCache& cache = ConcurrentTokenCache::Shared());

@@ -79,7 +79,7 @@ Result<std::string> ResolveAuthorityForCloud(std::string_view cloud) {
   return errors::Format("the Azure cloud '%s' not supported", cloud);
 }
 
-/// Dots alone would lead elsewhere too.
+/// Letters, digits, "." and "-", but not dots alone, which would lead to another path.
 bool IsTenantID(std::string_view id) {
   return !text::Trim(id, ".").empty() && std::ranges::all_of(id, [](char byte) {
     return text::IsAsciiAlphanumeric(byte) || byte == '.' || byte == '-';

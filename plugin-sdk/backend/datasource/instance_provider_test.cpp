@@ -25,7 +25,7 @@ struct Pool {
 
 class Instances : public testing::Test {
  protected:
-  /// The data source's name says how that goes.
+  /// The data source's name decides whether this fails, throws or waits.
   Result<std::shared_ptr<Pool>> Connect(const Context& ctx, const DataSourceInstanceSettings& settings) {
     events.Info("make " + settings.Name);
     if (settings.Name == "broken") {

@@ -14,8 +14,8 @@ class QueryTypeMux final : public QueryDataHandler {
  public:
   QueryTypeMux();
 
-  /// The handler of the empty type gets the queries of all types that have none, and may be replaced. Until there is
-  /// one, each of those is answered with an error. A null handler and a second one for a type throw.
+  /// The handler of the empty type gets the queries of all types without a handler, and may be replaced. Until it is
+  /// set, each such query gets an error. Throws for a null handler, and for a second one of any other type.
   void Handle(const std::string& queryType, std::shared_ptr<QueryDataHandler> handler);
   void HandleFunc(const std::string& queryType, QueryDataHandlerFunc::Function function);
 

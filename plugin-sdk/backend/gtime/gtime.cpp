@@ -6,7 +6,7 @@
 namespace lumeris::backend::gtime {
 
 Result<Duration> ParseInterval(std::string_view text, Time now) {
-  // This settles the range too: the most months or years that fit as fixed spans fit on the calendar, and no more do.
+  // This checks the range too: months or years fit on the calendar exactly when they fit as a fixed span.
   const Duration fixed = TRY(ParseExtendedDuration(text));
   const char unit = text.back();
   if (unit != 'M' && unit != 'y') {

@@ -2,7 +2,7 @@
 
 #include "plugin-sdk/backend/httpclient/options.h"
 
-// Each call with options makes a new pool of connections: keep what it answers. Only bad TLS options fail.
+// Each call with options makes a new pool of connections: keep what it returns. Only bad TLS options fail.
 
 namespace lumeris::backend::httpclient {
 

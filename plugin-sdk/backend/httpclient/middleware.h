@@ -22,7 +22,7 @@ std::vector<Middleware> DefaultMiddlewares();
 /// A context whose requests also pass `middlewares`, inside of those that `ctx` has already.
 Context WithContextualMiddleware(const Context& ctx, std::vector<Middleware> middlewares);
 
-/// They live as long as the context.
+/// The middlewares live as long as the context.
 std::span<const Middleware> ContextualMiddlewareFromContext(const Context& ctx);
 
 /// `next` inside the middlewares, of which the first sees a request first and its response last.

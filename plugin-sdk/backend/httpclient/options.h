@@ -14,7 +14,7 @@
 /// The HTTP clients with which data source back ends reach outside servers.
 namespace lumeris::backend::httpclient {
 
-/// Unless it says otherwise, zero is no limit.
+/// Zero is no limit, unless a member says otherwise.
 struct TimeoutOptions {
   /// For the whole request at a client, and for the wait for the response's head at a transport.
   Duration Timeout{};
@@ -54,7 +54,7 @@ struct BasicAuthOptions {
 struct TLSOptions {
   /// PEM. When given, the only roots that are trusted.
   std::string CACertificate;
-  /// PEM. Used only when both are given.
+  /// PEM, like the key. Used only when certificate and key are given.
   std::string ClientCertificate;
   std::string ClientKey;
   bool InsecureSkipVerify = false;
@@ -79,7 +79,7 @@ struct SigV4Config {
 
 struct Options;
 
-/// Runs once for each chain that is built. It answers `next` itself when it has nothing to do for these options, else
+/// Runs once for each chain that is built. It returns `next` itself when it has nothing to do for these options, else
 /// a round tripper that does its work on each request and calls `next`. The options last only for the call.
 using MiddlewareFunc = std::function<http::Sender(const Options& options, http::Sender next)>;
 

@@ -12,7 +12,7 @@ struct ProviderOptions {
   /// In every chain, inside the client's own. Absent: `DefaultMiddlewares`.
   std::optional<std::vector<Middleware>> Middlewares;
 
-  /// For every client, after the client's own. The last three see its options before defaults are filled in.
+  /// Run for every client, after the client's own. All but the first see its options before defaults are filled in.
   ConfigureMiddlewareFunc ConfigureMiddleware;
   ConfigureClientFunc ConfigureClient;
   ConfigureTransportFunc ConfigureTransport;
@@ -30,7 +30,7 @@ class Provider {
   Result<http::Sender> GetTransport() const { return GetTransport(OwnOptions()); }
   Result<net::TLSConfig> GetTLSConfig() const { return GetTLSConfig(OwnOptions()); }
 
-  /// Its `Middlewares` are present.
+  /// The options, in which `Middlewares` is always present.
   const ProviderOptions& Opts() const { return opts; }
 
  private:

@@ -12,13 +12,13 @@ struct Options;
 /// The names of the request headers that no log or archive may show.
 class SecretHeaders {
  public:
-  /// Those that carry credentials in any client.
+  /// The headers that carry credentials in any client.
   SecretHeaders();
   /// Also the options' custom headers, whose values are secure settings.
   explicit SecretHeaders(const Options& options);
 
   void RemoveFrom(http::Header& header) const;
-  /// Puts `mask` in place of the values of those that are there.
+  /// Replaces the values of the secret headers in `header` by `mask`.
   void MaskIn(http::Header& header, std::string_view mask) const;
 
  private:

@@ -43,8 +43,8 @@ class InstanceManager {
  public:
   explicit InstanceManager(std::unique_ptr<InstanceProvider<Instance, Key>> provider) : provider(std::move(provider)) {}
 
-  /// The instance that fits the call. One that does not is disposed of before its successor is made; should that fail,
-  /// the key is left without any. Meanwhile callers of the same key wait, until their context ends at the latest.
+  /// The instance that fits the call. An outdated one is disposed of before the new one is made; if making that fails,
+  /// the key has no instance. Meanwhile callers of the same key wait, until their context ends at the latest.
   Result<std::shared_ptr<Instance>> Get(const Context& ctx, const PluginContext& call) {
     const Key key = TRY(provider->GetKey(call));
     if (std::shared_ptr<Instance> instance = FindFitting(key, call)) {

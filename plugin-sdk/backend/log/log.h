@@ -17,7 +17,7 @@ enum class Level : int32_t { NoLevel = 0, Trace = 1, Debug = 2, Info = 3, Warn =
 /// "timestamp", "level", "msg" and the pairs. At `NoLevel` it is switched off.
 std::unique_ptr<Logger> NewWithLevel(Level level);
 
-/// The same at `Debug`.
+/// `NewWithLevel(Level::Debug)`.
 std::unique_ptr<Logger> New();
 
 /// The lowest level that a logger of `NewWithLevel` writes, which is never `Trace`. Any other logger, such as the

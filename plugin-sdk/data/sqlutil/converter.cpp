@@ -18,7 +18,7 @@ Result<E> ElementFrom(const sql::Value& value) {
   } else if constexpr (std::floating_point<E>) {
     return static_cast<E>(TRY(value.ToFloat()));
   } else if constexpr (std::integral<E>) {
-    // So are delivered the unsigned numbers beyond the signed range.
+    // Drivers deliver unsigned numbers beyond the signed range as texts.
     if (std::same_as<E, uint64_t> && value.Kind() == sql::Kind::Text) {
       return static_cast<E>(TRY(text::ParseUint(value.Text())));
     }

@@ -81,7 +81,7 @@ TEST(FrameFromRowsTest, GivesColumnsTheTypesOfMySQL) {
               ElementsAreArray({"name []*string a b null", "sum []*string -1 2 1"}));
 }
 
-/// Answers with its own name, so that one sees which was chosen.
+/// Puts its own name into the cells, which thus show the converter that was chosen.
 template <char Name>
 constexpr FrameConverter Signed{types::NullableString,
                                 [](const sql::Value& value, const sql::Column& column, data::Field& field) -> Result<> {

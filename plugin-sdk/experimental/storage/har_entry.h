@@ -9,7 +9,7 @@
 
 namespace lumeris::experimental::storage {
 
-/// All but the "comment", in which the storage names it.
+/// The whole entry but its "comment", into which the storage puts an identifier.
 Result<json::Value> ToHAREntry(http::Request& request, http::Response& response, std::string_view started);
 
 /// Fails when the entry's method or URL is invalid.

@@ -6,7 +6,7 @@
 #include "base/http/request.h"
 #include "base/http/response.h"
 
-/// Recorded HTTP exchanges. What is given a message here reads its body, and leaves one that can be read again.
+/// Recorded HTTP exchanges. Functions that take a message read its body, and leave one that can be read again.
 namespace lumeris::experimental::storage {
 
 struct Entry {

@@ -47,8 +47,8 @@ class TokenCache {
 
   explicit TokenCache(const tasks::Clock& clock) : clock(clock) {}
 
-  /// The kept token while it has more than ten seconds to live, else a new one. Who asks for the same key meanwhile
-  /// waits for that exchange, and shares what comes of it; nobody else does. A failure changes nothing.
+  /// The kept token while it has more than ten seconds to live, else a new one. Callers with the same key wait for a
+  /// running exchange and share its outcome; other callers don't wait. A failure changes nothing.
   Result<std::string> GetAccessToken(const Context& ctx, const TokenSource& source);
 
  private:

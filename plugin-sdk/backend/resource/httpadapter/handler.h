@@ -15,7 +15,7 @@ namespace lumeris::backend::httpadapter {
 /// A call fails only for an invalid method, path or URL, and then sends nothing.
 std::unique_ptr<CallResourceHandler> New(http::Handler handler);
 
-/// That of the call, from the context of the handler's request, with which it lives; an empty one from any other.
+/// The call's plug-in context, for the context of the handler's request, with which it lives; empty for any other.
 const PluginContext& PluginConfigFromContext(const Context& ctx);
 
 }  // namespace lumeris::backend::httpadapter
