@@ -16,7 +16,7 @@ class Store;
 
 namespace lumeris::api {
 
-/// The probes. Each handler is a link of the global chain that answers its own path and lets everything else pass.
+/// The probes. Each handler is a global middleware that answers its own path and lets everything else pass.
 class HealthAPI {
  public:
   HealthAPI(const setting::Cfg& cfg, localcache::CacheService& cache, sqlstore::Store& store);

@@ -14,7 +14,7 @@ struct Cfg;
 
 namespace lumeris::api {
 
-/// A link of the global chain that answers GET /metrics, where that is switched on, and lets everything else pass.
+/// A global middleware that answers GET /metrics, where that is switched on, and lets everything else pass.
 class MetricsEndpoint {
  public:
   MetricsEndpoint(const setting::Cfg& cfg, const prom::Registry& registry) : cfg(cfg), registry(registry) {}

@@ -8,7 +8,7 @@
 #include "corvane/load.h"
 
 /// The console's own schemas. What is shared here is made at its first use, which is while the server starts, and lives
-/// as long as the process. A fault in an embedded schema fails hard.
+/// as long as the process. A fault in an embedded schema throws.
 namespace lumeris::coremodel {
 
 const corvane::Library& SharedLibrary();

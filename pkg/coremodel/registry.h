@@ -29,7 +29,7 @@ class Coremodel {
 /// The core models. Immutable.
 class Base {
  public:
-  /// Fails hard when an embedded schema is faulty. The library must outlive the registry.
+  /// Throws when an embedded schema is faulty. The library must outlive the registry.
   explicit Base(const corvane::Library& library);
 
   std::array<const Coremodel*, 2> All() const { return {&dashboard, &pluginmeta}; }

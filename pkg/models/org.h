@@ -61,7 +61,7 @@ struct Address {
 };
 RECORD(Address);
 
-/// What is empty does not restrict the search.
+/// Zero and empty fields don't filter.
 struct SearchOrgsQuery {
   std::string Query;  ///< The beginning of the name.
   std::string Name;   ///< The whole name.

@@ -60,7 +60,7 @@ struct DeleteTeamCommand {
   int64_t Id = 0;
 };
 
-/// What is empty does not restrict the search.
+/// Zero and empty fields don't filter.
 struct SearchTeamsQuery {
   std::string Query;  ///< Part of the name.
   std::string Name;   ///< The whole name.

@@ -21,7 +21,7 @@ class BackgroundService {
   virtual Result<> Run(const Context& ctx) = 0;
 };
 
-/// A background service that also has this role is not started while it answers true.
+/// A background service that also has this role is not started while it returns true.
 class CanBeDisabled {
  public:
   virtual ~CanBeDisabled() = default;

@@ -15,7 +15,7 @@ namespace lumeris::setting {
 /// The environment variable of a key: ZQ_AUTH_GENERIC_OAUTH_CLIENT_ID for client_id of [auth.generic_oauth].
 std::string EnvKey(std::string_view section, std::string_view key);
 
-/// Gives the key the value of its variable, if that has one, and answers NAME=value with secrets hidden.
+/// Gives the key the value of its variable, if that has one, and returns NAME=value with secrets hidden.
 std::optional<std::string> ApplyEnvOverride(const ini::Section& section, const ini::Key& key);
 
 /// Does so for every key of the document.

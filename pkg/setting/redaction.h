@@ -12,7 +12,7 @@ namespace lumeris::setting {
 /// secret, all is hidden; otherwise passwords in URLs and connection strings are.
 std::string RedactedValue(std::string_view key, std::string_view value);
 
-/// A list of URLs or addresses, separated by commas or blanks, with "xxxxx" in place of their passwords.
+/// A list of URLs or addresses, separated by commas or spaces, with "xxxxx" in place of their passwords.
 /// Fails when one does not parse; the error then repeats it.
 Result<std::string> RedactedURL(std::string_view value);
 

@@ -29,7 +29,7 @@ class Context {
   /// Stores a view of this request in the request's operation context, for `FromContext`.
   void AttachTo(http::Request& request) const;
 
-  /// The request and the writer that the running link of the chain was given. They fail hard after the request.
+  /// The request and the writer that the running middleware of the chain was given. They throw after the request.
   http::Request& Req() const;
   ResponseWriter& Resp() const;
 
@@ -91,7 +91,7 @@ class Context::Binding {
 /// The framework context of the request that `ctx` belongs to, or null. It lives as long as `ctx`.
 Context* FromContext(const lumeris::Context& ctx);
 
-/// The same where there has to be one: fails hard otherwise.
+/// The same where there has to be one: throws otherwise.
 Context& ContextOf(const http::Request& request);
 
 }  // namespace lumeris::web

@@ -13,14 +13,14 @@ class Framework : public Router {
  public:
   Framework();
 
-  /// Appends a link to the chain that runs before every route, and before the handlers of `NotFound`.
+  /// Appends a middleware to the chain that runs before every route, and before the handlers of `NotFound`.
   void Use(Handler handler);
   void UseMiddleware(Middleware middleware) { Use(std::move(middleware)); }
 
   /// A text to cut from the front of each request's path, where it stands there, before anything else happens.
   void SetURLPrefix(std::string_view prefix) { urlPrefix = prefix; }
 
-  /// Serves one request. A failure that no link has caught, or a chain that writes nothing, is logged and answered
+  /// Serves one request. A failure that no middleware catches, or a chain that writes nothing, is logged and answered
   /// with 500. Only the abort signal (`http::ErrAbortHandler`) leaves this function.
   void ServeHTTP(http::ResponseWriter& writer, http::Request& request) const;
 

@@ -18,10 +18,10 @@ namespace lumeris::web {
 /// perhaps more than once; what it returns serves all requests.
 using Middleware = std::function<http::Handler(http::Handler next)>;
 
-/// The `ReqContext` of a request. Fails hard when the context handler has not run before.
+/// The `ReqContext` of a request. Throws when the context handler has not run before.
 models::ReqContext& ReqContextOf(const http::Request& request);
 
-/// A link of a request's chain, made implicitly from a function of one of these shapes:
+/// A middleware of a request's chain, made implicitly from a function of one of these shapes:
 ///
 ///   http::Handler (http::Handler next)                       a `Middleware`
 ///   void (http::ResponseWriter&, http::Request&)
@@ -45,7 +45,7 @@ class Handler {
     }
   }
 
-  /// This link in front of the rest of a chain.
+  /// This middleware in front of the rest of a chain.
   http::Handler Then(http::Handler next) const { return middleware(std::move(next)); }
 
  private:

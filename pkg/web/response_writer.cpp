@@ -37,7 +37,7 @@ Result<std::unique_ptr<net::Conn>> RecordingWriter::Hijack() {
   return connection;
 }
 
-// Every link of a chain comes here, nearly always with a recording writer, which is far quicker to recognise.
+// Every middleware of a chain comes here, nearly always with a recording writer, which is far quicker to recognise.
 Rw::Rw(http::ResponseWriter& writer, const http::Request& request)
     : recording(typeid(writer) == typeid(RecordingWriter) ? static_cast<RecordingWriter*>(&writer)
                                                           : dynamic_cast<ResponseWriter*>(&writer)) {

@@ -24,7 +24,7 @@ class Router {
   Router();
   ~Router();
 
-  /// `method` in any letter case, or "*" for all seven. Fails hard on an unknown one.
+  /// `method` in any letter case, or "*" for all seven. Throws on an unknown one.
   void Handle(std::string_view method, std::string_view pattern, const Handlers& handlers);
 
   /// Answers HEAD too.

@@ -21,7 +21,7 @@ struct Segment {
     MatchAll,     ///< *
   };
 
-  /// Fails hard when the segment's expression does not compile.
+  /// Throws when the segment's expression does not compile.
   explicit Segment(std::string_view pattern);
 
   /// For `Kind::Regexp`: whether the expression is found in the text, which then sets the wildcards.

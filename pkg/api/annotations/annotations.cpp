@@ -73,7 +73,7 @@ response::Response Added(std::string_view message, int64_t id) {
   return response::JSON(http::StatusOK, json::Value::Object({{"message", message}, {"id", id}}));
 }
 
-/// A text with blanks between the tags, or a list of texts.
+/// A text with spaces between the tags, or a list of texts.
 Result<std::vector<std::string>> GraphiteTags(const json::Value& tags) {
   if (const auto written = tags.AsString()) {
     return text::Split(*written, " ");

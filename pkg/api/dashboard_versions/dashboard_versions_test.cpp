@@ -12,7 +12,7 @@ const std::string Compare = "/api/dashboards/calculate-diff";
 
 class DashboardVersionAPITest : public testkit::BothAccessesTest {
  protected:
-  /// Answers the id.
+  /// Returns the id.
   static int64_t Save(Caller& caller, const std::string& model, const std::string& rest = "") {
     const Answer saved =
         caller.Post("/api/dashboards/db", text::Format(R"({"overwrite":true,"dashboard":%s%s})", model, rest));

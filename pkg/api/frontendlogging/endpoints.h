@@ -18,7 +18,7 @@ class FrontendLogEndpoints {
   /// The arguments must outlive the endpoints.
   FrontendLogEndpoints(const setting::Cfg& cfg, tasks::Clock& clock, const plugins::StaticRouteResolver& plugins);
 
-  /// A link of the global chain that answers the two endpoints and lets everything else pass. Reports to the one that
+  /// A global middleware that answers the two endpoints and lets everything else pass. Reports to the one that
   /// is not in use are thanked for and forgotten.
   void Handler(web::Context& context);
 

@@ -15,7 +15,7 @@ const std::string Root = "/api/playlists/";
 
 class PlaylistAPITest : public testkit::BothAccessesTest {
  protected:
-  /// Answers the uid.
+  /// Returns the uid.
   static std::string New(Caller& caller, const std::string& items = "[]") {
     const Answer made = caller.Post(Root, text::Format(R"({"name":"Day","interval":"5m","items":%s})", items));
     EXPECT_THAT(made, Answered(200, R"({"name":"Day","interval":"5m"})"));

@@ -24,7 +24,7 @@ using RegisterNamedMiddleware = std::function<web::Handler(std::string_view patt
 ///   }, middleware::RequireSignedIn);
 ///
 /// A route's chain is: the named middlewares, the handlers of its groups from the outermost in, its own handlers.
-/// The same method and pattern twice on one level fails hard.
+/// The same method and pattern twice on one level throws.
 class RouteRegister {
  public:
   using AddRoutes = std::function<void(RouteRegister&)>;

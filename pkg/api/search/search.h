@@ -31,7 +31,7 @@ class SearchAPI {
   response::Response Search(models::ReqContext& c) const;
   response::Response ListSortOptions(models::ReqContext& c) const;
 
-  /// Answers the hits with what the caller may do with each.
+  /// Returns the hits with what the caller may do with each.
   response::Response SearchHitsWithMetadata(const models::ReqContext& c, models::HitList hits) const;
 
   const Services services;

@@ -4,7 +4,7 @@
 
 namespace lumeris::tessaly {
 
-/// Runs the command that the process's arguments name, and answers the exit status.
+/// Runs the command that the process's arguments name, and returns the exit status.
 int RunApplication(const commands::Build& build, const std::vector<std::string>& arguments);
 
 }  // namespace lumeris::tessaly

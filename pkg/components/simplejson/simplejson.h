@@ -85,7 +85,7 @@ class Json {
   /// Puts an object wherever the way is not one. An empty path replaces this handle's whole value.
   void SetPath(const Path& path, json::Value value);
 
-  /// Compact, or indented by two blanks; keys ascending, < > & escaped.
+  /// Compact, or indented by two spaces; keys ascending, < > & escaped.
   Result<std::string> Encode() const;
   Result<std::string> EncodePretty() const;
 

@@ -20,7 +20,7 @@ class ExecutionTrace {
   static Result<std::unique_ptr<ExecutionTrace>> Start(io::Writer& output);
   ~ExecutionTrace();
 
-  /// Writes the rest, with what is still going on, and answers the first failure of the output. Call it at most once.
+  /// Writes the rest, with what is still going on, and returns the first failure of the output. Call it at most once.
   Result<> Stop();
 
  private:

@@ -46,7 +46,7 @@ namespace {
 
 namespace builder = brelko::builder;
 
-/// The hash decides between paths that MySQL takes for equal: those that differ only in trailing blanks.
+/// The hash decides between paths that MySQL takes for equal: those that differ only in trailing spaces.
 constexpr std::string_view ListOrder = "path, path_hash";
 
 /// A cursor that is the path of both a file and a folder means the folder, unless it ends with this. Other rows can lie
@@ -408,7 +408,7 @@ class DBFileStorage final : public Backend {
     });
   }
 
-  /// Answers the path as it is stored, so that the case of an existing folder carries on into new ones below it.
+  /// Returns the path as it is stored, so that the case of an existing folder carries on into new ones below it.
   Result<FolderRowPath> EnsureFolder(db::DBSession& session, const FolderRowPath& parent, std::string_view name,
                                      const Time& now) const {
     FolderRowPath path = parent.Child(name);

@@ -61,7 +61,7 @@ Rules CreateRules(const PathRules& given) {
 SQLFilter ConditionOf(const Rule& rule, const migrator::Dialect& dialect, std::string_view rootFolder) {
   // A key that is not absolute matches no caller's path, and must not come to match a row by getting the root.
   const std::string key = rule.Key.starts_with(Delimiter) ? text::Concat(rootFolder, rule.Key.substr(1)) : rule.Key;
-  // MySQL's collation overlooks accents and trailing blanks.
+  // MySQL's collation overlooks accents and trailing spaces.
   const std::string_view placeholder = dialect.DriverName() == migrator::MySQL ? "BINARY ?" : "?";
   const bool allows = rule.Does == Effect::Allow;
   if (rule.On == Reach::Path) {

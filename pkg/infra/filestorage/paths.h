@@ -22,7 +22,7 @@ inline constexpr errors::Named ErrPathEndsWithDelimiter{"path can not end with d
 inline constexpr errors::Named ErrPathPartTooLong{"path part is too long"};
 inline constexpr errors::Named ErrEmptyPathPart{"path can not have empty parts"};
 
-/// Accepts "/" and canonical absolute paths whose parts are made of ASCII letters, digits, blanks and ! - _ . * ' ( ).
+/// Accepts "/" and canonical absolute paths whose parts are made of ASCII letters, digits, spaces and ! - _ . * ' ( ).
 /// Fails with one of the errors above.
 Result<> ValidatePath(std::string_view path);
 

@@ -18,7 +18,7 @@ Result<> ReadLoggingConfig(std::span<const std::string> modes, std::string_view 
 /// Opens the log files again, after an outside tool has moved them. Stops at the first failure.
 Result<> Reload();
 
-/// Closes all log files and connections, and answers the first failure.
+/// Closes all log files and connections, and returns the first failure.
 Result<> Close();
 
 /// Closes the outputs and ends the process with status 1. Say why first, with `Logger::Report`.

@@ -54,7 +54,7 @@ class Logger final : public logging::Logger {
     ReportList(message, std::initializer_list<text::Arg>{text::Arg(pairs)...});
   }
 
-  /// Writes the pairs as they are, after "t", and answers the first failure of an output. A last key without a value
+  /// Writes the pairs as they are, after "t", and returns the first failure of an output. A last key without a value
   /// gets "(MISSING)". Unless one of the values is a `Level`, the record passes every filter.
   Result<> Log(std::span<const text::Arg> pairs) const;
   using logging::Logger::Log;

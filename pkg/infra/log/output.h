@@ -35,7 +35,7 @@ struct FilteredOutput {
   std::map<std::string, logging::Level, std::less<>> Filters;
 };
 
-/// Moves every logger, present and future, onto these outputs and answers those before. A record goes to the outputs
+/// Moves every logger, present and future, onto these outputs and returns those before. A record goes to the outputs
 /// in order, up to the first that fails. Records on their way finish where they began, so replaced outputs are never
 /// destroyed.
 std::vector<FilteredOutput> SetOutputs(std::vector<FilteredOutput> outputs);

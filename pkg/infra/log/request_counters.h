@@ -11,7 +11,7 @@ namespace lumeris::log {
 /// A context with a new count of database calls, which all tasks under it share.
 [[nodiscard]] Context InitCounter(const Context& ctx);
 
-/// Counts one call. Answers `ctx`, or a context with a new count when it had none.
+/// Counts one call. Returns `ctx`, or a context with a new count when it had none.
 Context IncDBCallCounter(const Context& ctx);
 
 /// 0 in a context without a count.

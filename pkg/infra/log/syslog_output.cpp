@@ -70,7 +70,7 @@ Result<std::unique_ptr<net::Conn>> DialDaemon(const Context& ctx, const SyslogOp
   return errors::New("no syslog daemon listens on this machine");
 }
 
-/// Answers when it began: that connecting took its time says nothing of the next message.
+/// Returns the time at which it began: that connecting took its time says nothing of the next message.
 Result<Instant> Write(const Context& ctx, net::Conn& connection, const SyslogOptions& options,
                       std::string_view message) {
   const Instant start = tasks::Clock::System().Monotonic();

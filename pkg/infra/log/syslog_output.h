@@ -40,7 +40,7 @@ class SysLogHandler final : public Output {
   Result<> Close() override;
 
  private:
-  /// Answers when the daemon began to take it.
+  /// Returns the time at which the daemon began to take it.
   Result<Instant> Send(std::string_view message);
   void Probe(const Context& ctx);
   /// Notes how a try has ended that began at `start` by the system's clock.

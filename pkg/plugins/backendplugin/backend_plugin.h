@@ -20,7 +20,7 @@ class Plugin : public plugins::Client {
   virtual Result<> Start(const Context& ctx) = 0;
   virtual Result<> Stop(const Context& ctx) = 0;
 
-  /// Starts it again if it has ended by itself since it was started, and answers whether that was so. One that never
+  /// Starts it again if it has ended by itself since it was started, and returns whether that was so. One that never
   /// got as far as running, or that was stopped, stays as it is.
   virtual Result<bool> Restart(const Context& ctx) = 0;
 

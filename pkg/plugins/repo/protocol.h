@@ -58,7 +58,7 @@ std::string OSAndArch(const CompatOpts& options);
 /// What a refusal says: its "message", or else its whole body. May be empty.
 std::string MessageOf(http::Response& refusal);
 
-/// Asks for an archive and answers the body.
+/// Asks for an archive and returns the body.
 using Request = std::function<Result<std::unique_ptr<io::Reader>>(const Context& ctx)>;
 
 /// Tells whoever waits for an archive of a delay.

@@ -42,7 +42,7 @@ class Manager {
                                              std::string_view checksum, const CompatOpts& options) const;
 
  private:
-  /// Answers the body.
+  /// Returns the body.
   Result<std::unique_ptr<io::Reader>> Get(const Context& ctx, Duration timeout, std::string_view address,
                                           const CompatOpts& options) const;
   Result<> Download(const Context& ctx, const std::string& address, std::string_view checksum,

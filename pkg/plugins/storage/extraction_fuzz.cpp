@@ -19,7 +19,7 @@ std::string Number(uint64_t value, int bytes) {
   return number;
 }
 
-/// An archive with a member for each line: its type ("l" for a link, "d" for a folder, else a file), its name, a blank
+/// An archive with a member for each line: its type ("l" for a link, "d" for a folder, else a file), its name, a space
 /// and its content.
 std::string ArchiveOf(std::string_view lines) {
   std::string archive;

@@ -7,7 +7,7 @@
 
 namespace lumeris::plugins::testkit {
 
-/// Writes a program, and answers its path.
+/// Writes a program, and returns its path.
 inline std::string WriteExecutable(const lumeris::testkit::TempFolder& folder, std::string_view name,
                                    const std::string& script) {
   std::string path = folder.Write(name, "#!/bin/sh\n" + script + "\n");

@@ -17,7 +17,7 @@ class BothStoresTest : public ::testing::TestWithParam<std::tuple<std::string_vi
   }
 
  protected:
-  /// `toggles` are further ones, separated by blanks.
+  /// `toggles` are further ones, separated by spaces.
   explicit BothStoresTest(std::string_view toggles = "", std::string_view settings = "")
       : console({.Driver = std::get<0>(GetParam()),
                  .Settings = text::Format("[feature_toggles]\nenable = %s %s\n%s", isPlain ? "newDBLibrary" : "",

@@ -13,7 +13,7 @@
 namespace lumeris::testkit {
 
 /// A real browser with one page, for what only that can tell: whether a page's scripts run and all of its parts load.
-/// Its start takes a second, so the tests of a file share one. Whatever it refuses fails hard.
+/// Its start takes a second, so the tests of a file share one. Whatever it refuses throws.
 class Browser {
  public:
   Browser();

@@ -17,10 +17,10 @@ struct Answer {
   http::Header Header;
   std::string Body;
 
-  /// Fails hard when the body is no JSON.
+  /// Throws when the body is no JSON.
   json::Value Json() const;
 
-  /// What a page tells the front end: {"user": ..., "settings": ..., "navTree": ...}. Fails hard when it is no JSON.
+  /// What a page tells the front end: {"user": ..., "settings": ..., "navTree": ...}. Throws when it is no JSON.
   json::Value BootData() const;
 
   /// The last cookie of that name that the answer sets or deletes.
@@ -42,7 +42,7 @@ testing::Matcher<Answer> Says(int status, std::string_view message);
 testing::Matcher<Answer> RedirectedTo(std::string_view location);
 
 /// One browser or program that talks to a server. It keeps the cookies that it is given and follows no redirect. A
-/// request that gets no answer fails hard. For one task; a copy has the same cookies and goes on by itself.
+/// request that gets no answer throws. For one task; a copy has the same cookies and goes on by itself.
 class Caller {
  public:
   /// `origin` is what stands before each path: "http://127.0.0.1:3000".

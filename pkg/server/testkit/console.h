@@ -47,7 +47,7 @@ class Console {
     bool RealTime = false;
   };
 
-  /// Builds every service; a failure of that fails hard with its error. Unless it stands beside another, its settings
+  /// Builds every service; a failure of that throws with its error. Unless it stands beside another, its settings
   /// are those of `setting::Process()` while it lives, so a test has one such at a time.
   explicit Console(const Options& options);
   explicit Console(std::string settings = "") : Console(Options{.Settings = std::move(settings)}) {}

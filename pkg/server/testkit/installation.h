@@ -23,7 +23,7 @@ class Installation {
   /// Returns when it listens.
   static std::unique_ptr<Process> Start(const Command& command);
 
-  /// Expects a clean exit, and answers all that the server wrote.
+  /// Expects a clean exit, and returns all that the server wrote.
   static std::string Stop(Process& server, int signal = SIGTERM);
 
   const TempFolder home;

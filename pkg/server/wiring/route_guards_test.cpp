@@ -111,7 +111,7 @@ class RouteGuardsTest : public ::testing::TestWithParam<bool> {
     FillMainOrg();
   }
 
-  /// A link behind the guards that answers with the route's name, unless the request asks for the real handler.
+  /// A middleware behind the guards that answers with the route's name, unless the request asks for the real handler.
   static web::Middleware AnswerInPlaceOfHandler(const std::string& route) {
     return [route](http::Handler handler) -> http::Handler {
       return [route, handler = std::move(handler)](http::ResponseWriter& writer, http::Request& request) {

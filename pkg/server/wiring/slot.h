@@ -6,7 +6,7 @@
 
 namespace lumeris::wiring {
 
-/// A pointer to a service that an earlier step of the wiring has built. Using it before that is a hard failure with the
+/// A pointer to a service that an earlier step of the wiring has built. Using it before that throws with the
 /// service's name; only a test for `bool` is allowed then.
 template <class Service>
 class Slot {

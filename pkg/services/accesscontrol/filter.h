@@ -24,7 +24,7 @@ std::optional<ResourceIDs> ParseScopes(std::string_view prefix, std::span<const 
 
 /// An SQL condition. A new one lets no row pass.
 struct SQLFilter {
-  std::string Where = " 1 = 0";  ///< Begins with a blank.
+  std::string Where = " 1 = 0";  ///< Begins with a space.
   sql::Values Args;
 };
 

@@ -53,7 +53,7 @@ class AuthorizeInOrgMiddleware {
   user::Service& users;
 };
 
-/// The link of the global chain that gives the caller the permissions of the current organisation.
+/// The middleware of the global chain that gives the caller the permissions of the current organisation.
 web::Handler LoadPermissionsMiddleware(Service& service);
 
 }  // namespace lumeris::accesscontrol

@@ -55,14 +55,14 @@ class AlertStore {
   /// Those of all organisations, in the order of their ids.
   virtual Result<std::vector<models::Alert>> GetAllAlertQueryHandler(const Context& ctx) = 0;
 
-  /// By name, and only those whose dashboards the user may view. What is 0 or empty is no condition.
+  /// By name, and only those whose dashboards the user may view. Zero and empty fields don't filter.
   virtual Result<std::vector<models::AlertListItemDTO>> HandleAlertsQuery(const Context& ctx,
                                                                           const GetAlertsQuery& query) = 0;
 
   virtual Result<std::vector<models::AlertStateInfoDTO>> GetAlertStatesForDashboard(
       const Context& ctx, const GetAlertStatesForDashboardQuery& query) = 0;
 
-  /// Answers the alert as it is then. `models::ErrCannotChangeStateOnPausedAlert`, or `models::ErrRequiresNewState`
+  /// Returns the alert as it is then. `models::ErrCannotChangeStateOnPausedAlert`, or `models::ErrRequiresNewState`
   /// when it already has the state: of several servers that see a change, one stores it.
   virtual Result<models::Alert> SetAlertState(const Context& ctx, const SetAlertStateCommand& command) = 0;
 

@@ -60,7 +60,7 @@ class AlertNotificationStore {
   virtual Result<AlertNotificationState> GetOrCreateAlertNotificationState(
       const Context& ctx, const GetOrCreateNotificationStateQuery& query) = 0;
 
-  /// Claims a notification and answers the new version. `models::ErrChannelStateVersionConflict` when somebody else has
+  /// Claims a notification and returns the new version. `models::ErrChannelStateVersionConflict` when somebody else has
   /// claimed it: then it must not be sent.
   virtual Result<int64_t> SetAlertNotificationStateToPending(
       const Context& ctx, const SetAlertNotificationStateToPendingCommand& command) = 0;

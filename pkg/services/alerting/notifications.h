@@ -73,7 +73,7 @@ class AlertNotificationService {
   virtual Result<> UpdateAlertNotificationWithUid(const Context& ctx,
                                                   const models::UpdateAlertNotificationWithUidCommand& command) = 0;
   virtual Result<> DeleteAlertNotification(const Context& ctx, const DeleteAlertNotificationCommand& command) = 0;
-  /// Answers the id that it had.
+  /// Returns the id that it had.
   virtual Result<int64_t> DeleteAlertNotificationWithUid(const Context& ctx,
                                                          const DeleteAlertNotificationWithUidCommand& command) = 0;
 

@@ -17,7 +17,7 @@ class Ticker {
   Ticker& operator=(const Ticker&) = delete;
   ~Ticker();
 
-  /// Takes the next tick, waiting for it if need be, and answers when it was due. Fails once the context has ended.
+  /// Takes the next tick, waiting if need be, and returns the time at which it was due. Fails when the context ends.
   Result<Time> Wait(const Context& ctx);
 
  private:

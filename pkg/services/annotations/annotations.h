@@ -19,7 +19,7 @@ class Repository {
   /// Asks for no permission.
   virtual Result<FindTagsResult> FindTags(const Context& ctx, const TagsQuery& query) = 0;
 
-  /// Answers what is stored: with an id, tidy tags, the present moment where no time was given, and start and end in
+  /// Returns what is stored: with an id, tidy tags, the present moment where no time was given, and start and end in
   /// their order. `ErrAnnotationTagLimit` or `ErrAnnotationTagTooLong` when the tags are too long.
   virtual Result<Item> Save(const Context& ctx, Item item) = 0;
 

@@ -49,7 +49,7 @@ struct Item {
 };
 RECORD(Item);
 
-/// What is 0 or empty is no condition.
+/// Zero and empty fields don't filter.
 struct ItemQuery {
   int64_t OrgId = 0;  ///< Always a condition.
   int64_t From = 0;   ///< The time range holds only if both ends are above 0.

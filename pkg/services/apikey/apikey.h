@@ -90,7 +90,7 @@ class Service {
  public:
   virtual ~Service() = default;
 
-  /// Answers the new row. `ErrDuplicate` when the name is taken, `ErrInvalidExpiration` for a negative time to live. A
+  /// Returns the new row. `ErrDuplicate` when the name is taken, `ErrInvalidExpiration` for a negative time to live. A
   /// token whose service account no longer exists gives up its name, and goes.
   virtual Result<APIKey> AddAPIKey(const Context& ctx, const AddCommand& command) = 0;
 

@@ -91,7 +91,7 @@ class Service {
   /// Or `ErrTargetDataSourceDoesNotExists`.
   virtual Result<Correlation> CreateCorrelation(const Context& ctx, const CreateCorrelationCommand& command) = 0;
 
-  /// Answers the correlation as it is then; `ErrUpdateCorrelationEmptyParams` when the command says nothing.
+  /// Returns the correlation as it is then; `ErrUpdateCorrelationEmptyParams` when the command says nothing.
   virtual Result<Correlation> UpdateCorrelation(const Context& ctx, const UpdateCorrelationCommand& command) = 0;
 
   virtual Result<> DeleteCorrelation(const Context& ctx, const DeleteCorrelationCommand& command) = 0;

@@ -48,7 +48,7 @@ class Service {
   virtual Result<models::DashboardThumbnail> GetThumbnail(const Context& ctx,
                                                           const models::DashboardThumbnailMeta& meta) = 0;
 
-  /// Replaces an earlier one, which is then neither stale nor locked any more, and answers the id of the row. Fails
+  /// Replaces an earlier one, which is then neither stale nor locked any more, and returns the id of the row. Fails
   /// with `dashboards::ErrDashboardNotFound`.
   virtual Result<int64_t> SaveThumbnail(const Context& ctx, const SaveDashboardThumbnailCommand& command) = 0;
 

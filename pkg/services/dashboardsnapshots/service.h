@@ -13,7 +13,7 @@ class Cleaner {
  public:
   virtual ~Cleaner() = default;
 
-  /// Answers how many were deleted: none while [snapshots] snapshot_remove_expired is off.
+  /// Returns how many were deleted: none while [snapshots] snapshot_remove_expired is off.
   virtual Result<int64_t> DeleteExpiredSnapshots(const Context& ctx) = 0;
 };
 

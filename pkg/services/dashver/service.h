@@ -75,7 +75,7 @@ class Cleaner {
  public:
   virtual ~Cleaner() = default;
 
-  /// Deletes versions beyond the newest [dashboards] versions_to_keep of their dashboard, and answers how many. What it
+  /// Deletes versions beyond the newest [dashboards] versions_to_keep of their dashboard, and returns how many. What it
   /// has no time for before the context's deadline, it leaves to the next call. Folders keep 1,000, which are small:
   /// provisioned files go on to find a renamed folder by the titles in them.
   virtual Result<int64_t> DeleteExpired(const Context& ctx) = 0;

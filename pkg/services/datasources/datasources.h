@@ -45,7 +45,7 @@ class DataSourceService {
   /// `DataSourceUidExistsError` when one is taken.
   virtual Result<DataSource> UpdateDataSource(const Context& ctx, const UpdateDataSourceCommand& command) = 0;
 
-  /// Answers how many were deleted: 0 or 1. Publishes `DataSourceDeleted`.
+  /// Returns how many were deleted: 0 or 1. Publishes `DataSourceDeleted`.
   virtual Result<int64_t> DeleteDataSource(const Context& ctx, const DeleteDataSourceCommand& command) = 0;
 
   /// The secure settings in the clear: from the secrets store if it has them, else from the data source's own column.

@@ -56,7 +56,7 @@ class Service {
                                                         const PatchLibraryElementCommand& command,
                                                         std::string_view uid) = 0;
 
-  /// Answers the id. `ErrElementInUse` while a dashboard uses it.
+  /// Returns the id. `ErrElementInUse` while a dashboard uses it.
   virtual Result<int64_t> DeleteLibraryElement(const Context& ctx, const user::SignedInUser& user,
                                                std::string_view uid) = 0;
 

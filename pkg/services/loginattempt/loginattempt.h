@@ -15,7 +15,7 @@ class Service {
   virtual Result<models::LoginAttempt> CreateLoginAttempt(const Context& ctx,
                                                           const models::CreateLoginAttemptCommand& command) = 0;
 
-  /// Answers how many were deleted.
+  /// Returns how many were deleted.
   virtual Result<int64_t> DeleteOldLoginAttempts(const Context& ctx,
                                                  const models::DeleteOldLoginAttemptsCommand& command) = 0;
 

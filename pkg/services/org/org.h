@@ -80,7 +80,7 @@ class Service {
   virtual Result<models::SearchOrgUsersQueryResult> SearchOrgUsers(const Context& ctx,
                                                                    const models::SearchOrgUsersQuery& query) = 0;
 
-  /// Adds the row itself, without any check, and answers the number of rows.
+  /// Adds the row itself, without any check, and returns the number of rows.
   virtual Result<int64_t> InsertOrgUser(const Context& ctx, const models::OrgUser& membership) = 0;
 };
 

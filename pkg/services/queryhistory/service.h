@@ -16,10 +16,10 @@ class Cleaner {
  public:
   virtual ~Cleaner() = default;
 
-  /// Deletes entries without a star that were made at or before that Unix time, and answers how many.
+  /// Deletes entries without a star that were made at or before that Unix time, and returns how many.
   virtual Result<int64_t> DeleteStaleQueriesInQueryHistory(const Context& ctx, int64_t olderThan) = 0;
 
-  /// Deletes the oldest of what is beyond the limit, and answers how many: stars, or else entries without a star.
+  /// Deletes the oldest of what is beyond the limit, and returns how many: stars, or else entries without a star.
   virtual Result<int64_t> EnforceRowLimitInQueryHistory(const Context& ctx, int64_t limit, bool starred) = 0;
 };
 
@@ -33,7 +33,7 @@ class Service : public Cleaner {
   virtual Result<QueryHistorySearchResult> SearchInQueryHistory(const Context& ctx, const user::SignedInUser& user,
                                                                 const SearchInQueryHistoryQuery& query) = 0;
 
-  /// Answers how many entries were deleted.
+  /// Returns how many entries were deleted.
   virtual Result<int64_t> DeleteQueryFromQueryHistory(const Context& ctx, const user::SignedInUser& user,
                                                       std::string_view uid) = 0;
 

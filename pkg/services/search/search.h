@@ -17,7 +17,7 @@ struct SignedInUser;
 
 namespace lumeris::search {
 
-/// What is 0 or empty is no condition. The search is always in the user's current organisation.
+/// Zero and empty fields don't filter. The search is always in the user's current organisation.
 struct Query {
   std::string Title;
   std::vector<std::string> Tags;

@@ -22,10 +22,10 @@ class OSSService {
   OSSService(const user::SearchUserFilter& filters, user::Service& users, const setting::Cfg& cfg)
       : filters(filters), users(users), cfg(cfg) {}
 
-  /// Answers the users of the page alone.
+  /// Returns the users of the page alone.
   response::Response SearchUsers(models::ReqContext& c) const;
 
-  /// Answers them with the number of all that match, and the page.
+  /// Returns them with the number of all that match, and the page.
   response::Response SearchUsersWithPaging(models::ReqContext& c) const;
 
  private:

@@ -56,7 +56,7 @@ class Store {
 
   // Tokens. One that is not the given account's is `ErrServiceAccountTokenNotFound`.
 
-  /// Answers the new row. `ErrDuplicateToken` also when a plain key has the name; `ErrInvalidTokenExpiration` for a
+  /// Returns the new row. `ErrDuplicateToken` also when a plain key has the name; `ErrInvalidTokenExpiration` for a
   /// negative time to live. Not for use inside a transaction.
   virtual Result<apikey::APIKey> AddServiceAccountToken(const Context& ctx, int64_t serviceAccountID,
                                                         const AddServiceAccountTokenCommand& command) = 0;

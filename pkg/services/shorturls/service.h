@@ -16,7 +16,7 @@ class Cleaner {
  public:
   virtual ~Cleaner() = default;
 
-  /// Deletes the old ones that nobody has ever visited, and answers how many.
+  /// Deletes the old ones that nobody has ever visited, and returns how many.
   virtual Result<int64_t> DeleteStaleShortURLs(const Context& ctx, const models::DeleteShortUrlCommand& command) = 0;
 };
 

@@ -14,7 +14,7 @@
 namespace lumeris::sqlstore {
 namespace {
 
-/// Locks the rows that meet the condition until the transaction ends, and answers whether there are any.
+/// Locks the rows that meet the condition until the transaction ends, and returns whether there are any.
 Result<bool> LockRows(DBSession& session, std::string_view table, std::string_view condition, const sql::Value& value) {
   const std::string query = text::Format("SELECT id FROM %s WHERE %s", table, condition);
   const auto ids = TRY(session.SQL(query, value).Find<int64_t>());

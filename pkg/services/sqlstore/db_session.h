@@ -68,7 +68,7 @@ class DBSession : public brelko::Session {
   /// Whoever has only the context of an `InTransaction` call finds the session with `CarriedTransaction`.
   Result<> InSavepoint(const std::function<Result<>()>& step);
 
-  /// Inserts a record whose id is already set, and answers the number of rows.
+  /// Inserts a record whose id is already set, and returns the number of rows.
   template <class Record>
   Result<int64_t> InsertId(Record& record) {
     return InsertWithOwnId(records::Ref::To(record));
@@ -80,7 +80,7 @@ class DBSession : public brelko::Session {
   struct KeptValue {
     const void* Key;
     std::shared_ptr<void> Value;
-    /// Answers what gives `Value` back its present state.
+    /// Returns what gives `Value` back its present state.
     std::function<void()> (*Remember)(void* value);
   };
 

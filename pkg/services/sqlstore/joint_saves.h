@@ -62,7 +62,7 @@ class JointSaves {
             },
             interval) {}
 
-  /// Answers false when the transaction failed. The fault may be another entry's, or lie in the context of the caller
+  /// Returns false when the transaction failed. The fault may be another entry's, or lie in the context of the caller
   /// who ran it, so the entry deserves a transaction of its own.
   Result<bool> Save(const Context& ctx, Entry& entry) { return transactions.Save(ctx, &entry); }
 

@@ -29,7 +29,7 @@ const models::Alert* OfPanel(const std::vector<models::Alert>& alerts, int64_t p
   return found != alerts.end() ? &*found : nullptr;
 }
 
-/// Answers the id of the alert's row.
+/// Returns the id of the alert's row.
 Result<int64_t> StoreAlert(DBSession& session, models::Alert alert, const models::Alert* existing, const Time& now,
                            const log::Logger& logger) {
   if (existing == nullptr) {

@@ -19,7 +19,7 @@ struct Tag {
 };
 RECORD(Tag);
 
-/// Reads texts of the form "key" or "key:value", without the blanks around either and without what follows a second
+/// Reads texts of the form "key" or "key:value", without the spaces around either and without what follows a second
 /// colon. Pairs without a key and repeated ones are dropped.
 std::vector<Tag> ParseTagPairs(std::span<const std::string> texts);
 

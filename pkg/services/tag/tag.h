@@ -12,7 +12,7 @@ class Service {
  public:
   virtual ~Service() = default;
 
-  /// Answers the tags with the ids of their rows, which it adds where they are missing. Of two callers who add the same
+  /// Returns the tags with the ids of their rows, which it adds where they are missing. Of two callers who add the same
   /// pair at the same moment, one fails on the unique index.
   virtual Result<std::vector<Tag>> EnsureTagsExist(const Context& ctx, std::vector<Tag> tags) = 0;
 };

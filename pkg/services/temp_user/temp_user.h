@@ -32,7 +32,7 @@ class Service {
   virtual Result<models::TempUserDTO> GetTempUserByCode(const Context& ctx,
                                                         const models::GetTempUserByCodeQuery& query) = 0;
 
-  /// Ends the old ones that are still open, and answers how many they were.
+  /// Ends the old ones that are still open, and returns how many they were.
   virtual Result<int64_t> ExpireOldUserInvites(const Context& ctx, const models::ExpireTempUsersCommand& command) = 0;
 };
 

@@ -22,7 +22,7 @@ class Service final : public backend::QueryDataHandler {
  private:
   Result<std::shared_ptr<sqleng::DataSourceHandler>> NewInstance(
       const Context& ctx, const backend::DataSourceInstanceSettings& settings) const;
-  /// Registers the settings with the driver, and answers the name that they got; empty for a connection without TLS.
+  /// Registers the settings with the driver, and returns the name that they got; empty for a connection without TLS.
   Result<std::string> RegisterTLS(const backend::DataSourceInstanceSettings& settings) const;
 
   const int64_t rowLimit;

@@ -20,7 +20,7 @@ class Budget;
 /// Without records there are no fields.
 Result<data::FramePtr> LoadCsvContent(io::Reader& input, std::string name, Budget& budget);
 
-/// A field without a name from one line of values, in which blanks don't count.
+/// A field without a name from one line of values, in which spaces don't count.
 data::FieldPtr CsvLineToField(std::string_view line);
 
 }  // namespace lumeris::testdatasource

@@ -14,7 +14,7 @@ Result<backend::QueryDataResponse> HandleDatapointsOutsideRangeScenario(const Co
                                                                         const backend::QueryDataRequest& request);
 Result<backend::QueryDataResponse> HandleCSVMetricValuesScenario(const Context& ctx,
                                                                  const backend::QueryDataRequest& request);
-/// Fails hard when a query has no values, for trying out what such a failure does.
+/// Throws when a query has no values, for trying out what such a failure does.
 Result<backend::QueryDataResponse> HandleServerError500Scenario(const Context& ctx,
                                                                 const backend::QueryDataRequest& request);
 Result<backend::QueryDataResponse> HandleArrowScenario(const Context& ctx, const backend::QueryDataRequest& request);

@@ -67,7 +67,7 @@ class ZephrinLogTail : public testing::Test {
     return client.RunStream(ctx, {.PluginContext = source, .Path = "tail/1", .Data = std::string(data)}, sender);
   }
 
-  /// Runs the tail in a task, and answers the log database's side.
+  /// Runs the tail in a task, and returns the log database's side.
   std::unique_ptr<websocket::Connection> Start() {
     tail.Start([this](const Context& ctx) { return Run(ctx); });
     return Next(connections);

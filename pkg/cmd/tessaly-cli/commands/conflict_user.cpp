@@ -56,7 +56,7 @@ Result<ConflictingUsers> FindConflicts(db::DB& db) {
   return users;
 }
 
-/// Writes a new file into the temporary folder, and answers its path.
+/// Writes a new file into the temporary folder, and returns its path.
 Result<std::string> GenerateConflictUsersFile(std::string_view content) {
   while (true) {
     uint32_t number = 0;

@@ -104,7 +104,7 @@ void WarnOfElevatedPrivileges() {
   }
 }
 
-/// Acts on signals up to the first that asks for the end, and answers that. Later ones have no effect.
+/// Acts on signals up to the first that asks for the end, and returns that. Later ones have no effect.
 Result<std::string> AwaitEndSignal(const Context& ctx) {
   int signal = TRY(os::AwaitSignal(ctx));
   for (; signal == SIGHUP; signal = TRY(os::AwaitSignal(ctx))) {

@@ -12,10 +12,10 @@ struct Build {
   std::string Commit;
   std::string Branch;
   std::string Stamp;                      ///< Unix seconds, in decimal.
-  std::vector<std::string> Dependencies;  ///< Each a library's name, a blank and its version.
+  std::vector<std::string> Dependencies;  ///< Each a library's name, a space and its version.
 };
 
-/// The "server" command: runs the console until a signal or a failure ends it, and answers the exit status.
+/// The "server" command: runs the console until a signal or a failure ends it, and returns the exit status.
 int RunServer(const Build& build, std::span<const std::string> arguments);
 
 }  // namespace lumeris::commands

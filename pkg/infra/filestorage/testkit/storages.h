@@ -17,7 +17,7 @@ void Fill(FileStorage& storage, const Paths& paths);
 /// The paths of a page, those of folders with a trailing "/".
 Paths PathsOf(const ListResponse& page);
 
-/// The paths of all pages. Fails hard when a page is too long, is short but not the last, or repeats a path.
+/// The paths of all pages. Throws when a page is too long, is short but not the last, or repeats a path.
 Paths ListAll(FileStorage& storage, std::string_view folder = "/", const ListOptions& options = Everything,
               int pageSize = DefaultPageSize);
 

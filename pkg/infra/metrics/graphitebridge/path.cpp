@@ -17,7 +17,7 @@ bool FitsInPath(char byte) {
   return text::IsAsciiAlphanumeric(byte) || byte == '-' || byte == '_' || byte == ':';
 }
 
-/// Only a blank starts a new level: a dot in a label's value must not.
+/// Only a space starts a new level: a dot in a label's value must not.
 std::string Sanitize(std::string_view words) {
   std::string sanitized;
   for (const char byte : words) {

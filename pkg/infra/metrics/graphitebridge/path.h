@@ -9,7 +9,7 @@
 
 namespace lumeris::graphitebridge {
 
-/// A prefix with blanks as dots, and an underscore for each character that has no place in a path.
+/// A prefix with spaces as dots, and an underscore for each character that has no place in a path.
 std::string SanitizePrefix(std::string_view prefix);
 
 /// The dotted path of a sample from a family of this type: its name, its labels in order, and a suffix that tells

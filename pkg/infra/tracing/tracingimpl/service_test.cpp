@@ -29,7 +29,7 @@ std::list<lumeris::testkit::ScopedEnv> Export(const Variables& variables) {
   return scopes;
 }
 
-/// Ends one span and stops the tracer. Answers the names of the headers in which it passes traces on.
+/// Ends one span and stops the tracer. Returns the names of the headers in which it passes traces on.
 std::string TraceOnce(const setting::Cfg& cfg) {
   const auto tracer = MUST(ProvideService(cfg));
   http::Header header;

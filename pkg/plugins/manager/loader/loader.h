@@ -37,7 +37,7 @@ class Loader final : public ErrorResolver {
   explicit Loader(const Services& services);
 
   /// Loads what lies in and below the folders. A plug-in that can't be read, whose id is taken or whose signature is
-  /// refused is logged and left out. Answers all others, also those whose back end didn't start.
+  /// refused is logged and left out. Returns all others, also those whose back end didn't start.
   Result<std::vector<std::shared_ptr<Plugin>>> Load(const Context& ctx, const Class& origin,
                                                     const std::vector<std::string>& folders);
 

@@ -23,7 +23,7 @@ using testing::UnorderedElementsAre;
 
 class LoaderTest : public testing::Test {
  protected:
-  /// Writes a manifest, and answers its folder.
+  /// Writes a manifest, and returns its folder.
   std::string Write(const std::string& place, const std::string& manifest) {
     return path::Dir(folder.Write(place + "/plugin.json", manifest));
   }

@@ -23,7 +23,7 @@ class Repository {
   /// Sets what it tells about all of them: a JSON list of such entries.
   void List(const std::string& plugins) const;
 
-  /// Puts an archive there, and answers its digest.
+  /// Puts an archive there, and returns its digest.
   std::string Publish(const std::string& id, const std::string& version,
                       const std::vector<zip::testkit::Entry>& entries) const;
 

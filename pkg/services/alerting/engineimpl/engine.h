@@ -55,7 +55,7 @@ class Engine final : public AlertEngine, public registry::BackgroundService, pub
  private:
   enum class Outcome { Handled, MustRetry };
 
-  /// Answers whether they could be read.
+  /// Returns whether they could be read.
   bool ReadRules(const Context& ctx, Schedule& schedule) const;
   void Start(const Context& running, const std::shared_ptr<Job>& job);
   Outcome Attempt(const Context& ctx, Job& job, int64_t number) const;

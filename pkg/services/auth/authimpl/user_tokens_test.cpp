@@ -35,7 +35,7 @@ class UserTokensTest : public testkit::ConsoleTest {
 
   UserToken Stored(const UserToken& token) { return MUST(tokens.GetUserToken(ctx, token.UserId, token.Id)); }
 
-  /// What a request does with its cookie. Answers the new one, or "".
+  /// What a request does with its cookie. Returns the new one, or "".
   std::string Visit(const std::string& cookie, std::string_view userAgent = "later") {
     UserToken token = MUST(tokens.LookupToken(ctx, cookie));
     return MUST(tokens.TryRotateToken(ctx, token, net::ParseIP("2001:db8::1"), userAgent)) ? token.UnhashedToken : "";

@@ -32,7 +32,7 @@ class ExportTest : public testkit::ConsoleTest {
  protected:
   ExportTest() : ConsoleTest("app_mode = development\n[feature_toggles]\nenable = export dashboardPreviews\n") {}
 
-  /// Exports, waits for the end, and answers what was said of it.
+  /// Exports, waits for the end, and returns what was said of it.
   ExportStatus Export(const ExportConfig& config = {}) {
     folder = std::make_unique<testkit::TempFolder>();
     tasks::Queue<ExportStatus> ends(1);

@@ -90,7 +90,7 @@ Result<> RequireUnused(DBSession& session, int64_t elementID) {
   return isUsed ? ErrElementInUse : Result<>();
 }
 
-/// Answers the id of a folder that nobody else can delete until the transaction ends.
+/// Returns the id of a folder that nobody else can delete until the transaction ends.
 template <class Key>
 Result<int64_t> LockFolder(DBSession& session, int64_t orgID, std::string_view column, const Key& key) {
   int64_t id = 0;

@@ -67,14 +67,14 @@ class Channel {
   const tasks::Signal* Complete() const { return complete.get(); }
 
   void Add(std::shared_ptr<Subscription> subscription);
-  /// Answers how many are left.
+  /// Returns how many are left.
   size_t Remove(const Subscription& subscription);
 
   size_t Size() const;
   /// How many are present.
   int64_t Present() const;
 
-  /// Sends it to everybody, in the same order for all, and answers how many that are. Returns when it is on its way to
+  /// Sends it to everybody, in the same order for all, and returns how many that are. Returns when it is on its way to
   /// the last.
   size_t Deliver(const std::shared_ptr<const Delivery>& delivery);
 

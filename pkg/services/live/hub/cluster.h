@@ -56,7 +56,7 @@ class Cluster {
   Cluster(Site& site, const std::string& address);
 
   Result<std::vector<redis::Reply>> Ask(const Commands& commands);
-  /// Answers the error.
+  /// Returns the error.
   Error Lost(const Error& error);
   Result<> Announce();
   Result<> WriteRecord();

@@ -30,7 +30,7 @@ class Site {
   /// The other servers; null when there are none.
   hub::Cluster* Cluster() const { return cluster.get(); }
 
-  /// Answers how many clients there are with this one; 0 once nobody is let in.
+  /// Returns how many clients there are with this one; 0 once nobody is let in.
   int64_t Enter(const std::shared_ptr<Session>& session);
   void Forget(const std::shared_ptr<Session>& session);
   void SendEverybodyAway(const Goodbye& goodbye);

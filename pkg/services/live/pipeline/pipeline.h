@@ -77,7 +77,7 @@ class Converter {
   virtual Result<std::vector<ChannelFrame>> Convert(const Context& ctx, const Vars& vars, std::string_view body) = 0;
 };
 
-/// Takes what was pushed as it is, and answers what shall go through the rules of other channels.
+/// Takes what was pushed as it is, and returns what shall go through the rules of other channels.
 class DataOutputter {
  public:
   virtual ~DataOutputter() = default;
@@ -100,7 +100,7 @@ class FrameConditionChecker {
   virtual Result<bool> CheckFrameCondition(const Context& ctx, const data::Frame& frame) = 0;
 };
 
-/// Delivers a frame, and answers what shall go through the rules of other channels.
+/// Delivers a frame, and returns what shall go through the rules of other channels.
 class FrameOutputter {
  public:
   virtual ~FrameOutputter() = default;

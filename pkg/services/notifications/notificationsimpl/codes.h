@@ -8,7 +8,7 @@
 
 // Codes that prove, with nothing stored, that this installation has issued them for a user and that they still hold:
 //
-//   202403050708 000120 <64 hexadecimal digits> 616e6e        (without the blanks)
+//   202403050708 000120 <64 hexadecimal digits> 616e6e        (without the spaces)
 //   the start    minutes  HMAC-SHA256             the login
 //
 // The start is a reading of the clocks in the zone of `now`, which is the server's.

@@ -50,7 +50,7 @@ class SmtpClient final : public Mailer {
   Result<mail::Message> BuildEmail(const Message& message) const;
 
   void NoteAccepted(const std::string& address);
-  /// Answers whether that counts as a refusal for good.
+  /// Returns whether that counts as a refusal for good.
   bool NoteRefusedForNow(const std::string& address);
 
   const setting::SmtpSettings cfg;

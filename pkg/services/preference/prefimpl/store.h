@@ -25,10 +25,10 @@ class Store {
   /// The organisation's row, those of the teams by rising id, and the user's.
   virtual Result<std::vector<Preference>> List(const Context& ctx, const GetPreferenceWithDefaultsQuery& query) = 0;
 
-  /// Answers the new id.
+  /// Returns the new id.
   virtual Result<int64_t> Insert(const Context& ctx, const Preference& preference) = 0;
 
-  /// Writes every column of the row with that id, if its version is still the one before. Answers whether it was.
+  /// Writes every column of the row with that id, if its version is still the one before. Returns whether it was.
   virtual Result<bool> Update(const Context& ctx, const Preference& preference) = 0;
 };
 

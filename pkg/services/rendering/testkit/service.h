@@ -4,7 +4,7 @@
 
 namespace lumeris::rendering::testkit {
 
-/// Fails hard at every call. A test derives from it for those that it expects.
+/// Throws at every call. A test derives from it for those that it expects.
 class UnusedService : public Service {
  public:
   using Service::Render;

@@ -11,7 +11,7 @@ namespace lumeris::searchV2 {
 /// the class of the characters changes: "CPUUsage-95th" gives "cpu", "usage", "95" and "th".
 std::vector<std::string> WordsOf(std::string_view text);
 
-/// The form by which names are sorted, and compared with a query: in upper case, without blanks at both ends.
+/// The form by which names are sorted, and compared with a query: in upper case, without spaces at both ends.
 std::string FormatForNameSortField(std::string_view text);
 
 }  // namespace lumeris::searchV2

@@ -85,7 +85,7 @@ class SearchIndex {
   void ReIndexFromScratch(const Context& ctx);
   /// After the database was restored, its log gives out ids again that were applied before.
   Result<> FollowRestoredLog(const Context& ctx);
-  /// Answers how many folders and dashboards it has.
+  /// Returns how many folders and dashboards it has.
   Result<int64_t> BuildOrgIndex(const Context& ctx, int64_t orgID);
   Result<> Replace(const Context& ctx, int64_t orgID, std::shared_ptr<const OrgIndex> index,
                    const AppliedEvents& builtFrom);

@@ -9,7 +9,7 @@
 namespace lumeris::secrets::kvstore {
 namespace {
 
-/// Answers false when the database is to be used.
+/// Returns false when the database is to be used.
 Result<bool> StartPluginIfWanted(RemotePlugin& plugin, const log::Logger& logger) {
   const Context ctx = Context::Background();
   if (const Result<> allowed = plugin.EvaluateRemoteSecretsPlugin(ctx); !allowed) {

@@ -156,7 +156,7 @@ class SecretsMigrator final : public Migrator {
                : services.Encryption.Encrypt(transaction, plain, defaultprovider::SecretKey(services.Settings));
   }
 
-  /// Deletes the retired keys that no payload names, and answers whether that was all of them.
+  /// Deletes the retired keys that no payload names, and returns whether that was all of them.
   Result<bool> DeleteUnusedKeys(const Context& ctx) const {
     db::DBSession session = services.DB.NewSession(ctx);
     // Before the search for payloads: a key that is retired during it may have been used behind it.

@@ -85,7 +85,7 @@ class SecretsMigratorTest : public sqlstore::testkit::StoreTest {
     InsertRow(store, place.Table, {{std::string(place.Column), stored}});
   }
 
-  /// In the order of the rows. Fails hard unless all around each is as it was put.
+  /// In the order of the rows. Throws unless all around each is as it was put.
   std::vector<std::string> Payloads(const Place& place) {
     std::vector<std::string> payloads;
     const std::string query =

@@ -6,7 +6,7 @@
 
 namespace lumeris::secrets::testkit {
 
-/// What an independent program answers; testdata/peer.py lists its commands. Fails hard when that fails.
+/// What an independent program answers; testdata/peer.py lists its commands. Throws when that fails.
 std::string AskPeer(std::string_view command, std::initializer_list<std::string_view> arguments);
 
 }  // namespace lumeris::secrets::testkit

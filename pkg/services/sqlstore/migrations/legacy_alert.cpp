@@ -105,7 +105,7 @@ Table NotificationState() {
 void AddAlertMigrations(Migrator& mg) {
   const Table alert = Alert();
   mg.AddMigration("create alert table v1", AddTableMigration(alert));
-  // The blank at the end belongs to the id.
+  // The space at the end belongs to the id.
   mg.AddMigration("add index alert org_id & id ", AddIndexMigration(alert, PlainIndex({"org_id", "id"})));
   mg.AddMigration("add index alert state", AddIndexMigration(alert, PlainIndex({"state"})));
   mg.AddMigration("add index alert dashboard_id", AddIndexMigration(alert, PlainIndex({"dashboard_id"})));

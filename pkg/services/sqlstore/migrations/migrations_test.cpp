@@ -21,7 +21,7 @@ std::string Golden(std::string_view name) {
   return MUST(os::ReadFile(text::Format("pkg/services/sqlstore/migrations/testdata/%s", name)));
 }
 
-/// Each id stands between double quotes, which keeps a blank at its end in sight.
+/// Each id stands between double quotes, which keeps a space at its end in sight.
 std::string AsGoldenIDs(const Lines& ids) {
   return "\"" + text::Join(ids, "\"\n\"") + "\"\n";
 }

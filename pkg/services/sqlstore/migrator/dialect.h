@@ -44,7 +44,7 @@ struct CheckQuery {
 ///   session.Where("path LIKE ?" + folder.EscapeClause, folder.Pattern + "%");
 struct LikeLiteral {
   std::string Pattern;
-  std::string EscapeClause;  ///< Must follow the pattern's placeholder. It begins with a blank.
+  std::string EscapeClause;  ///< Must follow the pattern's placeholder. It begins with a space.
 };
 
 struct LockCfg {
@@ -83,7 +83,7 @@ class Dialect {
   std::string OrStr() const { return "OR"; }
   std::string EqStr() const { return "="; }
   std::string NoOpSQL() const { return "SELECT 0;"; }
-  /// Both begin with a blank.
+  /// Both begin with a space.
   std::string Limit(int64_t limit) const;
   std::string LimitOffset(int64_t limit, int64_t offset) const;
 
@@ -148,7 +148,7 @@ class Dialect {
   std::string Definition(const Column& column, bool withKey) const;
 };
 
-/// The dialect for a driver's name; fails hard for an unknown one. The data source names the database to lock.
+/// The dialect for a driver's name; throws for an unknown one. The data source names the database to lock.
 std::unique_ptr<Dialect> NewDialect(std::string_view driverName, std::string dataSource = "");
 std::unique_ptr<Dialect> NewDialect(const brelko::Engine& engine);
 

@@ -50,7 +50,7 @@ class Migrator {
   Migrator(brelko::Engine& engine, const setting::Cfg& cfg);
 
   /// The id is the migration's key in every database that has run it, and so never changes. One that is registered
-  /// twice fails hard.
+  /// twice throws.
   template <std::derived_from<Migration> Kind>
   void AddMigration(std::string id, Kind migration) {
     Add(std::move(id), std::make_unique<Kind>(std::move(migration)));

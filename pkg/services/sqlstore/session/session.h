@@ -43,7 +43,7 @@ class Session {
     return ExecFrom(ctx, query, records::ConstRef::To(source));
   }
 
-  /// Runs an INSERT and answers the new row's id.
+  /// Runs an INSERT and returns the new row's id.
   Result<int64_t> ExecWithReturningId(const Context& ctx, std::string_view query, sql::Args args = {}) const;
 
  protected:

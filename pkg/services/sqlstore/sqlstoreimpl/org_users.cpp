@@ -37,7 +37,7 @@ bool WorksInOneOf(const user::User& account, const std::vector<int64_t>& orgIDs)
   return std::ranges::find(orgIDs, account.OrgID) != orgIDs.end();
 }
 
-/// Removes a membership with what the user had through it, and answers whether there was one.
+/// Removes a membership with what the user had through it, and returns whether there was one.
 Result<bool> DeleteMembership(DBSession& session, int64_t orgID, int64_t userID) {
   const int64_t removed = TRY(Membership(session, orgID, userID).Delete(models::OrgUser{}));
   for (const std::string_view table : {"dashboard_acl", "team_member", "query_history_star"}) {

@@ -14,8 +14,8 @@ namespace lumeris::sqlstore {
 /// The histogram of statement durations. It is exposed, at zero, also when nothing is instrumented.
 prom::HistogramVec& AddQueryDurationHistogram(prom::Registry& registry);
 
-/// Registers a driver that times, counts, traces and logs every statement of the driver `dbType`, and answers its
-/// name; for an unknown type, that type. The name can be registered only once in a process: a second call fails hard.
+/// Registers a driver that times, counts, traces and logs every statement of the driver `dbType`, and returns its
+/// name; for an unknown type, that type. The name can be registered only once in a process: a second call throws.
 std::string WrapDatabaseDriverWithHooks(std::string_view dbType, tracing::Tracer& tracer, prom::HistogramVec& durations,
                                         tasks::Clock& clock);
 

@@ -47,7 +47,7 @@ struct Surroundings {
 };
 
 /// Runs `first` in a transaction whose commit is held back until `second`, which runs beside it, has ended or waits for
-/// a lock. Answers what became of the second.
+/// a lock. Returns what became of the second.
 Result<> Race(db::DB& db, const std::function<Result<>(const Context&)>& first,
               const std::function<Result<>()>& second);
 

@@ -104,7 +104,7 @@ Result<> SimpleCrawler::CheckRenderer(const Context& ctx) const {
   return {};
 }
 
-/// Fills the queue, and answers whether there is anything to do.
+/// Fills the queue, and returns whether there is anything to do.
 Result<bool> SimpleCrawler::Begin(const Context& ctx, Crawl& crawl) {
   const auto lock = TRY(queueMutex.Lock(ctx));
   // The dashboards at hand of a crawl that is stopping would still count as this one's.

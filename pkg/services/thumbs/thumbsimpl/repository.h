@@ -24,7 +24,7 @@ class SQLThumbnailRepository {
   Result<std::vector<dashboardthumbs::DashboardWithStaleThumbnail>> FindDashboardsWithStaleThumbnails(
       const Context& ctx, const models::Theme& theme, const models::ThumbnailKind& kind) const;
 
-  /// Answers the id of the row, as does the next one.
+  /// Returns the id of the row, as does the next one.
   Result<int64_t> SaveFromBytes(const Context& ctx, std::string_view image, std::string_view mimeType,
                                 const models::DashboardThumbnailMeta& meta, int64_t dashboardVersion,
                                 const DatasourceUIDs& uids) const;

@@ -51,7 +51,7 @@ class APIClient {
   APIClient(http::Sender transport, std::string url) : doer{.Transport = std::move(transport)}, url(std::move(url)) {}
 
   Result<http::Response> Send(const Context& ctx, const prometheus::client::Call& call) const;
-  /// Hands the answer's data to `readData`, and answers its warnings.
+  /// Hands the answer's data to `readData`, and returns its warnings.
   Result<std::vector<std::string>> Ask(const Context& ctx, const prometheus::client::Call& call,
                                        const std::function<void(json::Reader&)>& readData) const;
 

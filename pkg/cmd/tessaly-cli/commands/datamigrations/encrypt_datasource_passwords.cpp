@@ -21,7 +21,7 @@ db::DBSession& InTheClear(db::DBSession& session, const std::string& column) {
   return session;
 }
 
-/// Answers false when the password has gone since it was seen.
+/// Returns false when the password has gone since it was seen.
 Result<bool> UpdateRow(db::DBSession& session, const std::string& column, int64_t id, std::string_view secretKey) {
   InTheClear(session, column).And("id = ?", id).Select(column + ", secure_json_data").ForUpdate();
   const std::vector<std::vector<std::string>> rows = TRY(session.QuerySliceString());
@@ -41,7 +41,7 @@ Result<bool> UpdateRow(db::DBSession& session, const std::string& column, int64_
   return true;
 }
 
-/// Answers how many passwords it has moved.
+/// Returns how many passwords it has moved.
 Result<int> MigrateColumn(db::DB& db, const std::string& column, std::string_view secretKey) {
   const Context ctx;
   const auto rows = TRY_OR(

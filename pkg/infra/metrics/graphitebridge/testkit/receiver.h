@@ -17,7 +17,7 @@ class Receiver {
 
   std::string Address() const { return listener->Addr().String(); }
 
-  /// Waits for the next push, and answers its complete lines.
+  /// Waits for the next push, and returns its complete lines.
   std::vector<std::string> NextPush() {
     const auto conn = MUST(listener->Accept({}));
     // Line by line: moving one ever longer text would keep the sender waiting until it gives up.

@@ -49,7 +49,7 @@ class LiveClient {
   explicit LiveClient(std::string_view url, const http::Header& header = {});
 
   void Send(std::string_view request);
-  /// The next text from the server, or how it closed: "closed 3001 shutdown". Fails hard after a minute.
+  /// The next text from the server, or how it closed: "closed 3001 shutdown". Throws after a minute.
   std::string Read();
   /// Sends a request and reads.
   std::string Ask(std::string_view request) {

@@ -24,7 +24,7 @@ class SharedFrames {
   Result<> Ping() { return client.Do({}, {"PING"}).Status(); }
 
   /// Keeps the frame, and in the same step publishes the message on all servers, if there is one: so they hear of
-  /// frames in the order in which those were kept. Answers the revision.
+  /// frames in the order in which those were kept. Returns the revision.
   Result<uint64_t> Update(const Context& ctx, int64_t orgID, std::string_view channel, const LastFrame& frame,
                           const hub::Message* message);
 

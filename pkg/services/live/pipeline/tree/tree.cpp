@@ -206,7 +206,7 @@ class Node::Search {
     size_t paramsCount;
   };
 
-  /// Answers the value if the search ends here with one, and sets `goesOn` to whether it goes on.
+  /// Returns the value if the search ends here with one, and sets `goesOn` to whether it goes on.
   std::optional<size_t> Step() {
     const bool skipsStatic = std::exchange(isBack, false);
     if (rest.size() > node->path.size() && rest.starts_with(node->path)) {

@@ -6,7 +6,7 @@
 namespace lumeris::secrets::kvstore::migrations {
 namespace {
 
-/// The blank at the end is stored, and shared with instances of other versions.
+/// The space at the end is stored, and shared with instances of other versions.
 constexpr std::string_view ActionName = "secret migration task ";
 constexpr Duration LongestPass = 10min;
 

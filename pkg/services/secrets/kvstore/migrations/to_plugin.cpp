@@ -51,7 +51,7 @@ class MigrateToPluginService final : public SecretMigrationService {
     return store;
   }
 
-  /// Answers the rows that are in the plug-in now.
+  /// Returns the rows that are in the plug-in now.
   Result<std::vector<Item>> Copy(const Context& ctx, SecretsKVStorePlugin& store) const {
     const std::optional<std::string> copiedBefore = TRY(state.Get(ctx, CopiedBeforeKey));
     const Time readAt = clock.Now();

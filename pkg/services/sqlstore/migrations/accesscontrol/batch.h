@@ -9,7 +9,7 @@ namespace lumeris::migrations::accesscontrol {
 
 using sqlstore::Batch;
 
-/// Inserts any number of records, none included, and answers how many rows that made.
+/// Inserts any number of records, none included, and returns how many rows that made.
 template <class T>
 Result<int64_t> InsertInBatches(brelko::Session& session, const std::vector<T>& rows) {
   int64_t inserted = 0;

@@ -47,7 +47,7 @@ class PermissionMigrator {
 
   Result<std::optional<Role>> FindRole(const RoleKey& key);
 
-  /// Answers the new roles, with at least their ids, organisations and names.
+  /// Returns the new roles, with at least their ids, organisations and names.
   Result<std::vector<Role>> BulkCreateRoles(const std::vector<RoleKey>& keys);
 
   /// Assigns each role to the user, team or basic role that its name tells.

@@ -23,7 +23,7 @@ TEST(ManagedRoles, NamesGiveUIDsAndBasicRoles) {
 
 class PermissionMigrationsTest : public testkit::MigrationTest {
  protected:
-  /// A managed role of organisation 1 for a holder such as "users:7"; each grant is an action, a blank and a scope.
+  /// A managed role of organisation 1 for a holder such as "users:7"; each grant is an action, a space and a scope.
   void GiveRole(std::string_view holder, const Lines& grants) {
     const std::string name = text::Format("managed:%s:permissions", holder);
     InsertDated("role", "org_id, version, uid, name", {text::Format("1, 5, '%s', '%s'", holder, name)});

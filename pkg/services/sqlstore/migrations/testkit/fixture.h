@@ -43,7 +43,7 @@ class MigrationTest : public ::testing::TestWithParam<std::string_view> {
   /// The same, and fills the columns created and updated.
   void InsertDated(std::string_view table, std::string_view columns, Lines rows);
 
-  /// The rows of a query, each as its values separated by blanks. NULL is the empty text.
+  /// The rows of a query, each as its values separated by spaces. NULL is the empty text.
   Lines Rows(std::string_view query);
 
   const lumeris::testkit::LogCapture log;

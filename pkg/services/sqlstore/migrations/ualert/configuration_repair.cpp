@@ -13,7 +13,7 @@
 namespace lumeris::ualert {
 namespace {
 
-/// Answers the organisation that gets the alert manager's files, or 0.
+/// Returns the organisation that gets the alert manager's files, or 0.
 Result<int64_t> UpdateAlertConfigurations(brelko::Session& session, const migrator::Migrator& mg) {
   const int64_t count = TRY_OR(session.Table("alert_configuration").Where("org_id = 0").Count(),
                                errors::Format("failed to query table alert_configuration: %w", error));
