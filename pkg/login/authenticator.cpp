@@ -3,7 +3,7 @@
 #include "base/crypto/hash.h"
 #include "base/tasks/clock.h"
 #include "base/tasks/wait.h"
-#include "base/text/strings.h"
+#include "base/text/loose_key.h"
 #include "base/text/unicode.h"
 #include "pkg/login/directory.h"
 #include "pkg/login/errors.h"
@@ -20,12 +20,15 @@ namespace {
 constexpr int64_t MaxFailedLogins = 5;
 constexpr Duration FailedLoginsWindow = 5min;
 
+/// The width of its column. A failure whose name is longer could not be recorded, nor would it count.
+constexpr size_t MaxCountedName = 190;
+
 constexpr const char* StoredPasswordModule = "zephrin";
 
 /// The name under which failures are counted: all spellings that reach one account share their tries.
 std::string CountedName(const setting::Cfg& cfg, const std::string& typed) {
   if (cfg.LDAPEnabled) {
-    return text::ToLower(text::Join(text::Fields(typed), " "));
+    return text::LooseKey(typed, MaxCountedName);
   }
   return cfg.CaseInsensitiveLogin ? text::ToLower(typed) : typed;
 }

@@ -2,11 +2,14 @@
 
 #include <functional>
 
+#include "base/ldapclient/testkit/slapd.h"
 #include "base/tasks/wait.h"
+#include "base/text/strings.h"
 #include "pkg/login/directory.h"
 #include "pkg/login/errors.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/ldap/errors.h"
+#include "pkg/services/ldap/testkit/config.h"
 #include "pkg/services/loginattempt/loginattempt.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
@@ -193,6 +196,41 @@ TEST_P(AuthenticatorTest, TheSpellingsOfOneAccountShareTheirTries) {
     EXPECT_FAILS(Try(name, "wrong").User, ErrInvalidCredentials);
   }
   EXPECT_FAILS(Try("JO  DOE", "listed").User, ErrTooManyLoginAttempts);
+}
+
+TEST_P(AuthenticatorTest, SoDoAllSpellingsThatTheDirectoryTakesForOneName) {
+  const ldapclient::testkit::Slapd slapd;
+  cfg.LDAPEnabled = true;
+  cfg.LDAPConfigFile = console.Folder.Path() + "/ldap.toml";
+  const auto tryFor = [&](const std::string& name, const std::string& password) {
+    return graph.Authenticator->AuthenticateUser(ctx, {.Username = name, .Password = password}).User;
+  };
+  const std::string searched = ldap::testkit::TableFor(slapd.Port);
+  const std::string bound =
+      text::ReplaceAll(text::ReplaceAll(searched, "cn=reader,", "uid=%s,ou=people,"), "reader-secret", "");
+  for (const std::string& table : {searched, bound}) {
+    SCOPED_TRACE(table);
+    console.Folder.Write("ldap.toml", table);
+    const std::string spellings[] = {"ann", "ａnn", "aⓝn", "𝐚nn", "ANｎ"};
+    for (const std::string& name : spellings) {
+      EXPECT_OK(tryFor(name, "ann-secret")) << name;
+    }
+    for (const std::string& name : spellings) {
+      EXPECT_FAILS(tryFor(name, "wrong"), ErrInvalidCredentials);
+    }
+    EXPECT_FAILS(tryFor("an𝓷", "ann-secret"), ErrTooManyLoginAttempts);
+    EXPECT_OK(tryFor("bob", "bob-secret"));
+    console.Clock.Advance(6min);
+  }
+}
+
+TEST_P(AuthenticatorTest, ANameThatIsLongerThanItsColumnIsCountedToo) {
+  cfg.LDAPEnabled = true;
+  const std::string name = text::Repeat("𠮷", 200);
+  for (int failures = 0; failures < 5; ++failures) {
+    EXPECT_FAILS(Try(name, "wrong").User, ErrInvalidCredentials);
+  }
+  EXPECT_FAILS(Try(name, "wrong").User, ErrTooManyLoginAttempts);
 }
 
 TEST_P(AuthenticatorTest, WithoutTheProtectionNothingIsCounted) {
