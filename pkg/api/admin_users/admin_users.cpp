@@ -154,10 +154,17 @@ Response AdminUsersAPI::AdminDisableUser(ReqContext& c) const {
 }
 
 Response AdminUsersAPI::AdminEnableUser(ReqContext& c) const {
+  constexpr std::string_view failed = "Failed to enable user";
   const int64_t id = TRY(request::IDParam(c, ":id"));
   TRY(RefuseExternalUser(c.Ctx(), id, "Could not enable external user"));
+  const user::SignedInUser account =
+      TRY_OR(services.Users.GetSignedInUser(c.Ctx(), {.UserId = id}), response::For(error, failed, {UserNotFound}));
+  if (account.IsDisabled) {
+    // A login that was under way when the user was disabled may have left a session, which would count again.
+    TRY_OR(services.AuthTokens.RevokeAllUserTokens(c.Ctx(), id), response::For(error, failed));
+  }
   TRY_OR(services.Users.Disable(c.Ctx(), {.UserId = id, .IsDisabled = false}),
-         response::For(error, "Failed to enable user", {UserNotFound}));
+         response::For(error, failed, {UserNotFound}));
   return response::Success("User enabled");
 }
 

@@ -95,9 +95,13 @@ TEST_P(AdminUsersAPITest, ManagesAnAccountUntilItsEnd) {
   browser = console.As(ann);
   EXPECT_THAT(admin.Post(Path(ann.ID, "/disable")), Says(200, "User disabled"));
   EXPECT_EQ(SignInAs("ann", "new!"), 401);
+  browser = console.As(ann);  // Its login was under way.
   EXPECT_THAT(admin.Post(Path(ann.ID, "/enable")), Says(200, "User enabled"));
   EXPECT_EQ(SignInAs("ann", "new!"), 200);
   EXPECT_FALSE(isSignedIn());  // The sessions stay ended.
+  browser = console.As(ann);
+  EXPECT_THAT(admin.Post(Path(ann.ID, "/enable")), Says(200, "User enabled"));
+  EXPECT_TRUE(isSignedIn());
 
   EXPECT_THAT(admin.Delete(Path(ann.ID)), Says(200, "User deleted"));
   EXPECT_EQ(SignInAs("ann", "new!"), 401);

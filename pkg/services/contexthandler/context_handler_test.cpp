@@ -132,12 +132,23 @@ TEST_P(ContextHandlerTest, DeletesACookieThatLeadsToNoSession) {
   MUST(graph.AuthTokens->RevokeToken(ctx, MUST(graph.AuthTokens->GetUserTokens(ctx, ann.ID)).at(0), /*soft=*/true));
   Caller unknown = console.Stranger();
   unknown.Cookies[SessionCookie] = "made-up";
+  const testkit::Account gone = console.NewUser("gone");
+  Caller disabled = console.As(gone);
+  MUST(graph.Users->Disable(ctx, {.UserId = gone.ID, .IsDisabled = true}));
 
   for (const auto& [caller, message] : {std::pair(&expired, "Unauthorized"), std::pair(&revoked, "Token revoked"),
-                                        std::pair(&unknown, "Unauthorized")}) {
+                                        std::pair(&unknown, "Unauthorized"), std::pair(&disabled, "Unauthorized")}) {
     EXPECT_THAT(caller->Get("/api/user/auth-tokens"), Answered(401, text::Format(R"({"message":"%s"})", message)));
     EXPECT_THAT(caller->Cookies, testing::IsEmpty());
   }
+}
+
+TEST_P(ContextHandlerTest, WhoIsEnabledIsSignedInThoughTheCachesStillSayDisabled) {
+  const auto ask = [&] { return console.As(ann).With("X-Zephrin-Org-Id", "1").Get("/who"); };
+  MUST(graph.Users->Disable(ctx, {.UserId = ann.ID, .IsDisabled = true}));
+  EXPECT_THAT(ask(), Answered(200, R"({"signedIn":false,"login":""})"));
+  MUST(graph.Users->Disable(ctx, {.UserId = ann.ID, .IsDisabled = false}));
+  EXPECT_THAT(ask(), Answered(200, R"({"signedIn":true,"login":"ann"})"));
 }
 
 TEST_P(ContextHandlerTest, SignsNobodyOutWhileTheDatabaseFails) {

@@ -5,6 +5,7 @@
 #include "pkg/middleware/cookies/cookies.h"
 #include "pkg/models/errors.h"
 #include "pkg/models/req_context.h"
+#include "pkg/models/user.h"
 #include "pkg/models/user_token_service.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
@@ -27,7 +28,7 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
     c.Logger.Warn("failed to look up session from cookie", "error", token.Err());
     // A database that fails says nothing about the session, which keeps its cookie.
     if (token.Is(models::ErrInvalidSessionToken) || token.Is(models::ErrUserTokenNotFound)) {
-      c.Resp().Before([this, &c](web::ResponseWriter& writer) { ExpireInvalidCookie(c, writer); });
+      ExpireCookieWithAnswer(c);
     } else {
       c.IdentityFailure = token.Err();
     }
@@ -35,8 +36,12 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
     return false;
   }
 
-  Result<user::SignedInUser> caller =
-      services.Users.GetSignedInUserWithCacheCtx(span.Context(), {.UserId = token->UserId, .OrgId = orgID});
+  const models::GetSignedInUserQuery query{.UserId = token->UserId, .OrgId = orgID};
+  Result<user::SignedInUser> caller = services.Users.GetSignedInUserWithCacheCtx(span.Context(), query);
+  if (caller && caller->IsDisabled) {
+    // The caches may not know yet that the user is enabled, as a directory does with whoever signs in.
+    caller = services.Users.GetSignedInUser(span.Context(), query);
+  }
   if (!caller) {
     if (c.AnswerIfClientLeft(caller.Err())) {
       return true;
@@ -47,11 +52,22 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
     }
     return false;
   }
+  if (caller->IsDisabled) {
+    // A login that was under way when the user was disabled may open its session after all others were revoked.
+    c.Logger.Warn("User is disabled", "user", caller->Login);
+    c.LookupTokenErr = models::ErrUserTokenNotFound;
+    ExpireCookieWithAnswer(c);
+    return false;
+  }
   c.User() = std::move(*caller);
   c.IsSignedIn = true;
   c.UserToken = std::make_shared<models::UserToken>(std::move(*token));
   c.Resp().Before([this, &c](web::ResponseWriter& writer) { RotateToken(c, writer); });
   return true;
+}
+
+void SessionMethod::ExpireCookieWithAnswer(models::ReqContext& c) const {
+  c.Resp().Before([this, &c](web::ResponseWriter& writer) { ExpireInvalidCookie(c, writer); });
 }
 
 void SessionMethod::ExpireInvalidCookie(const models::ReqContext& c, web::ResponseWriter& writer) const {

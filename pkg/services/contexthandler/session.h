@@ -15,8 +15,8 @@ namespace web { class ResponseWriter; }
 namespace lumeris::contexthandler {
 
 /// The login cookie. It never refuses: a cookie that leads to no session is deleted, and the search goes on. So it does
-/// when a look-up fails, but then guards learn of that from `c.IdentityFailure`. A session that is due gets its new
-/// token when the answer is written.
+/// when a look-up fails, but then guards learn of that from `c.IdentityFailure`. The session of a disabled user is
+/// none. A session that is due gets its new token when the answer is written.
 class SessionMethod final : public IdentityMethod {
  public:
   struct Services {
@@ -31,6 +31,7 @@ class SessionMethod final : public IdentityMethod {
   bool Identify(models::ReqContext& c, int64_t orgID) override;
 
  private:
+  void ExpireCookieWithAnswer(models::ReqContext& c) const;
   void ExpireInvalidCookie(const models::ReqContext& c, web::ResponseWriter& writer) const;
   void RotateToken(const models::ReqContext& c, const web::ResponseWriter& writer) const;
 
