@@ -4,6 +4,7 @@
 
 #include "base/text/format.h"
 #include "base/text/glob.h"
+#include "base/text/loose_key.h"
 #include "base/text/numbers.h"
 #include "base/text/path.h"
 #include "base/text/quote.h"
@@ -39,6 +40,8 @@ void CheckText(std::string_view input) {
   Require(IsValidUtf8(input) == (ToValidUtf8(input) == input));
   Require(EqualFold(input, Fold(input)));
   Require(Slugify(Slugify(input)) == Slugify(input));
+  const std::string key = LooseKey(input, SIZE_MAX);
+  Require(LooseKey(key, SIZE_MAX) == key);
   Require(path::Clean(path::Clean(input)) == path::Clean(input));
   Require(!(path::Join("/", input) + "/").contains("/../"));
   Format(input, -1, 2.5, "text", true);
