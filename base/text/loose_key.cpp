@@ -21,12 +21,22 @@ std::span<const uint32_t> Decompose(uint32_t rune, Decomposition& buffer) {
   return {buffer.data(), size};
 }
 
-/// Accents, controls, and what is no character. Vowel signs of Asian scripts are marks too, but tell names apart.
+/// Vowel signs and viramas of Asian scripts are marks like accents, but tell names apart.
+bool IsAccent(char32_t rune) {
+  const int position = uc_combining_class(rune);
+  // Vowel signs of Telugu, Thai, Lao and Tibetan have classes of their own. The points of Hebrew and Arabic have lower
+  // ones, and are left out in writing.
+  const bool mayBeVowelSign = position == UC_CCC_NR || (position >= 84 && position <= 132);
+  if (position == UC_CCC_VR || (mayBeVowelSign && uc_is_property_alphabetic(rune))) {
+    return false;
+  }
+  return position != UC_CCC_NR || uc_is_general_category_withtable(rune, UC_CATEGORY_MASK_Mn | UC_CATEGORY_MASK_Me);
+}
+
+/// Accents, controls, and what is no character.
 bool IsOverlooked(char32_t rune) {
-  constexpr uint32_t marks = UC_CATEGORY_MASK_Mn | UC_CATEGORY_MASK_Me;
   return rune == ReplacementRune || uc_is_general_category_withtable(rune, UC_CATEGORY_MASK_C) ||
-         uc_is_property_default_ignorable_code_point(rune) || uc_combining_class(rune) != UC_CCC_NR ||
-         (uc_is_general_category_withtable(rune, marks) && !uc_is_property_alphabetic(rune));
+         uc_is_property_default_ignorable_code_point(rune) || IsAccent(rune);
 }
 
 }  // namespace
@@ -40,7 +50,7 @@ std::string LooseKey(std::string_view text, size_t maxRunes) {
     if (runes >= maxRunes) {
       break;
     }
-    // One by one, since only accents would have to be sorted afterwards.
+    // One by one, since hardly any marks but accents would have to be sorted afterwards.
     for (const char32_t part : Decompose(rune, buffer)) {
       if (IsSpace(part)) {
         isAfterSpace = runes > 0;

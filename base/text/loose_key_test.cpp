@@ -22,7 +22,8 @@ TEST(LooseKey, IsSharedByTheSpellingsOfOneName) {
 
 TEST(LooseKey, KeepsOtherNamesApart) {
   const std::pair<const char*, const char*> names[] = {{"jo doe", "jodoe"}, {"jo-doe", "jo doe"}, {"иван", "ivan"},
-                                                       {"कुल", "केल"},        {"กิน", "กัน"},         {"가", "각"}};
+                                                       {"कुल", "केल"},        {"रतन", "रत्न"},       {"กิน", "กัน"},
+                                                       {"บุญ", "บูญ"},        {"가", "각"}};
   for (const auto& [left, right] : names) {
     EXPECT_NE(LooseKey(left, Unlimited), LooseKey(right, Unlimited)) << left << " " << right;
   }
