@@ -46,25 +46,31 @@ Result<> ComparePassword(std::string_view typed, std::string_view storedHash, st
 
 Authentication Authenticator::AuthenticateUser(const Context& ctx, const models::LoginUserQuery& query) const {
   const uint64_t failuresBefore = recordedFailures;
-  if (const Result<> allowed = CheckBruteForceLimit(ctx, query); !allowed) {
-    return {.User = allowed.Err()};
-  }
+  std::set<std::string> names{CountedName(services.Cfg, query.Username)};
+  TRY_OR(CheckBruteForceLimit(ctx, names), {.User = error});
   if (query.Password.empty()) {
     return {.User = ErrPasswordEmpty};
   }
-  auto [outcome, isFailedTry] = CheckPassword(ctx, query);
+  // A directory may know somebody by several names, and takes more spellings for one than can be listed.
+  models::LoginUserQuery counted = query;
+  counted.OnFound = [&](const std::string& login) -> Result<> {
+    const std::string name = CountedName(services.Cfg, login);
+    if (!name.empty() && !names.contains(name)) {
+      // One that is blocked isn't added, or its block would last as long as somebody tries.
+      TRY(CheckBruteForceLimit(ctx.Detached(), {name}));
+      names.insert(name);
+    }
+    return {};
+  };
+  auto [outcome, isFailedTry] = CheckPassword(ctx, counted);
   // A name without an account costs the same work and is blocked alike, or the time would tell which names have one.
   // A directory that is gone lets nobody guess at stored passwords without end.
   if (isFailedTry) {
-    if (const Result<> recorded = RecordFailedLogin(ctx, query); !recorded) {
-      logger.Error("Failed to save invalid login attempt", "err", recorded.Err());
-    }
+    RecordFailedLogin(ctx, names, query.IpAddress);
     ++recordedFailures;
   } else if (recordedFailures != failuresBefore) {
     // Of hundreds of guesses at once, all have passed the first look before one of them has failed.
-    if (const Result<> allowed = CheckBruteForceLimit(ctx, query); !allowed) {
-      return {.User = allowed.Err()};
-    }
+    TRY_OR(CheckBruteForceLimit(ctx, names), {.User = error});
   }
   if (outcome.User.Is(ErrInvalidCredentials) || outcome.User.Is(ldap::ErrInvalidUsernameOrPassword)) {
     outcome.User = ErrInvalidCredentials;
@@ -72,27 +78,33 @@ Authentication Authenticator::AuthenticateUser(const Context& ctx, const models:
   return outcome;
 }
 
-Result<> Authenticator::CheckBruteForceLimit(const Context& ctx, const models::LoginUserQuery& query) const {
+Result<> Authenticator::CheckBruteForceLimit(const Context& ctx, const std::set<std::string>& names) const {
   if (services.Cfg.DisableBruteForceLoginProtection) {
     return {};
   }
-  const models::GetUserLoginAttemptCountQuery recent{.Username = CountedName(services.Cfg, query.Username),
-                                                     .Since = services.Clock.Now() - FailedLoginsWindow};
-  if (TRY(services.LoginAttempts.GetUserLoginAttemptCount(ctx, recent)) >= MaxFailedLogins) {
-    return ErrTooManyLoginAttempts;
+  const Time since = services.Clock.Now() - FailedLoginsWindow;
+  for (const std::string& name : names) {
+    if (TRY(services.LoginAttempts.GetUserLoginAttemptCount(ctx, {.Username = name, .Since = since})) >=
+        MaxFailedLogins) {
+      return ErrTooManyLoginAttempts;
+    }
   }
   return {};
 }
 
-Result<> Authenticator::RecordFailedLogin(const Context& ctx, const models::LoginUserQuery& query) const {
+void Authenticator::RecordFailedLogin(const Context& ctx, const std::set<std::string>& names,
+                                      const std::string& address) const {
   if (services.Cfg.DisableBruteForceLoginProtection) {
-    return {};
+    return;
   }
-  // A guess counts also when its client has hung up meanwhile.
-  return services.LoginAttempts
-      .CreateLoginAttempt(ctx.Detached(),
-                          {.Username = CountedName(services.Cfg, query.Username), .IpAddress = query.IpAddress})
-      .Status();
+  for (const std::string& name : names) {
+    // A guess counts also when its client has hung up meanwhile.
+    const auto recorded =
+        services.LoginAttempts.CreateLoginAttempt(ctx.Detached(), {.Username = name, .IpAddress = address});
+    if (!recorded) {
+      logger.Error("Failed to save invalid login attempt", "err", recorded.Err());
+    }
+  }
 }
 
 Authenticator::Verdict Authenticator::CheckPassword(const Context& ctx, const models::LoginUserQuery& query) const {

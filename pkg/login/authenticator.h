@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <set>
 #include <string>
 
 #include "base/context/context.h"
@@ -54,8 +55,9 @@ class Authenticator {
     bool IsFailedTry = false;
   };
 
-  Result<> CheckBruteForceLimit(const Context& ctx, const models::LoginUserQuery& query) const;
-  Result<> RecordFailedLogin(const Context& ctx, const models::LoginUserQuery& query) const;
+  /// `names` as they are counted.
+  Result<> CheckBruteForceLimit(const Context& ctx, const std::set<std::string>& names) const;
+  void RecordFailedLogin(const Context& ctx, const std::set<std::string>& names, const std::string& address) const;
   Verdict CheckPassword(const Context& ctx, const models::LoginUserQuery& query) const;
   Result<user::User> LoginWithStoredPassword(const Context& ctx, const models::LoginUserQuery& query) const;
 

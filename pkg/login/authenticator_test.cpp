@@ -224,6 +224,36 @@ TEST_P(AuthenticatorTest, SoDoAllSpellingsThatTheDirectoryTakesForOneName) {
   }
 }
 
+TEST_P(AuthenticatorTest, AllNamesByWhichTheDirectoryFindsSomebodyShareTheirTries) {
+  ldapclient::testkit::Slapd slapd;
+  cfg.LDAPEnabled = true;
+  cfg.LDAPConfigFile = console.Folder.Path() + "/ldap.toml";
+  const std::string table =
+      text::ReplaceAll(ldap::testkit::TableFor(slapd.Port), "(uid=%s)", "(|(uid=%s)(mail=%s)(sn=%s))");
+  // The first server can't be reached.
+  console.Folder.Write("ldap.toml", ldap::testkit::TableFor(lumeris::testkit::FreePort()) + table);
+  const auto tryFor = [&](const std::string& name, const std::string& password) {
+    return graph.Authenticator->AuthenticateUser(ctx, {.Username = name, .Password = password}).User;
+  };
+  EXPECT_OK(tryFor("ray", "bob-secret"));
+  for (const char* name : {"bob", "bob@example.org", "ray", "bob@example.org", "ray"}) {
+    EXPECT_FALSE(tryFor(name, "wrong").Ok());
+  }
+  slapd.TakeBinds();
+  for (const char* name : {"bob", "bob@example.org", "ray"}) {
+    EXPECT_FAILS(tryFor(name, "bob-secret"), ErrTooManyLoginAttempts);
+  }
+  // Not even the time tells whether a password is right.
+  EXPECT_THAT(slapd.TakeBinds(), testing::Each(testing::StartsWith("cn=reader")));
+  EXPECT_OK(tryFor("lee", "ann-secret"));
+
+  // Tries with a blocked name don't prolong the block.
+  console.Clock.Advance(4min);
+  EXPECT_FAILS(tryFor("ray", "bob-secret"), ErrTooManyLoginAttempts);
+  console.Clock.Advance(2min);
+  EXPECT_OK(tryFor("bob", "bob-secret"));
+}
+
 TEST_P(AuthenticatorTest, ANameThatIsLongerThanItsColumnIsCountedToo) {
   cfg.LDAPEnabled = true;
   const std::string name = text::Repeat("𠮷", 200);

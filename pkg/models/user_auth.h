@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -44,6 +45,9 @@ struct LoginUserQuery {
   std::string Password;
   /// Recorded with a failure; may be empty.
   std::string IpAddress;
+  /// Called with a directory's own name for the user, before the directory checks the password. Its error ends the
+  /// login. It isn't called where the password is what opens the directory.
+  std::function<Result<>(const std::string& login)> OnFound = nullptr;
 };
 
 /// What finds the user of an identity that has no link yet: address and login together.

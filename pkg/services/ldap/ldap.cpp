@@ -114,6 +114,9 @@ Result<ExternalUserInfo> Server::Login(const Context& ctx, const models::LoginUs
     return ErrInvalidUsernameOrPassword;
   }
   if (!isSingleBind) {
+    if (query.OnFound) {
+      TRY(query.OnFound(user.Login));
+    }
     TRY(UserBind(ctx, *connection, user.AuthId, query.Password));
   }
   return std::move(user);
