@@ -110,6 +110,9 @@ target_link_libraries(test_headers PRIVATE base_testkit GTest::gmock_main)
 target_precompile_headers(test_headers PRIVATE
   <base/testkit/expect.h> <base/json/value.h>)
 target_compile_options(test_headers INTERFACE -fpch-preprocess)
+# The compiler refuses a precompiled header when so much as a comment of its sources has changed, which ccache overlooks.
+set_target_properties(test_headers PROPERTIES
+  CXX_COMPILER_LAUNCHER "${CMAKE_COMMAND};-E;env;CCACHE_COMMENTS=1;${CMAKE_CXX_COMPILER_LAUNCHER}")
 
 # Moves the entries of the list `from` that match `pattern` into the list `to`.
 macro(take_matching from to pattern)
