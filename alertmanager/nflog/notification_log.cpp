@@ -11,8 +11,12 @@
 namespace lumeris::alertmanager::nflog {
 namespace {
 
-/// From a change until it is stored. With the time that storing takes it must stay under half a minute.
-constexpr Duration StoringDelay = 20s;
+/// From a change until it is stored. What a killed server has told and not stored, the next one doesn't know: it never
+/// tells the end of such an alert.
+constexpr Duration StoringDelay = 500ms;
+
+/// Storing writes the whole log, which can be large and change all the time.
+constexpr Duration LongestPause = 20s;
 
 /// An entry in the log. It has an `Entry`, and that has a `Receiver`.
 struct Held : nflogpb::MeshEntry {
@@ -70,7 +74,7 @@ struct NotificationLog::Core {
   std::shared_mutex Mutex;
   Replica Records;
 
-  replica::Maintenance Maintenance{Logger, logging::Level::Error, StoringDelay, Clock};
+  replica::Maintenance Maintenance{Logger, logging::Level::Error, StoringDelay, Clock, LongestPause};
 };
 
 Result<std::unique_ptr<NotificationLog>> NotificationLog::New(Options options, const logging::Logger& logger,

@@ -64,8 +64,9 @@ class NotificationLog final : public cluster::State {
   /// Answers the size of what it wrote, in bytes.
   using MaintenanceFunc = std::function<Result<size_t>(const Context&)>;
 
-  /// Does `work` every `interval`, and 20 seconds after a change, also one that another instance sent. Without one, it
-  /// removes expired entries and writes the snapshot file.
+  /// Does `work` every `interval`, and half a second after a change, also one that another instance sent. Where the
+  /// work takes long, changes wait for up to 20 seconds. Without `work`, it removes expired entries and writes the
+  /// snapshot file.
   void StartMaintenance(Duration interval, MaintenanceFunc work = {});
 
   /// Does the work a last time, with this context, and returns when that is done.

@@ -146,7 +146,7 @@ TEST(NotificationLog, OutlivesARestartUntilItsRetentionIsOver) {
   EXPECT_FAILS(NotificationLog::New(options, second.Log, second.Clock), ErrStateInvalid);
 }
 
-TEST(NotificationLog, IsStoredWithinHalfAMinuteAfterEachChange) {
+TEST(NotificationLog, IsStoredWithinASecondAfterEachChange) {
   Instance here;
   tasks::Queue<std::vector<uint64_t>> stored(10);
   here.Store->StartMaintenance(15min, [&](const Context&) {
@@ -154,7 +154,7 @@ TEST(NotificationLog, IsStoredWithinHalfAMinuteAfterEachChange) {
     return size_t{1};
   });
   const auto next = [&] {
-    here.Clock.Advance(29s);
+    here.Clock.Advance(999ms);
     return MUST(stored.Receive(Context().WithTimeout(30s)));
   };
   ASSERT_OK(here.Store->Log(Mail, "a:b", {1}, {}));

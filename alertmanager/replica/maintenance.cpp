@@ -6,7 +6,10 @@ namespace lumeris::alertmanager::replica {
 namespace {
 
 /// After a failure. What has changed still waits to be written.
-constexpr Duration RetryInterval = 30s;
+constexpr Duration RetryInterval = 20s;
+
+/// A pause is so many times as long as the work before it.
+constexpr int PauseFactor = 20;
 
 }  // namespace
 
@@ -36,11 +39,18 @@ void Maintenance::Stop(const Context& ctx) {
 }
 
 void Maintenance::RunNow(const Context& ctx) {
+  if (clock.Monotonic() < pauseEnd) {
+    sleeper.WakeAt(pauseEnd);
+    return;
+  }
   // In this order: a change that comes from here on either sets the timer anew, or is seen by the work.
   sleeper.WakeAfter(interval);
   awaitsRun = false;
   if (const Result<> outcome = Run(ctx); !outcome && !ctx.IsDone()) {
     sleeper.WakeAfter(std::min(interval, RetryInterval));
+    if (awaitsRun) {
+      sleeper.WakeAfter(delay);  // A change has come meanwhile, and its timer may just have been replaced.
+    }
     logger.Log(failures, "Running maintenance failed", "err", outcome.Err());
   }
 }
@@ -49,7 +59,9 @@ Result<> Maintenance::Run(const Context& ctx) {
   const Instant start = clock.Monotonic();
   logger.Debug("Running maintenance");
   const Result<size_t> size = work(ctx);
-  logger.Debug("Maintenance done", "duration", clock.Since(start), "size", size.Or(0));
+  const Instant end = clock.Monotonic();
+  pauseEnd = end + std::min(PauseFactor * (end - start), longestPause);
+  logger.Debug("Maintenance done", "duration", end - start, "size", size.Or(0));
   return size.Status();
 }
 

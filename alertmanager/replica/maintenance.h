@@ -14,10 +14,12 @@ class Maintenance {
   /// Answers the size of what it wrote, in bytes.
   using Work = std::function<Result<size_t>(const Context&)>;
 
-  /// The work follows a change after `delay`, and takes all changes together that have come by then. The references
-  /// must outlive it. Failures are logged at level `failures`.
-  Maintenance(const logging::Logger& logger, logging::Level failures, Duration delay, tasks::Clock& clock)
-      : logger(logger), failures(failures), delay(delay), clock(clock) {}
+  /// The work follows a change after `delay`, and takes all changes together that have come by then. Before it is done
+  /// again, there is a pause of twenty times as long as it took, but of `longestPause` at most. The references must
+  /// outlive it. Failures are logged at level `failures`.
+  Maintenance(const logging::Logger& logger, logging::Level failures, Duration delay, tasks::Clock& clock,
+              Duration longestPause = 0s)
+      : logger(logger), failures(failures), delay(delay), longestPause(longestPause), clock(clock) {}
 
   /// To be called once. Destroying it ends the work without a last time.
   void Start(Duration interval, Work work);
@@ -37,9 +39,11 @@ class Maintenance {
   const logging::Logger& logger;
   const logging::Level failures;
   const Duration delay;
+  const Duration longestPause;
   tasks::Clock& clock;
   Duration interval{};
   Work work;
+  Instant pauseEnd{};
   std::atomic<bool> awaitsRun = true;  ///< Whether the work will soon see what is new, or has not been started.
   tasks::Sleeper sleeper{clock, [this](const Context& ctx) { RunNow(ctx); }};
 };

@@ -59,10 +59,63 @@ TEST(Maintenance, FollowsChangesAndTriesAgainAfterAFailure) {
   while (log.Lines().back() != "info Running maintenance failed err=disk full") {
     std::this_thread::yield();
   }
-  EXPECT_EQ(next(30s), 31s);
-  EXPECT_EQ(next(15min), 15min + 31s);
+  EXPECT_EQ(next(20s), 21s);
+  EXPECT_EQ(next(15min), 15min + 21s);
   maintenance.NoteChange();
-  EXPECT_EQ(next(1s), 15min + 32s);
+  EXPECT_EQ(next(1s), 15min + 22s);
+}
+
+TEST(Maintenance, AChangeDuringAFailureWaitsNoLongerThanOthers) {
+  testkit::ManualClock clock;
+  testkit::CapturedLog log;
+  tasks::Queue<Duration> runs(10);
+  Maintenance maintenance(log, logging::Level::Info, 1s, clock);
+  const Time start = clock.Now();
+  maintenance.Start(15min, [&](const Context&) -> Result<size_t> {
+    maintenance.NoteChange();
+    runs.Offer(clock.Now() - start);
+    return errors::New("disk full");
+  });
+  maintenance.NoteChange();
+  for (const Duration due : {1s, 2s}) {
+    clock.Advance(1s);
+    EXPECT_EQ(MUST(runs.Receive(Context().WithTimeout(30s))), due);
+    while (!log.Lines().back().starts_with("info Running maintenance failed")) {
+      std::this_thread::yield();
+    }
+  }
+}
+
+TEST(Maintenance, LeavesTimeForOthersAfterLongWork) {
+  testkit::ManualClock clock;
+  testkit::CapturedLog log;
+  tasks::Queue<Instant> runs(10);
+  tasks::Queue<size_t> ends(10);
+  Maintenance maintenance(log, logging::Level::Info, 500ms, clock, 20s);
+  maintenance.Start(15min, [&](const Context& ctx) {
+    runs.Offer(clock.Monotonic());
+    return ends.Receive(ctx);
+  });
+  const auto next = [&](Duration pause) {
+    clock.Advance(pause);
+    return MUST(runs.Receive(Context().WithTimeout(30s)));
+  };
+  maintenance.NoteChange();
+  next(500ms);
+  const std::pair<Duration, Duration> cases[] = {{10ms, 490ms}, {900ms, 18s}, {1min, 20s}};
+  for (size_t size = 1; const auto& [took, pause] : cases) {
+    maintenance.NoteChange();
+    clock.Advance(took);
+    const Instant end = clock.Monotonic();
+    ends.Offer(size);
+    while (!log.Lines().back().ends_with(text::Format("size=%d", size))) {
+      std::this_thread::yield();
+    }
+    clock.AwaitTimers(1);
+    EXPECT_EQ(next(pause) - end, pause);
+    ++size;
+  }
+  maintenance.Stop(Context().WithTimeout(0s));
 }
 
 TEST(Maintenance, EndsWorkThatWaits) {
