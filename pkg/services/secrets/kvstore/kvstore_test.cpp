@@ -1,3 +1,6 @@
+#include <future>
+#include <thread>
+
 #include "base/crypto/encoding.h"
 #include "base/prom/exposition.h"
 #include "base/tasks/clock.h"
@@ -272,6 +275,23 @@ TEST_P(SecretsKVStoreTest, AServerThatHasReliedOnThePluginDoesNotStartWithoutIt)
   EXPECT_FAILS(
       startsWithout(),
       testing::StartsWith("error retrieving key quit_on_secrets_plugin_startup_failure from kvstore. error: "));
+}
+
+TEST_P(SecretsKVStoreTest, ATransactionDoesNotWaitForWhoeverUpdatesTheFatalFlag) {
+  features = {featuremgmt::FlagDisableSecretsCompatibility};
+  ASSERT_OK(Restart());
+  plugin.Held = {{{1, "a", "t"}, "v"}};
+  const lumeris::testkit::LogCapture log;
+  std::future<Result<>> panel;
+  ASSERT_OK(store.InTransaction(ctx, [&](const Context& within) {
+    panel = std::async(std::launch::async, [&] { return served->Get(ctx, 1, "a", "t").Status(); });
+    while (log.Find("Updating plugin startup error fatal flag").empty()) {
+      std::this_thread::yield();
+    }
+    return served->Set(within, 1, "b", "t", "v");
+  }));
+  EXPECT_OK(panel.get());
+  EXPECT_TRUE(MUST(remote->IsPluginStartupErrorFatal(ctx)));
 }
 
 TEST_P(SecretsKVStoreTest, APluginIsUsedOnlyWhenConfiguredAndInstalled) {

@@ -74,20 +74,22 @@ Result<> RemotePlugin::SetPluginStartupErrorFatal(const Context& ctx, bool isFat
 }
 
 void RemotePlugin::UpdateFatalFlag(const Context& ctx, bool backwardsCompatibilityDisabled) {
+  if (isFatalFlagUpdated.exchange(true)) {
+    return;
+  }
   static const log::Logger logger = log::New("secrets.kvstore");
-  const Result<> updated = fatalFlagLatch.Do(ctx, [&] {
-    logger.Debug("Updating plugin startup error fatal flag");
-    const bool isFatal = IsPluginStartupErrorFatal(ctx).Or(false);
-    return isFatal == backwardsCompatibilityDisabled ? Result<>()
-                                                     : SetPluginStartupErrorFatal(ctx, backwardsCompatibilityDisabled);
-  });
-  if (!updated) {
+  logger.Debug("Updating plugin startup error fatal flag");
+  const bool isFatal = IsPluginStartupErrorFatal(ctx).Or(false);
+  if (isFatal == backwardsCompatibilityDisabled) {
+    return;
+  }
+  if (const Result<> updated = SetPluginStartupErrorFatal(ctx, backwardsCompatibilityDisabled); !updated) {
     logger.Error("failed to set plugin error fatal flag", "error", updated.Err());
   }
 }
 
 void RemotePlugin::ResetPlugin() {
-  fatalFlagLatch.Reset();
+  isFatalFlagUpdated = false;
   startLatch.Reset();
 }
 

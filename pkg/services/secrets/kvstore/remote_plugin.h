@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "base/tasks/mutex.h"
@@ -48,7 +49,8 @@ class RemotePlugin {
   Result<> SetPluginStartupErrorFatal(const Context& ctx, bool isFatal) const;
 
   /// Brings the flag in line with whether the plug-in is the only home of new secrets. Only the first call does
-  /// anything; a failure is logged.
+  /// anything; a failure is logged. Other calls don't wait for the first: it may need SQLite's write lock, which their
+  /// transaction may hold.
   void UpdateFatalFlag(const Context& ctx, bool backwardsCompatibilityDisabled);
 
   /// Makes the next start and the next update of the flag count as the first.
@@ -75,7 +77,7 @@ class RemotePlugin {
   const plugins::SecretsPluginManager* const manager;
   const lumeris::kvstore::NamespacedKVStore state;
   Latch startLatch;
-  Latch fatalFlagLatch;
+  std::atomic<bool> isFatalFlagUpdated = false;
 };
 
 }  // namespace lumeris::secrets::kvstore
