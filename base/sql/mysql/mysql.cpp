@@ -44,6 +44,11 @@ constexpr std::string_view Whereabouts =
     "CONCAT(IFNULL(HEX(DATABASE()), '-') /*!80000 , '/', HEX(CURRENT_ROLE()) */"
     " /*M!100005 , '/', IFNULL(HEX(CURRENT_ROLE()), '-') */)";
 
+/// The limit for statements that MariaDB has given the session because of its account; null where that is the server's,
+/// which a session that is reset takes over anew. MySQL skips the comments.
+constexpr std::string_view OwnStatementTime =
+    "NULLIF(0e0 /*M!100101 + @@max_statement_time */, 0e0 /*M!100101 + @@GLOBAL.max_statement_time */)";
+
 /// Shared between a prepared statement and its cursor, either of which may go first.
 using Prepared = std::shared_ptr<MYSQL_STMT>;
 
@@ -213,9 +218,7 @@ class Connection final : public driver::Connection {
   // A server that refuses the question has its connections closed after each use.
   Result<> RememberSession(const Context& ctx) override {
     const Result<Values> answer = FirstRow(
-        ctx,
-        text::Format("SELECT IFNULL(@@GLOBAL.init_connect, '') <> '', 0e0 /*M!100101 + @@max_statement_time */, %s",
-                     Whereabouts));
+        ctx, text::Format("SELECT IFNULL(@@GLOBAL.init_connect, '') <> '', %s, %s", OwnStatementTime, Whereabouts));
     if (answer) {
       renewal = RenewalOf(*answer);
     }
@@ -277,8 +280,8 @@ class Connection final : public driver::Connection {
       return std::nullopt;
     }
     std::string setup = SessionSetup(source);
-    if (answers[1] != Value(0.0)) {
-      setup += text::Format(", max_statement_time=%s", answers[1].String());  // The account has a limit.
+    if (!answers[1].IsNull()) {
+      setup += text::Format(", max_statement_time=%s", answers[1].String());
     }
     // Fails for being out of range unless both are the same. A question of its own would cost accounts that may run
     // only so many statements in an hour.

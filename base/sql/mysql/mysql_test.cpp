@@ -115,6 +115,20 @@ TEST(MySQLServerTest, AConnectionThatTheServerGreetedIsReplacedRatherThanCleared
   EXPECT_NE(MUST(db->QueryValue({}, "SELECT connection_id()")), first);
 }
 
+TEST(MySQLServerTest, AClearedSessionFollowsTheServersLimitForStatements) {
+  testkit::Server server("mysql");
+  server.Start({"--max-statement-time=30"});
+  const auto db = MUST(Open("mysql", server.DataSource()));
+  db->SetClearsSessions(true);
+  db->SetMaxOpenConns(1);
+  const auto look = [&] {
+    return MUST(db->QueryValue({}, "SELECT @@max_statement_time + 1000 * connection_id()")).Float();
+  };
+  const double first = look();
+  MUST(MUST(db->Query({}, "SET GLOBAL max_statement_time = 60")).Close());
+  EXPECT_EQ(look(), first + 30) << "on the same connection";
+}
+
 /// With an account of its own, which has no role until it chooses one. "$me" is its name, and that of its database.
 class OwnAccountTest : public MySQLTest {
  protected:
