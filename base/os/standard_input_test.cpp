@@ -82,10 +82,15 @@ class Asking {
     return status;
   }
 
+  /// All that the process has written. The kernel may hand it over in parts.
   std::string Screen() const {
-    std::string text(100, '\0');
-    const ssize_t count = read(terminal.Get(), text.data(), text.size());
-    return text.substr(0, static_cast<size_t>(std::max<ssize_t>(count, 0)));
+    std::string text;
+    std::array<char, 100> part{};
+    ssize_t count = 0;
+    while ((count = read(terminal.Get(), part.data(), part.size())) > 0) {
+      text.append(part.data(), static_cast<size_t>(count));
+    }
+    return text;
   }
 
  private:
