@@ -294,6 +294,19 @@ TEST_P(SecretsKVStoreTest, ATransactionDoesNotWaitForWhoeverUpdatesTheFatalFlag)
   EXPECT_TRUE(MUST(remote->IsPluginStartupErrorFatal(ctx)));
 }
 
+TEST_P(SecretsKVStoreTest, ARollbackLeavesTheFatalFlagToTheNextTransaction) {
+  features = {featuremgmt::FlagDisableSecretsCompatibility};
+  ASSERT_OK(Restart());
+  for (const bool commits : {false, true}) {
+    const Result<> saved = store.InTransaction(ctx, [&](const Context& within) -> Result<> {
+      TRY(served->Set(within, 1, "a", "t", "v"));
+      return commits ? Result<>() : errors::New("name exists");
+    });
+    EXPECT_EQ(saved.Ok(), commits);
+    EXPECT_EQ(MUST(remote->IsPluginStartupErrorFatal(ctx)), commits);
+  }
+}
+
 TEST_P(SecretsKVStoreTest, APluginIsUsedOnlyWhenConfiguredAndInstalled) {
   plugin.Installed = false;
   ASSERT_OK(Restart());

@@ -1,6 +1,7 @@
 #include "pkg/services/secrets/kvstore/remote_plugin.h"
 
 #include "pkg/plugins/backendplugin/errors.h"
+#include "pkg/services/sqlstore/db_session.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::secrets::kvstore {
@@ -74,6 +75,13 @@ Result<> RemotePlugin::SetPluginStartupErrorFatal(const Context& ctx, bool isFat
 }
 
 void RemotePlugin::UpdateFatalFlag(const Context& ctx, bool backwardsCompatibilityDisabled) {
+  if (sqlstore::DBSession* transaction = sqlstore::CarriedTransaction(ctx)) {
+    // A rollback would undo the update, and no later call would repeat it.
+    transaction->AfterCommit([this, backwardsCompatibilityDisabled] {
+      UpdateFatalFlag(Context::Background(), backwardsCompatibilityDisabled);
+    });
+    return;
+  }
   if (isFatalFlagUpdated.exchange(true)) {
     return;
   }

@@ -48,9 +48,9 @@ class RemotePlugin {
   Result<bool> IsPluginStartupErrorFatal(const Context& ctx) const;
   Result<> SetPluginStartupErrorFatal(const Context& ctx, bool isFatal) const;
 
-  /// Brings the flag in line with whether the plug-in is the only home of new secrets. Only the first call does
-  /// anything; a failure is logged. Other calls don't wait for the first: it may need SQLite's write lock, which their
-  /// transaction may hold.
+  /// Brings the flag in line with whether the plug-in is the only home of new secrets, after the commit if the context
+  /// carries a transaction. Only the first call does anything; a failure is logged. Other calls don't wait for the
+  /// first: it may need SQLite's write lock, which their transaction may hold.
   void UpdateFatalFlag(const Context& ctx, bool backwardsCompatibilityDisabled);
 
   /// Makes the next start and the next update of the flag count as the first.
