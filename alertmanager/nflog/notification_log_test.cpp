@@ -1,5 +1,7 @@
 #include "alertmanager/nflog/notification_log.h"
 
+#include <thread>
+
 #include "base/tasks/group.h"
 #include "base/tasks/queue.h"
 #include "base/testkit/captured_log.h"
@@ -153,9 +155,14 @@ TEST(NotificationLog, IsStoredWithinASecondAfterEachChange) {
     stored.Offer(*here.Firing());
     return size_t{1};
   });
+  // The clock stands still while the log is stored, for a pause follows in proportion to the time that this takes.
   const auto next = [&] {
-    here.Clock.Advance(999ms);
-    return MUST(stored.Receive(Context().WithTimeout(30s)));
+    here.Clock.Advance(500ms);
+    std::vector<uint64_t> firing = MUST(stored.Receive(Context().WithTimeout(30s)));
+    while (!here.Log.Lines().back().starts_with("debug Maintenance done")) {
+      std::this_thread::yield();
+    }
+    return firing;
   };
   ASSERT_OK(here.Store->Log(Mail, "a:b", {1}, {}));
   EXPECT_THAT(next(), ElementsAre(1));
