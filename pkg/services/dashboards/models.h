@@ -43,6 +43,9 @@ struct DeleteDashboardCommand {
   int64_t OrgId = 0;  ///< 0: any.
   /// A folder is deleted with its rules of unified alerting, which otherwise keep it.
   bool ForceDeleteFolderRules = false;
+  /// Leaves the public configuration and the comments to the next dashboard from a file that gets the uid. Those of
+  /// provisioned dashboards are always left.
+  bool KeepSharing = false;
 };
 
 /// A row of the table "dashboard_provisioning": the file that a dashboard comes from.

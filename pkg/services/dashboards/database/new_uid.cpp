@@ -2,8 +2,8 @@
 
 #include "base/json/json.h"
 #include "pkg/services/accesscontrol/grants.h"
-#include "pkg/services/comments/models.h"
 #include "pkg/services/dashboards/accesscontrol.h"
+#include "pkg/services/dashboards/database/sharing.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/ngalert/models/alert_rule.h"
 
@@ -37,54 +37,22 @@ Result<> MoveRulesOfPanels(DBSession& session, const DashboardRow& dashboard, co
   return {};
 }
 
-Result<> MovePublicConfigurations(DBSession& session, const DashboardRow& dashboard, const std::string& uid) {
-  // Whoever has the link to a dashboard that is gone must not see this one.
-  TRY(session.Exec("DELETE FROM dashboard_public WHERE org_id=? AND dashboard_uid=? AND dashboard_uid<>?",
-                   dashboard.OrgId, uid, dashboard.Uid));
-  return session
-      .Exec("UPDATE dashboard_public SET dashboard_uid=? WHERE org_id=? AND dashboard_uid=?", uid, dashboard.OrgId,
-            dashboard.Uid)
-      .Status();
-}
-
-Result<> MoveComments(DBSession& session, const DashboardRow& dashboard, const std::string& uid) {
-  // The tables come when comments are first switched on.
-  if (!TRY(session.IsTableExist("comment_group"))) {
-    return {};
-  }
-  const auto left = TRY(session.Table("comment_group")
-                            .Cols("id")
-                            .Where("org_id=? AND object_type=? AND object_id=? AND object_id<>?", dashboard.OrgId,
-                                   comments::ObjectTypeDashboard, uid, dashboard.Uid)
-                            .Find<int64_t>());
-  for (const int64_t group : left) {
-    TRY(session.Exec("DELETE FROM comment WHERE group_id=?", group));
-    TRY(session.Exec("DELETE FROM comment_group WHERE id=?", group));
-  }
-  return session
-      .Exec("UPDATE comment_group SET object_id=? WHERE org_id=? AND object_type=? AND object_id=?", uid,
-            dashboard.OrgId, comments::ObjectTypeDashboard, dashboard.Uid)
-      .Status();
-}
-
 }  // namespace
 
-Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::Dashboard& saved, const Time& now) {
+Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::Dashboard& saved, bool isFromFile,
+                 const Time& now) {
   if (saved.Uid == before.Uid) {
     return {};
   }
   const accesscontrol::ScopeProvider& scopes = saved.IsFolder ? FolderScopes : DashboardScopes;
   const std::string scope = scopes.GetResourceScopeUID(saved.Uid);
   if (before.Uid.empty()) {
-    return accesscontrol::DeleteGrants(session, saved.OrgId, scope);
+    TRY(accesscontrol::DeleteGrants(session, saved.OrgId, scope));
+    return isFromFile ? Result<>() : DeleteSharing(session, saved.OrgId, {saved.Uid});
   }
   TRY(accesscontrol::MoveGrants(session, saved.OrgId, scopes.GetResourceScopeUID(before.Uid), scope, now));
-  if (saved.IsFolder) {
-    return MoveAlertRules(session, before, saved.Uid, now);
-  }
-  TRY(MoveRulesOfPanels(session, before, saved.Uid));
-  TRY(MovePublicConfigurations(session, before, saved.Uid));
-  return MoveComments(session, before, saved.Uid);
+  TRY(saved.IsFolder ? MoveAlertRules(session, before, saved.Uid, now) : MoveRulesOfPanels(session, before, saved.Uid));
+  return MoveSharing(session, saved.OrgId, before.Uid, saved.Uid);
 }
 
 }  // namespace lumeris::dashboards::database

@@ -110,11 +110,6 @@ TEST_P(NewUIDTest, ADashboardKeepsItsPeopleAndItsPublicLink) {
 
   MUST(SaveAt("E", "Dashboard", false, id));
   EXPECT_THAT(links(), ElementsAre("E link 1", "d link 2", "e other"));
-
-  // A file that gets another name has its dashboard deleted and made anew.
-  MUST(dashboards->DeleteDashboard(ctx, {.Id = id, .OrgId = 1}));
-  MUST(SaveAt("E", "Dashboard", false));
-  EXPECT_THAT(links(), ElementsAre("E link 1", "d link 2", "e other"));
 }
 
 TEST_P(NewUIDTest, ADashboardKeepsTheAlertRulesOfItsPanels) {

@@ -260,12 +260,20 @@ Result<> DashboardServiceImpl::MakeUserAdmin(const Context& ctx, int64_t orgID, 
 }
 
 Result<> DashboardServiceImpl::DeleteDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) {
-  const auto provisioned = TRY_OR(services.Store.GetProvisionedDataByDashboardID(ctx, dashboardID),
+  return DeleteUnlessProvisioned(ctx, {.Id = dashboardID, .OrgId = orgID});
+}
+
+Result<> DashboardServiceImpl::DeletePluginDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) {
+  return DeleteUnlessProvisioned(ctx, {.Id = dashboardID, .OrgId = orgID, .KeepSharing = true});
+}
+
+Result<> DashboardServiceImpl::DeleteUnlessProvisioned(const Context& ctx, const DeleteDashboardCommand& command) {
+  const auto provisioned = TRY_OR(services.Store.GetProvisionedDataByDashboardID(ctx, command.Id),
                                   errors::Format("failed to check if dashboard is provisioned: %w", error));
   if (provisioned) {
     return ErrProvisionedDashboardCannotBeDeleted;
   }
-  return DeleteProvisionedDashboard(ctx, dashboardID, orgID);
+  return services.Store.DeleteDashboard(ctx, command);
 }
 
 Result<> DashboardServiceImpl::DeleteProvisionedDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) {

@@ -83,8 +83,11 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
 
   Result<std::vector<models::Dashboard>> GetDashboardsByPluginID(const Context& ctx, int64_t orgID,
                                                                  std::string_view pluginID) override;
+  Result<> DeletePluginDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) override;
 
  private:
+  Result<> DeleteUnlessProvisioned(const Context& ctx, const DeleteDashboardCommand& command);
+
   // The steps of a save. `user` is who saves, whoever is in the DTO.
 
   Result<> CheckRefreshInterval(const models::Dashboard& dashboard) const;

@@ -150,7 +150,7 @@ class AppDashboardUpdater final : public DashboardUpdater {
   Result<> Delete(const Context& ctx, int64_t orgID, std::string_view pluginID, int64_t dashboardID,
                   std::string_view slug) {
     logger.Info("Deleting plugin dashboard", "pluginId", pluginID, "dashboard", slug);
-    return services.Dashboards.DeleteDashboard(ctx, dashboardID, orgID);
+    return services.DashboardsOfPlugins.DeletePluginDashboard(ctx, dashboardID, orgID);
   }
 
   const UpdaterDependencies services;

@@ -11,6 +11,7 @@
 #include "pkg/services/libraryelements/libraryelements.h"
 #include "pkg/services/plugindashboards/plugindashboards.h"
 #include "pkg/services/pluginsettings/pluginsettings.h"
+#include "pkg/services/publicdashboards/service.h"
 
 namespace lumeris::plugindashboards::service {
 namespace {
@@ -146,6 +147,26 @@ TEST_P(PluginDashboardsTest, AnUpdateReplacesOnlyWhatTheAppHasBrought) {
   EXPECT_THAT(Dashboards(), ElementsAre("/Own 0", "/Sales 0", "/Stock 0 shop", "/Turnover 3 shop"));
   Enable(false);
   EXPECT_THAT(Dashboards(), ElementsAre("/Own 0", "/Sales 0"));
+}
+
+TEST_P(PluginDashboardsTest, KeepTheirPublicLinksUnlessSomebodyDeletesThem) {
+  Enable(true);
+  MUST(graph.PublicDashboards->SavePublicDashboardConfig(ctx, admin, "sales", {.IsEnabled = true}));
+  const auto isPublic = [&] { return MUST(graph.PublicDashboards->PublicDashboardEnabled(ctx, MainOrgID, "sales")); };
+  const int64_t before = Get("sales").Id;
+  Ship(2, "Turnover");
+  Update();
+  EXPECT_NE(Get("sales").Id, before) << "A file with another title brings another dashboard.";
+  EXPECT_TRUE(isPublic());
+  Enable(false);
+  Enable(true);
+  EXPECT_TRUE(isPublic());
+
+  MUST(graph.Dashboards->DeleteDashboard(ctx, Get("sales").Id, MainOrgID));
+  Enable(false);
+  Enable(true);
+  EXPECT_EQ(Get("sales").Title, "Turnover");
+  EXPECT_FALSE(isPublic());
 }
 
 TEST_P(PluginDashboardsTest, AreKnownByTheirTitlesAndThenByTheirSlugs) {

@@ -18,6 +18,7 @@ constexpr std::string_view OrgDeletions[] = {
     "DELETE FROM dashboard_tag WHERE EXISTS "
     "(SELECT 1 FROM dashboard WHERE org_id = ? AND dashboard_tag.dashboard_id = dashboard.id)",
     "DELETE FROM dashboard WHERE org_id = ?",
+    "DELETE FROM dashboard_public WHERE org_id = ?",
     "DELETE FROM api_key WHERE org_id = ?",
     "DELETE FROM data_source WHERE org_id = ?",
     "DELETE FROM secrets WHERE org_id = ? AND type = 'datasource'",
@@ -47,6 +48,15 @@ Result<> DeleteDashboardVersions(DBSession& session, int64_t orgID) {
               ids)
         .Status();
   });
+}
+
+Result<> DeleteComments(DBSession& session, int64_t orgID) {
+  // The tables come when comments are first switched on.
+  if (!TRY(session.IsTableExist("comment_group"))) {
+    return {};
+  }
+  TRY(session.Exec("DELETE FROM comment WHERE group_id IN (SELECT id FROM comment_group WHERE org_id = ?)", orgID));
+  return session.Exec("DELETE FROM comment_group WHERE org_id = ?", orgID).Status();
 }
 
 Result<models::Org> GetOrg(DBSession& session, std::string_view condition, const sql::Value& value) {
@@ -149,6 +159,7 @@ Result<> SQLStore::DeleteOrg(const Context& ctx, const models::DeleteOrgCommand&
       return models::ErrOrganizationNotFound;
     }
     TRY(DeleteDashboardVersions(session, command.Id));
+    TRY(DeleteComments(session, command.Id));
     TRY(AnnounceDeletedDataSources(session, command.Id, clock.Now()));
     for (const std::string_view deletion : OrgDeletions) {
       TRY(session.Exec(deletion, command.Id));

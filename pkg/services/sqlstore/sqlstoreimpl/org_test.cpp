@@ -72,7 +72,7 @@ TEST_P(OrgStoreTest, WhoWorkedInADeletedOrganisationGoesOnInAnother) {
 }
 
 TEST_P(OrgStoreTest, DeletesWhatBelongsToTheOrganisationAndNothingElse) {
-  // The dashboard and the alert of each organisation have its id.
+  // The dashboard, the alert and the group of comments of each organisation have its id.
   const std::pair<std::string_view, std::string> belongings[] = {
       {"api_key", "org_id"},
       {"data_source", "org_id"},
@@ -86,15 +86,20 @@ TEST_P(OrgStoreTest, DeletesWhatBelongsToTheOrganisationAndNothingElse) {
       {"alert_rule_version", "rule_org_id"},
       {"annotation", "org_id"},
       {"kv_store", "org_id"},
+      {"dashboard_public", "org_id"},
+      {"comment", "group_id"},
       {"dashboard_version", "dashboard_id"},
       {"star", "dashboard_id"},
       {"dashboard_tag", "dashboard_id"},
       {"alert_rule_tag", "alert_id"},
   };
+  around.Cfg.IsFeatureToggleEnabled = [](std::string_view name) { return name == "dashboardComments"; };
+  MUST(store.Migrate(/*locking=*/false));
   const int64_t doomed = NewOrg("Doomed");
   for (const int64_t org : {MainOrgID, doomed}) {
     InsertRow(store, "dashboard", {{"id", org}, {"org_id", org}});
     InsertRow(store, "alert", {{"id", org}, {"org_id", org}});
+    InsertRow(store, "comment_group", {{"id", org}, {"org_id", org}});
     for (const auto& [table, column] : belongings) {
       InsertRow(store, table, {{column, org}});
     }
@@ -115,7 +120,7 @@ TEST_P(OrgStoreTest, DeletesWhatBelongsToTheOrganisationAndNothingElse) {
     EXPECT_EQ(CountRows(store, table, column + " = ?", {doomed}), 0) << table;
     EXPECT_EQ(CountRows(store, table, column + " = ?", {MainOrgID}), 1) << table;
   };
-  for (const std::string_view table : {"dashboard", "alert", "org_user"}) {
+  for (const std::string_view table : {"dashboard", "alert", "comment_group", "org_user"}) {
     expectOnlyMainOrg(table, "org_id");
   }
   for (const auto& [table, column] : belongings) {
