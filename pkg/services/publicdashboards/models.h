@@ -39,8 +39,9 @@ struct TimeSettings {
 };
 RECORD(TimeSettings);
 
-/// A row of the table "dashboard_public": how a dashboard is shown to whoever has the token. One dashboard may have
-/// several, and they outlive it.
+/// A row of the table "dashboard_public": how a dashboard is shown to whoever has the token. A dashboard has one, but
+/// some have several from the time when each save made another. That of a dashboard from a file outlives it, for the
+/// dashboard may be made anew.
 struct PublicDashboard {
   std::string Uid;
   std::string DashboardUid;

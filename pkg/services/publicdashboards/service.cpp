@@ -1,5 +1,7 @@
 #include "pkg/services/publicdashboards/service.h"
 
+#include <algorithm>
+
 #include "base/crypto/random.h"
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
@@ -33,6 +35,29 @@ std::string GenerateAccessToken() {
 
 bool HasTemplateVariables(const models::Dashboard& dashboard) {
   return !dashboard.Data.GetPath({"templating", "list"}).Interface().Items().empty();
+}
+
+/// All that are stored for a dashboard, which should be one. The first is the one that people see: an open one if there
+/// is any, and then the one that was changed last, so that switching it off and on again keeps its token.
+Result<std::vector<PublicDashboard>> FindConfigurations(DBSession& session, int64_t orgID,
+                                                        std::string_view dashboardUID) {
+  std::vector<PublicDashboard> found;
+  TRY(session.Where("org_id = ? AND dashboard_uid = ?", orgID, dashboardUID).Asc("created_at", "uid").Find(found));
+  std::ranges::stable_sort(found, std::greater(), [](const PublicDashboard& configuration) {
+    return std::pair(configuration.IsEnabled, configuration.UpdatedAt);
+  });
+  return found;
+}
+
+Result<std::string> GenerateNewPublicDashboardUid(DBSession& session) {
+  constexpr int Attempts = 3;
+  for (int attempt = 0; attempt < Attempts; ++attempt) {
+    std::string uid = util::GenerateShortUID();
+    if (!TRY(session.Get<PublicDashboard>("uid = ?", uid))) {
+      return uid;
+    }
+  }
+  return ErrUidGenerationFailed;
 }
 
 /// Somebody who may do nothing but query the data sources of this dashboard.
@@ -112,28 +137,9 @@ Result<bool> PublicDashboardServiceImpl::PublicDashboardEnabled(const Context& c
 
 Result<PublicDashboard> PublicDashboardServiceImpl::GetPublicDashboardConfig(const Context& ctx, int64_t orgID,
                                                                              std::string_view dashboardUID) {
-  return TRY(services.DB.FromSession(ctx,
-                                     [&](DBSession& session) {
-                                       return session.Get<PublicDashboard>("org_id = ? AND dashboard_uid = ?", orgID,
-                                                                           dashboardUID);
-                                     }))
-      .value_or(PublicDashboard{.DashboardUid = std::string(dashboardUID), .OrgId = orgID});
-}
-
-Result<std::optional<PublicDashboard>> PublicDashboardServiceImpl::GetPublicDashboardByUid(const Context& ctx,
-                                                                                           std::string_view uid) const {
-  return services.DB.FromSession(ctx, [&](DBSession& session) { return session.Get<PublicDashboard>("uid = ?", uid); });
-}
-
-Result<std::string> PublicDashboardServiceImpl::GenerateNewPublicDashboardUid(const Context& ctx) const {
-  constexpr int Attempts = 3;
-  for (int attempt = 0; attempt < Attempts; ++attempt) {
-    std::string uid = util::GenerateShortUID();
-    if (!TRY(GetPublicDashboardByUid(ctx, uid))) {
-      return uid;
-    }
-  }
-  return ErrUidGenerationFailed;
+  const std::vector<PublicDashboard> stored = TRY(services.DB.FromSession(
+      ctx, [&](DBSession& session) { return FindConfigurations(session, orgID, dashboardUID); }));
+  return stored.empty() ? PublicDashboard{.DashboardUid = std::string(dashboardUID), .OrgId = orgID} : stored.front();
 }
 
 Result<PublicDashboard> PublicDashboardServiceImpl::SavePublicDashboardConfig(const Context& ctx,
@@ -141,36 +147,52 @@ Result<PublicDashboard> PublicDashboardServiceImpl::SavePublicDashboardConfig(co
                                                                               std::string_view dashboardUID,
                                                                               const PublicDashboard& wanted) {
   const models::Dashboard dashboard = TRY(GetDashboard(ctx, user.OrgID, dashboardUID));
-  const std::optional<PublicDashboard> existing = TRY(GetPublicDashboardByUid(ctx, wanted.Uid));
-  const bool isUpdate = existing && existing->OrgId == dashboard.OrgId && existing->DashboardUid == dashboard.Uid;
-  PublicDashboard saved =
-      isUpdate ? *existing : PublicDashboard{.DashboardUid = dashboard.Uid, .OrgId = dashboard.OrgId};
-  saved.IsEnabled = wanted.IsEnabled;
-  saved.TimeSettings = wanted.TimeSettings.value_or(TimeSettings{});
-  if (isUpdate) {
-    saved.UpdatedBy = user.UserID;
-    saved.UpdatedAt = services.Clock.Now();
-    TRY(services.DB.WithDbSession(ctx, [&](DBSession& session) {
-      return session.ID(saved.Uid)
-          .Cols("is_enabled", "time_settings", "updated_by", "updated_at")
-          .Update(saved)
-          .Status();
-    }));
-  } else {
-    if (HasTemplateVariables(dashboard)) {
+  bool wasEnabled = false;
+  const auto save = [&](DBSession& session) -> Result<PublicDashboard> {
+    // Simultaneous saves follow each other, so that only the first finds no configuration.
+    session.Table("dashboard").Cols("id").Where("id = ? AND uid = ?", dashboard.Id, dashboard.Uid);
+    if (TRY(session.ForUpdate().Find<int64_t>()).empty()) {
+      return ErrPublicDashboardNotFound;
+    }
+    const std::vector<PublicDashboard> stored = TRY(FindConfigurations(session, dashboard.OrgId, dashboard.Uid));
+    const auto named = std::ranges::find(stored, wanted.Uid, &PublicDashboard::Uid);
+    if (named == stored.end() && HasTemplateVariables(dashboard)) {
       return ErrHasTemplateVariables;
     }
-    saved.Uid = TRY(GenerateNewPublicDashboardUid(ctx));
-    saved.AccessToken = GenerateAccessToken();
-    saved.CreatedBy = user.UserID;
-    saved.CreatedAt = services.Clock.Now();
-    TRY(services.DB.WithDbSession(ctx, [&](DBSession& session) { return session.Insert(saved).Status(); }));
-  }
-  if (saved.IsEnabled != (isUpdate && existing->IsEnabled)) {
+    PublicDashboard saved;
+    if (stored.empty()) {
+      saved.Uid = TRY(GenerateNewPublicDashboardUid(session));
+      saved.DashboardUid = dashboard.Uid;
+      saved.OrgId = dashboard.OrgId;
+      saved.AccessToken = GenerateAccessToken();
+      saved.CreatedBy = user.UserID;
+      saved.CreatedAt = services.Clock.Now();
+      wasEnabled = false;
+    } else {
+      saved = named != stored.end() ? *named : stored.front();
+      saved.UpdatedBy = user.UserID;
+      saved.UpdatedAt = services.Clock.Now();
+      wasEnabled = wanted.IsEnabled ? saved.IsEnabled : stored.front().IsEnabled;
+    }
+    saved.IsEnabled = wanted.IsEnabled;
+    saved.TimeSettings = wanted.TimeSettings.value_or(TimeSettings{});
+    if (stored.empty()) {
+      TRY(session.Insert(saved));
+    } else {
+      TRY(session.ID(saved.Uid).Cols("is_enabled", "time_settings", "updated_by", "updated_at").Update(saved));
+    }
+    if (!saved.IsEnabled && stored.size() > 1) {
+      TRY(session.Exec("UPDATE dashboard_public SET is_enabled = ? WHERE org_id = ? AND dashboard_uid = ?", false,
+                       dashboard.OrgId, dashboard.Uid));
+    }
+    return TRY(session.Get<PublicDashboard>("uid = ?", saved.Uid)).value_or(saved);
+  };
+  const PublicDashboard saved = TRY(services.DB.FromTransaction(ctx, save));
+  if (saved.IsEnabled != wasEnabled) {
     logger.FromContext(ctx).Info(text::Format("Public dashboard %s: dashboardUid: %s, user:%s",
                                               saved.IsEnabled ? "enabled" : "disabled", dashboard.Uid, user.Login));
   }
-  return TRY(GetPublicDashboardByUid(ctx, saved.Uid)).value_or(saved);
+  return saved;
 }
 
 Result<backend::QueryDataResponse> PublicDashboardServiceImpl::GetQueryDataResponse(

@@ -47,8 +47,9 @@ class PublicDashboardServiceImpl final : public Service {
   /// A dashboard without a configuration gets an empty one, which isn't stored.
   Result<PublicDashboard> GetPublicDashboardConfig(const Context& ctx, int64_t orgID, std::string_view dashboardUID);
 
-  /// For a dashboard of the user's current organisation. Changes the configuration that has the uid of the wanted one
-  /// if it is this dashboard's, and else makes a new one. Only the time settings and the switch are taken over.
+  /// For a dashboard of the user's current organisation. Changes the configuration that it has, or makes its first. If
+  /// it has several, that is the one with the wanted one's uid, else the one that `GetPublicDashboardConfig` answers;
+  /// and switching off closes all. Only the time settings and the switch are taken over.
   Result<PublicDashboard> SavePublicDashboardConfig(const Context& ctx, const user::SignedInUser& user,
                                                     std::string_view dashboardUID, const PublicDashboard& wanted);
 
@@ -59,8 +60,6 @@ class PublicDashboardServiceImpl final : public Service {
 
  private:
   Result<models::Dashboard> GetDashboard(const Context& ctx, int64_t orgID, std::string_view uid) const;
-  Result<std::string> GenerateNewPublicDashboardUid(const Context& ctx) const;
-  Result<std::optional<PublicDashboard>> GetPublicDashboardByUid(const Context& ctx, std::string_view uid) const;
   Result<dtos::MetricRequest> GetMetricRequest(const models::Dashboard& dashboard, int64_t panelID,
                                                const PublicDashboardQueryDTO& query) const;
 

@@ -1,5 +1,11 @@
 #include "pkg/services/publicdashboards/api/api.h"
 
+#include <barrier>
+#include <mutex>
+#include <set>
+
+#include "base/os/file.h"
+#include "base/tasks/group.h"
 #include "base/text/strings.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/infra/metrics/metrics.h"
@@ -8,7 +14,9 @@
 #include "pkg/plugins/testkit/back_end.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/provisioning/dashboards/dashboards.h"
 #include "pkg/services/publicdashboards/service.h"
+#include "pkg/services/sqlstore/store.h"
 #include "plugin-sdk/data/frame_meta.h"
 
 namespace lumeris::publicdashboards::api {
@@ -155,6 +163,97 @@ TEST_P(PublicDashboardAPITest, ALinkFollowsItsDashboardToANewUID) {
   EXPECT_THAT(admin.Get("/api/dashboards/uid/shared"), Answered(200, R"({"meta":{"publicDashboardEnabled":false}})"));
 }
 
+TEST_P(PublicDashboardAPITest, ALinkEndsWithItsDashboard) {
+  const std::string token = Share("shared");
+  ASSERT_THAT(admin.Delete("/api/dashboards/uid/shared"), Answered(200));
+  Save("shared", R"("panels":[])");
+  EXPECT_THAT(stranger.Get(PathOf(token)), Answered(404));
+  EXPECT_NE(Share("shared"), token);
+}
+
+TEST_P(PublicDashboardAPITest, ALinkOutlivesTheNamesOfAFileAndItsProvider) {
+  const auto start = [&](std::string_view provider) {
+    console.Folder.Write("config/a.yaml", text::Format("apiVersion: 1\nproviders:\n  - {name: %s, options: {path: %q}}",
+                                                       provider, console.Folder / "files"));
+    const auto provisioner =
+        MUST(provisioning::dashboards::Provisioner::New(ctx, console.Folder / "config",
+                                                        {.Store = *graph.SQLStore,
+                                                         .Provisioned = *graph.DashboardProvisioning,
+                                                         .Dashboards = *graph.Dashboards,
+                                                         .Clock = console.Clock}));
+    provisioner->CleanUpOrphanedDashboards(ctx);
+    MUST(provisioner->Provision(ctx));
+  };
+  console.Folder.Write("files/a.json", R"({"uid":"file","title":"File"})");
+  start("first");
+  const std::string token = Share("file");
+  MUST(os::Rename(console.Folder / "files/a.json", console.Folder / "files/b.json"));
+  start("first");
+  EXPECT_THAT(stranger.Get(PathOf(token)), Answered(200, R"({"dashboard":{"uid":"file"}})"));
+  start("second");
+  EXPECT_THAT(stranger.Get(PathOf(token)), Answered(200, R"({"dashboard":{"uid":"file"}})"));
+}
+
+TEST_P(PublicDashboardAPITest, ADashboardHasOneConfigurationHoweverManyAreSavedAtOnce) {
+  lumeris::testkit::Console other(
+      {.Settings = text::Format("[rbac]\nenabled = %t", hasAccessControl), .Beside = &console});
+  const user::SignedInUser author = console.Identity(console.Admin());
+  std::set<std::string> tokens;
+  std::mutex mutex;
+  std::barrier start(8);
+  tasks::Group saves;
+  for (int i = 0; i < 8; ++i) {
+    saves.Start([&, i](const Context& taskCtx) -> Result<> {
+      start.arrive_and_wait();
+      const wiring::Graph& server = i % 2 == 0 ? graph : other.Services();
+      const PublicDashboard saved =
+          TRY(server.PublicDashboards->SavePublicDashboardConfig(taskCtx, author, "shared", {.IsEnabled = true}));
+      const std::lock_guard lock(mutex);
+      tokens.insert(saved.AccessToken);
+      return {};
+    });
+  }
+  MUST(saves.Wait());
+  EXPECT_THAT(tokens, testing::SizeIs(1));
+}
+
+TEST_P(PublicDashboardAPITest, OfSeveralConfigurationsAnOpenOneIsShownAndAllAreSwitchedOffTogether) {
+  for (const auto& [token, isEnabled] : {std::pair("a", false), {"b", true}, {"c", true}, {"d", false}}) {
+    MUST(graph.SQLStore->NewSession(ctx).Insert(PublicDashboard{.Uid = token,
+                                                                .DashboardUid = "shared",
+                                                                .OrgId = 1,
+                                                                .IsEnabled = isEnabled,
+                                                                .AccessToken = token,
+                                                                .CreatedAt = console.Clock.Now()}));
+  }
+  const auto shown = [&] { return admin.Get(text::Format(ConfigPath, "shared")); };
+  const auto open = [&] {
+    std::string tokens;
+    for (const std::string token : {"a", "b", "c", "d"}) {
+      tokens += stranger.Get(PathOf(token)).Status == 200 ? token : "";
+    }
+    return tokens;
+  };
+  EXPECT_THAT(shown(), Answered(200, R"({"uid":"b","isEnabled":true})"));
+  EXPECT_EQ(open(), "bc");
+  const struct {
+    std::string_view Body;
+    std::string_view Shown;
+    std::string_view Open;
+  } saves[] = {
+      {R"({"uid":"b","isEnabled":false})", R"({"uid":"b","isEnabled":false})", ""},
+      {R"({"isEnabled":true})", R"({"uid":"b","isEnabled":true})", "b"},
+      {R"({"uid":"d","isEnabled":true})", R"({"uid":"d","isEnabled":true})", "bd"},
+      {R"({"isEnabled":false})", R"({"uid":"d","isEnabled":false})", ""},
+  };
+  for (const auto& [body, config, tokens] : saves) {
+    console.Clock.Advance(1h);
+    EXPECT_THAT(Configure(admin, "shared", std::string(body)), Answered(200, config)) << body;
+    EXPECT_THAT(shown(), Answered(200, config)) << body;
+    EXPECT_EQ(open(), tokens) << body;
+  }
+}
+
 TEST_P(PublicDashboardAPITest, TheExecutedQueriesAreHidden) {
   const std::string token = Share("shared");
   const Answer answer = Query(token, "2");
@@ -236,6 +335,9 @@ TEST_P(PublicDashboardAPITest, AdminsSayWhichDashboardsArePublic) {
   EXPECT_NE(own, uid);
   EXPECT_EQ(admin.Get(text::Format(ConfigPath, "shared")).Json(), changed.Json());
 
+  EXPECT_THAT(Configure(admin, "variable"), Answered(200, text::Format(R"({"uid":"%s","isEnabled":true})", own)));
+  EXPECT_THAT(Configure(admin, "variable", R"({"isEnabled":false})"), Answered(200));
+
   Save("variable", R"("version":1,"templating":{"list":[{"name":"host"}]})");
   EXPECT_THAT(Configure(admin, "variable"), Answered(422, R"({"message":"public dashboard has template variables"})"));
   EXPECT_THAT(Configure(admin, "variable", text::Format(R"({"uid":"%s","isEnabled":true})", own)), Answered(200));
@@ -248,6 +350,8 @@ TEST_P(PublicDashboardAPITest, AdminsSayWhichDashboardsArePublic) {
     }
   }
   EXPECT_THAT(switched, ElementsAre("Public dashboard enabled: dashboardUid: shared, user:admin",
+                                    "Public dashboard enabled: dashboardUid: variable, user:admin",
+                                    "Public dashboard disabled: dashboardUid: variable, user:admin",
                                     "Public dashboard enabled: dashboardUid: variable, user:admin",
                                     "Public dashboard disabled: dashboardUid: variable, user:admin"));
 
