@@ -38,7 +38,8 @@ DESCRIBE(SaveDashboardCommand, FIELD(Dashboard, .json = "dashboard", .binding = 
          FIELD(UserId, .json = "userId"), FIELD(Overwrite, .json = "overwrite"), FIELD(Message, .json = "message"),
          FIELD(OrgId, .json = "-"), FIELD(RestoredFrom, .json = "-", .machineInt = true), FIELD(PluginId, .json = "-"),
          FIELD(FolderId, .json = "folderId"), FIELD(FolderUid, .json = "folderUid"),
-         FIELD(IsFolder, .json = "isFolder"), FIELD(UpdatedAt), FIELD(Result, .json = "-"));
+         FIELD(IsFolder, .json = "isFolder"), FIELD(UpdatedAt), FIELD(TakeOverSharing, .json = "-"),
+         FIELD(Result, .json = "-"));
 
 void Dashboard::SetId(int64_t id) {
   Id = id;

@@ -77,6 +77,9 @@ struct SaveDashboardCommand {
   std::string FolderUid;
   bool IsFolder = false;
   Time UpdatedAt;
+  /// A new dashboard gets the public link and the comments that an earlier one has left at its uid. For those that come
+  /// from files by themselves, and may have been deleted only to be made anew.
+  bool TakeOverSharing = false;
   std::optional<models::Dashboard> Result;
 
   /// The row to be saved. It shares the command's model.

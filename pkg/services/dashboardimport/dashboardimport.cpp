@@ -7,7 +7,7 @@ DESCRIBE(ImportDashboardInput, FIELD(Type, .json = "type"), FIELD(PluginId, .jso
 
 DESCRIBE(ImportDashboardRequest, FIELD(PluginId, .json = "pluginId"), FIELD(Path, .json = "path"),
          FIELD(Overwrite, .json = "overwrite"), FIELD(Dashboard, .json = "dashboard"), FIELD(Inputs, .json = "inputs"),
-         FIELD(FolderId, .json = "folderId"), FIELD(Uid, .json = "-"));
+         FIELD(FolderId, .json = "folderId"), FIELD(Uid, .json = "-"), FIELD(TakeOverSharing, .json = "-"));
 
 DESCRIBE(ImportDashboardResponse, FIELD(UID, .json = "uid"), FIELD(PluginId, .json = "pluginId"),
          FIELD(Title, .json = "title"), FIELD(Imported, .json = "imported"), FIELD(ImportedUri, .json = "importedUri"),

@@ -29,7 +29,8 @@ struct ImportDashboardRequest {
   simplejson::Json Dashboard;
   std::vector<ImportDashboardInput> Inputs;
   int64_t FolderId = 0;
-  std::string Uid;  ///< Of the dashboard to replace, in place of the template's. Not for the API.
+  std::string Uid;               ///< Of the dashboard to replace, in place of the template's. Not for the API.
+  bool TakeOverSharing = false;  ///< See `SaveDashboardCommand`. Not for the API.
 };
 RECORD(ImportDashboardRequest);
 

@@ -93,7 +93,7 @@ class PluginService {
   virtual Result<std::vector<models::Dashboard>> GetDashboardsByPluginID(const Context& ctx, int64_t orgID,
                                                                          std::string_view pluginID) = 0;
 
-  /// For one that goes with its app or file, and may come back with it: its public link then goes on working. Refuses a
+  /// For one that goes with its app, and may come back with it: then its public link goes on working. Refuses a
   /// provisioned dashboard.
   virtual Result<> DeletePluginDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) = 0;
 };

@@ -35,7 +35,8 @@ struct SaveDashboardDTO {
   /// Also over a version that the caller hasn't read, and over another dashboard of the same name in the folder.
   bool Overwrite = false;
   models::Dashboard Dashboard;
-  SaveRestFunc SaveRest;  ///< What the caller stores along with it, after all else.
+  bool TakeOverSharing = false;  ///< See `SaveDashboardCommand`.
+  SaveRestFunc SaveRest;         ///< What the caller stores along with it, after all else.
 };
 
 struct DeleteDashboardCommand {
@@ -43,7 +44,7 @@ struct DeleteDashboardCommand {
   int64_t OrgId = 0;  ///< 0: any.
   /// A folder is deleted with its rules of unified alerting, which otherwise keep it.
   bool ForceDeleteFolderRules = false;
-  /// Leaves the public configuration and the comments to the next dashboard from a file that gets the uid. Those of
+  /// Leaves the public link and the comments to the next dashboard with the uid that takes them over. Those of
   /// provisioned dashboards are always left.
   bool KeepSharing = false;
 };

@@ -49,7 +49,8 @@ class ImportDashboardService final : public Service {
     dashboards::SaveDashboardDTO save{.OrgId = command.OrgId,
                                       .User = &user,
                                       .Overwrite = request.Overwrite,
-                                      .Dashboard = command.GetDashboardModel()};
+                                      .Dashboard = command.GetDashboardModel(),
+                                      .TakeOverSharing = request.TakeOverSharing};
     save.SaveRest = [&](const Context& transaction, const models::Dashboard& imported) -> Result<> {
       TRY(services.LibraryPanels.ImportLibraryPanelsForDashboard(transaction, user, elements, imported));
       return services.LibraryPanels.ConnectLibraryPanelsForDashboard(transaction, user, imported);

@@ -77,10 +77,8 @@ class DashboardStore final : public Store {
   Result<> SaveAlerts(const Context& ctx, int64_t dashboardID, std::vector<models::Alert> alerts) override;
 
  private:
-  Result<models::Dashboard> Save(const Context& ctx, const models::SaveDashboardCommand& command, bool isFromFile,
-                                 const SaveRestFunc& saveRest);
   /// Saves a copy of the command's model, and leaves that of the caller alone.
-  Result<models::Dashboard> SaveRow(DBSession& session, models::SaveDashboardCommand command, bool isFromFile);
+  Result<models::Dashboard> Save(DBSession& session, models::SaveDashboardCommand command);
 
   /// Tells the search index, if it is in use.
   Result<> LogEvent(DBSession& session, const store::EntityEventType& type, int64_t orgID, std::string_view uid,

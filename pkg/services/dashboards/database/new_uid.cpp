@@ -39,7 +39,7 @@ Result<> MoveRulesOfPanels(DBSession& session, const DashboardRow& dashboard, co
 
 }  // namespace
 
-Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::Dashboard& saved, bool isFromFile,
+Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::Dashboard& saved, bool takeOverSharing,
                  const Time& now) {
   if (saved.Uid == before.Uid) {
     return {};
@@ -48,7 +48,7 @@ Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::D
   const std::string scope = scopes.GetResourceScopeUID(saved.Uid);
   if (before.Uid.empty()) {
     TRY(accesscontrol::DeleteGrants(session, saved.OrgId, scope));
-    return isFromFile ? Result<>() : DeleteSharing(session, saved.OrgId, {saved.Uid});
+    return takeOverSharing ? Result<>() : DeleteSharing(session, saved.OrgId, {saved.Uid});
   }
   TRY(accesscontrol::MoveGrants(session, saved.OrgId, scopes.GetResourceScopeUID(before.Uid), scope, now));
   TRY(saved.IsFolder ? MoveAlertRules(session, before, saved.Uid, now) : MoveRulesOfPanels(session, before, saved.Uid));

@@ -253,14 +253,9 @@ Result<bool> DashboardStore::ValidateDashboardBeforeSave(const Context& ctx, mod
 
 Result<models::Dashboard> DashboardStore::SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
                                                         const SaveRestFunc& saveRest) {
-  return Save(ctx, command, /*isFromFile=*/!command.PluginId.empty(), saveRest);
-}
-
-Result<models::Dashboard> DashboardStore::Save(const Context& ctx, const models::SaveDashboardCommand& command,
-                                               bool isFromFile, const SaveRestFunc& saveRest) {
   models::Dashboard saved =
       TRY(uses.DB.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<models::Dashboard> {
-        models::Dashboard dashboard = TRY(SaveRow(*db::CarriedTransaction(inside), command, isFromFile));
+        models::Dashboard dashboard = TRY(Save(*db::CarriedTransaction(inside), command));
         TRY(saveRest ? saveRest(inside, dashboard) : Result<>());
         return dashboard;
       }));
@@ -271,7 +266,9 @@ Result<models::Dashboard> DashboardStore::SaveProvisionedDashboard(const Context
                                                                    const models::SaveDashboardCommand& command,
                                                                    const DashboardProvisioning& provisioning,
                                                                    const SaveRestFunc& saveRest) {
-  const auto saveAll = [&](const Context& inside, const models::Dashboard& saved) -> Result<> {
+  models::SaveDashboardCommand fromFile = command;
+  fromFile.TakeOverSharing = true;
+  return SaveDashboard(ctx, fromFile, [&](const Context& inside, const models::Dashboard& saved) -> Result<> {
     DBSession& session = *db::CarriedTransaction(inside);
     DashboardProvisioning row = provisioning;
     row.DashboardId = saved.Id;
@@ -288,8 +285,7 @@ Result<models::Dashboard> DashboardStore::SaveProvisionedDashboard(const Context
       TRY(session.Insert(row));
     }
     return saveRest ? saveRest(inside, saved) : Result<>();
-  };
-  return Save(ctx, command, /*isFromFile=*/true, saveAll);
+  });
 }
 
 Result<> DashboardStore::GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) {
@@ -301,8 +297,7 @@ Result<> DashboardStore::GiveUpTitles(const Context& ctx, const std::vector<int6
   });
 }
 
-Result<models::Dashboard> DashboardStore::SaveRow(DBSession& session, models::SaveDashboardCommand command,
-                                                  bool isFromFile) {
+Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveDashboardCommand command) {
   command.Dashboard = CopyOf(command.Dashboard);
   models::Dashboard dashboard = command.GetDashboardModel();
   const bool isNew = dashboard.Id == 0;
@@ -348,7 +343,7 @@ Result<models::Dashboard> DashboardStore::SaveRow(DBSession& session, models::Sa
   }
   dashboard.SetId(dashboard.Id);
 
-  TRY(TakeUID(session, before, dashboard, isFromFile, now));
+  TRY(TakeUID(session, before, dashboard, command.TakeOverSharing, now));
   TRY(InsertVersion(session, dashboard, parentVersion, command, now));
   TRY(ReplaceTags(session, dashboard));
   TRY(LogEvent(session, store::EntityEventTypeUpdate, dashboard.OrgId, dashboard.Uid, dashboard.IsFolder));

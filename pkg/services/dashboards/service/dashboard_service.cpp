@@ -195,7 +195,8 @@ Result<models::SaveDashboardCommand> DashboardServiceImpl::BuildCommand(const Co
                                       .PluginId = dashboard.PluginId,
                                       .FolderId = dashboard.FolderId,
                                       .IsFolder = dashboard.IsFolder,
-                                      .UpdatedAt = dto.UpdatedAt};
+                                      .UpdatedAt = dto.UpdatedAt,
+                                      .TakeOverSharing = dto.TakeOverSharing};
 }
 
 bool DashboardServiceImpl::LegacyAlertingIsOn() const {

@@ -122,7 +122,8 @@ class AppDashboardUpdater final : public DashboardUpdater {
     logger.Info("Auto updating App dashboard", "dashboard", entry.Title, "newRev", entry.Revision, "oldRev",
                 entry.ImportedRevision);
     const user::SignedInUser user = UpdatingUser(orgID);
-    dashboardimport::ImportDashboardRequest request{.PluginId = entry.PluginId, .Path = entry.Reference};
+    dashboardimport::ImportDashboardRequest request{
+        .PluginId = entry.PluginId, .Path = entry.Reference, .TakeOverSharing = true};
     if (entry.Imported) {
       // It stays in its folder: another dashboard in the General folder may have its name.
       const models::Dashboard imported =

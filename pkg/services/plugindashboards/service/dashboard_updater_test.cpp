@@ -4,6 +4,7 @@
 #include "pkg/bus/bus.h"
 #include "pkg/models/plugin_events.h"
 #include "pkg/server/testkit/both_accesses.h"
+#include "pkg/services/dashboardimport/dashboardimport.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/folder_service.h"
 #include "pkg/services/dashboards/testkit/permissions.h"
@@ -150,8 +151,11 @@ TEST_P(PluginDashboardsTest, AnUpdateReplacesOnlyWhatTheAppHasBrought) {
 }
 
 TEST_P(PluginDashboardsTest, KeepTheirPublicLinksUnlessSomebodyDeletesThem) {
+  const auto share = [&] {
+    MUST(graph.PublicDashboards->SavePublicDashboardConfig(ctx, admin, "sales", {.IsEnabled = true}));
+  };
   Enable(true);
-  MUST(graph.PublicDashboards->SavePublicDashboardConfig(ctx, admin, "sales", {.IsEnabled = true}));
+  share();
   const auto isPublic = [&] { return MUST(graph.PublicDashboards->PublicDashboardEnabled(ctx, MainOrgID, "sales")); };
   const int64_t before = Get("sales").Id;
   Ship(2, "Turnover");
@@ -167,6 +171,10 @@ TEST_P(PluginDashboardsTest, KeepTheirPublicLinksUnlessSomebodyDeletesThem) {
   Enable(true);
   EXPECT_EQ(Get("sales").Title, "Turnover");
   EXPECT_FALSE(isPublic());
+  share();
+  Enable(false);
+  MUST(graph.DashboardImport->ImportDashboard(ctx, admin, {.PluginId = "shop", .Path = "sales.json"}));
+  EXPECT_FALSE(isPublic()) << "It may now be where strangers have no business.";
 }
 
 TEST_P(PluginDashboardsTest, AreKnownByTheirTitlesAndThenByTheirSlugs) {
