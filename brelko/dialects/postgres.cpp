@@ -128,7 +128,9 @@ class Postgres final : public Dialect {
 
   CatalogQuery TableCheckSql(std::string_view tableName) const override {
     if (schema().empty()) {
-      return {"SELECT tablename FROM pg_tables WHERE tablename = ?", {tableName}};
+      // Only the one that its bare name leads to.
+      return {"SELECT relname FROM pg_class WHERE relkind IN ('r', 'p') AND relname = ? AND pg_table_is_visible(oid)",
+              {tableName}};
     }
     return {"SELECT tablename FROM pg_tables WHERE schemaname = ? AND tablename = ?", {schema(), tableName}};
   }

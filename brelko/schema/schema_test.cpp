@@ -168,8 +168,12 @@ TEST(PostgresSchemaTest, KeepsNamesakesInOtherSchemasApart) {
   ASSERT_OK(engine->Sync2({LaterUser{}}));
   EXPECT_THAT(MUST(engine->Dialect().GetIndexes({}, "user")), ElementsAre(Key("email"), Key("login"), Key("score")));
   ASSERT_OK(engine->DropIndexes(LaterUser{}));
+  ASSERT_OK(engine->Exec("CREATE TABLE other.far (n INTEGER)"));
+  EXPECT_TRUE(MUST(engine->IsTableExist("far")));
 
   engine->SetSchema("");
+  EXPECT_FALSE(MUST(engine->IsTableExist("far")));
+  EXPECT_TRUE(MUST(engine->IsTableExist("user")));
   EXPECT_EQ(MUST(engine->Dialect().GetColumns({}, "user")).size(), 1);
   EXPECT_THAT(MUST(engine->Dialect().GetIndexes({}, "user")), ElementsAre(Key("user_visible_key")));
 }
