@@ -318,6 +318,8 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
     // The lock keeps the folder from being deleted without the dashboard, which nobody could find then.
     TRY(RequireFolder(session.ForUpdate(), dashboard));
   }
+  // Nobody has left anything at a uid that is made here.
+  const bool takeOverSharing = command.TakeOverSharing || dashboard.Uid.empty();
   if (dashboard.Uid.empty()) {
     dashboard.SetUid(TRY(GenerateNewDashboardUid(session, dashboard.OrgId)));
   }
@@ -343,7 +345,7 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
   }
   dashboard.SetId(dashboard.Id);
 
-  TRY(TakeUID(session, before, dashboard, command.TakeOverSharing, now));
+  TRY(TakeUID(session, before, dashboard, takeOverSharing, now));
   TRY(InsertVersion(session, dashboard, parentVersion, command, now));
   TRY(ReplaceTags(session, dashboard));
   TRY(LogEvent(session, store::EntityEventTypeUpdate, dashboard.OrgId, dashboard.Uid, dashboard.IsFolder));
