@@ -44,8 +44,9 @@ struct DeleteDashboardCommand {
   int64_t OrgId = 0;  ///< 0: any.
   /// A folder is deleted with its rules of unified alerting, which otherwise keep it.
   bool ForceDeleteFolderRules = false;
-  /// Leaves the public link and the comments to the next dashboard with the uid that takes them over. Those of
-  /// provisioned dashboards are always left.
+  /// Leaves the public link and the comments to the next dashboard with the uid that takes them over: for one that
+  /// comes from a file, and may be deleted only to be made anew. Such dashboards in a deleted folder always leave
+  /// theirs.
   bool KeepSharing = false;
 };
 

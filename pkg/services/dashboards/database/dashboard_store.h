@@ -1,6 +1,7 @@
 #pragma once
 
 #include "pkg/infra/log/log.h"
+#include "pkg/services/dashboards/database/sharing.h"
 #include "pkg/services/dashboards/database/store.h"
 #include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/store/entity_events.h"
@@ -85,6 +86,7 @@ class DashboardStore final : public Store {
                     bool isFolder) const;
 
   const Dependencies uses;
+  Sharing sharing{uses.Clock};
   const log::Logger logger = log::New("dashboard-store");
 };
 

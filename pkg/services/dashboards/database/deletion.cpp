@@ -1,9 +1,9 @@
 #include <algorithm>
+#include <iterator>
 
 #include "base/text/strings.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/dashboards/database/dashboard_store.h"
-#include "pkg/services/dashboards/database/sharing.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/sqlstore/batch.h"
 #include "pkg/services/sqlstore/legacy_alerts.h"
@@ -37,23 +37,28 @@ Result<> ReleaseAlertRules(DBSession& session, const DashboardRow& folder, bool 
   return session.Exec("DELETE FROM alert_rule WHERE namespace_uid=? AND org_id=?", folder.Uid, folder.OrgId).Status();
 }
 
-/// Not those of dashboards from files, which are also deleted to be made anew: when a file or its reader gets another
-/// name, and when somebody deletes their folder.
-Result<> DeleteSharingOf(DBSession& session, int64_t orgID, const std::vector<DashboardRow>& rows,
-                         const std::vector<int64_t>& ids) {
-  session.Table("dashboard_provisioning").Cols("dashboard_id").In("dashboard_id", ids);
-  const auto fromFiles = TRY(session.ForUpdate().Find<int64_t>());
+/// The uids of the rows whose links and comments go with them. When a folder is deleted, its dashboards from files
+/// leave theirs, for they are made anew.
+Result<std::vector<std::string>> FindUnshared(DBSession& session, bool inFolder,
+                                              const std::vector<DashboardRow>& rows) {
+  std::vector<int64_t> fromFiles;
+  if (inFolder) {
+    std::vector<int64_t> ids;
+    std::ranges::transform(rows, std::back_inserter(ids), &DashboardRow::Id);
+    session.Table("dashboard_provisioning").Cols("dashboard_id").In("dashboard_id", ids);
+    TRY(session.ForUpdate().Find(fromFiles));
+  }
   std::vector<std::string> uids;
   for (const DashboardRow& row : rows) {
     if (std::ranges::count(fromFiles, row.Id) == 0) {
       uids.push_back(row.Uid);
     }
   }
-  return uids.empty() ? Result<>() : DeleteSharing(session, orgID, uids);
+  return uids;
 }
 
 /// Deletes dashboards and folders of one organisation with the rows that hang off them.
-Result<> DeleteRows(DBSession& session, int64_t orgID, const std::vector<DashboardRow>& rows, bool keepSharing,
+Result<> DeleteRows(DBSession& session, int64_t orgID, const std::vector<DashboardRow>& rows,
                     const log::Logger& logger) {
   std::vector<int64_t> ids;
   std::vector<std::string> idTexts;
@@ -69,7 +74,6 @@ Result<> DeleteRows(DBSession& session, int64_t orgID, const std::vector<Dashboa
       "DELETE FROM permission WHERE scope IN " + list + " AND role_id IN (SELECT id FROM role WHERE org_id=?)", scopes,
       orgID));
   TRY(sqlstore::DeleteAlertsOfDashboards(session, ids, logger));
-  TRY(keepSharing ? Result<>() : DeleteSharingOf(session, orgID, rows, ids));
   for (const std::string_view table : TablesOfDashboards) {
     TRY(session.Exec(text::Format("DELETE FROM %s WHERE dashboard_id IN %s", table, list), ids));
   }
@@ -93,8 +97,12 @@ Result<> DashboardStore::DeleteDashboard(const Context& ctx, const DeleteDashboa
       TRY(ReleaseAlertRules(session, dashboard, command.ForceDeleteFolderRules));
       TRY(session.ForUpdate().Where("org_id=? AND folder_id=?", dashboard.OrgId, dashboard.Id).Find(doomed));
     }
-    TRY(sqlstore::Batch(doomed, [&](const std::vector<DashboardRow>& rows) {
-      return DeleteRows(session, dashboard.OrgId, rows, command.KeepSharing, logger);
+    TRY(sqlstore::Batch(doomed, [&](const std::vector<DashboardRow>& rows) -> Result<> {
+      if (!command.KeepSharing) {
+        const std::vector<std::string> unshared = TRY(FindUnshared(session, dashboard.IsFolder, rows));
+        TRY(unshared.empty() ? Result<>() : sharing.Delete(session, dashboard.OrgId, unshared));
+      }
+      return DeleteRows(session, dashboard.OrgId, rows, logger);
     }));
     return LogEvent(session, store::EntityEventTypeDelete, dashboard.OrgId, dashboard.Uid, dashboard.IsFolder);
   });

@@ -3,7 +3,6 @@
 #include "base/json/json.h"
 #include "pkg/services/accesscontrol/grants.h"
 #include "pkg/services/dashboards/accesscontrol.h"
-#include "pkg/services/dashboards/database/sharing.h"
 #include "pkg/services/dashboards/errors.h"
 #include "pkg/services/ngalert/models/alert_rule.h"
 
@@ -39,8 +38,8 @@ Result<> MoveRulesOfPanels(DBSession& session, const DashboardRow& dashboard, co
 
 }  // namespace
 
-Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::Dashboard& saved, bool takeOverSharing,
-                 const Time& now) {
+Result<> TakeUID(DBSession& session, Sharing& sharing, const DashboardRow& before, const models::Dashboard& saved,
+                 bool takeOverSharing, const Time& now) {
   if (saved.Uid == before.Uid) {
     return {};
   }
@@ -48,11 +47,11 @@ Result<> TakeUID(DBSession& session, const DashboardRow& before, const models::D
   const std::string scope = scopes.GetResourceScopeUID(saved.Uid);
   if (before.Uid.empty()) {
     TRY(accesscontrol::DeleteGrants(session, saved.OrgId, scope));
-    return takeOverSharing ? Result<>() : DeleteSharing(session, saved.OrgId, {saved.Uid});
+    return takeOverSharing ? Result<>() : sharing.Delete(session, saved.OrgId, {saved.Uid});
   }
   TRY(accesscontrol::MoveGrants(session, saved.OrgId, scopes.GetResourceScopeUID(before.Uid), scope, now));
   TRY(saved.IsFolder ? MoveAlertRules(session, before, saved.Uid, now) : MoveRulesOfPanels(session, before, saved.Uid));
-  return MoveSharing(session, saved.OrgId, before.Uid, saved.Uid);
+  return sharing.Move(session, saved.OrgId, before.Uid, saved.Uid);
 }
 
 }  // namespace lumeris::dashboards::database

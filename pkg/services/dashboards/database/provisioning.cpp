@@ -73,8 +73,8 @@ Result<> DashboardStore::DeleteOrphanedProvisionedDashboards(const Context& ctx,
     if (!isOrphan) {
       continue;
     }
-    const Result<> done =
-        isKept ? UnprovisionDashboard(ctx, dashboard.DashboardId) : DeleteDashboard(ctx, {.Id = dashboard.DashboardId});
+    const Result<> done = isKept ? UnprovisionDashboard(ctx, dashboard.DashboardId)
+                                 : DeleteDashboard(ctx, {.Id = dashboard.DashboardId, .KeepSharing = true});
     // The folder that it was in may have taken it along.
     if (!done && !done.Is(ErrDashboardNotFound)) {
       return done;

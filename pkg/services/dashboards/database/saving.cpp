@@ -345,7 +345,7 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
   }
   dashboard.SetId(dashboard.Id);
 
-  TRY(TakeUID(session, before, dashboard, takeOverSharing, now));
+  TRY(TakeUID(session, sharing, before, dashboard, takeOverSharing, now));
   TRY(InsertVersion(session, dashboard, parentVersion, command, now));
   TRY(ReplaceTags(session, dashboard));
   TRY(LogEvent(session, store::EntityEventTypeUpdate, dashboard.OrgId, dashboard.Uid, dashboard.IsFolder));

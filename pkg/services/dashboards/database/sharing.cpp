@@ -1,22 +1,33 @@
 #include "pkg/services/dashboards/database/sharing.h"
 
+#include "base/tasks/clock.h"
 #include "pkg/services/comments/models.h"
 #include "pkg/services/sqlstore/batch.h"
 #include "pkg/services/sqlstore/db_session.h"
 
 namespace lumeris::dashboards::database {
-namespace {
 
 using sqlstore::DBSession;
 
-/// The tables come when comments are first switched on.
-Result<bool> HasComments(DBSession& session) {
-  return session.IsTableExist("comment_group");
+/// The tables come when some server starts with comments switched on, and stay. Asking at every save would be costly,
+/// and no server has its first comment within the second in which it makes them.
+Result<bool> Sharing::HasComments(DBSession& session) {
+  const int64_t now = clock.Now().Unix();
+  if (hasComments || hadNoComments == now) {
+    return hasComments.load();
+  }
+  const bool exist = TRY(session.IsTableExist("comment_group"));
+  if (exist) {
+    hasComments = true;
+  } else {
+    hadNoComments = now;
+  }
+  return exist;
 }
 
 /// Spares what belongs to another uid: a database may take both for equal, when only the letter case differs.
-Result<> DeleteSharingBut(DBSession& session, int64_t orgID, const std::vector<std::string>& uids,
-                          const std::string& spared) {
+Result<> Sharing::DeleteBut(DBSession& session, int64_t orgID, const std::vector<std::string>& uids,
+                            const std::string& spared) {
   const auto placeholders = [](const auto& values) { return "(" + brelko::builder::Placeholders(values.size()) + ")"; };
   TRY(session.Exec(
       "DELETE FROM dashboard_public WHERE org_id=? AND dashboard_uid<>? AND dashboard_uid IN " + placeholders(uids),
@@ -33,14 +44,12 @@ Result<> DeleteSharingBut(DBSession& session, int64_t orgID, const std::vector<s
   });
 }
 
-}  // namespace
-
-Result<> DeleteSharing(DBSession& session, int64_t orgID, const std::vector<std::string>& uids) {
-  return DeleteSharingBut(session, orgID, uids, /*spared=*/"");
+Result<> Sharing::Delete(DBSession& session, int64_t orgID, const std::vector<std::string>& uids) {
+  return DeleteBut(session, orgID, uids, /*spared=*/"");
 }
 
-Result<> MoveSharing(DBSession& session, int64_t orgID, const std::string& from, const std::string& to) {
-  TRY(DeleteSharingBut(session, orgID, {to}, from));
+Result<> Sharing::Move(DBSession& session, int64_t orgID, const std::string& from, const std::string& to) {
+  TRY(DeleteBut(session, orgID, {to}, from));
   TRY(session.Exec("UPDATE dashboard_public SET dashboard_uid=? WHERE org_id=? AND dashboard_uid=?", to, orgID, from));
   if (!TRY(HasComments(session))) {
     return {};

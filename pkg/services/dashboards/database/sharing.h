@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -9,14 +10,31 @@
 namespace lumeris::sqlstore {
 class DBSession;
 }
+namespace lumeris::tasks {
+class Clock;
+}
+
+namespace lumeris::dashboards::database {
 
 /// What hangs on the uid of a dashboard or folder and not on its row: the public configuration with its link, and the
 /// comments.
-namespace lumeris::dashboards::database {
+class Sharing {
+ public:
+  explicit Sharing(const tasks::Clock& clock) : clock(clock) {}
 
-Result<> DeleteSharing(sqlstore::DBSession& session, int64_t orgID, const std::vector<std::string>& uids);
+  Result<> Delete(sqlstore::DBSession& session, int64_t orgID, const std::vector<std::string>& uids);
 
-/// Lets it follow a row to its new uid, in place of what an earlier one has left there.
-Result<> MoveSharing(sqlstore::DBSession& session, int64_t orgID, const std::string& from, const std::string& to);
+  /// Lets it follow a row to its new uid, in place of what an earlier one has left there.
+  Result<> Move(sqlstore::DBSession& session, int64_t orgID, const std::string& from, const std::string& to);
+
+ private:
+  Result<> DeleteBut(sqlstore::DBSession& session, int64_t orgID, const std::vector<std::string>& uids,
+                     const std::string& spared);
+  Result<bool> HasComments(sqlstore::DBSession& session);
+
+  const tasks::Clock& clock;
+  std::atomic<bool> hasComments = false;
+  std::atomic<int64_t> hadNoComments = 0;  ///< The Unix time at which their tables were last missing.
+};
 
 }  // namespace lumeris::dashboards::database

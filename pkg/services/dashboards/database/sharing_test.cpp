@@ -12,8 +12,10 @@ using testing::IsEmpty;
 class SharingTest : public testkit::DashboardsTest {
  protected:
   SharingTest() {
+    Delete(SaveAt("early"));  // Comments can also be switched on later, by another server.
     around.Cfg.IsFeatureToggleEnabled = [](std::string_view name) { return name == "dashboardComments"; };
     MUST(store.Migrate(/*locking=*/false));
+    around.Clock.Advance(1s);
   }
 
   void Share(std::string_view uid, int64_t orgID = 1) {

@@ -278,7 +278,7 @@ Result<> DashboardServiceImpl::DeleteUnlessProvisioned(const Context& ctx, const
 }
 
 Result<> DashboardServiceImpl::DeleteProvisionedDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) {
-  return services.Store.DeleteDashboard(ctx, {.Id = dashboardID, .OrgId = orgID});
+  return services.Store.DeleteDashboard(ctx, {.Id = dashboardID, .OrgId = orgID, .KeepSharing = true});
 }
 
 Result<models::HitList> DashboardServiceImpl::SearchDashboards(const Context& ctx,
