@@ -39,8 +39,8 @@ Result<> ReleaseAlertRules(DBSession& session, const DashboardRow& folder, bool 
 
 /// The uids of the rows whose links and comments go with them. When a folder is deleted, its dashboards from files
 /// leave theirs, for they are made anew.
-Result<std::vector<std::string>> FindUnshared(DBSession& session, bool inFolder,
-                                              const std::vector<DashboardRow>& rows) {
+Result<std::vector<std::string>> FindUIDsToUnshare(DBSession& session, bool inFolder,
+                                                   const std::vector<DashboardRow>& rows) {
   std::vector<int64_t> fromFiles;
   if (inFolder) {
     std::vector<int64_t> ids;
@@ -99,8 +99,8 @@ Result<> DashboardStore::DeleteDashboard(const Context& ctx, const DeleteDashboa
     }
     TRY(sqlstore::Batch(doomed, [&](const std::vector<DashboardRow>& rows) -> Result<> {
       if (!command.KeepSharing) {
-        const std::vector<std::string> unshared = TRY(FindUnshared(session, dashboard.IsFolder, rows));
-        TRY(unshared.empty() ? Result<>() : sharing.Delete(session, dashboard.OrgId, unshared));
+        const std::vector<std::string> uids = TRY(FindUIDsToUnshare(session, dashboard.IsFolder, rows));
+        TRY(uids.empty() ? Result<>() : sharing.Delete(session, dashboard.OrgId, uids));
       }
       return DeleteRows(session, dashboard.OrgId, rows, logger);
     }));
