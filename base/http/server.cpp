@@ -46,9 +46,15 @@ Result<> Server::Shutdown(const Context& ctx) {
 }
 
 void Server::Close() {
+  site->EndDetachedWork();
   for (const auto& connection : site->BeginToStop()) {
     connection->Sever();
   }
+}
+
+Subscription EndWithServer(const Context& request, const CancelScope& work) {
+  const Context* open = request.Value(server::OpenServerKey);
+  return open != nullptr ? open->OnDone([&work] { work.Cancel(); }) : Subscription();
 }
 
 Header& TrailerOf(ResponseWriter& writer) {

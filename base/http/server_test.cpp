@@ -129,6 +129,11 @@ TEST(Server, NoHandlerHoldsUpOtherClientsNorItsOwnDestruction) {
     if (request.URL.Path == "/wait") {
       std::ignore = tasks::WaitForEnd(request.Context);
     }
+    if (request.URL.Path == "/detached") {
+      const CancelScope work = request.Context.Detached().WithCancel();
+      const Subscription closing = EndWithServer(request.Context, work);
+      std::ignore = tasks::WaitForEnd(work);
+    }
     while (request.URL.Path == "/compute" && !request.Context.IsDone()) {
     }
     while (request.URL.Path == "/flood" && writer.Write(std::string(100'000, 'x'))) {
@@ -137,7 +142,7 @@ TEST(Server, NoHandlerHoldsUpOtherClientsNorItsOwnDestruction) {
       RawClient(MUST(writer.Hijack())).ReadToEnd().Ignore();
     }
   });
-  for (const std::string_view path : {"/wait", "/compute", "/flood", "/hijack", "/"}) {
+  for (const std::string_view path : {"/wait", "/detached", "/compute", "/flood", "/hijack", "/"}) {
     RawClient& client = clients.emplace_back(server.Address());
     client.Send(Get(path));
     EXPECT_THAT(client.ReadThrough("\r\n\r\n"), HasSubstr("200 OK"));

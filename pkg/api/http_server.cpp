@@ -1,12 +1,20 @@
 #include "pkg/api/http_server.h"
 
 #include "base/http/server.h"
+#include "base/tasks/clock.h"
 #include "base/tasks/group.h"
 #include "base/tasks/wait.h"
 #include "pkg/api/listening.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::api {
+namespace {
+
+/// What the requests in flight have at a stop. Afterwards the plug-ins must stop, and the process has 30 seconds for
+/// all.
+constexpr Duration ShutdownGrace = 25s;
+
+}  // namespace
 
 HTTPServer::HTTPServer(Services given, std::unique_ptr<net::Listener> opened)
     : services(std::move(given)),
@@ -36,8 +44,12 @@ Result<> HTTPServer::Run(const Context& ctx) {
   tasks::Group watcher(ctx);
   watcher.Start([&](const Context& running) -> Result<> {
     std::ignore = tasks::WaitForEnd(running);
-    if (const Result<> stopped = server->Shutdown(Context::Background()); !stopped) {
-      logger.Error("Failed to shutdown server", "error", stopped.Err());
+    const CancelScope finishing = Context::Background().WithCancel();
+    tasks::Timer limit(services.Clock, [&] { finishing.Cancel(); });
+    limit.Set(ShutdownGrace);
+    if (!server->Shutdown(finishing)) {
+      logger.Warn("Breaking off the requests that are still in flight", "after", ShutdownGrace);
+      server->Close();
     }
     return {};
   });

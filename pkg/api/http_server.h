@@ -68,7 +68,7 @@ class HTTPServer final : public registry::BackgroundService, public registry::Ta
   void AddNamedMiddleware(routing::RegisterNamedMiddleware factory) { namedMiddlewares.push_back(std::move(factory)); }
 
   /// Serves until the context ends. Then it stops listening, closes idle connections, and returns when the requests
-  /// in flight are answered, however long they take.
+  /// in flight are answered. After 25 seconds it breaks them off.
   Result<> Run(const Context& ctx) override;
 
   Result<> AwaitReady(const Context& ctx) const override { return listening.Wait(ctx); }

@@ -1,13 +1,19 @@
 #include "pkg/api/http_server.h"
 
+#include <atomic>
+
 #include "base/gzip/gzip.h"
 #include "base/http/testkit/raw_client.h"
 #include "base/os/file.h"
 #include "base/sql/registry.h"
 #include "base/sql/testkit/server.h"
+#include "base/tasks/group.h"
+#include "base/tasks/signal.h"
+#include "base/tasks/wait.h"
 #include "base/text/strings.h"
 #include "pkg/api/listening.h"
 #include "pkg/models/req_context.h"
+#include "pkg/server/server.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/setting/testkit/cfg.h"
 
@@ -141,6 +147,34 @@ TEST(HTTPServer, AFailingHandlerGetsTheShippedErrorPage) {
   const std::string page = Ask(console, "GET /fail");
   EXPECT_THAT(page, Answer(500, "<h1>Server Error</h1>"));
   EXPECT_THAT(page, Not(HasSubstr("secret")));
+}
+
+TEST(HTTPServer, AtAStopRequestsInFlightHave25Seconds) {
+  Console console;
+  tasks::Signal begun;
+  console.Services().RouteRegister->Get("/endless", [&](web::Context& context) {
+    context.Resp().Flush();
+    begun.Set();
+    std::ignore = tasks::WaitForEnd(context.Req().Context);
+  });
+  http::testkit::RawClient client(console.Address());
+  client.Send("GET /endless HTTP/1.0\r\nHost: localhost\r\n\r\n");
+  ASSERT_OK(begun.Wait({}));
+
+  std::atomic<bool> stopped = false;
+  tasks::Group stopping;
+  stopping.Start([&](const Context& ctx) {
+    Result<> outcome = console.Services().Server->Shutdown(ctx, "test");
+    stopped = true;
+    return outcome;
+  });
+  Duration passed{};
+  while (!stopped) {
+    console.Clock.Advance(1s);
+    passed += 1s;
+  }
+  EXPECT_OK(stopping.Wait());
+  EXPECT_GE(passed, 25s);
 }
 
 TEST(HTTPServer, LinksBehindTheContextHandlerRunInOrder) {

@@ -83,7 +83,7 @@ class Connection final : public net::Watcher, public std::enable_shared_from_thi
   net::Outbox& outbox;
   net::TLSConn* const tls;
   const std::string remoteAddr;
-  const CancelScope presence = Context::Background().WithCancel();
+  const CancelScope presence = GetSite().Root().WithCancel();
 
   net::BufferedReader input;
   std::unique_ptr<Protocol> protocol;

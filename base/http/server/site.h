@@ -16,6 +16,9 @@ namespace lumeris::http::server {
 
 class Connection;
 
+/// A context that ends when the server of the request is closed.
+inline constexpr ContextKey<Context> OpenServerKey;
+
 /// What the connections of one server share. It outlives them all. Safe to use from any thread.
 class Site {
  public:
@@ -44,6 +47,10 @@ class Site {
   /// The connection has gone.
   void Forget(const Connection& connection);
 
+  /// The parent of all requests' contexts. It leads to one that ends when the server is closed.
+  const Context& Root() const { return root; }
+  void EndDetachedWork() { open.Cancel(); }
+
   /// Ends when the server begins to stop.
   const Context& Accepting() const { return accepting; }
   bool IsStopping() const { return accepting.IsDone(); }
@@ -63,6 +70,8 @@ class Site {
   const http::Handler handler;
   const ServerOptions options;
   const std::optional<net::TLSContext> tls;
+  const CancelScope open = Context::Background().WithCancel();
+  const Context root = Context::Background().With(OpenServerKey, open);
   const CancelScope accepting = Context::Background().WithCancel();
 
   std::mutex mutex;

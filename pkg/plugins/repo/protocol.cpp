@@ -5,6 +5,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/http/round_tripper.h"
+#include "base/http/server.h"
 #include "base/json/json.h"
 #include "base/os/file.h"
 #include "base/tasks/clock.h"
@@ -52,6 +53,7 @@ class HashingWriter final : public io::Writer {
 /// Answers the digest of what has come.
 Result<std::string> Receive(const Context& ctx, const Request& request, io::Writer& target, tasks::Clock& clock) {
   const CancelScope receiving = ctx.WithCancel();
+  const Subscription closing = http::EndWithServer(ctx, receiving);
   tasks::Timer patience(clock, [&] { receiving.Cancel(errors::New("the repository has stopped sending")); });
   patience.Set(LongestSilence);
   const auto reason = [&](const Error& error) { return receiving.IsDone() ? receiving.Reason().Err() : error; };

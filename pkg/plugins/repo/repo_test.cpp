@@ -1,9 +1,11 @@
 #include "pkg/plugins/repo/repo.h"
 
 #include <atomic>
+#include <optional>
 
 #include "base/crypto/hash.h"
 #include "base/http/testkit/raw_server.h"
+#include "base/http/testkit/test_server.h"
 #include "base/os/file.h"
 #include "base/tasks/group.h"
 #include "base/testkit/expect.h"
@@ -162,6 +164,21 @@ TEST_F(RepositoryTest, ADownloadMayTakeLongButNotStandStill) {
     clock.Advance(1s);
   }
   EXPECT_FAILS(download.Wait(), HasSubstr("the repository has stopped sending"));
+}
+
+TEST_F(RepositoryTest, ADownloadOutlivesItsClientButNotTheServer) {
+  http::testkit::RawServer upstream;
+  Result<> outcome;
+  std::optional<http::testkit::TestServer> console([&](http::ResponseWriter&, http::Request& request) {
+    outcome = manager.GetPluginArchiveByURL(request.Context, upstream.URL(), "", options).Status();
+  });
+  std::optional<http::testkit::RawClient> client(console->Address());
+  client->Send("GET / HTTP/1.1\r\nHost: a\r\n\r\n");
+  const auto peer = upstream.Accept();
+  client.reset();
+  peer->Send("HTTP/1.1 200 OK\r\n\r\nPK");
+  console.reset();
+  EXPECT_FAILS(outcome, ErrCanceled);
 }
 
 }  // namespace

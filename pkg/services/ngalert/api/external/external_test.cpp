@@ -1,9 +1,13 @@
+#include <atomic>
 #include <filesystem>
 #include <thread>
 
+#include "base/http/testkit/raw_server.h"
 #include "base/http/testkit/test_server.h"
+#include "base/tasks/group.h"
 #include "base/tasks/wait.h"
 #include "base/text/strings.h"
+#include "pkg/server/server.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/accesscontrol/role_registry.h"
@@ -143,6 +147,28 @@ TEST_F(ExternalAlertingTest, RequestsAndAnswersAreHandedOn) {
     EXPECT_EQ(asked, each.Asked);
     EXPECT_EQ(askedBody, each.AskedBody) << each.Request;
   }
+}
+
+TEST_F(ExternalAlertingTest, HoldUpNoStop) {
+  http::testkit::RawServer silent;
+  ASSERT_THAT(AddDataSource(admin, "silent", "prometheus", silent.URL(), R"({"timeout":3600})"), Answered(200));
+  http::testkit::RawClient client(console.Address());
+  client.Send(
+      text::Format("GET /api/prometheus/silent/api/v1/rules HTTP/1.1\r\nHost: a\r\nCookie: zephrin_session=%s\r\n\r\n",
+                   admin.Cookies.at("zephrin_session")));
+  const auto peer = silent.Accept();
+
+  std::atomic<bool> stopped = false;
+  tasks::Group stopping;
+  stopping.Start([&](const Context& ctx) {
+    const lumeris::Result<> outcome = console.Services().Server->Shutdown(ctx, "test");
+    stopped = true;
+    return outcome;
+  });
+  while (!stopped) {
+    console.Clock.Advance(1s);
+  }
+  EXPECT_OK(stopping.Wait());
 }
 
 TEST_F(ExternalAlertingTest, WhatIsWrongIsSaid) {

@@ -1,5 +1,6 @@
 #include "pkg/services/ngalert/api/external/proxy.h"
 
+#include "base/http/server.h"
 #include "pkg/api/request/request.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/datasourceproxy/datasourceproxy.h"
@@ -70,6 +71,7 @@ response::Response AlertingProxy::WithReq(const ReqContext& c, const datasources
                                           Extractor extract) const {
   const Duration timeout = datasources::TimeoutOf(target);
   const CancelScope limited = timeout > 0s ? c.Ctx().Detached().WithTimeout(timeout) : c.Ctx().Detached().WithCancel();
+  const Subscription closing = http::EndWithServer(c.Ctx(), limited);
   http::Request request{.Context = limited, .Method = std::string(outgoing.Method), .URL = c.Req().URL};
   TRY_OR(request.URL.SetEscapedPath(outgoing.Path), ErrResp(http::StatusBadRequest, error));
   if (outgoing.Query) {
