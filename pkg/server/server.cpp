@@ -40,7 +40,7 @@ Result<> AwaitReady(const registry::BackgroundServiceRegistry& background, const
 }  // namespace
 
 Result<std::unique_ptr<Server>> Server::New(const Options& options, const Services& services) {
-  std::unique_ptr<Server> server(new Server(services.Background));
+  std::unique_ptr<Server> server(new Server(services));
   const Context& ctx = server->childRoutines.GetContext();
 
   if (!options.PidFile.empty()) {
@@ -57,19 +57,26 @@ Result<std::unique_ptr<Server>> Server::New(const Options& options, const Servic
 }
 
 Result<> Server::Run() {
+  const CancelScope lasting = Context::Background().WithCancel();
+  if (pluginProcesses != nullptr) {
+    childRoutines.Start([this, ctx = Context(lasting)](const Context&) { return RunService(ctx, *pluginProcesses); });
+  }
+  tasks::Group others(childRoutines.GetContext());
   for (registry::BackgroundService* service : background.GetServices()) {
     if (!IsDisabled(*service)) {
-      childRoutines.Start([this, service](const Context& ctx) { return RunService(ctx, *service); });
+      others.Start([this, service](const Context& ctx) { return RunService(ctx, *service); });
     }
   }
-  if (AwaitReady(background, childRoutines.GetContext())) {
+  if (AwaitReady(background, others.GetContext())) {
     NotifySystemd("READY=1");
   }
 
   logger.Debug("Waiting on services...");
-  Result<> outcome = childRoutines.Wait();
+  const Result<> outcome = others.Wait();
+  lasting.Cancel();
+  const Result<> last = childRoutines.Wait();
   shutdownFinished.Set();
-  return outcome;
+  return outcome ? last : outcome;
 }
 
 Result<> Server::Shutdown(const Context& ctx, std::string_view reason) {

@@ -38,6 +38,7 @@ class Server {
     const setting::Cfg& Cfg;
     metrics::Catalogue& Metrics;
     registry::BackgroundServiceRegistry Background;
+    registry::BackgroundService* PluginProcesses = nullptr;  ///< Asked to stop when all of `Background` have ended.
     accesscontrol::RoleRegistry* Roles = nullptr;
     provisioning::ProvisioningService* Provisioning = nullptr;
   };
@@ -58,7 +59,8 @@ class Server {
   int ExitCode(const Result<>& outcome) const;
 
  private:
-  explicit Server(registry::BackgroundServiceRegistry background) : background(std::move(background)) {}
+  explicit Server(const Services& services)
+      : background(services.Background), pluginProcesses(services.PluginProcesses) {}
 
   Result<> WritePIDFile(const std::string& path) const;
   Result<> RunService(const Context& ctx, registry::BackgroundService& service) const;
@@ -66,6 +68,7 @@ class Server {
 
   const log::Logger logger = log::New("server");
   const registry::BackgroundServiceRegistry background;
+  registry::BackgroundService* const pluginProcesses;
   std::atomic<bool> shutdownBegun = false;
   tasks::Signal shutdownFinished;
   tasks::Group childRoutines;

@@ -81,6 +81,37 @@ TEST_F(ServerTest, OneFailureStopsAllAndNamesItsService) {
   EXPECT_EQ(server->ExitCode(outcome), 1);
 }
 
+TEST_F(ServerTest, PluginProcessesLastUntilAllOthersHaveEnded) {
+  Context lasting;
+  tasks::Signal known;
+  Worker processes([&](const Context& ctx) {
+    lasting = ctx;
+    known.Set();
+    return tasks::WaitForEnd(ctx);
+  });
+  Worker busy([&](const Context& ctx) -> Result<> {
+    MUST(known.Wait({}));
+    std::ignore = tasks::WaitForEnd(ctx);
+    EXPECT_FALSE(lasting.IsDone());
+    return {};
+  });
+  Worker failing([&](const Context&) -> Result<> {
+    MUST(busy.started.Wait({}));
+    return ErrBroken;
+  });
+  const auto server = MUST(Server::New(
+      {}, {.Cfg = cfg, .Metrics = catalogue, .Background = {{&busy, &failing}}, .PluginProcesses = &processes}));
+  EXPECT_FAILS(server->Run(), ErrBroken);
+  EXPECT_TRUE(lasting.IsDone());
+
+  Worker broken([&](const Context&) -> Result<> { return ErrBroken; });
+  Worker working;
+  EXPECT_FAILS(
+      MUST(Server::New({}, {.Cfg = cfg, .Metrics = catalogue, .Background = {{&working}}, .PluginProcesses = &broken}))
+          ->Run(),
+      ErrBroken);
+}
+
 TEST_F(ServerTest, AStopBeforeTheStartIsClean) {
   Worker worker;
   const auto server = Make({&worker});
@@ -102,8 +133,8 @@ TEST_F(ServerTest, RolesComeBeforeProvisioningAndEitherStopsTheStart) {
       .WillOnce(testing::Return(Result<>()));
   EXPECT_CALL(steps, RunInitProvisioners).WillOnce(testing::Return(errors::New("provisioning")));
 
-  EXPECT_FAILS(Server::New({}, {cfg, catalogue, {}, &steps, &steps}), "roles");
-  EXPECT_FAILS(Server::New({}, {cfg, catalogue, {}, &steps, &steps}), "provisioning");
+  EXPECT_FAILS(Server::New({}, {cfg, catalogue, {}, nullptr, &steps, &steps}), "roles");
+  EXPECT_FAILS(Server::New({}, {cfg, catalogue, {}, nullptr, &steps, &steps}), "provisioning");
 }
 
 }  // namespace

@@ -1,8 +1,12 @@
 #include <csignal>
 
+#include "base/http/testkit/raw_client.h"
+#include "base/net/dial.h"
+#include "base/tasks/group.h"
 #include "base/text/numbers.h"
 #include "pkg/plugins/client.h"
 #include "pkg/plugins/testkit/process.h"
+#include "pkg/server/server.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/secrets/kvstore/kvstore.h"
 #include "pkg/services/sqlstore/store.h"
@@ -74,6 +78,28 @@ TEST_F(PluginProcesses, KeepTheServersSecrets) {
       MUST(graph.SQLStore->FromSession(
           {}, [](db::DBSession& session) { return session.Table("secrets").Where("type = ?", "datasource").Count(); })),
       0);
+}
+
+TEST_F(PluginProcesses, ServeTheRequestsThatAStopWaitsFor) {
+  constexpr std::string_view Body =
+      R"({"name": "rain", "type": "ext", "access": "proxy", "secureJsonData": {"password": "geheim"}})";
+  http::testkit::RawClient client(console->Address());
+  client.Send(
+      text::Format("POST /api/datasources HTTP/1.1\r\nHost: localhost\r\nContent-Type: application/json\r\n"
+                   "Cookie: zephrin_session=%s\r\nExpect: 100-continue\r\nContent-Length: %d\r\n\r\n",
+                   console->As(console->Admin()).Cookies.at("zephrin_session"), Body.size()));
+  client.ReadThrough("100 Continue\r\n\r\n");
+
+  tasks::Group stopping;
+  stopping.Start([&](const Context& ctx) { return console->Services().Server->Shutdown(ctx, "test"); });
+  while (net::Dial({}, net::Network::TCP, console->Address())) {
+  }
+  for (int i = 0; i < 100; ++i) {  // Time enough for processes to end that were told to.
+    ASSERT_OK(ProcessOf("vault").Status());
+  }
+  client.Send(Body);
+  EXPECT_THAT(client.ReadThrough("\r\n"), testing::HasSubstr("200 OK"));
+  EXPECT_OK(stopping.Wait());
 }
 
 }  // namespace

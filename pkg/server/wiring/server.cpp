@@ -53,7 +53,6 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
       graph.AuthTokenCleanup,
       graph.UpdateChecker,
       graph.PluginUpdateChecker,
-      graph.PluginProcesses,
       graph.InternalMetrics,
       graph.UsageReports,
       collector,
@@ -78,6 +77,7 @@ Result<> WireServer(Graph& graph, const server::Options& options) {
   graph.Server = graph.Keep(TRY(server::Server::New(options, {.Cfg = *graph.Cfg,
                                                               .Metrics = *graph.Metrics,
                                                               .Background = background,
+                                                              .PluginProcesses = graph.PluginProcesses,
                                                               .Roles = graph.RoleRegistry,
                                                               .Provisioning = graph.Provisioning->Start})));
   if (graph.Alerting->MultiOrgAlertmanager) {
