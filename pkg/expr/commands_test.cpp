@@ -110,7 +110,7 @@ TEST(Commands, ComputeValuesOfTheirOwnName) {
                "the series cannot be sampled further; the time range is shorter than the interval");
   EXPECT_FAILS(run("resample", R"({"expression": "$$A", "window": "1ns", "downsampler": "sum", "upsampler": "pad"})"),
                testing::HasSubstr("10000000 points"));
-  ASSERT_OK(budget.Take(9'999'900 - budget.Taken()));
+  ASSERT_OK(budget.Take(9'999'900 - budget.Taken().Total()));
   EXPECT_FAILS(run("reduce", R"({"expression": "A", "reducer": "sum"})"),
                "reducing would make more than 10000000 points");
 }

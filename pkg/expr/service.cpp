@@ -63,15 +63,20 @@ Result<backend::QueryDataResponse> Service::ExecutePipeline(const Context& ctx, 
 Result<mathexp::Vars> Service::Run(const Context& ctx, const DataPipeline& pipeline) const {
   const Context asking = tsdb::WithAllowance(ctx);
   mathexp::Vars vars;
-  mathexp::Budget budget;
+  mathexp::Budget budget(ctx);
+  // All data sources come first: an expression may take a place, and who has one keeps others waiting.
   for (const Node& node : pipeline) {
-    TRY(ctx.Check());
-    if (const auto* command = std::get_if<CMDNode>(&node.Kind)) {
-      vars[node.RefID] = TRY(command->Command->Execute(ctx, vars, budget));
-    } else {
-      mathexp::Results answer = TRY(std::get<DSNode>(node.Kind).Execute(asking, services));
+    if (const auto* query = std::get_if<DSNode>(&node.Kind)) {
+      TRY(ctx.Check());
+      mathexp::Results answer = TRY(query->Execute(asking, services));
       budget.Raise(answer);
       vars[node.RefID] = std::move(answer);
+    }
+  }
+  for (const Node& node : pipeline) {
+    if (const auto* command = std::get_if<CMDNode>(&node.Kind)) {
+      TRY(ctx.Check());
+      vars[node.RefID] = TRY(command->Command->Execute(ctx, vars, budget));
     }
   }
   return vars;

@@ -250,6 +250,28 @@ TEST_F(ExpressionServiceTest, AllExpressionsOfARequestHaveOneLimit) {
                "computing 62500 values would make more than 10025000 points");
 }
 
+TEST_F(ExpressionServiceTest, LargeResultsNeedAPlaceOnceAllDataSourcesHaveAnswered) {
+  rows = 250;
+  const Request large = RequestOf(Queries("A=x,B=$A+$A,C=yy"));
+  const auto transform = [&](const Context& ctx, const Request& request) {
+    return service.TransformData(tsdb::WithAllowance(ctx), request);
+  };
+  std::vector<Context> requests;
+  for (int i = 0; i < 4; ++i) {
+    requests.push_back(tsdb::WithAllowance({}));
+    EXPECT_OK(transform(requests.back(), large));
+  }
+  asked.clear();
+  EXPECT_FAILS(transform(Context().WithTimeout(20ms), large), ErrDeadlineExceeded);
+  EXPECT_EQ(asked.size(), 2);
+  EXPECT_OK(transform({}, RequestOf(Queries("A=x,B=$A*2,C=$B*3,D=$C"))));
+  EXPECT_OK(service.TransformData({}, large)) << "an alert rule waits for nobody";
+
+  allowances.clear();
+  requests.pop_back();
+  EXPECT_OK(transform({}, large));
+}
+
 TEST_F(ExpressionServiceTest, OneFailureFailsTheWhole) {
   const Request request = RequestOf(Queries("A=x,B=yy"));
   failure = errors::New("down");

@@ -31,7 +31,11 @@ Result<> RequestMemory::Take(const Context& ctx, int64_t bytes) {
   if (before >= MostBytes - bytes) {
     return ErrTooMuchData;
   }
-  if (before > BytesWithoutPlace - bytes && !hasPlace) {
+  return before > BytesWithoutPlace - bytes ? TakePlace(ctx) : Result<>();
+}
+
+Result<> RequestMemory::TakePlace(const Context& ctx) {
+  if (!hasPlace) {
     const tasks::Mutex::Guard turn = TRY(queuing.Lock(ctx));
     if (!hasPlace) {
       TRY(Places().Send(ctx, {}));

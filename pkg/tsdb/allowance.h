@@ -10,7 +10,8 @@ namespace lumeris::tsdb {
 inline constexpr errors::Named ErrTooMuchData{"too much test data requested"};
 
 /// The memory that back ends which make their data up may take for one request. A few bytes of a query can ask for any
-/// amount, one request may cause any number of calls, and any number of requests may come at once.
+/// amount, one request may cause any number of calls, and any number of requests may come at once. Expressions that
+/// make much of little take only a place.
 class RequestMemory {
  public:
   RequestMemory() = default;
@@ -18,9 +19,12 @@ class RequestMemory {
   RequestMemory& operator=(const RequestMemory&) = delete;
   ~RequestMemory();
 
-  /// Fails with `ErrTooMuchData` once the request has had 256 MiB. Beyond the first MiB it needs one of the server's
-  /// four places, for which it waits here, and which it keeps until the end. Fails when the context ends first.
+  /// Fails with `ErrTooMuchData` once the request has had 256 MiB. Beyond the first MiB it needs a place.
   Result<> Take(const Context& ctx, int64_t bytes);
+
+  /// Waits for one of the server's four places, which the request keeps until the end. It never takes a second one.
+  /// Fails when the context ends first.
+  Result<> TakePlace(const Context& ctx);
 
  private:
   std::atomic<int64_t> taken = 0;

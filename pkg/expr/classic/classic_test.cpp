@@ -143,7 +143,7 @@ TEST(ClassicConditions, JoinAndExplainTheirOutcomes) {
       "number  null");
 
   const auto firing = MUST(UnmarshalConditionsCmd(ModelOf({Condition(R"({"type": "gt", "params": [2]})", "High")})));
-  ASSERT_OK(budget.Take(9'999'900 - budget.Taken()));
+  ASSERT_OK(budget.Take(9'999'900 - budget.Taken().Total()));
   EXPECT_OK(firing->Execute(Context::Background(), vars, budget));
   EXPECT_FAILS(firing->Execute(Context::Background(), vars, budget),
                "matching conditions would make more than 10000000 points");

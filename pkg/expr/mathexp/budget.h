@@ -2,7 +2,7 @@
 
 #include <cstddef>
 
-#include "base/errors/result.h"
+#include "pkg/tsdb/allowance.h"
 
 namespace lumeris::mathexp {
 
@@ -12,7 +12,23 @@ struct Results;
 /// answered. Otherwise a short request could take all memory. A value counts as at least 100 points.
 class Budget {
  public:
+  /// Points that are held. The sums are apart, or many numbers would make room for long series.
+  struct Room {
+    Room& operator+=(const Room& other);
+    Room& operator-=(const Room& other);
+    friend Room operator-(Room left, const Room& right) { return left -= right; }
+
+    size_t Total() const { return OfValues + OfLength; }
+
+    size_t OfValues = 0;  ///< 100 for each value.
+    size_t OfLength = 0;  ///< What series have beyond their 100.
+  };
+
   Budget() = default;
+  /// For a request whose answer somebody may read slowly, and which therefore has an allowance (`tsdb::WithAllowance`).
+  /// Beyond 100,000 points plus ten times what was answered it needs a place, for which `Take` waits. Alert rules have
+  /// no allowance, and wait for nobody.
+  explicit Budget(const Context& ctx);
   Budget(const Budget&) = delete;
   Budget& operator=(const Budget&) = delete;
 
@@ -24,12 +40,16 @@ class Budget {
   Result<> Take(size_t points, size_t values = 1);
 
   /// What has been taken and not given back.
-  size_t Taken() const { return taken; }
-  void GiveBack(size_t points) { taken -= points; }
+  const Room& Taken() const { return taken; }
+  void GiveBack(const Room& room) { taken -= room; }
 
  private:
-  size_t limit = 10'000'000;
-  size_t taken = 0;
+  bool HoldsMuch() const;
+
+  const Context ctx;
+  const tsdb::Allowance allowance;  ///< Null for those who never wait.
+  Room answered;
+  Room taken;
 };
 
 }  // namespace lumeris::mathexp

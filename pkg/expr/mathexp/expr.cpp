@@ -142,11 +142,11 @@ class Execution {
       TRY(ctx.Check());
       switch (node.Type) {
         case NodeType::Number:
-          computed.push_back({{Scalar{refID, node.Number}}, 0});
+          computed.push_back({{Scalar{refID, node.Number}}, {}});
           break;
         case NodeType::Variable: {
           const auto found = vars.find(node.Variable);
-          computed.push_back({found != vars.end() ? found->second.Values : std::vector<Value>(), 0});
+          computed.push_back({found != vars.end() ? found->second.Values : std::vector<Value>(), {}});
           break;
         }
         case NodeType::Unary:
@@ -162,14 +162,14 @@ class Execution {
           if (node.Function->HasArgument) {
             TRY(Apply(node.Function->Apply));
           } else {
-            computed.push_back({{Scalar{refID, ToNullable(node.Function->Apply(0))}}, 0});
+            computed.push_back({{Scalar{refID, ToNullable(node.Function->Apply(0))}}, {}});
           }
           break;
         case NodeType::String:
           break;  // No function takes one.
       }
     }
-    if (computed.back().Taken == 0) {
+    if (computed.back().Taken.Total() == 0) {
       TRY(TakeRoom(computed.back()));  // The answer has the values of a variable once more.
     }
     return Results{Pop().Values};
@@ -178,7 +178,7 @@ class Execution {
  private:
   struct Computed {
     std::vector<Value> Values;
-    size_t Taken;  // Of the budget. A variable's own values take nothing.
+    Budget::Room Taken;  // A variable's own values take none.
   };
 
   Computed Pop() {
@@ -188,7 +188,7 @@ class Execution {
   }
 
   Result<> TakeRoom(Computed& results) {
-    const size_t before = budget.Taken();
+    const Budget::Room before = budget.Taken();
     for (const Value& value : results.Values) {
       TRY_OR(budget.Take(value.Len()), errors::Format("computing %d values %w", results.Values.size(), error));
     }
@@ -199,10 +199,10 @@ class Execution {
   /// Puts a new value in the place of each of the last results.
   Result<> Apply(double (*function)(double)) {
     Computed& results = computed.back();
-    if (results.Taken == 0) {
+    if (results.Taken.Total() == 0) {
       TRY(TakeRoom(results));
     }
-    NumberSupply numbers(results.Taken);
+    NumberSupply numbers(results.Taken.Total());
     for (Value& value : results.Values) {
       if (const auto* series = value.As<Series>()) {
         std::shared_ptr<double[]> applied = series->ReuseValues();
@@ -221,8 +221,9 @@ class Execution {
   }
 
   Result<Computed> Binary(const parse::Node& node, Computed leftSide, Computed rightSide) {
-    budget.GiveBack(leftSide.Taken + rightSide.Taken);
-    const size_t before = budget.Taken();
+    budget.GiveBack(leftSide.Taken);
+    budget.GiveBack(rightSide.Taken);
+    const Budget::Room before = budget.Taken();
     std::vector<Value>& left = leftSide.Values;
     std::vector<Value>& right = rightSide.Values;
     const std::vector<Union> unions = TRY(Unite(left, right, budget));
@@ -235,7 +236,7 @@ class Execution {
     Computed results{{}, budget.Taken() - before};
     results.Values.reserve(unions.size());
     TimeComparison times;
-    NumberSupply numbers(results.Taken);
+    NumberSupply numbers(results.Taken.Total());
     for (const Union& pair : unions) {
       Value& a = left[pair.Left];
       Value& b = right[pair.Right];

@@ -68,6 +68,7 @@ response::Response TestingAPI::TestRule(ReqContext& c) const {
   TRY_OR(MayQuery(c, condition.Data), ErrorToResponse(error));
   TRY_OR(services.Evaluator.Validate(c.Ctx(), c.User(), condition),
          ErrResp(http::StatusBadRequest, error, "invalid condition"));
+  c.Req().Context = tsdb::WithAllowance(c.Ctx());
   const Time now = tested.Now.IsZero() ? services.Clock.Now() : tested.Now;
   const eval::Results results = services.Evaluator.ConditionEval(c.Ctx(), c.User(), condition, now);
   return response::JSONStreaming(http::StatusOK, TestedRule{{results.AsDataFrame()}});

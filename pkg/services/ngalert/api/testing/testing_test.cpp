@@ -1,9 +1,12 @@
 #include "pkg/services/ngalert/api/testing/testing.h"
 
+#include <array>
+
 #include "base/text/strings.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/tsdb/allowance.h"
 
 namespace lumeris::ngalert::api {
 namespace {
@@ -38,6 +41,25 @@ TEST_F(TestingAPITest, EvaluatesWithoutSaving) {
   EXPECT_THAT(admin.Post(Tested, Condition("B", text::Join({Expression("2"), Expression("$A > 1", "B")}, ","))),
               Answered(200, R"({"instances":[{"schema":{"fields":[{"name":"State"},{"name":"Info"}]},
                                               "data":{"values":[["Alerting"],["[ var='A' labels={} value=2 ], [ var='B' labels={} value=1 ]"]]}}]})"));
+}
+
+TEST(TestingAPI, WhoeverTestsARuleWaitsForAPlaceToComputeMuch) {
+  Console console("[unified_alerting]\nevaluation_timeout = 100ms");
+  Caller admin = console.As(console.Admin());
+  ASSERT_THAT(admin.Post("/api/datasources", R"({"name":"t","uid":"t","type":"testdata","access":"proxy"})"),
+              Answered(200));
+  std::array<tsdb::RequestMemory, 4> others;
+  for (tsdb::RequestMemory& other : others) {
+    ASSERT_OK(other.TakePlace({}));
+  }
+  const std::string rule = text::Join(
+      {R"({"refId":"A","datasourceUid":"t","relativeTimeRange":{"from":200000,"to":0},
+           "model":{"scenarioId":"csv_metric_values","stringInput":"1,2"}})",
+       R"({"refId":"B","datasourceUid":"__expr__","relativeTimeRange":{"from":200000,"to":0},
+           "model":{"type":"resample","expression":"A","window":"1s","downsampler":"sum","upsampler":"pad"}})",
+       R"({"refId":"C","datasourceUid":"__expr__","model":{"type":"reduce","expression":"B","reducer":"max"}})"},
+      ",");
+  EXPECT_THAT(admin.Post(Tested, Condition("C", rule)).Body, HasSubstr("resampling context deadline exceeded"));
 }
 
 TEST_F(TestingAPITest, SaysWhyItCannot) {
