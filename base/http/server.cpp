@@ -52,9 +52,10 @@ void Server::Close() {
   }
 }
 
-Subscription EndWithServer(const Context& request, const CancelScope& work) {
-  const Context* open = request.Value(server::OpenServerKey);
-  return open != nullptr ? open->OnDone([&work] { work.Cancel(); }) : Subscription();
+DetachedScope::DetachedScope(const Context& request) : CancelScope(request.Detached().WithCancel()) {
+  if (const Context* open = request.Value(server::OpenServerKey)) {
+    closing = open->OnDone([this] { Cancel(); });
+  }
 }
 
 Header& TrailerOf(ResponseWriter& writer) {

@@ -80,8 +80,8 @@ class Server {
   /// waited for.
   Result<> Shutdown(const Context& ctx);
 
-  /// Stops at once: closes listeners and connections and ends the contexts of all requests, and the work that
-  /// `EndWithServer` names. Does not wait.
+  /// Stops at once: closes listeners and connections and ends the contexts of all requests, and
+  /// every `DetachedScope`. Does not wait.
   void Close();
 
  private:
@@ -90,9 +90,17 @@ class Server {
   std::unique_ptr<server::Site> site;
 };
 
-/// For a handler's work that goes on when its client leaves, under a context of its own: ends `work` when the server of
-/// the request is closed. Does nothing for a context that belongs to no request.
-[[nodiscard]] Subscription EndWithServer(const Context& request, const CancelScope& work);
+/// For a handler's work that goes on when its client leaves: the values of the request's context, until the server of
+/// the request is closed.
+class DetachedScope : public CancelScope {
+ public:
+  explicit DetachedScope(const Context& request);
+  DetachedScope(const DetachedScope&) = delete;
+  DetachedScope& operator=(const DetachedScope&) = delete;
+
+ private:
+  Subscription closing;
+};
 
 /// The fields that follow the body of an answer, for the handler to fill before it returns. `writer` must be the one
 /// that the server gave it. HTTP/1.1 carries them unless the handler sets a "Content-Length"; HTTP/1.0 never does.

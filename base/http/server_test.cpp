@@ -130,9 +130,7 @@ TEST(Server, NoHandlerHoldsUpOtherClientsNorItsOwnDestruction) {
       std::ignore = tasks::WaitForEnd(request.Context);
     }
     if (request.URL.Path == "/detached") {
-      const CancelScope work = request.Context.Detached().WithCancel();
-      const Subscription closing = EndWithServer(request.Context, work);
-      std::ignore = tasks::WaitForEnd(work);
+      std::ignore = tasks::WaitForEnd(DetachedScope(request.Context));
     }
     while (request.URL.Path == "/compute" && !request.Context.IsDone()) {
     }

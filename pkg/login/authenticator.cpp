@@ -1,6 +1,7 @@
 #include "pkg/login/authenticator.h"
 
 #include "base/crypto/hash.h"
+#include "base/http/server.h"
 #include "base/tasks/clock.h"
 #include "base/tasks/wait.h"
 #include "base/text/loose_key.h"
@@ -120,7 +121,7 @@ Authenticator::Verdict Authenticator::CheckPassword(const Context& ctx, const mo
   const std::string module(models::AuthModuleLDAP);
   // It is asked to the end, or whoever hangs up in time could guess at stored passwords without being counted, and five
   // pages that are left early would block a name with the right password.
-  const Result<models::ExternalUserInfo> external = services.Directory.Login(ctx.Detached(), query);
+  const Result<models::ExternalUserInfo> external = services.Directory.Login(http::DetachedScope(ctx), query);
   if (!external) {
     const bool staysDisabled = stored.Is(ErrUserDisabled) && external.Is(ldap::ErrInvalidUsernameOrPassword);
     return {{module, staysDisabled ? stored.Err() : external.Err()}, true};

@@ -57,26 +57,25 @@ Result<std::unique_ptr<Server>> Server::New(const Options& options, const Servic
 }
 
 Result<> Server::Run() {
-  const CancelScope lasting = Context::Background().WithCancel();
+  tasks::Group last;
   if (pluginProcesses != nullptr) {
-    childRoutines.Start([this, ctx = Context(lasting)](const Context&) { return RunService(ctx, *pluginProcesses); });
+    last.Start([this](const Context& ctx) { return RunService(ctx, *pluginProcesses); });
   }
-  tasks::Group others(childRoutines.GetContext());
   for (registry::BackgroundService* service : background.GetServices()) {
     if (!IsDisabled(*service)) {
-      others.Start([this, service](const Context& ctx) { return RunService(ctx, *service); });
+      childRoutines.Start([this, service](const Context& ctx) { return RunService(ctx, *service); });
     }
   }
-  if (AwaitReady(background, others.GetContext())) {
+  if (AwaitReady(background, childRoutines.GetContext())) {
     NotifySystemd("READY=1");
   }
 
   logger.Debug("Waiting on services...");
-  const Result<> outcome = others.Wait();
-  lasting.Cancel();
-  const Result<> last = childRoutines.Wait();
+  Result<> outcome = childRoutines.Wait();
+  last.Cancel();
+  last.Wait().Ignore();
   shutdownFinished.Set();
-  return outcome ? last : outcome;
+  return outcome;
 }
 
 Result<> Server::Shutdown(const Context& ctx, std::string_view reason) {

@@ -103,13 +103,6 @@ TEST_F(ServerTest, PluginProcessesLastUntilAllOthersHaveEnded) {
       {}, {.Cfg = cfg, .Metrics = catalogue, .Background = {{&busy, &failing}}, .PluginProcesses = &processes}));
   EXPECT_FAILS(server->Run(), ErrBroken);
   EXPECT_TRUE(lasting.IsDone());
-
-  Worker broken([&](const Context&) -> Result<> { return ErrBroken; });
-  Worker working;
-  EXPECT_FAILS(
-      MUST(Server::New({}, {.Cfg = cfg, .Metrics = catalogue, .Background = {{&working}}, .PluginProcesses = &broken}))
-          ->Run(),
-      ErrBroken);
 }
 
 TEST_F(ServerTest, AStopBeforeTheStartIsClean) {

@@ -3,6 +3,7 @@
 #include "base/crypto/encoding.h"
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/http/server.h"
 #include "base/text/strings.h"
 #include "pkg/api/login/sign_in.h"
 #include "pkg/api/routing/route_register.h"
@@ -106,18 +107,18 @@ class Attempt {
 
   void Redeem(const http::Client& client, std::string_view code) {
     // A code is good only once, so its exchange is not broken off when the browser leaves.
-    const Context background = Context::Background();
+    const http::DetachedScope detached(c.Ctx());
     url::Values options;
     if (const std::string verifier = TakeCookie(OAuthPKCECookieName); !verifier.empty()) {
       options.Set("code_verifier", verifier);
     }
     oauth2::Token token =
-        TRY_OR(connector->Exchange(background, client, code, options), FailWithPage(ExchangeFailed, error));
+        TRY_OR(connector->Exchange(detached, client, code, options), FailWithPage(ExchangeFailed, error));
     token.TokenType = "Bearer";
     logger.Debug("OAuthLogin: got token");
 
     const social::BasicUserInfo remote =
-        TRY_OR(connector->UserInfo(background, connector->Authorized(client, token), token),
+        TRY_OR(connector->UserInfo(detached, connector->Authorized(client, token), token),
                error.As<social::Error>() != nullptr
                    ? FailToLoginPage(error)
                    : FailWithPage(text::Format("login.OAuthLogin(get info from %s)", name), error));

@@ -1,5 +1,6 @@
 #include "pkg/api/pluginproxy/token_provider.h"
 
+#include "base/http/server.h"
 #include "base/oauth2/endpoint.h"
 #include "base/tasks/clock.h"
 #include "base/text/numbers.h"
@@ -63,8 +64,9 @@ Result<oauth2::Token> FetchToken(const Context& ctx, const tasks::Clock& clock, 
   for (const auto& [name, value] : auth.Params) {
     form.Add(name, value);
   }
+  const http::DetachedScope detached(ctx);
   http::Request request =
-      TRY_OR(http::NewRequest(ctx.Detached(), "POST", auth.Url, form.Encode()), errors::New("invalid URL"));
+      TRY_OR(http::NewRequest(detached, "POST", auth.Url, form.Encode()), errors::New("invalid URL"));
   request.Header.Set("Content-Type", "application/x-www-form-urlencoded");
   // A redirect would carry the secrets to wherever it points.
   const http::Client client{.FollowRedirects = false};

@@ -1,5 +1,6 @@
 #include "pkg/plugins/manager/installer.h"
 
+#include "base/http/server.h"
 #include "base/os/file.h"
 #include "base/text/format.h"
 #include "pkg/plugins/manager/loader/loader.h"
@@ -12,7 +13,7 @@ Result<> PluginInstaller::Add(const Context& ctx, std::string_view pluginID, std
   TRY(CheckInstallableID(pluginID));
   const auto lock = TRY(mutex.Lock(ctx));
   // A caller who leaves doesn't leave half a plug-in behind.
-  const Context detached = ctx.Detached();
+  const http::DetachedScope detached(ctx);
 
   const registry::PluginRecord installed = pluginRegistry.Plugin(pluginID);
   if (installed && !installed->IsExternalPlugin()) {

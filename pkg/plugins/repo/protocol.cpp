@@ -53,7 +53,6 @@ class HashingWriter final : public io::Writer {
 /// Answers the digest of what has come.
 Result<std::string> Receive(const Context& ctx, const Request& request, io::Writer& target, tasks::Clock& clock) {
   const CancelScope receiving = ctx.WithCancel();
-  const Subscription closing = http::EndWithServer(ctx, receiving);
   tasks::Timer patience(clock, [&] { receiving.Cancel(errors::New("the repository has stopped sending")); });
   patience.Set(LongestSilence);
   const auto reason = [&](const Error& error) { return receiving.IsDone() ? receiving.Reason().Err() : error; };
@@ -110,11 +109,12 @@ Result<> ReceiveArchive(const Context& ctx, const std::string& address, const Re
     return {};
   }
   // What was begun for a caller who has left is still wanted.
-  Result<std::string> digest = Receive(ctx.Detached(), request, target, clock);
+  const http::DetachedScope detached(ctx);
+  Result<std::string> digest = Receive(detached, request, target, clock);
   if (!digest && digest.Err().As<BrokenOff>() != nullptr) {
     tell("Failed downloading. Will retry once.");
     TRY(target.Empty());
-    digest = Receive(ctx.Detached(), request, target, clock);
+    digest = Receive(detached, request, target, clock);
   }
   const std::string received = TRY(std::move(digest));
   return checksum.empty() || received == checksum ? Result<>() : ErrChecksum;

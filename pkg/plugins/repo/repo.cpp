@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/http/server.h"
 #include "base/http/transport.h"
 #include "base/json/json.h"
 #include "base/os/file.h"
@@ -106,7 +107,8 @@ Result<PluginDownloadOptions> Manager::GetPluginDownloadOptions(const Context& c
   logger.Debug(text::Format("Fetching metadata for plugin \"%s\" from repo %s", pluginID,
                             setting::RedactedValue("url", baseURL)));
   const url::URL address = TRY(TRY(setting::ParseURL(baseURL)).JoinPath("repo/" + id));
-  const std::unique_ptr<io::Reader> body = TRY(Get(ctx.Detached(), MetadataTimeout, address.String(), options));
+  const http::DetachedScope detached(ctx);
+  const std::unique_ptr<io::Reader> body = TRY(Get(detached, MetadataTimeout, address.String(), options));
   const std::string document = TRY(io::ReadAll(*body, MaxMetadataSize));
   const Result<Plugin> metadata = json::Unmarshal<Plugin>(document);
   if (!metadata) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/http/server.h"
 #include "base/oauth2/endpoint.h"
 #include "base/os/file.h"
 #include "base/tasks/clock.h"
@@ -71,7 +72,7 @@ class KeySetHTTP final : public KeySet {
     if (clock.Monotonic() >= nextRenewal) {
       nextRenewal = clock.Monotonic() + ShortestRenewalInterval;
       // Others wait for the answer, so it doesn't end with this caller.
-      if (const Result<Keys> renewed = FetchKeys(ctx.Detached())) {
+      if (const Result<Keys> renewed = FetchKeys(http::DetachedScope(ctx))) {
         return WithID(*renewed, id);
       } else {
         logger.Warn("The key set can't be renewed, keeping the old one", "url", setting::RedactedValue("url", url),

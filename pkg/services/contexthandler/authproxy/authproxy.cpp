@@ -4,6 +4,7 @@
 
 #include "base/crypto/encoding.h"
 #include "base/crypto/fnv.h"
+#include "base/http/server.h"
 #include "base/mail/address.h"
 #include "base/net/address.h"
 #include "base/text/strings.h"
@@ -205,7 +206,7 @@ int64_t AuthProxy::GetUserViaCache(const models::ReqContext& c, const Claim& cla
 }
 
 Result<user::User> AuthProxy::LoginViaLDAP(const models::ReqContext& c) const {
-  const Context ctx = c.Ctx().Detached();
+  const http::DetachedScope ctx(c.Ctx());
   const auto config = TRY_OR(services.LDAPConfig.GetConfig(ctx), NewError("failed to get LDAP config", error));
   const multildap::MultiLDAP servers(services.Cfg, config);
   const multildap::FoundUser found = TRY(servers.User(ctx, MainValue(c)));

@@ -70,8 +70,8 @@ Result<std::string> MessageExtractor(const UpstreamAnswer& answer) {
 response::Response AlertingProxy::WithReq(const ReqContext& c, const datasources::DataSource& target, Outgoing outgoing,
                                           Extractor extract) const {
   const Duration timeout = datasources::TimeoutOf(target);
-  const CancelScope limited = timeout > 0s ? c.Ctx().Detached().WithTimeout(timeout) : c.Ctx().Detached().WithCancel();
-  const Subscription closing = http::EndWithServer(c.Ctx(), limited);
+  const http::DetachedScope detached(c.Ctx());
+  const CancelScope limited = timeout > 0s ? detached.WithTimeout(timeout) : detached.WithCancel();
   http::Request request{.Context = limited, .Method = std::string(outgoing.Method), .URL = c.Req().URL};
   TRY_OR(request.URL.SetEscapedPath(outgoing.Path), ErrResp(http::StatusBadRequest, error));
   if (outgoing.Query) {
