@@ -1,20 +1,17 @@
 #include "pkg/api/http_server.h"
 
-#include <atomic>
-
 #include "base/gzip/gzip.h"
 #include "base/http/testkit/raw_client.h"
 #include "base/os/file.h"
 #include "base/sql/registry.h"
 #include "base/sql/testkit/server.h"
-#include "base/tasks/group.h"
 #include "base/tasks/signal.h"
 #include "base/tasks/wait.h"
 #include "base/text/strings.h"
 #include "pkg/api/listening.h"
 #include "pkg/models/req_context.h"
-#include "pkg/server/server.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/server/testkit/stop.h"
 #include "pkg/setting/testkit/cfg.h"
 
 namespace lumeris::api {
@@ -161,20 +158,7 @@ TEST(HTTPServer, AtAStopRequestsInFlightHave25Seconds) {
   client.Send("GET /endless HTTP/1.0\r\nHost: localhost\r\n\r\n");
   ASSERT_OK(begun.Wait({}));
 
-  std::atomic<bool> stopped = false;
-  tasks::Group stopping;
-  stopping.Start([&](const Context& ctx) {
-    Result<> outcome = console.Services().Server->Shutdown(ctx, "test");
-    stopped = true;
-    return outcome;
-  });
-  Duration passed{};
-  while (!stopped) {
-    console.Clock.Advance(1s);
-    passed += 1s;
-  }
-  EXPECT_OK(stopping.Wait());
-  EXPECT_GE(passed, 25s);
+  EXPECT_GE(testkit::Stop(console), 25s);
 }
 
 TEST(HTTPServer, LinksBehindTheContextHandlerRunInOrder) {

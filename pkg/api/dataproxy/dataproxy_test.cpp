@@ -1,4 +1,6 @@
 #include "base/http/testkit/nginx.h"
+#include "base/http/testkit/raw_client.h"
+#include "base/http/testkit/raw_server.h"
 #include "base/json/json.h"
 #include "base/json/reader.h"
 #include "base/net/testkit/certificates.h"
@@ -7,6 +9,7 @@
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/login/social/testkit/openid_provider.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/server/testkit/stop.h"
 #include "pkg/services/pluginsettings/pluginsettings.h"
 #include "pkg/setting/cfg.h"
 
@@ -361,6 +364,16 @@ TEST_F(DataProxyTest, LeadsToTheRoutesOfApps) {
     EXPECT_THAT(refusal, Says(example.status, example.message)) << example.path;
     EXPECT_THAT(refusal.Body, Not(HasSubstr("app-key")));
   }
+}
+
+TEST_F(DataProxyTest, AnExchangeOfTokensHoldsUpNoStop) {
+  http::testkit::RawServer silent;
+  Add("store", "", text::Format(R"({"jsonData":{"tokens":%q}})", silent.URL()));
+  http::testkit::RawClient client(console->Address());
+  client.Send(text::Format("GET %sstore/token HTTP/1.1\r\nHost: a\r\nCookie: zephrin_session=%s\r\n\r\n", Root,
+                           admin->Cookies.at("zephrin_session")));
+  const auto peer = silent.Accept();
+  testkit::Stop(*console);
 }
 
 }  // namespace

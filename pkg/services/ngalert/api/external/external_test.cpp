@@ -1,14 +1,12 @@
-#include <atomic>
 #include <filesystem>
 #include <thread>
 
 #include "base/http/testkit/raw_server.h"
 #include "base/http/testkit/test_server.h"
-#include "base/tasks/group.h"
 #include "base/tasks/wait.h"
 #include "base/text/strings.h"
-#include "pkg/server/server.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/server/testkit/stop.h"
 #include "pkg/services/accesscontrol/accesscontrol.h"
 #include "pkg/services/accesscontrol/role_registry.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
@@ -158,17 +156,7 @@ TEST_F(ExternalAlertingTest, HoldUpNoStop) {
                    admin.Cookies.at("zephrin_session")));
   const auto peer = silent.Accept();
 
-  std::atomic<bool> stopped = false;
-  tasks::Group stopping;
-  stopping.Start([&](const Context& ctx) {
-    const lumeris::Result<> outcome = console.Services().Server->Shutdown(ctx, "test");
-    stopped = true;
-    return outcome;
-  });
-  while (!stopped) {
-    console.Clock.Advance(1s);
-  }
-  EXPECT_OK(stopping.Wait());
+  lumeris::testkit::Stop(console);
 }
 
 TEST_F(ExternalAlertingTest, WhatIsWrongIsSaid) {
