@@ -1,4 +1,6 @@
 #include "base/crypto/hash.h"
+#include "base/http/testkit/raw_client.h"
+#include "base/http/testkit/raw_server.h"
 #include "base/http/testkit/test_server.h"
 #include "base/tasks/queue.h"
 #include "base/text/strings.h"
@@ -8,6 +10,7 @@
 #include "pkg/models/login_info.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/testkit/secrecy.h"
+#include "pkg/server/testkit/stop.h"
 #include "pkg/services/hooks/hooks.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/user/user.h"
@@ -285,6 +288,23 @@ TEST(OAuthLogin, LeadsBackOnlyToAPlaceInTheConsole) {
 TEST(OAuthLogin, StandsBehindTheSessionQuota) {
   Site site("[quota]\nenabled = true\nglobal_session = 0");
   EXPECT_THAT(site.console.Stranger().Get(Route), Answered(403));
+}
+
+TEST(OAuthLogin, HoldsUpNoStop) {
+  http::testkit::RawServer silent;
+  Site site("token_url = " + silent.URL());
+  site.StartProvider();
+  Caller browser = site.console.Stranger();
+  const url::URL callback = MUST(url::Parse(site.provider.Authorize(browser, "id-ann")));
+  std::string cookies;
+  for (const auto& [name, value] : browser.Cookies) {
+    cookies += text::Concat(name, "=", value, "; ");
+  }
+  http::testkit::RawClient client(site.console.Address());
+  client.Send(text::Format("GET %s?%s HTTP/1.1\r\nHost: a\r\nCookie: %s\r\n\r\n", Route, callback.RawQuery, cookies));
+  const auto peer = silent.Accept();
+  testkit::Stop(site.console);
+  EXPECT_THAT(site.Heard(), HasSubstr("context canceled"));
 }
 
 }  // namespace
