@@ -63,6 +63,8 @@ class ReqContext : public web::Context, public user::SignedInUser {
 
   /// The session, for a caller who came with the login cookie.
   std::shared_ptr<models::UserToken> UserToken;
+  /// The stored hash of the password that this request has given; empty for who came with anything else.
+  std::string PasswordHash;
   bool IsSignedIn = false;
   /// The image renderer is calling, with its render key.
   bool IsRenderCall = false;

@@ -3,10 +3,10 @@
 namespace lumeris::models {
 
 DESCRIBE(UpdateUserCommand, FIELD(Name, .json = "name"), FIELD(Email, .json = "email"), FIELD(Login, .json = "login"),
-         FIELD(Theme, .json = "theme"), FIELD(UserId, .json = "-"));
+         FIELD(Theme, .json = "theme"), FIELD(UserId, .json = "-"), FIELD(IsOwnChange, .json = "-"));
 
 DESCRIBE(ChangeUserPasswordCommand, FIELD(OldPassword, .json = "oldPassword"),
-         FIELD(NewPassword, .json = "newPassword"), FIELD(UserId, .json = "-"));
+         FIELD(NewPassword, .json = "newPassword"), FIELD(UserId, .json = "-"), FIELD(ReplacedHash, .json = "-"));
 
 DESCRIBE(UserProfileDTO, FIELD(Id, .json = "id"), FIELD(Email, .json = "email"), FIELD(Name, .json = "name"),
          FIELD(Login, .json = "login"), FIELD(Theme, .json = "theme"), FIELD(OrgId, .json = "orgId,omitempty"),

@@ -54,6 +54,8 @@ struct UpdateUserCommand {
   std::string Login;
   std::string Theme;
   int64_t UserId = 0;
+  /// The user changes his own account.
+  bool IsOwnChange = false;
 };
 RECORD(UpdateUserCommand);
 
@@ -61,6 +63,9 @@ struct ChangeUserPasswordCommand {
   std::string OldPassword;  ///< The store does not check it.
   std::string NewPassword;  ///< The store takes it already encoded with the user's salt.
   int64_t UserId = 0;
+  /// The stored hash that has shown the caller's right to the change. When another has replaced it since, the change
+  /// fails with `user::ErrPasswordReplaced`.
+  std::optional<std::string> ReplacedHash;
 };
 RECORD(ChangeUserPasswordCommand);
 

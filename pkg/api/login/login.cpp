@@ -107,9 +107,13 @@ void LoginAPI::RedirectSignedInUser(models::ReqContext& c) const {
   const setting::Cfg& cfg = services.Cfg;
   // With a session, the proxy has to vouch for the user on this page only. Who came with a key or a service
   // account's token gets none: it would go on working when that is revoked or has expired.
-  if (cfg.AuthProxyEnabled && cfg.AuthProxyEnableLoginToken && c.IsRealUser() && !c.IsRenderCall) {
-    TRY_OR(services.SignIn.LoginUserWithUser({.ID = c.UserID, .Email = c.Email, .Login = c.Login}, c),
-           c.Handle(cfg, http::StatusInternalServerError, "Failed to sign in user", error));
+  // Who has a session needs no second one, which could outlive the end of all that there are.
+  if (cfg.AuthProxyEnabled && cfg.AuthProxyEnableLoginToken && c.IsRealUser() && !c.IsRenderCall && !c.UserToken) {
+    const user::User caller{.ID = c.UserID, .Email = c.Email, .Login = c.Login, .Password = c.PasswordHash};
+    TRY_OR(services.SignIn.LoginUserWithUser(caller, c),
+           c.Handle(cfg,
+                    error.Is(login::ErrInvalidCredentials) ? http::StatusUnauthorized : http::StatusInternalServerError,
+                    "Failed to sign in user", error));
   }
   std::string target = cfg.AppSubURL + "/";
   if (const std::string redirectTo = c.GetCookie(RedirectToCookieName); !redirectTo.empty()) {
@@ -154,7 +158,9 @@ response::NormalResponse LoginAPI::LoginWithPassword(models::ReqContext& c, cons
                                                      {login::ErrTooManyLoginAttempts, 401, InvalidUsernameOrPassword},
                                                      {login::ErrUserDisabled, 401, InvalidUsernameOrPassword},
                                                      {user::ErrUserNotFound, 401, InvalidUsernameOrPassword}}));
-  TRY_OR(services.SignIn.LoginUserWithUser(*attempt.User, c), response::For(error, "Error while signing in user"));
+  TRY_OR(services.SignIn.LoginUserWithUser(*attempt.User, c),
+         response::For(error, "Error while signing in user",
+                       {{login::ErrInvalidCredentials, 401, InvalidUsernameOrPassword}}));
 
   json::Value body = json::Value::Object({{"message", "Logged in"}});
   if (const std::string redirectTo = c.GetCookie(RedirectToCookieName); !redirectTo.empty()) {

@@ -7,6 +7,7 @@
 #include "pkg/login/errors.h"
 #include "pkg/models/login_info.h"
 #include "pkg/models/req_context.h"
+#include "pkg/models/user_token_service.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/hooks/hooks.h"
 #include "pkg/services/login/authinfo.h"
@@ -287,6 +288,11 @@ TEST(LoginView, GivesASessionToWhomTheProxyHasSignedIn) {
   EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
 }
 
+TEST(LoginView, GivesNoSecondSession) {
+  Console console("[auth.proxy]\nenabled = true\nenable_login_token = true");
+  EXPECT_FALSE(console.As(console.Admin()).Get("/login").Header.Has("Set-Cookie"));
+}
+
 TEST(LoginView, GivesNoSessionThatWouldOutliveAKeyOrAToken) {
   Console console("[auth.proxy]\nenabled = true\nenable_login_token = true");
   const int64_t robot = testkit::NewServiceAccount(console, "robot");
@@ -295,6 +301,16 @@ TEST(LoginView, GivesNoSessionThatWouldOutliveAKeyOrAToken) {
     EXPECT_THAT(answer, RedirectedTo("/"));
     EXPECT_FALSE(answer.Header.Has("Set-Cookie"));
   }
+}
+
+TEST_P(LoginTest, ASessionThatOpensAfterItsPasswordHasEndedEndsToo) {
+  const user::User before = MUST(console.Services().Users->GetByID(ctx, {ann.ID}));
+  MUST(console.Services().Users->ChangePassword(ctx, {.NewPassword = "hash", .UserId = ann.ID}));
+  console.Services().RouteRegister->Get("/late", [&](models::ReqContext& c) {
+    EXPECT_FAILS(console.Services().SignIn->LoginUserWithUser(before, c), login::ErrInvalidCredentials);
+  });
+  EXPECT_FALSE(console.Stranger().Get("/late").Header.Has("Set-Cookie"));
+  EXPECT_THAT(MUST(console.Services().AuthTokens->GetUserTokens(ctx, ann.ID)), IsEmpty());
 }
 
 TEST(SignIn, OpensNoSessionForACallerWhoIsNoUser) {

@@ -7,6 +7,7 @@
 #include "base/url/url.h"
 #include "pkg/infra/network/address.h"
 #include "pkg/login/errors.h"
+#include "pkg/login/stored_password.h"
 #include "pkg/models/req_context.h"
 #include "pkg/models/user_token_service.h"
 #include "pkg/services/secrets/secrets.h"
@@ -66,6 +67,11 @@ Result<> SignIn::LoginUserWithUser(const user::User& user, models::ReqContext& c
   models::UserToken token =
       TRY_OR(services.AuthTokens.CreateToken(c.Ctx(), user, clientIP, c.Req().Header.Get("User-Agent")),
              errors::Format("failed to create auth token: %w", error));
+  if (Result<> stands = login::CheckPasswordStands(c.Ctx(), services.Users, user); !stands) {
+    // Nobody has its cookie, but it would be listed among the user's.
+    services.AuthTokens.RevokeToken(c.Ctx().Detached(), token, /*soft=*/false).Ignore();
+    return stands;
+  }
   c.UserToken = std::make_shared<models::UserToken>(std::move(token));
   c.Logger.Info("Successful Login", "User", user.Email);
   cookies::WriteSessionCookie(c, services.Cfg, c.UserToken->UnhashedToken, services.Cfg.LoginMaxLifetime);

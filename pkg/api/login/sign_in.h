@@ -12,7 +12,7 @@
 namespace lumeris {
 namespace models { class UserTokenService; }
 namespace secrets { class Service; }
-namespace user { struct User; }
+namespace user { class Service; struct User; }
 }  // namespace lumeris
 // clang-format on
 
@@ -34,11 +34,13 @@ class SignIn {
     const setting::Cfg& Cfg;
     models::UserTokenService& AuthTokens;
     secrets::Service& Secrets;
+    user::Service& Users;
   };
 
   explicit SignIn(const Services& services) : services(services) {}
 
-  /// Opens a session for the request's browser and writes its cookie. A service account is refused.
+  /// Opens a session for the request's browser and writes its cookie. A service account is refused. So is, with
+  /// `login::ErrInvalidCredentials`, who has signed in by the password of `user` when that is no longer the account's.
   Result<> LoginUserWithUser(const user::User& user, models::ReqContext& c) const;
 
   Result<> ValidateRedirectTo(std::string_view address) const;

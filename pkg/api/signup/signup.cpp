@@ -9,6 +9,7 @@
 #include "pkg/bus/bus.h"
 #include "pkg/events/events.h"
 #include "pkg/infra/metrics/metrics.h"
+#include "pkg/login/errors.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/login/login.h"
@@ -66,6 +67,7 @@ struct InviteInfo {
 DESCRIBE(InviteInfo, FIELD(Email, .json = "email"), FIELD(Name, .json = "name"), FIELD(Username, .json = "username"),
          FIELD(InvitedBy, .json = "invitedBy"));
 
+const response::Case PasswordEnded{login::ErrInvalidCredentials, 401, ""};
 const response::Case InviteNotFound{models::ErrUserNotFound, 404, "Invite not found", response::Cause::Dropped};
 
 /// Who chooses no user name signs in with the address.
@@ -152,7 +154,8 @@ response::Response SignUpAPI::SignUpStep2(models::ReqContext& c) const {
                                                      .Name = form.Name,
                                                      .OrgName = form.OrgName,
                                                      .Password = form.Password,
-                                                     .EmailVerified = isVerified},
+                                                     .EmailVerified = isVerified,
+                                                     .IsSelfNamed = !isVerified},
                                                     form.Code));
   // Nobody signs up a second time, so from here on a browser that leaves must not leave anything undone.
   const Context ctx = c.Ctx().Detached();
@@ -160,7 +163,7 @@ response::Response SignUpAPI::SignUpStep2(models::ReqContext& c) const {
   response::OrAnswer<bool> joined = isVerified ? ApplyPendingInvites(ctx, user, email) : false;
   TRY(AnnounceNewUser(ctx, user));
   const bool hasJoined = TRY(std::move(joined));
-  TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to login user"));
+  TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to login user", {PasswordEnded}));
   services.Metrics.ApiUserSignupCompleted.Inc();
   return response::JSON(
       http::StatusOK,
@@ -202,8 +205,13 @@ response::Response SignUpAPI::CompleteInvite(models::ReqContext& c) const {
 
   const std::string login = LoginOf(form.Username, email);
   const std::string exists = text::Format("User with email '%s' or username '%s' already exists", email, login);
-  const user::CreateUserCommand account{
-      .Email = email, .Login = login, .Name = form.Name, .Password = form.Password, .SkipOrgSetup = true};
+  // Administrators of the organisation see the code, so it doesn't tell who reads the invited address.
+  const user::CreateUserCommand account{.Email = email,
+                                        .Login = login,
+                                        .Name = form.Name,
+                                        .Password = form.Password,
+                                        .SkipOrgSetup = true,
+                                        .IsSelfNamed = true};
   const auto join = [&](const Context& inside) -> Result<user::User> {
     user::User user = TRY(services.Login.CreateUser(inside, account));
     TRY(ApplyUserInvite(inside, user, invite));
@@ -216,7 +224,7 @@ response::Response SignUpAPI::CompleteInvite(models::ReqContext& c) const {
       TRY_OR(services.DB.FromSharedTransaction(ctx, join),
              AnswerTo(error, "failed to create user", {{user::ErrUserAlreadyExists, 412, exists}, InviteNotFound}));
   TRY(AnnounceNewUser(ctx, user));
-  TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to accept invite"));
+  TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to accept invite", {PasswordEnded}));
   services.Metrics.ApiUserSignupCompleted.Inc();
   services.Metrics.ApiUserSignupInvite.Inc();
   return response::JSON(http::StatusOK,

@@ -33,13 +33,15 @@ bool HasPasswordElsewhere(const Context& ctx, loginservice::AuthInfoService& aut
 }
 
 response::Response ChangePassword(const Context& ctx, user::Service& users, const user::User& user,
-                                  std::string_view newPassword) {
+                                  std::string_view newPassword, const response::Case& replaced) {
   constexpr size_t shortestPassword = 5;
   if (newPassword.size() < shortestPassword) {
     return response::Error(http::StatusBadRequest, "New password is too short");
   }
-  TRY_OR(users.ChangePassword(ctx, {.NewPassword = util::EncodePassword(newPassword, user.Salt), .UserId = user.ID}),
-         response::For(error, "Failed to change user password"));
+  TRY_OR(users.ChangePassword(ctx, {.NewPassword = util::EncodePassword(newPassword, user.Salt),
+                                    .UserId = user.ID,
+                                    .ReplacedHash = user.Password}),
+         response::For(error, "Failed to change user password", {replaced}));
   return response::Success("User password changed");
 }
 

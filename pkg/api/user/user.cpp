@@ -36,6 +36,8 @@ struct HelpFlagAnswer {
 DESCRIBE(HelpFlagAnswer, FIELD(HelpFlags1, .json = "helpFlags1"), FIELD(Message, .json = "message"));
 
 constexpr std::string_view HelpFlagFailed = "Failed to update help flag";
+constexpr std::string_view NoUpdateOfExternalUser = "User info cannot be updated for external Users";
+constexpr std::string_view InvalidOldPassword = "Invalid old password";
 
 const response::Case UserNotFound{user::ErrUserNotFound, 404, "", response::Cause::Dropped};
 
@@ -131,6 +133,7 @@ Response UserAPI::UpdateSignedInUser(ReqContext& c) const {
   Trim(command);
   TRY(CheckAuthProxyProperty(c, command));
   command.UserId = c.UserID;
+  command.IsOwnChange = true;
   return HandleUpdateUser(c.Ctx(), command);
 }
 
@@ -138,6 +141,7 @@ Response UserAPI::UpdateUser(ReqContext& c) const {
   auto command = TRY(request::Bound<models::UpdateUserCommand>(c));
   Trim(command);
   command.UserId = TRY(request::IDParam(c, ":id"));
+  command.IsOwnChange = command.UserId == c.UserID;
   return HandleUpdateUser(c.Ctx(), command);
 }
 
@@ -161,7 +165,7 @@ response::OrAnswer<> UserAPI::CheckAuthProxyProperty(const ReqContext& c,
 response::OrAnswer<> UserAPI::RefuseExternalUser(const Context& ctx, int64_t userID) const {
   const auto link = services.AuthInfo.GetAuthInfo(ctx, {.UserId = userID});
   if (link) {
-    return response::Error(http::StatusForbidden, "User info cannot be updated for external Users");
+    return response::Error(http::StatusForbidden, NoUpdateOfExternalUser);
   }
   if (!link.Is(user::ErrUserNotFound)) {
     return response::For(link.Err(), "Failed to validate User");
@@ -180,7 +184,8 @@ Response UserAPI::HandleUpdateUser(const Context& ctx, const models::UpdateUserC
   }
   TRY_OR(services.Users.Update(ctx, change),
          response::For(error, "Failed to update user",
-                       {{user::ErrCaseInsensitive, 409, "Update would result in user login conflict"}}));
+                       {{user::ErrCaseInsensitive, 409, "Update would result in user login conflict"},
+                        {user::ErrHasExternalLogin, 403, NoUpdateOfExternalUser}}));
   return response::Success("User updated");
 }
 
@@ -256,9 +261,10 @@ Response UserAPI::ChangeUserPassword(ReqContext& c) const {
     return response::Error(http::StatusBadRequest, "Not allowed to reset password for LDAP or Auth Proxy user");
   }
   if (!crypto::ConstantTimeEqual(util::EncodePassword(command.OldPassword, user.Salt), user.Password)) {
-    return response::Error(http::StatusUnauthorized, "Invalid old password");
+    return response::Error(http::StatusUnauthorized, InvalidOldPassword);
   }
-  return ChangePassword(c.Ctx(), services.Users, user, command.NewPassword);
+  return ChangePassword(c.Ctx(), services.Users, user, command.NewPassword,
+                        {user::ErrPasswordReplaced, 401, InvalidOldPassword});
 }
 
 Response UserAPI::SetHelpFlag(ReqContext& c) const {

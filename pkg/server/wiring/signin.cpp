@@ -54,14 +54,6 @@ void WireSignInRecords(Graph& graph) {
 }
 
 Result<> WireSignIn(Graph& graph) {
-  auto* authInfo = Make<authinfoservice::Implementation>(graph, {.Cfg = *graph.Cfg,
-                                                                 .Clock = *graph.Clock,
-                                                                 .DB = *graph.SQLStore,
-                                                                 .Secrets = *graph.Secrets,
-                                                                 .Users = *graph.Users});
-  graph.AuthInfo = authInfo;
-  graph.AuthInfoMetrics = authInfo;
-
   auto* tokens = Make<auth::UserAuthTokenService>(graph, {.Cfg = *graph.Cfg,
                                                           .Clock = *graph.Clock,
                                                           .DB = *graph.SQLStore,
@@ -70,6 +62,15 @@ Result<> WireSignIn(Graph& graph) {
                                                           .Features = *graph.Toggles});
   graph.AuthTokens = tokens;
   graph.AuthTokenCleanup = tokens;
+
+  auto* authInfo = Make<authinfoservice::Implementation>(graph, {.Cfg = *graph.Cfg,
+                                                                 .Clock = *graph.Clock,
+                                                                 .DB = *graph.SQLStore,
+                                                                 .Secrets = *graph.Secrets,
+                                                                 .AuthTokens = *graph.AuthTokens,
+                                                                 .Users = *graph.Users});
+  graph.AuthInfo = authInfo;
+  graph.AuthInfoMetrics = authInfo;
 
   graph.LoginAttempts = graph.Keep(loginattempt::ProvideService(*graph.SQLStore, *graph.Clock));
   graph.LoginService = graph.Keep(loginservice::ProvideService({.Cfg = *graph.Cfg,
@@ -87,8 +88,8 @@ Result<> WireSignIn(Graph& graph) {
                                                            .LoginAttempts = *graph.LoginAttempts,
                                                            .Users = *graph.Users,
                                                            .Directory = *directory});
-  graph.SignIn =
-      Make<api::SignIn>(graph, {.Cfg = *graph.Cfg, .AuthTokens = *graph.AuthTokens, .Secrets = *graph.Secrets});
+  graph.SignIn = Make<api::SignIn>(
+      graph, {.Cfg = *graph.Cfg, .AuthTokens = *graph.AuthTokens, .Secrets = *graph.Secrets, .Users = *graph.Users});
   graph.Social = graph.Keep(social::ProvideService(*graph.Cfg, *graph.Clock));
   graph.OAuthTokens = Make<oauthtoken::OAuthTokenService>(graph, {.Clock = *graph.Clock,
                                                                   .Social = *graph.Social,

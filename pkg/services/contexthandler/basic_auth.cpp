@@ -2,6 +2,7 @@
 
 #include "pkg/infra/tracing/tracing.h"
 #include "pkg/login/authenticator.h"
+#include "pkg/login/stored_password.h"
 #include "pkg/models/req_context.h"
 #include "pkg/services/contexthandler/auth_headers.h"
 #include "pkg/services/login/login.h"
@@ -47,6 +48,10 @@ bool BasicAuthMethod::Identify(models::ReqContext& c, int64_t orgID) {
     c.Logger.Error("Failed at user signed in", "id", user->ID, "org", orgID);
     return Refuse(c, InvalidUsernamePassword, caller.Err());
   }
+  // The caller's rights were read after the password. They may be those of somebody who has taken over the account
+  // since.
+  TRY_OR(login::CheckPasswordStands(c.Ctx(), services.Users, *user), Refuse(c, InvalidUsernamePassword, error));
+  c.PasswordHash = user->Password;
   c.User() = std::move(*caller);
   c.IsSignedIn = true;
   return true;

@@ -13,6 +13,7 @@
 #include "pkg/services/contexthandler/session.h"
 #include "pkg/services/rendering/testkit/service.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/web/testkit/app.h"
@@ -95,6 +96,23 @@ TEST_P(ContextHandlerTest, BasicAuthenticationComesBeforeTheSessionAndRefusesAli
     EXPECT_THAT(admin.With("Authorization", header).Get("/who"),
                 Answered(401, R"({"message":"Invalid Basic Auth Header"})"));
   }
+}
+
+/// On PostgreSQL alone a lock can hold up the reading of the caller's rights, but not that of the password.
+TEST(BasicAuthentication, APasswordThatEndsOnTheWayLetsNobodyIn) {
+  testkit::Console console(testkit::Console::Options{.Driver = "postgres"});
+  const testkit::Account ann = console.NewUser("ann");
+  wiring::Graph& graph = console.Services();
+  const auto takeOver = [&](const Context& inside) -> Result<> {
+    TRY(db::CarriedTransaction(inside)->Exec("LOCK TABLE org_user"));
+    return graph.Users->ChangePassword(inside, {.NewPassword = "hash", .UserId = ann.ID});
+  };
+  Caller caller = console.Stranger().WithBasicAuth(ann.Login, ann.Password);
+  const auto call = [&]() -> Result<> {
+    EXPECT_THAT(caller.Get("/api/user/"), Answered(401));
+    return {};
+  };
+  EXPECT_OK(sqlstore::testkit::Race(*graph.SQLStore, takeOver, call));
 }
 
 TEST_P(ContextHandlerTest, WithBasicAuthenticationOffTheSearchGoesOn) {

@@ -110,6 +110,38 @@ TEST_P(JWTSignInTest, WithoutSignUpFindsTheUserByLoginOrElseByAddress) {
   EXPECT_THAT(site.Claim(cases[0].Claims, "/who?targetOrgId=2"), Answered(200, R"({"org":2,"role":"Editor"})"));
 }
 
+/// Mallory gets himself an account with the names of Jane, who is a server administrator and hasn't been here yet.
+TEST_P(JWTSignInTest, WhoHasTakenAColleaguesNamesLosesTheAccountToHer) {
+  Trusting site(SignUp + "allow_assign_zephrin_admin = true\n[users]\nallow_sign_up = true", GetParam());
+  testkit::Caller admin = site.console.As(site.console.Admin());
+  const auto rename = [&](testkit::Caller& browser) {
+    browser = site.console.As(site.console.NewUser("mallory"));
+    return browser.Put("/api/user", R"({"login":"jane","email":"jane@x"})");
+  };
+  const auto signUp = [&](testkit::Caller& browser) {
+    return browser.Post("/api/user/signup/step2", R"({"username":"jane","email":"jane@x","password":"sesame"})");
+  };
+  const auto acceptInvitation = [&](testkit::Caller& browser) {
+    EXPECT_THAT(admin.Post("/api/org/invites", R"({"loginOrEmail":"jane@x","role":"Viewer"})"), Answered(200));
+    const std::string code = admin.Get("/api/org/invites").Json().At(0)["code"].String();
+    return browser.Post(
+        "/api/user/invite/complete",
+        text::Format(R"({"inviteCode":"%s","username":"jane","email":"jane@x","password":"sesame"})", code));
+  };
+  for (const auto& getAccount :
+       std::initializer_list<std::function<Answer(testkit::Caller&)>>{rename, signUp, acceptInvitation}) {
+    testkit::Caller mallory = site.console.Stranger();
+    ASSERT_THAT(getAccount(mallory), Answered(200));
+    const json::Value account = mallory.Get("/who").Json()["id"];
+    const Answer jane = site.Claim(R"({"sub":"1","login":"jane","email":"jane@x","role":"ZephrinAdmin"})");
+    EXPECT_THAT(jane, Answered(200, R"({"admin":true})"));
+    EXPECT_EQ(jane.Json()["id"], account);
+    EXPECT_THAT(mallory.Get("/who"), Answered(200, Nobody));
+    EXPECT_THAT(site.console.Stranger().LogIn("jane", "sesame"), Answered(401));
+    MUST(site.console.Services().Users->Delete({}, {.UserId = *account.AsInt64()}));
+  }
+}
+
 TEST(JWTSignIn, TakesRolesAsTheSettingsSay) {
   const std::string strict = "role_attribute_strict = true\n";
   const std::string_view invalidRole = R"({"message":"Invalid Role"})";

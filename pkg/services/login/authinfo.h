@@ -20,7 +20,8 @@ class AuthInfoService {
       const Context& ctx, const models::GetExternalUserInfoByLoginQuery& query) = 0;
 
   /// The user whom the identity is linked to, else the one who has both its address and its login. Makes the link, or
-  /// marks it as used now.
+  /// marks it as used now. An account whose names the user has chosen himself loses its password and sessions when an
+  /// identity is linked to it.
   virtual Result<user::User> LookupAndUpdate(const Context& ctx, const models::GetUserByAuthInfoQuery& query) = 0;
 
   /// Adds a link.

@@ -34,6 +34,7 @@ class Service {
   /// Finds or creates the identity's user, and has the profile, the link, the memberships and the server
   /// administrator's flag follow what the source says. A failure leaves the earlier steps in place, but no new
   /// account without its link. The user may be disabled, and has the `IsAdmin` and `IsDisabled` of before the call.
+  /// `Password` is empty, because nobody has signed in by it.
   virtual Result<user::User> UpsertUser(const Context& ctx, const models::UpsertUserCommand& command) = 0;
 };
 

@@ -9,8 +9,8 @@ DESCRIBE_AS(HelpFlags1, uint64_t);
 
 DESCRIBE(User, FIELD(ID, .orm = "pk autoincr 'id'"), FIELD(Version), FIELD(Email), FIELD(Name), FIELD(Login),
          FIELD(Password), FIELD(Salt), FIELD(Rands), FIELD(Company), FIELD(EmailVerified), FIELD(Theme),
-         FIELD(HelpFlags1), FIELD(IsDisabled), FIELD(IsAdmin), FIELD(IsServiceAccount), FIELD(OrgID, .orm = "org_id"),
-         FIELD(Created), FIELD(Updated), FIELD(LastSeenAt));
+         FIELD(HelpFlags1), FIELD(IsDisabled), FIELD(IsAdmin), FIELD(IsServiceAccount), FIELD(IsSelfNamed),
+         FIELD(OrgID, .orm = "org_id"), FIELD(Created), FIELD(Updated), FIELD(LastSeenAt));
 
 std::string User::NameOrFallback() const {
   return util::StringsFallback3(Name, Login, Email);

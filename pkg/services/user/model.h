@@ -14,6 +14,8 @@ inline constexpr errors::Named ErrUserNotFound{"user not found"};
 inline constexpr errors::Named ErrUserAlreadyExists{"user already exists"};
 inline constexpr errors::Named ErrCaseInsensitive{"case insensitive conflict"};
 inline constexpr errors::Named ErrLastServerAdmin{"cannot remove last Lumeris admin"};
+inline constexpr errors::Named ErrHasExternalLogin{"user signs in through another system"};
+inline constexpr errors::Named ErrPasswordReplaced{"password has been replaced"};
 
 /// A row of the table "user": a person or a service account.
 struct User {
@@ -35,6 +37,9 @@ struct User {
   /// An administrator of the whole server.
   bool IsAdmin = false;
   bool IsServiceAccount = false;
+  /// Whoever uses the account chose its login or address himself, and may have taken those of somebody else. An
+  /// external identity that joins such an account ends its password and sessions.
+  bool IsSelfNamed = false;
   /// The organisation in which the user works at present.
   int64_t OrgID = 0;
   Time Created;
@@ -61,6 +66,7 @@ struct CreateUserCommand {
   bool SkipOrgSetup = false;
   std::string DefaultOrgRole;
   bool IsServiceAccount = false;
+  bool IsSelfNamed = false;
 };
 
 /// The payload of an error about users whose logins or addresses differ only in case. It also is `ErrCaseInsensitive`.

@@ -1,7 +1,10 @@
 #include "pkg/services/login/authinfoservice/service.h"
 
+#include "base/tasks/clock.h"
 #include "base/tasks/wait.h"
+#include "pkg/models/user_token_service.h"
 #include "pkg/services/sqlstore/accounts.h"
+#include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/user/user.h"
 
 namespace lumeris::authinfoservice {
@@ -40,10 +43,9 @@ Result<user::User> Implementation::LookupAndUpdate(const Context& ctx, const mod
   }
   if (link) {
     TRY(UpdateAuthInfoDate(ctx, *link));
-  } else if (!query.AuthModule.empty()) {
-    TRY(SetAuthInfo(ctx, {.AuthModule = query.AuthModule, .AuthId = query.AuthId, .UserId = user.ID}));
+    return std::move(user);
   }
-  return std::move(user);
+  return TakeOver(ctx, user, query);
 }
 
 Result<std::optional<Implementation::Match>> Implementation::LookupAndFix(const Context& ctx,
@@ -83,6 +85,41 @@ Result<user::User> Implementation::LookupByEmailAndLogin(const Context& ctx, con
     return user::ErrUserNotFound;
   }
   return user;
+}
+
+Result<user::User> Implementation::TakeOver(const Context& ctx, const user::User& found,
+                                            const models::GetUserByAuthInfoQuery& query) {
+  if (found.IsSelfNamed) {
+    logger.Info("Ending the password and the sessions of a self-named account that gets an external login", "userId",
+                found.ID, "authModule", query.AuthModule);
+    // First of all, and for itself: a sign-in that is under way looks at the password again once its session is stored.
+    TRY(services.DB.WithTransactionalDbSession(ctx, [&](db::DBSession& session) {
+      return session.ID(found.ID)
+          .Where("is_self_named = ?", true)
+          .Cols("password", "updated")
+          .Update(user::User{.Updated = services.Clock.Now()})
+          .Status();
+    }));
+  }
+  return services.DB.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<user::User> {
+    db::DBSession& session = *db::CarriedTransaction(inside);
+    session.ForUpdate();
+    user::User user = TRY(sqlstore::GetOrdinaryUser(session, found.ID));
+    // The names, or who has chosen them, may have changed since the look-up.
+    if (user.Email != found.Email || user.Login != found.Login || (user.IsSelfNamed && !found.IsSelfNamed)) {
+      return user::ErrUserNotFound;
+    }
+    // Another first request of the same person may have done it, and she may have a session of her own by now.
+    if (user.IsSelfNamed) {
+      TRY(services.AuthTokens.RevokeAllUserTokens(inside, user.ID));
+      user.IsSelfNamed = false;
+      TRY(session.ID(user.ID).Cols("is_self_named").Update(user));
+    }
+    if (!query.AuthModule.empty()) {
+      TRY(SetAuthInfo(inside, {.AuthModule = query.AuthModule, .AuthId = query.AuthId, .UserId = user.ID}));
+    }
+    return user;
+  });
 }
 
 Result<bool> Implementation::HasLogin(const Context& ctx, const user::User& user,

@@ -7,6 +7,7 @@
 // clang-format off
 namespace lumeris {
 namespace db { class DB; }
+namespace models { class UserTokenService; }
 namespace secrets { class Service; }
 namespace setting { struct Cfg; }
 namespace tasks { class Clock; }
@@ -24,6 +25,7 @@ class Implementation final : public loginservice::AuthInfoService, public regist
     const tasks::Clock& Clock;
     db::DB& DB;
     secrets::Service& Secrets;
+    models::UserTokenService& AuthTokens;
     user::Service& Users;
   };
 
@@ -56,6 +58,9 @@ class Implementation final : public loginservice::AuthInfoService, public regist
   /// By the identity's link. One that leads to no user, or to another than the query names, is deleted.
   Result<std::optional<Match>> LookupAndFix(const Context& ctx, const models::GetUserByAuthInfoQuery& query);
   Result<user::User> LookupByEmailAndLogin(const Context& ctx, const models::UserLookupParams& params);
+  /// Links the identity to the account that has its names, and ends what somebody else could still use it by.
+  /// `user::ErrUserNotFound` when the account has got other names since it was found.
+  Result<user::User> TakeOver(const Context& ctx, const user::User& found, const models::GetUserByAuthInfoQuery& query);
   Result<bool> HasLogin(const Context& ctx, const user::User& user, const std::optional<std::string>& login);
 
   const Services services;

@@ -1,7 +1,10 @@
 #include "base/text/strings.h"
+#include "pkg/models/user_token_service.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/sqlstore/testkit/store.h"
+#include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
 
 namespace lumeris::authinfoservice {
@@ -90,6 +93,73 @@ TEST_P(AuthInfoTest, AnIdentityTakesOverAnAccountOnlyWithItsAddressAndLogin) {
   EXPECT_THAT(Rows("id"), testing::SizeIs(2));
   EXPECT_FAILS(links.LookupAndUpdate(ctx, {"oauth_generic_oauth", ""}), ErrUserNotFound);
   EXPECT_FAILS(links.LookupAndUpdate(ctx, {"authproxy", "1234"}), ErrUserNotFound);
+}
+
+class SelfNamedTest : public AuthInfoTest {
+ protected:
+  Result<> Rename(const Context& ctx, const std::string& login) {
+    return users.Update(ctx, {.Email = login + "@example.org", .Login = login, .UserId = ann.ID, .IsOwnChange = true});
+  }
+
+  Result<user::User> Come(const Context& ctx, const std::string& module, const std::string& login) {
+    return links.LookupAndUpdate(ctx, {module, login, {.Email = login + "@example.org", .Login = login}});
+  }
+
+  user::Service& users = *console.Services().Users;
+  testkit::Caller browser = console.As(ann);
+};
+ON_ALL_DATABASES(SelfNamedTest);
+
+TEST_P(SelfNamedTest, TheFirstIdentityThatTakesAnAccountOverEndsItsPasswordAndSessions) {
+  ASSERT_OK(Rename(ctx, "jane"));
+  EXPECT_THAT(browser.Get("/api/user/"), testkit::Answered(200));
+  const user::User taken = MUST(Come(ctx, "ldap", "jane"));
+  EXPECT_EQ(std::tie(taken.ID, taken.Password), std::tuple(ann.ID, ""));
+  EXPECT_THAT(browser.Get("/api/user/"), testkit::Answered(401));
+  EXPECT_THAT(browser.LogIn("jane", ann.Password), testkit::Answered(401));
+
+  // From now on it is hers.
+  MUST(users.ChangePassword(ctx, {.NewPassword = "hash", .UserId = ann.ID}));
+  browser = console.As(ann);
+  EXPECT_EQ(MUST(Come(ctx, "jwt", "jane")).Password, "hash");
+  EXPECT_THAT(browser.Get("/api/user/"), testkit::Answered(200));
+}
+
+TEST_P(SelfNamedTest, OfTwoFirstRequestsAtOnceTheSecondLeavesTheNewSessionAlone) {
+  ASSERT_OK(Rename(ctx, "jane"));
+  models::UserTokenService& sessions = *console.Services().AuthTokens;
+  const auto signIn = [&](const Context& inside) -> Result<> {
+    TRY(Come(inside, "oauth_okta", "jane"));
+    return sessions.CreateToken(inside, {.ID = ann.ID}, std::nullopt, "hers").Status();
+  };
+  EXPECT_OK(
+      sqlstore::testkit::Race(*console.Services().SQLStore, signIn, [&] { return Come(ctx, "jwt", "jane").Status(); }));
+  EXPECT_THAT(MUST(sessions.GetUserTokens(ctx, ann.ID)),
+              testing::ElementsAre(testing::Field(&models::UserToken::UserAgent, "hers")));
+}
+
+TEST_P(SelfNamedTest, AnAccountWithNamesThatItsOwnerWasGivenKeepsItsPasswordAndSessions) {
+  MUST(Come(ctx, "ldap", "ann"));
+  EXPECT_THAT(browser.Get("/api/user/"), testkit::Answered(200));
+  EXPECT_THAT(console.Stranger().LogIn("ann", ann.Password), testkit::Answered(200));
+}
+
+TEST_P(SelfNamedTest, NobodyGetsAnAccountWhoseNamesChangeMeanwhile) {
+  ASSERT_OK(Rename(ctx, "jane"));
+  EXPECT_FAILS(sqlstore::testkit::Race(
+                   *console.Services().SQLStore, [&](const Context& inside) { return Rename(inside, "mallory"); },
+                   [&] { return Come(ctx, "ldap", "jane").Status(); }),
+               ErrUserNotFound);
+  EXPECT_THAT(Rows("id"), testing::IsEmpty());
+
+  // Else Mallory's own identity would lead to what has become Jane's.
+  ASSERT_OK(Rename(ctx, "jane"));
+  EXPECT_FAILS(
+      sqlstore::testkit::Race(
+          *console.Services().SQLStore, [&](const Context& inside) { return Come(inside, "ldap", "jane").Status(); },
+          [&] { return Rename(ctx, "mallory"); }),
+      user::ErrHasExternalLogin);
+  EXPECT_EQ(MUST(users.GetByID(ctx, {ann.ID})).Login, "jane");
 }
 
 TEST_P(AuthInfoTest, WhereLoginsIgnoreCaseTheDirectoryMayWriteThemWithCapitals) {

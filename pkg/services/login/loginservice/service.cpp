@@ -91,6 +91,7 @@ class Implementation final : public Service {
     if (teamSync) {
       TRY(teamSync(user, external));
     }
+    user.Password.clear();
     return user;
   }
 

@@ -79,6 +79,23 @@ brelko::Session& OrdinaryUser(DBSession& session, int64_t userID) {
   return session.ID(userID).Where(NotServiceAccountFilter(session));
 }
 
+/// What `IsSelfNamed` becomes with the changes. `before` must be locked, as it is while an external identity is linked
+/// to the account: who could still rename one that has just become somebody else's would get it by an identity of his
+/// own.
+Result<bool> IsSelfNamedAfter(DBSession& session, const setting::Cfg& cfg, const user::User& before,
+                              const user::User& changes, bool isOwnChange) {
+  const auto keeps = [&](std::string_view stored, std::string_view given) {
+    return given.empty() || IsSameLogin(cfg, stored, given);
+  };
+  if (keeps(before.Login, changes.Login) && keeps(before.Email, changes.Email)) {
+    return before.IsSelfNamed;
+  }
+  if (isOwnChange && TRY(session.Table("user_auth").Where("user_id=?", before.ID).Exist())) {
+    return user::ErrHasExternalLogin;
+  }
+  return isOwnChange && !before.IsAdmin;
+}
+
 }  // namespace
 
 Result<user::User> SQLStore::GetUserById(const Context& ctx, const models::GetUserByIdQuery& query) {
@@ -136,7 +153,7 @@ Result<std::vector<models::UserOrgDTO>> SQLStore::GetUserOrgList(const Context& 
 }
 
 Result<> SQLStore::UpdateUser(const Context& ctx, const models::UpdateUserCommand& command) {
-  const user::User changes{
+  user::User changes{
       .Email = cfg.CaseInsensitiveLogin ? LowerIdentity(command.Email) : command.Email,
       .Name = command.Name,
       .Login = cfg.CaseInsensitiveLogin ? LowerIdentity(command.Login) : command.Login,
@@ -144,8 +161,12 @@ Result<> SQLStore::UpdateUser(const Context& ctx, const models::UpdateUserComman
       .Updated = clock.Now(),
   };
   return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    session.ForUpdate();
     const auto before = TRY(OrdinaryUser(session, command.UserId).Get<user::User>());
-    TRY(OrdinaryUser(session, command.UserId).Update(changes));
+    if (before) {
+      changes.IsSelfNamed = TRY(IsSelfNamedAfter(session, cfg, *before, changes, command.IsOwnChange));
+    }
+    TRY(OrdinaryUser(session, command.UserId).MustCols("is_self_named").Update(changes));
     TRY(CheckLoginConflict(session, cfg, changes, before));
     session.PublishAfterCommit(events::UserUpdated{.Timestamp = changes.Updated,
                                                    .Id = command.UserId,
@@ -158,7 +179,14 @@ Result<> SQLStore::UpdateUser(const Context& ctx, const models::UpdateUserComman
 
 Result<> SQLStore::ChangeUserPassword(const Context& ctx, const models::ChangeUserPasswordCommand& command) {
   const user::User changes{.Password = command.NewPassword, .Updated = clock.Now()};
-  return WithTransactionalDbSession(ctx, [&](DBSession& session) {
+  return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    if (command.ReplacedHash) {
+      session.ForUpdate();
+      const auto before = TRY(OrdinaryUser(session, command.UserId).Get<user::User>());
+      if (before && before->Password != *command.ReplacedHash) {
+        return user::ErrPasswordReplaced;
+      }
+    }
     return OrdinaryUser(session, command.UserId).Cols("password", "updated").Update(changes).Status();
   });
 }

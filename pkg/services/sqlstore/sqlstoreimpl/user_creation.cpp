@@ -22,6 +22,7 @@ user::User NewUser(const user::CreateUserCommand& command, int64_t orgID, const 
   account.IsDisabled = command.IsDisabled;
   account.EmailVerified = command.EmailVerified;
   account.IsServiceAccount = command.IsServiceAccount;
+  account.IsSelfNamed = command.IsSelfNamed;
   account.OrgID = orgID;
   account.Created = now;
   account.Updated = now;

@@ -256,6 +256,50 @@ TEST_P(UserStoreTest, UpdatesWhatIsGiven) {
   }
 }
 
+TEST_P(UserStoreTest, RemembersWhoChoseLoginAndAddress) {
+  const int64_t ann = NewUser("ann");
+  const models::UpdateUserCommand own{.UserId = ann, .IsOwnChange = true};
+  const models::UpdateUserCommand others{.UserId = ann};
+  const struct {
+    const models::UpdateUserCommand& by;
+    const char* email;
+    const char* login;
+    bool isSelfNamed;
+    bool ignoreCase = false;
+  } changes[] = {
+      {own, "ann@example.org", "ann", false},
+      {own, "ann@example.org", "ANN", false, true},
+      {own, "ann@example.net", "ann", true},
+      {own, "", "", true},
+      {others, "ann@example.net", "ann", true},
+      {others, "", "anne", false},
+      {own, "", "ann", true},
+      {others, "ann@example.org", "", false},
+  };
+  for (const auto& [by, email, login, isSelfNamed, ignoreCase] : changes) {
+    around.Cfg.CaseInsensitiveLogin = ignoreCase;
+    models::UpdateUserCommand change = by;
+    change.Name = "Ann";
+    change.Email = email;
+    change.Login = login;
+    ASSERT_OK(store.UpdateUser(ctx, change));
+    EXPECT_EQ(StoredUser(ann).IsSelfNamed, isSelfNamed) << email << " " << login << " " << by.IsOwnChange;
+  }
+  ASSERT_OK(store.UpdateUser(ctx, {.Login = "root", .UserId = AdminID, .IsOwnChange = true}));
+  EXPECT_FALSE(StoredUser(AdminID).IsSelfNamed);
+}
+
+TEST_P(UserStoreTest, APasswordReplacesOnlyTheOneThatAllowedTheChange) {
+  const int64_t ann = NewUser("ann", {.Password = "sesame"});
+  const std::string known = StoredUser(ann).Password;
+  const auto end = [&](const Context& inside) { return store.ChangeUserPassword(inside, {.UserId = ann}); };
+  const auto change = [&] {
+    return store.ChangeUserPassword(ctx, {.NewPassword = "hash", .UserId = ann, .ReplacedHash = known});
+  };
+  EXPECT_FAILS(Race(end, change), user::ErrPasswordReplaced);
+  EXPECT_EQ(StoredUser(ann).Password, "");
+}
+
 TEST_P(UserStoreTest, SwitchesOnlyToOwnOrganisations) {
   const int64_t ann = NewUser("ann");
   const int64_t beta = NewOrg("beta");

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "base/context/context.h"
+
+namespace lumeris::user {
+class Service;
+struct User;
+}  // namespace lumeris::user
+
+namespace lumeris::login {
+
+/// Refuses with `ErrInvalidCredentials` when the account no longer has the password of `user`, by which somebody has
+/// just signed in. Who ends a password ends the sessions after it, so ask this once a new session is stored: one of the
+/// two then sees the other. Without a password `user` has signed in by other means, and is let through.
+Result<> CheckPasswordStands(const Context& ctx, user::Service& users, const user::User& user);
+
+}  // namespace lumeris::login
