@@ -48,9 +48,11 @@ bool BasicAuthMethod::Identify(models::ReqContext& c, int64_t orgID) {
     c.Logger.Error("Failed at user signed in", "id", user->ID, "org", orgID);
     return Refuse(c, InvalidUsernamePassword, caller.Err());
   }
-  // The caller's rights were read after the password. They may be those of somebody who has taken over the account
-  // since.
-  TRY_OR(login::CheckPasswordStands(c.Ctx(), services.Users, *user), Refuse(c, InvalidUsernamePassword, error));
+  if (!caller->ExternalAuthModule.empty()) {
+    // An external identity may have taken over the account since the password was read. It ended the password before it
+    // brought these rights.
+    TRY_OR(login::CheckPasswordStands(c.Ctx(), services.Users, *user), Refuse(c, InvalidUsernamePassword, error));
+  }
   c.PasswordHash = user->Password;
   c.User() = std::move(*caller);
   c.IsSignedIn = true;

@@ -11,6 +11,8 @@
 #include "pkg/services/contexthandler/auth_headers.h"
 #include "pkg/services/contexthandler/render_key.h"
 #include "pkg/services/contexthandler/session.h"
+#include "pkg/services/login/authinfo.h"
+#include "pkg/services/org/org.h"
 #include "pkg/services/rendering/testkit/service.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/sqlstore/testkit/store.h"
@@ -98,21 +100,31 @@ TEST_P(ContextHandlerTest, BasicAuthenticationComesBeforeTheSessionAndRefusesAli
   }
 }
 
-/// On PostgreSQL alone a lock can hold up the reading of the caller's rights, but not that of the password.
-TEST(BasicAuthentication, APasswordThatEndsOnTheWayLetsNobodyIn) {
-  testkit::Console console(testkit::Console::Options{.Driver = "postgres"});
-  const testkit::Account ann = console.NewUser("ann");
+/// On PostgreSQL alone a lock can hold up the reading of the caller's rights, but not that of the password or session.
+TEST(ContextHandler, WhoLosesAnAccountOnTheWayGetsNoneOfItsNewRights) {
+  testkit::Console console(
+      testkit::Console::Options{.Driver = "postgres", .Settings = "[feature_toggles]\nenable = sessionRemoteCache"});
   wiring::Graph& graph = console.Services();
-  const auto takeOver = [&](const Context& inside) -> Result<> {
-    TRY(db::CarriedTransaction(inside)->Exec("LOCK TABLE org_user"));
-    return graph.Users->ChangePassword(inside, {.NewPassword = "hash", .UserId = ann.ID});
-  };
-  Caller caller = console.Stranger().WithBasicAuth(ann.Login, ann.Password);
-  const auto call = [&]() -> Result<> {
-    EXPECT_THAT(caller.Get("/api/user/"), Answered(401));
-    return {};
-  };
-  EXPECT_OK(sqlstore::testkit::Race(*graph.SQLStore, takeOver, call));
+  for (const char* login : {"session", "password"}) {
+    SCOPED_TRACE(login);
+    const testkit::Account account = console.NewUser(login);
+    const auto takeOver = [&](const Context& inside) -> Result<> {
+      TRY(db::CarriedTransaction(inside)->Exec("LOCK TABLE org_user"));
+      TRY(graph.Users->ChangePassword(inside, {.UserId = account.ID}));
+      TRY(graph.AuthTokens->RevokeAllUserTokens(inside, account.ID));
+      TRY(graph.AuthInfo->SetAuthInfo(inside, {.AuthModule = "ldap", .AuthId = login, .UserId = account.ID}));
+      return graph.Orgs->UpdateOrgUser(inside, {.Role = roletype::RoleEditor, .OrgId = 1, .UserId = account.ID});
+    };
+    Caller caller = login == std::string_view("session")
+                        ? console.As(account)
+                        : console.Stranger().WithBasicAuth(account.Login, account.Password);
+    EXPECT_THAT(caller.Get("/api/user/"), Answered(200));
+    const auto call = [&]() -> Result<> {
+      EXPECT_THAT(caller.Get("/api/user/"), Answered(401));
+      return {};
+    };
+    EXPECT_OK(sqlstore::testkit::Race(*graph.SQLStore, takeOver, call));
+  }
 }
 
 TEST_P(ContextHandlerTest, WithBasicAuthenticationOffTheSearchGoesOn) {

@@ -59,6 +59,21 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
     ExpireCookieWithAnswer(c);
     return false;
   }
+  if (!caller->ExternalAuthModule.empty() && caller->HasRole(roletype::RoleEditor)) {
+    // An external identity may have taken over the account since the session was looked up, or cached. It ended the
+    // session before it brought these rights.
+    const Result<> stillOpen = services.AuthTokens.GetUserToken(span.Context(), token->UserId, token->Id).Status();
+    if (!stillOpen) {
+      if (c.AnswerIfClientLeft(stillOpen.Err())) {
+        return true;
+      }
+      if (!stillOpen.Is(models::ErrUserTokenNotFound)) {
+        c.IdentityFailure = stillOpen.Err();
+      }
+      c.LookupTokenErr = stillOpen.Err();
+      return false;
+    }
+  }
   c.User() = std::move(*caller);
   c.IsSignedIn = true;
   c.UserToken = std::make_shared<models::UserToken>(std::move(*token));
