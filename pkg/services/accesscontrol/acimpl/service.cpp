@@ -1,6 +1,7 @@
 #include "pkg/services/accesscontrol/acimpl/service.h"
 
 #include "base/localcache/cache.h"
+#include "base/text/strings.h"
 #include "pkg/infra/metrics/metrics.h"
 #include "pkg/services/accesscontrol/acimpl/stopwatch.h"
 #include "pkg/services/accesscontrol/api/api.h"
@@ -11,8 +12,9 @@ namespace {
 
 constexpr Duration CacheLifetime = 10s;
 
+/// With the basic roles, because a caller whose role has just changed must not get the permissions of the other one.
 Result<std::string> PermissionCacheKey(const user::SignedInUser& user) {
-  return "rbac-permissions-" + TRY(user.GetCacheKey());
+  return text::Format("rbac-permissions-%s-%s", TRY(user.GetCacheKey()), text::Join(GetOrgRoles(user), "-"));
 }
 
 }  // namespace

@@ -70,6 +70,7 @@ TEST_P(RoleServiceTest, CollectsTheStoredRolesOfTheOrganisation) {
   const std::pair<user::SignedInUser, Lines> cases[] = {
       {{.UserID = 7, .OrgID = 1, .OrgRole = RoleViewer, .Teams = {3, 4}},
        {"team 1", "user 0", "user 1", "viewer 0", "viewer 1"}},
+      {{.UserID = 7, .OrgID = 1, .OrgRole = RoleEditor, .Teams = {3, 4}}, {"team 1", "user 0", "user 1"}},
       {{.UserID = 7, .OrgID = 3, .OrgRole = RoleEditor, .Teams = {4}}, {"user 0"}},
       {{.UserID = 8, .OrgID = 1, .OrgRole = RoleAdmin, .IsZephrinAdmin = true}, {"server"}},
       {{.OrgID = 1, .OrgRole = RoleViewer, .ApiKeyID = 7}, {"viewer 0", "viewer 1"}},
