@@ -105,8 +105,10 @@ Result<user::User> Implementation::TakeOver(const Context& ctx, const user::User
     db::DBSession& session = *db::CarriedTransaction(inside);
     session.ForUpdate();
     user::User user = TRY(sqlstore::GetOrdinaryUser(session, found.ID));
-    // The names, or who has chosen them, may have changed since the look-up.
-    if (user.Email != found.Email || user.Login != found.Login || (user.IsSelfNamed && !found.IsSelfNamed)) {
+    // The names, or who has chosen them, may have changed since the look-up. Another first request may also have
+    // brought the directory's spelling, which changes nothing.
+    if (!sqlstore::IsSameIdentity(user.Email, found.Email) || !sqlstore::IsSameIdentity(user.Login, found.Login) ||
+        (user.IsSelfNamed && !found.IsSelfNamed)) {
       return user::ErrUserNotFound;
     }
     // Another first request of the same person may have done it, and she may have a session of her own by now.

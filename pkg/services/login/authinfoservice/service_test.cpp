@@ -144,6 +144,17 @@ TEST_P(SelfNamedTest, AnAccountWithNamesThatItsOwnerWasGivenKeepsItsPasswordAndS
   EXPECT_THAT(console.Stranger().LogIn("ann", ann.Password), testkit::Answered(200));
 }
 
+TEST_P(SelfNamedTest, AnotherFirstRequestMayBringTheDirectorysSpellingMeanwhile) {
+  const auto spell = [&](const Context& inside, const std::string& login) {
+    return users.Update(inside, {.Email = login + "@example.org", .Login = login, .UserId = ann.ID});
+  };
+  ASSERT_OK(spell(ctx, "Ann"));
+  cfg.CaseInsensitiveLogin = true;
+  EXPECT_OK(sqlstore::testkit::Race(
+      *console.Services().SQLStore, [&](const Context& inside) { return spell(inside, "ann"); },
+      [&] { return Come(ctx, "ldap", "ann").Status(); }));
+}
+
 TEST_P(SelfNamedTest, NobodyGetsAnAccountWhoseNamesChangeMeanwhile) {
   ASSERT_OK(Rename(ctx, "jane"));
   EXPECT_FAILS(sqlstore::testkit::Race(
