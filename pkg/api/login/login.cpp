@@ -111,9 +111,7 @@ void LoginAPI::RedirectSignedInUser(models::ReqContext& c) const {
   if (cfg.AuthProxyEnabled && cfg.AuthProxyEnableLoginToken && c.IsRealUser() && !c.IsRenderCall && !c.UserToken) {
     const user::User caller{.ID = c.UserID, .Email = c.Email, .Login = c.Login, .Password = c.PasswordHash};
     TRY_OR(services.SignIn.LoginUserWithUser(caller, c),
-           c.Handle(cfg,
-                    error.Is(login::ErrInvalidCredentials) ? http::StatusUnauthorized : http::StatusInternalServerError,
-                    "Failed to sign in user", error));
+           c.Handle(cfg, http::StatusInternalServerError, "Failed to sign in user", error));
   }
   std::string target = cfg.AppSubURL + "/";
   if (const std::string redirectTo = c.GetCookie(RedirectToCookieName); !redirectTo.empty()) {

@@ -24,8 +24,6 @@ struct ResetUserPasswordForm {
 DESCRIBE(ResetUserPasswordForm, FIELD(Code, .json = "code"), FIELD(NewPassword, .json = "newPassword"),
          FIELD(ConfirmPassword, .json = "confirmPassword"));
 
-constexpr std::string_view InvalidCode = "Invalid or expired reset password code";
-
 }  // namespace
 
 void PasswordResetAPI::RegisterRoutes(routing::RouteRegister& routes) const {
@@ -63,13 +61,14 @@ response::Response PasswordResetAPI::ResetPassword(models::ReqContext& c) const 
   const auto userByLogin = [this](const Context& ctx, const std::string& login) {
     return services.Users.GetByLogin(ctx, {.LoginOrEmail = login});
   };
-  const user::User user = TRY_OR(
-      services.PasswordResets.ValidateResetPasswordCode(c.Ctx(), {.Code = form.Code}, userByLogin),
-      response::For(error, "Unknown error validating email code", {{models::ErrEmailCodeInvalid, 400, InvalidCode}}));
+  const user::User user =
+      TRY_OR(services.PasswordResets.ValidateResetPasswordCode(c.Ctx(), {.Code = form.Code}, userByLogin),
+             response::For(error, "Unknown error validating email code",
+                           {{models::ErrEmailCodeInvalid, 400, "Invalid or expired reset password code"}}));
   if (form.NewPassword != form.ConfirmPassword) {
     return response::Error(http::StatusBadRequest, "Passwords do not match");
   }
-  return ChangePassword(c.Ctx(), services.Users, user, form.NewPassword, {user::ErrPasswordReplaced, 400, InvalidCode});
+  return ChangePassword(c.Ctx(), services.Users, user, form.NewPassword);
 }
 
 }  // namespace lumeris::api

@@ -9,7 +9,6 @@
 #include "pkg/bus/bus.h"
 #include "pkg/events/events.h"
 #include "pkg/infra/metrics/metrics.h"
-#include "pkg/login/errors.h"
 #include "pkg/middleware/guards.h"
 #include "pkg/models/errors.h"
 #include "pkg/services/login/login.h"
@@ -67,7 +66,6 @@ struct InviteInfo {
 DESCRIBE(InviteInfo, FIELD(Email, .json = "email"), FIELD(Name, .json = "name"), FIELD(Username, .json = "username"),
          FIELD(InvitedBy, .json = "invitedBy"));
 
-const response::Case PasswordEnded{login::ErrInvalidCredentials, 401, ""};
 const response::Case InviteNotFound{models::ErrUserNotFound, 404, "Invite not found", response::Cause::Dropped};
 
 /// Who chooses no user name signs in with the address.
@@ -163,7 +161,7 @@ response::Response SignUpAPI::SignUpStep2(models::ReqContext& c) const {
   response::OrAnswer<bool> joined = isVerified ? ApplyPendingInvites(ctx, user, email) : false;
   TRY(AnnounceNewUser(ctx, user));
   const bool hasJoined = TRY(std::move(joined));
-  TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to login user", {PasswordEnded}));
+  TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to login user"));
   services.Metrics.ApiUserSignupCompleted.Inc();
   return response::JSON(
       http::StatusOK,
@@ -224,7 +222,7 @@ response::Response SignUpAPI::CompleteInvite(models::ReqContext& c) const {
       TRY_OR(services.DB.FromSharedTransaction(ctx, join),
              AnswerTo(error, "failed to create user", {{user::ErrUserAlreadyExists, 412, exists}, InviteNotFound}));
   TRY(AnnounceNewUser(ctx, user));
-  TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to accept invite", {PasswordEnded}));
+  TRY_OR(services.SignIn.LoginUserWithUser(user, c), response::For(error, "failed to accept invite"));
   services.Metrics.ApiUserSignupCompleted.Inc();
   services.Metrics.ApiUserSignupInvite.Inc();
   return response::JSON(http::StatusOK,

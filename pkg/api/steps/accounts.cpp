@@ -33,7 +33,7 @@ bool HasPasswordElsewhere(const Context& ctx, loginservice::AuthInfoService& aut
 }
 
 response::Response ChangePassword(const Context& ctx, user::Service& users, const user::User& user,
-                                  std::string_view newPassword, const response::Case& replaced) {
+                                  std::string_view newPassword) {
   constexpr size_t shortestPassword = 5;
   if (newPassword.size() < shortestPassword) {
     return response::Error(http::StatusBadRequest, "New password is too short");
@@ -41,7 +41,7 @@ response::Response ChangePassword(const Context& ctx, user::Service& users, cons
   TRY_OR(users.ChangePassword(ctx, {.NewPassword = util::EncodePassword(newPassword, user.Salt),
                                     .UserId = user.ID,
                                     .ReplacedHash = user.Password}),
-         response::For(error, "Failed to change user password", {replaced}));
+         response::For(error, "Failed to change user password", {{user::ErrPasswordReplaced, 409, ""}}));
   return response::Success("User password changed");
 }
 

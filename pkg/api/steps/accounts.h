@@ -32,8 +32,7 @@ response::OrAnswer<> RequireAssignableRole(const models::ReqContext& c, const ro
 bool HasPasswordElsewhere(const Context& ctx, loginservice::AuthInfoService& authInfo, int64_t userID);
 
 /// Gives users the password that they have chosen themselves, if it is long enough, and answers how that went.
-/// `replaced` is the answer when the password of `user` is no longer the account's.
 response::Response ChangePassword(const Context& ctx, user::Service& users, const user::User& user,
-                                  std::string_view newPassword, const response::Case& replaced);
+                                  std::string_view newPassword);
 
 }  // namespace lumeris::api

@@ -37,7 +37,6 @@ DESCRIBE(HelpFlagAnswer, FIELD(HelpFlags1, .json = "helpFlags1"), FIELD(Message,
 
 constexpr std::string_view HelpFlagFailed = "Failed to update help flag";
 constexpr std::string_view NoUpdateOfExternalUser = "User info cannot be updated for external Users";
-constexpr std::string_view InvalidOldPassword = "Invalid old password";
 
 const response::Case UserNotFound{user::ErrUserNotFound, 404, "", response::Cause::Dropped};
 
@@ -261,10 +260,9 @@ Response UserAPI::ChangeUserPassword(ReqContext& c) const {
     return response::Error(http::StatusBadRequest, "Not allowed to reset password for LDAP or Auth Proxy user");
   }
   if (!crypto::ConstantTimeEqual(util::EncodePassword(command.OldPassword, user.Salt), user.Password)) {
-    return response::Error(http::StatusUnauthorized, InvalidOldPassword);
+    return response::Error(http::StatusUnauthorized, "Invalid old password");
   }
-  return ChangePassword(c.Ctx(), services.Users, user, command.NewPassword,
-                        {user::ErrPasswordReplaced, 401, InvalidOldPassword});
+  return ChangePassword(c.Ctx(), services.Users, user, command.NewPassword);
 }
 
 Response UserAPI::SetHelpFlag(ReqContext& c) const {
