@@ -164,6 +164,7 @@ class Benchmark {
                                        .ExternalURL = {},
                                        .RuleStore = store,
                                        .InstanceStore = store,
+                                       .KVStore = *console.Services().KVStore,
                                        .DashboardService = *console.Services().Dashboards,
                                        .ImageService = images,
                                        .Clock = *console.Services().Clock,

@@ -118,6 +118,7 @@ Result<> WireEvaluation(Graph& graph, Alerting& alerting) {
                                                                          .ExternalURL = appURL,
                                                                          .RuleStore = *alerting.Store,
                                                                          .InstanceStore = *alerting.Store,
+                                                                         .KVStore = *graph.KVStore,
                                                                          .DashboardService = *graph.Dashboards,
                                                                          .ImageService = *images,
                                                                          .Clock = *graph.Clock,

@@ -401,6 +401,21 @@ TEST_P(NotificationsAfterRestartTest, AnErrorEndsThoughNobodySaysSo) {
   EXPECT_EQ(EvaluateFor(20s, {{"Load", fails}}), began);
 }
 
+/// As when the data source is the console's own database.
+TEST_P(NotificationsAfterRestartTest, AnErrorEndsThoughItsStateCouldNotBeStored) {
+  AddRule("Load");
+  Configure(Configuration(R"("host")"));
+  const auto exec = [this](std::string_view statement) {
+    MUST(console.Services().SQLStore->NewSession(ctx).Exec(statement));
+  };
+  exec("ALTER TABLE alert_instance RENAME TO away");
+  EXPECT_THAT(EvaluateFor(20s, {{"Load", {ResultOf("a", State::Error)}}}), ElementsAre("a: firing DatasourceError"));
+  exec("ALTER TABLE away RENAME TO alert_instance");
+  Stop();
+  Start();
+  EXPECT_THAT(EvaluateFor(3min, {{"Load", {ResultOf("b", Fine)}}}), ElementsAre("a: resolved DatasourceError"));
+}
+
 /// As when the data source has just been started, too, and has nothing to show yet.
 TEST_P(NotificationsAfterRestartTest, ASeriesThatIsMissingAtFirstHasNotEnded) {
   AddRule("Load");

@@ -72,6 +72,7 @@ struct ListAlertInstancesQuery {
   std::string RuleUID;
   InstanceStateType State;
   std::string StateReason;
+  Time NeededAt;  ///< Leaves out series that were gone for so long by then that their states are not kept any more.
 };
 
 struct SaveAlertInstanceCommand {
@@ -83,6 +84,7 @@ struct SaveAlertInstanceCommand {
   Time LastEvalTime;
   Time CurrentStateSince;
   Time CurrentStateEnd;
+  bool IsLate = false;  ///< It doesn't replace what has been stored for `LastEvalTime` or later.
 };
 
 }  // namespace lumeris::ngalert::models

@@ -17,7 +17,8 @@ struct RestoredRule {
 };
 
 /// Makes the states of what evaluations find, and keeps them over restarts. No call fails: what can't be stored is
-/// logged, and stored with the next evaluation.
+/// logged, and tried once more with the rule's next evaluation, unless that has something newer for the same labels, or
+/// when the server stops.
 ///
 /// The calls for one rule come one after the other, from whoever evaluates it; different rules never wait for each
 /// other but to save, which many do at once.
@@ -44,7 +45,7 @@ class Manager : public AlertInstanceManager {
                             const Tell& tell) = 0;
 
   /// Forgets the rule's states, the stored ones too, and answers them. `ctx` must not be that of a rule that has been
-  /// stopped. Only that alerts have ended stays stored, for a day.
+  /// stopped. Only that alerts have ended stays stored for a while.
   virtual std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) = 0;
 
   /// Puts states in the place of those that they were made from. It saves nothing.

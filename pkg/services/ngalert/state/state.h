@@ -24,9 +24,12 @@ namespace lumeris::ngalert::state {
 /// The reason of a state that has ended because its series is gone. Stored ones may also have ended with their rule.
 inline constexpr std::string_view ReasonMissingSeries = "MissingSeries";
 
-/// For how long such a state stays stored. Whoever has heard of the alert may not have been told yet that it has ended,
-/// and after a restart only the stored state knows of it.
-inline constexpr Duration VanishedLifetime = 24h;
+/// For how long such a state stays stored: an hour for each minute that its alert lasted, within these limits. Whoever
+/// has heard of the alert may not have been told yet that it has ended, and after a restart only the stored state knows
+/// of it. It is `MaxVanishedLifetime` when the alert had ended before its series, for then nothing says how long it had
+/// lasted.
+inline constexpr Duration MinVanishedLifetime = 1h;
+inline constexpr Duration MaxVanishedLifetime = 24h;
 
 /// How long an alert that goes on is not sent again.
 inline constexpr Duration ResendDelay = 30s;

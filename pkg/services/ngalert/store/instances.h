@@ -27,9 +27,14 @@ class InstanceStore {
   virtual Result<std::vector<models::AlertInstance>> ListAlertInstances(
       const Context& ctx, const models::ListAlertInstancesQuery& query) = 0;
 
-  /// All of a rule, read together with those of other rules that somebody asks for in the same few milliseconds. Has a
-  /// context of its own, which ends after five seconds: never call it in a transaction.
-  virtual Result<std::vector<models::AlertInstance>> ListAlertInstancesByRule(const models::AlertRuleKey& key) = 0;
+  /// Those of a rule, but of series that are gone only what has ended at `endedSince` or later. Reads them together
+  /// with those of other rules that somebody asks for in the same few milliseconds. Has a context of its own, which
+  /// ends after five seconds: never call it in a transaction.
+  virtual Result<std::vector<models::AlertInstance>> ListAlertInstancesByRule(const models::AlertRuleKey& key,
+                                                                              const Time& endedSince) = 0;
+
+  /// The last time, up to `until`, for which any rule's evaluation has stored a state; long ago when there is none.
+  virtual Result<Time> LastEvaluation(const Context& ctx, const Time& until) = 0;
 
   /// The organisations that have any.
   virtual Result<std::vector<int64_t>> FetchOrgIds(const Context& ctx) = 0;
@@ -37,9 +42,13 @@ class InstanceStore {
   /// Replaces an earlier state of the same rule and labels.
   virtual Result<> SaveAlertInstance(const Context& ctx, const models::SaveAlertInstanceCommand& command) = 0;
 
+  static constexpr Duration SaveTimeout = 30s;
+
   /// Saves the states of one evaluation, all at once, together with those of other evaluations that come in the same
-  /// few milliseconds. Answers what became of each. It has a context of its own: never call it in a transaction.
-  virtual std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands) = 0;
+  /// few milliseconds. Answers what became of each. It has a context of its own, which ends after `timeout`: never call
+  /// it in a transaction.
+  virtual std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands,
+                                                   Duration timeout = SaveTimeout) = 0;
 
   /// Those of the rule with these labels, all at once.
   virtual Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
@@ -51,9 +60,9 @@ class InstanceStore {
   virtual Result<> EndAlertInstances(const Context& ctx, int64_t orgID, const std::vector<std::string>& ruleUIDs,
                                      const std::optional<Time>& until) = 0;
 
-  /// The states of series that are gone, unless one has come back, or it or its alert was still there at `since`. All
-  /// servers may do it.
-  virtual Result<> DeleteVanishedAlertInstances(const Context& ctx, const Time& since) = 0;
+  /// The states of series that are gone, once they have been kept for long enough: see `state::MaxVanishedLifetime`.
+  /// Deletes few at a time, so that nobody who saves waits for long. All servers may do it.
+  virtual Result<> DeleteVanishedAlertInstances(const Context& ctx, const Time& now) = 0;
 };
 
 }  // namespace lumeris::ngalert::store

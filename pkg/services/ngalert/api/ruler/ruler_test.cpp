@@ -142,7 +142,7 @@ TEST_P(RulerTest, AChangedRuleEndsNoAlertsOfItsNeighbours) {
   EXPECT_THAT(Post("g", {Rule("new"), Rule("a", a, "2"), Rule("b", b)}), Says(202, Updated));
   auto now = after("new", {"a", "b", "d"});
   EXPECT_EQ(now.size(), 4);
-  EXPECT_EQ(now["a"].Since, now["new"].Since);
+  EXPECT_GT(now["a"].Since, before["a"].Since);
   EXPECT_EQ(now["b"].Since, before["b"].Since);
   EXPECT_EQ(now["d"].Since, before["d"].Since);
 }

@@ -3,7 +3,12 @@
 #include <algorithm>
 
 #include "base/crypto/hash.h"
+#include "base/errors/guard.h"
+#include "base/tasks/thread.h"
+#include "base/text/numbers.h"
+#include "base/text/strings.h"
 #include "base/time/duration_text.h"
+#include "pkg/infra/kvstore/kvstore.h"
 #include "pkg/services/ngalert/image/image.h"
 #include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/state/stateimpl/transitions.h"
@@ -24,7 +29,12 @@ constexpr Duration MetricsInterval = 15s;
 /// A database that hangs must not hold up the rule's next evaluation.
 constexpr Duration ForgetTimeout = 10s;
 
-constexpr Duration ForgetInterval = 1h;
+/// Nor the end of the rule's alerts, or of the server.
+constexpr Duration LastSaveTimeout = 5s;
+
+constexpr std::string_view KVNamespace = "ngalert.state";
+constexpr Duration FirstForgetting = 1h;
+constexpr Duration ForgetInterval = 10min;
 
 /// The picture of a rule's panel, taken for the first alert that wants it. A renderer that hangs costs an evaluation
 /// its time limit once, not once for each alert.
@@ -149,10 +159,15 @@ ManagerImpl::ManagerImpl(Dependencies given)
   metricsTask.WakeAfter(MetricsInterval);
 }
 
+ManagerImpl::~ManagerImpl() {
+  tasks::LogIfCaught("Saving alert states failed hard",
+                     errors::Guard([this] { Save(unsaved.TakeAll(), LastSaveTimeout, logger); }));
+}
+
 std::map<int64_t, std::vector<RestoredRule>> ManagerImpl::Warm(const Context& ctx) {
   logger.Info("warming cache for startup");
   // Not now: after a long pause, nobody may have heard of the ends yet.
-  forgetting.WakeAfter(ForgetInterval);
+  forgetting.WakeAfter(FirstForgetting);
   if (!dependencies.HasPeers) {
     // Otherwise the others have gone on looking, and all must find the same ends.
     lookingSince = dependencies.Clock.Now();
@@ -164,16 +179,43 @@ std::map<int64_t, std::vector<RestoredRule>> ManagerImpl::Warm(const Context& ct
     logger.Error("unable to fetch orgIds", "msg", orgIDs.Err());
     return restored;
   }
+  const Time neededAt = CountBackFrom(ctx);
   for (const int64_t orgID : *orgIDs) {
-    restored[orgID] = WarmOrg(ctx, orgID);
+    restored[orgID] = WarmOrg(ctx, orgID, neededAt);
   }
   return restored;
 }
 
-std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID) {
+Time ManagerImpl::CountBackFrom(const Context& ctx) const {
+  const int64_t now = dependencies.Clock.Now().Unix();
+  const Result<Time> last = dependencies.InstanceStore.LastEvaluation(ctx, dependencies.Clock.Now());
+  if (!last.Ok()) {
+    logger.Error("unable to fetch previous state", "msg", last.Err());
+    return {};
+  }
+  // The first evaluations hide the pause from a second start, which may come before all ends have been told.
+  int64_t from = last->Unix();
+  const Result<> noted = dependencies.KVStore.Update(
+      ctx, kvstore::AllOrganizations, KVNamespace, "last_pause", [&](const auto& value) -> Result<std::string> {
+        from = last->Unix();
+        const text::Halves pause = text::Cut(value ? std::string_view(*value) : "", " ");
+        const Duration age = SpanOf(now - text::ParseInt(pause.After).Or(0), 1s);
+        if (age >= 0s && age < FirstForgetting) {
+          from = std::min(from, text::ParseInt(pause.Before).Or(from));
+          return *value;
+        }
+        return text::Format("%d %d", from, now);
+      });
+  if (!noted) {
+    logger.Error("unable to note when the server was started", "err", noted.Err());
+  }
+  return Time::FromUnix(from);
+}
+
+std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID, const Time& neededAt) {
   // In this order, for another server may just be evaluating a new rule.
   const Result<std::vector<AlertInstance>> instances =
-      dependencies.InstanceStore.ListAlertInstances(ctx, {.RuleOrgID = orgID});
+      dependencies.InstanceStore.ListAlertInstances(ctx, {.RuleOrgID = orgID, .NeededAt = neededAt});
   const Result<models::RulesGroup> listed = dependencies.RuleStore.ListAlertRules(ctx, {.OrgID = orgID});
   for (const Result<>& outcome : {listed.Status(), instances.Status()}) {
     if (!outcome) {
@@ -314,7 +356,7 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   Cache::States forgotten;
   for (const StatePtr& state : vanished) {
     State ended = EndState(*state, evaluatedAt);
-    if (ended.EndsAt + VanishedLifetime > evaluatedAt) {
+    if (ended.EndsAt + MaxVanishedLifetime > evaluatedAt) {
       saves.push_back(SaveCommand(ended, KeyOf(*state)));
     } else {
       forgotten.push_back(state);
@@ -328,7 +370,7 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   cache.Replace(rule.GetKey(), std::move(present));
   tell(processed);
   Forget(ctx, rule.GetKey(), forgotten, own);
-  Save(saves, own);
+  SaveWithUnsaved(rule.GetKey(), std::move(saves), forgotten, own);
   return dependencies.HasPeers && fails && !others.HaveFinished();
 }
 
@@ -373,7 +415,8 @@ StatesByID ManagerImpl::StatesOf(const models::AlertRuleKey& key) const {
 
 Others ManagerImpl::AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails,
                               const Time& lastSight, const log::Logger& own) {
-  Result<std::vector<AlertInstance>> stored = dependencies.InstanceStore.ListAlertInstancesByRule(rule->GetKey());
+  Result<std::vector<AlertInstance>> stored =
+      dependencies.InstanceStore.ListAlertInstancesByRule(rule->GetKey(), lastSight);
   if (!stored.Ok()) {
     own.Error("unable to fetch what other servers know of the rule", "err", stored.Err());
     return {};
@@ -381,14 +424,49 @@ Others ManagerImpl::AskOthers(const Time& evaluatedAt, const models::AlertRulePt
   return {rule, evaluatedAt, fails, lastSight, *std::move(stored)};
 }
 
-void ManagerImpl::Save(const std::vector<SaveAlertInstanceCommand>& commands, const log::Logger& own) {
-  own.Debug("saving new states to the database", "count", commands.size());
-  const std::vector<Result<>> outcomes = dependencies.InstanceStore.SaveAlertInstances(commands);
-  for (size_t i = 0; i < commands.size(); ++i) {
+Unsaved::States ManagerImpl::Save(Unsaved::States states, Duration timeout, const log::Logger& own) {
+  own.Debug("saving new states to the database", "count", states.size());
+  const std::vector<Result<>> outcomes = dependencies.InstanceStore.SaveAlertInstances(states, timeout);
+  Unsaved::States failed;
+  for (size_t i = 0; i < states.size(); ++i) {
     if (!outcomes[i]) {
-      own.Error("failed to save alert state", "labels", commands[i].Labels, "state", commands[i].State, "err",
+      own.Error("failed to save alert state", "labels", states[i].Labels, "state", states[i].State, "err",
                 outcomes[i].Err());
+      if (!std::exchange(states[i].IsLate, true)) {
+        failed.push_back(std::move(states[i]));
+      }
     }
+  }
+  return failed;
+}
+
+void ManagerImpl::SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::States states,
+                                  const Cache::States& forgotten, const log::Logger& own) {
+  Unsaved::States late = unsaved.Take(key);
+  if (!late.empty()) {
+    std::set<std::string> newer;
+    for (const SaveAlertInstanceCommand& state : states) {
+      newer.insert(state.Labels.StringKey());
+    }
+    for (const StatePtr& state : forgotten) {
+      newer.insert(state->CacheID);
+    }
+    std::erase_if(late, [&](const auto& state) { return newer.contains(state.Labels.StringKey()); });
+    std::ranges::move(late, std::back_inserter(states));
+  }
+  unsaved.Keep(key, Save(std::move(states), store::InstanceStore::SaveTimeout, own));
+}
+
+void ManagerImpl::SaveUnsaved(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& own) {
+  Unsaved::States late = unsaved.Take(key);
+  if (late.empty()) {
+    return;
+  }
+  const Result<std::vector<int64_t>> orgIDs = dependencies.InstanceStore.FetchOrgIds(ctx);
+  if (!orgIDs.Ok()) {
+    own.Error("failed to save alert state", "err", orgIDs.Err(), "count", late.size());
+  } else if (std::ranges::find(*orgIDs, key.OrgID) != orgIDs->end()) {  // Otherwise it has been deleted.
+    Save(std::move(late), LastSaveTimeout, own);
   }
 }
 
@@ -411,28 +489,33 @@ void ManagerImpl::Forget(const Context& ctx, const models::AlertRuleKey& key, co
 
 void ManagerImpl::ForgetVanished(const Context& ctx) {
   forgetting.WakeAfter(ForgetInterval);
-  const Time since = dependencies.Clock.Now() - VanishedLifetime;
-  const Result<> deleted = dependencies.InstanceStore.DeleteVanishedAlertInstances(ctx, since);
+  const Result<> deleted = dependencies.InstanceStore.DeleteVanishedAlertInstances(ctx, dependencies.Clock.Now());
   if (!deleted && !ctx.IsDone()) {
     logger.Error("unable to delete the states of vanished series from database", "err", deleted.Err());
   }
 }
 
-void ManagerImpl::SaveEndedErrors(const models::AlertRuleKey& key, const Cache::States& states,
+void ManagerImpl::SaveEndedErrors(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
                                   const log::Logger& own) {
-  std::vector<SaveAlertInstanceCommand> saves;
+  Unsaved::States saves;
+  InstanceLabels stored;
   for (const StatePtr& state : states) {
     InstanceLabels labels(state->Labels);
     if (state->State == eval::State::Error && labels.StringKey() != state->CacheID) {
       SaveAlertInstanceCommand& save =
           saves.emplace_back(SaveCommand(EndState(*state, dependencies.Clock.Now()), std::move(labels)));
       save.LastEvalTime = state->LastEvaluationTime;
+      stored = KeyOf(*state);
     }
   }
   // A deleted organisation has taken the rule's states with it, and gets no new ones.
-  const auto isLeft = [&] { return !dependencies.InstanceStore.ListAlertInstancesByRule(key).Or({}).empty(); };
+  const auto isLeft = [&] {
+    return dependencies.InstanceStore
+        .GetAlertInstance(ctx, {.RuleOrgID = key.OrgID, .RuleUID = key.UID, .Labels = stored})
+        .Ok();
+  };
   if (!saves.empty() && isLeft()) {
-    Save(saves, own);
+    Save(std::move(saves), store::InstanceStore::SaveTimeout, own);
   }
 }
 
@@ -441,13 +524,14 @@ std::vector<StatePtr> ManagerImpl::ResetStateByRuleUID(const Context& ctx, const
   own.Debug("resetting state of the rule");
   std::vector<StatePtr> states = cache.RemoveByRuleUID(key);
   lastSights.Forget(key);
+  SaveUnsaved(ctx, key, own);
   if (!states.empty()) {
     std::optional<Time> until;
     if (dependencies.HasPeers) {
       until = (*std::ranges::max_element(states, {}, &State::LastEvaluationTime))->LastEvaluationTime;
     }
     if (const Result<> ended = dependencies.InstanceStore.EndAlertInstances(ctx, key.OrgID, {key.UID}, until); ended) {
-      SaveEndedErrors(key, states, own);
+      SaveEndedErrors(ctx, key, states, own);
     } else {
       own.Error("failed to delete states that belong to a rule from database", "err", ended.Err());
     }

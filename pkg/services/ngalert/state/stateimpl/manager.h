@@ -8,12 +8,13 @@
 #include "pkg/services/ngalert/state/stateimpl/change_log.h"
 #include "pkg/services/ngalert/state/stateimpl/descriptions.h"
 #include "pkg/services/ngalert/state/stateimpl/others.h"
+#include "pkg/services/ngalert/state/stateimpl/unsaved.h"
 
 // clang-format off
 namespace lumeris {
 namespace image { class ImageService; }
+namespace kvstore { class KVStore; }
 namespace ngalert::metrics { struct NGAlert; }
-namespace ngalert::models { struct SaveAlertInstanceCommand; }
 namespace ngalert::store { class InstanceStore; class RuleReader; }
 }  // namespace lumeris
 // clang-format on
@@ -27,6 +28,7 @@ class ManagerImpl final : public Manager {
     url::URL ExternalURL;
     store::RuleReader& RuleStore;
     store::InstanceStore& InstanceStore;
+    kvstore::KVStore& KVStore;
     dashboards::DashboardService& DashboardService;
     image::ImageService& ImageService;
     tasks::Clock& Clock;
@@ -35,6 +37,9 @@ class ManagerImpl final : public Manager {
   };
 
   explicit ManagerImpl(Dependencies dependencies);
+
+  /// Tries to store what is unsaved, but waits no longer than five seconds for the database.
+  ~ManagerImpl() override;
 
   std::vector<StatePtr> GetAll(int64_t orgID) const override { return cache.GetAll(orgID); }
   std::vector<StatePtr> GetStatesForRuleUID(int64_t orgID, std::string_view ruleUID) const override {
@@ -49,11 +54,22 @@ class ManagerImpl final : public Manager {
   void Put(const std::vector<StatePtr>& states) override;
 
  private:
-  std::vector<RestoredRule> WarmOrg(const Context& ctx, int64_t orgID);
-  void Save(const std::vector<models::SaveAlertInstanceCommand>& commands, const log::Logger& own);
+  /// From when the start counts back to find out which states of vanished series are still needed. The time without a
+  /// server doesn't count, for nobody has told of any end meanwhile.
+  Time CountBackFrom(const Context& ctx) const;
+  std::vector<RestoredRule> WarmOrg(const Context& ctx, int64_t orgID, const Time& neededAt);
+  /// Answers those that couldn't be saved, if they may be tried once more: while an outage lasts, states of labels that
+  /// change would pile up.
+  Unsaved::States Save(Unsaved::States states, Duration timeout, const log::Logger& own);
+  /// After an evaluation. `forgotten` are the states that it has deleted.
+  void SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::States states, const Cache::States& forgotten,
+                       const log::Logger& own);
+  /// Before the rule's stored states are ended.
+  void SaveUnsaved(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& own);
   /// An alert that tells of an error may be known by the query that failed, which its stored state doesn't say. When
   /// the rule has changed, that can't be found out any more.
-  void SaveEndedErrors(const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
+  void SaveEndedErrors(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
+                       const log::Logger& own);
   void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
   StatesByID StatesOf(const models::AlertRuleKey& key) const;
   Others AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails, const Time& lastSight,
@@ -66,6 +82,7 @@ class ManagerImpl final : public Manager {
   Cache cache;
   Time lookingSince;  ///< Set by the start, unless there are other servers.
   LastSights lastSights;
+  Unsaved unsaved;
   ChangeLog changes;
   tasks::Sleeper metricsTask;
   tasks::Sleeper forgetting{dependencies.Clock, [this](const Context& ctx) { ForgetVanished(ctx); }};

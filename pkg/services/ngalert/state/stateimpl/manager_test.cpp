@@ -37,6 +37,7 @@ class StateManagerTest : public store::testkit::StoresTest, public image::ImageS
                                   .ExternalURL = MUST(url::Parse("http://example.org/console/")),
                                   .RuleStore = store,
                                   .InstanceStore = store,
+                                  .KVStore = *console.Services().KVStore,
                                   .DashboardService = *console.Services().Dashboards,
                                   .ImageService = *this,
                                   .Clock = console.Clock,
@@ -163,7 +164,7 @@ TEST_P(StateManagerTest, AnAlertEndsWithItsSeries) {
 }
 
 /// Somebody may have heard of the alert who has to be told of its end after a restart.
-TEST_P(StateManagerTest, WhatHasFiredStaysStoredForADayAfterItsSeriesIsGone) {
+TEST_P(StateManagerTest, WhatHasFiredStaysStoredForAWhileAfterItsSeriesIsGone) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   const eval::Result other = ResultOf("other", eval::State::Normal);
   const eval::Result back = ResultOf("back", eval::State::Alerting);
@@ -197,20 +198,71 @@ TEST_P(StateManagerTest, WhatHasFiredStaysStoredForADayAfterItsSeriesIsGone) {
   ASSERT_THAT(restored[1], SizeIs(1));
   EXPECT_EQ(restored[1][0].Rule->UID, "r");
   EXPECT_THAT(restored[1][0].States, SizeIs(5));
-  console.Clock.Advance(gone + 24h - console.Clock.Now());
-  EXPECT_THAT(vanished(), SizeIs(3));
-  console.Clock.Advance(1h);
-  while (!vanished().empty()) {
-    std::this_thread::yield();
-  }
+  const auto passUntil = [&](const Time& time, size_t left) {
+    console.Clock.Advance(time - console.Clock.Now());
+    while (vanished().size() > left) {
+      std::this_thread::yield();
+    }
+  };
+  passUntil(gone + 3h, 3);
+  passUntil(gone + 3h + 15min, 1);  // An hour for each minute of the alert.
+  EXPECT_THAT(vanished(), ElementsAre("ended"));
+  passUntil(gone + 24h, 1);
+  passUntil(gone + 25h, 0);
   EXPECT_THAT(Stored(), SizeIs(2));
 
   Process(rule, {other});
   Process(rule, {other});
-  manager.reset();
-  console.Clock.Advance(48h);
-  Restart();
-  EXPECT_THAT(restored[1].at(0).States, SizeIs(2));
+  const auto restoredAfter = [&](const Duration& pause) {
+    manager.reset();
+    console.Clock.Advance(pause);
+    Restart();
+    return restored[1].at(0).States.size();
+  };
+  EXPECT_EQ(restoredAfter(48h), 2);  // Nobody could tell of any end meanwhile.
+  Process(rule, {other});
+  EXPECT_EQ(restoredAfter(1min), 2);
+  EXPECT_EQ(restoredAfter(1min), 2);
+  Exec("UPDATE alert_instance SET last_eval_time = last_eval_time + 3600 WHERE current_reason = ''");
+  EXPECT_EQ(restoredAfter(1h), 1);
+  EXPECT_THAT(Stored(), SizeIs(2));
+}
+
+/// The states lie in the console's own database, which may be away.
+TEST_P(StateManagerTest, WhatCouldNotBeStoredIsTriedOnceMore) {
+  const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
+  const eval::Result failure{.State = eval::State::Error, .Error = errors::New("down")};
+  const eval::Result fires = ResultOf("a", eval::State::Alerting);
+  const eval::Result fine = ResultOf("a", eval::State::Normal);
+  const auto storedAfter = [&](const std::vector<eval::Result>& outage, const std::function<void()>& then) {
+    Exec("DELETE FROM alert_instance");
+    Restart();
+    Process(rule, {ResultOf("b", eval::State::Normal)});
+    Exec("ALTER TABLE alert_instance RENAME TO away");
+    for (const eval::Result& result : outage) {
+      Process(rule, {result});
+    }
+    Exec("ALTER TABLE away RENAME TO alert_instance");
+    then();
+    std::vector<std::string> states;
+    for (const AlertInstance& instance : Stored()) {
+      if (instance.Labels.Get("host") != "b") {
+        states.push_back(text::Format("%s %s", instance.CurrentState, instance.CurrentReason));
+      }
+    }
+    return states;
+  };
+  const auto evaluate = [&](const eval::Result& result) { return [&] { Process(rule, {result}); }; };
+  EXPECT_THAT(storedAfter({failure}, evaluate(fine)), UnorderedElementsAre("Error ", "Normal "));
+  EXPECT_THAT(storedAfter({failure}, [&] { Restart(); }), ElementsAre("Error "));
+  EXPECT_THAT(Present(), UnorderedElementsAre(": Error", "b: Normal"));
+  EXPECT_THAT(storedAfter({fires}, evaluate(fine)), ElementsAre("Normal "));
+  EXPECT_THAT(storedAfter({fires, failure}, evaluate(failure)), ElementsAre("Error "));
+  EXPECT_THAT(storedAfter({failure},
+                          [&] {
+                            manager->ResetStateByRuleUID(ctx, {1, "r"});
+                          }),
+              ElementsAre("Normal MissingSeries"));
 }
 
 TEST_P(StateManagerTest, AFailureSaysNothingOfTheSeriesThatItDoesNotName) {

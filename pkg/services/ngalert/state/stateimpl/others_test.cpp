@@ -141,6 +141,7 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
                    .ExternalURL = {},
                    .RuleStore = test.store,
                    .InstanceStore = test.store,
+                   .KVStore = *test.console.Services().KVStore,
                    .DashboardService = *test.console.Services().Dashboards,
                    .ImageService = test,
                    .Clock = test.console.Clock,

@@ -95,15 +95,18 @@ class DBstore final : public RuleStore,
                                                  const models::GetAlertInstanceQuery& query) override;
   Result<std::vector<models::AlertInstance>> ListAlertInstances(const Context& ctx,
                                                                 const models::ListAlertInstancesQuery& query) override;
-  Result<std::vector<models::AlertInstance>> ListAlertInstancesByRule(const models::AlertRuleKey& key) override;
+  Result<std::vector<models::AlertInstance>> ListAlertInstancesByRule(const models::AlertRuleKey& key,
+                                                                      const Time& endedSince) override;
+  Result<Time> LastEvaluation(const Context& ctx, const Time& until) override;
   Result<std::vector<int64_t>> FetchOrgIds(const Context& ctx) override;
   Result<> SaveAlertInstance(const Context& ctx, const models::SaveAlertInstanceCommand& command) override;
-  std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands) override;
+  std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands,
+                                           Duration timeout = SaveTimeout) override;
   Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
                                 const std::vector<std::string>& labelsHashes) override;
   Result<> EndAlertInstances(const Context& ctx, int64_t orgID, const std::vector<std::string>& ruleUIDs,
                              const std::optional<Time>& until) override;
-  Result<> DeleteVanishedAlertInstances(const Context& ctx, const Time& since) override;
+  Result<> DeleteVanishedAlertInstances(const Context& ctx, const Time& now) override;
   Result<std::vector<int64_t>> GetOrgs(const Context& ctx) override;
 
   // admin_configurations.cpp

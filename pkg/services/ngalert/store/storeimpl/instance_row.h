@@ -22,6 +22,7 @@ struct InstanceRow {
 /// The states of a rule on their way to whoever asks for them.
 struct InstancesOfRule {
   const models::AlertRuleKey& Key;
+  Time EndedSince;  ///< Leaves out series that were gone before.
   Result<std::vector<models::AlertInstance>> Found = errors::New("the database is too busy");
 };
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <bit>
+#include <set>
 
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
@@ -16,8 +17,10 @@ using db::DBSession;
 using models::AlertInstance;
 using models::SaveAlertInstanceCommand;
 
-constexpr Duration JointSaveTimeout = 30s;
 constexpr Duration JointReadTimeout = 5s;
+
+/// So many are deleted at once. After an update of the server there may be half a million.
+constexpr int64_t DeletionSize = 5000;
 
 Result<> ValidateAlertInstance(const SaveAlertInstanceCommand& instance) {
   if (instance.RuleOrgID == 0) {
@@ -58,30 +61,89 @@ Result<> Upsert(DBSession& session, std::span<const InstanceRow* const> rows) {
   return {};
 }
 
+using RowsByKey = std::map<InstanceRow::KeyColumns, const InstanceRow*>;
+
+/// The late rows for whose labels something as new is stored.
+Result<std::set<const InstanceRow*>> FindOutdated(DBSession& session, const RowsByKey& rows) {
+  std::map<int64_t, std::vector<InstanceRow::KeyColumns>> lateByOrg;
+  for (const auto& [key, row] : rows) {
+    if (row->Command.IsLate) {
+      lateByOrg[row->Command.RuleOrgID].push_back(key);
+    }
+  }
+  std::set<const InstanceRow*> outdated;
+  for (const auto& [orgID, late] : lateByOrg) {
+    TRY(sqlstore::Batch(late, [&, orgID = orgID](const std::vector<InstanceRow::KeyColumns>& batch) -> Result<> {
+      std::set<std::string> ruleUIDs;
+      std::vector<std::string> hashes;
+      for (const auto& [org, ruleUID, hash] : batch) {
+        ruleUIDs.emplace(ruleUID);
+        hashes.emplace_back(hash);
+      }
+      const auto stored = TRY(session.Cols("rule_org_id", "rule_uid", "labels_hash", "last_eval_time")
+                                  .Where("rule_org_id = ?", orgID)
+                                  .In("rule_uid", std::vector(ruleUIDs.begin(), ruleUIDs.end()))
+                                  .In("labels_hash", hashes)
+                                  .Find<AlertInstance>());
+      for (const AlertInstance& instance : stored) {
+        const auto row = rows.find({instance.RuleOrgID, instance.RuleUID, instance.LabelsHash});
+        if (row != rows.end() && row->second->Command.LastEvalTime.Unix() <= instance.LastEvalTime.Unix()) {
+          outdated.insert(row->second);
+        }
+      }
+      return {};
+    }));
+  }
+  std::erase_if(outdated, [](const InstanceRow* row) { return !row->Command.IsLate; });
+  return outdated;
+}
+
+Result<> SaveRows(DBSession& session, const RowsByKey& rows) {
+  const std::set<const InstanceRow*> outdated = TRY(FindOutdated(session, rows));
+  std::vector<const InstanceRow*> inOrder;
+  for (const auto& [key, row] : rows) {
+    if (!outdated.contains(row)) {
+      inOrder.push_back(row);
+    }
+  }
+  return Upsert(session, inOrder);
+}
+
+/// The condition for states of vanished series that have been kept for long enough: see `state::MaxVanishedLifetime`.
+std::string IsNeedlessAt(const Time& now) {
+  constexpr int64_t Shortest = state::MinVanishedLifetime / 1s;
+  constexpr int64_t Longest = state::MaxVanishedLifetime / 1s;
+  constexpr int64_t PerSecond = 1h / 1min;
+  constexpr std::string_view Lasted = "(current_state_end - current_state_since)";
+  const std::string lifetime =
+      text::Format("CASE WHEN %s <= 0 OR %s >= %d THEN %d WHEN %s <= %d THEN %d ELSE %d * %s END", Lasted, Lasted,
+                   Longest / PerSecond, Longest, Lasted, Shortest / PerSecond, Shortest, PerSecond, Lasted);
+  return text::Format(
+      "current_state = '%s' AND current_reason = '%s' AND last_eval_time + %s < %d AND current_state_end + %s < %d",
+      models::InstanceStateNormal, state::ReasonMissingSeries, lifetime, now.Unix(), lifetime, now.Unix());
+}
+
 }  // namespace
 
 Result<> DBstore::SaveInstanceRows(const Context& ctx, const std::vector<std::vector<InstanceRow>*>& evaluations) {
   // Servers that share a database would block each other if each had an order of its own.
-  std::map<InstanceRow::KeyColumns, const InstanceRow*> byKey;
+  RowsByKey byKey;
   for (const std::vector<InstanceRow>* evaluation : evaluations) {
     for (const InstanceRow& row : *evaluation) {
       byKey[row.Key()] = &row;
     }
   }
-  std::vector<const InstanceRow*> rows;
-  for (const auto& [key, row] : byKey) {
-    rows.push_back(row);
-  }
-  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) { return Upsert(session, rows); });
+  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) { return SaveRows(session, byKey); });
 }
 
 Result<> DBstore::SaveAlertInstance(const Context& ctx, const SaveAlertInstanceCommand& command) {
   TRY(ValidateAlertInstance(command));
   const InstanceRow row{command, command.Labels.StringAndHash()};
-  return db.WithDbSession(ctx, [&](DBSession& session) { return Upsert(session, std::array{&row}); });
+  return db.WithDbSession(ctx, [&](DBSession& session) { return SaveRows(session, {{row.Key(), &row}}); });
 }
 
-std::vector<Result<>> DBstore::SaveAlertInstances(const std::vector<SaveAlertInstanceCommand>& commands) {
+std::vector<Result<>> DBstore::SaveAlertInstances(const std::vector<SaveAlertInstanceCommand>& commands,
+                                                  Duration timeout) {
   std::vector<Result<>> outcomes;
   std::vector<InstanceRow> rows;
   for (const SaveAlertInstanceCommand& command : commands) {
@@ -89,7 +151,7 @@ std::vector<Result<>> DBstore::SaveAlertInstances(const std::vector<SaveAlertIns
       rows.push_back({command, command.Labels.StringAndHash()});
     }
   }
-  const CancelScope own = Context().WithTimeout(JointSaveTimeout);
+  const CancelScope own = Context().WithTimeout(timeout);
   if (rows.empty() || jointSaves.Save(own, rows).Or(false) || SaveInstanceRows(own, {&rows})) {
     return outcomes;
   }
@@ -128,44 +190,67 @@ Result<std::vector<AlertInstance>> DBstore::ListAlertInstances(const Context& ct
     if (!query.StateReason.empty()) {
       session.Where("current_reason = ?", query.StateReason);
     }
+    if (!query.NeededAt.IsZero()) {
+      // The reason of an old row may be NULL, and so would be whether it is needless.
+      session.Where(text::Format("CASE WHEN %s THEN 0 ELSE 1 END = 1", IsNeedlessAt(query.NeededAt)));
+    }
     return session.Find<AlertInstance>();
   });
 }
 
 void DBstore::ReadInstances(const Context& ctx, const std::vector<InstancesOfRule*>& rules) {
-  std::map<int64_t, std::vector<std::string>> uidsByOrg;
-  for (const InstancesOfRule* rule : rules) {
-    uidsByOrg[rule->Key.OrgID].push_back(rule->Key.UID);
+  // Rules that can't be evaluated have mostly begun to fail together, so these are few.
+  std::map<std::pair<int64_t, int64_t>, std::vector<InstancesOfRule*>> byOrgAndTime;
+  for (InstancesOfRule* rule : rules) {
+    byOrgAndTime[{rule->Key.OrgID, rule->EndedSince.Unix()}].push_back(rule);
   }
-  std::map<models::AlertRuleKey, std::vector<AlertInstance>> found;
-  Result<> outcome;
-  for (const auto& [orgID, uids] : uidsByOrg) {
-    const auto read = [&, orgID = orgID](std::vector<std::string>& batch) -> Result<> {
+  for (const auto& [orgAndTime, wanted] : byOrgAndTime) {
+    const int64_t orgID = orgAndTime.first;
+    const int64_t endedSince = orgAndTime.second;
+    std::vector<std::string> uids;
+    for (const InstancesOfRule* rule : wanted) {
+      uids.push_back(rule->Key.UID);
+    }
+    std::map<std::string, std::vector<AlertInstance>> found;
+    const Result<> outcome = sqlstore::Batch(uids, [&](std::vector<std::string>& batch) -> Result<> {
       batch.resize(std::bit_ceil(batch.size()), batch.back());  // Connections keep the texts that they have prepared.
       auto instances = TRY(db.FromSession(ctx, [&](DBSession& session) {
-        return session.Where("rule_org_id = ?", orgID).In("rule_uid", batch).Find<AlertInstance>();
+        return session.Where("rule_org_id = ?", orgID)
+            .In("rule_uid", batch)
+            .Where("(COALESCE(current_reason, '') <> ? OR last_eval_time >= ? OR current_state_end >= ?)",
+                   state::ReasonMissingSeries, endedSince, endedSince)
+            .Find<AlertInstance>();
       }));
       for (AlertInstance& instance : instances) {
-        found[{instance.RuleOrgID, instance.RuleUID}].push_back(std::move(instance));
+        found[instance.RuleUID].push_back(std::move(instance));
       }
       return {};
-    };
-    outcome = outcome ? sqlstore::Batch(uids, read) : outcome;
-  }
-  for (InstancesOfRule* rule : rules) {
-    if (outcome) {
-      rule->Found = found[rule->Key];
-    } else {
-      rule->Found = outcome.Err();
+    });
+    for (InstancesOfRule* rule : wanted) {
+      if (outcome) {
+        rule->Found = found[rule->Key.UID];
+      } else {
+        rule->Found = outcome.Err();
+      }
     }
   }
 }
 
-Result<std::vector<AlertInstance>> DBstore::ListAlertInstancesByRule(const models::AlertRuleKey& key) {
+Result<std::vector<AlertInstance>> DBstore::ListAlertInstancesByRule(const models::AlertRuleKey& key,
+                                                                     const Time& endedSince) {
   const CancelScope own = Context().WithTimeout(JointReadTimeout);
-  InstancesOfRule wanted{key};
+  InstancesOfRule wanted{key, endedSince};
   TRY(jointReads.Save(own, wanted));
   return std::move(wanted.Found);
+}
+
+Result<Time> DBstore::LastEvaluation(const Context& ctx, const Time& until) {
+  const std::optional<int64_t> last = TRY(db.FromSession(ctx, [&](DBSession& session) {
+    return session
+        .SQL("SELECT COALESCE(MAX(last_eval_time), 0) FROM alert_instance WHERE last_eval_time <= ?", until.Unix())
+        .Get<int64_t>();
+  }));
+  return Time::FromUnix(last.value_or(0));
 }
 
 Result<std::vector<int64_t>> DBstore::FetchOrgIds(const Context& ctx) {
@@ -190,7 +275,7 @@ Result<int64_t> DBstore::EndInstances(DBSession& session, int64_t orgID, const s
                                       const std::optional<Time>& until) const {
   const std::string isNormal = text::Format("current_state = '%s'", models::InstanceStateNormal);
   const int64_t now = clock.Now().Unix();
-  const int64_t longAgo = (clock.Now() - state::VanishedLifetime).Unix();
+  const int64_t longAgo = (clock.Now() - state::MaxVanishedLifetime).Unix();
   int64_t deleted = 0;
   TRY(sqlstore::Batch(ruleUIDs, [&](const std::vector<std::string>& batch) -> Result<> {
     const std::string ofRules =
@@ -215,28 +300,39 @@ Result<> DBstore::EndAlertInstances(const Context& ctx, int64_t orgID, const std
       ctx, [&](DBSession& session) { return EndInstances(session, orgID, ruleUIDs, until).Status(); });
 }
 
-Result<> DBstore::DeleteVanishedAlertInstances(const Context& ctx, const Time& since) {
-  const std::string vanished =
-      text::Format("current_state = '%s' AND current_reason = '%s' AND last_eval_time < %d AND current_state_end < %d",
-                   models::InstanceStateNormal.String(), state::ReasonMissingSeries, since.Unix(), since.Unix());
-  // MySQL locks whatever a deletion looks at, and evaluations save all the time: so it is told where to look.
-  const auto rules = TRY(db.FromSession(ctx, [&](DBSession& session) {
-    return session
-        .SQL(text::Concat("SELECT DISTINCT rule_org_id AS org_id, rule_uid AS uid FROM alert_instance WHERE ", vanished,
-                          " ORDER BY rule_org_id, rule_uid"))
-        .Find<models::AlertRuleKey>();
-  }));
-  if (rules.empty()) {
-    return {};
-  }
-  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
-    const std::string statement =
-        text::Concat("DELETE FROM alert_instance WHERE rule_org_id = ? AND rule_uid = ? AND ", vanished);
-    for (const models::AlertRuleKey& rule : rules) {
-      TRY(session.Exec(statement, rule.OrgID, rule.UID));
+Result<> DBstore::DeleteVanishedAlertInstances(const Context& ctx, const Time& now) {
+  const std::string isNeedless = IsNeedlessAt(now);
+  for (bool isMore = true; isMore;) {
+    const auto needless = TRY(db.FromSession(ctx, [&](DBSession& session) {
+      return session.Cols("rule_org_id", "rule_uid", "labels_hash")
+          .Where(isNeedless)
+          .Limit(DeletionSize)
+          .Find<AlertInstance>();
+    }));
+    if (needless.empty()) {
+      return {};
     }
-    return {};
-  });
+    // MySQL locks whatever a deletion looks at, and evaluations save all the time: so it is told where to look.
+    std::map<models::AlertRuleKey, std::vector<std::string>> hashes;
+    for (const AlertInstance& instance : needless) {
+      hashes[{instance.RuleOrgID, instance.RuleUID}].push_back(instance.LabelsHash);
+    }
+    const int64_t deleted = TRY(db.FromTransaction(ctx, [&](DBSession& session) -> Result<int64_t> {
+      int64_t count = 0;
+      for (const auto& [rule, ofRule] : hashes) {
+        TRY(sqlstore::Batch(ofRule, [&, &rule = rule](const std::vector<std::string>& batch) -> Result<> {
+          const std::string statement =
+              text::Concat("DELETE FROM alert_instance WHERE rule_org_id = ? AND rule_uid = ? AND labels_hash IN (",
+                           brelko::builder::Placeholders(batch.size()), ") AND ", isNeedless);
+          count += TRY(session.Exec(statement, rule.OrgID, rule.UID, batch)).RowsAffected;
+          return {};
+        }));
+      }
+      return count;
+    }));
+    isMore = deleted > 0 && std::ssize(needless) == DeletionSize;
+  }
+  return {};
 }
 
 Result<std::vector<int64_t>> DBstore::GetOrgs(const Context& ctx) {

@@ -101,25 +101,63 @@ TEST_P(InstanceStoreTest, KeepsWhatHasFiredLatelyWhenItsRuleEnds) {
     EXPECT_THAT(Listed({.RuleOrgID = 1}), SizeIs(2 + 2 + 4));
     console.Clock.Advance(1min);
   }
-  EXPECT_OK(store.DeleteVanishedAlertInstances(ctx, now - 22h));
+  EXPECT_OK(store.DeleteVanishedAlertInstances(ctx, now + 2h));
   EXPECT_EQ(ended("r"), (Ends{{"fires", 0s}}));
 }
 
-TEST_P(InstanceStoreTest, ForgetsSeriesThatHaveBeenGoneForLong) {
-  const auto save = [&](std::string_view rule, std::string name, std::string reason, const Time& at) {
-    SaveAlertInstanceCommand command = StateOf(rule, {{"n", std::move(name)}});
-    command.StateReason = std::move(reason);
-    command.LastEvalTime = at;
-    EXPECT_OK(store.SaveAlertInstance(ctx, command));
+TEST_P(InstanceStoreTest, KeepsSeriesThatAreGoneTheLongerTheLongerTheirAlertLasted) {
+  const std::pair<Duration, Duration> lifetimes[] = {
+      {10s, 1h},    {1min, 1h}, {90s, 90min}, {5min, 5h},
+      {24min, 24h}, {30h, 24h}, {0s, 24h},  // It had ended before its series was gone.
+      {-1h, 24h},
   };
   const Time now = console.Clock.Now();
+  std::vector<std::string> needed;
+  const auto save = [&](std::string name, const Duration& lasted, const Duration& vanished, std::string reason) {
+    SaveAlertInstanceCommand command = StateOf(vanished > 10h ? "r" : "s", {{"n", std::move(name)}});
+    command.StateReason = std::move(reason);
+    command.CurrentStateEnd = command.LastEvalTime = now - vanished;
+    command.CurrentStateSince = command.CurrentStateEnd - lasted;
+    EXPECT_OK(store.SaveAlertInstance(ctx, command));
+  };
+  for (const auto& [lasted, lifetime] : lifetimes) {
+    save(text::Format("%s, needed", lasted), lasted, lifetime, "MissingSeries");
+    save(text::Format("%s, needless", lasted), lasted, lifetime + 1s, "MissingSeries");
+    save(text::Format("%s, there", lasted), lasted, lifetime + 1s, "");
+  }
+  save("old", 1s, 30h, "");
+  MUST(console.Services().SQLStore->NewSession(ctx).Exec(
+      "UPDATE alert_instance SET current_reason = NULL WHERE labels LIKE '%old%'"));
+
+  const std::vector<std::string> asOfNow = Listed({.RuleOrgID = 1, .NeededAt = now});
+  EXPECT_THAT(asOfNow, SizeIs(2 * std::size(lifetimes) + 1));
+  EXPECT_THAT(asOfNow, testing::Each(testing::Not(testing::HasSubstr("needless"))));
+  EXPECT_THAT(Listed({.RuleOrgID = 1}), SizeIs(3 * std::size(lifetimes) + 1));
   EXPECT_OK(store.DeleteVanishedAlertInstances(ctx, now));
-  save("r", "old", "MissingSeries", now - 1s);
-  save("s", "old", "MissingSeries", now - 1s);
-  save("r", "new", "MissingSeries", now);
-  save("r", "there", "", now - 1s);
-  EXPECT_OK(store.DeleteVanishedAlertInstances(ctx, now));
-  EXPECT_THAT(Listed({.RuleOrgID = 1}), UnorderedElementsAre("rn=new Normal", "rn=there Normal"));
+  EXPECT_THAT(Listed({.RuleOrgID = 1}), testing::UnorderedElementsAreArray(asOfNow));
+}
+
+TEST_P(InstanceStoreTest, ALateStateReplacesNothingNewer) {
+  SaveAlertInstanceCommand bad = StateOf("r", {});
+  bad.State = models::InstanceStateType("bad");
+  for (const Duration stored : {-1min, 0min, 1min}) {
+    SaveAlertInstanceCommand other = StateOf("r", {{"n", "1"}});
+    other.LastEvalTime = other.LastEvalTime + stored;
+    EXPECT_OK(store.SaveAlertInstance(ctx, other));
+    SaveAlertInstanceCommand late = StateOf("r", {{"n", "1"}}, models::InstanceStateFiring);
+    late.IsLate = true;
+    SaveAlertInstanceCommand first = late;
+    first.Labels = {{"n", text::Format("%s", stored)}};
+    for (const Result<>& outcome : store.SaveAlertInstances({late, first})) {
+      EXPECT_OK(outcome);
+    }
+    EXPECT_OK(store.SaveAlertInstance(ctx, late));
+    const auto stateOf = [&](const models::InstanceLabels& labels) {
+      return MUST(store.GetAlertInstance(ctx, {.RuleOrgID = 1, .RuleUID = "r", .Labels = labels})).CurrentState;
+    };
+    EXPECT_EQ(stateOf(late.Labels), stored < 0s ? models::InstanceStateFiring : models::InstanceStateNormal);
+    EXPECT_EQ(stateOf(first.Labels), models::InstanceStateFiring);
+  }
 }
 
 TEST_P(InstanceStoreTest, RefusesWhatIsNoState) {
@@ -169,13 +207,21 @@ TEST_P(InstanceStoreTest, ReadsManyRulesTogether) {
     state.RuleOrgID = 2;
     state.Labels = {{"of", text::Format("2/%d", rule)}};
     EXPECT_OK(store.SaveAlertInstance(ctx, state));
+    state.StateReason = "MissingSeries";
+    for (const int hours : {1, 2, 3}) {
+      state.Labels = {{"of", text::Format("2/%d", rule)}, {"gone", text::Format("%d h ago", hours)}};
+      (rule % 2 == 0 ? state.LastEvalTime : state.CurrentStateEnd) = console.Clock.Now() - hours * 1h;
+      (rule % 2 == 0 ? state.CurrentStateEnd : state.LastEvalTime) = console.Clock.Now() - 10h;
+      EXPECT_OK(store.SaveAlertInstance(ctx, state));
+    }
   }
   tasks::Group readers;
   for (int i = 0; i < 3 * Rules; ++i) {
     readers.Start([&, i](const Context&) -> Result<> {
       const models::AlertRuleKey key{i / Rules + 1, text::Format("%d", i % Rules)};
-      const auto found = TRY(store.ListAlertInstancesByRule(key));
-      EXPECT_EQ(found.size(), key.OrgID == 3 ? 0 : 1);
+      const int hours = i % 4;
+      const auto found = TRY(store.ListAlertInstancesByRule(key, console.Clock.Now() - hours * 1h));
+      EXPECT_EQ(found.size(), key.OrgID == 3 ? 0 : key.OrgID == 2 ? 1 + hours : 1);
       for (const AlertInstance& instance : found) {
         EXPECT_EQ(instance.Labels.Get("of"), text::Format("%d/%s", key.OrgID, key.UID));
       }
