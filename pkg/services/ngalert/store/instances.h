@@ -33,7 +33,7 @@ class InstanceStore {
   virtual Result<std::vector<models::AlertInstance>> ListAlertInstancesByRule(const models::AlertRuleKey& key,
                                                                               const Time& endedSince) = 0;
 
-  /// The last time, up to `until`, for which any rule's evaluation has stored a state; long ago when there is none.
+  /// The last time, up to `until`, for which any rule's evaluation has stored a state; `until` when there is none.
   virtual Result<Time> LastEvaluation(const Context& ctx, const Time& until) = 0;
 
   /// The organisations that have any.

@@ -247,10 +247,11 @@ Result<std::vector<AlertInstance>> DBstore::ListAlertInstancesByRule(const model
 Result<Time> DBstore::LastEvaluation(const Context& ctx, const Time& until) {
   const std::optional<int64_t> last = TRY(db.FromSession(ctx, [&](DBSession& session) {
     return session
-        .SQL("SELECT COALESCE(MAX(last_eval_time), 0) FROM alert_instance WHERE last_eval_time <= ?", until.Unix())
+        .SQL("SELECT COALESCE(MAX(last_eval_time), ?) FROM alert_instance WHERE last_eval_time <= ?", until.Unix(),
+             until.Unix())
         .Get<int64_t>();
   }));
-  return Time::FromUnix(last.value_or(0));
+  return last ? Time::FromUnix(*last) : until;
 }
 
 Result<std::vector<int64_t>> DBstore::FetchOrgIds(const Context& ctx) {
