@@ -118,9 +118,9 @@ std::string IsNeedlessAt(const Time& now) {
   const std::string lifetime =
       text::Format("CASE WHEN %s <= 0 OR %s >= %d THEN %d WHEN %s <= %d THEN %d ELSE %d * %s END", Lasted, Lasted,
                    Longest / PerSecond, Longest, Lasted, Shortest / PerSecond, Shortest, PerSecond, Lasted);
-  return text::Format(
-      "current_state = '%s' AND current_reason = '%s' AND last_eval_time + %s < %d AND current_state_end + %s < %d",
-      models::InstanceStateNormal, state::ReasonMissingSeries, lifetime, now.Unix(), lifetime, now.Unix());
+  // Nothing about the state, or databases take its index where the labels lead to the row.
+  return text::Format("current_reason = '%s' AND last_eval_time + %s < %d AND current_state_end + %s < %d",
+                      state::ReasonMissingSeries, lifetime, now.Unix(), lifetime, now.Unix());
 }
 
 }  // namespace
