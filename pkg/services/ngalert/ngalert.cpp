@@ -1,5 +1,6 @@
 #include "pkg/services/ngalert/ngalert.h"
 
+#include "base/tasks/clock.h"
 #include "pkg/bus/bus.h"
 #include "pkg/events/events.h"
 #include "pkg/services/ngalert/definitions/postable_alerts.h"
@@ -11,6 +12,13 @@
 #include "pkg/setting/alerting.h"
 
 namespace lumeris::ngalert {
+namespace {
+
+/// How long a server that stops tries to save alert states again. When the last evaluations have taken longer to save
+/// theirs, the database hangs, and no time is left.
+constexpr Duration LastSaveTimeout = 5s;
+
+}  // namespace
 
 AlertNG::AlertNG(const Dependencies& dependencies) : services(dependencies) {
   if (!services.Cfg.ReservedLabels.IsReservedLabelDisabled(models::FolderTitleLabel)) {
@@ -30,9 +38,18 @@ Result<> AlertNG::Run(const Context& ctx) {
   children.Start([this](const Context& ctx) { return services.MultiOrgAlertmanager.Run(ctx); });
   children.Start([this](const Context& ctx) { return services.AlertsRouter.Run(ctx); });
   if (services.Cfg.ExecuteAlerts) {
-    children.Start([this](const Context& ctx) { return services.Schedule.Run(ctx); });
+    children.Start([this](const Context& ctx) { return RunSchedule(ctx); });
   }
   return children.Wait();
+}
+
+Result<> AlertNG::RunSchedule(const Context& ctx) const {
+  const CancelScope saving = Context().WithCancel();
+  tasks::Timer limit(services.Clock, [&] { saving.Cancel(); });
+  const Subscription stopping = ctx.OnDone([&] { limit.Set(LastSaveTimeout); });
+  TRY(services.Schedule.Run(ctx));
+  services.StateManager.SaveUnsaved(saving);
+  return {};
 }
 
 void AlertNG::RestoreAlerts(const Context& ctx) const {

@@ -46,6 +46,7 @@ class AlertNG final : public registry::BackgroundService {
 
  private:
   void RestoreAlerts(const Context& ctx) const;
+  Result<> RunSchedule(const Context& ctx) const;
   void SubscribeToFolderChanges();
   void RestartRulesIn(const events::FolderTitleUpdated& folder) const;
 

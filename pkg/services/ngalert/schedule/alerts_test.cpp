@@ -34,6 +34,7 @@ class AlertsTest : public testing::Test, public state::Manager {
   std::vector<StatePtr> ResetStateByRuleUID(const Context&, const models::AlertRuleKey&) override {
     errors::Fail("not asked for");
   }
+  void SaveUnsaved(const Context&) override {}
   void Put(const std::vector<StatePtr>& states) override { noted = states; }
 
   /// The alert of a state that must be sent.

@@ -17,8 +17,8 @@ struct RestoredRule {
 };
 
 /// Makes the states of what evaluations find, and keeps them over restarts. No call fails: what can't be stored is
-/// logged, and tried once more with the rule's next evaluation, unless that has something newer for the same labels, or
-/// when the server stops.
+/// logged, and tried again with the rule's next evaluations while the alert is there, unless they have something newer
+/// for the same labels, and when the server stops.
 ///
 /// The calls for one rule come one after the other, from whoever evaluates it; different rules never wait for each
 /// other but to save, which many do at once.
@@ -47,6 +47,9 @@ class Manager : public AlertInstanceManager {
   /// Forgets the rule's states, the stored ones too, and answers them. `ctx` must not be that of a rule that has been
   /// stopped. Only that alerts have ended stays stored for a while.
   virtual std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) = 0;
+
+  /// Tries for the last time to store what evaluations couldn't, until `ctx` ends. No evaluation comes after it.
+  virtual void SaveUnsaved(const Context& ctx) = 0;
 
   /// Puts states in the place of those that they were made from. It saves nothing.
   virtual void Put(const std::vector<StatePtr>& states) = 0;

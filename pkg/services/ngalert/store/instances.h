@@ -42,13 +42,11 @@ class InstanceStore {
   /// Replaces an earlier state of the same rule and labels.
   virtual Result<> SaveAlertInstance(const Context& ctx, const models::SaveAlertInstanceCommand& command) = 0;
 
-  static constexpr Duration SaveTimeout = 30s;
-
   /// Saves the states of one evaluation, all at once, together with those of other evaluations that come in the same
-  /// few milliseconds. Answers what became of each. It has a context of its own, which ends after `timeout`: never call
-  /// it in a transaction.
+  /// few milliseconds. Answers what became of each. Gives up after 30 seconds, or when `limit` ends. Never call it in a
+  /// transaction.
   virtual std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands,
-                                                   Duration timeout = SaveTimeout) = 0;
+                                                   const Context& limit = {}) = 0;
 
   /// Those of the rule with these labels, all at once.
   virtual Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,

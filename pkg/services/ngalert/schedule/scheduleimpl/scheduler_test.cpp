@@ -153,6 +153,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
     --clearing;
     return std::exchange(states[key], {});
   }
+  void SaveUnsaved(const Context&) override {}
   void Put(const std::vector<state::StatePtr>&) override {}
   std::vector<state::StatePtr> GetAll(int64_t) const override { return {}; }
   std::vector<state::StatePtr> GetStatesForRuleUID(int64_t, std::string_view) const override { return {}; }

@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "base/crypto/hash.h"
-#include "base/errors/guard.h"
-#include "base/tasks/thread.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/time/duration_text.h"
@@ -29,7 +27,7 @@ constexpr Duration MetricsInterval = 15s;
 /// A database that hangs must not hold up the rule's next evaluation.
 constexpr Duration ForgetTimeout = 10s;
 
-/// Nor the end of the rule's alerts, or of the server.
+/// Nor the end of a rule's alerts.
 constexpr Duration LastSaveTimeout = 5s;
 
 constexpr std::string_view KVNamespace = "ngalert.state";
@@ -157,11 +155,6 @@ ManagerImpl::ManagerImpl(Dependencies given)
         cache.RecordMetrics(dependencies.Metrics.State);
       }) {
   metricsTask.WakeAfter(MetricsInterval);
-}
-
-ManagerImpl::~ManagerImpl() {
-  tasks::LogIfCaught("Saving alert states failed hard",
-                     errors::Guard([this] { Save(unsaved.TakeAll(), LastSaveTimeout, logger); }));
 }
 
 std::map<int64_t, std::vector<RestoredRule>> ManagerImpl::Warm(const Context& ctx) {
@@ -424,17 +417,15 @@ Others ManagerImpl::AskOthers(const Time& evaluatedAt, const models::AlertRulePt
   return {rule, evaluatedAt, fails, lastSight, *std::move(stored)};
 }
 
-Unsaved::States ManagerImpl::Save(Unsaved::States states, Duration timeout, const log::Logger& own) {
+Unsaved::States ManagerImpl::Save(Unsaved::States states, const log::Logger& own, const Context& limit) {
   own.Debug("saving new states to the database", "count", states.size());
-  const std::vector<Result<>> outcomes = dependencies.InstanceStore.SaveAlertInstances(states, timeout);
+  const std::vector<Result<>> outcomes = dependencies.InstanceStore.SaveAlertInstances(states, limit);
   Unsaved::States failed;
   for (size_t i = 0; i < states.size(); ++i) {
     if (!outcomes[i]) {
       own.Error("failed to save alert state", "labels", states[i].Labels, "state", states[i].State, "err",
                 outcomes[i].Err());
-      if (!std::exchange(states[i].IsLate, true)) {
-        failed.push_back(std::move(states[i]));
-      }
+      failed.push_back(std::move(states[i]));
     }
   }
   return failed;
@@ -454,10 +445,27 @@ void ManagerImpl::SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::Stat
     std::erase_if(late, [&](const auto& state) { return newer.contains(state.Labels.StringKey()); });
     std::ranges::move(late, std::back_inserter(states));
   }
-  unsaved.Keep(key, Save(std::move(states), store::InstanceStore::SaveTimeout, own));
+  Unsaved::States failed = Save(std::move(states), own);
+  if (failed.empty()) {
+    return;
+  }
+  // The next evaluation may fail, and then brings no newer state of an alert that goes on. But while an outage lasts,
+  // states of labels that change must not pile up.
+  const StatesByID present = StatesOf(key);
+  std::erase_if(failed, [&](const auto& state) { return state.IsLate && !present.contains(state.Labels.StringKey()); });
+  for (SaveAlertInstanceCommand& state : failed) {
+    state.IsLate = true;
+  }
+  unsaved.Keep(key, std::move(failed));
 }
 
-void ManagerImpl::SaveUnsaved(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& own) {
+void ManagerImpl::SaveUnsaved(const Context& ctx) {
+  if (Unsaved::States late = unsaved.TakeAll(); !late.empty()) {
+    Save(std::move(late), logger, ctx);
+  }
+}
+
+void ManagerImpl::SaveUnsavedOf(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& own) {
   Unsaved::States late = unsaved.Take(key);
   if (late.empty()) {
     return;
@@ -466,7 +474,7 @@ void ManagerImpl::SaveUnsaved(const Context& ctx, const models::AlertRuleKey& ke
   if (!orgIDs.Ok()) {
     own.Error("failed to save alert state", "err", orgIDs.Err(), "count", late.size());
   } else if (std::ranges::find(*orgIDs, key.OrgID) != orgIDs->end()) {  // Otherwise it has been deleted.
-    Save(std::move(late), LastSaveTimeout, own);
+    Save(std::move(late), own, ctx.WithTimeout(LastSaveTimeout));
   }
 }
 
@@ -515,7 +523,7 @@ void ManagerImpl::SaveEndedErrors(const Context& ctx, const models::AlertRuleKey
         .Ok();
   };
   if (!saves.empty() && isLeft()) {
-    Save(std::move(saves), store::InstanceStore::SaveTimeout, own);
+    Save(std::move(saves), own);
   }
 }
 
@@ -524,7 +532,7 @@ std::vector<StatePtr> ManagerImpl::ResetStateByRuleUID(const Context& ctx, const
   own.Debug("resetting state of the rule");
   std::vector<StatePtr> states = cache.RemoveByRuleUID(key);
   lastSights.Forget(key);
-  SaveUnsaved(ctx, key, own);
+  SaveUnsavedOf(ctx, key, own);
   if (!states.empty()) {
     std::optional<Time> until;
     if (dependencies.HasPeers) {

@@ -38,9 +38,6 @@ class ManagerImpl final : public Manager {
 
   explicit ManagerImpl(Dependencies dependencies);
 
-  /// Tries to store what is unsaved, but waits no longer than five seconds for the database.
-  ~ManagerImpl() override;
-
   std::vector<StatePtr> GetAll(int64_t orgID) const override { return cache.GetAll(orgID); }
   std::vector<StatePtr> GetStatesForRuleUID(int64_t orgID, std::string_view ruleUID) const override {
     return cache.GetStatesForRuleUID({orgID, std::string(ruleUID)});
@@ -51,6 +48,7 @@ class ManagerImpl final : public Manager {
                           const eval::Results& results, const Tell& tell) override;
   bool FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule, const Tell& tell) override;
   std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) override;
+  void SaveUnsaved(const Context& ctx) override;
   void Put(const std::vector<StatePtr>& states) override;
 
  private:
@@ -58,14 +56,13 @@ class ManagerImpl final : public Manager {
   /// server doesn't count, for nobody has told of any end meanwhile.
   Time CountBackFrom(const Context& ctx) const;
   std::vector<RestoredRule> WarmOrg(const Context& ctx, int64_t orgID, const Time& neededAt);
-  /// Answers those that couldn't be saved, if they may be tried once more: while an outage lasts, states of labels that
-  /// change would pile up.
-  Unsaved::States Save(Unsaved::States states, Duration timeout, const log::Logger& own);
+  /// Answers those that couldn't be saved.
+  Unsaved::States Save(Unsaved::States states, const log::Logger& own, const Context& limit = {});
   /// After an evaluation. `forgotten` are the states that it has deleted.
   void SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::States states, const Cache::States& forgotten,
                        const log::Logger& own);
   /// Before the rule's stored states are ended.
-  void SaveUnsaved(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& own);
+  void SaveUnsavedOf(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& own);
   /// An alert that tells of an error may be known by the query that failed, which its stored state doesn't say. When
   /// the rule has changed, that can't be found out any more.
   void SaveEndedErrors(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,

@@ -229,7 +229,7 @@ TEST_P(StateManagerTest, WhatHasFiredStaysStoredForAWhileAfterItsSeriesIsGone) {
 }
 
 /// The states lie in the console's own database, which may be away.
-TEST_P(StateManagerTest, WhatCouldNotBeStoredIsTriedOnceMore) {
+TEST_P(StateManagerTest, WhatCouldNotBeStoredIsTriedAgain) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   const eval::Result failure{.State = eval::State::Error, .Error = errors::New("down")};
   const eval::Result fires = ResultOf("a", eval::State::Alerting);
@@ -254,10 +254,16 @@ TEST_P(StateManagerTest, WhatCouldNotBeStoredIsTriedOnceMore) {
   };
   const auto evaluate = [&](const eval::Result& result) { return [&] { Process(rule, {result}); }; };
   EXPECT_THAT(storedAfter({failure}, evaluate(fine)), UnorderedElementsAre("Error ", "Normal "));
-  EXPECT_THAT(storedAfter({failure}, [&] { Restart(); }), ElementsAre("Error "));
+  const auto restart = [&] {
+    manager->SaveUnsaved(ctx);
+    Restart();
+  };
+  EXPECT_THAT(storedAfter({failure}, restart), ElementsAre("Error "));
   EXPECT_THAT(Present(), UnorderedElementsAre(": Error", "b: Normal"));
   EXPECT_THAT(storedAfter({fires}, evaluate(fine)), ElementsAre("Normal "));
-  EXPECT_THAT(storedAfter({fires, failure}, evaluate(failure)), ElementsAre("Error "));
+  // The alert goes on all the same.
+  EXPECT_THAT(storedAfter({fires, failure, failure}, evaluate(failure)), UnorderedElementsAre("Alerting ", "Error "));
+  EXPECT_THAT(storedAfter({fires, failure, failure}, restart), UnorderedElementsAre("Alerting ", "Error "));
   EXPECT_THAT(storedAfter({failure},
                           [&] {
                             manager->ResetStateByRuleUID(ctx, {1, "r"});

@@ -101,7 +101,7 @@ class DBstore final : public RuleStore,
   Result<std::vector<int64_t>> FetchOrgIds(const Context& ctx) override;
   Result<> SaveAlertInstance(const Context& ctx, const models::SaveAlertInstanceCommand& command) override;
   std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands,
-                                           Duration timeout = SaveTimeout) override;
+                                           const Context& limit = {}) override;
   Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
                                 const std::vector<std::string>& labelsHashes) override;
   Result<> EndAlertInstances(const Context& ctx, int64_t orgID, const std::vector<std::string>& ruleUIDs,

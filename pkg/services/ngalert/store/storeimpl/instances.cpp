@@ -17,6 +17,7 @@ using db::DBSession;
 using models::AlertInstance;
 using models::SaveAlertInstanceCommand;
 
+constexpr Duration JointSaveTimeout = 30s;
 constexpr Duration JointReadTimeout = 5s;
 
 /// So many are deleted at once. After an update of the server there may be half a million.
@@ -143,7 +144,7 @@ Result<> DBstore::SaveAlertInstance(const Context& ctx, const SaveAlertInstanceC
 }
 
 std::vector<Result<>> DBstore::SaveAlertInstances(const std::vector<SaveAlertInstanceCommand>& commands,
-                                                  Duration timeout) {
+                                                  const Context& limit) {
   std::vector<Result<>> outcomes;
   std::vector<InstanceRow> rows;
   for (const SaveAlertInstanceCommand& command : commands) {
@@ -151,7 +152,7 @@ std::vector<Result<>> DBstore::SaveAlertInstances(const std::vector<SaveAlertIns
       rows.push_back({command, command.Labels.StringAndHash()});
     }
   }
-  const CancelScope own = Context().WithTimeout(timeout);
+  const CancelScope own = limit.WithTimeout(JointSaveTimeout);
   if (rows.empty() || jointSaves.Save(own, rows).Or(false) || SaveInstanceRows(own, {&rows})) {
     return outcomes;
   }
