@@ -9,7 +9,7 @@
 
 namespace lumeris::ngalert::state {
 
-/// The states that the last evaluation of each rule couldn't store. Safe to use from any thread.
+/// The states that evaluations couldn't store. Safe to use from any thread.
 class Unsaved {
  public:
   using States = std::vector<models::SaveAlertInstanceCommand>;
