@@ -108,6 +108,19 @@ class ProvisionedDashboardsTest : public lumeris::testkit::ConsoleTest {
     return ids;
   }
 
+  /// As people save a dashboard, with `allowUiUpdates` also one that comes from a file. Returns its id.
+  int64_t SaveByHand(models::Dashboard dashboard) {
+    const user::SignedInUser admin = console.Identity(console.Admin());
+    lumeris::dashboards::SaveDashboardDTO save{.OrgId = MainOrgID, .User = &admin, .Dashboard = std::move(dashboard)};
+    return MUST(graph.Dashboards->SaveDashboard(ctx, save, /*allowUiUpdate=*/true)).Id;
+  }
+
+  void RenameByHand(int64_t id, const std::string& title) {
+    models::Dashboard dashboard = MUST(graph.Dashboards->GetDashboard(ctx, {.Id = id}));
+    dashboard.SetTitle(title);
+    SaveByHand(std::move(dashboard));
+  }
+
   static void Link(const std::string& link, const std::string& target) {
     const std::string next = link + ".next";
     std::filesystem::create_symlink(target, next);
@@ -417,10 +430,7 @@ TEST_P(ProvisionedDashboardsTest, TakeOnlyTitlesThatOtherFilesReallyGiveUp) {
   EXPECT_THAT(DashboardsOf(names), ElementsAre(ids.at("A"), ids.at("B"), ids.at("C")));
 
   // What comes from no file is replaced.
-  lumeris::dashboards::SaveDashboardDTO save{.OrgId = MainOrgID, .Dashboard = models::NewDashboard("Mine")};
-  const user::SignedInUser admin = console.Identity(console.Admin());
-  save.User = &admin;
-  const int64_t mine = MUST(graph.Dashboards->SaveDashboard(ctx, save, false)).Id;
+  const int64_t mine = SaveByHand(models::NewDashboard("Mine"));
   for (const char* tag : {"c", "edited"}) {
     Write(names[2], "Mine", text::Format(R"(,"uid":"c","tags":[%q])", tag));
     ASSERT_OK(Walk());
@@ -436,6 +446,54 @@ TEST_P(ProvisionedDashboardsTest, TakeOnlyTitlesThatOtherFilesReallyGiveUp) {
   EXPECT_EQ(DashboardsOf(names)[0], ids.at("A"));
   EXPECT_THAT(DashboardsOf({"files/0.json", "files/new.json", "files/newer.json"}), ElementsAre(0, testing::Gt(0), 0));
   EXPECT_THAT(Rows(), SizeIs(count + 1));
+}
+
+TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesWhenPeopleRenameThem) {
+  Configure(Provider("files", folder / "files", "allowUiUpdates: true"));
+  const std::vector<std::string> names{"files/0.json", "files/1.json", "files/2.json", "files/3.json"};
+  const auto write = [&](size_t i, const std::string& title, const std::string& tag) {
+    const std::string uid = i < 2 ? text::Format(R"("uid":"u%d",)", i) : "";
+    Write(names[i], title, text::Format(R"(,%s"tags":[%q])", uid, tag));
+  };
+  const std::vector<std::string> titles{"A", "B", "C", "D"};
+  for (size_t i = 0; i < names.size(); ++i) {
+    write(i, titles[i], "old");
+  }
+  ASSERT_OK(Restart());
+  std::vector<int64_t> ids = DashboardsOf(names);
+
+  // Two dashboards exchange their titles, and the file of one is edited.
+  for (const size_t i : {0, 2}) {
+    RenameByHand(ids[i], "Between");
+    RenameByHand(ids[i + 1], titles[i]);
+    RenameByHand(ids[i], titles[i + 1]);
+    write(i, titles[i], "new");
+    ASSERT_OK(Walk());
+  }
+  ASSERT_OK(Walk());
+  EXPECT_EQ(DashboardsOf(names), ids);
+
+  // A new file wants the title that a file's dashboard has only by hand. One file has replaced a person's dashboard,
+  // which has another uid.
+  ids[1] = SaveByHand(models::NewDashboard("Mine"));
+  write(1, "Mine", "new");
+  ASSERT_OK(Walk());
+  const size_t count = Rows().size();
+  for (const size_t i : {1, 3}) {
+    RenameByHand(ids[i], text::Format("By hand %d", i));
+    Write(text::Format("files/new%d.json", i), text::Format("By hand %d", i));
+  }
+  ASSERT_OK(Walk());
+  EXPECT_EQ(DashboardsOf(names), ids);
+  EXPECT_THAT(Rows(), SizeIs(count + 2));
+
+  // Its former dashboard gets its title, and a new file wants the one that it has now.
+  const int64_t former = Dashboards().at("B");
+  RenameByHand(ids[1], "Wanted");
+  RenameByHand(former, "Mine");
+  Write("files/new.json", "Wanted");
+  ASSERT_OK(Walk());
+  EXPECT_THAT(Dashboards(), testing::IsSupersetOf({Pair("Mine", former), Pair("Wanted", ids[1])}));
 }
 
 TEST_P(ProvisionedDashboardsTest, TryFewTimesWhenOneFileHoldsUpAllOthers) {

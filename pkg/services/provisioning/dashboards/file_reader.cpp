@@ -34,6 +34,7 @@ using lumeris::dashboards::ErrEmptyDashboardTitle;
 struct TakenByFile {
   std::string Path;
   int64_t DashboardID = 0;
+  bool HasUID = false;  ///< Whether the refused file has the dashboard's uid, and not only its title.
 
   std::string Text() const { return "A dashboard with the same name in the folder comes from " + Path; }
 };
@@ -475,6 +476,9 @@ class FileReader::Walk {
     if (own != 0) {
       save.Dashboard.SetId(own);
     }
+    if (IsUpToDate(change.Path, file)) {
+      save.Dashboard.SetUid({});  // The dashboard keeps its uid, which is another one if the file has replaced it.
+    }
     save.SaveRest = [&](const Context&, const models::Dashboard& saved) -> Result<> {
       if (saved.Id == own || change.MayReplaceOthers) {
         return {};
@@ -482,7 +486,8 @@ class FileReader::Walk {
       const auto other = FindRecord(saved.Id);
       // A file that has gone over to another dashboard no longer needs this one.
       const bool isInUse = other != records.end() && DashboardOf(other->first) == saved.Id;
-      return isInUse ? errors::Of(TakenByFile{other->first, saved.Id}) : Result<>();
+      const bool hasUID = text::AsciiEqualFold(text::TrimSpace(file.Named.UID), saved.Uid);
+      return isInUse ? errors::Of(TakenByFile{other->first, saved.Id, hasUID}) : Result<>();
     };
     reader.logger.Debug("saving new dashboard", "provisioner", provisioner, "file", change.Path, "folderId",
                         change.FolderID);
@@ -531,13 +536,16 @@ class FileReader::Walk {
     if (keepsTitle) {
       return false;  // One of them may be about to get another title. If not, the check for duplicates finds them.
     }
-    if (IsUpToDate(other.Path, *file)) {
+    // Somebody may have given the title to an unchanged file's dashboard by hand. Saving the file takes it back, or if
+    // the file has two dashboards, it can go over to the other one.
+    const bool isUnchanged = IsUpToDate(other.Path, *file);
+    if (isUnchanged && (other.HasUID || !restored.insert(other.Path).second)) {
       last.MayReplaceOthers = true;
       return true;
     }
     const auto record = FindRecord(other.DashboardID);
-    const bool isRenamed =
-        last.Content.Named.UID.empty() && file->Named.UID.empty() && last.Content.CheckSum == record->second.CheckSum;
+    const bool isRenamed = !isUnchanged && last.Content.Named.UID.empty() && file->Named.UID.empty() &&
+                           last.Content.CheckSum == record->second.CheckSum;
     if (!isRenamed || !Exchange(chain, record)) {
       chain.push_back({other.Path, std::move(*file), folderID});
     }
@@ -589,6 +597,7 @@ class FileReader::Walk {
   std::set<std::string> tracked;           ///< Files whose names have been counted.
   std::set<std::string> hopeless;          ///< Files that wait for one which can't be saved.
   std::set<std::string> exchanged;         ///< Files that have got the dashboard of another one.
+  std::set<std::string> restored;          ///< Unchanged files whose dashboards have got their titles back.
   bool haveFollowed = false;               ///< Whether the records have followed the uids.
   std::map<std::string, int64_t> folders;  ///< By title.
   std::optional<std::multimap<std::string, std::string>> owners;
