@@ -1,6 +1,8 @@
 #pragma once
 
+#include <map>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -74,12 +76,13 @@ class DashboardProvisioningService {
   virtual Result<models::Dashboard> SaveFolderForProvisionedDashboards(const Context& ctx, SaveDashboardDTO& dto) = 0;
   virtual Result<models::Folder> GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) = 0;
   virtual Result<> DeleteProvisionedDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) = 0;
-  virtual Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
-                                                                                 std::string_view name) = 0;
+  virtual Result<std::vector<ProvisionedDashboardData>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
+                                                                                    std::string_view name) = 0;
   virtual Result<std::optional<DashboardProvisioning>> GetProvisionedDashboardDataByDashboardID(
       const Context& ctx, int64_t dashboardID) = 0;
   virtual Result<DashboardProvisioning> GetProvisionedDashboardDataByDashboardUID(const Context& ctx, int64_t orgID,
                                                                                   std::string_view uid) = 0;
+  virtual Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) = 0;
   virtual Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) = 0;
   virtual Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
                                                        const std::vector<DashboardReader>& readers) = 0;

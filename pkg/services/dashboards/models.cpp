@@ -5,6 +5,8 @@ namespace lumeris::dashboards {
 DESCRIBE(DashboardProvisioning, FIELD(Id), FIELD(DashboardId), FIELD(Name), FIELD(ExternalId), FIELD(CheckSum),
          FIELD(Updated));
 
+DESCRIBE(ProvisionedDashboardData, EMBEDDED(DashboardProvisioning), FIELD(Uid), FIELD(Title), FIELD(FolderId));
+
 DESCRIBE(DashboardRef, FIELD(Uid), FIELD(Slug));
 
 DESCRIBE(DashboardTagCloudItem, FIELD(Term, .json = "term"), FIELD(Count, .json = "count"));

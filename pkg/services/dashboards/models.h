@@ -61,6 +61,14 @@ struct DashboardProvisioning {
 };
 RECORD(DashboardProvisioning);
 
+/// That row, and what the dashboard is like now: people may have changed it.
+struct ProvisionedDashboardData : DashboardProvisioning {
+  std::string Uid;
+  std::string Title;
+  int64_t FolderId = 0;
+};
+RECORD(ProvisionedDashboardData);
+
 /// What finds dashboard files, for one organisation. Several may have one name.
 struct DashboardReader {
   std::string Name;

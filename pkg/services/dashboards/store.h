@@ -1,6 +1,8 @@
 #pragma once
 
+#include <map>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -82,8 +84,12 @@ class Store {
                                                                          std::string_view uid) = 0;
 
   /// Of one reader's dashboards in an organisation, whatever the database takes for equal names.
-  virtual Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
-                                                                                 std::string_view name) = 0;
+  virtual Result<std::vector<ProvisionedDashboardData>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
+                                                                                    std::string_view name) = 0;
+
+  /// Ties dashboards to other files: the paths by the ids of their `DashboardProvisioning`. Those have no checksum
+  /// until the dashboards are saved again.
+  virtual Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) = 0;
 
   /// Makes it an ordinary dashboard.
   virtual Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) = 0;

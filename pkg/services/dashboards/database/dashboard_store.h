@@ -61,8 +61,9 @@ class DashboardStore final : public Store {
                                                                                int64_t dashboardID) override;
   Result<DashboardProvisioning> GetProvisionedDataByDashboardUID(const Context& ctx, int64_t orgID,
                                                                  std::string_view uid) override;
-  Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
-                                                                         std::string_view name) override;
+  Result<std::vector<ProvisionedDashboardData>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
+                                                                            std::string_view name) override;
+  Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) override;
   Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) override;
   Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
                                                const std::vector<DashboardReader>& readers) override;

@@ -276,9 +276,15 @@ TEST_P(ProvisioningTest, LinksDashboardsToTheirFiles) {
   EXPECT_EQ(stored()->ExternalId, "/b.json");
   EXPECT_EQ(MUST(dashboards->GetProvisionedDataByDashboardUID(ctx, 1, dashboard.Uid)).Updated, 5);
   const auto filesOf = [&](int64_t orgID, std::string_view reader) {
-    return Pluck(MUST(dashboards->GetProvisionedDashboardData(ctx, orgID, reader)), &DashboardProvisioning::CheckSum);
+    std::vector<std::string> files;
+    for (const ProvisionedDashboardData& file : MUST(dashboards->GetProvisionedDashboardData(ctx, orgID, reader))) {
+      files.push_back(text::Format("%s(%s): %s", file.ExternalId, file.CheckSum, file.Title));
+    }
+    return files;
   };
-  EXPECT_THAT(filesOf(1, "files"), ElementsAre("2"));
+  EXPECT_THAT(filesOf(1, "files"), ElementsAre("/b.json(2): A"));
+  MUST(dashboards->ChangeProvisionedFiles(ctx, {{stored()->Id, "/c.json"}}));
+  EXPECT_THAT(filesOf(1, "files"), ElementsAre("/c.json(): A"));
   EXPECT_THAT(filesOf(2, "files"), IsEmpty());
   EXPECT_THAT(filesOf(1, "Files"), IsEmpty());
   EXPECT_FAILS(dashboards->GetProvisionedDataByDashboardUID(ctx, 2, dashboard.Uid), ErrDashboardNotFound);

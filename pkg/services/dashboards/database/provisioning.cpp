@@ -34,16 +34,28 @@ Result<DashboardProvisioning> DashboardStore::GetProvisionedDataByDashboardUID(c
   });
 }
 
-Result<std::vector<DashboardProvisioning>> DashboardStore::GetProvisionedDashboardData(const Context& ctx,
-                                                                                       int64_t orgID,
-                                                                                       std::string_view name) {
+Result<std::vector<ProvisionedDashboardData>> DashboardStore::GetProvisionedDashboardData(const Context& ctx,
+                                                                                          int64_t orgID,
+                                                                                          std::string_view name) {
   auto found = TRY(uses.DB.FromSession(ctx, [&](DBSession& session) {
-    return session.Where("name = ? AND dashboard_id IN (SELECT id FROM dashboard WHERE org_id = ?)", name, orgID)
-        .Asc("id")
-        .Find<DashboardProvisioning>();
+    return session
+        .SQL(
+            "SELECT p.*, d.uid, d.title, d.folder_id FROM dashboard_provisioning p "
+            "INNER JOIN dashboard d ON d.id = p.dashboard_id WHERE p.name = ? AND d.org_id = ? ORDER BY p.id",
+            name, orgID)
+        .Find<ProvisionedDashboardData>();
   }));
-  std::erase_if(found, [&](const DashboardProvisioning& file) { return file.Name != name; });
+  std::erase_if(found, [&](const ProvisionedDashboardData& dashboard) { return dashboard.Name != name; });
   return found;
+}
+
+Result<> DashboardStore::ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) {
+  return uses.DB.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    for (const auto& [id, path] : paths) {
+      TRY(session.Exec("UPDATE dashboard_provisioning SET external_id=?, check_sum='' WHERE id=?", path, id));
+    }
+    return {};
+  });
 }
 
 Result<> DashboardStore::UnprovisionDashboard(const Context& ctx, int64_t dashboardID) {

@@ -345,9 +345,9 @@ Result<models::Folder> DashboardServiceImpl::GetFolderNamedLike(const Context& c
   return services.Store.GetFolderNamedLike(ctx, orgID, title);
 }
 
-Result<std::vector<DashboardProvisioning>> DashboardServiceImpl::GetProvisionedDashboardData(const Context& ctx,
-                                                                                             int64_t orgID,
-                                                                                             std::string_view name) {
+Result<std::vector<ProvisionedDashboardData>> DashboardServiceImpl::GetProvisionedDashboardData(const Context& ctx,
+                                                                                                int64_t orgID,
+                                                                                                std::string_view name) {
   return services.Store.GetProvisionedDashboardData(ctx, orgID, name);
 }
 
@@ -360,6 +360,10 @@ Result<DashboardProvisioning> DashboardServiceImpl::GetProvisionedDashboardDataB
                                                                                               int64_t orgID,
                                                                                               std::string_view uid) {
   return services.Store.GetProvisionedDataByDashboardUID(ctx, orgID, uid);
+}
+
+Result<> DashboardServiceImpl::ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) {
+  return services.Store.ChangeProvisionedFiles(ctx, paths);
 }
 
 Result<> DashboardServiceImpl::UnprovisionDashboard(const Context& ctx, int64_t dashboardID) {

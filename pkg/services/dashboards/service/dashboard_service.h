@@ -71,12 +71,13 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
   Result<models::Dashboard> SaveFolderForProvisionedDashboards(const Context& ctx, SaveDashboardDTO& dto) override;
   Result<models::Folder> GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) override;
   Result<> DeleteProvisionedDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) override;
-  Result<std::vector<DashboardProvisioning>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
-                                                                         std::string_view name) override;
+  Result<std::vector<ProvisionedDashboardData>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
+                                                                            std::string_view name) override;
   Result<std::optional<DashboardProvisioning>> GetProvisionedDashboardDataByDashboardID(const Context& ctx,
                                                                                         int64_t dashboardID) override;
   Result<DashboardProvisioning> GetProvisionedDashboardDataByDashboardUID(const Context& ctx, int64_t orgID,
                                                                           std::string_view uid) override;
+  Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) override;
   Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) override;
   Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
                                                const std::vector<DashboardReader>& readers) override;
