@@ -542,6 +542,28 @@ TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesWhenANewReleaseExchangesTitl
   EXPECT_EQ(after, (IDs{{"A", ids.at("B")}, {"B", ids.at("A")}}));
 }
 
+TEST_P(ProvisionedDashboardsTest, WaitForTheirFilesThatCannotBeSavedInANewRelease) {
+  Write("v1/a.json", "A");
+  Write("v1/b.json", "B");
+  Write("v1/c.json", "C");
+  Link(folder / "current", "v1");
+  Configure(Provider("released", folder / "current"));
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+
+  // The second file is the first one now, and what has come in its place has the title of the third.
+  Write("v2/a.json", "B");
+  Write("v2/b.json", "C", R"(,"tags":["new"])");
+  Write("v2/c.json", "C");
+  Link(folder / "current", "v2");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), ids);
+  Write("v2/b.json", "New A");
+  ASSERT_OK(Walk());
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), (IDs{{"New A", ids.at("A")}, {"B", ids.at("B")}, {"C", ids.at("C")}}));
+}
+
 TEST_P(ProvisionedDashboardsTest, GoAlongToAnotherOrganisation) {
   const std::string toOther = text::Format("orgId: %d", console.NewOrg("Other"));
   Write("a/a.json", "A");

@@ -1,19 +1,17 @@
 #pragma once
 
 #include <atomic>
-#include <compare>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string>
-#include <string_view>
-#include <tuple>
 #include <unordered_map>
 #include <vector>
 
 #include "base/context/context.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/provisioning/dashboards/config.h"
+#include "pkg/services/provisioning/dashboards/decisions.h"
 
 // clang-format off
 namespace lumeris {
@@ -30,22 +28,6 @@ struct Services {
   lumeris::dashboards::DashboardProvisioningService& Provisioned;
   lumeris::dashboards::DashboardService& Dashboards;
   tasks::Clock& Clock;
-};
-
-/// The place that a file claims. Titles that saving takes for one name are equal.
-struct DashboardIdentity {
-  DashboardIdentity(int64_t folderID, std::string_view title);
-
-  auto operator<=>(const DashboardIdentity& other) const {
-    return std::tie(FolderID, name) <=> std::tie(other.FolderID, other.name);
-  }
-  bool operator==(const DashboardIdentity& other) const { return std::is_eq(*this <=> other); }
-
-  int64_t FolderID = 0;
-  std::string Title;  ///< As it is written.
-
- private:
-  std::string name;
 };
 
 /// How many files claim each uid and each title.
