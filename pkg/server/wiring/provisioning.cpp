@@ -19,7 +19,6 @@ void WireProvisioning(Graph& graph) {
                                  .SQLStore = *graph.SQLStore,
                                  .PluginStore = *graph.PluginStore,
                                  .DashboardProvisioning = *graph.DashboardProvisioning,
-                                 .Dashboards = *graph.Dashboards,
                                  .DataSources = *graph.DataSources,
                                  .Correlations = *graph.Correlations,
                                  .PluginSettings = *graph.PluginSettings,

@@ -62,11 +62,9 @@ class ProvisionedDashboardsTest : public lumeris::testkit::ConsoleTest {
 
   std::unique_ptr<Provisioner> New(Console& server) const {
     wiring::Graph& graph = server.Services();
-    return MUST(Provisioner::New(ctx, folder / "config",
-                                 {.Store = *graph.SQLStore,
-                                  .Provisioned = *graph.DashboardProvisioning,
-                                  .Dashboards = *graph.Dashboards,
-                                  .Clock = server.Clock}));
+    return MUST(Provisioner::New(
+        ctx, folder / "config",
+        {.Store = *graph.SQLStore, .Provisioned = *graph.DashboardProvisioning, .Clock = server.Clock}));
   }
 
   /// What a start does, and a reload.

@@ -15,7 +15,7 @@
 
 // clang-format off
 namespace lumeris {
-namespace dashboards { class DashboardProvisioningService; class DashboardService; }
+namespace dashboards { class DashboardProvisioningService; }
 namespace sqlstore { class Store; }
 namespace tasks { class Clock; }
 }  // namespace lumeris
@@ -26,7 +26,6 @@ namespace lumeris::provisioning::dashboards {
 struct Services {
   sqlstore::Store& Store;
   lumeris::dashboards::DashboardProvisioningService& Provisioned;
-  lumeris::dashboards::DashboardService& Dashboards;
   tasks::Clock& Clock;
 };
 

@@ -45,12 +45,11 @@ Result<> ProvisioningServiceImpl::Run(const Context& ctx) {
 
 Result<> ProvisioningServiceImpl::ProvisionDashboards(const Context& ctx) {
   using dashboards::Provisioner;
-  std::shared_ptr<Provisioner> provisioner = TRY_OR(Provisioner::New(ctx, PathOf("dashboards"),
-                                                                     {.Store = services.SQLStore,
-                                                                      .Provisioned = services.DashboardProvisioning,
-                                                                      .Dashboards = services.Dashboards,
-                                                                      .Clock = services.Clock}),
-                                                    errors::Format("Failed to create provisioner: %w", error));
+  std::shared_ptr<Provisioner> provisioner =
+      TRY_OR(Provisioner::New(
+                 ctx, PathOf("dashboards"),
+                 {.Store = services.SQLStore, .Provisioned = services.DashboardProvisioning, .Clock = services.Clock}),
+             errors::Format("Failed to create provisioner: %w", error));
 
   const auto lock = TRY(provisioningDashboards.Lock(ctx));
   if (running) {

@@ -18,7 +18,7 @@
 namespace lumeris {
 namespace alerting { class AlertNotificationService; }
 namespace correlations { class Service; }
-namespace dashboards { class DashboardProvisioningService; class DashboardService; }
+namespace dashboards { class DashboardProvisioningService; }
 namespace datasources { class DataSourceService; }
 namespace plugins { class Store; }
 namespace pluginsettings { class Service; }
@@ -41,7 +41,6 @@ struct Dependencies {
   sqlstore::Store& SQLStore;
   const lumeris::plugins::Store& PluginStore;
   lumeris::dashboards::DashboardProvisioningService& DashboardProvisioning;
-  lumeris::dashboards::DashboardService& Dashboards;
   lumeris::datasources::DataSourceService& DataSources;
   correlations::Service& Correlations;
   pluginsettings::Service& PluginSettings;
