@@ -595,6 +595,29 @@ TEST_P(ProvisionedDashboardsTest, StayAsOrdinaryOnesIfSoConfigured) {
   EXPECT_EQ(Dashboards(), (IDs{{"B", ids.at("A")}}));
 }
 
+TEST_P(ProvisionedDashboardsTest, FollowFilesThatHaveReplacedAPersonsDashboardToANewRelease) {
+  for (const char* disableDeletion : {"false", "true"}) {
+    const std::string name = text::Format("Mine %s", disableDeletion);
+    const std::string rest = text::Format(R"(,"uid":%q)", disableDeletion);
+    Write("v1/a.json", "A", rest);
+    Link(folder / "current", "v1");
+    Configure(Provider("files", folder / "current", text::Format("disableDeletion: %s", disableDeletion)));
+    ASSERT_OK(Restart());
+    SaveByHand(models::NewDashboard(name));
+    Write("v1/a.json", name, rest);
+    ASSERT_OK(Walk());
+
+    Write("v2/a.json", name, rest);
+    Link(folder / "current", "v2");
+    const LogCapture log;
+    ASSERT_OK(Walk());
+    Write("v2/a.json", name, rest + R"(,"tags":["new"])");
+    ASSERT_OK(Walk());
+    EXPECT_THAT(log.Find("failed to save dashboard"), IsEmpty()) << disableDeletion;
+    EXPECT_THAT(DashboardsOf({"v2/a.json"}), ElementsAre(Dashboards().at(name))) << disableDeletion;
+  }
+}
+
 TEST_P(ProvisionedDashboardsTest, GoIntoTheirFolders) {
   const auto folderOf = [&](const std::string& title) {
     const std::vector<Row> rows = Rows();

@@ -22,22 +22,42 @@ DashboardFile* FindOwner(DashboardFiles& files, const ProvisionedDashboardData& 
   return FindFile(files, [&](const DashboardFile& file) { return file.Dashboard == &dashboard; });
 }
 
-/// Finds the file of a dashboard after the directory has moved: at the longest end of the old path that exists in the
-/// new directory. If that is another file by its uid, it is the one with the dashboard's uid.
-DashboardFile* FindMovedFile(DashboardFiles& files, std::string_view directory,
-                             const ProvisionedDashboardData& dashboard) {
-  auto found = files.end();
-  for (std::string_view end = dashboard.ExternalId; found == files.end();) {
-    const auto [parent, rest, hasParent] = text::Cut(end, "/");
+/// After the directory has moved: the file at the longest end of the old path that exists in the new directory, or
+/// null.
+DashboardFile* FindMovedFile(DashboardFiles& files, std::string_view directory, std::string_view oldPath) {
+  while (true) {
+    const auto [parent, rest, hasParent] = text::Cut(oldPath, "/");
     if (!hasParent) {
       return nullptr;
     }
-    end = rest;
-    found = files.find(path::Join(directory, end));
+    oldPath = rest;
+    if (const auto found = files.find(path::Join(directory, oldPath)); found != files.end()) {
+      return &found->second;
+    }
   }
-  DashboardFile& file = found->second;
-  const bool isSame = file.UID.empty() || file.UID == dashboard.Uid || file.CheckSum == dashboard.CheckSum;
-  return isSame ? &file : FindFile(files, [&](const DashboardFile& other) { return other.UID == dashboard.Uid; });
+}
+
+/// Whether a file's uid says that it is about another dashboard.
+bool HasOtherUID(const DashboardFile& file, const ProvisionedDashboardData& dashboard) {
+  return !file.UID.empty() && file.UID != dashboard.Uid && file.CheckSum != dashboard.CheckSum;
+}
+
+/// Gives each dashboard of a directory that has moved to the file at its old place, and adds it to `kept`. If several
+/// lead to one file, the others are added without a file, for another one may have their uid.
+void PlaceMovedDashboards(std::string_view directory, Dashboards moved, DashboardFiles& files, Dashboards& kept) {
+  // Several old files can lead to one new file. The highest of them counts, and of its dashboards the later one.
+  std::ranges::sort(moved, {}, [](const ProvisionedDashboardData* dashboard) {
+    return std::pair(dashboard->ExternalId.size(), -dashboard->Id);
+  });
+  for (const bool hasOtherUID : {false, true}) {
+    for (const ProvisionedDashboardData* dashboard : moved) {
+      DashboardFile* const file = FindMovedFile(files, directory, dashboard->ExternalId);
+      if (file != nullptr && HasOtherUID(*file, *dashboard) == hasOtherUID) {
+        file->Dashboard = file->Dashboard != nullptr ? file->Dashboard : dashboard;
+        kept.push_back(dashboard);
+      }
+    }
+  }
 }
 
 /// Gives each changed file the dashboard that `findBetter` returns for it, if any. The dashboard's former file gets the
@@ -214,21 +234,20 @@ std::vector<int64_t> FindDashboards(std::string_view directory, const std::vecto
       moved.push_back(&dashboard);
     }
   }
-  // Several old files can lead to one new file. The highest of them counts, and of its dashboards the later one.
-  std::ranges::sort(moved, {}, [](const ProvisionedDashboardData* dashboard) {
-    return std::pair(dashboard->ExternalId.size(), -dashboard->Id);
-  });
-  for (const ProvisionedDashboardData* dashboard : moved) {
-    DashboardFile* const file = FindMovedFile(files, directory, *dashboard);
-    if (file != nullptr && file->Dashboard == nullptr) {
-      file->Dashboard = dashboard;
-      kept.push_back(dashboard);
-    } else {
-      orphans.push_back(dashboard->DashboardId);
-    }
-  }
+  PlaceMovedDashboards(directory, moved, files, kept);
   FollowUIDs(kept, files);
   FollowContents(files);
+  // A dashboard may still be at a file with another uid, which has found nothing to exchange it for.
+  std::set<const ProvisionedDashboardData*> lost(moved.begin(), moved.end());
+  for (auto& [path, file] : files) {
+    if (lost.contains(file.Dashboard) && HasOtherUID(file, *file.Dashboard)) {
+      file.Dashboard = nullptr;
+    }
+    lost.erase(file.Dashboard);
+  }
+  for (const ProvisionedDashboardData* dashboard : lost) {
+    orphans.push_back(dashboard->DashboardId);
+  }
   return orphans;
 }
 

@@ -64,10 +64,14 @@ TEST(DecisionsTest, FindTheDashboardOfEachFile) {
 
       {"the directory has moved", "1=/old/a:u1:A 2=/old/x/a:u2:B", "a:u1:A x/a:u2:B", "a=1 x/a=2"},
       {"and was changed", "1=/old/a:u1:A 2=/old/b:u2:B 3=/old/c:u3:C", "a::X b:u3:C c:u9:New", "a=1 b=3 c= gone=2"},
+      {"and files change names, one without a uid", "1=/old/a:u1:A 2=/old/b:u2:B", "a::B b:u1:A", "a=2 b=1"},
+      {"and a file has the uid of an unchanged one", "1=/old/a:u1:A 2=/old/b:u2:B", "a::A b:u1:X", "a=2 b=1"},
+      {"and both", "1=/old/a:u1:A 2=/old/b:u2:B 3=/old/c:u3:C", "a::A b:u3:C/2 c:u1:X", "a=2 b=3 c=1"},
       {"and several old files end alike", "1=/old/x/a:u1:A 2=/old/a:u2:B", "a::A", "a=2 gone=1"},
 
       {"a file that has replaced a person's dashboard", "1=a:u1:A 2=a:u2:Mine", "a:u1:Mine", "a=2"},
-      {"and moves with the directory", "1=/old/a:u1:A 2=/old/a:u2:Mine", "a:u1:Mine", "a=2 gone=1"},
+      {"and moves with the directory", "1=/old/a:u1:A 2=/old/a:u2:Mine", "a:u1:Mine", "a=1 gone=2"},
+      {"and changes names, too", "1=/old/a:u1:A 2=/old/a:u2:Mine 3=/old/b:u3:B", "a:u3:B b:u1:Mine", "a=3 b=1 gone=2"},
       {"and changes", "1=a:u1:A 2=a:u2:Mine", "a:u1:X", "a=1"},
       {"and changes without a uid", "1=a:u1:A 2=a:u2:Mine", "a::X", "a=2"},
   };
