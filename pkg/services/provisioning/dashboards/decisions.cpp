@@ -182,13 +182,18 @@ class SavePlanner {
     // If the row has led into a ring, that doesn't need the files before it.
     const auto ring = std::ranges::find(row, next);
     AddGroup({ring, row.end()});
-    AddGroup({row.begin(), ring});
+    row.erase(ring, row.end());
+    while (!row.empty()) {
+      const auto part = row.end() - std::min<std::ptrdiff_t>(std::ssize(row), SavePlan::LongestRow);
+      AddGroup({part, row.end()});
+      row.erase(part, row.end());
+    }
   }
 
-  void AddGroup(SavePlan::Group row) {
-    if (!row.empty()) {
-      std::ranges::reverse(row);
-      plan.Groups.push_back(std::move(row));
+  void AddGroup(SavePlan::Group group) {
+    if (!group.empty()) {
+      std::ranges::reverse(group);
+      plan.Groups.push_back(std::move(group));
     }
   }
 

@@ -61,6 +61,10 @@ std::vector<int64_t> FindDashboards(std::string_view directory, const std::vecto
                                     DashboardFiles& files);
 
 struct SavePlan {
+  /// Longer rows of files that wait for each other's titles become several groups, since on SQLite a transaction keeps
+  /// everybody else from saving. Rings can't be divided.
+  static constexpr int LongestRow = 200;
+
   using Group = std::vector<const DashboardFile*>;
 
   struct Refusal {

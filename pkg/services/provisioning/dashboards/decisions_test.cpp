@@ -169,5 +169,25 @@ TEST(DecisionsTest, PlanHowFilesGetTheirTitles) {
   }
 }
 
+TEST(DecisionsTest, DivideLongRows) {
+  constexpr int Count = 2 * SavePlan::LongestRow + 1;
+  std::vector<ProvisionedDashboardData> dashboards(Count);
+  DashboardFiles files;
+  for (int i = 0; i < Count; ++i) {
+    dashboards[i].Title = std::to_string(i);
+    const std::string path = std::to_string(1000 + i);
+    files[path] = {.Path = path, .CheckSum = "now", .Title = std::to_string(i + 1), .Dashboard = &dashboards[i]};
+  }
+  std::vector<size_t> sizes;
+  int expected = Count;
+  for (const SavePlan::Group& group : PlanSaves(files).Groups) {
+    sizes.push_back(group.size());
+    for (const DashboardFile* file : group) {
+      EXPECT_EQ(file->Title, std::to_string(expected--));
+    }
+  }
+  EXPECT_THAT(sizes, testing::ElementsAre(SavePlan::LongestRow, SavePlan::LongestRow, 1));
+}
+
 }  // namespace
 }  // namespace lumeris::provisioning::dashboards
