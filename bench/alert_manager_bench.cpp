@@ -49,7 +49,7 @@ class Nobody final : public notify::QuickStage {
   }
 };
 
-/// Answers nobody until his time is over.
+/// Hangs until the context of the call ends.
 struct Hanging final : notify::Notifier {
   Result<> Notify(const Context& ctx, const types::AlertSlice&) override {
     ++Asked;
@@ -143,7 +143,7 @@ double OfAnIdleGroup(const types::AlertSlice& alerts) {
   return memory(ReadRoute("{receiver: all, group_by: [host]}")) - memory(ReadRoute("{receiver: all}"));
 }
 
-/// Of the process, when 5,000 groups are on their way and `number` has got to `last`.
+/// The threads of the process when 5,000 groups are on their way and `number` has got to `last`.
 size_t ThreadsWhile(const notify::Stage& pipeline, const std::atomic<int>& number, int last) {
   size_t threads = 0;
   Dispatch(
@@ -152,7 +152,7 @@ size_t ThreadsWhile(const notify::Stage& pipeline, const std::atomic<int>& numbe
         while (number < last) {
           std::this_thread::yield();
         }
-        tasks::Sleep({}, 12s).Ignore();  // Until those that have nothing to do any more are gone.
+        tasks::Sleep({}, 12s).Ignore();  // Until idle threads have ended.
         threads = MUST(os::ReadDirectory("/proc/self/task")).size();
       },
       pipeline);
@@ -190,7 +190,7 @@ double ByAPlainLoop(const types::AlertSlice& alerts) {
   });
 }
 
-/// Of asking about 10,000 alerts when nothing has changed since they were last asked about.
+/// The milliseconds for asking about 10,000 alerts when nothing has changed since they were last asked about.
 double OfAsking(types::Muter& muter) {
   std::vector<types::LabelSet> labels;
   for (int number = 0; number < Asked; ++number) {

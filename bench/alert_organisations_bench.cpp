@@ -24,7 +24,7 @@ struct Cost {
   double Synchronisation = 1e9;  ///< In milliseconds of processor time.
 };
 
-/// Of a server beside `first` that starts again and again. The first time it stores what an organisation begins with.
+/// The least cost of a server beside `first` in some starts. Only the first start stores what organisations begin with.
 Cost Measure(testkit::Console& first) {
   const testkit::Console::Options options{
       .Settings = text::Format("[paths]\ndata = %s", first.Folder / "restarted"), .Beside = &first, .RealTime = true};

@@ -2,7 +2,7 @@
 //
 // Reading and saving one of 100 KB should take at most 3 times as long as to read its row, or commit the same rows,
 // over SQLite's own interface, with the same journal and syncing, and to parse and write the model once with RapidJSON.
-// Telling of that should cost nothing when nobody listens.
+// Announcing a save should cost nothing when nobody listens.
 // 64 connections that read one should get at least 3 times the rate of a single one, and half of that rate while 8
 // clients save others of the same size.
 // A Viewer should read one among 10,000 in at most twice the time as among 100, where each has permissions of its own.
@@ -240,7 +240,7 @@ void MeasureAmongMany(testkit::Console& console) {
              .Post("/api/dashboards/db", R"({"dashboard":{"uid":"d0","title":"d0"}})"));
   const auto read = [&](int count) {
     Fill(*console.Services().SQLStore, count);
-    // A new one, whose permissions nobody remembers yet.
+    // A new user, whose permissions no cache has yet.
     testkit::Caller viewer = console.As(console.NewUser(text::Format("viewer%d", count)));
     const double first = Milliseconds([&] { Expect(viewer.Get("/api/dashboards/uid/d7")); });
     std::printf("First read by a Viewer among %d dashboards: %.2f ms\n", count, first);

@@ -6,7 +6,7 @@
 // restarted.
 //
 // Ends with an error when an answer is a 5xx or never comes, when an answered save, an alert or a pushed metric is
-// lost, when an alert is told twice, or when a server's memory or threads keep growing. Only what happens during an
+// lost, when a notification comes twice, or when a server's memory or threads keep growing. Only what happens during an
 // outage is excused.
 
 #include "base/tasks/group.h"

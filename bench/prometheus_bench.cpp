@@ -88,7 +88,7 @@ void MeasureQueries(const Source& source, std::string_view toggle) {
               smallProxied.Best / smallOurs.Best);
 }
 
-/// Of this process, in bytes, by the name in the kernel's status.
+/// The memory of this process in bytes, by the field's name in the kernel's status.
 int64_t Memory(std::string_view field) {
   const std::string status = MUST(os::ReadFile("/proc/self/status"));
   const auto line = text::Cut(status, text::Concat(field, ":")).After;

@@ -53,7 +53,7 @@ void ReadRows(const Context& ctx, sql::DB& db, std::string_view text, int count)
   }
 }
 
-/// The same request, and as many bytes as its answer has.
+/// Sends the driver's request, and receives as many bytes as its answer has.
 void ExchangeBytes(const Context& ctx, net::Conn& socket, std::string_view request, size_t answerSize) {
   std::array<char, 64 * 1024> buffer;
   MUST(socket.Write(ctx, request));

@@ -68,7 +68,7 @@ alertmanager::types::AlertSlice MakeAlerts(int count) {
   return alerts;
 }
 
-/// The same document, by somebody who knows what the alerts look like.
+/// The webhook's document, written by a loop that knows what the alerts look like.
 std::string ByAPlainLoop(const alertmanager::types::AlertSlice& alerts) {
   const std::string start = alerts.front()->StartsAt.Format(layouts::RFC3339Nano);
   std::string body = R"({"receiver":"ops","status":"firing","alerts":[)";

@@ -60,7 +60,7 @@ class Thermometers {
 
   std::string Address() const { return server.Address(); }
 
-  /// Waits until Prometheus has stored what they show; it takes seconds to find them. By its second time it has.
+  /// Waits until Prometheus has stored a reading, which takes seconds. By its second request it has stored the first.
   void AwaitReader() {
     MUST(readings.Receive({}));
     MUST(readings.Receive({}));
@@ -98,7 +98,7 @@ class EveningTest : public testing::Test {
  protected:
   EveningTest() {
     arrays.Show(20, 20, 20);
-    // A rule without data would be told of too.
+    // A rule without data would notify people, too.
     arrays.AwaitReader();
     const auto address = [](int port) { return "127.0.0.1:" + std::to_string(port); };
     const std::pair<const testkit::Installation&, int> servers[] = {{first, testkit::FreePort()},
@@ -211,7 +211,7 @@ TEST_F(EveningTest, GoesWellAlthoughAServerDies) {
               AllOf(HasSubstr("alerts/hot.json\n"), HasSubstr("datasources/metrics-ds.json\n"),
                     HasSubstr("root/Storage/arrays-dash.json\n")));
 
-  // It knows of the silence, and that the western array was told of.
+  // The other server knows of the silence, and that people were notified of the western array.
   EXPECT_THAT(NextCall()["title"].String(), Firing("south"));
   EXPECT_THAT(mails.Next().Header.at("Subject"), Firing("south"));
   testkit::Installation::Stop(*processes[1]);

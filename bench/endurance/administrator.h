@@ -33,7 +33,7 @@ inline void Administer(const Fleet& fleet, size_t users, Report& report, const s
         guest && guest->Status == 200) {
       admin.Do("DELETE", "/api/admin/users/" + guest->Json()["id"].String());
     }
-    // An outage may leave some behind, so each has a name of its own.
+    // An outage may leave contact points behind, so each has a name of its own.
     const std::string name = text::Format("spare-%d", round);
     const std::string spare =
         text::Format(R"({"uid":%q,"name":%q,"type":"webhook","settings":{"url":"http://127.0.0.1/"}})", name, name);

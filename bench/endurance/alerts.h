@@ -17,13 +17,13 @@ namespace lumeris::endurance {
 
 /// Alert rules of which some watch hosts whose load this class decides, and the webhook that hears of them.
 ///
-/// A host changes once its last change has been told. So a notification is good when it tells the last change of at
-/// least one host. One that tells nothing new was sent twice, and so was one that tells an older state of a host again,
-/// as a server would that had waited for the others and not looked at what they sent meanwhile. A change that is never
-/// told is lost.
+/// A host changes only after a notification of its last change. So a notification is good when it reports the last
+/// change of at least one host. One without news was sent twice, and so was one that repeats an older state of a host,
+/// as a server would send that had waited for the others and not looked at what they sent meanwhile. A change without
+/// a notification is lost.
 ///
-/// Rules that can't be evaluated end their alerts, so what follows an outage may be told again. It is lost all the same
-/// if it doesn't come.
+/// Rules that can't be evaluated resolve their alerts, so notifications may be repeated after an outage. One that
+/// doesn't come is lost all the same.
 class Alerts {
  public:
   Alerts(const Fleet& fleet, size_t rules, Report& report) : fleet(fleet), rules(rules), report(report) {
@@ -53,7 +53,7 @@ class Alerts {
     }
   }
 
-  /// Notification policies with this contact point for what doesn't concern us.
+  /// Notification policies with the contact point `others` for all rules that watch no host.
   static std::string Policies(std::string_view others) {
     return text::Format(
         R"({"receiver":"zephrin-default-email","routes":[
@@ -63,7 +63,7 @@ class Alerts {
         others);
   }
 
-  /// Lets alerts fire and end until `isOver`, and then waits for the last ones.
+  /// Lets alerts fire and be resolved until `isOver`, and then waits for the last notifications.
   void Run(const std::atomic<bool>& isOver) {
     for (bool isWaiting = true; !isOver || isWaiting;) {
       tasks::Sleep({}, 1s).Ignore();
@@ -100,8 +100,8 @@ class Alerts {
   static constexpr Duration Patience = 3min;
   /// For so long an outage has consequences: a rule notices that its alerts are gone, and each server waits for others.
   static constexpr Duration Aftermath = 90s;
-  /// So long a server takes to let the others know what it has told. If it breaks down before, they tell of an alert
-  /// again, but not of the end of one that has ended meanwhile.
+  /// How long a server takes to share what it has sent. If it breaks down before, the others notify again of an alert
+  /// that still fires, but say nothing of one that was resolved meanwhile.
   static constexpr Duration Passing = 1s;
 
   struct Host {

@@ -47,7 +47,7 @@ class Fleet {
     }
   }
 
-  /// Each is killed and started again; then the database is stopped and started.
+  /// Each server is killed and started again; then the database is stopped and started.
   size_t Disasters() const { return database ? servers.size() + 1 : 0; }
 
   void Cause(size_t disaster) {
@@ -72,7 +72,7 @@ class Fleet {
     outages.back().To = clock.Monotonic();
   }
 
-  /// Whether something was away at any moment since then: this server or what it needs, or anything at all.
+  /// Whether there was an outage since then: of this server or what it needs, or, without `server`, of anything.
   bool WasOut(Instant since, std::optional<size_t> server = std::nullopt) const {
     const std::lock_guard lock(mutex);
     return std::ranges::any_of(outages, [&](const Outage& outage) {
@@ -195,7 +195,7 @@ class Fleet {
     outages.push_back({server, clock.Monotonic()});
   }
 
-  /// Both go up and down with the work, so the least of the end counts against the most of the beginning.
+  /// Memory and threads go up and down with the work, so the least at the end counts against the most at the start.
   void CheckUsage(size_t number) {
     constexpr size_t Few = 6;
     const std::vector<Usage>& usages = servers[number]->Usages;

@@ -38,8 +38,8 @@ std::string_view CacheControl(std::string_view prefix) {
   return prefix == BundlePrefix ? "public, max-age=31536000" : "public, max-age=3600";
 }
 
-/// While servers of two versions serve the same browsers, one may be asked for the other's script. Its own must not be
-/// kept under that name.
+/// While servers of two versions run side by side, one may be asked for the other's script. It answers with its own,
+/// which browsers must not cache under that name.
 bool IsOtherBuildsScript(const http::Request& request, const std::string& appScript) {
   const auto [path, checksum, hasChecksum] = text::Cut(appScript, "?");
   const std::string& asked = request.URL.RawQuery;

@@ -56,7 +56,7 @@ bool HealthAPI::DatabaseHealthy(const Context& ctx) const {
     return *known;
   }
   const auto ask = [&]() -> Result<bool> {
-    // The answer is everybody's, so one client that hangs up must not turn it into a failure.
+    // The result is cached for all clients, so one client that hangs up must not turn it into a failure.
     const bool healthy = store.GetDBHealthQuery(ctx.Detached()).Ok();
     cache.Set(CacheKey, healthy, CacheLifetime);
     return healthy;

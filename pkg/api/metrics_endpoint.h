@@ -26,7 +26,7 @@ class MetricsEndpoint {
   const prom::Registry& registry;
 };
 
-/// The same for GET /metrics/plugins/ID, which answers what the back end of that plug-in measures.
+/// A global middleware for GET /metrics/plugins/ID, which answers what the back end of that plug-in measures.
 class PluginMetricsEndpoint {
  public:
   PluginMetricsEndpoint(const setting::Cfg& cfg, plugins::Client& client) : cfg(cfg), client(client) {}

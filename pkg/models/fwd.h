@@ -1,6 +1,6 @@
 #pragma once
 
-/// The names of the records that the SQL store takes and answers, for headers that only pass them on.
+/// The names of the records that the SQL store takes and returns, for headers that only pass them on.
 namespace lumeris::models {
 
 struct AddOrgUserCommand;

@@ -13,7 +13,7 @@ namespace lumeris::user {
 struct SignedInUser;
 }
 
-/// What the SQL store is asked about the members of an organisation, and what it answers.
+/// What the SQL store is asked about the members of an organisation, and what it returns.
 namespace lumeris::models {
 
 struct AddOrgUserCommand {

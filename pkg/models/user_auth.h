@@ -38,7 +38,7 @@ struct UserAuth {
 RECORD(UserAuth);
 
 struct LoginUserQuery {
-  /// Without one, no user quota is reached.
+  /// Null: the user quota is not checked.
   const models::ReqContext* ReqContext = nullptr;
   /// A login or an e-mail address, as typed.
   std::string Username;
@@ -52,21 +52,21 @@ struct LoginUserQuery {
 
 /// What finds the user of an identity that has no link yet: address and login together.
 struct UserLookupParams {
-  /// Finds nobody. A link that leads to another user than this one is deleted.
+  /// Not searched for. An existing link that leads to another user than this one is deleted.
   std::optional<int64_t> UserID;
   std::optional<std::string> Email;
   std::optional<std::string> Login;
 };
 
 struct UpsertUserCommand {
-  /// Without one, no user quota is reached.
+  /// Null: the user quota is not checked.
   const models::ReqContext* ReqContext = nullptr;
   ExternalUserInfo ExternalUser;
   models::UserLookupParams UserLookupParams;
   bool SignupAllowed = false;
 };
 
-/// What is 0 or empty does not restrict the search; `UserId` or `AuthId` must be given.
+/// Zero and empty fields don't filter; `UserId` or `AuthId` must be given.
 struct GetAuthInfoQuery {
   int64_t UserId = 0;
   std::string AuthModule;

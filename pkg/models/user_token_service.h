@@ -27,18 +27,18 @@ class UserTokenService {
   virtual Result<UserToken> CreateToken(const Context& ctx, const user::User& user,
                                         const std::optional<net::IP>& clientIP, std::string_view userAgent) = 0;
 
-  /// Those that were revoked softly and are not yet cleaned up.
+  /// The sessions that were revoked softly and are not yet cleaned up.
   virtual Result<std::vector<UserToken>> GetUserRevokedTokens(const Context& ctx, int64_t userID) = 0;
 
   /// Live or not. `ErrUserTokenNotFound` also for a session of another user.
   virtual Result<UserToken> GetUserToken(const Context& ctx, int64_t userID, int64_t tokenID) = 0;
 
-  /// The live ones, in no order.
+  /// The live sessions, in no order.
   virtual Result<std::vector<UserToken>> GetUserTokens(const Context& ctx, int64_t userID) = 0;
 
   /// The live session of a cookie's value, which may be the current token or the one before it. Fails with
   /// `ErrUserTokenNotFound`, `TokenRevokedError` or `TokenExpiredError`. With the toggle "sessionRemoteCache" the
-  /// answer may be 15 seconds old.
+  /// result may be 15 seconds old.
   virtual Result<UserToken> LookupToken(const Context& ctx, std::string_view unhashedToken) = 0;
 
   virtual Result<> RevokeAllUserTokens(const Context& ctx, int64_t userID) = 0;

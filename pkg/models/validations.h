@@ -15,7 +15,7 @@ class PluginRequestValidator {
  public:
   virtual ~PluginRequestValidator() = default;
 
-  /// Fails to refuse the call. `request` is the incoming one that caused it, or null.
+  /// Returns an error to refuse the call. `request` is the incoming one that caused it, or null.
   virtual Result<> Validate(std::string_view url, const http::Request* request) const = 0;
 };
 

@@ -15,7 +15,7 @@ using testing::IsEmpty;
 using testkit::Answered;
 using testkit::Caller;
 
-/// Takes down what is reloaded.
+/// Records what is reloaded.
 class Provisioning final : public provisioning::Reloading {
  public:
   Result<> ProvisionDashboards(const Context&) override { return Reload("dashboards"); }

@@ -15,8 +15,8 @@ namespace secrets::kvstore::migrations { class SecretMigrationProvider; }
 
 namespace lumeris::api {
 
-/// How the server's administrators renew its data keys, and move its secrets. What has been begun with the keys is
-/// finished though the client leaves, as a proxy does after its time limit.
+/// How the server's administrators renew its data keys, and move its secrets. Work with the keys goes on when the
+/// client leaves, as a proxy does after its time limit.
 class AdminEncryptionAPI {
  public:
   struct Services {

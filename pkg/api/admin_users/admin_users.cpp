@@ -148,7 +148,7 @@ Response AdminUsersAPI::AdminDisableUser(ReqContext& c) const {
   TRY(RefuseExternalUser(c.Ctx(), id, "Could not disable external user"));
   TRY_OR(services.Users.Disable(c.Ctx(), {.UserId = id, .IsDisabled = true}),
          response::For(error, failed, {UserNotFound}));
-  // Also when the browser has left meanwhile, for the sessions would go on.
+  // Detached, so that the sessions end even if the caller leaves meanwhile.
   TRY_OR(services.AuthTokens.RevokeAllUserTokens(c.Ctx().Detached(), id), response::For(error, failed));
   return response::Success("User disabled");
 }

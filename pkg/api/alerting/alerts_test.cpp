@@ -80,7 +80,7 @@ class AlertsAPITest : public ::testing::Test {
  protected:
   explicit AlertsAPITest(bool isLegacyAlertingOn = true) {
     graph.Cfg->LegacyAlerting.Enabled = isLegacyAlertingOn;
-    // Beside the real ones.
+    // Beside the real routes.
     graph.RouteRegister->Group("/api/double", [&](routing::RouteRegister& routes) { area.RegisterRoutes(routes); });
     admin = console.As(console.Admin());
   }

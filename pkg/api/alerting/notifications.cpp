@@ -109,7 +109,7 @@ Response AlertNotificationsAPI::GetAlertNotifications(ReqContext& c) const {
 
 Response AlertNotificationsAPI::GetAlertNotificationByID(ReqContext& c) const {
   const int64_t id = TRY(request::IDParam(c, ":notificationId"));
-  // To the service, 0 is no condition.
+  // The service doesn't filter by an id of 0.
   return Shown(id == 0 ? Found(std::nullopt)
                        : services.Notifications.GetAlertNotifications(c.Ctx(), {.Id = id, .OrgId = c.OrgID}),
                ListFailed);

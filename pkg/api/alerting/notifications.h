@@ -49,7 +49,7 @@ class AlertNotificationsAPI {
 
   using Found = Result<std::optional<models::AlertNotification>>;
 
-  /// Adds the stored settings that the new ones lack. None at all stay none, which keeps all that is stored.
+  /// Adds the stored settings that the new ones lack. Not called without new ones, for then all stored ones stay.
   Result<> FillWithSecureSettingsData(const Context& ctx, const Found& stored,
                                       std::map<std::string, std::string>& settings) const;
 

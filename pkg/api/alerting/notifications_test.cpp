@@ -70,7 +70,7 @@ class FakeChannels final : public alerting::AlertNotificationService {
 
   std::vector<AlertNotification> Stored;
   Secrets Given;
-  /// Of whatever changes something, and of the list.
+  /// The error of the list and of every change.
   std::optional<Error> Failure;
 
  private:
@@ -96,7 +96,7 @@ class AlertNotificationsAPITest : public ::testing::Test {
  protected:
   explicit AlertNotificationsAPITest(bool isUnifiedAlertingOn = true) {
     graph.Cfg->UnifiedAlerting.Enabled = isUnifiedAlertingOn;
-    // Beside the real ones.
+    // Beside the real routes.
     graph.RouteRegister->Group("/api/double", [&](routing::RouteRegister& routes) { area.RegisterRoutes(routes); });
     channels.Stored.push_back({.Id = 7,
                                .Uid = "mail",
@@ -147,7 +147,7 @@ TEST_F(AlertNotificationsAPITest, ShowsChannelsWithoutTheirSecrets) {
 
 TEST_F(AlertNotificationsAPITest, UpdatesKeepTheSecretsThatTheyDoNotName) {
   const std::string rest = R"("name":"Mail","type":"email","settings":{"a":1})";
-  // The channel is that of the body.
+  // The body's id names the channel, not the path's.
   EXPECT_THAT(editor.Put(Root + "/5", R"({"id":7,"secureSettings":{"password":"new"},)" + rest + "}"),
               Answered(200, R"({"id":7})"));
   EXPECT_EQ(channels.Given, (Secrets{{"password", "new"}, {"token", "kept"}}));

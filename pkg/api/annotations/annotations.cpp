@@ -94,7 +94,7 @@ Result<std::vector<std::string>> GraphiteTags(const json::Value& tags) {
 
 Result<std::optional<ItemDTO>> Find(const Context& ctx, annotations::Repository& annotations,
                                     const user::SignedInUser& user, int64_t id) {
-  // To the repository, 0 is no condition.
+  // The repository doesn't filter by an id of 0.
   if (id == 0) {
     return std::optional<ItemDTO>();
   }
@@ -292,7 +292,7 @@ response::Response AnnotationsAPI::PatchAnnotation(models::ReqContext& c) const 
 response::Response AnnotationsAPI::MassDeleteAnnotations(models::ReqContext& c) const {
   auto command = TRY(request::Bound<MassDeleteAnnotationsCmd>(c));
   TRY(TranslateUID(c, command.DashboardUID, command.DashboardId));
-  // Otherwise the annotations of the whole organisation would go in place of those of a dashboard that is gone.
+  // Otherwise a request for a dashboard that is gone would delete the annotations of the whole organisation.
   if (command.DashboardId == 0 && command.AnnotationId == 0) {
     return response::Error(http::StatusBadRequest, request::BadRequestData,
                            errors::New("a dashboard or an annotation is required for mass delete"));

@@ -55,7 +55,7 @@ class AvatarCacheServer {
   struct Entry {
     std::string Hash;
     Avatar Current;
-    /// Once a fetch has failed it stays so, and the built-in picture takes the place of `Current`.
+    /// Set for good by a fetch that fails. The built-in picture then takes the place of `Current`.
     bool NotFound = false;
     std::optional<Instant> Fetched;
     Instant Expires{};
@@ -65,7 +65,7 @@ class AvatarCacheServer {
 
   void Handler(models::ReqContext& c);
 
-  /// The one in the cache, or a new one.
+  /// The hash's entry in the cache, or a new one.
   EntryPtr EntryOf(std::string_view hash);
   void Add(const EntryPtr& entry);
   bool NeedsUpdate(const Entry& entry);

@@ -32,7 +32,7 @@ using models::DashboardACLInfoDTO;
 using models::ReqContext;
 using response::Response;
 
-/// Each item is for one holder.
+/// No item may name more than one holder: a user, a team or a role.
 response::OrAnswer<> Validate(const std::vector<dtos::DashboardACLUpdateItem>& items) {
   for (const dtos::DashboardACLUpdateItem& item : items) {
     if (item.UserID > 0 && item.TeamID > 0) {

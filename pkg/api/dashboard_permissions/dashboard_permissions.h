@@ -48,7 +48,7 @@ class DashboardPermissionsAPI {
   /// By the route's uid, or else by its id.
   response::OrAnswer<models::Dashboard> DashboardOfPath(const models::ReqContext& c) const;
 
-  /// Those that the caller may see, with the addresses of pictures and pages.
+  /// The entries that the caller may see, with the addresses of pictures and pages.
   std::vector<models::DashboardACLInfoDTO> Shown(const models::ReqContext& c,
                                                  std::vector<models::DashboardACLInfoDTO> entries) const;
 
@@ -57,7 +57,7 @@ class DashboardPermissionsAPI {
       const models::ReqContext& c, guardian::DashboardGuardian& guardian, int64_t dashboardID,
       const std::vector<dtos::DashboardACLUpdateItem>& items, std::string_view message) const;
 
-  /// Grants what the new list says, and takes away what those have who are only on the current one.
+  /// Grants what the new list says, and revokes the permissions of whoever is only on the current one.
   Result<> UpdateDashboardAccessControl(const Context& ctx, int64_t orgID, std::string_view uid, bool isFolder,
                                         const std::vector<models::DashboardACL>& next,
                                         const std::vector<models::DashboardACLInfoDTO>& current) const;

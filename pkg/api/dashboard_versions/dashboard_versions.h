@@ -19,7 +19,7 @@ namespace lumeris::api {
 
 class DashboardSaving;
 
-/// What a dashboard has been before: its versions, their differences, and the way back to one.
+/// The versions of a dashboard: listing, comparing and restoring them.
 class DashboardVersionAPI {
  public:
   struct Services {

@@ -46,7 +46,7 @@ DESCRIBE(TrimDashboardFullWithMeta, FIELD(Meta, .json = "meta"),
 
 constexpr std::string_view GeneralFolderTitle = "General";
 
-/// Whether the model has more than what names it.
+/// Whether the model has more than an id and a uid.
 bool HasContent(const simplejson::Json& model) {
   return std::ranges::any_of(model.Interface().Members(),
                              [](const json::Member& member) { return member.Key() != "id" && member.Key() != "uid"; });
@@ -57,7 +57,7 @@ bool NeedsValidation(const simplejson::Json& model) {
   return model.Get("schemaVersion").Int().Or(firstWithSchema) >= firstWithSchema;
 }
 
-/// For a dashboard that was there just now: somebody may have deleted it since.
+/// For a guardian's answer on a dashboard that was there just now: somebody may have deleted it since.
 response::OrAnswer<> CheckPermission(const Result<bool>& answer) {
   if (answer.Is(dashboards::ErrDashboardNotFound)) {
     return response::Error(http::StatusNotFound, "Dashboard not found", answer.Err());
@@ -195,7 +195,7 @@ dtos::AnnotationActions DashboardAPI::GetAnnotationPermissionsByScope(const ReqC
 Response DashboardAPI::PostDashboard(ReqContext& c) const {
   auto command = TRY(request::Bound<models::SaveDashboardCommand>(c));
   if (services.Features.IsEnabled(featuremgmt::FlagValidateDashboardsOnSave) && NeedsValidation(command.Dashboard)) {
-    // In production too, whoever saves has to see what doesn't fit.
+    // The error is shown in production too: whoever saves has to see what doesn't fit.
     TRY_OR(services.Schema.Validate(command.Dashboard),
            response::JSON(http::StatusBadRequest,
                           json::Value::Object({{"message", "invalid dashboard json"}, {"error", error.Text()}})));
@@ -209,7 +209,7 @@ Response DashboardAPI::DeleteDashboardByUID(ReqContext& c) const {
   const auto guardian = services.Guardians.New(c.Ctx(), dashboard.Id, c.OrgID, c.User());
   TRY(CheckPermission(guardian->CanDelete()));
   const Result<> deleted = services.DB.InTransaction(c.Ctx(), [&](const Context& transaction) -> Result<> {
-    // Nobody could reach them without their folder.
+    // Nobody could reach the library elements without their folder.
     if (dashboard.IsFolder && services.LibraryElements != nullptr) {
       TRY(services.LibraryElements->DeleteLibraryElementsInFolder(transaction, c.User(), dashboard.Uid));
     }

@@ -58,7 +58,7 @@ class DashboardAPI {
   response::Response GetDashboardUIDs(models::ReqContext& c) const;
   response::Response TrimDashboard(models::ReqContext& c) const;
 
-  // Parts of what is told beside a dashboard's model.
+  // Parts of the metadata that is sent with a dashboard's model.
   response::OrAnswer<> AddPermissions(models::ReqContext& c, int64_t dashboardID, dtos::DashboardMeta& meta) const;
   response::OrAnswer<> AddFolder(const models::ReqContext& c, int64_t folderID, dtos::DashboardMeta& meta) const;
   response::OrAnswer<> AddFile(const models::ReqContext& c, int64_t dashboardID, dtos::DashboardMeta& meta) const;

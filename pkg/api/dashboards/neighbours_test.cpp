@@ -1,4 +1,4 @@
-// What becomes of a dashboard's other sides: shared panels, files, schema, public view and live notices.
+// What the dashboard routes do with library panels, provisioned files, the schema, public views and live messages.
 
 #include "base/text/strings.h"
 #include "pkg/api/dashboards/dashboards.h"
@@ -26,7 +26,7 @@ using testkit::MainOrgID;
 
 constexpr errors::Named ErrRefused{"refused"};
 
-/// All those services at once. They note what they are told.
+/// Fakes all of these services, and notes what it is told.
 class Neighbours : public librarypanels::Service,
                    public libraryelements::testkit::IdleElements,
                    public publicdashboards::Service,

@@ -73,7 +73,7 @@ Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardComm
                : apierrors::ToDashboardErrorResponse(c.Ctx(), services.Plugins, saved.Err());
   }
 
-  // A new dashboard has brought permissions, and one with a new uid has taken them there.
+  // Saving grants permissions on a new dashboard, and moves them when the uid changes.
   if (!services.AccessService.IsDisabled()) {
     services.AccessService.ClearUserPermissionCache(c.User());
   }
@@ -102,7 +102,7 @@ response::OrAnswer<bool> DashboardSaving::AllowsUIUpdates(const ReqContext& c,
       return response::For(found.Err(), "Error while checking if dashboard is provisioned");
     }
   }
-  // Without a file of its own it may still replace a dashboard of its name that has one.
+  // False without a file, since the save may still replace a dashboard of the same name that has one.
   return file && services.Provisioning.GetAllowUIUpdatesFromConfig(file->Name);
 }
 

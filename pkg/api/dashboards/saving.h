@@ -19,7 +19,7 @@ namespace setting { struct Cfg; }
 
 namespace lumeris::api {
 
-/// The road of every save that the API takes: of a new model as of an old version. Safe to use from any thread.
+/// Every save through the API comes here, be it of a new model or of an old version. Safe to use from any thread.
 class DashboardSaving {
  public:
   struct Services {

@@ -77,7 +77,7 @@ response::Response DashboardSnapshotAPI::GetSharingOptions(ReqContext&) const {
 response::Response DashboardSnapshotAPI::CreateDashboardSnapshot(ReqContext& c) const {
   const std::string& appURL = services.Cfg.AppURL;
   Command command;
-  // Strangers too have whole dashboards to share where they may.
+  // The full size also for strangers: where they may share, they send whole dashboards.
   TRY_OR(web::Bind(c.Req(), command, web::MaxBodySize),
          response::Error(http::StatusBadRequest, request::BadRequestData, error));
   if (!command.Dashboard.Interface().IsObject()) {
@@ -202,7 +202,7 @@ response::OrAnswer<> DashboardSnapshotAPI::CheckDeletion(const ReqContext& c, co
   if (canEdit.Is(dashboards::ErrDashboardNotFound)) {
     return {};
   }
-  // Programs have the id 0 as well.
+  // An anonymous visitor has the user id 0, like API keys, but isn't the author of their snapshots.
   const bool isAuthor = !c.IsAnonymous && snapshot.UserId == c.UserID;
   const bool mayDelete =
       TRY_OR(canEdit, response::For(error, "Error while checking permissions for snapshot")) || isAuthor;

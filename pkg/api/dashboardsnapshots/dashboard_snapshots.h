@@ -49,7 +49,7 @@ class DashboardSnapshotAPI {
   response::OrAnswer<> CheckDeletion(const models::ReqContext& c, const Snapshot& snapshot) const;
   response::Response Delete(const models::ReqContext& c, const Snapshot& snapshot) const;
 
-  /// Publishes the dashboard, and leaves in the command what points to it.
+  /// Publishes the dashboard on another server, and replaces it in the command by its keys and URLs there.
   Result<> CreateExternalDashboardSnapshot(const Context& ctx, Command& command) const;
   Result<> DeleteExternalDashboardSnapshot(const Context& ctx, const std::string& deleteURL) const;
 

@@ -15,7 +15,7 @@ namespace routing { class RouteRegister; }
 
 namespace lumeris::api {
 
-/// The ways of the browser through the server to data sources, and to what the routes of apps lead to.
+/// Forwards requests of browsers to data sources, and to where the routes of apps lead.
 class DataProxyAPI {
  public:
   struct Services {

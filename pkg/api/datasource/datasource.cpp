@@ -61,7 +61,7 @@ response::NormalResponse LookupFailed(const Error& error, std::string_view messa
   return LookupFailed(error, response::For(error, message));
 }
 
-/// What a plug-in that keeps secrets has to say is shown.
+/// Shows the caller the message of a plug-in that keeps secrets.
 response::NormalResponse WriteFailed(const Error& error, std::string_view message,
                                      std::initializer_list<response::Case> cases = {}) {
   if (const auto* friendly = error.As<datasources::ErrDatasourceSecretsPluginUserFriendly>()) {
@@ -308,7 +308,7 @@ Response DataSourceAPI::Update(const ReqContext& c, const DataSource& stored, Up
                       {datasources::DataSourceUidExistsError, http::StatusConflict, ""}}));
   const DataSource updated = TRY_OR(services.DataSources.GetDataSource(c.Ctx(), {.Id = stored.Id, .OrgId = c.OrgID}),
                                     LookupFailed(error, "Failed to query datasource"));
-  // Streams know it by the uid that it had.
+  // Streams know the data source by its former uid.
   services.Live.HandleDatasourceUpdate(c.OrgID, stored.Uid);
   if (updated.Uid != stored.Uid && !services.AccessControl.IsDisabled()) {
     services.AccessService.ClearUserPermissionCache(c.User());

@@ -251,7 +251,7 @@ TEST_P(DataSourceAPITest, NoOrganisationReachesAnothersDataSource) {
     }
   }
   EXPECT_EQ(outsider.Get(Root).Body, "[]");
-  // The same name and uid are another data source there, with secrets of its own.
+  // In another organisation, a data source of the same name and uid has secrets of its own.
   Add(outsider, R"({"name":"metrics","type":"x","access":"proxy","uid":"shared","secureJsonData":{"token":"t"}})");
   EXPECT_THAT(outsider.Delete(Root + "/uid/shared"), Answered(200));
   EXPECT_THAT(admin.Get(Root + "/uid/shared"), Answered(200, R"({"type":"prometheus","secureJsonFields":{}})"));

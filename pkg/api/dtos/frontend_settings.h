@@ -124,11 +124,11 @@ struct FrontendSettings {
   json::Value GeomapDefaultBaseLayerConfig;
   bool GeomapDisableCustomBaseLayer = false;
 
-  // Only of a page.
+  // Only in the boot data of pages.
   std::optional<setting::DateFormats> DateFormats;
   bool IsPublicDashboardView = false;
 
-  // Only of the login page.
+  // Only in the boot data of the login page.
   json::Value OAuth;  ///< The providers that one may sign in with: {"okta": {"name": ..., "icon": ...}}.
   std::optional<bool> SamlEnabled;
   std::string SamlName;

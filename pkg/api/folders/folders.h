@@ -43,7 +43,7 @@ class FolderAPI {
   response::Response UpdateFolder(models::ReqContext& c) const;
   response::Response DeleteFolder(models::ReqContext& c) const;
 
-  /// For an answer that says what the caller may do with a folder, when that was granted since the request came.
+  /// Reads the caller's permissions anew, after the request itself has changed them.
   void ReloadPermissions(models::ReqContext& c) const;
 
   /// With what the caller may do with it.

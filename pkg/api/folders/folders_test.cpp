@@ -15,7 +15,7 @@ using sqlstore::testkit::InsertRow;
 using testkit::Answered;
 using testkit::Caller;
 
-/// Library elements of which a folder has all there are.
+/// Treats all library elements as those of the folder that is asked about.
 class Library : public libraryelements::testkit::IdleElements {
  public:
   explicit Library(db::DB& db) : db(db) {}

@@ -19,7 +19,7 @@ class CtxVector {
 
   void Add(std::string_view key, Value value);
 
-  /// From then on, pairs are left out.
+  /// Whether further pairs are left out.
   bool IsFull() const;
 
   /// In bytes, of the texts.

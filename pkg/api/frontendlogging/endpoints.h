@@ -18,8 +18,8 @@ class FrontendLogEndpoints {
   /// The arguments must outlive the endpoints.
   FrontendLogEndpoints(const setting::Cfg& cfg, tasks::Clock& clock, const plugins::StaticRouteResolver& plugins);
 
-  /// A global middleware that answers the two endpoints and lets everything else pass. Reports to the one that
-  /// is not in use are thanked for and forgotten.
+  /// A global middleware that answers the two endpoints and lets everything else pass. Reports to the endpoint that is
+  /// not in use are accepted and dropped.
   void Handler(web::Context& context);
 
  private:

@@ -25,7 +25,7 @@ std::string Printed(const json::Value& value) {
   return value.String();
 }
 
-/// The values of an object go under keys that begin with `key`, which is as before in the end.
+/// The values of an object go under keys that begin with `key`, which is restored at the end.
 void AddEventContextToLogContext(std::string& key, const json::Value& value, CtxVector& pairs) {
   if (!value.IsObject()) {
     pairs.Add(key, Printed(value));

@@ -9,11 +9,11 @@ struct FrontendSentryEvent;
 struct FrontendZephrinJavascriptAgentEvent;
 class SourceMapStore;
 
-// These write reports to a log, with their stack traces in the sources.
+// These write reports to a log, with stack traces that lead into the sources.
 
 void LogEvent(const Context& ctx, const FrontendSentryEvent& event, SourceMapStore& store, const log::Logger& logger);
 
-/// Each part of the batch becomes a record. What would be a flood of them is cut short.
+/// Each part of the batch becomes a record. A batch that would flood the log is cut short.
 void LogEvent(const Context& ctx, const FrontendZephrinJavascriptAgentEvent& event, SourceMapStore& store,
               const log::Logger& logger);
 

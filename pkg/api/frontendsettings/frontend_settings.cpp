@@ -95,7 +95,7 @@ Result<std::vector<DataSource>> FrontendSettingsAPI::QueryableDataSources(const 
 
 Result<> FrontendSettingsAPI::AddFSDataSources(const ReqContext& c, const EnabledPlugins& enabled,
                                                dtos::FrontendSettings& settings) const {
-  // These come first, since they hold their names against stored data sources.
+  // Built-in data sources come first, since they keep their names against stored ones.
   for (const PluginPtr& plugin : services.Plugins.Plugins(c.Ctx(), {plugins::TypeDataSource})) {
     if (plugin->BuiltIn) {
       plugins::DataSourceDTO entry{.Type = plugin->Type.String(),

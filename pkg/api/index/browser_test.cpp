@@ -24,7 +24,7 @@ using testing::Not;
 using testkit::Browser;
 using testkit::Console;
 
-/// With each test once at the root of the server and once below a path.
+/// Runs each test once at the root of the server and once below a path.
 class PagesTest : public testing::TestWithParam<std::string> {
  protected:
   static void SetUpTestSuite() { browser = std::make_unique<Browser>(); }

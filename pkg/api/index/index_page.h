@@ -41,7 +41,7 @@ class IndexPage {
 
   explicit IndexPage(const Services& services);
 
-  /// Those of all pages that need no other handler before this one.
+  /// Adds the routes of all pages that need no other handler before `Index`.
   void RegisterRoutes(routing::RouteRegister& routes) const;
 
   /// The handler of a page's route.

@@ -140,7 +140,7 @@ TEST(IndexPage, NamesEachBuildOfTheFrontEndAnew) {
     const testkit::Answer script = console.Stranger().Get("/" + name);
     EXPECT_EQ(script.Body, content);
     EXPECT_EQ(script.Header.Get("Cache-Control"), "public, max-age=31536000");
-    // From a server that still has the other build, under the name of this one.
+    // Asked for another build, the server answers with its own, which nobody may cache under that name.
     for (const std::string& other : names) {
       EXPECT_EQ(console.Stranger().Get("/" + other).Header.Get("Cache-Control"), "no-store");
     }

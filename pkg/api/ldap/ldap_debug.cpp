@@ -39,7 +39,7 @@ struct LDAPAttribute {
 DESCRIBE(LDAPAttribute, FIELD(ConfigAttributeValue, .json = "cfgAttrValue"),
          FIELD(LDAPAttributeValue, .json = "ldapValue"));
 
-/// A mapping that applies or, without an organisation, a group that none of those names.
+/// A mapping that applies to the user or, without an organisation, a group that no such mapping names.
 struct LDAPRoleDTO {
   int64_t OrgId = 0;
   std::string OrgName;
@@ -221,7 +221,7 @@ response::Response LDAPDebugAPI::DisableDepartedUser(const Context& ctx, const u
     return BadRequest(refusal, cause);
   }
   TRY_OR(services.Login.DisableExternalUser(ctx, user.Login), response::For(error, "Failed to disable the user"));
-  // Also when the browser has left meanwhile, for the sessions would go on.
+  // Detached, so that the sessions end even if the caller leaves meanwhile.
   TRY_OR(services.AuthTokens.RevokeAllUserTokens(ctx.Detached(), user.ID),
          response::For(error, "Failed to remove session tokens for the user"));
   return BadRequest("User not found in LDAP. Disabled the user without updating information");

@@ -95,7 +95,7 @@ TEST_P(LDAPTest, ABrokenFileOrServerFailsThatLoginOnly) {
   EXPECT_EQ(StatusOfLogin("bob", "bob-secret"), 500);
   EXPECT_EQ(StatusOfLogin(local.Login, local.Password), 200);
 
-  // Five tries block the name also when nobody can judge them, or local passwords could be guessed without end.
+  // Five tries block the name even while no LDAP server answers, or local passwords could be guessed without end.
   Configure(TableFor(testkit::FreePort()));
   for (const int status : {500, 500, 500, 500, 401}) {
     EXPECT_EQ(StatusOfLogin("bob", "bob-secret"), status);

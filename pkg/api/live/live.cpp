@@ -23,7 +23,7 @@ response::Response Refusal(const Error& error) {
   if (error.Is(plugin_sdk::live::ErrInvalidChannelID)) {
     return response::Error(http::StatusBadRequest, error.Text());
   }
-  if (error.Is(ErrCanceled)) {  // With its cause, a response answers 499 to whoever has left.
+  if (error.Is(ErrCanceled)) {  // With its cause, the response to a client that has left is a 499.
     return response::Error(http::StatusInternalServerError, http::StatusText(http::StatusInternalServerError), error);
   }
   const auto* told = error.As<hub::ClientError>();

@@ -35,7 +35,7 @@ std::string FrameFormatOf(const models::ReqContext& c) {
   return format.empty() ? "labels_column" : format;
 }
 
-/// Each frame to the path of the stream that it is named like. Those before a failure stay pushed.
+/// Pushes each frame to the stream, with its name as the path. Frames before a failure stay pushed.
 Result<> PushFrames(const Context& ctx, managedstream::Runner& streams, int64_t orgID, std::string_view streamID,
                     const data::Frames& frames) {
   const std::shared_ptr<managedstream::NamespaceStream> stream = streams.GetOrCreateStream(orgID, "stream", streamID);

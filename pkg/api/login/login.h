@@ -56,7 +56,7 @@ class LoginAPI {
   response::NormalResponse LoginWithPassword(models::ReqContext& c, const std::string& password,
                                              models::LoginInfo& attempt) const;
 
-  /// Of the login cookie, also when the request was recognised by something else, such as the header of a proxy.
+  /// Ends the login cookie's session, also when the caller was recognised by something else, such as a proxy's header.
   Result<> RevokeSession(const models::ReqContext& c) const;
 
   bool IsSAMLEnabled() const;

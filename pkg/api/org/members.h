@@ -50,7 +50,7 @@ class OrgMembersAPI {
   response::Response RemoveOrgUserForCurrentOrg(models::ReqContext& c) const;
   response::Response RemoveOrgUser(models::ReqContext& c) const;
 
-  /// Those of the current organisation whom the request asks for and the reader may read.
+  /// The members of the current organisation whom the request asks for and `reader` may read.
   response::OrAnswer<std::vector<models::OrgUserDTO>> MembersOfCurrentOrg(const models::ReqContext& c,
                                                                           const user::SignedInUser& reader) const;
 

@@ -75,7 +75,7 @@ TEST_P(OrgMembersAPITest, AServerAdministratorManagesThoseOfAnyOrganisation) {
                 Answered(400, R"({"message":"Cannot remove last organization admin"})"));
     EXPECT_THAT(admin.Post(lab + "/users", R"({"loginOrEmail":"vera","role":"Admin"})"), Answered(200));
     EXPECT_THAT(admin.Delete(Member(lab, console.Admin())), Answered(200));
-    // Now the caller is no member, and soon everybody knows.
+    // The caller is no member any more, and after a minute no cache says otherwise.
     console.Clock.Advance(1min);
     EXPECT_THAT(admin.Get(lab + "/users"), Answered(200, R"([{"login":"vera","role":"Admin"}])"));
     EXPECT_THAT(admin.Post(lab + "/users", R"({"loginOrEmail":"admin","role":"Admin"})"), Answered(200));

@@ -113,7 +113,7 @@ response::OrAnswer<dtos::PlaylistDashboardsSlice> PlaylistAPI::PopulateDashboard
       continue;
     }
     const Result<bool> visible = services.Guardians.New(c.Ctx(), dashboard.Id, c.OrgID, c.User())->CanView();
-    // Somebody may have deleted it, or its folder, a moment ago.
+    // Somebody may have deleted the dashboard, or its folder, a moment ago.
     const bool isGone = visible.Is(dashboards::ErrDashboardNotFound) || visible.Is(dashboards::ErrFolderNotFound);
     if (!isGone && TRY_OR(visible, response::For(error, LoadingFailed))) {
       list.push_back({.Id = dashboard.Id,

@@ -44,11 +44,11 @@ class PlaylistAPI {
   response::Response CreatePlaylist(models::ReqContext& c) const;
   response::Response UpdatePlaylist(models::ReqContext& c) const;
 
-  /// Of the playlist that the route names.
+  /// The items of the playlist that the route names.
   Result<std::vector<playlist::PlaylistItemDTO>> LoadPlaylistItemDTOs(const models::ReqContext& c) const;
   response::OrAnswer<std::vector<playlist::PlaylistItemDTO>> Items(const models::ReqContext& c) const;
 
-  // What doesn't exist, or may not be seen, is left out.
+  // These leave out dashboards that don't exist or that the caller may not see.
 
   response::OrAnswer<dtos::PlaylistDashboardsSlice> PopulateDashboardsByID(
       const models::ReqContext& c, const std::map<int64_t, int64_t>& orders) const;

@@ -60,7 +60,7 @@ class InstallationTest : public ::testing::Test {
 
   std::vector<std::string> Folders() const { return MUST(os::ReadNames(folder / "plugins")); }
 
-  /// Of the back end, which tells it as a detail of its health.
+  /// The process id of the back end, which reports it as a detail of its health.
   pid_t ProcessOf(const std::string& id) const {
     const backend::CheckHealthResult health =
         MUST(console->Services().PluginClient->CheckHealth({}, {.PluginContext = {.PluginID = id}}));

@@ -167,7 +167,7 @@ Response PluginsAPI::GetPluginSettingByID(ReqContext& c) const {
     shown.Enabled = stored->Enabled;
     shown.Pinned = stored->Pinned;
     shown.JsonData = stored->JSONData;
-    // They are saved by name, so those that can't be read now are not lost.
+    // Secure settings are saved by name, so those that can't be read now are not lost.
     for (const auto& [name, value] : services.Settings.DecryptedValues(*stored).Or({})) {
       if (!value.empty()) {
         shown.SecureJsonFields[name] = true;

@@ -65,7 +65,7 @@ class AnswerWriter final : public backend::CallResourceResponseSender {
         header.Add(name, value);
       }
     }
-    // The pieces decide the length, and the server how they travel.
+    // The length follows from the pieces, and the server chooses the transfer encoding.
     http::RemoveHopByHop(header);
     header.Del("Content-Length");
     header.Del("Set-Cookie");

@@ -39,7 +39,7 @@ response::OrAnswer<> CheckTheme(const std::optional<std::string>& theme) {
   return response::Error(http::StatusBadRequest, "Invalid theme");
 }
 
-/// What the request changes, in the organisation's own row.
+/// The command in the request, for the organisation's own row.
 template <class Command>
 response::OrAnswer<Command> BoundForOrg(ReqContext& c) {
   auto command = TRY(request::Bound<Command>(c));
@@ -47,7 +47,7 @@ response::OrAnswer<Command> BoundForOrg(ReqContext& c) {
   return command;
 }
 
-/// The same in the caller's row. API keys and anonymous visitors have none: that of user 0 is the organisation's own.
+/// `BoundForOrg` for the caller's row. API keys and anonymous visitors have none: user 0's is the organisation's own.
 template <class Command>
 response::OrAnswer<Command> BoundForUser(ReqContext& c) {
   auto command = TRY(BoundForOrg<Command>(c));
@@ -103,7 +103,7 @@ Response PreferencesAPI::GetPreferencesFor(const Context& ctx, const preference:
     prefs.QueryHistory = stored.JSONData->QueryHistory;
   }
   if (stored.HomeDashboardID != 0) {
-    // It may have been deleted since.
+    // The dashboard may have been deleted since.
     if (auto home = services.Dashboards.GetDashboard(ctx, {.Id = stored.HomeDashboardID, .OrgId = owner.OrgID})) {
       prefs.HomeDashboardUID = std::move(home->Uid);
     }

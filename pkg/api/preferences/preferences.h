@@ -13,8 +13,8 @@ namespace routing { class RouteRegister; }
 
 namespace lumeris::api {
 
-/// The display preferences of the caller and of the current organisation. The teams' routes hand their rows to the
-/// two operations, which check no rights.
+/// The display preferences of the caller and of the current organisation. The routes of teams use the two public
+/// operations too, which check no rights.
 class PreferencesAPI {
  public:
   struct Services {
@@ -27,7 +27,7 @@ class PreferencesAPI {
 
   void RegisterRoutes(routing::RouteRegister& routes) const;
 
-  /// What is stored for that owner, without what others set.
+  /// What is stored for the owner itself, without defaults from anywhere else.
   response::Response GetPreferencesFor(const Context& ctx, const preference::GetPreferenceQuery& owner) const;
 
   /// Replaces all that is stored for the command's owner.

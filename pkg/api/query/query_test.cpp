@@ -224,7 +224,7 @@ TEST_F(QueryAPITest, AChangedDataSourceIsSeenAtOnceByWhoAsksForIt) {
 }
 
 TEST_F(QueryAPITest, TheServersOwnDataSourceIsInEveryOrganisation) {
-  // Its secrets must not be taken for those of the other.
+  // The secrets of this data source must not reach the server's own one, which has the same name.
   ASSERT_THAT(admin.Post("/api/datasources", R"({"name":"-- Lumeris --","type":"recorded","access":"proxy",
                                                 "secureJsonData":{"key":"k"}})"),
               Answered(200));

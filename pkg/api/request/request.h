@@ -22,7 +22,7 @@ inline constexpr std::string_view BadRequestData = "bad request data";
 /// What a wildcard of the route, such as ":uid", matched.
 const std::string& Param(const web::Context& c, std::string_view name);
 
-/// The same as a decimal number. Without a `message`, ":crewId" is refused with "crewId is invalid".
+/// A wildcard of the route as a decimal number. Without a `message`, ":crewId" is refused with "crewId is invalid".
 response::OrAnswer<int64_t> IDParam(const web::Context& c, std::string_view name, std::string_view message = {});
 
 /// The part of a list that the caller asks for with "page" and "perpage".

@@ -17,7 +17,7 @@ namespace {
 
 using lumeris::testkit::Answered;
 
-/// Answers nobody before they have left, unless it cancels its calls itself.
+/// Answers only when the caller has left, unless it cancels its calls itself.
 class SlowSource final : public backend::QueryDataHandler,
                          public backend::CallResourceHandler,
                          public backend::StreamHandler {

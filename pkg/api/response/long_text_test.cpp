@@ -39,7 +39,7 @@ TEST_P(LongTextTest, IsTheFaultOfWhoeverSendsIt) {
       EXPECT_THAT(answer, Says(400, text::Format("text too long, max %d characters", length)));
     }
   }
-  // The text may also be the server's own.
+  // The failure is logged all the same, since the long text may be the server's own.
   const std::string_view failure = GetParam() == "mysql" ? "Data too long for column " : "value too long for type ";
   EXPECT_EQ(log.CountLinesWith(failure), GetParam() == "sqlite3" ? 0 : std::ssize(cases));
 }

@@ -89,7 +89,7 @@ class RedirectResponse {
   std::string location;
 };
 
-/// Any of the three, or none: a handler that returns `{}` writes nothing, and the next one runs.
+/// One of the three kinds above, or none: a handler that returns `{}` writes nothing, and the next one runs.
 class [[nodiscard]] Response {
  public:
   Response() = default;

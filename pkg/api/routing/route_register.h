@@ -95,7 +95,7 @@ web::Handler Wrap(Function function) {
   return web::Handler(std::move(function));
 }
 
-/// The same from a method of an object that outlives the server: `Wrap(this, &TeamApi::GetTeam)`.
+/// A handler from a method of an object that outlives the server: `Wrap(this, &TeamApi::GetTeam)`.
 template <class Object, class Method>
 web::Handler Wrap(Object* object, Method method) {
   return [object, method](models::ReqContext& context) { return (object->*method)(context); };

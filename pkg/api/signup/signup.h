@@ -60,7 +60,7 @@ class SignUpAPI {
   response::OrAnswer<> VerifyUserSignUpEmail(const Context& ctx, std::string_view email, const std::string& code) const;
   response::OrAnswer<> AnnounceNewUser(const Context& ctx, const user::User& user) const;
 
-  /// Accepts what is pending for an address that the user has verified, and answers whether there was something.
+  /// Accepts what is pending for an address that the user has verified, and returns whether there was anything.
   response::OrAnswer<bool> ApplyPendingInvites(const Context& ctx, const user::User& user,
                                                const std::string& email) const;
   /// Inside a transaction.

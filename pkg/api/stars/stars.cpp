@@ -13,7 +13,7 @@ namespace {
 using models::ReqContext;
 using response::Response;
 
-/// Of the caller, for the dashboard of the path.
+/// The caller's star for the dashboard of the path.
 response::OrAnswer<star::StarDashboardCommand> StarOfPath(const ReqContext& c) {
   const int64_t id = TRY(request::IDParam(c, ":id"));
   if (id <= 0) {

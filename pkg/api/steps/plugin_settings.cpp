@@ -19,7 +19,7 @@ Result<PluginSettingsByID> PluginSettings(const Context& ctx, const plugins::Sto
                                                         .PluginVersion = plugin.Info.Version});
   };
   const std::vector<plugins::PluginPtr> installed = plugins.Plugins(ctx);
-  // Apps first, since what came with one goes by its setting.
+  // Apps first, since a plug-in that an app brings along is enabled when the app is.
   for (const plugins::PluginPtr& plugin : installed) {
     if (plugin->IsApp()) {
       addMissing(*plugin, plugin->AutoEnabled, plugin->AutoEnabled);

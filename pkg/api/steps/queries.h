@@ -9,7 +9,7 @@ class FeatureToggles;
 
 namespace lumeris::api {
 
-/// The answers of data sources. Once one of them is a failure the status tells, and the others are there all the same.
+/// The answers of data sources. If one is a failure the status says so, and the body has the others all the same.
 response::Response QueryDataAnswer(const featuremgmt::FeatureToggles& features, backend::QueryDataResponse answer);
 
 }  // namespace lumeris::api

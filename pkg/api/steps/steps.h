@@ -40,7 +40,7 @@ std::map<std::string, accesscontrol::Metadata> GetMultiAccessControlMetadata(
     const accesscontrol::AccessControl& accessControl, const models::ReqContext& c, int64_t orgID,
     std::string_view prefix, const std::set<std::string>& resourceIDs);
 
-/// The same for one resource.
+/// `GetMultiAccessControlMetadata` for one resource.
 accesscontrol::Metadata GetAccessControlMetadata(const accesscontrol::AccessControl& accessControl,
                                                  const models::ReqContext& c, int64_t orgID, std::string_view prefix,
                                                  std::string_view resourceID);

@@ -85,7 +85,7 @@ Result<models::Team> TeamAPI::CreateOwnTeam(const ReqContext& c, const models::C
   const auto create = [&](const Context& inside) {
     return services.Teams.CreateTeam(inside, command.Name, command.Email, c.OrgID);
   };
-  // One transaction, or a team that nobody may administer could keep its name from everybody.
+  // One transaction, or a team could be left without an administrator, and keep its name from others.
   Result<> added;
   Result<models::Team> created =
       services.SQLStore.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<models::Team> {

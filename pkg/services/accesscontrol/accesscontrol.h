@@ -27,8 +27,8 @@ struct RoleRegistration;
 /// Whether access control is switched off, so that the roles in the organisations decide alone.
 bool IsDisabled(const setting::Cfg& cfg);
 
-/// Finds the scopes under which a permission for a resource may be held: for "dashboards:id:12" the scope with its
-/// uid and that of its folder. Called from many tasks at once; its answers are kept for 30 seconds.
+/// Finds the scopes under which a permission for a resource may be held: for "dashboards:id:12" the scope with its uid
+/// and that of its folder. Called from many tasks at once; its results are kept for 30 seconds.
 using ScopeAttributeResolver =
     std::function<Result<std::vector<std::string>>(const Context&, int64_t orgID, const std::string& scope)>;
 
@@ -55,8 +55,8 @@ struct Options {
 /// Knows which permissions a user has. Safe to use from any thread.
 class Service : public registry::ProvidesUsageStats {
  public:
-  /// Those of the user's basic roles, and of the stored roles of the user, the user's teams and basic roles, in the
-  /// current organisation. They may be 10 seconds old.
+  /// The permissions of the user's basic roles, and of the stored roles of the user, the user's teams and basic roles,
+  /// in the current organisation. They may be 10 seconds old.
   virtual Result<user::PermissionSet> GetUserPermissions(const Context& ctx, const user::SignedInUser& user,
                                                          Options options = {}) = 0;
 

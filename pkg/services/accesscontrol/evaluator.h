@@ -34,7 +34,7 @@ class Evaluator {
   /// The action in at least one of the scopes; without scopes, in whatever scope.
   static Evaluator OnAnyOf(std::string_view action, std::vector<std::string> scopes);
 
-  /// Without children the first passes and the second does not.
+  /// Without children `AllOf` passes and `AnyOf` does not.
   static Evaluator AllOf(std::vector<Evaluator> children);
   static Evaluator AnyOf(std::vector<Evaluator> children);
 

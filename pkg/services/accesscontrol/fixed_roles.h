@@ -22,7 +22,7 @@ inline constexpr errors::Named ErrInvalidBuiltinRole{"built-in role is not valid
 
 struct RoleRegistration {
   RoleDTO Role;
-  /// The basic roles that receive it, and with them those above them.
+  /// The basic roles that receive the role. The basic roles above them receive it too.
   std::vector<std::string> Grants;
 };
 

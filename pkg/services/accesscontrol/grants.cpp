@@ -7,7 +7,7 @@
 namespace lumeris::accesscontrol {
 namespace {
 
-/// Of an organisation's permissions. In this form it is by the scope that every database finds them.
+/// The condition for an organisation's permissions. In this form, every database finds them by their scope.
 constexpr std::string_view InOrganisation =
     " AND EXISTS (SELECT 1 FROM role WHERE role.id=permission.role_id AND role.org_id=?)";
 

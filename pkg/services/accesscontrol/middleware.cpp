@@ -154,7 +154,7 @@ web::Handler Middleware::operator()(web::Handler fallback, const Evaluator& eval
 
 Result<int64_t> UseOrgFromContextParams(const ReqContext& c) {
   const int64_t orgID = text::ParseInt(web::Params(c.Req())[":orgId"]).Or(0);
-  // For a negative id the look-up of the caller would answer with the role in the caller's own organisation.
+  // For a negative id the look-up of the caller would return the role in the caller's own organisation.
   if (orgID <= 0) {
     return models::ErrOrganizationNotFound;
   }

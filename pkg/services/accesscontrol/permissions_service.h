@@ -39,7 +39,7 @@ struct ResourcePermission {
   bool Contains(const std::vector<std::string>& actions) const;
 };
 
-/// A level for the first that is set of a user, a team and a basic role.
+/// Gives a level to one holder: the first that is set of user, team and basic role.
 struct SetResourcePermissionCommand {
   int64_t UserID = 0;
   int64_t TeamID = 0;
@@ -66,7 +66,7 @@ class PermissionsService {
   virtual Result<std::vector<ResourcePermission>> GetPermissions(const Context& ctx, const user::SignedInUser& user,
                                                                  std::string_view resourceID) = 0;
 
-  /// These answer what the holder is granted afterwards, which is an empty record after the empty level.
+  /// These return what the holder is granted afterwards, which is an empty record after the empty level.
   virtual Result<ResourcePermission> SetUserPermission(const Context& ctx, int64_t orgID, User user,
                                                        std::string_view resourceID, std::string_view level) = 0;
   virtual Result<ResourcePermission> SetTeamPermission(const Context& ctx, int64_t orgID, int64_t teamID,

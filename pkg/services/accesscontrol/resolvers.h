@@ -12,7 +12,7 @@ namespace lumeris::accesscontrol {
 
 inline constexpr errors::Named ErrResolverNotFound{"no resolver found"};
 
-/// The resolvers of scopes by prefix, and their answers of the last 30 seconds.
+/// The resolvers of scopes by prefix, and their results of the last 30 seconds.
 class Resolvers {
  public:
   Resolvers(log::Logger logger, tasks::Clock& clock);

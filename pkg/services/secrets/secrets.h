@@ -57,7 +57,7 @@ class Service {
   virtual Result<> ReEncryptDataKeys(const Context& ctx) = 0;
 };
 
-/// Rewrites every secret in the database. Both operations go on past a row that fails, log it, and then answer false.
+/// Rewrites every secret in the database. Both operations go on past a row that fails, log it, and then return false.
 class Migrator {
  public:
   virtual ~Migrator() = default;

@@ -35,7 +35,7 @@ class Store {
  public:
   virtual ~Store() = default;
 
-  /// These two answer `ErrDataKeyAbsent`. Of several active keys with one label, any is the current one.
+  /// Without such a key, these two return `ErrDataKeyAbsent`. Of several active keys with one label, any is current.
   virtual Result<DataKey> GetDataKey(const Context& ctx, std::string_view id) = 0;
   virtual Result<DataKey> GetCurrentDataKey(const Context& ctx, std::string_view label) = 0;
 
@@ -50,7 +50,7 @@ class Store {
   /// An unknown id is fine.
   virtual Result<> DeleteDataKey(const Context& ctx, std::string_view id) = 0;
 
-  /// Wraps every key with the provider `current` and gives it today's label. Fails after all were tried if any did.
+  /// Wraps every key with the provider `current` and gives it today's label. Fails after all were tried if one failed.
   virtual Result<> ReEncryptDataKeys(const Context& ctx, const Providers& providers, const ProviderID& current) = 0;
 };
 

@@ -22,8 +22,8 @@ Result<bool> LockRows(DBSession& session, std::string_view table, std::string_vi
   if (ids.empty() || session.GetDialect().DriverName() == migrator::SQLite) {
     return !ids.empty();
   }
-  // By their ids, because MySQL locks every row that it looks at. Only this reading tells the present there: the first
-  // one shows the rows as they were when the transaction began to read.
+  // By their ids, because MySQL locks every row that it looks at. There, only a locking read shows the present rows; a
+  // plain one shows them as they were when the transaction began to read.
   std::vector<std::string> numbers;
   for (const int64_t id : ids) {
     numbers.push_back(std::to_string(id));

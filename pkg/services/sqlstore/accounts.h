@@ -24,7 +24,7 @@ std::string SignedInUserCacheKey(int64_t userID, int64_t orgID);
 /// The name of the table of users, which is a reserved word, in the server's quotes.
 std::string UserTable(const DBSession& session);
 
-/// A condition on that table.
+/// The condition on the table of users that leaves out service accounts.
 std::string NotServiceAccountFilter(const DBSession& session);
 
 /// Whether a login, an address or an external id can be anybody's. None with NUL is, and the database must not be
@@ -97,7 +97,7 @@ Result<> ValidateOneAdminLeft(DBSession& session);
 /// `models::ErrLastOrganizationAdmin` when the organisation has no Admin.
 Result<> ValidateOneAdminLeftInOrg(DBSession& session, int64_t orgID);
 
-/// With all that is kept for the user, or `user::ErrUserNotFound` for a service account. Takes those three steps for
+/// Deletes the account with all that is kept for it; `user::ErrUserNotFound` for a service account. Locks and validates
 /// the server's administrators.
 Result<> DeleteUserInTransaction(DBSession& session, int64_t userID);
 

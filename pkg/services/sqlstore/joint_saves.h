@@ -10,7 +10,7 @@
 
 namespace lumeris::sqlstore {
 
-/// Knows nothing of the entries; see `JointSaves`.
+/// The part of `JointSaves` that doesn't depend on the type of the entries.
 class JointTransactions {
  public:
   using Store = std::function<Result<>(const Context&, const std::vector<void*>&)>;

@@ -17,12 +17,12 @@ class Service;
 
 namespace lumeris::sqlstore {
 
-/// Makes these the alerts of the dashboard. Those of the same panel keep their ids and states. `ctx` must carry the
-/// session's transaction.
+/// Makes these the alerts of the dashboard. An alert of a panel that had one before keeps its id and state. `ctx` must
+/// carry the session's transaction.
 Result<> ReplaceAlerts(const Context& ctx, DBSession& session, tag::Service& tags, int64_t dashboardID,
                        const std::vector<models::Alert>& alerts, const Time& now, const log::Logger& logger);
 
-/// With all that hangs on them.
+/// With their annotations, tags and the states of their notifications.
 Result<> DeleteAlertsOfDashboards(DBSession& session, const std::vector<int64_t>& dashboardIDs,
                                   const log::Logger& logger);
 

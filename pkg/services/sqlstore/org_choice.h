@@ -27,7 +27,7 @@ struct OrgChoice {
   /// `models::ErrOrganizationNotFound`. Otherwise `GetOrCreate` with the first of its name, the address and the login.
   Result<int64_t> ForNewUser(const user::CreateUserCommand& command) const;
 
-  /// Under auto_assign_org the configured one, which is made if it is the main one. Otherwise a new one of that name.
+  /// Under auto_assign_org the configured organisation, made if it is the main one. Otherwise a new one of that name.
   Result<int64_t> GetOrCreate(std::string_view name) const;
 };
 

@@ -52,7 +52,7 @@ class Store : public db::DB {
   virtual Result<models::UserProfileDTO> GetUserProfile(const Context& ctx,
                                                         const models::GetUserProfileQuery& query) = 0;
 
-  /// By name, whatever its case.
+  /// Sorted by name, whatever its case.
   virtual Result<std::vector<models::UserOrgDTO>> GetUserOrgList(const Context& ctx,
                                                                  const models::GetUserOrgListQuery& query) = 0;
 
@@ -71,7 +71,7 @@ class Store : public db::DB {
   /// In a transaction of its own. `user::ErrLastServerAdmin` when no server administrator would be left.
   virtual Result<> UpdateUserPermissions(int64_t userID, bool isAdmin) = 0;
 
-  /// By login. Fills `TotalCount` and `Users`.
+  /// Sorted by login. Fills `TotalCount` and `Users`.
   virtual Result<models::SearchUserQueryResult> SearchUsers(const Context& ctx,
                                                             const models::SearchUsersQuery& query) = 0;
 
@@ -80,7 +80,7 @@ class Store : public db::DB {
 
   virtual Result<> BatchDisableUsers(const Context& ctx, const models::BatchDisableUsersCommand& command) = 0;
 
-  /// With all that hangs on the account. `user::ErrUserNotFound` or `user::ErrLastServerAdmin` when it cannot go.
+  /// With all that belongs to the account. `user::ErrUserNotFound` or `user::ErrLastServerAdmin` when it must stay.
   virtual Result<> DeleteUser(const Context& ctx, const models::DeleteUserCommand& command) = 0;
 
   // The caller of a request, who may be a service account.
@@ -88,7 +88,7 @@ class Store : public db::DB {
   /// Without `Permissions`. `user::ErrUserNotFound` also when the query names nobody.
   virtual Result<user::SignedInUser> GetSignedInUser(const Context& ctx, const models::GetSignedInUserQuery& query) = 0;
 
-  /// A query by user id and organisation id may get an answer that is up to five seconds old.
+  /// A query by user id and organisation id may get a result that is up to five seconds old.
   virtual Result<user::SignedInUser> GetSignedInUserWithCacheCtx(const Context& ctx,
                                                                  const models::GetSignedInUserQuery& query) = 0;
 
@@ -107,7 +107,7 @@ class Store : public db::DB {
   /// `models::ErrOrganizationNameTaken` when the name is in use.
   virtual Result<models::Org> CreateOrg(const Context& ctx, const models::CreateOrgCommand& command) = 0;
 
-  /// The same in a transaction of its own.
+  /// `CreateOrg` in a transaction of its own.
   virtual Result<models::Org> CreateOrgWithMember(std::string_view name, int64_t userID) = 0;
 
   /// Empty parts of the address stay as they are.
@@ -124,11 +124,11 @@ class Store : public db::DB {
   virtual Result<models::RemoveOrgUserResult> RemoveOrgUser(const Context& ctx,
                                                             const models::RemoveOrgUserCommand& command) = 0;
 
-  /// By address, without service accounts.
+  /// Sorted by address, without service accounts.
   virtual Result<std::vector<models::OrgUserDTO>> GetOrgUsers(const Context& ctx,
                                                               const models::GetOrgUsersQuery& query) = 0;
 
-  /// The same in pages. Fills `TotalCount` and `OrgUsers`, the latter without `Created`, `Updated` and `IsDisabled`.
+  /// `GetOrgUsers` in pages. Fills `TotalCount`, and `OrgUsers` without `Created`, `Updated` and `IsDisabled`.
   virtual Result<models::SearchOrgUsersQueryResult> SearchOrgUsers(const Context& ctx,
                                                                    const models::SearchOrgUsersQuery& query) = 0;
 

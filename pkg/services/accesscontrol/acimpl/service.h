@@ -60,7 +60,7 @@ class RoleService final : public Service, public RoleRegistry {
   const log::Logger logger = log::New("accesscontrol.service");
 
   std::mutex cacheMutex;
-  std::atomic<uint64_t> clearings = 0;  ///< Of anybody's permissions.
+  std::atomic<uint64_t> clearings = 0;  ///< How often anybody's cached permissions were dropped.
 
   // Only the start-up, which is one task, changes these.
   std::vector<RoleRegistration> registrations;

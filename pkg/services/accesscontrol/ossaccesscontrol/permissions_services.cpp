@@ -101,7 +101,7 @@ resourcepermissions::ResourceValidator DashboardRowValidator(dashboards::Store& 
   };
 }
 
-/// A dashboard or folder that gets another uid takes along the permissions that are there then.
+/// Locks the row, since a dashboard or folder that gets another uid takes along only what is granted by then.
 Result<> KeepDashboardRow(sqlstore::DBSession& session, int64_t orgID, std::string_view uid) {
   session.Table("dashboard").Cols("id").Where("org_id=? AND uid=?", orgID, uid);
   return TRY(session.ForUpdate().Find<int64_t>()).empty() ? dashboards::ErrDashboardNotFound : Result<>();

@@ -24,7 +24,7 @@ struct FlatResourcePermission {
   Time Created;
   Time Updated;
 
-  /// Both are seen from a kind of resource, such as "dashboards".
+  /// Both functions take the kind of resource that is asked about, such as "dashboards".
   bool IsInherited(std::string_view resource) const;
   bool IsManaged(std::string_view resource) const;
 };

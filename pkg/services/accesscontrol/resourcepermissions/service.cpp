@@ -131,7 +131,7 @@ class Service final : public accesscontrol::PermissionsService {
     return options.ResourceValidator ? options.ResourceValidator(ctx, orgID, resourceID) : Result<>();
   }
 
-  /// Those of a list whom one statement shows to be in the organisation.
+  /// The users and teams of a list that belong to the organisation, looked up all at once.
   struct Holders {
     std::set<int64_t> Users;
     std::set<int64_t> Teams;

@@ -198,7 +198,7 @@ TEST_P(ResourcePermissionsTest, OnlyMembersGetOntoAList) {
   EXPECT_FAILS(books->SetPermissions(ctx, 1, "a", {{.UserID = stranger, .Permission = "Read"}}), user::ErrUserNotFound);
   EXPECT_OK(books->SetUserPermission(ctx, other, {stranger}, "a", "Read"));
 
-  // Somebody who is on it from before may stay, until he is taken off.
+  // Somebody who was on the list before may stay, until he is taken off.
   Grant(store, {.UserID = stranger}, Allow({"read"}, "books:uid:a"), accesscontrol::ManagedUserRoleName(stranger));
   EXPECT_OK(books->SetUserPermission(ctx, 1, {stranger}, "a", "Write"));
   EXPECT_THAT(Listed("a"), ElementsAre("stranger Write managed"));

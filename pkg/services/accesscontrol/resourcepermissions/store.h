@@ -26,7 +26,7 @@ struct SetResourcePermissionCommand {
   std::string Permission;  ///< The level, for the hooks.
 };
 
-/// For the first that is set of the three holders.
+/// Grants to one holder: the first that is set of user, team and basic role.
 struct SetResourcePermissionsCommand {
   accesscontrol::User User;
   int64_t TeamID = 0;
@@ -82,7 +82,7 @@ class Store {
                                                           const SetResourcePermissionCommand& command,
                                                           const BuiltinResourceHookFunc& hook) const;
 
-  /// A command that names no holder is skipped, and has no entry in the answer.
+  /// A command that names no holder is skipped, and has no entry in the result.
   Result<std::vector<ResourcePermission>> SetResourcePermissions(const Context& ctx, int64_t orgID,
                                                                  std::vector<SetResourcePermissionsCommand> commands,
                                                                  const ResourceHooks& hooks) const;

@@ -83,7 +83,7 @@ std::string UserAuthTokenService::HashToken(std::string_view unhashedToken) cons
 }
 
 Duration UserAuthTokenService::RotationInterval() const {
-  // A session without use is known by a token that was not renewed, so one in use must get there well before its end.
+  // A session expires when its token isn't renewed for long, so one in use must get a new token well before that.
   return std::min(SpanOf(services.Cfg.TokenRotationIntervalMinutes, 1min), services.Cfg.LoginMaxInactiveLifetime / 4);
 }
 
@@ -167,7 +167,7 @@ Result<UserToken> UserAuthTokenService::LookupInDatabase(const Context& ctx, con
   } else if (isCurrent && !token.AuthTokenSeen) {
     TRY(MarkSeen(ctx, token, now));
   } else if (!isCurrent) {
-    // A request that comes sooner doesn't tell that the current token was lost, however long it takes.
+    // Soon after a rotation, the previous token doesn't mean that the current one was lost, even on a slow request.
     token.AuthTokenSeen = token.RotatedAt >= UrgentBefore(now).Unix();
   }
   return token;
@@ -210,7 +210,7 @@ Result<bool> UserAuthTokenService::TryRotateToken(const Context& ctx, UserToken&
   if (token.RotatedAt >= (token.AuthTokenSeen ? now - RotationInterval() : UrgentBefore(now)).Unix()) {
     return false;
   }
-  // The browser has the current token, or may have it. Renewed by the previous one, it could lose both.
+  // The browser may have the current token. If a request with the previous one renewed it, both could be lost.
   if (token.AuthTokenSeen && HashToken(token.UnhashedToken) != token.AuthToken) {
     return false;
   }

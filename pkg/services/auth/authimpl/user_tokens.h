@@ -55,7 +55,7 @@ class UserAuthTokenService final : public models::UserTokenService, public regis
   /// A browser that still presents the previous token of a session renewed before this has not got the current one.
   Time UrgentBefore(const Time& now) const;
 
-  // These answer the session without its `UnhashedToken`.
+  // These return the session without its `UnhashedToken`.
   Result<models::UserToken> LookupWithCache(const Context& ctx, const std::string& hash);
   Result<models::UserToken> LookupInDatabase(const Context& ctx, const std::string& hash);
 

@@ -146,7 +146,7 @@ TEST_P(UserTokensTest, ASlowRequestOfThePreviousTokenRenewsNothing) {
   const std::string previous = Open().UnhashedToken;
   console.Clock.Advance(11min);
   const std::string current = Visit(previous);
-  // It set out before the answer with the current token came, which is not used for a while.
+  // The slow request set out before the current token arrived, which is then not used for a while.
   const UserToken slow = MUST(tokens.LookupToken(ctx, previous));
   for (const Duration takes : {2min, 10min}) {
     console.Clock.Advance(takes);
@@ -176,7 +176,7 @@ TEST_P(UserTokensTest, ABrowserThatMissesItsNewTokenKeepsTheOldAndGetsAnother) {
   ASSERT_NE(lost, "");
   EXPECT_FAILS(tokens.LookupToken(ctx, missed), ErrUserTokenNotFound);
 
-  // This one is presented once, and then the browser is back with the old.
+  // The newest token is presented once, and then the browser is back with the old one.
   const UserToken seen = MUST(tokens.LookupToken(ctx, lost));
   EXPECT_EQ(Visit(old), "");
   EXPECT_TRUE(Stored(seen).AuthTokenSeen) << "a request that set out before the rotation";

@@ -13,7 +13,7 @@ class KeySet {
  public:
   virtual ~KeySet() = default;
 
-  /// Those with exactly this id, which may be none.
+  /// The keys with exactly this id, which may be none.
   virtual Result<std::vector<jose::Key>> Key(const Context& ctx, std::string_view id) const = 0;
 };
 

@@ -14,7 +14,7 @@ namespace lumeris::secrets::kvstore {
 /// To `Keys`: every organisation. To the other operations it is an id like any other.
 inline constexpr int64_t AllOrganizations = -1;
 
-/// What a data source without secrets has as its entry. A server that runs without the plug-in where they lie stores
+/// The entry of a data source without secrets. A server that runs without the plug-in in which the secrets lie stores
 /// it, too, for it finds none.
 inline constexpr std::string_view NoSecrets = "{}";
 

@@ -30,7 +30,7 @@ class SecretsKVStorePlugin final : public SecretsKVStore {
   Result<std::vector<Item>> GetAll(const Context& ctx) override;
 
   /// What a server that ran without the plug-in has left in the database, to be moved. It is newer than what the
-  /// plug-in has, so it is what `Get` answers. An entry that is empty or can't be decrypted counts for nothing.
+  /// plug-in has, so it is what `Get` returns. An entry that is empty or can't be decrypted counts for nothing.
   Result<std::optional<std::string>> GetWaiting(const Context& ctx, int64_t orgId, std::string_view space,
                                                 std::string_view type);
 

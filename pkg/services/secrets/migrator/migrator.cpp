@@ -159,7 +159,7 @@ class SecretsMigrator final : public Migrator {
   /// Deletes the retired keys that no payload names, and returns whether that was all of them.
   Result<bool> DeleteUnusedKeys(const Context& ctx) const {
     db::DBSession session = services.DB.NewSession(ctx);
-    // Before the search for payloads: a key that is retired during it may have been used behind it.
+    // Before the search for payloads: a key that is retired during it may be used where it has already looked.
     const std::vector<DataKey> retired =
         TRY(session.Where("active = ?", session.GetDialect().BooleanStr(false)).Find<DataKey>());
     if (retired.empty()) {

@@ -55,7 +55,7 @@ struct StepError {
 /// Whether there is nothing to rewrite. An alerting configuration is rewritten in any case.
 bool IsEmpty(Form form, std::string_view stored);
 
-/// Gives the payload that is to stand in the place of one. `key` is the name of its setting, if it has one.
+/// Returns the payload that takes the place of the given one. `key` is the name of its setting, if it has one.
 using PayloadFunc = std::function<Result<std::string>(std::string_view payload, const std::string& key)>;
 
 /// `stored` with every payload in it replaced, and all else as it was. Its own errors are `StepError`s.

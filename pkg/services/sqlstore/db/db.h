@@ -24,7 +24,7 @@ using sqlstore::SessionKey;
 /// opened it. Only `InTransaction` puts a session into a context. Any other call made inside a transaction takes a
 /// second connection, and on SQLite it cannot write.
 ///
-/// Which one to take, with the variant for work that answers a `Result<T>`:
+/// Which one to take, with the variant for work that returns a `Result<T>`:
 ///
 ///     a single statement, or reads that need not agree     WithDbSession                FromSession
 ///     several reads that must see one state                WithReadTransaction          FromReadTransaction
@@ -54,32 +54,32 @@ class DB {
   /// Commits when `work` succeeds, even if the context has ended by then; else rolls back.
   virtual Result<> WithTransactionalDbSession(const Context& ctx, const DBTransactionFunc& work) = 0;
 
-  /// The same, for work that calls other services: all they do with the context given to it joins the transaction.
+  /// `WithTransactionalDbSession` for work that calls other services: they join through the context that it is given.
   virtual Result<> InTransaction(const Context& ctx, const std::function<Result<>(const Context&)>& work) = 0;
 
   /// A transaction for work that only reads: it sees one state of the database, takes no write lock and waits for no
   /// writer. A write in it fails. A single statement needs no transaction: take `WithDbSession`.
   virtual Result<> WithReadTransaction(const Context& ctx, const DBTransactionFunc& work) = 0;
 
-  /// `WithDbSession` for work that answers a `Result<T>`.
+  /// `WithDbSession` for work that returns a `Result<T>`.
   template <class Work>
   auto FromSession(const Context& ctx, const Work& work) {
     return Answering(&DB::WithDbSession, ctx, work);
   }
 
-  /// `WithTransactionalDbSession` for work that answers a `Result<T>`.
+  /// `WithTransactionalDbSession` for work that returns a `Result<T>`.
   template <class Work>
   auto FromTransaction(const Context& ctx, const Work& work) {
     return Answering(&DB::WithTransactionalDbSession, ctx, work);
   }
 
-  /// `InTransaction` for work that answers a `Result<T>`.
+  /// `InTransaction` for work that returns a `Result<T>`.
   template <class Work>
   auto FromSharedTransaction(const Context& ctx, const Work& work) {
     return Answering(&DB::InTransaction, ctx, work);
   }
 
-  /// `WithReadTransaction` for work that answers a `Result<T>`.
+  /// `WithReadTransaction` for work that returns a `Result<T>`.
   template <class Work>
   auto FromReadTransaction(const Context& ctx, const Work& work) {
     return Answering(&DB::WithReadTransaction, ctx, work);

@@ -163,7 +163,7 @@ void AddDashboardMigration(Migrator& mg) {
   mg.AddMigration("Add index for dashboard_is_folder", AddIndexMigration(dashboard, PlainIndex({"is_folder"})));
   mg.AddMigration("Add isPublic for dashboard",
                   AddColumnMigration(dashboard, Column("is_public", Bool).WithDefault("0")));
-  // What the search filters and orders by. SQLite would read past every stored document; the others keep those apart.
+  // What the search filters and orders by. Without it SQLite would read past every document; others keep those apart.
   mg.AddMigration("Add index for dashboard search on SQLite",
                   RawSQLMigration().SQLite("CREATE INDEX IDX_dashboard_search "
                                            "ON dashboard (org_id, title, id, folder_id, is_folder, uid)"));

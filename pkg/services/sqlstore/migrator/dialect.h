@@ -20,7 +20,7 @@ struct Column;
 struct Index;
 struct Table;
 
-/// What `Dialect::DriverName` answers.
+/// What `Dialect::DriverName` returns.
 inline constexpr std::string_view MySQL = "mysql";
 inline constexpr std::string_view Postgres = "postgres";
 inline constexpr std::string_view SQLite = "sqlite3";
@@ -31,8 +31,8 @@ inline constexpr std::string_view HookedDriverSuffix = "WithHooks";
 inline constexpr errors::Named ErrLockNotObtained{"failed to obtain lock"};
 inline constexpr errors::Named ErrLockNotReleased{"failed to release lock"};
 
-/// A query with "?" placeholders that answers a row when something exists. An empty text means that the server
-/// cannot be asked.
+/// A query with "?" placeholders that returns a row when something exists. An empty text means that the server cannot
+/// be asked.
 struct CheckQuery {
   std::string SQL;
   sql::Values Args;
@@ -83,7 +83,7 @@ class Dialect {
   std::string OrStr() const { return "OR"; }
   std::string EqStr() const { return "="; }
   std::string NoOpSQL() const { return "SELECT 0;"; }
-  /// Both begin with a space.
+  /// The clauses begin with a space.
   std::string Limit(int64_t limit) const;
   std::string LimitOffset(int64_t limit, int64_t offset) const;
 

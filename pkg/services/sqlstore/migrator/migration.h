@@ -29,7 +29,7 @@ class MigrationCondition {
 
   /// When its text is empty nothing is tested, and the migration runs.
   virtual CheckQuery SQL(const Dialect& dialect) const = 0;
-  /// Whether the migration has to run, given how many rows the query answered.
+  /// Whether the migration has to run, given how many rows the query returned.
   virtual bool IsFulfilled(size_t rowCount) const = 0;
 };
 

@@ -11,7 +11,7 @@ Error RollbackFailure(const Error& failure, const Error& cause) {
   return errors::Format("failed to roll back transaction due to error: %s: %w", failure, cause);
 }
 
-/// What keeps a failure out of the log is mostly its own consequence, as on a full disk, and says little by itself.
+/// What keeps a migration's failure out of the log is mostly a consequence of it, as on a full disk, and says little.
 Error RecordingFailure(const Error& failure, const Error& cause) {
   return failure.Is(sql::ErrTxAborted) ? cause : errors::Format("%w, after: %w", failure, cause);
 }
@@ -69,7 +69,7 @@ Result<> Migrator::Start(bool locking, int lockAttemptTimeoutSeconds) {
     return Run();
   }
   if (dialect->DriverName() == SQLite) {
-    // It has no lock to keep on a connection, and an open transaction would shut the migrations out.
+    // SQLite has no lock to keep on a connection, and an open transaction would shut the migrations out.
     brelko::Session session = engine.NewSession();
     return RunUnderLock(session, lockAttemptTimeoutSeconds);
   }

@@ -92,7 +92,7 @@ class Migrator {
   Result<> Unlock(const LockCfg& lock);
 
   Result<> Run();
-  // These two answer how many migrations they performed.
+  // These two return how many migrations they performed.
   Result<size_t> RunWithOneCommit();
   Result<size_t> RunMissing(const MigrationLogs& logged, const Atomically& atomically);
   Result<> RunAndRecord(const Step& step, const Atomically& atomically);

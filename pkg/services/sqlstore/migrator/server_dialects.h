@@ -26,7 +26,7 @@ std::string WithLengths(const ColumnType& word, const ColumnType& lengths);
 /// The number, in decimal, on which all instances that share a database lock. It must never change.
 std::string LockID(std::string_view databaseName);
 
-/// Runs a query that answers one truth value; anything but true gives `refusal`.
+/// Runs a query that returns one truth value; anything but true gives `refusal`.
 Result<> RequireTrue(brelko::Session& session, std::string_view query, const sql::Values& args, const Error& refusal);
 
 }  // namespace lumeris::migrator

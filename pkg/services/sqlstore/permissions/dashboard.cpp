@@ -96,7 +96,7 @@ Fragment AccessControlDashboardPermissionFilter::Where() const {
   if (!dashboardActions.empty()) {
     condition.Text += "((";
     condition.Append(Holds(dashboardActions, dashboards::ScopeDashboardsPrefix));
-    // Without its organisation, the database would look at the folders of all.
+    // Without the organisation, the database would look at the folders of all organisations.
     condition.Text += " OR dashboard.folder_id IN(SELECT id FROM dashboard WHERE org_id = ? AND ";
     condition.Bind({user.OrgID});
     condition.Append(Holds(dashboardActions, dashboards::ScopeFoldersPrefix));

@@ -88,7 +88,7 @@ TEST_P(PlainSessionTest, SaysWhatDoesNotFit) {
 
 TEST_P(PlainSessionTest, ExplainsWhatNoColumnHolds) {
   if (database.IsSQLite()) {
-    return;  // It takes any length.
+    return;  // SQLite takes any length.
   }
   const std::string name(41, 'x');
   const std::string reason = database.IsMySQL() ? "name too long" : "text too long, max 40 characters";

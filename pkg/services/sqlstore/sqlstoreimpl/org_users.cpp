@@ -115,10 +115,10 @@ Result<> SQLStore::UpdateOrgUser(const Context& ctx, const models::UpdateOrgUser
 Result<models::RemoveOrgUserResult> SQLStore::RemoveOrgUser(const Context& ctx,
                                                             const models::RemoveOrgUserCommand& command) {
   return FromTransaction(ctx, [&](DBSession& session) -> Result<models::RemoveOrgUserResult> {
-    // The account may be written or deleted below, and may be one of these.
+    // The account may be written or deleted below, and may be a server administrator's.
     TRY(LockServerAdmins(session));
     TRY(LockOrgAdmins(session, command.OrgId));
-    // Nobody who is being added elsewhere counts as orphaned. MySQL tells the present only to those who lock.
+    // Somebody who is being added elsewhere is not orphaned. MySQL shows the present rows only to locking reads.
     session.ForUpdate();
     const user::User account = TRY(GetOrdinaryUser(session, command.UserId));
     const bool wasMember = TRY(DeleteMembership(session, command.OrgId, command.UserId));

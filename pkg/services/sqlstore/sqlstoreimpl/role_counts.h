@@ -28,7 +28,7 @@ class RoleCountMemo {
  public:
   RoleCountMemo(db::DB& database, const tasks::Clock& clock) : database(database), clock(clock) {}
 
-  /// Counts again when it is time. If that fails, it answers the counts that it has, and the next call tries again.
+  /// Counts again when it is time. If that fails, it returns the counts that it has, and the next call tries again.
   RoleCounts Get(const Context& ctx);
 
  private:

@@ -70,7 +70,7 @@ TEST_P(SignedInUserTest, FindsOnlyWhoIsNamed) {
 
 TEST_P(SignedInUserTest, HasNoTeamOfSomebodyWithTheSameLoginInOtherLetters) {
   if (store.GetDialect().DriverName() == migrator::MySQL) {
-    return;  // There is nobody like that: its unique index ignores letter case too.
+    return;  // MySQL allows no such user: its unique index ignores letter case too.
   }
   const int64_t other = NewUser("ANN");
   NewTeam(1, MainOrgID, {ann});

@@ -51,7 +51,7 @@ Result<> SQLStore::EnsureMainOrgAndAdminUser(DBSession& session) {
     return {};
   }
 
-  // An earlier start without an administrator has made it. Only automatic assignment would look for it by itself.
+  // An earlier start without an administrator may have made it. Only automatic assignment would find it by itself.
   const bool hasMainOrg =
       !cfg.AutoAssignOrg && TRY_OR(session.Table("org").Where("name=?", MainOrgName).Exist(), MainOrgFailure(error));
 

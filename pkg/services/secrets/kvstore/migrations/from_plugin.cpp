@@ -55,7 +55,7 @@ class MigrateFromPluginService final : public SecretMigrationService {
     if (!plugin.StartAndReturnPlugin(Context::Background()).Or(nullptr)) {
       return errors::New("remote secret management plugin is unavailable");
     }
-    // Not the server's store, which may be either of the two.
+    // Not the server's store, which may be in the plug-in or in the database.
     SecretsKVStorePlugin store(plugin, false, NewSQLSecretsKVStore(db, secrets, clock, Logger()));
     TRY(Move(ctx, store));
     Logger().Debug("Completed migration of secrets from plugin");

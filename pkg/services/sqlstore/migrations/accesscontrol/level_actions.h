@@ -14,7 +14,7 @@ std::vector<std::string> DashboardLevelActions(models::PermissionType level);
 /// The actions on the dashboards in a folder, then those on the folder itself.
 std::vector<std::string> FolderLevelActions(models::PermissionType level);
 
-/// Those on the alert rules in a folder.
+/// The actions on the alert rules in a folder.
 std::vector<std::string> AlertRuleLevelActions(models::PermissionType level);
 
 }  // namespace lumeris::migrations::accesscontrol

@@ -40,7 +40,7 @@ class MigrationTest : public ::testing::TestWithParam<std::string_view> {
   /// Each row is its values in SQL, separated by commas.
   void Insert(std::string_view table, std::string_view columns, const Lines& rows);
 
-  /// The same, and fills the columns created and updated.
+  /// `Insert` that also fills the columns created and updated.
   void InsertDated(std::string_view table, std::string_view columns, Lines rows);
 
   /// The rows of a query, each as its values separated by spaces. NULL is the empty text.

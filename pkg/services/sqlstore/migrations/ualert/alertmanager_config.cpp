@@ -316,7 +316,7 @@ std::string Builder::ContactsOf(const MigratedRule& rule) const {
     }
   }
   if (std::ranges::includes(defaultReceivers, contacts)) {
-    return "";  // The root route leads to these.
+    return "";  // The root route notifies these contacts.
   }
   contacts.insert(defaultReceivers.begin(), defaultReceivers.end());
   std::set<std::string> quoted;

@@ -129,7 +129,7 @@ Result<AlertQuery> MakeQuery(const DashAlertQuery& legacy, const std::string& re
   }
   model.Set("refId", refID);
   model.Erase("hide");
-  // A query that refers to others holds their text in there.
+  // In a query that refers to others, "targetFull" is the target with their texts filled in.
   if (const json::Value* full = model.Find("targetFull")) {
     model.Set("target", json::Value(*full));
     model.Erase("targetFull");

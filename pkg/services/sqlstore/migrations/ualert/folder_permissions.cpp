@@ -96,7 +96,7 @@ Result<> FolderPermissions::Copy(const models::Dashboard& dashboard, const model
 
 Result<> FolderPermissions::SetDefaults(const models::Dashboard& folder) {
   if (!areManaged) {
-    return {};  // They apply where there are no entries.
+    return {};  // The defaults apply where there are no entries.
   }
   return Grant(folder, {{ManagedBuiltInRoleName("Editor"), PermissionType::Edit},
                         {ManagedBuiltInRoleName("Viewer"), PermissionType::View}});

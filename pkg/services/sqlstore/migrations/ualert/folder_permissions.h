@@ -13,8 +13,8 @@
 
 namespace lumeris::ualert {
 
-/// Who may do what with dashboards, and with the folders that migrations make, in the transaction of a running one. In
-/// managed roles once access control is on and has taken over the permission entries; until then in these entries.
+/// Who may do what with dashboards and with the folders that migrations make, in a running migration's transaction.
+/// Kept in managed roles once access control is on and has taken over the permission entries, else in these entries.
 class FolderPermissions {
  public:
   static Result<FolderPermissions> New(brelko::Session& session, const migrator::Migrator& mg);
@@ -46,7 +46,7 @@ class FolderPermissions {
   brelko::Session& session;
   const migrator::Migrator& mg;
   const bool areManaged;
-  /// Those on dashboards, by organisation and scope. Read at once, for no index leads from a scope to its permissions.
+  /// Levels on dashboards, by organisation and scope. Read at once, for no index leads from a scope to its permissions.
   std::optional<std::map<std::pair<int64_t, std::string>, Levels>> levels;
 };
 

@@ -11,7 +11,7 @@
 namespace lumeris::ualert {
 namespace {
 
-/// Those of the rules, which come in the order of their ids, whose index changes; with the new index.
+/// The rules whose index changes, with the new one. `rules` must be in the order of their ids.
 std::vector<AlertRule> Renumbered(std::vector<AlertRule> rules) {
   std::map<std::tuple<int64_t, std::string, std::string>, int64_t> groupSizes;
   std::vector<AlertRule> changed;

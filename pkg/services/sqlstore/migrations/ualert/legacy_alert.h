@@ -82,7 +82,7 @@ RECORD(DashAlert);
 /// The uids of a table's rows by their organisation and id.
 using UIDLookup = std::map<std::pair<int64_t, int64_t>, std::string>;
 
-/// Those of the data sources.
+/// The uids of the data sources.
 Result<UIDLookup> SlurpDSIDs(brelko::Session& session);
 
 /// The alerts whose organisation and dashboard exist. Settings that can't be read are a `MigrationError`.

@@ -16,7 +16,7 @@ namespace {
 
 /// Managed roles know the folders that migrations made by their scopes alone.
 Result<> RemoveFolderPermissions(brelko::Session& session) {
-  // The tables of roles come later in the list, that one last.
+  // Later migrations create the tables "permission" and, after it, "role".
   if (!TRY(session.IsTableExist("role"))) {
     return {};
   }
@@ -50,7 +50,7 @@ Result<> RmMigration::Exec(brelko::Session& session, migrator::Migrator& mg) {
   TRY(session.Exec("delete from alert_configuration"));
   TRY(session.Exec("delete from ngalert_configuration"));
   TRY(session.Exec("delete from alert_instance"));
-  // That table comes later in the list.
+  // A later migration creates that table.
   if (TRY(session.IsTableExist("kv_store"))) {
     TRY(session.Exec("delete from kv_store where namespace = ?", "alertmanager"));
   }

@@ -39,7 +39,7 @@ class SwitchingOnTest : public testkit::BothAccessesTest {
     MUST(graph.SQLStore->FromSession(ctx, [&](db::DBSession& session) { return session.Exec(statement); }));
   }
 
-  /// One that alerts as soon as it is evaluated.
+  /// Stores a legacy alert that fires as soon as it is evaluated.
   void GiveAlert(const std::string& dashboardUID, std::string_view state) {
     Exec(text::Format(
         "INSERT INTO alert (org_id, dashboard_id, name, state, settings, `for`, frequency, panel_id, message, version, "

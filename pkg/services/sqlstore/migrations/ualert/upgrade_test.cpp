@@ -40,7 +40,7 @@ class UpgradeTest : public migrations::testkit::MigrationTest {
       MigrateUpTo(Move);
     }
     InsertDated("org", "id, version, name", {"1, 0, 'one'", "2, 0, 'two'"});
-    // Their ids are counted from 1.
+    // The dashboards get the ids from 1 on.
     InsertDated(
         "dashboard", "org_id, uid, title, folder_id, is_folder, has_acl, version, slug, data",
         {"1, 'ops', 'Ops', 0, TRUE, FALSE, 1, '', '{}'", "1, 'open', 'Open', 0, FALSE, FALSE, 1, '', '{}'",
@@ -133,7 +133,7 @@ const std::vector<Alert> OneForEachFolder{{"a", 2}, {"b", 3}, {"c", 4}, {"d", 5}
 TEST_P(UpgradeTest, WithoutAccessControlFoldersGetThePermissionEntries) {
   around.Cfg.RBACEnabled = false;
   GiveAlerts(OneForEachFolder);
-  // One in a folder gets what counts there too, and of two entries for a user the stronger.
+  // For a dashboard in a folder the folder's entries count too, and of two entries for a user the stronger.
   InsertDated("dashboard", "org_id, uid, title, folder_id, is_folder, has_acl, version, slug, data",
               {"1, 'deep', 'Deep', 1, FALSE, TRUE, 1, '', '{}'"});
   InsertDated("dashboard_acl", "org_id, dashboard_id, user_id, permission", {"1, 7, 7, 1", "1, 1, 7, 2"});
@@ -160,7 +160,7 @@ TEST_P(UpgradeTest, WithAccessControlFoldersGetTheManagedPermissions) {
               ElementsAre("a in General Alerting", "b in Secret Alerts - secret", "c in Ops", "d in Lost Alerts - lost",
                           "e in Secret Alerts - secret", testing::StartsWith("f in General Alerting ")));
 
-  // Those of the folder that was there come from its entries, by other code.
+  // "Ops" was there before the upgrade, so its permissions come from its entries, by other code.
   const std::string editor = "managed:builtins:editor:permissions";
   const std::string viewer = "managed:builtins:viewer:permissions";
   auto defaults = Permissions("Ops");
@@ -175,7 +175,7 @@ TEST_P(UpgradeTest, WithAccessControlFoldersGetTheManagedPermissions) {
               testing::IsSupersetOf({"alert.rules:delete", "folders.permissions:write", "folders:read"}));
 }
 
-/// One whose last version knew neither unified alerting nor access control.
+/// An installation whose last version knew neither unified alerting nor access control.
 class OldUpgradeTest : public UpgradeTest {
  protected:
   OldUpgradeTest() : UpgradeTest(Start::Empty) {}
@@ -346,7 +346,7 @@ TEST_P(UpgradeTest, WhatIsBrokenOffIsDoneAtTheNextStart) {
         "UNION ALL SELECT 'version of folder', '' FROM dashboard_version");
   };
 
-  // The last of all that is written.
+  // The upgrade writes to this table last of all.
   Exec("ALTER TABLE alert_configuration RENAME TO hidden");
   EXPECT_FAILS(RunAgain({Move}), HasSubstr("alert_configuration"));
   EXPECT_THAT(made(), IsEmpty());
