@@ -37,7 +37,7 @@ struct SetAlertStateCommand {
   simplejson::Json EvalData;  ///< What is stored stays when this is empty.
 };
 
-/// Or resume.
+/// Pauses alerts, or resumes them.
 struct PauseAlertCommand {
   int64_t OrgId = 0;
   std::vector<int64_t> AlertIds;
@@ -62,13 +62,13 @@ class AlertStore {
   virtual Result<std::vector<models::AlertStateInfoDTO>> GetAlertStatesForDashboard(
       const Context& ctx, const GetAlertStatesForDashboardQuery& query) = 0;
 
-  /// Returns the alert as it is then. `models::ErrCannotChangeStateOnPausedAlert`, or `models::ErrRequiresNewState`
-  /// when it already has the state: of several servers that see a change, one stores it.
+  /// Returns the changed alert. `models::ErrCannotChangeStateOnPausedAlert`, or `models::ErrRequiresNewState` when the
+  /// alert already has the state: of several servers that see a change, one stores it.
   virtual Result<models::Alert> SetAlertState(const Context& ctx, const SetAlertStateCommand& command) = 0;
 
-  /// Both answer how many alerts were changed.
+  /// Returns how many alerts were changed.
   virtual Result<int64_t> PauseAlert(const Context& ctx, const PauseAlertCommand& command) = 0;
-  /// Of all organisations.
+  /// Of all organisations. Returns how many alerts were changed.
   virtual Result<int64_t> PauseAllAlerts(const Context& ctx, bool paused) = 0;
 };
 

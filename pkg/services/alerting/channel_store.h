@@ -42,7 +42,7 @@ struct SetAlertNotificationStateToPendingCommand {
 
 struct SetAlertNotificationStateToCompleteCommand {
   int64_t ID = 0;
-  int64_t Version = 0;  ///< What the claim answered.
+  int64_t Version = 0;  ///< What `SetAlertNotificationStateToPending` returned.
 };
 
 /// What the alerting engine needs of the notification channels. Safe to use from any thread.

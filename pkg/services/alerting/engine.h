@@ -15,8 +15,8 @@ class AlertEngine {
  public:
   virtual ~AlertEngine() = default;
 
-  /// Evaluates the alert of one panel of a dashboard that need not be stored like this, and changes nothing. The state
-  /// of the answer's rule is the one that it would get. Fails with a `ValidationError` for a faulty alert, and with
+  /// Evaluates the alert of one panel of a dashboard, which may have unsaved changes, and stores nothing. The returned
+  /// rule has the state that it would get. Fails with a `ValidationError` for a faulty alert, and with
   /// `datasources::DataSourceAccessDeniedError`.
   virtual Result<EvalContext> AlertTest(const Context& ctx, int64_t orgID, const simplejson::Json& dashboard,
                                         int64_t panelID, const user::SignedInUser& user) = 0;

@@ -31,8 +31,8 @@ struct ResultLogEntry {
   json::Value Data;
 };
 
-/// `text` with each "${tag}" filled in for which there is a value. Once is enough: a value may itself look like a
-/// placeholder.
+/// `text` with each "${tag}" filled in for which there is a value. Filled-in values stay as they are, even when one
+/// looks like a placeholder.
 std::string EvaluateTemplate(std::string_view text, const std::map<std::string, std::string>& values);
 
 /// How notifications show a state.
@@ -56,17 +56,17 @@ struct EvalContext {
 
   double GetDurationMs() const;
 
-  /// Of the rule's dashboard. Asks the dashboard service until it has answered once.
+  /// Of the rule's dashboard. Asks the dashboard service until a call has succeeded.
   Result<dashboards::DashboardRef> GetDashboardUID(const Context& ctx);
 
-  /// The address of the rule's panel; in a test run that of the console. Asks the dashboard service itself unless that
-  /// has answered `GetDashboardUID`.
+  /// The address of the rule's panel; in a test run that of the console. Asks the dashboard service itself unless
+  /// `GetDashboardUID` has succeeded.
   Result<std::string> GetRuleURL(const Context& ctx) const;
 
   /// This evaluation's own copy. Until the evaluation has ended, its `State` is `PrevAlertState`.
   alerting::Rule Rule;
   models::AlertStateType PrevAlertState;
-  /// Of the rule, as it was written: for notifications, placeholders in `Rule` are filled in with what all series have.
+  /// The rule's name as it was written: for notifications, the one in `Rule` is filled in with the tags of all series.
   std::string RuleName;
 
   bool IsTestRun = false;  ///< Nothing is stored, and the conditions write into `Logs`.
@@ -76,7 +76,7 @@ struct EvalContext {
   bool NoDataFound = false;
   std::vector<EvalMatch> EvalMatches;  ///< The series that fired.
   std::vector<EvalMatch> AllMatches;
-  /// When this ends an alert, the series that fired in the evaluation before. None after a restart.
+  /// When the alert is resolved, the series that fired in the evaluation before. None after a restart.
   std::vector<EvalMatch> EndedMatches;
   std::vector<ResultLogEntry> Logs;
   std::optional<lumeris::Error> Error;  ///< Of the first condition that failed.

@@ -10,7 +10,7 @@ namespace lumeris::alerting::forms {
 
 using Options = std::vector<NotifierOption>;
 
-// Each completes an option whose texts are given.
+// Each returns the option, whose texts are given, as a field of that kind.
 
 NotifierOption Input(NotifierOption option);
 NotifierOption Password(NotifierOption option);

@@ -58,11 +58,11 @@ class AlertNotificationService {
   virtual Result<std::optional<models::AlertNotification>> GetAlertNotificationsWithUid(
       const Context& ctx, const GetAlertNotificationsWithUidQuery& query) = 0;
 
-  /// Whether a channel can have these settings, as creating it finds out too.
+  /// Succeeds when a channel can have these settings; creating one checks the same.
   virtual Result<> CheckSettings(const Context& ctx, const models::CreateAlertNotificationCommand& command) = 0;
 
-  /// `models::ErrAlertNotificationWithSameNameExists` or `models::ErrAlertNotificationWithSameUIDExists` when one is
-  /// taken.
+  /// `models::ErrAlertNotificationWithSameNameExists` or `models::ErrAlertNotificationWithSameUIDExists` when the name
+  /// or the uid is taken.
   virtual Result<models::AlertNotification> CreateAlertNotificationCommand(
       const Context& ctx, const models::CreateAlertNotificationCommand& command) = 0;
 
@@ -73,7 +73,7 @@ class AlertNotificationService {
   virtual Result<> UpdateAlertNotificationWithUid(const Context& ctx,
                                                   const models::UpdateAlertNotificationWithUidCommand& command) = 0;
   virtual Result<> DeleteAlertNotification(const Context& ctx, const DeleteAlertNotificationCommand& command) = 0;
-  /// Returns the id that it had.
+  /// Returns the id of the deleted channel.
   virtual Result<int64_t> DeleteAlertNotificationWithUid(const Context& ctx,
                                                          const DeleteAlertNotificationWithUidCommand& command) = 0;
 

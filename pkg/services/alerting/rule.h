@@ -27,7 +27,7 @@ struct Rule {
   models::AlertStateType State;
   std::vector<std::shared_ptr<const Condition>> Conditions;
   std::vector<std::string> Notifications;  ///< The uids of its channels.
-  std::vector<int64_t> NotificationIDs;    ///< Of those that it names by their ids.
+  std::vector<int64_t> NotificationIDs;    ///< The ids of channels that it names by id.
   std::vector<tag::Tag> AlertRuleTags;
   int64_t StateChanges = 0;
 };

@@ -7,8 +7,8 @@
 
 namespace lumeris::alerting {
 
-/// The ticks of a scheduler of alert rules: those of a `tasks::AlignedTicker`, shown by gauges and logged when they
-/// begin, end, or begin anew, as they also do when more than an hour of them is overdue. For one task at a time.
+/// The ticks of a scheduler of alert rules: those of a `tasks::AlignedTicker`, with gauges. They also begin anew when
+/// more than an hour of them is overdue. Logs when they begin, end or begin anew. For one task at a time.
 class Ticker {
  public:
   /// `interval` must be positive.

@@ -91,7 +91,7 @@ class Service {
   virtual ~Service() = default;
 
   /// Returns the new row. `ErrDuplicate` when the name is taken, `ErrInvalidExpiration` for a negative time to live. A
-  /// token whose service account no longer exists gives up its name, and goes.
+  /// token of that name whose service account no longer exists is deleted instead.
   virtual Result<APIKey> AddAPIKey(const Context& ctx, const AddCommand& command) = 0;
 
   /// `ErrNotFound` also for a token, and for a key of another organisation.

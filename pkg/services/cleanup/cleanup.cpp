@@ -21,7 +21,7 @@ namespace {
 
 constexpr Duration Period = 10min;
 constexpr Duration Budget = 9min;
-/// The jobs behind it must have their turn, too.
+/// The jobs after that of the dashboard versions must have their turn, too.
 constexpr Duration DashboardVersionsBudget = Budget / 2;
 constexpr Duration LoginAttemptLifetime = 10min;
 constexpr Duration ShortURLLifetime = 7 * 24h;

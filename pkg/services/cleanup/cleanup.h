@@ -34,7 +34,7 @@ struct Dependencies {
   loginattempt::Service& LoginAttempts;
   tempuser::Service& TempUsers;
 
-  // The job of one that is null does nothing.
+  // Any of these may be null; then its job does nothing.
   dashboardsnapshots::Cleaner* Snapshots = nullptr;
   dashver::Cleaner* DashboardVersions = nullptr;
   image::DeleteExpiredService* AlertImages = nullptr;

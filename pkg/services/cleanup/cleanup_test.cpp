@@ -84,7 +84,7 @@ std::vector<std::string> Rendered(const testkit::Console& console, const std::st
 
 class CleanUp : public testing::Test {
  protected:
-  /// The service's own records, each from its level on.
+  /// The service's own log lines, each from its level on.
   std::vector<std::string> Logged() const {
     std::vector<std::string> lines;
     for (const std::string& line : capture.Lines()) {

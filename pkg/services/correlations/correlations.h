@@ -81,14 +81,14 @@ struct DeleteCorrelationsByTargetUIDCommand {
   std::string TargetUID;
 };
 
-/// Whatever names a source fails with `ErrSourceDataSourceDoesNotExists` when the organisation lacks it, and changes
+/// Calls that name a source fail with `ErrSourceDataSourceDoesNotExists` when the organisation lacks it, and changes
 /// fail with `ErrSourceDataSourceReadOnly`. Correlations are read only while the organisation has both data sources.
 /// Safe to use from any thread.
 class Service {
  public:
   virtual ~Service() = default;
 
-  /// Or `ErrTargetDataSourceDoesNotExists`.
+  /// Also fails with `ErrTargetDataSourceDoesNotExists`.
   virtual Result<Correlation> CreateCorrelation(const Context& ctx, const CreateCorrelationCommand& command) = 0;
 
   /// Returns the correlation as it is then; `ErrUpdateCorrelationEmptyParams` when the command says nothing.

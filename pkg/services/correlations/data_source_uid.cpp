@@ -14,7 +14,7 @@ constexpr std::string_view NotElsewhere =
     " AND NOT EXISTS (SELECT 1 FROM data_source AS dss INNER JOIN data_source AS dst ON dst.org_id = dss.org_id"
     " WHERE dss.org_id <> ? AND dss.uid = correlation.source_uid AND dst.uid = correlation.target_uid)";
 
-/// Spares those of another uid: a database may take both for equal, when only the letter case differs.
+/// Deletes the correlations of `uid` but not of `spared`, which a database that ignores letter case may take for equal.
 Result<> DeleteBut(sqlstore::DBSession& session, int64_t orgID, std::string_view uid, std::string_view spared) {
   constexpr std::string_view named = "((source_uid = ? AND source_uid <> ?) OR (target_uid = ? AND target_uid <> ?))";
   const auto left =

@@ -9,7 +9,7 @@
 namespace lumeris::dashboardimport {
 namespace {
 
-/// Has the panel "a" and takes every other.
+/// Has the library panel "a", and lets any other be created.
 class Elements final : public libraryelements::testkit::IdleElements {
  public:
   Result<libraryelements::LibraryElementDTO> GetElement(const Context&, const user::SignedInUser&,

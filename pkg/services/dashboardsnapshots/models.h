@@ -32,7 +32,7 @@ struct DashboardSnapshot {
   Time Expires;
   Time Created;
   Time Updated;
-  /// The service answers the copy here. The column has it only in rows from before there was encryption.
+  /// The service returns the copy here. The column has it only in rows from before there was encryption.
   simplejson::Json Dashboard;
   Bytes DashboardEncrypted;
 };
@@ -67,7 +67,7 @@ struct CreateDashboardSnapshotCommand {
 };
 RECORD(CreateDashboardSnapshotCommand);
 
-/// An empty key is no condition.
+/// An empty key doesn't filter.
 struct GetDashboardSnapshotQuery {
   std::string Key;
   std::string DeleteKey;

@@ -27,7 +27,7 @@ class Service : public Cleaner {
   virtual Result<DashboardSnapshot> GetDashboardSnapshot(const Context& ctx,
                                                          const GetDashboardSnapshotQuery& query) = 0;
 
-  /// It need not exist.
+  /// An unknown key is no error.
   virtual Result<> DeleteDashboardSnapshot(const Context& ctx, std::string_view deleteKey) = 0;
 
   /// The user's own in the current organisation; for its Admins, all of it; for anonymous visitors none.

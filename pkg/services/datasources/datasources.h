@@ -54,7 +54,7 @@ class DataSourceService {
   virtual Result<std::map<std::string, std::string>> DecryptedValues(const Context& ctx,
                                                                      const DataSource& dataSource) = 0;
 
-  /// One of them, if there is such a setting.
+  /// One secure setting in the clear; nothing when there is no such setting.
   virtual Result<std::optional<std::string>> DecryptedValue(const Context& ctx, const DataSource& dataSource,
                                                             std::string_view key) = 0;
 

@@ -40,7 +40,7 @@ struct DataSource {
   bool ReadOnly = false;                        ///< Managed by provisioning.
   std::string Uid;
   Time Created;
-  Time Updated;  ///< Of each change a later second: whatever is made of a record is made anew when this differs.
+  Time Updated;  ///< Each change sets a later second: whatever is cached for a record is renewed when this differs.
 
   /// The names of the caller's cookies that may reach it.
   std::vector<std::string> AllowedCookies() const;

@@ -44,7 +44,7 @@ Result<url::URL> ValidateURL(std::string_view typeName, std::string_view urlStr)
   if (text::ToLower(typeName) == "mssql") {
     return TRY_OR(mssql::ParseURL(urlStr), Refused(urlStr, error));
   }
-  // Every proxied request comes here.
+  // Masked only if it is logged, since every proxied request comes here.
   const std::string shown = logger.Enabled(log::Level::Debug) ? setting::RedactedValue("url", urlStr) : std::string();
   logger.Debug("Applying default URL parsing for this data source type", "type", typeName, "url", shown);
   std::string address(urlStr);

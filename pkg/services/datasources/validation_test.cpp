@@ -9,7 +9,7 @@ TEST(DataSourceURL, GetsASchemeAndIsReadByItsType) {
   const struct {
     std::string_view type;
     std::string_view url;
-    std::string_view scheme;  ///< "" for a refusal, whose text is the next.
+    std::string_view scheme;  ///< Empty for a refusal, whose text is in `host`.
     std::string_view host;
   } cases[] = {
       {"mysql", "db:3306", "http", "db:3306"},

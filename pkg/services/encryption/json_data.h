@@ -19,7 +19,7 @@ using SecureJsonData = std::map<std::string, Bytes>;
 /// Encrypts or decrypts one value.
 using Transform = std::function<Result<std::string>(std::string_view)>;
 
-/// The first value that fails ends these two, with its error.
+/// Both functions end at the first value that fails, with its error.
 Result<SecureJsonData> EncryptEach(const PlainJsonData& values, const Transform& encrypt);
 Result<PlainJsonData> DecryptEach(const SecureJsonData& values, const Transform& decrypt);
 

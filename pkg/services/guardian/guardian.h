@@ -26,8 +26,8 @@ inline constexpr errors::Named ErrOverrideNotHigher{"you can only override a per
 /// What one user may do with one dashboard or folder. Made for one request or operation, whose user must outlive it: it
 /// remembers what it has read. For one thread only.
 ///
-/// A failure to read the dashboard, also because it isn't in the organisation, fails the question. But without access
-/// control an organisation's Admin passes unread, so look the dashboard up in its organisation first.
+/// Questions fail when the dashboard can't be read, also because it isn't in the organisation. But without access
+/// control an Admin may do everything, and it isn't read for him: look it up in its organisation first.
 class DashboardGuardian {
  public:
   virtual ~DashboardGuardian() = default;

@@ -98,7 +98,7 @@ Result<> Server::Ping(const Context& ctx) const {
 Result<ExternalUserInfo> Server::Login(const Context& ctx, const models::LoginUserQuery& query) {
   const bool isSingleBind = config.BindPassword.empty() && config.BindDN.contains(Placeholder);
   connection = TRY(DialHosts(ctx, config, [&](const Context& connecting, Connection& fresh) {
-    // A healthy directory may need longer for a user's password, and no other host should get it for that.
+    // A healthy directory may need longer to check a user's password, which must not go to another host for that.
     return isSingleBind ? UserBind(ctx, fresh, SingleBindName(config.BindDN, query.Username), query.Password)
                         : Bind(connecting, fresh);
   }));

@@ -44,7 +44,7 @@ class Server {
 
   const setting::Cfg& cfg;
   const ServerConfig& config;
-  std::optional<ldapclient::Connection> connection;  ///< Of the operation.
+  std::optional<ldapclient::Connection> connection;  ///< Of the present operation.
   log::Logger logger = log::New("ldap");
 };
 

@@ -35,7 +35,7 @@ struct GroupToOrgRole {
   /// As written, which need not be a valid role.
   roletype::RoleType OrgRole;
 
-  /// Whether `GroupDN` is "*", or one of these whatever its case.
+  /// Whether `GroupDN` is "*" or one of the groups, whatever its case.
   bool Matches(std::span<const std::string> groups) const;
 };
 

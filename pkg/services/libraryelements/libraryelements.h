@@ -35,7 +35,7 @@ class Service {
   // On elements of the user's current organisation. What lies in a folder that the user may not view is not found. A
   // change that the folder doesn't allow is `dashboards::ErrAccessDeniedToFolder`.
 
-  /// The answer tells neither the name nor the uid of the folder; nor does that of a patch.
+  /// The returned element lacks the name and the uid of its folder, also after a patch.
   virtual Result<LibraryElementDTO> CreateElement(const Context& ctx, const user::SignedInUser& user,
                                                   const CreateLibraryElementCommand& command) = 0;
 
@@ -75,8 +75,8 @@ class Service {
   virtual Result<std::map<std::string, LibraryElementDTO>> GetElementsForDashboard(const Context& ctx,
                                                                                    int64_t dashboardID) = 0;
 
-  /// Makes these all that the dashboard uses, without those that don't exist. The user must be allowed to view each
-  /// that it hasn't used before.
+  /// Replaces the list of what the dashboard uses; uids that don't exist are left out. The user must be allowed to view
+  /// each element that the dashboard hasn't used before.
   virtual Result<> ConnectElementsToDashboard(const Context& ctx, const user::SignedInUser& user,
                                               const std::vector<std::string>& uids, int64_t dashboardID) = 0;
 

@@ -86,7 +86,7 @@ struct PatchLibraryElementCommand {
 };
 RECORD(PatchLibraryElementCommand);
 
-/// What is 0 or blank is no condition.
+/// Zero and blank fields don't filter.
 struct LibraryElementSearchQuery {
   int64_t PerPage = 0;
   int64_t Page = 0;

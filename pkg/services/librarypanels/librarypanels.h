@@ -25,15 +25,15 @@ class Service {
   /// Leaves only the references in a model that is to be saved.
   virtual Result<> CleanLibraryPanelsForDashboard(models::Dashboard& dashboard) = 0;
 
-  // In the transaction that saves the dashboard: what is stored of it otherwise lacks its shared panels.
+  // To be called in the transaction that saves the dashboard, or it could be loaded without its shared panels.
 
   /// Remembers which shared panels a dashboard uses. One that doesn't exist is passed over. One that the dashboard
   /// hasn't used before must lie in a folder that the user may view.
   virtual Result<> ConnectLibraryPanelsForDashboard(const Context& ctx, const user::SignedInUser& user,
                                                     const models::Dashboard& dashboard) = 0;
 
-  /// Makes those of `elements`, which has them by uid, that the dashboard uses and that don't exist here yet. They lie
-  /// in its folder.
+  /// Creates the panels that the dashboard uses and that don't exist here yet, from `elements`, which has them by uid.
+  /// They lie in the dashboard's folder.
   virtual Result<> ImportLibraryPanelsForDashboard(const Context& ctx, const user::SignedInUser& user,
                                                    const simplejson::Json& elements,
                                                    const models::Dashboard& dashboard) = 0;

@@ -40,7 +40,7 @@ struct SubscribeReply {
   bool Presence = false;   ///< The subscriber is counted by `ClientCount`.
   bool JoinLeave = false;  ///< The others hear when he comes and goes.
   bool Recover = false;
-  std::optional<std::string> Data;  ///< What he gets first.
+  std::optional<std::string> Data;  ///< What the subscriber gets first.
   /// Messages up to this revision (`hub::Message`) are contained in `Data`.
   uint64_t Revision = 0;
   /// `hub::Message::Schema`, when `Data` has it.
@@ -81,8 +81,8 @@ class ChannelHandlerGetter {
     plugin_sdk::live::Channel Address;
   };
 
-  /// The channel is without organisation. `plugin_sdk::live::ErrInvalidChannelID` when it is none. A handler is made
-  /// for the moment: don't keep it.
+  /// The channel is without organisation. `plugin_sdk::live::ErrInvalidChannelID` when it is malformed. A handler is
+  /// made for the moment: don't keep it.
   virtual Result<Found> GetChannelHandler(const Context& ctx, const user::SignedInUser& user,
                                           std::string_view channel) = 0;
 };

@@ -37,7 +37,7 @@ class Service {
   /// The channels with a last frame, on all servers.
   virtual Result<std::vector<managedstream::ManagedChannel>> ListChannels(const Context& ctx, int64_t orgID) = 0;
 
-  // For who has changed or deleted a data source. They don't wait.
+  // To be called after a data source was changed or deleted. They don't wait.
   virtual void HandleDatasourceUpdate(int64_t orgID, std::string_view uid) = 0;
   virtual void HandleDatasourceDelete(int64_t orgID, std::string_view uid) = 0;
 };

@@ -30,8 +30,8 @@ struct FoundUser {
 };
 
 /// The servers of one configuration, asked in their order, each over a new connection. One that is `ldap::Unreachable`
-/// is passed over. Its error is the answer when the others don't know somebody, for it might: so "unknown" is certain.
-/// Without a server every operation is `ErrNoServersConfigured`.
+/// is passed over. When the others don't know a user, its error is returned, since that server might know him. Without
+/// a server every operation is `ErrNoServersConfigured`.
 class MultiLDAP {
  public:
   MultiLDAP(const setting::Cfg& cfg, std::shared_ptr<const ldap::Config> config)
@@ -47,7 +47,7 @@ class MultiLDAP {
   /// By the first server that knows the login, or `ErrUserNotFoundOnServers`.
   Result<FoundUser> User(const Context& ctx, const std::string& login) const;
 
-  /// The users of all servers: a login that two know comes twice. The last one must be reached.
+  /// The users of all servers: a login that two know comes twice. Fails when the last server is unreachable.
   Result<std::vector<models::ExternalUserInfo>> Users(const Context& ctx, std::span<const std::string> logins) const;
 
  private:

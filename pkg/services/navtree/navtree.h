@@ -19,7 +19,7 @@ struct NavLink {
   std::string Id;
   std::string Text;
   std::string Description;
-  std::string Section;  ///< Of those below, for the nodes at the top.
+  std::string Section;  ///< One of the names below, for the nodes at the top.
   std::string SubTitle;
   std::string Icon;
   std::string Img;

@@ -13,9 +13,9 @@ namespace lumeris::notifications {
 /// The payload of the failure of a mail that has reached somebody, but not all.
 struct PartlySent {
   Error Err;
-  /// Nobody gains by another attempt: the other addresses are none, or the mail server refuses them for good. Those
-  /// that it has been refusing for the moment for over a minute, as when a mailbox is full, count as such until it
-  /// accepts them.
+  /// Another attempt would reach nobody else: the other addresses are malformed, or the mail server refuses them for
+  /// good. Those that it has been refusing for the moment for over a minute, as when a mailbox is full, count as such
+  /// until it accepts them.
   bool IsFinal = false;
 
   std::string_view Text() const { return Err.Text(); }

@@ -104,7 +104,7 @@ class Service {
   /// The items keep the `Order` that they are given.
   virtual Result<Playlist> Create(const Context& ctx, const CreatePlaylistCommand& command) = 0;
 
-  /// Replaces the items, and numbers them from 1. The answer has no items.
+  /// Replaces the items, and numbers them from 1. The returned playlist has no items.
   virtual Result<PlaylistDTO> Update(const Context& ctx, const UpdatePlaylistCommand& command) = 0;
 
   virtual Result<Playlist> Get(const Context& ctx, const GetPlaylistByUidQuery& query) = 0;

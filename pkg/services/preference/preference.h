@@ -20,10 +20,10 @@ class Service {
   /// The one row with these three ids; an empty record when there is none.
   virtual Result<Preference> Get(const Context& ctx, const GetPreferenceQuery& query) = 0;
 
-  /// Replaces or creates that row as a whole.
+  /// Replaces or creates the row with the command's three ids as a whole.
   virtual Result<> Save(const Context& ctx, const SavePreferenceCommand& command) = 0;
 
-  /// Changes parts of that row, which it creates if need be.
+  /// Changes parts of the row with the command's three ids, which it creates if need be.
   virtual Result<> Patch(const Context& ctx, const PatchPreferenceCommand& command) = 0;
 };
 

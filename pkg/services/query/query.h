@@ -10,7 +10,7 @@ struct SignedInUser;
 
 namespace lumeris::query {
 
-/// The road of panel queries to the back ends of data sources. Safe to use from any thread.
+/// Takes panel queries to the back ends of data sources. Safe to use from any thread.
 class Service {
  public:
   virtual ~Service() = default;

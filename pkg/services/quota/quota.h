@@ -32,8 +32,8 @@ class Service {
   virtual Result<bool> CheckQuotaReached(const Context& ctx, std::string_view target,
                                          const std::optional<ScopeParameters>& parameters) = 0;
 
-  /// Whether there are more items of the target than a limit admits, which a transaction asks, with its context, after
-  /// it has added some. Takes and fails like `CheckQuotaReached`.
+  /// For a transaction, with its context, after it has added items: whether there are more of the target than a limit
+  /// admits. Takes and fails like `CheckQuotaReached`.
   virtual Result<bool> CheckQuotaExceeded(const Context& ctx, std::string_view target,
                                           const std::optional<ScopeParameters>& parameters) = 0;
 };

@@ -92,7 +92,7 @@ struct SanitizeSVGResponse {
 };
 
 /// Makes images and CSV files of pages through a renderer outside this server, and cleans SVG files there. The files
-/// that it answers are left to the periodic clean-up. Safe to use from any thread.
+/// that it returns are left to the periodic clean-up. Safe to use from any thread.
 class Service : public Renderer {
  public:
   using Renderer::Render;  // With a key of its own, which ends with the render.

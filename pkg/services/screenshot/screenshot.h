@@ -20,7 +20,7 @@ struct ScreenshotOptions {
   std::string Theme;  ///< "dark" or "light".
   Duration Timeout{};
 
-  /// A copy in which defaults stand for what no picture could be taken with.
+  /// A copy with defaults in place of values that no picture could be taken with.
   ScreenshotOptions SetDefaults() const;
 };
 

@@ -17,7 +17,7 @@ struct FacetField {
 };
 RECORD(FacetField);
 
-/// What to search for. Whatever is empty narrows nothing.
+/// What to search for. Empty fields don't filter.
 struct DashboardQuery {
   std::string Query;  ///< The user's text; "*" matches everything too.
   std::string Location;

@@ -99,7 +99,7 @@ struct SearchServiceAccountsResult {
 };
 RECORD(SearchServiceAccountsResult);
 
-/// What is absent does not restrict the listing.
+/// Absent fields don't filter.
 struct GetSATokensQuery {
   std::optional<int64_t> OrgID;
   std::optional<int64_t> ServiceAccountID;

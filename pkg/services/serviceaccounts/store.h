@@ -34,7 +34,7 @@ class Store {
                                                          const CreateServiceAccountForm& form,
                                                          const CreateRestFunc& createRest = {}) = 0;
 
-  /// The login stays. The answer's `Updated` is the one from before the change.
+  /// The login stays. The returned `Updated` is the one from before the change.
   virtual Result<ServiceAccountProfileDTO> UpdateServiceAccount(const Context& ctx, int64_t orgID,
                                                                 int64_t serviceAccountID,
                                                                 const UpdateServiceAccountForm& form) = 0;

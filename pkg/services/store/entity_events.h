@@ -55,11 +55,11 @@ std::string CreateDatabaseEntityId(int64_t internalID, int64_t orgID, const Enti
 /// Reads the log, and in the background removes what is older than a day. Safe to use from any thread.
 class EntityEventsService : public registry::BackgroundService {
  public:
-  /// Those above this id, and those in some ranges below it. The ranges and the answer go by ascending id.
+  /// The events above this id, and those in some ranges below it. The ranges and the result go by ascending id.
   virtual Result<std::vector<EntityEvent>> GetAllEventsAfter(const Context& ctx, int64_t id,
                                                              const std::vector<EventRange>& below) = 0;
 
-  /// The one with the highest id among those that are older than that.
+  /// The event with the highest id among those that are older than `age`.
   virtual Result<std::optional<EntityEvent>> GetLastEvent(const Context& ctx, Duration age) = 0;
 };
 

@@ -26,7 +26,7 @@ Result<> CheckUid(std::string_view uid) {
   return {};
 }
 
-/// What a user is told who tries a channel out.
+/// The alert that is sent when a user tries a channel out.
 EvalContext CreateTestEvalContext(const Time& now, const std::string& appURL) {
   const Rule rule{.ID = static_cast<int64_t>(crypto::RandomBelow(INT64_MAX)),
                   .DashboardID = 1,

@@ -26,7 +26,7 @@ struct ChannelServices {
   const lumeris::metrics::Catalogue& Metrics;
 };
 
-/// The service over the store. It encrypts what is secret, and makes each channel's notifier before it stores that.
+/// The service over the store. Encrypts secrets. Makes the channel's notifier as a check, except in updates by uid.
 std::unique_ptr<AlertNotificationService> ProvideAlertNotificationService(const ChannelServices& uses);
 
 }  // namespace lumeris::alerting

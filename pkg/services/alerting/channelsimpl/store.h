@@ -19,8 +19,8 @@ namespace tasks { class Clock; }
 
 namespace lumeris::alerting {
 
-/// The channels, and how far their notifications have come. Whoever changes a channel encrypts its secure settings
-/// first; those in the clear are not looked at. Safe to use from any thread.
+/// The channels, and how far their notifications have come. Whoever changes a channel passes its secure settings
+/// encrypted; those of the command are ignored. Safe to use from any thread.
 class ChannelStore final : public AlertNotificationStore {
  public:
   using FoundChannel = std::optional<models::AlertNotification>;
@@ -30,7 +30,7 @@ class ChannelStore final : public AlertNotificationStore {
   /// By name.
   Result<std::vector<models::AlertNotification>> GetAll(const Context& ctx, int64_t orgID) const;
 
-  /// The first that has the id and the name; 0 and the empty name are no conditions.
+  /// The first that has the id and the name. An id of 0 and an empty name don't filter.
   Result<FoundChannel> Get(const Context& ctx, int64_t orgID, int64_t id, const std::string& name = "") const;
   Result<FoundChannel> GetByUid(const Context& ctx, int64_t orgID, const std::string& uid) const;
 

@@ -23,7 +23,7 @@ using SeriesSlice = std::vector<DataTimeSeries>;
 
 constexpr std::string_view Before = "now-";
 
-/// Of "now-5m" or "5m".
+/// Takes "now-5m" or "5m".
 Result<> CheckSpan(std::string_view text) {
   const size_t start = text.find(Before);
   const std::string span = start == std::string_view::npos

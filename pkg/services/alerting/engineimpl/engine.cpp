@@ -73,8 +73,8 @@ Result<> Engine::Run(const Context& ctx) {
                            if (ticks++ % TicksBetweenReads == 0) {
                              isReadable = ReadRules(ctx, schedule);
                            }
-                           // Data sources and channels are read from the same database: without it nothing is worth a
-                           // try. But what runs and what has fired stays known.
+                           // Data sources and channels are read from the same database: without it no evaluation could
+                           // work. Running jobs and the series that have fired are kept.
                            if (!isReadable) {
                              return;
                            }
@@ -107,7 +107,7 @@ void Engine::Start(const Context& running, const std::shared_ptr<Job>& job) {
     while (Attempt(ctx, *job, attempt) == Outcome::MustRetry && !running.IsDone()) {
       ++attempt;
     }
-    // The attempt has told that the job no longer runs. By now it may run again.
+    // The attempt has marked the job as no longer running. By now it may run again.
     return {};
   });
   if (!isStarted) {
@@ -152,7 +152,7 @@ Engine::Outcome Engine::EvaluateAndHandle(const Context& ctx, Job& job, int64_t 
     }
   }
 
-  // Whatever the evaluation has used, its result gets time of its own.
+  // However long the evaluation took, handling its result gets time of its own.
   const CancelScope handling = ctx.WithTimeout(settings.NotificationTimeout);
   evaluation.Rule.State = GetNewState(evaluation, dependencies.Clock.Now());
   if (evaluation.Rule.State == models::AlertStateOK) {

@@ -49,7 +49,7 @@ struct Measured final : legacydata::RequestHandler {
   std::optional<Result<double>> Value = 1;  ///< Nothing: there is no answer.
 };
 
-/// Nothing but the end of the request ends the wait for them.
+/// As with a database that hangs: reading the alerts fails when the time of the request is over.
 struct SilentAlerts final : AlertStore {
   Result<std::vector<models::Alert>> GetAllAlertQueryHandler(const Context& ctx) override {
     EXPECT_LE(ctx.Deadline(), tasks::DeadlineAfter(30s));
@@ -69,7 +69,7 @@ struct SilentAlerts final : AlertStore {
   Result<int64_t> PauseAllAlerts(const Context&, bool) override { return ErrAlertNotFound; }
 };
 
-/// A recorder that has heard of nothing yet.
+/// Has one channel, a "recorder", which has not been notified yet.
 struct OneChannel final : AlertNotificationStore {
   Result<> SetAlertNotificationStateToComplete(const Context& ctx,
                                                const SetAlertNotificationStateToCompleteCommand&) override {
@@ -103,7 +103,7 @@ class Installation {
       : console(
             {.Driver = driver,
              .Settings = "force_migration = true\n[unified_alerting]\nenabled = false\n[alerting]\nenabled = true"}) {
-    testkit::Channels::Sent();  // By other tests.
+    testkit::Channels::Sent();  // Forgets what other tests have sent.
     MUST(graph.RoleRegistry->RegisterFixedRoles(ctx));
     MUST(graph.DataSources->AddDataSource(ctx, {.Name = "rain", .Type = "testdata", .IsDefault = true, .OrgId = 1}));
     MUST(servers[0].Channels.Service->CreateAlertNotificationCommand(

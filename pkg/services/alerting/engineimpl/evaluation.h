@@ -10,7 +10,7 @@ void Evaluate(const Context& ctx, EvalContext& evaluation, const ConditionServic
 /// The state that the rule gets after an evaluation.
 models::AlertStateType GetNewState(const EvalContext& evaluation, const Time& now);
 
-/// Fills "${tag}" in the rule's name and message with the values that the series have for the tag. Once is enough:
+/// Fills "${tag}" in the rule's name and message with the values that the series have for the tag. Call it only once:
 /// a value may itself look like a placeholder.
 void EvaluateNotificationTemplateFields(EvalContext& evaluation);
 

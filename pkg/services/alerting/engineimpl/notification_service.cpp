@@ -19,7 +19,7 @@ namespace {
 
 constexpr Duration NotingTimeout = 5s;
 
-/// Whoever changes or deletes a channel isn't told of the rules that name it. `found` has all of the rule's.
+/// Whoever changes or deletes a channel isn't told which rules name it. `found` has the rule's existing channels.
 void WarnOfMissingChannels(const log::Logger& logger, const Rule& rule,
                            const std::vector<models::AlertNotification>& found) {
   const auto warn = [&](const auto& channel) {
@@ -144,9 +144,9 @@ Result<> NotificationService::Send(const Context& ctx, const EvalContext& evalua
     return version.Err().Is(models::ErrChannelStateVersionConflict) ? Result<>() : version.Err();
   }
   const Result<> sent = SendNotification(ctx, *needed.Notifier, evaluation, dependencies.Metrics);
-  // Those whom a mail has reached must hear of the end, too, although others got none.
+  // People whom a mail has reached must also hear when the alert is resolved, although others got none.
   if (!sent && sent.Err().As<notifications::PartlySent>() == nullptr) {
-    return {};  // It has logged why.
+    return {};  // `SendNotification` has logged why.
   }
   const SetAlertNotificationStateToCompleteCommand completion{.ID = needed.State.Id, .Version = *version};
   Result<> noted = dependencies.Channels.SetAlertNotificationStateToComplete(ctx, completion);

@@ -21,8 +21,8 @@ namespace lumeris::alerting {
 class Notifier;
 class NotifierRegistry;
 
-/// Tells a rule's channels, and those that hear of every rule, what came of an evaluation. Of several servers that see
-/// a change, one tells each channel. Safe to use from any thread.
+/// Notifies a rule's channels, and the default ones, of the outcome of an evaluation. Of several servers that see a
+/// change, one notifies each channel. Safe to use from any thread.
 class NotificationService {
  public:
   struct Dependencies {
@@ -36,8 +36,8 @@ class NotificationService {
 
   explicit NotificationService(const Dependencies& dependencies) : dependencies(dependencies) {}
 
-  /// The channels are told side by side: one that fails is logged, and none waits for another. Fails when they can't be
-  /// read.
+  /// Notifies the channels side by side: one that fails is logged, and none waits for another. Fails when the channels
+  /// can't be read.
   Result<> SendIfNeeded(const Context& ctx, EvalContext& evaluation) const;
 
  private:

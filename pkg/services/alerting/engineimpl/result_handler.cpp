@@ -32,7 +32,7 @@ Result<> ResultHandler::Handle(const Context& ctx, EvalContext& evaluation) cons
   if (rule.State != evaluation.PrevAlertState) {
     logger.Info("New state change", "ruleId", rule.ID, "newState", rule.State, "prev state", evaluation.PrevAlertState);
     const simplejson::Json data = TRY(EvalDataOf(evaluation));
-    // Also when another server stores it, or nobody can: the time that a rule is pending begins now.
+    // Set even if another server stores the change, or nobody can: the time that a rule is pending begins now.
     rule.LastStateChange = dependencies.Clock.Now();
     const Result<models::Alert> stored =
         dependencies.Alerts.SetAlertState(ctx, {.AlertId = rule.ID,

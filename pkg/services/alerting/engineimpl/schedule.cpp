@@ -103,8 +103,8 @@ void Schedule::Update(std::vector<Rule> rules) {
 
 std::vector<std::shared_ptr<Job>> Schedule::Tick(const Time& tick, const Time& now) {
   const int64_t second = tick.Unix();
-  // More than one when the clock was set far forward, or the rules could not be read for a while. What became due in
-  // any of them waits for its place from now on.
+  // More than 1 when the clock was set far forward, or the rules could not be read for a while. What became due in any
+  // of these seconds waits for its place from now on.
   const int64_t passed = std::max<int64_t>(second - std::exchange(lastSecond, second), 1);
   std::vector<std::shared_ptr<Job>> due;
   for (auto& [id, place] : places) {

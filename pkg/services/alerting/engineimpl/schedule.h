@@ -30,8 +30,8 @@ class Job {
   /// The series that fired in the last evaluation, if that left the rule alerting.
   std::vector<EvalMatch> LastMatches() const;
 
-  /// It no longer runs. Takes over the state to which the evaluation has changed the rule, unless the rule was read
-  /// anew since and is paused by now, or changed by another server.
+  /// Marks the job as no longer running. Takes over the state to which the evaluation has changed the rule, unless the
+  /// rule was read anew since and is paused by now, or changed by another server.
   void Finish(const std::shared_ptr<const alerting::Rule>& evaluated, const alerting::Rule& after,
               std::vector<EvalMatch> matches);
 

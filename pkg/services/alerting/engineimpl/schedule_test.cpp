@@ -97,7 +97,7 @@ TEST(Schedule, WhatFiresIsKnownUntilTheAlertEnds) {
   const Rule firing{.State = models::AlertStateAlerting};
   Job job(firing);
   job.Finish(job.Rule(), firing, {{.Metric = "a"}});
-  job.Finish(job.Rule(), firing, {});  // It failed, and kept the state.
+  job.Finish(job.Rule(), firing, {});  // The evaluation failed, and kept the state.
   EXPECT_EQ(job.LastMatches().size(), 1U);
   job.Finish(job.Rule(), {.State = models::AlertStateOK}, {});
   EXPECT_THAT(job.LastMatches(), IsEmpty());

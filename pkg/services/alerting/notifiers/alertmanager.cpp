@@ -98,7 +98,7 @@ class AlertmanagerNotifier final : public Notifier {
       annotations.Set("image", evaluation.ImagePublicURL);
     }
 
-    // An alert ends only under the labels with which it began, so its name has nothing of other series.
+    // An alert is resolved only under the labels with which it fired, so its name has nothing of other series.
     std::string name = evaluation.RuleName;
     json::Value labels = json::Value::Object();
     if (match != nullptr && match->Tags.empty()) {

@@ -10,7 +10,7 @@
 
 namespace lumeris::alerting::testkit {
 
-/// Has the default, 1, and those whose names and uids are their ids. "out of reach" can't be looked for.
+/// The default has the id 1, and the uid or name of any other is its id. Looking for "out of reach" fails.
 class SomeDataSources final : public lumeris::datasources::testkit::IdleDataSources {
  public:
   Result<datasources::DataSource> GetDataSource(const Context&, const datasources::GetDataSourceQuery& query) override {

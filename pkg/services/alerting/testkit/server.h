@@ -16,7 +16,7 @@
 
 namespace lumeris::alerting::testkit {
 
-/// Tells when spans end, and forgets what is said of them.
+/// Lets a test wait for the ends of spans, and keeps nothing of what they say.
 class EndsOfSpans final : public tracing::Tracer {
  public:
   using Tracer::Start;
@@ -40,7 +40,7 @@ struct OnePicture final : rendering::Renderer {
     return rendering::RenderResult{"panel.png"};
   }
 
-  std::string Path;  ///< That was last asked for.
+  std::string Path;  ///< The page that was last asked for.
 };
 
 /// One of the servers of an installation, as far as it evaluates alerts.
@@ -56,7 +56,7 @@ class Server {
   /// Waits until so many more attempts to evaluate an alert have ended.
   void AwaitAttempts(int count) { attempts.Await(count); }
 
-  /// Attempts that have ended, but for the last steps of their tasks, stay there for as long as this is held.
+  /// For as long as this is held, attempts stop where their spans end, before the last steps of their tasks.
   std::unique_lock<std::mutex> HoldAttempts() { return std::unique_lock(attempts.Lingering); }
 
  private:

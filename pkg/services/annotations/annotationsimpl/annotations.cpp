@@ -31,7 +31,7 @@ struct CountedTag {
 };
 DESCRIBE(CountedTag, FIELD(Key), FIELD(Value), FIELD(Count));
 
-/// An annotation on its way.
+/// An annotation that is being stored.
 struct Entry {
   const Item& Given;
   const std::vector<tag::Tag>& Tags;
@@ -152,7 +152,7 @@ class AnnotationRepository final : public Repository {
   }
 
  private:
-  /// As a list in JSON without escapes.
+  /// Counts the tags as a list in JSON without escapes.
   Result<> CheckLength(const std::vector<std::string>& texts) const {
     int64_t length = texts.empty() ? 2 : 1;
     for (const std::string& written : texts) {

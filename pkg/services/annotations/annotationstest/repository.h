@@ -14,13 +14,13 @@ class FakeAnnotationsRepo final : public annotations::Repository {
   /// By its id, or all of the panel, in whatever organisation.
   Result<> Delete(const Context& ctx, const annotations::DeleteParams& params) override;
 
-  /// Goes by `AnnotationId` alone and always answers one annotation, with only its id and dashboard.
+  /// Goes by `AnnotationId` alone and always returns one annotation, with only its id and dashboard.
   Result<std::vector<annotations::ItemDTO>> Find(const Context& ctx, const annotations::ItemQuery& query) override;
 
-  /// None.
+  /// Finds none.
   Result<annotations::FindTagsResult> FindTags(const Context& ctx, const annotations::TagsQuery& query) override;
 
-  /// As it is; only a missing id is set, to the number of annotations.
+  /// Stores it as it is; only a missing id is set, to the number of annotations.
   Result<annotations::Item> Save(const Context& ctx, annotations::Item item) override;
 
   /// Changes nothing.

@@ -28,7 +28,7 @@ constexpr std::string_view DeleteOrphansSQL =
     " (SELECT 1 FROM data_source AS dss INNER JOIN data_source AS dst ON dst.org_id = dss.org_id"
     " WHERE dss.uid = correlation.source_uid AND dst.uid = correlation.target_uid)";
 
-/// Only what isn't there is missing. Other failures stay what they are.
+/// Returns `missing` for a data source that isn't there, and any other failure as it is.
 Error OrMissing(const Error& failure, const Error& missing) {
   return failure.Is(datasources::DataSourceNotFoundError) || failure.Is(datasources::DataSourceIdentifierMissingError)
              ? missing

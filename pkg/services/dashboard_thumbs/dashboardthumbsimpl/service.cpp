@@ -94,7 +94,7 @@ class BrelkoStore final : public Service {
   }
 
  private:
-  /// With the columns that the session has been told.
+  /// Reads the columns that were chosen for the session.
   template <class Row>
   static Result<Row> FindThumbnailByMeta(brelko::Session& session, const DashboardThumbnailMeta& meta) {
     std::optional<Row> found =

@@ -62,7 +62,7 @@ TEST_P(DashboardThumbsTest, KeepOnePreviewForEachTheme) {
             std::tie(models::ThumbnailStateDefault, dark.Kind, dark.Theme));
   EXPECT_EQ(made.Updated.Unix(), console.Clock.Now().Unix());
 
-  // Who doesn't know the data sources leaves them. A lock lasts until the next image.
+  // Whoever doesn't know the data sources leaves the stored ones. A lock lasts until the next image.
   MUST(thumbs->UpdateThumbnailState(ctx, models::ThumbnailStateLocked, dark));
   EXPECT_EQ(MUST(thumbs->GetThumbnail(ctx, dark)).State, models::ThumbnailStateLocked);
   console.Clock.Advance(2s);

@@ -112,13 +112,13 @@ TEST_P(ImportDashboardAPITest, ATemplateIsImportedWithItsPanelsOrNotAtAll) {
   EXPECT_THAT(admin.Get("/api/dashboards/uid/a"), Answered(404));
   EXPECT_THAT(admin.Get("/api/library-elements/new"), Answered(404));
 
-  // What it uses already may stay.
+  // A library panel that the dashboard uses already may stay.
   ASSERT_THAT(Import(admin, model("a", "closed", "closed")), Answered(200));
   console.Clock.Advance(11s);  // Permissions are remembered for ten seconds.
   EXPECT_THAT(Import(editor, model("a", "closed", "closed"), R"(,"overwrite":true)"), Answered(200));
   EXPECT_THAT(admin.Get("/api/library-elements/closed"),
               Answered(200, R"({"result":{"meta":{"connectedDashboards":1}}})"));
-  // What neither exists nor comes along is passed over.
+  // A library panel that neither exists nor comes along is passed over.
   EXPECT_THAT(Import(editor, R"({"uid":"b","title":"B","panels":[{"libraryPanel":{"uid":"gone"}}]})"), Answered(200));
 }
 

@@ -13,13 +13,13 @@ namespace {
 using db::DBSession;
 
 constexpr int64_t DefaultLimit = 1000;
-/// Finding them takes a look at all versions, so many are found at once. Deleting them locks other writers out, so that
-/// goes in small steps.
+/// Finding expired versions takes a look at all versions, so many are found at once. Deleting them locks other writers
+/// out, so that goes in small steps.
 constexpr int64_t MostFound = 10'000;
 constexpr size_t MostDeleted = 100;
 constexpr int64_t LeastOfFolders = 1000;
 
-/// Numbers without gaps leave exactly as many as are to be kept; gaps can leave more, for another look to find.
+/// Goes by version numbers. Where these have gaps, some expired versions are left for the next look to find.
 constexpr std::string_view ExpiredSQL =
     "SELECT id FROM dashboard_version, ("
     "SELECT dashboard_id, count(version) as count, min(version) as min FROM dashboard_version GROUP BY dashboard_id"

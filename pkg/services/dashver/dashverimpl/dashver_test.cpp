@@ -92,7 +92,7 @@ TEST_P(DashboardVersionsTest, TheNewestOutliveTheCleanUp) {
     EXPECT_THAT(Kept(quiet), ElementsAre(3));
   }
 
-  // Those of folders tell how a folder was called.
+  // A folder's versions tell what it was called.
   const int64_t renamed = Save("Folder", 3, 0, /*isFolder=*/true);
   EXPECT_EQ(MUST(versions.DeleteExpired(ctx)), 0);
   std::vector<DashboardVersion> more;

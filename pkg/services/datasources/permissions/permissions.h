@@ -13,7 +13,7 @@ struct SignedInUser;
 /// Which of several data sources a user may query.
 namespace lumeris::datasources::permissions {
 
-/// There is no filter: the list stays whole.
+/// Nothing filters: the caller keeps the whole list.
 inline constexpr errors::Named FilterNotImplementedError{"not implemented"};
 
 /// Safe to use from any thread.

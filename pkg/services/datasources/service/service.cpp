@@ -20,9 +20,9 @@ namespace {
 /// The type of our entries in the secrets store.
 constexpr std::string_view SecretType = "datasource";
 
-/// The entry of a data source without secrets that has come to its name. The usual "{}" leaves in place what a secrets
-/// plug-in has under that name, for it is also what a server stores that runs without the plug-in and finds no secrets.
-/// That must not go to another data source.
+/// Stored for a data source without secrets, under a name that is new to it. There a secrets plug-in may still have the
+/// secrets of another one. The usual "{}" doesn't replace them, since servers that run without the plug-in, and so find
+/// no secrets, store it as well.
 constexpr std::string_view SurelyNoSecrets = "null";
 
 constexpr std::string_view SecretsFailed = "Failed to update datasource secrets -- rolling back update";
@@ -30,7 +30,7 @@ constexpr std::string_view SecretsFailed = "Failed to update datasource secrets 
 /// How long secure settings are taken for granted.
 constexpr Duration SecretsLifetime = 5s;
 
-/// How long they are kept for those who hold a record that somebody has changed since.
+/// How long secure settings are kept for those who hold a record that somebody has changed since.
 constexpr Duration OldSecretsLifetime = 1min;
 
 std::vector<std::string> UidScope(const DataSource& dataSource) {

@@ -64,7 +64,7 @@ class Service final : public DataSourceService {
                                         const httpclient::Provider& provider,
                                         std::vector<httpclient::Middleware> moreMiddlewares) override;
 
-  /// A client over that transport, with the data source's time limit for whole requests.
+  /// A client over the data source's transport, with its time limit for whole requests.
   Result<http::Client> GetHTTPClient(const Context& ctx, const DataSource& dataSource,
                                      const httpclient::Provider& provider);
 

@@ -112,7 +112,7 @@ TEST_P(DataSourcesTest, WritesEveryColumn) {
   EXPECT_THAT(stored.AllowedCookies(), ElementsAre("a", "b"));
   EXPECT_EQ(Row(added.Id)["json_data"], R"({"keepCookies":["a","b"],"n":1.50})");
 
-  // What is empty in an update keeps its column, but for eight.
+  // An empty field of an update keeps its column, except for eight of them.
   MUST(store.NewSession(ctx).Exec("UPDATE data_source SET password = 'p', basic_auth_password = 'b'"));
   ASSERT_OK(service.UpdateDataSource(ctx, {.Name = "metrics", .OrgId = Org, .Id = added.Id}));
   stored = Stored(added);
@@ -269,13 +269,13 @@ TEST_P(DataSourcesTest, GrantsHistoryAndCorrelationsFollowToANewUid) {
   add("logs");
   add("shared");
   grant(Org, 5, "old");
-  grant(Org, 6, "new");  // Of an earlier one.
+  grant(Org, 6, "new");  // Of an earlier data source.
   grant(OtherOrg, 7, "old");
   grant(OtherOrg, 7, "new");
   link("old", "logs");
   link("logs", "old");
   link("old", "old");
-  leave("new", "logs");  // Of an earlier one.
+  leave("new", "logs");  // Of an earlier data source.
   leave("logs", "new");
   leave("old", "new");
   for (const int64_t org : {Org, OtherOrg}) {
@@ -287,14 +287,14 @@ TEST_P(DataSourcesTest, GrantsHistoryAndCorrelationsFollowToANewUid) {
   EXPECT_THAT(granted(), ElementsAre("new 1", "new 77", "old 77"));
   EXPECT_THAT(links(), UnorderedElementsAre("new logs", "logs new", "new new"));
 
-  // Two of another organisation have some of the correlations as well.
+  // Two data sources of another organisation have some of the correlations as well.
   add("new", OtherOrg);
   add("shared", OtherOrg);
   link("new", "shared");
   change(moved, "newer");
   EXPECT_THAT(links(), UnorderedElementsAre("newer logs", "logs newer", "new new", "new shared"));
 
-  // Whoever comes next inherits nothing, whatever was left there.
+  // A new data source inherits nothing that was left at its uid.
   grant(Org, 5, "new");
   leave("next", "logs");
   leave("logs", "next");
@@ -302,7 +302,7 @@ TEST_P(DataSourcesTest, GrantsHistoryAndCorrelationsFollowToANewUid) {
   add("next");
   EXPECT_THAT(granted(), ElementsAre("newer 1", "old 77"));
   EXPECT_THAT(links(), UnorderedElementsAre("newer logs", "logs newer", "new new", "new shared"));
-  // MySQL takes the two for the same.
+  // MySQL takes the two uids for the same.
   change(moved, "NEWER");
   EXPECT_THAT(granted(), ElementsAre("NEWER 1", "old 77"));
   EXPECT_THAT(links(), UnorderedElementsAre("NEWER logs", "logs NEWER", "new new", "new shared"));

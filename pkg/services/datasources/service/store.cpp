@@ -46,7 +46,7 @@ Error WriteError(const DBSession& session, const Error& error) {
   return sqlstore::IsTaken(dialect, error, "name") ? DataSourceNameExistsError : error;
 }
 
-/// What names a data source by its uid follows it to a new one, or the next data source with the old one would get it.
+/// Moves grants, history and correlations to the new uid, or the next data source with the old one would get them.
 Result<> FollowNewUid(DBSession& session, const DataSource& stored, const DataSource& changes) {
   TRY(accesscontrol::MoveGrants(session, stored.OrgId, Scopes.GetResourceScopeUID(stored.Uid),
                                 Scopes.GetResourceScopeUID(changes.Uid), changes.Updated));
@@ -215,7 +215,7 @@ Result<DataSource> SqlStore::UpdateDataSource(const Context& ctx, const DataSour
     changes.Id = stored.Id;
     changes.OrgId = stored.OrgId;
     changes.Version = command.Version + 1;
-    // The column has whole seconds, and what is made of a record is made anew only when this differs.
+    // The column has whole seconds, and what is cached for a record is renewed only when this differs.
     changes.Updated = std::max(clock.Now(), stored.Updated + 1s);
     session.MustCols("is_default", "basic_auth", "with_credentials", "read_only", "password", "basic_auth_password",
                      "user", "secure_json_data");

@@ -30,11 +30,11 @@ class SqlStore {
                                                        const GetDataSourcesByTypeQuery& query) const;
   Result<DataSource> GetDefaultDataSource(const Context& ctx, int64_t orgID) const;
 
-  /// Whether the data source is still as the record has it. With `awaitChanges`, who is just changing it is waited for.
+  /// Whether the data source is still as the record has it. With `awaitChanges`, waits for whoever is just changing it.
   Result<bool> IsUnchanged(const Context& ctx, const DataSource& record, bool awaitChanges) const;
 
-  /// Who is about to save a default waits here, before any row is locked, until the others of the organisation are
-  /// done.
+  /// To be called before a default is saved, and before any row is locked: waits until others who save one in the
+  /// organisation are done.
   Result<> LockDefault(const Context& ctx, int64_t orgID) const;
 
   Result<DataSource> AddDataSource(const Context& ctx, const AddDataSourceCommand& command,
@@ -43,7 +43,7 @@ class SqlStore {
   /// Reads a data source that is about to be changed, and keeps others from changing it until the transaction ends.
   Result<DataSource> GetForUpdate(const Context& ctx, int64_t orgID, int64_t id) const;
 
-  /// `stored` is what `GetForUpdate` has answered in this transaction.
+  /// `stored` is what `GetForUpdate` has returned in this transaction.
   Result<DataSource> UpdateDataSource(const Context& ctx, const DataSource& stored,
                                       const UpdateDataSourceCommand& command,
                                       const encryption::SecureJsonData& encrypted) const;

@@ -26,7 +26,7 @@ backend::httpclient::TLSOptions TLSOptionsOf(const simplejson::Json& settings, c
   return tls;
 }
 
-/// The numbered headers up to the first missing name. The one that tells this server who a user is stays here.
+/// The numbered headers up to the first missing name, without the one that tells this server who a user is.
 std::map<std::string, std::string> CustomHeaders(const simplejson::Json& settings, const SecureSettings& secure,
                                                  const setting::Cfg& cfg) {
   std::map<std::string, std::string> headers;

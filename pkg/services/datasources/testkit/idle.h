@@ -4,7 +4,7 @@
 
 namespace lumeris::datasources::testkit {
 
-/// The base of a double that answers only what its test asks for.
+/// The base of a test double: every call throws unless the test overrides it.
 class IdleDataSources : public DataSourceService {
  public:
   Result<DataSource> GetDataSource(const Context&, const GetDataSourceQuery&) override {

@@ -30,13 +30,13 @@ struct UserInfo {
   Time Updated;
   bool IsServiceAccount = false;
 
-  /// Under which he has made a commit.
+  /// The author of a commit that the user made at that time.
   git::Signature GetAuthor(const Time& now) const;
 };
 RECORD(UserInfo);
 
 struct CommitBody {
-  std::string Fpath;  ///< As `CommitHelper::PathOf` answers it.
+  std::string Fpath;  ///< As `CommitHelper::PathOf` returns it.
   std::string Body;
   data::FramePtr Frame;  ///< Takes the place of the body, as JSON.
 };
@@ -80,7 +80,7 @@ class CommitHelper {
   /// Commits the files, or does nothing when there are none. Fails once a stop is requested.
   Result<> Add(const CommitRequest& request);
 
-  /// The files of all commits become those that git compares the worktree with.
+  /// Writes the files of all commits into git's index, with which it compares the worktree.
   Result<> Finish() { return repository.WriteIndex(); }
 
  private:

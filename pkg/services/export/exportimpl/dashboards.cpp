@@ -94,7 +94,7 @@ struct Places {
   std::map<int64_t, std::string> ByID;       ///< Of dashboards.
 };
 
-/// Commits the folders, and then who lies where.
+/// Commits the folders, and then lists of where each dashboard lies.
 Result<Places> ExportFolders(CommitHelper& helper, const Content& content, const ExportConfig& config) {
   Places places;
   std::map<int64_t, std::string> folders;

@@ -35,7 +35,7 @@ class ReportingJob : public Job {
   void RequestStop() final { stopRequested = true; }
 
  protected:
-  /// It is running from now on.
+  /// The job counts as running from now on.
   ReportingJob(log::Logger logger, tasks::Clock& clock, StatusBroadcaster broadcaster);
 
   /// A change that goes with the next report.

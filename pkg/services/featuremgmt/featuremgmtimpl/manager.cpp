@@ -31,7 +31,7 @@ void ReplaceIfGiven(std::string& known, const std::string& given) {
   }
 }
 
-/// Adds the toggle, or lets what it gives amend the known one.
+/// Adds the toggle. If one of that name is known already, changes only what the new one gives.
 void Register(FeatureManager::FlagsByName& flags, const FeatureFlag& flag) {
   FeatureFlag& known = flags.try_emplace(flag.Name, flag).first->second;
   ReplaceIfGiven(known.Description, flag.Description);

@@ -36,7 +36,7 @@ class LegacyGuardian final : public DashboardGuardian {
 
   Result<bool> CheckPermissionBeforeUpdate(PermissionType level,
                                            const std::vector<models::DashboardACL>& items) override {
-    // They may do everything anyway.
+    // Admins may do everything anyway.
     const Entry forAdmins{.Role = roletype::RoleAdmin};
     ACL next;
     for (const models::DashboardACL& item : items) {

@@ -157,7 +157,7 @@ TEST_P(LibraryElementsAPITest, FoldersDecideWhoSeesAndChangesWhat) {
   const struct {
     Caller& caller;
     std::vector<std::string> found;
-    std::vector<int> read;  ///< The answers for each of the four.
+    std::vector<int> read;  ///< The statuses for each of the four elements.
     std::vector<int> patched;
   } cases[] = {
       {viewer, {"general", "shown", "3"}, {200, 200, 404, 404}, {403, 403, 403, 404}},

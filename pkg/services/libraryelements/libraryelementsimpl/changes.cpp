@@ -65,8 +65,8 @@ Result<> SyncFieldsWithModel(LibraryElement& element) {
   return {};
 }
 
-/// `ErrElementNameOrUIDTaken` that keeps the database's refusal, by which the transaction knows to run once more: who
-/// has made the element since it was looked for is found then.
+/// `ErrElementNameOrUIDTaken` with the database's refusal, at which the transaction runs once more: an import then
+/// finds the element that somebody else has just made.
 struct TakenError {
   Error Refusal;
 

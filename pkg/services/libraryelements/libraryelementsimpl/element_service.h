@@ -102,7 +102,7 @@ class LibraryElementService final : public Service {
  private:
   // lookups.cpp
 
-  /// Those that `condition` selects, as far as the user may see them; at least one.
+  /// The elements that `condition` selects and that the user may see. `ErrElementNotFound` when there are none.
   Result<std::vector<LibraryElementDTO>> GetLibraryElements(const Context& ctx, const user::SignedInUser& user,
                                                             std::string_view condition, std::string_view value) const;
 
@@ -116,7 +116,7 @@ class LibraryElementService final : public Service {
   const Dependencies services;
 };
 
-/// The element with its neighbours, which asks for no permission.
+/// The element with its folder, its users and the number of its dashboards. Asks for no permission.
 Result<LibraryElementWithMeta> GetLibraryElement(DBSession& session, std::string_view uid, int64_t orgID);
 
 /// Until the transaction ends nobody else can change, delete or connect the element. It comes first in a change: on

@@ -4,7 +4,7 @@
 
 namespace lumeris::libraryelements::testkit {
 
-/// The base of a double that answers only what its test asks for.
+/// The base of a test double: every call throws unless the test overrides it.
 class IdleElements : public Service {
  public:
   Result<LibraryElementDTO> CreateElement(const Context&, const user::SignedInUser&,

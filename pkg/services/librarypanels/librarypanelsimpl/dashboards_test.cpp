@@ -81,7 +81,7 @@ TEST_P(DashboardsWithLibraryPanelsTest, ADashboardIsSavedWithItsPanelsOrNotAtAll
   EXPECT_THAT(save(editor, "b", "B"), Answered(403, R"({"message":"access denied to folder"})"));
   EXPECT_THAT(editor.Get("/api/dashboards/uid/b"), Answered(404));
   EXPECT_THAT(admin.Get("/api/library-elements/load"), count(1));
-  // What is in a dashboard keeps nobody from saving it.
+  // A library panel that is in the dashboard already keeps nobody from saving it.
   EXPECT_THAT(save(editor, "a", "New"), Answered(200));
   EXPECT_THAT(admin.Get("/api/library-elements/load"), count(1));
   EXPECT_THAT(editor.Get("/api/dashboards/uid/a"),

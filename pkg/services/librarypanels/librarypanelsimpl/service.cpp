@@ -134,7 +134,7 @@ class LibraryPanelService final : public Service {
   Result<> ImportLibraryPanelsForDashboard(const Context& ctx, const user::SignedInUser& user,
                                            const simplejson::Json& definitions,
                                            const models::Dashboard& dashboard) override {
-    // Those that it uses already may lie in folders that are closed to the user.
+    // Panels that the dashboard uses already may lie in folders that are closed to the user.
     const auto connected = TRY(elements.GetElementsForDashboard(ctx, dashboard.Id));
     return Walk(PanelsOf(dashboard), [&](const Place& place) -> Result<> {
       const json::Value definition = definitions.Interface()[place.UID];

@@ -47,7 +47,7 @@ Result<> CheckCost(size_t cost) {
   return cost <= MaxCost ? Result<>() : errors::New("too many different fields at once");
 }
 
-/// What a copy of the tags costs, likewise. In wide frames each column has one, in memory and several times in JSON.
+/// What a copy of the tags costs, in cells. In wide frames each column has one, in memory and several times in JSON.
 size_t CostOf(const data::Labels& tags) {
   constexpr size_t TagCost = 25;
   constexpr size_t BytesOfCell = 4;
@@ -125,7 +125,7 @@ class Table {
     return text;
   }
 
-  /// New ones come in the order of their keys.
+  /// New columns come in the order of their keys.
   void FindColumns(std::vector<FieldValue>& fields) {
     std::vector<FieldValue> sorted = fields;
     SortFields(sorted);

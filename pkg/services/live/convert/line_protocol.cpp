@@ -63,7 +63,7 @@ Result<bool> LineReader::Next(Metric& metric) {
   return true;
 }
 
-/// Blank lines and comments are none.
+/// Skips blank lines and comments. False at the end of the text.
 bool LineReader::SkipToLine() {
   while (cursor != end) {
     if (*cursor == '#') {

@@ -36,7 +36,7 @@ struct Metric {
 /// Brings the fields into the ascending order of their keys. Of equal keys the last one counts.
 void SortFields(std::vector<FieldValue>& fields);
 
-/// Reads line protocol line by line. What it gives lasts as long as it and the text.
+/// Reads line protocol line by line. Its metrics refer to the reader and to the text, which must outlive them.
 class LineReader {
  public:
   explicit LineReader(std::string_view text)

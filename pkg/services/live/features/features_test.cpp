@@ -72,7 +72,7 @@ TEST(DashboardActivity, IsWrittenOnlyForSomebody) {
   ASSERT_OK(withOthers.Node.Join(redis.Address()));
   dashboards::testkit::IdleDashboards dashboards;
   NoGuardians guardians;
-  // Whoever tries to write this one fails.
+  // Writing this dashboard as JSON fails.
   models::Dashboard dashboard{.Uid = "a"};
   dashboard.Data = simplejson::Json(json::Value::Object({{"x", std::nan("")}}));
   const auto isWritten = [&](hub::Node& node) {

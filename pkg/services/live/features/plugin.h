@@ -16,8 +16,8 @@ namespace runstream { class Manager; }
 
 namespace lumeris::features {
 
-/// The channels of a plug-in, or of one of its data sources. The plug-in decides; who may subscribe sets its stream
-/// going.
+/// The channels of a plug-in, or of one of its data sources. The plug-in decides who may do what there, and the first
+/// subscription starts a channel's stream.
 class PluginRunner final : public live::ChannelHandler {
  public:
   /// `dataSourceUID` is empty for the plug-in's own channels.

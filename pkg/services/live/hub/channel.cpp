@@ -10,7 +10,7 @@
 namespace lumeris::hub {
 namespace {
 
-/// Sending to so many takes about a millisecond. Beyond that, others help.
+/// Sending to so many takes about a millisecond. When there are more, further tasks help.
 constexpr size_t MembersOfOneTask = 256;
 
 }  // namespace

@@ -43,7 +43,7 @@ struct Subscription {
   const std::shared_ptr<Session> Client;
   const std::shared_ptr<hub::Channel> Channel;
 
-  // The client's. They change under his lock.
+  // The client changes these under his lock, but `Schema`, once he is subscribed, with each delivery.
   std::atomic<Phase> State = Phase::Asking;
   std::atomic<bool> Presence = false;
   bool JoinLeave = false;
@@ -52,7 +52,7 @@ struct Subscription {
   size_t HeldSize = 0;  ///< Also counts what was too much to hold.
   size_t Schema = 0;    ///< Of the last message that had one.
 
-  size_t Place = 0;  ///< The channel's.
+  size_t Place = 0;  ///< Among the channel's members. Changes under the channel's lock.
 };
 
 /// The subscribers of one channel on this server.
@@ -63,7 +63,7 @@ class Channel {
 
   const std::string& Name() const { return name; }
 
-  /// Set when nothing is missed any more that other servers publish. Null without others.
+  /// Set when nothing that other servers publish from then on is missed here. Null without other servers.
   const tasks::Signal* Complete() const { return complete.get(); }
 
   void Add(std::shared_ptr<Subscription> subscription);

@@ -295,7 +295,7 @@ void Cluster::TakeAnswer(std::string_view text) {
   const std::lock_guard lock(mutex);
   const auto found = answer ? surveys.find(answer->ID) : surveys.end();
   if (found == surveys.end()) {
-    return;  // It comes too late.
+    return;  // The answer comes too late.
   }
   OpenSurvey& survey = *found->second;
   if (survey.Missing.erase(answer->Node) > 0) {

@@ -32,10 +32,10 @@ class Cluster {
   Result<> Enlist(SurveyHandler handler);
   /// The others count no clients of this server any more.
   void Resign();
-  /// Hears nothing more. Returns when all is heard.
+  /// Receives nothing more. Waits until what was just received has been handled.
   void Deafen() { subscriber.Close(); }
 
-  /// The signal is set when nothing is missed any more that is published on the channel, or when Redis is gone.
+  /// The signal is set when nothing published on the channel from then on is missed, or when Redis refuses or is gone.
   std::shared_ptr<const tasks::Signal> Follow(const std::string& channel);
   void Unfollow(const std::string& channel);
 
@@ -67,7 +67,7 @@ class Cluster {
 
   Site& site;
   const std::string id;
-  const std::string key;  ///< Of the record with who is present here, and the channel for answers.
+  const std::string key;  ///< The name of the record with who is present here, and of the channel for answers.
   redis::Client client;
   std::atomic<bool> isReachable = true;
   std::atomic<bool> hasResigned = false;
@@ -79,7 +79,7 @@ class Cluster {
   std::map<std::string, int64_t, std::less<>> present;
   std::map<std::string, std::shared_ptr<OpenSurvey>, std::less<>> surveys;
   SurveyHandler answerer;        ///< Set before the first question can come.
-  std::optional<Error> refusal;  ///< The last one of a subscription.
+  std::optional<Error> refusal;  ///< Why Redis has last refused a subscription.
 
   redis::Subscriber subscriber;
   tasks::Sleeper announcer;

@@ -105,7 +105,7 @@ TEST_F(HubsOnOneRedis, ForgetOneThatIsKilled) {
   ASSERT_EQ(answers.size(), 1U);
   EXPECT_EQ(answers[0].Data, "first who 1");
 
-  // It was only slow.
+  // The second server was only slow.
   secondMayAnswer.Set();
   second.Clock.Advance(2s);
   while (first.Node.Count().Nodes != 2) {

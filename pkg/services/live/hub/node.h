@@ -70,7 +70,7 @@ struct Client {
 /// What a client gets for a method call.
 struct MethodAnswer {
   std::string Data;  ///< JSON.
-  /// What large answers are counted by. Kept until the client has taken this one, or has left.
+  /// The answer's share of the memory for large answers. Kept until the client has taken the answer, or has left.
   std::shared_ptr<const void> Share;
 };
 
@@ -80,8 +80,8 @@ class Gatekeeper {
  public:
   virtual ~Gatekeeper() = default;
 
-  /// `clients` is how many this server has with the new one. An answer sends him away, and then nothing else is asked
-  /// about him.
+  /// `clients` is how many this server has with the new one. A returned `Goodbye` sends him away, and then nothing else
+  /// is asked about him.
   virtual std::optional<Goodbye> OnConnect(const Client& client, int64_t clients) = 0;
   virtual void OnDisconnect(const Client& client, const Goodbye& reason) = 0;
 
@@ -89,7 +89,7 @@ class Gatekeeper {
 
   virtual Result<live::SubscribeReply> OnSubscribe(const Client& client, std::string_view channel,
                                                    std::string data) = 0;
-  /// Also publishes, if that is to happen.
+  /// Also publishes the data, if it is to be published.
   virtual Result<> OnPublish(const Client& client, std::string_view channel, std::string data) = 0;
   virtual Result<MethodAnswer> OnMethodCall(const Client& client, std::string_view method, std::string data) = 0;
 };
@@ -130,7 +130,7 @@ class Node final : public live::Publisher, public live::LocalPublisher {
   /// Waits for the tasks of its clients.
   ~Node() override;
 
-  /// Makes it one of those who share that Redis. Once, before anything else.
+  /// Joins the servers that share that Redis. Once, before anything else.
   Result<> Join(const std::string& redisAddress);
   /// From now on the others count on this server and ask it. Once after `Join`, before there are clients. The handler
   /// is called from any thread until the end of `Shutdown`.

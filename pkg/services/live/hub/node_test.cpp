@@ -91,7 +91,7 @@ TEST_F(Hub, RefusesWhoWouldMissSomething) {
 
 TEST_F(Hub, CountsWhoHasItsAnswer) {
   gate.Subscribe = [&](const Client&, std::string_view, const std::string&) -> Result<live::SubscribeReply> {
-    for (int i = 0; i < 5000; ++i) {  // They are still on their way to the client when it has the answer.
+    for (int i = 0; i < 5000; ++i) {  // Messages that are still on their way when the client has its answer.
       TRY(server.Node.Publish(1, "a", "1"));
     }
     return live::SubscribeReply{.Presence = true};
@@ -241,7 +241,7 @@ TEST_F(Hub, SendsClientsAwayWithAReason) {
   while (!heard.contains("goodbye")) {
     server.Clock.AwaitTimers(1);
     server.Clock.Advance(25s);
-    server.Clock.AwaitTimers(1);  // It has looked at the time.
+    server.Clock.AwaitTimers(1);  // The server has looked at the time.
     ++pings;
     first.Connection().Write(ctx, websocket::Opcode::Text, R"({"id":1,"do":"ping"})").Ignore();
     heard = first.Read();

@@ -10,7 +10,7 @@
 namespace lumeris::hub {
 
 struct Notice {
-  std::string Event = "message";  ///< Or "join" or "leave", and then of whom.
+  std::string Event = "message";  ///< Or "join" or "leave", of the client below.
   std::string Client;
   std::string User;
   hub::Message Message;
@@ -23,7 +23,7 @@ std::string RedisChannel(std::string_view channel);
 /// large for Redis to pass on.
 Result<std::string> FormatNotice(const Notice& notice);
 
-/// The message lies in the text.
+/// The notice's message refers to the text.
 Result<Notice> ParseNotice(std::string_view text);
 
 }  // namespace lumeris::hub

@@ -13,8 +13,8 @@ constexpr size_t MaxSubscriptions = 128;
 constexpr size_t MaxChannelLength = 255;
 /// The requests of one client that are decided at once.
 constexpr int MaxRunning = 12;
-/// Who has more than this still to read when something else comes is too slow. The same for what a subscription holds
-/// back.
+/// A client who has more than this still to read when something else comes is too slow. The same limit holds for what a
+/// subscription holds back.
 constexpr size_t MaxBacklog = 1 << 20;
 
 /// For a Redis that doesn't confirm a subscription.
@@ -146,7 +146,7 @@ void Session::Subscribe(Request request) {
   }
 }
 
-// An answer to this may overtake that to the subscription, which then begins nothing any more.
+// The client may get this answer before the one to his subscription, which then doesn't begin any more.
 void Session::Unsubscribe(const Request& request) {
   std::shared_ptr<Subscription> subscription;
   {
@@ -195,14 +195,14 @@ void Session::Decide(const std::shared_ptr<Subscription>& subscription, Request&
   }
 }
 
-/// The client gets the answer first, then all that was published since the gatekeeper was asked. That fails when it was
-/// too much. False when he is not interested any more.
+/// The client gets the answer first, then all that was published since the gatekeeper was asked. Fails when that was
+/// too much to hold back. False when the subscription has ended meanwhile.
 Result<bool> Session::Activate(Subscription& subscription, const live::SubscribeReply& reply, int64_t requestID) {
   const std::lock_guard lock(mutex);
   if (subscription.HeldSize > MaxBacklog) {
     return errors::Of(InternalError());
   }
-  subscription.Presence = reply.Presence;  // Who has the answer is counted.
+  subscription.Presence = reply.Presence;  // Before the answer: a client who has it is counted.
   Send(AnswerFrame(requestID, reply.Data));
   if (subscription.State == Subscription::Phase::Over) {
     return false;
@@ -317,7 +317,7 @@ void Session::Send(std::string_view frame, std::shared_ptr<const void> companion
     Post(frame, std::move(companion));
   } else if (!isSlow.exchange(true)) {
     site.SlowClients.Inc();
-    // The caller may hold what leaving needs.
+    // The caller may hold a lock that leaving needs.
     site.StartTask([self = Self()] { self->End({.Code = 3002, .Reason = "slow client", .Reconnect = true}); });
   }
 }

@@ -33,7 +33,7 @@ class Session final : public websocket::RestingConnection {
   /// Sends the client away. Only the first end counts.
   void End(const Goodbye& goodbye);
 
-  /// What was published for a subscription of his.
+  /// Takes what was published for a subscription of this client.
   void Take(Subscription& subscription, const std::shared_ptr<const Delivery>& delivery);
 
  private:
@@ -53,13 +53,13 @@ class Session final : public websocket::RestingConnection {
   void Pass(Subscription& subscription, const Delivery& delivery);
   void Drop(const std::shared_ptr<Subscription>& subscription);
   void Announce(std::string_view event, const Subscription& subscription);
-  /// Tells the other servers of one who is present more, or less.
+  /// Tells the other servers by how much the number of clients that are present has changed.
   void CountPresent(const Subscription& subscription, int64_t change);
 
   void Send(std::string_view frame, std::shared_ptr<const void> companion = nullptr);
   void Refuse(const Request& request, const Error& error);
 
-  /// Ends what the client has going. False when that was done before.
+  /// Ends all that the client has subscribed to or asked for. False when that was done before.
   bool Leave(const Goodbye& reason);
   std::shared_ptr<Session> Self() { return std::static_pointer_cast<Session>(shared_from_this()); }
 

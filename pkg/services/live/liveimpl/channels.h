@@ -20,7 +20,7 @@ namespace runstream { class Manager; }
 
 namespace lumeris::live {
 
-/// As for queries over HTTP.
+/// Asks for the same permission as queries over HTTP.
 Result<bool> MayQueryDataSources(const Context& ctx, accesscontrol::AccessControl& accessControl,
                                  const user::SignedInUser& user);
 

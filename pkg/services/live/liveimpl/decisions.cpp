@@ -58,7 +58,7 @@ Error Failed(const log::Logger& about, std::string_view message, const Error& er
   return Internal();
 }
 
-/// The same for what is done under the client's context. Whoever leaves cancels it, which is nobody's failure.
+/// The same for work under the client's context, which is cancelled when he leaves: that is no failure.
 Error Failed(const Context& ctx, const log::Logger& about, std::string_view message, const Error& error) {
   if (util::IsCancellation(ctx, error)) {
     about.Debug(message, "error", error);
@@ -67,7 +67,7 @@ Error Failed(const Context& ctx, const log::Logger& about, std::string_view mess
   return Failed(about, message, error);
 }
 
-/// The same, unless the failure is that he was turned down.
+/// Explains a refusal to the client, and logs any other failure like the function above.
 Error Explain(const Context& ctx, const log::Logger& about, std::string_view event, std::string_view message,
               const Error& error) {
   const auto* refusal = error.As<Refusal>();

@@ -26,7 +26,7 @@ struct PublishDecision {
   std::optional<std::string> Data;  ///< What the channel made of it, if anything.
 };
 
-/// What the log says when nobody can decide about a publication, depending on how that came.
+/// What is logged when a publication could not be decided about, by the reason.
 struct PublishFailures {
   std::string_view NoHandler;
   std::string_view HandlerFailed;

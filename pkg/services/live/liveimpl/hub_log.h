@@ -4,8 +4,8 @@
 
 namespace lumeris::live {
 
-/// What the hub has to say, in the server's log. There a value that is missing or empty has a name, and all but
-/// information and errors is for who looks for details.
+/// What the hub has to say, in the server's log. There a value that is missing or empty has a name, and a warning has
+/// the level "debug".
 class HubLog final : public logging::Logger {
  public:
   explicit HubLog(const logging::Logger& target) : target(target) {}

@@ -38,7 +38,7 @@ struct Vars {
 };
 
 struct ChannelFrame {
-  std::string Channel;  ///< Empty: the one on which the frame came up.
+  std::string Channel;  ///< Empty: the channel that is being processed.
   FramePtr Frame;
 };
 RECORD(ChannelFrame);

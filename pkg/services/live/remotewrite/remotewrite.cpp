@@ -69,7 +69,7 @@ Labels ReadLabels(std::string_view text) {
   return labels;
 }
 
-/// Each series has all of its labels, of which a frame needs only one copy for many columns.
+/// Each series has its own copy of the labels, so a small frame could fill the memory.
 constexpr size_t MostBytesOfLabels = 64 << 20;
 
 /// The labels of a row or column, which several metrics may have.

@@ -56,7 +56,7 @@ class Manager {
   /// False when the channel has a stream already. Doesn't wait for the plug-in.
   Result<bool> SubmitStream(StreamRequest request);
 
-  /// What the streams of the data source still send reaches nobody.
+  /// Ends the data source's streams. What they still send reaches nobody.
   void HandleDatasourceDelete(int64_t orgID, std::string_view uid);
   void HandleDatasourceUpdate(int64_t orgID, std::string_view uid);
 

@@ -20,7 +20,7 @@ std::string CreateUserEmailCode(std::string_view secretKey, const user::User& us
 Result<bool> ValidateUserEmailCode(std::string_view secretKey, const user::User& user, std::string_view code,
                                    const Time& now);
 
-/// As much of it as is well formed; empty when there is none.
+/// The login that the code names, as far as it is well formed; empty when there is none.
 std::string GetLoginForEmailCode(std::string_view code);
 
 }  // namespace lumeris::notifications

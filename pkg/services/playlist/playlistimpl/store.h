@@ -11,7 +11,7 @@ class DB;
 
 namespace lumeris::playlist {
 
-/// The rows of the tables playlist and playlist_item. Both kinds give the same results.
+/// The rows of the tables playlist and playlist_item. Both implementations give the same results.
 class Store {
  public:
   virtual ~Store() = default;

@@ -89,7 +89,7 @@ class PluginDashboardService final : public Service {
     if (const Result<> closed = file.Close(); !closed) {
       logger.Warn("Failed to close plugin dashboard file", "reference", reference, "err", closed.Err());
     }
-    // Here these are another dashboard's.
+    // On this server the id and the version would be another dashboard's.
     model.Del("id");
     model.Del("version");
     return models::NewDashboardFromJson(std::move(model));

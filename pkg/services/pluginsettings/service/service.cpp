@@ -81,7 +81,7 @@ class PluginSettingsService final : public Service {
                         .Updated = clock.Now()};
       if (stored) {
         row.SecureJsonData.insert(stored->SecureJsonData.begin(), stored->SecureJsonData.end());
-        // The column has whole seconds, and what is made of a setting is made anew only when this differs.
+        // The column has whole seconds, and what is cached for a setting is renewed only when this differs.
         row.Updated = std::max(row.Updated, stored->Updated + 1s);
         TRY(session.ID(stored->Id).MustCols("enabled", "pinned").Update(row));
       } else {

@@ -166,7 +166,7 @@ class PreferenceService final : public Service {
   const setting::Cfg& cfg;
   const featuremgmt::FeatureToggles& features;
   const tasks::Clock& clock;
-  tasks::Mutex firstWrites;  ///< No index keeps two of them from making a row each.
+  tasks::Mutex firstWrites;  ///< No index keeps two first writes from making a row each.
 };
 
 }  // namespace

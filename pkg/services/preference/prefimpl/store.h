@@ -14,7 +14,7 @@ namespace lumeris::preference {
 
 inline constexpr errors::Named ErrPreferenceNotFound{"preference not found"};
 
-/// The rows of the table preferences. Both kinds give the same results, and each reads what the other has written.
+/// The rows of the table preferences. Both implementations give the same results, and read each other's rows.
 class Store {
  public:
   virtual ~Store() = default;

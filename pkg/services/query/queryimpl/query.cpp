@@ -52,7 +52,7 @@ backend::User BackendUser(const user::SignedInUser& user) {
 
 }  // namespace
 
-/// What one data source is given of the caller's own.
+/// What one data source gets of the caller's cookies and tokens.
 struct ServiceImpl::Forwarded {
   /// For the back end to read, and for the HTTP requests that it makes in this process.
   std::map<std::string, std::string> Headers;

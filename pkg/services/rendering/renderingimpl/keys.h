@@ -36,7 +36,7 @@ class PerRequestRenderKeyProvider final : public RenderKeyProvider {
   const RenderKeys keys;
 };
 
-/// Whoever renders in the session decides for whom, with each refresh of the key.
+/// A render that refreshes the key also says for which user it holds from then on.
 class LongLivedRenderKeyProvider final : public Session {
  public:
   LongLivedRenderKeyProvider(const RenderKeys& keys, std::string renderKey, const SessionOpts& options)

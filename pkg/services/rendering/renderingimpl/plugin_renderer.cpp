@@ -21,7 +21,7 @@ bool IsLate(const Context& ctx) {
 
 }  // namespace
 
-/// All but the size of an image.
+/// Fills in all of a request but the size of an image.
 template <class Request, class Options>
 Request PluginRenderer::PageRequest(const std::string& renderKey, const Options& options, std::string file) const {
   Request request;

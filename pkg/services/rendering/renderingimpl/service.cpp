@@ -157,7 +157,7 @@ Result<> RenderingService::RunPlugin(const Context& ctx, const std::shared_ptr<p
   SetVersion(plugin->Info.Version);
   std::ignore = tasks::WaitForEnd(ctx);
 
-  // Its browser's log, which no signature covers.
+  // The log of the plug-in's browser. The signature doesn't cover it, so the next check would fail.
   const std::string debugLog = path::Join(plugin->PluginDir, "chrome-win/debug.log");
   if (os::Stat(debugLog)) {
     if (const Result<> removed = os::Remove(debugLog); !removed) {
@@ -319,7 +319,7 @@ Result<SanitizeSVGResponse> RenderingService::SanitizeSVG(const Context& ctx, co
                           capability.SemverConstraint);
   }
   const Instant start = services.Clock.Monotonic();
-  // Whoever has a version has been chosen.
+  // `HasCapability` has read a version, which there is only once a renderer was chosen.
   const BackEnd& renderer = *backEnd.load();
   Result<SanitizeSVGResponse> response =
       WhileRunning(ctx, [&](const Context& limited) { return renderer.SanitizeSVG(limited, request); });

@@ -82,7 +82,7 @@ class RenderingService final : public Service, public registry::BackgroundServic
 
   std::unique_ptr<const BackEnd> chosen;
   Context running;                                ///< That of `Run`.
-  std::atomic<const BackEnd*> backEnd = nullptr;  ///< `chosen`, once `Run` has set these.
+  std::atomic<const BackEnd*> backEnd = nullptr;  ///< `chosen`, once `Run` has set that and `running`.
 
   mutable std::shared_mutex versionMutex;
   std::string version;

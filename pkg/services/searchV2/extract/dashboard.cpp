@@ -34,7 +34,7 @@ bool IsVariable(const DataSourceRef& reference) {
   return reference.UID.starts_with('$');
 }
 
-/// Stands for what the queries, or another panel, bring along.
+/// Whether the reference stands for the data sources of the queries, or of another panel.
 bool IsMarker(const DataSourceRef& reference) {
   return reference.UID == "-- Mixed --" || reference.UID == "-- Dashboard --";
 }

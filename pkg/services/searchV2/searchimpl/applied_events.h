@@ -11,19 +11,19 @@ namespace lumeris::searchV2 {
 /// others that were applied long ago. What is missing below those is therefore waited for.
 class AppliedEvents {
  public:
-  /// All up to this one.
+  /// All events up to `last` count as applied.
   explicit AppliedEvents(int64_t last = 0) : last(last) {}
 
-  /// The highest one.
+  /// The highest id that was applied.
   int64_t Last() const { return last; }
 
-  /// What may still turn up below it, by ascending id. That is normally nothing, and never more than there were events
-  /// in the time for which it is waited for.
+  /// The ids below `Last` that may still turn up, in ascending order. That is normally nothing, and never more than
+  /// there were events in the time for which they are waited for.
   std::vector<store::EventRange> Missing() const;
 
   void Add(int64_t id, Instant now);
 
-  /// Waits no longer for what has been missing since then or before: it was rolled back.
+  /// Waits no longer for ids that have been missing since `then` or before: their events were rolled back.
   void GiveUpMissingSince(Instant then);
 
   bool operator==(const AppliedEvents&) const = default;

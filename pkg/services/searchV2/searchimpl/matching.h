@@ -19,7 +19,7 @@ class ResourceFilter {
   size_t PlaceOf(std::string_view uid) const;
 
   std::vector<std::string> uids;
-  /// A hash table of their numbers, from 1; 0 is free. It is made for every search, so it must cost little.
+  /// A hash table of the uids' numbers, from 1; 0 is free. It is made for every search, so it must cost little.
   std::vector<uint32_t> places;
 };
 

@@ -30,8 +30,8 @@ class OrgIndex {
   };
   std::optional<Place> Find(std::string_view uid) const;
 
-  /// With the folder or dashboard in place of what it was before, perhaps under another uid, with which the dashboards
-  /// in a folder go along.
+  /// With the folder or dashboard in place of its former state, perhaps under another uid. Dashboards in a folder
+  /// follow it to its new uid.
   OrgIndex With(const Entity& entity) const;
 
   OrgIndex WithoutDashboard(std::string_view uid) const;

@@ -347,7 +347,7 @@ void SearchIndex::ApplyIndexUpdates(const Context& ctx) {
     logger.Error("can't load events", "error", events.Err());
     return;
   }
-  // Deletions come last: what was in a folder that gave its uid to another must first have gone along with it.
+  // Deletions come last: dashboards must follow a folder to its new uid before a folder with its old uid is deleted.
   std::ranges::stable_partition(
       *events, [](const store::EntityEvent& event) { return event.EventType != store::EntityEventTypeDelete; });
   std::map<std::string_view, int64_t> latest;  // What is loaded is the present state, so once is enough.
@@ -412,7 +412,7 @@ Result<> SearchIndex::ApplyEvent(const Context& ctx, int64_t orgID, std::string_
   if (stored) {
     changed = std::make_shared<const OrgIndex>(index->With(*stored));
   } else if (!isDeletion) {
-    return {};  // It has another uid now, under which a later event finds it, or it was deleted, of which one tells.
+    return {};  // It has another uid now, or was deleted: another event tells of that.
   } else if (kind == store::EntityTypeDashboard.String()) {
     changed = std::make_shared<const OrgIndex>(index->WithoutDashboard(uid));
   } else if (kind == store::EntityTypeFolder.String()) {

@@ -133,7 +133,7 @@ void Segment::ScoreParts(std::string_view part, std::vector<NameScore>& scores) 
     }
     position = static_cast<const char*>(found) - all.data();
     while (sortNames.StartOf(name + 1) <= position) {
-      ++name;  // Now it is the one in which the part was found.
+      ++name;  // Now it is the name in which the part was found.
     }
     if (!SortName(name).empty()) {
       scores[name].Part = Boost * ShareOfName(length, name);
@@ -154,7 +154,7 @@ void Segment::ScoreWords(const std::vector<std::string>& beginnings, std::vector
          word < words.Size() && words[word].starts_with(beginning); ++word) {
       for (uint32_t place = firstNameOfWord[word]; place < firstNameOfWord[word + 1]; ++place) {
         const uint32_t name = namesOfWords[place];
-        if (countOf[name] == number) {  // It has the ones before, and this one was not found in it yet.
+        if (countOf[name] == number) {  // It has all beginnings before this one, which isn't counted yet.
           ++countOf[name];
           withAll.push_back(name);
         }

@@ -30,7 +30,7 @@ class SearchServiceTest : public lumeris::testkit::BothAccessesTest {
     Save("sales", "Sales", "shop", R"({"id":1,"title":"Turnover","type":"graph"},{"id":2,"title":"Returns"})");
     Save("plan", "Plan of sales", "closed", R"({"id":1,"title":"Turnover next year","type":"stat"})");
     Save("home", "Home", "", "");
-    AwaitIndex(99);  // One that is asked for is built after those of the start.
+    AwaitIndex(99);  // An index that is asked for is built after those of the start.
   }
 
   void Save(std::string_view uid, std::string_view title, std::string_view folder, std::string_view panels) {

@@ -54,8 +54,8 @@ Result<ServiceAccountProfileDTO> ReadProfile(DBSession& session, int64_t orgID, 
   return std::move(*profile);
 }
 
-/// Whether a service account of the organisation has the login of that name, or the other one, which another name may
-/// have as well.
+/// Whether a service account of the organisation has the login, or has `other` and this name: another name may also
+/// have led to `other`.
 Result<bool> HasLogin(DBSession& session, int64_t orgID, const std::string& login, const std::string& other,
                       std::string_view name) {
   const std::string user = sqlstore::UserTable(session);
@@ -64,7 +64,7 @@ Result<bool> HasLogin(DBSession& session, int64_t orgID, const std::string& logi
   return TRY(Accounts(session, orgID).And(isTheirs, login, other, text::ToLower(name)).Count()) > 0;
 }
 
-/// Writes only the columns that the form gives, so that a change of the other one at the same time is kept.
+/// Writes only the columns that the form gives, so that a simultaneous change of the other column is kept.
 Result<> UpdateUserRow(DBSession& session, int64_t serviceAccountID, const UpdateServiceAccountForm& form,
                        const Time& now) {
   session.ID(serviceAccountID).Cols("updated");
@@ -118,7 +118,7 @@ Result<ServiceAccountDTO> ServiceAccountsStoreImpl::CreateServiceAccount(const C
         user::CreateUserCommand command{
             .Login = login, .Name = form.Name, .OrgID = orgID, .IsDisabled = form.IsDisabled.value_or(false)};
         Result<user::User> account = InsertAccount(transaction, command, role);
-        // Unless another request of this organisation has just taken it, it is somebody's whom it needn't know.
+        // Somebody else has the login, of whom the organisation needn't learn: the account gets the other one.
         if (account.Is(user::ErrUserAlreadyExists) && !TRY(isOwn())) {
           command.Login = loginOfOrg;
           account = InsertAccount(transaction, command, role);
@@ -128,7 +128,7 @@ Result<ServiceAccountDTO> ServiceAccountsStoreImpl::CreateServiceAccount(const C
         }
         return account;
       });
-  // Who loses the first login to another organisation can still lose the second to a request of his own.
+  // Another request of the organisation may have taken `loginOfOrg` just before.
   if (created.Is(user::ErrUserAlreadyExists) ||
       (!created && sqlstore::IsTaken(services.SQLStore.GetDialect(), created.Err(), "login"))) {
     return ErrServiceAccountAlreadyExists;
@@ -145,7 +145,7 @@ Result<ServiceAccountDTO> ServiceAccountsStoreImpl::CreateServiceAccount(const C
 Result<user::User> ServiceAccountsStoreImpl::InsertAccount(const Context& ctx, user::CreateUserCommand command,
                                                            const roletype::RoleType& role) {
   command.IsServiceAccount = true;
-  // That set-up goes by [users] auto_assign_org, and without it would found an organisation for the account.
+  // The set-up goes by [users] auto_assign_org, and without it would found an organisation for the account.
   command.SkipOrgSetup = true;
   user::User account = TRY(services.SQLStore.CreateUser(ctx, command));
   // This also writes the organisation into the user row.

@@ -11,7 +11,7 @@ class DB;
 
 namespace lumeris::star {
 
-/// The rows of the table star. Both kinds give the same results.
+/// The rows of the table star. Both implementations give the same results.
 class Store {
  public:
   virtual ~Store() = default;

@@ -29,8 +29,8 @@ constexpr Duration Patience = 30s;
 constexpr size_t MaxRepositorySize = size_t{1} << 20;
 constexpr size_t MaxMessageSize = size_t{1} << 12;
 
-/// The repository's own folder. Whoever could read it would see the remote's password; whoever could write there would
-/// have the next `git` run what he likes.
+/// Hides the repository's own folder. Whoever could read it would see the remote's password; whoever could write there
+/// would have the next `git` run what he likes.
 filestorage::PathFilterPtr WithoutRepository() {
   return filestorage::NewPathFilter(
       {.AllowedPrefixes = {{"/"}}, .DisallowedPrefixes = {"/.git/"}, .DisallowedPaths = {"/.git"}});
@@ -106,7 +106,7 @@ Result<GitHubRepository> GetRepo(const Context& ctx, std::string_view gitHubURL,
   return json::Unmarshal<GitHubRepository>(TRY(io::ReadAll(*response.Body, MaxRepositorySize)));
 }
 
-/// Its one task first opens the repository, and then stirs at every pull interval.
+/// Its one task first opens the repository, and then wakes at every pull interval.
 class RootStorageGit final : public StorageRuntime {
  public:
   RootStorageGit(std::string localFolder, RootStorageConfig config, tasks::Clock& clock, std::string gitHubURL)

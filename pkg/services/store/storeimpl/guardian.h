@@ -27,7 +27,7 @@ class FileGuardian {
   bool CanWrite(std::string_view path) const { return Can("files:write", changed, path); }
   bool CanDelete(std::string_view path) const { return Can("files:delete", changed, path); }
 
-  // For the storage, which puts paths without its name to them.
+  // For the storage, which asks about paths without its own name in front.
   filestorage::PathFilterPtr Viewed() const { return OrNothing(viewed); }
   filestorage::PathFilterPtr Deleted() const { return OrNothing(changed); }
 
@@ -37,7 +37,7 @@ class FileGuardian {
 
   const std::string storage;
 
-  // Null where the user has no business.
+  // Null when the user may neither see nor change anything in the storage.
   filestorage::PathFilterPtr viewed;
   filestorage::PathFilterPtr changed;
 };

@@ -61,7 +61,7 @@ class StorageRuntime {
   /// From now on nobody waits for a root that is still being fetched. Doesn't wait itself.
   virtual void EndWaits() {}
 
-  // Until then these do.
+  // These wait for a root that is still being fetched, until `EndWaits`.
 
   Result<RootStorageMeta> Meta(const Context& ctx) const;
 
@@ -95,7 +95,7 @@ RootStorage NewGitStorage(std::string localFolder, RootStorageConfig config, tas
 /// Of what storage.json says. Fails for a type that can't be configured.
 Result<RootStorage> NewStorage(std::string localFolder, RootStorageConfig config, tasks::Clock& clock);
 
-// For the above.
+// For the functions above.
 
 data::Notice ErrorNotice(std::string text);
 data::Notice WarningNotice(std::string text);
@@ -105,7 +105,7 @@ data::Notice DisabledNotice();
 void OpenDirectory(OpenedRoot& root, const RootStorageConfig& config, std::string_view directory,
                    const filestorage::PathFilterPtr& filter);
 
-/// Of what a root needs, each with whether it is missing.
+/// A notice for each text whose condition holds.
 std::vector<data::Notice> NoticesOf(std::initializer_list<std::pair<bool, std::string_view>> problems);
 
 }  // namespace lumeris::store

@@ -175,7 +175,7 @@ Result<NestedTree::Place> StandardStorageService::PlaceToChange(const user::Sign
     return ErrUnsupportedStorage;
   }
   if (!place.Root->Filter().IsAllowed(place.Path)) {
-    return ErrAccessDenied;  // Its store would say that all went well.
+    return ErrAccessDenied;  // The root's store would do nothing and report success.
   }
   return place;
 }

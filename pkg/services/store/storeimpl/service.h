@@ -55,7 +55,7 @@ RECORD(CreateFolderCmd);
 
 struct DeleteFolderCmd {
   std::string Path;
-  bool Force = false;  ///< Also one that holds something.
+  bool Force = false;  ///< Also deletes a folder that holds something.
 };
 RECORD(DeleteFolderCmd);
 

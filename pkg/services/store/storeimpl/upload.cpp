@@ -22,7 +22,7 @@ constexpr ImageKind ImageKinds[] = {
     {".png", "image/png"},  {".webp", "image/webp"}, {".svg", "image/svg+xml"},
 };
 
-/// Only control characters at the start tell, and of a short text none.
+/// Goes by control characters at the start. A short text is never binary.
 bool IsBinary(std::string_view contents) {
   constexpr size_t Looked = 24;
   return contents.size() >= Looked &&

@@ -35,7 +35,7 @@ class Part final : public Converter, public DataOutputter, public FrameProcessor
     }
     return all;
   }
-  /// With channels the frame goes on, without it is dropped.
+  /// Passes the frame on if the test has given channels, and else drops it.
   Result<FramePtr> ProcessFrame(const Context&, const Vars& vars, const FramePtr& frame) override {
     Note(vars, frame->Name);
     return TRY(channels).empty() ? nullptr : std::make_shared<data::Frame>(data::Frame{.Name = frame->Name + name});

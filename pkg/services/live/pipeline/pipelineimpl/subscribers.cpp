@@ -51,7 +51,7 @@ class ManagedStreamSubscriber final : public Subscriber {
   managedstream::Runner& streams;
 };
 
-/// All of its subscribers must agree. The first one's data counts that has some.
+/// All of its subscribers must agree. The client gets the data of the first one that has some.
 class MultipleSubscriber final : public Subscriber {
  public:
   explicit MultipleSubscriber(std::vector<std::unique_ptr<Subscriber>> subscribers)

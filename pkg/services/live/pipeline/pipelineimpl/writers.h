@@ -30,7 +30,7 @@ class Writers {
   /// Waits for what is left. All outputs must be gone.
   ~Writers();
 
-  // These answer the function with which an output writes. It never waits, and sends nothing to an endpoint without a
+  // These return the function with which an output writes. It never waits, and sends nothing to an endpoint without a
   // URL.
 
   using WriteSeries = std::function<void(std::vector<remotewrite::TimeSeries>)>;
