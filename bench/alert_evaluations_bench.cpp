@@ -66,7 +66,7 @@ class Benchmark {
         alone, many, many / alone);
     std::printf("With 100 rules it takes %.0f us, ratio %.2f (at most 1.2)\n", few, many / few);
 
-    // By what they leave behind, for the connections to the database have caches too.
+    // Measured by what is freed, for the connections to the database have caches too.
     const size_t full = mallinfo2().uordblks;
     manager.reset();
     rules.clear();
@@ -75,7 +75,7 @@ class Benchmark {
   }
 
  private:
-  /// In microseconds of processor time for one of `count`.
+  /// The processor time of `work` for one of `count` items, in microseconds.
   template <class Work>
   static double Cost(size_t count, const Work& work) {
     const double start = ProcessorSeconds();

@@ -17,7 +17,7 @@ class Clock;
 namespace lumeris::alertmanager::cluster {
 
 /// The address of this instance for the others: the advertised host, the one that it listens on, or one of the
-/// machine's own if it listens on all. Of these a public one is taken only if that is allowed.
+/// machine's own if it listens on all. Of the machine's own, a public one is taken only if `allowPublicAddress` is set.
 Result<net::IP> CalculateAdvertiseAddress(std::string_view bindHost, std::string_view advertiseHost,
                                           bool allowPublicAddress);
 

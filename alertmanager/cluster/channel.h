@@ -20,7 +20,7 @@ namespace lumeris::alertmanager::cluster {
 class Channel : public ClusterChannel {
  public:
   struct Ways {
-    std::function<void(std::string message)> Send;     ///< By gossip. Takes no lock but the last of all.
+    std::function<void(std::string message)> Send;     ///< By gossip. May be called under any lock.
     std::function<std::vector<gossip::Node>()> Peers;  ///< Without this instance.
     std::function<Result<>(const Context& ctx, const gossip::Node& to, const std::string& message)> SendOversize;
   };

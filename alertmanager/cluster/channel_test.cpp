@@ -11,7 +11,7 @@ namespace {
 using testing::ElementsAre;
 using testing::SizeIs;
 
-/// The value of a counter, or how often a histogram was told something.
+/// The value of a counter, or how many values a histogram has observed.
 double Read(const prom::Registry& registry, std::string_view name) {
   for (const prom::Family& family : registry.Gather()) {
     if (family.Name == name) {

@@ -11,7 +11,7 @@ namespace {
 constexpr size_t MaxQueueSize = 4096;
 constexpr Duration QueueCheckInterval = 15min;
 
-// What a message carries.
+// The values of the label "msg_type".
 constexpr std::string_view FullState = "full_state";
 constexpr std::string_view Update = "update";
 

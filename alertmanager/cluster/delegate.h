@@ -16,8 +16,8 @@ namespace lumeris::alertmanager::cluster {
 class PeerTable;
 class States;
 
-/// Leads what the membership hears to the states and to the table of peers, and holds the changes that are to go out by
-/// gossip.
+/// Hands messages from the other instances to the states, and news of members to the table of peers. Queues the changes
+/// that are to go out by gossip.
 class Delegate final : public gossip::Delegate {
  public:
   /// `clusterSize` takes no lock. What is given by reference must outlive it.

@@ -16,7 +16,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
-/// Keeps what it is told, but for "bad".
+/// Keeps all that is merged into it, except "bad".
 class Notes final : public State {
  public:
   Result<std::string> MarshalBinary() const override {
@@ -96,7 +96,7 @@ TEST_F(DelegateTest, AStateThatWasTakenAwayIsLeftAlone) {
   EXPECT_THAT(first.Taken, IsEmpty());
   EXPECT_THAT(second.Taken, ElementsAre("x"));
   states.Remove(sharedSecond);
-  ASSERT_OK(sharedSecond->Merge("y"));  // As by somebody who has just found it.
+  ASSERT_OK(sharedSecond->Merge("y"));  // As by a caller that found the state before its removal.
   EXPECT_THAT(second.Taken, ElementsAre("x"));
   EXPECT_EQ(delegate.LocalState(false), "");
 }

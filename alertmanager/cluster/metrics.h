@@ -8,7 +8,7 @@
 
 namespace lumeris::alertmanager::cluster {
 
-/// Metrics that leave their registry together with the one who counts.
+/// Metrics that are removed from their registry when this object is destroyed.
 class Metrics {
  public:
   /// `registry` must outlive it.

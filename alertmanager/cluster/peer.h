@@ -40,9 +40,9 @@ class Peer final : public ClusterPeer {
   /// All channels must be gone.
   ~Peer() override;
 
-  /// Joins the known peers, and from then on looks for those that are missing: every `reconnectInterval` for those that
-  /// failed, until they have been gone for `reconnectTimeout`; zero is never. All that goes on also after a failure,
-  /// which says that nobody was there.
+  /// Joins the known peers, and from then on looks for missing ones: every `reconnectInterval` (0: never) for those
+  /// that failed, until they have been gone for `reconnectTimeout` (0: for ever). Fails if no peer could be reached;
+  /// the search goes on all the same.
   Result<> Join(const Context& ctx, Duration reconnectInterval, Duration reconnectTimeout);
 
   /// Returns at once. The cluster has settled when its size hasn't changed for some intervals, or when the context
@@ -96,16 +96,16 @@ class Peer final : public ClusterPeer {
 
   Delegate delegate;
   std::unique_ptr<gossip::Membership> members;
-  std::optional<Metrics> gauges;  ///< They ask `members`.
+  std::optional<Metrics> gauges;  ///< Destroyed before `members`, which they read.
 
-  // Of the periodic work.
+  // For the periodic work.
   Duration reconnectInterval{};
   Duration reconnectTimeout{};
   tasks::Sleeper reconnecting;
   tasks::Sleeper removing;
   tasks::Sleeper refreshing;
 
-  // Of settling, which `settling` alone touches after its start.
+  // For settling. After its start only the task `settling` touches these.
   Context settleLimit;
   Duration settleInterval{};
   Instant settleStart{};

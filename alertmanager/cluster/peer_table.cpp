@@ -56,7 +56,7 @@ void PeerTable::PeerJoin(const gossip::Node& node) {
 void PeerTable::PeerLeave(const gossip::Node& node) {
   const std::lock_guard lock(mutex);
   const auto found = peers.find(node.Address());
-  // An instance that was started anew has the address of its former self, of which only the death is heard later.
+  // A restarted instance has its old address and a new name. Its former self may be reported gone after it joined.
   if (found == peers.end() || found->second.Node.Name != node.Name) {
     return;
   }

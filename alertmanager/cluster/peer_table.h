@@ -35,7 +35,7 @@ class PeerTable {
 
   /// In the order in which they failed.
   std::vector<gossip::Node> Failed() const;
-  /// Forgets those that failed so long ago.
+  /// Forgets the peers that failed at least `timeout` ago.
   void RemoveFailedPeers(Duration timeout);
 
  private:

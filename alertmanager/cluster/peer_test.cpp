@@ -119,7 +119,7 @@ TEST(Peer, InstancesShareTheirStates) {
   ShareWords(std::nullopt);
 }
 
-/// Settings for a certificate of its own kind.
+/// A certificate, the authority that issued it, and the settings that use both.
 class TLSFiles {
  public:
   TLSTransportConfig Config() const {

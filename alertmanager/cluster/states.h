@@ -18,7 +18,7 @@ class SharedState {
 
   const std::string Key;
 
-  /// These answer with nothing done once the state was taken away.
+  /// After `TakeAway` these two do nothing and succeed; `MarshalBinary` then returns `std::nullopt`.
   Result<std::optional<std::string>> MarshalBinary() const;
   Result<> Merge(std::string_view bytes) const;
 

@@ -98,7 +98,7 @@ Result<std::unique_ptr<net::Conn>> DialTLS(const Context& ctx, const std::string
   return conn;
 }
 
-/// The way of packets to one address. Whoever waits for a silent node holds up nobody who writes to another.
+/// The connection for packets to one address. Waiting for a silent node delays no packets to other ones.
 class Link {
  public:
   Result<> Write(const Context& ctx, const std::string& address, const net::TLSContext& tls, std::string_view frame) {
@@ -342,7 +342,7 @@ class TLSTransport final : public gossip::Transport {
   prom::Counter& readErrs;
   prom::CounterVec& writeErrs;
 
-  // Without room of their own: whoever brings something waits until it is taken.
+  // Unbuffered: a sender waits until its item is taken.
   tasks::Queue<gossip::ReceivedPacket> packetCh{0};
   tasks::Queue<std::unique_ptr<net::Conn>> streamCh{0};
 

@@ -7,7 +7,7 @@
 
 namespace lumeris::alertmanager::config {
 
-/// What a route or an inhibition rule asks of an alert: its older keys, then its list, whatever the order of that.
+/// All matchers of a route or an inhibition rule, in this order: those of its older keys, then `matchers`.
 labels::Matchers AllMatchers(const std::map<std::string, std::string>& match, const MatchRegexps& matchRE,
                              const labels::Matchers& matchers);
 

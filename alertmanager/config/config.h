@@ -14,7 +14,7 @@
 /// it is. A document that has been read never changes, and its records share values such as the global URLs.
 namespace lumeris::alertmanager::config {
 
-/// What receivers take where they say nothing themselves.
+/// The settings of receivers that have none of their own.
 struct GlobalConfig {
   MetricsDuration ResolveTimeout;
   std::shared_ptr<HTTPClientConfig> HTTPConfig;
@@ -110,7 +110,7 @@ struct MuteTimeInterval {
 };
 RECORD(MuteTimeInterval);
 
-/// The same under the key "time_intervals".
+/// Time intervals under one name, as the key "time_intervals" has them.
 struct TimeInterval {
   std::string Name;
   std::vector<timeinterval::TimeInterval> TimeIntervals;

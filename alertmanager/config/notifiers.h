@@ -16,7 +16,7 @@ namespace lumeris::alertmanager::config {
 struct NotifierConfig {
   bool VSendResolved = false;
 
-  /// Whether resolved alerts are notified too.
+  /// Whether to notify of resolved alerts too.
   bool SendResolved() const { return VSendResolved; }
 };
 RECORD(NotifierConfig);

@@ -133,7 +133,7 @@ class Dispatcher::Core {
       }
       Process(fingerprint, alert);
     }
-    // No group may be flushed while it lacks what is known already: whoever hears of a part would take that for news.
+    // Flushes wait until all known alerts are in their groups: after a notification of some, the others would be news.
     for (AggrGroup* group : std::exchange(changed, {})) {
       group->AwaitHastenedFlush();
     }
@@ -216,7 +216,7 @@ class Dispatcher::Core {
   RunningFlushes flushes{running};
   mutable std::shared_mutex mutex;
   std::unordered_map<const Route*, GroupsOfRoute> groupsOfRoutes;
-  std::vector<AggrGroup*> changed;  ///< Those whose next flush is hastened. For the loop.
+  std::vector<AggrGroup*> changed;  ///< The groups whose next flush is now due earlier. For the loop.
   int count = 0;
   Instant maintenanceDue = Never;
   std::unique_ptr<provider::AlertIterator> iterator;

@@ -51,7 +51,7 @@ struct AlertGroup {
 
 struct AlertGroups {
   std::vector<AlertGroup> Groups;
-  /// Of each alert, once for each of its groups.
+  /// The receivers of each alert, one for each of its groups.
   std::unordered_map<types::Fingerprint, std::vector<std::string>> Receivers;
 };
 
@@ -81,11 +81,11 @@ class Dispatcher {
 
   void Start();
 
-  /// From now on it takes in no alert and lets no flush begin or wait; only those that are telling somebody go on.
+  /// From now on it takes in no alert and lets no flush begin or wait; only those that are sending go on.
   void Close();
 
-  /// Closes it, and returns when no flush is left or the context ends. So what has been told is also noted before it is
-  /// stopped.
+  /// Closes it, and returns when no flush is left or the context ends. So notifications that were sent are also logged
+  /// before it is stopped.
   void Finish(const Context& ctx);
 
   /// Cancels the flushes that are under way. When it returns no alert is sorted and no flush begins any more.
@@ -94,8 +94,8 @@ class Dispatcher {
   using RouteFilter = std::function<bool(const Route&)>;
   using AlertFilter = std::function<bool(const types::Alert&, const Time& now)>;
 
-  /// The groups, by their labels and receivers, each with its alerts in the order of lists. Groups without an alert
-  /// that passes are left out. The filters are called from here, and may ask the muters. No alert waits for them.
+  /// The groups, sorted by labels and receiver, each with its alerts in the order of lists. Groups without an alert
+  /// that passes are left out. The filters are called without a lock: they may ask the muters, and delay no new alert.
   AlertGroups Groups(const RouteFilter& routeFilter, const AlertFilter& alertFilter) const;
 
  private:

@@ -39,7 +39,7 @@ class Pipeline final : public notify::QuickStage {
   }
 
   Flush Next() const { return MUST(flushes.Receive({})); }
-  /// That is due by now, as soon as the dispatcher knows.
+  /// The flush that is due by now. Waits until the dispatcher has begun it.
   Flush Next(testkit::ManualClock& clock) const {
     for (;;) {
       clock.Advance(0s);
@@ -80,10 +80,10 @@ class DispatcherTest : public testing::Test {
     return alert;
   }
 
-  /// Until that many groups wait for their next flush. The provider and the dispatcher have a timer each.
+  /// Waits until that many groups await their next flush. The provider and the dispatcher have a timer each.
   void AwaitGroups(size_t count) { clock.AwaitTimers(2 + count); }
 
-  /// Until the dispatcher knows when it has to tell of that many reports.
+  /// Waits until the dispatcher has sorted that many reports in all.
   void AwaitReports(size_t count) const {
     while (metrics.ProcessingDuration.Read().Count < count) {
       std::this_thread::yield();
@@ -262,7 +262,7 @@ routes:
   EXPECT_EQ(some.Groups[0].Alerts.size(), 1);
 }
 
-/// It may match a stranger's pattern.
+/// A filter may match a pattern that a user gave, which can take long.
 TEST_F(DispatcherTest, SortsNewAlertsWhileAFilterTakesItsTime) {
   const auto dispatcher = Start("{receiver: team, group_by: [n]}");
   Put({{"n", "1"}});
@@ -279,7 +279,7 @@ TEST_F(DispatcherTest, SortsNewAlertsWhileAFilterTakesItsTime) {
   EXPECT_EQ(listed.Groups.size(), 1);
 }
 
-/// Both policies share the key of their groups.
+/// The groups of both routes have the same key.
 TEST_F(DispatcherTest, TellsAReceiverWhileAnotherOneHangs) {
   const auto dispatcher = Start(R"(
 receiver: root
@@ -313,9 +313,9 @@ TEST_F(DispatcherTest, HoldsNoThreadForGroupsThatWait) {
   alerts.Put(old);
   AwaitGroups(all);
   clock.Advance(0s);
-  AwaitGroups(2 * all);  // Each waits for its next flush, and for its place in this one.
+  AwaitGroups(2 * all);  // Each group waits for its next flush, and in the wait stage of this one.
   EXPECT_LT(MUST(os::ReadDirectory("/proc/self/task")).size(), all / 2);
-  dispatcher.Finish({});  // Which lets nobody wait any longer.
+  dispatcher.Finish({});  // Ends all these waits.
 }
 
 TEST_F(DispatcherTest, RemovesEmptyGroupsAndMakesNoMoreThanAllowed) {
@@ -406,7 +406,7 @@ struct Applied {
   Dispatcher dispatcher;
 };
 
-/// Keeps the severities of all alerts that reach it.
+/// Counts the alerts that reach it, by their severity.
 class Sink final : public notify::QuickStage {
  public:
   Result<Passed> Pass(const Context& ctx, const logging::Logger& /*logger*/, types::AlertSlice alerts) const override {
@@ -420,7 +420,7 @@ class Sink final : public notify::QuickStage {
   mutable std::atomic<int> Low = 0;
 };
 
-/// Whoever is told of a part of them would take the others for news, or never hear of their end.
+/// After a notification of only some alerts, the others would be news, or nobody would learn that they are resolved.
 TEST_F(DispatcherTest, BeginsWithAllAlertsOfAGroup) {
   tasks::Clock& real = tasks::Clock::System();
   prom::Registry own;

@@ -31,15 +31,15 @@ void RunningFlushes::Wait(const Context& ctx) {
   tasks::WaitUntil(ctx, lock, allEnded, [this] { return count == 0; }).Ignore();
 }
 
-/// On its way from one waiting place to the next, and over when it is dropped.
+/// A flush, owned by whatever it waits for. Destroying it ends the flush.
 struct AggrGroup::Flush {
   ~Flush() { Group->EndFlush(); }
 
-  RunningFlushes::Flush Running;  // Goes last, for then the dispatcher may be destroyed.
+  RunningFlushes::Flush Running;  // Destroyed last, for then the dispatcher may be destroyed.
   std::shared_ptr<AggrGroup> Group;
   GroupTurns::Turn Turn{};
   CancelScope Life{};
-  CancelScope Patience{};  // Ends before that when the dispatcher is closed.
+  CancelScope Patience{};  // Ends before `Life` when the dispatcher is closed.
   Subscription Closing{};
 };
 
@@ -104,7 +104,7 @@ void AggrGroup::BeginFlush() {
   auto flush = std::make_unique<Flush>(std::move(begun), std::move(self));
   environment.Turns.Take(running.Patience(), {options.Receiver, key},
                          [this, flush = std::move(flush)](Result<GroupTurns::Turn> turn) mutable {
-                           // If it is closed by now, what it knows may be old, and the next dispatcher is waiting.
+                           // A closed dispatcher gets no turn: its alerts may be old, and the next one is waiting.
                            if (turn) {
                              flush->Turn = std::move(*turn);
                              Tell(std::move(flush));
@@ -146,7 +146,7 @@ void AggrGroup::Tell(std::unique_ptr<Flush> flush) {
       ctx, logger, std::move(told),
       [this, now, held = std::move(held), flush = std::move(flush)](const Result<notify::Stage::Passed>& outcome) {
         if (!outcome) {
-          // When all ends at once, the flush may be the first to hear of it.
+          // When the dispatcher stops, the flush may hear of that before `Patience` does, so `Life` counts too.
           const bool wasStopped = running.Life().IsDone() || running.Patience().IsDone();
           environment.Logger.Log(wasStopped ? logging::Level::Debug : logging::Level::Error, "Notify for alerts failed",
                                  "num_alerts", held.size(), "err", outcome.Err());
@@ -181,7 +181,7 @@ Context AggrGroup::ContextOf(Flush& flush, const Time& now) {
 
 types::AlertPtr AggrGroup::Told(const types::Alert& alert) const {
   const auto copy = std::make_shared<types::Alert>(alert);
-  // An end that lies ahead is only assumed, so nobody is told of it.
+  // An end in the future is only assumed, so notifications don't have it.
   if (!copy->ResolvedAt(environment.Clock.Now())) {
     copy->EndsAt = {};
   }

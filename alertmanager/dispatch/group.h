@@ -21,17 +21,17 @@ class RunningFlushes {
   /// All of them end with `life`.
   explicit RunningFlushes(const Context& life) : life(life) {}
 
-  /// One more, for as long as the answer lives. Null once they are closed.
+  /// Begins a flush, which lasts as long as the returned handle. Null after `Close`.
   Flush Begin();
 
-  /// Lets none begin any more.
+  /// Lets no flush begin any more.
   void Close() { patience.Cancel(); }
 
-  /// Returns when none is left or the context ends.
+  /// Returns when no flush is left or the context ends.
   void Wait(const Context& ctx);
 
   const Context& Life() const { return life; }
-  /// Ends when they are closed.
+  /// Ends at `Close`, and with `Life` at the latest.
   const Context& Patience() const { return patience; }
 
  private:
@@ -45,21 +45,21 @@ class RunningFlushes {
 };
 
 /// The alerts of one route that have equal values of its grouping labels. They are handed to the pipeline first when
-/// the route's group wait is over, and then every group interval, until they have ended and that was told.
+/// the route's group wait is over, and then every group interval, until a flush succeeds in which they are resolved.
 ///
-/// After a restart, what is new may have waited for long already. So the first report of an alert from before it
-/// doesn't wait for the interval. Those that are still unconfirmed don't begin one, for they may be no news.
+/// After a restart, news may have waited for long already. So the first report of an alert from before it doesn't wait
+/// for the interval. Nor does any report until a flush has had a confirmed alert, for unconfirmed ones may be no news.
 class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
  public:
   /// It keeps references to the environment and `running`. A flush that is under way keeps it alive.
   AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
             RunningFlushes& running);
 
-  /// Returns whether it hastens the next flush. That is awaited only when the dispatcher says so.
+  /// Returns whether the alert makes the next flush due earlier, which takes effect with `AwaitHastenedFlush`.
   bool Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert);
   void AwaitHastenedFlush();
 
-  /// Only whoever inserts alerts can rely on the answer.
+  /// Only whoever inserts alerts can rely on the result.
   bool Empty() const { return alerts.Empty(); }
 
   const types::LabelSet& Labels() const { return labels; }
@@ -68,13 +68,13 @@ class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
  private:
   struct Flush;
 
-  /// What a timer wakes. It leaves the rest to others, so it is soon done.
+  /// Run by the timer. It leaves the flush itself to other tasks, so it returns soon.
   void BeginFlush();
   void Tell(std::unique_ptr<Flush> flush);
   void EndFlush();
-  /// For the pipeline. It ends with the time of the flush.
+  /// The context for the pipeline. It ends at the latest when the flush's time is up.
   Context ContextOf(Flush& flush, const Time& now);
-  /// In the form in which others are told of it.
+  /// A copy of the alert for notifications, without an end that lies in the future.
   types::AlertPtr Told(const types::Alert& alert) const;
 
   const Dispatcher::Environment& environment;
@@ -88,7 +88,7 @@ class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
   bool hasFlushed = false;
   bool isFlushing = false;
   Instant due = Never;
-  Instant hastened = Never;  ///< When alerts that have come since the last flush want the next, if that is earlier.
+  Instant hastened = Never;  ///< When alerts that came since the last flush need the next, if before `due`.
   tasks::Sleeper flushes;
 };
 

@@ -21,7 +21,7 @@ struct RouteOpts {
   bool GroupByAll = false;
   Duration GroupWait = 30s;       ///< Before a new group's first notification.
   Duration GroupInterval = 5min;  ///< Between two notifications of a group.
-  Duration RepeatInterval = 4h;   ///< Before a notification that says nothing new.
+  Duration RepeatInterval = 4h;   ///< Before a notification is repeated.
   std::vector<std::string> MuteTimeIntervals;
   std::vector<std::string> ActiveTimeIntervals;
 
@@ -30,7 +30,7 @@ struct RouteOpts {
 };
 RECORD(RouteOpts);
 
-/// A node of the routing tree, which decides who hears of an alert. The tree never changes, so any thread may use it.
+/// A node of the routing tree, which decides who is notified of an alert. The tree never changes; threads may share it.
 class Route {
  public:
   /// Builds the whole tree below a node of a configuration that was checked.

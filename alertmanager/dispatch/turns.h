@@ -8,10 +8,10 @@
 
 namespace lumeris::alertmanager::dispatch {
 
-/// Lets each receiver be told of a group by one dispatcher at a time. Shared by all that one alert manager has had: the
-/// next one begins while the last may still be waiting for a contact point, and needs to know what was told there.
+/// Lets one dispatcher at a time notify a receiver of a group. Shared by all dispatchers of one alert manager: a new
+/// one begins while the last may still be waiting for a contact point, and needs to know what was sent there.
 ///
-/// Routes with equal matchers share the keys of their groups, so the receiver belongs to it.
+/// Routes with equal matchers share the keys of their groups, so the receiver is a part of the key here.
 class GroupTurns final : public notify::Turns<std::pair<std::string, notify::Key>> {
  public:
   GroupTurns() : Turns(0) {}

@@ -18,7 +18,7 @@ using types::Alert;
 using types::Fingerprint;
 using types::LabelSet;
 
-/// Firing sources, found by what a target must share with them.
+/// A rule with its firing sources, found by the values that a target must have in common with them.
 class InhibitRule {
  public:
   explicit InhibitRule(const config::InhibitRule& rule)
@@ -53,7 +53,7 @@ class InhibitRule {
     }
   }
 
-  /// The source that mutes an alert with these labels. One that is also a target mutes neither itself nor its like.
+  /// The source that mutes such an alert. Alerts that are source and target mute neither themselves nor each other.
   std::optional<Fingerprint> FindSource(const LabelSet& labels, const Time& now) const {
     if (!targetMatchers.Matches(labels)) {
       return std::nullopt;
@@ -138,7 +138,7 @@ class Inhibitor::Core {
     return std::nullopt;
   }
 
-  /// The alerts are taken under the lock, so whoever finds the iterator empty and the lock free has seen all of them.
+  /// The alerts are taken under the lock, so whoever holds it and finds the iterator empty sees all of them.
   void TakeIn() {
     const std::lock_guard lock(mutex);
     for (const auto& [fingerprint, alert] : iterator->Next()) {
@@ -162,7 +162,7 @@ class Inhibitor::Core {
   std::vector<InhibitRule> rules;
   const std::unique_ptr<provider::AlertIterator> iterator;  ///< None without rules.
 
-  /// Also takes in what nobody has asked about, so that it doesn't pile up.
+  /// Also takes the alerts over while nobody asks, so that they don't pile up in `iterator`.
   tasks::Sleeper collection{clock, [this](const Context&) {
                               collection.WakeAfter(CollectionInterval);
                               Collect();

@@ -20,8 +20,8 @@ class Marker;
 
 namespace lumeris::alertmanager::inhibit {
 
-/// Mutes alerts while certain others fire, by the rules of one configuration. Its answers take in every alert that was
-/// stored before the question. So it must be there before the dispatcher, and for as long as flushes may ask it.
+/// Mutes alerts while certain others fire, by the rules of one configuration. `Mutes` considers every alert that was
+/// stored before the call. Create it before the dispatcher, and keep it for as long as flushes may ask it.
 class Inhibitor final : public types::Muter {
  public:
   /// All that it is given must outlive it, but for the rules.

@@ -92,7 +92,7 @@ TEST_F(InhibitorTest, FindsTheSourceThatStillFiresAmongManyOfSeveralRules) {
   for (int i = 0; i < 40; ++i) {
     Put({{"a", std::to_string(i)}}, i == 17 ? 1h : 1min * i);
   }
-  // Long enough for the ended ones to be forgotten meanwhile.
+  // Long enough for the resolved ones to be forgotten meanwhile.
   for (int minute = 0; minute < 50; minute += 10) {
     ASSERT_TRUE(inhibitor.Mutes({{"b", "1"}}));
     clock.Advance(10min);

@@ -30,7 +30,7 @@ class Matcher {
 
   /// Patterns must match the whole value.
   bool Matches(std::string_view labelValue) const;
-  /// How many steps that takes at most, for a `regex::MatchingTime`.
+  /// How many steps `Matches` takes at most, for a `regex::MatchingTime`.
   size_t StepsFor(std::string_view labelValue) const;
 
   /// `job=~"api|web"`, which `ParseMatcher` reads back.

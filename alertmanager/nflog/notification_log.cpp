@@ -11,8 +11,8 @@
 namespace lumeris::alertmanager::nflog {
 namespace {
 
-/// From a change until it is stored. What a killed server has told and not stored, the next one doesn't know: it never
-/// tells the end of such an alert.
+/// From a change until it is stored. A server that is killed before that forgets whom it has just notified, and after
+/// its restart may never notify them that the alert is resolved.
 constexpr Duration StoringDelay = 500ms;
 
 /// Storing writes the whole log, which can be large and change all the time.
@@ -55,7 +55,7 @@ struct NotificationLog::Core {
     return entry.ChangedAt() <= Now() ? entry.ChangedAt() : entry.ExpiresAt - Options.Retention;
   }
 
-  /// Takes in the latest entry of a group, and tells the others. Under the lock.
+  /// Stores the latest entry of a group, and sends it to the other instances. To be called under the lock.
   Result<> Note(Held entry) {
     const std::string key = StateKey(AsText(entry.Entry->GroupKey), *entry.Entry->Receiver);
     const auto latest = std::make_shared<Held>(std::move(entry));

@@ -23,7 +23,7 @@ inline constexpr errors::Named ErrEntryNotFound{"not found"};
 inline constexpr errors::Named ErrStateInvalid{"invalid state"};
 
 /// Remembers for each group of alerts and each integration what was last sent, and when. Instances share it, so that
-/// one of them sends. Safe to use from any thread.
+/// only one of them sends. Safe to use from any thread.
 class NotificationLog final : public cluster::State {
  public:
   struct Options {
@@ -40,8 +40,8 @@ class NotificationLog final : public cluster::State {
   Result<> Log(const nflogpb::Receiver& receiver, std::string_view groupKey, std::vector<uint64_t> firing,
                std::vector<uint64_t> resolved);
 
-  /// Notes that alerts have ended since the notification that `Query` gave with that timestamp, though nobody was told.
-  /// Does nothing if there is a later one. What seems to come from the future counts as sent now.
+  /// Notes alerts that were resolved without notification since the one that `Query` returned with the timestamp
+  /// `sent`. Does nothing if there is a later notification. A `sent` in the future is corrected to now.
   Result<> NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
                     const std::vector<uint64_t>& ended);
 
@@ -49,10 +49,10 @@ class NotificationLog final : public cluster::State {
   Result<std::shared_ptr<const nflogpb::Entry>> Query(const nflogpb::Receiver& receiver,
                                                       std::string_view groupKey) const;
 
-  /// All alerts that some integration was told of, and not of their end.
+  /// The hashes of all alerts that are firing by the latest entry of some group and integration.
   std::unordered_set<uint64_t> Firing() const;
 
-  /// Removes expired entries, and answers how many.
+  /// Removes expired entries, and returns how many.
   Result<size_t> GC();
 
   Result<std::string> MarshalBinary() const override;
@@ -61,7 +61,7 @@ class NotificationLog final : public cluster::State {
   /// Called with each change that other instances should have, under the log's lock: it must not call the log.
   void SetBroadcast(std::function<void(std::string)> broadcast);
 
-  /// Answers the size of what it wrote, in bytes.
+  /// Returns the size of what it wrote, in bytes.
   using MaintenanceFunc = std::function<Result<size_t>(const Context&)>;
 
   /// Does `work` every `interval`, and half a second after a change, also one that another instance sent. Where the

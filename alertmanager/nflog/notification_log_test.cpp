@@ -28,7 +28,7 @@ struct Instance {
     Store->SetBroadcast([this](std::string change) { Sent.push_back(std::move(change)); });
   }
 
-  /// The alerts that were firing when the group was last heard of; nothing if it never was.
+  /// The alerts that fired in the last notification of the group; nothing if there was none.
   std::optional<std::vector<uint64_t>> Firing(std::string_view group = "a:b", const Receiver& receiver = Mail) const {
     const auto entry = Store->Query(receiver, group);
     return entry ? std::optional((*entry)->FiringAlerts) : std::nullopt;
@@ -77,7 +77,7 @@ TEST(NotificationLog, IsSharedByInstances) {
   EXPECT_THAT(*there.Firing(), ElementsAre(2));
   EXPECT_THAT(there.Sent, ElementsAre(here.Sent[1]));
 
-  // The other clock is ahead, and the latest counts all the same, here and there.
+  // The clock of `here` is ahead, and yet the later entry of `there` counts on both instances.
   ASSERT_OK(there.Store->Log(Mail, "a:b", {3}, {}));
   EXPECT_THAT(*there.Firing(), ElementsAre(3));
   ASSERT_OK(here.Store->Merge(there.Sent[1]));
@@ -104,7 +104,7 @@ TEST(NotificationLog, LearnsOfEndsThatNobodyWasTold) {
   EXPECT_THAT(latest.ResolvedAlerts, ElementsAre(3, 1));
   EXPECT_EQ(latest.Timestamp, sent);
 
-  // Whoever has told of them since knows better.
+  // A later notification knows better.
   ASSERT_OK(here.Store->Log(Mail, "a:b", {1}, {}));
   ASSERT_OK(here.Store->NoteEnds(Mail, "a:b", latest.Timestamp, {1}));
   EXPECT_THAT(*here.Firing(), ElementsAre(1));

@@ -32,24 +32,24 @@ inline constexpr ContextKey<types::LabelSet> GroupLabels;
 inline constexpr ContextKey<Key> GroupKey;
 inline constexpr ContextKey<std::vector<uint64_t>> FiringAlerts;
 inline constexpr ContextKey<std::vector<uint64_t>> ResolvedAlerts;
-inline constexpr ContextKey<Time> Now;  ///< When the flush was due.
+inline constexpr ContextKey<Time> Now;  ///< When the pipeline got the flush.
 inline constexpr ContextKey<std::vector<std::string>> MuteTimeIntervals;
 inline constexpr ContextKey<std::vector<std::string>> ActiveTimeIntervals;
-/// There if anything is muted. Those of it that have ended pass all stages, though nobody is told: the log has to learn
-/// of it, or their next beginning would be no news.
+/// The muted alerts that are resolved; there if any alert is muted. They pass all stages, though nobody is notified:
+/// the log has to note them, or they would be no news when they fire again.
 inline constexpr ContextKey<std::set<types::Fingerprint>> EndedMuted;
-/// What is known of an alert by now, for those who have waited.
+/// Returns the latest report of an alert, for stages that have waited.
 inline constexpr ContextKey<std::function<types::AlertPtr(const types::AlertPtr&)>> Latest;
 
 /// What an instance leaves to others because it has waited for them.
 struct LeftToOthers {
-  Time Since;                           ///< If one of them has told of the group since then, all is told.
-  std::set<types::Fingerprint> Turned;  ///< These have begun or ended meanwhile.
+  Time Since;                           ///< Nothing is left to send if another instance has notified since then.
+  std::set<types::Fingerprint> Turned;  ///< The alerts that began to fire or were resolved during the wait.
 };
-inline constexpr ContextKey<LeftToOthers> Others;  ///< Only there if it has waited.
+inline constexpr ContextKey<LeftToOthers> Others;  ///< Only there after a wait.
 
-/// The same notification's context for those who are told. It lasts longer than that of the stages when the dispatcher
-/// is closed: only a contact point that is being told then may still take its time.
+/// The notification's context for contact points. When the dispatcher is closed it outlasts that of the stages, so that
+/// what is being sent at that moment may still take its time.
 inline constexpr ContextKey<Context> ForContactPoints;
 
 /// A value that has to be there. `name` is for the error.

@@ -10,15 +10,15 @@ class Notifier {
  public:
   virtual ~Notifier() = default;
 
-  /// Tells of the alerts of one group. The context holds the values of context_values.h, and ends when the group's time
-  /// is up. A failure is final for this flush unless it is `Retryable`.
+  /// Notifies of the alerts of one group. The context holds the values of context_values.h, and ends when the flush's
+  /// time is up. A failure is final for this flush unless it is `Retryable`.
   virtual Result<> Notify(const Context& ctx, const types::AlertSlice& alerts) = 0;
 
-  /// Whether it wants to hear of alerts that have ended.
+  /// Whether to notify of resolved alerts too.
   virtual bool SendResolved() const = 0;
 };
 
-/// The same failure, with the word that another attempt may succeed.
+/// The same failure, marked as one after which another attempt may succeed.
 Error Retryable(Error failure);
 bool IsRetryable(const Error& failure);
 

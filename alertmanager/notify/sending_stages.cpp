@@ -17,7 +17,7 @@ namespace {
 
 using types::AlertSlice;
 
-/// What an integration was told last of a group, as the log has it. Alerts are given by their hashes.
+/// The last notification of a group to an integration, as the log has it. Alerts are given by their hashes.
 class LastNotification {
  public:
   explicit LastNotification(const nflogpb::Entry& entry)
@@ -29,11 +29,11 @@ class LastNotification {
   bool Fired(uint64_t alert) const { return firing.contains(alert); }
   std::vector<uint64_t> Firing() const { return {firing.begin(), firing.end()}; }
 
-  /// An older end that it doesn't name was told before it.
+  /// Also true of an alert that was resolved before this notification and isn't in it: an earlier one has said so.
   bool KnowsEnd(uint64_t alert, const Time& end) const {
     return !firing.contains(alert) && (end <= Sent || resolved.contains(alert));
   }
-  /// Of an alert that goes on, as far as this instance knows.
+  /// Whether others saw the alert resolved, though it still fires as far as this instance knows.
   bool KnowsLaterEnd(uint64_t alert, const Time& start) const { return resolved.contains(alert) && start <= Sent; }
 
   const Time Sent;  ///< The zero time if there was none.
@@ -56,7 +56,7 @@ class DedupStage final : public QuickStage {
     const Time now = clock.Now();
     const LeftToOthers* others = ctx.Value(Others);
     const bool wasClockWrong = last.Sent > now;
-    // Whoever has told of the group since then has told of all that there was.
+    // An instance that has notified of the group since then has notified of all its alerts.
     if (others != nullptr && last.Sent > others->Since && !wasClockWrong) {
       return Passed{ctx, {}};
     }
@@ -74,7 +74,7 @@ class DedupStage final : public QuickStage {
     for (types::AlertPtr& alert : alerts) {
       const uint64_t hash = HashAlert(alert->Labels, buffer);
       if (alert->Unconfirmed && !last.Fired(hash)) {
-        continue;  // Whether there is anything to tell, its next report says.
+        continue;  // Its next report says whether there is any news.
       }
       const bool isMuted = muted != nullptr && muted->contains(alert->Fingerprint());
       const bool othersSawItsEnd = others != nullptr && !wasClockWrong && last.KnowsLaterEnd(hash, alert->StartsAt);
@@ -82,7 +82,7 @@ class DedupStage final : public QuickStage {
       const bool isHeard = fires || (wantsEnds && !isMuted);
       const bool isNews = fires ? !last.Fired(hash) : !last.KnowsEnd(hash, alert->EndsAt);
       if (others != nullptr && others->Turned.contains(alert->Fingerprint())) {
-        anyFires |= last.Fired(hash);  // It counts as they told it last, for they wait less.
+        anyFires |= last.Fired(hash);  // As in the last notification: instances that wait less send the change.
       } else if (isHeard) {
         anyFires |= fires;
         anyGoesOn |= fires && !alert->Unconfirmed;
@@ -96,11 +96,11 @@ class DedupStage final : public QuickStage {
       }
     }
     if (told.empty() && !anyFires && muted == nullptr && others == nullptr) {
-      endedUntold = last.Firing();  // With those whose end got lost, as when a server was restarted.
+      endedUntold = last.Firing();  // Also those that this server doesn't know any more, as after a restart.
     }
     if (!endedUntold.empty() || wasClockWrong) {
-      // The log must learn of the ends, or the next time that they begin would be no news, and of the right time, from
-      // which the next reminder counts.
+      // The log must have the resolved alerts, or they would be no news when they fire again, and the right time, from
+      // which the repeat interval counts.
       TRY(log.NoteEnds(receiver, groupKey, last.Sent, endedUntold));
     }
     const bool mustRemind = anyGoesOn && last.Sent < now - repeatInterval;

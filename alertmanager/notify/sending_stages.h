@@ -1,7 +1,7 @@
 #pragma once
 
-// The last stages of each integration: they decide whether it has to hear of a group, tell it, and note what it was
-// told. What they are given must outlive them.
+// The last stages of each integration: they decide whether to notify it of a group, do so, and log what was sent. What
+// they are given must outlive them.
 
 #include "alertmanager/nflog/nflogpb/entry.h"
 #include "alertmanager/notify/stage.h"
@@ -27,21 +27,20 @@ struct Metrics {
   prom::HistogramVec& NotificationLatencySeconds;
 };
 
-/// By which the notification log knows an alert with these labels. Instances compare it, so it can't change. `buffer`
-/// saves allocations.
+/// The hash by which the notification log knows an alert with these labels. Instances compare it, so it can't change.
+/// `buffer` saves allocations.
 uint64_t HashAlert(const types::LabelSet& labels, std::string& buffer);
 
-/// Passes on what the integration has to hear: what fires, if there is news of the group or the last notification was
-/// long ago, and the ends that the log doesn't know as told. The log learns here of ends that it need not hear.
-/// An unconfirmed alert is only heard of where the log has it as firing, and is no reason to tell anybody that it goes
-/// on.
+/// Passes on what the integration is to be notified of: firing alerts if the group has news or the repeat interval is
+/// over, and resolved ones that are news to it. Resolved ones that it isn't to be notified of are only logged. An
+/// unconfirmed alert counts only where the log has it as firing, and is no reason to repeat a notification.
 ///
 /// `receiver` names the integration in the log, the same on all instances; the other stages must be given the same.
 StagePtr NewDedupStage(const Integration& integration, nflog::NotificationLog& log, nflogpb::Receiver receiver,
                        tasks::Clock& clock);
 
-/// All that a server sends at this moment. Each try holds a thread, so their number is limited, but no contact point
-/// waits for another one that hangs.
+/// The attempts to send that a server makes at this moment. Each holds a thread, so their number is limited, but no
+/// contact point waits for another one that hangs.
 class Tries final : public Turns<const Integration*> {
  public:
   explicit Tries(size_t atOnce = 512) : Turns(atOnce) {}

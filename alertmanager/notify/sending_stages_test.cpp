@@ -18,7 +18,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Notes what it is told, and fails as often as the test wants.
+/// Notes the alerts that it is notified of, and fails as often as the test wants.
 struct Notebook final : Notifier {
   Result<> Notify(const Context& /*ctx*/, const types::AlertSlice& alerts) override {
     ++Attempts;
@@ -58,7 +58,7 @@ class SendingTest : public testing::Test {
     return Exec(chain, ctx.With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h), std::move(alerts));
   }
 
-  /// What the contact point is told when these alerts are flushed, a second later. Some ended just then.
+  /// Flushes these alerts a second later, and returns what was sent. Those of `ended` are resolved just then.
   std::vector<std::string> Flush(const std::vector<std::string>& firing, const std::vector<std::string>& ended,
                                  types::AlertSlice others = {}) {
     clock.Advance(1s);
@@ -112,7 +112,7 @@ TEST_F(SendingTest, TellsOfNewAlertsAtOnceAndOfOldOnesNowAndThen) {
   EXPECT_THAT(Flush({"a"}, {"b"}), IsEmpty());
   EXPECT_THAT(Flush({"a"}, {"b"}), ElementsAre("a fires"));
 
-  // Nobody is told of the end, but it is noted, so that the next beginning is news.
+  // Nobody is notified that the alerts are resolved, but the log has it, so that they are news when they fire again.
   EXPECT_THAT(Flush({}, {"a", "b"}), IsEmpty());
   EXPECT_THAT(MUST(sent->Query(receiver, "{}:{}"))->FiringAlerts, IsEmpty());
   const Time noted = MUST(sent->Query(receiver, "{}:{}"))->Timestamp;
@@ -126,14 +126,14 @@ TEST_F(SendingTest, TellsOfEndsWhoeverWantsToKnow) {
   EXPECT_THAT(Flush({"a", "b", "c"}, {}), ElementsAre("a fires", "b fires", "c fires"));
   EXPECT_THAT(Flush({"a", "b"}, {"c"}), ElementsAre("a fires", "b fires", "c ended"));
   EXPECT_THAT(Flush({"a", "b"}, {"c"}), IsEmpty());
-  // Nobody hears again of an end that he knows, whatever else there is to tell.
+  // An integration is notified only once that an alert is resolved, whatever else there is to send.
   EXPECT_THAT(Flush({"a", "b", "d"}, {"c"}), ElementsAre("a fires", "b fires", "d fires"));
   EXPECT_THAT(Flush({}, {"a", "b", "c", "d"}), ElementsAre("a ended", "b ended", "d ended"));
   EXPECT_THAT(Flush({}, {"a", "b", "c", "d"}), IsEmpty());
   EXPECT_THAT(Flush({"e"}, {"a", "b", "c", "d"}), ElementsAre("e fires"));
 }
 
-/// An alert that returns is news, also when nobody was told that it had ended.
+/// An alert that fires again is news, also when nobody was notified that it had been resolved.
 TEST_F(SendingTest, TellsOfAnAlertThatReturnsAfterASilentEnd) {
   struct : types::Muter {
     bool Mutes(const types::LabelSet& labels) override { return Muted.contains(labels.Get("alertname")); }
@@ -147,7 +147,7 @@ TEST_F(SendingTest, TellsOfAnAlertThatReturnsAfterASilentEnd) {
     muter.Muted = {"a"};
     EXPECT_THAT(Flush({"b"}, {"a"}), IsEmpty());
     muter.Muted = {};
-    // Nor is anybody told later, if the group still has it then.
+    // Nor is anybody notified later, if the group still has the resolved alert then.
     EXPECT_THAT(Flush({"b"}, {}, {Alert({{"alertname", "a"}}, false)}), IsEmpty());
     EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
 
@@ -155,7 +155,7 @@ TEST_F(SendingTest, TellsOfAnAlertThatReturnsAfterASilentEnd) {
     EXPECT_THAT(Flush({"b"}, {"a"}), IsEmpty());
     muter.Muted = {};
     EXPECT_THAT(Flush({"b"}, {}), IsEmpty());
-    // The others hear of what goes on when they would have anyway.
+    // The repeat interval still counts from the last notification.
     clock.Advance(told + 4h + 2s - clock.Now());
     EXPECT_THAT(Flush({"b"}, {}), IsEmpty());
     EXPECT_THAT(Flush({"b"}, {}), ElementsAre("b fires"));
@@ -168,7 +168,7 @@ TEST_F(SendingTest, TellsOfAnAlertThatReturnsAfterItsEndGotLost) {
   EXPECT_THAT(Flush({"b"}, {}), ElementsAre("b fires"));
 }
 
-/// Who wants no ends would never hear that this one is over.
+/// An integration that isn't notified of resolved alerts would never learn that the alert is over.
 TEST_F(SendingTest, WhoeverHearsOfAnEndAfterTheOthersTellsNoBeginning) {
   EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
   clock.Advance(1min);
@@ -180,7 +180,7 @@ TEST_F(SendingTest, WhoeverHearsOfAnEndAfterTheOthersTellsNoBeginning) {
   EXPECT_THAT(notebook.Told, IsEmpty());
 }
 
-/// It may not have heard yet of what they were told.
+/// The alerts that other instances have notified of may not have reached this one yet.
 TEST_F(SendingTest, WhoeverHasWaitedEndsNothingForTheOthers) {
   EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
   clock.Advance(1min);
@@ -188,7 +188,7 @@ TEST_F(SendingTest, WhoeverHasWaitedEndsNothingForTheOthers) {
   EXPECT_THAT(Flush({"a"}, {}), IsEmpty());
 }
 
-/// As whoever takes over from others does, who knows for some time of all alerts that have ended.
+/// As on an instance that takes over from others, which has all alerts for some time after they were resolved.
 TEST_F(SendingTest, TellsOfNoEndThatWasToldBeforeTheLastNotification) {
   notebook.WantsResolved = true;
   Flush({"a", "b"}, {});
@@ -197,7 +197,7 @@ TEST_F(SendingTest, TellsOfNoEndThatWasToldBeforeTheLastNotification) {
   EXPECT_THAT(Flush({"a"}, {}, ended), ElementsAre("b ended", "a fires"));
   EXPECT_THAT(Flush({"a", "c"}, {}), ElementsAre("a fires", "c fires"));
   EXPECT_THAT(Flush({"a", "c"}, {}, ended), IsEmpty());
-  // What ended while somebody was being told that it fires is news.
+  // An alert that was resolved while it was being sent as firing is news.
   const types::AlertSlice endedMeanwhile{Alert({{"alertname", "c"}}, false)};
   EXPECT_THAT(Flush({"a", "c", "d"}, {}), ElementsAre("a fires", "c fires", "d fires"));
   EXPECT_THAT(Flush({"a", "d"}, {}, endedMeanwhile), ElementsAre("c ended", "a fires", "d fires"));
@@ -221,12 +221,12 @@ TEST_F(SendingTest, LeavesToOthersWhatHasHappenedDuringTheWait) {
   EXPECT_THAT(flush({fires}, true), IsEmpty());
   EXPECT_THAT(flush({fires}, false), ElementsAre("a fires"));
   EXPECT_THAT(flush({ended}, true), IsEmpty());
-  // What is told for another reason is told as it is now.
+  // What is sent for another reason shows the alerts as they are now.
   const types::AlertPtr b = Alert({{"alertname", "b"}});
   EXPECT_THAT(flush({ended, b}, true), ElementsAre("a ended", "b fires"));
   EXPECT_THAT(flush({fires, b}, true), IsEmpty());
 
-  // Another has told meanwhile, also of an alert that we don't know yet.
+  // Another instance has notified meanwhile, also of an alert that this one doesn't know yet.
   const LeftToOthers left{.Since = clock.Now(), .Turned = {}};
   Flush({"new"}, {});
   notebook.Told.clear();
@@ -234,7 +234,7 @@ TEST_F(SendingTest, LeavesToOthersWhatHasHappenedDuringTheWait) {
   EXPECT_THAT(notebook.Told, IsEmpty());
 }
 
-/// As after a restart. Whether they go on, only their next reports say.
+/// As after a restart. Only their next reports say whether they still fire.
 TEST_F(SendingTest, TellsOfUnconfirmedAlertsOnlyWhomItHadTold) {
   notebook.WantsResolved = true;
   const auto unconfirmed = [&](std::string name, bool fires = true) {
@@ -305,7 +305,7 @@ TEST_F(SendingTest, TriesAgainWhileThatMayHelp) {
   EXPECT_EQ(integration.GetReport().Failure, std::nullopt);
 }
 
-/// Answers nobody until his time is over.
+/// Hangs until the context ends.
 struct Hanging final : Notifier {
   Result<> Notify(const Context& ctx, const types::AlertSlice& /*alerts*/) override {
     ++Asked;

@@ -68,7 +68,7 @@ class FanoutStage final : public Stage {
     for (const StagePtr& stage : stages) {
       stage->Exec(ctx, logger, alerts, [ways](const Result<Passed>& outcome) { ways->End(outcome.Status()); });
     }
-    ways->End({});  // So the last one doesn't end before they have all begun.
+    ways->End({});  // Counted too, so that `Next` isn't called before all stages have begun.
   }
 
  private:
@@ -107,7 +107,7 @@ class GossipSettleStage final : public Stage {
   const cluster::ClusterPeer& peer;
 };
 
-/// Drops those that are muted and fire.
+/// Drops the muted alerts that fire, and adds the resolved ones to `EndedMuted`.
 Stage::Passed Mute(const Context& ctx, AlertSlice alerts, const std::function<bool(const types::Alert&)>& isMuted) {
   const std::set<types::Fingerprint>* before = ctx.Value(EndedMuted);
   std::set<types::Fingerprint> ended = before != nullptr ? *before : std::set<types::Fingerprint>();

@@ -27,7 +27,7 @@ class Muter;
 
 namespace lumeris::alertmanager::notify {
 
-/// A step on the way of a notification. Stages don't change, so any number of flushes may pass one at a time.
+/// A step on the way of a notification. Stages don't change, so any number of flushes may use one at once.
 class Stage {
  public:
   /// What goes on to the next stage.
@@ -36,8 +36,8 @@ class Stage {
     types::AlertSlice Alerts;
   };
 
-  /// The rest of the way, called once with what passes, or with why the way ends here. The notification may be over
-  /// when it returns, and the stages destroyed. Dropping it ends the notification, too.
+  /// Runs the later stages. Called once, with what passes on or with the failure that ends the notification here. The
+  /// notification may be over when it returns, and the stages destroyed. Dropping it ends the notification, too.
   using Next = std::move_only_function<void(Result<Passed>)>;
 
   virtual ~Stage() = default;
@@ -70,19 +70,19 @@ StagePtr NewMultiStage(std::vector<StagePtr> stages);
 /// the others.
 StagePtr NewFanoutStage(std::vector<StagePtr> stages);
 
-// What these are given must outlive them.
+// What the following stages are given must outlive them.
 
 /// Waits until the cluster has settled.
 StagePtr NewGossipSettleStage(const cluster::ClusterPeer& peer);
 
-/// Drops what is muted; the ends among it go on as `EndedMuted`.
+/// Drops muted alerts that fire; resolved ones pass, and are listed in `EndedMuted`.
 StagePtr NewMuteStage(types::Muter& muter);
 
 /// Mutes everything while one of the route's mute time intervals holds, which it finds by their names.
 StagePtr NewTimeMuteStage(std::map<std::string, std::vector<timeinterval::TimeInterval>> times);
 
-/// Lets the instances that come before this one go first, as long as `wait` says. Who has waited goes on with what is
-/// known by then.
+/// Waits as long as `wait` says, so that the instances that come before this one notify first. Then the latest reports
+/// of the alerts go on.
 StagePtr NewWaitStage(std::function<Duration()> wait, tasks::Clock& clock);
 
 }  // namespace lumeris::alertmanager::notify

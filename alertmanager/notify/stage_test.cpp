@@ -33,7 +33,7 @@ class Step final : public QuickStage {
   const Function function;
 };
 
-/// Tells another one that it is there, and waits for it.
+/// Signals another one that it is running, and waits for the other's signal.
 class Meeting final : public Stage {
  public:
   Meeting(tasks::Signal& own, const tasks::Signal& other) : own(own), other(other) {}

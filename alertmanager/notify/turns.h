@@ -26,8 +26,8 @@ class Turns {
   /// It lasts as long as the handle. The turns must outlive it.
   using Turn = std::unique_ptr<Place, Ending>;
 
-  /// While so many have their turn, another begins only for a key that has none. So with 0, those of one key go one
-  /// after the other.
+  /// While `atOnce` turns are taken, another one begins only for a key that has none. So with 0, the turns of one key
+  /// follow one another.
   explicit Turns(size_t atOnce) : atOnce(atOnce) {}
 
   /// Calls `then` on the pool when the turn has come, or with the reason when the context has ended by then.
@@ -45,7 +45,7 @@ class Turns {
   }
 
  private:
-  struct Line {  // Of one key.
+  struct Line {  // The turns of one key.
     size_t Begun = 0;
     std::map<uint64_t, Place*> Waiting;
   };
@@ -82,7 +82,7 @@ class Turns {
     }
   }
 
-  /// For when somebody has come or gone in this line.
+  /// To be called when a turn of this key was asked for or has ended.
   void BeginNext(Line& line) {
     if (line.Begun == 0 && !line.Waiting.empty()) {
       Begin(*line.Waiting.begin()->second);

@@ -16,7 +16,7 @@ class TurnsTest : public testing::Test {
     });
   }
 
-  /// The next one who has his turn, which then lasts.
+  /// The key of the next turn that begins. The turn lasts until `End`.
   std::string Next() {
     auto [key, turn] = MUST(begun.Receive({}));
     taken.emplace(key, std::move(turn));

@@ -34,8 +34,8 @@ Alerts::Alerts(types::Marker& marker, Duration collectionInterval, AlertStoreCal
 
 void Alerts::Put(const types::AlertSlice& reports) {
   const Time now = clock.Now();
-  // One post at a time, so that no report is merged with one that has just been replaced, and all subscribers hear of
-  // them in the same order. They hear of a whole post at once, or they might tell others of a part.
+  // One post at a time, so that no report is merged with one that has just been replaced, and all subscribers get them
+  // in the same order. They get a whole post at once, or a notification might have only a part of it.
   const std::lock_guard lock(mutex);
   AlertIterator::News news;
   for (const types::AlertPtr& report : reports) {
@@ -92,7 +92,7 @@ void Alerts::Collect() {
       callback->PostDelete(alert);
     }
   });
-  // Not only those: who is told of an end later has asked the muters once more.
+  // Not only the alerts just removed: a later flush of a resolved alert asks the muters once more, and marks it again.
   marker.Retain([this](types::Fingerprint alert) { return stored.Get(alert) != nullptr; });
 }
 
@@ -123,7 +123,7 @@ void AlertIterator::Add(const News& news) {
   for (const auto& [fingerprint, alert] : news) {
     types::AlertPtr& latest = pending[fingerprint];
     if (latest && latest->FirstSinceRestart && !alert->FirstSinceRestart) {
-      types::Alert first = *alert;  // For this subscriber it is that.
+      types::Alert first = *alert;  // This subscriber has missed the first report, so this one takes its place.
       first.FirstSinceRestart = true;
       latest = std::make_shared<types::Alert>(std::move(first));
     } else {

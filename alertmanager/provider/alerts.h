@@ -21,8 +21,8 @@ namespace lumeris::alertmanager::provider {
 
 class AlertIterator;
 
-/// Told of what happens to stored alerts; `existing` says that an earlier report was there. Called from the threads
-/// that post alerts and from the collection. It must not call the alerts back.
+/// Called when an alert is stored or deleted; `existing` says that an earlier report was there. The calls come from the
+/// threads that post alerts and from the collection. The callbacks must not call `Alerts`.
 class AlertStoreCallback {
  public:
   virtual ~AlertStoreCallback() = default;
@@ -34,18 +34,18 @@ class AlertStoreCallback {
 };
 
 /// The alerts of one organisation: keeps the latest report of each, hands it to its subscribers, and forgets alerts
-/// some time after they have ended. Safe to use from any thread; nothing here waits.
+/// some time after they were resolved. Safe to use from any thread; nothing here waits.
 class Alerts {
  public:
-  /// Removes ended alerts, also from the marker, every `collectionInterval`. All that it is given must outlive it, and
-  /// it must outlive its iterators. `callback` may be null.
+  /// Removes resolved alerts, also from the marker, every `collectionInterval`. All that it is given must outlive it,
+  /// and it must outlive its iterators. `callback` may be null.
   Alerts(types::Marker& marker, Duration collectionInterval, AlertStoreCallback* callback,
          const logging::Logger& logger, prom::Registry& registry, tasks::Clock& clock);
   Alerts(const Alerts&) = delete;
   Alerts& operator=(const Alerts&) = delete;
 
-  /// Stores each alert, merged with the stored report if both overlap in time. One that was received at a time still to
-  /// come no longer counts.
+  /// Stores each alert, merged with the stored report if both overlap in time. A stored report that is dated in the
+  /// future, by a clock that has been set back since, is replaced.
   void Put(const types::AlertSlice& reports);
 
   /// Null when there is none.

@@ -163,7 +163,7 @@ TEST_F(AlertsTest, ForgetsEndedAlertsAndCountsTheOthers) {
     }
   };
   awaitMarks(0);
-  // A group that has yet to tell of the end asks whether it is muted.
+  // A group that has yet to notify of the resolved alert asks whether it is muted.
   marker.SetInhibited(ending->Fingerprint(), {});
   marker.SetInhibited(lasting->Fingerprint(), {});
   clock.Advance(30min);

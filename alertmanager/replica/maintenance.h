@@ -11,7 +11,7 @@ namespace lumeris::alertmanager::replica {
 /// Does the same work every so often, soon after a change, and once more at the end.
 class Maintenance {
  public:
-  /// Answers the size of what it wrote, in bytes.
+  /// Returns the size of what it wrote, in bytes.
   using Work = std::function<Result<size_t>(const Context&)>;
 
   /// The work follows a change after `delay`, and takes all changes together that have come by then. Before it is done
@@ -44,7 +44,7 @@ class Maintenance {
   Duration interval{};
   Work work;
   Instant pauseEnd{};
-  std::atomic<bool> awaitsRun = true;  ///< Whether the work will soon see what is new, or has not been started.
+  std::atomic<bool> awaitsRun = true;  ///< Whether a run is due that will see new changes. True before the start, too.
   tasks::Sleeper sleeper{clock, [this](const Context& ctx) { RunNow(ctx); }};
 };
 

@@ -54,8 +54,8 @@ class Replica {
     return true;
   }
 
-  /// Takes in what another instance sent in a message, and returns how much of it was new here. A message that had news
-  /// goes on to further instances, unless it is too large for gossip; `passedOn` is told why.
+  /// Takes in what another instance sent in a message, and returns how much of it was new here. A message with news
+  /// goes on to further instances, with a call of `passedOn` for each new record, unless it is too large for gossip.
   size_t Merge(const Records& received, std::string_view message, const Time& now,
                const std::function<void(const Record&)>& passedOn) {
     size_t taken = 0;

@@ -58,7 +58,7 @@ class Held : public silencepb::MeshSilence {
   const Time& ChangedAt() const { return Silence->UpdatedAt; }
 
   /// Builds the matchers when it is first asked. Those of an old silence may never be needed, and those from elsewhere
-  /// may not be fit for it: then it matches nothing.
+  /// may be invalid: then the silence matches nothing.
   bool Matches(const types::LabelSet& labels, const logging::Logger& logger) const {
     std::call_once(wasAsked, [&] {
       if (matchers) {
@@ -99,7 +99,7 @@ SilenceState StateOf(const silencepb::Silence& silence, const Time& now) {
                                 : SilenceState::Active;
 }
 
-/// Whether a silence can take the new version in place, so that nobody's past is rewritten.
+/// Whether a silence can take the new version in place, without a change to what it has muted already.
 bool CanUpdate(const silencepb::Silence& previous, const silencepb::Silence& next, const Time& now) {
   if (previous.Matchers != next.Matchers) {
     return false;

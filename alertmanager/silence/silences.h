@@ -31,7 +31,7 @@ Result<> ValidateMatcher(const silencepb::Matcher& matcher);
 
 /// Which silences to look for. What is left out accepts all.
 struct Query {
-  std::optional<std::vector<std::string>> IDs;  ///< The answer has their order.
+  std::optional<std::vector<std::string>> IDs;  ///< The result has their order.
   std::vector<types::SilenceState> States;
   const types::LabelSet* Matches = nullptr;  ///< Those that would silence an alert with these labels.
 };
@@ -63,14 +63,14 @@ class Silences final : public cluster::State {
 
   struct Answer {
     std::vector<SilencePtr> Silences;
-    int64_t Version = 0;  ///< Of the silences when they were asked.
+    int64_t Version = 0;  ///< The value of `Version()` at the time of the query.
   };
   Answer Query(const silence::Query& query) const;
 
   /// The first silence that fits, or `ErrNotFound`.
   Result<SilencePtr> QueryOne(const silence::Query& query) const;
 
-  /// Grows with every change. What time alone does to a silence is none.
+  /// Grows with every change. That a silence begins or expires by itself is none.
   int64_t Version() const;
 
   /// Removes what is past its retention, and returns how many.
@@ -85,8 +85,8 @@ class Silences final : public cluster::State {
   /// Returns the size of what it wrote, in bytes.
   using MaintenanceFunc = std::function<Result<size_t>(const Context&)>;
 
-  /// Does `work` every `interval`, and half a second after a change, also one that another instance sent. Without one,
-  /// it removes old silences and writes the snapshot file.
+  /// Does `work` every `interval`, and half a second after a change, also one that another instance sent. Without
+  /// `work`, it removes old silences and writes the snapshot file.
   void StartMaintenance(Duration interval, MaintenanceFunc work = {});
 
   /// Does the work a last time, with this context, and returns when that is done.

@@ -38,7 +38,7 @@ struct Instance {
     return MUST(Store->Set({.Matchers = {std::move(matcher)}, .StartsAt = Now() + start, .EndsAt = Now() + end}));
   }
 
-  /// The ids of what would mute the alert.
+  /// The ids of the silences that would mute the alert.
   std::vector<std::string> Muting(std::string name) {
     const LabelSet labels{{"alertname", std::move(name)}};
     std::vector<std::string> ids;
@@ -177,7 +177,7 @@ TEST(Silences, AreSharedByInstances) {
   EXPECT_EQ(there.Sent.size(), 1);
   EXPECT_EQ(there.Store->Version(), 1);
 
-  // The other clock is an hour behind, and still its word is the last one.
+  // The clock of `there` is an hour behind, and yet its later change counts on both instances.
   here.Clock.Advance(1h);
   Silence edited = here.Get(id);
   edited.EndsAt += 2h;

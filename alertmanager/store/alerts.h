@@ -26,7 +26,7 @@ class Alerts {
   types::AlertSlice List() const;
   bool Empty() const;
 
-  /// Removes the alerts that have ended by `now`, and calls `removed` for each under the store's lock.
+  /// Removes the alerts that are resolved by `now`, and calls `removed` for each under the store's lock.
   void Collect(const Time& now, const std::function<void(const types::Alert&)>& removed);
 
  private:

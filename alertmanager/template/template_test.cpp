@@ -204,7 +204,7 @@ TEST(Template, KeepsWhatWasRenderedBeforeAFailure) {
   out.clear();
   EXPECT_FALSE(set.ExecuteTextString({}, "before {{ nothing }}", data, out).Ok());
   EXPECT_EQ(out, "");
-  // Far more than its parts.
+  // The result would be far longer than the texts that it is made of.
   EXPECT_FAILS(
       set.ExecuteTextString(
           {}, R"({{ $long := printf "%100000d" 1 }}{{ reReplaceAll "" (reReplaceAll "." $long $long) $long }})", data,

@@ -15,10 +15,10 @@ Result<std::string> ReadText(const yaml::Node& node);
 /// What stands for a text in JSON. In YAML it is any scalar.
 enum class FromJson : uint8_t { Text, TextOrNumber };
 
-/// Nothing for null.
+/// Returns `std::nullopt` for null.
 Result<std::optional<std::string>> ReadText(json::Reader& reader, FromJson accepted);
 
-/// Nothing is written as null.
+/// `std::nullopt` is written as null.
 Result<> WriteText(yaml::Writer& writer, const Result<std::optional<std::string>>& text);
 Result<> WriteText(json::Writer& writer, const Result<std::optional<std::string>>& text);
 

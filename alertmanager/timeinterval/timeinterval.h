@@ -16,7 +16,7 @@ namespace lumeris::alertmanager::timeinterval {
 using textform::FromJson;
 using textform::TextForm;
 
-/// For ranges, which are items of lists. One that says nothing is a mistake.
+/// For ranges, which are items of lists: unlike other types, they refuse null.
 template <class T, FromJson Accepted = FromJson::Text>
 struct RangeForm : TextForm<T, Accepted> {
   Result<> ReadJSON(json::Reader& reader) {

@@ -21,7 +21,7 @@ struct PlainAlert {
   std::string_view Name() const { return Labels.Get("alertname"); }
   types::Fingerprint Fingerprint() const { return Labels.Fingerprint(); }
 
-  /// Whether it has ended by `now`; an alert that ends right now has.
+  /// Whether it is resolved by `now`; an alert that ends right now is.
   bool ResolvedAt(const Time& now) const { return !EndsAt.IsZero() && EndsAt <= now; }
 
   /// "resolved" or "firing".
@@ -35,9 +35,9 @@ struct PlainAlert {
 struct Alert : PlainAlert {
   Time UpdatedAt;        ///< When this report was received.
   bool Timeout = false;  ///< The sender gave no end, so the receiver set one.
-  /// What was known of it before a restart. Whoever watches it has not reported it since, so it may have changed.
+  /// The report is from before a restart, and none has come since, so the alert may have changed.
   bool Unconfirmed = false;
-  /// Nothing was reported before it since a restart, and yet the alert was there before. So its news may be old.
+  /// The first report since a restart, of an alert that was there before. So its news may be old.
   bool FirstSinceRestart = false;
 
   /// One report made of two with equal labels. What the younger one says holds, but the alert has lasted since the
@@ -52,7 +52,7 @@ using AlertSlice = std::vector<AlertPtr>;
 /// labels.
 bool ComesBefore(const Alert& left, const Alert& right);
 
-/// Copies without what only the alert manager needs. Alerts that have not ended by `now` have no end.
+/// Copies without what only the alert manager needs. Alerts that are not resolved by `now` have no end.
 std::vector<PlainAlert> Alerts(const AlertSlice& alerts, const Time& now);
 
 }  // namespace lumeris::alertmanager::types

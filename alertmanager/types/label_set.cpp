@@ -50,7 +50,7 @@ bool LabelSet::ComesBefore(const LabelSet& other) const {
   }
   for (auto left = begin(), right = other.begin(); left != end(); ++left, ++right) {
     if (left->first != right->first) {
-      // The set that lacks the smaller of the two names.
+      // The set that lacks the smaller of the two names comes first.
       return left->first > right->first;
     }
     if (left->second != right->second) {

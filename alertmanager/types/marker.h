@@ -41,7 +41,7 @@ class Marker {
   /// Without a source it takes an earlier inhibition back.
   void SetInhibited(Fingerprint alert, std::optional<Fingerprint> source);
 
-  /// Of an alert that it does not know: "unprocessed", with empty lists and version 0.
+  /// For an alert that it does not know: "unprocessed", with empty lists and version 0.
   AlertStatus Status(Fingerprint alert) const;
 
   /// How many of the alerts that it knows are in a state.

@@ -9,7 +9,7 @@ class Muter {
  public:
   virtual ~Muter() = default;
 
-  /// Also notes the answer in the `Marker`. Called by flushes and by the API, from many threads at once.
+  /// Also notes the result in the `Marker`. Called by flushes and by the API, from many threads at once.
   virtual bool Mutes(const LabelSet& labels) = 0;
 };
 

@@ -16,7 +16,7 @@ struct Alert;
 struct AlertStatus;
 }  // namespace lumeris::alertmanager::types
 
-/// Between what the alert manager keeps and what its HTTP interface shows.
+/// Conversions between the records that the alert manager keeps and those that its HTTP interface shows.
 namespace lumeris::alertmanager::v2 {
 
 /// Active silences first, then pending, then expired ones; the next to change comes first, and of the expired ones the

@@ -27,7 +27,7 @@ struct Entry {
   Bytes GroupKey;
   std::optional<nflogpb::Receiver> Receiver;
   Bytes GroupHash;        ///< Not used here, but kept.
-  bool Resolved = false;  ///< The same.
+  bool Resolved = false;  ///< Not used here, but kept.
   Time Timestamp;
   std::vector<uint64_t> FiringAlerts;
   std::vector<uint64_t> ResolvedAlerts;

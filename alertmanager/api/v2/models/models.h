@@ -88,7 +88,7 @@ RECORD(AlertGroup);
 using AlertGroups = std::vector<AlertGroup>;
 
 struct Matcher {
-  std::optional<bool> IsEqual;  ///< False turns the test round; absent counts as true.
+  std::optional<bool> IsEqual;  ///< False negates the matcher; absent counts as true.
   std::optional<bool> IsRegex;
   std::optional<std::string> Name;
   std::optional<std::string> Value;
