@@ -145,7 +145,7 @@ TEST(Peer, InstancesShareTheirStatesOverTLS) {
   ShareWords(files.Config());
 }
 
-TEST(Peer, FindsThoseThatComeLater) {
+TEST(Peer, FindsPeersThatStartLater) {
   const std::string address = "127.0.0.1:" + std::to_string(testkit::FreePort());
   Instance early({address});
   EXPECT_FAILS(early.Peer->Join(Limited(), 50ms, 6h), HasSubstr("connection refused"));

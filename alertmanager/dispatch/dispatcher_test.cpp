@@ -159,7 +159,7 @@ routes: [{match: {job: api}, mute_time_intervals: [nights], active_time_interval
   pipeline.Finish();
 }
 
-TEST_F(DispatcherTest, FlushesAtOnceWhatHasWaitedElsewhere) {
+TEST_F(DispatcherTest, FlushesAtOnceIfTheAlertIsOlderThanTheGroupWait) {
   const auto dispatcher = Start("{receiver: team}");
   Put({{"a", "1"}}, -31s);
   AwaitGroups(1);
@@ -168,7 +168,7 @@ TEST_F(DispatcherTest, FlushesAtOnceWhatHasWaitedElsewhere) {
   pipeline.Finish();
 }
 
-TEST_F(DispatcherTest, HurriesWithWhatMayHaveWaitedSinceBeforeARestart) {
+TEST_F(DispatcherTest, FlushesAlertsFromBeforeARestartSooner) {
   const auto dispatcher = Start("{receiver: team, group_by: [job]}");
   size_t reports = 0;
   const auto put = [&](std::string name, bool unconfirmed, Duration end = 2h, Duration start = -1h) {
@@ -200,7 +200,7 @@ TEST_F(DispatcherTest, HurriesWithWhatMayHaveWaitedSinceBeforeARestart) {
   expectFlush(5min, 5);
 }
 
-TEST_F(DispatcherTest, TellsWhenAnAlertEndsUnreportedAfterARestart) {
+TEST_F(DispatcherTest, FlushesAnUnconfirmedAlertWhenItIsResolved) {
   const auto dispatcher = Start("{receiver: team}");
   Put({}, -1h, 2min, true);
   const Time end = clock.Now() + 2min;
@@ -211,7 +211,7 @@ TEST_F(DispatcherTest, TellsWhenAnAlertEndsUnreportedAfterARestart) {
   pipeline.Finish();
 }
 
-TEST_F(DispatcherTest, DropsAnEndedAlertOnceThatWasTold) {
+TEST_F(DispatcherTest, DropsAResolvedAlertAfterASuccessfulFlush) {
   const auto dispatcher = Start("{receiver: team, group_by: [job]}");
   Put({{"alertname", "a"}}, 0s, 1s);
   Put({{"alertname", "b"}}, 0s, 1s);
@@ -280,7 +280,7 @@ TEST_F(DispatcherTest, SortsNewAlertsWhileAFilterTakesItsTime) {
 }
 
 /// The groups of both routes have the same key.
-TEST_F(DispatcherTest, TellsAReceiverWhileAnotherOneHangs) {
+TEST_F(DispatcherTest, NotifiesAReceiverWhileAnotherOneHangs) {
   const auto dispatcher = Start(R"(
 receiver: root
 routes:

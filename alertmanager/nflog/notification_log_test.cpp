@@ -90,7 +90,7 @@ TEST(NotificationLog, IsSharedByInstances) {
   EXPECT_EQ(late.Firing(), std::nullopt);
 }
 
-TEST(NotificationLog, LearnsOfEndsThatNobodyWasTold) {
+TEST(NotificationLog, NotesResolvedAlertsWithoutANotification) {
   Instance here;
   Instance there;
   const Time sent = here.Clock.Now();

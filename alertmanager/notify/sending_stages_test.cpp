@@ -100,7 +100,7 @@ class SendingTest : public testing::Test {
                      NewRetryStage(integration, "team", metrics, tries, clock), NewSetNotifiesStage(*sent, receiver)});
 };
 
-TEST_F(SendingTest, TellsOfNewAlertsAtOnceAndOfOldOnesNowAndThen) {
+TEST_F(SendingTest, NotifiesOfNewAlertsAtOnceAndRepeatsOldOnes) {
   EXPECT_THAT(Flush({}, {"a"}), IsEmpty());
   EXPECT_FAILS(sent->Query(receiver, "{}:{}"), nflog::ErrEntryNotFound);
 
@@ -121,7 +121,7 @@ TEST_F(SendingTest, TellsOfNewAlertsAtOnceAndOfOldOnesNowAndThen) {
   EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
 }
 
-TEST_F(SendingTest, TellsOfEndsWhoeverWantsToKnow) {
+TEST_F(SendingTest, NotifiesOfResolvedAlertsOnceIfWanted) {
   notebook.WantsResolved = true;
   EXPECT_THAT(Flush({"a", "b", "c"}, {}), ElementsAre("a fires", "b fires", "c fires"));
   EXPECT_THAT(Flush({"a", "b"}, {"c"}), ElementsAre("a fires", "b fires", "c ended"));
@@ -134,7 +134,7 @@ TEST_F(SendingTest, TellsOfEndsWhoeverWantsToKnow) {
 }
 
 /// An alert that fires again is news, also when nobody was notified that it had been resolved.
-TEST_F(SendingTest, TellsOfAnAlertThatReturnsAfterASilentEnd) {
+TEST_F(SendingTest, NotifiesOfAnAlertThatFiresAgainAfterItWasResolvedSilently) {
   struct : types::Muter {
     bool Mutes(const types::LabelSet& labels) override { return Muted.contains(labels.Get("alertname")); }
     std::set<std::string, std::less<>> Muted;
@@ -162,14 +162,14 @@ TEST_F(SendingTest, TellsOfAnAlertThatReturnsAfterASilentEnd) {
   }
 }
 
-TEST_F(SendingTest, TellsOfAnAlertThatReturnsAfterItsEndGotLost) {
+TEST_F(SendingTest, NotifiesOfAnAlertThatFiresAgainAfterItsResolvedReportGotLost) {
   EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
   EXPECT_THAT(Flush({}, {"a"}), IsEmpty());
   EXPECT_THAT(Flush({"b"}, {}), ElementsAre("b fires"));
 }
 
 /// An integration that isn't notified of resolved alerts would never learn that the alert is over.
-TEST_F(SendingTest, WhoeverHearsOfAnEndAfterTheOthersTellsNoBeginning) {
+TEST_F(SendingTest, SendsNoAlertAsFiringThatOtherInstancesSawResolved) {
   EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
   clock.Advance(1min);
   const LeftToOthers left{.Since = clock.Now(), .Turned = {}};
@@ -181,7 +181,7 @@ TEST_F(SendingTest, WhoeverHearsOfAnEndAfterTheOthersTellsNoBeginning) {
 }
 
 /// The alerts that other instances have notified of may not have reached this one yet.
-TEST_F(SendingTest, WhoeverHasWaitedEndsNothingForTheOthers) {
+TEST_F(SendingTest, LogsNoAlertAsResolvedThatOnlyOtherInstancesKnow) {
   EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
   clock.Advance(1min);
   ASSERT_OK(Exec(Context().With(Others, {.Since = clock.Now(), .Turned = {}}), {Alert({{"alertname", "b"}}, false)}));
@@ -189,7 +189,7 @@ TEST_F(SendingTest, WhoeverHasWaitedEndsNothingForTheOthers) {
 }
 
 /// As on an instance that takes over from others, which has all alerts for some time after they were resolved.
-TEST_F(SendingTest, TellsOfNoEndThatWasToldBeforeTheLastNotification) {
+TEST_F(SendingTest, RepeatsNoResolvedAlertFromBeforeTheLastNotification) {
   notebook.WantsResolved = true;
   Flush({"a", "b"}, {});
   clock.Advance(1s);
@@ -204,7 +204,7 @@ TEST_F(SendingTest, TellsOfNoEndThatWasToldBeforeTheLastNotification) {
 }
 
 /// As on an instance that has waited for the others.
-TEST_F(SendingTest, LeavesToOthersWhatHasHappenedDuringTheWait) {
+TEST_F(SendingTest, LeavesChangesDuringTheWaitToOtherInstances) {
   notebook.WantsResolved = true;
   const types::AlertPtr fires = Alert({{"alertname", "a"}});
   const types::AlertPtr ended = Alert({{"alertname", "a"}}, false);
@@ -235,7 +235,7 @@ TEST_F(SendingTest, LeavesToOthersWhatHasHappenedDuringTheWait) {
 }
 
 /// As after a restart. Only their next reports say whether they still fire.
-TEST_F(SendingTest, TellsOfUnconfirmedAlertsOnlyWhomItHadTold) {
+TEST_F(SendingTest, SendsUnconfirmedAlertsOnlyIfTheyWereSentBefore) {
   notebook.WantsResolved = true;
   const auto unconfirmed = [&](std::string name, bool fires = true) {
     auto alert = std::make_shared<types::Alert>(*Alert({{"alertname", std::move(name)}}, fires));
@@ -257,7 +257,7 @@ TEST_F(SendingTest, TellsOfUnconfirmedAlertsOnlyWhomItHadTold) {
               ElementsAre("b fires", "d fires", "new fires", "a fires"));
 }
 
-TEST_F(SendingTest, AClockThatIsSetBackHoldsUpNoNews) {
+TEST_F(SendingTest, AClockThatIsSetBackDelaysNoNewAlerts) {
   Flush({"a"}, {});
   testkit::ManualClock earlier;
   const StagePtr dedup = NewDedupStage(integration, *sent, receiver, earlier);
@@ -265,7 +265,7 @@ TEST_F(SendingTest, AClockThatIsSetBackHoldsUpNoNews) {
   EXPECT_THAT(MUST(Exec(dedup, ctx, {Alert({{"alertname", "b"}})})).Alerts, testing::SizeIs(1));
 }
 
-TEST_F(SendingTest, AClockThatWasAheadHoldsUpNoReminder) {
+TEST_F(SendingTest, AClockThatWasAheadDelaysNoRepetition) {
   Flush({"a"}, {});
   testkit::ManualClock ahead;
   ahead.Advance(24h);
@@ -316,7 +316,7 @@ struct Hanging final : Notifier {
   std::atomic<size_t> Asked = 0;
 };
 
-TEST_F(SendingTest, HoldsFewThreadsAndNobodyUpForAContactPointThatHangs) {
+TEST_F(SendingTest, AContactPointThatHangsHoldsFewThreadsAndDelaysNoOthers) {
   constexpr size_t all = 2000;
   Integration hangs(std::make_unique<Hanging>(), "webhook", 1);
   const std::atomic<size_t>& asked = static_cast<Hanging&>(*hangs.Notifier).Asked;

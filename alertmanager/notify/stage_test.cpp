@@ -140,7 +140,7 @@ TEST_F(StageTest, DropsEverythingWithinMuteTimes) {
   EXPECT_FAILS(Run(stage, Context().With(MuteTimeIntervals, {"both"})), "missing now timestamp");
 }
 
-TEST_F(StageTest, PassesTheEndsOfMutedAlertsOnWithAWord) {
+TEST_F(StageTest, PassesMutedAlertsThatAreResolvedAndListsThem) {
   struct MutesAll final : types::Muter {
     bool Mutes(const types::LabelSet& /*labels*/) override { return true; }
   } muter;
@@ -155,7 +155,7 @@ TEST_F(StageTest, PassesTheEndsOfMutedAlertsOnWithAWord) {
   }
 }
 
-TEST_F(StageTest, WaitsForOthersAndThenLooksAgain) {
+TEST_F(StageTest, WaitsForOthersAndThenTakesTheLatestReports) {
   const auto latest = [&](const types::AlertPtr& alert) {
     auto now = std::make_shared<types::Alert>(*alert);
     if (alert->Name() == "a") {

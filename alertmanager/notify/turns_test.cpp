@@ -45,7 +45,7 @@ TEST_F(TurnsTest, GoOneAfterTheOtherForEachKey) {
   taken.clear();
 }
 
-TEST_F(TurnsTest, BeyondTheLimitBeginOnlyForThoseWhoHaveNone) {
+TEST_F(TurnsTest, BeyondTheLimitBeginOnlyForKeysWithoutOne) {
   Words turns(2);
   for (const char* key : {"a", "a"}) {
     Ask(turns, key);

@@ -76,7 +76,7 @@ TEST_F(AlertsTest, MergesReportsThatOverlapAndReplacesOthers) {
                                        "before a true", "after a true"));
 }
 
-TEST_F(AlertsTest, AnAlertThatWasReportedAheadOfTimeCanEnd) {
+TEST_F(AlertsTest, AnAlertThatWasReportedAheadOfTimeCanBeResolved) {
   clock.Adjust(1h);
   alerts.Put({Report("a", -2h, 2min)});
   clock.Adjust(-1h);
@@ -132,7 +132,7 @@ TEST_F(AlertsTest, MarksTheFirstReportSinceARestart) {
   EXPECT_THAT(firsts(*slow), UnorderedElementsAre("known", "unknown"));
 }
 
-TEST_F(AlertsTest, ForgetsEndedAlertsAndCountsTheOthers) {
+TEST_F(AlertsTest, ForgetsResolvedAlertsAndCountsTheOthers) {
   const types::AlertPtr ending = Report("a", 0s, 1min);
   const types::AlertPtr lasting = Report("b", 0s, 2h);
   alerts.Put({ending, lasting});

@@ -75,7 +75,7 @@ TEST_F(SilencerTest, SeesEveryChange) {
   EXPECT_THAT(Status().SilencedBy, ElementsAre(second));
 }
 
-TEST_F(SilencerTest, AsksNothingTwice) {
+TEST_F(SilencerTest, QueriesTheSilencesOnlyAfterAChange) {
   EXPECT_FALSE(silencer.Mutes(alert));
   EXPECT_EQ(Queries(), 0);
   EXPECT_EQ(Status().State, AlertState::Unprocessed);

@@ -60,7 +60,7 @@ TEST(Alerts, AreListedByJobThenInstanceThenLabels) {
   }
 }
 
-TEST(Alerts, HaveNoEndInPlainFormBeforeTheyEnd) {
+TEST(Alerts, HaveNoEndInPlainFormBeforeTheyAreResolved) {
   const auto ending = [](const Time& end) {
     return std::make_shared<Alert>(Alert{{.Labels = {{"alertname", "test"}}, .EndsAt = end}, now});
   };
