@@ -131,7 +131,7 @@ class CancelScope : public Context {
 
   CancelScope(const Context& parent, Instant deadline);
 
-  std::shared_ptr<Cancellation> own;  ///< The base's is taken away when the scope is moved into a plain `Context`.
+  std::shared_ptr<Cancellation> own;  ///< Since `cancellation` goes when the scope is moved into a plain `Context`.
   Subscription toParent;
   std::unique_ptr<Alarm> alarm;
 };

@@ -20,7 +20,7 @@ namespace server {
 class Site;
 }
 
-/// What `Serve` answers after `Shutdown` or `Close`.
+/// What `Serve` returns after `Shutdown` or `Close`.
 inline constexpr errors::Named ErrServerClosed{"http: Server closed"};
 /// A handler's write would go beyond the "Content-Length" that it set.
 inline constexpr errors::Named ErrContentLength{"http: wrote more than the declared Content-Length"};
@@ -56,7 +56,7 @@ struct ServerOptions {
 ///
 /// Beyond what `ResponseWriter` promises:
 /// - An answer gets a "Date", and a "Content-Length" when it is small and not flushed. A "Content-Type" set to the
-///   empty text keeps the answer without one. CR, LF and NUL in a header value go out as blanks.
+///   empty text keeps the answer without one. CR, LF and NUL in a header value go out as spaces.
 /// - A status of 1xx other than 101 is sent at once, ahead of the real one. "100 Continue" goes to a client that
 ///   waits for it when the body is first read.
 /// - The body may be read by another task while the answer is written. The request's context ends when the client
@@ -72,7 +72,7 @@ class Server {
   ~Server();
 
   /// Takes connections until the server is stopped or the listener fails, and then closes the listener. Never
-  /// succeeds: after a stop it answers `ErrServerClosed`, at once, while requests may still be running.
+  /// succeeds: after a stop it returns `ErrServerClosed`, at once, while requests may still be running.
   Result<> Serve(net::Listener& listener);
 
   /// Stops gracefully: listeners and idle connections close at once, the others when their requests are answered.

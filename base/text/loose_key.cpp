@@ -50,7 +50,7 @@ std::string LooseKey(std::string_view text, size_t maxRunes) {
     if (runes >= maxRunes) {
       break;
     }
-    // One by one, since hardly any marks but accents would have to be sorted afterwards.
+    // Rune by rune, which doesn't sort the marks of a letter: hardly any has several that aren't accents.
     for (const char32_t part : Decompose(rune, buffer)) {
       if (IsSpace(part)) {
         isAfterSpace = runes > 0;

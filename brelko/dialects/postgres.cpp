@@ -56,7 +56,7 @@ class Postgres final : public Dialect {
   }
 
   bool IndexOnTable() const override { return false; }
-  /// The serial types carry it.
+  /// No keyword: the types SERIAL and BIGSERIAL count by themselves.
   std::string_view AutoIncrStr() const override { return ""; }
   bool IsReserved(std::string_view name) const override { return IsPostgresReserved(name); }
   std::string Quote(std::string_view name) const override { return '"' + text::ReplaceAll(name, ".", "\".\"") + '"'; }
@@ -128,7 +128,7 @@ class Postgres final : public Dialect {
 
   CatalogQuery TableCheckSql(std::string_view tableName) const override {
     if (schema().empty()) {
-      // Only the one that its bare name leads to.
+      // Only the table that the search path finds by its bare name.
       return {"SELECT relname FROM pg_class WHERE relkind IN ('r', 'p') AND relname = ? AND pg_table_is_visible(oid)",
               {tableName}};
     }
@@ -155,7 +155,7 @@ class Postgres final : public Dialect {
 
   Result<std::vector<Table>> GetTables(const Context& ctx) const override {
     if (schema().empty()) {
-      // Only those that their bare names lead to can be read or changed afterwards, and the server's own are nobody's.
+      // Only tables that later statements find by their bare names, and none of the server's own.
       return ReadTableNames(ctx, {"SELECT c.relname FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace"
                                   " WHERE c.relkind IN ('r', 'p') AND pg_table_is_visible(c.oid)"
                                   " AND n.nspname NOT IN ('pg_catalog', 'information_schema')",

@@ -36,8 +36,8 @@ namespace lumeris::api {
 
 class IndexPage;
 
-/// The console's web server: it lays the global chain, hands the routes to the router, listens and serves.
-/// It holds only what those need; each area of the API is a class in a folder of its own, which registers its routes.
+/// The console's web server: it builds the global chain of middlewares, hands the routes to the router, and serves.
+/// It holds only what this takes; each area of the API is a class in a folder of its own, which registers its routes.
 class HTTPServer final : public registry::BackgroundService, public registry::TakesTimeToStart {
  public:
   /// All of them outlive the server.
@@ -61,10 +61,10 @@ class HTTPServer final : public registry::BackgroundService, public registry::Ta
   /// With a `listener` it serves on that, whatever the settings say.
   HTTPServer(Services services, std::unique_ptr<net::Listener> listener);
 
-  /// Before `Run`: a link at the end of the global chain.
+  /// Before `Run`: a middleware at the end of the global chain.
   void AddMiddleware(web::Handler middleware) { middlewares.push_back(std::move(middleware)); }
 
-  /// Before `Run`: makes a link for each route from its pattern.
+  /// Before `Run`: `factory` makes a middleware for each route from its pattern.
   void AddNamedMiddleware(routing::RegisterNamedMiddleware factory) { namedMiddlewares.push_back(std::move(factory)); }
 
   /// Serves until the context ends. Then it stops listening, closes idle connections, and returns when the requests

@@ -17,7 +17,7 @@ using mathexp::Number;
 using mathexp::Series;
 using mathexp::Value;
 
-/// What Prometheus says that the frame holds.
+/// Whether Prometheus says that the frame holds a result of this type.
 bool HasResultType(const Frame& frame, std::string_view type) {
   return frame.Meta && frame.Meta->Custom["resultType"].AsString() == type;
 }
@@ -55,7 +55,7 @@ Result<> AppendColumns(const Frame& frame, std::vector<Value>& numbers) {
   return {};
 }
 
-/// Frames of other shapes are left out.
+/// Frames that don't have the form of an instant vector are left out.
 Result<std::vector<Value>> FramesToNumbers(const data::Frames& frames) {
   std::vector<Value> numbers;
   for (const FramePtr& frame : frames) {
@@ -104,10 +104,10 @@ Result<std::vector<Value>> ExtractNumberSet(const Frame& frame) {
   return numbers;
 }
 
-/// Of a frame without rows, what makes no series is passed over: a query that finds nothing is no fault.
+/// A frame without rows needn't be a time series: a query that finds nothing is no fault.
 Result<> AppendSeries(const Frame& frame, std::vector<Value>& series) {
   const bool isEmpty = frame.RowLen().Or(-1) == 0;
-  // Series of one answer mostly have the same times, and what has them next to it can share them.
+  // Series of one answer mostly have the same times, which each can share with the one before it.
   const auto append = [&](const Frame& one) -> Result<> {
     const Series* neighbour = series.empty() ? nullptr : series.back().As<Series>();
     const Result<Series> read = Series::FromFrame(one, neighbour);

@@ -29,7 +29,7 @@ std::string Referenced(std::string_view expression) {
   return std::string(expression.substr(expression.starts_with('$') ? 1 : 0));
 }
 
-/// A text member of a model. `missing` is the error when there is none; `format` that of another type, which it takes.
+/// A text member of a model. The error is `missing` when there is none, and `format` with the type when it is no text.
 Result<std::string> ReadText(const json::Value& model, std::string_view key, std::string_view missing,
                              std::string_view format) {
   const json::Value* member = model.Find(key);

@@ -18,7 +18,7 @@ namespace lumeris::expr {
 inline constexpr std::string_view DatasourceUID = "__expr__";
 inline constexpr int64_t DatasourceID = -100;
 
-/// Whether a uid names it. In older queries its id does.
+/// Whether a uid is that of expressions. Older queries have `DatasourceID` in its place.
 constexpr bool IsDataSource(std::string_view uid) {
   return uid == DatasourceUID || uid == "-100";
 }

@@ -9,7 +9,7 @@
 namespace lumeris::expr {
 namespace {
 
-/// From each node to those that follow it.
+/// From each node to those that read its values.
 using Edges = std::vector<std::vector<size_t>>;
 
 bool IsClassic(const Node& node) {
@@ -55,7 +55,7 @@ Result<Edges> BuildGraphEdges(const std::vector<Node>& nodes) {
   return edges;
 }
 
-/// Appends all that can be reached from `start` and was not visited before, each node after those that follow it.
+/// Appends all that can be reached from `start` and was not visited before, each node after those to which it leads.
 void Visit(const Edges& edges, size_t start, std::vector<bool>& visited, std::vector<size_t>& order) {
   struct Step {
     size_t Node;
@@ -153,7 +153,7 @@ Result<DataPipeline> BuildExecutionOrder(std::vector<Node> nodes, const Edges& e
   return pipeline;
 }
 
-/// Without those whose reference id a later one has.
+/// The nodes of all queries but those whose reference id a later query has.
 Result<std::vector<Node>> BuildNodes(const Request& request) {
   std::map<std::string_view, const Query*> latest;
   for (const Query& query : request.Queries) {

@@ -11,7 +11,7 @@
 
 namespace lumeris::expr {
 
-/// May add to a request just before a data source is asked. Answers the context in which to ask it.
+/// May add to a request just before a data source is asked. Returns the context in which to ask it.
 using QueryDataRequestEnricher = std::function<Context(const Context& ctx, backend::QueryDataRequest& request)>;
 
 /// A query of a data source, or an expression. How many points are wanted is read from its `JSON`.

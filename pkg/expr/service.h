@@ -31,7 +31,7 @@ class Service {
   /// request.
   Result<backend::QueryDataResponse> TransformData(const Context& ctx, const Request& request) const;
 
-  /// Hidden ones too.
+  /// The values of each query, even a hidden one, as frames.
   Result<backend::QueryDataResponse> ExecutePipeline(const Context& ctx, const DataPipeline& pipeline) const;
 
  private:

@@ -77,8 +77,8 @@ struct SaveDashboardCommand {
   std::string FolderUid;
   bool IsFolder = false;
   Time UpdatedAt;
-  /// A new dashboard gets the public link and the comments that an earlier one has left at its uid. For those that come
-  /// from files by themselves, and may have been deleted only to be made anew.
+  /// A new dashboard gets the public link and the comments that an earlier one has left at its uid. For those that the
+  /// server makes from files by itself: it may have deleted the earlier one only to make it anew.
   bool TakeOverSharing = false;
   std::optional<models::Dashboard> Result;
 
@@ -87,7 +87,7 @@ struct SaveDashboardCommand {
 };
 RECORD(SaveDashboardCommand);
 
-/// What is 0 or empty is no condition.
+/// Zero and empty fields don't filter.
 struct GetDashboardQuery {
   std::string Slug;
   int64_t Id = 0;
@@ -104,7 +104,7 @@ inline constexpr size_t MostSlugBytes = 189;
 /// Slugs are stored and looked up. Different titles can have the same.
 std::string SlugifyTitle(std::string_view title);
 
-/// The same for titles that differ only in letter case. A folder holds one dashboard of them, for they are one name.
+/// Equal for titles that differ only in letter case. They count as one name, which a folder holds only once.
 std::string FoldTitle(std::string_view title);
 
 }  // namespace lumeris::models

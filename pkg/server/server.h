@@ -33,7 +33,7 @@ struct Options {
 /// The life of the running console: it prepares the start, runs the background services and stops them.
 class Server {
  public:
-  /// All of them outlive the server. Its start leaves out the step of one that is null.
+  /// All of them outlive the server. When one is null, the start leaves out its step.
   struct Services {
     const setting::Cfg& Cfg;
     metrics::Catalogue& Metrics;
@@ -48,14 +48,14 @@ class Server {
   static Result<std::unique_ptr<Server>> New(const Options& options, const Services& services);
 
   /// Starts every background service that is not disabled, tells the service manager once they are ready, and waits
-  /// until all have ended. The first that fails stops the others, and its failure is the answer. Called once.
+  /// until all have ended. The first that fails stops the others, and its failure is returned. Called once.
   Result<> Run();
 
   /// Asks the services to stop and waits for `Run` to return, or fails when the context ends first.
   /// From any task; only the first call does anything.
   Result<> Shutdown(const Context& ctx, std::string_view reason);
 
-  /// The process's exit status for what `Run` answered. Logs a failure.
+  /// The process's exit status for what `Run` returned. Logs a failure.
   int ExitCode(const Result<>& outcome) const;
 
  private:

@@ -12,7 +12,7 @@ constexpr int64_t MostBytes = int64_t{256} << 20;
 constexpr int64_t BytesWithoutPlace = int64_t{1} << 20;
 constexpr size_t PlaceCount = 4;
 
-/// One for each request that has a place. All back ends share the memory of the process, and so these.
+/// An entry for each request that has a place. All back ends share the places, as they share the process's memory.
 tasks::Queue<std::monostate>& Places() {
   static tasks::Queue<std::monostate> places(PlaceCount);
   return places;

@@ -11,7 +11,7 @@ inline constexpr errors::Named ErrTooMuchData{"too much test data requested"};
 
 /// The memory that back ends which make their data up may take for one request. A few bytes of a query can ask for any
 /// amount, one request may cause any number of calls, and any number of requests may come at once. Expressions that
-/// make much of little take only a place.
+/// compute far more points than they were given take only a place.
 class RequestMemory {
  public:
   RequestMemory() = default;

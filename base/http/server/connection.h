@@ -24,7 +24,7 @@ class Connection final : public net::Watcher, public std::enable_shared_from_thi
  public:
   enum class Arrival { Bytes, Nothing, End };
 
-  /// `outbox` is the bottom of `conn`. `tls` is `conn` again when that speaks TLS, else null.
+  /// `outbox` is the lowest layer of `conn`. `tls` is `conn` itself when that speaks TLS, else null.
   Connection(Site& site, std::unique_ptr<net::Conn> conn, net::Outbox& outbox, net::TLSConn* tls);
 
   // From any thread.

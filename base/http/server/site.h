@@ -37,7 +37,7 @@ class Site {
   /// Runs the job on a thread of its own; the site's destructor joins it. False when the system has no thread.
   bool StartTask(std::move_only_function<void()> job);
 
-  /// For those who take connections over.
+  /// For the connections that handlers take over.
   net::EventLoops& Loops() { return *loops; }
 
   /// Sets a new connection going, or drops it when the server is stopping.
@@ -47,14 +47,14 @@ class Site {
   /// The connection has gone.
   void Forget(const Connection& connection);
 
-  /// The parent of all requests' contexts. It leads to one that ends when the server is closed.
+  /// The parent of all requests' contexts. Under `OpenServerKey` it holds one that ends when the server is closed.
   const Context& Root() const { return root; }
   void EndDetachedWork() { open.Cancel(); }
 
   /// Ends when the server begins to stop.
   const Context& Accepting() const { return accepting; }
   bool IsStopping() const { return accepting.IsDone(); }
-  /// Answers the connections that there are. No more will come.
+  /// Returns the connections that there are. No more will come.
   std::vector<std::shared_ptr<Connection>> BeginToStop();
   /// Waits until every connection has gone or is excused.
   Result<> AwaitConnections(const Context& ctx);

@@ -44,8 +44,8 @@ constexpr std::string_view Whereabouts =
     "CONCAT(IFNULL(HEX(DATABASE()), '-') /*!80000 , '/', HEX(CURRENT_ROLE()) */"
     " /*M!100005 , '/', IFNULL(HEX(CURRENT_ROLE()), '-') */)";
 
-/// The limit for statements that MariaDB has given the session because of its account; null where that is the server's,
-/// which a session that is reset takes over anew. MySQL skips the comments.
+/// The time limit for statements that MariaDB gives the session because of its account; null where it is the server's,
+/// which a reset session takes over by itself. MySQL skips the comments.
 constexpr std::string_view OwnStatementTime =
     "NULLIF(0e0 /*M!100101 + @@max_statement_time */, 0e0 /*M!100101 + @@GLOBAL.max_statement_time */)";
 
@@ -215,7 +215,7 @@ class Connection final : public driver::Connection {
   bool IsBroken() const override { return link->IsBroken(); }
   bool IsStillConnected() override { return link->IsStillConnected(); }
 
-  // A server that refuses the question has its connections closed after each use.
+  // If the server refuses this query, the connection can't be cleared and is closed after its first use.
   Result<> RememberSession(const Context& ctx) override {
     const Result<Values> answer = FirstRow(
         ctx, text::Format("SELECT IFNULL(@@GLOBAL.init_connect, '') <> '', %s, %s", OwnStatementTime, Whereabouts));
@@ -273,8 +273,8 @@ class Connection final : public driver::Connection {
     return row;
   }
 
-  /// The statement that makes a session which was reset like the new one that gave these answers, and fails where it
-  /// can't. Nothing where the server has statements of its own for new sessions.
+  /// The statement that makes a reset session like the new one that gave these answers, and fails if its database or
+  /// role is another. Nothing if the server runs statements of its own in new sessions.
   std::optional<std::string> RenewalOf(const Values& answers) const {
     if (answers[0] != Value(0)) {
       return std::nullopt;
@@ -283,8 +283,8 @@ class Connection final : public driver::Connection {
     if (!answers[1].IsNull()) {
       setup += text::Format(", max_statement_time=%s", answers[1].String());
     }
-    // Fails for being out of range unless both are the same. A question of its own would cost accounts that may run
-    // only so many statements in an hour.
+    // The sum is out of range, and the statement fails, if the database or role is another. A query of its own would
+    // cost accounts that may run only so many statements in an hour.
     constexpr int64_t Most = std::numeric_limits<int64_t>::max();
     return setup + text::Format(", @moved=NULLIF(%d + (%s <> '%s'), %d)", Most, Whereabouts, answers[2].Text(), Most);
   }

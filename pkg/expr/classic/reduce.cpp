@@ -21,7 +21,7 @@ NullableFloat OfValid(const Series& series) {
   return valid.empty() ? std::nullopt : NullableFloat(Compute(valid));
 }
 
-/// What `Compare` makes of the last and the first of them; 0 when there is but one.
+/// What `Compare` makes of the last and the first point that is neither null nor NaN; 0 when there is but one.
 template <auto Compare>
 NullableFloat OfNewestAndOldest(const Series& series) {
   return OfValid<[](const std::vector<double>& valid) {

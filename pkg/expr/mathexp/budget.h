@@ -12,7 +12,7 @@ struct Results;
 /// answered. Otherwise a short request could take all memory. A value counts as at least 100 points.
 class Budget {
  public:
-  /// Points that are held. The sums are apart, or many numbers would make room for long series.
+  /// Points that are held. There are two sums, or an answer of many numbers would make room for long series.
   struct Room {
     Room& operator+=(const Room& other);
     Room& operator-=(const Room& other);

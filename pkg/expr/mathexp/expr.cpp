@@ -245,7 +245,7 @@ class Execution {
       }
       const bool leftHasServed = --leftUses[pair.Left] == 0;
       const bool rightHasServed = --rightUses[pair.Right] == 0;
-      // What has served makes room for what comes: new memory costs more than the computation.
+      // The result takes the memory of an operand that isn't needed any more: new memory costs more than computing.
       std::shared_ptr<double[]> room = leftHasServed ? ReuseValues(a) : nullptr;
       if (!room && rightHasServed) {
         room = ReuseValues(b);
@@ -266,7 +266,7 @@ class Execution {
     return series != nullptr ? series->ReuseValues() : nullptr;
   }
 
-  /// `room` is for the numbers of the result, if there is any yet.
+  /// `room` is memory for the numbers of the result; null when none can be reused.
   Value Combine(ItemType symbol, const Value& a, const Value& b, const SharedLabels& labels, TimeComparison& times,
                 std::shared_ptr<double[]> room, NumberSupply& numbers) {
     const auto* left = a.As<Series>();
@@ -346,7 +346,7 @@ class Execution {
   const std::string refID;
   const Vars& vars;
   Budget& budget;
-  std::vector<Computed> computed;  // Those that no operator has taken yet.
+  std::vector<Computed> computed;  // Operands that no operator has taken yet.
 };
 
 }  // namespace

@@ -14,9 +14,9 @@ namespace lumeris::mathexp {
 /// A mathematical expression over the values of other queries, such as `$A * 2 + abs($B)`. Any number of tasks may
 /// execute it.
 ///
-/// An operator pairs the values of its two sides by their labels: one meets all those whose labels include its own or
-/// are included in them, and one that is alone always meets another that is alone. Series meet where they have a point
-/// at the same time.
+/// An operator pairs the values of its two sides by their labels: a value meets all those whose labels include its own
+/// or are included in them, and if each side has a single value, these two always meet. Series are combined where both
+/// have a point at the same time.
 class Expr {
  public:
   static Result<Expr> New(std::string_view text);

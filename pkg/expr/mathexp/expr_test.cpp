@@ -92,7 +92,7 @@ TEST(Expression, PairsValuesByTheirLabels) {
       {{ax}, {by, x, a}, "number C{dc=x, host=a} 21\nnumber C{dc=x, host=a} 31"},
       {{x, ambiguous}, {a, ambiguous}, "number C{dc=a, host=} 22"},
       {{}, {a}, ""},
-      // Without labels, one meets all. The order is that of the left side, and then of the right one.
+      // A value without labels meets all. The results are in the order of the left side, and then of the right one.
       {{{}, b},
        {b, {}, a},
        "number C{host=b} 11\nnumber C 21\nnumber C{host=a} 31\nnumber C{host=b} 12\nnumber C{host=b} 22"},

@@ -55,7 +55,7 @@ class NumberSupply {
   size_t used = 0;
 };
 
-/// The points of a series, which must outlive them, in the order of their times. Those of one time keep theirs.
+/// The points of a series, which must outlive them, sorted by time. Points of the same time keep their order.
 class SortedPoints {
  public:
   explicit SortedPoints(const Series& series);

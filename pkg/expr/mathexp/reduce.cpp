@@ -10,7 +10,7 @@
 namespace lumeris::mathexp {
 namespace {
 
-/// A NaN of ours, for whatever came out of numbers with `Null` among them.
+/// `NaN` for any NaN: what is computed from `Null` may still have its bits.
 double Computed(double value) {
   return std::isnan(value) ? NaN : value;
 }

@@ -14,8 +14,8 @@ struct Union {
   SharedLabels Labels;
 };
 
-/// The pairs of values whose labels include each other, for each left value in turn. Two values without partners meet
-/// all the same when they are the only ones. Takes room for what can come out of them.
+/// The pairs of values of which one has all labels of the other, for each left value in turn. If there are none, the
+/// only value of one side meets the only one of the other. Takes room for what can come out of the pairs.
 Result<std::vector<Union>> Unite(const std::vector<Value>& left, const std::vector<Value>& right, Budget& budget);
 
 }  // namespace lumeris::mathexp

@@ -81,9 +81,9 @@ class Series {
 
   std::span<const Time> Times() const { return std::as_const(*content->Times).Cells<Time>(); }
   const data::FieldPtr& TimeField() const { return content->Times; }
-  /// In which `Null` of numbers.h stands for null.
+  /// The numbers, among which `Null` of numbers.h stands for null.
   std::span<const double> Values() const { return {content->Values.get(), Len()}; }
-  /// The values as room for those of another series, when this one has served and nobody else has it. Else null.
+  /// The values' memory, for reuse by another series; null while a copy of this one exists.
   std::shared_ptr<double[]> ReuseValues() const;
 
   /// A time field, and a nullable field of values.
@@ -140,7 +140,7 @@ class Value {
 struct Results {
   std::vector<Value> Values;
 
-  /// A frame for each value, whose headers are its own and name `refID`.
+  /// A new frame for each value, with this `refID`. Its fields may be shared.
   data::Frames AsDataFrames(std::string_view refID) const;
 };
 

@@ -67,7 +67,7 @@ Result<zip::Archive> PluginInstaller::FetchUpdate(const Context& ctx, const Plug
 
 /// What runs from the folder of a plug-in must not be replaced under it.
 Result<> PluginInstaller::CheckUnoccupied(std::string_view pluginID, const Plugin* replaced) const {
-  // Either may be known by a path that leads through links.
+  // Either folder may be known by a path that leads through symbolic links.
   const auto resolved = [](const std::string& folder) { return os::RealPath(folder).Or(folder) + "/"; };
   const std::string directory = resolved(pluginStorage.InstallationDirectory(pluginID));
   for (const registry::PluginRecord& plugin : pluginRegistry.Plugins()) {

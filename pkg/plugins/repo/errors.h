@@ -9,7 +9,7 @@ namespace lumeris::plugins::repo {
 struct Response4xxError {
   std::string Message;  ///< May be empty.
   int StatusCode = 0;
-  std::string SystemInfo;  ///< What was asked for: "Lumeris v9.1.0 linux-amd64".
+  std::string SystemInfo;  ///< The system that asked: "Lumeris v9.1.0 linux-amd64".
 
   std::string Text() const;
 };

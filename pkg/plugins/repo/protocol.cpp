@@ -50,7 +50,7 @@ class HashingWriter final : public io::Writer {
   bool isFull = false;
 };
 
-/// Answers the digest of what has come.
+/// Returns the digest of what has come.
 Result<std::string> Receive(const Context& ctx, const Request& request, io::Writer& target, tasks::Clock& clock) {
   const CancelScope receiving = ctx.WithCancel();
   tasks::Timer patience(clock, [&] { receiving.Cancel(errors::New("the repository has stopped sending")); });

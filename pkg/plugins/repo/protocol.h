@@ -65,8 +65,8 @@ using Request = std::function<Result<std::unique_ptr<io::Reader>>(const Context&
 using Tell = std::function<void(std::string_view message)>;
 
 /// Writes an archive to `target`: the local file at `address`, if there is one, as it is, or else what `request` gives.
-/// That fails with `ErrChecksum` if it has another SHA-256 than `checksum`, unless this is empty. When its body breaks
-/// off, or nothing comes for a minute, it is requested once more. The caller's going away doesn't end it.
+/// A requested archive must have the SHA-256 `checksum`, if that isn't empty, or the error is `ErrChecksum`. When its
+/// body breaks off or stalls for a minute, it is requested once more. The download goes on when the caller leaves.
 Result<> ReceiveArchive(const Context& ctx, const std::string& address, const Request& request,
                         std::string_view checksum, os::File& target, tasks::Clock& clock, const Tell& tell);
 

@@ -30,7 +30,7 @@ class Manager {
   /// `skipVerifyTLS` accepts any certificate.
   Manager(std::string baseURL, bool skipVerifyTLS, log::Logger logger, tasks::Clock& clock);
 
-  /// An empty version is the first that fits this system. `ErrVersionUnsupported`, `ErrVersionNotFound`.
+  /// An empty version is the first that fits this system. Errors: `ErrVersionUnsupported`, `ErrVersionNotFound`.
   Result<PluginDownloadOptions> GetPluginDownloadOptions(const Context& ctx, std::string_view pluginID,
                                                          std::string_view version, const CompatOpts& options) const;
 

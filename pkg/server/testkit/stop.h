@@ -8,7 +8,7 @@
 
 namespace lumeris::testkit {
 
-/// Asks the server to stop, and moves its clock until it has. Answers how far.
+/// Asks the server to stop, and moves its clock until it has. Returns how far.
 inline Duration Stop(Console& console) {
   std::atomic<bool> stopped = false;
   tasks::Group stopping;

@@ -14,9 +14,9 @@ namespace web { class ResponseWriter; }
 
 namespace lumeris::contexthandler {
 
-/// The login cookie. It never refuses: a cookie that leads to no session is deleted, and the search goes on. So it does
-/// when a look-up fails, but then guards learn of that from `c.IdentityFailure`. The session of a disabled user is
-/// none. A session that is due gets its new token when the answer is written.
+/// Signs in by the login cookie. It never refuses: a cookie that leads to no session is deleted, and the next method
+/// tried. A failed look-up leads to the next method too, but guards learn of it from `c.IdentityFailure`. The session
+/// of a disabled user doesn't count. A token that is due for rotation is replaced when the answer is written.
 class SessionMethod final : public IdentityMethod {
  public:
   struct Services {

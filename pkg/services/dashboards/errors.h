@@ -87,7 +87,7 @@ inline const Error ErrFolderUidHasAlertRules = errors::Of(DashboardErr{
 inline const Error ErrDashboardNotProvisioned =
     errors::Of(DashboardErr{.StatusCode = 404, .Status = "not-found", .Reason = "Dashboard is not provisioned"});
 
-// What the folder service makes of them, in the words of folders.
+// What the folder service makes of the errors above, in the words of folders.
 
 inline constexpr errors::Named ErrFolderNotFound{"folder not found"};
 inline constexpr errors::Named ErrFolderChangedElsewhere{"the folder has been changed by someone else"};

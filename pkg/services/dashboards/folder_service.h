@@ -18,11 +18,11 @@ class FolderService {
  public:
   virtual ~FolderService() = default;
 
-  /// Those that the user may view, by title, with only id, uid and title.
+  /// The folders that the user may view, sorted by title, with only id, uid and title.
   virtual Result<std::vector<models::Folder>> GetFolders(const Context& ctx, const user::SignedInUser& user,
                                                          int64_t orgID, int64_t limit, int64_t page) = 0;
 
-  // `ErrFolderNotFound`, or `ErrAccessDeniedToFolder`.
+  // The look-ups fail with `ErrFolderNotFound` or `ErrAccessDeniedToFolder`.
 
   /// Id 0 is the General folder, which everybody may see.
   virtual Result<models::Folder> GetFolderByID(const Context& ctx, const user::SignedInUser& user, int64_t id,
@@ -40,11 +40,11 @@ class FolderService {
   virtual Result<models::Folder> UpdateFolder(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
                                               std::string_view uid, const models::UpdateFolderCommand& command) = 0;
 
-  /// Answers the folder as it was. Rules of unified alerting in it keep it, unless `forceDeleteRules` deletes them too.
+  /// Returns the deleted folder. Fails if it has rules of unified alerting, unless `forceDeleteRules` deletes them too.
   virtual Result<models::Folder> DeleteFolder(const Context& ctx, const user::SignedInUser& user, int64_t orgID,
                                               std::string_view uid, bool forceDeleteRules) = 0;
 
-  /// `DashboardService::MakeUserAdmin`.
+  /// The same as `DashboardService::MakeUserAdmin`.
   virtual Result<> MakeUserAdmin(const Context& ctx, int64_t orgID, int64_t userID, int64_t folderID,
                                  bool setViewAndEditPermissions) = 0;
 };

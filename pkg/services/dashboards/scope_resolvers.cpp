@@ -10,7 +10,7 @@ using Scopes = std::vector<std::string>;
 
 constexpr std::string_view FolderNamePrefix = "folders:name:";
 
-/// Refuses the scopes of other prefixes, and those that hold nothing else.
+/// Refuses the scopes of other prefixes, and the prefix alone.
 template <class Resolve>
 ScopeResolver ForPrefix(std::string_view prefix, Resolve resolve) {
   return {prefix, [=](const Context& ctx, int64_t orgID, const std::string& scope) -> Result<Scopes> {

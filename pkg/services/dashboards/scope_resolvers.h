@@ -4,8 +4,8 @@
 
 #include "pkg/services/accesscontrol/accesscontrol.h"
 
-/// Permissions are held on the uids of dashboards and folders. These find the scopes with the uids for a scope that
-/// names one in another way. A permission on a folder also covers what lies in it.
+/// Permissions are held on uids. The resolvers turn a scope that names a dashboard or folder into the one with its uid,
+/// and add that of a dashboard's folder, since a permission on a folder covers what lies in it.
 namespace lumeris::dashboards {
 
 class Store;

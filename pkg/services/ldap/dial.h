@@ -8,7 +8,7 @@ namespace lumeris::ldap {
 
 struct ServerConfig;
 
-/// Binds on a new connection. `connecting` ends with the time for that.
+/// Binds on a new connection. `connecting` ends when the entry's time for connecting is over.
 using FirstBind = std::function<Result<>(const Context& connecting, ldapclient::Connection&)>;
 
 /// Connects to the first of the entry's hosts that answers, with TLS where the entry asks for it. When none does, the

@@ -37,8 +37,8 @@ bool HasTemplateVariables(const models::Dashboard& dashboard) {
   return !dashboard.Data.GetPath({"templating", "list"}).Interface().Items().empty();
 }
 
-/// All that are stored for a dashboard, which should be one. The first is the one that people see: an open one if there
-/// is any, and then the one that was changed last, so that switching it off and on again keeps its token.
+/// All configurations of a dashboard, which should have one. The first is the one that people see: enabled ones come
+/// before others, and then those that were changed last, so that switching off and on again keeps the token.
 Result<std::vector<PublicDashboard>> FindConfigurations(DBSession& session, int64_t orgID,
                                                         std::string_view dashboardUID) {
   std::vector<PublicDashboard> found;
@@ -84,7 +84,7 @@ Density GetSafeIntervalAndMaxDataPoints(const PublicDashboardQueryDTO& query, co
   return {safe.Milliseconds(), SafeResolution};
 }
 
-/// The executed queries are the members' business. The frames may be somebody else's too.
+/// Viewers must not see the executed queries. The frames are copied, since others may hold them too.
 void HideQueries(backend::QueryDataResponse& answer) {
   for (auto& [refID, response] : answer.Responses) {
     if (!response.Frames) {

@@ -47,9 +47,9 @@ class PublicDashboardServiceImpl final : public Service {
   /// A dashboard without a configuration gets an empty one, which isn't stored.
   Result<PublicDashboard> GetPublicDashboardConfig(const Context& ctx, int64_t orgID, std::string_view dashboardUID);
 
-  /// For a dashboard of the user's current organisation. Changes the configuration that it has, or makes its first. If
-  /// it has several, that is the one with the wanted one's uid, else the one that `GetPublicDashboardConfig` answers;
-  /// and switching off closes all. Only the time settings and the switch are taken over.
+  /// For a dashboard of the user's current organisation. Changes its configuration, or makes its first. Of several it
+  /// changes the one with the uid of `wanted`, else the one that `GetPublicDashboardConfig` returns; and switching off
+  /// disables all. Only the time settings and the switch are taken from `wanted`.
   Result<PublicDashboard> SavePublicDashboardConfig(const Context& ctx, const user::SignedInUser& user,
                                                     std::string_view dashboardUID, const PublicDashboard& wanted);
 

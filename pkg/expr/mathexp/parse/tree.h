@@ -54,7 +54,7 @@ class Tree {
 
   Tree() = default;
 
-  /// A part of the expression for messages: its blanks are set evenly, and its parentheses are missing.
+  /// A part of the expression for messages: its spaces are set evenly, and its parentheses are missing.
   std::string String(size_t root) const;
   Result<> Check() const;
   Result<> CheckNode(size_t index) const;

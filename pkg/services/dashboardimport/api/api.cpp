@@ -15,7 +15,7 @@ namespace lumeris::dashboardimport::api {
 namespace {
 
 response::Response Refusal(const Context& ctx, const plugins::Store& plugins, const Error& error) {
-  // The reasons why library panels keep a template out.
+  // What can be wrong with the library panels that a template brings along.
   for (const errors::Named* reason :
        {&libraryelements::ErrElementNameOrUIDTaken, &libraryelements::ErrElementNameTooLong,
         &libraryelements::ErrElementDescriptionTooLong}) {

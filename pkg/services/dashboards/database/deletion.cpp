@@ -29,7 +29,7 @@ Result<> ReleaseAlertRules(DBSession& session, const DashboardRow& folder, bool 
   if (!force) {
     return errors::Format("folder cannot be deleted: %w", ErrFolderHasAlertRules);
   }
-  // A rule that came from another folder has versions of that time, and one that left has some of this folder.
+  // Versions are found by their rules, since a version names the folder that its rule was in at the time.
   TRY(
       session.Exec("DELETE FROM alert_rule_version WHERE rule_org_id=? AND rule_uid IN "
                    "(SELECT uid FROM alert_rule WHERE namespace_uid=? AND org_id=?)",
@@ -77,7 +77,7 @@ Result<> DeleteRows(DBSession& session, int64_t orgID, const std::vector<Dashboa
   for (const std::string_view table : TablesOfDashboards) {
     TRY(session.Exec(text::Format("DELETE FROM %s WHERE dashboard_id IN %s", table, list), ids));
   }
-  // The organisation leads to the index.
+  // With the organisation, because the index begins with it.
   TRY(session.Exec("DELETE FROM annotation WHERE org_id=? AND dashboard_id IN " + list, orgID, ids));
   TRY(session.Exec("DELETE FROM playlist_item WHERE type='dashboard_by_id' AND value IN " + list, idTexts));
   return session.Exec("DELETE FROM dashboard WHERE id IN " + list, ids).Status();

@@ -29,14 +29,14 @@ Result<models::Folder> GetFolder(db::DB& db, const Context& ctx, std::string_vie
   return models::DashboardToFolder(*row);
 }
 
-/// The same for titles that differ only in letter case, blanks and "-".
+/// Equal for titles that differ only in letter case, spaces and "-".
 std::string WordsOf(std::string_view title) {
   std::string words = models::FoldTitle(title);
   std::ranges::replace(words, '-', ' ');
   return text::Join(text::Fields(words), " ");
 }
 
-/// The row whose title is most like that one; of several the first.
+/// The row whose title is most like `title`; the first if there are several.
 template <class Row, class TitleOf>
 const Row* FindLike(const std::vector<Row>& rows, std::string_view title, const TitleOf& titleOf) {
   for (const auto likeness : {models::FoldTitle, WordsOf}) {
@@ -53,8 +53,8 @@ std::vector<std::string> WordsOfSlug(std::string_view slug) {
   return text::FieldsBy(slug.substr(0, models::MostSlugBytes), "-_");
 }
 
-/// The folder that had that title once, and the last of all, if its slug is still the title's. A folder whose first
-/// titles are no longer known may have had it.
+/// Of the folders that have the slug of `title`, the one that was the last to have that title; else the first whose
+/// version 1 is no longer stored, for it may have had the title.
 Result<std::optional<int64_t>> FindRenamed(db::DB& db, const Context& ctx,
                                            const std::vector<models::Dashboard>& folders, std::string_view title) {
   std::vector<int64_t> candidates;

@@ -9,7 +9,7 @@
 namespace lumeris::dashboards::database {
 namespace {
 
-/// Each gets a new version, as after a new title of the folder: schedulers keep a rule whose version they have.
+/// Each rule gets a new version, without which schedulers would keep the copy that they hold, with the old uid.
 Result<> MoveAlertRules(DBSession& session, const DashboardRow& folder, const std::string& uid, const Time& now) {
   const auto moved = session.Exec(
       "UPDATE alert_rule SET namespace_uid=?, version=version+1, updated=? WHERE org_id=? AND namespace_uid=?", uid,
@@ -21,8 +21,8 @@ Result<> MoveAlertRules(DBSession& session, const DashboardRow& folder, const st
   return moved.Status();
 }
 
-/// Rules of a panel also name its dashboard in an annotation, by which their messages and their history find it. Their
-/// versions stay, for a new one would end their alerts: schedulers follow when they next read the rules.
+/// Rules of a panel also name its dashboard in an annotation, for their messages and history. They get no new version,
+/// which would end their alerts, so a scheduler follows only when it restarts or the rule changes.
 Result<> MoveRulesOfPanels(DBSession& session, const DashboardRow& dashboard, const std::string& uid) {
   session.Cols("id", "annotations").Where("org_id=? AND dashboard_uid=?", dashboard.OrgId, dashboard.Uid);
   for (ngalert::models::AlertRule& rule : TRY(session.Asc("id").ForUpdate().Find<ngalert::models::AlertRule>())) {

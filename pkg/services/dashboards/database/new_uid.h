@@ -4,9 +4,9 @@
 
 namespace lumeris::dashboards::database {
 
-/// Lets a saved row's people, alert rules, public configurations and comments follow it to its uid, where `before` had
-/// another. What somebody else has left at that uid doesn't become its own. `before` is empty for a new row, which can
-/// take over public configurations and comments.
+/// Lets the permissions, alert rules, public configurations and comments of a saved row follow it to its uid, where
+/// `before` had another. What an earlier row has left at that uid is deleted, except for alert rules. `before` is empty
+/// for a new row, which with `takeOverSharing` takes over the public configurations and comments.
 Result<> TakeUID(DBSession& session, Sharing& sharing, const DashboardRow& before, const models::Dashboard& saved,
                  bool takeOverSharing, const Time& now);
 

@@ -37,7 +37,7 @@ class NewUIDTest : public testkit::DashboardsTest {
     InsertRow(store, "dashboard_public", {{"org_id", orgID}, {"dashboard_uid", dashboardUID}, {"access_token", token}});
   }
 
-  /// The rows, each with its columns joined by blanks.
+  /// The rows, each with its columns joined by spaces.
   std::vector<std::string> Rows(std::string_view query) {
     std::vector<std::string> rows;
     for (const std::vector<std::string>& row : MUST(store.NewSession(ctx).QuerySliceString(query))) {

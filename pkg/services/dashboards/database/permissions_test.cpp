@@ -105,7 +105,7 @@ TEST_P(PermissionListsTest, AreReplacedAsAWhole) {
   EXPECT_FAILS(dashboards->UpdateDashboardACL(ctx, top, {ForTeam(8, View, top)}), models::ErrTeamNotFound);
   EXPECT_EQ(List(top), "Viewer View");
 
-  // Of two at once the later one holds, not both.
+  // Of two lists that are saved at once the later one holds, not both.
   for (const int64_t dashboard : {top, inside}) {
     const auto replace = [&](const Context& ctx, const roletype::RoleType& role) {
       return dashboards->UpdateDashboardACL(ctx, dashboard, {For(role, Admin, dashboard)});

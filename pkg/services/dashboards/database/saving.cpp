@@ -110,7 +110,7 @@ Result<std::optional<DashboardRow>> FindNamesake(DBSession& session, const model
   TRY(find("is_folder=?", true));
   TRY(find("folder_id=?", dashboard.FolderId));
   std::erase_if(found, [&](const DashboardRow& row) { return !HasNameOf(dashboard, row); });
-  // Some databases also take different titles for equal, and have the last word.
+  // Some databases take even more titles for equal, and their unique index would refuse the row.
   TRY(session.Where("org_id=? AND folder_id=? AND title=?", dashboard.OrgId, dashboard.FolderId, dashboard.Title)
           .Find(found));
   std::erase_if(found, [&](const DashboardRow& row) { return row.Id == dashboard.Id; });
@@ -120,7 +120,7 @@ Result<std::optional<DashboardRow>> FindNamesake(DBSession& session, const model
   return nearest != found.end() ? std::optional(*nearest) : std::nullopt;
 }
 
-/// Looks for others of this name, and answers whether the save changes the folder of what it will replace.
+/// Looks for others of this name, and returns whether the save changes the folder of what it will replace.
 Result<bool> CheckName(DBSession& session, models::Dashboard& dashboard, bool overwrite, bool changesFolder) {
   const auto namesake =
       TRY_OR(FindNamesake(session, dashboard),
@@ -233,7 +233,7 @@ Result<bool> DashboardStore::ValidateDashboardBeforeSave(const Context& ctx, mod
     checked.Data = {};
     const auto stored = TRY(CheckIdentity(session, checked, overwrite));
     const bool moves = stored && !checked.IsFolder && checked.FolderId != stored->FolderId;
-    // What has its name and folder already keeps them.
+    // A row may keep the name and folder that it has.
     if (stored && !moves && HasNameOf(checked, *stored)) {
       return false;
     }

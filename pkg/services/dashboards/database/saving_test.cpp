@@ -102,7 +102,7 @@ TEST_P(SavingTest, RefusesToReplaceWhatTheCallerHasNotRead) {
 
   const Dashboard overwritten = MUST(SaveModel(model(app, 9), {.Overwrite = true}));
   EXPECT_EQ(overwritten.Version, 2);
-  // A model without a uid changes none.
+  // A model without a uid keeps the stored one.
   EXPECT_EQ(overwritten.Uid, app.Uid);
 }
 
@@ -305,7 +305,7 @@ TEST_P(SavingTest, OnlyTitlesOfOneNameConflict) {
       EXPECT_EQ(validate(false), "0");
       EXPECT_EQ(validate(true), "0");
       EXPECT_NE(Save(second).Id, stored.Id);
-      // The one that is there can get the other's name neither way.
+      // The first dashboard can't take over the title of the second.
       Dashboard renamed = Stored(stored.Id);
       renamed.SetTitle(second);
       EXPECT_FAILS(dashboards->ValidateDashboardBeforeSave(ctx, renamed, false), ErrDashboardNameExistsInFolder);
@@ -329,7 +329,7 @@ TEST_P(SavingTest, ATitleFitsItsColumn) {
 
 TEST_P(SavingTest, ALongSlugOfOldConflictsWithTheCutOne) {
   if (store.GetDialect().DriverName() != migrator::SQLite) {
-    return;  // The others have never stored one.
+    return;  // The other databases have never stored a long slug.
   }
   const std::string title = text::Repeat("щ", 60);
   const Dashboard old = Save(title, {.IsFolder = true});

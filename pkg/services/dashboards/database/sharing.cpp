@@ -9,8 +9,8 @@ namespace lumeris::dashboards::database {
 
 using sqlstore::DBSession;
 
-/// The tables come when some server starts with comments switched on, and stay. Asking at every save would be costly,
-/// and no server has its first comment within the second in which it makes them.
+/// The tables of comments come when some server starts with comments switched on, and stay. Looking once a second is
+/// enough, since no server has its first comment within the second in which it makes the tables.
 Result<bool> Sharing::HasComments(DBSession& session) {
   const int64_t now = clock.Now().Unix();
   if (hasComments || hadNoComments == now) {
@@ -25,7 +25,7 @@ Result<bool> Sharing::HasComments(DBSession& session) {
   return exist;
 }
 
-/// Spares what belongs to another uid: a database may take both for equal, when only the letter case differs.
+/// Leaves out the uid `spared`, which a database may take for one of `uids` if only the letter case differs.
 Result<> Sharing::DeleteBut(DBSession& session, int64_t orgID, const std::vector<std::string>& uids,
                             const std::string& spared) {
   const auto placeholders = [](const auto& values) { return "(" + brelko::builder::Placeholders(values.size()) + ")"; };

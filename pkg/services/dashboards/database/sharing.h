@@ -24,7 +24,7 @@ class Sharing {
 
   Result<> Delete(sqlstore::DBSession& session, int64_t orgID, const std::vector<std::string>& uids);
 
-  /// Lets it follow a row to its new uid, in place of what an earlier one has left there.
+  /// Lets the configuration and comments follow a row to its new uid, in place of those that an earlier row has left.
   Result<> Move(sqlstore::DBSession& session, int64_t orgID, const std::string& from, const std::string& to);
 
  private:

@@ -100,7 +100,7 @@ TEST_P(FolderServiceTest, ANewTitleIsAnnouncedOnce) {
 }
 
 TEST_P(FolderServiceTest, ANewTitleIsAnnouncedAlsoWhenItsAuthorLeaves) {
-  /// Who saves with it is gone right after.
+  /// Cancels the caller's request right after each save.
   class Impatient final : public testkit::IdleDashboards {
    public:
     Impatient(DashboardService& dashboards, const CancelScope& request) : dashboards(dashboards), request(request) {}

@@ -5,7 +5,7 @@
 
 namespace lumeris::dashboards::testkit {
 
-/// The base of a double that answers only what its test asks for.
+/// The base of a test double that implements only the calls that its test needs.
 class IdleDashboards : public DashboardService {
  public:
   Result<models::SaveDashboardCommand> BuildSaveDashboardCommand(const Context&, SaveDashboardDTO&, bool,

@@ -14,7 +14,7 @@ class Graph;
 
 namespace lumeris::dashboards::testkit {
 
-/// Makes these all the entries of the dashboard or folder itself, where access control is on as where it is off. They
+/// Makes `entries` all the permissions on the dashboard or folder itself, whether access control is on or off. They
 /// need no ids but that of the user or team.
 void SetPermissions(const wiring::Graph& graph, const models::Dashboard& row,
                     std::vector<models::DashboardACL> entries);

@@ -11,7 +11,7 @@ namespace lumeris::ldap::testkit {
 /// Without mappings.
 ServerConfig EntryFor(int port);
 
-/// The same as a table of the file; mappings may follow it.
+/// The entry of `EntryFor` as a table of the file; mappings may follow it.
 std::string TableFor(int port);
 
 /// The group Admins gives Admin and the server administrator's flag, editors gives Editor, and nobody else gets in.

@@ -15,8 +15,8 @@
 namespace lumeris::plugindashboards::service {
 namespace {
 
-/// The updater saves as nobody in particular, who may do just that. An imported dashboard's library panels lie in
-/// folders too.
+/// The user as whom the updater saves, who may do just that. Reading and writing folders is for the library panels of
+/// imported dashboards, which lie in folders too.
 user::SignedInUser UpdatingUser(int64_t orgID) {
   const std::string allFolders = dashboards::FolderScopes.GetResourceAllScope();
   user::ScopesByAction permissions;
@@ -94,7 +94,7 @@ class AppDashboardUpdater final : public DashboardUpdater {
     }
   }
 
-  /// Whether all went well. One that fails holds up no other.
+  /// Returns whether all went well. A dashboard that fails holds up no other.
   bool Update(const Context& ctx, int64_t orgID, const std::string& pluginID,
               const std::vector<PluginDashboard>& listed) {
     bool isComplete = true;

@@ -89,7 +89,7 @@ class PluginDashboardService final : public Service {
     if (const Result<> closed = file.Close(); !closed) {
       logger.Warn("Failed to close plugin dashboard file", "reference", reference, "err", closed.Err());
     }
-    // On this server the id and the version would be another dashboard's.
+    // The file's id and version are from its author's database. In this one, the id may be another dashboard's.
     model.Del("id");
     model.Del("version");
     return models::NewDashboardFromJson(std::move(model));

@@ -30,7 +30,7 @@ using testing::HasSubstr;
 
 constexpr std::string_view ConfigPath = "/api/dashboards/uid/%s/public-config";
 
-/// Tells in its frames what it has executed, and keeps them.
+/// Answers queries with one frame, which it keeps and which tells what was executed.
 class TalkativeSource final : public backend::QueryDataHandler {
  public:
   Result<backend::QueryDataResponse> QueryData(const Context&, const backend::QueryDataRequest& request) override {

@@ -8,13 +8,13 @@
 namespace lumeris::queries {
 namespace {
 
-/// What a panel names whose queries name a data source each.
+/// The data source of a panel whose queries each name their own.
 constexpr std::string_view MixedDataSource = "-- Mixed --";
 
-/// What the data source of a query has for its type that was taken from the panel.
+/// The type in a query's data source that was taken from the panel.
 constexpr std::string_view PanelDataSourceType = "public-ds";
 
-/// Those in rows too, which only hold their panels while they are collapsed.
+/// Also the panels in rows, which hold them only while they are collapsed.
 std::vector<simplejson::Json> PanelsOf(const simplejson::Json& dashboard) {
   std::vector<simplejson::Json> panels;
   for (const simplejson::Json& panel : dashboard.Get("panels").MustArray()) {

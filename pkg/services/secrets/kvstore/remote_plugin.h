@@ -21,8 +21,8 @@ inline constexpr errors::Named ErrPluginNotInstalled{
 using PluginClient = std::shared_ptr<secretsmanagerplugin::SecretsManagerPlugin>;
 
 /// The server's hold on the plug-in that may keep its secrets: whether it is to be used, its one start, and the stored
-/// flag which says that the server must not start without it. The store and the migrations share one. Safe to use from
-/// any task.
+/// flag which says that the server must not start without it. The secrets store and the migrations share one object.
+/// Safe to use from any task.
 class RemotePlugin {
  public:
   /// Without a `manager` no plug-in is installed.
@@ -32,12 +32,12 @@ class RemotePlugin {
   /// [secrets] use_plugin.
   bool IsConfigured() const;
 
-  /// Succeeds when the plug-in may be used; else one of the two errors above.
+  /// Succeeds when the plug-in may be used; else `ErrPluginDisabledByConfig` or `ErrPluginNotInstalled`.
   Result<> EvaluateRemoteSecretsPlugin(const Context& ctx) const;
 
   bool HasPluginStarted(const Context& ctx) const;
 
-  /// For one call: when its process has ended and was started again, the plug-in has another one.
+  /// Use the client for one call only: once the plug-in's process was started again, the plug-in has another client.
   Result<PluginClient> Client(const Context& ctx) const;
 
   /// Only the first call starts the plug-in, or can fail to. The client is null while its process does not run.

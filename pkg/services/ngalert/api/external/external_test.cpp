@@ -30,7 +30,7 @@ Answer AddDataSource(Caller& admin, std::string_view uid, std::string_view type,
                                  type, url, settings));
 }
 
-/// Plays the external systems, whose manifests lie in folders that the server passes over.
+/// Plays the external systems. The server skips the folders of their plug-ins, so it gets a copy with other names.
 class ExternalAlertingTest : public ::testing::Test {
  protected:
   ExternalAlertingTest() : console("[server]\nstatic_root_path = " + CopyOfPublic()) {

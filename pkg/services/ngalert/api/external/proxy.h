@@ -27,7 +27,7 @@ struct UpstreamAnswer {
   Result<> CheckFormat(std::string_view word, std::string_view format) const;
 };
 
-/// Makes of it the JSON text that the caller gets.
+/// Makes of an answer the JSON text that the caller gets.
 using Extractor = Result<std::string> (*)(const UpstreamAnswer& answer);
 
 template <class Record>

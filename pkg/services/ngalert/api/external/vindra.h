@@ -42,7 +42,7 @@ class VindraAM {
   response::Response PostAlerts(lumeris::models::ReqContext& c) const;
   response::Response PostAlertingConfig(lumeris::models::ReqContext& c) const;
 
-  /// To one of the alert manager's endpoints, below which the path leads.
+  /// Sends a request to an endpoint of the alert manager. The path of `outgoing` leads on below that.
   response::Response WithAMReq(const lumeris::models::ReqContext& c, std::string_view endpoint,
                                AlertingProxy::Outgoing outgoing, Extractor extract) const;
 
@@ -80,7 +80,7 @@ class VindraRuler {
   response::Response WithRulerReq(const lumeris::models::ReqContext& c, std::string_view method,
                                   Extractor extract) const;
 
-  /// Of what the route names.
+  /// The ruler's path to the rules, the namespace or the group that the route names.
   response::OrAnswer<std::string> PathOf(const lumeris::models::ReqContext& c,
                                          const datasources::DataSource& ruler) const;
   std::string_view PrefixOf(const lumeris::models::ReqContext& c, const datasources::DataSource& ruler) const;
