@@ -12,7 +12,7 @@ Result<> DashboardValidator::Validate(const simplejson::Json& model) const {
   if (document.IsObject()) {
     document = json::Value::Object();
     for (const json::Member& member : model.Interface().Members()) {
-      // A null stands for a new dashboard.
+      // A null id or uid stands for a new dashboard.
       if (!member.GetValue().IsNull() || (member.Key() != "id" && member.Key() != "uid")) {
         document.Set(member.Key(), member.GetValue());
       }

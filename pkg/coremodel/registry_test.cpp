@@ -72,8 +72,8 @@ TEST_P(SchemaTest, TheWitnessAgrees) {
 struct CoremodelCase {
   size_t Index;               ///< Among the core models.
   std::string_view Whole;     ///< A document with every field.
-  std::string_view Bare;      ///< One with nearly none.
-  std::string_view Hydrated;  ///< The same with the schema's defaults.
+  std::string_view Bare;      ///< A document with next to no fields.
+  std::string_view Hydrated;  ///< `Bare` with the schema's defaults.
 };
 
 class CoremodelTest : public ::testing::TestWithParam<CoremodelCase> {

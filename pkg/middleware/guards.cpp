@@ -37,7 +37,7 @@ std::string WithoutAuthToken(const std::string& target) {
   return text::Concat(path, rest.empty() ? "" : "?", rest);
 }
 
-/// Remembers where to come back to after the login, which must not force the next one.
+/// Remembers the page to come back to after the login, without the parameter that would force another one.
 void WriteRedirectCookie(const ReqContext& context) {
   std::string target = WithoutAuthToken(context.Req().RequestURI);
   if (!target.starts_with(SubPath())) {

@@ -30,7 +30,7 @@ web::Handler Answers(int status, http::Header header, std::string body) {
   };
 }
 
-/// Sends one request through the links into `answer`, which tells what went out even when they fail.
+/// Sends one request through the middlewares into `answer`, which tells what went out even when they fail.
 Result<> ServeInto(Recorder& answer, const web::Handlers& links) {
   web::testkit::App app;
   app.NotFound(links);

@@ -24,7 +24,7 @@ struct Disclosure {
   std::string detail;
 };
 
-/// "lumeris::web::Context::HTML" becomes "Context::HTML": the file has said where it is.
+/// "lumeris::web::Context::HTML" becomes "Context::HTML": the frame's file tells the rest.
 std::string_view ShortName(std::string_view function) {
   if (function.empty()) {
     return Unknown;
@@ -78,7 +78,7 @@ void AnswerWithPage(const setting::Cfg& cfg, const web::Context& context, const 
   }
 }
 
-/// Inside a catch block.
+/// Must be called inside a catch block.
 void Recover(const setting::Cfg& cfg, const web::Context& context) {
   // Finding out what was thrown throws it again, which replaces the remembered stack.
   const std::vector<errors::Frame> frames = errors::StackOfLastThrow();

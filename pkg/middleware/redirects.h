@@ -6,7 +6,7 @@ namespace lumeris::setting {
 struct Cfg;
 }
 
-// Links that send the browser to another form of the address that it asked for. The settings must outlive them.
+// Middlewares that send the browser to another form of the address that it asked for. The settings must outlive them.
 namespace lumeris::middleware {
 
 /// Sends requests made under another host name than the configured domain to the application's URL. The image

@@ -18,7 +18,7 @@ namespace lumeris::plugins {
 struct Type : text::TextType<Type> {
   using TextType::TextType;
 
-  /// Whether it is one of those below.
+  /// Whether it is one of the types below.
   bool IsValid() const;
 };
 RECORD(Type);
@@ -36,7 +36,7 @@ struct Class : text::TextType<Class> {
 RECORD(Class);
 
 inline const Class ClassCore{"core"};          ///< Part of the server.
-inline const Class ClassBundled{"bundled"};    ///< Delivered with it.
+inline const Class ClassBundled{"bundled"};    ///< Delivered with the server.
 inline const Class ClassExternal{"external"};  ///< Installed by an administrator.
 
 /// Any text, such as "alpha".
@@ -53,7 +53,7 @@ struct SignatureStatus : text::TextType<SignatureStatus> {
 };
 RECORD(SignatureStatus);
 
-inline const SignatureStatus SignatureInternal{"internal"};  ///< Built in, and so in no need of one.
+inline const SignatureStatus SignatureInternal{"internal"};  ///< Built in, and so in no need of a signature.
 inline const SignatureStatus SignatureValid{"valid"};
 inline const SignatureStatus SignatureInvalid{"invalid"};
 inline const SignatureStatus SignatureModified{"modified"};
@@ -133,7 +133,7 @@ struct Includes {
   std::string Slug;
   std::string Icon;
   std::string UID;
-  std::string ID;  ///< Not of the manifest.
+  std::string ID;  ///< Not read from the manifest.
 
   /// The page of a dashboard that has a uid, else "".
   std::string DashboardURLPath() const;

@@ -55,7 +55,7 @@ class Store {
   /// Null when there is none.
   virtual PluginPtr Plugin(const Context& ctx, std::string_view id) const = 0;
 
-  /// Those of the given types, or of all types when none is given, by ascending id.
+  /// The plug-ins of the given types, or of all types when none is given, by ascending id.
   virtual std::vector<PluginPtr> Plugins(const Context& ctx, const std::vector<Type>& types = {}) const = 0;
 };
 

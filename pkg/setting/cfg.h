@@ -327,7 +327,7 @@ struct Cfg {
 
   // Set by services while the server is wired.
   int64_t EmailCodeValidMinutes = 0;
-  /// Answers from [feature_toggles] until the feature manager takes over.
+  /// Goes by [feature_toggles] until the feature manager takes over.
   std::function<bool(std::string_view)> IsFeatureToggleEnabled = [](std::string_view) { return false; };
 
   DynamicSection SectionWithEnvOverrides(std::string_view name) const;

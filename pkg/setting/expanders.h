@@ -15,7 +15,7 @@ namespace lumeris::setting {
 /// `rest` may replace more: it is given what is left of the text itself, never what a reference has put in.
 Result<std::string> ExpandVar(std::string_view text, const std::function<std::string(std::string_view)>& rest = {});
 
-/// The same for every value of a document. Only the `${file}` of the WebDAV image store's public_url stays.
+/// Applies `ExpandVar` to every value of a document. Only the `${file}` of the WebDAV image store's public_url stays.
 Result<> ExpandConfig(const ini::Document& document);
 
 }  // namespace lumeris::setting

@@ -93,7 +93,7 @@ class ShippedRestrictions {
   std::vector<std::string> values;
 };
 
-/// Listens for good: services read further settings when they are made.
+/// Stays in place after loading, since services read further settings when they are made.
 void ReportUnreadableSettings(const Cfg& cfg) {
   cfg.Raw.OnUnreadable([logger = cfg.Logger](const ini::Unreadable& found) {
     logger.Report("A setting can't be read", "setting", text::Format("[%s] %s", found.Section, found.Key), "value",

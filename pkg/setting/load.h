@@ -13,7 +13,7 @@ struct CommandLineArgs {
   std::string Config;
   /// Empty: the working directory, or its parent if only that holds conf/defaults.ini.
   std::string HomePath;
-  /// Those that begin with "cfg:" set keys; the others are ignored.
+  /// Arguments that begin with "cfg:" set keys; all others are ignored.
   std::vector<std::string> Args;
 };
 

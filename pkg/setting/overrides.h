@@ -18,7 +18,7 @@ std::string EnvKey(std::string_view section, std::string_view key);
 /// Gives the key the value of its variable, if that has one, and returns NAME=value with secrets hidden.
 std::optional<std::string> ApplyEnvOverride(const ini::Section& section, const ini::Key& key);
 
-/// Does so for every key of the document.
+/// Calls `ApplyEnvOverride` for every key of the document.
 std::vector<std::string> ApplyEnvOverrides(const ini::Document& document);
 
 /// The arguments of the form cfg:NAME=VALUE.
@@ -28,7 +28,7 @@ class CommandLineProperties {
   static Result<CommandLineProperties> From(std::span<const std::string> arguments);
 
   /// Apply those named default.SECTION.KEY, and those named SECTION.KEY, to the keys that the document holds.
-  /// They answer what they applied, as NAME=value with secrets hidden.
+  /// Both return what they applied, as NAME=value with secrets hidden.
   std::vector<std::string> ApplyDefaults(const ini::Document& document) const;
   std::vector<std::string> Apply(const ini::Document& document) const;
 

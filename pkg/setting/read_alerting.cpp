@@ -117,7 +117,7 @@ Result<> ReadEvaluationLimits(Cfg& cfg, const ini::Section& section) {
   }
 
   const int64_t attempts = section.Key("max_attempts").MustInt(UsualMaxAttempts);
-  // The legacy engine makes one attempt even then.
+  // The legacy engine makes one attempt even when it is told to make none.
   const int64_t legacyAttempts = std::max<int64_t>(legacy.MaxAttempts, 1);
   settings.MaxAttempts = WithLegacyFallback(cfg, attempts, UsualMaxAttempts, legacyAttempts, "max_attempts");
   if (settings.MaxAttempts < 1 && settings.IsEnabled()) {

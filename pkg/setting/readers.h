@@ -48,13 +48,13 @@ void ReadDateFormats(Cfg& cfg);
 void ReadFrontendLogging(Cfg& cfg);
 void ReadGeomapSettings(Cfg& cfg);
 
-/// The path in a key. A relative one starts at the home path, which an empty one is.
+/// The path in a key. A relative one starts at the home path, and an empty one is the home path.
 std::string ReadPath(const Cfg& cfg, std::string_view section, std::string_view key);
 
 /// The parts between commas, trimmed. An empty text is one empty part.
 std::vector<std::string> SplitAtCommas(std::string_view text);
 
-/// The same without the empty parts.
+/// `SplitAtCommas` without the empty parts.
 std::vector<std::string> SplitAtCommasDroppingEmpty(std::string_view text);
 
 }  // namespace lumeris::setting

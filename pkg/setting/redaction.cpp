@@ -46,7 +46,7 @@ std::string RedactedValue(std::string_view key, std::string_view value) {
                          "ENCRYPTION_KEY", "VAULT_TOKEN", "RENDERER_TOKEN"})) {
     return std::string(Hidden);
   }
-  // These go to every browser anyway.
+  // The values of these keys go to every browser anyway.
   if (ContainsAny(name, {"RUDDERSTACK", "APPLICATION_INSIGHTS", "SENTRY"})) {
     return std::string(value);
   }

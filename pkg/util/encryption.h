@@ -34,7 +34,7 @@ Result<std::string> Encrypt(std::string_view plaintext, std::string_view passphr
 /// Whether what follows the marker holds no text, by its length alone.
 bool IsEmpty(std::string_view algorithm, std::string_view payload);
 
-/// What follows the marker. Every algorithm but "aes-gcm" is read as "aes-cfb".
+/// Decrypts what follows the marker. Every algorithm but "aes-gcm" is read as "aes-cfb".
 Result<std::string> DecryptAs(std::string_view algorithm, std::string_view payload, std::string_view passphrase,
                               int iterations = KeyIterations);
 

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::string_view Secret = "a secret longer than one block";
 
-// Both were made with Node's crypto module.
+// Both payloads were made with Node's crypto module.
 std::string CfbPayload() {
   return "saltsalt0123456789abcdef" +
          MUST(crypto::HexDecode("8d3f041fc4a718cf28f371223fb7dbd68ea1c3673160ad26819858d5b073"));

@@ -10,7 +10,7 @@
 
 namespace lumeris::util {
 
-/// What a `WalkFunc` answers for a directory whose content it does not want, or for a link that it does not want
+/// What a `WalkFunc` returns for a directory whose content it does not want, or for a link that it does not want
 /// followed.
 inline constexpr errors::Named ErrWalkSkipDir{"skip this directory"};
 

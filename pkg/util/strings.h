@@ -18,7 +18,7 @@ std::string StringsFallback3(std::string_view first, std::string_view second, st
 /// The items of a list that commas or white space separate. None is empty.
 std::vector<std::string> SplitString(std::string_view list);
 
-/// The same for items that may hold white space, which only around them does not count.
+/// The items of a list that commas separate, without the white space around them. None is empty.
 std::vector<std::string> SplitAtCommas(std::string_view list);
 
 /// "secure_json-data" gives "secureJsonData".

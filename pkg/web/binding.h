@@ -8,8 +8,8 @@ namespace lumeris::web {
 inline constexpr size_t MaxBodySize = 32 << 20;
 inline constexpr size_t MaxStrangersBodySize = 1 << 20;
 
-/// How much of this request's body a handler may take into memory: the less, unless the caller is signed in or admitted
-/// as anonymous. What only streams a body needs no limit.
+/// How much of this request's body a handler may take into memory: `MaxStrangersBodySize`, or `MaxBodySize` if the
+/// caller is signed in or admitted as anonymous. What only streams a body needs no limit.
 size_t BodyLimit(const http::Request& request);
 
 /// The whole body, whatever its content type; `io::ErrTooLarge` beyond `BodyLimit`.

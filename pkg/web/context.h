@@ -51,8 +51,8 @@ class Context {
   /// The unescaped value of a cookie; "" when there is none or it does not decode.
   std::string GetCookie(std::string_view name) const;
 
-  /// Answers with a value, or with a page from the templates of `Renderer`. When that can't be rendered they fail
-  /// hard, with nothing written.
+  /// Answers with a value, or with a page from the templates of `Renderer`. Throws, with nothing written, when that
+  /// can't be rendered.
   void JSON(int status, json::Source value) const;
   void HTML(int status, std::string_view name, const tmpl::Value& data) const;
 
@@ -91,7 +91,7 @@ class Context::Binding {
 /// The framework context of the request that `ctx` belongs to, or null. It lives as long as `ctx`.
 Context* FromContext(const lumeris::Context& ctx);
 
-/// The same where there has to be one: throws otherwise.
+/// The framework context of a request. Throws when there is none.
 Context& ContextOf(const http::Request& request);
 
 }  // namespace lumeris::web

@@ -24,7 +24,7 @@ void CutPrefix(url::URL& url, std::string_view prefix) {
   }
   url.Path.erase(0, prefix.size());
 
-  // The escaped form may spell each byte of the prefix in three.
+  // The escaped form may spell each byte of the prefix with three characters.
   size_t escapedLength = 0;
   for (size_t i = 0; i < prefix.size() && escapedLength < url.RawPath.size(); ++i) {
     escapedLength += url.RawPath[escapedLength] == '%' ? 3 : 1;

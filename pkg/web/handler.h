@@ -81,7 +81,7 @@ class Handler {
 
 using Handlers = std::vector<Handler>;
 
-/// The links, first to last, in front of `last`.
+/// The handlers, first to last, in front of `last`.
 http::Handler Chain(std::span<const Handler> links, http::Handler last);
 
 }  // namespace lumeris::web

@@ -66,7 +66,7 @@ class AdminCommandsTest : public sqlstore::testkit::StoreTest {
     return source.Id;
   }
 
-  /// The passwords in the clear, and the settings as they are once decrypted.
+  /// The data source's plain-text passwords and its secure settings, decrypted.
   std::string StoredSecrets(int64_t id) const {
     const auto source = MUST(store.FromSession(
         ctx, [&](db::DBSession& session) { return session.Get<datasources::DataSource>("id = ?", id); }));
@@ -155,7 +155,7 @@ TEST_P(AdminCommandsTest, ReportUsersInConflict) {
   ExpectOutcome(list, 0, "No Conflicting users found.\n\n");
   ExpectOutcome(generate, 0, "No Conflicting users found.\n\n");
 
-  if (database->IsMySQL()) {  // Where only another collation than ours lets such users arise.
+  if (database->IsMySQL()) {  // With our collation, its index refuses such users.
     Exec(
         "ALTER TABLE user MODIFY login VARCHAR(190) COLLATE utf8mb4_bin NOT NULL, "
         "MODIFY email VARCHAR(190) COLLATE utf8mb4_bin NOT NULL");

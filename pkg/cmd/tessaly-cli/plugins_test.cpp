@@ -27,7 +27,7 @@ class PluginCommandsTest : public testing::Test {
     return testkit::Run({.Arguments = words, .Environment = {{"ZQ_PLUGIN_DIR", folder}, {"ZQ_PLUGIN_URL", pluginURL}}});
   }
 
-  /// Expects success, and answers what comes before the reminder.
+  /// Expects success, and returns the output before the reminder.
   std::string Output(const Words& arguments) const {
     const testkit::Outcome outcome = Run(arguments);
     EXPECT_EQ(outcome.Status, 0) << outcome.Output;
@@ -175,7 +175,7 @@ server {
       {"--debug", "list-remote", "certificate"},
       {"--debug", "install", "certificate"},
       {"--insecure", "list-remote", "Please restart"},
-      {"--insecure", "install", "zip: Not a zip archive"},  // Each address has the same answer.
+      {"--insecure", "install", "zip: Not a zip archive"},  // The archive's address gives the same JSON.
   };
   for (const auto& [option, command, expected] : cases) {
     const testkit::Outcome outcome =

@@ -40,7 +40,7 @@ const struct Kind {
      NameOfVersion, StoredVersions},
     {"/api/dashboards/db", R"({"dashboard":{"uid":"{writer}-{round}","title":"{writer}-{round}","version":1}})",
      NameOfVersion, StoredVersions},
-    // All writers need the first tag at about the same time, and nobody else the second.
+    // All writers create the first tag at about the same time. The second is used by one writer alone.
     {"/api/annotations", R"({"text":"deployed","tags":["round:{round}","writer {writer}:{round}"]})",
      [](const json::Value& answer) { return answer["id"].String(); }, "SELECT id FROM annotation"},
     {"/api/playlists",
@@ -69,7 +69,7 @@ class EmbeddedDatabase : public testing::Test, public testkit::Installation {
     EXPECT_OK(group.Wait());
   }
 
-  /// One half are sessions of one editor, who has his permissions on each dashboard only since he saved it. The other
+  /// Half of them are sessions of one editor, who gets his permissions on each dashboard only by saving it. The other
   /// half have API keys.
   std::vector<Caller> NewCallers(size_t count) const {
     Caller admin = Caller("http://" + address).WithBasicAuth("admin", "admin");

@@ -42,7 +42,7 @@ class Program : public testing::Test, public testkit::Installation {
     const std::string metrics = Curl(options + Words{url + "/metrics"});
     EXPECT_THAT(metrics, HasSubstr("\nardentix_lumeris_tessaly_build_info{"));
     const testkit::Outcome checked = testkit::Run({.Arguments = {"promtool", "check", "metrics"}, .Input = metrics});
-    EXPECT_THAT(checked.Status, testing::AnyOf(0, 3)) << checked.Output;  // 3: remarks on names that are fixed.
+    EXPECT_THAT(checked.Status, testing::AnyOf(0, 3)) << checked.Output;  // 3: it only dislikes names, which must stay.
   }
 };
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::string_view Fence = "```\n";
 
-/// Puts this test's servers in the place of those of the page, or the other way round.
+/// Replaces the page's addresses and names by those of this test's servers, or the other way round.
 class Places {
  public:
   void Add(std::string_view onThePage, std::string_view here) { pairs.emplace_back(onThePage, here); }
@@ -40,7 +40,7 @@ struct Step {
   std::string Answer;
 };
 
-/// Each block of commands with the block behind it.
+/// Each block of commands with the block of output that follows it.
 std::vector<Step> StepsOf(std::string_view page) {
   const auto blockAfter = [&page](std::string_view opening) {
     const size_t begin = page.find(opening);

@@ -183,7 +183,7 @@ for view in sys.stdin:
        R"({"panels":[{"id":1}],"time":{"from":"a","to":"c"}})",
        "panels changed panels deleted (6 - 11)\n"
        "time changed changed to b -> c (14 - 15)\n"},
-      // What is inside something that is new or gone as a whole is no change of its neighbour.
+      // The inside of a member that is added or deleted whole is no change of its neighbour.
       {R"({"a":1,"b":{"c":2},"d":[3],"e":4})", R"({"a":2,"d":5,"e":[6],"f":{"g":7}})",
        "a changed 1 -> 2 (2 - 3)\n"
        "b deleted (4)\n"

@@ -39,7 +39,7 @@ class Numbering {
   }
 
  private:
-  /// Makes `content` what only equal values have.
+  /// Fills `content` with bytes that two values share exactly when they are equal.
   void Describe(const Node& node) {
     const json::Value& value = *node.Value;
     content.assign(1, static_cast<char>(value.GetKind()));
@@ -56,7 +56,7 @@ class Numbering {
     } else if (const auto truth = value.AsBool()) {
       content += *truth ? '1' : '0';
     } else if (const auto number = value.AsDouble()) {
-      AppendBits(*number == 0 ? 0.0 : *number);  // There are two zeros.
+      AppendBits(*number == 0 ? 0.0 : *number);  // -0.0 equals 0.0.
     } else {
       content += value.NumberText();
     }
@@ -209,7 +209,7 @@ class Alignment {
     }
   }
 
-  /// Pairs what has no equal, between any two elements that have kept their order.
+  /// Pairs similar elements among those without an equal, between any two elements that have kept their order.
   void MatchSimilar() {
     std::vector<size_t> olds;
     std::vector<size_t> news;
@@ -353,7 +353,7 @@ std::optional<Delta> Compare(const Node& base, const Node& changed) {
 }
 
 void Write(json::Writer& writer, const Delta& delta) {
-  // Of shorter texts, both are easier to read than a patch.
+  // Two shorter texts are easier to read than a patch.
   constexpr size_t ShortestPatched = 30;
   switch (delta.What) {
     case Delta::Kind::Added:

@@ -27,7 +27,7 @@ struct Delta {
 
   /// The name, if it is a member of an object.
   std::string Name{};
-  /// The place among the old container's members or elements. What was added stands before the one at this place.
+  /// The place among the old container's members or elements. An added value stands before the old one at this place.
   size_t OldIndex = 0;
   /// The place in the new array.
   size_t NewIndex = 0;

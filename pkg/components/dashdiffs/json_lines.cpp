@@ -128,7 +128,7 @@ class JSONFormatter {
     CloseLine();
   }
 
-  /// Of the whole document.
+  /// Prints the first or the last line of the whole document.
   void PrintBrace(char brace) {
     NewLine(ChangeType::Same);
     line.Text += brace;

@@ -35,7 +35,7 @@ RECORD(JSONLine);
 
 enum class Layout : uint8_t {
   Page,      ///< Texts stand as they are. An element that has moved is a failure.
-  Terminal,  ///< Texts are escaped, and elements have their place before them. Those that have moved go and come.
+  Terminal,  ///< Texts are escaped, and elements have their place before them. Moved ones show as deleted and added.
 };
 
 /// Lays out the old document, an object, with what is new in its place and the new members of an object behind the

@@ -61,7 +61,7 @@ class BasicDiff {
     }
   }
 
-  /// In a container that has changed inside.
+  /// Takes a line from inside a top-level member that has changed inside.
   void HandleInnerChange(const JSONLine& line) {
     if (line.Change == ChangeType::Unchanged) {
       CloseSummary(line);

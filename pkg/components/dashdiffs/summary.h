@@ -30,7 +30,7 @@ RECORD(BasicChange);
 /// What became of one top-level member.
 struct BasicBlock {
   std::string Title;
-  json::Value Old;  ///< The values only of scalars.
+  json::Value Old;  ///< Like `New`, null unless it is a scalar.
   json::Value New;
   ChangeType Change = ChangeType::Same;
   std::vector<BasicChange> Changes{};

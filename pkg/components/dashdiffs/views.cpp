@@ -93,7 +93,7 @@ tmpl::Set NewSet(std::string_view templates) {
 }  // namespace
 
 Result<std::string> RenderLines(const Delta& document) {
-  // Growing into tens of megabytes would take longer than filling them.
+  // Letting the page grow to tens of megabytes would take longer than writing it.
   constexpr size_t mostMarkup = 300;
   size_t size = 0;
   TRY(FormatLines(document,

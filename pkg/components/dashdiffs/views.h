@@ -7,9 +7,9 @@
 namespace lumeris::dashdiffs {
 
 // Both views are parts of a page of the front end, which would evaluate expressions in what users have written.
-// So that stands only where "ng-non-bindable" keeps it text.
+// So users' texts stand only in elements with "ng-non-bindable", which prevents that.
 
-// Both fail on an element that has moved.
+// Both views fail on an element that has moved in its array.
 
 /// Every line, with its numbers and a sign of its change.
 Result<std::string> RenderLines(const Delta& document);

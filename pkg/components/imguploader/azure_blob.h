@@ -29,7 +29,7 @@ struct Error {
 /// The credentials of Azure Storage's Shared Key scheme.
 struct Auth {
   std::string Account;
-  /// In base64. One that is not is left to the service to refuse.
+  /// In base64. It is not checked here: the service refuses a wrong one.
   std::string Key;
 
   /// Sets "Authorization". The request's header must be complete, with "Content-Length".

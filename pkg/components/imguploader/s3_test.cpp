@@ -133,7 +133,7 @@ TEST_F(S3Test, TakesTheFirstCredentialsThatItGets) {
   SetEnv("AWS_WEB_IDENTITY_TOKEN_FILE", folder / "token");
   EXPECT_EQ(SignerOf(Bucket), "instance");
 
-  // The container's address is fixed, so this one is spoilt before anything is sent there.
+  // The address of the container's role is fixed, so a malformed path keeps the test from sending anything there.
   SetEnv("AWS_CONTAINER_CREDENTIALS_RELATIVE_URI", "/%zz");
   EXPECT_FAILS(Upload(Bucket), AllOf(HasSubstr(folder / "token"), HasSubstr("the container's role")));
 

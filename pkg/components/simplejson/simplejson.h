@@ -29,7 +29,7 @@ class Path {
 /// A dynamic JSON value with forgiving look-ups: a dashboard's model, a data source's settings. Numbers read from JSON
 /// keep their text.
 ///
-/// A `Json` is a handle. Its copies, and what its getters answer, share objects and lists with it, so that edits
+/// A `Json` is a handle. Its copies, and what its getters return, share objects and lists with it, so that edits
 /// through any of them are seen by all; `DeepCopy` ends the sharing. A default one is the empty document, which holds
 /// nothing: records hold a `Json` by value and use that state for "absent". Many tasks may read at once; an edit must
 /// be the only access.
@@ -77,12 +77,12 @@ class Json {
   int64_t MustInt64(int64_t fallback = 0) const { return data.AsInt64().value_or(fallback); }
   uint64_t MustUint64(uint64_t fallback = 0) const { return data.AsUint64().value_or(fallback); }
 
-  /// These do nothing to a value of the wrong kind, or for an index outside the list.
+  /// `Set`, `Del` and `SetIndex` do nothing to a value of the wrong kind, or for an index outside the list.
   void Set(std::string_view key, json::Value value) { data.Set(key, std::move(value)); }
   void Del(std::string_view key) { data.Erase(key); }
   void SetIndex(int64_t index, json::Value value);
 
-  /// Puts an object wherever the way is not one. An empty path replaces this handle's whole value.
+  /// Replaces whatever is not an object on the way by one. An empty path replaces this handle's whole value.
   void SetPath(const Path& path, json::Value value);
 
   /// Compact, or indented by two spaces; keys ascending, < > & escaped.

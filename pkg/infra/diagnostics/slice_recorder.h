@@ -39,10 +39,10 @@ class SliceRecorder {
   /// Leaves out what the calling thread does from now on.
   void IgnoreThisThread();
 
-  /// Those that have ended since the last call.
+  /// The slices that have ended since the last call.
   Batch TakeFinished();
 
-  /// Those too that are still going on. For the last call.
+  /// Also the slices that are still going on. For the last call.
   Batch TakeAll();
 
  private:

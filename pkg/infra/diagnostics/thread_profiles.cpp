@@ -100,7 +100,7 @@ void OnSignal(int, siginfo_t* signal, void*) {
   errno = interrupted;
 }
 
-/// Makes the caller the mailbox's only reader. The handler stays for good: a late signal would end a process without.
+/// Makes the caller the mailbox's only reader. The handler stays: without it, a late signal would end the process.
 Result<std::unique_lock<std::mutex>> Open(Mailbox& mailbox) {
   std::unique_lock reader(mailbox.Reader, std::try_to_lock);
   if (!reader) {

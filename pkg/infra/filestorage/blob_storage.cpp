@@ -220,7 +220,7 @@ class BlobFileStorage final : public Backend {
     logger.Info("Creating folder", "path", folder.Text);
     const std::vector<std::string_view> folders = PrecedingFolders(text::TrimSuffix(folder.Text, Delimiter));
 
-    // The deepest folder that exists vouches for those above it.
+    // The folders above the deepest one that exists are taken to exist too.
     size_t firstMissing = folders.size();
     std::optional<std::string> recordedParent;
     for (; firstMissing > 0; --firstMissing) {

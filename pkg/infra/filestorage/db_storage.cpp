@@ -356,7 +356,7 @@ class DBFileStorage final : public Backend {
   Result<> CreateFolder(const Context& ctx, const RootedPath& folder) override {
     const std::vector<std::string_view> folders = PrecedingFolders(folder.Text);
     Result<> created = EnsureFolders(ctx, folders);
-    // Others may be making the same ones. Each time that somebody was quicker, one more is there.
+    // Others may be making the same folders. Each time that somebody was quicker, one more of them exists.
     for (size_t missing = folders.size();
          missing > 1 && !created && db.GetDialect().IsUniqueConstraintViolation(created.Err()); --missing) {
       created = EnsureFolders(ctx, folders);
@@ -428,7 +428,7 @@ class DBFileStorage final : public Backend {
     if (hashes.empty()) {
       return hashes;
     }
-    // Not by comparing numbers: somebody else may be adding or deleting files.
+    // Counts the denied rows rather than comparing two totals: somebody else may be adding or deleting files.
     const int64_t denied = TRY(session.Where(subtree).And(DeniedBy(session.GetDialect(), access)).Count(FileRow{}));
     if (denied != 0) {
       logger.Error("force folder delete: unauthorized access", "path", folder.Text(), "expectedAccessibleFilesCount",

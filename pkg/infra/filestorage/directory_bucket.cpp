@@ -16,7 +16,7 @@
 
 namespace lumeris::filestorage {
 
-/// What a file cannot say of itself. It lies beside the object's file, as JSON.
+/// The attributes that an object's file cannot hold. They lie in a file beside it, as JSON.
 struct Sidecar {
   std::string ContentType;
   ObjectMetadata Metadata;

@@ -72,7 +72,7 @@ struct StoredPage {
   /// For a back end to which the last entry's path does not tell where to go on. It comes back at the end of `After`.
   std::string CursorMark{};
 
-  /// Of a listing that went on to one entry more than `pageSize`, if there was one.
+  /// The page of a listing that went on to one entry more than `pageSize`, if there was one.
   static StoredPage Of(std::vector<StoredFile> found, size_t pageSize);
 };
 

@@ -11,7 +11,7 @@ using backend::httpclient::Options;
 
 /// Where services get the HTTP clients with which they reach data sources. Usable from any thread.
 ///
-/// Each call makes a new pool of connections, so keep what it answers. Only bad TLS options fail.
+/// Each call makes a new pool of connections, so keep what it returns. Only bad TLS options fail.
 class Provider {
  public:
   virtual ~Provider() = default;

@@ -49,8 +49,8 @@ class KVStore {
   virtual Result<> Set(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key,
                        std::string_view value) = 0;
 
-  /// The same with what `change` makes of the value. Of several changes at once, on whatever instances, none is lost:
-  /// each sees what the one before it has written. So it may be asked again.
+  /// `Set` with what `change` makes of the value. Of several changes at once, on whatever instances, none is lost: each
+  /// sees what the one before it has written. So `change` may be called again.
   virtual Result<> Update(const Context& ctx, int64_t orgId, std::string_view space, std::string_view key,
                           const Change& change) = 0;
 };

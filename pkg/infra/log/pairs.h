@@ -11,8 +11,8 @@
 
 namespace lumeris::log {
 
-/// Keys and values that are kept for later records. They are copied in, and printed anew for each record: a value whose
-/// `String()` answers differently each time is a lazy one. Immutable and cheap to copy.
+/// Keys and values that are kept for later records. They are copied in, and printed anew for each record, so a value's
+/// `String()` may return another text each time. Immutable and cheap to copy.
 class Pairs {
  public:
   Pairs() = default;

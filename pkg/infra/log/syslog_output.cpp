@@ -70,7 +70,7 @@ Result<std::unique_ptr<net::Conn>> DialDaemon(const Context& ctx, const SyslogOp
   return errors::New("no syslog daemon listens on this machine");
 }
 
-/// Returns the time at which it began: that connecting took its time says nothing of the next message.
+/// Returns the time at which writing began: how long connecting took says nothing of the next message.
 Result<Instant> Write(const Context& ctx, net::Conn& connection, const SyslogOptions& options,
                       std::string_view message) {
   const Instant start = tasks::Clock::System().Monotonic();
@@ -102,7 +102,7 @@ Result<> SysLogHandler::Log(Record record) {
   if (isSilent) {
     if (probing.empty() && options.Clock.Monotonic() >= nextProbe) {
       probing = std::move(message);
-      lock.unlock();  // Without a thread for it, waking it logs.
+      lock.unlock();  // `Wake` logs when it gets no thread.
       probe.Wake();
     }
     return {};
@@ -137,7 +137,7 @@ Result<Instant> SysLogHandler::Send(std::string_view message) {
 
 void SysLogHandler::Probe(const Context& ctx) {
   const Instant start = tasks::Clock::System().Monotonic();
-  // Nobody else touches the message while it is there.
+  // Nobody else changes `probing` while it holds a message.
   auto fresh = DialDaemon(ctx, options);
   const Result<Instant> sent = fresh ? Write(ctx, **fresh, options, probing) : Result<Instant>(fresh.Err());
   std::scoped_lock lock(mutex);

@@ -21,7 +21,7 @@ struct SyslogOptions {
   /// How long a daemon may take to connect, and to take a message.
   Duration Patience = 5s;
   /// A daemon that needs longer for a message counts as failing although it takes it: everybody would wait that long
-  /// for each. One that can't pass its messages on takes them like that.
+  /// for each. A daemon that can't pass its messages on is that slow.
   Duration LongestSuccess = 1s;
   tasks::Clock& Clock = tasks::Clock::System();
 };

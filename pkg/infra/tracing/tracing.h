@@ -108,7 +108,7 @@ class Tracer : public registry::BackgroundService {
 /// The id of the trace that `ctx` belongs to. Empty without one, and with `sampledOnly` also when it is not recorded.
 std::string TraceIDFromContext(const Context& ctx, bool sampledOnly);
 
-/// For tracers: the context of which `TraceIDFromContext` answers this id.
+/// For tracers: the context for which `TraceIDFromContext` returns this id.
 Context WithTraceID(const Context& ctx, std::string id, bool isSampled);
 
 }  // namespace lumeris::tracing

@@ -24,7 +24,7 @@ class Plugin : public plugins::Client {
   /// got as far as running, or that was stopped, stays as it is.
   virtual Result<bool> Restart(const Context& ctx) = 0;
 
-  /// Whether the server starts it with the plug-in. Else who needs it starts it.
+  /// Whether the server starts it with the plug-in. Otherwise whoever needs it does.
   virtual bool IsManaged() const = 0;
 
   virtual bool Exited() const = 0;

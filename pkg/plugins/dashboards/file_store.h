@@ -18,7 +18,7 @@ class FileStoreManager {
   /// As the manifest names them, and in its order.
   Result<std::vector<std::string>> ListPluginDashboardFiles(const Context& ctx, std::string_view pluginID) const;
 
-  /// Opens one of those.
+  /// Opens one of the files that the manifest names.
   Result<os::File> GetPluginDashboardFileContents(const Context& ctx, std::string_view pluginID,
                                                   std::string_view fileReference) const;
 

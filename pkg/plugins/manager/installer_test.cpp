@@ -88,7 +88,7 @@ class PluginInstallerTest : public testing::Test {
     folder.Write("plugins/" + place + "/signed", "");
   }
 
-  /// Their content, by path.
+  /// The content of all files in the folder `plugins`, by path.
   State Files() const {
     State files;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(plugins)) {

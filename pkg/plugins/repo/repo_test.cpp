@@ -153,7 +153,7 @@ TEST_F(RepositoryTest, ADownloadMayTakeLongButNotStandStill) {
   const auto peer = server.Accept();
   peer->ReadThrough("\r\n\r\n");
   peer->Send("HTTP/1.1 200 OK\r\n\r\n");
-  // What the system holds back on the way, some 36 MiB at most, is less than a minute's worth.
+  // Socket buffers hold some 36 MiB at most, which is less than a minute's worth.
   const std::string piece(1 << 20, 'x');
   for (int second = 0; second < 90; ++second) {
     peer->Send(piece);

@@ -49,7 +49,7 @@ Error ExtractionFailed(const Error& error) {
 }
 
 /// One archive on its way into the folder for plug-ins. Notes in `elsewhere` what it makes outside of the plug-in's
-/// own.
+/// own folder.
 class Extraction {
  public:
   Extraction(std::string_view pluginsDir, const os::Directory& target, const zip::Archive& archive, std::string_view id,
@@ -113,13 +113,13 @@ class Extraction {
     return member.Permissions == 0 ? ForFilesWithoutMode : member.Permissions & 0777;
   }
 
-  /// Where it lies until the plug-in is whole.
+  /// Where a file lies until the plug-in is whole.
   std::string Meanwhile(std::string_view destination) const {
     return IsWithin(id, destination) ? text::Concat(id, PartialSuffix, destination.substr(id.size()))
                                      : std::string(destination);
   }
 
-  /// As messages name it.
+  /// The path by which messages name a file.
   std::string WholePath(std::string_view destination) const { return path::Join(pluginsDir, destination); }
 
   Error OpeningFailed(const std::string& destination, const Error& error) const {

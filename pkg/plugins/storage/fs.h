@@ -52,7 +52,7 @@ class FS {
   /// that. After a failure nothing is left of it, and an earlier version is as it was.
   ///
   /// `accept` sees the plug-in in its place and can still refuse it. `earlier` is where the version lies that it
-  /// replaces, if that may be another folder. Even if the process is killed meanwhile, one of them is there as a whole.
+  /// replaces, if that may be another folder. Even if the process is killed meanwhile, one version is there as a whole.
   Result<ExtractedPluginArchive> Add(std::string_view id, const zip::Archive& archive, std::string_view earlier = "",
                                      const Acceptance& accept = nullptr) const;
 

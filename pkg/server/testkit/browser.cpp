@@ -20,7 +20,7 @@ namespace {
 
 constexpr Duration Patience = 1min;
 
-/// Reads commands from descriptor 3 and writes to 4, which are one socket here.
+/// Starts the browser, which reads commands from descriptor 3 and writes to 4. Here both are one socket.
 std::unique_ptr<os::ChildProcess> Start(const TempFolder& profile, int socket) {
   std::vector<std::string> words = {"/bin/bash",
                                     "-c",

@@ -51,7 +51,7 @@ class Caller {
   /// A body goes as "application/json", unless `Header` names a content type. A target may also be a whole URL.
   Answer Do(std::string_view method, std::string_view target, std::string body = {});
 
-  /// The same for a server that may end meanwhile: fails when no whole answer comes.
+  /// `Do` for a server that may end meanwhile: fails when no whole answer comes.
   Result<Answer> Try(std::string_view method, std::string_view target, std::string body = {});
 
   Answer Get(std::string_view target) { return Do("GET", target); }

@@ -41,7 +41,7 @@ class Console {
     std::string Settings;
     /// Makes this a second server of that one's installation: on its database, with its address and clock.
     Console* Beside = nullptr;
-    /// That other server has an installation of its own after all, and shares only the clock.
+    /// Gives this server an installation of its own all the same: it shares only the clock with `Beside`.
     bool IsForeign = false;
     /// The services get the system's clock, and `Clock` moves nothing.
     bool RealTime = false;
@@ -56,7 +56,7 @@ class Console {
   ~Console();
 
   /// Runs the HTTP server and the other background services. Whatever needs them calls it, so only a test that wants
-  /// them without a request does. Routes and links of the test's own are added before.
+  /// them without a request does. A test adds its own routes and middlewares before.
   void Start();
 
   /// The services, for what a test sets up or looks at behind the API.

@@ -29,7 +29,7 @@ namespace lumeris::wiring {
 
 /// The services of unified alerting.
 struct Alerting {
-  // Provisioning files are applied with these also while it is switched off.
+  // Provisioning files are applied with these services also while unified alerting is switched off.
 
   SERVICE(ngalert::store::DBstore, Store);
   SERVICE(ngalert::provisioning::AlertRuleService, AlertRules);
@@ -38,7 +38,7 @@ struct Alerting {
   SERVICE(ngalert::provisioning::NotificationPolicyService, Policies);
   SERVICE(ngalert::provisioning::TemplateService, Templates);
 
-  // Empty then.
+  // These are empty while unified alerting is switched off.
 
   SERVICE(ngalert::metrics::NGAlert, Metrics);
   SERVICE(ngalert::notifier::MultiOrgAlertmanager, MultiOrgAlertmanager);

@@ -12,7 +12,7 @@ Result<> WireFoundation(Graph& graph);
 /// What the plug-ins and the data sources stand on, and then the plug-ins, loaded and with their back ends started.
 Result<> WirePlugins(Graph& graph, const Context& ctx);
 
-/// The back ends of data sources that run inside the server. Part of the former.
+/// The back ends of data sources that run inside the server. Part of `WirePlugins`.
 void WireBackEnds(Graph& graph);
 
 /// The stores and clients that the other services share.

@@ -11,7 +11,7 @@ namespace {
 using testing::HasSubstr;
 using testkit::Answered;
 
-/// A dashboard on the built-in test data, whose alert stands above 50, and a webhook that hears of every alert.
+/// A dashboard on the built-in test data, whose alert fires above 50, and a webhook that is told of every alert.
 class LegacyAlertingTest : public ::testing::Test {
  protected:
   LegacyAlertingTest() {
@@ -34,7 +34,7 @@ class LegacyAlertingTest : public ::testing::Test {
                      value, frequency));
   }
 
-  /// Lets time pass until the webhook hears of something.
+  /// Lets time pass until the webhook is notified, and returns the notification.
   std::string Next() {
     for (int second = 0; second < 600; ++second) {
       if (const Result<std::string> heard = heardOf.Receive(Context().WithTimeout(20ms))) {

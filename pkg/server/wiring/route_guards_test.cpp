@@ -215,7 +215,7 @@ TEST_P(RouteGuardsTest, LetInTheLeastCallerAndNobodyBelow) {
 
     for (auto& [name, caller] : callers) {
       if (name == "server-admin" && (row.LeastCaller == "editor" || row.LeastCaller == "admin")) {
-        continue;  // As a Viewer of the organisation he may or may not.
+        continue;  // Some of these routes let a Viewer in who administers the server, others don't.
       }
       cfg.AnonymousEnabled = name == "visitor";
       const Answer answer = Ask(caller, row);

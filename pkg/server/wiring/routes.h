@@ -12,7 +12,7 @@ void Serve(Graph& graph, const typename Area::Services& services) {
   graph.Keep(std::make_unique<Area>(services))->RegisterRoutes(*graph.RouteRegister);
 }
 
-/// The front end's pages and what its browser side reports. The index page is made here, on which others stand.
+/// The front end's pages and what its browser side reports. Also makes the index page, which other areas need.
 void WireShellRoutes(Graph& graph);
 
 /// Signing in and out.

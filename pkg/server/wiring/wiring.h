@@ -15,7 +15,7 @@ struct Environment {
   metrics::Catalogue& Metrics;  ///< Takes the metrics of one server only.
   server::Options Options;
   std::unique_ptr<net::Listener> Listener;  ///< If there is one, the HTTP server serves on that.
-  /// Called before the first process of a plug-in is started. From then on the server must not end without the graph.
+  /// Called before the first process of a plug-in is started. A server that a signal kills would leave that behind.
   std::function<Result<>()> BeforePlugins;
   Context Starting;  ///< Once it ends, no plug-in's process is waited for.
 };

@@ -14,7 +14,7 @@ namespace lumeris::testkit {
 ///   setting::Cfg cfg = testkit::LoadCfg("[server]\nroot_url = http://example.org/console");
 setting::Cfg LoadCfg(std::string_view overrides = {});
 
-/// The same, for settings that may be refused.
+/// `LoadCfg` for settings that may be refused.
 Result<setting::Cfg> TryLoadCfg(std::string_view overrides);
 
 }  // namespace lumeris::testkit

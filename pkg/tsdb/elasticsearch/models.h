@@ -54,14 +54,14 @@ inline constexpr std::string_view AliasPlaceholderPattern = R"(\{\{([\s\S]+?)\}\
 
 /// What people read for a kind of metric, such as "Average" for "avg"; empty for an unknown one.
 std::string_view MetricTypeLabel(std::string_view type);
-/// The same for a member of the extended statistics, where "avg" is "Avg".
+/// What people read for a member of the extended statistics, such as "Avg" for "avg"; empty for an unknown one.
 std::string_view ExtendedStatLabel(std::string_view statistic);
 
 /// Whether the kind reads other metrics rather than a field of the documents.
 bool IsPipelineAgg(std::string_view type);
-/// Whether it reads several of them, through named variables.
+/// Whether the kind reads several other metrics, through named variables.
 bool IsPipelineAggWithMultipleBucketPaths(std::string_view type);
-/// Whether its settings may hold a script.
+/// Whether the settings of the kind may hold a script.
 bool IsMetricAggregationWithInlineScriptSupport(std::string_view type);
 
 }  // namespace lumeris::elasticsearch

@@ -5,7 +5,7 @@
 
 namespace lumeris::elasticsearch {
 
-/// What a frame is named after. A table has nothing but the frame.
+/// A frame and what its name is made of. For a table only `Frame` is set.
 struct Shown {
   data::FramePtr Frame;
   std::string Kind;   ///< A metric's type, a member of the extended statistics or a percentile, as in "p95.0".

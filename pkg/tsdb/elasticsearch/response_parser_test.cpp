@@ -18,7 +18,7 @@ using Texts = std::vector<std::string>;
 constexpr std::string_view Hosts = R"({"type": "terms", "id": "h", "field": "host"})";
 constexpr std::string_view Times = R"({"type": "date_histogram", "id": "t", "field": "@t"})";
 
-/// A query without braces. It has whatever is in the lists.
+/// The JSON of a query without its outer braces. The first two texts are the items of its lists.
 std::string Model(std::string_view bucketAggs, std::string_view metrics, std::string_view alias = "") {
   return text::Format(R"("timeField": "@t", "alias": %q, "bucketAggs": [%s], "metrics": [%s])", alias, bucketAggs,
                       metrics);

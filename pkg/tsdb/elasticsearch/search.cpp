@@ -134,7 +134,7 @@ json::Value Filters(const Query& query, const std::string& timeField, int64_t fr
   return json::Value::Object({{"bool", json::Value::Object({{"filter", filter}})}});
 }
 
-/// What of the settings goes to the server as it is, added to what is there.
+/// The body with all settings added as they are, except for nulls and those without a name.
 json::Value WithSettings(json::Value body, const simplejson::Json& settings) {
   for (const json::Member& member : settings.Interface().Members()) {
     if (!member.Key().empty() && !member.GetValue().IsNull()) {
@@ -232,7 +232,7 @@ class AggBuilder {
   std::optional<std::string> BucketPath(const std::string& metricID) const;
   Result<> AddPipeline(const MetricAgg& metric, json::Value bucketPath);
 
-  /// Replaces one with the same id.
+  /// Adds an aggregation, which replaces one with the same id.
   Result<> Add(const std::string& id, const std::string& type, json::Source body) {
     std::string json = TRY(json::Marshal(body));
     level->insert_or_assign(id, Aggregation{type, {std::move(json)}, {}});

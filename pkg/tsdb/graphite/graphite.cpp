@@ -23,8 +23,8 @@ Result<http::Request> CreateRequest(const Context& ctx, const DatasourceInfo& in
   http::Request request = TRY(http::NewRequest(ctx, "POST", info.URL, form.Encode()));
   TRY(request.URL.SetEscapedPath(path::Join("/", request.URL.EscapedPath(), "render")));
   request.Header.Set("Content-Type", "application/x-www-form-urlencoded");
-  // It only reads, so the transport may repeat it when the server was just closing the connection. No empty key is
-  // sent.
+  // The request only reads, so the transport may repeat it when the server was just closing the connection. An empty
+  // key isn't sent.
   request.Header.Set("Idempotency-Key", "");
   return request;
 }

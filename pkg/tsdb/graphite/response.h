@@ -10,7 +10,7 @@
 
 namespace lumeris::graphite {
 
-/// In JSON a list of the two. Graphite writes an infinite value as a number that is too large for a double.
+/// In JSON a list of value and time. Graphite writes an infinite value as a number that is too large for a double.
 struct DataTimePoint {
   std::optional<double> Value;
   std::optional<double> Timestamp;  ///< Unix seconds.

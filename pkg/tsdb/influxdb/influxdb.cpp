@@ -70,7 +70,7 @@ Result<backend::QueryDataResponse> Service::QueryData(const Context& ctx, const 
     query.RefID = model.RefID;
     query.RawQuery = query.Build(request.Queries.front().TimeRange);
     if (!HasStatement(query.RawQuery)) {
-      continue;  // It would get no result, and so the next one's.
+      continue;  // It would get no result, and so be given the next query's.
     }
     // A comment must not reach over the next statement.
     text += query.RawQuery + (query.RawQuery.contains("--") ? "\n;" : ";");

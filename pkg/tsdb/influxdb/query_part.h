@@ -21,7 +21,7 @@ struct QueryDefinition {
   using Function = std::string (*)(const QueryPart& part, std::string_view inner);
 
   Function Renderer;
-  DefinitionParameters Params[2];  ///< Those without a name are none.
+  DefinitionParameters Params[2];  ///< One without a name is no parameter.
 };
 
 /// One step of a column's expression, or one item of the grouping.

@@ -24,7 +24,7 @@ struct Row {
 DESCRIBE(Row, FIELD(Name, .json = "name"), FIELD(Tags, .json = "tags"), FIELD(Columns, .json = "columns"),
          FIELD(Values, .json = "values"));
 
-/// Of one statement.
+/// What the server answers to one statement.
 struct StatementResult {
   std::vector<Row> Series;
   std::string Error;
@@ -52,7 +52,7 @@ const json::Value& ValueAt(const ValueList& values, size_t index) {
   return index < values.size() ? values[index] : missing;
 }
 
-/// That of the first value which is not null.
+/// The kind of the column's first value that is not null.
 json::Kind TypeOf(const std::vector<ValueList>& lists, size_t column) {
   for (const ValueList& values : lists) {
     if (const json::Value& value = ValueAt(values, column); !value.IsNull()) {

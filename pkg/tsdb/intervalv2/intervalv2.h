@@ -22,11 +22,11 @@ struct Interval {
   int64_t Milliseconds() const { return Value / 1ms; }
 };
 
-/// For at most about `maxDataPoints`, or the default when they are not positive. Never below the minimum, which is not
-/// rounded.
+/// The interval for at most about `maxDataPoints` points, or the default number when that is not positive. Never below
+/// the minimum, which is not rounded.
 Interval Calculate(const backend::TimeRange& range, Duration minInterval, int64_t maxDataPoints);
 
-/// The finest that keeps an answer within `safeResolution` points, which must be positive.
+/// The finest interval that keeps an answer within `safeResolution` points, which must be positive.
 Interval CalculateSafeInterval(const backend::TimeRange& range, int64_t safeResolution);
 
 /// The minimum that the query asks for, as text or in milliseconds, else the data source's, else the default. The error

@@ -35,7 +35,7 @@ Result<std::string> MySQLMacroEngine::Interpolate(sqleng::QueryJson& query, cons
       return text::Format("UNIX_TIMESTAMP(%s) as time_sec", column);
     }
     if (name == "__timeFilter" && range.From.Unix() < 0) {
-      // FROM_UNIXTIME answers NULL for a time before 1970.
+      // FROM_UNIXTIME returns NULL for a time before 1970.
       return text::Format("%s BETWEEN DATE_ADD(FROM_UNIXTIME(0), INTERVAL %d SECOND) AND %s", column, range.From.Unix(),
                           FromUnixTime(range.To));
     }

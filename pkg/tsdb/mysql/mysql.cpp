@@ -67,7 +67,7 @@ std::string CharacterEscape(std::string_view text, std::string_view characters) 
   return escaped;
 }
 
-/// Doubled, both mean themselves within quotes, and with NO_BACKSLASH_ESCAPES no quote ends the text either.
+/// Doubled, quotes and backslashes mean themselves. With NO_BACKSLASH_ESCAPES no quote ends the text either.
 std::string EscapeQuoted(std::string_view text) {
   return text::ReplaceAll(text::ReplaceAll(text, "\\", "\\\\"), "'", "''");
 }

@@ -14,7 +14,7 @@ namespace lumeris::mysql {
 
 class Service final : public backend::QueryDataHandler {
  public:
-  /// `clients` reads the TLS settings of data sources, which are those of the HTTP ones.
+  /// `clients` reads the TLS settings of data sources, which are the same as for HTTP.
   Service(const setting::Cfg& cfg, const httpclient::Provider& clients, bus::Bus& bus, tasks::Clock& clock);
 
   Result<backend::QueryDataResponse> QueryData(const Context& ctx, const backend::QueryDataRequest& request) override;

@@ -48,7 +48,7 @@ class Service final : public backend::QueryDataHandler, public backend::CallReso
   Result<std::shared_ptr<Instance>> NewInstance(const Context& ctx,
                                                 const backend::DataSourceInstanceSettings& settings) const;
 
-  /// The buffered way's answer. Whether the streaming one's is the same comes out later.
+  /// Returns the buffered way's answer, which a task compares with the streaming way's afterwards.
   Result<backend::QueryDataResponse> QueryBothWays(const Context& ctx, const Instance& instance,
                                                    const backend::QueryDataRequest& request);
 
@@ -62,10 +62,10 @@ class Service final : public backend::QueryDataHandler, public backend::CallReso
   tasks::Group comparisons{{}, tasks::Group::OnFailure::KeepGoing};
 };
 
-/// Whether a query has failed because the server, or the way to it, answered so.
+/// Whether a query failed because of what the server, or a proxy in front of it, answered.
 bool IsAPIError(const Error& error);
 
-/// Such an error as "message: detail", for people; any other as it is.
+/// Words an error for which `IsAPIError` holds as "message: detail", for people. Returns any other as it is.
 Error ConvertAPIError(const Error& error);
 
 }  // namespace lumeris::prometheus

@@ -177,7 +177,7 @@ TEST_F(PrometheusService, ComparesBothWaysInTheBackground) {
                 .Queries = {{.RefID = "A",
                              .TimeRange = {Time::FromUnix(1'600'000'000), Time::FromUnix(1'600'000'030)},
                              .JSON = std::move(model)}}}));
-      // The server does so while the comparison runs.
+      // The server too changes the frames while the comparison runs.
       for (const data::FramePtr& frame : *response.Responses.at("A").Frames) {
         frame->Name = "changed";
       }

@@ -6,8 +6,8 @@
 namespace lumeris::sqleng {
 namespace {
 
-/// For so long `datasources::CacheService` goes on with a record, and one more second for whoever has just got it
-/// there.
+/// How long queries may still bring the record of a deleted data source: `datasources::CacheService` hands it out for 5
+/// seconds, and whoever got it last has one more.
 constexpr Duration OldRecordsLast = 5s + 1s;
 
 }  // namespace

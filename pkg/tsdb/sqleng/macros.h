@@ -38,7 +38,7 @@ struct MacroCall {
   std::vector<std::string_view> Arguments;
 };
 
-/// Puts what `expand` answers in the place of each call, from left to right. The first failure is the result.
+/// Puts what `expand` returns in the place of each call, from left to right. The first failure is the result.
 ///
 /// A list of arguments ends at the first ")", be it one inside an argument.
 Result<std::string> ReplaceMacros(std::string_view sql,
@@ -56,9 +56,9 @@ struct TimeGroup {
   double Seconds = 0;  ///< The length of the interval.
 };
 
-/// Reads the arguments of such a macro: the column, the interval, from whose ends the characters `quotes` are removed,
-/// and perhaps a fill value, which switches filling on in the query. With fewer than two it fails with what the macro
-/// `needs`, such as "time column and interval"; a name that ends in "Alias" is told without that.
+/// Reads the arguments of a macro that groups rows by time: the column, the interval, without the characters `quotes`
+/// around it, and perhaps a fill value, which switches filling on in the query. With fewer than two arguments, the
+/// error names the macro, without an "Alias" at its end, and what it `needs`, such as "time column and interval".
 Result<TimeGroup> ReadTimeGroup(const MacroCall& call, std::string_view quotes, std::string_view needs,
                                 QueryJson& query);
 

@@ -37,7 +37,7 @@ Result<std::string> InterpolateSharedMacros(const backend::DataQuery& query, std
   const Duration lowest =
       query.Interval != 0s ? query.Interval : TRY(intervalv2::GetIntervalFrom(timeInterval, "", 0, 60s));
   const intervalv2::Interval interval = intervalv2::Calculate(query.TimeRange, lowest, query.MaxDataPoints);
-  // The first begins like the second.
+  // "$__interval_ms" comes first, since it begins with "$__interval".
   std::string text = text::ReplaceAll(sql, "$__interval_ms", text::Format("%d", interval.Milliseconds()));
   text = text::ReplaceAll(text, "$__interval", interval.Text);
   text = text::ReplaceAll(text, "$__unixEpochFrom()", text::Format("%d", query.TimeRange.From.Unix()));

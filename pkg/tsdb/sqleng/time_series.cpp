@@ -36,7 +36,7 @@ std::optional<Time> TimeFromEpoch(double epoch) {
   return std::nullopt;
 }
 
-/// Puts a nullable field of elements E in the place of the column. `convert` answers one for each element, or nothing.
+/// Puts a nullable field of elements E in the place of the column. `convert` returns one for each element, or nothing.
 template <data::Element E, class From, class Convert>
 void ReplaceColumn(data::FieldPtr& column, const Convert& convert) {
   const data::FieldPtr converted = data::NewField<data::Optional<E>>(column->Name, column->Labels);
@@ -72,13 +72,13 @@ struct Bucket {
   int64_t Seen = -1;  ///< The last row of all until then.
 };
 
-/// Deals the rows out, in batches that fit into the processor's cache.
+/// Deals the rows out to the times of the grid, in batches that fit into the processor's cache.
 class Buckets {
  public:
   Buckets(const data::Field& times, Duration interval, const backend::TimeRange& range)
       : times(times), interval(interval), at(GridStart(range.From, interval)), end(range.To) {}
 
-  /// None at the end of the grid.
+  /// Empty at the end of the grid.
   Result<std::span<const Bucket>> Next() {
     constexpr size_t BatchSize = 1024;
     batch.clear();

@@ -23,7 +23,7 @@ constexpr auto HouseLocations =
 /// What a frame or a field takes by itself.
 constexpr size_t PartBytes = 384;
 
-/// Held where sums and differences can't overflow.
+/// Clamped to a range in which sums and differences can't overflow.
 int64_t Milliseconds(const Time& time) {
   constexpr int64_t Farthest = int64_t{1} << 61;
   return std::clamp(data::EpochMilliseconds(time), -Farthest, Farthest);

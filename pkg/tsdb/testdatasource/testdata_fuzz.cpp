@@ -26,7 +26,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       .TimeRange = {.From = Time::FromUnixMilli(number(2)), .To = Time::FromUnixMilli(number(3))},
       .JSON = parts[5]};
 
-  // A slow query doesn't wait when nobody does.
+  // Under a context that has ended, a slow query doesn't sleep.
   const CancelScope ended = Context().WithCancel();
   ended.Cancel();
   try {

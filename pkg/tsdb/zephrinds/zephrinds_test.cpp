@@ -143,7 +143,7 @@ TEST_F(ConsoleSource, SearchesDashboardsOnceTheyAreIndexed) {
 TEST_F(ConsoleSource, OneRequestMakesALimitedAmount) {
   const backend::DataQuery walk{
       .RefID = "A", .QueryType = "randomWalk", .TimeRange = {.From = Time::FromUnix(0), .To = Time::FromUnix(1)}};
-  // Only the last of them is kept.
+  // Queries with one refId keep only the answer to the last.
   const backend::QueryDataResponse response =
       MUST(service.QueryData({}, {.Queries = std::vector<backend::DataQuery>(600, walk)}));
   EXPECT_FALSE(response.Responses.at("A").Frames);

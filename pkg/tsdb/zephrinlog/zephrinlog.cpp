@@ -20,7 +20,7 @@ Result<data::Frames> RunQuery(const Context& ctx, const ZephrinLogAPI& api, cons
   return frames;
 }
 
-/// Those by which the log database may tell who asks.
+/// The headers by which the log database may tell who asks.
 std::map<std::string, std::string> GetAuthHeadersForCallResource(
     const std::map<std::string, std::vector<std::string>>& headers) {
   std::map<std::string, std::string> chosen;

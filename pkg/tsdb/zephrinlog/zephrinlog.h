@@ -60,7 +60,7 @@ class Service final : public backend::QueryDataHandler,
   /// Sends a frame for each message of the log database; without its schema while that stays the same.
   Result<> RunStream(const Context& ctx, const backend::RunStreamRequest& request,
                      backend::StreamSender& sender) override;
-  /// Nobody may.
+  /// Nobody may publish.
   Result<backend::PublishStreamResponse> PublishStream(const Context& ctx,
                                                        const backend::PublishStreamRequest& request) override;
 

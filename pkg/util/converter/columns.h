@@ -7,8 +7,8 @@
 
 #include "plugin-sdk/data/frame.h"
 
-/// Columns that are made when all rows are known. Until then only the cells are kept that the answer has. Both fail
-/// when next to nothing in a large table would be filled.
+/// Columns that are made when all rows are known. Until then only the cells are kept that the answer has. Making them
+/// fails when next to nothing in a large table would be filled.
 namespace lumeris::converter {
 
 /// The samples of many series, for one frame with a row for each instant.
@@ -24,7 +24,7 @@ class WideSeries {
     ++cellCount;
   }
 
-  /// The times in their order, and the values of each series. At the end.
+  /// The times in their order, and the values of each series. To be called last.
   Result<std::vector<data::FieldPtr>> ToFields();
 
  private:
@@ -65,7 +65,7 @@ class TextColumns {
 
   void EndRow() { ++rowCount; }
 
-  /// At the end.
+  /// Adds the columns to the frame. To be called last.
   Result<> AddTo(data::Frame& frame);
 
  private:

@@ -166,7 +166,7 @@ Result<> ReadHistogram(json::Reader& reader, const HistogramInfo& histogram) {
   return outcome;
 }
 
-/// Reads a series object and hands its samples to `take`. The answer is its heatmap, if it has histograms; their last
+/// Reads a series object and hands its samples to `take`. Returns its heatmap, if it has histograms; their last
 /// error goes into `failure`.
 template <class Taker>
 data::FramePtr ReadSeries(json::Reader& reader, data::Labels& labels, std::optional<Error>& failure, Taker take) {

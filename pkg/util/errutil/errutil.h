@@ -100,7 +100,7 @@ class Base {
   operator lumeris::Error() const;
   std::string Text() const;
 
-  /// The same kind with messages that are rendered from data. `MustTemplate` throws where `Template` fails.
+  /// This kind with messages that are rendered from data. `MustTemplate` throws where `Template` fails.
   Result<errutil::Template> Template(std::string_view pattern, std::optional<PublicPattern> option = {}) const;
   errutil::Template MustTemplate(std::string_view pattern, std::optional<PublicPattern> option = {}) const;
 

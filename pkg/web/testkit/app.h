@@ -39,7 +39,7 @@ class App : public Framework {
   lumeris::testkit::ScopedProcessSettings settings;
 };
 
-/// What these links answer to a request of any path.
+/// What these handlers answer to a request of any path.
 Recorder ServeThrough(const Handlers& links, std::string_view target, http::Header header = {},
                       std::string_view mode = setting::Prod);
 

@@ -22,7 +22,7 @@ using flags::Invocation;
 using lumeris::commands::Build;
 using Action = std::function<Result<int>(const Invocation&)>;
 
-/// The settings take it over.
+/// Stores the build where the settings take it from when they are loaded.
 void RecordBuild(const Build& build) {
   setting::MutableProcess().Build = {.Version = build.Version,
                                      .Commit = build.Commit,

@@ -25,7 +25,7 @@ struct Account {
   bool IsServiceAccount = false;
 };
 
-/// The accounts by what their addresses, or logins, are in lower case.
+/// The accounts by their addresses, or logins, in lower case.
 class Spellings {
  public:
   Spellings(const std::vector<Account>& accounts, std::string Account::*field) : field(field) {
@@ -34,7 +34,7 @@ class Spellings {
     }
   }
 
-  /// Those that collide with the account.
+  /// The other accounts that collide with this one.
   std::vector<const Account*> OthersOf(const Account& account) const {
     std::vector<const Account*> others = byLowerCase.at(text::ToLower(account.*field));
     std::erase_if(others, [&](const Account* other) { return other->*field == account.*field; });
@@ -46,7 +46,7 @@ class Spellings {
   std::unordered_map<std::string, std::vector<const Account*>> byLowerCase;
 };
 
-/// Nothing, after it was told, when there are no conflicts.
+/// Empty when there are no conflicts, which is then printed.
 Result<ConflictingUsers> FindConflicts(db::DB& db) {
   ConflictingUsers users = TRY_OR(GetUsersWithConflictingEmailsOrLogins(db),
                                   errors::Format("failed to get users with conflicting logins: %w", error));

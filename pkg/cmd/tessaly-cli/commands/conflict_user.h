@@ -17,7 +17,7 @@ class DB;
 
 namespace lumeris::cli::commands {
 
-/// A user, and in which of the two he collides with one other user.
+/// A user, and whether his e-mail address, his login or both collide with those of one other user.
 struct ConflictingUser {
   std::string Id;
   std::string Email;

@@ -20,7 +20,7 @@ namespace lumeris::cli::commands {
 /// Loads the settings to which the command line leads. `arguments` may set single ones.
 Result<setting::Cfg> InitCfg(const flags::Invocation& line, std::span<const std::string> arguments);
 
-/// What the database stands on, for a command that needs nothing else.
+/// The settings and services that the database needs, for a command that works with the database alone.
 class Surroundings {
  public:
   static Result<std::unique_ptr<Surroundings>> Load(const flags::Invocation& line);

@@ -4,7 +4,7 @@
 
 namespace lumeris::cli::logger {
 
-/// Shows the log to the person who has started a command. What comes at level info has worked.
+/// Shows the log to the person who has started a command. Records of level info report success.
 class CLILogger final : public log::Output {
  public:
   explicit CLILogger(bool debugMode) : debugMode(debugMode) {}

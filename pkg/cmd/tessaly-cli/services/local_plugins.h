@@ -17,7 +17,7 @@ Result<InstalledPlugin> ReadPlugin(std::string_view pluginDir, std::string_view 
 /// By the names of their folders. What is no plug-in is left out.
 std::vector<InstalledPlugin> GetLocalPlugins(std::string_view pluginDir);
 
-/// Tells that a plug-in goes, and returns its folder. Fails when there is none, and for what is not the name of one.
+/// Prints that a plug-in is removed, and returns its folder. Fails without such a folder and for an invalid name.
 Result<std::string> AnnounceRemoval(std::string_view pluginDir, std::string_view pluginName, bool debug);
 
 Result<> RemoveInstalledPlugin(std::string_view pluginDir, std::string_view pluginName, bool debug);

@@ -10,7 +10,7 @@
 
 namespace lumeris::commands {
 
-// Both are set by flags, over which the ZQ_DIAGNOSTICS_ variables prevail where they are not empty.
+// Flags set the members of both structs. ZQ_DIAGNOSTICS_ variables that are not empty prevail over them.
 
 struct ProfilingDiagnostics {
   bool Enabled = false;
@@ -27,7 +27,7 @@ struct TracingDiagnostics {
   Result<> OverrideWithEnv();
 };
 
-/// Null when profiling is off, or when its address cannot be opened: that is reported, and no reason to stay down.
+/// Null when profiling is off, or when its address cannot be opened: that is printed, and the server still starts.
 std::unique_ptr<diagnostics::ProfilingServer> StartProfiling(const ProfilingDiagnostics& profiling);
 
 /// Records the execution trace into a file for as long as it lives.

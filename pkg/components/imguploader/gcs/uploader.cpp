@@ -48,7 +48,7 @@ class Uploader final : public imguploader::ImageUploader {
       log.Debug("Creating GCS client with default application credentials");
       return googleauth::FindDefaultCredentials(ctx);
     }
-    // This record has the path alone, without a key.
+    // This log record has the path alone, without a key before it.
     const text::Arg keyFile[] = {settings.KeyFile};
     log.Write(log::Level::Debug, "Opening key file ", keyFile);
     const std::string content = TRY(os::ReadFile(settings.KeyFile));

@@ -28,7 +28,7 @@ class GCSTest : public imguploader::testkit::UploaderTest {
     LeadTo(port);
   }
 
-  /// With a new key for the same account.
+  /// Writes a key file with a new key for the same account.
   std::string WriteKeyFile(std::string_view name) const {
     const json::Value content =
         json::Value::Object({{"type", "service_account"},

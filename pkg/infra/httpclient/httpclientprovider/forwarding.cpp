@@ -9,7 +9,7 @@ httpclient::Middleware ForwardedCookiesMiddleware(std::vector<http::Cookie> forw
                                                   std::vector<std::string> disallowed) {
   const auto forward = [forwarded = std::move(forwarded), allowed = std::move(allowed),
                         disallowed = std::move(disallowed)](http::Request& request) {
-    // A field each, as there may be very many. The few that stay are joined afterwards.
+    // A header field for each cookie, as there may be very many. The few that stay are joined afterwards.
     for (const http::Cookie& cookie : forwarded) {
       request.Header.Add("Cookie", text::Concat(cookie.Name, "=", cookie.Value));
     }

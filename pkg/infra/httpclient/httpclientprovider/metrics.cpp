@@ -148,7 +148,7 @@ std::string_view FailureReason(const Error& error) {
   if (const auto* failed = error.As<os::SystemError>(); failed != nullptr && failed->Code == ECONNREFUSED) {
     return "refused";
   }
-  // A dial that names no address did not get as far as having one.
+  // A failed dial that names no address failed to resolve the host.
   const auto* dial = error.As<net::OpError>();
   return dial != nullptr && dial->Addr.empty() && !error.Is(ErrCanceled) ? "resolution" : "unknown";
 }

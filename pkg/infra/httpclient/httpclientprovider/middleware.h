@@ -21,7 +21,7 @@ namespace lumeris::httpclientprovider {
 Context WithSecretQuery(const Context& ctx);
 
 /// "tracing": a client span for each request, up to its response's head, with the client's labels as attributes. The
-/// request names it to the data source.
+/// request's headers name the span to the data source.
 httpclient::Middleware TracingMiddleware(tracing::Tracer& tracer);
 
 /// "user-agent": for requests that have none of their own.
@@ -39,7 +39,7 @@ httpclient::Middleware SigV4Middleware(bool verboseLogging);
 /// "http-logger": records the traffic of data sources whose plug-in has "har_log_enabled", in its "har_log_path".
 httpclient::Middleware HTTPLoggerMiddleware(setting::PluginSettings plugins);
 
-/// Whether that holds for any plug-in.
+/// Whether any plug-in has "har_log_enabled".
 bool HTTPLoggingEnabled(const setting::PluginSettings& plugins);
 
 }  // namespace lumeris::httpclientprovider

@@ -250,7 +250,7 @@ TEST_F(ProviderTest, KeepsSecretsWithTheServerThatWasAsked) {
     const std::string target = text::Concat("/?echo=", example.header);
     EXPECT_NE(MUST(Fetch(example.options, redirect + url::QueryEscape(target), example.own)), "");
     EXPECT_EQ(MUST(Fetch(example.options, redirect + url::QueryEscape(other.URL() + target), example.own)), "");
-    // Also on the way back, as whoever redirects may choose what is asked there.
+    // A redirect back gets no secret either, since the other server may choose what is asked here.
     const std::string back = text::Concat(other.URL(), "/?", redirect, url::QueryEscape(peer.URL() + target));
     EXPECT_EQ(MUST(Fetch(example.options, redirect + url::QueryEscape(back), example.own)), "");
   }

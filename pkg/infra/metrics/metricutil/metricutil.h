@@ -10,7 +10,7 @@ Result<std::string> SanitizeLabelName(std::string_view name);
 /// A counter without labels that is exported at 0 before anything has happened. It is not registered yet.
 std::shared_ptr<prom::CounterVec> NewCounterStartingAtZero(prom::Options options);
 
-/// Likewise for every combination of the listed label values. A label without values leaves no combination.
+/// An unregistered counter, at 0 for every combination of the listed label values. A label without values leaves none.
 std::shared_ptr<prom::CounterVec> NewCounterVecStartingAtZero(
     prom::Options options, const std::vector<std::string>& labelNames,
     const std::map<std::string, std::vector<std::string>>& labelValues);

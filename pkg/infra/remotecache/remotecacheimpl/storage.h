@@ -33,7 +33,7 @@ class CacheStorage {
 
 std::unique_ptr<CacheStorage> NewDatabaseCache(db::DB& db, tasks::Clock& clock);
 
-/// Neither connects before its first operation.
+/// The storages in Redis and memcached don't connect before their first operation.
 Result<std::unique_ptr<CacheStorage>> NewRedisStorage(std::string_view connStr);
 std::unique_ptr<CacheStorage> NewMemcachedStorage(std::string_view address, const tasks::Clock& clock);
 

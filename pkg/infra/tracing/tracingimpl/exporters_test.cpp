@@ -12,7 +12,7 @@ using testkit::Peer;
 
 const Origin Server{.Resource = {{"service.name", "server"}, {"zone", "a"}}, .Scope = "main"};
 
-/// One with everything, and one with nothing.
+/// A span with everything, and one with next to nothing.
 std::vector<SpanData> Samples() {
   const Time start = Time::FromUnix(1'700'000'000, 123'456'789);
   const SpanContext caller{.Trace = {0xf1, 0x8000000000000002}, .SpanID = 3, .TraceState = "a=b"};

@@ -12,7 +12,7 @@ namespace lumeris::tracing::tracingimpl {
 enum class ExporterKind : uint8_t { Noop, Jaeger, OTLP };
 
 struct Sampling {
-  /// Whether a span with a parent takes over its decision.
+  /// Whether a span with a parent is sampled exactly when the parent is.
   bool FollowsParent = true;
   /// For all other spans.
   double Probability = 1;

@@ -14,7 +14,7 @@ Recording::Recording(SpanContext context, std::string_view name, SpanKind kind, 
       clock(clock),
       started(clock.Monotonic()),
       data(SpanData{.Context = std::move(context), .Name = std::string(name), .Kind = kind, .Start = clock.Now()}) {
-  // It is not exported, and would only weigh on the queue.
+  // Baggage is not exported, and would only weigh on the queue.
   data->Context.Baggage = nullptr;
 }
 

@@ -34,7 +34,7 @@ class Recording {
 
   void SetName(std::string_view name);
   void SetAttribute(std::string_view key, AttributeValue value);
-  /// Ok stands against everything, and Error against Unset. Only an error has a description.
+  /// Nothing replaces Ok, and Unset does not replace Error. Only an error has a description.
   void SetStatus(StatusCode code, std::string_view description);
   void AddEvent(std::string_view name, Attributes attributes);
   void AddLink(const SpanContext& other);

@@ -9,7 +9,7 @@
 namespace lumeris::tracing::tracingimpl {
 namespace {
 
-/// Of a hundred traces whose ids are spread evenly, the highest first.
+/// How many are sampled of a hundred traces whose ids are spread evenly, the highest first.
 int Sampled(Sampler& sampler, std::string_view operation = "") {
   int count = 0;
   for (uint64_t i = 0; i < 100; ++i) {

@@ -13,7 +13,7 @@ class HourlyMemo {
  public:
   explicit HourlyMemo(const tasks::Clock& clock) : clock(clock) {}
 
-  /// The kept value, or else what `make` answers; meanwhile other callers wait. A failure is not kept.
+  /// The kept value, or else what `make` returns; meanwhile other callers wait. A failure is not kept.
   template <class Make>
   Result<T> Get(const Context& ctx, const Make& make) {
     const auto lock = TRY(mutex.Lock(ctx));

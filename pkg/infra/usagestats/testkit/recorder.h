@@ -9,7 +9,7 @@ namespace lumeris::usagestats::testkit {
 /// Keeps the functions that services register, so that a test can ask for their figures.
 class Recorder final : public Service {
  public:
-  /// A function that fails, throws.
+  /// Throws when a function fails.
   Report GetUsageReport(const Context& ctx) override {
     Report report;
     for (const MetricsFunc& function : functions) {

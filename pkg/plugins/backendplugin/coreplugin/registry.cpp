@@ -38,7 +38,7 @@ class CorePlugin final : public backendplugin::Plugin {
     return Ask(handlers.CheckHealth, &backend::CheckHealthHandler::CheckHealth, ctx, request);
   }
 
-  /// The server's own metrics have those of its back ends.
+  /// The server's own metrics include those of its built-in back ends.
   Result<backend::CollectMetricsResult> CollectMetrics(const Context&, const backend::CollectMetricsRequest&) override {
     return MethodNotImplementedError;
   }

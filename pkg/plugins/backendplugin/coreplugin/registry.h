@@ -16,7 +16,7 @@ struct Handlers {
   backend::StreamHandler* Streams = nullptr;
   backend::CheckHealthHandler* CheckHealth = nullptr;
 
-  /// Those that the service implements.
+  /// The handlers that the service implements.
   template <class Service>
   static Handlers Of(Service& service) {
     Handlers handlers;

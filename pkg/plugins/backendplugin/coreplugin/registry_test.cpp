@@ -31,7 +31,7 @@ TEST(CoreRegistry, OffersWhatTheServiceImplements) {
   EXPECT_FAILS(plugin->CollectMetrics(ctx, {}), MethodNotImplementedError);
   EXPECT_FAILS(plugin->SubscribeStream(ctx, {}), MethodNotImplementedError);
 
-  // It can't be taken out of service.
+  // A built-in back end can't be taken out of service.
   MUST(plugin->Decommission());
   EXPECT_FALSE(plugin->IsDecommissioned() || plugin->Exited());
 }

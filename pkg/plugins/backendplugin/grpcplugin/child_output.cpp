@@ -26,7 +26,7 @@ std::optional<log::Level> ParseLevel(std::string_view name) {
 std::vector<text::Arg> OtherMembers(const json::Value& record) {
   std::vector<text::Arg> pairs;
   for (const json::Member& member : record.Members()) {
-    // The server's log has the time of its own.
+    // The server's log adds its own time.
     if (member.Key() != "level" && member.Key() != "msg" && member.Key() != "timestamp") {
       pairs.emplace_back(member.Key());
       pairs.emplace_back(member.GetValue());

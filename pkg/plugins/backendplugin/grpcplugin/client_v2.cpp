@@ -17,7 +17,7 @@ bool IsUnimplemented(const Error& error) {
   return grpc::CodeOf(error) == grpc::Code::Unimplemented;
 }
 
-/// What a failed call answers: a plug-in may leave out every service.
+/// The error to return for a failed call. A plug-in may leave out any service.
 Error Failure(std::string_view action, const Error& error) {
   return IsUnimplemented(error) ? MethodNotImplementedError : errors::Format("%v: %w", action, error);
 }

@@ -184,7 +184,7 @@ Result<> GRPCPlugin::Stop(const Context& ctx) {
 }
 
 void GRPCPlugin::StopCurrent() {
-  std::unique_ptr<PluginProcess> stopping;  // Goes after the lock, since that takes a while.
+  std::unique_ptr<PluginProcess> stopping;  // Destroyed without the lock, since that takes a while.
   const std::lock_guard held(mutex);
   stopping.swap(process);
 }

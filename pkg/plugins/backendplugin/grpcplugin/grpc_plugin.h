@@ -16,9 +16,9 @@ namespace lumeris::grpcplugin {
 
 struct PluginDescriptor {
   std::string ExecutablePath;
-  /// Whether the server starts it with the plug-in. Else who needs it starts it.
+  /// Whether the server starts the process with the plug-in. Otherwise whoever needs it does.
   bool Managed = true;
-  /// Told of the way to each process that was started. May be empty.
+  /// Called with the channel to each process that was started. May be empty.
   std::function<void(const std::shared_ptr<grpc::Channel>&)> OnStart;
 };
 

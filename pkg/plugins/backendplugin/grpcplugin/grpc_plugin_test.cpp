@@ -59,7 +59,7 @@ class GRPCPluginTest : public testing::Test {
     return plugin;
   }
 
-  /// The script of a process that listens, so to speak, and then does as told.
+  /// The script of a process that claims to listen, and then runs `rest`.
   std::string Listening(const std::string& rest = "exec sleep 1000") const {
     return text::Format("echo '1|2|tcp|%s|grpc'; ", listener->Addr().String()) + rest;
   }

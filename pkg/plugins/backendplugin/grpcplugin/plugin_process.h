@@ -11,7 +11,7 @@
 
 namespace lumeris::grpcplugin {
 
-/// The running executable of a plug-in, and the way to it.
+/// The running executable of a plug-in, and the connection to it.
 class PluginProcess {
  public:
   /// Waits until the plug-in listens. It is killed if it doesn't, or if the context ends first.

@@ -41,7 +41,7 @@ Result<std::vector<std::shared_ptr<Plugin>>> Loader::Load(const Context& ctx, co
   Found found = ReadPlugins(origin, TRY(pluginFinder.Find(folders)));
   CalculateSignatures(found);
   LinkParents(found);
-  // All that was found stays alive meanwhile, since a refused plug-in still speaks for those inside it.
+  // `found` keeps refused plug-ins alive too: their signatures count for the plug-ins inside them.
   Found plugins;
   std::ranges::copy_if(found, std::back_inserter(plugins), [this](const auto& plugin) { return MayLoad(*plugin); });
 
@@ -172,7 +172,7 @@ Result<> Loader::Unload(const Context& /*ctx*/, std::string_view id) {
 }
 
 Result<> Loader::Stop(const std::shared_ptr<Plugin>& plugin) {
-  // It may have been refused, and another plug-in have its id.
+  // The plug-in may have been refused, and another one have its id.
   if (services.Registry.Plugin(plugin->ID) == plugin) {
     logger.Debug("Stopping plugin process", "pluginId", plugin->ID);
     TRY(services.Processes.Stop(*plugin));

@@ -48,7 +48,7 @@ class Loader final : public ErrorResolver {
   /// `ErrUninstallCorePlugin`.
   Result<> Unload(const Context& ctx, std::string_view id);
 
-  /// Those that their signatures kept out.
+  /// The plug-ins that their signatures kept out.
   std::vector<LoadingError> PluginErrors() const override;
 
  private:

@@ -9,7 +9,7 @@
 
 namespace lumeris::plugins::loader {
 
-/// With all that a plugin.json may leave out.
+/// Reads a plugin.json, and fills in what it may leave out.
 Result<JSONData> ReadManifest(const std::string& path);
 
 /// `directory` is absolute.

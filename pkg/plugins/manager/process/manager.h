@@ -28,7 +28,7 @@ class Manager final : public lumeris::registry::BackgroundService {
   /// For a back end that somebody else starts: from then on, its process is started again here.
   void Supervise(const std::shared_ptr<Plugin>& plugin);
 
-  /// For good. Once begun, there is no way back.
+  /// Stops the plug-in's back end for good. Once begun, there is no way back.
   Result<> Stop(Plugin& plugin);
 
   /// Waits for the end of the context, and then stops all registered plug-ins.

@@ -48,7 +48,7 @@ Result<> Validator::Validate(Plugin& plugin) const {
   return errors::Of(SignatureError{.PluginID = plugin.ID, .SignatureStatus = plugin.Signature});
 }
 
-/// Of an unsigned one.
+/// Whether the plug-in may be loaded if it is unsigned.
 bool Validator::CanLoadPlugin(const Plugin& plugin) const {
   return cfg.DevMode || std::ranges::count(cfg.PluginsAllowUnsigned, plugin.ID) != 0;
 }

@@ -18,7 +18,7 @@ using CachedSettings = std::shared_ptr<const pluginsettings::DTO>;
 
 Result<backend::AppInstanceSettings> ProviderImpl::AppSettings(const Context& ctx, const std::string& pluginID,
                                                                int64_t orgID) {
-  // An entry serves only the organisation that it was read for. The others replace it.
+  // An entry serves only the organisation that it was read for. Requests of other organisations replace it.
   const std::string key = "plugin-setting-" + pluginID;
   CachedSettings settings = services.Cache.Get<CachedSettings>(key).value_or(nullptr);
   if (!settings || settings->OrgID != orgID) {

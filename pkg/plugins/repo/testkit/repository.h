@@ -20,7 +20,7 @@ class Repository {
   /// Sets what the repository tells about a plug-in: the JSON list of its versions.
   void Describe(const std::string& id, const std::string& versions) const;
 
-  /// Sets what it tells about all of them: a JSON list of such entries.
+  /// Sets what the repository tells about all plug-ins: a JSON list with an entry for each.
   void List(const std::string& plugins) const;
 
   /// Puts an archive there, and returns its digest.

@@ -16,13 +16,13 @@ namespace lumeris::buffered {
 struct Series {
   data::Labels Labels;
   std::vector<Time> Times;
-  std::vector<double> Values;  ///< As many.
+  std::vector<double> Values;  ///< One for each time.
 };
 
 /// What an expression has given.
 struct Answer {
   std::string ResultType;      ///< "matrix", "vector", "scalar" or "string"; empty when there is no result.
-  std::vector<Series> Result;  ///< Those of a vector have one point each. A scalar is one point without labels.
+  std::vector<Series> Result;  ///< The series of a vector have one point each. A scalar is one point without labels.
   std::string Text;            ///< The result, if it is a string.
   std::vector<std::string> Warnings;
 };

@@ -6,7 +6,7 @@
 
 namespace lumeris::buffered {
 
-/// The payload of a failure that the server, or the way to it, has answered a query with.
+/// The payload of the error when the server, or a proxy in front of it, answers a query with anything but a result.
 struct APIError {
   std::string Type;
   std::string Message;

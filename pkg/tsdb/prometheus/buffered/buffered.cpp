@@ -119,7 +119,7 @@ Result<DataResponse> Buffered::RunQuery(const Context& ctx, const Query& query) 
     TRY(AppendFrames(query, std::move(range), frames));
   }
   if (query.ExemplarQuery) {
-    // They are an extra: without them the panel still shows its series.
+    // Exemplars are an extra: without them the panel still shows its series.
     if (const auto exemplars = client.QueryExemplars(span.Context(), ExemplarsCall(query))) {
       frames.push_back(ExemplarsToDataFrame(query, *exemplars));
     } else if (!exemplars.Is(ErrCanceled)) {

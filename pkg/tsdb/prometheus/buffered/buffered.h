@@ -9,7 +9,7 @@
 /// Answers queries by decoding each answer whole before frames are made of it.
 namespace lumeris::buffered {
 
-/// One data source's. Safe to use from any thread.
+/// Answers the queries to one data source. Safe to use from any thread.
 class Buffered {
  public:
   /// `timeInterval` is the scrape interval, or empty. The tracer may be null.

@@ -5,7 +5,7 @@ namespace {
 
 constexpr std::string_view NoSeries = R"({"status":"success","data":{"resultType":"matrix","result":[]}})";
 
-/// The answer to the requests for `path`. All others find nothing.
+/// Runs a query against a server that gives `answer` to requests for `path`, and finds nothing for all others.
 void Exercise(std::string_view path, std::string_view answer) {
   const http::Sender server = http::RoundTripperFunc([&](const http::Request& request) -> Result<http::Response> {
     http::Response response;

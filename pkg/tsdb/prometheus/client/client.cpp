@@ -45,7 +45,7 @@ Result<http::Request> NewRequest(const Context& ctx, std::string_view method, st
   request.Header = std::move(header);
   if (text::AsciiEqualFold(method, "POST")) {
     request.Header.Set("Content-Type", "application/x-www-form-urlencoded");
-    // Twice does no harm, so the transport may repeat it on a fresh connection. An empty key isn't sent.
+    // Sending it twice does no harm, so the transport may repeat it on a fresh connection. An empty key isn't sent.
     request.Header.Set("Idempotency-Key", "");
   }
   return request;

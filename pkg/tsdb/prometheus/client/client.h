@@ -22,7 +22,7 @@ Call ExemplarsCall(const models::Query& query);
 Result<http::Request> NewRequest(const Context& ctx, std::string_view method, std::string_view baseUrl,
                                  std::string_view path, std::string body, http::Header header);
 
-/// The same for a call whose parameters travel in the URL, where they replace those of the base URL.
+/// A request for a call, whose parameters travel in the URL and replace those of the base URL with the same names.
 Result<http::Request> NewRequest(const Context& ctx, std::string_view method, std::string_view baseUrl,
                                  const Call& call, http::Header header);
 

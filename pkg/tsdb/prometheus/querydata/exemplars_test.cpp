@@ -40,7 +40,7 @@ TEST(PrometheusExemplars, KeepTheGreatestOfEachStepAndWhatLiesFarBelow) {
   // The deviation is a little over 4.
   const std::vector<std::pair<double, double>> one = {{1, 9}, {2, 0.5}, {3, 10}, {4, 0}, {11, 5}};
   EXPECT_EQ(Sample({Series("a", one)}), "2:0.5 3:10 11:5 ");
-  // Those of several series compete, and times that are equal keep the order of the values.
+  // Exemplars of several series compete, and those with equal times keep the order of the values.
   EXPECT_EQ(Sample({Series("a", {{1, 0}, {1, 100}}), Series("b", {{1, 99}, {2, 98}, {12, 97}})}), "1:100 1:0 12:97 ");
   EXPECT_EQ(Sample({Series("a", {{2, 7}, {1, 7}, {13, 7}})}), "2:7 13:7 ");
   EXPECT_EQ(Sample({Series("a", {{1, NAN}, {2, 1}, {3, NAN}, {4, 9}})}), "4:9 ");

@@ -87,7 +87,7 @@ Result<DataResponse> QueryData::Fetch(const Context& ctx, const Query& query,
     Append(answer, TRY(ParseResponse(client.QueryRange(span.Context(), query, header), query)));
   }
   if (query.ExemplarQuery) {
-    // They are an extra: without them the panel still shows its series.
+    // Exemplars are an extra: without them the panel still shows its series.
     Result<DataResponse> exemplars = ParseResponse(client.QueryExemplars(span.Context(), query, header), query);
     const std::optional<Error> failure = exemplars ? exemplars->Error : exemplars.Err();
     if (failure && !failure->Is(ErrCanceled)) {

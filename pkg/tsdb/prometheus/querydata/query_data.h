@@ -9,7 +9,7 @@
 /// Answers queries by reading each answer straight from the connection into frames, so that it is never held whole.
 namespace lumeris::querydata {
 
-/// One data source's. Safe to use from any thread.
+/// Answers the queries to one data source. Safe to use from any thread.
 class QueryData {
  public:
   /// `timeInterval` is the scrape interval, or empty. With wide series, all series of an answer share one frame. The

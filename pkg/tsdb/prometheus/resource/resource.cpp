@@ -12,7 +12,7 @@
 namespace lumeris::prometheus::resource {
 namespace {
 
-/// They speak of one connection only, or of the caller's session.
+/// Headers that speak of one connection only, or of the caller's session.
 constexpr std::string_view KeptHere[] = {"Connection",          "Keep-Alive", "Proxy-Authenticate",
                                          "Proxy-Authorization", "Te",         "Trailers",
                                          "Transfer-Encoding",   "Upgrade",    "Cookie"};

@@ -8,8 +8,8 @@
 
 namespace lumeris::sims {
 
-/// What the kinds have in common: the configuration, which is a described record, and the lock around it and around
-/// what they remember.
+/// What all kinds of simulations have in common: the configuration, which is a described record, and the lock around
+/// it and around what they remember.
 template <class Config>
 class ConfiguredSimulation : public Simulation {
  public:

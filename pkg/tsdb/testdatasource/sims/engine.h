@@ -18,7 +18,7 @@ namespace lumeris::sims {
 
 /// Runs simulations and shows them to queries, resource calls and live streams, which all see the same one under the
 /// same key. The first to name a key starts its simulation. Without a UID it runs for as long as the engine. Of those
-/// with one the 1,000 used last go on, and any that a stream shows.
+/// with a UID the 1,000 used last go on, and any that a stream shows.
 class SimulationEngine {
  public:
   explicit SimulationEngine(tasks::Clock& clock);
@@ -29,7 +29,7 @@ class SimulationEngine {
   /// Lists the kinds under "/sims". "/sim/KEY" is the state of a simulation, whose configuration a POST changes.
   void GetSimulationHandler(http::ResponseWriter& writer, http::Request& request);
 
-  // Their paths are "sim/KEY".
+  // The paths of the streams are "sim/KEY".
 
   Result<backend::SubscribeStreamResponse> SubscribeStream(const backend::SubscribeStreamRequest& request);
   Result<> RunStream(const Context& ctx, const backend::RunStreamRequest& request, backend::StreamSender& sender);

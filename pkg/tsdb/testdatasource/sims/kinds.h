@@ -19,7 +19,7 @@ RECORD(SimulationInfo);
 
 struct Kind {
   SimulationInfo Info;
-  /// Makes one with the default configuration.
+  /// Makes a simulation with the default configuration.
   std::function<std::unique_ptr<Simulation>(const SimulationKey& key)> Create;
 };
 

@@ -160,7 +160,7 @@ TEST_F(Simulations, BadQueriesFailTheRequest) {
   for (const auto& [sim, error] : cases) {
     EXPECT_FAILS(Ask(sim, clock.Now()), HasSubstr(std::string(error))) << sim;
   }
-  // None of them has started anything.
+  // None of the refused queries has started a simulation.
   EXPECT_EQ(
       MUST(MUST(Ask(R"({"key": {"type": "sine"}, "config": {"period": 0, "offset": 7}})", clock.Now()))->FloatAt(1, 0)),
       7);
@@ -217,11 +217,11 @@ TEST_F(Simulations, APostChangesTheConfiguration) {
     EXPECT_THAT(Call("POST", "/sim/tank/1hz", body), testing::StartsWith("400 ")) << body;
   }
   EXPECT_EQ(Call("GET", "/sim/tank/1hz"), config(100, 1, false));
-  // What can be read is kept.
+  // Members that can be read are kept beside one that can't.
   EXPECT_THAT(Call("POST", "/sim/tank/1hz", R"({"fillRate": 2, "pumpOn": 1, "tankCapacity": 50})"),
               testing::StartsWith("400 "));
   EXPECT_EQ(Call("GET", "/sim/tank/1hz"), config(50, 2, false));
-  // But nothing beside an impossible period.
+  // But nothing is kept beside an impossible period.
   EXPECT_THAT(Call("POST", "/sim/sine/1hz", R"({"amplitude": 9, "period": 0.0001})"), testing::StartsWith("400 "));
   EXPECT_THAT(Call("GET", "/sim/sine/1hz"), HasSubstr(R"({"period":10,"amplitude":1})"));
 }

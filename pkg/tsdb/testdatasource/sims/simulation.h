@@ -37,7 +37,7 @@ class Simulation {
   /// A cell for each field of its frame, or nothing when it can't look back to that time.
   virtual std::optional<std::vector<data::Value>> GetValues(const Time& time) = 0;
 
-  /// With rows that are zero.
+  /// A frame with so many rows, all of them zero.
   virtual data::FramePtr NewFrame(int64_t rows) const = 0;
 
   /// Takes a JSON object with the members that change. One of the wrong type is an error, but the others are kept.
