@@ -54,7 +54,7 @@ class ClusterTest : public testing::Test {
         route, webhook.URL())));
   }
 
-  /// Every server finds out for itself that an alert fires or has ended.
+  /// Reports to these servers that an alert fires or is resolved, as if each had found that out itself.
   void Put(const std::string& name, bool fires, const std::vector<size_t>& servers = {0, 1, 2}) const {
     alertmanager::models::PostableAlert alert;
     alert.Alert.Labels = {{"alertname", name}};
@@ -67,7 +67,7 @@ class ClusterTest : public testing::Test {
     }
   }
 
-  /// What the webhook hears while time passes.
+  /// Lets that much time pass, and returns the notifications that the webhook gets.
   std::vector<std::string> HeardWithin(Duration span) {
     std::vector<std::string> heard;
     for (Duration passed{}; passed < span; passed += 200ms) {
@@ -138,23 +138,23 @@ TEST_F(ClusterTest, TellsNothingOldAfterWaitingForTheOthers) {
   EXPECT_THAT(HeardWithin(55s), testing::ElementsAre("firing Fire"));
   Put("Fire", false, {0});
   EXPECT_THAT(HeardWithin(10s), testing::ElementsAre("resolved Fire"));
-  Put("Fire", false, {1, 2});  // They have begun to wait with an alert that still fires.
+  Put("Fire", false, {1, 2});  // Their flushes began to wait while the alert still fired.
   EXPECT_THAT(HeardWithin(80s), testing::IsEmpty());
 }
 
-/// As after the restart of the third, whose group may begin that much earlier than the others'.
+/// As after a restart of the third server, whose group may begin 30 seconds before those of the others.
 TEST_F(ClusterTest, TellsNothingTwiceAtTheSameMoment) {
-  EXPECT_THAT(HeardWithin(20s), testing::IsEmpty());  // Until they have found each other.
+  EXPECT_THAT(HeardWithin(20s), testing::IsEmpty());  // Until the servers have found each other.
   Put("Fire", true, {2});
   EXPECT_THAT(HeardWithin(30s), testing::IsEmpty());
   Put("Fire", true, {0, 1});
   EXPECT_THAT(HeardWithin(50s), testing::ElementsAre("firing Fire"));
 }
 
-/// The servers evaluate two rules, "Fire" and "Flood". The data source may refuse one of them.
+/// The servers evaluate two rules, "Fire" and "Flood". The data source may refuse one of the servers.
 class OutageTest : public ClusterTest {
  protected:
-  /// All alerts come in one message, but for those that tell of the outage.
+  /// All alerts come in one notification, but for those about the outage, of which nobody is notified.
   OutageTest()
       : ClusterTest(R"("group_interval":"10s",
                        "routes":[{"receiver":"nobody","object_matchers":[["alertname","=","DatasourceError"]]}])") {
@@ -176,7 +176,7 @@ class OutageTest : public ClusterTest {
     }
   }
 
-  /// About a number that the data source has by the name of the rule.
+  /// A rule that fires while the data source's number of the same name is above 0.
   static models::AlertRulePtr RuleFor(const std::string& name, int64_t interval) {
     return std::make_shared<const models::AlertRule>(
         models::AlertRule{.OrgID = 1,
@@ -211,8 +211,8 @@ class OutageTest : public ClusterTest {
         .Ignore();
   }
 
-  /// What the webhook hears while the rules are evaluated. A server that has failed asks the others soon afterwards,
-  /// unless the next evaluation is near.
+  /// Evaluates the rules for that long, and returns the notifications that the webhook gets. A server whose evaluation
+  /// fails asks the others for their results soon afterwards, unless the next evaluation is near.
   std::vector<std::string> HeardDuring(Duration span) {
     const Duration interval = std::chrono::seconds(rules.front()->IntervalSeconds);
     std::vector<std::string> heard;
@@ -242,7 +242,7 @@ class OutageTest : public ClusterTest {
   }
 
   std::string firing = "none";  ///< The rule that has an alert.
-  std::optional<size_t> blind;  ///< Whom the data source refuses.
+  std::optional<size_t> blind;  ///< The server that the data source refuses.
   bool refuses = false;
   const http::testkit::TestServer source{std::bind_front(&OutageTest::Answer, this)};
   std::vector<schedule::RuleRunner> runners;
@@ -252,7 +252,7 @@ class OutageTest : public ClusterTest {
 TEST_F(OutageTest, WhoeverSeesNothingDeniesNoEnd) {
   firing = "Fire";
   EXPECT_THAT(HeardDuring(20s), testing::ElementsAre("firing Fire"));
-  blind = 0;  // It is the first to notify.
+  blind = 0;  // This server is the first to notify.
   EXPECT_THAT(HeardDuring(30s), testing::IsEmpty());
   firing = "none";
   EXPECT_THAT(HeardDuring(1min), testing::ElementsAre("resolved Fire"));
@@ -272,7 +272,7 @@ TEST_F(OutageTest, TheServersDontCorrectEachOther) {
   EXPECT_THAT(HeardDuring(1min), testing::ElementsAre("resolved Flood"));
 }
 
-/// Their group is told six times between two evaluations.
+/// The alerts' group is flushed six times between two evaluations.
 TEST_F(OutageTest, WhoeverSeesNothingContradictsNobodyUntilTheNextEvaluation) {
   rules = {RuleFor("Fire", 60), RuleFor("Flood", 60)};
   firing = "Fire";

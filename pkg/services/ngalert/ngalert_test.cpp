@@ -43,7 +43,7 @@ class Ovens {
   void Set(int left, int right) {
     std::unique_lock lock(mutex);
     temperatures = text::Format("temperature{oven=\"left\"} %d\ntemperature{oven=\"right\"} %d\n", left, right);
-    // It has stored what it read when it reads again.
+    // When Prometheus reads the page again, it has stored what it read before.
     wasRead.wait(lock, [this, stored = readings + 2] { return readings >= stored; });
   }
 
@@ -130,7 +130,7 @@ class AlertTest : public testing::TestWithParam<std::string_view> {
     console->Start();
   }
 
-  /// What the ovens have from now on.
+  /// Sets the ovens' temperatures, and the console's clock to Prometheus's if it is behind.
   void Heat(int left, int right) {
     ovens->Set(left, right);
     console->Clock.Advance(std::max<Duration>(tasks::Clock::System().Now() - console->Clock.Now(), {}));

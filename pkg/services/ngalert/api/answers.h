@@ -25,7 +25,7 @@ response::NormalResponse Accepted(std::string_view message);
 /// The error's text is the message, after `prefix` and ": " if there is one.
 response::NormalResponse ErrResp(int status, const Error& error, std::string_view prefix = {});
 
-/// The same with the status of the first of these errors that it is; 500 for any other.
+/// The error's text is the message. The status is that of the first pair whose error it is, or else 500.
 response::NormalResponse Failed(const Error& error, std::initializer_list<std::pair<Error, int>> statuses = {});
 
 /// 404 for a data source that doesn't exist, 400 for `ErrWrongDatasourceType`, 401 for `ErrUserNotAuthorized`, else
@@ -36,7 +36,7 @@ response::NormalResponse ErrorToResponse(const Error& error);
 Error BackendTypeDoesNotMatchPayloadTypeError(definitions::Backend backend, std::string_view payload);
 
 /// The data source that the route's ":DatasourceUID" names. Fails like `datasources::CacheService`, and with
-/// `ErrWrongDatasourceType` if it is none of the back end's.
+/// `ErrWrongDatasourceType` if its type isn't one of `expected`.
 Result<datasources::DataSourcePtr> GetDatasourceByUID(const lumeris::models::ReqContext& c,
                                                       datasources::CacheService& cache, definitions::Backend expected);
 

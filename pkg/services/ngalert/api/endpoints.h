@@ -29,7 +29,7 @@ class Endpoints {
   /// The metrics outlive the routes.
   Endpoints(routing::RouteRegister& routes, metrics::API& metrics) : routes(routes), metrics(metrics) {}
 
-  // The guard comes after that of the signed-in.
+  // A route first refuses callers who aren't signed in, and then asks `guard`.
 
   void Get(std::string_view path, const web::Handler& guard, Handler handler) const;
   void Post(std::string_view path, const web::Handler& guard, Handler handler) const;

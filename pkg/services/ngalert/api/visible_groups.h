@@ -40,7 +40,7 @@ struct VisibleGroup {
   models::RulesGroup Rules;
 };
 
-/// The groups in `folders` whose data sources the caller may query, all of them. The folders outlive the answer.
+/// The groups in `folders` of which the caller may query all data sources. `folders` must outlive them.
 Result<std::vector<VisibleGroup>> VisibleGroups(const lumeris::models::ReqContext& c, store::RuleStore& store,
                                                 const Folders& folders, const Panel& panel,
                                                 const PermissionCheck& check);

@@ -62,7 +62,7 @@ struct Receivers {
 DESCRIBE(Receivers<PostableApiReceiver>, FIELD(Items, .json = "receivers"));
 DESCRIBE(Receivers<GettableApiReceiver>, FIELD(Items, .json = "receivers"));
 
-/// A node's children before its own, as all checks of documents go.
+/// Whether the time intervals that the policies name exist. A node's children are checked before it.
 Result<> CheckTimeInterval(const Route& route, const Names& intervals) {
   for (const Route& child : route.Routes) {
     TRY(CheckTimeInterval(child, intervals));
@@ -112,12 +112,12 @@ ReceiverType TypeOf(const PostableApiReceiver& receiver) {
   return receiver.Type();
 }
 
-/// Readers are shown no receiver that has nothing.
+/// Never `Empty`: without contact points of ours, a receiver counts as an alert manager's.
 ReceiverType TypeOf(const GettableApiReceiver& receiver) {
   return receiver.ZephrinManagedReceivers.empty() ? ReceiverType::Alertmanager : ReceiverType::Zephrin;
 }
 
-/// Whether all receivers are of one family, and all that are named exist.
+/// Whether the receivers aren't of both types, and all that the policies name exist.
 template <class Receiver>
 Result<> CheckReceivers(const Route& root, const std::vector<Receiver>& receivers) {
   Names names;

@@ -24,7 +24,7 @@ namespace lumeris::ngalert::definitions {
 /// Encrypts one value for the database.
 using EncryptFn = std::function<Result<std::string>(const Context& ctx, std::string_view value)>;
 
-/// Label matchers, each written as a list of three texts: ["team", "=~", "ops|dev"]. They are read into their order.
+/// Label matchers, each written as a list of three texts: ["team", "=~", "ops|dev"]. Reading sorts them.
 struct ObjectMatchers : alertmanager::labels::Matchers {
   using alertmanager::labels::Matchers::Matchers;
 
@@ -131,8 +131,8 @@ RECORD(PostableApiAlertingConfig);
 struct PostableUserConfig {
   std::map<std::string, std::string> TemplateFiles;  ///< Their texts by their names.
   PostableApiAlertingConfig AlertmanagerConfig;
-  /// The second as it was last read from JSON. The YAML form is made of this, so that an external alert manager gets
-  /// exactly what was posted. Changes of the fields don't reach it.
+  /// `AlertmanagerConfig` as it was last read from JSON. The YAML form is made of this, so that an external alert
+  /// manager gets exactly what was posted. Changes of the fields don't reach it.
   json::Raw AmSimple;
 
   /// The contact points by their uids. They belong to this document.
@@ -186,7 +186,7 @@ struct GettableUserConfig {
   std::map<std::string, std::string> TemplateFiles;
   std::map<std::string, models::Provenance> TemplateFileProvenances;
   GettableApiAlertingConfig AlertmanagerConfig;
-  json::Value AmSimple;  ///< The third as it was last read from YAML.
+  json::Value AmSimple;  ///< `AlertmanagerConfig` as it was last read from YAML.
 
   /// The document of an external alert manager as it is handed on: with all that it said, known or not.
   json::Value AsReceived() const;

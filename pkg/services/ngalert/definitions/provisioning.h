@@ -69,7 +69,7 @@ struct EmbeddedContactPoint {
   Result<> Valid(const setting::NotificationServicesSettings& services) const;
   /// The names of the secure options that its kind has.
   Result<std::vector<std::string>> SecretKeys() const;
-  /// Moves the secure options out of the settings. The answer has all that the kind knows, given or not.
+  /// Moves the secure options out of the settings. Returns all that the kind has, empty if not given.
   Result<std::map<std::string, std::string>> ExtractSecrets();
 };
 RECORD(EmbeddedContactPoint);

@@ -63,7 +63,7 @@ struct PostableExtendedRuleNode {
 RECORD(PostableExtendedRuleNode);
 
 struct GettableExtendedRuleNode {
-  std::optional<definitions::ApiRuleNode> ApiRuleNode;  ///< The same.
+  std::optional<definitions::ApiRuleNode> ApiRuleNode;  ///< Its keys stand at the node's own level.
   std::optional<GettableZephrinRule> ZephrinManagedAlert;
 
   Result<> ReadJSON(json::Reader& reader);

@@ -10,7 +10,7 @@ namespace lumeris::ngalert::metrics {
 
 struct API;
 
-/// A handler that writes the answer of `handler`, and measures how long both took.
+/// A handler that calls `handler` and writes its answer, and measures how long both took.
 std::function<void(lumeris::models::ReqContext&)> Instrument(
     std::string_view method, std::string_view path,
     std::function<response::Response(lumeris::models::ReqContext&)> handler, API& metrics);

@@ -63,7 +63,7 @@ struct API {
   prom::HistogramVec& RequestDuration;  ///< By method, route, status code and back end, in seconds. See instrument.h.
 };
 
-/// All of them. A registry has them once.
+/// All metrics of unified alerting. A registry can have them only once.
 struct NGAlert {
   explicit NGAlert(prom::Registry& registry);
 

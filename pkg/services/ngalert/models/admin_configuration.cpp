@@ -47,7 +47,7 @@ Result<url::URL> ParseAlertmanagerURL(std::string_view text) {
   if (parsed || credentialsEnd == std::string_view::npos) {
     return parsed;
   }
-  // Any part of the text before that, and the parser's reason, may show some of the password.
+  // Any part of the text before the last "@", and the parser's reason, may show some of the password.
   const size_t colon = text.find(':');
   const bool hasScheme = colon < credentialsEnd && text.substr(colon).starts_with("://");
   const std::string_view scheme = hasScheme ? text.substr(0, colon + 3) : std::string_view();

@@ -34,7 +34,7 @@ struct AdminConfiguration {
   /// Of the URLs alone, in their order.
   std::string AsSHA256() const;
 
-  /// Whether each of the URLs is one.
+  /// Whether all of `Alertmanagers` are URLs.
   Result<> Validate() const;
 };
 RECORD(AdminConfiguration);

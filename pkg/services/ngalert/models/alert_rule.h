@@ -64,7 +64,7 @@ inline const NoDataState NoDataStateNoData{"NoData"};
 inline const NoDataState NoDataStateAlerting{"Alerting"};
 inline const NoDataState NoDataStateOK{"OK"};
 
-/// Refuses every other text than the three.
+/// Refuses every other text than "NoData", "Alerting" and "OK".
 Result<NoDataState> NoDataStateFromString(std::string_view text);
 
 /// What a rule becomes when its evaluation fails. A stored one may hold any text.
@@ -77,7 +77,7 @@ inline const ExecutionErrorState ExecutionErrorStateError{"Error"};
 inline const ExecutionErrorState ExecutionErrorStateAlerting{"Alerting"};
 inline const ExecutionErrorState ExecutionErrorStateOK{"OK"};
 
-/// Refuses every other text than the three.
+/// Refuses every other text than "Error", "Alerting" and "OK".
 Result<ExecutionErrorState> ErrStateFromString(std::string_view text);
 
 /// Counts back from the time of an evaluation. JSON and YAML have both ends in seconds.
@@ -152,7 +152,7 @@ struct AlertRule {
   int64_t ID = 0;
   int64_t OrgID = 0;
   std::string Title;
-  std::string Condition;         ///< The reference id that decides.
+  std::string Condition;         ///< The reference id of the query or expression that decides.
   std::vector<AlertQuery> Data;  ///< In the author's order.
   Time Updated;
   int64_t IntervalSeconds = 0;  ///< Its group's.
@@ -177,7 +177,7 @@ struct AlertRule {
   AlertRuleGroupKey GetGroupKey() const { return {OrgID, NamespaceUID, RuleGroup}; }
   models::Condition GetEvalCondition() const { return {Condition, Data}; }
 
-  /// Whether this is `earlier`, or has become of it through regroupings alone. Then its alerts go on.
+  /// Whether this is `earlier`, or a later version that differs only by regroupings. Then its alerts go on.
   bool Continues(const AlertRule& earlier) const {
     return ID == earlier.ID && Version - Regroupings == earlier.Version - earlier.Regroupings;
   }
@@ -209,7 +209,7 @@ using AlertRulePtr = std::shared_ptr<const AlertRule>;
 struct RulesGroup : std::vector<AlertRulePtr> {
   using vector::vector;
 
-  /// Those with the same index by their ids.
+  /// Rules with the same index are sorted by their ids.
   void SortByGroupIndex();
 };
 
@@ -223,23 +223,23 @@ struct AlertRuleGroup {
 };
 
 /// Fills what the partial rule leaves empty from the stored one: title, condition with queries, interval, folder,
-/// group, both options and `For`. Also the panel, unless it was linked by annotations: files can link a rule without
-/// them, and who reads such a rule doesn't see it.
+/// group, `NoDataState`, `ExecErrState` and `For`. Also the link to a panel, unless the stored rule has it by
+/// annotations: files can link a rule without them, and clients that send the rule back don't see such a link.
 void PatchPartialAlertRule(const AlertRule& existing, AlertRule& partial);
 
 /// `ErrAlertRuleInvalid` unless the interval is a positive multiple of the scheduler's. Both in seconds.
 Result<> ValidateRuleGroupInterval(int64_t interval, int64_t baseInterval);
 
-// What is 0 or empty is no condition, unless a comment says otherwise.
+// Zero and empty fields don't filter, unless a comment says otherwise.
 
 struct GetAlertRuleByUIDQuery {
-  std::string UID;    ///< Always a condition.
-  int64_t OrgID = 0;  ///< Always a condition.
+  std::string UID;    ///< Always filters.
+  int64_t OrgID = 0;  ///< Always filters.
 };
 
 struct GetAlertRulesGroupByRuleUIDQuery {
-  std::string UID;    ///< Always a condition.
-  int64_t OrgID = 0;  ///< Always a condition.
+  std::string UID;    ///< Always filters.
+  int64_t OrgID = 0;  ///< Always filters.
 };
 
 struct ListAlertRulesQuery {

@@ -5,7 +5,7 @@
 namespace lumeris::ngalert::models {
 namespace {
 
-/// In the one form that all ways to write it have in common. A query that can't be saved stays as it is.
+/// The rule with its queries, and a missing panel, written in one way. A query that can't be saved stays as it is.
 AlertRule Normalized(AlertRule rule) {
   for (AlertQuery& query : rule.Data) {
     AlertQuery saved = query;

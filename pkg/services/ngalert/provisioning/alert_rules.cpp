@@ -165,7 +165,7 @@ Result<> AlertRuleService::Replace(const Context& ctx, const AlertRuleGroupKey& 
     }
   }
   TRY(Save(ctx, store::UpdateCalculatedRuleFields(std::move(change)), userID, provenance));
-  // Not the rules beside which one has moved away: those stay their users'.
+  // Only these: the rules of a group that one of them has left keep their provenance.
   for (const AlertRule& rule : rules) {
     if (!rule.UID.empty() && ownerOf(rule) != provenance) {
       TRY(services.Provenances.SetProvenance(ctx, rule, key.OrgID, provenance));
@@ -200,7 +200,7 @@ Result<> AlertRuleService::Save(const Context& ctx, const store::GroupDelta& cha
 
 Result<RulesGroup> AlertRuleService::StoredGroup(const Context& ctx, const AlertRuleGroupKey& key) const {
   if (key.RuleGroup.empty()) {
-    return RulesGroup();  // No name asks for all groups of the folder.
+    return RulesGroup();  // An empty name would list all groups of the folder.
   }
   return TRY_OR(services.Rules.ListAlertRules(
                     ctx, {.OrgID = key.OrgID, .NamespaceUIDs = {key.NamespaceUID}, .RuleGroup = key.RuleGroup}),

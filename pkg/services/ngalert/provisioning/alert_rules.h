@@ -15,7 +15,7 @@ namespace setting { struct UnifiedAlertingSettings; }
 namespace lumeris::ngalert::store { class ProvisioningStore; class RuleStore; struct GroupDelta; }
 // clang-format on
 
-/// Lets programs and files look after the resources of alerting. Whoever has provisioned one alone may change it.
+/// Lets programs and files provision alerting. Some resources can only be changed by whoever has provisioned them.
 namespace lumeris::ngalert::provisioning {
 
 struct ProvisionedRule {
@@ -40,12 +40,12 @@ class AlertRuleService {
 
   Result<ProvisionedRule> GetAlertRule(const Context& ctx, int64_t orgID, std::string_view uid) const;
 
-  /// Puts a rule at the end of its group, with the group's interval. Without a uid it gets one. Answers what is stored.
+  /// Puts a rule at the end of its group, with the group's interval. Without a uid it gets one. Returns what is stored.
   Result<models::AlertRule> CreateAlertRule(const Context& ctx, const models::AlertRule& rule,
                                             const models::Provenance& provenance, int64_t userID) const;
 
   /// The rule keeps its interval, and its place unless it moves into another group. One that is the same already keeps
-  /// its version too, and so its alerts. Answers what is stored.
+  /// its version too, and so its alerts. Returns what is stored.
   Result<models::AlertRule> UpdateAlertRule(const Context& ctx, const models::AlertRule& rule,
                                             const models::Provenance& provenance) const;
 
@@ -53,7 +53,7 @@ class AlertRuleService {
   Result<> DeleteAlertRule(const Context& ctx, int64_t orgID, std::string_view uid,
                            const models::Provenance& provenance) const;
 
-  /// `store::ErrRuleGroupMissing` when it has no rules. Says nothing of provenances.
+  /// `store::ErrRuleGroupMissing` when the group has no rules. Doesn't fill in the provenance.
   Result<models::AlertRuleGroup> GetRuleGroup(const Context& ctx, int64_t orgID, std::string_view folderUID,
                                               std::string_view title) const;
 

@@ -91,7 +91,7 @@ TEST_P(AlertRuleServiceTest, RulesBelongToWhoProvisionsThem) {
   EXPECT_FAILS(rules.UpdateAlertRule(ctx, second, ProvenanceAPI), "cannot changed provenance from 'file' to 'api'");
   EXPECT_EQ(MUST(rules.UpdateAlertRule(ctx, second, ProvenanceFile)).Version, second.Version + 1);
   const int64_t version = MUST(rules.GetAlertRule(ctx, Org, first.UID)).Rule.Version;
-  EXPECT_EQ(MUST(rules.UpdateAlertRule(ctx, first, ProvenanceAPI)).Version, version);  // It says nothing new.
+  EXPECT_EQ(MUST(rules.UpdateAlertRule(ctx, first, ProvenanceAPI)).Version, version);  // The rule itself is unchanged.
   EXPECT_THAT(Contents("g"), ElementsAre("first 1 120s api", "2nd 2 120s file", "third 3 120s api"));
 
   Create("other", "h", ProvenanceFile);

@@ -30,18 +30,18 @@ class ContactPointService {
 
   explicit ContactPointService(const Services& services) : services(services) {}
 
-  /// Those of one receiver, or of all without a name. They come by their names.
+  /// The contact points of the receiver `name`, or all without a name, sorted by their names.
   Result<std::vector<definitions::EmbeddedContactPoint>> GetContactPoints(const Context& ctx, int64_t orgID,
                                                                           std::string_view name = {}) const;
 
-  /// Answers what is stored; without a uid it gets one. Fails with `InvalidObjectSpecError`.
+  /// Returns what is stored; without a uid it gets one. Fails with `InvalidObjectSpecError`.
   Result<definitions::EmbeddedContactPoint> CreateContactPoint(const Context& ctx, int64_t orgID,
                                                                definitions::EmbeddedContactPoint contactPoint,
                                                                const models::Provenance& provenance) const;
 
-  /// Replaces the one with that uid. Secrets that are "[REDACTED]" stay; those left out go. With another name it moves
-  /// to that receiver, and the policies follow if it was alone. Fails with `InvalidObjectSpecError`,
-  /// `ObjectNotFoundError`, or for somebody else's with what says so.
+  /// Replaces the contact point with that uid. Secrets that are "[REDACTED]" stay; those left out go. With another name
+  /// it moves to that receiver, and so do the policies if its old one has no other contact point. Fails with
+  /// `InvalidObjectSpecError` or `ObjectNotFoundError`, and if another provenance owns it.
   Result<> UpdateContactPoint(const Context& ctx, int64_t orgID, definitions::EmbeddedContactPoint contactPoint,
                               const models::Provenance& provenance) const;
 
@@ -53,7 +53,7 @@ class ContactPointService {
   Result<definitions::PostableZephrinReceiver> Encrypted(const Context& ctx,
                                                          definitions::EmbeddedContactPoint contactPoint) const;
   Result<std::string> Decrypt(const Context& ctx, std::string_view stored) const;
-  /// A secret that can't be read counts as there, unless it is too short for one: people send back what they see.
+  /// An unreadable secret counts as set unless too short for one: clients that don't see it would remove it on saving.
   bool IsEmpty(const Context& ctx, std::string_view stored) const;
   /// In plain text, also where a secret lies among the other settings. Empty when there is none.
   Result<std::string> StoredSecret(const Context& ctx, const definitions::PostableZephrinReceiver& stored,

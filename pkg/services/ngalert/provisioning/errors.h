@@ -5,11 +5,11 @@
 
 namespace lumeris::ngalert::provisioning {
 
-/// What was given is malformed, or doesn't fit the rest of the configuration. The reason stands behind it.
+/// What was given is malformed, or doesn't fit the rest of the configuration. The text goes on with the reason.
 inline constexpr errors::Named InvalidObjectSpecError{"invalid object specification"};
 inline constexpr errors::Named ObjectNotFoundError{"object not found"};
 
-/// `InvalidObjectSpecError` for that reason, which is no longer recognised itself.
+/// `InvalidObjectSpecError` with the text of the reason, which `Is` doesn't find in it.
 inline Error InvalidObjectSpec(const Error& reason) {
   return errors::Format("%w: %s", InvalidObjectSpecError, reason.Text());
 }

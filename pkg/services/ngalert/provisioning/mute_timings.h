@@ -26,7 +26,7 @@ class MuteTimingService {
   /// Fails with `InvalidObjectSpecError`, also when there is one of that name.
   Result<> CreateMuteTiming(const Context& ctx, const definitions::MuteTimeInterval& timing, int64_t orgID) const;
 
-  /// Replaces the one of that name. Answers whether there is one. Fails with `InvalidObjectSpecError`.
+  /// Replaces the one of that name. Returns whether there is one. Fails with `InvalidObjectSpecError`.
   Result<bool> UpdateMuteTiming(const Context& ctx, const definitions::MuteTimeInterval& timing, int64_t orgID) const;
 
   /// Fails when a policy needs it. One that doesn't exist is no failure.

@@ -51,7 +51,7 @@ Result<Route> NotificationPolicyService::ResetPolicyTree(const Context& ctx, int
   config.Route = defaults->AlertmanagerConfig.Route;
   const std::string& receiver = config.Route->Receiver;
   if (FindNamed(config.Receivers, receiver) == nullptr) {
-    // It is there: the defaults were read with their checks.
+    // The defaults have this receiver: reading them has checked that.
     config.Receivers.push_back(*FindNamed(defaults->AlertmanagerConfig.Receivers, receiver));
   }
   TRY(PersistConfig(ctx, stores, revision, *config.Route, models::ProvenanceNone));

@@ -12,7 +12,7 @@ namespace lumeris::ngalert::store { class AMConfigStore; class ProvisioningStore
 /// alert managers take it up with their next synchronisation.
 namespace lumeris::ngalert::provisioning {
 
-/// What the services that change the configuration stand on.
+/// What the services that change the configuration need.
 struct Stores {
   db::DB& DB;
   store::AMConfigStore& Configurations;

@@ -23,7 +23,7 @@ class TemplateService {
   /// Their texts by their names.
   Result<std::map<std::string, std::string>> GetTemplates(const Context& ctx, int64_t orgID) const;
 
-  /// Adds or replaces one. Answers what is stored, which is a definition. Fails with `InvalidObjectSpecError`.
+  /// Adds or replaces one. Returns what is stored, which is a definition. Fails with `InvalidObjectSpecError`.
   Result<definitions::MessageTemplate> SetTemplate(const Context& ctx, int64_t orgID,
                                                    definitions::MessageTemplate tmpl) const;
 

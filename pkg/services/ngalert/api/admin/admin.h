@@ -17,7 +17,7 @@ namespace store { class AdminConfigurationStore; }
 
 namespace lumeris::ngalert::api {
 
-/// Lets administrators choose which alert managers get their organisation's alerts. The router follows by itself.
+/// Lets administrators choose which alert managers get their organisation's alerts. `AlertsRouter` polls the choice.
 class AdminConfigurationAPI {
  public:
   struct Services {

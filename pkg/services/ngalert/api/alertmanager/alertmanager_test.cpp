@@ -32,7 +32,7 @@ const std::string Receivers = "/api/alertmanager/zephrin/config/api/v1/receivers
 const std::string API = "/api/alertmanager/zephrin/api/v2/";
 const std::string Provisioning = "/api/v1/provisioning/";
 
-/// With the texts in their places: "{peer}" is where webhooks go.
+/// The text with the first part of each pair replaced by the second.
 std::string Edited(std::string text, std::initializer_list<std::pair<std::string_view, std::string_view>> changes) {
   for (const auto& [from, to] : changes) {
     EXPECT_THAT(text, HasSubstr(from));
@@ -160,7 +160,7 @@ TEST_P(AlertmanagerAPITest, KeepsWhatWasProvisionedFromHands) {
   }
   EXPECT_EQ(editor.Get(Config).Body, shown);
 
-  // What is nobody's may change beside it, and an empty secret doesn't replace a provisioned one.
+  // What isn't provisioned may still change, and an empty secret doesn't replace a provisioned one.
   EXPECT_THAT(editor.Post(Config, Edited(shown, {{R"("username":"u")", R"("username":"v")"},
                                                  {R"("uid":"p")", R"("secureSettings":{"password":""},"uid":"p")"},
                                                  {R"("location")", R"("months":[],"location")"}})),
@@ -225,7 +225,7 @@ TEST_P(AlertmanagerAPITest, KeepsSilences) {
 
 TEST_P(AlertmanagerAPITest, RefusesPatternsThatAreTooLargeTogether) {
   const std::string policies = Provisioning + "policies";
-  // Each takes a third of what one request may have.
+  // A third of the size that all patterns of one request may have together.
   const std::string pattern = "[" + text::Repeat(R"(\\pL)", 1100) + "]";
   const auto matchers = [&](int count, std::string_view form) {
     std::vector<std::string> all;

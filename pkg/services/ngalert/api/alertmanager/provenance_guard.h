@@ -18,8 +18,8 @@ struct ProvisionedError {
   const std::string& Text() const { return What; }
 };
 
-/// Refuses a posted configuration that changes or leaves out what has been provisioned. What it leaves empty there
-/// stays as it is: the secrets of contact points, and the lists of mute timings.
+/// Refuses a posted configuration that changes or leaves out what has been provisioned. There, an empty secret stands
+/// for the stored one, and an empty list of a mute timing for an absent one.
 Result<> ProvenanceGuard(const definitions::GettableUserConfig& current, definitions::PostableUserConfig& posted);
 
 }  // namespace lumeris::ngalert::api

@@ -17,7 +17,7 @@ namespace {
 using definitions::Backend;
 using lumeris::models::ReqContext;
 
-/// Where a Prometheus of that kind has its rules.
+/// The path to the rules of a Prometheus, by its subtype.
 const std::map<std::string_view, std::string_view> prefixBySubtype{
     {"prometheus", "/rules"}, {"cortex", "/rules"}, {"quennet", "/config/v1/rules"}};
 

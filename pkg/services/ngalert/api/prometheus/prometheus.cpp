@@ -13,7 +13,7 @@ namespace {
 using accesscontrol::FallbackOrgViewer;
 using lumeris::models::ReqContext;
 
-/// Takes away what only we need of an alert's labels, unless the caller asks for it.
+/// Removes the internal labels, unless the caller asks for them.
 LabelOptions LabelOptionsOf(const ReqContext& c) {
   if (c.QueryBoolWithDefault("includeInternalLabels", false)) {
     return {};

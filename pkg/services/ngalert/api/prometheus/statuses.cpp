@@ -36,7 +36,7 @@ std::string FormatValues(const state::State& state) {
   return text::Join(lines, ", ");
 }
 
-/// The expressions of the rule's queries; all that is known of the queries if they have none.
+/// The expressions of the rule's queries. If there is none, or a query can't be read, all queries as JSON.
 std::string RuleToQuery(const AlertRule& rule) {
   std::vector<std::string> expressions;
   bool allRead = true;

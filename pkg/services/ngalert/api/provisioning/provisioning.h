@@ -21,7 +21,7 @@ class TemplateService;
 
 namespace lumeris::ngalert::api {
 
-/// Lets programs look after the alerting resources of the caller's organisation. What they change is theirs.
+/// Lets programs look after the alerting resources of the caller's organisation. What they write gets `ProvenanceAPI`.
 class ProvisioningAPI {
  public:
   struct Services {

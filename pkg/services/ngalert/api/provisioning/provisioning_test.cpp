@@ -51,7 +51,7 @@ class ProvisioningAPITest : public ConsoleTest {
     return MUST(provisioning::GetLastConfiguration(ctx, stores, 1)).Cfg;
   }
 
-  /// "receiver: UID UID", without the one of every organisation.
+  /// "receiver: UID UID" for each receiver but the default one.
   Lines Receivers() const {
     Lines lines;
     for (const definitions::PostableApiReceiver& receiver : Stored().AlertmanagerConfig.Receivers) {
@@ -110,7 +110,7 @@ TEST_P(ProvisioningAPITest, KeepsTheSecretsOfContactPoints) {
   EXPECT_THAT(admin.Put(ContactPoints + "/p", ContactPoint("p", "ops", "[REDACTED]")), Answered(202));
   EXPECT_EQ(StoredPassword("p"), "plain");
 
-  // A secret that can't be read any more is not replaced by nothing.
+  // A secret that can't be read any more is not replaced by an empty one.
   ASSERT_OK(
       graph.SQLStore->WithDbSession(ctx, [](db::DBSession& s) { return s.Exec("DELETE FROM data_keys").Status(); }));
   MUST(graph.Secrets->RotateDataKeys(ctx));

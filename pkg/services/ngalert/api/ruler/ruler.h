@@ -57,17 +57,17 @@ class RulerAPI {
   response::OrAnswer<lumeris::models::Folder> Namespace(const lumeris::models::ReqContext& c, bool toSave) const;
   Result<Provenances> GetProvenances(const Context& ctx, int64_t orgID) const;
 
-  /// Deletes a group, or without a name all groups of the folder, and answers its rules. Groups that the caller must
-  /// not delete stay; it fails when there are no others.
+  /// Deletes a group, or without a name all groups of the folder, and returns the deleted rules. Groups that the caller
+  /// must not delete stay; fails if there are only such.
   Result<std::vector<models::AlertRuleKey>> DeleteGroups(const Context& ctx, const lumeris::models::ReqContext& c,
                                                          const models::AlertRuleGroupKey& key,
                                                          const Provenances& provenances) const;
 
-  /// Gives a group its new content, in one transaction. Answers what that took.
+  /// Gives a group its new content, in one transaction. Returns the changes.
   Result<store::GroupDelta> UpdateAlertRulesInGroup(const lumeris::models::ReqContext& c,
                                                     const models::AlertRuleGroupKey& key,
                                                     const std::vector<models::AlertRule>& rules) const;
-  /// Whoever takes rules out of another folder must be let into it like whoever changes its groups.
+  /// Moving rules out of a folder takes the same rights there as changing its groups.
   Result<> AuthorizeLeftFolders(const Context& ctx, const lumeris::models::ReqContext& c,
                                 const store::GroupDelta& change) const;
   Result<> Save(const Context& ctx, const lumeris::models::ReqContext& c, const store::GroupDelta& change,

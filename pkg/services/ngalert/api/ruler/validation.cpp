@@ -47,7 +47,7 @@ Result<> ValidateQueries(const PostableZephrinRule& posted, const ConditionCheck
   return {};
 }
 
-/// All but what the rule has of its group.
+/// The posted rule, without the fields that its group gives it.
 Result<AlertRule> ValidateRuleNode(const PostableExtendedRuleNode& node, const ConditionCheck& check) {
   if (!node.ZephrinManagedAlert) {
     return errors::New("not Lumeris managed alert rule");
