@@ -115,7 +115,7 @@ TEST_F(ClusterTest, SharesSilencesAndNotifiesOnceAlsoWhenTheSenderDies) {
   EXPECT_THAT(HeardWithin(2min), testing::UnorderedElementsAre("resolved Fire", "firing Flood"));
 }
 
-TEST_F(ClusterTest, TellsOnceOfAnAlertThatReturnsAfterItEndedSilenced) {
+TEST_F(ClusterTest, NotifiesOnceWhenAnAlertFiresAgainThatWasResolvedWhileSilenced) {
   Put("Fire", true);
   EXPECT_THAT(HeardWithin(50s), testing::ElementsAre("firing Fire"));
   alertmanager::models::PostableSilence silence;
@@ -133,7 +133,7 @@ TEST_F(ClusterTest, TellsOnceOfAnAlertThatReturnsAfterItEndedSilenced) {
   EXPECT_THAT(HeardWithin(100s), testing::ElementsAre("firing Fire"));
 }
 
-TEST_F(ClusterTest, TellsNothingOldAfterWaitingForTheOthers) {
+TEST_F(ClusterTest, SendsNothingOutdatedAfterWaitingForOtherServers) {
   Put("Fire", true);
   EXPECT_THAT(HeardWithin(55s), testing::ElementsAre("firing Fire"));
   Put("Fire", false, {0});
@@ -143,7 +143,7 @@ TEST_F(ClusterTest, TellsNothingOldAfterWaitingForTheOthers) {
 }
 
 /// As after a restart of the third server, whose group may begin 30 seconds before those of the others.
-TEST_F(ClusterTest, TellsNothingTwiceAtTheSameMoment) {
+TEST_F(ClusterTest, NotifiesOnceWhenTwoServersAreDueAtTheSameMoment) {
   EXPECT_THAT(HeardWithin(20s), testing::IsEmpty());  // Until the servers have found each other.
   Put("Fire", true, {2});
   EXPECT_THAT(HeardWithin(30s), testing::IsEmpty());
@@ -249,7 +249,7 @@ class OutageTest : public ClusterTest {
   std::vector<models::AlertRulePtr> rules{RuleFor("Fire", 10), RuleFor("Flood", 10)};
 };
 
-TEST_F(OutageTest, WhoeverSeesNothingDeniesNoEnd) {
+TEST_F(OutageTest, AServerWithoutDataSendsNoResolvedAlertAsFiring) {
   firing = "Fire";
   EXPECT_THAT(HeardDuring(20s), testing::ElementsAre("firing Fire"));
   blind = 0;  // This server is the first to notify.
@@ -273,7 +273,7 @@ TEST_F(OutageTest, TheServersDontCorrectEachOther) {
 }
 
 /// The alerts' group is flushed six times between two evaluations.
-TEST_F(OutageTest, WhoeverSeesNothingContradictsNobodyUntilTheNextEvaluation) {
+TEST_F(OutageTest, AServerWithoutDataContradictsNobodyUntilTheNextEvaluation) {
   rules = {RuleFor("Fire", 60), RuleFor("Flood", 60)};
   firing = "Fire";
   EXPECT_THAT(HeardDuring(1min), testing::ElementsAre("firing Fire"));

@@ -164,7 +164,7 @@ class AlertTest : public testing::TestWithParam<std::string_view> {
 };
 ON_ALL_DATABASES(AlertTest);
 
-TEST_P(AlertTest, IsToldOnceAndSoIsItsEnd) {
+TEST_P(AlertTest, NotifiesOnceWhenItFiresAndOnceWhenItIsResolved) {
   Heat(250, 20);
   const json::Value fired = Next();
   EXPECT_THAT(Told(fired), ElementsAre("firing: The left oven in Bakery has 250 degrees"));

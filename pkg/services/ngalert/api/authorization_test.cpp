@@ -89,7 +89,7 @@ TEST(AuthorizeRuleChanges, NeedsEveryPermission) {
   }
 }
 
-TEST(AuthorizeRuleChanges, RefusesWhatItCannotJudge) {
+TEST(AuthorizeRuleChanges, RefusesChangesWithoutTheGroupsThatTheyAffect) {
   const PermissionCheck all = [](const accesscontrol::Evaluator&) { return true; };
   GroupDelta change = Change();
   change.AffectedGroups.erase({1, "there", "g"});
@@ -101,7 +101,7 @@ TEST(AuthorizeRuleChanges, RefusesWhatItCannotJudge) {
                "failed to authorize changes in rule group g. Detected 1 deletes but group was not provided");
 }
 
-TEST(AuthorizeDatasourceAccess, GoesByWhatIsQueriedAndNotByWhatAQueryCallsItself) {
+TEST(AuthorizeDatasourceAccess, GoesByTheDataSourceAndNotByTheQueryType) {
   const PermissionCheck none = [](const accesscontrol::Evaluator&) { return false; };
   EXPECT_TRUE(AuthorizeDatasourceAccessForRule({.Data = {{.DatasourceUID = "__expr__"}}}, none));
   EXPECT_FALSE(

@@ -153,7 +153,7 @@ TEST(AlertRule, FillsAPartialOneFromTheStored) {
   EXPECT_EQ(whole.For, 0s);
 }
 
-TEST(AlertRule, KeepsOnlyALinkThatNobodyCanSendBack) {
+TEST(AlertRule, KeepsAPanelLinkUnlessAnnotationsMadeIt) {
   const auto linkOf = [](const AlertRule& rule) { return std::pair(rule.GetDashboardUID(), rule.GetPanelID()); };
   const AlertRule byFile{.DashboardUID = "d", .PanelID = 3};
   AlertRule sentBack;

@@ -146,7 +146,7 @@ TEST_P(AlertRuleServiceTest, AGroupThatIsSentBackAsItWasReadStaysAsItIs) {
   EXPECT_THAT(MUST(rules.GetRuleGroup(ctx, Org, "folder", "g")).Rules, Each(Field(&AlertRule::Version, 1)));
 }
 
-TEST_P(AlertRuleServiceTest, RefusesGroupsThatCannotBe) {
+TEST_P(AlertRuleServiceTest, RefusesInvalidGroups) {
   Create("a", "g", ProvenanceAPI);
   for (const int64_t interval : {0, -10, 15}) {
     EXPECT_FAILS(rules.UpdateRuleGroup(ctx, Org, "folder", "g", interval), models::ErrAlertRuleInvalid);
@@ -177,7 +177,7 @@ TEST_P(AlertRuleServiceTest, ALimitAdmitsThatManyRules) {
   EXPECT_OK(rules.UpdateRuleGroup(ctx, Org, "folder", "g", 10));
 }
 
-TEST_P(AlertRuleServiceTest, ARuleGoesEvenWhenItsProvenanceStays) {
+TEST_P(AlertRuleServiceTest, ARuleIsDeletedEvenWhenItsProvenanceStays) {
   Undeletable provenances(store, *console.Services().SQLStore);
   const AlertRule rule = Create("a", "g", ProvenanceAPI);
   MUST(With(provenances).DeleteAlertRule(ctx, Org, rule.UID, ProvenanceAPI));

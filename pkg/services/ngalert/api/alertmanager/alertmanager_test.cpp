@@ -125,7 +125,7 @@ TEST_P(AlertmanagerAPITest, ChangesNothingWhenItRefusesAConfiguration) {
   EXPECT_THAT(stranger.Get(API + "status"), Says(404, "Alertmanager does not exist for this organization"));
 }
 
-TEST_P(AlertmanagerAPITest, KeepsWhatWasProvisionedFromHands) {
+TEST_P(AlertmanagerAPITest, RefusesChangesOfProvisionedResources) {
   EXPECT_THAT(editor.Post(Config, WithPassword()), Answered(202));
   EXPECT_THAT(admin.Post(Provisioning + "contact-points", Edited(R"({"uid":"p","name":"made","type":"webhook",
                                     "settings":{"url":"{peer}/made","username":"p","password":"q"}})",
@@ -168,7 +168,7 @@ TEST_P(AlertmanagerAPITest, KeepsWhatWasProvisionedFromHands) {
   EXPECT_EQ(editor.Get(Config).Body, Edited(shown, {{R"("username":"u")", R"("username":"v")"}}));
 }
 
-TEST_P(AlertmanagerAPITest, GuardsWhatIsProvisionedMeanwhile) {
+TEST_P(AlertmanagerAPITest, GuardsResourcesThatAreProvisionedDuringTheSave) {
   std::vector<size_t> templates;
   const auto guard = [&](const definitions::GettableUserConfig& current, definitions::PostableUserConfig&) {
     if (templates.empty()) {

@@ -147,7 +147,7 @@ TEST_F(ExternalAlertingTest, RequestsAndAnswersAreHandedOn) {
   }
 }
 
-TEST_F(ExternalAlertingTest, HoldUpNoStop) {
+TEST_F(ExternalAlertingTest, PendingRequestsDelayNoShutdown) {
   http::testkit::RawServer silent;
   ASSERT_THAT(AddDataSource(admin, "silent", "prometheus", silent.URL(), R"({"timeout":3600})"), Answered(200));
   http::testkit::RawClient client(console.Address());

@@ -25,7 +25,7 @@ Result<std::vector<AlertRule>> Validate(std::string_view group) {
   return ValidateRuleGroup(MUST(json::Unmarshal<definitions::PostableRuleGroupConfig>(group)), 7, "folder", Check, Cfg);
 }
 
-TEST(ValidateRuleGroup, FillsNewRulesAndLeavesRoomInOthers) {
+TEST(ValidateRuleGroup, FillsNewRulesAndLeavesMissingFieldsOfStoredOnesEmpty) {
   const std::vector<AlertRule> rules = MUST(Validate(R"({"name":"g","rules":[
       {"zephrin_alert":{"title":"new","condition":"A","data":[{"refId":"A"}]}},
       {"zephrin_alert":{"uid":"u"}},

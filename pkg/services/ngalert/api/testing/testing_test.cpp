@@ -43,7 +43,7 @@ TEST_F(TestingAPITest, EvaluatesWithoutSaving) {
                                               "data":{"values":[["Alerting"],["[ var='A' labels={} value=2 ], [ var='B' labels={} value=1 ]"]]}}]})"));
 }
 
-TEST(TestingAPI, WhoeverTestsARuleWaitsForAPlaceToComputeMuch) {
+TEST(TestingAPI, TestingARuleWaitsForAPlaceBeforeALargeComputation) {
   Console console("[unified_alerting]\nevaluation_timeout = 100ms");
   Caller admin = console.As(console.Admin());
   ASSERT_THAT(admin.Post("/api/datasources", R"({"name":"t","uid":"t","type":"testdata","access":"proxy"})"),
@@ -62,7 +62,7 @@ TEST(TestingAPI, WhoeverTestsARuleWaitsForAPlaceToComputeMuch) {
   EXPECT_THAT(admin.Post(Tested, Condition("C", rule)).Body, HasSubstr("resampling context deadline exceeded"));
 }
 
-TEST_F(TestingAPITest, SaysWhyItCannot) {
+TEST_F(TestingAPITest, SaysWhyItCannotEvaluate) {
   const std::tuple<std::string_view, std::string, int, std::string_view> cases[] = {
       {Eval, "{", 400, "bad request data"},
       {Eval, text::Format(R"({"data":[%s]})", Expression("$B")), 400, "Failed to evaluate queries and expressions: "},
