@@ -36,7 +36,7 @@ response::NormalResponse ErrorToResponse(const Error& error);
 Error BackendTypeDoesNotMatchPayloadTypeError(definitions::Backend backend, std::string_view payload);
 
 /// The data source that the route's ":DatasourceUID" names. Fails like `datasources::CacheService`, and with
-/// `ErrWrongDatasourceType` if its type isn't one of `expected`.
+/// `ErrWrongDatasourceType` if its type isn't one of the back end's.
 Result<datasources::DataSourcePtr> GetDatasourceByUID(const lumeris::models::ReqContext& c,
                                                       datasources::CacheService& cache, definitions::Backend expected);
 

@@ -117,7 +117,7 @@ ReceiverType TypeOf(const GettableApiReceiver& receiver) {
   return receiver.ZephrinManagedReceivers.empty() ? ReceiverType::Alertmanager : ReceiverType::Zephrin;
 }
 
-/// Whether the receivers aren't of both types, and all that the policies name exist.
+/// Whether our receivers and an alert manager's aren't mixed, and all that the policies name exist.
 template <class Receiver>
 Result<> CheckReceivers(const Route& root, const std::vector<Receiver>& receivers) {
   Names names;

@@ -19,7 +19,7 @@ struct ProvisionedError {
 };
 
 /// Refuses a posted configuration that changes or leaves out what has been provisioned. There, an empty secret stands
-/// for the stored one, and an empty list of a mute timing for an absent one.
+/// for the stored one. In mute timings an empty list equals an absent one, and `posted` gets them as they are stored.
 Result<> ProvenanceGuard(const definitions::GettableUserConfig& current, definitions::PostableUserConfig& posted);
 
 }  // namespace lumeris::ngalert::api

@@ -58,7 +58,7 @@ class RulerAPI {
   Result<Provenances> GetProvenances(const Context& ctx, int64_t orgID) const;
 
   /// Deletes a group, or without a name all groups of the folder, and returns the deleted rules. Groups that the caller
-  /// must not delete stay; fails if there are only such.
+  /// must not delete stay; it fails when there are no others.
   Result<std::vector<models::AlertRuleKey>> DeleteGroups(const Context& ctx, const lumeris::models::ReqContext& c,
                                                          const models::AlertRuleGroupKey& key,
                                                          const Provenances& provenances) const;
