@@ -10,7 +10,7 @@ class DeleteExpiredService {
  public:
   virtual ~DeleteExpiredService() = default;
 
-  /// Deletes the alert images whose time has passed, and answers how many.
+  /// Deletes the alert images whose time has passed, and returns how many.
   virtual Result<int64_t> DeleteExpired(const Context& ctx) = 0;
 };
 

@@ -90,7 +90,7 @@ class Alertmanager {
   virtual Result<std::vector<alertmanager::models::GettableSilence>> ListSilences(
       const Context& ctx, const std::vector<std::string>& filter) = 0;
   virtual Result<alertmanager::models::GettableSilence> GetSilence(std::string_view id) = 0;
-  /// Creates a silence that was validated, or changes the one whose id it has. Answers its id, which may be a new one.
+  /// Creates a silence that was validated, or changes the one whose id it has. Returns its id, which may be a new one.
   /// Fails with `ErrSilenceCreateBadRequest`.
   virtual Result<std::string> CreateSilence(const Context& ctx,
                                             const alertmanager::models::PostableSilence& silence) = 0;

@@ -24,7 +24,7 @@ std::string_view StatusColor(const ExtendedData& data);
 /// For a text without which the service refuses the message: the title where nothing comes of the template.
 std::string RenderRequired(TmplText& render, std::string_view text);
 
-/// Logs "failed to template WHAT" if a text has failed since the last call, and answers whether one has.
+/// Logs "failed to template WHAT" if a text has failed since the last call, and returns whether one has.
 bool ReportFailure(TmplText& render, const logging::Logger& logger, std::string_view what);
 
 /// An address whose template fails is used as it stands.

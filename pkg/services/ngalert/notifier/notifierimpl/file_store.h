@@ -34,7 +34,7 @@ class FileStore {
   /// Where the state of that name can be read. Without a saved one, a file may be there all the same.
   Result<StateFile> FilepathFor(const Context& ctx, std::string_view filename) const;
 
-  /// Saves the state, and answers how many bytes it has. Before that the state takes in what is saved and new to it:
+  /// Saves the state, and returns how many bytes it has. Before that the state takes in what is saved and new to it:
   /// other instances save here too, and may know what this one was never told.
   Result<size_t> Persist(const Context& ctx, std::string_view filename, alertmanager::cluster::State& state) const;
 

@@ -11,7 +11,7 @@
 namespace lumeris::ngalert::notifier {
 namespace {
 
-/// Answers whether the file was another one before.
+/// Returns whether the file was another one before.
 Result<bool> Write(const std::string& path, const std::string& content) {
   const Result<std::string> present = os::ReadFile(path);
   if (present && *present == content) {
@@ -25,7 +25,7 @@ Result<bool> Write(const std::string& path, const std::string& content) {
   return true;
 }
 
-/// Removes all other entries. Answers whether there were any.
+/// Removes all other entries. Returns whether there were any.
 bool RemoveOthers(const std::vector<std::string>& paths, const std::string& folder) {
   const log::Logger logger = log::New("notifier.config");
   const Result<std::vector<std::string>> names = os::ReadNames(folder);

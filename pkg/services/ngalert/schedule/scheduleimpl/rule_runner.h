@@ -49,7 +49,7 @@ class RuleRunner {
   explicit RuleRunner(const Dependencies& dependencies) : dependencies(dependencies) {}
 
   /// Changes and sends nothing once the context has ended. `prepared` is what the last evaluation of the rule left.
-  /// Answers whether other servers are to be asked later, because it has failed and they may still find out more.
+  /// Returns whether other servers are to be asked later, because it has failed and they may still find out more.
   bool Evaluate(const Context& ctx, const Evaluation& evaluation,
                 std::shared_ptr<const state::PreparedRule>& prepared) const;
 

@@ -58,7 +58,7 @@ Result<> AlertsRouter::SyncAndApplyConfigFromDatabase(const Context& ctx) {
   return {};
 }
 
-/// Answers false when the organisation has no external alert managers.
+/// Returns false when the organisation has no external alert managers.
 bool AlertsRouter::ApplyConfig(const Context& ctx, models::AdminConfiguration configuration) {
   const int64_t orgID = configuration.OrgID;
   Route route = RouteFor(orgID);

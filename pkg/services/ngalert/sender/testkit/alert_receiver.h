@@ -21,7 +21,7 @@ class AlertReceiver {
   std::string URL() const { return server.URL(); }
   std::string Address() const { return server.Address(); }
 
-  /// The next post. Fails hard when none comes for a minute.
+  /// The next post. Throws when none comes for a minute.
   Post Next() { return MUST(posts.Receive(Context().WithTimeout(60s))); }
 
  private:
