@@ -47,7 +47,7 @@ PreparedCondition::PreparedCondition(const models::Condition& condition)
       Failure = errors::Format("failed to get query model from '%s': %w", query.RefID, model.Err());
       return;
     }
-    query.Model.Text = *model;  // A copy, which has no room to spare.
+    query.Model.Text = *model;  // Copied, not moved: a copy has no spare capacity.
   }
 }
 

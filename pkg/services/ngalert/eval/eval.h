@@ -22,8 +22,8 @@ namespace lumeris::user {
 struct SignedInUser;
 }
 
-/// Finds out what the conditions of rules say. In this namespace `Result` is that of a series; the other is
-/// `lumeris::Result`.
+/// Evaluates the conditions of rules. In this namespace `Result` is what an evaluation says of a series; the general
+/// one is `lumeris::Result`.
 namespace lumeris::ngalert::eval {
 
 /// Of a series after an evaluation, and of an alert. An evaluation never says `Pending`.

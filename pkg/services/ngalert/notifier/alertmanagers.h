@@ -26,7 +26,7 @@ struct PostableAlerts;
 struct TestReceiversConfigBodyParams;
 }  // namespace lumeris::ngalert::definitions
 
-/// The alert managers of the organisations: who is told of which alert, and how.
+/// The alert managers of the organisations: who is notified of which alert, and how.
 namespace lumeris::ngalert::notifier {
 
 struct TestReceiversResult;
@@ -50,33 +50,33 @@ struct AlertsQuery {
   std::vector<std::string> Filter;  ///< Label matchers; all must hold.
   std::string Receiver;             ///< A pattern for the whole name of a receiver. May be empty.
 
-  /// What the processor may spend on matching all of these. Beyond that the query is a bad request.
+  /// The processor time for matching all these patterns. A query that needs more is a bad request.
   Duration MatchingTime = regex::MatchingTime::Limit;
 };
 
-/// Whether some contact point has been told of an alert with these labels, and not of its end.
+/// Whether some contact point was notified that an alert with these labels fires, and not yet that it is resolved.
 using IsToldToFire = std::function<bool(const alertmanager::types::LabelSet& labels)>;
 
 /// Makes the alerts that were there before a restart.
 using FormerAlerts = std::function<definitions::PostableAlerts(const IsToldToFire& isToldToFire)>;
 
-/// That of one organisation. It lives as long as somebody holds it, but stops when its organisation goes. Safe to use
-/// from any thread; nothing here waits for a notification, but for `TestReceivers`.
+/// The alert manager of one organisation. It lives as long as somebody holds it, but stops when its organisation goes.
+/// Safe to use from any thread. Only `TestReceivers` waits for notifications.
 class Alertmanager {
  public:
   virtual ~Alertmanager() = default;
 
-  /// Takes in what fires and what has ended. The error lists the alerts that are not valid; the others are taken.
+  /// Takes in firing and resolved alerts. The error lists the alerts that are not valid; the others are taken.
   virtual Result<> PutAlerts(const definitions::PostableAlerts& alerts) = 0;
 
-  /// Takes back what the restart has made it forget, before the first alerts are put. Nobody who hasn't heard of these
-  /// alerts is told of them until they are put again, but they inhibit others, and those that aren't put in time end.
+  /// Takes back the alerts that a restart made it forget, before the first `PutAlerts`. They inhibit others, but until
+  /// they are put again, nobody is notified of them who wasn't before. Those that aren't put in time are resolved.
   virtual Result<> TakeBack(const FormerAlerts& alerts) = 0;
 
-  // The patterns in a query or in a new silence are bounded together: see `regex::Allowance`. Lists end with their
-  // context.
+  // The patterns in a query or in a new silence are bounded together: see `regex::Allowance`. Calls that
+  // list something end with their context.
 
-  /// Those that have not ended, by their fingerprints. Fails with `ErrAlertsQueryBadRequest` or
+  /// The alerts that are not resolved, in the order of their fingerprints. Fails with `ErrAlertsQueryBadRequest` or
   /// `ErrAlertsQueryUnavailable`.
   virtual Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const Context& ctx,
                                                                              const AlertsQuery& query) = 0;
@@ -84,9 +84,9 @@ class Alertmanager {
   virtual Result<std::vector<alertmanager::models::AlertGroup>> GetAlertGroups(const Context& ctx,
                                                                                const AlertsQuery& query) = 0;
 
-  // What doesn't find its silence fails with `alertmanager::silence::ErrNotFound`.
+  // Calls that don't find their silence fail with `alertmanager::silence::ErrNotFound`.
 
-  /// Those that have all of these matchers. Fails with `ErrSilencesListBadRequest`.
+  /// The silences that have all of these matchers. Fails with `ErrSilencesListBadRequest`.
   virtual Result<std::vector<alertmanager::models::GettableSilence>> ListSilences(
       const Context& ctx, const std::vector<std::string>& filter) = 0;
   virtual Result<alertmanager::models::GettableSilence> GetSilence(std::string_view id) = 0;
@@ -119,8 +119,8 @@ class Alertmanagers {
   /// while no configuration is in force. Safe to call from any thread; never waits.
   virtual Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t orgID) = 0;
 
-  /// For who only brings alerts: while no configuration is in force it keeps them. Only fails with
-  /// `ErrOrgAlertmanagerMissing`.
+  /// For callers that only put alerts: while no configuration is in force, the alert manager keeps them. Only fails
+  /// with `ErrOrgAlertmanagerMissing`.
   virtual Result<std::shared_ptr<Alertmanager>> IntakeFor(int64_t orgID) = 0;
 };
 

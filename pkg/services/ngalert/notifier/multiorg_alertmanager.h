@@ -29,8 +29,8 @@ struct AlertmanagerConfigRejectedError {
   Error Cause() const { return Inner; }
 };
 
-/// The payload of the failure to make sense of a stored configuration, or of a secret in it. It lasts until another one
-/// is stored.
+/// The payload of the failure to make sense of a stored configuration, or of a secret in it. It lasts until another
+/// configuration is stored.
 struct UnreadableConfigurationError {
   std::string What;
   Error Err;
@@ -64,11 +64,11 @@ class MultiOrgAlertmanager : public Alertmanagers {
   /// wrong with one of them is logged. Called while the server starts, before `Run`.
   virtual Result<> LoadAndSyncAlertmanagersForOrgs(const Context& ctx) = 0;
 
-  /// Does that again and again until the context ends, then stops all alert managers. Never fails.
+  /// Repeats `LoadAndSyncAlertmanagersForOrgs` until the context ends, then stops all alert managers. Never fails.
   virtual Result<> Run(const Context& ctx) = 0;
 
-  /// Has `Run` do it at once, and waits for that, but two seconds at most. For who has made an organisation: its alert
-  /// manager may be needed right after. Does nothing while `Run` doesn't run.
+  /// Has `Run` synchronise at once, and waits for that, but two seconds at most. For callers that have made an
+  /// organisation: its alert manager may be needed right after. Does nothing while `Run` doesn't run.
   virtual void SyncNow(const Context& ctx) = 0;
 
   virtual notifier::Crypto& Crypto() = 0;

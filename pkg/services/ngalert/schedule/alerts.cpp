@@ -68,16 +68,16 @@ PostableAlert ToPostableAlert(const State& state, LabelSet labels, const Time& e
   annotate("__orgId__", state.OrgID != 0 ? text::FormatInt(state.OrgID) : "");
   return {.Annotations = std::move(annotations),
           .EndsAt = endsAt,
-          .StartsAt = std::min({state.StartsAt, endsAt, now}),  // Later only when the clock was set back.
+          .StartsAt = std::min({state.StartsAt, endsAt, now}),  // A state starts later only if the clock was set back.
           .Alert = {.GeneratorURL = GeneratorURL(state, appURL), .Labels = std::move(labels)}};
 }
 
-/// Its rule was changed after the last evaluation. That ended the alert, but the next one may find it again.
+/// Whether only a change of the rule resolved the alert, after the last evaluation: the next one may find it firing.
 bool MayGoOn(const State& state) {
   return state.StateReason == state::ReasonMissingSeries && state.EndsAt > state.LastEvaluationTime;
 }
 
-/// Of an alert of which only a later state is known.
+/// The latest time at which an alert can have been resolved, if only a later state of it is known.
 Time LatestEnd(const State& later) {
   const bool hasEnded = !later.EndsAt.IsZero() && later.EndsAt <= later.LastEvaluationTime;
   return hasEnded ? later.EndsAt : later.LastEvaluationTime;
@@ -97,7 +97,7 @@ definitions::PostableAlerts FromAlertStateToPostableAlerts(const std::vector<Sta
     }
     const Time endsAt = state->Fires() ? now + lifetime : std::min(state->EndsAt, now);
     alerts.PostableAlerts.push_back(ToPostableAlert(*state, LabelsOf(*state), endsAt, now, appURL));
-    if (state->StateReason != state::ReasonMissingSeries) {  // Those the manager has forgotten.
+    if (state->StateReason != state::ReasonMissingSeries) {  // Else the manager has forgotten it.
       State noted = *state;
       noted.LastSentAt = now;
       sent.push_back(std::make_shared<const State>(std::move(noted)));
@@ -130,7 +130,7 @@ definitions::PostableAlerts FromRestoredStates(const std::vector<state::Restored
     for (const StatePtr& state : states) {
       const auto add = [&](eval::State kind, const LabelSet& labels) {
         const bool isAlert = kind == eval::State::Alerting;
-        // Missing data don't end an alert. If they stay away, it runs out.
+        // Missing data don't resolve an alert. If they stay away, it expires.
         const bool goesOn = state->State == kind || (isAlert && state->State == eval::State::NoData) || MayGoOn(*state);
         if ((isAlert && state->State == kind) || isToldToFire(labels)) {
           const Time endsAt = goesOn ? now + lifetime : std::min(LatestEnd(*state), now);

@@ -21,25 +21,25 @@ struct URL;
 
 namespace lumeris::ngalert::schedule {
 
-// States as alert managers are told of them. `appURL` may be null; then nothing links to the rules.
+// States as the alerts that are sent to alert managers. `appURL` may be null; then no alert links to its rule.
 //
-// An alert manager ends an alert at the time that it was last told, unless it hears of it again before. That time
+// An alert manager resolves an alert at the `EndsAt` that it got last, unless it gets the alert again before. That time
 // counts from the moment of sending, and so does the next sending, for an evaluation may come late and take long.
 
-/// Those of an evaluation's states that must be sent now. Notes in the manager that they were. Those that fire end
-/// after `lifetime`, by which they must have been sent again.
+/// The alerts for those of an evaluation's states that must be sent now. Notes in `manager` that they were. Firing ones
+/// expire after `lifetime`, by which they must have been sent again.
 definitions::PostableAlerts FromAlertStateToPostableAlerts(const std::vector<state::StatePtr>& states,
                                                            Duration lifetime, state::Manager& manager,
                                                            const url::URL* appURL, const tasks::Clock& clock);
 
-/// The end, now, of those that were firing.
+/// The alerts for those states that were firing, resolved as of now.
 definitions::PostableAlerts FromAlertsStateToStoppedAlert(const std::vector<state::StatePtr>& states,
                                                           const url::URL* appURL, const tasks::Clock& clock);
 
-/// What an alert manager has to know again after a restart. States that fire are alerts which go on, as if they were
-/// sent now. Apart from those, only what somebody was told to fire counts: by its labels, under whichever name, it goes
-/// on while the state is still that one, and has ended otherwise. An alert whose data are missing goes on, too, for
-/// they may be back in a moment, and so does one whose rule was changed and not evaluated since.
+/// The alerts that an alert manager must get back after a restart. An `Alerting` state becomes a firing alert, as if it
+/// was sent now. Other alerts are included only if `isToldToFire` knows their labels, under the name of the rule, of
+/// missing data or of an error. They still fire if the state is of that kind, if the rule was changed and not evaluated
+/// since, or, under the rule's name, if data are missing, for these may be back in a moment. Else they are resolved.
 definitions::PostableAlerts FromRestoredStates(const std::vector<state::RestoredRule>& rules,
                                                const notifier::IsToldToFire& isToldToFire,
                                                const setting::UnifiedAlertingSettings& cfg, const url::URL* appURL,

@@ -17,8 +17,8 @@ struct SchedulableRules {
   std::map<std::pair<int64_t, std::string>, std::string> FolderTitles;
 };
 
-/// What the scheduler reads of the rules, but for those of organisations that are switched off. Both answers are in
-/// the order of organisation and uid.
+/// What the scheduler reads of the rules, but for those of disabled organisations. Both functions return them in the
+/// order of organisation and uid.
 class RulesStore {
  public:
   virtual ~RulesStore() = default;

@@ -20,8 +20,8 @@ class AlertsSender {
   /// Called by the evaluations of many rules at once. What can't be delivered is logged.
   virtual void Send(const Context& ctx, const models::AlertRuleKey& key, const definitions::PostableAlerts& alerts) = 0;
 
-  /// Has the organisation's own alert manager take them back, unless the alerts go to others only: those have forgotten
-  /// nothing. Called once after a start, before anything is sent.
+  /// Gives the organisation's own alert manager the alerts from before a restart, unless alerts go to external ones
+  /// only: those have forgotten nothing. Called once after a start, before anything is sent.
   virtual void GiveBack(int64_t orgID, const notifier::FormerAlerts& alerts) = 0;
 };
 
@@ -33,13 +33,13 @@ class ScheduleService {
   /// Goes on until the context ends, and returns when no evaluation is left.
   virtual Result<> Run(const Context& ctx) = 0;
 
-  // Those who change rules say so once the change is committed. Neither waits for an evaluation.
+  // Called by those who change rules, once the change is committed. Neither call waits for an evaluation.
 
-  /// Ends the rule's alerts and starts it afresh, unless it runs with that version or a later one. Not to be called for
-  /// a version that only regroups the rule, which is found at the next tick.
+  /// Resolves the rule's alerts and starts it afresh, unless it runs with that version or a later one. Not to be called
+  /// for a version that only regroups the rule: the next tick finds that.
   virtual void UpdateAlertRule(const models::AlertRuleKey& key, int64_t lastVersion) = 0;
 
-  /// Ends the rules' alerts, and evaluates them no more.
+  /// Resolves the rules' alerts, and evaluates the rules no more.
   virtual void DeleteAlertRule(const std::vector<models::AlertRuleKey>& keys) = 0;
 };
 

@@ -9,25 +9,25 @@
 
 namespace lumeris::ngalert::eval {
 
-/// All numbers that an evaluation saw, to be found by the labels of a series. It takes little more time for many series
-/// than for few.
+/// All numbers that an evaluation saw, with indexes by their labels, so that finding those of many series takes little
+/// more time than of few.
 class Captures {
  public:
   explicit Captures(std::vector<NumberValueCapture> all);
   Captures(const Captures&) = delete;
   Captures& operator=(const Captures&) = delete;
 
-  /// Those that stand behind a series, in their order: all whose labels are its own, or more, or fewer.
+  /// The numbers behind a series, in their order: all that have its labels, or more, or only some of these.
   std::vector<const NumberValueCapture*> Behind(const data::Labels& series);
 
  private:
   using Texts = std::vector<std::string_view>;
   using Indexes = std::vector<size_t>;
 
-  /// Those whose labels have the same names.
+  /// The numbers whose labels have the same names.
   struct Group {
     Indexes Members;
-    /// By some of the names, then by the values under them. Made by the first search for series with these names.
+    /// By the names that the group shares with a series, then by their values. Made by the first search that needs it.
     std::map<Texts, std::map<Texts, Indexes>> ByValues;
   };
 

@@ -197,7 +197,7 @@ TEST_F(EvaluatorTest, OutlivesWhatIsWrongInABackEnd) {
                      .ExpressionService = expressions,
                      .Clock = console.Clock}};
   const testkit::LogCapture log;
-  console.Clock.Advance(8s);  // It was due before.
+  console.Clock.Advance(8s);  // The evaluation begins late.
   const models::Condition condition{"A", {Query("A", "td", R"({"intervalMs": 1e300})")}};
   const Results results = own.ConditionEval(ctx, user, condition, now);
   EXPECT_EQ(results.at(0).Error->Text(),

@@ -31,7 +31,7 @@ std::string ValueText(const std::optional<double>& value) {
   return value ? text::FormatFloat(*value, text::FloatLayout::General) : "null";
 }
 
-/// A result for each data source of whose queries some have no frames. Expressions only work on what those bring.
+/// A result for each data source with a query that brought no frames. Expressions only work on what queries bring.
 Results FindMissingData(const backend::QueryDataResponse& answer, const PreparedCondition& condition) {
   std::map<std::string_view, std::string_view> sources;
   for (const models::AlertQuery& query : condition.Queries) {
@@ -72,7 +72,7 @@ std::vector<NumberValueCapture> CaptureNumbers(const backend::QueryDataResponse&
   return numbers;
 }
 
-/// Of a classic condition, whose frame lists what matched it.
+/// For a classic condition, whose frame lists what matched it.
 void DescribeMatches(const Frame& frame, Result& result) {
   std::vector<std::string> entries;
   for (const json::Value& match : frame.Meta->Custom.Items()) {
@@ -103,7 +103,7 @@ Result Refuse(const Frame& frame, const lumeris::Error& reason) {
   return {.State = State::Error, .Error = InvalidEvalResultFormatError(frame.RefID, reason)};
 }
 
-/// Without the numbers behind it.
+/// The result for a frame, still without the numbers behind it.
 Result ReadFrame(const Frame& frame) {
   const int64_t rows =
       TRY_OR(frame.RowLen(), Refuse(frame, errors::Format("unable to get frame row length: %w", error)));
@@ -140,7 +140,7 @@ const data::Labels* FindDuplicate(const Results& results) {
   return repeated != results.end() ? &repeated->Instance : nullptr;
 }
 
-/// Says of each result which numbers are behind it. Frames and results belong together by their places.
+/// Adds to each result the numbers behind it. `results[i]` is that of `frames[i]`.
 lumeris::Result<> DescribeNumbers(const backend::QueryDataResponse& answer, const data::Frames& frames,
                                   Results& results) {
   std::optional<Captures> captures;

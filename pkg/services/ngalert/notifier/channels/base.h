@@ -5,7 +5,7 @@
 
 namespace lumeris::ngalert::channels {
 
-/// What all kinds have in common.
+/// What all kinds of contact points have in common.
 class Base : public NotificationChannel {
  public:
   bool SendResolved() const final { return !disableResolveMessage; }

@@ -88,7 +88,7 @@ class EmailNotifier final : public Base {
   static constexpr size_t MaxShownAlerts = 1000;  ///< The template leaves out the others.
   static constexpr size_t MaxEmbeddedSize = 3'000'000;
 
-  /// Only if together they are longer than that.
+  /// Only if together they are longer than `room`.
   static void ShortenAnnotations(alertmanager::templates::KV& annotations, size_t room) {
     size_t size = 0;
     for (const auto& [name, value] : annotations) {

@@ -14,7 +14,7 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
-/// Nothing for a token without one.
+/// Nothing if there is no image for the token.
 Result<std::optional<models::Image>> GetImage(const Context& ctx, const logging::Logger& logger,
                                               store::ImageStore& images, std::string_view token) {
   if (token.empty()) {

@@ -39,7 +39,7 @@ Kind VictorOps();
 Kind Webhook();
 Kind WeCom();
 
-/// `Build` fails with the reason alone. The kind's factory adds who was refused.
+/// `Build` fails with the reason alone. The kind's factory adds the name and type of the contact point.
 template <FactoryFunc Build>
 Kind KindOf(alerting::NotifierPlugin plugin) {
   return {std::move(plugin), [](const FactoryConfig& parts) -> Result<std::unique_ptr<NotificationChannel>> {

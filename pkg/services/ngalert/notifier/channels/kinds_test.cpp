@@ -413,7 +413,7 @@ TEST_F(KindsTest, ShowAPictureOnceThoughManyAlertsShareIt) {
     EXPECT_EQ(text::SplitViews(Calls.Poll()->Body, "http://images/1").size(), 2) << kind;
   }
 
-  // Where a caption says whether the alert fires, each has its own.
+  // Google Chat's captions name the alert and say whether it fires. A picture is repeated for each caption.
   AddAlert({{"alertname", "Hot"}}, {{"__alertImageToken__", "public"}}, -1s);
   AddAlert({{"alertname", "Dark"}}, {{"__alertImageToken__", "public"}});
   EXPECT_OK(Notify("googlechat", R"({"url":"{peer}"})"));

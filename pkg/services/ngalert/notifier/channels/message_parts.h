@@ -18,10 +18,10 @@ inline constexpr const char* DefaultMessage = R"({{ template "default.message" .
 /// For a setting that may be left empty.
 void SetDefault(std::string& setting, std::string_view fallback);
 
-/// "#D63232" for a group that fires, "#36a64f" for one that doesn't any more.
+/// "#D63232" for a group that fires, "#36a64f" for a resolved one.
 std::string_view StatusColor(const ExtendedData& data);
 
-/// For a text without which the service refuses the message: the title where nothing comes of the template.
+/// For a text without which the service refuses the message: if nothing comes of it, the default title takes its place.
 std::string RenderRequired(TmplText& render, std::string_view text);
 
 /// Logs "failed to template WHAT" if a text has failed since the last call, and returns whether one has.
@@ -34,17 +34,17 @@ std::string RenderURL(TmplText& render, const logging::Logger& logger, std::stri
 /// bytes of a request.
 std::vector<std::string> ImageURLs(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
                                    const alertmanager::types::AlertSlice& alerts, size_t maxSize);
-/// The first of them, or nothing.
+/// The first URL of an image that everybody can fetch; empty if there is none.
 std::string FirstImageURL(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
                           const alertmanager::types::AlertSlice& alerts);
 
-/// What services would refuse for its length ends with "..." instead. The cut divides no character, and no tag, entity
-/// or link of HTML and Markdown.
+/// Shortens a text that services would refuse for its length, and ends it with "...". The cut divides no character, and
+/// no tag, entity or link of HTML and Markdown.
 std::string CutToBytes(std::string text, size_t limit);
 std::string CutToCharacters(std::string text, size_t limit, std::string_view ellipsis = "...");
 
 /// For services that limit the whole request, which `compose` makes of the texts: where it would have more than `limit`
-/// bytes, the longest are cut. It is called again for each attempt.
+/// bytes, the longest texts are cut. `compose` is called again for each attempt.
 Result<std::string> ComposeWithin(size_t limit, std::initializer_list<std::string*> texts,
                                   const std::function<Result<std::string>()>& compose);
 

@@ -20,7 +20,7 @@ class Clock;
 namespace lumeris::ngalert::channels {
 
 /// An alert of alertmanager/template, without the labels and annotations that are only meant for us ("__name__"), but
-/// with what they say.
+/// with fields for what these say.
 struct ExtendedAlert {
   std::string Status;  ///< "firing" or "resolved".
   alertmanager::templates::KV Labels;
@@ -33,7 +33,7 @@ struct ExtendedAlert {
   std::string DashboardURL;
   std::string PanelURL;
   std::string ValueString;    ///< The numbers behind it.
-  std::string ImageURL;       ///< For the kind to fill in, like the next one.
+  std::string ImageURL;       ///< The contact point fills in this and the next one.
   std::string EmbeddedImage;  ///< The name of a file that goes with the message.
 };
 RECORD(ExtendedAlert);

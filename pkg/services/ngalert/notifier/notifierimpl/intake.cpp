@@ -21,7 +21,7 @@ LabelSet WithoutEmpty(const LabelSet& items) {
   return kept;
 }
 
-/// By which an alert is known here.
+/// The labels under which an alert is stored.
 LabelSet StoredLabels(const LabelSet& posted) {
   LabelSet labels = WithoutEmpty(posted);
   if (const auto internal = labels.find(models::NamespaceUIDLabel); internal != labels.end()) {

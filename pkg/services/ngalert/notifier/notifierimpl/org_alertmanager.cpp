@@ -25,7 +25,7 @@ constexpr Duration AlertCollectionInterval = 30min;
 constexpr std::string_view ConfigurationVersion = "v1";
 constexpr std::string_view DefaultTemplateFile = "__default__.tmpl";
 
-/// The same whether a configuration has just been saved here or is read again. The template files count for themselves.
+/// The same whether a configuration was just saved here or is read again. Template files are compared by themselves.
 Result<std::string> HashOf(const definitions::PostableUserConfig& config) {
   return crypto::Md5Hex(TRY(json::Marshal(config.AlertmanagerConfig)));
 }
@@ -69,7 +69,7 @@ Result<std::unique_ptr<State>> OrgAlertmanager::Read(const Context& ctx, std::st
     return state;
   }
   if (state) {
-    // The first configuration clears the folder, so what lies there alone must be saved before.
+    // Applying the first configuration clears the folder, so a state that is only there must be saved before.
     TRY(fileStore.Persist(ctx, filename, **state));
     return state;
   }
@@ -82,7 +82,7 @@ template <class State, class Open>
 Result<> OrgAlertmanager::Restore(const Context& ctx, Lasting<State>& state, std::string_view filename,
                                   std::string_view channel, const Open& open) {
   state.Store = TRY(Read<State>(ctx, filename, open));
-  // Before others can send changes, so that none is missed.
+  // Before other instances can send changes, so that none is missed.
   state.Store->StartMaintenance(MaintenanceInterval, [this, &state, filename](const Context& task) {
     if (const auto collected = state.Store->GC(); !collected) {
       logger.Error("garbage collection of saved state", "state", filename, "err", collected.Err());
@@ -179,7 +179,7 @@ Result<> OrgAlertmanager::SaveAndApply(const Context& ctx, const models::SaveAle
 Result<> OrgAlertmanager::ApplyConfig(const Context& ctx, models::AlertConfiguration row) {
   const auto lock = TRY(Lock(ctx));
   if (!storedHash.empty() && row.ConfigurationHash != storedHash) {
-    // It is newer than what was saved here last, or else older, if that was saved after the caller had read it.
+    // The row is newer than what was saved here last, or else older, if the caller read it before that was saved.
     row = TRY(services.Configurations.GetLatestAlertmanagerConfiguration(ctx, orgID));
   }
   definitions::PostableUserConfig config =
@@ -206,7 +206,7 @@ Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::Postable
     logger.Debug("neither config nor template have changed, skipping configuration sync.");
     return nullptr;
   }
-  // Should anything fail from here on, the next attempt must not take the new files for the old ones.
+  // Should anything fail from here on, the next attempt finds the template files unchanged, but must not be skipped.
   appliedHash.clear();
 
   // The defaults come first, so that users can define them anew whatever their file is called.

@@ -49,7 +49,7 @@ class OrgAlertmanager final : public Alertmanager {
   /// Whether a configuration is in force.
   bool Ready() const { return Current() != nullptr; }
 
-  /// Puts a stored configuration in force, unless that is the one that is.
+  /// Puts a stored configuration in force, unless it is already.
   Result<> ApplyConfig(const Context& ctx, models::AlertConfiguration row);
   /// Saves a configuration, which is ready for the database, and puts it in force, or does neither. It replaces the one
   /// with that hash; without a hash, whatever there is.
@@ -85,7 +85,7 @@ class OrgAlertmanager final : public Alertmanager {
   /// What outlives a restart and is shared with other instances.
   template <class State>
   struct Lasting {
-    /// What is just being saved may bring news, and the channel goes first.
+    /// `Channel` is destroyed first, but a save that is under way may still find changes to send.
     ~Lasting() {
       if (Store) {
         Store->SetBroadcast([](std::string) {});
@@ -108,12 +108,12 @@ class OrgAlertmanager final : public Alertmanager {
 
   std::shared_ptr<Pipeline> Current() const;
   std::shared_ptr<Pipeline> Exchange(std::shared_ptr<Pipeline> next);
-  /// Lets a former pipeline come to the end of its last notifications where nobody else waits.
+  /// Lets a former pipeline finish its last notifications, in a task of its own.
   void Retire(std::shared_ptr<Pipeline> former);
 
-  /// For one who changes the configuration. Fails once the alert manager has stopped.
+  /// To be held while the configuration is changed. Fails once the alert manager has stopped.
   Result<tasks::Mutex::Guard> Lock(const Context& ctx);
-  /// Null when that configuration is in force already. The hash is that of the text behind it.
+  /// Null when that configuration is in force already, as `hash` and the template files show.
   Result<std::shared_ptr<Pipeline>> Prepare(definitions::PostableUserConfig config, const std::string& hash);
   void Publish(std::shared_ptr<Pipeline> next, const std::string& hash);
   Result<> SaveAndApply(const Context& ctx, const models::SaveAlertmanagerConfigurationCmd& command);
@@ -141,8 +141,8 @@ class OrgAlertmanager final : public Alertmanager {
   tasks::Mutex applying;
   // Guarded by `applying`.
   bool stopped = false;
-  std::string appliedHash;  // Of what `current` was made from.
-  std::string storedHash;   // Of the row behind it.
+  std::string appliedHash;  // Of the configuration in `current`.
+  std::string storedHash;   // Of the database row that was saved or applied last.
   mutable std::mutex mutex;
   std::shared_ptr<Pipeline> current;
   tasks::Group retirements;

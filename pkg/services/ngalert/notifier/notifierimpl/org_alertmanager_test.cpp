@@ -189,7 +189,7 @@ TEST_P(OrgAlertmanagerTest, ContactPointsGetTheirSecretsAsSoonAsTheseCanBeRead) 
                           R"("secureSettings":{"authorization_credentials":"sesame"}},)"
                           R"({"name":"b","type":"slack","settings":{},"secureSettings":{"url":"%s/slack"}}]}])",
                           peer.URL(), peer.URL())));
-  MUST(console.Services().Secrets->RotateDataKeys(ctx));  // None is remembered.
+  MUST(console.Services().Secrets->RotateDataKeys(ctx));  // No data key is cached any more.
   execute("ALTER TABLE data_keys RENAME TO hidden_keys");
   Start();
   MUST(Put({{"alertname", "A"}}));
@@ -202,7 +202,7 @@ TEST_P(OrgAlertmanagerTest, ContactPointsGetTheirSecretsAsSoonAsTheseCanBeRead) 
   EXPECT_THAT((std::vector{next(), next()}), UnorderedElementsAre("/hook Bearer sesame", "/slack "));
 }
 
-/// The next configuration can't know what has been told before that has come to its end.
+/// While a notification is under way, the next configuration can't know its outcome, so that group has to wait.
 TEST_P(OrgAlertmanagerTest, LetsContactPointsTakeTheirTimeWhileTheConfigurationChanges) {
   tasks::Queue<std::string> told{10};
   tasks::Queue<bool> goOn{1};

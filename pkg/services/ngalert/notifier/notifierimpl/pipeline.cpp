@@ -13,7 +13,7 @@ using namespace alertmanager::notify;
 
 constexpr Duration MinFlushTimeout = 10s;
 
-/// Marks those to which some route leads.
+/// Marks the receivers to which some route leads.
 Pipeline::Receivers WithActivity(Pipeline::Receivers receivers, const alertmanager::dispatch::Route& routes) {
   routes.Walk([&](const alertmanager::dispatch::Route& route) {
     if (const auto used = receivers.find(route.Options().Receiver); used != receivers.end()) {
@@ -23,7 +23,7 @@ Pipeline::Receivers WithActivity(Pipeline::Receivers receivers, const alertmanag
   return receivers;
 }
 
-/// Tells all contact points of a receiver side by side.
+/// Notifies all contact points of a receiver side by side.
 StagePtr NewReceiverStage(const Receiver& receiver, const Pipeline::Environment& environment) {
   std::vector<StagePtr> ways;
   for (const std::unique_ptr<Integration>& integration : receiver.Integrations) {
@@ -38,8 +38,8 @@ StagePtr NewReceiverStage(const Receiver& receiver, const Pipeline::Environment&
 }
 
 /// Rules are evaluated at the same moments everywhere, every ten seconds, and groups begin then. After the restart of
-/// an instance its groups may be ahead of the others' by just the time that it lets them go first. So a bit is added to
-/// that, or two instances would tell everything at the same moment, and neither would know of the other.
+/// an instance its groups may be ahead of the others' by just the time for which it lets the others go first. So this
+/// is added to that time, or two instances would send everything at the same moment, neither knowing of the other.
 constexpr Duration OddTime = 1200ms;
 
 std::function<Duration()> TurnOf(const Pipeline::Environment& environment) {

@@ -23,8 +23,8 @@ class Tries;
 
 namespace lumeris::ngalert::notifier {
 
-/// A configuration in force: the way from the stored alerts of an organisation to its contact points. Nothing moves
-/// before its dispatcher is started. Whoever holds it may ask it, also after another one has taken its place.
+/// A configuration in force: the way from the stored alerts of an organisation to its contact points. Nothing is sent
+/// before its dispatcher is started. Whoever holds it may query it, also after another one has taken its place.
 class Pipeline {
  public:
   /// What lasts while configurations come and go. It outlives all pipelines.

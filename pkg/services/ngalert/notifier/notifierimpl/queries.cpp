@@ -58,13 +58,13 @@ bool HasEnded(const Alert& alert, const Time& now) {
   return !alert.EndsAt.IsZero() && alert.EndsAt < now;
 }
 
-/// What the patterns of a query leave.
+/// The receivers, and the alerts that are not resolved, that match the patterns of a query.
 struct Chosen {
   std::set<std::string, std::less<>> Receivers;
   AlertSlice Alerts;
 };
 
-/// It does nothing but match, for all that it does counts as the time of the patterns.
+/// Does nothing but match, for all that it does counts towards `query.MatchingTime`.
 Result<Chosen> Choose(const Context& ctx, const AlertsQuery& query, const Pipeline::Receivers& receivers,
                       AlertSlice alerts, const Time& now) {
   Matchers forAlerts;

@@ -21,7 +21,7 @@ namespace {
 
 using alertmanager::cluster::Peer;
 
-/// An instance without others.
+/// The peer of an instance that works alone.
 class NilPeer final : public alertmanager::cluster::ClusterPeer {
  public:
   void WaitReady(const Context& /*ctx*/, tasks::Then then) const override { then({}); }
@@ -43,10 +43,10 @@ class NilPeer final : public alertmanager::cluster::ClusterPeer {
 /// again after the restart.
 constexpr Duration GracePeriod = 4s;
 
-/// For the last words of an alert manager, which are saved after everybody else has gone.
+/// For saving the states of the alert managers when all notifications have ended, and then for leaving the cluster.
 constexpr Duration FarewellTimeout = 10s;
 
-/// Of those who have made an organisation.
+/// How long `SyncNow` waits at most.
 constexpr Duration SyncPatience = 2s;
 
 // Of the cluster.
@@ -100,7 +100,7 @@ Result<> Registry::Run(const Context& ctx) {
   isRunning = true;
   logger.Info("starting MultiOrg Alertmanager");
   tasks::Timer poll(services.Clock, [this] { calls.Offer(std::make_shared<tasks::Signal>()); });
-  // The first time at once: whoever has made an organisation before this could not ask for it.
+  // The first time at once: for organisations that were made before this, `SyncNow` did nothing.
   for (Result<> going = ctx.Check(); going; going = tasks::WaitForAny(ctx, {&calls}).Status()) {
     std::vector<std::shared_ptr<tasks::Signal>> waiting;
     while (const auto call = calls.Poll()) {

@@ -28,7 +28,7 @@ class OrgAlertmanager;
 /// See `MultiOrgAlertmanager`. The first synchronisations and `Run` come one after another.
 class Registry final : public MultiOrgAlertmanager {
  public:
-  /// Fails when this instance should share its work with others but can't reach them.
+  /// Fails when other instances are configured, but the membership in their cluster can't be set up.
   static Result<std::unique_ptr<Registry>> New(const Services& services);
   ~Registry() override;
 

@@ -129,7 +129,7 @@ TEST_P(RegistryTest, KeepsTheSilencesThatAnUpgradeLeaves) {
   ASSERT_OK(os::WriteFile(DataOf(3, "silences"), "{{ define \"a\" }}b{{ end }}"));
   MUST(Alertmanagers->LoadAndSyncAlertmanagersForOrgs(ctx));
 
-  // The file is gone, so a server that is killed now must find them elsewhere.
+  // The file is gone, so a server that is killed now must find the silences elsewhere.
   EXPECT_FAILS(os::Stat(DataOf(2, "silences")), testing::_);
   EXPECT_TRUE(MUST(console.Services().KVStore->Get(ctx, 2, "alertmanager", "silences")));
   EXPECT_OK(MUST(Alertmanagers->AlertmanagerFor(2))->GetSilence("s"));
@@ -166,7 +166,7 @@ TEST_P(RegistryTest, FollowsTheOrganisations) {
   EXPECT_OK(Alertmanagers->AlertmanagerFor(2));
   EXPECT_TRUE(MUST(store.GetLatestAlertmanagerConfiguration(ctx, 2)).Default);
 
-  Start();  // This has saved the state of both.
+  Start();  // This has saved the states of both organisations.
   kvstore::KVStore& saved = *console.Services().KVStore;
   OrgsAreUnknown = true;
   EXPECT_FAILS(Alertmanagers->LoadAndSyncAlertmanagersForOrgs(ctx), "no database");

@@ -11,7 +11,7 @@
 namespace lumeris::ngalert::notifier {
 namespace {
 
-/// Returns whether the file was another one before.
+/// Returns whether the file was missing or had another content before.
 Result<bool> Write(const std::string& path, const std::string& content) {
   const Result<std::string> present = os::ReadFile(path);
   if (present && *present == content) {

@@ -12,7 +12,7 @@ namespace lumeris::ngalert::notifier::testkit {
 
 namespace {
 
-/// What an organisation starts with here needs no mail server.
+/// With a default configuration that needs no mail server.
 setting::Cfg SettingsWith(std::string_view dataPath) {
   setting::Cfg cfg = lumeris::testkit::LoadCfg(text::Concat("[paths]\ndata = ", dataPath));
   cfg.UnifiedAlerting.DefaultConfiguration =

@@ -24,7 +24,7 @@ class AlertmanagersTest : public store::testkit::StoresTest, private store::OrgS
  protected:
   AlertmanagersTest();
 
-  /// Ends a first run as the server's end does, and begins another.
+  /// Starts the alert managers. Before that, stops those of the last run as the server does at its end.
   void Start();
   void Stop();
 
@@ -34,15 +34,15 @@ class AlertmanagersTest : public store::testkit::StoresTest, private store::OrgS
   /// The text with URLs for "{peer}" and for "{silent}", a peer that never answers.
   std::string Expanded(std::string_view text) const;
 
-  /// Posts a configuration that groups by name and tells at once. `parts` go into it in JSON, expanded.
+  /// Posts a configuration that groups by name and notifies at once. `parts` go into it in JSON, expanded.
   Result<> Apply(std::string_view parts) const;
-  /// With one contact point, which tells the peer.
+  /// With one contact point, which notifies the peer.
   Result<> ApplyWebhook() const { return Apply(WebhookReceiver); }
 
-  /// Posts an alert with these labels, which ends in an hour or has just ended.
+  /// Posts an alert with these labels, which fires for another hour or has just been resolved.
   Result<> Put(alertmanager::types::LabelSet labels, bool fires = true) const;
 
-  /// The status and the names of the alerts that the peer is told of next: "firing A B".
+  /// The status and the names of the alerts in the next notification that the peer gets: "firing A B".
   std::string NextCall();
 
   static constexpr std::string_view WebhookReceiver =

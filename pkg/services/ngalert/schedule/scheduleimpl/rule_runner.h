@@ -21,18 +21,18 @@ namespace lumeris::ngalert::schedule {
 
 class AlertsSender;
 
-/// What a tick asks of a rule.
+/// An evaluation of a rule for one tick, or a follow-up to it.
 struct Evaluation {
   Time ScheduledAt;
   models::AlertRulePtr Rule;
   std::string FolderTitle;  ///< Empty if unknown.
-  /// 0 for the evaluation itself. When that has failed, the same again with a time here only asks, so much later, what
-  /// other servers have found out.
+  /// 0 for the evaluation itself. If that failed, follow-ups come after this delay: they evaluate nothing, but only
+  /// take over what other servers have found out.
   Duration FollowUpAfter{};
 };
 
-/// Leads rules from their queries to the alerts that are sent. The calls for one rule come one after the other; they
-/// block, and different rules never wait for each other.
+/// Evaluates rules and sends their alerts. The calls for one rule come one after the other; they block, and different
+/// rules never wait for each other.
 class RuleRunner {
  public:
   struct Dependencies {
@@ -43,7 +43,7 @@ class RuleRunner {
     tasks::Clock& Clock;
     Duration EvaluationTimeout;
     std::optional<url::URL> AppURL;
-    bool DisableZephrinFolder = false;  ///< Alerts don't tell the folder of their rule.
+    bool DisableZephrinFolder = false;  ///< Alerts have no label with the folder of their rule.
   };
 
   explicit RuleRunner(const Dependencies& dependencies) : dependencies(dependencies) {}
@@ -53,7 +53,7 @@ class RuleRunner {
   bool Evaluate(const Context& ctx, const Evaluation& evaluation,
                 std::shared_ptr<const state::PreparedRule>& prepared) const;
 
-  /// Ends the rule's alerts and forgets its states.
+  /// Resolves the rule's alerts and forgets its states.
   void ClearState(const Context& ctx, const models::AlertRuleKey& key) const;
 
  private:

@@ -18,21 +18,21 @@ using models::AlertRulePtr;
 
 constexpr errors::Named ErrRuleDeleted{"rule deleted"};
 
-/// A folder that gets another title ends the alerts of all its rules at once. Each of these tasks writes to the
-/// database, which would only make more of them wait for each other.
+/// How many tasks clear the states of rules. A folder that gets another title resolves the alerts of all its rules
+/// at once, but each task writes to the database, so more of them would only wait for each other.
 constexpr int MaxClearers = 8;
 constexpr Duration ClearTimeout = 10s;
-/// What deleted rules have at the end of the server to tell the alert managers.
+/// The time for telling the alert managers, when the server stops, that the alerts of deleted rules are resolved.
 constexpr Duration ShutdownGrace = 5s;
 
 /// How long a tick waits for the database when it can go on with the rules that are held.
 constexpr Duration ReadTimeout = 5s;
 
-/// Thousands of rules are handed over in small groups: waking a thread for each would cost more than it spreads.
+/// The least time between hand-overs of due rules: with thousands of rules, waking a thread for each costs too much.
 constexpr Duration HandOverPace = 10ms;
 
-/// When a server whose evaluation has failed first asks what the others have found out. Most know it at once, and tell
-/// it as soon as a group's time comes; this server must not deny it with the next message.
+/// How soon after a failed evaluation a server first asks what the others have found out. Most know it at once, and
+/// notify people as soon as a group is due; this server's next notification must not contradict theirs.
 constexpr Duration FirstFollowUp = 2s;
 
 double Seconds(Duration duration) {
@@ -69,27 +69,27 @@ uint64_t HashUIDs(const std::vector<AlertRulePtr>& rules) {
 
 }  // namespace
 
-/// All that a rule is while nothing happens to it. At most one task works for it at a time.
+/// What the scheduler keeps for each rule. At most one task works for a rule at a time.
 struct Scheduler::Routine {
   bool Registered = false;
-  Instant PlannedAt;               ///< For when its last evaluation was planned: none overtakes it.
-  std::optional<Evaluation> Next;  ///< Waits for the task of the last one.
+  Instant PlannedAt;               ///< When the last evaluation is due that was planned: none overtakes it.
+  std::optional<Evaluation> Next;  ///< Due, but not begun.
 
   bool Busy = false;       ///< A task works for it, or soon will.
-  CancelScope Evaluating;  ///< While it does.
+  CancelScope Evaluating;  ///< The context of the evaluation that is under way.
 
-  bool Deleted = false;     ///< Its alerts must end.
-  int64_t NewVersion = 0;   ///< Of which somebody has told; 0 for none.
+  bool Deleted = false;     ///< Its alerts must be resolved.
+  int64_t NewVersion = 0;   ///< Announced by `UpdateAlertRule` and not yet handled; 0 for none.
   AlertRulePtr Current;     ///< The version evaluated last; null before the first evaluation.
   bool HasStates = true;    ///< An evaluation, or the one before a restart, may have left some.
-  int64_t ToldVersion = 0;  ///< The newest of which anybody has told,
+  int64_t ToldVersion = 0;  ///< The newest version that `UpdateAlertRule` has announced,
   Time ToldAfter;           ///< and the last tick that had begun by then.
-  Time FailedAt;            ///< For when the last evaluation was scheduled, if others may know more of it.
+  Time FailedAt;            ///< The `ScheduledAt` of the last evaluation, if it failed and a follow-up is planned.
 
-  /// Belongs to the task.
+  /// Used without the mutex, by the task that works for the rule.
   std::shared_ptr<const state::PreparedRule> Prepared;
 
-  /// Whether it would bring back the alerts of a version that has just been replaced.
+  /// Whether the evaluation would bring back the alerts of a version that has just been replaced.
   bool IsOutdated(const Evaluation& evaluation) const {
     return evaluation.Rule->Version < ToldVersion && evaluation.ScheduledAt <= ToldAfter;
   }
@@ -125,7 +125,7 @@ Result<> Scheduler::Run(const Context& ctx) {
   {
     alerting::Ticker ticker(clock, cfg.BaseInterval, metrics.Ticker);
     while (const Result<Time> tick = ticker.Wait(ctx)) {
-      // Many are due at once when the clock was set forward or the database is slow. Only the last of them counts.
+      // Many ticks are due at once when the clock was set forward or the database is slow. Only the last one counts.
       if (clock.Now() - *tick < cfg.BaseInterval) {
         HandleTick(ctx, *tick);
       }
@@ -142,7 +142,7 @@ void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
   const Instant start = clock.Monotonic();
   metrics.BehindSeconds.Set(Seconds(clock.Now() - tick));
   Time before = tick;
-  {  // Before the rules are read, because a change that is told meanwhile replaces what this tick finds.
+  {  // Before the rules are read, because a change that is announced meanwhile replaces what this tick finds.
     const std::lock_guard lock(mutex);
     std::swap(before, lastTick);
     deletedSinceTick.clear();
@@ -366,7 +366,7 @@ void Scheduler::EvaluateWaiting() {
 void Scheduler::EvaluateNext(Routines::value_type& entry, std::unique_lock<std::mutex>& lock) {
   auto& [key, routine] = entry;
   if (!routine.Next || routine.MustClear() || running.IsDone()) {
-    return;  // That has changed while it waited.
+    return;  // The evaluation has become void while it waited.
   }
   const Evaluation evaluation = *std::exchange(routine.Next, std::nullopt);
   const AlertRulePtr last = std::exchange(routine.Current, evaluation.Rule);
@@ -395,7 +395,7 @@ void Scheduler::PlanFollowUp(Routine& routine, Evaluation evaluation) {
   evaluation.FollowUpAfter = std::max(4 * evaluation.FollowUpAfter, FirstFollowUp);
   const Duration age = clock.Now() - evaluation.ScheduledAt;
   const bool othersMayBeBusy = age < cfg.BaseInterval + cfg.EvaluationTimeout;
-  // It may take a few seconds, and must not hold up the next evaluation.
+  // A follow-up may take a few seconds, and must not hold up the next evaluation.
   const Duration latest = std::chrono::seconds(evaluation.Rule->IntervalSeconds) - cfg.BaseInterval;
   if (othersMayBeBusy && age + evaluation.FollowUpAfter <= latest) {
     routine.FailedAt = evaluation.ScheduledAt;

@@ -55,13 +55,13 @@ class Scheduler final : public ScheduleService {
   void Hold(SchedulableRules read);
   void ShowSchedulableRules() const;
   void Plan(std::vector<Evaluation> due);
-  /// After one that has failed: has the other servers asked what they have found out, unless the next one is near.
+  /// After a failed evaluation: plans to ask what other servers have found out, unless the next evaluation is near.
   void PlanFollowUp(Routine& routine, Evaluation evaluation);
   bool Stop(const models::AlertRuleKey& key);
   void Proceed(Routines::value_type& entry);
-  /// For the rules that wait. Only one evaluator is on its way at a time, and it calls the next as soon as it runs: so
-  /// rules that wait for their data hold up no other, and yet a machine that has fallen behind gets no flood of
-  /// threads.
+  /// Starts a task for the rules in `toEvaluate`. Only one such task is starting at a time, and it calls the next as
+  /// soon as it runs: so rules that wait for their data hold up no other, and yet a machine that has fallen behind gets
+  /// no flood of threads.
   void CallEvaluator();
   /// Lets go of the mutex while it evaluates.
   void EvaluateNext(Routines::value_type& entry, std::unique_lock<std::mutex>& lock);
@@ -76,9 +76,9 @@ class Scheduler final : public ScheduleService {
 
   std::mutex mutex;
   Context running;  ///< That of `Run`.
-  Time lastTick;    ///< That has begun to read the rules; at first the start.
+  Time lastTick;    ///< The last one that has begun to read the rules; at first the time of the start.
   SchedulableRules schedulable;
-  std::set<int64_t> deletedSinceTick;  ///< Ids of rules, which may have been read all the same.
+  std::set<int64_t> deletedSinceTick;  ///< Ids of rules that the tick may have read before they were deleted.
   Routines routines;
   std::multimap<Instant, Evaluation> planned;
   std::deque<Routines::value_type*> toEvaluate;

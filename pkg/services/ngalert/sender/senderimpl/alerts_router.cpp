@@ -129,7 +129,7 @@ Result<std::vector<std::string>> AlertsRouter::AlertmanagersFromDatasources(cons
                    url.Err());
     }
   }
-  TRY(limited.Check());  // Or the last ones are missing only because there was no time for them.
+  TRY(limited.Check());  // Else some data sources may be missing only because the time was up.
   return urls;
 }
 

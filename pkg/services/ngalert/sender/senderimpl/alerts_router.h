@@ -30,9 +30,9 @@ namespace lumeris::ngalert::sender {
 
 class ExternalAlertmanager;
 
-/// Takes the alerts of rules to the organisation's own alert manager, to external ones, or to both. Where that is, it
-/// reads from time to time: the URLs and the choice in the organisation's admin configuration, and the data sources
-/// that are marked to receive our alerts.
+/// Sends the alerts of rules to the organisation's own alert manager, to external ones, or to both. From time to time
+/// it reads where to: the URLs and the choice in the organisation's admin configuration, and the data sources that are
+/// marked to receive our alerts.
 class AlertsRouter final : public registry::BackgroundService,
                            public schedule::AlertsSender,
                            public ExternalAlertmanagerProvider {
@@ -65,7 +65,7 @@ class AlertsRouter final : public registry::BackgroundService,
   struct Route {
     models::AlertmanagersChoice SendAlertsTo = models::AlertmanagersChoice::All;
     std::shared_ptr<ExternalAlertmanager> External;  ///< Null where there are no external alert managers.
-    std::string ConfigHash;                          ///< Of what it sends to; empty if that could not be applied.
+    std::string ConfigHash;                          ///< Of the configuration in `External`; empty if there is none.
 
     bool LeadsOnlyOutside() const;
   };

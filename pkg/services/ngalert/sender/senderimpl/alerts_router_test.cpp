@@ -31,7 +31,7 @@ std::string NameOf(const definitions::PostableAlerts& alerts) {
   return alerts.PostableAlerts.front().Alert.Labels->at("name");
 }
 
-/// The organisations' own alert managers. There is one, and it only counts.
+/// The organisations' own alert managers: a single one, which only notes the names of the alerts that it gets.
 class OwnAlertmanager : public notifier::Alertmanagers, public notifier::Alertmanager {
  public:
   Result<std::shared_ptr<Alertmanager>> AlertmanagerFor(int64_t) override { errors::Fail("not asked for"); }

@@ -128,7 +128,7 @@ Result<> ExternalAlertmanager::ApplyConfig(const std::vector<std::string>& urls)
   for (const std::string& url : urls) {
     alertmanagers.push_back(TRY(models::ParseAlertmanagerURL(url)));
   }
-  std::vector<std::unique_ptr<Target>> unused;  // Ending them takes a moment.
+  std::vector<std::unique_ptr<Target>> unused;  // Destroyed without the lock, for that takes a moment.
   {
     const std::lock_guard lock(mutex);
     unused = std::exchange(targets, {});

@@ -32,7 +32,7 @@ class ContactPointTest : public testing::Test,
   Result<std::unique_ptr<NotificationChannel>> Build(std::string_view kind, std::string_view settings,
                                                      const std::map<std::string, std::string>& secrets = {});
 
-  /// Tells of `Alerts`, which are the group {alertname="Hot"} of the receiver "ops", with the key "key".
+  /// Notifies of `Alerts`, which are the group {alertname="Hot"} of the receiver "ops", with the key "key".
   Result<> Notify(std::string_view kind, std::string_view settings,
                   const std::map<std::string, std::string>& secrets = {});
 
