@@ -73,8 +73,8 @@ class Alertmanager {
   /// they are put again, nobody is notified of them who wasn't before. Those that aren't put in time are resolved.
   virtual Result<> TakeBack(const FormerAlerts& alerts) = 0;
 
-  // The patterns in a query or in a new silence are bounded together: see `regex::Allowance`. Calls that
-  // list something end with their context.
+  // The patterns in a query or in a new silence are bounded together: see `regex::Allowance`. Calls that list
+  // something end with their context.
 
   /// The alerts that are not resolved, in the order of their fingerprints. Fails with `ErrAlertsQueryBadRequest` or
   /// `ErrAlertsQueryUnavailable`.

@@ -14,7 +14,7 @@ class ExternalAlertmanagerProvider {
 
   virtual std::vector<url::URL> AlertmanagersFor(int64_t orgID) const = 0;
 
-  /// Those that were found but are not sent to.
+  /// The alert managers that were found but get no alerts.
   virtual std::vector<url::URL> DroppedAlertmanagersFor(int64_t orgID) const = 0;
 };
 

@@ -27,7 +27,7 @@ using UseImage = std::function<bool(size_t index, const models::Image& image)>;
 void WithStoredImages(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
                       const alertmanager::types::AlertSlice& alerts, const UseImage& use);
 
-/// The same with each image once, for the first of the alerts that share it, as alerts of one panel do.
+/// Like `WithStoredImages`, but once for each image, with the first of the alerts that share it, like those of a panel.
 void WithDistinctImages(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
                         const alertmanager::types::AlertSlice& alerts, const UseImage& use);
 

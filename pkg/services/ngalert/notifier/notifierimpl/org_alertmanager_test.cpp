@@ -202,7 +202,7 @@ TEST_P(OrgAlertmanagerTest, ContactPointsGetTheirSecretsAsSoonAsTheseCanBeRead) 
   EXPECT_THAT((std::vector{next(), next()}), UnorderedElementsAre("/hook Bearer sesame", "/slack "));
 }
 
-/// While a notification is under way, the next configuration can't know its outcome, so that group has to wait.
+/// While a notification is under way, the next configuration can't know its outcome, so its group has to wait.
 TEST_P(OrgAlertmanagerTest, LetsContactPointsTakeTheirTimeWhileTheConfigurationChanges) {
   tasks::Queue<std::string> told{10};
   tasks::Queue<bool> goOn{1};

@@ -72,7 +72,7 @@ uint64_t HashUIDs(const std::vector<AlertRulePtr>& rules) {
 /// What the scheduler keeps for each rule. At most one task works for a rule at a time.
 struct Scheduler::Routine {
   bool Registered = false;
-  Instant PlannedAt;               ///< When the last evaluation is due that was planned: none overtakes it.
+  Instant PlannedAt;               ///< When the last planned evaluation is due: no later one overtakes it.
   std::optional<Evaluation> Next;  ///< Due, but not begun.
 
   bool Busy = false;       ///< A task works for it, or soon will.
