@@ -75,7 +75,7 @@ class EvaluatorTest : public testing::Test {
                            .Clock = console.Clock}};
 };
 
-TEST_F(EvaluatorTest, TellsEachSeriesApart) {
+TEST_F(EvaluatorTest, GivesEachSeriesItsOwnResult) {
   console.Clock.Advance(2s);
   const Results results = Eval({Hosts("A"), Mean("B", "A"), Math("C", "$B > 5")});
   ASSERT_THAT(results, SizeIs(2));
@@ -93,7 +93,7 @@ TEST_F(EvaluatorTest, TellsEachSeriesApart) {
   EXPECT_THAT(classic[0].EvaluationString, HasSubstr("labels={host=a} value=7 ]"));
 }
 
-TEST_F(EvaluatorTest, ADatabaseHasNoDataInQuietTimes) {
+TEST_F(EvaluatorTest, AnEmptyTableGivesNoData) {
   const sql::testkit::TestDatabase database("postgres");
   const std::unique_ptr<sql::DB> db = database.Open();
   MUST(db->Exec(ctx, "CREATE TABLE events (at timestamptz, host text, size int, load float8)"));
@@ -153,7 +153,7 @@ TEST_F(EvaluatorTest, FailuresAreResults) {
   }
 }
 
-TEST_F(EvaluatorTest, AnswersWithFramesAndPassesOverHiddenQueries) {
+TEST_F(EvaluatorTest, ReturnsTheFramesOfQueriesThatAreNotHidden) {
   models::AlertQuery hidden = Hosts("A");
   hidden.Model.Text.insert(1, R"("hide": true, )");
   const auto answer = MUST(evaluator.QueriesAndExpressionsEval(ctx, user, {hidden, Mean("B", "A")}, now));
@@ -161,7 +161,7 @@ TEST_F(EvaluatorTest, AnswersWithFramesAndPassesOverHiddenQueries) {
   EXPECT_EQ(data::testkit::CellsText(*answer.Responses.at("B").Frames->at(0)->Fields.at(0)), "7");
 }
 
-TEST_F(EvaluatorTest, ValidatesWithoutAsking) {
+TEST_F(EvaluatorTest, ValidatesWithoutQueryingDataSources) {
   const std::tuple<std::string, std::vector<models::AlertQuery>, std::string_view> cases[] = {
       {"B", {Query("A", "td", R"({"scenarioId": "server_error_500"})"), Mean("B", "A")}, "(no error)"},
       {"B", {}, "expression list is empty. must be at least 1 expression"},
@@ -175,7 +175,7 @@ TEST_F(EvaluatorTest, ValidatesWithoutAsking) {
   }
 }
 
-TEST_F(EvaluatorTest, OutlivesWhatIsWrongInABackEnd) {
+TEST_F(EvaluatorTest, ABackEndThatThrowsOrHangsGivesAnErrorResult) {
   std::optional<backend::QueryDataRequest> asked;
   backend::QueryDataHandlerFunc backEnd([&](const Context& asking, const backend::QueryDataRequest& request) {
     asked = request;

@@ -50,7 +50,7 @@ std::string Outline(const Results& results) {
   });
 }
 
-TEST(ResultsTest, EachFrameSaysWhatIsWithItsSeries) {
+TEST(ResultsTest, EachFrameGivesTheStateOfItsSeries) {
   const Labels a{{"host", "a"}};
   const std::pair<std::vector<data::FieldPtr>, std::string_view> cases[] = {
       {{Numbers({0.0}, a)}, "Normal {host=a}"},
@@ -79,7 +79,7 @@ TEST(ResultsTest, EachFrameSaysWhatIsWithItsSeries) {
   EXPECT_EQ(Outline(Read({{"C", {{Numbers({1.0}, a)}, {Numbers({0.0})}}}})), "Alerting {host=a}; Normal {}");
 }
 
-TEST(ResultsTest, SeriesThatCannotBeToldApartFailTheEvaluation) {
+TEST(ResultsTest, SeriesWithEqualLabelsFailTheEvaluation) {
   const Labels a{{"host", "a"}};
   const std::string_view error =
       "Error {%[1]s} invalid format of evaluation results for the alert definition : frame cannot uniquely be "
@@ -89,7 +89,7 @@ TEST(ResultsTest, SeriesThatCannotBeToldApartFailTheEvaluation) {
   EXPECT_EQ(Outline(Read({{"C", {{Numbers({1.0, 1.0})}, {}}}})), text::ReplaceAll(error, "%[1]s", ""));
 }
 
-TEST(ResultsTest, QueriesWithoutFramesAreNamedByTheirDataSources) {
+TEST(ResultsTest, QueriesWithoutFramesGiveNoDataForTheirDataSource) {
   const std::vector<std::vector<data::FieldPtr>> fires{{Numbers({1.0})}};
   const std::pair<Answers, std::string_view> cases[] = {
       {{{"A", {}}, {"B", fires}, {"C", fires}}, "NoData {datasource_uid=x, ref_id=A}"},

@@ -98,7 +98,7 @@ TEST_F(ImageServiceTest, SharesPicturesOfAPanelForAMinute) {
   EXPECT_THAT(metrics, HasSubstr("zephrin_alerting_image_cache_misses_total 4\n"));
 }
 
-TEST_F(ImageServiceTest, TakesEachPictureOnceAndFewTogether) {
+TEST_F(ImageServiceTest, TakesEachPictureOnceAndFewAtATime) {
   const std::unique_ptr<ImageService> images = MUST(Make());
   tasks::Group callers;
   for (int i = 0; i < 32; ++i) {
@@ -114,7 +114,7 @@ TEST_F(ImageServiceTest, TakesEachPictureOnceAndFewTogether) {
   EXPECT_LE(camera.MostAtOnce, 2);
 }
 
-TEST_F(ImageServiceTest, PublishesPicturesIfItCan) {
+TEST_F(ImageServiceTest, UploadsPicturesIfItCan) {
   const struct {
     std::string_view storage;
     std::string_view url;
@@ -137,7 +137,7 @@ TEST_F(ImageServiceTest, PublishesPicturesIfItCan) {
   }
 }
 
-TEST_F(ImageServiceTest, SaysWhyThereIsNone) {
+TEST_F(ImageServiceTest, SaysWhyThereIsNoPicture) {
   MUST(camera.Allowed.Send(ctx, true));
   std::unique_ptr<ImageService> images = MUST(Make());
   EXPECT_FAILS(images->NewImage(ctx, RuleOf("gone")), ErrRuleWithoutDashboard);

@@ -136,7 +136,7 @@ class EmailDelivery : public testkit::ContactPointTest {
   lumeris::testkit::Console console{"[smtp]\nenabled = true\nhost = " + server.Address()};
 };
 
-TEST_F(EmailDelivery, DeadAddressesSpoilOnlyTheTrial) {
+TEST_F(EmailDelivery, SomeDeadAddressesFailOnlyATrial) {
   const std::string api = "/api/alertmanager/zephrin/config/api/v1/";
   lumeris::testkit::Caller admin = console.As(console.Admin());
   ASSERT_EQ(admin.Post(api + "alerts", admin.Get(api + "alerts").Body).Status, 202);

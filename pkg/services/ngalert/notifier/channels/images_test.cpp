@@ -37,14 +37,14 @@ std::vector<std::string> Shown(const std::vector<std::string>& tokens) {
   return shown;
 }
 
-TEST(StoredImages, AreShownUntilSomethingIsWrong) {
+TEST(StoredImages, AreShownUntilTheStoreFails) {
   using Strings = std::vector<std::string>;
   EXPECT_EQ(Shown({"", "a", "gone", "b"}), (Strings{"1 a", "3 b"}));
   EXPECT_EQ(Shown({"a", "broken", "b"}), (Strings{"0 a"}));
   EXPECT_EQ(Shown({"last", "b"}), (Strings{"0 last"}));
 }
 
-TEST(ReadImage, TellsAMissingFileFromTrouble) {
+TEST(ReadImage, DistinguishesAMissingFileFromOtherFailures) {
   const testkit::TempFolder folder;
   EXPECT_EQ(MUST(ReadImage(folder.Write("a.png", "png"))), "png");
   EXPECT_FAILS(ReadImage(folder / "b.png"), models::ErrImageMissing);

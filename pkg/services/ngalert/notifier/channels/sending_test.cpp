@@ -12,7 +12,7 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
-TEST(PostJSON, SendsCredentialsOnlyWhole) {
+TEST(PostJSON, SendsCredentialsOnlyWithUserAndPassword) {
   std::vector<std::string> authorizations;
   http::testkit::TestServer peer([&](http::ResponseWriter& writer, http::Request& request) {
     authorizations.push_back(text::Format("%s %s %s", request.Header.Get("Content-Type"),

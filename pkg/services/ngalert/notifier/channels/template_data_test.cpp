@@ -68,7 +68,7 @@ TEST(TemplateData, IsWhatWebhooksReceive) {
       R"("externalURL":"http://host/console/"})");
 }
 
-TEST(TemplateData, LinksWhatThereIs) {
+TEST(TemplateData, LinksDashboardAndPanelIfTheRuleHasThem) {
   const struct {
     LabelSet Annotations;
     std::string_view Dashboard, Panel, Generator;
@@ -94,7 +94,7 @@ TEST(TemplateData, LinksWhatThereIs) {
   }
 }
 
-TEST(TmplText, IsNeverEmptyWhereAServiceNeedsOne) {
+TEST(TmplText, RendersNoEmptyTextWhereAServiceRequiresOne) {
   Notification notification(R"({{ define "default.title" }}{{ .CommonLabels.host }}{{ end }})");
   notification.Add({{"alertname", "High CPU"}, {"host", "a"}}, {});
   TmplText render = notification.Text();
@@ -117,7 +117,7 @@ TEST(TmplText, KeepsTheFirstFailureAndGoesOn) {
   EXPECT_EQ(render("{{ range .Alerts.Firing }}{{ .ImageURL }}{{ end }}{{ .Nothing }}"), "http://image");
 }
 
-TEST(DefaultTemplates, TellWhatFiresAndWhatHasEnded) {
+TEST(DefaultTemplates, ListFiringAndResolvedAlerts) {
   Notification notification;
   notification.Add({{"alertname", "High CPU"}, {"team", "a"}}, {{"summary", "Hot"}, {"__value_string__", "[ B=3 ]"}});
   notification.Add({{"alertname", "High CPU"}, {"team", "a"}, {"zone", "b"}}, {}, -1s);

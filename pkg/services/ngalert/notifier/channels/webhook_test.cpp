@@ -30,7 +30,7 @@ TEST_F(WebhookTest, SendsTheWholeGroupAsOneDocument) {
                                    R"("state":"alerting","message":"**Firing**\n)"));
 }
 
-TEST_F(WebhookTest, ProvesWhoItIsInOneWay) {
+TEST_F(WebhookTest, AuthenticatesInOneWayOnly) {
   const struct {
     std::string_view Settings;
     std::map<std::string, std::string> Secrets;
@@ -56,7 +56,7 @@ TEST_F(WebhookTest, ProvesWhoItIsInOneWay) {
                "failed to validate receiver \"ops\" of type \"webhook\": could not find url property in settings");
 }
 
-TEST_F(WebhookTest, TellsOfAsManyAlertsAsItMay) {
+TEST_F(WebhookTest, SendsNoMoreThanMaxAlerts) {
   AddAlert({{"alertname", "Hot"}, {"host", "a"}}, {}, -1s);
   AddAlert({{"alertname", "Hot"}, {"host", "b"}});
   AddAlert({{"alertname", "Hot"}, {"host", "c"}});

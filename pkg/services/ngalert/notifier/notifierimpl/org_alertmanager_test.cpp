@@ -42,7 +42,7 @@ class OrgAlertmanagerTest : public testkit::AlertmanagersTest {
 };
 INSTANTIATE_TEST_SUITE_P(, OrgAlertmanagerTest, testing::Values("sqlite3"));
 
-TEST_P(OrgAlertmanagerTest, TakesWhatIsValid) {
+TEST_P(OrgAlertmanagerTest, TakesOnlyValidAlerts) {
   const Time now = tasks::Clock::System().Now();
   const auto post = [](LabelSet labels, LabelSet annotations, const Time& start, const Time& end) {
     alertmanager::models::PostableAlert alert;
@@ -69,7 +69,7 @@ TEST_P(OrgAlertmanagerTest, TakesWhatIsValid) {
   EXPECT_OK(Own().PutAlerts({}));
 }
 
-TEST_P(OrgAlertmanagerTest, ListsWhatIsAskedFor) {
+TEST_P(OrgAlertmanagerTest, ListsTheAlertsThatAQuerySelects) {
   ASSERT_OK(Apply(R"("inhibit_rules":[{"source_matchers":["alertname=a"],"target_matchers":["alertname=b"]}],)"
                   R"("receivers":[{"name":"ops"}])"));
   ASSERT_OK(Put({{"alertname", "a"}, {"team", "x"}}));
@@ -92,7 +92,7 @@ TEST_P(OrgAlertmanagerTest, ListsWhatIsAskedFor) {
   EXPECT_FAILS(Own().GetAlertGroups(ctx, {.Receiver = "("}), ErrAlertGroupsQueryBadRequest);
 }
 
-TEST_P(OrgAlertmanagerTest, AQueryHasLittleTimeForItsPatterns) {
+TEST_P(OrgAlertmanagerTest, LimitsTheTimeForThePatternsOfAQuery) {
   const std::string receiver(100, 'r');
   ASSERT_OK(Apply(text::Format(R"("receivers":[{"name":"ops"},{"name":"%s"}])", receiver)));
   ASSERT_OK(Put({{"alertname", "a"}, {"host", std::string(100, 'h')}}));
@@ -203,7 +203,7 @@ TEST_P(OrgAlertmanagerTest, ContactPointsGetTheirSecretsAsSoonAsTheseCanBeRead) 
 }
 
 /// While a notification is under way, the next configuration can't know its outcome, so its group has to wait.
-TEST_P(OrgAlertmanagerTest, LetsContactPointsTakeTheirTimeWhileTheConfigurationChanges) {
+TEST_P(OrgAlertmanagerTest, ASlowNotificationDelaysOnlyItsGroupWhenTheConfigurationChanges) {
   tasks::Queue<std::string> told{10};
   tasks::Queue<bool> goOn{1};
   const http::testkit::TestServer slow([&](http::ResponseWriter&, http::Request& request) {

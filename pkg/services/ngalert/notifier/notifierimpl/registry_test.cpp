@@ -31,7 +31,7 @@ class RegistryTest : public testkit::AlertmanagersTest {
 };
 ON_ALL_DATABASES(RegistryTest);
 
-TEST_P(RegistryTest, TellsOfAnAlertOnceAndOfItsEnd) {
+TEST_P(RegistryTest, ARestartRepeatsNoNotificationAndKeepsSilences) {
   ASSERT_OK(ApplyWebhook());
   ASSERT_OK(Put({{"alertname", "A"}}));
   EXPECT_EQ(NextCall(), "firing A");
@@ -54,7 +54,7 @@ TEST_P(RegistryTest, TellsOfAnAlertOnceAndOfItsEnd) {
   EXPECT_EQ(NextCall(), "resolved A");
 }
 
-TEST_P(RegistryTest, BeginsWithWhatWasStoredSinceTheAlertManagersWereMade) {
+TEST_P(RegistryTest, RunBeginsWithTheLatestStoredConfiguration) {
   ASSERT_OK(store.SaveAlertmanagerConfigurationWithCallback(
       ctx,
       {.AlertmanagerConfiguration = Expanded(text::Concat(
@@ -136,7 +136,7 @@ TEST_P(RegistryTest, KeepsTheSilencesThatAnUpgradeLeaves) {
   EXPECT_THAT(MUST(MUST(Alertmanagers->AlertmanagerFor(3))->ListSilences(ctx, {})), IsEmpty());
 }
 
-TEST_P(RegistryTest, ServersThatHearNothingOfEachOtherSaveTheirSilencesTogether) {
+TEST_P(RegistryTest, SavingSilencesKeepsThoseOfOtherServers) {
   const log::Logger logger = log::New("other");
   prom::Registry metrics;
   const auto other =
@@ -160,7 +160,7 @@ TEST_P(RegistryTest, ServersThatHearNothingOfEachOtherSaveTheirSilencesTogether)
   EXPECT_OK(Own().GetSilence(theirs));
 }
 
-TEST_P(RegistryTest, FollowsTheOrganisations) {
+TEST_P(RegistryTest, StartsAndStopsAlertManagersWithTheirOrganisations) {
   Orgs = {1, 2};
   MUST(Alertmanagers->LoadAndSyncAlertmanagersForOrgs(ctx));
   EXPECT_OK(Alertmanagers->AlertmanagerFor(2));

@@ -74,7 +74,7 @@ TEST_F(ExternalAlertmanagerTest, KeepsItsTargetsWhenAConfigurationIsFaulty) {
   EXPECT_THAT(Targets(), IsEmpty());
 }
 
-TEST_F(ExternalAlertmanagerTest, OneThatNeverAnswersHoldsUpNeitherTheOthersNorTheEnd) {
+TEST_F(ExternalAlertmanagerTest, AnAlertManagerThatNeverAnswersDelaysNeitherOthersNorStopping) {
   http::testkit::RawServer silent;
   ASSERT_OK(sender.ApplyConfig({silent.URL(), receiver.URL()}));
   sender.SendAlerts(Alerts(1, 1));
