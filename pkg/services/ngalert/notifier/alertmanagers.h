@@ -86,7 +86,7 @@ class Alertmanager {
 
   // Calls that don't find their silence fail with `alertmanager::silence::ErrNotFound`.
 
-  /// The silences that have all of these matchers. Fails with `ErrSilencesListBadRequest`.
+  /// Those that have all of these matchers. Fails with `ErrSilencesListBadRequest`.
   virtual Result<std::vector<alertmanager::models::GettableSilence>> ListSilences(
       const Context& ctx, const std::vector<std::string>& filter) = 0;
   virtual Result<alertmanager::models::GettableSilence> GetSilence(std::string_view id) = 0;

@@ -29,8 +29,8 @@ struct AlertmanagerConfigRejectedError {
   Error Cause() const { return Inner; }
 };
 
-/// The payload of the failure to make sense of a stored configuration, or of a secret in it. It lasts until another
-/// configuration is stored.
+/// The payload of the failure to make sense of a stored configuration, or of a secret in it. It lasts until another one
+/// is stored.
 struct UnreadableConfigurationError {
   std::string What;
   Error Err;

@@ -14,7 +14,7 @@ class ExternalAlertmanagerProvider {
 
   virtual std::vector<url::URL> AlertmanagersFor(int64_t orgID) const = 0;
 
-  /// The alert managers that were found but get no alerts.
+  /// Those that were found but are not sent to.
   virtual std::vector<url::URL> DroppedAlertmanagersFor(int64_t orgID) const = 0;
 };
 

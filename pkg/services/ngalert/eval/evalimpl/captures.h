@@ -17,7 +17,7 @@ class Captures {
   Captures(const Captures&) = delete;
   Captures& operator=(const Captures&) = delete;
 
-  /// The numbers behind a series, in their order: all that have its labels, or more, or only some of these.
+  /// Those that stand behind a series, in their order: all whose labels are its own, or more, or fewer.
   std::vector<const NumberValueCapture*> Behind(const data::Labels& series);
 
  private:

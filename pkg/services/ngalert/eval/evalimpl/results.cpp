@@ -72,7 +72,7 @@ std::vector<NumberValueCapture> CaptureNumbers(const backend::QueryDataResponse&
   return numbers;
 }
 
-/// For a classic condition, whose frame lists what matched it.
+/// Of a classic condition, whose frame lists what matched it.
 void DescribeMatches(const Frame& frame, Result& result) {
   std::vector<std::string> entries;
   for (const json::Value& match : frame.Meta->Custom.Items()) {
@@ -103,7 +103,7 @@ Result Refuse(const Frame& frame, const lumeris::Error& reason) {
   return {.State = State::Error, .Error = InvalidEvalResultFormatError(frame.RefID, reason)};
 }
 
-/// The result for a frame, still without the numbers behind it.
+/// Without the numbers behind it.
 Result ReadFrame(const Frame& frame) {
   const int64_t rows =
       TRY_OR(frame.RowLen(), Refuse(frame, errors::Format("unable to get frame row length: %w", error)));
@@ -140,7 +140,7 @@ const data::Labels* FindDuplicate(const Results& results) {
   return repeated != results.end() ? &repeated->Instance : nullptr;
 }
 
-/// Adds to each result the numbers behind it. `results[i]` is that of `frames[i]`.
+/// Says of each result which numbers are behind it. Frames and results belong together by their places.
 lumeris::Result<> DescribeNumbers(const backend::QueryDataResponse& answer, const data::Frames& frames,
                                   Results& results) {
   std::optional<Captures> captures;

@@ -32,7 +32,7 @@ namespace lumeris::ngalert::channels {
 /// A built contact point. It never changes, and is notified from many threads at once.
 using NotificationChannel = alertmanager::notify::Notifier;
 
-/// Set where a contact point is only tried out: takes the first failure that doesn't keep the message from being sent.
+/// Where a contact point is only tried out: the first failure in spite of which its message was sent.
 inline constexpr ContextKey<std::optional<Error>*> TrialFailure;
 void ReportToTrial(const Context& ctx, const Error& failure);
 

@@ -69,7 +69,7 @@ class GoogleChatNotifier final : public Base {
  private:
   static constexpr size_t MaxRequestSize = 32'000;
 
-  /// The widgets that follow the text.
+  /// What follows the text.
   std::vector<json::Raw> LastWidgets() const {
     std::vector<json::Raw> widgets;
     const std::string ruleURL = RuleListURL(environment->Template);

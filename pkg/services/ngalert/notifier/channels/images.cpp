@@ -14,7 +14,7 @@
 namespace lumeris::ngalert::channels {
 namespace {
 
-/// Nothing if there is no image for the token.
+/// Nothing for a token without one.
 Result<std::optional<models::Image>> GetImage(const Context& ctx, const logging::Logger& logger,
                                               store::ImageStore& images, std::string_view token) {
   if (token.empty()) {

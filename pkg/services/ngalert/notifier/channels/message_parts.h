@@ -38,8 +38,8 @@ std::vector<std::string> ImageURLs(const Context& ctx, const logging::Logger& lo
 std::string FirstImageURL(const Context& ctx, const logging::Logger& logger, store::ImageStore& images,
                           const alertmanager::types::AlertSlice& alerts);
 
-/// Shortens a text that services would refuse for its length, and ends it with "...". The cut divides no character, and
-/// no tag, entity or link of HTML and Markdown.
+/// What services would refuse for its length ends with "..." instead. The cut divides no character, and no tag, entity
+/// or link of HTML and Markdown.
 std::string CutToBytes(std::string text, size_t limit);
 std::string CutToCharacters(std::string text, size_t limit, std::string_view ellipsis = "...");
 

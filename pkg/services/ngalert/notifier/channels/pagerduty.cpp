@@ -129,7 +129,7 @@ class PagerdutyNotifier final : public Base {
     event.Payload.Component = render(config.Component);
     event.Payload.Summary = CutToBytes(RenderRequired(render, config.Summary), MaxSummarySize);
     event.Payload.Severity = render(config.Severity);
-    SetDefault(event.Payload.Severity, DefaultSeverity);  // Empty if it names a label that the alerts don't share.
+    SetDefault(event.Payload.Severity, DefaultSeverity);  // Empty, say, for a label that the alerts don't share.
     event.Payload.Class = render(config.Class);
     event.Payload.Group = render(config.Group);
     ReportFailure(render, logger, "PagerDuty message");

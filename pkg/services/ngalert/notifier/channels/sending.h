@@ -25,8 +25,8 @@ struct Answer {
 /// Sends a request and reads the whole answer, whatever its status.
 Result<Answer> Send(const http::Client& client, http::Request request);
 
-/// Posts a JSON text, with basic credentials if neither user nor password is empty. Returns the body of a 2xx answer;
-/// any other status is a failure.
+/// Posts a JSON text, with basic credentials if there are both. Returns the body of a 2xx answer; any other status is a
+/// failure.
 Result<std::string> PostJSON(const Context& ctx, const http::Client& client, std::string_view url, std::string body,
                              std::string_view user, std::string_view password, const logging::Logger& logger);
 

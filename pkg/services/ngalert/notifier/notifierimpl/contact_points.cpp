@@ -11,7 +11,7 @@
 
 namespace lumeris::ngalert::notifier {
 
-/// A contact point with secrets that could not be read when it was built.
+/// One with secrets that could not be read when it was built.
 class ContactPointBuilder::LateContactPoint final : public channels::NotificationChannel {
  public:
   LateContactPoint(const ContactPointBuilder& builder, const definitions::PostableZephrinReceiver& config,

@@ -69,7 +69,7 @@ Result<std::unique_ptr<State>> OrgAlertmanager::Read(const Context& ctx, std::st
     return state;
   }
   if (state) {
-    // Applying the first configuration clears the folder, so a state that is only there must be saved before.
+    // The first configuration clears the folder, so what lies there alone must be saved before.
     TRY(fileStore.Persist(ctx, filename, **state));
     return state;
   }
@@ -82,7 +82,7 @@ template <class State, class Open>
 Result<> OrgAlertmanager::Restore(const Context& ctx, Lasting<State>& state, std::string_view filename,
                                   std::string_view channel, const Open& open) {
   state.Store = TRY(Read<State>(ctx, filename, open));
-  // Before other instances can send changes, so that none is missed.
+  // Before others can send changes, so that none is missed.
   state.Store->StartMaintenance(MaintenanceInterval, [this, &state, filename](const Context& task) {
     if (const auto collected = state.Store->GC(); !collected) {
       logger.Error("garbage collection of saved state", "state", filename, "err", collected.Err());

@@ -111,7 +111,7 @@ class OrgAlertmanager final : public Alertmanager {
   /// Lets a former pipeline finish its last notifications, in a task of its own.
   void Retire(std::shared_ptr<Pipeline> former);
 
-  /// To be held while the configuration is changed. Fails once the alert manager has stopped.
+  /// For one who changes the configuration. Fails once the alert manager has stopped.
   Result<tasks::Mutex::Guard> Lock(const Context& ctx);
   /// Null when that configuration is in force already, as `hash` and the template files show.
   Result<std::shared_ptr<Pipeline>> Prepare(definitions::PostableUserConfig config, const std::string& hash);
@@ -141,7 +141,7 @@ class OrgAlertmanager final : public Alertmanager {
   tasks::Mutex applying;
   // Guarded by `applying`.
   bool stopped = false;
-  std::string appliedHash;  // Of the configuration in `current`.
+  std::string appliedHash;  // Of the configuration in `current`; empty after a failure.
   std::string storedHash;   // Of the database row that was saved or applied last.
   mutable std::mutex mutex;
   std::shared_ptr<Pipeline> current;

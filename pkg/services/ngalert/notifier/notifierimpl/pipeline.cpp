@@ -13,7 +13,7 @@ using namespace alertmanager::notify;
 
 constexpr Duration MinFlushTimeout = 10s;
 
-/// Marks the receivers to which some route leads.
+/// Marks those to which some route leads.
 Pipeline::Receivers WithActivity(Pipeline::Receivers receivers, const alertmanager::dispatch::Route& routes) {
   routes.Walk([&](const alertmanager::dispatch::Route& route) {
     if (const auto used = receivers.find(route.Options().Receiver); used != receivers.end()) {

@@ -64,7 +64,7 @@ struct Chosen {
   AlertSlice Alerts;
 };
 
-/// Does nothing but match, for all that it does counts towards `query.MatchingTime`.
+/// It does nothing but match, for all that it does counts as the time of the patterns.
 Result<Chosen> Choose(const Context& ctx, const AlertsQuery& query, const Pipeline::Receivers& receivers,
                       AlertSlice alerts, const Time& now) {
   Matchers forAlerts;

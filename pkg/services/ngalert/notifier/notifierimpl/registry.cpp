@@ -21,7 +21,7 @@ namespace {
 
 using alertmanager::cluster::Peer;
 
-/// The peer of an instance that works alone.
+/// An instance without others.
 class NilPeer final : public alertmanager::cluster::ClusterPeer {
  public:
   void WaitReady(const Context& /*ctx*/, tasks::Then then) const override { then({}); }
@@ -100,7 +100,7 @@ Result<> Registry::Run(const Context& ctx) {
   isRunning = true;
   logger.Info("starting MultiOrg Alertmanager");
   tasks::Timer poll(services.Clock, [this] { calls.Offer(std::make_shared<tasks::Signal>()); });
-  // The first time at once: for organisations that were made before this, `SyncNow` did nothing.
+  // The first time at once: whoever has made an organisation before this could not ask for it.
   for (Result<> going = ctx.Check(); going; going = tasks::WaitForAny(ctx, {&calls}).Status()) {
     std::vector<std::shared_ptr<tasks::Signal>> waiting;
     while (const auto call = calls.Poll()) {

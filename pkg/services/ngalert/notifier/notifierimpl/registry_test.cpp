@@ -166,7 +166,7 @@ TEST_P(RegistryTest, StartsAndStopsAlertManagersWithTheirOrganisations) {
   EXPECT_OK(Alertmanagers->AlertmanagerFor(2));
   EXPECT_TRUE(MUST(store.GetLatestAlertmanagerConfiguration(ctx, 2)).Default);
 
-  Start();  // This has saved the states of both organisations.
+  Start();  // This has saved the state of both.
   kvstore::KVStore& saved = *console.Services().KVStore;
   OrgsAreUnknown = true;
   EXPECT_FAILS(Alertmanagers->LoadAndSyncAlertmanagersForOrgs(ctx), "no database");

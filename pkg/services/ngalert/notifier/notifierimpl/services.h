@@ -17,7 +17,7 @@ namespace tasks { class Clock; }
 
 namespace lumeris::ngalert::notifier {
 
-/// What the alert managers use. All of it outlives them.
+/// What the alert managers stand on. All of it outlives them.
 struct Services {
   const setting::Cfg& Cfg;
   store::AlertingStore& Configurations;

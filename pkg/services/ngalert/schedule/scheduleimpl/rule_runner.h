@@ -43,7 +43,7 @@ class RuleRunner {
     tasks::Clock& Clock;
     Duration EvaluationTimeout;
     std::optional<url::URL> AppURL;
-    bool DisableZephrinFolder = false;  ///< Alerts have no label with the folder of their rule.
+    bool DisableZephrinFolder = false;  ///< Alerts don't tell the folder of their rule.
   };
 
   explicit RuleRunner(const Dependencies& dependencies) : dependencies(dependencies) {}

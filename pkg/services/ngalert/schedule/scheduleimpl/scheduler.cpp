@@ -18,8 +18,8 @@ using models::AlertRulePtr;
 
 constexpr errors::Named ErrRuleDeleted{"rule deleted"};
 
-/// How many tasks clear the states of rules. A folder that gets another title resolves the alerts of all its rules
-/// at once, but each task writes to the database, so more of them would only wait for each other.
+/// How many tasks clear the states of rules at most. A folder that gets another title resolves the alerts of all its
+/// rules at once, but each task writes to the database, so more of them would only wait for each other.
 constexpr int MaxClearers = 8;
 constexpr Duration ClearTimeout = 10s;
 /// The time for telling the alert managers, when the server stops, that the alerts of deleted rules are resolved.
@@ -72,7 +72,7 @@ uint64_t HashUIDs(const std::vector<AlertRulePtr>& rules) {
 /// What the scheduler keeps for each rule. At most one task works for a rule at a time.
 struct Scheduler::Routine {
   bool Registered = false;
-  Instant PlannedAt;               ///< When the last planned evaluation is due: no later one overtakes it.
+  Instant PlannedAt;               ///< For when its last evaluation was planned: none overtakes it.
   std::optional<Evaluation> Next;  ///< Due, but not begun.
 
   bool Busy = false;       ///< A task works for it, or soon will.
@@ -89,7 +89,7 @@ struct Scheduler::Routine {
   /// Used without the mutex, by the task that works for the rule.
   std::shared_ptr<const state::PreparedRule> Prepared;
 
-  /// Whether the evaluation would bring back the alerts of a version that has just been replaced.
+  /// Whether it would bring back the alerts of a version that has just been replaced.
   bool IsOutdated(const Evaluation& evaluation) const {
     return evaluation.Rule->Version < ToldVersion && evaluation.ScheduledAt <= ToldAfter;
   }
@@ -125,7 +125,7 @@ Result<> Scheduler::Run(const Context& ctx) {
   {
     alerting::Ticker ticker(clock, cfg.BaseInterval, metrics.Ticker);
     while (const Result<Time> tick = ticker.Wait(ctx)) {
-      // Many ticks are due at once when the clock was set forward or the database is slow. Only the last one counts.
+      // Many are due at once when the clock was set forward or the database is slow. Only the last of them counts.
       if (clock.Now() - *tick < cfg.BaseInterval) {
         HandleTick(ctx, *tick);
       }
@@ -142,7 +142,7 @@ void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
   const Instant start = clock.Monotonic();
   metrics.BehindSeconds.Set(Seconds(clock.Now() - tick));
   Time before = tick;
-  {  // Before the rules are read, because a change that is announced meanwhile replaces what this tick finds.
+  {  // Before the rules are read, because a change that is told meanwhile replaces what this tick finds.
     const std::lock_guard lock(mutex);
     std::swap(before, lastTick);
     deletedSinceTick.clear();

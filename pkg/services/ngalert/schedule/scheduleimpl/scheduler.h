@@ -59,9 +59,9 @@ class Scheduler final : public ScheduleService {
   void PlanFollowUp(Routine& routine, Evaluation evaluation);
   bool Stop(const models::AlertRuleKey& key);
   void Proceed(Routines::value_type& entry);
-  /// Starts a task for the rules in `toEvaluate`. Only one such task is starting at a time, and it calls the next as
-  /// soon as it runs: so rules that wait for their data hold up no other, and yet a machine that has fallen behind gets
-  /// no flood of threads.
+  /// For the rules that wait. Only one evaluator is on its way at a time, and it calls the next as soon as it runs: so
+  /// rules that wait for their data hold up no other, and yet a machine that has fallen behind gets no flood of
+  /// threads.
   void CallEvaluator();
   /// Lets go of the mutex while it evaluates.
   void EvaluateNext(Routines::value_type& entry, std::unique_lock<std::mutex>& lock);

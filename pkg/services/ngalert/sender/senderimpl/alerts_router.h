@@ -65,7 +65,7 @@ class AlertsRouter final : public registry::BackgroundService,
   struct Route {
     models::AlertmanagersChoice SendAlertsTo = models::AlertmanagersChoice::All;
     std::shared_ptr<ExternalAlertmanager> External;  ///< Null where there are no external alert managers.
-    std::string ConfigHash;                          ///< Of the configuration in `External`; empty if there is none.
+    std::string ConfigHash;                          ///< Of what it sends to; empty if that could not be applied.
 
     bool LeadsOnlyOutside() const;
   };

@@ -26,8 +26,8 @@ class ExternalAlertmanager {
   ExternalAlertmanager(tasks::Clock& clock, http::Sender transport);
   ~ExternalAlertmanager();
 
-  /// Sends to these URLs from now on. Those that were there before keep the alerts that still wait for them. Fails, and
-  /// changes nothing, when a URL can't be read; the error shows no credentials.
+  /// Sends to these from now on. Those that were there before keep what still waits for them. Fails, and changes
+  /// nothing, when one can't be read; the error shows no credentials.
   Result<> ApplyConfig(const std::vector<std::string>& urls);
 
   /// Never waits for an alert manager. When more than 10,000 alerts wait for one, the oldest are dropped.

@@ -9,7 +9,7 @@
 
 namespace lumeris::ngalert::sender::testkit {
 
-/// An external alert manager, which keeps what it is sent.
+/// An alert manager of somebody else's, which keeps what it is sent.
 class AlertReceiver {
  public:
   struct Post {
