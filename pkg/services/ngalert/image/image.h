@@ -17,8 +17,8 @@ class ImageService {
  public:
   virtual ~ImageService() = default;
 
-  /// The image is stored already, perhaps a minute old. Takes ten seconds at most. Fails with an error from above for
-  /// a rule without dashboard or panel, and with `screenshot::ErrScreenshotsUnavailable` where no images are taken.
+  /// The image is stored already, perhaps a minute old. Takes ten seconds at most. Fails with one of the errors above
+  /// for a rule without dashboard or panel, and with `screenshot::ErrScreenshotsUnavailable` where no images are taken.
   virtual Result<ngalert::models::Image> NewImage(const Context& ctx, const ngalert::models::AlertRule& rule) = 0;
 };
 

@@ -50,7 +50,7 @@ struct AlertsQuery {
   std::vector<std::string> Filter;  ///< Label matchers; all must hold.
   std::string Receiver;             ///< A pattern for the whole name of a receiver. May be empty.
 
-  /// The processor time for matching all these patterns. A query that needs more is a bad request.
+  /// The processor time for matching all patterns of the query. One that needs more is a bad request.
   Duration MatchingTime = regex::MatchingTime::Limit;
 };
 

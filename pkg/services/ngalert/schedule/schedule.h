@@ -36,7 +36,7 @@ class ScheduleService {
   // Called by those who change rules, once the change is committed. Neither call waits for an evaluation.
 
   /// Resolves the rule's alerts and starts it afresh, unless it runs with that version or a later one. Not to be called
-  /// for a version that only regroups the rule: the next tick finds that.
+  /// for a version that only regroups the rule, which is found at the next tick.
   virtual void UpdateAlertRule(const models::AlertRuleKey& key, int64_t lastVersion) = 0;
 
   /// Resolves the rules' alerts, and evaluates the rules no more.

@@ -9,8 +9,8 @@
 
 namespace lumeris::ngalert::eval {
 
-/// All numbers that an evaluation saw, with indexes by their labels, so that finding those of many series takes little
-/// more time than of few.
+/// All numbers that an evaluation saw, to be found by the labels of a series. Thanks to indexes, a search among many
+/// takes little more time than among few.
 class Captures {
  public:
   explicit Captures(std::vector<NumberValueCapture> all);

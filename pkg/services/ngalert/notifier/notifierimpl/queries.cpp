@@ -58,7 +58,7 @@ bool HasEnded(const Alert& alert, const Time& now) {
   return !alert.EndsAt.IsZero() && alert.EndsAt < now;
 }
 
-/// The receivers, and the alerts that are not resolved, that match the patterns of a query.
+/// The receivers and the unresolved alerts that match the patterns of a query.
 struct Chosen {
   std::set<std::string, std::less<>> Receivers;
   AlertSlice Alerts;

@@ -366,7 +366,7 @@ void Scheduler::EvaluateWaiting() {
 void Scheduler::EvaluateNext(Routines::value_type& entry, std::unique_lock<std::mutex>& lock) {
   auto& [key, routine] = entry;
   if (!routine.Next || routine.MustClear() || running.IsDone()) {
-    return;  // The evaluation has become void while it waited.
+    return;  // There is nothing to evaluate any more, or the rule's states must be cleared first.
   }
   const Evaluation evaluation = *std::exchange(routine.Next, std::nullopt);
   const AlertRulePtr last = std::exchange(routine.Current, evaluation.Rule);
