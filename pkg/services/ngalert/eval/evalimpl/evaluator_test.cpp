@@ -175,7 +175,7 @@ TEST_F(EvaluatorTest, ValidatesWithoutQueryingDataSources) {
   }
 }
 
-TEST_F(EvaluatorTest, ABackEndThatThrowsOrHangsGivesAnErrorResult) {
+TEST_F(EvaluatorTest, ABackEndThatThrowsOrTimesOutGivesAnErrorResult) {
   std::optional<backend::QueryDataRequest> asked;
   backend::QueryDataHandlerFunc backEnd([&](const Context& asking, const backend::QueryDataRequest& request) {
     asked = request;
