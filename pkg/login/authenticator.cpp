@@ -21,7 +21,7 @@ namespace {
 constexpr int64_t MaxFailedLogins = 5;
 constexpr Duration FailedLoginsWindow = 5min;
 
-/// The width of its column. A failure whose name is longer could not be recorded, nor would it count.
+/// The width of the names' column. A failure whose name is longer could not be recorded, nor would it count.
 constexpr size_t MaxCountedName = 190;
 
 constexpr const char* StoredPasswordModule = "zephrin";
@@ -52,12 +52,12 @@ Authentication Authenticator::AuthenticateUser(const Context& ctx, const models:
   if (query.Password.empty()) {
     return {.User = ErrPasswordEmpty};
   }
-  // A directory may know somebody by several names, and takes more spellings for one than can be listed.
+  // A directory may know somebody by several names, and accepts more spellings of a name than can be listed.
   models::LoginUserQuery counted = query;
   counted.OnFound = [&](const std::string& login) -> Result<> {
     const std::string name = CountedName(services.Cfg, login);
     if (!name.empty() && !names.contains(name)) {
-      // One that is blocked isn't added, or its block would last as long as somebody tries.
+      // A blocked name isn't added, or its block would last as long as somebody tries.
       TRY(CheckBruteForceLimit(ctx.Detached(), {name}));
       names.insert(name);
     }
@@ -65,7 +65,7 @@ Authentication Authenticator::AuthenticateUser(const Context& ctx, const models:
   };
   auto [outcome, isFailedTry] = CheckPassword(ctx, counted);
   // A name without an account costs the same work and is blocked alike, or the time would tell which names have one.
-  // A directory that is gone lets nobody guess at stored passwords without end.
+  // Tries also count while the directory is down, or anybody could guess at stored passwords without end.
   if (isFailedTry) {
     RecordFailedLogin(ctx, names, query.IpAddress);
     ++recordedFailures;
@@ -119,8 +119,8 @@ Authenticator::Verdict Authenticator::CheckPassword(const Context& ctx, const mo
     return {.Outcome = {.User = std::move(stored)}, .IsFailedTry = true};
   }
   const std::string module(models::AuthModuleLDAP);
-  // It is asked to the end, or whoever hangs up in time could guess at stored passwords without being counted, and five
-  // pages that are left early would block a name with the right password.
+  // The directory is asked to the end, or whoever hangs up in time could guess at stored passwords without being
+  // counted, and five pages that are left early would block a name with the right password.
   const Result<models::ExternalUserInfo> external = services.Directory.Login(http::DetachedScope(ctx), query);
   if (!external) {
     const bool staysDisabled = stored.Is(ErrUserDisabled) && external.Is(ldap::ErrInvalidUsernameOrPassword);
@@ -139,7 +139,7 @@ Result<user::User> Authenticator::LoginWithStoredPassword(const Context& ctx,
   if (!found && !found.Is(user::ErrUserNotFound)) {
     return found;
   }
-  // Also when it can't matter, because it is what takes the time.
+  // Compared also for missing and disabled accounts, which would else be known by the shorter time.
   const Result<> compared = found ? ComparePassword(query.Password, found->Password, found->Salt)
                                   : ComparePassword(query.Password, "", "nobody's");
   if (found && found->IsDisabled) {

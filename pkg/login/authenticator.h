@@ -23,8 +23,8 @@ namespace lumeris::login {
 class Directory;
 
 struct Authentication {
-  /// "zephrin" or "ldap": who had the last word. Empty when the name was blocked or the password empty, and when the
-  /// stored password refused with no directory to ask.
+  /// "zephrin" when the stored password decided, "ldap" when the directory did. Empty when the name was blocked or the
+  /// password empty, and for a refusal while LDAP is off.
   std::string AuthModule;
   Result<user::User> User;
 };
@@ -51,11 +51,11 @@ class Authenticator {
  private:
   struct Verdict {
     Authentication Outcome;
-    /// The store refuses the password, and the directory doesn't accept it either: it may also give no answer.
+    /// The store refuses the password, and the directory, if there is one, refuses it too or fails.
     bool IsFailedTry = false;
   };
 
-  /// `names` as they are counted.
+  /// `names` in the spelling under which failures are counted.
   Result<> CheckBruteForceLimit(const Context& ctx, const std::set<std::string>& names) const;
   void RecordFailedLogin(const Context& ctx, const std::set<std::string>& names, const std::string& address) const;
   Verdict CheckPassword(const Context& ctx, const models::LoginUserQuery& query) const;

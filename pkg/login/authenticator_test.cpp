@@ -101,7 +101,7 @@ TEST_P(AuthenticatorTest, AsksTheStoreAndThenTheDirectory) {
   EXPECT_FAILS(Try("latecomer", "listed").User, "system administrator has disabled signup");
 }
 
-/// Hashing a password announces that it takes long, as all that blocks does.
+/// Counts how often something announces that it takes long, as the hashing of a password does.
 class WaitCounter final : public tasks::WaitObserver {
  public:
   WaitCounter() : before(tasks::ObserveWaits(this)) {}
@@ -117,7 +117,7 @@ class WaitCounter final : public tasks::WaitObserver {
   tasks::WaitObserver* const before;
 };
 
-// A database server is waited for as often as it takes.
+// On SQLite alone, because the number of waits for a database server varies.
 class LoginWorkTest : public AuthenticatorTest {};
 INSTANTIATE_TEST_SUITE_P(, LoginWorkTest, testing::Values("sqlite3"), sql::testkit::NameOfDriver);
 
@@ -176,7 +176,7 @@ TEST_P(AuthenticatorTest, WhoHangsUpWhileTheDirectoryIsAskedIsJudgedByThePasswor
   }
   EXPECT_OK(Try("ann", "listed").User);
 
-  // Their author has seen how long it took, which tells whether the stored password was right.
+  // Guesses count also when the client hangs up, for the time that passed tells whether the stored password was right.
   for (int guess = 0; guess < 5; ++guess) {
     EXPECT_FAILS(hangUp("wrong"), ErrInvalidCredentials);
   }

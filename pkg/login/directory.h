@@ -12,7 +12,7 @@ class Directory {
 
   /// The identity that the name and password belong to. Every refusal is `ldap::ErrInvalidUsernameOrPassword`; a
   /// configuration that can't be read is "Failed to get LDAP config" around its cause. Any other error is that of a
-  /// server without which nobody can tell.
+  /// server that might know the user.
   virtual Result<models::ExternalUserInfo> Login(const Context& ctx, const models::LoginUserQuery& query) = 0;
 };
 

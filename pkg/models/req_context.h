@@ -37,8 +37,8 @@ class ReqContext : public web::Context, public user::SignedInUser {
   /// nobody's failure: it is told at debug level, if at all.
   bool HasClientLeft(const Error& error) const;
 
-  /// If it is so, answers with 499 and without a body. `Handle`, `JsonApiErr` and the responses of handlers do this
-  /// first.
+  /// When `HasClientLeft`, answers with 499 and without a body. `Handle`, `JsonApiErr` and the responses of handlers do
+  /// this first.
   bool AnswerIfClientLeft(const Error& error) const;
 
   /// Answers with the HTML error page. An error is logged, and outside production also shown.

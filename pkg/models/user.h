@@ -71,8 +71,8 @@ RECORD(ChangeUserPasswordCommand);
 
 struct UpdateUserLastSeenAtCommand {
   int64_t UserId = 0;
-  /// The cached view of the user in this organisation is dropped. With its old time, every request for the rest of its
-  /// life would write again.
+  /// The user's cache entry for this organisation is dropped: with the old time in it, every request would write again
+  /// until the entry expires.
   int64_t OrgId = 0;
 };
 
@@ -120,7 +120,7 @@ struct UserProfileDTO {
 };
 RECORD(UserProfileDTO);
 
-/// What is empty does not restrict the search.
+/// Zero and empty fields don't filter.
 struct SearchUsersQuery {
   const user::SignedInUser* SignedInUser = nullptr;  ///< Who asks; needed while access control is on.
   int64_t OrgId = 0;                                 ///< The users' current organisation.

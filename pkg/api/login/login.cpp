@@ -105,9 +105,9 @@ bool LoginAPI::TryOAuthAutoLogin(const models::ReqContext& c) const {
 
 void LoginAPI::RedirectSignedInUser(models::ReqContext& c) const {
   const setting::Cfg& cfg = services.Cfg;
-  // With a session, the proxy has to vouch for the user on this page only. Who came with a key or a service
-  // account's token gets none: it would go on working when that is revoked or has expired.
-  // Who has a session needs no second one, which could outlive the end of all that there are.
+  // With a session, the proxy has to vouch for the user on this page only. Who came with a key or a service account's
+  // token gets none: it would go on working when that is revoked or has expired. Who has a session needs no second one,
+  // which could survive when all of the user's sessions are ended just then.
   if (cfg.AuthProxyEnabled && cfg.AuthProxyEnableLoginToken && c.IsRealUser() && !c.IsRenderCall && !c.UserToken) {
     const user::User caller{.ID = c.UserID, .Email = c.Email, .Login = c.Login, .Password = c.PasswordHash};
     TRY_OR(services.SignIn.LoginUserWithUser(caller, c),

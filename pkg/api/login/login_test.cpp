@@ -81,7 +81,7 @@ TEST_P(LoginTest, SignsInAndOutAndLogsNoSecret) {
   EXPECT_EQ(browser.Get("/api/login/ping").Body, R"("Logged in")");
   EXPECT_THAT(browser.Get("/metrics").Body, HasSubstr("api_login_post_total 1\n"));
 
-  // Signing out of a session that is due hands out no new token.
+  // Signing out of a session that is due for rotation hands out no new token.
   console.Clock.Advance(11min);
   Caller thief = browser;
   EXPECT_THAT(browser.Get("/logout"), RedirectedTo("/login"));

@@ -68,7 +68,7 @@ Result<> SignIn::LoginUserWithUser(const user::User& user, models::ReqContext& c
       TRY_OR(services.AuthTokens.CreateToken(c.Ctx(), user, clientIP, c.Req().Header.Get("User-Agent")),
              errors::Format("failed to create auth token: %w", error));
   if (Result<> stands = login::CheckPasswordStands(c.Ctx(), services.Users, user); !stands) {
-    // Nobody has its cookie, but it would be listed among the user's.
+    // Nobody has the new session's cookie, but it would be listed among the user's sessions.
     services.AuthTokens.RevokeToken(c.Ctx().Detached(), token, /*soft=*/false).Ignore();
     return stands;
   }

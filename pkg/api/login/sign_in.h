@@ -58,7 +58,7 @@ class SignIn {
   response::RedirectResponse RedirectResponseWithError(models::ReqContext& c, const Error& error,
                                                        std::initializer_list<text::Arg> pairs = {}) const;
 
-  /// The same, written at once.
+  /// Writes the answer of `RedirectResponseWithError` at once.
   void RedirectWithError(models::ReqContext& c, const Error& error, std::initializer_list<text::Arg> pairs = {}) const {
     RedirectResponseWithError(c, error, pairs).WriteTo(c);
   }

@@ -119,7 +119,7 @@ Result<> DataSourceProxy::CheckWhiteList() const {
   return {};
 }
 
-/// What can't be done is logged, and then the request goes out as it stands.
+/// When a step fails, that is logged, and the request goes out as it is by then.
 void DataSourceProxy::Direct(http::Request& request) const {
   request.URL.Scheme = target.Scheme;
   request.URL.Host = target.Host;

@@ -43,7 +43,7 @@ Result<std::optional<int64_t>> ReadSeconds(const json::Value& answer, std::strin
                               errors::Format("%q in the token answer: %w", name, error)));
 }
 
-/// An answer that doesn't say is good for one request.
+/// Without an expiry the token serves one request.
 Result<Time> ReadExpiry(const json::Value& answer, Time now) {
   if (const std::optional<int64_t> end = TRY(ReadSeconds(answer, "expires_on"))) {
     return Time::FromUnix(*end);

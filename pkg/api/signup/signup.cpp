@@ -229,7 +229,7 @@ response::Response SignUpAPI::CompleteInvite(models::ReqContext& c) const {
                         json::Value::Object({{"message", "User created and logged in"}, {"id", user.ID}}));
 }
 
-/// The route's guard lets in all who come at the same moment, while there is room for one.
+/// The route's guard lets in all who come at the same moment, though the quota may leave room for one alone.
 response::OrAnswer<user::User> SignUpAPI::CreateUserWithinQuota(const models::ReqContext& c,
                                                                 const user::CreateUserCommand& command,
                                                                 const std::string& code) const {
@@ -282,7 +282,7 @@ response::OrAnswer<bool> SignUpAPI::ApplyPendingInvites(const Context& ctx, cons
              response::For(error, "Failed to query database for invites"));
   // MySQL takes "ann@exámple.org" for "ann@example.org", which may be somebody else's.
   std::erase_if(invites, [&](const models::TempUserDTO& invite) { return invite.Email != email; });
-  // One that fails costs no other membership: who has an account can't accept an invitation any more.
+  // An invitation that fails costs no other membership: who has an account can't accept an invitation any more.
   response::OrAnswer<bool> joined = !invites.empty();
   for (const models::TempUserDTO& invite : invites) {
     const auto join = [&](const Context& inside) { return ApplyUserInvite(inside, user, invite); };
@@ -295,7 +295,7 @@ response::OrAnswer<bool> SignUpAPI::ApplyPendingInvites(const Context& ctx, cons
 
 Result<> SignUpAPI::ApplyUserInvite(const Context& inside, const user::User& user,
                                     const models::TempUserDTO& invite) const {
-  // It was read a while ago. Since then it may have been revoked, or have let in somebody else.
+  // The invitation was read a while ago. Since then it may have been revoked, or have let in somebody else.
   TRY_OR(services.TempUsers.AcceptInvite(inside, invite.Code), errors::Of(FailedStep{UpdateFailed, error}));
   const Result<> added =
       services.Orgs.AddOrgUser(inside, {.Role = invite.Role, .OrgId = invite.OrgId, .UserId = user.ID});

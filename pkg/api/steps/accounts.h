@@ -31,7 +31,7 @@ response::OrAnswer<> RequireAssignableRole(const models::ReqContext& c, const ro
 /// Whether the user's password is kept by an LDAP server or behind the auth proxy, where it can't be changed from here.
 bool HasPasswordElsewhere(const Context& ctx, loginservice::AuthInfoService& authInfo, int64_t userID);
 
-/// Gives users the password that they have chosen themselves, if it is long enough, and answers how that went.
+/// Gives users the password that they have chosen themselves, if it is long enough, and returns how that went.
 response::Response ChangePassword(const Context& ctx, user::Service& users, const user::User& user,
                                   std::string_view newPassword);
 

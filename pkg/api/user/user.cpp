@@ -40,7 +40,7 @@ constexpr std::string_view NoUpdateOfExternalUser = "User info cannot be updated
 
 const response::Case UserNotFound{user::ErrUserNotFound, 404, "", response::Cause::Dropped};
 
-/// Addresses and logins come from forms, where blanks around them are easily left.
+/// Addresses and logins come from forms, where spaces around them are easily left.
 void Trim(models::UpdateUserCommand& command) {
   command.Email = text::TrimSpace(command.Email);
   command.Login = text::TrimSpace(command.Login);

@@ -54,7 +54,7 @@ class UserAPI {
   response::Response SetHelpFlag(models::ReqContext& c) const;
   response::Response ClearHelpFlags(models::ReqContext& c) const;
 
-  /// Answers nothing, so that the next handler does, when the user can't work in that organisation.
+  /// Leaves the answer to the next handler when the user can't work in that organisation.
   response::Response ChangeActiveOrgAndRedirectToHome(models::ReqContext& c) const;
 
   response::Response UserProfile(const models::ReqContext& c, int64_t userID) const;

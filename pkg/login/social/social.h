@@ -59,7 +59,7 @@ class Service {
   /// Never null. `name` is the key of an enabled provider, with or without `AuthModulePrefix`.
   virtual Result<const SocialConnector*> GetConnector(std::string_view name) const = 0;
 
-  /// A new client with the provider's TLS settings, whose files are read at each call. `name` is as above.
+  /// A new client with the provider's TLS settings, whose files are read at each call. `name` is as for `GetConnector`.
   virtual Result<http::Client> GetOAuthHttpClient(std::string_view name) const = 0;
 
   /// Null unless a provider with exactly this key is enabled.

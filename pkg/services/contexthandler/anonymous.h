@@ -12,7 +12,7 @@ namespace tracing { class Tracer; }
 
 namespace lumeris::contexthandler {
 
-/// Everybody else, where anonymous access is on: with the configured role in the configured organisation.
+/// A caller whom no other method knows, where anonymous access is on: with the configured role and organisation.
 class AnonymousMethod final : public IdentityMethod {
  public:
   struct Services {

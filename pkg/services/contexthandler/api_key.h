@@ -36,7 +36,7 @@ class APIKeyMethod final : public IdentityMethod {
   /// A few megabytes at the most.
   static constexpr size_t RememberedKeys = 10'000;
 
-  /// Each answers the row whose secret the text holds.
+  /// Each returns the row whose secret `presented` holds.
   Result<apikey::APIKey> FindPrefixed(const Context& ctx, std::string_view presented);
   Result<apikey::APIKey> FindLegacy(const Context& ctx, std::string_view presented);
 

@@ -14,7 +14,7 @@ struct AuthHTTPHeaderList {
   std::vector<std::string> Items;
 };
 
-/// Adds a name to the context's list, and answers a context that holds the list. There is one list for a request, so
+/// Adds a name to the context's list, and returns a context that holds the list. There is one list for a request, so
 /// contexts derived earlier learn the name too. Only while the request is being authenticated: the list has no lock.
 [[nodiscard]] Context WithAuthHTTPHeader(const Context& ctx, std::string_view name);
 

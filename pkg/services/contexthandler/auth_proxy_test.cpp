@@ -33,7 +33,7 @@ const std::string Enabled =
     "app_mode = development\n"
     "[auth.proxy]\nenabled = true\nheaders = Name:X-Name Email:X-Email Login:X-Login Groups:X-Groups Role:X-Role\n";
 
-/// Under it the header "ann" is remembered.
+/// The cache's key for the header "ann".
 constexpr std::string_view KeyOfAnn = "auth-proxy-sync-ttl:a68d6236f78b5822836dbc7977b5cc60";
 
 testing::Matcher<Answer> ErrorPage(int status, const std::string& title, const std::string& details = "") {
@@ -164,7 +164,7 @@ TEST_P(AuthProxyTest, WhereLoginsIgnoreCaseAllSpellingsAreOneUser) {
   }
 }
 
-// MySQL's unique indexes ignore case, so such accounts cannot arise there.
+// MySQL's unique indexes ignore case, so accounts can't differ in it alone there.
 class SpellingsTest : public AuthProxyTest {};
 INSTANTIATE_TEST_SUITE_P(, SpellingsTest, testing::Values("sqlite3", "postgres"), sql::testkit::NameOfDriver);
 

@@ -80,7 +80,7 @@ void ContextHandler::Serve(http::ResponseWriter& writer, http::Request& request,
   if (returnsLogin) {
     c.Resp().Header().Add("zephrin-uname", c.Login);
   }
-  // When a method has refused the request, the next link ends the chain.
+  // When a method has refused the request, the next middleware ends the chain.
   next(c.Resp(), request);
 }
 

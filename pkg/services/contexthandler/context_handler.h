@@ -18,7 +18,7 @@ namespace lumeris::contexthandler {
 
 class IdentityMethod;
 
-/// The link of the global chain that gives each request its `ReqContext` and finds out who is calling. It refuses
+/// The middleware of the global chain that gives each request its `ReqContext` and finds out who is calling. It refuses
 /// nobody for being unknown: that is for the guards of the routes.
 class ContextHandler {
  public:

@@ -17,7 +17,7 @@ class IdentityMethod {
   /// True ends the search: the method has filled in the caller (`c.User()`, `c.IsSignedIn`), or has answered the
   /// request with a refusal. False leaves the request to the next method.
   ///
-  /// Before a failure is told or counts for anything, `c.AnswerIfClientLeft(error)` may have answered it.
+  /// Before a failure is logged or counts, ask `c.AnswerIfClientLeft(error)`, and return true when it has answered.
   ///
   /// `orgID` is the organisation that the request asks for; 0 means the user's current one. A method that takes
   /// credentials from a header field says so: `c.Req().Context = WithAuthHTTPHeader(c.Ctx(), name)`.

@@ -39,7 +39,7 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
   const models::GetSignedInUserQuery query{.UserId = token->UserId, .OrgId = orgID};
   Result<user::SignedInUser> caller = services.Users.GetSignedInUserWithCacheCtx(span.Context(), query);
   if (caller && caller->IsDisabled) {
-    // The caches may not know yet that the user is enabled, as a directory does with whoever signs in.
+    // The caches may not know yet that the user is enabled again, for instance by signing in through a directory.
     caller = services.Users.GetSignedInUser(span.Context(), query);
   }
   if (!caller) {
@@ -98,8 +98,8 @@ void SessionMethod::ExpireInvalidCookie(const models::ReqContext& c, web::Respon
   cookies::DeleteCookie(writer, services.Cfg.LoginCookieName);
 }
 
-/// It takes the session that the request has by now: after a login, the old one's new token would replace the cookie
-/// of the new one, and after a logout there is none.
+/// Rotates the session that the request has by now: after a login, a new token of the old session would replace the new
+/// session's cookie, and after a logout there is no session.
 void SessionMethod::RotateToken(const models::ReqContext& c, const web::ResponseWriter& writer) const {
   // A client that has left would never learn the new token.
   if (writer.Written() || !c.UserToken || !c.Ctx().Check()) {

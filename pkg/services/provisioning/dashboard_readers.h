@@ -10,10 +10,10 @@ class DashboardReaders {
  public:
   virtual ~DashboardReaders() = default;
 
-  /// Whether the dashboards of the reader may be changed here too. Not those of an unknown one.
+  /// Whether people may also change the reader's dashboards in the console. False for an unknown reader.
   virtual bool GetAllowUIUpdatesFromConfig(std::string_view name) const = 0;
 
-  /// The folder that it reads, with all links followed.
+  /// The folder that the reader reads, with all links followed.
   virtual std::string GetDashboardProvisionerResolvedPath(std::string_view name) const = 0;
 };
 

@@ -30,7 +30,7 @@ struct JoinCondition {
 };
 
 /// A further restriction of the user search, in which the table of users is called "u". Its texts become SQL as they
-/// are. A filter overrides the parts that it has.
+/// are. A filter overrides the functions of the conditions that it adds.
 class Filter {
  public:
   virtual ~Filter() = default;

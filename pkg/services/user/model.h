@@ -27,7 +27,7 @@ struct User {
   /// The hash that `util::EncodePassword` makes with `Salt`; empty for an account without a password.
   std::string Password;
   std::string Salt;
-  /// Random characters that the codes sent by e-mail sign.
+  /// Random characters that go into the signatures of codes sent by e-mail.
   std::string Rands;
   std::string Company;
   bool EmailVerified = false;

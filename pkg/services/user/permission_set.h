@@ -26,7 +26,7 @@ class HeldScopes {
   /// The few that have a "*" or a "?" in them, and so need more than a comparison.
   std::span<const std::string> Patterns() const { return All().first(patternCount); }
 
-  /// Whether `scope` is among the others. Takes logarithmic time.
+  /// Whether `scope` is among those that are no patterns. Takes logarithmic time.
   bool HasPlain(std::string_view scope) const;
 
  private:

@@ -35,7 +35,7 @@ class Service {
   virtual Result<models::UserProfileDTO> GetUserProfile(const Context& ctx,
                                                         const models::GetUserProfileQuery& query) = 0;
 
-  /// By login. Fills `TotalCount` and `Users`.
+  /// Sorted by login. Fills `TotalCount` and `Users`.
   virtual Result<models::SearchUserQueryResult> Search(const Context& ctx, const models::SearchUsersQuery& query) = 0;
 
   virtual Result<> Update(const Context& ctx, const models::UpdateUserCommand& command) = 0;
@@ -61,8 +61,8 @@ class Service {
   /// The caller of a request, who may be a service account; without `Permissions`.
   virtual Result<SignedInUser> GetSignedInUser(const Context& ctx, const models::GetSignedInUserQuery& query) = 0;
 
-  /// The same, but a query by user id and organisation id may be answered from this server's cache or from the one
-  /// that all servers share. Each keeps an answer for five seconds.
+  /// As `GetSignedInUser`, but a query by user id and organisation id may be answered from this server's cache or from
+  /// the one that all servers share. Each keeps an answer for five seconds.
   virtual Result<SignedInUser> GetSignedInUserWithCacheCtx(const Context& ctx,
                                                            const models::GetSignedInUserQuery& query) = 0;
 };

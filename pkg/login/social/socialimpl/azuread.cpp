@@ -23,7 +23,7 @@ struct AzureClaims {
   Texts Groups;
   std::string Name;
   std::string ID;
-  /// When a user has more groups than a token can carry, these two say where to ask for them.
+  /// When a user has more groups than a token can carry, `Names` and `Sources` say where to ask for them.
   ClaimNames Names;
   std::map<std::string, ClaimSource> Sources;
   std::string TenantID;

@@ -26,9 +26,9 @@ struct Settings {
 
   std::string Text(std::string_view key) const { return Section.Key(key).String(); }
   bool Flag(std::string_view key) const { return Section.Key(key).MustBool(false); }
-  /// Separated by commas or blanks.
+  /// Separated by commas or white space.
   Texts List(std::string_view key) const;
-  /// Separated by commas alone, unless a backslash stands before.
+  /// Separated by commas alone. A comma after a backslash belongs to the entry.
   Texts CommaList(std::string_view key) const;
 };
 
@@ -55,7 +55,7 @@ struct Page {
   std::string NextURL;
 };
 
-/// No answer came, or one that says to come again. What was asked for is unknown then, and not missing.
+/// The provider gave no answer, or status 429 or above 499. What was asked for is unknown then, and not missing.
 struct Outage {
   lumeris::Error Reason;
 
@@ -93,7 +93,7 @@ class SocialBase : public SocialConnector {
   /// What role_attribute_path finds in the user's document, or else in {"groups": groups}.
   ExtractedRole ExtractRoleAndAdmin(std::string_view document, const Texts& groups) const;
 
-  // Its two halves, for groups that may be unknown. The first is absent where the document gives no role.
+  // The halves of `ExtractRoleAndAdmin`, for groups that may be unknown. Absent where the document gives no role.
   std::optional<ExtractedRole> FindRole(std::string_view document) const;
   ExtractedRole RoleOfGroups(const Texts& groups) const;
 
@@ -103,7 +103,7 @@ class SocialBase : public SocialConnector {
   /// For a user whom the provider gives no role. Where the default is not `allowed`, the memberships stay as they are.
   roletype::RoleType DefaultRole(bool allowed) const;
 
-  /// Holds a role against role_attribute_strict.
+  /// Fails for an invalid role when role_attribute_strict is set.
   Result<> CheckRole(const roletype::RoleType& role) const;
 
   /// Absent without an extracted role, and unless the provider may make and unmake server administrators.
@@ -120,7 +120,7 @@ class SocialBase : public SocialConnector {
 /// The text that a JMESPath expression finds in a JSON document; "" when it finds something else.
 Result<std::string> SearchJSONForStringAttr(std::string_view path, std::string_view document);
 
-/// The texts in the list that it finds.
+/// The texts in the list that a JMESPath expression finds in a JSON document.
 Result<Texts> SearchJSONForStringArrayAttr(std::string_view path, std::string_view document);
 
 /// Reads the claims of an ID token into a record, without checking its signature.

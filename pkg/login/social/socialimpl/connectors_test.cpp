@@ -35,7 +35,7 @@ struct Scripted {
 /// "{host}" stands for the address of the provider in all texts.
 struct Case {
   std::string Settings;
-  /// Of the ID token; there is none when this is empty.
+  /// The ID token's claims; when empty, there is no ID token.
   std::string Claims;
   std::vector<Scripted> Answers;
   /// "id|name|email|login|role|server administrator|groups", "error: text" or, for the user's eyes, "shown: text".

@@ -9,7 +9,7 @@
 namespace lumeris::social {
 namespace {
 
-/// What the column of a link holds.
+/// The width of the column user_auth.auth_id.
 constexpr size_t MaxSubjectLength = 190;
 
 /// The ID token or the answer of api_url.
@@ -38,7 +38,7 @@ Result<Source> ReadSource(std::string_view document, std::string_view origin) {
   return source;
 }
 
-/// Not a field of the record, where a "sub" of another type would spoil the rest and a "SUB" would count too.
+/// Reads "sub" apart from the record, where a value of another type would spoil the rest and a "SUB" would count too.
 std::string ExtractID(const Source& source) {
   const std::string subject = SearchJSONForStringAttr("sub", source.RawJSON).Or("");
   return text::RuneCount(subject) <= MaxSubjectLength ? subject : "";
@@ -163,7 +163,7 @@ class SocialGenericOAuth final : public SocialBase {
     }
   }
 
-  /// For a user of whom no source names a group. None is known of one whose groups may stand in the missing answer.
+  /// The role of a user without groups. Absent when no source could be read, or an outage of the API may hide groups.
   std::optional<ExtractedRole> RoleWithoutGroups(bool isKnown, const Result<>& answered) const {
     if (!answered && answered.Err().As<Outage>() != nullptr && !info.ApiUrl.empty()) {
       WarnOfUnknownGroups(answered.Err());

@@ -47,7 +47,7 @@ Texts ConvertToGroupList(const Teams& teams) {
 
 std::vector<int64_t> ReadTeamIDs(const Settings& settings) {
   const ini::Key key = settings.Section.Key("team_ids");
-  key.MustWord();  // Takes away what encloses the whole list.
+  key.MustWord();  // Removes quotes around the whole list from the key's value.
   std::vector<int64_t> ids;
   for (const std::string& entry : settings.CommaList(key.Name())) {
     const Result<int64_t> id = text::ParseInt(entry, text::BaseFromPrefix);

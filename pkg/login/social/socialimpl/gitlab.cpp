@@ -56,7 +56,7 @@ class SocialGitlab final : public SocialBase {
  private:
   struct Groups {
     Texts Paths;
-    /// Why there may be more of them.
+    /// Why the user may have more groups than `Paths`.
     std::optional<lumeris::Error> Failure;
   };
 

@@ -11,7 +11,7 @@ namespace {
 
 struct Provider {
   std::string_view Key;
-  /// Null for one that is only listed.
+  /// Null for a provider that is only listed.
   std::unique_ptr<SocialConnector> (*NewConnector)(const Setup&);
 };
 

@@ -24,7 +24,7 @@ class OpenIDProvider : public suite::testkit::OpenIDProvider {
   /// `authMethod` is the one way in which the client may authenticate.
   void Start(std::string_view rootURL, std::string_view authMethod = "client_secret_basic");
 
-  /// Starts a login at the console, signs in at the provider and consents. Answers the path with the query at which the
+  /// Starts a login at the console, signs in at the provider and consents. Returns the path with the query at which the
   /// browser is to come back.
   std::string Authorize(lumeris::testkit::Caller& browser, std::string_view subject) const;
 };

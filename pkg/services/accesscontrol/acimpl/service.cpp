@@ -12,7 +12,7 @@ namespace {
 
 constexpr Duration CacheLifetime = 10s;
 
-/// With the basic roles, because a caller whose role has just changed must not get the permissions of the other one.
+/// With the basic roles, because a caller whose role has just changed must not get the permissions of the old one.
 Result<std::string> PermissionCacheKey(const user::SignedInUser& user) {
   return text::Format("rbac-permissions-%s-%s", TRY(user.GetCacheKey()), text::Join(GetOrgRoles(user), "-"));
 }

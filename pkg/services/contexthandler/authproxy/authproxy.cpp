@@ -32,7 +32,7 @@ namespace {
 constexpr std::string_view CachePrefix = "auth-proxy-sync-ttl:";
 constexpr std::string_view AuthenticationRequired = "proxy authentication required";
 
-/// Somebody's devices may each write his name differently. One more, and only that one is remembered.
+/// Somebody's devices may each write his name differently. With one spelling more, only the newest is remembered.
 constexpr size_t MaxSpellings = 8;
 
 lumeris::Error NewError(std::string_view message, lumeris::Error details) {
@@ -85,8 +85,8 @@ Result<int64_t> AuthProxy::Login(const models::ReqContext& c, Cache cache) const
   if (const int64_t id = cache == Cache::Use ? GetUserViaCache(c, claim) : 0; id != 0) {
     return id;
   }
-  // A new user's browser sends many requests at once. If each created the user, all but one would be refused.
-  // Other headers wait for their turn, or the cache could tell of these while the account follows those.
+  // A new user's browser sends many requests at once. If each created the user, all but one would be refused. Requests
+  // with other headers wait, or the cache could tell of one request's headers while the account follows another's.
   for (;;) {
     const Synchronisation done = TRY(synchronisations.Do(c.Ctx(), GetKey(c), [&]() -> Result<Synchronisation> {
       return Synchronisation{claim, Synchronise(c, claim)};
@@ -100,7 +100,7 @@ Result<int64_t> AuthProxy::Login(const models::ReqContext& c, Cache cache) const
 Result<int64_t> AuthProxy::Synchronise(const models::ReqContext& c, const Claim& claim) const {
   CacheEntry entry = services.RemoteCache.Get<CacheEntry>(c.Ctx().Detached(), GetKey(c)).Or({});
   if (entry.Attributes != claim.Attributes) {
-    // It must not outlive what it tells of, whatever fails from here on.
+    // The entry of the former headers must not outlive them, whatever fails from here on.
     entry = {};
     TRY(Remember(c, entry));
   }
@@ -180,7 +180,7 @@ std::string AuthProxy::GetKey(const models::ReqContext& c) const {
 }
 
 AuthProxy::Claim AuthProxy::ClaimOf(const models::ReqContext& c) const {
-  // An entry from when letter case counted tells nothing any more.
+  // Entries from when letter case counted must not match any more.
   std::string pieces = services.Cfg.CaseInsensitiveLogin ? "in any case" : "";
   for (const Attribute& attribute : Attributes(c)) {
     // With its name and length a value cannot pass for a piece of another.

@@ -45,9 +45,9 @@ struct CacheError {
 /// What the remote cache keeps for each name. Without an id it tells of nobody.
 struct CacheEntry {
   int64_t UserID = 0;
-  std::string Attributes;  ///< The checksum of the other headers that led to him.
-  /// How the name was written when they did. All spellings share an entry, so that none tells of a role that another
-  /// has lost since. But each counts for itself: accounts from when letter case counted may differ in nothing else.
+  std::string Attributes;  ///< The checksum of the other headers that led to the user.
+  /// The spellings of the name that led to the user. With an entry for each, one could still match after another has
+  /// changed the role. A new spelling is looked up: accounts from when letter case counted may differ in nothing else.
   std::vector<std::string> Spellings;
 };
 RECORD(CacheEntry);

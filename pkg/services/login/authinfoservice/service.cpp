@@ -92,7 +92,7 @@ Result<user::User> Implementation::TakeOver(const Context& ctx, const user::User
   if (found.IsSelfNamed) {
     logger.Info("Ending the password and the sessions of a self-named account that gets an external login", "userId",
                 found.ID, "authModule", query.AuthModule);
-    // First of all, and for itself: a sign-in that is under way looks at the password again once its session is stored.
+    // Committed first, because a sign-in that is under way checks the password again once its session is stored.
     TRY(services.DB.WithTransactionalDbSession(ctx, [&](db::DBSession& session) {
       return session.ID(found.ID)
           .Where("is_self_named = ?", true)
@@ -111,7 +111,7 @@ Result<user::User> Implementation::TakeOver(const Context& ctx, const user::User
         (user.IsSelfNamed && !found.IsSelfNamed)) {
       return user::ErrUserNotFound;
     }
-    // Another first request of the same person may have done it, and she may have a session of her own by now.
+    // Another first request of the same person may have ended the sessions, and she may have a new one by now.
     if (user.IsSelfNamed) {
       TRY(services.AuthTokens.RevokeAllUserTokens(inside, user.ID));
       user.IsSelfNamed = false;

@@ -55,11 +55,11 @@ class Implementation final : public loginservice::AuthInfoService, public regist
   Result<> DeleteAuthInfo(const Context& ctx, const models::UserAuth& link);
   Result<models::UserAuth> SealedLink(const Context& ctx, const models::SetAuthInfoCommand& command);
 
-  /// By the identity's link. One that leads to no user, or to another than the query names, is deleted.
+  /// Looks the user up by the identity's link. A link to no user, or to another than the query names, is deleted.
   Result<std::optional<Match>> LookupAndFix(const Context& ctx, const models::GetUserByAuthInfoQuery& query);
   Result<user::User> LookupByEmailAndLogin(const Context& ctx, const models::UserLookupParams& params);
-  /// Links the identity to the account that has its names, and ends what somebody else could still use it by.
-  /// `user::ErrUserNotFound` when the account has got other names since it was found.
+  /// Links the identity to the account that has its names, and ends the password and sessions that somebody else may
+  /// have there. `user::ErrUserNotFound` when the account has got other names since it was found.
   Result<user::User> TakeOver(const Context& ctx, const user::User& found, const models::GetUserByAuthInfoQuery& query);
   Result<bool> HasLogin(const Context& ctx, const user::User& user, const std::optional<std::string>& login);
 

@@ -118,7 +118,7 @@ TEST_P(SelfNamedTest, TheFirstIdentityThatTakesAnAccountOverEndsItsPasswordAndSe
   EXPECT_THAT(browser.Get("/api/user/"), testkit::Answered(401));
   EXPECT_THAT(browser.LogIn("jane", ann.Password), testkit::Answered(401));
 
-  // From now on it is hers.
+  // From now on the account is Jane's.
   MUST(users.ChangePassword(ctx, {.NewPassword = "hash", .UserId = ann.ID}));
   browser = console.As(ann);
   EXPECT_EQ(MUST(Come(ctx, "jwt", "jane")).Password, "hash");
@@ -186,7 +186,7 @@ TEST_P(AuthInfoTest, WhereLoginsIgnoreCaseTheDirectoryMayWriteThemWithCapitals) 
     EXPECT_EQ(found ? std::optional(found->ID) : std::nullopt, id) << email << " " << login;
   }
 
-  // From when letter case counted. MySQL's unique indexes never let it.
+  // A second account from when letter case counted. MySQL's unique indexes never allowed one.
   if (GetParam() != "mysql") {
     cfg.CaseInsensitiveLogin = false;
     console.NewUser("ÉLODIE");

@@ -34,14 +34,14 @@ bool HasNames(std::string_view authModule) {
   return authModule == models::AuthModuleLDAP || authModule == models::AuthModuleProxy;
 }
 
-/// MySQL finds "ann" also for "Ann", which suits names.
+/// MySQL finds "ann" also for "Ann", which is right for names only.
 bool IsLinkOf(const UserAuth& found, std::string_view authID) {
   return authID.empty() || found.AuthId == authID ||
          (HasNames(found.AuthModule) && sqlstore::IsSameIdentity(found.AuthId, authID));
 }
 
-/// The first link whose id is written most like the asked one. From when letter case counted, several accounts may have
-/// ids that differ in nothing else: it would be a guess which of them is meant.
+/// The first link whose id is written most like `authID`. None when several accounts have such links, as they may from
+/// when letter case counted: it would be a guess which of them is meant.
 std::optional<UserAuth> NearestLink(const std::vector<UserAuth>& links, std::string_view authID) {
   const auto spelling = [&](const UserAuth& link) { return sqlstore::SpellingOf(link.AuthId, authID); };
   const auto nearest = std::ranges::min_element(links, {}, spelling);
@@ -106,7 +106,7 @@ Result<UserAuth> Implementation::GetAuthInfo(const Context& ctx, const models::G
   return std::move(*link);
 }
 
-/// Before a session opens that the context doesn't carry: sealing may have to write a new data key.
+/// Call this before you open a session that the context doesn't carry: sealing may have to write a new data key.
 Result<UserAuth> Implementation::SealedLink(const Context& ctx, const models::SetAuthInfoCommand& command) {
   UserAuth link{.UserId = command.UserId,
                 .AuthModule = command.AuthModule,

@@ -19,7 +19,7 @@ namespace {
 
 using models::ExternalUserInfo;
 
-/// Takes over what the source says, if that is something new, and answers it; else "".
+/// Takes over what the source says, if that is something new, and returns it; else "".
 std::string Adopt(std::string& stored, const std::string& external) {
   if (external.empty() || external == stored) {
     return {};
@@ -195,7 +195,7 @@ class Implementation final : public Service {
     return services.SQLStore.SetUsingOrg(ctx, {.UserId = user.ID, .OrgId = user.OrgID});
   }
 
-  /// Answers those of the source's organisations that exist.
+  /// Returns those of the source's organisations that exist.
   Result<std::set<int64_t>> GrantRoles(const Context& ctx, int64_t userID,
                                        const std::vector<models::UserOrgDTO>& memberships,
                                        const ExternalUserInfo& external) {

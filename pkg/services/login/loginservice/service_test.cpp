@@ -164,7 +164,7 @@ TEST_P(LoginServiceTest, MembershipsFollowTheSource) {
   MUST(Upsert());
   EXPECT_THAT(RolesOf(id), testing::SizeIs(2)) << "a source without roles has no say";
 
-  // She becomes the last Admin of the third, and holds a role in both.
+  // Ann becomes the last Admin of the third organisation, and holds a role in the second and the third.
   MUST(graph.SQLStore->RemoveOrgUser(ctx, {.UserId = console.Admin().ID, .OrgId = third}));
   for (const int64_t orgID : {second, third}) {
     Exec("INSERT INTO user_role (org_id, user_id, role_id, created) VALUES (?, ?, 77, ?)", orgID, id,

@@ -42,8 +42,8 @@ bool IsUpToDate(const ProvisionedRule& stored, AlertRule rule) {
              .empty();
 }
 
-/// Creates and updates resources of one kind. What there is of an organisation's is asked for when a run first comes to
-/// it; a resource that the run has created and then meets again is created again, which is refused.
+/// Creates and updates resources of one kind. An organisation's resources are listed when a run first comes to it; a
+/// resource that the run has created and then meets again is created again, which is refused.
 class Upserts {
  public:
   using IDs = std::set<std::string>;
@@ -70,7 +70,7 @@ class Upserts {
   }
 
  private:
-  /// Whether another server has created or deleted it since.
+  /// Whether another server has created or deleted the resource since `known` was read.
   bool HasChanged(int64_t orgID, const std::string& id, IDs& known) const {
     const Result<IDs> now = list(orgID);
     if (!now || now->contains(id) == known.contains(id)) {
@@ -161,7 +161,7 @@ class Provisioner {
                  [](const Error& error) { return error.Is(ngalert::store::ErrVersionConflict); }),
              utils::InEntry(file.Filename, group.Name, error));
     }
-    // What also stands in a group goes again.
+    // A rule that stands both in a group and in `deleteRules` is deleted again.
     return DeleteRules(file);
   }
 
@@ -191,7 +191,7 @@ class Provisioner {
                      : services.Rules.CreateAlertRule(ctx, rule, ProvenanceFile, 0).Status();
     };
     return utils::ApplyDespiteConflicts(ctx, upsert, [&](const Error& error) {
-      // Another rule may have the title for good. The same one has the uid too.
+      // Another rule may have the title for good. If another server has just created this rule, its uid is found too.
       return error.Is(ngalert::store::ErrVersionConflict) || error.Is(ErrAlertRuleMissing) ||
              (!isThere && stored().Ok());
     });

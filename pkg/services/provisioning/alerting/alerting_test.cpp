@@ -68,7 +68,7 @@ deleteContactPoints: [{}]
   EXPECT_EQ(rule.OrgID, 1);
   EXPECT_EQ(rule.For, 0s);
   EXPECT_EQ(rule.NoDataState.String() + rule.ExecErrState.String(), "OKAlerting");
-  // What is made of notifications has variables of its own; and a model's are the data source's.
+  // Annotations have variables of their own, and those in a model are the data source's.
   EXPECT_EQ(rule.Annotations.at("a"), "$TEAM");
   EXPECT_EQ(rule.Labels.at("a"), "$ops");
   EXPECT_EQ(MUST(json::Marshal(rule.Data)),
@@ -269,7 +269,7 @@ TEST_P(ProvisionedAlertingTest, MayReplaceARuleByOneOfTheSameTitle) {
                      uid));
   };
   ASSERT_OK(Apply(group("old")));
-  // Whatever the order of the files.
+  // The deletion comes first, whatever the order of the files.
   folder.Write("b.yaml", "deleteRules: [{uid: old}]");
   for (int start = 0; start < 2; ++start) {
     ASSERT_OK(Apply(group("new")));
@@ -280,7 +280,7 @@ TEST_P(ProvisionedAlertingTest, MayReplaceARuleByOneOfTheSameTitle) {
   ASSERT_OK(Apply(group("old")));
   EXPECT_THAT(Get("alert-rules/old"), Answered(200));
 
-  // What also stands in a group is gone in the end.
+  // A rule that stands in a group and is deleted by a later file is gone in the end.
   folder.Write("b.yaml", "deleteRules: [{uid: old}]");
   ASSERT_OK(Apply(group("old")));
   EXPECT_THAT(Get("alert-rules/old"), testkit::Says(500, "could not find alert rule"));

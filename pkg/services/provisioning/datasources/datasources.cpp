@@ -110,7 +110,7 @@ class DatasourceProvisioner {
     return files;
   }
 
-  /// Also fills in the defaults.
+  /// Also fills in the default organisation and access.
   Result<> ValidateDefaultUniqueness(const Context& ctx, std::vector<Configs>& files) const {
     std::set<int64_t> orgsWithDefault;
     for (Configs& file : files) {
@@ -153,7 +153,7 @@ class DatasourceProvisioner {
         return stored ? Update(ctx, entry, *stored, links) : Insert(ctx, entry, links);
       };
       const auto isConflict = [&](const Error& error) {
-        // Another data source may have the uid for good. The same one, if somebody has just added it, has the name too.
+        // Another data source may have the uid for good. If a server has just added this one, its name exists too.
         if (error.Is(DataSourceUidExistsError)) {
           return !stored && services.DataSources.GetDataSource(ctx, {.Name = entry.Name, .OrgId = entry.OrgID}).Ok();
         }
@@ -162,7 +162,7 @@ class DatasourceProvisioner {
       };
       TRY_OR(utils::ApplyDespiteConflicts(ctx, upsert, isConflict), utils::InEntry(file.Path, entry.Name, error));
     }
-    // Only now does every data source exist to which they may lead.
+    // Correlations come last, when every data source exists to which they may lead.
     for (const Outgoing& outgoing : links) {
       const auto isConflict = [&](const Error& error) {
         // Another server may have deleted what this file deletes and makes anew.
@@ -278,7 +278,7 @@ class DatasourceProvisioner {
 
   Result<> ReplaceCorrelations(const Context& ctx, const Outgoing& outgoing) const {
     const auto replace = [&](const Context& transaction) -> Result<> {
-      // Two servers that replace them at the same time take turns, so that they don't leave each of them twice.
+      // Servers that replace the correlations at the same time take turns, or they would leave each of them twice.
       TRY(services.Store.WithDbSession(transaction, [&](db::DBSession& session) {
         return session.Table("data_source")
             .Cols("id")

@@ -123,7 +123,7 @@ TEST_P(ProvisionedDataSourcesTest, AreKnownByTheirUidsOnceTheyHaveNewNames) {
 }
 
 TEST_P(ProvisionedDataSourcesTest, KeepTheirCorrelationsInLine) {
-  // The first leads to one that the file makes only later.
+  // The first correlation leads to a data source that the file makes only later.
   ASSERT_OK(Apply(R"(
 datasources:
   - {name: a, type: graphite, uid: a, correlations: [{targetUID: b, label: one}, {targetUID: a, label: 2}]}

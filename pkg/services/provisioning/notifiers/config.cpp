@@ -43,7 +43,7 @@ DESCRIBE(DeleteNotificationConfigV0, FIELD(UID), FIELD(Name), FIELD(OrgID, .yaml
 DESCRIBE(NotificationsAsConfigV0, FIELD(Notifications, .yaml = "notifiers"),
          FIELD(DeleteNotifications, .yaml = "delete_notifiers"));
 
-/// Adds what is missing in the entries of a list.
+/// Adds a complaint for each name and uid that is missing in the entries.
 template <class Entry>
 void Complain(std::string_view kind, const std::vector<Entry>& entries, std::vector<std::string>& complaints) {
   for (size_t index = 0; index < entries.size(); ++index) {

@@ -16,7 +16,7 @@ using models::ErrAlertNotificationNotFound;
 using models::ErrAlertNotificationWithSameUIDExists;
 using models::UpdateAlertNotificationWithUidCommand;
 
-/// Either command for an entry.
+/// The command that creates or updates an entry's channel.
 template <class Command>
 Command CommandOf(const NotificationFromConfig& entry, int64_t orgID) {
   Command command;

@@ -6,12 +6,12 @@
 
 namespace lumeris::provisioning::utils {
 
-/// For entries that another server, which starts from the same files, changes at the same moment. Whoever meets it
-/// looks at the entry again after a pause, and applies it to what is there then.
+/// For entries that another server, which starts from the same files, changes at the same moment. The caller looks at
+/// the stored state again after a pause, and applies the entry to that.
 class Conflicts {
  public:
-  /// Short and random, so that the two don't meet again and again. False, without a pause, once ten seconds have passed
-  /// since the first.
+  /// Short and random, so that the two servers don't collide again and again. False, without a pause, once ten seconds
+  /// have passed since the first call.
   Result<bool> Pause(const Context& ctx);
 
  private:

@@ -43,7 +43,7 @@ Result<Interpolated> GetInterpolated(const yaml::Node& node) {
   return text;
 }
 
-/// The parser's own error would show what was put in.
+/// The parser's own error would show the expanded text, which may hold a secret.
 Error Unreadable(const Interpolated& text, const Error& error) {
   return errors::Format("parsing %q: %w", text.Raw, error.Is(text::ErrRange) ? text::ErrRange : text::ErrSyntax);
 }
@@ -66,7 +66,7 @@ struct Transformed {
 
 Result<Transformed> TransformInterface(const yaml::Node& node);
 
-/// Leaves out what has another key than a text.
+/// Leaves out members whose key is no text or, with `takesScalarKeys`, no scalar.
 Result<Transformed> TransformMap(const yaml::Node& mapping, bool takesScalarKeys = false) {
   Transformed object{json::Value::Object(), json::Value::Object()};
   for (const auto& [key, value] : mapping.Entries()) {

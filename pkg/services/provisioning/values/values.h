@@ -20,7 +20,7 @@ class Node;
 ///
 /// In each of their texts `$__file{PATH}` stands for the content of a file without the white space around it,
 /// `$__env{NAME}`, `${NAME}` and `$NAME` for an environment variable, and "$$" for a dollar sign. What is put in is not
-/// looked at again. Errors show the text as it stands in the file, since the other may be a secret.
+/// looked at again. Errors show the text as it stands in the file, since the expanded one may be a secret.
 namespace lumeris::provisioning::values {
 
 /// A value with what stands in the file. A key that is absent or null leaves both at their zero.
@@ -79,7 +79,7 @@ struct Deprecated {
   using JSONSlice = std::vector<JSON>;
 };
 
-/// The value of a field of either.
+/// The value of a field of `Current` or `Deprecated`.
 template <class Field>
 auto ValueOf(const Field& field) {
   if constexpr (requires { field.Value(); }) {

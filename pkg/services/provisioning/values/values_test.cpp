@@ -46,7 +46,7 @@ TEST_F(ValuesTest, ExpandTextsOnce) {
       {"<$UNSET${UNSET}>", "<>"},
       {"costs 5$ or $5", "costs 5$ or $5"},
       {"0x10", "0x10"},
-      // What is put in may look like a reference, and so may a text together with it.
+      // An expanded text may look like a reference, also together with the text around it.
       {password, "pa$WHO${WHO}$$"},
       {"${MONEY}", "$WHO ${WHO} $$"},
       {"$WHO${WHO}", "annann"},

@@ -15,9 +15,9 @@
 namespace lumeris::sqlstore {
 namespace {
 
-/// Accounts from before logins ignored case may differ in nothing else; it would be a guess which of them is meant.
-/// Those that differ in the case of letters beyond ASCII are each found by their own spelling, and go on as they are.
-/// But a change must not make more of them: `before` is the account without it.
+/// Accounts from before logins ignored case may differ in case alone; it would be a guess which of them is meant. Those
+/// that differ in the case of letters beyond ASCII are each found by their own spelling, and go on as they are. But a
+/// change must not make more of them: `before` is the account without the change.
 Result<> CheckLoginConflict(DBSession& session, const setting::Cfg& cfg, const user::User& account,
                             const std::optional<user::User>& before = {}) {
   if (!cfg.CaseInsensitiveLogin) {
@@ -45,9 +45,9 @@ struct IdentityColumn {
 constexpr IdentityColumn Email{"email", &user::User::Email};
 constexpr IdentityColumn Login{"login", &user::User::Login};
 
-/// The user who has the value in the first of the columns in which anybody has it. To SQLite an address was once
-/// another text when it differed in the case of letters beyond ASCII, so there it keeps nobody from a login that is
-/// written just so. Elsewhere that login would be a way to take the place of whom the address leads to.
+/// The user who has the value in the first of the columns in which anybody has it. SQLite once told addresses apart
+/// that differ in the case of letters beyond ASCII, so there such an address gives way to a login that is written like
+/// the value. On other databases, that would let the login's owner take the place of the address's.
 Result<user::User> FindUser(DBSession& session, const setting::Cfg& cfg, std::string_view value,
                             std::initializer_list<IdentityColumn> columns) {
   const bool toldCaseApart = session.GetDialect().DriverName() == migrator::SQLite;
@@ -80,8 +80,8 @@ brelko::Session& OrdinaryUser(DBSession& session, int64_t userID) {
 }
 
 /// What `IsSelfNamed` becomes with the changes. `before` must be locked, as it is while an external identity is linked
-/// to the account: who could still rename one that has just become somebody else's would get it by an identity of his
-/// own.
+/// to the account: who could still rename an account that has just become somebody else's would get it by an identity
+/// of his own.
 Result<bool> IsSelfNamedAfter(DBSession& session, const setting::Cfg& cfg, const user::User& before,
                               const user::User& changes, bool isOwnChange) {
   const auto keeps = [&](std::string_view stored, std::string_view given) {

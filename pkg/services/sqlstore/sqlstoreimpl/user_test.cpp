@@ -67,7 +67,7 @@ TEST_P(UserStoreTest, ALoginOfOnesOwnTakesNobodysAddress) {
     around.Cfg.CaseInsensitiveLogin = ignoreCase;
     EXPECT_OK(store.UpdateUser(ctx, {.Login = "έύα@example.org", .UserId = eve}));
     EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"Έύα@example.org"})).ID, eva);
-    // Only these databases ever found her by it.
+    // Only these databases ever found Eva by her address in small letters.
     if (GetParam() == "mysql" || (ignoreCase && GetParam() == "postgres")) {
       EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"έύα@example.org"})).ID, eva);
     }
@@ -143,7 +143,7 @@ TEST_P(UserStoreTest, TellsALetterOfAsciiFromItsLookalikes) {
   EXPECT_EQ(MUST(store.GetUserByLogin(ctx, {"émile"})).ID, emile);
   EXPECT_EQ(MUST(store.GetSignedInUser(ctx, {.Login = "émile"})).UserID, emile);
 
-  // Nor does an account of one's own make another's login ambiguous, or become it.
+  // An account with a lookalike of another's login neither makes that ambiguous nor takes it over.
   if (const auto lookalike = store.CreateUser(ctx, {.Login = "\u212Aim"}); lookalike) {
     EXPECT_EQ(lookalike->Login, "\u212Aim");
   }
@@ -178,7 +178,7 @@ TEST_P(UserStoreTest, NobodyTakesALoginThatDiffersOnlyInCase) {
   EXPECT_EQ(StoredUser(dee).Login + " " + StoredUser(dee).Email, "dee dee@example.org");
 }
 
-// MySQL's unique indexes ignore case, so such accounts cannot arise there.
+// MySQL's unique indexes ignore case, so accounts can't differ in it alone there.
 class LoginConflictTest : public AccountsTest {};
 INSTANTIATE_TEST_SUITE_P(, LoginConflictTest, testing::Values("sqlite3", "postgres"), sql::testkit::NameOfDriver);
 
@@ -199,7 +199,7 @@ TEST_P(LoginConflictTest, RefusesAccountsThatDifferOnlyInCase) {
   EXPECT_EQ(StoredUser(dee).Login, "dee");
 }
 
-// SQLite once told them apart also where logins ignored case.
+// SQLite once told such accounts apart also where logins ignored case.
 TEST_P(LoginConflictTest, AccountsThatDifferBeyondAsciiGoOnUnderTheirOwnSpelling) {
   const std::string logins[] = {"ΕΛΕΝΗ", "ελενη", "Ελένη Ä", "ελένη ä"};
   std::vector<int64_t> ids;
