@@ -157,7 +157,7 @@ class RestartTest : public store::testkit::StoresTest {
     server->Evaluate(rule);
   }
 
-  /// Every ten seconds, for that long. Answers what the webhook hears meanwhile.
+  /// Every ten seconds, for that long. Returns what the webhook hears meanwhile.
   Lines EvaluateFor(Duration span, const std::map<std::string, eval::Results>& found) {
     Lines heard;
     for (Duration passed{}; passed < span; passed += 10s) {

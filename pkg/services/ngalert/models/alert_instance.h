@@ -66,7 +66,7 @@ struct GetAlertInstanceQuery {
   InstanceLabels Labels;
 };
 
-/// What is empty is no condition.
+/// Zero and empty fields don't filter.
 struct ListAlertInstancesQuery {
   int64_t RuleOrgID = 0;  ///< Always a condition.
   std::string RuleUID;

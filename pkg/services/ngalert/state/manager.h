@@ -24,7 +24,7 @@ struct RestoredRule {
 /// other but to save, which many do at once.
 class Manager : public AlertInstanceManager {
  public:
-  /// Restores the states that were stored, and answers them by organisation. Called once, before any rule is evaluated.
+  /// Restores the states that were stored, and returns them by organisation. Called once, before any rule is evaluated.
   virtual std::map<int64_t, std::vector<RestoredRule>> Warm(const Context& ctx) = 0;
 
   using Tell = std::function<void(const std::vector<StatePtr>&)>;
@@ -33,7 +33,7 @@ class Manager : public AlertInstanceManager {
   /// that may have to be sent: when the evaluation failed, those that go on all the same, and otherwise those that
   /// ended because their series is gone. Only then does it save them, for a database that hangs must hold up no alert.
   ///
-  /// Answers whether the evaluation failed here while other servers may still find out more: then `FollowOthers` is to
+  /// Returns whether the evaluation failed here while other servers may still find out more: then `FollowOthers` is to
   /// be called soon.
   virtual bool ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
                                   const eval::Results& results, const Tell& tell) = 0;
@@ -44,7 +44,7 @@ class Manager : public AlertInstanceManager {
   virtual bool FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
                             const Tell& tell) = 0;
 
-  /// Forgets the rule's states, the stored ones too, and answers them. `ctx` must not be that of a rule that has been
+  /// Forgets the rule's states, the stored ones too, and returns them. `ctx` must not be that of a rule that has been
   /// stopped. Only that alerts have ended stays stored for a while.
   virtual std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) = 0;
 

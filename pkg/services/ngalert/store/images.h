@@ -29,11 +29,11 @@ class ImageAdminStore : public ImageStore {
  public:
   virtual Result<FoundImages> GetImages(const Context& ctx, const std::vector<std::string>& tokens) = 0;
 
-  /// Answers what is stored. A new image, whose id is 0, gets its token and its times. `models::ErrImageMissing` for an
+  /// Returns what is stored. A new image, whose id is 0, gets its token and its times. `models::ErrImageMissing` for an
   /// id that no image has.
   virtual Result<models::Image> SaveImage(const Context& ctx, models::Image image) = 0;
 
-  /// Answers how many there were.
+  /// Returns how many there were.
   virtual Result<int64_t> DeleteExpiredImages(const Context& ctx) = 0;
 };
 

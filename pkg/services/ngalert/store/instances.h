@@ -43,7 +43,7 @@ class InstanceStore {
   virtual Result<> SaveAlertInstance(const Context& ctx, const models::SaveAlertInstanceCommand& command) = 0;
 
   /// Saves the states of one evaluation, all at once, together with those of other evaluations that come in the same
-  /// few milliseconds. Answers what became of each. Gives up after 30 seconds, or when `limit` ends. Never call it in a
+  /// few milliseconds. Returns what became of each. Gives up after 30 seconds, or when `limit` ends. Never call it in a
   /// transaction.
   virtual std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands,
                                                    const Context& limit = {}) = 0;

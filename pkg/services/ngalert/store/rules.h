@@ -47,7 +47,7 @@ class RuleStore : public RuleReader {
   virtual Result<models::AlertRulePtr> GetAlertRuleByUID(const Context& ctx,
                                                          const models::GetAlertRuleByUIDQuery& query) = 0;
 
-  /// Stores all or none, each as version 1, and answers their ids by uid. A rule without a uid gets one. Fails with
+  /// Stores all or none, each as version 1, and returns their ids by uid. A rule without a uid gets one. Fails with
   /// `models::ErrAlertRuleInvalid` or `models::ErrAlertRuleTitleConflict`.
   virtual Result<std::map<std::string, int64_t>> InsertAlertRules(const Context& ctx,
                                                                   std::vector<models::AlertRule> rules) = 0;
@@ -60,7 +60,7 @@ class RuleStore : public RuleReader {
   /// matter.
   virtual Result<> DeleteAlertRulesByUID(const Context& ctx, int64_t orgID, const std::vector<std::string>& uids) = 0;
 
-  /// Makes the scheduler start all rules of a folder afresh. Answers their new versions.
+  /// Makes the scheduler start all rules of a folder afresh. Returns their new versions.
   virtual Result<std::vector<models::AlertRuleKeyWithVersion>> IncreaseVersionForAllRulesInNamespace(
       const Context& ctx, int64_t orgID, std::string_view namespaceUID) = 0;
 

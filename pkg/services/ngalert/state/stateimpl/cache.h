@@ -27,7 +27,7 @@ class Cache {
   void Replace(const models::AlertRuleKey& key, States states);
   /// One state of its rule.
   void Set(const StatePtr& state);
-  /// Forgets the rule, and answers its states.
+  /// Forgets the rule, and returns its states.
   States RemoveByRuleUID(const models::AlertRuleKey& key);
   void Reset();
 

@@ -56,7 +56,7 @@ class ManagerImpl final : public Manager {
   /// server doesn't count, for nobody has told of any end meanwhile.
   Time CountBackFrom(const Context& ctx) const;
   std::vector<RestoredRule> WarmOrg(const Context& ctx, int64_t orgID, const Time& neededAt);
-  /// Answers those that couldn't be saved.
+  /// Returns those that couldn't be saved.
   Unsaved::States Save(Unsaved::States states, const log::Logger& own, const Context& limit = {});
   /// After an evaluation. `forgotten` are the states that it has deleted.
   void SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::States states, const Cache::States& forgotten,

@@ -28,7 +28,7 @@ class LastSights {
   /// answer stays the same until one doesn't fail.
   Time Find(const models::AlertRuleKey& key, const Time& evaluatedAt, const StatesByID& states);
 
-  /// The rule can be evaluated again, or starts anew. Answers nothing if its last evaluation didn't fail.
+  /// The rule can be evaluated again, or starts anew. Returns nothing if its last evaluation didn't fail.
   std::optional<Time> Forget(const models::AlertRuleKey& key);
 
  private:
@@ -57,7 +57,7 @@ class Others {
 
   using Restore = std::function<StatePtr(const models::AlertInstance&)>;
 
-  /// Begins here what has begun there, and ends what has ended there. Answers the alerts that ended.
+  /// Begins here what has begun there, and ends what has ended there. Returns the alerts that ended.
   std::vector<StatePtr> Lead(StatesByID& states, const Restore& restore);
 
   /// Whether that was the last word on the alert, so that the error makes nothing of it.

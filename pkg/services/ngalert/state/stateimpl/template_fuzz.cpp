@@ -4,7 +4,7 @@
 #include "pkg/services/ngalert/eval/eval.h"
 #include "pkg/services/ngalert/state/stateimpl/template.h"
 
-// The input is the text of a label or an annotation. Whatever is wrong with it must be an error, not a hard failure.
+// The input is the text of a label or an annotation. Whatever is wrong with it must be an error, not an exception.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace lumeris;
   using namespace lumeris::ngalert;

@@ -30,7 +30,7 @@ Result<> Insert(DBSession& session, const SaveAlertmanagerConfigurationCmd& comm
   return session.Insert(row).Status();
 }
 
-/// Answers how many went.
+/// Returns how many went.
 Result<int64_t> DeleteOldConfigurations(DBSession& session, int64_t orgID) {
   int64_t oldestKept = 0;
   session.Table("alert_configuration").Cols("id").Where("org_id = ?", orgID);

@@ -142,7 +142,7 @@ class DBstore final : public RuleStore,
  private:
   /// The states of several evaluations, all or none.
   Result<> SaveInstanceRows(const Context& ctx, const std::vector<std::vector<InstanceRow>*>& evaluations);
-  /// Like `EndAlertInstances`. Answers how many it has deleted.
+  /// Like `EndAlertInstances`. Returns how many it has deleted.
   Result<int64_t> EndInstances(sqlstore::DBSession& session, int64_t orgID, const std::vector<std::string>& ruleUIDs,
                                const std::optional<Time>& until) const;
   /// Those of several rules.

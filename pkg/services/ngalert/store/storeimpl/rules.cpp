@@ -25,7 +25,7 @@ Result<models::RulesGroup> FindRules(brelko::Session& session) {
   return models::RulesGroup(rules.begin(), rules.end());
 }
 
-/// MySQL takes names for one that differ in letter case or trailing blanks. Who replaces a group must not get, and then
+/// MySQL takes names for one that differ in letter case or trailing spaces. Who replaces a group must not get, and then
 /// delete, the rules of another.
 void KeepOnly(models::RulesGroup& rules, std::string_view ruleGroup) {
   std::erase_if(rules, [&](const models::AlertRulePtr& rule) { return rule->RuleGroup != ruleGroup; });
