@@ -64,7 +64,7 @@ void WireProvisioning(Graph& graph, Alerting& alerting) {
   alerting.Templates = graph.Keep(std::make_unique<TemplateService>(stores));
 }
 
-/// The way from an alert to those who are told of it. Afterwards every organisation's configuration is in force.
+/// The way from an alert to its notifications. Afterwards every organisation's configuration is in force.
 Result<> WireDelivery(Graph& graph, Alerting& alerting) {
   alerting.MultiOrgAlertmanager =
       graph.Keep(TRY(ngalert::notifier::Registry::New({.Cfg = *graph.Cfg,

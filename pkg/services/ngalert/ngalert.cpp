@@ -55,7 +55,7 @@ Result<> AlertNG::RunSchedule(const Context& ctx) const {
 void AlertNG::RestoreAlerts(const Context& ctx) const {
   const std::map<int64_t, std::vector<state::RestoredRule>> restored = services.StateManager.Warm(ctx);
   if (!services.Cfg.ExecuteAlerts) {
-    return;  // Nobody would report the alerts any more, so all would seem to end.
+    return;  // Without evaluations, nobody would send the alerts again, and all would be resolved.
   }
   for (const auto& [orgID, rules] : restored) {
     services.AlertsSender.GiveBack(orgID, [&, &rules = rules](const notifier::IsToldToFire& isToldToFire) {

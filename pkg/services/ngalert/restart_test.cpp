@@ -116,8 +116,8 @@ class Server final : private schedule::ScheduleService {
   tasks::Group running;
 };
 
-/// Rules that are evaluated every ten seconds, a webhook that hears of their alerts, and a server that is ended and
-/// started again between.
+/// Rules that are evaluated every ten seconds, a webhook that is notified of their alerts, and a server that is stopped
+/// and started again.
 class RestartTest : public store::testkit::StoresTest {
  protected:
   RestartTest() { Start(); }
@@ -157,7 +157,7 @@ class RestartTest : public store::testkit::StoresTest {
     server->Evaluate(rule);
   }
 
-  /// Every ten seconds, for that long. Returns what the webhook hears meanwhile.
+  /// Evaluates the rules every ten seconds, for `span`. Returns what the webhook is sent meanwhile.
   Lines EvaluateFor(Duration span, const std::map<std::string, eval::Results>& found) {
     Lines heard;
     for (Duration passed{}; passed < span; passed += 10s) {
@@ -170,8 +170,8 @@ class RestartTest : public store::testkit::StoresTest {
     return heard;
   }
 
-  /// What the webhook hears while time passes. A message is a line: "a: firing Load, b: resolved Load". In the end it
-  /// is given some real time, for a busy machine may be late with the last message, or with the only one.
+  /// What the webhook is sent while `span` passes. A message is a line: "a: firing Load, b: resolved Load". In the end
+  /// it is given some real time, for a busy machine may be late with the last message, or with the only one.
   Lines HeardWithin(Duration span, Duration patience = 1s) {
     Lines heard;
     const auto listen = [&](Duration longest) {
@@ -211,7 +211,7 @@ eval::Result ResultOf(std::string host, State state) {
 TEST_P(RestartTest, EveryBeginningAndEveryEndIsToldOnce) {
   struct Case {
     std::string Host;                ///< Has a group of its own.
-    std::optional<State> Before[4];  ///< What the evaluations find. Only of the first is anybody told before the stop.
+    std::optional<State> Before[4];  ///< What the evaluations find. Before the stop, only the first one notifies.
     std::optional<State> After;
     Lines Told;
   };
@@ -272,7 +272,7 @@ TEST_P(RestartTest, EveryBeginningAndEveryEndIsToldOnce) {
   }
 }
 
-/// As when their series had vanished.
+/// They are resolved as if their series had vanished.
 TEST_P(RestartTest, TheAlertsOfDeletedAndChangedRulesEnd) {
   const auto remove = [this](const std::string& uid) { MUST(store.DeleteAlertRulesByUID(ctx, 1, {uid})); };
   const auto removeFolder = [this](const std::string& uid) {
@@ -297,9 +297,9 @@ TEST_P(RestartTest, TheAlertsOfDeletedAndChangedRulesEnd) {
     std::string Rule;  ///< Its alert has a group of its own.
     State First;
     std::function<void(const std::string&)> Change;
-    bool IsNoticed;                    ///< By the scheduler, before the server ends.
-    std::optional<State> Before = {};  ///< What an evaluation finds between that and the end.
-    std::optional<State> After = {};   ///< And after the restart.
+    bool IsNoticed;                    ///< By the scheduler, before the server stops.
+    std::optional<State> Before = {};  ///< What an evaluation finds between the change and the stop.
+    std::optional<State> After = {};   ///< What evaluations find after the restart.
     Lines Told = {};
   };
   const std::optional<State> none;
@@ -370,7 +370,7 @@ TEST_P(RestartTest, TheAlertsOfDeletedAndChangedRulesEnd) {
   EXPECT_THAT(told, IsEmpty());
 }
 
-/// For what has nothing to do with the database.
+/// For tests that needn't run on every kind of database.
 class NotificationsAfterRestartTest : public RestartTest {};
 INSTANTIATE_TEST_SUITE_P(, NotificationsAfterRestartTest, testing::Values("sqlite3"));
 
@@ -390,7 +390,7 @@ TEST_P(NotificationsAfterRestartTest, AnErrorEndsThoughNobodySaysSo) {
   EXPECT_THAT(EvaluateFor(3min, {{"Load", fails}}), IsEmpty());
   Stop();
   Start();
-  EXPECT_THAT(EvaluateFor(110s, {{"Load", works}}), IsEmpty());  // As without a restart, it runs out.
+  EXPECT_THAT(EvaluateFor(110s, {{"Load", works}}), IsEmpty());  // As without a restart, the alert expires.
   EXPECT_EQ(EvaluateFor(20s, {{"Load", works}}), ended);
 
   EXPECT_EQ(EvaluateFor(20s, {{"Load", fails}}), began);

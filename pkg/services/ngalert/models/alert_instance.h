@@ -32,7 +32,7 @@ struct InstanceLabels : data::Labels {
 };
 RECORD(InstanceLabels);
 
-/// A stored one may hold any text.
+/// One that was read from the database may hold any text.
 struct InstanceStateType : text::TextType<InstanceStateType> {
   using TextType::TextType;
 

@@ -10,18 +10,18 @@
 namespace lumeris::ngalert::state {
 
 struct RestoredRule {
-  models::AlertRulePtr Rule;  ///< Of one that has been deleted, only the ids.
-  /// First those that have ended because their series was gone or the rule was changed. The others may be of the same
-  /// alerts, as after a move to another folder, and then they hold.
+  models::AlertRulePtr Rule;  ///< If it has been deleted, only its ids are set.
+  /// First the states that have ended because their series was gone or the rule was changed. A later one may be of the
+  /// same alert, as after the rule's move to another folder, and then it counts.
   std::vector<StatePtr> States;
 };
 
-/// Makes the states of what evaluations find, and keeps them over restarts. No call fails: what can't be stored is
-/// logged, and tried again with the rule's next evaluations while the alert is there, unless they have something newer
-/// for the same labels, and when the server stops.
+/// Makes states of the results of evaluations, and keeps them over restarts. No call fails: a state that can't be
+/// stored is logged. It is tried again when the server stops, and with the rule's next evaluations while its alert is
+/// there, unless these have a newer state for the same labels.
 ///
-/// The calls for one rule come one after the other, from whoever evaluates it; different rules never wait for each
-/// other but to save, which many do at once.
+/// The calls for one rule come one after the other, from whoever evaluates it. Different rules never wait for each
+/// other, except to save, which many do in one transaction.
 class Manager : public AlertInstanceManager {
  public:
   /// Restores the states that were stored, and returns them by organisation. Called once, before any rule is evaluated.
@@ -29,29 +29,29 @@ class Manager : public AlertInstanceManager {
 
   using Tell = std::function<void(const std::vector<StatePtr>&)>;
 
-  /// Moves the rule's states on. Hands those that the results name to `tell`, in the order of the results, then others
-  /// that may have to be sent: when the evaluation failed, those that go on all the same, and otherwise those that
-  /// ended because their series is gone. Only then does it save them, for a database that hangs must hold up no alert.
+  /// Updates the rule's states. Passes those that the results name to `tell`, in the order of the results, then others
+  /// that may have to be sent: if the evaluation failed, those that go on all the same, and otherwise those of alerts
+  /// that are resolved because their series is gone. Only then saves them: a database that hangs must delay no alert.
   ///
   /// Returns whether the evaluation failed here while other servers may still find out more: then `FollowOthers` is to
   /// be called soon.
   virtual bool ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
                                   const eval::Results& results, const Tell& tell) = 0;
 
-  /// Moves the rule's states on to what other servers have stored since the evaluation at `evaluatedAt`, the rule's
-  /// last, which failed here. Hands those that this changes to `tell`. It is no evaluation, and saves nothing. Answers
-  /// what `ProcessEvalResults` does.
+  /// Updates the rule's states with what other servers have stored since its last evaluation, which was at
+  /// `evaluatedAt` and failed here. Passes the states that this changes to `tell`. It is no evaluation, and saves
+  /// nothing. Returns the same as `ProcessEvalResults`.
   virtual bool FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
                             const Tell& tell) = 0;
 
-  /// Forgets the rule's states, the stored ones too, and returns them. `ctx` must not be that of a rule that has been
-  /// stopped. Only that alerts have ended stays stored for a while.
+  /// Forgets the rule's states, the stored ones too, and returns them. Only the ends of recent alerts stay stored, for
+  /// a while. `ctx` must not be that of a rule that has been stopped.
   virtual std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) = 0;
 
   /// Tries for the last time to store what evaluations couldn't, until `ctx` ends. No evaluation comes after it.
   virtual void SaveUnsaved(const Context& ctx) = 0;
 
-  /// Puts states in the place of those that they were made from. It saves nothing.
+  /// Replaces each state by its changed copy, which has the same `CacheID`. Saves nothing.
   virtual void Put(const std::vector<StatePtr>& states) = 0;
 };
 

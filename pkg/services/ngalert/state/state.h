@@ -21,20 +21,20 @@ struct Image;
 /// The states of alerts: one for each rule and each set of labels that its evaluations have brought.
 namespace lumeris::ngalert::state {
 
-/// The reason of a state that has ended because its series is gone. Stored ones may also have ended with their rule.
+/// The reason of a state that ended because its series is gone. A stored state may also have ended with its rule.
 inline constexpr std::string_view ReasonMissingSeries = "MissingSeries";
 
-/// For how long such a state stays stored: an hour for each minute that its alert lasted, within these limits. Whoever
-/// has heard of the alert may not have been told yet that it has ended, and after a restart only the stored state knows
-/// of it. It is `MaxVanishedLifetime` when the alert had ended before its series, for then nothing says how long it had
-/// lasted.
+/// For how long a state whose series is gone stays stored: an hour for each minute that its alert lasted, within these
+/// limits. People may still have to be notified that the alert is resolved, and after a restart only the stored state
+/// knows of it. If the alert was resolved before its series was gone, nothing says how long it had lasted, and
+/// `MaxVanishedLifetime` applies.
 inline constexpr Duration MinVanishedLifetime = 1h;
 inline constexpr Duration MaxVanishedLifetime = 24h;
 
-/// How long an alert that goes on is not sent again.
+/// A firing alert is sent to the alert managers again after this time at the earliest.
 inline constexpr Duration ResendDelay = 30s;
 
-/// How long an alert outlives an evaluation of its rule: the next two may be missing.
+/// How long an alert goes on after an evaluation of its rule if no other comes: the next two may be missing.
 Duration LifetimeOf(const models::AlertRule& rule);
 
 struct Evaluation {
@@ -46,9 +46,9 @@ struct Evaluation {
 
 /// The state of one alert at one moment. Only the evaluation of its rule makes the next one.
 ///
-/// Its times are those for which evaluations were scheduled, whenever they ended: so all servers that share a database
-/// note the same ones. Only `LastSentAt` was read from the clock, because alert managers count from when they are told
-/// (schedule/alerts.h).
+/// Its times are those for which evaluations were scheduled, whenever these ended: so all servers that share a database
+/// note the same ones. Only `LastSentAt` was read from the clock, because alert managers count from the moment of
+/// sending (schedule/alerts.h).
 struct State {
   int64_t OrgID = 0;
   std::string AlertRuleUID;
@@ -57,14 +57,14 @@ struct State {
   std::string StateReason;  ///< Why it differs from what the evaluation says; mostly empty.
   std::vector<std::shared_ptr<const Evaluation>> Results;  ///< The last few, the newest at the end.
   std::optional<lumeris::Error> Error;
-  bool Resolved = false;  ///< It has just ended.
+  bool Resolved = false;  ///< The alert has just been resolved.
   std::shared_ptr<const models::Image> Image;
   models::LabelMap Annotations;
   data::Labels Labels;
   Time StartsAt;
   Time EndsAt;                       ///< Of an alert that goes on: when it ends if no evaluation comes any more.
-  Time LastSentAt;                   ///< Zero if never since it became what it is.
-  std::string LastEvaluationString;  ///< The numbers behind it, for people.
+  Time LastSentAt;                   ///< Zero if not sent since `State` or `Labels` changed.
+  std::string LastEvaluationString;  ///< The numbers that led to the state, for people.
   Time LastEvaluationTime;           ///< When its series was last there, or could have been.
   Duration EvaluationDuration{};
 
@@ -77,10 +77,10 @@ struct State {
   /// first evaluation.
   std::optional<std::map<std::string, double>> GetLastEvaluationValuesForCondition() const;
 
-  /// Whether there is an alert, or one that tells of missing data or an error.
+  /// Whether an alert fires: the rule's own, or one that reports missing data or an error.
   bool Fires() const { return State != eval::State::Normal && State != eval::State::Pending; }
 
-  /// Whether the alert managers must hear of it now, by the clock.
+  /// Whether the state must be sent to the alert managers at `now`, which is the clock's time.
   bool NeedsSending(const Time& now) const;
 };
 

@@ -26,7 +26,7 @@ class AMConfigStore {
                                                    const models::SaveAlertmanagerConfigurationCmd& command) = 0;
 };
 
-/// The same, as the alert managers see them.
+/// The configurations, as the alert managers see them.
 class AlertingStore : public AMConfigStore {
  public:
   /// The latest version of each organisation that has one.
@@ -35,7 +35,7 @@ class AlertingStore : public AMConfigStore {
   /// Called within the transaction, and again whenever that is repeated.
   using SaveCallback = std::function<Result<>()>;
 
-  /// Saves whatever the latest version is. Where `callback` is given and fails, nothing is saved.
+  /// Saves without regard to the latest version. Where `callback` is given and fails, nothing is saved.
   virtual Result<> SaveAlertmanagerConfigurationWithCallback(const Context& ctx,
                                                              const models::SaveAlertmanagerConfigurationCmd& command,
                                                              const SaveCallback& callback) = 0;

@@ -11,7 +11,7 @@ namespace lumeris::ngalert::store {
 
 class RuleReader;
 
-/// What two rules that say the same may have different.
+/// The fields in which a rule may differ from its stored form and still count as unchanged.
 inline const std::vector<std::string_view> RuleFieldsSkippedInDiff{"ID", "Version", "Regroupings", "Updated"};
 
 /// Whether `changed` gives a stored rule another group, another place there, or nothing new at all. Its alerts go on
@@ -36,8 +36,8 @@ struct GroupDelta {
   bool IsEmpty() const { return New.empty() && Update.empty() && Delete.empty(); }
 };
 
-/// Compares a group's complete new content with what is stored. A submitted rule that has the uid of a stored one, also
-/// of another group of the organisation, changes that one, and keeps of it whatever it leaves empty. Fails with
+/// Compares a group's complete new content with what is stored. A submitted rule with the uid of a stored one, also of
+/// another group of the organisation, changes the stored rule, except where it leaves fields empty. Fails with
 /// `models::ErrAlertRuleMissing` for a uid that no rule has. Call it in the transaction that makes the changes.
 Result<GroupDelta> CalculateChanges(const Context& ctx, RuleReader& reader, const models::AlertRuleGroupKey& groupKey,
                                     std::vector<models::AlertRule> submitted);

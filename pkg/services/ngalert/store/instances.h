@@ -27,16 +27,16 @@ class InstanceStore {
   virtual Result<std::vector<models::AlertInstance>> ListAlertInstances(
       const Context& ctx, const models::ListAlertInstancesQuery& query) = 0;
 
-  /// Those of a rule, but of series that are gone only what has ended at `endedSince` or later. Reads them together
-  /// with those of other rules that somebody asks for in the same few milliseconds. Has a context of its own, which
-  /// ends after five seconds: never call it in a transaction.
+  /// The states of a rule, but of series that are gone only those that ended at `endedSince` or later. Reads them
+  /// together with those of other rules that somebody asks for in the same few milliseconds. Has a context of its own,
+  /// which ends after five seconds: never call it in a transaction.
   virtual Result<std::vector<models::AlertInstance>> ListAlertInstancesByRule(const models::AlertRuleKey& key,
                                                                               const Time& endedSince) = 0;
 
   /// The last time, up to `until`, for which any rule's evaluation has stored a state; `until` when there is none.
   virtual Result<Time> LastEvaluation(const Context& ctx, const Time& until) = 0;
 
-  /// The organisations that have any.
+  /// The organisations that have stored states.
   virtual Result<std::vector<int64_t>> FetchOrgIds(const Context& ctx) = 0;
 
   /// Replaces an earlier state of the same rule and labels.
@@ -48,13 +48,13 @@ class InstanceStore {
   virtual std::vector<Result<>> SaveAlertInstances(const std::vector<models::SaveAlertInstanceCommand>& commands,
                                                    const Context& limit = {}) = 0;
 
-  /// Those of the rule with these labels, all at once.
+  /// Deletes the rule's states with these hashes of their labels, all at once.
   virtual Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
                                         const std::vector<std::string>& labelsHashes) = 0;
 
-  /// For rules that are deleted or start anew. Their alerts have ended, and somebody may still have to be told so: what
-  /// has fired lately stays stored as a series that is gone, and the rest is deleted. What was evaluated after `until`
-  /// stays as it is, for another server may have evaluated the new version already.
+  /// For rules that are deleted or start anew. People may still have to be notified that their alerts are resolved:
+  /// what has fired lately stays stored as a series that is gone, and the rest is deleted. What was evaluated after
+  /// `until` stays as it is, for another server may have evaluated the new version already.
   virtual Result<> EndAlertInstances(const Context& ctx, int64_t orgID, const std::vector<std::string>& ruleUIDs,
                                      const std::optional<Time>& until) = 0;
 

@@ -22,7 +22,7 @@ inline constexpr errors::Named ErrVersionConflict{
     "version conflict while updating a record in the database with optimistic locking"};
 inline constexpr errors::Named ErrRuleGroupMissing{"rulegroup not found"};
 
-/// Only reads, which is what the changes of a group are worked out with.
+/// The reading part of the store, which is all that `CalculateChanges` needs.
 class RuleReader {
  public:
   virtual ~RuleReader() = default;
@@ -56,8 +56,8 @@ class RuleStore : public RuleReader {
   /// has changed since it was read.
   virtual Result<> UpdateAlertRules(const Context& ctx, std::vector<UpdateRule> updates) = 0;
 
-  /// With their history. Their alerts have ended: see `InstanceStore::EndAlertInstances`. Those that don't exist don't
-  /// matter.
+  /// Deletes rules with their history, and ends their alerts: see `InstanceStore::EndAlertInstances`. Uids that no rule
+  /// has are ignored.
   virtual Result<> DeleteAlertRulesByUID(const Context& ctx, int64_t orgID, const std::vector<std::string>& uids) = 0;
 
   /// Makes the scheduler start all rules of a folder afresh. Returns their new versions.
@@ -75,7 +75,7 @@ class RuleStore : public RuleReader {
   virtual Result<std::map<std::string, lumeris::models::Folder>> GetUserVisibleNamespaces(
       const Context& ctx, int64_t orgID, const user::SignedInUser& user) = 0;
 
-  /// Fails like `dashboards::FolderService`. Asked to check, and without access control, it also fails with
+  /// Fails like `dashboards::FolderService`. Given `withCanSave`, and without access control, it also fails with
   /// `models::ErrNamespaceEditDenied` for a user who may not save into the folder.
   virtual Result<lumeris::models::Folder> GetNamespaceByTitle(const Context& ctx, std::string_view title, int64_t orgID,
                                                               const user::SignedInUser& user, bool withCanSave) = 0;

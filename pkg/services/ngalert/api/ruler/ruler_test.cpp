@@ -119,7 +119,7 @@ TEST_P(RulerTest, AChangedRuleEndsNoAlertsOfItsNeighbours) {
     }
     return alerts;
   };
-  /// Those of these rules, once all have been evaluated since that one began to fire.
+  /// The firing alerts, as soon as `begins` fires and all of `rules` have been evaluated since.
   const auto after = [&](const std::string& begins, const Lines& rules) {
     for (int second = 0; second < 3000; ++second) {
       std::map<std::string, Alert> alerts = firing();

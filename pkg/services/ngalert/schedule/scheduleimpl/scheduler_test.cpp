@@ -25,9 +25,9 @@ using testing::UnorderedElementsAre;
 
 const Time Start = Time::FromUnix(1'700'000'035).UTC();
 
-/// Everybody whom the scheduler turns to. They tell what they are asked, in the order in which it happens. Evaluations
-/// of rules whose uids begin with "slow" wait for an answer, and those that end in "firing" fire. Of those that end in
-/// "blind", other servers may know more.
+/// All services that the scheduler calls. `Next` returns the calls in their order. Evaluations of rules whose uids
+/// begin with "slow" wait for an answer, and those that end in "firing" fire. Of those that end in "blind", other
+/// servers may know more.
 class Surroundings : public eval::Evaluator, public RulesStore, public state::Manager, public AlertsSender {
  public:
   explicit Surroundings(const tasks::Clock& clock) : clock(clock) {}
@@ -88,7 +88,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
       return errors::New("disk full");
     }
     if (StoreHangs) {
-      EXPECT_LE(ctx.Deadline(), tasks::DeadlineAfter(5s));  // Which is when it would return.
+      EXPECT_LE(ctx.Deadline(), tasks::DeadlineAfter(5s));  // A store that hangs returns only then.
       return ErrDeadlineExceeded;
     }
     std::vector<models::AlertRuleKeyWithVersion> keys;
@@ -203,8 +203,8 @@ class SchedulerTest : public testing::Test {
     running.Start([this](const Context& ctx) { return scheduler->Run(ctx); });
   }
 
-  /// Goes on to the next tick, and through the times at which its rules are handed over. `lines` says for each of them
-  /// how many things happen at once; they are answered.
+  /// Advances to the next tick, and through the times at which its rules are handed over. `lines` says for each of
+  /// these times how many calls come at once. Returns the calls.
   std::vector<std::string> Tick(const std::vector<size_t>& lines) {
     clock.AwaitTimers(1);
     clock.Advance(cfg.BaseInterval - Duration(clock.Now().UnixNano() % cfg.BaseInterval.count()));
@@ -219,7 +219,7 @@ class SchedulerTest : public testing::Test {
     return happened;
   }
 
-  /// What happens when that much time has passed. The scheduler waits for it, and for the next tick.
+  /// The call that comes when `span` has passed. The scheduler has timers for it and for the next tick.
   std::string After(Duration span) {
     clock.AwaitTimers(2);
     clock.Advance(span);
@@ -401,7 +401,7 @@ TEST_F(SchedulerTest, ARuleThatIsOnlyRegroupedKeepsItsAlerts) {
   others.Store("firing", 10, 6, 1, 3);  // Of two new versions one has changed something else.
   EXPECT_THAT(Tick({4}), ElementsAre("clear firing", "firing ends", "evaluate firing @25s +0s", "firing fires"));
   others.Remove("firing");
-  others.Store("firing", 10, 6, 1, 3);  // A rule of its own.
+  others.Store("firing", 10, 6, 1, 3);  // Another rule with the same uid.
   EXPECT_THAT(Tick({4}), ElementsAre("clear firing", "firing ends", "evaluate firing @35s +0s", "firing fires"));
 }
 
@@ -474,7 +474,7 @@ TEST_F(SchedulerTest, ARuleThatIsDeletedWhileItIsReadIsEvaluatedNoMore) {
       others.Store("firing");
     };
   };
-  others.Store("other");  // So the keys aren't enough.
+  others.Store("other");  // For a new rule, the scheduler reads more than the keys.
   others.ChangeAfterReading = replaceWhileRulesAreRead;
   EXPECT_THAT(Tick({3, 1}),
               UnorderedElementsAre("clear firing", "firing ends", "evaluate other @15s +0s", "evaluate z @15s +5s"));

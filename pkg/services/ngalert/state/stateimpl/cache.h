@@ -20,7 +20,7 @@ class Cache {
   using States = std::vector<StatePtr>;
 
   States GetAll(int64_t orgID) const;
-  /// Of a rule without states too.
+  /// Empty for a rule without states.
   States GetStatesForRuleUID(const models::AlertRuleKey& key) const;
 
   /// All states of a rule.

@@ -16,7 +16,7 @@ namespace dashboards { class DashboardService; }
 
 namespace lumeris::ngalert::state {
 
-/// A state that is not what it was.
+/// An alert's change from one state or reason to another.
 struct Change {
   models::AlertRulePtr Rule;
   data::Labels Labels;

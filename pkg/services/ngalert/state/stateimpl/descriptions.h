@@ -41,7 +41,7 @@ class Descriptions {
     std::string_view Name;
     std::string_view Text;
     Template Parsed;
-    bool IsEndless = false;  ///< It would take as long for every result.
+    bool IsEndless = false;  ///< Its expansion was too much work, and would be for every result.
   };
 
   std::vector<Entry> Parse(const models::LabelMap& texts) const;

@@ -27,7 +27,7 @@ constexpr Duration MetricsInterval = 15s;
 /// A database that hangs must not hold up the rule's next evaluation.
 constexpr Duration ForgetTimeout = 10s;
 
-/// Nor the end of a rule's alerts.
+/// A database that hangs must not delay the news that a rule's alerts are resolved.
 constexpr Duration LastSaveTimeout = 5s;
 
 constexpr std::string_view KVNamespace = "ngalert.state";
@@ -65,8 +65,8 @@ class Screenshot {
   std::shared_ptr<const models::Image> image;
 };
 
-/// The state from which an evaluation goes on: with what its result makes the alert say of itself, unless that is an
-/// error in the middle of an alert.
+/// The state from which an evaluation goes on, with the labels and annotations of its result. But an alert that fires
+/// keeps its own if the result is an error.
 State Renew(const State& state, const eval::Result& result, const data::Labels& labels, models::LabelMap annotations) {
   State renewed = state;
   if (state.State == eval::State::Alerting && result.State == eval::State::Error) {
@@ -159,10 +159,10 @@ ManagerImpl::ManagerImpl(Dependencies given)
 
 std::map<int64_t, std::vector<RestoredRule>> ManagerImpl::Warm(const Context& ctx) {
   logger.Info("warming cache for startup");
-  // Not now: after a long pause, nobody may have heard of the ends yet.
+  // Not now: after a long pause, people may still have to be notified that alerts are resolved.
   forgetting.WakeAfter(FirstForgetting);
   if (!dependencies.HasPeers) {
-    // Otherwise the others have gone on looking, and all must find the same ends.
+    // Other servers have gone on evaluating, and all must find series gone at the same time.
     lookingSince = dependencies.Clock.Now();
   }
   cache.Reset();
@@ -186,7 +186,7 @@ Time ManagerImpl::CountBackFrom(const Context& ctx) const {
     logger.Error("unable to fetch previous state", "msg", last.Err());
     return {};
   }
-  // The first evaluations hide the pause from a second start, which may come before all ends have been told.
+  // Noted for another start before all resolved alerts are notified: evaluations hide the pause from it.
   int64_t from = last->Unix();
   const Result<> noted = dependencies.KVStore.Update(
       ctx, kvstore::AllOrganizations, KVNamespace, "last_pause", [&](const auto& value) -> Result<std::string> {
@@ -206,7 +206,7 @@ Time ManagerImpl::CountBackFrom(const Context& ctx) const {
 }
 
 std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID, const Time& neededAt) {
-  // In this order, for another server may just be evaluating a new rule.
+  // In this order, or a rule that another server has just begun to evaluate could seem deleted.
   const Result<std::vector<AlertInstance>> instances =
       dependencies.InstanceStore.ListAlertInstances(ctx, {.RuleOrgID = orgID, .NeededAt = neededAt});
   const Result<models::RulesGroup> listed = dependencies.RuleStore.ListAlertRules(ctx, {.OrgID = orgID});
@@ -252,7 +252,7 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
       entry.States.push_back(std::make_shared<const State>(EndState(*Restore(*instance, {}), now)));
     }
     if (!std::ranges::all_of(left, HasVanished)) {
-      unended.push_back(deleted.UID);  // Its folder was deleted, or another server has saved them since.
+      unended.push_back(deleted.UID);  // Its folder was deleted, or another server has saved states since.
     }
   }
   if (!unended.empty()) {
@@ -296,7 +296,7 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   for (const eval::Result& result : results) {
     Description description = descriptions.Describe(result);
     if (ctx.IsDone()) {
-      return false;  // It may have the wrong labels, and nobody wants it any more.
+      return false;  // The labels may be wrong, and nobody needs the result any more.
     }
     InstanceLabels labels(std::move(description.Labels));
     std::string cacheID = labels.StringKey();
@@ -321,7 +321,7 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
       }
     }
     noteChange(previous, next);
-    // An alert that goes on despite the error is stored as it was, perhaps by a server that sees more.
+    // An alert that goes on despite the error isn't saved: another server may see more, and have stored a newer state.
     if (result.State != eval::State::Error || (IsMadeByError(next, rule) && !others.HaveStored(next.CacheID))) {
       saves.push_back(SaveCommand(next, std::move(labels)));
     }
@@ -372,7 +372,7 @@ bool ManagerImpl::FollowOthers(const Context& ctx, const Time& evaluatedAt, cons
   const AlertRule& rule = *prepared.Rule;
   const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
   StatesByID states = StatesOf(rule.GetKey());
-  // Also after the first evaluation of a rule, what others have found out at the same time is news.
+  // Also after the first evaluation of a rule, what other servers have found out at the same time is news.
   const Time lastSight = std::min(lastSights.Find(rule.GetKey(), evaluatedAt, states), evaluatedAt - 1s);
   Others others = AskOthers(evaluatedAt, prepared.Rule, true, lastSight, own);
   if (others.See()) {
@@ -381,7 +381,7 @@ bool ManagerImpl::FollowOthers(const Context& ctx, const Time& evaluatedAt, cons
       return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
     });
     if (ctx.IsDone()) {
-      return false;  // As after an evaluation.
+      return false;  // As in `ProcessEvalResults`.
     }
     Cache::States present;
     for (auto& [cacheID, state] : states) {
@@ -473,7 +473,7 @@ void ManagerImpl::SaveUnsavedOf(const Context& ctx, const models::AlertRuleKey& 
   const Result<std::vector<int64_t>> orgIDs = dependencies.InstanceStore.FetchOrgIds(ctx);
   if (!orgIDs.Ok()) {
     own.Error("failed to save alert state", "err", orgIDs.Err(), "count", late.size());
-  } else if (std::ranges::find(*orgIDs, key.OrgID) != orgIDs->end()) {  // Otherwise it has been deleted.
+  } else if (std::ranges::find(*orgIDs, key.OrgID) != orgIDs->end()) {  // Otherwise the organisation was deleted.
     Save(std::move(late), own, ctx.WithTimeout(LastSaveTimeout));
   }
 }

@@ -90,7 +90,7 @@ class StateManagerTest : public store::testkit::StoresTest, public image::ImageS
 
   void Exec(std::string_view statement) { MUST(console.Services().SQLStore->NewSession(ctx).Exec(statement)); }
 
-  /// Of all there are, takes them away.
+  /// Returns all annotations, and deletes them.
   std::vector<annotations::ItemDTO> Annotations() {
     manager.reset();  // It writes them before it goes.
     annotations::Repository& repository = *console.Services().Annotations;
@@ -163,7 +163,7 @@ TEST_P(StateManagerTest, AnAlertEndsWithItsSeries) {
   EXPECT_THAT(Present(), ElementsAre("c: Alerting"));
 }
 
-/// Somebody may have heard of the alert who has to be told of its end after a restart.
+/// After a restart, people may still have to be notified that the alert is resolved.
 TEST_P(StateManagerTest, WhatHasFiredStaysStoredForAWhileAfterItsSeriesIsGone) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   const eval::Result other = ResultOf("other", eval::State::Normal);
@@ -219,7 +219,7 @@ TEST_P(StateManagerTest, WhatHasFiredStaysStoredForAWhileAfterItsSeriesIsGone) {
     Restart();
     return restored[1].at(0).States.size();
   };
-  EXPECT_EQ(restoredAfter(48h), 2);  // Nobody could tell of any end meanwhile.
+  EXPECT_EQ(restoredAfter(48h), 2);  // Nobody could be notified meanwhile.
   Process(rule, {other});
   EXPECT_EQ(restoredAfter(1min), 2);
   EXPECT_EQ(restoredAfter(1min), 2);
@@ -529,7 +529,7 @@ TEST_P(StateManagerTest, LeavesWhatOthersHaveStoredOfANewVersion) {
 TEST_P(StateManagerTest, WhatIsLeftOfADeletedRuleHasEnded) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   Process(rule, {ResultOf("a", eval::State::Alerting)});
-  Exec("DELETE FROM alert_rule");  // As with its folder.
+  Exec("DELETE FROM alert_rule");  // As when its folder is deleted.
   Restart();
   EXPECT_THAT(Present(), IsEmpty());
   ASSERT_THAT(restored[1], SizeIs(1));

@@ -50,9 +50,9 @@ Others::Others(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, 
                std::vector<AlertInstance> states)
     : rule(std::move(given)), evaluatedAt(evaluatedAt), fails(fails), lastSight(lastSight) {
   for (AlertInstance& instance : states) {
-    // Where errors are taken for an all-clear, those who see nothing store series as gone, too.
+    // Where errors are taken for an all-clear, servers whose evaluations fail store series as gone, too.
     if (IsNews(instance) && instance.CurrentReason != ReasonMissingSeries) {
-      // When nothing new has been stored for so long, nobody sees more than this server, and all goes on as it is.
+      // When nothing new has been stored for so long, no server reaches the data source, and all alerts go on.
       see |= instance.LastEvalTime + LifetimeOf(*rule) > evaluatedAt;
       haveFinished |= instance.LastEvalTime >= evaluatedAt;
     }
@@ -82,7 +82,7 @@ bool Others::HaveStored(std::string_view cacheID) const {
 std::vector<StatePtr> Others::Lead(StatesByID& states, const Restore& restore) {
   std::vector<StatePtr> ended;
   if (!see) {
-    // Where errors are taken for an all-clear, the others first get the time to say that it is none.
+    // Where errors are taken for an all-clear, other servers first get the time to store that the alert still fires.
     const bool mustWait = rule && rule->ExecErrState == models::ExecutionErrorStateOK && IsRecent(lastSight);
     for (const auto& [cacheID, state] : states) {
       if (mustWait && state->Fires()) {
@@ -136,14 +136,14 @@ StatePtr Others::Join(const State* own, const AlertInstance& instance, const Res
   const bool isSame = own != nullptr && eval::String(own->State) == instance.CurrentState.String();
   State state = isSame ? *own : *restore(instance);
   state.StartsAt = instance.CurrentStateSince;
-  state.LastEvaluationTime = fails ? Time() : instance.LastEvalTime;  // One that fails says that it could be there now.
+  state.LastEvaluationTime = fails ? Time() : instance.LastEvalTime;  // After a failure, `ContinueState` sets it.
   return std::make_shared<const State>(std::move(state));
 }
 
 StatePtr Others::End(const State& own, const AlertInstance* instance) const {
   Time end = evaluatedAt;
   if (instance != nullptr) {
-    const bool hasEnd = instance->CurrentStateEnd > own.StartsAt;  // Not if it never fired there.
+    const bool hasEnd = instance->CurrentStateEnd > own.StartsAt;  // Not if the alert never fired on that server.
     end = hasEnd ? std::min(instance->CurrentStateEnd, instance->LastEvalTime) : instance->LastEvalTime;
   }
   State state = EndState(own, end);

@@ -20,15 +20,15 @@ using StatesByID = std::map<std::string, StatePtr, std::less<>>;
 /// Whether the state is there because an evaluation failed, and not in spite of that.
 bool IsMadeByError(const State& state, const models::AlertRule& rule);
 
-/// Of each rule that can't be evaluated now, the last evaluation that didn't fail. Safe to use from any thread.
+/// For each rule whose evaluation fails now, the time of the last one that didn't fail. Safe to use from any thread.
 class LastSights {
  public:
   /// `states` are the rule's before an evaluation that failed; after a restart, those that were stored. When there are
-  /// none, what others have stored so far may be of an earlier version of the rule, so all of it counts as seen. The
-  /// answer stays the same until one doesn't fail.
+  /// none, returns `evaluatedAt`, for what other servers have stored so far may be of an earlier version of the rule.
+  /// The result stays the same until an evaluation of the rule doesn't fail.
   Time Find(const models::AlertRuleKey& key, const Time& evaluatedAt, const StatesByID& states);
 
-  /// The rule can be evaluated again, or starts anew. Returns nothing if its last evaluation didn't fail.
+  /// Called when the rule can be evaluated again, or starts anew. Returns nothing if its last evaluation didn't fail.
   std::optional<Time> Forget(const models::AlertRuleKey& key);
 
  private:
@@ -37,30 +37,30 @@ class LastSights {
 };
 
 /// What other servers know of a rule whose evaluation fails here: the states that they have stored since the last one
-/// that didn't fail. What tells of an error counts for nothing, for a server that sees as little stores that, too.
+/// that didn't fail. Errors don't count, for a server that sees as little stores them, too.
 class Others {
  public:
   /// There are none.
   Others() = default;
 
   /// `states` are all that are stored of the rule. The first evaluation that doesn't fail again needs them, too, for
-  /// the others may have seen an alert pending for longer.
+  /// other servers may have seen an alert pending for longer.
   Others(models::AlertRulePtr rule, const Time& evaluatedAt, bool fails, const Time& lastSight,
          std::vector<models::AlertInstance> states);
 
-  /// Whether one of them still reaches the data source.
+  /// Whether another server still reaches the data source.
   bool See() const { return see; }
 
-  /// Whether one of them has stored what it found out at the time of this evaluation. Until the next one, there will be
-  /// nothing newer.
+  /// Whether another server has stored what it found out at the time of this evaluation. Until the next one, there will
+  /// be nothing newer.
   bool HaveFinished() const { return haveFinished; }
 
   using Restore = std::function<StatePtr(const models::AlertInstance&)>;
 
-  /// Begins here what has begun there, and ends what has ended there. Returns the alerts that ended.
+  /// Begins and ends alerts in `states` as other servers have done. Returns those that are resolved by this.
   std::vector<StatePtr> Lead(StatesByID& states, const Restore& restore);
 
-  /// Whether that was the last word on the alert, so that the error makes nothing of it.
+  /// Whether `Lead` has decided the state of the alert, so that the failed evaluation doesn't change it.
   bool HaveSettled(std::string_view cacheID) const { return settled.contains(cacheID); }
 
   /// Whether the state of the alert was stored so lately that none which was made by an error may replace it.
@@ -74,7 +74,7 @@ class Others {
   };
 
   bool IsNews(const models::AlertInstance& instance) const;
-  /// Whether that was the rule's last evaluation or a later one, on whatever server.
+  /// Whether `evaluation` was the rule's last one before this or a later one, on whatever server.
   bool IsRecent(const Time& evaluation) const;
 
   // A null pointer stands for an alert that is not there, or not stored.

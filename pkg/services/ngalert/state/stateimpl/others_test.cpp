@@ -27,7 +27,7 @@ constexpr eval::State AllStates[] = {eval::State::Normal, eval::State::Alerting,
 const Time Now = Time::FromUnix(1'700'000'000);
 const Time Start = Now - 1h;
 
-/// Of a text such as "Alerting (Error)".
+/// Reads a text such as "Alerting (Error)".
 InstanceStateAndReason Parse(std::string_view text) {
   const text::Halves parts = text::Cut(text, " (");
   return {*std::ranges::find(AllStates, parts.Before, eval::String), std::string(text::TrimSuffix(parts.After, ")"))};
@@ -66,9 +66,9 @@ TEST(OthersTest, LeadWhoSeesNothing) {
     Texts Own;
     std::string_view Stored;
     std::string_view Option;
-    std::string_view Next;  ///< "!": the error makes nothing of it. "told": it is an end.
+    std::string_view Next;  ///< "!": the error doesn't change it. "told": the alert is resolved.
   } const rows[] = {
-      // What fires there fires here.
+      // Alerts that fire on another server fire here.
       {{"", "Normal", "Pending", "NoData", "Error"}, "Alerting", "Error", "Alerting!"},
       {{"Alerting", "Alerting (Error)"}, "Alerting", "Error", "kept!"},
       {{"", "Normal", "Pending", "Alerting", "Error"}, "NoData", "Error", "NoData!"},
@@ -76,7 +76,7 @@ TEST(OthersTest, LeadWhoSeesNothing) {
       {{"Pending", "Pending (Error)"}, "Pending", "Error", "kept!"},
       {{"Normal", "Normal (Error)"}, "Alerting", "OK", "Alerting!"},
 
-      // What has ended there ends here.
+      // Alerts that have ended on another server end here.
       {{"Alerting", "Alerting (Error)"}, "Normal", "Error", "Normal! told"},
       {{"Alerting"}, "Normal (NoData)", "Error", "Normal (NoData)! told"},
       {{"Alerting"}, "Pending", "Error", "Normal! told"},
@@ -88,13 +88,13 @@ TEST(OthersTest, LeadWhoSeesNothing) {
       {{"Alerting", "Alerting (Error)"}, "", "Error", "gone! told"},
       {{"Normal", "Pending", "NoData"}, "", "Error", "gone"},
 
-      // But not what the error has made.
+      // States that the error has made don't end.
       {{"Error"}, "Normal", "Error", kept},
       {{"Error"}, "", "Error", kept},
       {{"Alerting (Error)", "Pending (Error)"}, "Normal", "Alerting", kept},
       {{"Alerting (Error)", "Pending (Error)"}, "", "Alerting", kept},
 
-      // Nor by what nobody has seen since.
+      // Stored states that are old or tell of an error change nothing.
       {all, "Error", "Error", kept},
       {all, "Alerting (Error)", "Alerting", kept},
       {all, "Normal (Error)", "OK", kept},
@@ -170,8 +170,8 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
     rule.emplace(MUST(store.GetAlertRuleByUID(ctx, {.UID = "r", .OrgID = 1})), data::Labels{{"alertname", "Load"}});
   }
 
-  /// What the server tells the alert managers after an evaluation: "Load a since 1", in minutes from the beginning, or
-  /// "until".
+  /// The alerts that the server sends after an evaluation: "Load a since 1", in minutes from the beginning, or "Load a
+  /// until 1" if it is resolved.
   Lines Evaluate(const std::unique_ptr<Server>& server, eval::Results results) {
     evaluatedAt = console.Clock.Now();
     for (eval::Result& result : results) {
@@ -183,7 +183,7 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
     return told;
   }
 
-  /// The same after it has looked at what the others have found out since its last evaluation.
+  /// The alerts that the server sends after it has looked at what others have found out since its last evaluation.
   Lines Follow(const std::unique_ptr<Server>& server) {
     Lines told;
     othersMayKnowMore = server->Manager.FollowOthers(ctx, evaluatedAt, *rule, TellingTo(told, server->Manager));
@@ -206,7 +206,7 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
     };
   }
 
-  /// The states, of whatever labels.
+  /// The stored states, without their labels.
   Lines Stored() {
     Lines states;
     for (const AlertInstance& instance : MUST(store.ListAlertInstances(ctx, {.RuleOrgID = 1}))) {
@@ -219,9 +219,9 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
   std::optional<PreparedRule> rule;
   std::unique_ptr<Server> seeing = std::make_unique<Server>(*this);
   std::unique_ptr<Server> blind = std::make_unique<Server>(*this);
-  std::map<std::string, std::string> summaries;  ///< By what was told.
+  std::map<std::string, std::string> summaries;  ///< By the lines that `Evaluate` returns.
   Time evaluatedAt;                              ///< Last, by whichever server.
-  bool othersMayKnowMore = false;                ///< What a server was answered last.
+  bool othersMayKnowMore = false;                ///< What the last call of a server's manager returned.
 };
 ON_ALL_DATABASES(ServersTest);
 
@@ -330,7 +330,7 @@ TEST_P(ServersTest, WhoeverSeesOnlyNowAndThenMissesNoEnd) {
   Evaluate(seeing, {Rests("b")});
   console.Clock.Advance(1min);
   EXPECT_THAT(Evaluate(seeing, {Rests("b")}), ElementsAre("Load a until 2"));
-  EXPECT_THAT(Evaluate(blind, {Rests("b")}), IsEmpty());  // It may only have been late.
+  EXPECT_THAT(Evaluate(blind, {Rests("b")}), IsEmpty());  // Series a may only have been late.
   console.Clock.Advance(1min);
   Evaluate(seeing, {Rests("b")});
   EXPECT_THAT(Evaluate(blind, Failure), ElementsAre("DatasourceError since 1", "Load a until 2"));

@@ -22,7 +22,7 @@ void Begin(State& state, eval::State next, const AlertRule& rule, const Result& 
   state.EndsAt = EndOf(rule, result);
 }
 
-/// Goes on pending, or becomes what it was waiting for.
+/// Changes a pending state to `next` if the rule's `For` is over.
 void EndPending(State& state, eval::State next, const AlertRule& rule, const Result& result) {
   if (result.EvaluatedAt - state.StartsAt >= rule.For) {
     Begin(state, next, rule, result);
@@ -75,7 +75,7 @@ void ResultError(State& state, const AlertRule& rule, const Result& result) {
         errors::Format("cannot map error to a state because option [%s] is not supported. evaluation error: %w",
                        rule.ExecErrState, *state.Error);
   }
-  if (state.State == eval::State::Alerting) {  // Nothing says that this is over.
+  if (state.State == eval::State::Alerting) {  // An error resolves no alert.
     state.EndsAt = EndOf(rule, result);
     return;
   }
@@ -110,7 +110,7 @@ void ResultNoData(State& state, const AlertRule& rule, const Result& result) {
   }
 }
 
-/// As many as the rule waits for, but ten at most.
+/// Keeps as many results as there are evaluations in the rule's `For`: ten at most, and ten if there are none.
 void TrimResults(State& state, const AlertRule& rule) {
   constexpr int64_t Most = 10;
   const int64_t awaited = rule.For / SpanOf(rule.IntervalSeconds, 1s);
@@ -165,7 +165,7 @@ State NextState(State state, const AlertRule& rule, const Result& result) {
     state.StateReason = eval::String(result.State);
   }
   if (state.State != previous) {
-    state.LastSentAt = {};  // What was sent is another alert, or its end.
+    state.LastSentAt = {};  // What was sent was the previous state.
   }
   state.Resolved = previous == eval::State::Alerting && state.State == eval::State::Normal;
   if (state.Resolved) {

@@ -4,15 +4,15 @@
 
 namespace lumeris::ngalert::state {
 
-/// The state that follows on an evaluation's result. What the alert says of itself stays as it is, but for what a
-/// failed query adds to it.
+/// The state that follows on an evaluation's result. The labels and annotations stay as they are, except that a failed
+/// query is added to them.
 State NextState(State state, const models::AlertRule& rule, const eval::Result& result);
 
 /// The state of an alert that the evaluation says nothing about, though it may go on. `result` is any of the
 /// evaluation's.
 State ContinueState(State state, const models::AlertRule& rule, const eval::Result& result);
 
-/// The end of an alert whose series is gone. One that has ended before keeps its end.
+/// The last state of an alert whose series is gone. If the alert had ended before, it keeps that end.
 State EndState(State state, const Time& now);
 
 }  // namespace lumeris::ngalert::state

@@ -29,7 +29,7 @@ models::AlertRule MinuteRule(Duration waits = 0s) {
           .For = waits};
 }
 
-/// A time by what it was before or what it became.
+/// "kept" for a time of the state before, "now", or "later" for the end of an alert that goes on.
 std::string TimeText(const Time& time) {
   return time == Start || time == End ? "kept" : time == Now ? "now" : time == Now + 180s ? "later" : time.String();
 }

@@ -11,7 +11,7 @@ using models::SaveAlertmanagerConfigurationCmd;
 
 constexpr int64_t KeptConfigurations = 100;
 
-/// The newest row of an organisation, which nobody else can follow up until the transaction ends. The lock is on the
+/// The newest row of an organisation. Nobody else can add a newer one until the transaction ends. The lock is on the
 /// organisation: on MySQL, those who lock the newest of its rows also keep each other from adding the next.
 Result<std::optional<AlertConfiguration>> LockLatest(DBSession& session, int64_t orgID) {
   TRY(session.Table("org").Cols("id").Where("id = ?", orgID).ForUpdate().Find<int64_t>());
@@ -30,7 +30,7 @@ Result<> Insert(DBSession& session, const SaveAlertmanagerConfigurationCmd& comm
   return session.Insert(row).Status();
 }
 
-/// Returns how many went.
+/// Returns how many it has deleted.
 Result<int64_t> DeleteOldConfigurations(DBSession& session, int64_t orgID) {
   int64_t oldestKept = 0;
   session.Table("alert_configuration").Cols("id").Where("org_id = ?", orgID);

@@ -145,7 +145,7 @@ class DBstore final : public RuleStore,
   /// Like `EndAlertInstances`. Returns how many it has deleted.
   Result<int64_t> EndInstances(sqlstore::DBSession& session, int64_t orgID, const std::vector<std::string>& ruleUIDs,
                                const std::optional<Time>& until) const;
-  /// Those of several rules.
+  /// Reads the states of several rules.
   void ReadInstances(const Context& ctx, const std::vector<InstancesOfRule*>& rules);
 
   const setting::UnifiedAlertingSettings& cfg;

@@ -36,7 +36,7 @@ Result<> ValidateAlertInstance(const SaveAlertInstanceCommand& instance) {
   return {};
 }
 
-/// Rows go in few different numbers, because connections keep the texts that they have prepared.
+/// Three batch sizes only, because connections cache prepared statements by their text.
 Result<> Upsert(DBSession& session, std::span<const InstanceRow* const> rows) {
   static const migrator::Dialect::Names keyColumns{"rule_org_id", "rule_uid", "labels_hash"};
   static const migrator::Dialect::Names columns{"rule_org_id",         "rule_uid",          "labels",
@@ -64,7 +64,7 @@ Result<> Upsert(DBSession& session, std::span<const InstanceRow* const> rows) {
 
 using RowsByKey = std::map<InstanceRow::KeyColumns, const InstanceRow*>;
 
-/// The late rows for whose labels something as new is stored.
+/// The late rows for whose labels a state that is as new or newer is stored.
 Result<std::set<const InstanceRow*>> FindOutdated(DBSession& session, const RowsByKey& rows) {
   std::map<int64_t, std::vector<InstanceRow::KeyColumns>> lateByOrg;
   for (const auto& [key, row] : rows) {
@@ -119,7 +119,7 @@ std::string IsNeedlessAt(const Time& now) {
   const std::string lifetime =
       text::Format("CASE WHEN %s <= 0 OR %s >= %d THEN %d WHEN %s <= %d THEN %d ELSE %d * %s END", Lasted, Lasted,
                    Longest / PerSecond, Longest, Lasted, Shortest / PerSecond, Shortest, PerSecond, Lasted);
-  // Nothing about the state, or databases take its index where the labels lead to the row.
+  // No condition on the state, or databases use its index where the one of the labels leads to the row.
   return text::Format("current_reason = '%s' AND last_eval_time + %s < %d AND current_state_end + %s < %d",
                       state::ReasonMissingSeries, lifetime, now.Unix(), lifetime, now.Unix());
 }
@@ -200,7 +200,7 @@ Result<std::vector<AlertInstance>> DBstore::ListAlertInstances(const Context& ct
 }
 
 void DBstore::ReadInstances(const Context& ctx, const std::vector<InstancesOfRule*>& rules) {
-  // Rules that can't be evaluated have mostly begun to fail together, so these are few.
+  // Rules that can't be evaluated have mostly begun to fail together, so this has few entries.
   std::map<std::pair<int64_t, int64_t>, std::vector<InstancesOfRule*>> byOrgAndTime;
   for (InstancesOfRule* rule : rules) {
     byOrgAndTime[{rule->Key.OrgID, rule->EndedSince.Unix()}].push_back(rule);
@@ -214,7 +214,7 @@ void DBstore::ReadInstances(const Context& ctx, const std::vector<InstancesOfRul
     }
     std::map<std::string, std::vector<AlertInstance>> found;
     const Result<> outcome = sqlstore::Batch(uids, [&](std::vector<std::string>& batch) -> Result<> {
-      batch.resize(std::bit_ceil(batch.size()), batch.back());  // Connections keep the texts that they have prepared.
+      batch.resize(std::bit_ceil(batch.size()), batch.back());  // For few different statements: they are cached.
       auto instances = TRY(db.FromSession(ctx, [&](DBSession& session) {
         return session.Where("rule_org_id = ?", orgID)
             .In("rule_uid", batch)
@@ -314,7 +314,7 @@ Result<> DBstore::DeleteVanishedAlertInstances(const Context& ctx, const Time& n
     if (needless.empty()) {
       return {};
     }
-    // MySQL locks whatever a deletion looks at, and evaluations save all the time: so it is told where to look.
+    // MySQL locks all rows that a deletion looks at, and evaluations save all the time, so it gets the rows' keys.
     std::map<models::AlertRuleKey, std::vector<std::string>> hashes;
     for (const AlertInstance& instance : needless) {
       hashes[{instance.RuleOrgID, instance.RuleUID}].push_back(instance.LabelsHash);

@@ -25,8 +25,8 @@ Result<models::RulesGroup> FindRules(brelko::Session& session) {
   return models::RulesGroup(rules.begin(), rules.end());
 }
 
-/// MySQL takes names for one that differ in letter case or trailing spaces. Who replaces a group must not get, and then
-/// delete, the rules of another.
+/// MySQL takes names for equal that differ in letter case or trailing spaces. Who replaces a group must not get, and
+/// then delete, the rules of another.
 void KeepOnly(models::RulesGroup& rules, std::string_view ruleGroup) {
   std::erase_if(rules, [&](const models::AlertRulePtr& rule) { return rule->RuleGroup != ruleGroup; });
 }
@@ -97,7 +97,7 @@ Result<int64_t> DBstore::GetRuleGroupInterval(const Context& ctx, int64_t orgID,
                                               std::string_view ruleGroup) {
   models::RulesGroup rules = TRY(ListAlertRules(
       ctx, {.OrgID = orgID, .NamespaceUIDs = {std::string(namespaceUID)}, .RuleGroup = std::string(ruleGroup)}));
-  KeepOnly(rules, ruleGroup);  // No name asks for all groups.
+  KeepOnly(rules, ruleGroup);  // An empty name asks for all groups.
   return rules.empty() ? ErrRuleGroupMissing : Result<int64_t>(rules.front()->IntervalSeconds);
 }
 
