@@ -211,7 +211,7 @@ eval::Result ResultOf(std::string host, State state) {
 TEST_P(RestartTest, EveryBeginningAndEveryEndIsToldOnce) {
   struct Case {
     std::string Host;                ///< Has a group of its own.
-    std::optional<State> Before[4];  ///< What the evaluations find. Before the stop, only the first one notifies.
+    std::optional<State> Before[4];  ///< What evaluations find. Only the first leads to notifications before the stop.
     std::optional<State> After;
     Lines Told;
   };
@@ -448,7 +448,7 @@ TEST_P(NotificationsAfterRestartTest, RingsNothingThatIsInhibited) {
   EXPECT_THAT(EvaluateFor(2min, {{"Node", node}}), UnorderedElementsAre("all: resolved Cluster", "a: firing Node"));
 }
 
-/// Each rule is evaluated at its own time, and each message tells of all alerts.
+/// Each rule is evaluated at its own time, and each message lists all alerts of the group.
 TEST_P(NotificationsAfterRestartTest, TellsOfEachAlertOfAGroupWhenItsRuleHasBeenEvaluated) {
   for (const char* rule : {"Ends", "Slow", "New"}) {
     AddRule(rule);

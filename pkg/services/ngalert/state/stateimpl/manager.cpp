@@ -65,7 +65,7 @@ class Screenshot {
   std::shared_ptr<const models::Image> image;
 };
 
-/// The state from which an evaluation goes on, with the labels and annotations of its result. But an alert that fires
+/// The state from which an evaluation goes on, with the labels and annotations of its result. But an `Alerting` state
 /// keeps its own if the result is an error.
 State Renew(const State& state, const eval::Result& result, const data::Labels& labels, models::LabelMap annotations) {
   State renewed = state;
@@ -162,7 +162,7 @@ std::map<int64_t, std::vector<RestoredRule>> ManagerImpl::Warm(const Context& ct
   // Not now: after a long pause, people may still have to be notified that alerts are resolved.
   forgetting.WakeAfter(FirstForgetting);
   if (!dependencies.HasPeers) {
-    // Other servers have gone on evaluating, and all must find series gone at the same time.
+    // Otherwise the other servers have gone on evaluating, and all must find series gone at the same time.
     lookingSince = dependencies.Clock.Now();
   }
   cache.Reset();
@@ -186,7 +186,7 @@ Time ManagerImpl::CountBackFrom(const Context& ctx) const {
     logger.Error("unable to fetch previous state", "msg", last.Err());
     return {};
   }
-  // Noted for another start before all resolved alerts are notified: evaluations hide the pause from it.
+  // The first evaluations hide the pause from a second start, which may come before all resolved alerts were notified.
   int64_t from = last->Unix();
   const Result<> noted = dependencies.KVStore.Update(
       ctx, kvstore::AllOrganizations, KVNamespace, "last_pause", [&](const auto& value) -> Result<std::string> {

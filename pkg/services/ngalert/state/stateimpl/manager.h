@@ -52,19 +52,19 @@ class ManagerImpl final : public Manager {
   void Put(const std::vector<StatePtr>& states) override;
 
  private:
-  /// The time for which the start finds out which states of vanished series are still needed. It lies before the pause
+  /// The time as of which the start decides which states of vanished series are still needed. It lies before the pause
   /// without a server, during which nobody could be notified that alerts are resolved.
   Time CountBackFrom(const Context& ctx) const;
   std::vector<RestoredRule> WarmOrg(const Context& ctx, int64_t orgID, const Time& neededAt);
   /// Returns those that couldn't be saved.
   Unsaved::States Save(Unsaved::States states, const log::Logger& own, const Context& limit = {});
-  /// Saves the states of an evaluation. `forgotten` are those that it has deleted.
+  /// Saves the states of an evaluation, and the rule's unsaved ones. `forgotten` are those that the evaluation deleted.
   void SaveWithUnsaved(const models::AlertRuleKey& key, Unsaved::States states, const Cache::States& forgotten,
                        const log::Logger& own);
   /// Called before the rule's stored states are ended.
   void SaveUnsavedOf(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& own);
   /// The alert of an error may have been sent with labels that name the failed query, which its stored state lacks.
-  /// Stores its end with these labels, for once the rule has changed, they can't be found out any more.
+  /// Stores its end with these labels, because they can't be found out any more once the rule has changed.
   void SaveEndedErrors(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
                        const log::Logger& own);
   void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
@@ -77,7 +77,7 @@ class ManagerImpl final : public Manager {
   const log::Logger logger = log::New("ngalert");
   const TemplateEnvironment templates;
   Cache cache;
-  Time lookingSince;  ///< The time of the start; zero if there are other servers.
+  Time lookingSince;  ///< When this server started; zero if there are other servers.
   LastSights lastSights;
   Unsaved unsaved;
   ChangeLog changes;

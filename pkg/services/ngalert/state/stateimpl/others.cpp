@@ -52,7 +52,7 @@ Others::Others(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, 
   for (AlertInstance& instance : states) {
     // Where errors are taken for an all-clear, servers whose evaluations fail store series as gone, too.
     if (IsNews(instance) && instance.CurrentReason != ReasonMissingSeries) {
-      // When nothing new has been stored for so long, no server reaches the data source, and all alerts go on.
+      // When nothing new has been stored for so long, no other server sees more than this one, and all states stay.
       see |= instance.LastEvalTime + LifetimeOf(*rule) > evaluatedAt;
       haveFinished |= instance.LastEvalTime >= evaluatedAt;
     }

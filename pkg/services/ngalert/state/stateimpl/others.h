@@ -37,7 +37,7 @@ class LastSights {
 };
 
 /// What other servers know of a rule whose evaluation fails here: the states that they have stored since the last one
-/// that didn't fail. Errors don't count, for a server that sees as little stores them, too.
+/// that didn't fail. Errors don't count, for servers that can't reach the data source either store them, too.
 class Others {
  public:
   /// There are none.

@@ -27,7 +27,7 @@ struct Query {
 };
 DESCRIBE(Query, FIELD(Datasource, .json = "datasource"), FIELD(Expr, .json = "expr"));
 
-// A query answers nothing, so there never are samples. They would be like the numbers that evaluations see.
+// The function "query" returns nothing, so there never are samples. They would be like the numbers of evaluations.
 using Sample = TemplateCaptureValue;
 using Samples = std::vector<Sample>;
 

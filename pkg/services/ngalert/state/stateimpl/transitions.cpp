@@ -75,7 +75,7 @@ void ResultError(State& state, const AlertRule& rule, const Result& result) {
         errors::Format("cannot map error to a state because option [%s] is not supported. evaluation error: %w",
                        rule.ExecErrState, *state.Error);
   }
-  if (state.State == eval::State::Alerting) {  // An error resolves no alert.
+  if (state.State == eval::State::Alerting) {  // The error doesn't say that the alert is over.
     state.EndsAt = EndOf(rule, result);
     return;
   }

@@ -119,7 +119,7 @@ std::string IsNeedlessAt(const Time& now) {
   const std::string lifetime =
       text::Format("CASE WHEN %s <= 0 OR %s >= %d THEN %d WHEN %s <= %d THEN %d ELSE %d * %s END", Lasted, Lasted,
                    Longest / PerSecond, Longest, Lasted, Shortest / PerSecond, Shortest, PerSecond, Lasted);
-  // No condition on the state, or databases use its index where the one of the labels leads to the row.
+  // No condition on the state, or databases use its index even where the labels lead to the row.
   return text::Format("current_reason = '%s' AND last_eval_time + %s < %d AND current_state_end + %s < %d",
                       state::ReasonMissingSeries, lifetime, now.Unix(), lifetime, now.Unix());
 }
@@ -214,7 +214,7 @@ void DBstore::ReadInstances(const Context& ctx, const std::vector<InstancesOfRul
     }
     std::map<std::string, std::vector<AlertInstance>> found;
     const Result<> outcome = sqlstore::Batch(uids, [&](std::vector<std::string>& batch) -> Result<> {
-      batch.resize(std::bit_ceil(batch.size()), batch.back());  // For few different statements: they are cached.
+      batch.resize(std::bit_ceil(batch.size()), batch.back());  // Few sizes only: statements are cached by text.
       auto instances = TRY(db.FromSession(ctx, [&](DBSession& session) {
         return session.Where("rule_org_id = ?", orgID)
             .In("rule_uid", batch)
@@ -314,7 +314,7 @@ Result<> DBstore::DeleteVanishedAlertInstances(const Context& ctx, const Time& n
     if (needless.empty()) {
       return {};
     }
-    // MySQL locks all rows that a deletion looks at, and evaluations save all the time, so it gets the rows' keys.
+    // MySQL locks whatever a deletion looks at, and evaluations save all the time, so the deletion names its rows.
     std::map<models::AlertRuleKey, std::vector<std::string>> hashes;
     for (const AlertInstance& instance : needless) {
       hashes[{instance.RuleOrgID, instance.RuleUID}].push_back(instance.LabelsHash);

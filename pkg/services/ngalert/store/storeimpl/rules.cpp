@@ -25,8 +25,8 @@ Result<models::RulesGroup> FindRules(brelko::Session& session) {
   return models::RulesGroup(rules.begin(), rules.end());
 }
 
-/// MySQL takes names for equal that differ in letter case or trailing spaces. Who replaces a group must not get, and
-/// then delete, the rules of another.
+/// MySQL takes names for equal that differ only in letter case or trailing spaces. Who replaces a group must not get,
+/// and then delete, the rules of another.
 void KeepOnly(models::RulesGroup& rules, std::string_view ruleGroup) {
   std::erase_if(rules, [&](const models::AlertRulePtr& rule) { return rule->RuleGroup != ruleGroup; });
 }
