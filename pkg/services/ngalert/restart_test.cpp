@@ -208,7 +208,7 @@ eval::Result ResultOf(std::string host, State state) {
   return {.Instance = {{"host", std::move(host)}}, .State = state};
 }
 
-TEST_P(RestartTest, EveryBeginningAndEveryEndIsToldOnce) {
+TEST_P(RestartTest, NotifiesOnceOfEachFiringAndEachResolvedAlert) {
   struct Case {
     std::string Host;                ///< Has a group of its own.
     std::optional<State> Before[4];  ///< What evaluations find. Only the first leads to notifications before the stop.
@@ -273,7 +273,7 @@ TEST_P(RestartTest, EveryBeginningAndEveryEndIsToldOnce) {
 }
 
 /// They are resolved as if their series had vanished.
-TEST_P(RestartTest, TheAlertsOfDeletedAndChangedRulesEnd) {
+TEST_P(RestartTest, ResolvesTheAlertsOfDeletedAndChangedRules) {
   const auto remove = [this](const std::string& uid) { MUST(store.DeleteAlertRulesByUID(ctx, 1, {uid})); };
   const auto removeFolder = [this](const std::string& uid) {
     MUST(console.Services().SQLStore->NewSession(ctx).Exec("DELETE FROM alert_rule WHERE uid = ?", uid));
@@ -374,7 +374,7 @@ TEST_P(RestartTest, TheAlertsOfDeletedAndChangedRulesEnd) {
 class NotificationsAfterRestartTest : public RestartTest {};
 INSTANTIATE_TEST_SUITE_P(, NotificationsAfterRestartTest, testing::Values("sqlite3"));
 
-TEST_P(NotificationsAfterRestartTest, AnErrorEndsThoughNobodySaysSo) {
+TEST_P(NotificationsAfterRestartTest, ResolvesAnErrorThatIsOver) {
   AddRule("Load");
   Configure(Configuration(R"("host")"));
   eval::Result failure = ResultOf("a", State::Error);
@@ -402,7 +402,7 @@ TEST_P(NotificationsAfterRestartTest, AnErrorEndsThoughNobodySaysSo) {
 }
 
 /// As when the data source is the console's own database.
-TEST_P(NotificationsAfterRestartTest, AnErrorEndsThoughItsStateCouldNotBeStored) {
+TEST_P(NotificationsAfterRestartTest, ResolvesAnErrorWhoseStateCouldNotBeStored) {
   AddRule("Load");
   Configure(Configuration(R"("host")"));
   const auto exec = [this](std::string_view statement) {
@@ -417,7 +417,7 @@ TEST_P(NotificationsAfterRestartTest, AnErrorEndsThoughItsStateCouldNotBeStored)
 }
 
 /// As when the data source has just been started, too, and has nothing to show yet.
-TEST_P(NotificationsAfterRestartTest, ASeriesThatIsMissingAtFirstHasNotEnded) {
+TEST_P(NotificationsAfterRestartTest, KeepsTheAlertOfASeriesThatIsMissingAtFirst) {
   AddRule("Load");
   Configure(Configuration(R"("host")"));
   const eval::Result other = ResultOf("b", Fine);
@@ -432,7 +432,7 @@ TEST_P(NotificationsAfterRestartTest, ASeriesThatIsMissingAtFirstHasNotEnded) {
   EXPECT_THAT(EvaluateFor(2min, gone), ElementsAre("a: resolved Load"));
 }
 
-TEST_P(NotificationsAfterRestartTest, RingsNothingThatIsInhibited) {
+TEST_P(NotificationsAfterRestartTest, NotifiesOfNoInhibitedAlert) {
   AddRule("Cluster", 60);
   AddRule("Node");
   Configure(Configuration(
@@ -449,7 +449,7 @@ TEST_P(NotificationsAfterRestartTest, RingsNothingThatIsInhibited) {
 }
 
 /// Each rule is evaluated at its own time, and each message lists all alerts of the group.
-TEST_P(NotificationsAfterRestartTest, TellsOfEachAlertOfAGroupWhenItsRuleHasBeenEvaluated) {
+TEST_P(NotificationsAfterRestartTest, NotifiesOfChangesOnlyOnceTheRuleWasEvaluated) {
   for (const char* rule : {"Ends", "Slow", "New"}) {
     AddRule(rule);
   }
@@ -471,7 +471,7 @@ TEST_P(NotificationsAfterRestartTest, TellsOfEachAlertOfAGroupWhenItsRuleHasBeen
   EXPECT_THAT(HeardWithin(10s), ElementsAre("a: firing New, a: resolved Slow"));
 }
 
-TEST_P(NotificationsAfterRestartTest, LosesNothingUntilTheConfigurationIsInForce) {
+TEST_P(NotificationsAfterRestartTest, KeepsAlertsWhileTheConfigurationIsInvalid) {
   AddRule("Load");
   const std::string configuration = Configuration(R"("host")");
   const auto save = [&](std::string text) {
@@ -490,7 +490,7 @@ TEST_P(NotificationsAfterRestartTest, LosesNothingUntilTheConfigurationIsInForce
   EXPECT_THAT(EvaluateFor(2min, found), ElementsAre("b: resolved Load"));
 }
 
-TEST_P(NotificationsAfterRestartTest, AServerThatEvaluatesNothingTellsOfNoEnd) {
+TEST_P(NotificationsAfterRestartTest, AServerThatEvaluatesNoRulesResolvesNoAlert) {
   AddRule("Load");
   Configure(Configuration(R"("host")"));
   EXPECT_THAT(EvaluateFor(10s, {{"Load", {ResultOf("a", Fires)}}}), ElementsAre("a: firing Load"));

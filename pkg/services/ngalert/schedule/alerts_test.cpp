@@ -115,7 +115,7 @@ TEST_F(AlertsTest, BeginAndEndInTimeWhenTheClockWasSetBack) {
   EXPECT_LE(ended.StartsAt, ended.EndsAt);
 }
 
-TEST_F(AlertsTest, AreKnownAfterARestartByTheNamesThatWereTold) {
+TEST_F(AlertsTest, AreRestoredUnderTheNamesOfTheirNotifications) {
   const auto alertsOf = [&](eval::State current, const std::vector<LabelSet>& told) {
     models::AlertRule rule{.Data = {{.RefID = "A", .DatasourceUID = "a"}, {.RefID = "B", .DatasourceUID = "b"}}};
     rule.IntervalSeconds = 60;
@@ -158,7 +158,7 @@ TEST_F(AlertsTest, AreKnownAfterARestartByTheNamesThatWereTold) {
   EXPECT_THAT(alertsOf(eval::State::Normal, {errorOfB}), ElementsAre(errorOfB.String() + ended));
 }
 
-TEST_F(AlertsTest, EndWithTheirRule) {
+TEST_F(AlertsTest, AreResolvedWithTheirRule) {
   std::vector<StatePtr> states;
   for (const eval::State state :
        {eval::State::Alerting, eval::State::Pending, eval::State::NoData, eval::State::Normal, eval::State::Error}) {

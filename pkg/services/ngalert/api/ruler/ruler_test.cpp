@@ -102,7 +102,7 @@ TEST_P(RulerTest, LeadsARuleThroughItsLife) {
   EXPECT_EQ(editor.Get(alerts).Body, R"({"status":"success","data":{"alerts":[]}})");
 }
 
-TEST_P(RulerTest, AChangedRuleEndsNoAlertsOfItsNeighbours) {
+TEST_P(RulerTest, AChangedRuleResolvesNoAlertsOfOtherRules) {
   struct Alert {
     std::string Since;
     std::string EvaluatedAt;

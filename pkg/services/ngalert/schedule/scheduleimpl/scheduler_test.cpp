@@ -300,7 +300,7 @@ TEST_F(SchedulerTest, ALaterTickOvertakesNoEarlierOne) {
   EXPECT_THAT(Tick({1}), ElementsAre("evaluate b @45s +0s"));
 }
 
-TEST_F(SchedulerTest, TellsRulesWhoseTheyAre) {
+TEST_F(SchedulerTest, EvaluatesRulesWithinTheirFolderAndOrganisation) {
   others.Store("firing", 5, 3, 1);
   others.Store("firing", 10, 1, 2);
   Run();
@@ -328,7 +328,7 @@ TEST_F(SchedulerTest, ASlowRuleMissesTicksAndHoldsUpNoOther) {
   EXPECT_EQ(others.Next(), "evaluate slow @25s +5s");
 }
 
-TEST_F(SchedulerTest, AsksOtherServersWhatItCouldNotSee) {
+TEST_F(SchedulerTest, FollowsOtherServersAfterAFailedEvaluation) {
   others.Store("blind", 60);
   Run();
   EXPECT_THAT(Tick({1}), ElementsAre("evaluate blind @5s +0s"));
@@ -355,7 +355,7 @@ TEST_F(SchedulerTest, AsksOtherServersWhatItCouldNotSee) {
   }
 }
 
-TEST_F(SchedulerTest, AsksNobodyAboutARuleThatIsMadeAnew) {
+TEST_F(SchedulerTest, StopsFollowingOtherServersWhenTheRuleIsRecreated) {
   others.Store("jam blind", 60);
   Run();
   EXPECT_THAT(Tick({1}), ElementsAre("evaluate jam blind @5s +0s"));
@@ -375,7 +375,7 @@ TEST_F(SchedulerTest, AsksNobodyAboutARuleThatIsMadeAnew) {
   EXPECT_THAT(Tick({1}), ElementsAre("evaluate jam blind @1m5s +0s"));
 }
 
-TEST_F(SchedulerTest, ANewVersionEndsTheAlertsOfTheOldOne) {
+TEST_F(SchedulerTest, ANewVersionResolvesTheAlertsOfTheOldOne) {
   const AlertRuleKey key{1, "firing"};
   others.Store(key.UID);
   Run();
@@ -444,7 +444,7 @@ TEST_F(SchedulerTest, ABusyRuleTakesTheNewestVersionAfterwards) {
   EXPECT_THAT(Tick({1}), ElementsAre("evaluate slow firing @15s +0s"));
 }
 
-TEST_F(SchedulerTest, ADeletedRuleEndsItsAlertsAndItsEvaluation) {
+TEST_F(SchedulerTest, DeletingARuleResolvesItsAlertsAndStopsItsEvaluation) {
   others.Store("firing");
   others.Store("slow");
   Run();
@@ -495,7 +495,7 @@ TEST_F(SchedulerTest, RulesThatCannotBeReadAtTheStartAreDueAfterwards) {
   EXPECT_EQ(log.Find("scheduler failed to update alert rules").size(), 1);
 }
 
-TEST_F(SchedulerTest, RulesWithoutAnAnswerHoldUpNeitherOthersNorTheEnd) {
+TEST_F(SchedulerTest, SlowRulesDelayNeitherOthersNorStopping) {
   constexpr size_t SlowRules = 300;
   for (size_t i = 0; i < SlowRules; ++i) {
     others.Store(text::Format("slow%d firing", i));

@@ -137,7 +137,7 @@ TEST_P(StateManagerTest, StatesOutliveARestart) {
   EXPECT_THAT(Stored(), SizeIs(3));
 }
 
-TEST_P(StateManagerTest, ADatabaseHoldsUpNoAlert) {
+TEST_P(StateManagerTest, AlertsAreSentBeforeTheirStatesAreStored) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   const Time now = console.Clock.Now();
   const auto tell = [&](const std::vector<StatePtr>& states) {
@@ -148,7 +148,7 @@ TEST_P(StateManagerTest, ADatabaseHoldsUpNoAlert) {
   EXPECT_THAT(Stored(), SizeIs(1));
 }
 
-TEST_P(StateManagerTest, AnAlertEndsWithItsSeries) {
+TEST_P(StateManagerTest, AnAlertIsResolvedWhenItsSeriesIsGone) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   Process(rule, {ResultOf("a", eval::State::Alerting), ResultOf("b", eval::State::Normal),
                  ResultOf("c", eval::State::Alerting)});
@@ -271,7 +271,7 @@ TEST_P(StateManagerTest, WhatCouldNotBeStoredIsTriedAgain) {
               ElementsAre("Normal MissingSeries"));
 }
 
-TEST_P(StateManagerTest, AFailureSaysNothingOfTheSeriesThatItDoesNotName) {
+TEST_P(StateManagerTest, AFailedEvaluationKeepsTheStatesOfMissingSeries) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.For = 3min;
   const PreparedRule rule = Prepare(model);
@@ -311,7 +311,7 @@ TEST_P(StateManagerTest, AFailureSaysNothingOfTheSeriesThatItDoesNotName) {
   EXPECT_THAT(Present(), ElementsAre("b: Alerting"));
 }
 
-TEST_P(StateManagerTest, NothingWaitsForAClockThatIsPutRight) {
+TEST_P(StateManagerTest, StatesChangeInTimeAfterTheClockWasSetBack) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.For = 2min;
   const PreparedRule rule = Prepare(model);
@@ -331,7 +331,7 @@ TEST_P(StateManagerTest, NothingWaitsForAClockThatIsPutRight) {
   EXPECT_EQ(Outline(*states[1]), "a: Normal (MissingSeries)");
 }
 
-TEST_P(StateManagerTest, SomeRulesTakeAFailureForAnAllClear) {
+TEST_P(StateManagerTest, AnErrorResolvesAlertsIfTheRuleTakesItForOK) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.ExecErrState = models::ExecutionErrorStateOK;
   const PreparedRule rule = Prepare(model);
@@ -340,7 +340,7 @@ TEST_P(StateManagerTest, SomeRulesTakeAFailureForAnAllClear) {
   EXPECT_EQ(Outline(*Process(rule, {{.State = eval::State::Error}}).at(1)), "a: Normal (MissingSeries)");
 }
 
-TEST_P(StateManagerTest, AnAlertThatGoesOnDespiteAFailureSaysWhatItSaid) {
+TEST_P(StateManagerTest, AnAlertThatGoesOnDespiteAFailureKeepsItsLabelsAndAnnotations) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.Annotations = {{"summary", "{{ $values.A.Labels.host }} has {{ $values.A }}"}};
   const PreparedRule rule = Prepare(model);
@@ -356,7 +356,7 @@ TEST_P(StateManagerTest, AnAlertThatGoesOnDespiteAFailureSaysWhatItSaid) {
   EXPECT_EQ(failed->LastEvaluationString, "[ var='A' value=7 ]");
 }
 
-TEST_P(StateManagerTest, ARestartDuringAFailureEndsNoAlert) {
+TEST_P(StateManagerTest, ARestartDuringAFailureResolvesNoAlert) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   const eval::Results failure{{.State = eval::State::Error, .Error = errors::New("down")}};
   const Time start = Process(rule, {{.State = eval::State::Alerting}}).at(0)->StartsAt;
@@ -407,7 +407,7 @@ TEST_P(StateManagerTest, TheErrorOfAnotherQueryIsAnotherAlert) {
   EXPECT_TRUE(wasSentAfter(errors::Of(expr::QueryError{"A", errors::New("slow")})));
 }
 
-TEST_P(StateManagerTest, ARuleThatHasEndedChangesNothing) {
+TEST_P(StateManagerTest, AnEvaluationOfAStoppedRuleChangesNothing) {
   models::AlertRule model = store::testkit::NewRule("Load");
   model.Labels = {{"on", "{{ $labels.host }}"}};
   const CancelScope ended = ctx.WithCancel();

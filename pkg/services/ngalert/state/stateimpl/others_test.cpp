@@ -58,7 +58,7 @@ StatePtr Restore(const AlertInstance& instance) {
       StateOf(text::Concat(instance.CurrentState.String(), " (", instance.CurrentReason), instance.Labels));
 }
 
-TEST(OthersTest, LeadWhoSeesNothing) {
+TEST(OthersTest, DecideTheStatesWhileEvaluationsFail) {
   using Texts = std::vector<std::string_view>;
   const Texts all{"Normal", "Pending", "Alerting", "Alerting (Error)", "NoData", "Error"};
   const std::string_view kept = "kept";
@@ -243,7 +243,7 @@ eval::Result Rests(std::string_view host = "") {
 
 const eval::Results Failure{{.State = eval::State::Error, .Error = errors::New("down")}};
 
-TEST_P(ServersTest, WhoeverSeesNothingGoesByTheOthers) {
+TEST_P(ServersTest, AServerWhoseEvaluationsFailFollowsTheOthers) {
   for (const std::unique_ptr<Server>& server : {std::ref(seeing), std::ref(blind)}) {
     EXPECT_THAT(Evaluate(server, {Fires("a"), Rests("b"), Fires("c")}),
                 ElementsAre("Load a since 0", "Load c since 0"));
@@ -275,7 +275,7 @@ TEST_P(ServersTest, WhoeverSeesNothingGoesByTheOthers) {
                                    "Load {alertname=Load, host=c} - Normal (MissingSeries)"));
 }
 
-TEST_P(ServersTest, WhoeverSeesNothingLearnsOfTheOthersBetweenEvaluations) {
+TEST_P(ServersTest, AServerFollowsTheOthersBetweenFailedEvaluations) {
   for (const std::unique_ptr<Server>& server : {std::ref(seeing), std::ref(blind)}) {
     Evaluate(server, {Fires("a"), Rests("b"), Fires("c")});
     EXPECT_FALSE(othersMayKnowMore);
@@ -300,13 +300,13 @@ TEST_P(ServersTest, WhoeverSeesNothingLearnsOfTheOthersBetweenEvaluations) {
   EXPECT_FALSE(othersMayKnowMore);
 }
 
-TEST_P(ServersTest, WhoeverHasNeverSeenARuleLearnsOfItsAlerts) {
+TEST_P(ServersTest, AServerFollowsTheOthersIfTheFirstEvaluationFails) {
   Evaluate(blind, Failure);
   Evaluate(seeing, {Fires("a")});
   EXPECT_THAT(Follow(blind), ElementsAre("Load a since 0"));
 }
 
-TEST_P(ServersTest, NobodyLearnsFromThoseWhoSeeNothing) {
+TEST_P(ServersTest, ServersWhoseEvaluationsFailAreNotFollowed) {
   SetRule(models::ExecutionErrorStateOK);
   for (const std::unique_ptr<Server>& server : {std::ref(seeing), std::ref(blind)}) {
     Evaluate(server, {Fires("a")});
@@ -321,7 +321,7 @@ TEST_P(ServersTest, NobodyLearnsFromThoseWhoSeeNothing) {
   EXPECT_TRUE(othersMayKnowMore);
 }
 
-TEST_P(ServersTest, WhoeverSeesOnlyNowAndThenMissesNoEnd) {
+TEST_P(ServersTest, AServerWhoseEvaluationsOftenFailStillResolvesAlerts) {
   for (const std::unique_ptr<Server>& server : {std::ref(seeing), std::ref(blind)}) {
     Evaluate(server, {Fires("a"), Rests("b")});
   }
@@ -356,7 +356,7 @@ TEST_P(ServersTest, AnAlertWithoutLabelsFiresInPlaceOfTheError) {
   EXPECT_THAT(Stored(), ElementsAre("Normal"));
 }
 
-TEST_P(ServersTest, AllGoesOnWhenNobodySeesAnything) {
+TEST_P(ServersTest, AlertsGoOnWhenEvaluationsFailOnAllServers) {
   for (const std::unique_ptr<Server>& server : {std::ref(seeing), std::ref(blind)}) {
     Evaluate(server, {Fires("a")});
   }
@@ -371,7 +371,7 @@ TEST_P(ServersTest, AllGoesOnWhenNobodySeesAnything) {
   EXPECT_THAT(Evaluate(seeing, Failure), ElementsAre("DatasourceError since 1", "Load a since 0"));
 }
 
-TEST_P(ServersTest, AnAlertGoesOnWhenNobodyIsLeftWhoSeesIt) {
+TEST_P(ServersTest, AnAlertGoesOnWhenTheOnlyServerThatSawItIsGone) {
   Evaluate(blind, {Rests("a")});
   console.Clock.Advance(1min);
   Evaluate(seeing, {Fires("a")});
@@ -381,7 +381,7 @@ TEST_P(ServersTest, AnAlertGoesOnWhenNobodyIsLeftWhoSeesIt) {
   }
 }
 
-TEST_P(ServersTest, WhoeverSeesAgainHasMissedNothing) {
+TEST_P(ServersTest, AfterAFailureAlertsArePendingSinceOtherServersSawThem) {
   SetRule(models::ExecutionErrorStateError, 2min);
   Evaluate(blind, {Rests("a"), Rests()});
   console.Clock.Advance(1min);
@@ -393,7 +393,7 @@ TEST_P(ServersTest, WhoeverSeesAgainHasMissedNothing) {
   EXPECT_THAT(Evaluate(blind, {Fires("a"), Fires()}), ElementsAre("Load a since 3", "Load since 3"));
 }
 
-TEST_P(ServersTest, AnErrorIsNoAllClearWhileOthersSeeTheAlert) {
+TEST_P(ServersTest, AnErrorResolvesNoAlertThatFiresOnAnotherServer) {
   SetRule(models::ExecutionErrorStateOK);
   const eval::Results firing{Fires(), Fires("a")};
   Evaluate(seeing, firing);
@@ -409,7 +409,7 @@ TEST_P(ServersTest, AnErrorIsNoAllClearWhileOthersSeeTheAlert) {
   EXPECT_THAT(Evaluate(blind, Failure), UnorderedElementsAre("Load until 9", "Load a until 9"));
 }
 
-TEST_P(ServersTest, AChangedRuleBringsBackNothing) {
+TEST_P(ServersTest, AChangedRuleTakesOverNoAlertsOfItsOldVersion) {
   Evaluate(seeing, {Fires("a")});
   Evaluate(blind, {Fires("a")});
   console.Clock.Advance(1min);
@@ -422,7 +422,7 @@ TEST_P(ServersTest, AChangedRuleBringsBackNothing) {
   EXPECT_THAT(Evaluate(blind, Failure), ElementsAre("DatasourceError since 1", "Load b since 2"));
 }
 
-TEST_P(ServersTest, AlertsDontDependOnWhatOthersKnow) {
+TEST_P(ServersTest, AlertsGoOnWhenTheStoredStatesCannotBeRead) {
   Evaluate(blind, {Fires("a")});
   MUST(console.Services().SQLStore->NewSession(ctx).Exec("ALTER TABLE alert_instance RENAME TO gone"));
   console.Clock.Advance(1min);

@@ -95,7 +95,7 @@ TEST(TransitionsTest, FollowTheTable) {
   }
 }
 
-TEST(TransitionsTest, AnAlertThatNeverWasBeginsNow) {
+TEST(TransitionsTest, AFirstStateStartsNow) {
   models::AlertRule rule = MinuteRule();
   EXPECT_EQ(NextState({}, rule, {.State = NoData, .EvaluatedAt = Now}).StartsAt, Now);
   for (const auto& [interval, step] : {std::pair(10, 30s), std::pair(30, 30s), std::pair(31, 31s)}) {

@@ -83,7 +83,7 @@ TEST_P(RuleStoreTest, KeepsRulesWithTheirHistory) {
   EXPECT_FAILS(store.GetAlertRuleByUID(ctx, {.UID = stored->UID, .OrgID = 2}), models::ErrAlertRuleMissing);
 }
 
-TEST_P(RuleStoreTest, TellsRegroupingsFromOtherChanges) {
+TEST_P(RuleStoreTest, DistinguishesRegroupingsFromOtherChanges) {
   AlertRulePtr rule = Insert(NewRule("rule"));
   const auto continues = [&](const std::function<Result<>()>& save) {
     MUST(save());
@@ -282,7 +282,7 @@ TEST_P(RuleStoreTest, TellsGroupsApartByLetterCase) {
   EXPECT_EQ(MUST(store.GetRuleGroupInterval(ctx, 1, "folder", "CPU")), 10);
 }
 
-TEST_P(RuleStoreTest, DeletesRulesWithAllThatIsTheirs) {
+TEST_P(RuleStoreTest, DeletesRulesWithTheirHistoryAndStates) {
   const AlertRulePtr kept = Insert(NewRule("kept"));
   std::vector<std::string> uids;
   for (const char* title : {"a", "b"}) {
@@ -299,7 +299,7 @@ TEST_P(RuleStoreTest, DeletesRulesWithAllThatIsTheirs) {
   EXPECT_THAT(MUST(store.ListAlertInstances(ctx, {.RuleOrgID = 1})), IsEmpty());
 }
 
-TEST_P(RuleStoreTest, TellsTheSchedulerOfEnabledOrganisations) {
+TEST_P(RuleStoreTest, ListsRulesOfEnabledOrganisationsForTheScheduler) {
   const auto folder = [&](int64_t orgID, std::string_view title) {
     lumeris::models::Dashboard row = lumeris::models::NewDashboard(title);
     row.OrgId = orgID;

@@ -200,7 +200,7 @@ TEST_P(AlertConfigurationsTest, KeepTheSecondOfTwoEditorsOut) {
   EXPECT_EQ(Latest(), "three");
 }
 
-TEST_P(AlertConfigurationsTest, AreForgottenOneByOne) {
+TEST_P(AlertConfigurationsTest, KeepAboutAHundredVersions) {
   Fill(150);
   EXPECT_OK(Save("new"));
   EXPECT_EQ(CountVersions(), 101);
