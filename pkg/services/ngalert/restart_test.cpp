@@ -116,8 +116,8 @@ class Server final : private schedule::ScheduleService {
   tasks::Group running;
 };
 
-/// Rules that are evaluated every ten seconds, a webhook that is notified of their alerts, and a server that is stopped
-/// and started again.
+/// Rules that are evaluated every ten seconds, a webhook that hears of their alerts, and a server that is ended and
+/// started again between.
 class RestartTest : public store::testkit::StoresTest {
  protected:
   RestartTest() { Start(); }
@@ -157,7 +157,7 @@ class RestartTest : public store::testkit::StoresTest {
     server->Evaluate(rule);
   }
 
-  /// Evaluates the rules every ten seconds, for `span`. Returns what the webhook is sent meanwhile.
+  /// Evaluates the rules every ten seconds, for `span`. Returns what the webhook hears meanwhile.
   Lines EvaluateFor(Duration span, const std::map<std::string, eval::Results>& found) {
     Lines heard;
     for (Duration passed{}; passed < span; passed += 10s) {
@@ -170,8 +170,8 @@ class RestartTest : public store::testkit::StoresTest {
     return heard;
   }
 
-  /// What the webhook is sent while `span` passes. A message is a line: "a: firing Load, b: resolved Load". In the end
-  /// it is given some real time, for a busy machine may be late with the last message, or with the only one.
+  /// What the webhook hears while time passes. A message is a line: "a: firing Load, b: resolved Load". In the end it
+  /// is given some real time, for a busy machine may be late with the last message, or with the only one.
   Lines HeardWithin(Duration span, Duration patience = 1s) {
     Lines heard;
     const auto listen = [&](Duration longest) {
@@ -297,9 +297,9 @@ TEST_P(RestartTest, ResolvesTheAlertsOfDeletedAndChangedRules) {
     std::string Rule;  ///< Its alert has a group of its own.
     State First;
     std::function<void(const std::string&)> Change;
-    bool IsNoticed;                    ///< By the scheduler, before the server stops.
+    bool IsNoticed;                    ///< By the scheduler, before the server ends.
     std::optional<State> Before = {};  ///< What an evaluation finds between the change and the stop.
-    std::optional<State> After = {};   ///< What evaluations find after the restart.
+    std::optional<State> After = {};   ///< And after the restart.
     Lines Told = {};
   };
   const std::optional<State> none;
@@ -370,7 +370,7 @@ TEST_P(RestartTest, ResolvesTheAlertsOfDeletedAndChangedRules) {
   EXPECT_THAT(told, IsEmpty());
 }
 
-/// For tests that needn't run on every kind of database.
+/// For what has nothing to do with the database.
 class NotificationsAfterRestartTest : public RestartTest {};
 INSTANTIATE_TEST_SUITE_P(, NotificationsAfterRestartTest, testing::Values("sqlite3"));
 

@@ -20,8 +20,8 @@ struct RestoredRule {
 /// stored is logged. It is tried again when the server stops, and with the rule's next evaluations while its alert is
 /// there, unless these have a newer state for the same labels.
 ///
-/// The calls for one rule come one after the other, from whoever evaluates it. Different rules never wait for each
-/// other, except to save, which many do in one transaction.
+/// The calls for one rule come one after the other, from whoever evaluates it; different rules never wait for each
+/// other but to save, which many do at once.
 class Manager : public AlertInstanceManager {
  public:
   /// Restores the states that were stored, and returns them by organisation. Called once, before any rule is evaluated.

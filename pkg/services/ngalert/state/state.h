@@ -21,7 +21,7 @@ struct Image;
 /// The states of alerts: one for each rule and each set of labels that its evaluations have brought.
 namespace lumeris::ngalert::state {
 
-/// The reason of a state that ended because its series is gone. A stored state may also have ended with its rule.
+/// The reason of a state that has ended because its series is gone. Stored ones may also have ended with their rule.
 inline constexpr std::string_view ReasonMissingSeries = "MissingSeries";
 
 /// For how long a state whose series is gone stays stored: an hour for each minute that its alert lasted, within these
@@ -34,7 +34,7 @@ inline constexpr Duration MaxVanishedLifetime = 24h;
 /// A firing alert is sent to the alert managers again after this time at the earliest.
 inline constexpr Duration ResendDelay = 30s;
 
-/// How long an alert goes on after an evaluation of its rule if no other comes: the next two may be missing.
+/// How long an alert outlives an evaluation of its rule: the next two may be missing.
 Duration LifetimeOf(const models::AlertRule& rule);
 
 struct Evaluation {
@@ -64,7 +64,7 @@ struct State {
   Time StartsAt;
   Time EndsAt;                       ///< Of an alert that goes on: when it ends if no evaluation comes any more.
   Time LastSentAt;                   ///< Zero if not sent since `State` or `Labels` changed.
-  std::string LastEvaluationString;  ///< The numbers that led to the state, for people.
+  std::string LastEvaluationString;  ///< The numbers behind it, for people.
   Time LastEvaluationTime;           ///< When its series was last there, or could have been.
   Duration EvaluationDuration{};
 

@@ -14,8 +14,8 @@ namespace lumeris::user {
 struct SignedInUser;
 }
 
-/// What unified alerting keeps in the database. One object implements the interfaces of all these headers. Every call
-/// joins the transaction that its context carries, and any thread may make it.
+/// What unified alerting keeps in the database. One object has all the roles of these headers. Every call joins the
+/// transaction that its context carries, and any thread may make it.
 namespace lumeris::ngalert::store {
 
 inline constexpr errors::Named ErrVersionConflict{

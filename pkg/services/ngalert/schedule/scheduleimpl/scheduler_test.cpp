@@ -386,7 +386,7 @@ TEST_F(SchedulerTest, ANewVersionResolvesTheAlertsOfTheOldOne) {
   others.Store(key.UID, 10, 2);
   EXPECT_THAT(Tick({2}), ElementsAre("evaluate firing @15s +0s", "firing fires"));
 
-  others.Store(key.UID, 10, 3);  // By another server, which doesn't notify this one.
+  others.Store(key.UID, 10, 3);  // By another server, which tells nobody.
   EXPECT_THAT(Tick({4}), ElementsAre("clear firing", "firing ends", "evaluate firing @25s +0s", "firing fires"));
 }
 

@@ -252,7 +252,7 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
       entry.States.push_back(std::make_shared<const State>(EndState(*Restore(*instance, {}), now)));
     }
     if (!std::ranges::all_of(left, HasVanished)) {
-      unended.push_back(deleted.UID);  // Its folder was deleted, or another server has saved states since.
+      unended.push_back(deleted.UID);  // Its folder was deleted, or another server has saved them since.
     }
   }
   if (!unended.empty()) {
@@ -372,7 +372,7 @@ bool ManagerImpl::FollowOthers(const Context& ctx, const Time& evaluatedAt, cons
   const AlertRule& rule = *prepared.Rule;
   const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
   StatesByID states = StatesOf(rule.GetKey());
-  // Also after the first evaluation of a rule, what other servers have found out at the same time is news.
+  // Also after the first evaluation of a rule, what others have found out at the same time is news.
   const Time lastSight = std::min(lastSights.Find(rule.GetKey(), evaluatedAt, states), evaluatedAt - 1s);
   Others others = AskOthers(evaluatedAt, prepared.Rule, true, lastSight, own);
   if (others.See()) {

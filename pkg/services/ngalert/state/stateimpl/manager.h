@@ -77,7 +77,7 @@ class ManagerImpl final : public Manager {
   const log::Logger logger = log::New("ngalert");
   const TemplateEnvironment templates;
   Cache cache;
-  Time lookingSince;  ///< When this server started; zero if there are other servers.
+  Time lookingSince;  ///< Set by the start, unless there are other servers.
   LastSights lastSights;
   Unsaved unsaved;
   ChangeLog changes;

@@ -20,7 +20,7 @@ using StatesByID = std::map<std::string, StatePtr, std::less<>>;
 /// Whether the state is there because an evaluation failed, and not in spite of that.
 bool IsMadeByError(const State& state, const models::AlertRule& rule);
 
-/// For each rule whose evaluation fails now, the time of the last one that didn't fail. Safe to use from any thread.
+/// Of each rule that can't be evaluated now, the last evaluation that didn't fail. Safe to use from any thread.
 class LastSights {
  public:
   /// `states` are the rule's before an evaluation that failed; after a restart, those that were stored. When there are
@@ -44,7 +44,7 @@ class Others {
   Others() = default;
 
   /// `states` are all that are stored of the rule. The first evaluation that doesn't fail again needs them, too, for
-  /// other servers may have seen an alert pending for longer.
+  /// the others may have seen an alert pending for longer.
   Others(models::AlertRulePtr rule, const Time& evaluatedAt, bool fails, const Time& lastSight,
          std::vector<models::AlertInstance> states);
 

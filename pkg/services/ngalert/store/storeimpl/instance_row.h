@@ -19,7 +19,7 @@ struct InstanceRow {
   KeyColumns Key() const { return {Command.RuleOrgID, Command.RuleUID, Labels.Hash}; }
 };
 
-/// A request for the states of a rule, with its result.
+/// The states of a rule on their way to whoever asks for them.
 struct InstancesOfRule {
   const models::AlertRuleKey& Key;
   Time EndedSince;  ///< Leaves out series that were gone before.

@@ -64,7 +64,7 @@ Result<> Upsert(DBSession& session, std::span<const InstanceRow* const> rows) {
 
 using RowsByKey = std::map<InstanceRow::KeyColumns, const InstanceRow*>;
 
-/// The late rows for whose labels a state that is as new or newer is stored.
+/// The late rows for whose labels something as new is stored.
 Result<std::set<const InstanceRow*>> FindOutdated(DBSession& session, const RowsByKey& rows) {
   std::map<int64_t, std::vector<InstanceRow::KeyColumns>> lateByOrg;
   for (const auto& [key, row] : rows) {
@@ -314,7 +314,7 @@ Result<> DBstore::DeleteVanishedAlertInstances(const Context& ctx, const Time& n
     if (needless.empty()) {
       return {};
     }
-    // MySQL locks whatever a deletion looks at, and evaluations save all the time, so the deletion names its rows.
+    // MySQL locks whatever a deletion looks at, and evaluations save all the time: so it is told where to look.
     std::map<models::AlertRuleKey, std::vector<std::string>> hashes;
     for (const AlertInstance& instance : needless) {
       hashes[{instance.RuleOrgID, instance.RuleUID}].push_back(instance.LabelsHash);

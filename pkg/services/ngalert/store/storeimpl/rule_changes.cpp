@@ -113,8 +113,8 @@ Result<> ValidateAlertRule(const AlertRule& rule, Duration baseInterval) {
   return {};
 }
 
-/// Locks the rules that the session's conditions select, in an order that is the same for everybody. Two transactions
-/// that lock some of the same rules, each in an order of its own, would wait for each other.
+/// Takes the rules that the session's conditions name, in an order that is the same for everybody. Two who change some
+/// of the same rules, each in an order of its own, would wait for each other.
 Result<> LockRules(brelko::Session& session) {
   return session.Table("alert_rule").Cols("id").Asc("id").ForUpdate().Find<int64_t>().Status();
 }
