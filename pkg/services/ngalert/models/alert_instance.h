@@ -32,7 +32,7 @@ struct InstanceLabels : data::Labels {
 };
 RECORD(InstanceLabels);
 
-/// One that was read from the database may hold any text.
+/// A stored one may hold any text.
 struct InstanceStateType : text::TextType<InstanceStateType> {
   using TextType::TextType;
 

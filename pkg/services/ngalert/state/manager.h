@@ -51,7 +51,7 @@ class Manager : public AlertInstanceManager {
   /// Tries for the last time to store what evaluations couldn't, until `ctx` ends. No evaluation comes after it.
   virtual void SaveUnsaved(const Context& ctx) = 0;
 
-  /// Replaces each state by its changed copy, which has the same `CacheID`. Saves nothing.
+  /// Each of `states` replaces its rule's state with the same `CacheID`. Saves nothing.
   virtual void Put(const std::vector<StatePtr>& states) = 0;
 };
 

@@ -52,7 +52,7 @@ class InstanceStore {
   virtual Result<> DeleteAlertInstances(const Context& ctx, const models::AlertRuleKey& key,
                                         const std::vector<std::string>& labelsHashes) = 0;
 
-  /// For rules that are deleted or start anew. People may still have to be notified that their alerts are resolved:
+  /// For rules that are deleted or start anew. People may still have to be notified that the alerts are resolved:
   /// what has fired lately stays stored as a series that is gone, and the rest is deleted. What was evaluated after
   /// `until` stays as it is, for another server may have evaluated the new version already.
   virtual Result<> EndAlertInstances(const Context& ctx, int64_t orgID, const std::vector<std::string>& ruleUIDs,

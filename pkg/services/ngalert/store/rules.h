@@ -22,7 +22,7 @@ inline constexpr errors::Named ErrVersionConflict{
     "version conflict while updating a record in the database with optimistic locking"};
 inline constexpr errors::Named ErrRuleGroupMissing{"rulegroup not found"};
 
-/// The reading part of the store, which is all that `CalculateChanges` needs.
+/// The reads that `CalculateChanges` needs.
 class RuleReader {
  public:
   virtual ~RuleReader() = default;

@@ -186,7 +186,7 @@ Time ManagerImpl::CountBackFrom(const Context& ctx) const {
     logger.Error("unable to fetch previous state", "msg", last.Err());
     return {};
   }
-  // The first evaluations hide the pause from a second start, which may come before all resolved alerts were notified.
+  // The first evaluations hide the pause from a second start, which may come before all notifications were sent.
   int64_t from = last->Unix();
   const Result<> noted = dependencies.KVStore.Update(
       ctx, kvstore::AllOrganizations, KVNamespace, "last_pause", [&](const auto& value) -> Result<std::string> {

@@ -52,7 +52,7 @@ class ManagerImpl final : public Manager {
   void Put(const std::vector<StatePtr>& states) override;
 
  private:
-  /// The time as of which the start decides which states of vanished series are still needed. It lies before the pause
+  /// The start restores the states of vanished series that were still needed at this time. It lies before the pause
   /// without a server, during which nobody could be notified that alerts are resolved.
   Time CountBackFrom(const Context& ctx) const;
   std::vector<RestoredRule> WarmOrg(const Context& ctx, int64_t orgID, const Time& neededAt);

@@ -52,7 +52,7 @@ Others::Others(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, 
   for (AlertInstance& instance : states) {
     // Where errors are taken for an all-clear, servers whose evaluations fail store series as gone, too.
     if (IsNews(instance) && instance.CurrentReason != ReasonMissingSeries) {
-      // When nothing new has been stored for so long, no other server sees more than this one, and all states stay.
+      // When nothing new has been stored for so long, no other server sees more than this one: `Lead` keeps all states.
       see |= instance.LastEvalTime + LifetimeOf(*rule) > evaluatedAt;
       haveFinished |= instance.LastEvalTime >= evaluatedAt;
     }
@@ -143,7 +143,7 @@ StatePtr Others::Join(const State* own, const AlertInstance& instance, const Res
 StatePtr Others::End(const State& own, const AlertInstance* instance) const {
   Time end = evaluatedAt;
   if (instance != nullptr) {
-    const bool hasEnd = instance->CurrentStateEnd > own.StartsAt;  // Not if the alert never fired on that server.
+    const bool hasEnd = instance->CurrentStateEnd > own.StartsAt;  // Not if the alert never fired on the other server.
     end = hasEnd ? std::min(instance->CurrentStateEnd, instance->LastEvalTime) : instance->LastEvalTime;
   }
   State state = EndState(own, end);

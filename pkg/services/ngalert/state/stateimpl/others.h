@@ -24,8 +24,8 @@ bool IsMadeByError(const State& state, const models::AlertRule& rule);
 class LastSights {
  public:
   /// `states` are the rule's before an evaluation that failed; after a restart, those that were stored. When there are
-  /// none, returns `evaluatedAt`, for what other servers have stored so far may be of an earlier version of the rule.
-  /// The result stays the same until an evaluation of the rule doesn't fail.
+  /// none, returns `evaluatedAt`: what other servers have stored so far counts as seen, for it may be of an earlier
+  /// version of the rule. The result stays the same until an evaluation of the rule doesn't fail.
   Time Find(const models::AlertRuleKey& key, const Time& evaluatedAt, const StatesByID& states);
 
   /// Called when the rule can be evaluated again, or starts anew. Returns nothing if its last evaluation didn't fail.
@@ -37,7 +37,7 @@ class LastSights {
 };
 
 /// What other servers know of a rule whose evaluation fails here: the states that they have stored since the last one
-/// that didn't fail. Errors don't count, for servers that can't reach the data source either store them, too.
+/// that didn't fail. Errors don't count: other servers that can't reach the data source store them, too.
 class Others {
  public:
   /// There are none.

@@ -25,7 +25,7 @@ Result<models::RulesGroup> FindRules(brelko::Session& session) {
   return models::RulesGroup(rules.begin(), rules.end());
 }
 
-/// MySQL takes names for equal that differ only in letter case or trailing spaces. Who replaces a group must not get,
+/// For MySQL, names that differ only in letter case or trailing spaces are equal. Who replaces a group must not get,
 /// and then delete, the rules of another.
 void KeepOnly(models::RulesGroup& rules, std::string_view ruleGroup) {
   std::erase_if(rules, [&](const models::AlertRulePtr& rule) { return rule->RuleGroup != ruleGroup; });
