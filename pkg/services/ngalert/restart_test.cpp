@@ -449,7 +449,7 @@ TEST_P(NotificationsAfterRestartTest, NotifiesOfNoInhibitedAlert) {
 }
 
 /// Each rule is evaluated at its own time, and each message lists all alerts of the group.
-TEST_P(NotificationsAfterRestartTest, NotifiesOfChangesOnlyOnceTheRuleWasEvaluated) {
+TEST_P(NotificationsAfterRestartTest, NotifiesOfAChangeOnlyAfterItsRuleWasEvaluated) {
   for (const char* rule : {"Ends", "Slow", "New"}) {
     AddRule(rule);
   }

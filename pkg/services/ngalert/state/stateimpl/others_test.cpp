@@ -381,7 +381,7 @@ TEST_P(ServersTest, AnAlertGoesOnWhenTheOnlyServerThatSawItIsGone) {
   }
 }
 
-TEST_P(ServersTest, AfterAFailureAlertsArePendingSinceOtherServersSawThem) {
+TEST_P(ServersTest, AfterAFailureTheTimePendingOnOtherServersCounts) {
   SetRule(models::ExecutionErrorStateError, 2min);
   Evaluate(blind, {Rests("a"), Rests()});
   console.Clock.Advance(1min);

@@ -42,7 +42,7 @@ TEST_P(NamespacesTest, AreFoldersWithRulesThatTheUserMaySee) {
   EXPECT_FAILS(store.GetNamespaceByUID(ctx, "none", 1, admin), dashboards::ErrFolderNotFound);
 }
 
-TEST_P(NamespacesTest, CanBeLimitedToUsersWhoMaySaveThere) {
+TEST_P(NamespacesTest, FindingOneCanRequireTheRightToSaveThere) {
   const user::SignedInUser admin = console.Identity(console.Admin());
   const user::SignedInUser viewer = console.Identity(vic);
   EXPECT_EQ(MUST(store.GetNamespaceByTitle(ctx, "Rules", 1, admin, /*withCanSave=*/true)).Uid, "Rules");

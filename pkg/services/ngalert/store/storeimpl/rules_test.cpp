@@ -83,7 +83,7 @@ TEST_P(RuleStoreTest, KeepsRulesWithTheirHistory) {
   EXPECT_FAILS(store.GetAlertRuleByUID(ctx, {.UID = stored->UID, .OrgID = 2}), models::ErrAlertRuleMissing);
 }
 
-TEST_P(RuleStoreTest, DistinguishesRegroupingsFromOtherChanges) {
+TEST_P(RuleStoreTest, TellsRegroupingsFromOtherChanges) {
   AlertRulePtr rule = Insert(NewRule("rule"));
   const auto continues = [&](const std::function<Result<>()>& save) {
     MUST(save());
