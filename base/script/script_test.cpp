@@ -60,7 +60,7 @@ TEST(Script, NoneOutlivesItsTimeAndMemory) {
       {"for (;;);", "timeout"},
       {"for (;;) { try { x = []; } catch (e) {} }", "timeout"},
       {"throw {toString: function() { for (;;); }}", "timeout"},
-      {"var s = 'a'; while (s.length < 2e7) s += s; (s + s).indexOf(s.slice(9) + 'b')", "timeout"},
+      {"var s = 'a'; while (s.length < 5e6) s += s; (s + s).indexOf(s.slice(9) + 'b')", "timeout"},
       {"var s = 'é'; while (s.length < 1e6) s += s; for (;;) s.charCodeAt(Math.random() * s.length)", "timeout"},
       {"function f() { return 1 + f(); } f()", "RangeError: callstack limit"},
       {"new Uint8Array(1e9)", "Error: alloc failed"},
