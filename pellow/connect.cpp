@@ -12,12 +12,12 @@ namespace lumeris::pellow {
 namespace {
 
 /// Servers send a login on once, to a replica. More would be servers that point at each other.
-constexpr int MostRoutings = 10;
+constexpr int MaxRoutings = 10;
 
 /// Until the answer to the login has set another.
 constexpr size_t FirstPacketSize = 4096;
 /// Characters of the login's texts, with room for its head.
-constexpr size_t MostInFirstPacket = FirstPacketSize / sizeof(char16_t) - 64;
+constexpr size_t MaxInFirstPacket = FirstPacketSize / sizeof(char16_t) - 64;
 
 Encryption WantedEncryption(const ConnectParams& params) {
   if (params.DisableEncryption) {
@@ -59,7 +59,7 @@ Result<> SendCredentials(const Context& ctx, Session& session, const ConnectPara
   }
   if (answer == Encryption::Off) {
     // TLS carries the first packet alone. The password, which comes last of these, must lie in there.
-    if (record.HostName.size() + record.UserName.size() + record.Password.size() > MostInFirstPacket) {
+    if (record.HostName.size() + record.UserName.size() + record.Password.size() > MaxInFirstPacket) {
       return errors::New("the names and credentials of the login are too long");
     }
     return SendWithTLS(ctx, session, params, send);
@@ -131,7 +131,7 @@ Result<std::unique_ptr<Session>> ConnectOnce(const Context& ctx, ConnectParams p
     params.Instance = text::ToUpper(params.Instance);
     params.Port = TRY(FindInstancePort(dialing, dialer, params.Host, params.Instance));
   }
-  for (int i = 0; i <= MostRoutings; ++i) {
+  for (int i = 0; i <= MaxRoutings; ++i) {
     auto session = std::make_unique<Session>(TRY(DialConnection(dialing, dialer, params)), FirstPacketSize);
     session->LogFlags = params.LogFlags;
     session->Log = log;

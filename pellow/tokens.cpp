@@ -16,7 +16,7 @@ namespace {
 /// How long a server may take to confirm that it has stopped.
 constexpr Duration ConfirmationTimeout = 5s;
 /// Of one message. Callers see the last of them.
-constexpr size_t MostErrors = 100;
+constexpr size_t MaxErrors = 100;
 
 enum class TokenByte : uint8_t {
   ReturnStatus = 0x79,
@@ -124,8 +124,8 @@ Result<LoginAck> ReadLoginAck(Input& in) {
 
 Result<> SkipFeatures(Input& in) {
   constexpr uint8_t Terminator = 0xFF;
-  constexpr int MostFeatures = 8;
-  for (int i = 0; i < MostFeatures; i++) {
+  constexpr int MaxFeatures = 8;
+  for (int i = 0; i < MaxFeatures; i++) {
     if (TRY(in.Byte()) == Terminator) {
       return {};
     }
@@ -381,7 +381,7 @@ class ResponseReader::State final : public Input {
     if (session.Logs(LogErrors)) {
       session.Log.Println(message.Message);
     }
-    if (Done.Errors.size() == MostErrors) {
+    if (Done.Errors.size() == MaxErrors) {
       Done.Errors.erase(Done.Errors.begin());
     }
     Done.Errors.push_back(std::move(message));

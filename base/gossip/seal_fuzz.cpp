@@ -6,13 +6,13 @@ namespace lumeris::gossip {
 namespace {
 
 const std::string Key(KeySize, 'k');
-constexpr size_t MostWanted = 64 << 10;
+constexpr size_t MaxWanted = 64 << 10;
 
 /// What opening comes to, however the bytes are cut.
 std::optional<std::string> Open(std::string_view sealed, size_t pieceSize) {
   StreamOpener opener(Key);
   while (opener.Wanted() > 0 && !sealed.empty()) {
-    if (opener.Wanted() > MostWanted) {
+    if (opener.Wanted() > MaxWanted) {
       std::abort();
     }
     const std::string_view piece = sealed.substr(0, std::min(pieceSize, opener.Wanted()));

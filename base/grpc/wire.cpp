@@ -24,7 +24,7 @@ struct TimeUnit {
 };
 constexpr auto TimeUnits =
     std::to_array<TimeUnit>({{'n', 1ns}, {'u', 1us}, {'m', 1ms}, {'S', 1s}, {'M', 1min}, {'H', 60min}});
-constexpr int64_t MostOfEightDigits = 99'999'999;
+constexpr int64_t MaxOfEightDigits = 99'999'999;
 
 /// Escaped, it still fits into one field of HTTP/2.
 constexpr size_t LongestStatusMessage = 16 * 1024;
@@ -153,14 +153,14 @@ std::string FormatTimeout(Duration timeout) {
   const auto countIn = [timeout](const TimeUnit& unit) { return (timeout - 1ns) / unit.length + 1; };
   // Any duration fits in hours.
   const TimeUnit& unit =
-      *std::ranges::find_if(TimeUnits, [&](const TimeUnit& each) { return countIn(each) <= MostOfEightDigits; });
+      *std::ranges::find_if(TimeUnits, [&](const TimeUnit& each) { return countIn(each) <= MaxOfEightDigits; });
   return std::to_string(countIn(unit)) + unit.letter;
 }
 
 Result<Duration> ParseTimeout(std::string_view value) {
   const auto unit = std::ranges::find(TimeUnits, value.empty() ? '\0' : value.back(), &TimeUnit::letter);
   const uint64_t count = text::ParseUint(value.substr(0, value.size() - 1), 10, 32).Or(UINT64_MAX);
-  if (unit == TimeUnits.end() || count > MostOfEightDigits) {
+  if (unit == TimeUnits.end() || count > MaxOfEightDigits) {
     return Status(Code::Internal, text::Format("malformed grpc-timeout %q", value));
   }
   const auto units = static_cast<int64_t>(count);

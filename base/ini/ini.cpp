@@ -11,7 +11,7 @@
 namespace lumeris::ini {
 namespace {
 
-constexpr int MostReferences = 99;
+constexpr int MaxReferences = 99;
 
 /// Named entries in the order of their making, at addresses that never change.
 template <class Entry>
@@ -79,7 +79,7 @@ const KeyData* Referent(const KeyData& from, std::string_view name) {
 std::string Resolved(const KeyData& key) {
   std::string value = key.value;
   int followed = 0;
-  for (size_t start = value.find("%("); start != std::string::npos && followed < MostReferences;
+  for (size_t start = value.find("%("); start != std::string::npos && followed < MaxReferences;
        start = value.find("%(", start)) {
     const size_t close = value.find_first_of("()", start + 2);
     const KeyData* referent = nullptr;

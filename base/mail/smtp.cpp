@@ -246,7 +246,7 @@ bool MayBeOneTooMany(const Refusal& refusal) {
 
 }  // namespace
 
-bool Refusal::IsForNow() const {
+bool Refusal::IsTemporary() const {
   const auto* reply = Reason.As<Reply>();
   return reply != nullptr && Is(*reply, Outcome::RefusedForNow);
 }

@@ -20,7 +20,7 @@ enum class Encryption : uint8_t {
 /// A recipient who doesn't get a mail.
 struct Refusal {
   /// Whether the server may take a mail for this address at another time (4xx), as when the mailbox is full.
-  bool IsForNow() const;
+  bool IsTemporary() const;
 
   std::string Recipient;
   Error Reason;  ///< The server's is a `Reply`.

@@ -90,7 +90,7 @@ TEST(Smtp, BothSidesCheckCertificates) {
 }
 
 TEST(Smtp, OneMailCanHaveMoreRecipientsThanTheServerTakes) {
-  testkit::Server server({.MostRecipients = 2});
+  testkit::Server server({.MaxRecipients = 2});
   const std::vector<Refusal> refused = MUST(DialerFor(server).Send(
       {}, Letter({"unknown@a.org", "ann@a.org", "full@a.org", "bob@a.org", "cy@a.org", "dee@a.org", "eve@a.org"})));
   EXPECT_THAT(refused, testing::ElementsAre(testing::Field(&Refusal::Recipient, "unknown@a.org"),
@@ -107,7 +107,7 @@ TEST(Smtp, OnlyThoseWhoAreRefusedAreLeftOut) {
   const auto refusedOf = [&](std::vector<std::string> recipients) {
     std::vector<std::string> refused;
     for (const Refusal& refusal : MUST(dialer.Send({}, Letter(std::move(recipients))))) {
-      refused.push_back(text::Concat(refusal.Recipient, ": ", refusal.Reason.Text(), refusal.IsForNow() ? "!" : ""));
+      refused.push_back(text::Concat(refusal.Recipient, ": ", refusal.Reason.Text(), refusal.IsTemporary() ? "!" : ""));
     }
     return refused;
   };

@@ -15,8 +15,8 @@ namespace lumeris::memcached {
 namespace {
 
 bool IsLegalKey(std::string_view key) {
-  constexpr size_t MostKeyBytes = 250;
-  return !key.empty() && key.size() <= MostKeyBytes &&
+  constexpr size_t MaxKeyBytes = 250;
+  return !key.empty() && key.size() <= MaxKeyBytes &&
          std::ranges::none_of(key, [](unsigned char byte) { return byte <= ' ' || byte == 0x7f; });
 }
 

@@ -11,9 +11,9 @@ constexpr std::string_view LineEnd = "\r\n";
 
 /// Takes a line off the front; nothing while it is not complete.
 Result<std::optional<std::string_view>> ConsumeLine(std::string_view& received) {
-  const size_t end = received.substr(0, MostLineBytes).find(LineEnd);
+  const size_t end = received.substr(0, MaxLineBytes).find(LineEnd);
   if (end == std::string_view::npos) {
-    if (received.size() >= MostLineBytes) {
+    if (received.size() >= MaxLineBytes) {
       return ErrMalformedReply;
     }
     return std::nullopt;
@@ -30,7 +30,7 @@ Result<size_t> AnnouncedSize(std::string_view line, std::string_view key) {
     return ErrMalformedReply;
   }
   const uint64_t size = TRY_OR(text::ParseUint(words[3]), ErrMalformedReply);
-  if (size > MostValueBytes) {
+  if (size > MaxValueBytes) {
     return errors::New("memcache: value is too large");
   }
   return size;

@@ -13,8 +13,8 @@ struct Reply {
   std::optional<std::string_view> Value;  ///< What came before that line, if anything did.
 };
 
-inline constexpr size_t MostLineBytes = 1024;
-inline constexpr size_t MostValueBytes = 64 << 20;
+inline constexpr size_t MaxLineBytes = 1024;
+inline constexpr size_t MaxValueBytes = 64 << 20;
 
 /// The answer that `received` is; nothing while it is only the beginning of one. Fails when it can't become one, or
 /// when more follows.

@@ -17,7 +17,7 @@
 namespace lumeris::net {
 
 /// Looks at the loops every millisecond while any of them has work, and sleeps otherwise.
-class Watchman {
+class Watchdog {
  public:
   void Start(std::vector<EventLoop*> loops);
   void Stop();
@@ -46,15 +46,15 @@ class Watchman {
 /// woken.
 class EventLoop : public std::enable_shared_from_this<EventLoop> {
  public:
-  static Result<std::shared_ptr<EventLoop>> Start(Watchman& watchman) {
+  static Result<std::shared_ptr<EventLoop>> Start(Watchdog& watchdog) {
     Poller poller = TRY(Poller::Open());
     os::Bell bell = TRY(os::Bell::Make());
     TRY(poller.Watch(bell.GetDescriptor(), Poller::Input, BellToken));
-    return std::make_shared<EventLoop>(watchman, std::move(poller), std::move(bell));
+    return std::make_shared<EventLoop>(watchdog, std::move(poller), std::move(bell));
   }
 
-  EventLoop(Watchman& watchman, Poller poller, os::Bell bell)
-      : watchman(watchman), poller(std::move(poller)), bell(std::move(bell)) {
+  EventLoop(Watchdog& watchdog, Poller poller, os::Bell bell)
+      : watchdog(watchdog), poller(std::move(poller)), bell(std::move(bell)) {
     CallSuccessor();
   }
 
@@ -161,7 +161,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
     };
     if (!leaders.Start(succeed)) {
       successorIsComing = false;
-      watchman.Rouse();
+      watchdog.Rouse();
     }
   }
 
@@ -188,7 +188,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
     }
     const tasks::Activity running(tasks::Activity::Kind::Task, "turn of an event loop");
     Turn turn(*this);
-    watchman.Rouse();
+    watchdog.Rouse();
     if (event.PeerHasLeft) {
       watcher->OnPeerClosed();
     }
@@ -211,7 +211,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
     return found != watchers.end() ? found->second : nullptr;
   }
 
-  Watchman& watchman;
+  Watchdog& watchdog;
   const Poller poller;
   const os::Bell bell;
   std::atomic<uint64_t> turns = 0;
@@ -231,14 +231,14 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
   tasks::Group leaders{Context::Background(), tasks::Group::OnFailure::KeepGoing};
 };
 
-void Watchman::Start(std::vector<EventLoop*> loops) {
+void Watchdog::Start(std::vector<EventLoop*> loops) {
   task.Start([this, loops = std::move(loops)](const Context&) -> Result<> {
     Patrol(loops);
     return {};
   });
 }
 
-void Watchman::Stop() {
+void Watchdog::Stop() {
   {
     const std::lock_guard lock(mutex);
     stopping = true;
@@ -247,7 +247,7 @@ void Watchman::Stop() {
   task.Wait().Ignore();
 }
 
-void Watchman::Patrol(const std::vector<EventLoop*>& loops) {
+void Watchdog::Patrol(const std::vector<EventLoop*>& loops) {
   constexpr Duration Round = 1ms;
   constexpr int QuietRoundsBeforeSleep = 5;
 
@@ -311,7 +311,7 @@ void Watcher::Notify() {
   }
 }
 
-EventLoops::EventLoops() : watchman(std::make_unique<Watchman>()) {}
+EventLoops::EventLoops() : watchdog(std::make_unique<Watchdog>()) {}
 
 Result<std::unique_ptr<EventLoops>> EventLoops::Start(unsigned count) {
   if (count == 0) {
@@ -320,10 +320,10 @@ Result<std::unique_ptr<EventLoops>> EventLoops::Start(unsigned count) {
   std::unique_ptr<EventLoops> self(new EventLoops());
   std::vector<EventLoop*> started;
   while (started.size() < count) {
-    self->loops.push_back(TRY(EventLoop::Start(*self->watchman)));
+    self->loops.push_back(TRY(EventLoop::Start(*self->watchdog)));
     started.push_back(self->loops.back().get());
   }
-  self->watchman->Start(std::move(started));
+  self->watchdog->Start(std::move(started));
   return self;
 }
 
@@ -338,7 +338,7 @@ Result<EventLoops*> EventLoops::ForClients() {
 }
 
 EventLoops::~EventLoops() {
-  watchman->Stop();
+  watchdog->Stop();
   for (const auto& loop : loops) {
     loop->Stop();
   }

@@ -10,7 +10,7 @@
 namespace lumeris::net {
 
 class EventLoop;
-class Watchman;
+class Watchdog;
 
 /// Something that lives on a connection and costs no thread while that is silent. `EventLoops::Add` sets it going.
 class Watcher {
@@ -69,7 +69,7 @@ class EventLoops {
  private:
   EventLoops();
 
-  std::unique_ptr<Watchman> watchman;
+  std::unique_ptr<Watchdog> watchdog;
   std::vector<std::shared_ptr<EventLoop>> loops;
   std::atomic<size_t> added = 0;
 };

@@ -19,7 +19,7 @@ namespace {
 
 constexpr size_t HugePage = 2 << 20;
 constexpr size_t HugeBlock = 4 * HugePage;
-constexpr int MostKept = 64 << 20;  // What a thread's heap can hold.
+constexpr int MaxKept = 64 << 20;  // What a thread's heap can hold.
 
 /// Of all threads, since the start.
 Duration ProcessorTime() {
@@ -51,14 +51,14 @@ void TrimThreadHeaps() {
   for (std::thread& visitor : visitors) {
     visitor.join();
   }
-  mallopt(M_TRIM_THRESHOLD, MostKept);
+  mallopt(M_TRIM_THRESHOLD, MaxKept);
 }
 
 }  // namespace
 
 void KeepFreedMemory() {
   mallopt(M_ARENA_MAX, static_cast<int>(std::thread::hardware_concurrency()));
-  mallopt(M_TRIM_THRESHOLD, MostKept);
+  mallopt(M_TRIM_THRESHOLD, MaxKept);
   mallopt(M_MMAP_THRESHOLD, HugeBlock);
 }
 

@@ -157,10 +157,10 @@ TEST(RedisClient, ASilentServerCostsTheTimeLimitOrLastsUntilTheContextEnds) {
 TEST(RedisReplies, AreBounded) {
   ReplyParser longText;
   ASSERT_OK(longText.Feed("$999999999\r\n"));
-  EXPECT_FAILS(longText.Feed(std::string(ReplyParser::MostBytes, 'x')), "redis: reply is too large");
+  EXPECT_FAILS(longText.Feed(std::string(ReplyParser::MaxBytes, 'x')), "redis: reply is too large");
 
   ReplyParser longList;
-  ASSERT_OK(longList.Feed("*999999999\r\n" + text::Repeat("+\r\n", ReplyParser::MostElements)));
+  ASSERT_OK(longList.Feed("*999999999\r\n" + text::Repeat("+\r\n", ReplyParser::MaxElements)));
   EXPECT_FAILS(longList.Next(), "redis: reply is too large");
 }
 

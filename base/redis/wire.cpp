@@ -11,7 +11,7 @@ constexpr errors::Named ErrReplyTooLarge{"redis: reply is too large"};
 
 /// Returns null, which ends the reading, when there are too many elements.
 void* Attach(const redisReadTask* task, Reply reply) {
-  if (++*static_cast<size_t*>(task->privdata) > ReplyParser::MostElements) {
+  if (++*static_cast<size_t*>(task->privdata) > ReplyParser::MaxElements) {
     return nullptr;
   }
   if (task->parent == nullptr) {
@@ -70,7 +70,7 @@ ReplyParser::~ReplyParser() {
 
 Result<> ReplyParser::Feed(std::string_view bytes) {
   bytesOfReply += bytes.size();
-  if (bytesOfReply > MostBytes) {
+  if (bytesOfReply > MaxBytes) {
     return ErrReplyTooLarge;
   }
   if (redisReaderFeed(reader, bytes.data(), bytes.size()) != REDIS_OK) {
@@ -82,8 +82,8 @@ Result<> ReplyParser::Feed(std::string_view bytes) {
 Result<std::optional<Reply>> ReplyParser::Next() {
   void* root = nullptr;
   if (redisReaderGetReply(reader, &root) != REDIS_OK) {
-    return elementsOfReply > MostElements ? ErrReplyTooLarge
-                                          : errors::Format("redis: %s", std::string_view(reader->errstr));
+    return elementsOfReply > MaxElements ? ErrReplyTooLarge
+                                         : errors::Format("redis: %s", std::string_view(reader->errstr));
   }
   if (root == nullptr) {
     return std::nullopt;

@@ -30,8 +30,8 @@ std::string FormatCommand(std::span<const std::string_view> command);
 /// Puts replies together from bytes that arrive in pieces. After an error it is of no more use.
 class ReplyParser {
  public:
-  static constexpr size_t MostBytes = 64 << 20;
-  static constexpr size_t MostElements = 1 << 20;
+  static constexpr size_t MaxBytes = 64 << 20;
+  static constexpr size_t MaxElements = 1 << 20;
 
   ReplyParser();
   ReplyParser(const ReplyParser&) = delete;

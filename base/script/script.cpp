@@ -71,8 +71,8 @@ enum Outcome { Done, Late, Fatal };
 }  // namespace
 
 /// The engine asks for this (engine_options.h).
-void LeaveIfLate();
-void LeaveIfLate() {
+void AbortIfTimedOut();
+void AbortIfTimedOut() {
   if (running != nullptr && running->Limit->IsDone()) {
     std::longjmp(running->Exit, Late);
   }
@@ -126,7 +126,7 @@ class Runtime::Engine {
   static void* Allocate(void* self, duk_size_t size) { return Reallocate(self, nullptr, size); }
 
   static void* Reallocate(void* self, void* old, duk_size_t size) {
-    LeaveIfLate();
+    AbortIfTimedOut();
     Engine& engine = *static_cast<Engine*>(self);
     if (size == 0) {
       Free(self, old);

@@ -14,7 +14,7 @@ class StatementCache {
  public:
   /// Longer texts hold data or long lists, and hardly come again.
   static constexpr size_t LongestText = 8192;
-  static constexpr size_t MostText = size_t{512} * 1024;
+  static constexpr size_t MaxText = size_t{512} * 1024;
 
   explicit StatementCache(size_t capacity) : capacity(capacity) {}
 
@@ -28,7 +28,7 @@ class StatementCache {
     }
     statements.Put(text, std::move(statement));
     textSize += text.size();
-    while (statements.Size() > capacity || textSize > MostText) {
+    while (statements.Size() > capacity || textSize > MaxText) {
       textSize -= statements.TakeOldest().first.size();
     }
   }

@@ -22,7 +22,7 @@ TEST(StatementCacheTest, DropsOnlyWhatWasUsedLongestAgo) {
 
 TEST(StatementCacheTest, LongTextsFillItSooner) {
   const auto text = [](int number) { return std::string(Cache::LongestText, static_cast<char>(number)); };
-  constexpr int Fitting = Cache::MostText / Cache::LongestText;
+  constexpr int Fitting = Cache::MaxText / Cache::LongestText;
   Cache cache(1000);
   for (int number = 0; number <= Fitting; number++) {
     cache.Add(text(number), number);

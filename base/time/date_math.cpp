@@ -9,8 +9,8 @@ namespace lumeris {
 namespace {
 
 // More of any unit than the calendar has, and few enough that no sum overflows.
-constexpr int64_t MostUnits = int64_t{10'000} * 366 * 86400;
-constexpr int64_t MostDays = int64_t{10'000} * 366;
+constexpr int64_t MaxUnits = int64_t{10'000} * 366 * 86400;
+constexpr int64_t MaxDays = int64_t{10'000} * 366;
 
 constexpr int Saturday = 6;
 
@@ -55,7 +55,7 @@ Time AddMonths(const Time& time, int months) {
 }
 
 Time Add(const Time& time, const Unit& unit, int64_t count) {
-  const int days = static_cast<int>(std::clamp(count, -MostDays, MostDays));
+  const int days = static_cast<int>(std::clamp(count, -MaxDays, MaxDays));
   switch (unit.kind) {
     case Unit::Kind::Seconds:
       return Time::FromUnix(time.Unix() + count * unit.length, time.Nanosecond()).In(time.Location());
@@ -137,7 +137,7 @@ Result<Time> ParseDateMath(std::string_view expression, const Time& now, const D
     if (unit == nullptr || rounds != digits.empty() || !(rounds || operation == '+' || operation == '-')) {
       return errors::Format("invalid time %q: cannot read %q", expression, step);
     }
-    const int64_t count = std::min(text::ParseIntClamped(digits), MostUnits);
+    const int64_t count = std::min(text::ParseIntClamped(digits), MaxUnits);
     time = ClampToCalendar(rounds ? Round(time, *unit, options) : Add(time, *unit, operation == '-' ? -count : count));
   }
   return ClampToCalendar(time);

@@ -77,7 +77,7 @@ std::string_view FractionOf(std::string_view layout) {
 /// The time in the form in which the layout has Monday, 2 January 2006, 15:04:05, in a zone called MST, seven hours
 /// behind UTC.
 Result<std::string> Format(const Time& time, std::string_view layout, Budget& budget) {
-  constexpr size_t MostDigits = 9;
+  constexpr size_t MaxDigits = 9;
   TRY(budget.Charge(layout.size()));  // At each byte, all parts are tried.
   const Civil civil = time.ToCivil();
   std::string fields;
@@ -87,7 +87,7 @@ Result<std::string> Format(const Time& time, std::string_view layout, Budget& bu
       fields += part->Show != nullptr ? part->Show(time, civil) : part->Field;
       layout.remove_prefix(part->Example.size());
     } else if (const std::string_view digits = FractionOf(layout); !digits.empty()) {
-      const size_t shown = std::min(digits.size(), MostDigits);
+      const size_t shown = std::min(digits.size(), MaxDigits);
       fields += text::Format("%%%d%s", shown, digits.front() == '0' ? "F" : "f");
       fields.append(digits.front() == '0' ? digits.size() - shown : 0, '0');
       layout.remove_prefix(1 + digits.size());

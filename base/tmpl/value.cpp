@@ -21,7 +21,7 @@ using TypeKind = records::Kind;
 constexpr size_t MaxValueDepth = json::MaxDepth;
 
 /// The first float that is too large for an integer.
-constexpr double MostInteger = 0x1p63;
+constexpr double MaxInteger = 0x1p63;
 
 /// What a map needs for an entry besides its key and its element.
 constexpr size_t MapNodeBytes = 48;
@@ -443,7 +443,7 @@ bool Value::AssignScalarTo(records::Ref target) const {
   } else if (records::IsSigned(wanted) || records::IsUnsigned(wanted)) {
     if (kind == Kind::Float) {
       // A whole number may be written as a float, such as 28800e9.
-      return std::trunc(real) == real && std::abs(real) < MostInteger &&
+      return std::trunc(real) == real && std::abs(real) < MaxInteger &&
              records::SetInteger(target, static_cast<int64_t>(real));
     }
     return kind == Kind::Int ? records::SetInteger(target, integer)

@@ -36,14 +36,14 @@ Result<Message> Connection::ReadMessage(const Context& ctx) {
       return *std::move(step.Message);
     }
     if (step.Message) {
-      TRY(Obey(ctx, *step.Message));
+      TRY(HandleControl(ctx, *step.Message));
     } else if (step.Consumed == 0 && TRY(input.Fill(ctx)) == 0) {
       return io::ErrUnexpectedEOF;
     }
   }
 }
 
-Result<> Connection::Obey(const Context& ctx, const Message& message) {
+Result<> Connection::HandleControl(const Context& ctx, const Message& message) {
   if (message.Opcode == Opcode::Close) {
     return errors::Of(TRY(ParseClose(message.Data)));
   }

@@ -41,7 +41,7 @@ class Connection {
  private:
   Result<Message> ReadMessage(const Context& ctx);
   /// Deals with a control message. A failure ends the reading.
-  Result<> Obey(const Context& ctx, const Message& message);
+  Result<> HandleControl(const Context& ctx, const Message& message);
 
   const std::shared_ptr<net::Conn> conn;
   const Side side;

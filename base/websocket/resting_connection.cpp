@@ -103,7 +103,7 @@ Result<> RestingConnection::TakeInput() {
       Excuse(begin);
       PingWhenDue();  // Or a client that sends without end would never get a ping.
     } else if (step.Message) {
-      TRY(Obey(*step.Message));
+      TRY(HandleControl(*step.Message));
     } else if (step.Consumed == 0) {
       const Result<size_t> count = input.FillNow();
       if (count.Is(net::ErrWouldBlock)) {
@@ -120,7 +120,7 @@ Result<> RestingConnection::TakeInput() {
   return {};
 }
 
-Result<> RestingConnection::Obey(const Message& message) {
+Result<> RestingConnection::HandleControl(const Message& message) {
   if (message.Opcode == Opcode::Close) {
     return errors::Of(TRY(ParseClose(message.Data)));
   }

@@ -71,7 +71,7 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
  private:
   void Advance() final;
   Result<> TakeInput();
-  Result<> Obey(const Message& message);
+  Result<> HandleControl(const Message& message);
   Result<> KeepAlive();
   void PingWhenDue();
   /// Returns whether there is still something to wait for.

@@ -11,9 +11,9 @@ namespace lumeris::endurance {
 class Report {
  public:
   void Fault(const std::string& what) {
-    constexpr int MostShown = 100;
+    constexpr int MaxShown = 100;
     const std::lock_guard lock(mutex);
-    if (++faults <= MostShown) {
+    if (++faults <= MaxShown) {
       std::cout << "FAULT: " << what << std::endl;
     }
   }

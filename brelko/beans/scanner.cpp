@@ -74,7 +74,7 @@ Scanner::Scanner(Operation& operation, TablePtr mapped, std::span<const sql::Col
     const std::string& name = columns[position].Name;
     inOrder = inOrder && position < own.size() && own[position].Name == name;
     if (const Column* column = inOrder ? &own[position] : FreeColumn(name)) {
-      targets.push_back({position, column, RoadOf(*column), WithoutOptional(column->Field.FieldType()).kind});
+      targets.push_back({position, column, ConversionOf(*column), WithoutOptional(column->Field.FieldType()).kind});
     }
   }
   if (operation.Statement.UseCascade) {
@@ -97,22 +97,22 @@ const Column* Scanner::FreeColumn(std::string_view name) const {
   }
 }
 
-Scanner::Road Scanner::RoadOf(const Column& column) {
+Scanner::Conversion Scanner::ConversionOf(const Column& column) {
   const records::Type& type = WithoutOptional(column.Field.FieldType());
   if (IsConversion(type)) {
-    return Road::FromDB;
+    return Conversion::FromDB;
   }
   if (column.SQLType.IsJson()) {
-    return Road::JSON;
+    return Conversion::JSON;
   }
   if (type.hooks.Scan != nullptr) {
-    return Road::ScanHook;
+    return Conversion::ScanHook;
   }
-  return type.kind == Kind::Record ? Road::Related : Road::Plain;
+  return type.kind == Kind::Record ? Conversion::Related : Conversion::Plain;
 }
 
 bool Scanner::MayQuery() const {
-  const auto isRelated = [](const Target& target) { return target.Road == Road::Related; };
+  const auto isRelated = [](const Target& target) { return target.Conversion == Conversion::Related; };
   return (cascade && std::ranges::any_of(targets, isRelated)) || processors.AfterLoadWithSession != nullptr;
 }
 
@@ -156,7 +156,7 @@ Result<> Scanner::SetFields(std::span<const sql::Value> row, Ref bean) const {
   for (const Target& target : targets) {
     const Ref field = target.Column->Field.In(bean);
     const sql::Value& raw = row[target.Position];
-    const bool done = raw.IsNull() || (target.Road == Road::Plain && SetDirectly(target.Kind, field, raw));
+    const bool done = raw.IsNull() || (target.Conversion == Conversion::Plain && SetDirectly(target.Kind, field, raw));
     if (!done) {
       TRY(SetField(target, field, raw));
     }
@@ -165,12 +165,12 @@ Result<> Scanner::SetFields(std::span<const sql::Value> row, Ref bean) const {
 }
 
 Result<> Scanner::SetField(const Target& target, Ref field, const sql::Value& raw) const {
-  switch (target.Road) {
-    case Road::FromDB:
+  switch (target.Conversion) {
+    case Conversion::FromDB:
       return SetFromText(target, field, raw);
-    case Road::JSON:
+    case Conversion::JSON:
       return SetFromJSON(target, field, raw);
-    case Road::ScanHook: {
+    case Conversion::ScanHook: {
       const Ref held = MakePointee(field);
       const Result<> scanned = held.type->hooks.Scan(held.value, raw);
       if (scanned) {
@@ -179,12 +179,12 @@ Result<> Scanner::SetField(const Target& target, Ref field, const sql::Value& ra
       engine.Logger().Error("value scanner error:", scanned.Err());
       return SetFromText(target, held, raw);
     }
-    case Road::Related:
+    case Conversion::Related:
       if (cascade && field.type->kind == Kind::Record) {
         return LoadRelated(engine, field, TRY(AsKind(raw)), cascade);
       }
       return SetFromText(target, field, raw);
-    case Road::Plain:
+    case Conversion::Plain:
       break;
   }
   return SetPlain(target, field, raw);

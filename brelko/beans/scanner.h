@@ -32,7 +32,7 @@ class Scanner {
   void AfterLoad(records::Ref bean) const;
 
  private:
-  enum class Road : uint8_t {
+  enum class Conversion : uint8_t {
     FromDB,    ///< The field's type converts itself.
     JSON,      ///< The column's type says so.
     ScanHook,  ///< The field's type reads a driver's value.
@@ -44,14 +44,14 @@ class Scanner {
   struct Target {
     size_t Position;
     const brelko::Column* Column;
-    Scanner::Road Road;
+    Scanner::Conversion Conversion;
     /// Of the field, or of what an optional field holds.
     records::Kind Kind;
   };
 
   /// The first of the table's columns of that name that is no target yet; null when there is none.
   const Column* FreeColumn(std::string_view name) const;
-  static Road RoadOf(const Column& column);
+  static Conversion ConversionOf(const Column& column);
 
   Result<> SetFields(std::span<const sql::Value> row, records::Ref bean) const;
   Result<> SetField(const Target& target, records::Ref field, const sql::Value& raw) const;

@@ -129,7 +129,7 @@ std::string SlugifyTitle(std::string_view title) {
   if (slug.empty()) {
     slug = crypto::Base64Encode(title, crypto::Base64::UrlUnpadded);
   }
-  return slug.substr(0, MostSlugBytes);  // It is ASCII.
+  return slug.substr(0, MaxSlugBytes);  // It is ASCII.
 }
 
 std::string FoldTitle(std::string_view title) {

@@ -98,7 +98,7 @@ struct GetDashboardQuery {
 };
 
 /// How many characters of a slug its column holds.
-inline constexpr size_t MostSlugBytes = 189;
+inline constexpr size_t MaxSlugBytes = 189;
 
 /// The form of a title in URLs, as far as its column holds it; for a title without any letter or digit, its base64.
 /// Slugs are stored and looked up. Different titles can have the same.

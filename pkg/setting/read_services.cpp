@@ -176,12 +176,12 @@ void ReadSnapshotsSettings(Cfg& cfg) {
 }
 
 DashboardPreviewsSettings ReadDashboardPreviewsSettings(const ini::Document& document) {
-  constexpr uint64_t MostThreads = 20;
+  constexpr uint64_t MaxThreads = 20;
   const ini::Section section = document.Section("dashboard_previews.crawler");
   return {.SchedulerInterval = section.Key("scheduler_interval").MustDuration(12h),
           .MaxCrawlDuration = section.Key("max_crawl_duration").MustDuration(1h),
           .RenderingTimeout = section.Key("rendering_timeout").MustDuration(20s),
-          .CrawlThreadCount = static_cast<uint32_t>(std::min(section.Key("thread_count").MustUint64(6), MostThreads))};
+          .CrawlThreadCount = static_cast<uint32_t>(std::min(section.Key("thread_count").MustUint64(6), MaxThreads))};
 }
 
 SearchSettings ReadSearchSettings(const ini::Document& document) {

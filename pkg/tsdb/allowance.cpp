@@ -7,7 +7,7 @@
 namespace lumeris::tsdb {
 namespace {
 
-constexpr int64_t MostBytes = int64_t{256} << 20;
+constexpr int64_t MaxBytes = int64_t{256} << 20;
 /// Small answers wait for nobody.
 constexpr int64_t BytesWithoutPlace = int64_t{1} << 20;
 constexpr size_t PlaceCount = 4;
@@ -28,7 +28,7 @@ RequestMemory::~RequestMemory() {
 
 Result<> RequestMemory::Take(const Context& ctx, int64_t bytes) {
   const int64_t before = taken.fetch_add(bytes);
-  if (before >= MostBytes - bytes) {
+  if (before >= MaxBytes - bytes) {
     return ErrTooMuchData;
   }
   return before > BytesWithoutPlace - bytes ? TakePlace(ctx) : Result<>();

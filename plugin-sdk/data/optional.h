@@ -128,7 +128,7 @@ class BoxSupply {
   /// `expected` is how many values may be asked for from now on, this one included.
   Optional<T> Make(T&& value, size_t expected) {
     if (used == capacity) {
-      const size_t boxes = expected < 1 ? 1 : expected > MostBoxes ? MostBoxes : expected;
+      const size_t boxes = expected < 1 ? 1 : expected > MaxBoxes ? MaxBoxes : expected;
       block = Block::New(boxes, sizeof(Box<T>));
       capacity = static_cast<uint32_t>(boxes);
       used = 0;
@@ -140,7 +140,7 @@ class BoxSupply {
 
  private:
   // A cell that outlives its vector keeps its whole block, so blocks stay small.
-  static constexpr size_t MostBoxes = 1024;
+  static constexpr size_t MaxBoxes = 1024;
 
   Block* block = nullptr;
   uint32_t capacity = 0;

@@ -189,7 +189,7 @@ std::unique_ptr<net::Conn> Connection::Surrender() {
   StopWatching();
   SuspendReadTimeout();
   outbox.SetKeeping(false);
-  GetSite().Excuse(*this);
+  GetSite().ExcludeFromShutdown(*this);
   const std::string_view readAhead = input.Buffered();
   return std::make_unique<SurrenderedConn>(readAhead.empty() ? conn : net::WithReadAhead(conn, readAhead), outbox,
                                            GetSite().Loops());

@@ -211,7 +211,7 @@ void Exchange::CompleteHead(bool last) {
   EndHead(wantsBody ? length : BodyLength::NoBody);
 }
 
-Result<> Exchange::Abdicate(const Error& reason) {
+Result<> Exchange::ReleaseConnection(const Error& reason) {
   TRY(status != 0 ? SendBuffer(/*last=*/false) : health);
   CloseBody();
   health = reason;

@@ -37,7 +37,7 @@ class Exchange : public ResponseWriter {
 
   Exchange(const Site& site, std::string_view method) : site(site), wantsBody(method != "HEAD") {}
 
-  /// May be called on another thread than everything below, but not after `Serve` or `Abdicate` has returned.
+  /// May be called on another thread than everything below, but not after `Serve` or `ReleaseConnection` has returned.
   virtual Result<size_t> ReadBody(const Context& ctx, std::span<char> buffer) = 0;
 
   /// Starts a head, in place of one that was begun and not sent.
@@ -51,7 +51,7 @@ class Exchange : public ResponseWriter {
   virtual Result<> Send(std::string_view data, bool last) = 0;
 
   /// For giving the connection away: sends what is pending, and makes later reads and writes fail with `reason`.
-  Result<> Abdicate(const Error& reason);
+  Result<> ReleaseConnection(const Error& reason);
 
  private:
   class Body;

@@ -67,13 +67,13 @@ class HTTP1Exchange final : public Exchange {
         bodyInTheWay(terms.Framing.Length > MaxSkippedBytes) {}
 
   Result<std::unique_ptr<net::Conn>> Hijack() override {
-    TRY(Abdicate(ErrHijacked));
+    TRY(ReleaseConnection(ErrHijacked));
     hijacked = true;
     return connection.Surrender();
   }
 
   /// What becomes of the connection after this exchange.
-  Next Sequel(bool complete) const {
+  Next NextStep(bool complete) const {
     if (hijacked) {
       return Next::Leave;
     }
@@ -268,7 +268,7 @@ class HTTP1 final : public Protocol {
     body.emplace(input, terms->Framing);
     skipped = 0;
     HTTP1Exchange exchange(connection, request.Method, *terms, &*body);
-    return exchange.Sequel(exchange.Serve(request, connection.Presence()));
+    return exchange.NextStep(exchange.Serve(request, connection.Presence()));
   }
 
   Next Refuse(const Error& error, std::string_view method) {

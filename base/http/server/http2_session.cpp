@@ -189,7 +189,7 @@ Next HTTP2Session::Advance() {
       return Next::Close;
     }
     input.Consume(bytes.size());
-    if (const Next next = Sequel(lock); next != Next::Wait || arrival == Connection::Arrival::Nothing) {
+    if (const Next next = NextStep(lock); next != Next::Wait || arrival == Connection::Arrival::Nothing) {
       return next;
     }
   }
@@ -200,7 +200,7 @@ void HTTP2Session::GiveUp() {
   Break();
 }
 
-Next HTTP2Session::Sequel(Lock& lock) {
+Next HTTP2Session::NextStep(Lock& lock) {
   if (connection.GetSite().IsStopping() && !std::exchange(goingAway, true)) {
     nghttp2_submit_goaway(library, NGHTTP2_FLAG_NONE, nghttp2_session_get_last_proc_stream_id(library),
                           NGHTTP2_NO_ERROR, nullptr, 0);

@@ -85,7 +85,7 @@ class HTTP2Session final : public Protocol {
   using Lock = std::unique_lock<std::mutex>;
 
   // The functions from here on are called with the mutex held.
-  Next Sequel(Lock& lock);
+  Next NextStep(Lock& lock);
   void Flush(Lock& lock);
   std::string TakeOutput();
   bool IsOver() const;

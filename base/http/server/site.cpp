@@ -42,7 +42,7 @@ Result<> Site::Admit(std::unique_ptr<net::Conn> conn) {
   return {};
 }
 
-void Site::Excuse(const Connection& connection) {
+void Site::ExcludeFromShutdown(const Connection& connection) {
   const std::lock_guard lock(mutex);
   StopAwaiting(connections.at(&connection));
 }

@@ -43,7 +43,7 @@ class Site {
   /// Sets a new connection going, or drops it when the server is stopping.
   Result<> Admit(std::unique_ptr<net::Conn> conn);
   /// A stop shall not wait for this connection any more.
-  void Excuse(const Connection& connection);
+  void ExcludeFromShutdown(const Connection& connection);
   /// The connection has gone.
   void Forget(const Connection& connection);
 

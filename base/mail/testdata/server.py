@@ -92,7 +92,7 @@ class Handler:
             return "550 No such user"
         if address.startswith("busy@") or (address.startswith("moody@") and next(self.moods)):
             return "451 Try later"
-        if address.startswith("full@") or len(envelope.rcpt_tos) == OPTIONS["MostRecipients"]:
+        if address.startswith("full@") or len(envelope.rcpt_tos) == OPTIONS["MaxRecipients"]:
             return "452 No room"
         envelope.rcpt_tos.append(address)
         return "250 OK"

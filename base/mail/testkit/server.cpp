@@ -14,7 +14,7 @@ DESCRIBE(ReceivedPart, FIELD(Disposition), FIELD(FileName), FIELD(ContentID), FI
 DESCRIBE(ReceivedMail, FIELD(Hello), FIELD(Encrypted), FIELD(Certified), FIELD(Mechanism), FIELD(International),
          FIELD(From), FIELD(To), FIELD(Header), FIELD(Structure), FIELD(Parts), FIELD(Faults));
 DESCRIBE(ServerOptions, FIELD(StartTLS), FIELD(ImplicitTLS), FIELD(WantsCertificate), FIELD(Mechanisms),
-         FIELD(OnlyHELO), FIELD(Drops), FIELD(MostRecipients));
+         FIELD(OnlyHELO), FIELD(Drops), FIELD(MaxRecipients));
 
 Server::Server(const ServerOptions& options) {
   const net::testkit::Credentials own = Authority.Issue();

@@ -45,7 +45,7 @@ struct ServerOptions {
   /// How often it answers MAIL by closing the connection.
   int Drops = 0;
   /// In one mail.
-  int MostRecipients = 100;
+  int MaxRecipients = 100;
 };
 
 /// A real mail server on a free port of the loopback host. It refuses the recipients "unknown@...", for the moment also

@@ -15,7 +15,7 @@ namespace lumeris::sql::mysql {
 namespace {
 
 /// For one connection. As it is shipped, a server takes 151 connections, and 16,382 statements from all of them.
-constexpr size_t MostCachedStatements = 100;
+constexpr size_t MaxCachedStatements = 100;
 
 constexpr errors::Named ErrColumnsChanged{"mysql: the columns of a statement have changed since it was prepared"};
 
@@ -296,7 +296,7 @@ class Connection final : public driver::Connection {
 
   const std::unique_ptr<Link> link;
   const DataSource& source;
-  driver::StatementCache<Kept> cache{MostCachedStatements};
+  driver::StatementCache<Kept> cache{MaxCachedStatements};
   std::optional<std::string> renewal;
 };
 

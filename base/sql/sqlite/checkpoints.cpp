@@ -10,7 +10,7 @@ namespace {
 constexpr int PagesBetweenAttempts = 1000;
 constexpr Duration PatienceStep = 100ms;
 /// Less than other writers wait for one holder.
-constexpr Duration MostPatience = 3s;
+constexpr Duration MaxPatience = 3s;
 constexpr Duration FirstPause = 100us;
 constexpr Duration LongestPause = 5ms;
 
@@ -36,7 +36,7 @@ void Checkpoints::AfterCommit(const Context& ctx, sqlite3* handle, int logPages)
   if (logPages - pagesAtLastFailure < PagesBetweenAttempts) {
     return;
   }
-  const Duration patience = std::min(PatienceStep * (logPages / PagesBetweenAttempts), MostPatience);
+  const Duration patience = std::min(PatienceStep * (logPages / PagesBetweenAttempts), MaxPatience);
   pagesAtLastFailure = RestartLog(ctx.WithTimeout(patience), handle) ? 0 : logPages;
 }
 

@@ -21,7 +21,7 @@ namespace {
 constexpr Duration BusyPauseStep = 250us;
 constexpr Duration LongestBusyPause = 5ms;
 constexpr int StepsBetweenContextChecks = 1000;
-constexpr size_t MostCachedStatements = 1024;
+constexpr size_t MaxCachedStatements = 1024;
 
 // A scan of wide rows spends its time in one system call for each page, and SQLite's own pages are 4 KiB: ours is the
 // size that a database gets if this connection is the first to write to it. A log that has outgrown the limit is cut
@@ -298,7 +298,7 @@ class Connection final : public driver::Connection {
 
   Database& database;
   sqlite3* handle = nullptr;
-  driver::StatementCache<Compiled> cache{MostCachedStatements};
+  driver::StatementCache<Compiled> cache{MaxCachedStatements};
   WriterQueue::Turn turn;  ///< Held for as long as SQLite's write lock is.
   int committedLogPages = 0;
   const Context* watched = nullptr;
@@ -370,10 +370,10 @@ class Connector final : public driver::Connector {
 
   Result<std::unique_ptr<driver::Connection>> Connect(const Context& ctx) const override {
     // With large caches, many connections would hold the same pages many times over.
-    constexpr int MostWithLargeCache = 8;
+    constexpr int MaxWithLargeCache = 8;
     auto connection = std::make_unique<Connection>(*database);
     TRY(connection->Open(ctx));
-    if (database->ConnectionCount > MostWithLargeCache) {
+    if (database->ConnectionCount > MaxWithLargeCache) {
       TRY(connection->Exec(ctx, "PRAGMA cache_size = -1024", {}));
     }
     return connection;

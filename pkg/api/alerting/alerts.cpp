@@ -23,7 +23,7 @@ using response::OrAnswer;
 using response::Response;
 
 constexpr std::string_view ListAlertsFailed = "List alerts failed";
-constexpr int64_t MostDashboards = 1000;
+constexpr int64_t MaxDashboards = 1000;
 
 OrAnswer<int64_t> AlertIDParam(const ReqContext& c) {
   return request::IDParam(c, ":alertId");
@@ -92,7 +92,7 @@ Response AlertsAPI::GetAlerts(ReqContext& c) const {
         TRY_OR(services.Search.SearchHandler(c.Ctx(), {.Title = title,
                                                        .Tags = tags,
                                                        .SignedInUser = &c.User(),
-                                                       .Limit = MostDashboards,
+                                                       .Limit = MaxDashboards,
                                                        .Type = "dash-db",
                                                        .DashboardIds = dashboardIDs,
                                                        .FolderIds = QueryIDs(c, "folderId"),

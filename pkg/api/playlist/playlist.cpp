@@ -17,7 +17,7 @@ namespace lumeris::api {
 namespace {
 
 constexpr int64_t DefaultLimit = 1000;
-constexpr int64_t MostDashboardsOfATag = 100;
+constexpr int64_t MaxDashboardsOfATag = 100;
 constexpr std::string_view LoadingFailed = "Could not load dashboards";
 
 const std::string& UIDParam(const models::ReqContext& c) {
@@ -131,7 +131,7 @@ response::OrAnswer<dtos::PlaylistDashboardsSlice> PlaylistAPI::PopulateDashboard
                                                                                        const std::string& tag,
                                                                                        int64_t order) const {
   dtos::PlaylistDashboardsSlice list;
-  const search::Query query{.Tags = {tag}, .SignedInUser = &c.User(), .Limit = MostDashboardsOfATag};
+  const search::Query query{.Tags = {tag}, .SignedInUser = &c.User(), .Limit = MaxDashboardsOfATag};
   const models::HitList found =
       TRY_OR(services.Search.SearchHandler(c.Ctx(), query), response::For(error, LoadingFailed));
   for (const models::Hit& hit : found) {

@@ -150,9 +150,9 @@ class Alignment {
   }
 
   /// Finds a longest sequence of equal elements, which keep their order. Of an element that is there more than
-  /// `MostCopies` times, only the copies with about the same rank are tried.
+  /// `MaxCopies` times, only the copies with about the same rank are tried.
   void MatchCommonSequence() {
-    constexpr size_t MostCopies = 64;
+    constexpr size_t MaxCopies = 64;
     struct Pair {
       size_t Old;
       size_t New;
@@ -172,8 +172,8 @@ class Alignment {
       }
       const std::vector<size_t>& places = found->second;
       const size_t rank = ranks[before[old].Identity]++;
-      const size_t first = rank - std::min(rank, MostCopies / 2);
-      for (size_t copy = std::min(places.size(), first + MostCopies); copy-- > first;) {
+      const size_t first = rank - std::min(rank, MaxCopies / 2);
+      for (size_t copy = std::min(places.size(), first + MaxCopies); copy-- > first;) {
         const auto longer =
             std::ranges::lower_bound(ends, places[copy], {}, [&](size_t pair) { return pairs[pair].New; });
         const Pair pair{old, places[copy], longer == ends.begin() ? None : *(longer - 1)};

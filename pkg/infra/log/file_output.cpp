@@ -10,7 +10,7 @@
 namespace lumeris::log {
 namespace {
 
-constexpr int MostRotationsInADay = 999;
+constexpr int MaxRotationsInADay = 999;
 
 Result<int64_t> CountLines(const std::string& filename) {
   os::File file = TRY_OR(os::File::Open(filename), errors::Format("failed to open file %q: %w", filename, error));
@@ -95,7 +95,7 @@ Result<> FileLogWriter::DoRotate() {
 
 Result<std::string> FileLogWriter::FreeRotatedName() const {
   const std::string today = clock.Now().Format(layouts::DateOnly);
-  for (int number = 1; number <= MostRotationsInADay; ++number) {
+  for (int number = 1; number <= MaxRotationsInADay; ++number) {
     std::string name = text::Format("%s.%s.%03d", options.Filename, today, number);
     if (!os::StatLink(name)) {
       return name;

@@ -13,7 +13,7 @@ constexpr std::string_view InputsKey = "__inputs";
 constexpr std::string_view Expression = "__expr__";
 
 /// A few long inputs in many places would fill the memory.
-constexpr size_t MostInsertedText = 64 << 20;
+constexpr size_t MaxInsertedText = 64 << 20;
 
 class DashTemplateEvaluator {
  public:
@@ -45,7 +45,7 @@ class DashTemplateEvaluator {
     return result;
   }
 
-  bool HasInsertedTooMuch() const { return inserted > MostInsertedText; }
+  bool HasInsertedTooMuch() const { return inserted > MaxInsertedText; }
 
  private:
   json::Value EvalValue(const json::Value& source) {

@@ -8,13 +8,13 @@
 namespace lumeris::sqlstore {
 namespace {
 
-constexpr int MostRetries = 5;
+constexpr int MaxRetries = 5;
 constexpr Duration RetryPause = 10ms;
 
 }  // namespace
 
 Result<bool> PauseForRetry(const Context& ctx, const migrator::Dialect& dialect, const Error& failure, int retry) {
-  if (retry == MostRetries || !(sql::sqlite::IsBusyOrLocked(failure) || dialect.IsDeadlock(failure))) {
+  if (retry == MaxRetries || !(sql::sqlite::IsBusyOrLocked(failure) || dialect.IsDeadlock(failure))) {
     return false;
   }
   TRY(tasks::Sleep(ctx, RetryPause));

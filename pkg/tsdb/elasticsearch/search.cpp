@@ -98,7 +98,7 @@ constexpr int64_t DefaultGeoHashPrecision = 3;
 constexpr int64_t DefaultHistogramInterval = 1000;
 
 /// Far more than the server takes. Without a limit, a query of a few megabytes would exhaust the stack.
-constexpr size_t MostLevels = 200;
+constexpr size_t MaxLevels = 200;
 
 std::optional<std::string> TextIn(const simplejson::Json& settings, std::string_view key) {
   const json::Value& value = settings.Interface()[key];
@@ -382,7 +382,7 @@ void AskForRawDocuments(const simplejson::Json& settings, SearchBody& search) {
 
 Result<std::string> BuildSearch(Query& query, const std::string& timeField, int64_t from, int64_t to) {
   std::erase_if(query.BucketAggs, std::not_fn(CanGroup));
-  if (query.BucketAggs.size() > MostLevels) {
+  if (query.BucketAggs.size() > MaxLevels) {
     return errors::New("too many bucket aggregations");
   }
   SearchBody search;

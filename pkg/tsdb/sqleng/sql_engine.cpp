@@ -254,7 +254,7 @@ Result<data::FramePtr> DataSourceHandler::MakeFrame(const Context& ctx, Table ta
   if (frame->TimeSeriesSchema().Type == data::TimeSeriesType::Long) {
     const std::optional<data::FillMissing> missing = fill ? std::optional(fill->Missing) : std::nullopt;
     const size_t columns = frame->Fields.size();
-    frame = TRY_OR(data::LongToWide(*frame, missing, MostCells),
+    frame = TRY_OR(data::LongToWide(*frame, missing, MaxCells),
                    errors::Format("failed to convert long to wide series when converting from dataframe: %w", error));
     if (columns == 3) {
       NameSeriesByMetric(*frame, fromAlert);

@@ -180,8 +180,8 @@ Result<data::FramePtr> Resample(const data::FramePtr& frame, const FillSettings&
     return errors::New("the fill interval is negative");
   }
   const double steps = CountSteps(range.From, range.To, fill.Interval);
-  if (steps * static_cast<double>(frame->Fields.size()) > static_cast<double>(MostCells)) {
-    return errors::Format("the fill interval makes more than %d values", MostCells);
+  if (steps * static_cast<double>(frame->Fields.size()) > static_cast<double>(MaxCells)) {
+    return errors::Format("the fill interval makes more than %d values", MaxCells);
   }
 
   const data::FramePtr resampled = data::NewFrame(frame->Name);

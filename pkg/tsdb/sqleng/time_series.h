@@ -10,7 +10,7 @@
 namespace lumeris::sqleng {
 
 /// No answer gets more cells than this, however few rows it is made from.
-inline constexpr int64_t MostCells = 20'000'000;
+inline constexpr int64_t MaxCells = 20'000'000;
 
 /// Turns a column of seconds, milliseconds or nanoseconds since 1970 into times; the magnitude tells which they are.
 /// What is no time in the years 1 to 9999 becomes null. Fails for a column that is neither numbers nor times.

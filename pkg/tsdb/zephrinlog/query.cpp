@@ -19,7 +19,7 @@ DESCRIBE(QueryJSONModel, FIELD(QueryType, .json = "queryType"), FIELD(Expr, .jso
 namespace {
 
 /// The most points that the log database gives for one series.
-constexpr int64_t MostPoints = 11'000;
+constexpr int64_t MaxPoints = 11'000;
 
 Result<QueryType> ParseQueryType(std::string_view text) {
   if (text.empty() || text == "range") {
@@ -47,7 +47,7 @@ Duration CalculateStep(Duration interval, Duration timeRange, int64_t resolution
   // Room for rounding up.
   constexpr Duration Longest = Duration::max() - 1ms;
   const Duration wanted = interval < Longest / factor ? interval * factor : Longest;
-  return std::chrono::ceil<std::chrono::milliseconds>(std::max(wanted, timeRange / MostPoints));
+  return std::chrono::ceil<std::chrono::milliseconds>(std::max(wanted, timeRange / MaxPoints));
 }
 
 Result<ZephrinlogQuery> ParseOne(const backend::DataQuery& query) {

@@ -8,14 +8,14 @@ namespace {
 
 /// Series that share no instants make a frame of mostly empty cells, and so do label sets without common names. A small
 /// answer must not take all memory that way.
-constexpr size_t MostEmptyCells = 20'000'000;
+constexpr size_t MaxEmptyCells = 20'000'000;
 constexpr errors::Named ErrTooSparse{"the answer is too sparse for one frame"};
 
 }  // namespace
 
 Result<std::vector<data::FieldPtr>> WideSeries::ToFields() {
   const size_t rowCount = instants.size();
-  if (series.size() * rowCount > cellCount + MostEmptyCells) {
+  if (series.size() * rowCount > cellCount + MaxEmptyCells) {
     return ErrTooSparse;
   }
   std::vector<size_t> order(rowCount);
@@ -53,7 +53,7 @@ void TextColumns::Put(std::string_view name, std::string text) {
 }
 
 Result<> TextColumns::AddTo(data::Frame& frame) {
-  if (columns.size() * rowCount > cellCount + MostEmptyCells) {
+  if (columns.size() * rowCount > cellCount + MaxEmptyCells) {
     return ErrTooSparse;
   }
   for (Column& column : columns) {

@@ -85,8 +85,8 @@ class SharedTexts {
  public:
   /// Adds the text to the field; false when there are too many different ones.
   bool Append(std::string_view text, data::Field& field) {
-    constexpr size_t MostTexts = 4096;
-    if (known.size() == MostTexts) {
+    constexpr size_t MaxTexts = 4096;
+    if (known.size() == MaxTexts) {
       return false;
     }
     auto found = known.find(text);

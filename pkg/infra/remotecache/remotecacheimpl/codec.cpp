@@ -16,7 +16,7 @@ using records::Ref;
 using text::AppendVarint;
 
 constexpr errors::Named ErrMalformed{"malformed cache item"};
-constexpr int MostDepth = 100;
+constexpr int MaxDepth = 100;
 
 /// Stored, so never to be changed. Numbers of one family may change their width.
 enum class Tag : char {
@@ -171,13 +171,13 @@ Result<std::string_view> ReadText(std::string_view& in) {
 }
 
 Result<Time> ReadTime(std::string_view& in) {
-  constexpr int64_t MostSeconds = int64_t{1} << 40;
-  constexpr int64_t MostOffset = int64_t{24} * 60 * 60;
+  constexpr int64_t MaxSeconds = int64_t{1} << 40;
+  constexpr int64_t MaxOffset = int64_t{24} * 60 * 60;
   const auto seconds = static_cast<int64_t>(TRY(ReadNumber(in)));
   const uint64_t nanoseconds = TRY(ReadNumber(in));
   const auto offset = static_cast<int64_t>(TRY(ReadNumber(in)));
-  TRY(Expect(seconds > -MostSeconds && seconds < MostSeconds && nanoseconds < 1'000'000'000 && offset >= -MostOffset &&
-             offset <= MostOffset));
+  TRY(Expect(seconds > -MaxSeconds && seconds < MaxSeconds && nanoseconds < 1'000'000'000 && offset >= -MaxOffset &&
+             offset <= MaxOffset));
   return Time::FromUnix(seconds, static_cast<int64_t>(nanoseconds)).In(Zone::Fixed(static_cast<int>(offset)));
 }
 
@@ -222,7 +222,7 @@ Result<> ReadRecord(std::string_view& in, Ref record, int depth) {
 
 Result<> Read(std::string_view& in, Ref value, int depth) {
   const Tag tag = TagOf(value.type->kind);
-  TRY(Expect(depth < MostDepth && in.starts_with(std::to_underlying(tag))));
+  TRY(Expect(depth < MaxDepth && in.starts_with(std::to_underlying(tag))));
   in.remove_prefix(1);
   switch (tag) {
     case Tag::Bool:

@@ -78,7 +78,7 @@ void ChildLog::Feed(std::string_view text) {
 }
 
 void ChildLog::WriteLine() {
-  constexpr size_t MostInAMinute = 1 << 20;
+  constexpr size_t MaxInAMinute = 1 << 20;
 
   const std::string text = std::exchange(line, "");
   if (text::TrimSpace(text).empty()) {
@@ -87,7 +87,7 @@ void ChildLog::WriteLine() {
   if (clock.Since(begin) >= 1min) {
     BeginMinute();
   }
-  if (omittedLines > 0 || writtenBytes + text.size() > MostInAMinute) {
+  if (omittedLines > 0 || writtenBytes + text.size() > MaxInAMinute) {
     if (omittedLines++ == 0) {
       logger.Warn("The plugin writes too much. The log leaves out the rest of this minute");
     }

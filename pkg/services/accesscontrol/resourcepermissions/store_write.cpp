@@ -254,11 +254,11 @@ class Writer {
 /// Somebody else may make the same role at the same moment. The next attempt finds it.
 template <class Work>
 std::invoke_result_t<const Work&, db::DBSession&> Write(db::DB& db, const Context& ctx, const Work& work) {
-  constexpr int MostAttempts = 5;
+  constexpr int MaxAttempts = 5;
   for (int attempt = 1;; ++attempt) {
     auto written = db.FromTransaction(ctx, work);
     // The caller's own transaction can't go on after that.
-    if (written.Ok() || attempt == MostAttempts || db::CarriedTransaction(ctx) != nullptr ||
+    if (written.Ok() || attempt == MaxAttempts || db::CarriedTransaction(ctx) != nullptr ||
         !db.GetDialect().IsUniqueConstraintViolation(written.Err())) {
       return written;
     }

@@ -168,23 +168,23 @@ class AnnotationRepository final : public Repository {
 
   /// SQLite holds longer tags, and may have stored some.
   Result<> CheckPairs(const std::vector<tag::Tag>& pairs) const {
-    constexpr size_t MostCharacters = 100;
+    constexpr size_t MaxCharacters = 100;
     const auto fits = [](const tag::Tag& tag) {
-      return text::RuneCount(tag.Key) <= MostCharacters && text::RuneCount(tag.Value) <= MostCharacters;
+      return text::RuneCount(tag.Key) <= MaxCharacters && text::RuneCount(tag.Value) <= MaxCharacters;
     };
     if (db.GetDialect().DriverName() == migrator::SQLite || std::ranges::all_of(pairs, fits)) {
       return {};
     }
-    return ErrAnnotationTagTooLong.Errorf("a tag exceeds %d characters", MostCharacters);
+    return ErrAnnotationTagTooLong.Errorf("a tag exceeds %d characters", MaxCharacters);
   }
 
   /// A transaction that runs again after somebody else has added one of the tags at the same moment.
   Result<> WriteWithTags(const Context& ctx, const std::function<Result<>(const Context&, DBSession&)>& work) {
-    constexpr int MostRetries = 5;
+    constexpr int MaxRetries = 5;
     for (int retry = 0;; ++retry) {
       Result<> done = db.InTransaction(
           ctx, [&](const Context& within) { return work(within, *sqlstore::CarriedTransaction(within)); });
-      if (done || retry == MostRetries || sqlstore::CarriedTransaction(ctx) != nullptr ||
+      if (done || retry == MaxRetries || sqlstore::CarriedTransaction(ctx) != nullptr ||
           !db.GetDialect().IsUniqueConstraintViolation(done.Err())) {
         return done;
       }

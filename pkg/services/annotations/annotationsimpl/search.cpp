@@ -54,14 +54,14 @@ std::vector<Fragment> AskedTags(const migrator::Dialect& dialect, const ItemQuer
 /// the tags. Where one of them is rare, that takes long; so it is made to begin with those that have this tag, which
 /// then is no condition any more.
 Result<Fragment> FromAnnotations(db::DBSession& session, std::vector<Fragment>& tags) {
-  constexpr int64_t MostOfARareTag = 1000;
+  constexpr int64_t MaxOfARareTag = 1000;
   for (auto tag = tags.begin(); tag != tags.end(); ++tag) {
     const std::string links =
         text::Concat(" FROM annotation_tag WHERE tag_id IN (SELECT id FROM tag WHERE ", tag->Text, ")");
-    const std::string firstOnes = text::Concat("SELECT 1", links, session.GetDialect().Limit(MostOfARareTag + 1));
+    const std::string firstOnes = text::Concat("SELECT 1", links, session.GetDialect().Limit(MaxOfARareTag + 1));
     int64_t count = 0;
     TRY(session.SQL(text::Concat("SELECT COUNT(*) FROM (", firstOnes, ") counted"), tag->Args).Get(count));
-    if (count <= MostOfARareTag) {
+    if (count <= MaxOfARareTag) {
       Fragment few{text::Concat("(SELECT DISTINCT annotation_id", links,
                                 ") few CROSS JOIN annotation a WHERE a.id = few.annotation_id AND "),
                    tag->Args};

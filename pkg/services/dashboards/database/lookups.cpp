@@ -50,7 +50,7 @@ const Row* FindLike(const std::vector<Row>& rows, std::string_view title, const 
 
 /// The words of a slug, in which "_" counts as "-".
 std::vector<std::string> WordsOfSlug(std::string_view slug) {
-  return text::FieldsBy(slug.substr(0, models::MostSlugBytes), "-_");
+  return text::FieldsBy(slug.substr(0, models::MaxSlugBytes), "-_");
 }
 
 /// Of the folders that have the slug of `title`, the one that was the last to have that title; else the first whose

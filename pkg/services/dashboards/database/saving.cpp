@@ -103,7 +103,7 @@ Result<std::optional<DashboardRow>> FindNamesake(DBSession& session, const model
   std::vector<DashboardRow> found;
   // Titles of one name have one slug, of which SQLite may have stored more than the column's width. Two statements,
   // since there is an index for either condition but none for both, nor for slugs.
-  const std::string hasSlug = text::Format("org_id=? AND SUBSTR(slug, 1, %d)=?", models::MostSlugBytes);
+  const std::string hasSlug = text::Format("org_id=? AND SUBSTR(slug, 1, %d)=?", models::MaxSlugBytes);
   const auto find = [&](std::string_view condition, const sql::Value& value) {
     return session.Where(hasSlug, dashboard.OrgId, dashboard.Slug).And(condition, value).Asc("id").Find(found);
   };

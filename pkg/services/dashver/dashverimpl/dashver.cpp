@@ -15,8 +15,8 @@ using db::DBSession;
 constexpr int64_t DefaultLimit = 1000;
 /// Finding expired versions takes a look at all versions, so many are found at once. Deleting them locks other writers
 /// out, so that goes in small steps.
-constexpr int64_t MostFound = 10'000;
-constexpr size_t MostDeleted = 100;
+constexpr int64_t MaxFound = 10'000;
+constexpr size_t MaxDeleted = 100;
 constexpr int64_t LeastOfFolders = 1000;
 
 /// Goes by version numbers. Where these have gaps, some expired versions are left for the next look to find.
@@ -81,14 +81,14 @@ class VersionService final : public Service {
     const int64_t keep = std::max<int64_t>(cfg.DashboardVersionsToKeep, 1);
     while (true) {
       const auto expired = TRY(db.FromSession(ctx, [&](DBSession& session) {
-        return session.SQL(ExpiredSQL, keep, std::max(keep, LeastOfFolders), true, MostFound).Find<int64_t>();
+        return session.SQL(ExpiredSQL, keep, std::max(keep, LeastOfFolders), true, MaxFound).Find<int64_t>();
       }));
       if (expired.empty()) {
         return {};
       }
-      for (size_t start = 0; start < expired.size(); start += MostDeleted) {
+      for (size_t start = 0; start < expired.size(); start += MaxDeleted) {
         const std::vector<int64_t> step(expired.begin() + start,
-                                        expired.begin() + std::min(start + MostDeleted, expired.size()));
+                                        expired.begin() + std::min(start + MaxDeleted, expired.size()));
         deleted += TRY(db.FromTransaction(
             ctx, [&](DBSession& session) { return session.In("id", step).Delete(DashboardVersion{}); }));
       }

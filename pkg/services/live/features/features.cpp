@@ -10,7 +10,7 @@
 namespace lumeris::features {
 namespace {
 
-constexpr size_t MostBytes = 64 << 20;
+constexpr size_t MaxBytes = 64 << 20;
 /// What keeping a message takes beside its texts.
 constexpr size_t EntryBytes = 256;
 
@@ -36,7 +36,7 @@ void BroadcastRunner::Keep(const std::string& key, const std::string& message) {
   sizes.Put(key, size);
   total += size;
   // Those that have expired are still counted, but they are the oldest, and so they go before any other.
-  while (total > MostBytes) {
+  while (total > MaxBytes) {
     const auto [oldest, freed] = sizes.TakeOldest();
     cache.Delete(oldest);
     total -= freed;

@@ -33,7 +33,7 @@ class Cluster {
   /// The others count no clients of this server any more.
   void Resign();
   /// Receives nothing more. Waits until what was just received has been handled.
-  void Deafen() { subscriber.Close(); }
+  void StopReceiving() { subscriber.Close(); }
 
   /// The signal is set when nothing published on the channel from then on is missed, or when Redis refuses or is gone.
   std::shared_ptr<const tasks::Signal> Follow(const std::string& channel);

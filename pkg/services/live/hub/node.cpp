@@ -63,7 +63,7 @@ void Node::Serve(http::ResponseWriter& writer, const http::Request& request, con
 }
 
 void Node::Shutdown() {
-  site->SendEverybodyAway({.Code = 3001, .Reason = "shutdown", .Reconnect = true});
+  site->DisconnectAll({.Code = 3001, .Reason = "shutdown", .Reconnect = true});
 }
 
 Result<> Node::Publish(int64_t orgID, std::string_view channel, std::string_view data) {

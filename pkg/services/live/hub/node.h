@@ -52,7 +52,7 @@ struct ClientError {
 ClientError InternalError();
 
 /// The connection is closed with this, after the client was told. Codes from 3000 to 4999.
-struct Goodbye {
+struct CloseReason {
   uint16_t Code = 0;
   std::string Reason;
   bool Reconnect = false;
@@ -80,10 +80,10 @@ class Gatekeeper {
  public:
   virtual ~Gatekeeper() = default;
 
-  /// `clients` is how many this server has with the new one. A returned `Goodbye` sends him away, and then nothing else
-  /// is asked about him.
-  virtual std::optional<Goodbye> OnConnect(const Client& client, int64_t clients) = 0;
-  virtual void OnDisconnect(const Client& client, const Goodbye& reason) = 0;
+  /// `clients` is how many this server has with the new one. A returned `CloseReason` sends him away, and then nothing
+  /// else is asked about him.
+  virtual std::optional<CloseReason> OnConnect(const Client& client, int64_t clients) = 0;
+  virtual void OnDisconnect(const Client& client, const CloseReason& reason) = 0;
 
   // `data` is JSON; empty when the client sent none.
 

@@ -228,7 +228,7 @@ TEST_F(Hub, TellsOfThoseWhoComeAndGo) {
 
 TEST_F(Hub, SendsClientsAwayWithAReason) {
   gate.Connect = [](const Client&, int64_t clients) {
-    return clients > 1 ? std::optional(Goodbye{.Code = 3504, .Reason = "connection limit"}) : std::nullopt;
+    return clients > 1 ? std::optional(CloseReason{.Code = 3504, .Reason = "connection limit"}) : std::nullopt;
   };
   LiveClient first = server.Connect();
   LiveClient second = server.Connect();

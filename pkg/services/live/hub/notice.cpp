@@ -8,7 +8,7 @@ namespace lumeris::hub {
 namespace {
 
 /// Redis hangs up on subscribers when 32 MiB wait for them.
-constexpr size_t MostBytes = 16 << 20;
+constexpr size_t MaxBytes = 16 << 20;
 
 struct Head {
   std::string Event;
@@ -27,7 +27,7 @@ std::string RedisChannel(std::string_view channel) {
 
 Result<std::string> FormatNotice(const Notice& notice) {
   const Message& message = notice.Message;
-  if (message.Schema.size() + message.Data.size() > MostBytes) {
+  if (message.Schema.size() + message.Data.size() > MaxBytes) {
     return errors::New("a message of over 16 MiB is too large for several servers");
   }
   const std::string head = TRY(json::Marshal(

@@ -87,10 +87,10 @@ std::string PresenceFrame(std::string_view event, std::string_view channel, std:
   return Writer().Text("event", event).Text("channel", channel).Text("client", client).Text("user", user).Frame();
 }
 
-std::string GoodbyeFrame(const Goodbye& goodbye) {
+std::string GoodbyeFrame(const CloseReason& reason) {
   Writer writer;
-  writer.Text("event", "goodbye").Key("code").Int(goodbye.Code).Key("reason").String(goodbye.Reason);
-  writer.Key("reconnect").Bool(goodbye.Reconnect);
+  writer.Text("event", "goodbye").Key("code").Int(reason.Code).Key("reason").String(reason.Reason);
+  writer.Key("reconnect").Bool(reason.Reconnect);
   return writer.Frame();
 }
 

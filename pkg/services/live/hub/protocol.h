@@ -34,6 +34,6 @@ std::string MessageFrame(std::string_view channel, std::string_view data);
 /// `event` is "join" or "leave".
 std::string PresenceFrame(std::string_view event, std::string_view channel, std::string_view client,
                           std::string_view user);
-std::string GoodbyeFrame(const Goodbye& goodbye);
+std::string GoodbyeFrame(const CloseReason& reason);
 
 }  // namespace lumeris::hub

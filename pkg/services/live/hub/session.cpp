@@ -42,8 +42,9 @@ Session::Session(Site& site, http::Surrendered taken, const Context& ctx, std::s
 
 void Session::Open(int64_t clients) {
   Post(WelcomeFrame(client.ID));
-  const std::optional<Goodbye> refused = clients > 0 ? gatekeeper.OnConnect(client, clients)
-                                                     : Goodbye{.Code = 3001, .Reason = "shutdown", .Reconnect = true};
+  const std::optional<CloseReason> refused = clients > 0
+                                                 ? gatekeeper.OnConnect(client, clients)
+                                                 : CloseReason{.Code = 3001, .Reason = "shutdown", .Reconnect = true};
   if (refused) {
     End(*refused);
     return;
@@ -52,16 +53,16 @@ void Session::Open(int64_t clients) {
   isKnown = true;
 }
 
-void Session::End(const Goodbye& goodbye) {
-  if (Leave(goodbye)) {
-    Close(goodbye.Code, goodbye.Reason, GoodbyeFrame(goodbye));
+void Session::End(const CloseReason& reason) {
+  if (Leave(reason)) {
+    Close(reason.Code, reason.Reason, GoodbyeFrame(reason));
   }
 }
 
 void Session::OnEnd(const Error& reason) {
   const auto* closed = reason.As<websocket::CloseError>();
-  Leave(closed != nullptr ? Goodbye{.Code = closed->Code, .Reason = closed->Reason}
-                          : Goodbye{.Code = CloseAbnormal, .Reason = std::string(reason.Text())});
+  Leave(closed != nullptr ? CloseReason{.Code = closed->Code, .Reason = closed->Reason}
+                          : CloseReason{.Code = CloseAbnormal, .Reason = std::string(reason.Text())});
 }
 
 void Session::OnPing() {
@@ -279,7 +280,7 @@ void Session::CountPresent(const Subscription& subscription, int64_t change) {
   }
 }
 
-bool Session::Leave(const Goodbye& reason) {
+bool Session::Leave(const CloseReason& reason) {
   std::vector<std::shared_ptr<Subscription>> left;
   bool wasKnown = false;
   {

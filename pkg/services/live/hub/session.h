@@ -31,7 +31,7 @@ class Session final : public websocket::RestingConnection {
   void Open(int64_t clients);
 
   /// Sends the client away. Only the first end counts.
-  void End(const Goodbye& goodbye);
+  void End(const CloseReason& reason);
 
   /// Takes what was published for a subscription of this client.
   void Take(Subscription& subscription, const std::shared_ptr<const Delivery>& delivery);
@@ -60,7 +60,7 @@ class Session final : public websocket::RestingConnection {
   void Refuse(const Request& request, const Error& error);
 
   /// Ends all that the client has subscribed to or asked for. False when that was done before.
-  bool Leave(const Goodbye& reason);
+  bool Leave(const CloseReason& reason);
   std::shared_ptr<Session> Self() { return std::static_pointer_cast<Session>(shared_from_this()); }
 
   Site& site;

@@ -54,7 +54,7 @@ void Site::Forget(const std::shared_ptr<Session>& session) {
   sessions.erase(session);
 }
 
-void Site::SendEverybodyAway(const Goodbye& goodbye) {
+void Site::DisconnectAll(const CloseReason& reason) {
   std::unordered_set<std::shared_ptr<Session>> leaving;
   {
     const std::lock_guard lock(mutex);
@@ -65,11 +65,11 @@ void Site::SendEverybodyAway(const Goodbye& goodbye) {
     cluster->Resign();
   }
   for (const std::shared_ptr<Session>& session : leaving) {
-    session->End(goodbye);
+    session->End(reason);
   }
   jobs.Wait().Ignore();
   if (cluster) {
-    cluster->Deafen();
+    cluster->StopReceiving();
     jobs.Wait().Ignore();
   }
 }

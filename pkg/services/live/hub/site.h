@@ -33,7 +33,7 @@ class Site {
   /// Returns how many clients there are with this one; 0 once nobody is let in.
   int64_t Enter(const std::shared_ptr<Session>& session);
   void Forget(const std::shared_ptr<Session>& session);
-  void SendEverybodyAway(const Goodbye& goodbye);
+  void DisconnectAll(const CloseReason& reason);
 
   /// Runs a client's job on a thread of its own; the end of the site waits for it. False when the system has no thread.
   bool StartTask(std::move_only_function<void()> job);

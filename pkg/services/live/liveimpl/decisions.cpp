@@ -111,19 +111,19 @@ struct Decisions::Event {
   std::string Channel;  ///< In the user's organisation.
 };
 
-std::optional<hub::Goodbye> Decisions::OnConnect(const hub::Client& client, int64_t clients) {
+std::optional<hub::CloseReason> Decisions::OnConnect(const hub::Client& client, int64_t clients) {
   const int64_t limit = services.Cfg.LiveMaxConnections;
   if (limit >= 0 && clients > limit) {
     About(client).Warn(
         "Max number of Live connections reached, increase max_connections in [live] configuration section", "limit",
         limit);
-    return hub::Goodbye{.Code = 3504, .Reason = "connection limit"};
+    return hub::CloseReason{.Code = 3504, .Reason = "connection limit"};
   }
   About(client).Debug("Client connected");
   return {};
 }
 
-void Decisions::OnDisconnect(const hub::Client& client, const hub::Goodbye& reason) {
+void Decisions::OnDisconnect(const hub::Client& client, const hub::CloseReason& reason) {
   constexpr uint16_t Shutdown = 3001;
   if (reason.Code != Shutdown) {
     About(client).Debug("Client disconnected", "reason", reason.Reason, "elapsed",

@@ -48,8 +48,8 @@ class Decisions final : public hub::Gatekeeper {
 
   explicit Decisions(const Services& services) : services(services) {}
 
-  std::optional<hub::Goodbye> OnConnect(const hub::Client& client, int64_t clients) override;
-  void OnDisconnect(const hub::Client& client, const hub::Goodbye& reason) override;
+  std::optional<hub::CloseReason> OnConnect(const hub::Client& client, int64_t clients) override;
+  void OnDisconnect(const hub::Client& client, const hub::CloseReason& reason) override;
   Result<SubscribeReply> OnSubscribe(const hub::Client& client, std::string_view clientChannel,
                                      std::string data) override;
   Result<> OnPublish(const hub::Client& client, std::string_view clientChannel, std::string data) override;

@@ -70,7 +70,7 @@ Labels ReadLabels(std::string_view text) {
 }
 
 /// Each series has its own copy of the labels, so a small frame could fill the memory.
-constexpr size_t MostBytesOfLabels = 64 << 20;
+constexpr size_t MaxBytesOfLabels = 64 << 20;
 
 /// The labels of a row or column, which several metrics may have.
 struct CommonLabels {
@@ -141,7 +141,7 @@ class Conversion {
     if (const auto known = places.find(key); known != places.end()) {
       return &Series[known->second];
     }
-    if (sizeOfLabels + labels.Size > MostBytesOfLabels) {
+    if (sizeOfLabels + labels.Size > MaxBytesOfLabels) {
       return nullptr;
     }
     sizeOfLabels += labels.Size;

@@ -10,7 +10,7 @@ namespace {
 constexpr double DefaultMaxDataPoints = 43200;  // A point a second for twelve hours.
 constexpr double DefaultIntervalMS = 1000;
 
-constexpr int64_t MostSeconds = Duration::max() / 1s;
+constexpr int64_t MaxSeconds = Duration::max() / 1s;
 
 /// A span as documents have it: a number of seconds.
 struct Seconds {
@@ -38,7 +38,7 @@ struct Seconds {
 
  private:
   Result<> Set(std::optional<int64_t> seconds, const std::string& written) {
-    if (!seconds || *seconds > MostSeconds || *seconds < -MostSeconds) {
+    if (!seconds || *seconds > MaxSeconds || *seconds < -MaxSeconds) {
       return errors::Format("invalid duration %v", written);
     }
     Span = *seconds * 1s;

@@ -121,7 +121,7 @@ Result<SmtpClient::Outcome> SmtpClient::SendOne(const Context& ctx, const mail::
       NoteAccepted(address);
     } else {
       outcome.Refused.push_back(*refusal);
-      outcome.MayHelpToRepeat |= refusal->IsForNow() && !NoteRefusedForNow(address);
+      outcome.MayHelpToRepeat |= refusal->IsTemporary() && !NoteRefusedForNow(address);
     }
   }
   return outcome;
@@ -135,14 +135,14 @@ void SmtpClient::NoteAccepted(const std::string& address) {
 bool SmtpClient::NoteRefusedForNow(const std::string& address) {
   constexpr Duration Patience = 1min;
   constexpr Duration Memory = 24h;
-  constexpr size_t MostRemembered = 10'000;
+  constexpr size_t MaxRemembered = 10'000;
 
   const Instant now = clock.Monotonic();
   const std::lock_guard lock(mutex);
   Refusals* known = refusedForNow.Find(address);
   if (known == nullptr) {
     refusedForNow.Put(address, {now, now});
-    if (refusedForNow.Size() > MostRemembered) {
+    if (refusedForNow.Size() > MaxRemembered) {
       refusedForNow.TakeOldest();
     }
     return false;

@@ -143,9 +143,9 @@ class PreferenceService final : public Service {
 
   /// Begins afresh when somebody else has changed the row meanwhile, so that no change is lost.
   Result<> Change(const Context& ctx, const GetPreferenceQuery& owner, const std::function<void(Preference&)>& edit) {
-    constexpr int MostAttempts = 100;
+    constexpr int MaxAttempts = 100;
     tasks::Mutex::Guard firstWrite;
-    for (int attempt = 0; attempt < MostAttempts; ++attempt) {
+    for (int attempt = 0; attempt < MaxAttempts; ++attempt) {
       Preference row = TRY(RowToChange(ctx, owner));
       if (!IsStored(row) && !firstWrite) {
         firstWrite = TRY(firstWrites.Lock(ctx));

@@ -16,7 +16,7 @@ using brelko::builder::Fragment;
 using db::DBSession;
 
 constexpr int64_t DefaultLimit = 100;
-constexpr int64_t MostRowsToDelete = 10'000;
+constexpr int64_t MaxRowsToDelete = 10'000;
 constexpr size_t RowsOfAnInsert = 50;
 
 /// Only who has made an entry can star it, and by user the join has an index.
@@ -195,14 +195,14 @@ class QueryHistoryService final : public Service {
 
   Result<int64_t> DeleteStaleQueriesInQueryHistory(const Context& ctx, int64_t olderThan) override {
     return db.FromSession(ctx, [&](DBSession& session) {
-      return DeleteEntries(session, {" AND query_history.created_at <= ?", {olderThan}}, MostRowsToDelete);
+      return DeleteEntries(session, {" AND query_history.created_at <= ?", {olderThan}}, MaxRowsToDelete);
     });
   }
 
   Result<int64_t> EnforceRowLimitInQueryHistory(const Context& ctx, int64_t limit, bool starred) override {
     const std::string_view table = starred ? "query_history_star" : "query_history";
     return db.FromTransaction(ctx, [&](DBSession& session) -> Result<int64_t> {
-      const int64_t excess = std::min(TRY(session.Table(table).Count()) - limit, MostRowsToDelete);
+      const int64_t excess = std::min(TRY(session.Table(table).Count()) - limit, MaxRowsToDelete);
       if (excess <= 0) {
         return 0;
       }

@@ -16,7 +16,7 @@ using brelko::builder::Expr;
 constexpr Duration CleanupInterval = 1h;
 constexpr Duration Lifetime = 24h;
 /// The most ranges that are asked for one by one; it costs less to read what is between them.
-constexpr size_t MostRanges = 20;
+constexpr size_t MaxRanges = 20;
 
 bool Contains(const std::vector<EventRange>& ranges, int64_t id) {
   const auto found = std::ranges::lower_bound(ranges, id, {}, &EventRange::Last);
@@ -32,7 +32,7 @@ class EntityEventService final : public EntityEventsService {
     std::vector<EntityEvent> events = TRY(db.FromSession(ctx, [&](db::DBSession& session) {
       // Without this bound, SQLite reads the whole log for an "or".
       session.Where("id >= ?", below.empty() ? id + 1 : below.front().First);
-      if (below.size() <= MostRanges) {
+      if (below.size() <= MaxRanges) {
         Cond wanted = Expr("id > ?", id);
         for (const EventRange& range : below) {
           wanted.OrWith(Expr("id BETWEEN ? AND ?", range.First, range.Last));

@@ -12,7 +12,7 @@
 namespace lumeris::es {
 namespace {
 
-constexpr size_t MostIndices = 1'000'000;
+constexpr size_t MaxIndices = 1'000'000;
 
 constexpr std::array<std::string_view, 12> MonthNames = {"January",   "February", "March",    "April",
                                                          "May",       "June",     "July",     "August",
@@ -191,7 +191,7 @@ Result<std::vector<Time>> Periods(const Interval& interval, const backend::TimeR
   const Time last = interval.Start(range.To.UTC());
   std::vector<Time> starts = {interval.Start(range.From.UTC())};
   for (Time next = interval.Next(starts.back()); next <= last; next = interval.Next(next)) {
-    if (starts.size() == MostIndices) {
+    if (starts.size() == MaxIndices) {
       return ErrTooManyIndices;
     }
     starts.push_back(next);

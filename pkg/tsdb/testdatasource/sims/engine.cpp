@@ -82,7 +82,7 @@ Result<std::shared_ptr<Simulation>> SimulationEngine::Lookup(const SimulationSta
   constexpr double SlowestHZ = 1.0 / 60;
   constexpr double FastestHZ = 50;
   constexpr size_t LongestUID = 256;
-  constexpr size_t MostWithUID = 1000;
+  constexpr size_t MaxWithUID = 1000;
   if (!(state.Key.TickHZ >= SlowestHZ)) {  // Which is also so for NaN.
     return errors::New("frequency is too slow");
   }
@@ -110,10 +110,10 @@ Result<std::shared_ptr<Simulation>> SimulationEngine::Lookup(const SimulationSta
   if (!state.Key.UID.empty()) {
     withUID.Put(key, simulation);
   }
-  if (withUID.Size() > MostWithUID) {
+  if (withUID.Size() > MaxWithUID) {
     withUID.TakeOldest();
   }
-  if (running.size() > withoutUID.size() + 2 * MostWithUID) {
+  if (running.size() > withoutUID.size() + 2 * MaxWithUID) {
     std::erase_if(running, [](const auto& entry) { return entry.second.expired(); });
   }
   return simulation;

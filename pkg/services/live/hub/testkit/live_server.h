@@ -17,8 +17,10 @@ namespace lumeris::hub::testkit {
 
 /// Lets everybody do everything, until a test says otherwise.
 struct OpenGate : Gatekeeper {
-  std::optional<Goodbye> OnConnect(const Client& client, int64_t clients) override { return Connect(client, clients); }
-  void OnDisconnect(const Client& client, const Goodbye& reason) override { Disconnect(client, reason); }
+  std::optional<CloseReason> OnConnect(const Client& client, int64_t clients) override {
+    return Connect(client, clients);
+  }
+  void OnDisconnect(const Client& client, const CloseReason& reason) override { Disconnect(client, reason); }
   Result<live::SubscribeReply> OnSubscribe(const Client& client, std::string_view channel, std::string data) override {
     return Subscribe(client, channel, std::move(data));
   }
@@ -29,8 +31,8 @@ struct OpenGate : Gatekeeper {
     return Call(client, method, std::move(data));
   }
 
-  std::function<std::optional<Goodbye>(const Client&, int64_t)> Connect = [](auto&&...) { return std::nullopt; };
-  std::function<void(const Client&, const Goodbye&)> Disconnect = [](auto&&...) {};
+  std::function<std::optional<CloseReason>(const Client&, int64_t)> Connect = [](auto&&...) { return std::nullopt; };
+  std::function<void(const Client&, const CloseReason&)> Disconnect = [](auto&&...) {};
   std::function<Result<live::SubscribeReply>(const Client&, std::string_view, std::string)> Subscribe = [](auto&&...) {
     return live::SubscribeReply();
   };

@@ -7,7 +7,7 @@ namespace lumeris::managedstream {
 namespace {
 
 constexpr Duration Lifetime = 7 * 24h;
-constexpr size_t MostBytesOfOrganisation = 64 << 20;
+constexpr size_t MaxBytesOfOrganisation = 64 << 20;
 
 }  // namespace
 
@@ -79,7 +79,7 @@ void FrameCache::Trim(Organisation& organisation) const {
   Order& channels = organisation.ByLastPush;
   while (!channels.empty()) {
     PushedChannel& first = *channels.front();
-    const bool isTooMuch = organisation.Size > MostBytesOfOrganisation && channels.size() > 1;
+    const bool isTooMuch = organisation.Size > MaxBytesOfOrganisation && channels.size() > 1;
     if (!isTooMuch && first.lastPush > oldest) {
       return;
     }

@@ -46,7 +46,7 @@ class Camera : public screenshot::ScreenshotService {
   Result<screenshot::Screenshot> Take(const Context& ctx, const screenshot::ScreenshotOptions& options) override {
     ++Taken;
     const int now = ++busy;
-    for (int most = MostAtOnce; now > most && !MostAtOnce.compare_exchange_weak(most, now);) {
+    for (int most = MaxAtOnce; now > most && !MaxAtOnce.compare_exchange_weak(most, now);) {
     }
     const Result<bool> allowed = Allowed.Receive(ctx);
     --busy;
@@ -59,7 +59,7 @@ class Camera : public screenshot::ScreenshotService {
 
   tasks::Queue<bool> Allowed{100};
   std::atomic<int> Taken = 0;
-  std::atomic<int> MostAtOnce = 0;
+  std::atomic<int> MaxAtOnce = 0;
 
  private:
   std::atomic<int> busy = 0;
@@ -111,7 +111,7 @@ TEST_F(ImageServiceTest, TakesEachPictureOnceAndFewAtATime) {
   }
   EXPECT_OK(callers.Wait());
   EXPECT_EQ(camera.Taken, 8);
-  EXPECT_LE(camera.MostAtOnce, 2);
+  EXPECT_LE(camera.MaxAtOnce, 2);
 }
 
 TEST_F(ImageServiceTest, UploadsPicturesIfItCan) {

@@ -143,7 +143,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   }
   std::vector<state::StatePtr> ResetStateByRuleUID(const Context& ctx, const AlertRuleKey& key) override {
     std::unique_lock lock(mutex);
-    MostClearedAtOnce = std::max(MostClearedAtOnce, ++clearing);
+    MaxClearedAtOnce = std::max(MaxClearedAtOnce, ++clearing);
     lock.unlock();
     Happened(text::Format("clear %s%s", key.UID, ctx.IsDone() ? " too late" : ""));
     if (key.UID.starts_with("jam")) {
@@ -175,7 +175,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   std::atomic<int> FullReads = 0;
   std::atomic<bool> OthersMayKnowMore = true;
   std::function<void()> ChangeAfterReading;  ///< Comes too late for the scheduler, which has the keys or rules by then.
-  int MostClearedAtOnce = 0;
+  int MaxClearedAtOnce = 0;
   user::SignedInUser LastUser;
   std::map<int64_t, state::PreparedRulePtr> Prepared;  ///< The last rule of each organisation.
 
@@ -525,7 +525,7 @@ TEST_F(SchedulerTest, AFolderFullOfNewVersionsIsClearedByFewTasks) {
   }
   running.Cancel();
   EXPECT_OK(running.Wait());
-  EXPECT_LE(others.MostClearedAtOnce, 8);
+  EXPECT_LE(others.MaxClearedAtOnce, 8);
 }
 
 TEST_F(SchedulerTest, GoesOnWithTheRulesThatItHasWhenTheStoreFails) {

@@ -110,8 +110,8 @@ Result<std::string> HumanizePercentage(const tmpl::Value& value) {
 
 Result<std::string> HumanizeTimestamp(const tmpl::Value& value) {
   const double seconds = TRY(NumberFrom(value));
-  constexpr double MostSeconds = 253'402'300'799;  // The end of the year 9999.
-  if (!(std::abs(seconds) <= MostSeconds)) {
+  constexpr double MaxSeconds = 253'402'300'799;  // The end of the year 9999.
+  if (!(std::abs(seconds) <= MaxSeconds)) {
     return text::FormatSignificant(seconds, 4);
   }
   return Time::FromUnixMilli(std::llround(seconds * 1000)).UTC().String();

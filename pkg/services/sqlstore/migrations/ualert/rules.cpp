@@ -7,7 +7,7 @@
 namespace lumeris::ualert {
 namespace {
 
-constexpr size_t MostTitleBytes = 190;
+constexpr size_t MaxTitleBytes = 190;
 
 std::map<std::string, std::string> LabelsFrom(const json::Value& tags) {
   std::map<std::string, std::string> labels;
@@ -51,7 +51,7 @@ Result<AlertRule> MakeAlertRule(Condition condition, const DashAlert& alert, std
   const DashAlertSettings& settings = alert.ParsedSettings;
   AlertRule rule{
       .OrgID = alert.OrgId,
-      .Title = alert.Name.size() > MostTitleBytes ? TitleEndingIn(alert.Name, "_" + uid, MostTitleBytes) : alert.Name,
+      .Title = alert.Name.size() > MaxTitleBytes ? TitleEndingIn(alert.Name, "_" + uid, MaxTitleBytes) : alert.Name,
       .Condition = std::move(condition.Condition),
       .Data = std::move(condition.Data),
       .IntervalSeconds = std::max(alert.Frequency - alert.Frequency % BaseInterval, BaseInterval),
@@ -74,7 +74,7 @@ Result<AlertRule> MakeAlertRule(Condition condition, const DashAlert& alert, std
 }
 
 void MakeTitleUnique(AlertRule& rule) {
-  rule.Title = TitleEndingIn(rule.Title, " " + rule.UID, MostTitleBytes);
+  rule.Title = TitleEndingIn(rule.Title, " " + rule.UID, MaxTitleBytes);
   rule.RuleGroup = rule.Title;
 }
 
