@@ -27,7 +27,7 @@ class DashboardService {
  public:
   virtual ~DashboardService() = default;
 
-  /// Checks a save in every way and answers what `Store::SaveDashboard` takes. For those who save by other ways than
+  /// Checks a save in every way and returns what `Store::SaveDashboard` takes. For those who save by other ways than
   /// the ones below.
   virtual Result<models::SaveDashboardCommand> BuildSaveDashboardCommand(const Context& ctx, SaveDashboardDTO& dto,
                                                                          bool validateAlerts,

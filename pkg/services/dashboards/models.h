@@ -105,7 +105,7 @@ struct SortOption {
   std::vector<searchstore::Filter> Filter;
 };
 
-/// What is 0 or empty is no condition.
+/// Zero and empty fields don't filter.
 struct FindPersistedDashboardsQuery {
   std::string Title;
   int64_t OrgId = 0;                                 ///< 0: the user's.

@@ -47,14 +47,14 @@ class Store {
   virtual Result<models::Folder> GetFolderByUID(const Context& ctx, int64_t orgID, std::string_view uid) = 0;
 
   /// The folder that files mean by that title, for people rename folders. The folder of that title; else one whose
-  /// title differs only in letter case, blanks and "-"; else the last that once had the title and still has its slug,
+  /// title differs only in letter case, spaces and "-"; else the last that once had the title and still has its slug,
   /// in which "_" counts as "-"; else one of that slug whose first versions are no longer kept, for it may have had the
   /// title; else the one whose title the database takes for that. A folder that never had the title is another one,
   /// whatever its slug.
   virtual Result<models::Folder> GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) = 0;
 
   /// Checks a save for conflicts and saves nothing. The record takes over the id, uid and version of the row that it
-  /// will replace. Answers whether the save puts a dashboard into another folder than it is in.
+  /// will replace. Returns whether the save puts a dashboard into another folder than it is in.
   virtual Result<bool> ValidateDashboardBeforeSave(const Context& ctx, models::Dashboard& dashboard,
                                                    bool overwrite) = 0;
 
