@@ -4,7 +4,7 @@
 #include <string_view>
 
 /// Classes and case of Unicode characters, from tables frozen in this repository (scripts/generate-text-tables), so
-/// that every instance and every machine gives the same answers. Case is mapped one character to one, without
+/// that every instance and every machine gives the same results. Case is mapped one character to one, without
 /// regard to language. Bytes that are not UTF-8 come out as U+FFFD.
 namespace lumeris::text {
 

@@ -16,7 +16,7 @@ class Filter;
 struct SignedInUser;
 }  // namespace lumeris::user
 
-/// What the SQL store is asked about accounts, and what it answers.
+/// The SQL store's queries about accounts, and their results.
 namespace lumeris::models {
 
 struct GetUserByIdQuery {

@@ -19,10 +19,10 @@ struct Folder;
 
 namespace lumeris::dashboards {
 
-/// Dashboards and folders: the one road on which they are saved, found and deleted. Safe to use from any thread.
+/// Saves, finds and deletes dashboards and folders. Use this rather than `Store`. Safe to use from any thread.
 ///
-/// Reading asks for no permission: callers ask a guardian (pkg/services/guardian). Saving asks itself, for the user of
-/// the save. Where no comment stands, a call is that of `Store`.
+/// Reading checks no permissions: callers ask a guardian (pkg/services/guardian). Saving checks those of `dto.User`. A
+/// method without a comment does what its namesake in `Store` does.
 class DashboardService {
  public:
   virtual ~DashboardService() = default;
@@ -96,7 +96,7 @@ class PluginService {
   virtual Result<std::vector<models::Dashboard>> GetDashboardsByPluginID(const Context& ctx, int64_t orgID,
                                                                          std::string_view pluginID) = 0;
 
-  /// For one that goes with its app, and may come back with it: then its public link goes on working. Refuses a
+  /// For a dashboard that goes with its app, and may come back with it: then its public link goes on working. Refuses a
   /// provisioned dashboard.
   virtual Result<> DeletePluginDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) = 0;
 };

@@ -32,7 +32,7 @@ struct SaveDashboardDTO {
   Time UpdatedAt;                            ///< When it was changed, if not now.
   const user::SignedInUser* User = nullptr;  ///< Never null; outlives the call.
   std::string Message;
-  /// Also over a version that the caller hasn't read, and over another dashboard of the same name in the folder.
+  /// Also replaces a version that the caller hasn't read, and another dashboard of the same name in the folder.
   bool Overwrite = false;
   models::Dashboard Dashboard;
   bool TakeOverSharing = false;  ///< See `SaveDashboardCommand`.
@@ -42,11 +42,11 @@ struct SaveDashboardDTO {
 struct DeleteDashboardCommand {
   int64_t Id = 0;
   int64_t OrgId = 0;  ///< 0: any.
-  /// A folder is deleted with its rules of unified alerting, which otherwise keep it.
+  /// Also deletes the folder's rules of unified alerting, which otherwise prevent it.
   bool ForceDeleteFolderRules = false;
-  /// Leaves the public link and the comments to the next dashboard with the uid that takes them over: for one that
-  /// comes from a file, and may be deleted only to be made anew. Such dashboards in a deleted folder always leave
-  /// theirs.
+  /// Leaves the public link and the comments to the next dashboard with the uid that takes them over: for dashboards
+  /// from files, which may be deleted only to be made anew. When a folder is deleted, its dashboards from files always
+  /// leave theirs.
   bool KeepSharing = false;
 };
 
@@ -61,7 +61,7 @@ struct DashboardProvisioning {
 };
 RECORD(DashboardProvisioning);
 
-/// That row, and what the dashboard is like now: people may have changed it.
+/// A `DashboardProvisioning` with the dashboard's present uid, title and folder, which people may have changed.
 struct ProvisionedDashboardData : DashboardProvisioning {
   std::string Uid;
   std::string Title;
@@ -95,7 +95,7 @@ struct DashboardTagCloudItem {
 };
 RECORD(DashboardTagCloudItem);
 
-/// An order in which a search can answer.
+/// An order for the results of a search.
 struct SortOption {
   std::string Name;
   std::string DisplayName;

@@ -34,7 +34,7 @@ class Store {
 
   virtual Result<std::vector<models::Dashboard>> GetDashboards(const Context& ctx, const GetDashboardsQuery& query) = 0;
 
-  /// By term.
+  /// Sorted by term.
   virtual Result<std::vector<DashboardTagCloudItem>> GetDashboardTags(const Context& ctx, int64_t orgID) = 0;
 
   virtual Result<std::vector<models::Dashboard>> GetDashboardsByPluginID(const Context& ctx, int64_t orgID,
@@ -49,7 +49,7 @@ class Store {
   /// The folder that files mean by that title, for people rename folders. The folder of that title; else one whose
   /// title differs only in letter case, spaces and "-"; else the last that once had the title and still has its slug,
   /// in which "_" counts as "-"; else one of that slug whose first versions are no longer kept, for it may have had the
-  /// title; else the one whose title the database takes for that. A folder that never had the title is another one,
+  /// title; else the one whose title the database takes for equal. A folder that never had the title is another one,
   /// whatever its slug.
   virtual Result<models::Folder> GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) = 0;
 
@@ -69,8 +69,8 @@ class Store {
                                                              const DashboardProvisioning& provisioning,
                                                              const SaveRestFunc& saveRest = {}) = 0;
 
-  /// Frees the titles of dashboards, in a transaction that then saves each of them under another one: among themselves
-  /// they can exchange titles.
+  /// Gives dashboards made-up titles, so that each can take the title of another. Only in a transaction that then saves
+  /// all of them with their new titles.
   virtual Result<> GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) = 0;
 
   /// With all that belongs to it, and a folder with its dashboards.
@@ -79,16 +79,16 @@ class Store {
   virtual Result<std::optional<DashboardProvisioning>> GetProvisionedDataByDashboardID(const Context& ctx,
                                                                                        int64_t dashboardID) = 0;
 
-  /// `ErrDashboardNotFound`, or `ErrDashboardNotProvisioned`.
+  /// Fails with `ErrDashboardNotFound` or `ErrDashboardNotProvisioned`.
   virtual Result<DashboardProvisioning> GetProvisionedDataByDashboardUID(const Context& ctx, int64_t orgID,
                                                                          std::string_view uid) = 0;
 
-  /// Of one reader's dashboards in an organisation, whatever the database takes for equal names.
+  /// Only dashboards whose reader has exactly this name, and not one that the database takes for equal.
   virtual Result<std::vector<ProvisionedDashboardData>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
                                                                                     std::string_view name) = 0;
 
-  /// Ties dashboards to other files: the paths by the ids of their `DashboardProvisioning`. Those have no checksum
-  /// until the dashboards are saved again.
+  /// Ties dashboards to other files: `paths` has these by the ids of the `DashboardProvisioning` rows, which then have
+  /// no checksum until the dashboards are saved again.
   virtual Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) = 0;
 
   /// Makes it an ordinary dashboard.
@@ -98,7 +98,7 @@ class Store {
   virtual Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
                                                        const std::vector<DashboardReader>& readers) = 0;
 
-  /// Makes these the legacy alerts of the dashboard. Those of the same panel keep their ids and states.
+  /// Makes these the legacy alerts of the dashboard. An alert of a panel that had one before keeps its id and state.
   virtual Result<> SaveAlerts(const Context& ctx, int64_t dashboardID, std::vector<models::Alert> alerts) = 0;
 
   /// The entries of the dashboard and its folder, or the default ones. Dashboard 0 has the default ones.

@@ -4,7 +4,7 @@
 
 namespace lumeris::featuremgmt {
 
-/// Says which optional features are on. The answers never change after start-up; ask from any thread.
+/// Says which optional features are on. This never changes after start-up; ask from any thread.
 class FeatureToggles {
  public:
   virtual ~FeatureToggles() = default;

@@ -18,7 +18,7 @@ class Clock;
 namespace lumeris::updatechecker {
 
 /// Learns whether there is a newer version of the server, from a document like {"stable":"9.2.1","testing":"9.3.0-b1"}.
-/// A pre-release build looks at "testing". A check that fails leaves the answer as it was. Safe to ask from any task.
+/// A pre-release build looks at "testing". A check that fails leaves the result as it was. Safe to ask from any task.
 class ZephrinService final : public registry::BackgroundService, public registry::CanBeDisabled {
  public:
   /// Without an address it is disabled.

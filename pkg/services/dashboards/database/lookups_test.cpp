@@ -76,7 +76,7 @@ TEST_P(DashboardStoreTest, FindsFoldersButNoDashboards) {
 }
 
 TEST_P(DashboardStoreTest, FindsTheFolderThatFilesMeanByATitle) {
-  // All titles of each folder, in this order.
+  // The titles that each folder gets, one after the other.
   const std::vector<std::vector<std::string_view>> folders{
       {"Network Switches"},
       {"ops-team"},
@@ -129,11 +129,11 @@ TEST_P(DashboardStoreTest, FindsTheFolderThatFilesMeanByATitle) {
       {"開發環境", "开发环境"},
       // The title has gone to a new folder.
       {"Billing & Tax", "Billing & Tax"},
-      // Of several it is the last that had the title.
+      // Of several folders, the last that had the title is found.
       {"Sales & Stock", "Sales, and Stock"},
-      // It may have had the title before its first version that is kept.
+      // This folder may have had the title before the first version of it that is kept.
       {"Rack (old)", "Rack old."},
-      // These never had the title.
+      // No folder ever had these titles.
       {"C++", ""},
       {"db_prod", ""},
       {"node 1", ""},
@@ -141,7 +141,7 @@ TEST_P(DashboardStoreTest, FindsTheFolderThatFilesMeanByATitle) {
       {"Storage / Backup", ""},
       {"Dashboard", ""},
       {"Bản hàng", isMySQL ? "Bán hàng" : ""},
-      // This one has another name now.
+      // The folders that had these titles have titles with other slugs now.
       {"Ops", ""},
       {"Storage", ""},
   };

@@ -87,7 +87,7 @@ Result<> DashboardStore::DeleteOrphanedProvisionedDashboards(const Context& ctx,
     }
     const Result<> done = isKept ? UnprovisionDashboard(ctx, dashboard.DashboardId)
                                  : DeleteDashboard(ctx, {.Id = dashboard.DashboardId, .KeepSharing = true});
-    // The folder that it was in may have taken it along.
+    // The dashboard may be gone already, deleted with its folder.
     if (!done && !done.Is(ErrDashboardNotFound)) {
       return done;
     }

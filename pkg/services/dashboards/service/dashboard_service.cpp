@@ -26,7 +26,7 @@ using models::PermissionType;
 
 constexpr std::string_view GeneralFolderTitle = "General";
 
-/// Provisioning saves as nobody in particular, who may do just that.
+/// The made-up user as whom provisioning saves, with the permissions for just that.
 user::SignedInUser ProvisioningUser(int64_t orgID) {
   const std::string allFolders = FolderScopes.GetResourceAllScope();
   user::ScopesByAction permissions{{std::string(ActionFoldersCreate), {""}},

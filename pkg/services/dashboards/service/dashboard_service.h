@@ -99,7 +99,7 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
   bool LegacyAlertingIsOn() const;
   Result<> StoreAlerts(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& saved) const;
   Result<> SetDefaultPermissions(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& created);
-  /// Its alerts, if wanted, the default permissions of a new one, and what the DTO adds. Both must outlive the answer.
+  /// Stores alerts if wanted and a new dashboard's default permissions, then runs `SaveRest`. Keeps both references.
   SaveRestFunc Rest(const SaveDashboardDTO& dto, const user::SignedInUser& user, bool withAlerts);
 
   const Services services;

@@ -13,7 +13,7 @@
 namespace lumeris::dashboards::service {
 namespace {
 
-/// The failure of a save in the words of folders, if it has such words.
+/// The error of folders that corresponds to one of dashboards; without one, the error itself.
 Error ToFolderError(const Error& error) {
   const std::pair<const Error&, const errors::Named&> words[] = {
       {ErrEmptyDashboardTitle, ErrEmptyFolderTitle},

@@ -46,7 +46,7 @@ class FeatureManager final : public FeatureCatalogue {
 };
 
 /// The manager of the built-in toggles with what [feature_toggles] and, after it, conf/features.yaml say. From now on
-/// `cfg.IsFeatureToggleEnabled` gives its answers.
+/// `cfg.IsFeatureToggleEnabled` says the same.
 Result<std::unique_ptr<FeatureManager>> ProvideManagerService(setting::Cfg& cfg, prom::Registry& registry);
 
 }  // namespace lumeris::featuremgmt

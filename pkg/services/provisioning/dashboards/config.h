@@ -15,7 +15,7 @@ struct Config {
   std::string Name;
   std::string Type;
   int64_t OrgID = 0;
-  std::string Folder;     ///< The title of the folder that takes them; empty: the root.
+  std::string Folder;     ///< The title of the folder for the dashboards; empty: the root.
   std::string FolderUID;  ///< For that folder, when it is made.
   json::Value Options;
   bool DisableDeletion = false;  ///< When a file disappears, its dashboard becomes an ordinary one.
@@ -23,7 +23,7 @@ struct Config {
   bool AllowUIUpdates = false;
 };
 
-/// A file, whatever its version.
+/// What a configuration file says, whatever its version.
 struct Configs {
   bool IsDeprecated = false;
   std::vector<Config> Providers;  ///< No two of one name.

@@ -67,7 +67,7 @@ Result<std::vector<std::unique_ptr<FileReader>>> GetFileReaders(const std::vecto
     readers.push_back(TRY_OR(FileReader::New(provider, services),
                              errors::Format("failed to create file reader for config %v: %w", provider.Name, error)));
   }
-  // Files of different names may each have a provider of one name.
+  // Several configuration files may each have a provider of the same name.
   for (const std::unique_ptr<FileReader>& reader : readers) {
     for (const std::unique_ptr<FileReader>& other : readers) {
       if (reader != other && reader->Cfg.Name == other->Cfg.Name && reader->Cfg.OrgID == other->Cfg.OrgID) {

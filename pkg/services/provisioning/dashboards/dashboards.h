@@ -24,7 +24,7 @@ class Provisioner {
   /// Walks each provider's directory once. When one doesn't exist, those after it are left to the polling.
   Result<> Provision(const Context& ctx) const;
 
-  /// Goes on to walk them from time to time, until the context ends or `StopPolling` is called.
+  /// Goes on to walk the directories from time to time, until the context ends or `StopPolling` is called.
   void PollChanges(const Context& ctx);
 
   /// Waits until no walk is left.
@@ -34,7 +34,7 @@ class Provisioner {
 
   // These may be called from any thread, whatever happens meanwhile.
 
-  /// Not for an unknown provider.
+  /// False for an unknown provider.
   bool GetAllowUIUpdatesFromConfig(std::string_view name) const;
 
   /// "" for an unknown provider.

@@ -172,13 +172,13 @@ TEST_P(ProvisionedDashboardsTest, SurviveWhateverCannotBeRead) {
   const IDs ids = Dashboards();
   ASSERT_THAT(ids, SizeIs(2));
 
-  // The providers themselves.
+  // The configuration of the providers can't be read.
   MUST(os::Rename(folder / "config", folder / "elsewhere"));
   ASSERT_OK(Restart());
   EXPECT_EQ(Dashboards(), ids);
   MUST(os::Rename(folder / "elsewhere", folder / "config"));
 
-  // A directory, which comes back.
+  // A provider's directory is missing, and comes back.
   MUST(os::Rename(folder / "files", folder / "elsewhere"));
   ASSERT_OK(Restart());
   ASSERT_OK(Walk());
@@ -191,7 +191,7 @@ TEST_P(ProvisionedDashboardsTest, SurviveWhateverCannotBeRead) {
   ASSERT_OK(Walk());
   EXPECT_EQ(Dashboards(), ids);
 
-  // A file, and its neighbours. Opening the pipe would wait for good.
+  // The file of a dashboard can't be read, and neither can some beside it. Opening the pipe would wait for good.
   folder.Write("files/a.json", "{");
   folder.Write("files/untitled.json", "{}");
   folder.Write("files/directory.json/c.json", R"({"title":"C"})");
@@ -207,11 +207,11 @@ TEST_P(ProvisionedDashboardsTest, SurviveWhateverCannotBeRead) {
 }
 
 TEST_P(ProvisionedDashboardsTest, StayWhenALinkLeadsElsewhere) {
-  // As containers see their configuration: each file is a link through one that is swapped for all of them.
+  // As containers see their configuration: each file is a link through "..data", which is swapped for all.
   Write("files/..1/a.json", "A");
   Link(folder / "files/..data", "..1");
   Link(folder / "files/a.json", "..data/a.json");
-  // As releases are switched. The new one has a name with a dot.
+  // As releases are switched: the directory is a link. The new release's name begins with a dot.
   Write("v1/x.json", "X", R"(,"uid":"x")");
   Write("v1/sub/x.json", "Lower x");
   Write("v1/other.json", "Other", R"(,"uid":"other")");
@@ -273,7 +273,7 @@ TEST_P(ProvisionedDashboardsTest, OfProvidersWithOneNameAreKeptApart) {
   ASSERT_OK(Restart());
   EXPECT_EQ(stored(), rows);
 
-  // While the one can't be found, its dashboards aren't taken for missing files of the other.
+  // While directory b can't be found, its dashboards aren't taken for those of files that a has lost.
   MUST(os::Rename(folder / "b", folder / "elsewhere"));
   ASSERT_OK(Walk());
   EXPECT_EQ(stored(), rows);
@@ -348,11 +348,11 @@ TEST_P(ProvisionedDashboardsTest, FollowFilesThatAreAlsoEditedWhenTheyExchangeTh
   ASSERT_OK(Restart());
   const IDs ids = Dashboards();
   const LogCapture log;
-  // The first waits for the title of the third, which is to get the dashboard of the second.
+  // The first file wants the title of the third, which is to get the dashboard of the second.
   write({R"({"title":"C","uid":"a"})", R"({"title":"A","uid":"c"})", R"({"title":"B","uid":"b"})"});
   ASSERT_OK(Walk());
   EXPECT_EQ(Dashboards(), (IDs{{"C", ids.at("A")}, {"A", ids.at("C")}, {"B", ids.at("B")}, {"D", ids.at("D")}}));
-  // The first has no uid now, and would keep the dashboard that the last one needs.
+  // The first file has no uid now, and would keep the dashboard that the last file needs.
   write({R"({"title":"New D"})", R"({"title":"A","uid":"c"})", R"({"title":"B","uid":"b"})",
          R"({"title":"C","uid":"a"})"});
   ASSERT_OK(Walk());
@@ -371,8 +371,8 @@ TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesThatExchangeTitles) {
     const std::string uid = i < 4 ? text::Format(R"("uid":"u%d",)", i) : "";
     Write(names[i], i < 4 ? title : "Other " + title, text::Format(R"(,%s"tags":["of file %d"])", uid, i));
   };
-  // Pairs, a ring of three, and a row of which each but the last takes the title of the next. The last step is an
-  // exchange to MariaDB.
+  // Titles go round in pairs, then in a ring of four; then each file but one takes the title of another. MariaDB takes
+  // the two that end in "hàng" for equal, so that the last step is an exchange there.
   const std::vector<std::vector<std::string>> steps{{"A", "B", "C", "D"},        {"B", "A", "D", "C"},
                                                     {"A", "D", "C", "B"},        {"D", "C", "X", "A"},
                                                     {"D", "Bán hàng", "X", "A"}, {"D", "X", "Bản hàng", "A"}};
@@ -391,7 +391,7 @@ TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesThatExchangeTitles) {
   }
   EXPECT_EQ(Rows()[0].Uid, "u0");
 
-  // A walk comes between the two edits.
+  // A walk comes between the edits of two files that exchange their titles.
   write(0, "A");
   const LogCapture log;
   ASSERT_OK(Walk());
@@ -419,7 +419,7 @@ TEST_P(ProvisionedDashboardsTest, TakeOnlyTitlesThatOtherFilesReallyGiveUp) {
   ASSERT_OK(Walk());
   EXPECT_EQ(Dashboards(), ids);
   EXPECT_THAT(DashboardsOf(names), ElementsAre(0, 0, ids.at("C")));
-  // Nor is it known what a file says that can't be read.
+  // Nor is the title free of a dashboard whose file can't be read.
   folder.Write(names[1], "{");
   ASSERT_OK(Walk());
   EXPECT_EQ(Dashboards(), ids);
@@ -427,7 +427,7 @@ TEST_P(ProvisionedDashboardsTest, TakeOnlyTitlesThatOtherFilesReallyGiveUp) {
   ASSERT_OK(Walk());
   EXPECT_THAT(DashboardsOf(names), ElementsAre(ids.at("A"), ids.at("B"), ids.at("C")));
 
-  // What comes from no file is replaced.
+  // A dashboard that comes from no file is replaced.
   const int64_t mine = SaveByHand(models::NewDashboard("Mine"));
   for (const char* tag : {"c", "edited"}) {
     Write(names[2], "Mine", text::Format(R"(,"uid":"c","tags":[%q])", tag));
@@ -435,7 +435,7 @@ TEST_P(ProvisionedDashboardsTest, TakeOnlyTitlesThatOtherFilesReallyGiveUp) {
     EXPECT_THAT(DashboardsOf(names), ElementsAre(ids.at("A"), ids.at("B"), mine));
   }
 
-  // A new file takes no title of another one, be that new, too.
+  // A new file takes the title of no other file, not even of a new one.
   const size_t count = Rows().size();
   Write("files/0.json", "B", R"(,"tags":["0"])");
   Write("files/new.json", "New", R"(,"tags":["new"])");
@@ -471,8 +471,8 @@ TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesWhenPeopleRenameThem) {
   ASSERT_OK(Walk());
   EXPECT_EQ(DashboardsOf(names), ids);
 
-  // A new file wants the title that a file's dashboard has only by hand. One file has replaced a person's dashboard,
-  // which has another uid.
+  // New files want the titles that people have given to the dashboards of two other files. One of these two has
+  // replaced a person's dashboard, which has another uid.
   ids[1] = SaveByHand(models::NewDashboard("Mine"));
   write(1, "Mine", "new");
   ASSERT_OK(Walk());
@@ -485,7 +485,7 @@ TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesWhenPeopleRenameThem) {
   EXPECT_EQ(DashboardsOf(names), ids);
   EXPECT_THAT(Rows(), SizeIs(count + 2));
 
-  // Its former dashboard gets its title, and a new file wants the one that it has now.
+  // People give the title of file 1 to its former dashboard, and a new file wants the title of its present one.
   const int64_t former = Dashboards().at("B");
   RenameByHand(ids[1], "Wanted");
   RenameByHand(former, "Mine");
@@ -549,7 +549,7 @@ TEST_P(ProvisionedDashboardsTest, WaitForTheirFilesThatCannotBeSavedInANewReleas
   ASSERT_OK(Restart());
   const IDs ids = Dashboards();
 
-  // The second file is the first one now, and what has come in its place has the title of the third.
+  // The second file's content is in the first one now, and its new content has the title of the third.
   Write("v2/a.json", "B");
   Write("v2/b.json", "C", R"(,"tags":["new"])");
   Write("v2/c.json", "C");
@@ -624,7 +624,7 @@ TEST_P(ProvisionedDashboardsTest, GoIntoTheirFolders) {
     const auto row = std::ranges::find(rows, title, &Row::Title);
     return row != rows.end() ? row->FolderId : -1;
   };
-  // A dashboard with the folder's name is no obstacle while it lies in another one.
+  // A dashboard with the folder's name is no obstacle while it lies in another folder.
   const std::string other = Provider("other", folder / "other", "folder: Elsewhere");
   Write("other/ops.json", "Ops");
   Write("files/a.json", "A");
@@ -634,7 +634,7 @@ TEST_P(ProvisionedDashboardsTest, GoIntoTheirFolders) {
   const int64_t ops = MUST(graph.DashboardProvisioning->GetFolderNamedLike(ctx, MainOrgID, "Ops")).Id;
   EXPECT_EQ(folderOf("A"), ops);
 
-  // The folder stays what people have made of its title.
+  // The folder is still found, and keeps the title that people have given it.
   Configure(other + Provider("files", folder / "files", "folder: Ops (EU), folderUid: ops"));
   ASSERT_OK(Restart());
   lumeris::dashboards::SaveDashboardDTO renamed{
@@ -646,7 +646,7 @@ TEST_P(ProvisionedDashboardsTest, GoIntoTheirFolders) {
   EXPECT_EQ(folderOf("A"), ops);
   EXPECT_THAT(Rows(/*folders=*/true), testing::Contains(testing::Field(&Row::Title, "Ops EU")));
 
-  // When it gets quite another one, the dashboard stays in it until its file changes.
+  // When the folder gets quite another title, the dashboard stays in it until its file changes.
   Configure(other + Provider("files", folder / "files", "folder: Ops"));
   MUST(graph.SQLStore->NewSession(ctx).Exec("UPDATE dashboard SET title='Mine', slug='mine' WHERE uid='ops'"));
   ASSERT_OK(Restart());
@@ -707,7 +707,7 @@ TEST_P(ProvisionedDashboardsTest, OfDifferentTitlesAreApartThoughTheirSlugsAreNo
   for (const Row& row : Rows()) {
     EXPECT_EQ(row.Version, 1) << row.Title;
   }
-  // The reader doesn't wait for the other one to go.
+  // The reader doesn't wait for the dashboard with the other title to go.
   for (const auto& failure : log.Find("failed to save dashboard")) {
     EXPECT_THAT(failure, testing::Contains(Pair("error", ErrDashboardNameIndistinct.Text())));
   }

@@ -43,9 +43,9 @@ bool HasOtherUID(const DashboardFile& file, const ProvisionedDashboardData& dash
 }
 
 /// Gives each dashboard of a directory that has moved to the file at its old place, and adds it to `kept`. If several
-/// lead to one file, the others are added without a file, for another one may have their uid.
+/// lead to one file, it gets at most one of them, but all are added, for another file may have their uid.
 void PlaceMovedDashboards(std::string_view directory, Dashboards moved, DashboardFiles& files, Dashboards& kept) {
-  // Several old files can lead to one new file. The highest of them counts, and of its dashboards the later one.
+  // Several old files can lead to one new file. The shortest old path counts, and of its dashboards the later one.
   std::ranges::sort(moved, {}, [](const ProvisionedDashboardData* dashboard) {
     return std::pair(dashboard->ExternalId.size(), -dashboard->Id);
   });
@@ -61,7 +61,7 @@ void PlaceMovedDashboards(std::string_view directory, Dashboards moved, Dashboar
 }
 
 /// Gives each changed file the dashboard that `findBetter` returns for it, if any. The dashboard's former file gets the
-/// other one in exchange, and is asked next.
+/// one that the changed file had, and is next in turn.
 template <class FindBetter>
 void Exchange(DashboardFiles& files, const FindBetter& findBetter) {
   for (auto& [path, first] : files) {
@@ -127,7 +127,7 @@ void FollowContents(DashboardFiles& files) {
   });
 }
 
-/// Follows each changed file to the file whose dashboard still has its title, from there to the next one, and so on.
+/// Goes from each changed file to the one whose dashboard still has the wanted title, and from there to the next.
 class SavePlanner {
  public:
   explicit SavePlanner(const DashboardFiles& files) : files(files) {
@@ -179,7 +179,7 @@ class SavePlanner {
         return;
       }
     }
-    // If the row has led into a ring, that doesn't need the files before it.
+    // If the row has led into a ring, the ring is a group of its own, which doesn't need the files before it.
     const auto ring = std::ranges::find(row, next);
     AddGroup({ring, row.end()});
     row.erase(ring, row.end());

@@ -38,7 +38,7 @@ void DuplicateValidator::Validate() const {
     }
     restricted.merge(involved);
   }
-  // Each is told once: between two answers a walk could save what it must not.
+  // Set once for each reader: if it were freed first, and then restricted, a walk could save what it must not.
   for (const std::unique_ptr<FileReader>& reader : readers) {
     reader->RestrictWrites(restricted.contains(reader->Cfg.Name));
   }

@@ -93,7 +93,7 @@ class FileReader::Walk {
       hasConflict = false;
       TRY(Look());
       TRY(LetGo(FindDashboards(directory, dashboards, files)));
-      foldersFound = FindFolders();  // A dashboard that is gone may have had the name of one.
+      foldersFound = FindFolders();  // A dashboard that is gone now may have had a folder's name.
       TRY(Save(PlanSaves(files)));
     } while (hasConflict && TRY(conflicts.Pause(ctx)));
     for (const auto& [path, failure] : failures) {
@@ -133,7 +133,7 @@ class FileReader::Walk {
     files.clear();
     failures.clear();
     directory = TRY(os::RealPath(reader.path));
-    // Whole or not at all: whatever is missing from it loses its dashboard.
+    // The list is complete, or the walk fails: a file that is missing from it loses its dashboard.
     std::set<std::string> paths;
     TRY(ListFiles(ctx, directory, paths));
     for (const std::string& path : paths) {
@@ -363,7 +363,7 @@ class FileReader::Walk {
 
   void Fail(const DashboardFile& file, const Error& error) {
     failures.emplace(file.Path, Failure{"failed to save dashboard", error});
-    // Another server may have saved or deleted the dashboard. Only for a new one is a name or uid a matter of time.
+    // Another server may have deleted the dashboard, or made the new one, whose name or uid is then taken.
     const bool isNew = file.Dashboard == nullptr;
     hasConflict |= error.Is(ErrFileChanged) || error.Is(ErrDashboardNotFound) ||
                    (isNew && (error.Is(ErrDashboardNameExistsInFolder) || error.Is(ErrDashboardUidExists)));

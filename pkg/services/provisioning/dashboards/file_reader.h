@@ -44,7 +44,7 @@ class FileReader {
  public:
   static Result<std::unique_ptr<FileReader>> New(const Config& config, const Services& services);
 
-  /// From now on spares the dashboards whose files may be that one's, which has the same name in the same organisation.
+  /// From now on spares dashboards whose files may be those of `namesake`, which has the same name and organisation.
   void Respect(const FileReader& namesake) { namesakes.push_back(namesake.path); }
 
   /// Walks the directory once: saves what is new or has changed, and lets go of dashboards whose files are gone. For

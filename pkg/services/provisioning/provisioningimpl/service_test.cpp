@@ -45,7 +45,7 @@ class ProvisioningServiceTest : public ::testing::Test {
     folder.Write("files/" + name + ".json", text::Format(R"({"uid":%q,"title":%q})", path::Base(name), title));
   }
 
-  /// What others do in the background comes sooner or later.
+  /// Waits until the dashboard has the title, which it gets in the background.
   static void Await(Caller& caller, const std::string& uid, const std::string& title) {
     const std::string wanted = text::Format(R"({"dashboard":{"title":%q}})", title);
     while (!testing::Value(caller.Get("/api/dashboards/uid/" + uid), Answered(200, wanted))) {

@@ -132,7 +132,7 @@ class QuotaService final : public Service {
 
   Result<bool> AskServer(Question question, const Context& ctx, const QuotaScope& scope) {
     const int64_t limit = scope.DefaultLimit;
-    // No count would change the answer.
+    // No count would change the result.
     if (limit <= 0) {
       return limit == 0;
     }
