@@ -69,7 +69,7 @@ struct ProvisionedDashboardData : DashboardProvisioning {
 };
 RECORD(ProvisionedDashboardData);
 
-/// What finds dashboard files, for one organisation. Several may have one name.
+/// What finds dashboard files, for one organisation. Several readers may have the same name.
 struct DashboardReader {
   std::string Name;
   int64_t OrgId = 0;

@@ -529,7 +529,7 @@ TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesWhenANewReleaseExchangesTitl
   ASSERT_OK(Walk());
   EXPECT_EQ(Dashboards(), (IDs{{"A", ids.at("B")}, {"B", ids.at("A")}}));
 
-  // The files have changed names, and a new one has come between them.
+  // Each file has the name that follows its old one, and a new file has the first name.
   Write("v3/a.json", "New", R"(,"uid":"new")");
   Write("v3/b.json", "B", R"(,"uid":"a")");
   Write("v3/c.json", "A", R"(,"uid":"b")");

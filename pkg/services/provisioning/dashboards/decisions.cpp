@@ -81,7 +81,7 @@ void Exchange(DashboardFiles& files, const FindBetter& findBetter) {
   }
 }
 
-/// A dashboard goes with its uid when another file has that now, and its own file no longer.
+/// A dashboard goes to the file that has its uid now, if its own file no longer has it.
 void FollowUIDs(const Dashboards& dashboards, DashboardFiles& files) {
   std::map<std::string_view, const ProvisionedDashboardData*> byUID;
   for (const ProvisionedDashboardData* dashboard : dashboards) {
