@@ -32,7 +32,7 @@ struct SaveDashboardDTO {
   Time UpdatedAt;                            ///< When it was changed, if not now.
   const user::SignedInUser* User = nullptr;  ///< Never null; outlives the call.
   std::string Message;
-  /// Also replaces a version that the caller hasn't read, and another dashboard of the same name in the folder.
+  /// Also over a version that the caller hasn't read, and over another dashboard of the same name in the folder.
   bool Overwrite = false;
   models::Dashboard Dashboard;
   bool TakeOverSharing = false;  ///< See `SaveDashboardCommand`.

@@ -49,7 +49,7 @@ class Store {
   /// The folder that files mean by that title, for people rename folders. The folder of that title; else one whose
   /// title differs only in letter case, spaces and "-"; else the last that once had the title and still has its slug,
   /// in which "_" counts as "-"; else one of that slug whose first versions are no longer kept, for it may have had the
-  /// title; else the one whose title the database takes for equal. A folder that never had the title is another one,
+  /// title; else the one whose title the database takes for that. A folder that never had the title is another one,
   /// whatever its slug.
   virtual Result<models::Folder> GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) = 0;
 
@@ -79,7 +79,7 @@ class Store {
   virtual Result<std::optional<DashboardProvisioning>> GetProvisionedDataByDashboardID(const Context& ctx,
                                                                                        int64_t dashboardID) = 0;
 
-  /// Fails with `ErrDashboardNotFound` or `ErrDashboardNotProvisioned`.
+  /// `ErrDashboardNotFound`, or `ErrDashboardNotProvisioned`.
   virtual Result<DashboardProvisioning> GetProvisionedDataByDashboardUID(const Context& ctx, int64_t orgID,
                                                                          std::string_view uid) = 0;
 

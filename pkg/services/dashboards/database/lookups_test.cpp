@@ -76,7 +76,7 @@ TEST_P(DashboardStoreTest, FindsFoldersButNoDashboards) {
 }
 
 TEST_P(DashboardStoreTest, FindsTheFolderThatFilesMeanByATitle) {
-  // The titles that each folder gets, one after the other.
+  // All titles of each folder, in this order.
   const std::vector<std::vector<std::string_view>> folders{
       {"Network Switches"},
       {"ops-team"},

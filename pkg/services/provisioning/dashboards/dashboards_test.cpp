@@ -348,11 +348,11 @@ TEST_P(ProvisionedDashboardsTest, FollowFilesThatAreAlsoEditedWhenTheyExchangeTh
   ASSERT_OK(Restart());
   const IDs ids = Dashboards();
   const LogCapture log;
-  // The first file wants the title of the third, which is to get the dashboard of the second.
+  // The first waits for the title of the third, which is to get the dashboard of the second.
   write({R"({"title":"C","uid":"a"})", R"({"title":"A","uid":"c"})", R"({"title":"B","uid":"b"})"});
   ASSERT_OK(Walk());
   EXPECT_EQ(Dashboards(), (IDs{{"C", ids.at("A")}, {"A", ids.at("C")}, {"B", ids.at("B")}, {"D", ids.at("D")}}));
-  // The first file has no uid now, and would keep the dashboard that the last file needs.
+  // The first has no uid now, and would keep the dashboard that the last one needs.
   write({R"({"title":"New D"})", R"({"title":"A","uid":"c"})", R"({"title":"B","uid":"b"})",
          R"({"title":"C","uid":"a"})"});
   ASSERT_OK(Walk());
@@ -391,7 +391,7 @@ TEST_P(ProvisionedDashboardsTest, StayWithTheirFilesThatExchangeTitles) {
   }
   EXPECT_EQ(Rows()[0].Uid, "u0");
 
-  // A walk comes between the edits of two files that exchange their titles.
+  // A walk comes between the two edits.
   write(0, "A");
   const LogCapture log;
   ASSERT_OK(Walk());
@@ -427,7 +427,7 @@ TEST_P(ProvisionedDashboardsTest, TakeOnlyTitlesThatOtherFilesReallyGiveUp) {
   ASSERT_OK(Walk());
   EXPECT_THAT(DashboardsOf(names), ElementsAre(ids.at("A"), ids.at("B"), ids.at("C")));
 
-  // A dashboard that comes from no file is replaced.
+  // What comes from no file is replaced.
   const int64_t mine = SaveByHand(models::NewDashboard("Mine"));
   for (const char* tag : {"c", "edited"}) {
     Write(names[2], "Mine", text::Format(R"(,"uid":"c","tags":[%q])", tag));
@@ -435,7 +435,7 @@ TEST_P(ProvisionedDashboardsTest, TakeOnlyTitlesThatOtherFilesReallyGiveUp) {
     EXPECT_THAT(DashboardsOf(names), ElementsAre(ids.at("A"), ids.at("B"), mine));
   }
 
-  // A new file takes the title of no other file, not even of a new one.
+  // A new file takes no title of another one, be that new, too.
   const size_t count = Rows().size();
   Write("files/0.json", "B", R"(,"tags":["0"])");
   Write("files/new.json", "New", R"(,"tags":["new"])");

@@ -81,7 +81,7 @@ void Exchange(DashboardFiles& files, const FindBetter& findBetter) {
   }
 }
 
-/// A dashboard goes to the file that has its uid now, if its own file no longer has it.
+/// A dashboard goes with its uid when another file has that now, and its own file no longer.
 void FollowUIDs(const Dashboards& dashboards, DashboardFiles& files) {
   std::map<std::string_view, const ProvisionedDashboardData*> byUID;
   for (const ProvisionedDashboardData* dashboard : dashboards) {
@@ -179,7 +179,7 @@ class SavePlanner {
         return;
       }
     }
-    // If the row has led into a ring, the ring is a group of its own, which doesn't need the files before it.
+    // If the row has led into a ring, that doesn't need the files before it.
     const auto ring = std::ranges::find(row, next);
     AddGroup({ring, row.end()});
     row.erase(ring, row.end());

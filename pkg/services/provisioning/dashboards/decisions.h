@@ -16,7 +16,7 @@ namespace lumeris::provisioning::dashboards {
 
 using lumeris::dashboards::ProvisionedDashboardData;
 
-/// The folder and title that a file claims. Titles that saving takes for one name are equal.
+/// The place that a file claims. Titles that saving takes for one name are equal.
 struct DashboardIdentity {
   DashboardIdentity(int64_t folderID, std::string_view title);
 
