@@ -21,8 +21,8 @@ namespace lumeris::dashboards {
 
 /// Saves, finds and deletes dashboards and folders. Use this rather than `Store`. Safe to use from any thread.
 ///
-/// Reading checks no permissions: callers ask a guardian (pkg/services/guardian). Saving checks those of `dto.User`. A
-/// method without a comment does what its namesake in `Store` does.
+/// Only saves and searches check the permissions of their user. For all else, callers ask a guardian
+/// (pkg/services/guardian). A method without a comment does what its namesake in `Store` does.
 class DashboardService {
  public:
   virtual ~DashboardService() = default;
