@@ -16,7 +16,7 @@ class Filter;
 struct SignedInUser;
 }  // namespace lumeris::user
 
-/// The SQL store's queries about accounts, and their results.
+/// The SQL store's queries and commands about accounts, and their results.
 namespace lumeris::models {
 
 struct GetUserByIdQuery {

@@ -99,7 +99,7 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
   bool LegacyAlertingIsOn() const;
   Result<> StoreAlerts(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& saved) const;
   Result<> SetDefaultPermissions(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& created);
-  /// Stores alerts if wanted and a new dashboard's default permissions, then runs `SaveRest`. Keeps both references.
+  /// Stores alerts, a new dashboard's permissions, and what the DTO adds. `dto` and `user` must outlive the result.
   SaveRestFunc Rest(const SaveDashboardDTO& dto, const user::SignedInUser& user, bool withAlerts);
 
   const Services services;

@@ -207,7 +207,7 @@ TEST_P(ProvisionedDashboardsTest, SurviveWhateverCannotBeRead) {
 }
 
 TEST_P(ProvisionedDashboardsTest, StayWhenALinkLeadsElsewhere) {
-  // As containers see their configuration: each file is a link through "..data", which is swapped for all.
+  // As containers see their configuration: each file is a link through "..data", and only that one is swapped.
   Write("files/..1/a.json", "A");
   Link(folder / "files/..data", "..1");
   Link(folder / "files/a.json", "..data/a.json");
@@ -273,7 +273,7 @@ TEST_P(ProvisionedDashboardsTest, OfProvidersWithOneNameAreKeptApart) {
   ASSERT_OK(Restart());
   EXPECT_EQ(stored(), rows);
 
-  // While directory b can't be found, its dashboards aren't taken for those of files that a has lost.
+  // While directory b can't be found, its dashboards aren't taken for those of files that directory a has lost.
   MUST(os::Rename(folder / "b", folder / "elsewhere"));
   ASSERT_OK(Walk());
   EXPECT_EQ(stored(), rows);
@@ -549,7 +549,7 @@ TEST_P(ProvisionedDashboardsTest, WaitForTheirFilesThatCannotBeSavedInANewReleas
   ASSERT_OK(Restart());
   const IDs ids = Dashboards();
 
-  // The second file's content is in the first one now, and its new content has the title of the third.
+  // The second file's content is in the first one now, and the second has the title of the third.
   Write("v2/a.json", "B");
   Write("v2/b.json", "C", R"(,"tags":["new"])");
   Write("v2/c.json", "C");

@@ -363,7 +363,7 @@ class FileReader::Walk {
 
   void Fail(const DashboardFile& file, const Error& error) {
     failures.emplace(file.Path, Failure{"failed to save dashboard", error});
-    // Another server may have deleted the dashboard, or made the new one, whose name or uid is then taken.
+    // Another server may have deleted the dashboard, or just made the new one, so that its name or uid is taken.
     const bool isNew = file.Dashboard == nullptr;
     hasConflict |= error.Is(ErrFileChanged) || error.Is(ErrDashboardNotFound) ||
                    (isNew && (error.Is(ErrDashboardNameExistsInFolder) || error.Is(ErrDashboardUidExists)));

@@ -64,7 +64,7 @@ class ProvisioningServiceImpl final : public ProvisioningService,
   /// Fails, and thereby ends the server, when the dashboards can't be provisioned at first.
   Result<> Run(const Context& ctx) override;
 
-  /// Waits for the walks of the readers that it replaces. A failure leaves these in place.
+  /// Waits for the walks of the readers that it replaces. After a failure the former readers stay.
   Result<> ProvisionDashboards(const Context& ctx) override;
   Result<> ProvisionDatasources(const Context& ctx) override;
   Result<> ProvisionPlugins(const Context& ctx) override;

@@ -39,7 +39,7 @@ constexpr std::string_view OrgDeletions[] = {
     "DELETE FROM kv_store WHERE org_id = ?",
 };
 
-/// By lists of ids: with a subquery the index wouldn't be used, and there can be a million versions.
+/// By lists of ids: not every database uses the index with a subquery, and there can be a million versions.
 Result<> DeleteDashboardVersions(DBSession& session, int64_t orgID) {
   const auto dashboards = TRY(session.SQL("SELECT id FROM dashboard WHERE org_id = ?", orgID).Find<int64_t>());
   return Batch(dashboards, [&](const std::vector<int64_t>& ids) {
@@ -67,7 +67,7 @@ Result<models::Org> GetOrg(DBSession& session, std::string_view condition, const
   return std::move(*org);
 }
 
-/// Publishes the same event for each data source as if it were deleted by itself.
+/// Publishes the same event for each data source as when it is deleted by itself.
 Result<> AnnounceDeletedDataSources(DBSession& session, int64_t orgID, const Time& now) {
   session.Cols("id", "uid", "name").Where("org_id = ?", orgID);
   for (const datasources::DataSource& dataSource : TRY(session.Find<datasources::DataSource>())) {
