@@ -44,11 +44,9 @@ void Run() {
   }
   testkit::Caller admin = console.As(console.Admin());
   const wiring::Graph& graph = console.Services();
-  const auto provisioner = MUST(provisioning::dashboards::Provisioner::New({}, folder / "config",
-                                                                           {.Store = *graph.SQLStore,
-                                                                            .Provisioned = *graph.DashboardProvisioning,
-                                                                            .Dashboards = *graph.Dashboards,
-                                                                            .Clock = *graph.Clock}));
+  const auto provisioner = MUST(provisioning::dashboards::Provisioner::New(
+      {}, folder / "config",
+      {.Store = *graph.SQLStore, .Provisioned = *graph.DashboardProvisioning, .Clock = *graph.Clock}));
   const double byFile = Milliseconds([&] { MUST(provisioner->Provision({})); });
   const double byHTTP = Milliseconds([&] {
     for (const std::string& body : bodies) {

@@ -175,12 +175,9 @@ TEST_P(PublicDashboardAPITest, ALinkOutlivesTheNamesOfAFileAndItsProvider) {
   const auto start = [&](std::string_view provider) {
     console.Folder.Write("config/a.yaml", text::Format("apiVersion: 1\nproviders:\n  - {name: %s, options: {path: %q}}",
                                                        provider, console.Folder / "files"));
-    const auto provisioner =
-        MUST(provisioning::dashboards::Provisioner::New(ctx, console.Folder / "config",
-                                                        {.Store = *graph.SQLStore,
-                                                         .Provisioned = *graph.DashboardProvisioning,
-                                                         .Dashboards = *graph.Dashboards,
-                                                         .Clock = console.Clock}));
+    const auto provisioner = MUST(provisioning::dashboards::Provisioner::New(
+        ctx, console.Folder / "config",
+        {.Store = *graph.SQLStore, .Provisioned = *graph.DashboardProvisioning, .Clock = console.Clock}));
     provisioner->CleanUpOrphanedDashboards(ctx);
     MUST(provisioner->Provision(ctx));
   };
