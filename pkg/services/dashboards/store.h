@@ -76,6 +76,7 @@ class Store {
   /// With all that belongs to it, and a folder with its dashboards.
   virtual Result<> DeleteDashboard(const Context& ctx, const DeleteDashboardCommand& command) = 0;
 
+  /// The oldest row, if files of several readers have been saved to the dashboard.
   virtual Result<std::optional<DashboardProvisioning>> GetProvisionedDataByDashboardID(const Context& ctx,
                                                                                        int64_t dashboardID) = 0;
 

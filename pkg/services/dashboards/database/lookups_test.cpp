@@ -295,6 +295,13 @@ TEST_P(ProvisioningTest, LinksDashboardsToTheirFiles) {
   EXPECT_OK(dashboards->GetDashboard(ctx, {.Id = dashboard.Id}));
 }
 
+TEST_P(ProvisioningTest, FindsTheReaderThatHadTheDashboardFirst) {
+  const Dashboard dashboard = Provision("A", {.Name = "first"});
+  InsertRow(store, "dashboard_provisioning", {{"dashboard_id", dashboard.Id}, {"name", "another"}});
+  MUST(dashboards->SaveProvisionedDashboard(ctx, {.Dashboard = dashboard.Data, .OrgId = 1}, {.Name = "first"}));
+  EXPECT_EQ(MUST(dashboards->GetProvisionedDataByDashboardID(ctx, dashboard.Id))->Name, "first");
+}
+
 TEST_P(ProvisioningTest, DeletesTheDashboardsOfReadersThatAreGone) {
   const Dashboard kept = Provision("Kept", {.Name = "kept"});
   const Dashboard gone = Provision("Gone", {.Name = "gone"});

@@ -15,8 +15,9 @@ DESCRIBE(ProvisionedDashboard, FIELD(DashboardId), FIELD(Name), FIELD(OrgId));
 
 Result<std::optional<DashboardProvisioning>> DashboardStore::GetProvisionedDataByDashboardID(const Context& ctx,
                                                                                              int64_t dashboardID) {
-  return uses.DB.FromSession(
-      ctx, [&](DBSession& session) { return session.Get<DashboardProvisioning>("dashboard_id = ?", dashboardID); });
+  return uses.DB.FromSession(ctx, [&](DBSession& session) {
+    return session.Asc("id").Get<DashboardProvisioning>("dashboard_id = ?", dashboardID);
+  });
 }
 
 Result<DashboardProvisioning> DashboardStore::GetProvisionedDataByDashboardUID(const Context& ctx, int64_t orgID,

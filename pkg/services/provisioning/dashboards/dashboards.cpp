@@ -67,10 +67,9 @@ Result<std::vector<std::unique_ptr<FileReader>>> GetFileReaders(const std::vecto
     readers.push_back(TRY_OR(FileReader::New(provider, services),
                              errors::Format("failed to create file reader for config %v: %w", provider.Name, error)));
   }
-  // Several configuration files may each have a provider of the same name.
   for (const std::unique_ptr<FileReader>& reader : readers) {
     for (const std::unique_ptr<FileReader>& other : readers) {
-      if (reader != other && reader->Cfg.Name == other->Cfg.Name && reader->Cfg.OrgID == other->Cfg.OrgID) {
+      if (reader != other && reader->Cfg.OrgID == other->Cfg.OrgID) {
         reader->Respect(*other);
       }
     }

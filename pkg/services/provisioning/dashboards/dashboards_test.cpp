@@ -283,6 +283,69 @@ TEST_P(ProvisionedDashboardsTest, OfProvidersWithOneNameAreKeptApart) {
   EXPECT_THAT(stored(), SizeIs(3));
 }
 
+TEST_P(ProvisionedDashboardsTest, AreNotReplacedByTheFilesOfOtherProviders) {
+  Configure(Provider("read first", folder / "b") + Provider("read last", folder / "a"));
+  Write("a/0.json", "A", R"(,"uid":"a","tags":["a"])");
+  Write("b/0.json", "B");
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  const std::string refusal =
+      "A dashboard with the same uid, or the same name in the folder, comes from " + folder / "a/0.json";
+  const std::tuple<const char*, const char*, const char*> mistakes[] = {
+      {"b/1.json", "A", ""}, {"b/1.json", "Other", R"(,"uid":"a")"}, {"b/0.json", "A", ""}};
+  for (const auto& [name, title, rest] : mistakes) {
+    const LogCapture log;
+    Write(name, title, rest);
+    ASSERT_OK(Walk());
+    EXPECT_THAT(log.Find("failed to save dashboard"), ElementsAre(testing::Contains(Pair("error", refusal)))) << title;
+    EXPECT_THAT(DashboardsOf({"a/0.json"}), ElementsAre(ids.at("A")));
+    MUST(os::Remove(folder / name));
+    Write("b/0.json", "B");
+    ASSERT_OK(Walk());  // Only its end tells that the duplicate is gone.
+    ASSERT_OK(Walk());
+    EXPECT_EQ(Dashboards(), ids);
+  }
+
+  // A new file has the old title of one that is read later, and then that one moves to the same provider.
+  Write("a/0.json", "New A", R"(,"uid":"a")");
+  Write("b/1.json", "A");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), (IDs{{"New A", ids.at("A")}, {"B", ids.at("B")}}));
+  ASSERT_OK(Walk());
+  EXPECT_THAT(Dashboards(),
+              UnorderedElementsAre(Pair("New A", ids.at("A")), Pair("A", testing::_), Pair("B", ids.at("B"))));
+  MUST(os::Rename(folder / "a/0.json", folder / "b/2.json"));
+  ASSERT_OK(Walk());
+  EXPECT_THAT(Dashboards(), SizeIs(2));
+  ASSERT_OK(Walk());
+  EXPECT_THAT(Dashboards(), SizeIs(3));
+}
+
+TEST_P(ProvisionedDashboardsTest, AreFreeWhileTheirProviderCannotLetThemGo) {
+  Configure(Provider("b", folder / "b") + Provider("a", folder / "a"));
+  // The directory of a second provider with the name is always there, and has no dashboards.
+  folder.Write("config/b.yaml", "apiVersion: 1\nproviders:" + Provider("a", folder / "config"));
+  Write("a/0.json", "A");
+  Write("b/0.json", "B");
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  // Git keeps no empty directory.
+  MUST(os::Rename(folder / "a/0.json", folder / "b/1.json"));
+  MUST(os::Remove(folder / "a"));
+  ASSERT_OK(Walk());
+  ASSERT_OK(Restart());
+  Write("b/1.json", "New A");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), (IDs{{"New A", ids.at("A")}, {"B", ids.at("B")}}));
+
+  // Files of both providers have the dashboard now, so it is saved from either.
+  for (const auto& [name, title] : {std::pair("a/0.json", "1"), {"b/1.json", "2"}, {"a/0.json", "3"}}) {
+    Write(name, title);
+    ASSERT_OK(Walk());
+    EXPECT_EQ(Dashboards(), (IDs{{title, ids.at("A")}, {"B", ids.at("B")}}));
+  }
+}
+
 TEST_P(ProvisionedDashboardsTest, FollowFilesThatExchangeTheirNames) {
   Configure(Provider("files", folder / "files"));
   const auto write = [&](const std::vector<std::string>& titles) {

@@ -34,7 +34,9 @@ constexpr errors::Named ErrFileChanged{"the file has changed while it was provis
 struct TakenByFile {
   std::string Path;
 
-  std::string Text() const { return "A dashboard with the same name in the folder comes from " + Path; }
+  std::string Text() const {
+    return "A dashboard with the same uid, or the same name in the folder, comes from " + Path;
+  }
 };
 
 /// Adds the dashboard files in a directory and below it. Folders whose names begin with a dot hold none.
@@ -189,11 +191,11 @@ class FileReader::Walk {
   }
 
   bool MayBeOfNamesake(const ProvisionedDashboardData& dashboard) const {
-    return !IsBelow(directory, dashboard.ExternalId) &&
-           std::ranges::any_of(reader.namesakes, [&](const std::string& path) {
-             const Result<std::string> theirs = os::RealPath(path);
-             return !theirs || IsBelow(*theirs, dashboard.ExternalId);
-           });
+    const auto [first, last] = reader.others.equal_range(reader.Cfg.Name);
+    return !IsBelow(directory, dashboard.ExternalId) && std::any_of(first, last, [&](const auto& namesake) {
+      const Result<std::string> theirs = os::RealPath(namesake.second);
+      return !theirs || IsBelow(*theirs, dashboard.ExternalId);
+    });
   }
 
   Result<> LetGo(const std::vector<int64_t>& dashboardIDs) const {
@@ -349,16 +351,33 @@ class FileReader::Walk {
     if (file.IsSaved()) {
       save.Dashboard.SetUid({});  // Keeps the dashboard's uid, which isn't the file's if the file has replaced it.
     }
-    save.SaveRest = [&](const Context&, const models::Dashboard& saved) -> Result<> {
+    save.SaveRest = [&](const Context& saving, const models::Dashboard& saved) -> Result<> {
       const auto owner = owners.find(saved.Id);
-      const bool isFree = owner == owners.end() || owner->second == &file;
-      return isFree ? Result<>() : errors::Of(TakenByFile{owner->second->Path});
+      if (owner == owners.end()) {
+        return CheckOtherProviders(saving, saved.Id, file);
+      }
+      return owner->second == &file ? Result<>() : errors::Of(TakenByFile{owner->second->Path});
     };
     reader.logger.Debug("saving new dashboard", "provisioner", provisioner, "file", file.Path, "folderId",
                         file.FolderID);
     const DashboardProvisioning record{
         .Name = provisioner, .ExternalId = file.Path, .CheckSum = file.CheckSum, .Updated = content->Modified.Unix()};
     return TRY(reader.services.Provisioned.SaveProvisionedDashboard(within, save, record)).Id;
+  }
+
+  /// Refuses to replace the dashboard of another provider's file.
+  Result<> CheckOtherProviders(const Context& saving, int64_t dashboardID, const DashboardFile& file) const {
+    // The save has stored a record of its own, so the oldest one tells who had the dashboard before.
+    const auto record = TRY(reader.services.Provisioned.GetProvisionedDashboardDataByDashboardID(saving, dashboardID));
+    const bool isOfOther = record && record->Name != reader.Cfg.Name && record->ExternalId != file.Path;
+    return isOfOther && CanLetGo(record->Name) ? errors::Of(TakenByFile{record->ExternalId}) : Result<>();
+  }
+
+  /// Whether the other providers of a name give up the dashboards of files that they have lost. While a directory is
+  /// missing they don't, so a file that has moved from there to this provider would wait for good.
+  bool CanLetGo(const std::string& name) const {
+    const auto [first, last] = reader.others.equal_range(name);
+    return first != last && std::all_of(first, last, [](const auto& other) { return os::RealPath(other.second).Ok(); });
   }
 
   void Fail(const DashboardFile& file, const Error& error) {
