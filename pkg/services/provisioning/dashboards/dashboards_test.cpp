@@ -227,8 +227,8 @@ TEST_P(ProvisionedDashboardsTest, StayWhenALinkLeadsElsewhere) {
   Write("files/..2/a.json", "New A");
   Link(folder / "files/..data", "..2");
   Write(".v2/x.json", "New X", R"(,"uid":"x")");
-  Write(".v2/sub/x.json", "Lower x");
-  Write(".v2/other.json", "Other", R"(,"uid":"another")");
+  Write(".v2/sub/x.json", "Lower x", R"(,"uid":"new")");
+  Write(".v2/other.json", "Another", R"(,"uid":"another")");
   folder.Write(".v2/y.json", "{");
   Link(folder / "current", "nowhere");
   ASSERT_OK(Walk());
@@ -238,7 +238,7 @@ TEST_P(ProvisionedDashboardsTest, StayWhenALinkLeadsElsewhere) {
   ASSERT_OK(Walk());
 
   IDs after = Dashboards();
-  EXPECT_NE(after.extract("Other").mapped(), ids.at("Other"));
+  EXPECT_NE(after.extract("Another").mapped(), ids.at("Other"));
   EXPECT_EQ(after,
             (IDs{{"New A", ids.at("A")}, {"New X", ids.at("X")}, {"Lower x", ids.at("Lower x")}, {"Y", ids.at("Y")}}));
   // The old release may go now.

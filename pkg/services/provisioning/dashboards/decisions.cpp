@@ -37,9 +37,11 @@ DashboardFile* FindMovedFile(DashboardFiles& files, std::string_view directory, 
   }
 }
 
-/// Whether a file's uid says that it is about another dashboard.
-bool HasOtherUID(const DashboardFile& file, const ProvisionedDashboardData& dashboard) {
-  return !file.UID.empty() && file.UID != dashboard.Uid && file.CheckSum != dashboard.CheckSum;
+/// Whether a file's uid and title say that it is about another dashboard. The uid alone doesn't: a new release may have
+/// given the file its first one.
+bool IsAboutAnother(const DashboardFile& file, const ProvisionedDashboardData& dashboard) {
+  return !file.UID.empty() && file.UID != dashboard.Uid && file.CheckSum != dashboard.CheckSum &&
+         DashboardIdentity(0, file.Title) != DashboardIdentity(0, dashboard.Title);
 }
 
 /// Gives each dashboard of a directory that has moved to the file at its old place, and adds it to `kept`. If several
@@ -49,10 +51,10 @@ void PlaceMovedDashboards(std::string_view directory, Dashboards moved, Dashboar
   std::ranges::sort(moved, {}, [](const ProvisionedDashboardData* dashboard) {
     return std::pair(dashboard->ExternalId.size(), -dashboard->Id);
   });
-  for (const bool hasOtherUID : {false, true}) {
+  for (const bool isAboutAnother : {false, true}) {
     for (const ProvisionedDashboardData* dashboard : moved) {
       DashboardFile* const file = FindMovedFile(files, directory, dashboard->ExternalId);
-      if (file != nullptr && HasOtherUID(*file, *dashboard) == hasOtherUID) {
+      if (file != nullptr && IsAboutAnother(*file, *dashboard) == isAboutAnother) {
         file->Dashboard = file->Dashboard != nullptr ? file->Dashboard : dashboard;
         kept.push_back(dashboard);
       }
@@ -242,10 +244,10 @@ std::vector<int64_t> FindDashboards(std::string_view directory, const std::vecto
   PlaceMovedDashboards(directory, moved, files, kept);
   FollowUIDs(kept, files);
   FollowContents(files);
-  // A dashboard may still be at a file with another uid, which has found nothing to exchange it for.
+  // A dashboard may still be at a file about another one, which has found nothing to exchange it for.
   std::set<const ProvisionedDashboardData*> lost(moved.begin(), moved.end());
   for (auto& [path, file] : files) {
-    if (lost.contains(file.Dashboard) && HasOtherUID(file, *file.Dashboard)) {
+    if (lost.contains(file.Dashboard) && IsAboutAnother(file, *file.Dashboard)) {
       file.Dashboard = nullptr;
     }
     lost.erase(file.Dashboard);

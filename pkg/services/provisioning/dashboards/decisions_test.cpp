@@ -64,6 +64,8 @@ TEST(DecisionsTest, FindTheDashboardOfEachFile) {
 
       {"the directory has moved", "1=/old/a:u1:A 2=/old/x/a:u2:B", "a:u1:A x/a:u2:B", "a=1 x/a=2"},
       {"and was changed", "1=/old/a:u1:A 2=/old/b:u2:B 3=/old/c:u3:C", "a::X b:u3:C c:u9:New", "a=1 b=3 c= gone=2"},
+      {"and a file has another uid, but the same title", "1=/old/a:u1:A 2=/old/b:u2:B", "a:u9:a/2 b:u9:X",
+       "a=1 b= gone=2"},
       {"and files change names, one without a uid", "1=/old/a:u1:A 2=/old/b:u2:B", "a::B b:u1:A", "a=2 b=1"},
       {"and a file has the uid of an unchanged one", "1=/old/a:u1:A 2=/old/b:u2:B", "a::A b:u1:X", "a=2 b=1"},
       {"and both", "1=/old/a:u1:A 2=/old/b:u2:B 3=/old/c:u3:C", "a::A b:u3:C/2 c:u1:X", "a=2 b=3 c=1"},
