@@ -191,11 +191,14 @@ class FileReader::Walk {
   }
 
   bool MayBeOfNamesake(const ProvisionedDashboardData& dashboard) const {
-    const auto [first, last] = reader.others.equal_range(reader.Cfg.Name);
-    return !IsBelow(directory, dashboard.ExternalId) && std::any_of(first, last, [&](const auto& namesake) {
-      const Result<std::string> theirs = os::RealPath(namesake.second);
-      return !theirs || IsBelow(*theirs, dashboard.ExternalId);
-    });
+    return !IsBelow(directory, dashboard.ExternalId) &&
+           std::ranges::any_of(reader.others, [&](const FileReader* other) {
+             if (other->Cfg.Name != reader.Cfg.Name) {
+               return false;
+             }
+             const Result<std::string> theirs = os::RealPath(other->path);
+             return !theirs || IsBelow(*theirs, dashboard.ExternalId);
+           });
   }
 
   Result<> LetGo(const std::vector<int64_t>& dashboardIDs) const {
@@ -376,8 +379,10 @@ class FileReader::Walk {
   /// Whether the other providers of a name give up the dashboards of files that they have lost. While a directory is
   /// missing they don't, so a file that has moved from there to this provider would wait for good.
   bool CanLetGo(const std::string& name) const {
-    const auto [first, last] = reader.others.equal_range(name);
-    return first != last && std::all_of(first, last, [](const auto& other) { return os::RealPath(other.second).Ok(); });
+    const auto isNamed = [&](const FileReader* other) { return other->Cfg.Name == name; };
+    return std::ranges::any_of(reader.others, isNamed) &&
+           std::ranges::none_of(reader.others,
+                                [&](const FileReader* other) { return isNamed(other) && !os::RealPath(other->path); });
   }
 
   void Fail(const DashboardFile& file, const Error& error) {

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "base/context/context.h"
 #include "pkg/infra/log/log.h"
@@ -44,8 +45,8 @@ class FileReader {
   static Result<std::unique_ptr<FileReader>> New(const Config& config, const Services& services);
 
   /// From now on replaces no dashboard of `other`, which has the same organisation. If it also has the same name, the
-  /// two may replace each other's dashboards, but don't delete them.
-  void Respect(const FileReader& other) { others.emplace(other.Cfg.Name, other.path); }
+  /// two may replace each other's dashboards, but don't delete them. `other` must outlive all walks of this reader.
+  void Respect(const FileReader& other) { others.push_back(&other); }
 
   /// Walks the directory once: saves what is new or has changed, and lets go of dashboards whose files are gone. For
   /// one thread at a time.
@@ -82,8 +83,8 @@ class FileReader {
   const bool foldersFromFilesStructure;
   const Services services;
   const log::Logger logger;
-  std::multimap<std::string, std::string> others;  ///< The directories of the organisation's other readers, by name.
-  std::unordered_map<std::string, Names> known;    ///< From the files of the last walks, by their checksums.
+  std::vector<const FileReader*> others;         ///< Readers of the same organisation.
+  std::unordered_map<std::string, Names> known;  ///< From the files of the last walks, by their checksums.
   std::atomic<bool> isRestricted = false;
   mutable std::mutex mutex;
   std::shared_ptr<const UsageTracker> tracker = std::make_shared<const UsageTracker>();
