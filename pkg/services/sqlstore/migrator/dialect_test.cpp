@@ -100,6 +100,7 @@ TEST(DialectTest, OrdersNullFirstEverywhere) {
 
 TEST(DialectTest, RefusesWhatItCannotWrite) {
   EXPECT_THROW(NewDialect("mssql"), errors::HardFailure);
+  EXPECT_THROW(AddColumnMigration({"t"}, {"a", Int}), errors::HardFailure);
   EXPECT_FAILS(NewDialect(MySQL)->UpsertMultipleSQL("t", {"a"}, {"a"}, 0),
                "upsert statement must have count >= 1. Got 0");
 }

@@ -147,6 +147,9 @@ std::string RenameTableMigration::SQL(const Dialect& dialect) const {
 
 AddColumnMigration::AddColumnMigration(const Table& table, Column descriptor)
     : tableName(table.Name), column(std::move(descriptor)) {
+  if (!column.Nullable && column.Default.empty()) {
+    errors::Fail("the new column %s.%s neither takes NULL nor has a default", tableName, column.Name);
+  }
   Condition = IfColumnNotExistsCondition(tableName, column.Name);
 }
 

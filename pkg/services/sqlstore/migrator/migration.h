@@ -113,7 +113,8 @@ class RenameTableMigration final : public Migration {
   std::string newName;
 };
 
-/// Skipped when the column exists, which only MySQL is asked.
+/// Skipped when the column exists, which only MySQL is asked. The column must take NULL or have a default, because a
+/// table that has rows refuses any other.
 class AddColumnMigration final : public Migration {
  public:
   AddColumnMigration(const Table& table, Column descriptor);

@@ -105,7 +105,7 @@ TEST_P(MigratorTest, RecordsWorkThatItFindsDone) {
   mg->AddMigration("index", AddIndexMigration(Note, Note.Indices[0]));
   mg->AddMigration("index again", AddIndexMigration(Note, Note.Indices[0]));
   mg->AddMigration("drop missing index", DropIndexMigration(Note, PlainIndex({"title"})));
-  mg->AddMigration("column again", AddColumnMigration(Note, Note.Columns[1]));
+  mg->AddMigration("column again", AddColumnMigration(Note, Note.Columns[1].Null()));
   EXPECT_EQ(mg->Start(false, 0).Ok(), database.IsMySQL()) << "only MySQL is asked for columns";
   EXPECT_TRUE(MUST(mg->GetMigrationLog()).contains("index again"));
   EXPECT_TRUE(MUST(mg->GetMigrationLog()).contains("drop missing index"));
