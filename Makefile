@@ -7,7 +7,8 @@
 #   make windows builds the launcher for Windows into build-windows/bin; its tests run it under wine
 #   make bench   runs the benchmarks (ONLY=http picks by name)
 #   make fuzz    runs each fuzzer for FUZZ_SECONDS
-#   make format  lays the sources out (check-format only checks); make lint runs clang-tidy over them
+#   make format  lays the sources out (check-format only checks)
+#   make lint    runs clang-tidy over them (ONLY=base/http picks by a part of the path)
 
 SAN ?=
 FUZZ_SECONDS ?= 10
