@@ -11,7 +11,6 @@ namespace lumeris {
 namespace accesscontrol { class AccessControl; class PermissionsService; class RoleRegistry; class Service; }
 namespace api { class HTTPServer; class IndexPage; class SignIn; }
 namespace annotations { class Cleaner; class Repository; }
-namespace api { class HTTPServer; class SignIn; }
 namespace apikey { class Service; }
 namespace bus { class Bus; }
 namespace cleanup { class CleanUpService; }
@@ -22,7 +21,6 @@ namespace correlations { class Service; }
 namespace csrf { class Service; }
 namespace dashboardimport { class Service; }
 namespace dashboards { class DashboardProvisioningService; class DashboardService; class FolderService; class PluginService; class Store; }
-namespace dashboards { class Store; }
 namespace dashboardsnapshots { class Service; }
 namespace dashver { class Service; }
 namespace datasourceproxy { class DataSourceProxyService; }
