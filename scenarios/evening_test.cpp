@@ -89,7 +89,8 @@ void Copy(const std::string& file, const testkit::Installation& server,
 }
 
 void CopyDashboards(const testkit::Installation& server) {
-  Copy("conf/provisioning/dashboards/evening.yaml", server, {{"/tmp/evening", server.home.Path()}});
+  Copy("conf/provisioning/dashboards/evening.yaml", server,
+       {{"path: dashboards", "path: " + server.home / "dashboards"}});
   Copy("dashboards/arrays.json", server, {});
 }
 
