@@ -8,7 +8,7 @@ namespace {
 /// After a failure. What has changed still waits to be written.
 constexpr Duration RetryInterval = 20s;
 
-/// A pause is so many times as long as the work before it.
+/// A pause is so many times as long as the work takes.
 constexpr int PauseFactor = 20;
 
 }  // namespace
@@ -60,8 +60,11 @@ Result<> Maintenance::Run(const Context& ctx) {
   logger.Debug("Running maintenance");
   const Result<size_t> size = work(ctx);
   const Instant end = clock.Monotonic();
-  pauseEnd = end + std::min(PauseFactor * (end - start), longestPause);
-  logger.Debug("Maintenance done", "duration", end - start, "size", size.Or(0));
+  const Duration took = end - start;
+  // One long run may be a hang of the database. A pause after it would spare nobody, and leave new changes to a crash.
+  pauseEnd = end + std::min(PauseFactor * std::min(took, lastRun), longestPause);
+  lastRun = took;
+  logger.Debug("Maintenance done", "duration", took, "size", size.Or(0));
   return size.Status();
 }
 

@@ -15,8 +15,8 @@ class Maintenance {
   using Work = std::function<Result<size_t>(const Context&)>;
 
   /// The work follows a change after `delay`, and takes all changes together that have come by then. Before it is done
-  /// again, there is a pause of twenty times as long as it took, but of `longestPause` at most. The references must
-  /// outlive it. Failures are logged at level `failures`.
+  /// again, there is a pause of twenty times as long as the shorter of its last two runs took, but of `longestPause` at
+  /// most. The references must outlive it. Failures are logged at level `failures`.
   Maintenance(const logging::Logger& logger, logging::Level failures, Duration delay, tasks::Clock& clock,
               Duration longestPause = 0s)
       : logger(logger), failures(failures), delay(delay), longestPause(longestPause), clock(clock) {}
@@ -43,6 +43,7 @@ class Maintenance {
   tasks::Clock& clock;
   Duration interval{};
   Work work;
+  Duration lastRun{};
   Instant pauseEnd{};
   std::atomic<bool> awaitsRun = true;  ///< Whether a run is due that will see new changes. True before the start, too.
   tasks::Sleeper sleeper{clock, [this](const Context& ctx) { RunNow(ctx); }};

@@ -102,7 +102,7 @@ TEST(Maintenance, LeavesTimeForOthersAfterLongWork) {
   };
   maintenance.NoteChange();
   next(500ms);
-  const std::pair<Duration, Duration> cases[] = {{10ms, 490ms}, {900ms, 18s}, {1min, 20s}};
+  const std::pair<Duration, Duration> cases[] = {{10ms, 490ms}, {12s, 200ms}, {900ms, 18s}, {1min, 18s}, {1min, 20s}};
   for (size_t size = 1; const auto& [took, pause] : cases) {
     maintenance.NoteChange();
     clock.Advance(took);
