@@ -73,8 +73,13 @@ class LeavingClients : public testing::Test {
 
   const Context ctx;
   SlowSource source;
-  http::testkit::TestServer prometheus{
-      [this](http::ResponseWriter&, http::Request& request) { std::ignore = source.Wait(request.Context); }};
+  http::testkit::TestServer prometheus{[this](http::ResponseWriter& writer, http::Request& request) {
+    if (request.URL.Path.ends_with("/query_range")) {
+      // More than the connection holds by itself, so the console is reading.
+      writer.Write(std::string(16 << 20, ' ')).Ignore();
+    }
+    std::ignore = source.Wait(request.Context);
+  }};
   const pipeline::testkit::DataFolder folder{
       R"({"rules":[{"pattern":"ds/slow/ruled","settings":{"dataOutputs":[{"type":"builtin"}]}}]})"};
   coreplugin::Registry backEnds;
@@ -93,6 +98,11 @@ TEST_F(LeavingClients, AreNoFailuresOfTheServer) {
       {"POST " + panel, "{}"},
       {"POST /api/live/publish", R"({"channel":"ds/slow/x","data":1})"},
       {"POST /api/live/pipeline/push/ds/slow/ruled", "1"},
+      {"POST /api/ds/query", R"({"queries":[{"refId":"A","datasource":{"uid":"prometheus"},"expr":"up"},
+                                {"refId":"B","datasource":{"uid":"__expr__"},"type":"math","expression":"$A"}]})"},
+      {"POST /api/v1/eval", R"({"data":[{"refId":"A","datasourceUid":"prometheus","model":{"expr":"up"},
+                                         "relativeTimeRange":{"from":600,"to":0}}]})"},
+      {"POST /api/ds/query", R"({"queries":[{"refId":"A","datasource":{"uid":"prometheus"},"expr":"up"}]})"},
   };
   for (const auto& [line, body] : requests) {
     http::testkit::RawClient client(console->Address());
@@ -121,7 +131,8 @@ TEST_F(LeavingClients, AreNoFailuresOfTheServer) {
       statuses.push_back(record.at("status"));
     }
   }
-  EXPECT_THAT(statuses, testing::ElementsAre("499", "499", "499", "499", "499"));
+  // Without an expression, the cancellation is a result of the query, which makes a 400.
+  EXPECT_THAT(statuses, testing::UnorderedElementsAre("499", "499", "499", "499", "499", "499", "499", "400"));
 }
 
 TEST_F(LeavingClients, AreNotMeantWhenABackEndCancels) {

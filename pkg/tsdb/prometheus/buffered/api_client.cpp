@@ -194,7 +194,11 @@ Result<std::vector<std::string>> APIClient::Ask(const Context& ctx, const Call& 
                                .Detail = body});
   }
   if (reader.Failed()) {
-    return errors::Of(APIError{.Type = "bad_response", .Message = std::string(reader.Status().Err().Text())});
+    const Error failure = reader.Status().Err();
+    // Callers recognise a cancelled call by its cause, and an `APIError` has none.
+    return failure.Is(ErrCanceled)
+               ? failure
+               : errors::Of(APIError{.Type = "bad_response", .Message = std::string(failure.Text())});
   }
   return warnings;
 }

@@ -24,12 +24,28 @@ const std::string Matrix = Success("matrix", R"([{"metric":{"a":"1"},"values":[[
 const std::string Vector = Success("vector", R"([{"metric":{"__name__":"up","a":"1"},"value":[1.001,"1"]}])");
 constexpr std::string_view Refusal = R"({"status":"error","errorType":"bad_data","error":"no"})";
 
+/// Gives the text, and then the failure if there is one.
+class ReplyBody final : public io::Reader {
+ public:
+  ReplyBody(std::string text, std::optional<Error> failure) : text(std::move(text)), failure(std::move(failure)) {}
+
+  Result<size_t> Read(std::span<char> buffer) override {
+    const size_t count = TRY(text.Read(buffer));
+    return count == 0 && failure ? Result<size_t>(*failure) : count;
+  }
+
+ private:
+  io::StringReader text;
+  const std::optional<Error> failure;
+};
+
 /// A scripted server, and what a data source has in front of it.
 class PrometheusBuffered : public testing::Test {
  protected:
   struct Reply {
     std::string Body;
     int Status = 200;
+    std::optional<Error> Failure = std::nullopt;  ///< Breaks off the body.
   };
 
   Result<backend::QueryDataResponse> Ask(std::vector<std::string> models,
@@ -76,7 +92,7 @@ class PrometheusBuffered : public testing::Test {
         return NoReply;
       }
       response.StatusCode = reply->second.Status;
-      response.Body = std::make_unique<io::StringReader>(reply->second.Body);
+      response.Body = std::make_unique<ReplyBody>(reply->second.Body, reply->second.Failure);
     }
     return response;
   });
@@ -165,6 +181,8 @@ TEST_F(PrometheusBuffered, AFailedRequestFailsItsQuery) {
       {{"<html>"}, "bad_response: "},
       {{""}, "bad_response: "},
       {{Matrix.substr(0, Matrix.size() - 3)}, "bad_response: "},
+      {{Matrix.substr(0, 100), 200, io::ErrUnexpectedEOF}, "bad_response: "},
+      {{Matrix.substr(0, 100), 200, ErrDeadlineExceeded}, "bad_response: context deadline exceeded"},
       {{Matrix + "]"}, "bad_response: "},
       {{Success("matrix", R"([{"values":[[1,"x"]]}])")}, "bad_response: "},
       {{Success("matrix", R"([{"values":[[1]]}])")}, "bad_response: "},
@@ -190,6 +208,8 @@ TEST_F(PrometheusBuffered, AFailedRequestFailsItsQuery) {
   EXPECT_EQ(capture.Find("Instant query failed").size(), 1);
   NoReply = ErrCanceled;
   EXPECT_THAT(Answer(R"({"instant":true})"), testing::EndsWith("context canceled"));
+  Replies = {{"query", {Vector.substr(0, 100), 200, ErrCanceled}}};
+  EXPECT_EQ(Answer(R"({"instant":true})"), "error: context canceled");
   EXPECT_EQ(capture.Find("Instant query failed").size(), 1);
 }
 
