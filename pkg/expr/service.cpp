@@ -64,7 +64,7 @@ Result<mathexp::Vars> Service::Run(const Context& ctx, const DataPipeline& pipel
   const Context asking = tsdb::WithAllowance(ctx);
   mathexp::Vars vars;
   mathexp::Budget budget(ctx);
-  // All data sources are asked first: an expression may take one of the few places, for which other requests wait.
+  // All data sources are asked first: an expression may take points or a place, for which other requests wait.
   for (const Node& node : pipeline) {
     if (const auto* query = std::get_if<DSNode>(&node.Kind)) {
       TRY(ctx.Check());
@@ -79,6 +79,7 @@ Result<mathexp::Vars> Service::Run(const Context& ctx, const DataPipeline& pipel
       vars[node.RefID] = TRY(command->Command->Execute(ctx, vars, budget));
     }
   }
+  budget.ReleaseUnused();
   return vars;
 }
 

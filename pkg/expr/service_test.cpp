@@ -5,6 +5,7 @@
 #include "base/json/json.h"
 #include "base/prom/exposition.h"
 #include "base/tasks/clock.h"
+#include "base/tasks/wait.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
 #include "pkg/expr/data_source.h"
@@ -127,6 +128,20 @@ TEST(PipelineTest, SaysWhatIsWrongWithAModel) {
   EXPECT_FAILS(BuildPipeline(request), "missing datasource uid in query with refId A");
 }
 
+/// Ends the operation once its thread has to wait.
+class Impatience final : public tasks::WaitObserver {
+ public:
+  explicit Impatience(const CancelScope& operation) : operation(operation) { tasks::ObserveWaits(this); }
+  Impatience(const Impatience&) = delete;
+  Impatience& operator=(const Impatience&) = delete;
+  ~Impatience() { tasks::ObserveWaits(nullptr); }
+
+  void AboutToWait() override { operation.Cancel(); }
+
+ private:
+  const CancelScope& operation;
+};
+
 class ExpressionServiceTest : public ::testing::Test,
                               public backend::QueryDataHandler,
                               public datasources::testkit::IdleDataSources {
@@ -164,10 +179,23 @@ class ExpressionServiceTest : public ::testing::Test,
     return text::Join(lines, " ");
   }
 
+  /// Runs a request whose answer is not sent while its context is in `unsent`. Fails if it has to wait.
+  Result<> RunUnsent(const Request& request) {
+    const Context shared = tsdb::WithAllowance({});
+    const CancelScope operation = shared.WithCancel();
+    const Impatience impatience(operation);
+    const Result<backend::QueryDataResponse> answer = service.TransformData(operation, request);
+    allowances.clear();
+    TRY(answer);
+    unsent.push_back(shared);
+    return {};
+  }
+
   setting::Cfg cfg = testkit::LoadCfg();
   prom::Registry metrics;
   std::vector<backend::QueryDataRequest> asked;
   std::set<tsdb::Allowance> allowances;
+  std::vector<Context> unsent;
   size_t rows = 1;
   data::FramePtr found;
   std::map<std::string, std::string> secrets{{"key", "k"}};
@@ -253,23 +281,28 @@ TEST_F(ExpressionServiceTest, AllExpressionsOfARequestHaveOneLimit) {
 TEST_F(ExpressionServiceTest, LargeResultsNeedAPlaceOnceAllDataSourcesHaveAnswered) {
   rows = 250;
   const Request large = RequestOf(Queries("A=x,B=$A+$A,C=yy"));
-  const auto transform = [&](const Context& ctx, const Request& request) {
-    return service.TransformData(tsdb::WithAllowance(ctx), request);
-  };
-  std::vector<Context> requests;
   for (int i = 0; i < 4; ++i) {
-    requests.push_back(tsdb::WithAllowance({}));
-    EXPECT_OK(transform(requests.back(), large));
+    EXPECT_OK(RunUnsent(large));
   }
   asked.clear();
-  EXPECT_FAILS(transform(Context().WithTimeout(20ms), large), ErrDeadlineExceeded);
+  EXPECT_FAILS(RunUnsent(large), ErrCanceled);
   EXPECT_EQ(asked.size(), 2);
-  EXPECT_OK(transform({}, RequestOf(Queries("A=x,B=$A*2,C=$B*3,D=$C"))));
+  EXPECT_OK(RunUnsent(RequestOf(Queries("A=x,B=$A*2,C=$B*3,D=$C"))));
   EXPECT_OK(service.TransformData({}, large)) << "an alert rule waits for nobody";
 
-  allowances.clear();
-  requests.pop_back();
-  EXPECT_OK(transform({}, large));
+  unsent.erase(unsent.begin());
+  EXPECT_OK(RunUnsent(large));
+}
+
+TEST_F(ExpressionServiceTest, UnsentResultsKeepOnlyTheirOwnPointsFromOthers) {
+  rows = 50;
+  const Request middling = RequestOf(Queries("A=x,B=$A+$A+1"));
+  for (int i = 0; i < 37; ++i) {
+    ASSERT_OK(RunUnsent(middling)) << i << " others hold 250,000 points each";
+  }
+  EXPECT_FAILS(RunUnsent(middling), ErrCanceled);
+  unsent.pop_back();
+  EXPECT_OK(RunUnsent(middling));
 }
 
 TEST_F(ExpressionServiceTest, OneFailureFailsTheWhole) {

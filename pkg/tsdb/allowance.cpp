@@ -11,6 +11,9 @@ constexpr int64_t MaxBytes = int64_t{256} << 20;
 /// Small answers wait for nobody.
 constexpr int64_t BytesWithoutPlace = int64_t{1} << 20;
 constexpr size_t PlaceCount = 4;
+/// What a request takes at once of the points that all requests share: ten million, some 500 MB.
+constexpr size_t Million = 1'000'000;
+constexpr size_t MillionCount = 10;
 
 /// An entry for each request that has a place. All back ends share the places, as they share the process's memory.
 tasks::Queue<std::monostate>& Places() {
@@ -18,9 +21,25 @@ tasks::Queue<std::monostate>& Places() {
   return places;
 }
 
+/// An entry for each million points that requests have taken and not given back, rounded up.
+tasks::Queue<std::monostate>& Millions() {
+  static tasks::Queue<std::monostate> millions(MillionCount);
+  return millions;
+}
+
+/// `count` is at most a million.
+void GiveBackPoints(size_t count) {
+  static std::atomic<size_t> givenBack = 0;
+  const size_t before = givenBack.fetch_add(count);
+  if ((before + count) / Million > before / Million) {
+    Millions().Poll();
+  }
+}
+
 }  // namespace
 
 RequestMemory::~RequestMemory() {
+  KeepPoints(0);
   if (hasPlace) {
     Places().Poll();
   }
@@ -38,11 +57,36 @@ Result<> RequestMemory::TakePlace(const Context& ctx) {
   if (!hasPlace) {
     const tasks::Mutex::Guard turn = TRY(queuing.Lock(ctx));
     if (!hasPlace) {
+      KeepPoints(0);
       TRY(Places().Send(ctx, {}));
       hasPlace = true;
     }
   }
   return {};
+}
+
+Result<> RequestMemory::TakePoints(const Context& ctx, size_t held) {
+  if (held > Million) {
+    return TakePlace(ctx);
+  }
+  if (!hasPlace && points < Million) {
+    const tasks::Mutex::Guard turn = TRY(queuing.Lock(ctx));
+    if (!hasPlace && points < Million) {
+      KeepPoints(0);  // Requests that wait with a part of their million would wait for each other.
+      TRY(Millions().Send(ctx, {}));
+      points = Million;
+    }
+  }
+  return {};
+}
+
+void RequestMemory::KeepPoints(size_t held) {
+  size_t taken = points;
+  while (taken > held && !points.compare_exchange_weak(taken, held)) {
+  }
+  if (taken > held) {
+    GiveBackPoints(taken - held);
+  }
 }
 
 }  // namespace lumeris::tsdb

@@ -11,7 +11,7 @@ inline constexpr errors::Named ErrTooMuchData{"too much test data requested"};
 
 /// The memory that back ends which make their data up may take for one request. A few bytes of a query can ask for any
 /// amount, one request may cause any number of calls, and any number of requests may come at once. Expressions that
-/// compute far more points than they were given take only a place.
+/// compute far more points than they were given take points, or a place.
 class RequestMemory {
  public:
   RequestMemory() = default;
@@ -26,10 +26,19 @@ class RequestMemory {
   /// Fails when the context ends first.
   Result<> TakePlace(const Context& ctx);
 
+  /// For a request whose expressions hold `held` points. Waits until a million of the ten million points that all
+  /// requests share are free, and takes them at once. Beyond a million the request gives them back and takes a place,
+  /// with which it needs no points. Fails when the context ends first.
+  Result<> TakePoints(const Context& ctx, size_t held);
+
+  /// Gives back the points beyond `held`. The request keeps the others until the end, or until it has to wait again.
+  void KeepPoints(size_t held);
+
  private:
   std::atomic<int64_t> taken = 0;
   tasks::Mutex queuing;
   std::atomic<bool> hasPlace = false;
+  std::atomic<size_t> points = 0;
 };
 
 using Allowance = std::shared_ptr<RequestMemory>;

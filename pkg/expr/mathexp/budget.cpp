@@ -43,7 +43,13 @@ Result<> Budget::Take(size_t points, size_t values) {
     return errors::Format("would make more than %d points", limit);
   }
   taken += RoomFor(points, values);
-  return allowance && HoldsMuch() ? allowance->TakePlace(ctx) : Result<>();
+  return allowance && HoldsMuch() ? allowance->TakePoints(ctx, taken.Total()) : Result<>();
+}
+
+void Budget::ReleaseUnused() {
+  if (allowance) {
+    allowance->KeepPoints(taken.Total());
+  }
 }
 
 bool Budget::HoldsMuch() const {

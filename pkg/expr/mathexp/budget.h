@@ -26,8 +26,8 @@ class Budget {
 
   Budget() = default;
   /// For a request whose answer somebody may read slowly, and which therefore has an allowance (`tsdb::WithAllowance`).
-  /// Beyond 100,000 points plus ten times what was answered it needs a place, for which `Take` waits. Alert rules have
-  /// no allowance, and wait for nobody.
+  /// Beyond 100,000 points plus ten times what was answered, `Take` waits for some of the points that all requests
+  /// share, or for a place (`tsdb::RequestMemory::TakePoints`). Alert rules have no allowance, and wait for nobody.
   explicit Budget(const Context& ctx);
   Budget(const Budget&) = delete;
   Budget& operator=(const Budget&) = delete;
@@ -42,6 +42,9 @@ class Budget {
   /// What has been taken and not given back.
   const Room& Taken() const { return taken; }
   void GiveBack(const Room& room) { taken -= room; }
+
+  /// Gives back the shared points that the values of all expressions, once they are computed, don't hold.
+  void ReleaseUnused();
 
  private:
   bool HoldsMuch() const;

@@ -26,9 +26,9 @@ TEST(Budget, MuchMoreThanWasAnsweredNeedsAPlace) {
       {{std::vector(5'000, number)}, 1, 50'000, false},
       {{std::vector(5'000, number)}, 150'000, 1, true},
   };
-  std::array<tsdb::RequestMemory, 4> others;
+  std::array<tsdb::RequestMemory, 10> others;  // They have all points.
   for (tsdb::RequestMemory& other : others) {
-    ASSERT_OK(other.TakePlace({}));
+    ASSERT_OK(other.TakePoints({}, 1));
   }
   for (const auto& [answered, points, values, needsPlace] : cases) {
     const CancelScope left = Context().WithCancel();

@@ -2,7 +2,9 @@
 
 #include <array>
 
+#include "base/tasks/queue.h"
 #include "base/text/strings.h"
+#include "pkg/api/routing/route_register.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/services/accesscontrol/testkit/roles.h"
 #include "pkg/services/sqlstore/store.h"
@@ -44,22 +46,40 @@ TEST_F(TestingAPITest, EvaluatesWithoutSaving) {
 }
 
 TEST(TestingAPI, TestingARuleWaitsForAPlaceBeforeALargeComputation) {
-  Console console("[unified_alerting]\nevaluation_timeout = 100ms");
+  tasks::Queue<tsdb::Allowance> allowances(1);
+  Console console;
+  const web::Middleware keepAllowance = [&](http::Handler handler) -> http::Handler {
+    return [&, handler = std::move(handler)](http::ResponseWriter& writer, http::Request& request) {
+      handler(writer, request);
+      allowances.Offer(tsdb::AllowanceOf(request.Context));
+    };
+  };
+  console.Services().RouteRegister->ForEach([&](std::string_view, std::string_view pattern, web::Handlers& chain) {
+    if (pattern == Tested) {
+      chain.insert(chain.end() - 1, keepAllowance);
+    }
+  });
   Caller admin = console.As(console.Admin());
   ASSERT_THAT(admin.Post("/api/datasources", R"({"name":"t","uid":"t","type":"testdata","access":"proxy"})"),
               Answered(200));
-  std::array<tsdb::RequestMemory, 4> others;
-  for (tsdb::RequestMemory& other : others) {
-    ASSERT_OK(other.TakePlace({}));
-  }
   const std::string rule = text::Join(
-      {R"({"refId":"A","datasourceUid":"t","relativeTimeRange":{"from":200000,"to":0},
+      {R"({"refId":"A","datasourceUid":"t","relativeTimeRange":{"from":2000000,"to":0},
            "model":{"scenarioId":"csv_metric_values","stringInput":"1,2"}})",
-       R"({"refId":"B","datasourceUid":"__expr__","relativeTimeRange":{"from":200000,"to":0},
+       R"({"refId":"B","datasourceUid":"__expr__","relativeTimeRange":{"from":2000000,"to":0},
            "model":{"type":"resample","expression":"A","window":"1s","downsampler":"sum","upsampler":"pad"}})",
        R"({"refId":"C","datasourceUid":"__expr__","model":{"type":"reduce","expression":"B","reducer":"max"}})"},
       ",");
-  EXPECT_THAT(admin.Post(Tested, Condition("C", rule)).Body, HasSubstr("resampling context deadline exceeded"));
+  EXPECT_THAT(admin.Post(Tested, Condition("C", rule)),
+              Answered(200, R"({"instances":[{"data":{"values":[["Alerting"],["[ var='C' labels={} value=2 ]"]]}}]})"));
+
+  const tsdb::Allowance tested = MUST(allowances.Receive({}));
+  std::array<tsdb::RequestMemory, 4> others;
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_OK(others[i].TakePlace({}));
+  }
+  const CancelScope left = Context().WithCancel();
+  left.Cancel();
+  EXPECT_FAILS(others[3].TakePlace(left), ErrCanceled) << "the tested rule has the last place";
 }
 
 TEST_F(TestingAPITest, SaysWhyItCannotEvaluate) {
