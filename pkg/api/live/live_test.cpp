@@ -10,6 +10,10 @@
 #include "pkg/services/dashboards/testkit/permissions.h"
 #include "pkg/services/live/hub/testkit/live_server.h"
 #include "pkg/services/live/managedstream/managedstream.h"
+#include "pkg/services/login/authinfo.h"
+#include "pkg/services/org/org.h"
+#include "pkg/services/sqlstore/store.h"
+#include "pkg/services/user/user.h"
 #include "pkg/tsdb/allowance.h"
 #include "plugin-sdk/data/field.h"
 #include "plugin-sdk/data/frame.h"
@@ -22,6 +26,11 @@ using testing::HasSubstr;
 using testkit::Answered;
 using testkit::Caller;
 
+constexpr std::string_view Forbidden = R"({"id":1,"error":{"code":403,"message":"Forbidden"}})";
+constexpr std::string_view Sum =
+    R"({"id":1,"do":"call","method":"zephrin.query","data":{"from":"now-1h","to":"now","queries":[)"
+    R"({"refId":"A","datasource":{"uid":"__expr__"},"type":"math","expression":"1 + 1"}]}})";
+
 std::string CookiesOf(const Caller& caller) {
   std::string cookies;
   for (const auto& [name, value] : caller.Cookies) {
@@ -33,7 +42,9 @@ std::string CookiesOf(const Caller& caller) {
 class LiveAPITest : public testkit::BothAccessesTest {
  protected:
   explicit LiveAPITest(std::string_view settings = "")
-      : BothAccessesTest(text::Concat("[feature_toggles]\nenable = dashboardComments\n", settings)) {}
+      : BothAccessesTest(text::Concat("[feature_toggles]\nenable = dashboardComments\n"
+                                      "[auth.anonymous]\nenabled = true\norg_name = Main Org.\norg_role = Viewer\n",
+                                      settings)) {}
 
   LiveClient Connect(const Caller& caller, const http::Header& more = {}) {
     http::Header header = more;
@@ -49,6 +60,9 @@ class LiveAPITest : public testkit::BothAccessesTest {
         .Dashboard = models::NewDashboardFromJson(MUST(simplejson::NewJson(text::Format(R"({"title":"%s"})", title))))};
     return MUST(graph.Dashboards->SaveDashboard(ctx, dto, true));
   }
+
+  /// From then on no cache knows a user as he was before.
+  void OutliveCaches() { console.Clock.Advance(6s); }
 
   static std::string Subscribe(std::string_view channel) {
     return text::Format(R"({"id":1,"do":"subscribe","channel":"%s"})", channel);
@@ -181,6 +195,81 @@ TEST_P(LiveAPITest, AConnectionKnowsDashboardsThatAreNewerThanIt) {
   LiveClient client = Connect(editor);
   EXPECT_THAT(editor.Post("/api/dashboards/db", R"({"dashboard":{"uid":"new","title":"New"}})"), Answered(200));
   EXPECT_EQ(client.Ask(Subscribe("1/zephrin/dashboard/uid/new")), R"({"id":1})");
+}
+
+TEST_P(LiveAPITest, WhoIsDisabledOrGoneCanDoNothingOverAConnectionThatHeHasOpen) {
+  const std::pair<const char*, std::function<Result<>(int64_t)>> cases[] = {
+      {"disabled", [&](int64_t id) { return graph.Users->Disable(ctx, {.UserId = id, .IsDisabled = true}); }},
+      {"deleted", [&](int64_t id) { return graph.Users->Delete(ctx, {.UserId = id}); }},
+      {"left", [&](int64_t id) { return graph.Orgs->RemoveOrgUser(ctx, {.UserId = id, .OrgId = 1}); }},
+  };
+  for (const auto& [name, leave] : cases) {
+    SCOPED_TRACE(name);
+    const testkit::Account user = console.NewUser(name);
+    LiveClient client = Connect(console.As(user));
+    EXPECT_THAT(client.Ask(Sum), HasSubstr("[2]"));
+    MUST(leave(user.ID));
+    OutliveCaches();
+    for (const std::string_view request :
+         {Sum, std::string_view(R"({"id":1,"do":"subscribe","channel":"1/zephrin/broadcast/news"})"),
+          std::string_view(R"({"id":1,"do":"publish","channel":"1/zephrin/broadcast/news","data":1})")}) {
+      EXPECT_EQ(client.Ask(request), Forbidden) << request;
+    }
+    if (name == std::string_view("disabled")) {
+      MUST(graph.Users->Disable(ctx, {.UserId = user.ID, .IsDisabled = false}));
+      EXPECT_THAT(client.Ask(Sum), HasSubstr("[2]"));  // Although the caches still say disabled.
+    }
+  }
+}
+
+TEST_P(LiveAPITest, AConnectionHasTheRoleThatItsUserHasNow) {
+  const auto make = [&](const testkit::Account& user, const roletype::RoleType& role) {
+    MUST(graph.Orgs->UpdateOrgUser(ctx, {.Role = role, .OrgId = 1, .UserId = user.ID}));
+    OutliveCaches();
+  };
+  const std::string observe = Subscribe("1/zephrin/dashboard/gitops");
+  const testkit::Account ada = console.NewUser("ada", "Admin");
+  LiveClient client = Connect(console.As(ada));
+  make(ada, roletype::RoleEditor);
+  EXPECT_EQ(client.Ask(observe), Forbidden);
+  make(ada, roletype::RoleAdmin);
+  EXPECT_EQ(client.Ask(observe), R"({"id":1})");
+
+  // Jane's external identity takes over the account that Mallory has given her names, and brings her role.
+  const testkit::Account mallory = console.NewUser("mallory");
+  LiveClient his = Connect(console.As(mallory));
+  MUST(graph.AuthInfo->SetAuthInfo(ctx, {.AuthModule = "ldap", .AuthId = "jane", .UserId = mallory.ID}));
+  make(mallory, roletype::RoleAdmin);
+  EXPECT_EQ(his.Ask(observe), Forbidden);
+  EXPECT_EQ(Connect(console.As(mallory)).Ask(observe), R"({"id":1})");
+}
+
+TEST_P(LiveAPITest, KeysAndAnonymousPeopleKeepTheirConnections) {
+  const auto bearer = [&](std::string_view path, std::string_view name) {
+    const json::Value made = admin.Post(path, text::Format(R"({"name":"%s","role":"Viewer"})", name)).Json();
+    return text::Concat("Bearer ", made["key"].String());
+  };
+  const json::Value robot = admin.Post("/api/serviceaccounts", R"({"name":"robot","role":"Viewer"})").Json();
+  const std::string tokens = text::Format("/api/serviceaccounts/%d/tokens", *robot["id"].AsInt64());
+  const Caller stranger = console.Stranger();
+  EXPECT_THAT(Connect(stranger).Ask(Sum), HasSubstr("[2]"));
+  EXPECT_THAT(Connect(stranger, {{"Authorization", bearer("/api/auth/keys", "plain")}}).Ask(Sum), HasSubstr("[2]"));
+  EXPECT_THAT(Connect(stranger, {{"Authorization", bearer(tokens, "of the robot")}}).Ask(Sum), HasSubstr("[2]"));
+  // Vera is in no organisation 99.
+  EXPECT_EQ(Connect(viewer, {{"X-Zephrin-Org-Id", "99"}}).Ask(Subscribe("-1/zephrin/broadcast/news")), R"({"id":1})");
+}
+
+TEST_P(LiveAPITest, WhileTheDatabaseFailsClientsAreToldToTryAgain) {
+  const auto exec = [&](const char* statement) {
+    MUST(graph.SQLStore->FromSession(ctx, [&](db::DBSession& session) { return session.Exec(statement); }));
+  };
+  LiveClient client = Connect(viewer);
+  EXPECT_THAT(client.Ask(Sum), HasSubstr("[2]"));
+  exec("ALTER TABLE team_member RENAME TO away");
+  OutliveCaches();
+  EXPECT_EQ(client.Ask(Sum), R"({"id":1,"error":{"code":100,"message":"internal server error","temporary":true}})");
+  exec("ALTER TABLE away RENAME TO team_member");
+  EXPECT_THAT(client.Ask(Sum), HasSubstr("[2]"));
 }
 
 TEST_P(LiveAPITest, TellsOfComments) {

@@ -74,6 +74,7 @@ Result<> WireLive(Graph& graph) {
                                                                              .Node = node,
                                                                              .Channels = *own.Channels,
                                                                              .Queries = *graph.Queries,
+                                                                             .Users = *graph.Users,
                                                                              .AccessControl = *graph.AccessControl,
                                                                              .AccessService = *graph.AccessService,
                                                                              .Pipeline = pipeline}));

@@ -36,12 +36,8 @@ bool SessionMethod::Identify(models::ReqContext& c, int64_t orgID) {
     return false;
   }
 
-  const models::GetSignedInUserQuery query{.UserId = token->UserId, .OrgId = orgID};
-  Result<user::SignedInUser> caller = services.Users.GetSignedInUserWithCacheCtx(span.Context(), query);
-  if (caller && caller->IsDisabled) {
-    // The caches may not know yet that the user is enabled again, for instance by signing in through a directory.
-    caller = services.Users.GetSignedInUser(span.Context(), query);
-  }
+  Result<user::SignedInUser> caller =
+      user::GetCaller(services.Users, span.Context(), {.UserId = token->UserId, .OrgId = orgID});
   if (!caller) {
     if (c.AnswerIfClientLeft(caller.Err())) {
       return true;

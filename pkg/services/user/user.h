@@ -67,4 +67,14 @@ class Service {
                                                            const models::GetSignedInUserQuery& query) = 0;
 };
 
+/// As `Service::GetSignedInUserWithCacheCtx`, but never calls a user disabled who is enabled again, for instance by
+/// signing in through a directory. The caches may not know that yet.
+inline Result<SignedInUser> GetCaller(Service& users, const Context& ctx, const models::GetSignedInUserQuery& query) {
+  Result<SignedInUser> caller = users.GetSignedInUserWithCacheCtx(ctx, query);
+  if (caller && caller->IsDisabled) {
+    return users.GetSignedInUser(ctx, query);
+  }
+  return caller;
+}
+
 }  // namespace lumeris::user

@@ -12,7 +12,7 @@
 #include "pkg/services/live/liveimpl/channels.h"
 #include "pkg/services/live/pipeline/pipeline.h"
 #include "pkg/services/query/query.h"
-#include "pkg/services/user/signed_in_user.h"
+#include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/tsdb/allowance.h"
 #include "pkg/util/context.h"
@@ -86,6 +86,27 @@ Error Explain(const Context& ctx, const log::Logger& about, std::string_view eve
   return ToldByStatus(code);
 }
 
+/// The user of a connection as he is now. Refuses one who is disabled or deleted, or has left the organisation.
+Result<user::SignedInUser> ReadAnew(const Context& ctx, user::Service& users, const user::SignedInUser& connected,
+                                    const log::Logger& about) {
+  // API keys and anonymous callers have no user, and who asked for an organisation that he isn't in has none.
+  if (connected.UserID <= 0 || connected.OrgID <= 0) {
+    return connected;
+  }
+  Result<user::SignedInUser> found =
+      user::GetCaller(users, ctx, {.UserId = connected.UserID, .OrgId = connected.OrgID});
+  if (found.Is(user::ErrUserNotFound) || (found && (found->IsDisabled || found->OrgID != connected.OrgID))) {
+    about.Info("User is disabled, deleted or no longer in the organisation");
+    return ToldByStatus(http::StatusForbidden);
+  }
+  user::SignedInUser present = TRY_OR(std::move(found), Failed(ctx, about, "Error getting user", error));
+  const bool hasMore = !connected.HasRole(present.OrgRole) || (present.IsZephrinAdmin && !connected.IsZephrinAdmin);
+  if (hasMore && !present.ExternalAuthModule.empty()) {
+    return connected;  // An external identity may have taken over the account since, and brought these rights.
+  }
+  return present;
+}
+
 Result<bool> MayPublish(const Context& ctx, const user::SignedInUser& user, const pipeline::LiveChannelRule& rule) {
   if (rule.PublishAuth) {
     return rule.PublishAuth->CanPublish(ctx, user);
@@ -141,12 +162,11 @@ Result<Context> Decisions::ContextOf(const hub::Client& client, const log::Logge
     about.Error("No user found in context");
     return Internal();
   }
-  if (services.AccessService.IsDisabled()) {
-    return client.Context;
+  auto user = std::make_shared<user::SignedInUser>(TRY(ReadAnew(client.Context, services.Users, *connected, about)));
+  if (!services.AccessService.IsDisabled()) {
+    user->Permissions[user->OrgID] = TRY_OR(services.AccessService.GetUserPermissions(client.Context, *user),
+                                            Failed(client.Context, about, "Error getting permissions", error));
   }
-  auto user = std::make_shared<user::SignedInUser>(*connected);
-  user->Permissions[user->OrgID] = TRY_OR(services.AccessService.GetUserPermissions(client.Context, *user),
-                                          Failed(client.Context, about, "Error getting permissions", error));
   return livecontext::SetContextSignedUser(client.Context, std::move(user));
 }
 

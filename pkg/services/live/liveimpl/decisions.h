@@ -14,7 +14,7 @@ namespace accesscontrol { class AccessControl; class Service; }
 namespace pipeline { struct LiveChannelRule; class Pipeline; }
 namespace query { class Service; }
 namespace setting { struct Cfg; }
-namespace user { struct SignedInUser; }
+namespace user { class Service; struct SignedInUser; }
 }  // namespace lumeris
 // clang-format on
 
@@ -41,6 +41,7 @@ class Decisions final : public hub::Gatekeeper {
     hub::Node& Node;
     ChannelHandlerGetter& Channels;
     query::Service& Queries;
+    user::Service& Users;
     accesscontrol::AccessControl& AccessControl;
     accesscontrol::Service& AccessService;
     pipeline::Pipeline* Pipeline = nullptr;  ///< Null while the feature is switched off.
@@ -64,7 +65,7 @@ class Decisions final : public hub::Gatekeeper {
   struct Event;
 
   log::Logger About(const hub::Client& client) const;
-  /// The client's, with the permissions that its user has now: a connection outlives those that it began with.
+  /// The client's, with the role and permissions that its user has now: a connection outlives those that it began with.
   Result<Context> ContextOf(const hub::Client& client, const log::Logger& about) const;
   /// `wish` is "subscribing" or "publishing".
   static Result<Event> EventOn(const Context& ctx, std::string_view clientChannel, std::string_view wish,
