@@ -13,6 +13,7 @@
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/org/org.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/team/team.h"
 #include "pkg/services/user/user.h"
 #include "pkg/tsdb/allowance.h"
 #include "plugin-sdk/data/field.h"
@@ -234,14 +235,47 @@ TEST_P(LiveAPITest, AConnectionHasTheRoleThatItsUserHasNow) {
   EXPECT_EQ(client.Ask(observe), Forbidden);
   make(ada, roletype::RoleAdmin);
   EXPECT_EQ(client.Ask(observe), R"({"id":1})");
+}
 
-  // Jane's external identity takes over the account that Mallory has given her names, and brings her role.
-  const testkit::Account mallory = console.NewUser("mallory");
-  LiveClient his = Connect(console.As(mallory));
-  MUST(graph.AuthInfo->SetAuthInfo(ctx, {.AuthModule = "ldap", .AuthId = "jane", .UserId = mallory.ID}));
-  make(mallory, roletype::RoleAdmin);
+TEST_P(LiveAPITest, AnExternalIdentityBringsNoRightsToConnectionsOfBefore) {
+  const int64_t crew = MUST(graph.Teams->CreateTeam(ctx, "crew", "", 1)).Id;
+  const auto link = [&](const testkit::Account& user) {
+    MUST(graph.AuthInfo->SetAuthInfo(ctx, {.AuthModule = "ldap", .AuthId = user.Login, .UserId = user.ID}));
+  };
+  const auto change = [&](const testkit::Account& user, const roletype::RoleType& role) {
+    MUST(graph.Orgs->UpdateOrgUser(ctx, {.Role = role, .OrgId = 1, .UserId = user.ID}));
+    OutliveCaches();
+  };
+  const auto join = [&](const testkit::Account& user) {
+    MUST(graph.Teams->AddTeamMember(user.ID, 1, crew, /*isExternal=*/true, models::PermissionType::None));
+    OutliveCaches();
+  };
+  const std::string observe = Subscribe("1/zephrin/dashboard/gitops");
+
+  // Mallory has given his account the names of Jane, whose external identity takes it over.
+  const testkit::Account account = console.NewUser("jane");
+  LiveClient his = Connect(console.As(account));
+  link(account);
+  join(account);
+  if (hasAccessControl) {
+    const models::Dashboard plans = Save("Plans");
+    dashboards::testkit::SetPermissions(graph, plans, {{.TeamID = crew, .Permission = models::PermissionType::View}});
+    const std::string look = Subscribe("1/zephrin/dashboard/uid/" + plans.Uid);
+    EXPECT_EQ(Connect(console.As(account)).Ask(look), R"({"id":1})");
+    EXPECT_EQ(his.Ask(look), Forbidden);
+    EXPECT_EQ(Connect(console.As(account)).Ask(look), R"({"id":1})");
+  }
+  change(account, roletype::RoleAdmin);
   EXPECT_EQ(his.Ask(observe), Forbidden);
-  EXPECT_EQ(Connect(console.As(mallory)).Ask(observe), R"({"id":1})");
+  EXPECT_EQ(Connect(console.As(account)).Ask(observe), R"({"id":1})");
+
+  // Who loses some rights and gains others at once has really lost them.
+  const testkit::Account ada = console.NewUser("ada", "Admin");
+  link(ada);
+  LiveClient hers = Connect(console.As(ada));
+  join(ada);
+  change(ada, roletype::RoleEditor);
+  EXPECT_EQ(hers.Ask(observe), Forbidden);
 }
 
 TEST_P(LiveAPITest, KeysAndAnonymousPeopleKeepTheirConnections) {

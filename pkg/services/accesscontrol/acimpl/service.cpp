@@ -12,6 +12,12 @@ namespace {
 
 constexpr Duration CacheLifetime = 10s;
 
+/// Of a user's requests, some may know newer teams than others, and each needs the permissions of its own.
+struct CachedPermissions {
+  std::vector<int64_t> Teams;
+  user::PermissionSet Permissions;
+};
+
 /// With the basic roles, because a caller whose role has just changed must not get the permissions of the old one.
 Result<std::string> PermissionCacheKey(const user::SignedInUser& user) {
   return text::Format("rbac-permissions-%s-%s", TRY(user.GetCacheKey()), text::Join(GetOrgRoles(user), "-"));
@@ -27,9 +33,10 @@ Result<user::PermissionSet> RoleService::GetUserPermissions(const Context& ctx, 
   }
 
   std::string key = TRY(PermissionCacheKey(user));
-  if (auto cached = options.ReloadCache ? std::nullopt : services.Cache.Get<user::PermissionSet>(key)) {
+  auto cached = options.ReloadCache ? std::nullopt : services.Cache.Get<CachedPermissions>(key);
+  if (cached && cached->Teams == user.Teams) {
     logger.Debug("using cached permissions", "key", key);
-    return std::move(*cached);
+    return std::move(cached->Permissions);
   }
   logger.Debug("fetch permissions from store", "key", key);
   const uint64_t clearingsBefore = clearings;
@@ -38,7 +45,7 @@ Result<user::PermissionSet> RoleService::GetUserPermissions(const Context& ctx, 
   const std::lock_guard lock(cacheMutex);
   if (clearings == clearingsBefore) {
     logger.Debug("cache permissions", "key", key);
-    services.Cache.Set(std::move(key), permissions, CacheLifetime);
+    services.Cache.Set(std::move(key), CachedPermissions{user.Teams, permissions}, CacheLifetime);
   }
   return permissions;
 }

@@ -1,5 +1,7 @@
 #include "pkg/services/live/liveimpl/decisions.h"
 
+#include <algorithm>
+
 #include "base/http/status.h"
 #include "base/json/json.h"
 #include "base/tasks/clock.h"
@@ -86,7 +88,8 @@ Error Explain(const Context& ctx, const log::Logger& about, std::string_view eve
   return ToldByStatus(code);
 }
 
-/// The user of a connection as he is now. Refuses one who is disabled or deleted, or has left the organisation.
+/// The user of a connection as he is now. Refuses one who is disabled or deleted, or has left the organisation. Who
+/// signs in through another system gains no rights until he connects again.
 Result<user::SignedInUser> ReadAnew(const Context& ctx, user::Service& users, const user::SignedInUser& connected,
                                     const log::Logger& about) {
   // API keys and anonymous callers have no user, and who asked for an organisation that he isn't in has none.
@@ -100,9 +103,13 @@ Result<user::SignedInUser> ReadAnew(const Context& ctx, user::Service& users, co
     return ToldByStatus(http::StatusForbidden);
   }
   user::SignedInUser present = TRY_OR(std::move(found), Failed(ctx, about, "Error getting user", error));
-  const bool hasMore = !connected.HasRole(present.OrgRole) || (present.IsZephrinAdmin && !connected.IsZephrinAdmin);
-  if (hasMore && !present.ExternalAuthModule.empty()) {
-    return connected;  // An external identity may have taken over the account since, and brought these rights.
+  if (!present.ExternalAuthModule.empty()) {
+    // An external identity may have taken over the account since the user connected, and brought its own rights.
+    if (!connected.HasRole(present.OrgRole)) {
+      present.OrgRole = connected.OrgRole;
+    }
+    present.IsZephrinAdmin = present.IsZephrinAdmin && connected.IsZephrinAdmin;
+    std::erase_if(present.Teams, [&](int64_t team) { return std::ranges::count(connected.Teams, team) == 0; });
   }
   return present;
 }
