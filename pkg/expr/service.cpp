@@ -23,6 +23,17 @@ backend::QueryDataResponse ResponseOf(const mathexp::Vars& vars) {
   return response;
 }
 
+/// Adds the values of all expressions to those of the data sources.
+Result<> Compute(const Context& ctx, const DataPipeline& pipeline, mathexp::Vars& vars, mathexp::Budget& budget) {
+  for (const Node& node : pipeline) {
+    if (const auto* command = std::get_if<CMDNode>(&node.Kind)) {
+      TRY(ctx.Check());
+      vars[node.RefID] = TRY(command->Command->Execute(ctx, vars, budget));
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 Service::Service(const Dependencies& dependencies)
@@ -73,12 +84,17 @@ Result<mathexp::Vars> Service::Run(const Context& ctx, const DataPipeline& pipel
       vars[node.RefID] = std::move(answer);
     }
   }
-  for (const Node& node : pipeline) {
-    if (const auto* command = std::get_if<CMDNode>(&node.Kind)) {
-      TRY(ctx.Check());
-      vars[node.RefID] = TRY(command->Command->Execute(ctx, vars, budget));
+  Result<> computed = Compute(ctx, pipeline, vars, budget);
+  if (computed.Is(tsdb::ErrNoPlace)) {  // The request waits for one with nothing in memory, and computes again.
+    for (const Node& node : pipeline) {
+      if (std::holds_alternative<CMDNode>(node.Kind)) {
+        vars.erase(node.RefID);
+      }
     }
+    budget.StartAgain();
+    computed = Compute(ctx, pipeline, vars, budget);
   }
+  TRY(computed);
   budget.ReleaseUnused();
   return vars;
 }

@@ -128,18 +128,18 @@ TEST(PipelineTest, SaysWhatIsWrongWithAModel) {
   EXPECT_FAILS(BuildPipeline(request), "missing datasource uid in query with refId A");
 }
 
-/// Ends the operation once its thread has to wait.
-class Impatience final : public tasks::WaitObserver {
+/// Runs `action` when the calling thread has to wait.
+class OnWait final : public tasks::WaitObserver {
  public:
-  explicit Impatience(const CancelScope& operation) : operation(operation) { tasks::ObserveWaits(this); }
-  Impatience(const Impatience&) = delete;
-  Impatience& operator=(const Impatience&) = delete;
-  ~Impatience() { tasks::ObserveWaits(nullptr); }
+  explicit OnWait(std::function<void()> action) : action(std::move(action)) { tasks::ObserveWaits(this); }
+  OnWait(const OnWait&) = delete;
+  OnWait& operator=(const OnWait&) = delete;
+  ~OnWait() { tasks::ObserveWaits(nullptr); }
 
-  void AboutToWait() override { operation.Cancel(); }
+  void AboutToWait() override { action(); }
 
  private:
-  const CancelScope& operation;
+  const std::function<void()> action;
 };
 
 class ExpressionServiceTest : public ::testing::Test,
@@ -179,11 +179,18 @@ class ExpressionServiceTest : public ::testing::Test,
     return text::Join(lines, " ");
   }
 
-  /// Runs a request whose answer is not sent while its context is in `unsent`. Fails if it has to wait.
-  Result<> RunUnsent(const Request& request) {
+  /// Runs a request whose answer is not sent while its context is in `unsent`. If it has to wait, the first of them is
+  /// sent when `othersGoOn`, and else the request fails.
+  Result<> RunUnsent(const Request& request, bool othersGoOn = false) {
     const Context shared = tsdb::WithAllowance({});
     const CancelScope operation = shared.WithCancel();
-    const Impatience impatience(operation);
+    const OnWait waiting([&] {
+      if (othersGoOn) {
+        unsent.erase(unsent.begin());
+      } else {
+        operation.Cancel();
+      }
+    });
     const Result<backend::QueryDataResponse> answer = service.TransformData(operation, request);
     allowances.clear();
     TRY(answer);
@@ -290,8 +297,7 @@ TEST_F(ExpressionServiceTest, LargeResultsNeedAPlaceOnceAllDataSourcesHaveAnswer
   EXPECT_OK(RunUnsent(RequestOf(Queries("A=x,B=$A*2,C=$B*3,D=$C"))));
   EXPECT_OK(service.TransformData({}, large)) << "an alert rule waits for nobody";
 
-  unsent.erase(unsent.begin());
-  EXPECT_OK(RunUnsent(large));
+  EXPECT_OK(RunUnsent(large, /*othersGoOn=*/true));
 }
 
 TEST_F(ExpressionServiceTest, UnsentResultsKeepOnlyTheirOwnPointsFromOthers) {
@@ -301,8 +307,7 @@ TEST_F(ExpressionServiceTest, UnsentResultsKeepOnlyTheirOwnPointsFromOthers) {
     ASSERT_OK(RunUnsent(middling)) << i << " others hold 250,000 points each";
   }
   EXPECT_FAILS(RunUnsent(middling), ErrCanceled);
-  unsent.pop_back();
-  EXPECT_OK(RunUnsent(middling));
+  EXPECT_OK(RunUnsent(middling, /*othersGoOn=*/true));
 }
 
 TEST_F(ExpressionServiceTest, OneFailureFailsTheWhole) {

@@ -66,16 +66,23 @@ Result<> RequestMemory::TakePlace(const Context& ctx) {
 }
 
 Result<> RequestMemory::TakePoints(const Context& ctx, size_t held) {
-  if (held > Million) {
-    return TakePlace(ctx);
+  if (hasPlace || (held <= Million && points == Million)) {
+    return {};
   }
-  if (!hasPlace && points < Million) {
-    const tasks::Mutex::Guard turn = TRY(queuing.Lock(ctx));
-    if (!hasPlace && points < Million) {
-      KeepPoints(0);  // Requests that wait with a part of their million would wait for each other.
-      TRY(Millions().Send(ctx, {}));
-      points = Million;
+  const tasks::Mutex::Guard turn = TRY(queuing.Lock(ctx));
+  if (hasPlace) {
+    return {};
+  }
+  if (held > Million) {
+    if (!Places().Offer({})) {
+      return ErrNoPlace;
     }
+    hasPlace = true;
+    KeepPoints(0);
+  } else if (points < Million) {
+    KeepPoints(0);  // Requests that wait with a part of their million would wait for each other.
+    TRY(Millions().Send(ctx, {}));
+    points = Million;
   }
   return {};
 }

@@ -8,6 +8,7 @@
 namespace lumeris::tsdb {
 
 inline constexpr errors::Named ErrTooMuchData{"too much test data requested"};
+inline constexpr errors::Named ErrNoPlace{"no place is free"};
 
 /// The memory that back ends which make their data up may take for one request. A few bytes of a query can ask for any
 /// amount, one request may cause any number of calls, and any number of requests may come at once. Expressions that
@@ -28,7 +29,8 @@ class RequestMemory {
 
   /// For a request whose expressions hold `held` points. Waits until a million of the ten million points that all
   /// requests share are free, and takes them at once. Beyond a million the request gives them back and takes a place,
-  /// with which it needs no points. Fails when the context ends first.
+  /// with which it needs no points. Fails with `ErrNoPlace` when it would have to wait for that: the caller drops what
+  /// it has computed before it calls `TakePlace`, or all those who wait could fill the memory.
   Result<> TakePoints(const Context& ctx, size_t held);
 
   /// Gives back the points beyond `held`. The request keeps the others until the end, or until it has to wait again.

@@ -60,7 +60,9 @@ TEST_F(RequestMemoryTest, ARequestThatWaitsHoldsNoPoints) {
     EXPECT_OK(request.TakePoints(Ended(), Million + 1));
     EXPECT_OK(request.TakePoints(Ended(), 1)) << "a request with a place needs no points";
   }
-  EXPECT_FAILS(other.TakePoints(Ended(), Million + 1), ErrCanceled);
+  EXPECT_FAILS(other.TakePoints(Ended(), Million + 1), ErrNoPlace);
+  EXPECT_FAILS(one.TakePoints(Ended(), 1), ErrCanceled);
+  EXPECT_FAILS(other.TakePlace(Ended()), ErrCanceled);
   EXPECT_OK(one.TakePoints(Ended(), 1));
 }
 

@@ -43,7 +43,15 @@ Result<> Budget::Take(size_t points, size_t values) {
     return errors::Format("would make more than %d points", limit);
   }
   taken += RoomFor(points, values);
+  if (needsPlace) {
+    return allowance->TakePlace(ctx);
+  }
   return allowance && HoldsMuch() ? allowance->TakePoints(ctx, taken.Total()) : Result<>();
+}
+
+void Budget::StartAgain() {
+  taken = {};
+  needsPlace = true;
 }
 
 void Budget::ReleaseUnused() {

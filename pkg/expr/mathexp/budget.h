@@ -26,8 +26,8 @@ class Budget {
 
   Budget() = default;
   /// For a request whose answer somebody may read slowly, and which therefore has an allowance (`tsdb::WithAllowance`).
-  /// Beyond 100,000 points plus ten times what was answered, `Take` waits for some of the points that all requests
-  /// share, or for a place (`tsdb::RequestMemory::TakePoints`). Alert rules have no allowance, and wait for nobody.
+  /// Beyond 100,000 points plus ten times what was answered, `Take` needs points that all requests share
+  /// (`tsdb::RequestMemory::TakePoints`), and waits for them. Alert rules have no allowance, and wait for nobody.
   explicit Budget(const Context& ctx);
   Budget(const Budget&) = delete;
   Budget& operator=(const Budget&) = delete;
@@ -43,6 +43,9 @@ class Budget {
   const Room& Taken() const { return taken; }
   void GiveBack(const Room& room) { taken -= room; }
 
+  /// For a request that failed with `tsdb::ErrNoPlace`, and whose results are gone. The next `Take` waits for a place.
+  void StartAgain();
+
   /// Gives back the shared points that the values of all expressions, once they are computed, don't hold.
   void ReleaseUnused();
 
@@ -53,6 +56,7 @@ class Budget {
   const tsdb::Allowance allowance;  ///< Null for those who never wait.
   Room answered;
   Room taken;
+  bool needsPlace = false;
 };
 
 }  // namespace lumeris::mathexp
