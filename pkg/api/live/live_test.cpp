@@ -4,6 +4,7 @@
 #include "base/testkit/process.h"
 #include "base/text/strings.h"
 #include "base/websocket/frame.h"
+#include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/both_accesses.h"
 #include "pkg/server/wiring/live.h"
 #include "pkg/services/dashboards/dashboard_service.h"
@@ -12,7 +13,9 @@
 #include "pkg/services/live/managedstream/managedstream.h"
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/org/org.h"
+#include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/sqlstore/store.h"
+#include "pkg/services/sqlstore/testkit/store.h"
 #include "pkg/services/team/team.h"
 #include "pkg/services/user/user.h"
 #include "pkg/tsdb/allowance.h"
@@ -304,6 +307,30 @@ TEST_P(LiveAPITest, WhileTheDatabaseFailsClientsAreToldToTryAgain) {
   EXPECT_EQ(client.Ask(Sum), R"({"id":1,"error":{"code":100,"message":"internal server error","temporary":true}})");
   exec("ALTER TABLE away RENAME TO team_member");
   EXPECT_THAT(client.Ask(Sum), HasSubstr("[2]"));
+}
+
+TEST(LiveAPIOnItsDatabase, WhoAsksForMuchAtOnceIsReadOnce) {
+  testkit::Console console(
+      testkit::Console::Options{.Driver = "postgres", .Settings = "[database]\nlog_queries = true"});
+  wiring::Graph& graph = console.Services();
+  LiveClient client("ws://" + console.Address() + "/api/live/ws", {{"Cookie", CookiesOf(console.As(console.Admin()))}});
+  console.Clock.Advance(6s);
+  const testkit::LogCapture log;
+  const auto lock = [](const Context& inside) {
+    return db::CarriedTransaction(inside)->Exec("LOCK TABLE org_user").Status();
+  };
+  const auto ask = [&]() -> Result<> {
+    constexpr int Requests = 12;
+    for (int i = 0; i < Requests; ++i) {
+      client.Send(Sum);
+    }
+    for (int i = 0; i < Requests; ++i) {
+      EXPECT_THAT(client.Read(), HasSubstr("[2]"));
+    }
+    return {};
+  };
+  EXPECT_OK(sqlstore::testkit::Race(*graph.SQLStore, lock, ask));
+  EXPECT_EQ(log.CountLinesWith("AS org_count"), 1);
 }
 
 TEST_P(LiveAPITest, TellsOfComments) {

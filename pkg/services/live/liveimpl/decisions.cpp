@@ -169,7 +169,8 @@ Result<Context> Decisions::ContextOf(const hub::Client& client, const log::Logge
     about.Error("No user found in context");
     return Internal();
   }
-  auto user = std::make_shared<user::SignedInUser>(TRY(ReadAnew(client.Context, services.Users, *connected, about)));
+  auto user = std::make_shared<user::SignedInUser>(TRY(readings.Do(
+      client.Context, client.ID, [&] { return ReadAnew(client.Context, services.Users, *connected, about); })));
   if (!services.AccessService.IsDisabled()) {
     user->Permissions[user->OrgID] = TRY_OR(services.AccessService.GetUserPermissions(client.Context, *user),
                                             Failed(client.Context, about, "Error getting permissions", error));

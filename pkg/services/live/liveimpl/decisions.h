@@ -4,9 +4,11 @@
 #include <string>
 #include <string_view>
 
+#include "base/tasks/once.h"
 #include "pkg/infra/log/log.h"
 #include "pkg/services/live/channel_handler.h"
 #include "pkg/services/live/hub/node.h"
+#include "pkg/services/user/signed_in_user.h"
 
 // clang-format off
 namespace lumeris {
@@ -14,7 +16,7 @@ namespace accesscontrol { class AccessControl; class Service; }
 namespace pipeline { struct LiveChannelRule; class Pipeline; }
 namespace query { class Service; }
 namespace setting { struct Cfg; }
-namespace user { class Service; struct SignedInUser; }
+namespace user { class Service; }
 }  // namespace lumeris
 // clang-format on
 
@@ -83,6 +85,7 @@ class Decisions final : public hub::Gatekeeper {
                                                   std::string_view failure, const log::Logger& about) const;
 
   const Services services;
+  mutable tasks::SingleFlight<user::SignedInUser> readings;  ///< By client: the requests of one share them.
   const log::Logger logger = log::New("live");
 };
 
