@@ -73,7 +73,7 @@ class ExternalAlertingTest : public ::testing::Test {
   std::string type = "application/json";
   std::string body;
   bool breaksOff = false;
-  bool neverEnds = false;
+  std::atomic<bool> neverEnds = false;
   std::string asked;
   std::string askedBody;
   const http::testkit::TestServer upstream{std::bind_front(&ExternalAlertingTest::Serve, this)};
