@@ -107,7 +107,7 @@ void AggrGroup::BeginFlush() {
                            // A closed dispatcher gets no turn: its alerts may be old, and the next one is waiting.
                            if (turn) {
                              flush->Turn = std::move(*turn);
-                             Tell(std::move(flush));
+                             RunPipeline(std::move(flush));
                            }
                          });
 }
@@ -120,7 +120,7 @@ void AggrGroup::EndFlush() {
   }
 }
 
-void AggrGroup::Tell(std::unique_ptr<Flush> flush) {
+void AggrGroup::RunPipeline(std::unique_ptr<Flush> flush) {
   types::AlertSlice held = alerts.List();
   if (held.empty()) {
     return;
@@ -136,14 +136,14 @@ void AggrGroup::Tell(std::unique_ptr<Flush> flush) {
     }
     logger.Debug("flushing", "aggrGroup", key, "alerts", described);
   }
-  types::AlertSlice told;
+  types::AlertSlice toSend;
   for (const types::AlertPtr& alert : held) {
-    told.push_back(Told(*alert));
+    toSend.push_back(ForNotification(*alert));
   }
 
   const Context ctx = ContextOf(*flush, now);
   environment.Pipeline.Exec(
-      ctx, logger, std::move(told),
+      ctx, logger, std::move(toSend),
       [this, now, held = std::move(held), flush = std::move(flush)](const Result<notify::Stage::Passed>& outcome) {
         if (!outcome) {
           // When the dispatcher stops, the flush may hear of that before `Patience` does, so `Life` counts too.
@@ -172,14 +172,14 @@ Context AggrGroup::ContextOf(Flush& flush, const Time& now) {
                             .With(notify::ActiveTimeIntervals, options.ActiveTimeIntervals)
                             .With(notify::Latest, [this](const types::AlertPtr& alert) {
                               const types::AlertPtr latest = alerts.Get(alert->Fingerprint());
-                              return latest != nullptr ? Told(*latest) : alert;
+                              return latest != nullptr ? ForNotification(*latest) : alert;
                             });
   flush.Patience = whole.WithCancel();
   flush.Closing = running.Patience().OnDone([&patience = flush.Patience] { patience.Cancel(); });
   return flush.Patience.With(notify::ForContactPoints, whole);
 }
 
-types::AlertPtr AggrGroup::Told(const types::Alert& alert) const {
+types::AlertPtr AggrGroup::ForNotification(const types::Alert& alert) const {
   const auto copy = std::make_shared<types::Alert>(alert);
   // An end in the future is only assumed, so notifications don't have it.
   if (!copy->ResolvedAt(environment.Clock.Now())) {

@@ -70,12 +70,12 @@ class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
 
   /// Run by the timer. It leaves the flush itself to other tasks, so it returns soon.
   void BeginFlush();
-  void Tell(std::unique_ptr<Flush> flush);
+  void RunPipeline(std::unique_ptr<Flush> flush);
   void EndFlush();
   /// The context for the pipeline. It ends at the latest when the flush's time is up.
   Context ContextOf(Flush& flush, const Time& now);
   /// A copy of the alert for notifications, without an end that lies in the future.
-  types::AlertPtr Told(const types::Alert& alert) const;
+  types::AlertPtr ForNotification(const types::Alert& alert) const;
 
   const Dispatcher::Environment& environment;
   const Route& route;

@@ -40,7 +40,7 @@ class InhibitRule {
     kind.emplace(end->second, fingerprint);
   }
 
-  void ForgetEnded(const Time& now) {
+  void ForgetResolved(const Time& now) {
     for (auto entry = byEqualValues.begin(); entry != byEqualValues.end();) {
       Sources& sources = entry->second;
       for (ByEnd* kind : {&sources.Others, &sources.AlsoTargets}) {
@@ -152,7 +152,7 @@ class Inhibitor::Core {
     TakeIn();
     const std::lock_guard lock(mutex);
     for (InhibitRule& rule : rules) {
-      rule.ForgetEnded(clock.Now());
+      rule.ForgetResolved(clock.Now());
     }
   }
 

@@ -107,9 +107,9 @@ Result<> NotificationLog::Log(const nflogpb::Receiver& receiver, std::string_vie
   }});
 }
 
-Result<> NotificationLog::NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
-                                   const std::vector<uint64_t>& ended) {
-  const std::unordered_set<uint64_t> gone(ended.begin(), ended.end());
+Result<> NotificationLog::LogResolved(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
+                                      const std::vector<uint64_t>& resolved) {
+  const std::unordered_set<uint64_t> gone(resolved.begin(), resolved.end());
   const std::lock_guard lock(core->Mutex);
   const Replica::RecordPtr latest = core->Records.Find(StateKey(groupKey, receiver));
   if (!latest || core->SentAt(*latest) != sent) {
@@ -117,7 +117,7 @@ Result<> NotificationLog::NoteEnds(const nflogpb::Receiver& receiver, std::strin
   }
   Held noted = *latest;
   std::erase_if(noted.Entry->FiringAlerts, [&](uint64_t alert) { return gone.contains(alert); });
-  noted.Entry->ResolvedAlerts.insert(noted.Entry->ResolvedAlerts.end(), ended.begin(), ended.end());
+  noted.Entry->ResolvedAlerts.insert(noted.Entry->ResolvedAlerts.end(), resolved.begin(), resolved.end());
   noted.Entry->Timestamp = latest->ChangedAt() + 1ns;
   noted.ExpiresAt = std::min(sent, core->Now()) + core->Options.Retention;
   return core->Note(std::move(noted));

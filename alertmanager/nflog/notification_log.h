@@ -42,8 +42,8 @@ class NotificationLog final : public cluster::State {
 
   /// Notes alerts that were resolved without notification since the one that `Query` returned with the timestamp
   /// `sent`. Does nothing if there is a later notification. A `sent` in the future is corrected to now.
-  Result<> NoteEnds(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
-                    const std::vector<uint64_t>& ended);
+  Result<> LogResolved(const nflogpb::Receiver& receiver, std::string_view groupKey, const Time& sent,
+                       const std::vector<uint64_t>& resolved);
 
   /// The latest notification of a group to an integration, or `ErrEntryNotFound`. Its timestamp says when it was sent.
   Result<std::shared_ptr<const nflogpb::Entry>> Query(const nflogpb::Receiver& receiver,

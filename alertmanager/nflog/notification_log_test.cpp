@@ -96,7 +96,7 @@ TEST(NotificationLog, NotesResolvedAlertsWithoutANotification) {
   const Time sent = here.Clock.Now();
   ASSERT_OK(here.Store->Log(Mail, "a:b", {1, 2}, {3}));
   here.Clock.Advance(1min);
-  ASSERT_OK(here.Store->NoteEnds(Mail, "a:b", sent, {1}));
+  ASSERT_OK(here.Store->LogResolved(Mail, "a:b", sent, {1}));
   ASSERT_OK(there.Store->Merge(here.Sent[0]));
   ASSERT_OK(there.Store->Merge(here.Sent[1]));
   const Entry latest = *MUST(there.Store->Query(Mail, "a:b"));
@@ -106,7 +106,7 @@ TEST(NotificationLog, NotesResolvedAlertsWithoutANotification) {
 
   // A later notification knows better.
   ASSERT_OK(here.Store->Log(Mail, "a:b", {1}, {}));
-  ASSERT_OK(here.Store->NoteEnds(Mail, "a:b", latest.Timestamp, {1}));
+  ASSERT_OK(here.Store->LogResolved(Mail, "a:b", latest.Timestamp, {1}));
   EXPECT_THAT(*here.Firing(), ElementsAre(1));
 }
 

@@ -37,7 +37,7 @@ inline constexpr ContextKey<std::vector<std::string>> MuteTimeIntervals;
 inline constexpr ContextKey<std::vector<std::string>> ActiveTimeIntervals;
 /// The muted alerts that are resolved; there if any alert is muted. They pass all stages, though nobody is notified:
 /// the log has to note them, or they would be no news when they fire again.
-inline constexpr ContextKey<std::set<types::Fingerprint>> EndedMuted;
+inline constexpr ContextKey<std::set<types::Fingerprint>> ResolvedMuted;
 /// Returns the latest report of an alert, for stages that have waited.
 inline constexpr ContextKey<std::function<types::AlertPtr(const types::AlertPtr&)>> Latest;
 

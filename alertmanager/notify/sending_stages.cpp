@@ -30,11 +30,13 @@ class LastNotification {
   std::vector<uint64_t> Firing() const { return {firing.begin(), firing.end()}; }
 
   /// Also true of an alert that was resolved before this notification and isn't in it: an earlier one has said so.
-  bool KnowsEnd(uint64_t alert, const Time& end) const {
+  bool KnowsResolved(uint64_t alert, const Time& end) const {
     return !firing.contains(alert) && (end <= Sent || resolved.contains(alert));
   }
   /// Whether others saw the alert resolved, though it still fires as far as this instance knows.
-  bool KnowsLaterEnd(uint64_t alert, const Time& start) const { return resolved.contains(alert) && start <= Sent; }
+  bool WasResolvedElsewhere(uint64_t alert, const Time& start) const {
+    return resolved.contains(alert) && start <= Sent;
+  }
 
   const Time Sent;  ///< The zero time if there was none.
 
@@ -61,12 +63,12 @@ class DedupStage final : public QuickStage {
       return Passed{ctx, {}};
     }
 
-    const bool wantsEnds = integration.Notifier->SendResolved();
-    const std::set<types::Fingerprint>* muted = ctx.Value(EndedMuted);
-    AlertSlice told;
+    const bool sendsResolved = integration.Notifier->SendResolved();
+    const std::set<types::Fingerprint>* muted = ctx.Value(ResolvedMuted);
+    AlertSlice toSend;
     std::vector<uint64_t> firing;
     std::vector<uint64_t> resolved;
-    std::vector<uint64_t> endedUntold;
+    std::vector<uint64_t> resolvedUnnotified;
     bool anyFires = false;
     bool anyGoesOn = false;
     bool hasNews = false;
@@ -77,38 +79,40 @@ class DedupStage final : public QuickStage {
         continue;  // Its next report says whether there is any news.
       }
       const bool isMuted = muted != nullptr && muted->contains(alert->Fingerprint());
-      const bool othersSawItsEnd = others != nullptr && !wasClockWrong && last.KnowsLaterEnd(hash, alert->StartsAt);
-      const bool fires = !isMuted && !othersSawItsEnd && !alert->ResolvedAt(now);
-      const bool isHeard = fires || (wantsEnds && !isMuted);
-      const bool isNews = fires ? !last.Fired(hash) : !last.KnowsEnd(hash, alert->EndsAt);
+      const bool wasResolvedElsewhere =
+          others != nullptr && !wasClockWrong && last.WasResolvedElsewhere(hash, alert->StartsAt);
+      const bool fires = !isMuted && !wasResolvedElsewhere && !alert->ResolvedAt(now);
+      const bool mayNotify = fires || (sendsResolved && !isMuted);
+      const bool isNews = fires ? !last.Fired(hash) : !last.KnowsResolved(hash, alert->EndsAt);
       if (others != nullptr && others->Turned.contains(alert->Fingerprint())) {
         anyFires |= last.Fired(hash);  // As in the last notification: instances that wait less send the change.
-      } else if (isHeard) {
+      } else if (mayNotify) {
         anyFires |= fires;
         anyGoesOn |= fires && !alert->Unconfirmed;
         hasNews |= isNews;
       } else if (last.Fired(hash)) {
-        endedUntold.push_back(hash);
+        resolvedUnnotified.push_back(hash);
       }
       (fires ? firing : resolved).push_back(hash);
-      if (isHeard && (fires || isNews)) {
-        told.push_back(std::move(alert));
+      if (mayNotify && (fires || isNews)) {
+        toSend.push_back(std::move(alert));
       }
     }
-    if (told.empty() && !anyFires && muted == nullptr && others == nullptr) {
-      endedUntold = last.Firing();  // Also those that this server doesn't know any more, as after a restart.
+    if (toSend.empty() && !anyFires && muted == nullptr && others == nullptr) {
+      resolvedUnnotified = last.Firing();  // Also those that this server doesn't know any more, as after a restart.
     }
-    if (!endedUntold.empty() || wasClockWrong) {
+    if (!resolvedUnnotified.empty() || wasClockWrong) {
       // The log must have the resolved alerts, or they would be no news when they fire again, and the right time, from
       // which the repeat interval counts.
-      TRY(log.NoteEnds(receiver, groupKey, last.Sent, endedUntold));
+      TRY(log.LogResolved(receiver, groupKey, last.Sent, resolvedUnnotified));
     }
-    const bool mustRemind = anyGoesOn && last.Sent < now - repeatInterval;
-    const bool isDue = anyFires ? hasNews || mustRemind : last.AnyFired();
+    const bool mustRepeat = anyGoesOn && last.Sent < now - repeatInterval;
+    const bool isDue = anyFires ? hasNews || mustRepeat : last.AnyFired();
     if (!isDue) {
       return Passed{ctx, {}};
     }
-    return Passed{ctx.With(FiringAlerts, std::move(firing)).With(ResolvedAlerts, std::move(resolved)), std::move(told)};
+    return Passed{ctx.With(FiringAlerts, std::move(firing)).With(ResolvedAlerts, std::move(resolved)),
+                  std::move(toSend)};
   }
 
  private:
@@ -192,11 +196,11 @@ class RetryStage final : public Stage {
                                 why, sending.Attempts, failure));
   }
 
-  Result<> Attempt(const Passed& told) const {
-    const Context* ctx = told.Ctx.Value(ForContactPoints);
+  Result<> Attempt(const Passed& toSend) const {
+    const Context* ctx = toSend.Ctx.Value(ForContactPoints);
     const Time began = clock.Now();
     const Instant start = clock.Monotonic();
-    Result<> outcome = integration.Notifier->Notify(ctx != nullptr ? *ctx : told.Ctx, told.Alerts);
+    Result<> outcome = integration.Notifier->Notify(ctx != nullptr ? *ctx : toSend.Ctx, toSend.Alerts);
     const Duration took = clock.Since(start);
     metrics.NotificationLatencySeconds.With({integration.Name}).Observe(took / 1.0s);
     metrics.NumNotificationRequestsTotal.With({integration.Name}).Inc();

@@ -58,15 +58,15 @@ class SendingTest : public testing::Test {
     return Exec(chain, ctx.With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h), std::move(alerts));
   }
 
-  /// Flushes these alerts a second later, and returns what was sent. Those of `ended` are resolved just then.
-  std::vector<std::string> Flush(const std::vector<std::string>& firing, const std::vector<std::string>& ended,
+  /// Flushes these alerts a second later, and returns what was sent. Those of `resolved` are resolved just then.
+  std::vector<std::string> Flush(const std::vector<std::string>& firing, const std::vector<std::string>& resolved,
                                  types::AlertSlice others = {}) {
     clock.Advance(1s);
     types::AlertSlice alerts = std::move(others);
     for (const std::string& name : firing) {
       alerts.push_back(Alert({{"alertname", name}}));
     }
-    for (const std::string& name : ended) {
+    for (const std::string& name : resolved) {
       alerts.push_back(Alert({{"alertname", name}}, false));
     }
     notebook.Told.clear();
@@ -140,8 +140,8 @@ TEST_F(SendingTest, NotifiesOfAnAlertThatFiresAgainAfterItWasResolvedSilently) {
     std::set<std::string, std::less<>> Muted;
   } muter;
   chain = NewMultiStage({NewMuteStage(muter), chain});
-  for (const bool wantsEnds : {false, true}) {
-    notebook.WantsResolved = wantsEnds;
+  for (const bool sendsResolved : {false, true}) {
+    notebook.WantsResolved = sendsResolved;
     EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
     const Time told = clock.Now();
     muter.Muted = {"a"};
@@ -193,21 +193,21 @@ TEST_F(SendingTest, RepeatsNoResolvedAlertFromBeforeTheLastNotification) {
   notebook.WantsResolved = true;
   Flush({"a", "b"}, {});
   clock.Advance(1s);
-  const types::AlertSlice ended{Alert({{"alertname", "b"}}, false)};
-  EXPECT_THAT(Flush({"a"}, {}, ended), ElementsAre("b ended", "a fires"));
+  const types::AlertSlice resolved{Alert({{"alertname", "b"}}, false)};
+  EXPECT_THAT(Flush({"a"}, {}, resolved), ElementsAre("b ended", "a fires"));
   EXPECT_THAT(Flush({"a", "c"}, {}), ElementsAre("a fires", "c fires"));
-  EXPECT_THAT(Flush({"a", "c"}, {}, ended), IsEmpty());
+  EXPECT_THAT(Flush({"a", "c"}, {}, resolved), IsEmpty());
   // An alert that was resolved while it was being sent as firing is news.
-  const types::AlertSlice endedMeanwhile{Alert({{"alertname", "c"}}, false)};
+  const types::AlertSlice resolvedMeanwhile{Alert({{"alertname", "c"}}, false)};
   EXPECT_THAT(Flush({"a", "c", "d"}, {}), ElementsAre("a fires", "c fires", "d fires"));
-  EXPECT_THAT(Flush({"a", "d"}, {}, endedMeanwhile), ElementsAre("c ended", "a fires", "d fires"));
+  EXPECT_THAT(Flush({"a", "d"}, {}, resolvedMeanwhile), ElementsAre("c ended", "a fires", "d fires"));
 }
 
 /// As on an instance that has waited for the others.
 TEST_F(SendingTest, LeavesChangesDuringTheWaitToOtherInstances) {
   notebook.WantsResolved = true;
   const types::AlertPtr fires = Alert({{"alertname", "a"}});
-  const types::AlertPtr ended = Alert({{"alertname", "a"}}, false);
+  const types::AlertPtr resolved = Alert({{"alertname", "a"}}, false);
   const auto flush = [&](types::AlertSlice alerts, bool turned) {
     clock.Advance(1s);
     LeftToOthers left{.Since = clock.Now(), .Turned = {}};
@@ -220,10 +220,10 @@ TEST_F(SendingTest, LeavesChangesDuringTheWaitToOtherInstances) {
   };
   EXPECT_THAT(flush({fires}, true), IsEmpty());
   EXPECT_THAT(flush({fires}, false), ElementsAre("a fires"));
-  EXPECT_THAT(flush({ended}, true), IsEmpty());
+  EXPECT_THAT(flush({resolved}, true), IsEmpty());
   // What is sent for another reason shows the alerts as they are now.
   const types::AlertPtr b = Alert({{"alertname", "b"}});
-  EXPECT_THAT(flush({ended, b}, true), ElementsAre("a ended", "b fires"));
+  EXPECT_THAT(flush({resolved, b}, true), ElementsAre("a ended", "b fires"));
   EXPECT_THAT(flush({fires, b}, true), IsEmpty());
 
   // Another instance has notified meanwhile, also of an alert that this one doesn't know yet.

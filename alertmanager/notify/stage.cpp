@@ -107,10 +107,10 @@ class GossipSettleStage final : public Stage {
   const cluster::ClusterPeer& peer;
 };
 
-/// Drops the muted alerts that fire, and adds the resolved ones to `EndedMuted`.
+/// Drops the muted alerts that fire, and adds the resolved ones to `ResolvedMuted`.
 Stage::Passed Mute(const Context& ctx, AlertSlice alerts, const std::function<bool(const types::Alert&)>& isMuted) {
-  const std::set<types::Fingerprint>* before = ctx.Value(EndedMuted);
-  std::set<types::Fingerprint> ended = before != nullptr ? *before : std::set<types::Fingerprint>();
+  const std::set<types::Fingerprint>* before = ctx.Value(ResolvedMuted);
+  std::set<types::Fingerprint> resolved = before != nullptr ? *before : std::set<types::Fingerprint>();
   bool anyMuted = before != nullptr;
   std::erase_if(alerts, [&](const types::AlertPtr& alert) {
     if (!isMuted(*alert)) {
@@ -119,11 +119,11 @@ Stage::Passed Mute(const Context& ctx, AlertSlice alerts, const std::function<bo
     anyMuted = true;
     const bool fires = alert->EndsAt.IsZero();
     if (!fires) {
-      ended.insert(alert->Fingerprint());
+      resolved.insert(alert->Fingerprint());
     }
     return fires;
   });
-  return {anyMuted ? ctx.With(EndedMuted, std::move(ended)) : ctx, std::move(alerts)};
+  return {anyMuted ? ctx.With(ResolvedMuted, std::move(resolved)) : ctx, std::move(alerts)};
 }
 
 class MuteStage final : public QuickStage {

@@ -75,7 +75,7 @@ StagePtr NewFanoutStage(std::vector<StagePtr> stages);
 /// Waits until the cluster has settled.
 StagePtr NewGossipSettleStage(const cluster::ClusterPeer& peer);
 
-/// Drops muted alerts that fire; resolved ones pass, and are listed in `EndedMuted`.
+/// Drops muted alerts that fire; resolved ones pass, and are listed in `ResolvedMuted`.
 StagePtr NewMuteStage(types::Muter& muter);
 
 /// Mutes everything while one of the route's mute time intervals holds, which it finds by their names.

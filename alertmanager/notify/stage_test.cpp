@@ -151,7 +151,7 @@ TEST_F(StageTest, PassesMutedAlertsThatAreResolvedAndListsThem) {
   for (const StagePtr& stage : {NewMuteStage(muter), NewTimeMuteStage({{"always", {always}}})}) {
     const Stage::Passed passed = MUST(Exec(stage, ctx));
     EXPECT_THAT(passed.Alerts, ElementsAre(alerts.back()));
-    EXPECT_THAT(*passed.Ctx.Value(EndedMuted), ElementsAre(alerts.back()->Fingerprint()));
+    EXPECT_THAT(*passed.Ctx.Value(ResolvedMuted), ElementsAre(alerts.back()->Fingerprint()));
   }
 }
 

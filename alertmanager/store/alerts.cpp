@@ -38,11 +38,11 @@ bool Alerts::Empty() const {
 void Alerts::Collect(const Time& now, const std::function<void(const types::Alert&)>& removed) {
   const std::lock_guard lock(mutex);
   std::erase_if(alerts, [&](const auto& entry) {
-    const bool ended = entry.second->ResolvedAt(now);
-    if (ended) {
+    const bool isResolved = entry.second->ResolvedAt(now);
+    if (isResolved) {
       removed(*entry.second);
     }
-    return ended;
+    return isResolved;
   });
 }
 
