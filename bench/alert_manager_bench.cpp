@@ -171,9 +171,9 @@ size_t ThreadsWhileGroupsWait() {
 size_t ThreadsWhileAContactPointHangs() {
   prom::Registry registry;
   notify::Metrics metrics(registry);
-  notify::Tries tries;
+  notify::SendTurns sendTurns;
   notify::Integration integration(std::make_unique<Hanging>(), "webhook", 0);
-  return ThreadsWhile(*notify::NewRetryStage(integration, "all", metrics, tries, tasks::Clock::System()),
+  return ThreadsWhile(*notify::NewRetryStage(integration, "all", metrics, sendTurns, tasks::Clock::System()),
                       static_cast<Hanging&>(*integration.Notifier).Asked, 512);
 }
 

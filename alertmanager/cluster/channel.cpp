@@ -15,10 +15,10 @@ prom::Options Named(const std::string& key, std::string name, std::string help) 
 
 }  // namespace
 
-Channel::Channel(std::string name, Ways ways, const logging::Logger& logger, const Context& stop, tasks::Clock& clock,
-                 prom::Registry& registry)
+Channel::Channel(std::string name, Callbacks callbacks, const logging::Logger& logger, const Context& stop,
+                 tasks::Clock& clock, prom::Registry& registry)
     : key(std::move(name)),
-      ways(std::move(ways)),
+      callbacks(std::move(callbacks)),
       logger(logger),
       stop(stop),
       clock(clock),
@@ -40,7 +40,7 @@ Channel::Channel(std::string name, Ways ways, const logging::Logger& logger, con
 void Channel::Broadcast(std::string change) {
   std::string message = MUST(protobuf::Marshal(clusterpb::Part{.Key = key, .Data = std::move(change), .Unknown = {}}));
   if (message.size() <= MaxGossipPacketSize) {
-    ways.Send(std::move(message));
+    callbacks.Send(std::move(message));
   } else if (!oversized.Offer(std::move(message))) {
     logger.Debug("oversized gossip channel full");
     dropped.Inc();
@@ -54,7 +54,7 @@ void Channel::SendOversized(const Context& ctx) {
       return;
     }
     tasks::Group sends(ctx, tasks::Group::OnFailure::KeepGoing);
-    for (const gossip::Node& peer : ways.Peers()) {
+    for (const gossip::Node& peer : callbacks.Peers()) {
       sends.Start([this, &message, peer](const Context& limited) -> Result<> {
         SendTo(limited, peer, *message);
         return {};
@@ -67,7 +67,7 @@ void Channel::SendOversized(const Context& ctx) {
 void Channel::SendTo(const Context& ctx, const gossip::Node& peer, const std::string& message) {
   sent.Inc();
   const Instant start = clock.Monotonic();
-  if (const Result<> outcome = ways.SendOversize(ctx, peer, message); !outcome) {
+  if (const Result<> outcome = callbacks.SendOversize(ctx, peer, message); !outcome) {
     logger.Debug("failed to send reliable", "key", key, "node", peer.Name, "err", outcome.Err());
     failed.Inc();
     return;

@@ -19,14 +19,14 @@ namespace lumeris::alertmanager::cluster {
 /// Carries the changes of one state: small ones by gossip, large ones straight to each member, one after the other.
 class Channel : public ClusterChannel {
  public:
-  struct Ways {
+  struct Callbacks {
     std::function<void(std::string message)> Send;     ///< By gossip. May be called under any lock.
     std::function<std::vector<gossip::Node>()> Peers;  ///< Without this instance.
     std::function<Result<>(const Context& ctx, const gossip::Node& to, const std::string& message)> SendOversize;
   };
 
   /// Once `stop` has ended, large changes are no longer sent. What is given by reference must outlive it.
-  Channel(std::string key, Ways ways, const logging::Logger& logger, const Context& stop, tasks::Clock& clock,
+  Channel(std::string key, Callbacks callbacks, const logging::Logger& logger, const Context& stop, tasks::Clock& clock,
           prom::Registry& registry);
 
   void Broadcast(std::string change) override;
@@ -36,7 +36,7 @@ class Channel : public ClusterChannel {
   void SendTo(const Context& ctx, const gossip::Node& peer, const std::string& message);
 
   const std::string key;
-  const Ways ways;
+  const Callbacks callbacks;
   const logging::Logger& logger;
   const Context stop;
   tasks::Clock& clock;

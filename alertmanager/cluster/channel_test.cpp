@@ -27,7 +27,7 @@ TEST(Channel, SendsLargeChangesToEachMember) {
   std::vector<std::string> gossiped;
   tasks::Queue<std::string> sent(10);
   tasks::Signal release;
-  const Channel::Ways ways{
+  const Channel::Callbacks callbacks{
       .Send = [&](std::string message) { gossiped.push_back(std::move(message)); },
       .Peers =
           [] {
@@ -40,7 +40,7 @@ TEST(Channel, SendsLargeChangesToEachMember) {
         return to.Name == "b" ? Result<>(errors::New("refused")) : Result<>();
       }};
   {
-    Channel channel("silences:1", ways, log, {}, tasks::Clock::System(), registry);
+    Channel channel("silences:1", callbacks, log, {}, tasks::Clock::System(), registry);
     channel.Broadcast(std::string(685, 'x'));
     EXPECT_THAT(gossiped, ElementsAre(SizeIs(700)));
     channel.Broadcast(std::string(686, 'x'));

@@ -49,8 +49,8 @@ void WarnIfUnroutable(const logging::Logger& logger, const std::string& address)
 /// Takes its state away from the cluster when it is destroyed.
 class Peer::StateChannel final : public Channel {
  public:
-  StateChannel(Peer& peer, std::shared_ptr<SharedState> state, Ways ways, prom::Registry& registry)
-      : Channel(state->Key, std::move(ways), peer.logger, peer.stop, peer.clock, registry),
+  StateChannel(Peer& peer, std::shared_ptr<SharedState> state, Callbacks callbacks, prom::Registry& registry)
+      : Channel(state->Key, std::move(callbacks), peer.logger, peer.stop, peer.clock, registry),
         states(peer.states),
         state(std::move(state)) {}
   ~StateChannel() override { states.Remove(state); }
@@ -306,12 +306,12 @@ std::vector<gossip::Node> Peer::Others() const {
 }
 
 std::unique_ptr<ClusterChannel> Peer::AddState(std::string_view key, State& state, prom::Registry& registry) {
-  Channel::Ways ways{
+  Channel::Callbacks callbacks{
       .Send = [this](std::string message) { delegate.Broadcasts().Queue(std::move(message)); },
       .Peers = [this] { return Others(); },
       .SendOversize = [this](const Context& ctx, const gossip::Node& to,
                              const std::string& message) { return members->SendReliable(ctx, to, message); }};
-  return std::make_unique<StateChannel>(*this, states.Add(key, state), std::move(ways), registry);
+  return std::make_unique<StateChannel>(*this, states.Add(key, state), std::move(callbacks), registry);
 }
 
 }  // namespace lumeris::alertmanager::cluster

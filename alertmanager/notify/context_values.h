@@ -43,8 +43,8 @@ inline constexpr ContextKey<std::function<types::AlertPtr(const types::AlertPtr&
 
 /// What an instance leaves to others because it has waited for them.
 struct LeftToOthers {
-  Time Since;                           ///< Nothing is left to send if another instance has notified since then.
-  std::set<types::Fingerprint> Turned;  ///< The alerts that began to fire or were resolved during the wait.
+  Time Since;                            ///< Nothing is left to send if another instance has notified since then.
+  std::set<types::Fingerprint> Changed;  ///< The alerts that began to fire or were resolved during the wait.
 };
 inline constexpr ContextKey<LeftToOthers> Others;  ///< Only there after a wait.
 

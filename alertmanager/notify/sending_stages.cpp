@@ -84,7 +84,7 @@ class DedupStage final : public QuickStage {
       const bool fires = !isMuted && !wasResolvedElsewhere && !alert->ResolvedAt(now);
       const bool mayNotify = fires || (sendsResolved && !isMuted);
       const bool isNews = fires ? !last.Fired(hash) : !last.KnowsResolved(hash, alert->EndsAt);
-      if (others != nullptr && others->Turned.contains(alert->Fingerprint())) {
+      if (others != nullptr && others->Changed.contains(alert->Fingerprint())) {
         anyFires |= last.Fired(hash);  // As in the last notification: instances that wait less send the change.
       } else if (mayNotify) {
         anyFires |= fires;
@@ -137,8 +137,13 @@ class BackOff {
 
 class RetryStage final : public Stage {
  public:
-  RetryStage(Integration& integration, std::string groupName, Metrics& metrics, Tries& tries, tasks::Clock& clock)
-      : integration(integration), groupName(std::move(groupName)), metrics(metrics), tries(tries), clock(clock) {}
+  RetryStage(Integration& integration, std::string groupName, Metrics& metrics, SendTurns& sendTurns,
+             tasks::Clock& clock)
+      : integration(integration),
+        groupName(std::move(groupName)),
+        metrics(metrics),
+        sendTurns(sendTurns),
+        clock(clock) {}
 
   void Exec(const Context& ctx, const logging::Logger& logger, AlertSlice alerts, Next next) const override {
     metrics.NumNotifications.With({integration.Name}).Inc();
@@ -157,7 +162,7 @@ class RetryStage final : public Stage {
 
   void Try(std::unique_ptr<Sending> sending) const {
     const Context ctx = sending->Passed.Ctx;
-    tries.Take(ctx, &integration, [this, sending = std::move(sending)](Result<Tries::Turn> turn) mutable {
+    sendTurns.Take(ctx, &integration, [this, sending = std::move(sending)](Result<SendTurns::Turn> turn) mutable {
       ++sending->Attempts;
       if (!turn) {
         return GiveUp(*sending, "", sending->Failure.value_or(turn.Err()));
@@ -214,7 +219,7 @@ class RetryStage final : public Stage {
   Integration& integration;
   const std::string groupName;
   Metrics& metrics;
-  Tries& tries;
+  SendTurns& sendTurns;
   tasks::Clock& clock;
 };
 
@@ -282,9 +287,9 @@ StagePtr NewDedupStage(const Integration& integration, nflog::NotificationLog& l
   return std::make_shared<DedupStage>(integration, log, std::move(receiver), clock);
 }
 
-StagePtr NewRetryStage(Integration& integration, std::string groupName, Metrics& metrics, Tries& tries,
+StagePtr NewRetryStage(Integration& integration, std::string groupName, Metrics& metrics, SendTurns& sendTurns,
                        tasks::Clock& clock) {
-  return std::make_shared<RetryStage>(integration, std::move(groupName), metrics, tries, clock);
+  return std::make_shared<RetryStage>(integration, std::move(groupName), metrics, sendTurns, clock);
 }
 
 StagePtr NewSetNotifiesStage(nflog::NotificationLog& log, nflogpb::Receiver receiver) {

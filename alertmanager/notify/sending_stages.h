@@ -41,13 +41,13 @@ StagePtr NewDedupStage(const Integration& integration, nflog::NotificationLog& l
 
 /// The attempts to send that a server makes at this moment. Each holds a thread, so their number is limited, but no
 /// contact point waits for another one that hangs.
-class Tries final : public Turns<const Integration*> {
+class SendTurns final : public Turns<const Integration*> {
  public:
-  explicit Tries(size_t atOnce = 512) : Turns(atOnce) {}
+  explicit SendTurns(size_t atOnce = 512) : Turns(atOnce) {}
 };
 
 /// Sends, again and again while that may help and the context lasts.
-StagePtr NewRetryStage(Integration& integration, std::string groupName, Metrics& metrics, Tries& tries,
+StagePtr NewRetryStage(Integration& integration, std::string groupName, Metrics& metrics, SendTurns& sendTurns,
                        tasks::Clock& clock);
 
 StagePtr NewSetNotifiesStage(nflog::NotificationLog& log, nflogpb::Receiver receiver);

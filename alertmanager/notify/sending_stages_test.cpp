@@ -89,15 +89,15 @@ class SendingTest : public testing::Test {
   testkit::CapturedLog log;
   prom::Registry registry;
   Metrics metrics{registry};
-  Tries tries{8};
+  SendTurns sendTurns{8};
   const std::unique_ptr<nflog::NotificationLog> sent =
       MUST(nflog::NotificationLog::New({.Retention = 120h}, log, clock));
   const nflogpb::Receiver receiver{"team", "webhook", 0};
   Integration integration{std::make_unique<Notebook>(), "webhook", 0};
   Notebook& notebook = static_cast<Notebook&>(*integration.Notifier);
-  StagePtr chain =
-      NewMultiStage({NewDedupStage(integration, *sent, receiver, clock),
-                     NewRetryStage(integration, "team", metrics, tries, clock), NewSetNotifiesStage(*sent, receiver)});
+  StagePtr chain = NewMultiStage({NewDedupStage(integration, *sent, receiver, clock),
+                                  NewRetryStage(integration, "team", metrics, sendTurns, clock),
+                                  NewSetNotifiesStage(*sent, receiver)});
 };
 
 TEST_F(SendingTest, NotifiesOfNewAlertsAtOnceAndRepeatsOldOnes) {
@@ -172,7 +172,7 @@ TEST_F(SendingTest, NotifiesOfAnAlertThatFiresAgainAfterItsResolvedReportGotLost
 TEST_F(SendingTest, SendsNoAlertAsFiringThatOtherInstancesSawResolved) {
   EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
   clock.Advance(1min);
-  const LeftToOthers left{.Since = clock.Now(), .Turned = {}};
+  const LeftToOthers left{.Since = clock.Now(), .Changed = {}};
   const types::AlertSlice here{Alert({{"alertname", "a"}}), Alert({{"alertname", "b"}})};
   clock.Advance(14s);
   EXPECT_THAT(Flush({"b"}, {"a"}), IsEmpty());
@@ -184,7 +184,7 @@ TEST_F(SendingTest, SendsNoAlertAsFiringThatOtherInstancesSawResolved) {
 TEST_F(SendingTest, LogsNoAlertAsResolvedThatOnlyOtherInstancesKnow) {
   EXPECT_THAT(Flush({"a"}, {}), ElementsAre("a fires"));
   clock.Advance(1min);
-  ASSERT_OK(Exec(Context().With(Others, {.Since = clock.Now(), .Turned = {}}), {Alert({{"alertname", "b"}}, false)}));
+  ASSERT_OK(Exec(Context().With(Others, {.Since = clock.Now(), .Changed = {}}), {Alert({{"alertname", "b"}}, false)}));
   EXPECT_THAT(Flush({"a"}, {}), IsEmpty());
 }
 
@@ -208,11 +208,11 @@ TEST_F(SendingTest, LeavesChangesDuringTheWaitToOtherInstances) {
   notebook.WantsResolved = true;
   const types::AlertPtr fires = Alert({{"alertname", "a"}});
   const types::AlertPtr resolved = Alert({{"alertname", "a"}}, false);
-  const auto flush = [&](types::AlertSlice alerts, bool turned) {
+  const auto flush = [&](types::AlertSlice alerts, bool changed) {
     clock.Advance(1s);
-    LeftToOthers left{.Since = clock.Now(), .Turned = {}};
-    if (turned) {
-      left.Turned.insert(fires->Fingerprint());
+    LeftToOthers left{.Since = clock.Now(), .Changed = {}};
+    if (changed) {
+      left.Changed.insert(fires->Fingerprint());
     }
     notebook.Told.clear();
     EXPECT_OK(Exec(Context().With(Others, left), std::move(alerts)));
@@ -227,7 +227,7 @@ TEST_F(SendingTest, LeavesChangesDuringTheWaitToOtherInstances) {
   EXPECT_THAT(flush({fires, b}, true), IsEmpty());
 
   // Another instance has notified meanwhile, also of an alert that this one doesn't know yet.
-  const LeftToOthers left{.Since = clock.Now(), .Turned = {}};
+  const LeftToOthers left{.Since = clock.Now(), .Changed = {}};
   Flush({"new"}, {});
   notebook.Told.clear();
   EXPECT_OK(Exec(Context().With(Others, left), {fires, b}));
@@ -320,7 +320,7 @@ TEST_F(SendingTest, AContactPointThatHangsHoldsFewThreadsAndDelaysNoOthers) {
   constexpr size_t all = 2000;
   Integration hangs(std::make_unique<Hanging>(), "webhook", 1);
   const std::atomic<size_t>& asked = static_cast<Hanging&>(*hangs.Notifier).Asked;
-  const StagePtr stage = NewRetryStage(hangs, "team", metrics, tries, clock);
+  const StagePtr stage = NewRetryStage(hangs, "team", metrics, sendTurns, clock);
   const CancelScope flush = Context().WithCancel();
   tasks::Queue<Result<Stage::Passed>> outcomes(all);
   for (size_t i = 0; i < all; ++i) {

@@ -195,11 +195,11 @@ class WaitStage final : public Stage {
     const auto& latest = *TRY(Need(ctx, Latest, "latest alerts"));
     const Time& since = *TRY(Need(ctx, Now, "now timestamp"));
     const Time now = clock.Now();
-    LeftToOthers left{.Since = since, .Turned = {}};
+    LeftToOthers left{.Since = since, .Changed = {}};
     for (types::AlertPtr& alert : alerts) {
       const types::AlertPtr before = std::exchange(alert, latest(alert));
       if (before->ResolvedAt(now) != alert->ResolvedAt(now) || before->StartsAt != alert->StartsAt) {
-        left.Turned.insert(alert->Fingerprint());
+        left.Changed.insert(alert->Fingerprint());
       }
     }
     return Passed{ctx.With(Others, std::move(left)), std::move(alerts)};

@@ -177,7 +177,7 @@ TEST_F(StageTest, WaitsForOthersAndThenTakesTheLatestReports) {
   const Stage::Passed passed = MUST(Exec(stage, ctx));
   EXPECT_EQ(passed.Alerts[0]->EndsAt, clock.Now());
   EXPECT_EQ(passed.Ctx.Value(Others)->Since, clock.Now() - 15s);
-  EXPECT_THAT(passed.Ctx.Value(Others)->Turned, ElementsAre(alerts[0]->Fingerprint()));
+  EXPECT_THAT(passed.Ctx.Value(Others)->Changed, ElementsAre(alerts[0]->Fingerprint()));
   EXPECT_FAILS(Run(stage, scope), ErrCanceled);
   other.join();
 }

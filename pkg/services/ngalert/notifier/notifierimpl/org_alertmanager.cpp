@@ -34,18 +34,18 @@ Result<std::string> HashOf(const definitions::PostableUserConfig& config) {
 
 Result<std::shared_ptr<OrgAlertmanager>> OrgAlertmanager::New(const Context& ctx, int64_t orgID,
                                                               const Services& services, const http::Client& client,
-                                                              alertmanager::notify::Tries& tries,
+                                                              alertmanager::notify::SendTurns& sendTurns,
                                                               alertmanager::cluster::ClusterPeer& peer) {
-  std::shared_ptr<OrgAlertmanager> created(new OrgAlertmanager(orgID, services, client, tries, peer));
+  std::shared_ptr<OrgAlertmanager> created(new OrgAlertmanager(orgID, services, client, sendTurns, peer));
   TRY(created->Restore(ctx));
   return created;
 }
 
 OrgAlertmanager::OrgAlertmanager(int64_t orgID, const Services& services, const http::Client& client,
-                                 alertmanager::notify::Tries& tries, alertmanager::cluster::ClusterPeer& peer)
+                                 alertmanager::notify::SendTurns& sendTurns, alertmanager::cluster::ClusterPeer& peer)
     : orgID(orgID),
       services(services),
-      tries(tries),
+      sendTurns(sendTurns),
       peer(peer),
       builder(services, client, orgID),
       fileStore(orgID, services.KVStore, services.Cfg.DataPath),
@@ -224,7 +224,7 @@ Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::Postable
                                                           .Peer = peer,
                                                           .PeerTimeout = services.Cfg.UnifiedAlerting.HAPeerTimeout,
                                                           .Turns = turns,
-                                                          .Tries = tries,
+                                                          .SendTurns = sendTurns,
                                                           .StageMetrics = stageMetrics,
                                                           .DispatcherMetrics = dispatcherMetrics,
                                                           .Logger = logger,

@@ -36,7 +36,8 @@ class OrgAlertmanager final : public Alertmanager {
   /// Restores silences and notification log. Without a configuration it only stores alerts. All that it is given
   /// outlives it.
   static Result<std::shared_ptr<OrgAlertmanager>> New(const Context& ctx, int64_t orgID, const Services& services,
-                                                      const http::Client& client, alertmanager::notify::Tries& tries,
+                                                      const http::Client& client,
+                                                      alertmanager::notify::SendTurns& sendTurns,
                                                       alertmanager::cluster::ClusterPeer& peer);
   ~OrgAlertmanager() override;
 
@@ -80,7 +81,7 @@ class OrgAlertmanager final : public Alertmanager {
 
  private:
   OrgAlertmanager(int64_t orgID, const Services& services, const http::Client& client,
-                  alertmanager::notify::Tries& tries, alertmanager::cluster::ClusterPeer& peer);
+                  alertmanager::notify::SendTurns& sendTurns, alertmanager::cluster::ClusterPeer& peer);
 
   /// What outlives a restart and is shared with other instances.
   template <class State>
@@ -120,7 +121,7 @@ class OrgAlertmanager final : public Alertmanager {
 
   const int64_t orgID;
   const Services& services;
-  alertmanager::notify::Tries& tries;
+  alertmanager::notify::SendTurns& sendTurns;
   alertmanager::cluster::ClusterPeer& peer;
   const ContactPointBuilder builder;
   const FileStore fileStore;

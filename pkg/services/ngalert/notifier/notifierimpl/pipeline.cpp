@@ -31,7 +31,7 @@ StagePtr NewReceiverStage(const Receiver& receiver, const Pipeline::Environment&
         .GroupName = receiver.Name, .Integration = integration->Name, .Idx = uint32_t(integration->Index)};
     ways.push_back(NewMultiStage(
         {NewDedupStage(*integration, environment.NotificationLog, key, environment.Clock),
-         NewRetryStage(*integration, receiver.Name, environment.StageMetrics, environment.Tries, environment.Clock),
+         NewRetryStage(*integration, receiver.Name, environment.StageMetrics, environment.SendTurns, environment.Clock),
          NewSetNotifiesStage(environment.NotificationLog, key)}));
   }
   return NewFanoutStage(std::move(ways));

@@ -18,7 +18,7 @@ class NotificationLog;
 }
 namespace lumeris::alertmanager::notify {
 struct Metrics;
-class Tries;
+class SendTurns;
 }  // namespace lumeris::alertmanager::notify
 
 namespace lumeris::ngalert::notifier {
@@ -36,7 +36,7 @@ class Pipeline {
     const alertmanager::cluster::ClusterPeer& Peer;
     Duration PeerTimeout{};  ///< For how long each instance lets those before it go first.
     alertmanager::dispatch::GroupTurns& Turns;
-    alertmanager::notify::Tries& Tries;
+    alertmanager::notify::SendTurns& SendTurns;
     alertmanager::notify::Metrics& StageMetrics;
     alertmanager::dispatch::DispatcherMetrics& DispatcherMetrics;
     const logging::Logger& Logger;

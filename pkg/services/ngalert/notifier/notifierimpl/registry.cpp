@@ -168,7 +168,8 @@ void Registry::Sync(const Context& ctx, int64_t orgID, const models::AlertConfig
   std::shared_ptr<OrgAlertmanager> alertmanager = Find(orgID);
   const bool isNew = alertmanager == nullptr;
   if (isNew) {
-    Result<std::shared_ptr<OrgAlertmanager>> created = OrgAlertmanager::New(ctx, orgID, services, client, tries, *peer);
+    Result<std::shared_ptr<OrgAlertmanager>> created =
+        OrgAlertmanager::New(ctx, orgID, services, client, sendTurns, *peer);
     if (!created) {
       logger.Error("unable to create Alertmanager for org", "org", orgID, "err", created.Err());
       services.Metrics.Registries.RemoveOrgRegistry(orgID);

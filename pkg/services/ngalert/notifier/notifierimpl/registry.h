@@ -67,7 +67,7 @@ class Registry final : public MultiOrgAlertmanager {
   const Services services;
   AlertmanagerCrypto crypto;
   const http::Client client;
-  alertmanager::notify::Tries tries;
+  alertmanager::notify::SendTurns sendTurns;
   const log::Logger logger = log::New("ngalert.multiorg.alertmanager");
   const logging::TaggedLogger clusterLogger{logger, "component", "cluster"};
   CancelScope settling;  ///< Of the cluster.
