@@ -71,7 +71,7 @@ class Alerts {
       for (auto& [name, host] : hosts) {
         const std::lock_guard lock(mutex);
         const Duration age = clock.Since(host.Changed);
-        if (host.Fires != host.IsToldToFire) {
+        if (host.Fires != host.IsNotifiedAsFiring) {
           isWaiting = true;
           if (age > Patience && !fleet.WasOut(clock.Monotonic() - Patience)) {
             if (!host.Fires && fleet.BeganOutage(host.Told, host.Told + Passing)) {
@@ -80,7 +80,7 @@ class Alerts {
               report.Fault(text::Format("host %s of rule %d %s, and nobody is told", name.second, name.first,
                                         host.Fires ? "fires" : "has recovered"));
             }
-            host.IsToldToFire = host.Fires;
+            host.IsNotifiedAsFiring = host.Fires;
           }
         } else if (!isOver && age > Shortest + (name.first * 7 % 60) * 1s) {
           host.Fires = !host.Fires;
@@ -106,7 +106,7 @@ class Alerts {
 
   struct Host {
     bool Fires = false;
-    bool IsToldToFire = false;
+    bool IsNotifiedAsFiring = false;
     Instant Told;
     std::string ToldBy;  ///< The address of a server.
     Instant Changed;
@@ -163,12 +163,12 @@ class Alerts {
       }
       Host& host = found->second;
       told += text::Format(" (last told %v ago by %s);", now - host.Told, host.ToldBy);
-      if (host.IsToldToFire != fires) {
+      if (host.IsNotifiedAsFiring != fires) {
         isNews = true;
         if (host.Fires != fires && !isExcused) {
           report.Fault("an old state is told again:" + told);
         }
-        host.IsToldToFire = fires;
+        host.IsNotifiedAsFiring = fires;
         host.Told = host.Changed = now;
         host.ToldBy = teller;
       }

@@ -77,7 +77,7 @@ struct EvalContext {
   std::vector<EvalMatch> EvalMatches;  ///< The series that fired.
   std::vector<EvalMatch> AllMatches;
   /// When the alert is resolved, the series that fired in the evaluation before. None after a restart.
-  std::vector<EvalMatch> EndedMatches;
+  std::vector<EvalMatch> ResolvedMatches;
   std::vector<ResultLogEntry> Logs;
   std::optional<lumeris::Error> Error;  ///< Of the first condition that failed.
   std::string ConditionEvals;           ///< Such as "[true AND false] = false".

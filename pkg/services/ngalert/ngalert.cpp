@@ -58,8 +58,8 @@ void AlertNG::RestoreAlerts(const Context& ctx) const {
     return;  // Without evaluations, nobody would send the alerts again, and all would be resolved.
   }
   for (const auto& [orgID, rules] : restored) {
-    services.AlertsSender.GiveBack(orgID, [&, &rules = rules](const notifier::IsToldToFire& isToldToFire) {
-      return schedule::FromRestoredStates(rules, isToldToFire, services.Cfg, &services.AppURL, services.Clock);
+    services.AlertsSender.RestoreAlerts(orgID, [&, &rules = rules](const notifier::IsNotifiedAsFiring& isNotified) {
+      return schedule::FromRestoredStates(rules, isNotified, services.Cfg, &services.AppURL, services.Clock);
     });
   }
 }

@@ -382,7 +382,7 @@ TEST_P(NotificationsAfterRestartTest, ResolvesAnErrorThatIsOver) {
   const eval::Results fails{failure};
   const eval::Results works{ResultOf("a", Fine)};
   const Lines began{"a: firing DatasourceError"};
-  const Lines ended{"a: resolved DatasourceError"};
+  const Lines resolved{"a: resolved DatasourceError"};
 
   EXPECT_EQ(EvaluateFor(20s, {{"Load", fails}}), began);
   Stop();
@@ -391,13 +391,13 @@ TEST_P(NotificationsAfterRestartTest, ResolvesAnErrorThatIsOver) {
   Stop();
   Start();
   EXPECT_THAT(EvaluateFor(110s, {{"Load", works}}), IsEmpty());  // As without a restart, the alert expires.
-  EXPECT_EQ(EvaluateFor(20s, {{"Load", works}}), ended);
+  EXPECT_EQ(EvaluateFor(20s, {{"Load", works}}), resolved);
 
   EXPECT_EQ(EvaluateFor(20s, {{"Load", fails}}), began);
   EXPECT_THAT(EvaluateFor(10s, {{"Load", works}}), IsEmpty());
   Stop();
   Start();
-  EXPECT_EQ(HeardWithin(5s), ended);
+  EXPECT_EQ(HeardWithin(5s), resolved);
   EXPECT_EQ(EvaluateFor(20s, {{"Load", fails}}), began);
 }
 

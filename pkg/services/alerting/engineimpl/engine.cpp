@@ -156,7 +156,7 @@ Engine::Outcome Engine::EvaluateAndHandle(const Context& ctx, Job& job, int64_t 
   const CancelScope handling = ctx.WithTimeout(settings.NotificationTimeout);
   evaluation.Rule.State = GetNewState(evaluation, dependencies.Clock.Now());
   if (evaluation.Rule.State == models::AlertStateOK) {
-    evaluation.EndedMatches = job.LastMatches();
+    evaluation.ResolvedMatches = job.LastMatches();
   }
   if (const Result<> handled = resultHandler.Handle(handling, evaluation); !handled) {
     if (handled.Err().Is(ErrCanceled)) {

@@ -196,7 +196,7 @@ class Installation {
     for (const testkit::SentMessage& message : testkit::Channels::Sent()) {
       titles.push_back(MUST(message.Evaluation.GetNotificationTitle()));
       EXPECT_EQ(message.Evaluation.ImageOnDiskPath, "panel.png");
-      EXPECT_EQ(message.Evaluation.EndedMatches.size(), titles.back().starts_with("[OK]") ? 1 : 0);
+      EXPECT_EQ(message.Evaluation.ResolvedMatches.size(), titles.back().starts_with("[OK]") ? 1 : 0);
     }
     return titles;
   }

@@ -50,7 +50,7 @@ class AlertmanagerNotifier final : public Notifier {
     const std::string ruleURL = TRY(RuleURL(ctx, *this, evaluation));
     json::Value alerts = json::Value::Array();
     for (const EvalMatch& match :
-         evaluation.Rule.State == models::AlertStateOK ? evaluation.EndedMatches : evaluation.EvalMatches) {
+         evaluation.Rule.State == models::AlertStateOK ? evaluation.ResolvedMatches : evaluation.EvalMatches) {
       alerts.Append(CreateAlert(evaluation, &match, ruleURL));
     }
     if (alerts.Size() == 0) {

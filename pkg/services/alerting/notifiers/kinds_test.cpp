@@ -341,14 +341,14 @@ TEST_F(NotifierKinds, EndWhatTheyHaveBegun) {
   begun.RuleName = "Disk ${host}";
   begun.Rule.Name = "Disk a, b";
   begun.EvalMatches = {{{}, "used", {{"host", "a"}}}, {{}, "used", {{"host", "b"}}}};
-  EvalContext ended = begun;
-  ended.Rule.State = models::AlertStateOK;
-  ended.Rule.Name = "Disk a, b, c";
-  ended.EndedMatches = std::exchange(ended.EvalMatches, {});
+  EvalContext resolved = begun;
+  resolved.Rule.State = models::AlertStateOK;
+  resolved.Rule.Name = "Disk a, b, c";
+  resolved.ResolvedMatches = std::exchange(resolved.EvalMatches, {});
 
   const auto alertmanager = MUST(Build("prometheus-alertmanager", R"({"url":"{peer}"})"));
   const auto victorops = MUST(Build("victorops", R"({"url":"{peer}"})"));
-  for (const EvalContext& evaluation : {begun, ended}) {
+  for (const EvalContext& evaluation : {begun, resolved}) {
     EXPECT_OK(alertmanager->Notify({}, evaluation));
     const json::Value alerts = MUST(json::Parse(Calls.Poll()->Body));
     ASSERT_EQ(alerts.Size(), 2);

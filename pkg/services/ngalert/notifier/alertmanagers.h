@@ -55,10 +55,10 @@ struct AlertsQuery {
 };
 
 /// Whether some contact point was notified that an alert with these labels fires, and not yet that it is resolved.
-using IsToldToFire = std::function<bool(const alertmanager::types::LabelSet& labels)>;
+using IsNotifiedAsFiring = std::function<bool(const alertmanager::types::LabelSet& labels)>;
 
 /// Makes the alerts that were there before a restart.
-using FormerAlerts = std::function<definitions::PostableAlerts(const IsToldToFire& isToldToFire)>;
+using FormerAlerts = std::function<definitions::PostableAlerts(const IsNotifiedAsFiring& isNotifiedAsFiring)>;
 
 /// The alert manager of one organisation. It lives as long as somebody holds it, but stops when its organisation goes.
 /// Safe to use from any thread. Only `TestReceivers` waits for notifications.
@@ -71,7 +71,7 @@ class Alertmanager {
 
   /// Takes back the alerts that a restart made it forget, before the first `PutAlerts`. They inhibit others, but until
   /// they are put again, nobody is notified of them who wasn't before. Those that aren't put in time are resolved.
-  virtual Result<> TakeBack(const FormerAlerts& alerts) = 0;
+  virtual Result<> RestoreAlerts(const FormerAlerts& alerts) = 0;
 
   // The patterns in a query or in a new silence are bounded together: see `regex::Allowance`. Calls that list
   // something end with their context.

@@ -79,8 +79,8 @@ bool MayGoOn(const State& state) {
 
 /// The latest time at which an alert can have been resolved, if only a later state of it is known.
 Time LatestEnd(const State& later) {
-  const bool hasEnded = !later.EndsAt.IsZero() && later.EndsAt <= later.LastEvaluationTime;
-  return hasEnded ? later.EndsAt : later.LastEvaluationTime;
+  const bool isResolved = !later.EndsAt.IsZero() && later.EndsAt <= later.LastEvaluationTime;
+  return isResolved ? later.EndsAt : later.LastEvaluationTime;
 }
 
 }  // namespace
@@ -120,7 +120,7 @@ definitions::PostableAlerts FromAlertsStateToStoppedAlert(const std::vector<Stat
 }
 
 definitions::PostableAlerts FromRestoredStates(const std::vector<state::RestoredRule>& rules,
-                                               const notifier::IsToldToFire& isToldToFire,
+                                               const notifier::IsNotifiedAsFiring& isNotifiedAsFiring,
                                                const setting::UnifiedAlertingSettings& cfg, const url::URL* appURL,
                                                const tasks::Clock& clock) {
   const Time now = clock.Now();
@@ -132,7 +132,7 @@ definitions::PostableAlerts FromRestoredStates(const std::vector<state::Restored
         const bool isAlert = kind == eval::State::Alerting;
         // Missing data don't resolve an alert. If they stay away, it expires.
         const bool goesOn = state->State == kind || (isAlert && state->State == eval::State::NoData) || MayGoOn(*state);
-        if ((isAlert && state->State == kind) || isToldToFire(labels)) {
+        if ((isAlert && state->State == kind) || isNotifiedAsFiring(labels)) {
           const Time endsAt = goesOn ? now + lifetime : std::min(LatestEnd(*state), now);
           alerts.PostableAlerts.push_back(ToPostableAlert(*state, labels, endsAt, now, appURL));
         }

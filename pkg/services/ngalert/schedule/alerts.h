@@ -37,11 +37,12 @@ definitions::PostableAlerts FromAlertsStateToStoppedAlert(const std::vector<stat
                                                           const url::URL* appURL, const tasks::Clock& clock);
 
 /// The alerts that an alert manager must get back after a restart. An `Alerting` state becomes a firing alert, as if it
-/// were sent now. Other alerts are included only if `isToldToFire` knows their labels, under the name of the rule, of
-/// missing data or of an error. They still fire if the state is of that kind, if the rule was changed and not evaluated
-/// since, or, under the rule's name, if data are missing, for these may be back in a moment. Else they are resolved.
+/// were sent now. Other alerts are included only if `isNotifiedAsFiring` knows their labels, under the name of the
+/// rule, of missing data or of an error. They still fire if the state is of that kind, if the rule was changed and not
+/// evaluated since, or, under the rule's name, if data are missing, for these may be back in a moment. Else they are
+/// resolved.
 definitions::PostableAlerts FromRestoredStates(const std::vector<state::RestoredRule>& rules,
-                                               const notifier::IsToldToFire& isToldToFire,
+                                               const notifier::IsNotifiedAsFiring& isNotifiedAsFiring,
                                                const setting::UnifiedAlertingSettings& cfg, const url::URL* appURL,
                                                const tasks::Clock& clock);
 

@@ -110,9 +110,9 @@ TEST_F(AlertsTest, BeginAndEndInTimeWhenTheClockWasSetBack) {
   const Time ahead = clock.Now() + 1h;
   const PostableAlert fires = Convert({.State = eval::State::Alerting, .StartsAt = ahead, .EndsAt = ahead + 90s});
   EXPECT_EQ(fires.StartsAt, clock.Now());
-  const PostableAlert ended = Convert({.Resolved = true, .StartsAt = ahead, .EndsAt = ahead});
-  EXPECT_EQ(ended.EndsAt, clock.Now());
-  EXPECT_LE(ended.StartsAt, ended.EndsAt);
+  const PostableAlert resolved = Convert({.Resolved = true, .StartsAt = ahead, .EndsAt = ahead});
+  EXPECT_EQ(resolved.EndsAt, clock.Now());
+  EXPECT_LE(resolved.StartsAt, resolved.EndsAt);
 }
 
 TEST_F(AlertsTest, AreRestoredUnderTheNamesOfTheirNotifications) {
@@ -142,20 +142,20 @@ TEST_F(AlertsTest, AreRestoredUnderTheNamesOfTheirNotifications) {
   LabelSet errorOfB = error;
   errorOfB.insert({{"ref_id", "B"}, {"datasource_uid", "b"}});
   const std::string fires = " 6m30s";
-  const std::string ended = " -2m0s";
+  const std::string resolved = " -2m0s";
 
   for (const eval::State state : {eval::State::Normal, eval::State::Pending, eval::State::NoData, eval::State::Error}) {
     EXPECT_THAT(alertsOf(state, {}), testing::IsEmpty());
-    EXPECT_THAT(alertsOf(state, {own}), ElementsAre(own.String() + (state == eval::State::NoData ? fires : ended)));
+    EXPECT_THAT(alertsOf(state, {own}), ElementsAre(own.String() + (state == eval::State::NoData ? fires : resolved)));
   }
   EXPECT_THAT(alertsOf(eval::State::Alerting, {}), ElementsAre(own.String() + fires));
   EXPECT_THAT(alertsOf(eval::State::Alerting, {own, noData}),
-              ElementsAre(own.String() + fires, noData.String() + ended));
+              ElementsAre(own.String() + fires, noData.String() + resolved));
   EXPECT_THAT(alertsOf(eval::State::NoData, {noData, error}),
-              ElementsAre(noData.String() + fires, error.String() + ended));
+              ElementsAre(noData.String() + fires, error.String() + resolved));
   EXPECT_THAT(alertsOf(eval::State::Error, {error}), ElementsAre(error.String() + fires));
   EXPECT_THAT(alertsOf(eval::State::Error, {errorOfB}), ElementsAre(errorOfB.String() + fires));
-  EXPECT_THAT(alertsOf(eval::State::Normal, {errorOfB}), ElementsAre(errorOfB.String() + ended));
+  EXPECT_THAT(alertsOf(eval::State::Normal, {errorOfB}), ElementsAre(errorOfB.String() + resolved));
 }
 
 TEST_F(AlertsTest, AreResolvedWithTheirRule) {

@@ -22,7 +22,7 @@ class AlertsSender {
 
   /// Gives the organisation's own alert manager the alerts from before a restart, unless alerts go to external ones
   /// only: those have forgotten nothing. Called once after a start, before anything is sent.
-  virtual void GiveBack(int64_t orgID, const notifier::FormerAlerts& alerts) = 0;
+  virtual void RestoreAlerts(int64_t orgID, const notifier::FormerAlerts& alerts) = 0;
 };
 
 /// Evaluates every rule at its interval. Safe to use from any thread.

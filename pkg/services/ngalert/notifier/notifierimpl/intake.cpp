@@ -75,7 +75,7 @@ Result<> ValidateAlert(const Alert& alert) {
 
 }  // namespace
 
-Result<> OrgAlertmanager::TakeBack(const FormerAlerts& alerts) {
+Result<> OrgAlertmanager::RestoreAlerts(const FormerAlerts& alerts) {
   const std::unordered_set<uint64_t> firing = notificationLog.Store->Firing();
   std::string buffer;
   return Put(alerts([&](const LabelSet& labels) {

@@ -79,7 +79,7 @@ Result<std::unique_ptr<State>> OrgAlertmanager::Read(const Context& ctx, std::st
 }
 
 template <class State, class Open>
-Result<> OrgAlertmanager::Restore(const Context& ctx, Lasting<State>& state, std::string_view filename,
+Result<> OrgAlertmanager::Restore(const Context& ctx, Persistent<State>& state, std::string_view filename,
                                   std::string_view channel, const Open& open) {
   state.Store = TRY(Read<State>(ctx, filename, open));
   // Before others can send changes, so that none is missed.

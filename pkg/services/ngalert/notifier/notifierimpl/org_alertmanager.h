@@ -61,7 +61,7 @@ class OrgAlertmanager final : public Alertmanager {
   const FileStore& Files() const { return fileStore; }
 
   Result<> PutAlerts(const definitions::PostableAlerts& alerts) override { return Put(alerts, false); }
-  Result<> TakeBack(const FormerAlerts& alerts) override;
+  Result<> RestoreAlerts(const FormerAlerts& alerts) override;
 
   Result<std::vector<alertmanager::models::GettableAlert>> GetAlerts(const Context& ctx,
                                                                      const AlertsQuery& query) override;
@@ -85,9 +85,9 @@ class OrgAlertmanager final : public Alertmanager {
 
   /// What outlives a restart and is shared with other instances.
   template <class State>
-  struct Lasting {
+  struct Persistent {
     /// `Channel` is destroyed first, but a save that is under way may still find changes to send.
-    ~Lasting() {
+    ~Persistent() {
       if (Store) {
         Store->SetBroadcast([](std::string) {});
       }
@@ -100,7 +100,7 @@ class OrgAlertmanager final : public Alertmanager {
   Result<> Restore(const Context& ctx);
   /// `open` makes the state from a file.
   template <class State, class Open>
-  Result<> Restore(const Context& ctx, Lasting<State>& state, std::string_view filename, std::string_view channel,
+  Result<> Restore(const Context& ctx, Persistent<State>& state, std::string_view filename, std::string_view channel,
                    const Open& open);
   template <class State, class Open>
   Result<std::unique_ptr<State>> Read(const Context& ctx, std::string_view filename, const Open& open) const;
@@ -135,8 +135,8 @@ class OrgAlertmanager final : public Alertmanager {
   alertmanager::dispatch::GroupTurns turns;
   alertmanager::types::Marker marker;
 
-  Lasting<alertmanager::nflog::NotificationLog> notificationLog;
-  Lasting<alertmanager::silence::Silences> silences;
+  Persistent<alertmanager::nflog::NotificationLog> notificationLog;
+  Persistent<alertmanager::silence::Silences> silences;
   alertmanager::provider::Alerts alerts;
 
   tasks::Mutex applying;

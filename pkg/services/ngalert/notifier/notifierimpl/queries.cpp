@@ -54,7 +54,7 @@ Result<bool> PassesAll(const Matchers& matchers, const LabelSet& labels, regex::
   return true;
 }
 
-bool HasEnded(const Alert& alert, const Time& now) {
+bool IsResolved(const Alert& alert, const Time& now) {
   return !alert.EndsAt.IsZero() && alert.EndsAt < now;
 }
 
@@ -84,7 +84,7 @@ Result<Chosen> Choose(const Context& ctx, const AlertsQuery& query, const Pipeli
     }
   }
   for (AlertPtr& alert : alerts) {
-    if (!HasEnded(*alert, now) && TRY(PassesAll(forAlerts, alert->Labels, time))) {
+    if (!IsResolved(*alert, now) && TRY(PassesAll(forAlerts, alert->Labels, time))) {
       chosen.Alerts.push_back(std::move(alert));
     }
   }
@@ -95,7 +95,7 @@ Result<Chosen> Choose(const Context& ctx, const AlertsQuery& query, const Pipeli
 alertmanager::dispatch::Dispatcher::AlertFilter FilterOf(const AlertsQuery& query, Pipeline& pipeline,
                                                          const alertmanager::types::Marker& marker) {
   return [&](const Alert& alert, const Time& now) {
-    if (HasEnded(alert, now)) {
+    if (IsResolved(alert, now)) {
       return false;
     }
     pipeline.Silencer.Mutes(alert.Labels);

@@ -158,7 +158,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
   std::vector<state::StatePtr> GetAll(int64_t) const override { return {}; }
   std::vector<state::StatePtr> GetStatesForRuleUID(int64_t, std::string_view) const override { return {}; }
 
-  void GiveBack(int64_t, const notifier::FormerAlerts&) override {}
+  void RestoreAlerts(int64_t, const notifier::FormerAlerts&) override {}
   void Send(const Context&, const AlertRuleKey& key, const definitions::PostableAlerts& alerts) override {
     const Duration lasts = alerts.PostableAlerts.front().EndsAt - clock.Now();
     Happened(text::Format("%s %s", key.UID,

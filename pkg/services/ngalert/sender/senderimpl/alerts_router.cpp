@@ -210,14 +210,14 @@ void AlertsRouter::Send(const Context& /*ctx*/, const models::AlertRuleKey& key,
   }
 }
 
-void AlertsRouter::GiveBack(int64_t orgID, const notifier::FormerAlerts& alerts) {
+void AlertsRouter::RestoreAlerts(int64_t orgID, const notifier::FormerAlerts& alerts) {
   if (RouteFor(orgID).LeadsOnlyOutside()) {
     return;
   }
   const auto notifier = services.MultiOrgNotifier.IntakeFor(orgID);
   if (!notifier) {
     logger.Debug("local notifier was not found", "org", orgID);
-  } else if (const Result<> taken = (*notifier)->TakeBack(alerts); !taken) {
+  } else if (const Result<> taken = (*notifier)->RestoreAlerts(alerts); !taken) {
     logger.Error("failed to put former alerts in the local notifier", "org", orgID, "err", taken.Err());
   }
 }

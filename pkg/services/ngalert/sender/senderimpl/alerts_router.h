@@ -56,7 +56,7 @@ class AlertsRouter final : public registry::BackgroundService,
   Result<> Run(const Context& ctx) override;
 
   void Send(const Context& ctx, const models::AlertRuleKey& key, const definitions::PostableAlerts& alerts) override;
-  void GiveBack(int64_t orgID, const notifier::FormerAlerts& alerts) override;
+  void RestoreAlerts(int64_t orgID, const notifier::FormerAlerts& alerts) override;
 
   std::vector<url::URL> AlertmanagersFor(int64_t orgID) const override;
   std::vector<url::URL> DroppedAlertmanagersFor(int64_t orgID) const override;

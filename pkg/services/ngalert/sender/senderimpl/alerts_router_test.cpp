@@ -45,7 +45,7 @@ class OwnAlertmanager : public notifier::Alertmanagers, public notifier::Alertma
     Taken.push_back(NameOf(alerts));
     return errors::New("one alert is invalid");
   }
-  Result<> TakeBack(const notifier::FormerAlerts& alerts) override {
+  Result<> RestoreAlerts(const notifier::FormerAlerts& alerts) override {
     Taken.push_back("former " + NameOf(alerts(nullptr)));
     return {};
   }
@@ -167,16 +167,16 @@ TEST_F(AlertsRouterTest, SendsWhereTheOrganisationWants) {
 }
 
 TEST_F(AlertsRouterTest, GivesAlertsBackOnlyToTheOrganisationsOwnAlertmanager) {
-  const auto giveBack = [&](const std::string& name) {
-    router.GiveBack(1, [&](const auto&) {
+  const auto restoreAlerts = [&](const std::string& name) {
+    router.RestoreAlerts(1, [&](const auto&) {
       return definitions::PostableAlerts{{{.Alert = {.Labels = {{{"name", name}}}}}}};
     });
   };
-  giveBack("unconfigured");
+  restoreAlerts("unconfigured");
   Configure(AlertmanagersChoice::All, {external.URL()});
-  giveBack("all");
+  restoreAlerts("all");
   Configure(AlertmanagersChoice::External, {external.URL()});
-  giveBack("external");
+  restoreAlerts("external");
   EXPECT_THAT(own.Taken, ElementsAre("former unconfigured", "former all"));
   Send("sent");
   EXPECT_EQ(NameIn(external.Next()), "sent");
