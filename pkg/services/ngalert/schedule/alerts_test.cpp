@@ -25,10 +25,10 @@ class AlertsTest : public testing::Test, public state::Manager {
   std::vector<StatePtr> GetStatesForRuleUID(int64_t, std::string_view) const override { errors::Fail("not asked for"); }
   std::map<int64_t, std::vector<state::RestoredRule>> Warm(const Context&) override { errors::Fail("not asked for"); }
   bool ProcessEvalResults(const Context&, const Time&, const state::PreparedRule&, const eval::Results&,
-                          const Tell&) override {
+                          const SendStates&) override {
     errors::Fail("not asked for");
   }
-  bool FollowOthers(const Context&, const Time&, const state::PreparedRule&, const Tell&) override {
+  bool FollowOthers(const Context&, const Time&, const state::PreparedRule&, const SendStates&) override {
     errors::Fail("not asked for");
   }
   std::vector<StatePtr> ResetStateByRuleUID(const Context&, const models::AlertRuleKey&) override {

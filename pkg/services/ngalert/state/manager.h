@@ -27,22 +27,23 @@ class Manager : public AlertInstanceManager {
   /// Restores the states that were stored, and returns them by organisation. Called once, before any rule is evaluated.
   virtual std::map<int64_t, std::vector<RestoredRule>> Warm(const Context& ctx) = 0;
 
-  using Tell = std::function<void(const std::vector<StatePtr>&)>;
+  using SendStates = std::function<void(const std::vector<StatePtr>&)>;
 
-  /// Updates the rule's states. Passes those that the results name to `tell`, in the order of the results, then others
-  /// that may have to be sent: if the evaluation failed, those that go on all the same, and otherwise those of alerts
-  /// that are resolved because their series is gone. Only then saves them: a database that hangs must delay no alert.
+  /// Updates the rule's states. Passes those that the results name to `sendStates`, in the order of the results, then
+  /// others that may have to be sent: if the evaluation failed, those that go on all the same, and otherwise those of
+  /// alerts that are resolved because their series is gone. Only then saves them: a database that hangs must delay no
+  /// alert.
   ///
   /// Returns whether the evaluation failed here while other servers may still find out more: then `FollowOthers` is to
   /// be called soon.
   virtual bool ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
-                                  const eval::Results& results, const Tell& tell) = 0;
+                                  const eval::Results& results, const SendStates& sendStates) = 0;
 
   /// Updates the rule's states with what other servers have stored since its last evaluation, which was at
-  /// `evaluatedAt` and failed here. Passes the states that this changes to `tell`. It is no evaluation, and saves
+  /// `evaluatedAt` and failed here. Passes the states that this changes to `sendStates`. It is no evaluation, and saves
   /// nothing. Returns the same as `ProcessEvalResults`.
   virtual bool FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
-                            const Tell& tell) = 0;
+                            const SendStates& sendStates) = 0;
 
   /// Forgets the rule's states, the stored ones too, and returns them. Only the ends of recent alerts stay stored, for
   /// a while. `ctx` must not be that of a rule that has been stopped.

@@ -52,7 +52,7 @@ bool RuleRunner::Evaluate(const Context& ctx, const Evaluation& evaluation,
                           std::shared_ptr<const state::PreparedRule>& prepared) const {
   Prepare(evaluation, prepared);
   const models::AlertRuleKey key = evaluation.Rule->GetKey();
-  const auto tell = [&](const std::vector<state::StatePtr>& states) {
+  const auto sendStates = [&](const std::vector<state::StatePtr>& states) {
     const Duration lifetime = state::LifetimeOf(*evaluation.Rule) + dependencies.EvaluationTimeout;
     const definitions::PostableAlerts alerts =
         FromAlertStateToPostableAlerts(states, lifetime, dependencies.StateManager,
@@ -62,7 +62,7 @@ bool RuleRunner::Evaluate(const Context& ctx, const Evaluation& evaluation,
     }
   };
   if (evaluation.FollowUpAfter > 0s) {
-    return dependencies.StateManager.FollowOthers(ctx, evaluation.ScheduledAt, *prepared, tell);
+    return dependencies.StateManager.FollowOthers(ctx, evaluation.ScheduledAt, *prepared, sendStates);
   }
 
   const std::string org = std::to_string(key.OrgID);
@@ -89,7 +89,7 @@ bool RuleRunner::Evaluate(const Context& ctx, const Evaluation& evaluation,
                Summary(results), "duration", duration);
   }
 
-  return dependencies.StateManager.ProcessEvalResults(ctx, evaluation.ScheduledAt, *prepared, results, tell);
+  return dependencies.StateManager.ProcessEvalResults(ctx, evaluation.ScheduledAt, *prepared, results, sendStates);
 }
 
 void RuleRunner::ClearState(const Context& ctx, const models::AlertRuleKey& key) const {

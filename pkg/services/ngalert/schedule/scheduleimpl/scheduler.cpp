@@ -78,20 +78,20 @@ struct Scheduler::Routine {
   bool Busy = false;       ///< A task works for it, or soon will.
   CancelScope Evaluating;  ///< The context of the evaluation that is under way.
 
-  bool Deleted = false;     ///< Its alerts must be resolved.
-  int64_t NewVersion = 0;   ///< Announced by `UpdateAlertRule` and not yet handled; 0 for none.
-  AlertRulePtr Current;     ///< The version evaluated last; null before the first evaluation.
-  bool HasStates = true;    ///< An evaluation, or the one before a restart, may have left some.
-  int64_t ToldVersion = 0;  ///< The newest version that `UpdateAlertRule` has announced,
-  Time ToldAfter;           ///< and the last tick that had begun by then.
-  Time FailedAt;            ///< The `ScheduledAt` of the last evaluation, if it failed and a follow-up is planned.
+  bool Deleted = false;          ///< Its alerts must be resolved.
+  int64_t NewVersion = 0;        ///< Announced by `UpdateAlertRule` and not yet handled; 0 for none.
+  AlertRulePtr Current;          ///< The version evaluated last; null before the first evaluation.
+  bool HasStates = true;         ///< An evaluation, or the one before a restart, may have left some.
+  int64_t AnnouncedVersion = 0;  ///< The newest version that `UpdateAlertRule` has announced,
+  Time AnnouncedAfter;           ///< and the last tick that had begun by then.
+  Time FailedAt;                 ///< The `ScheduledAt` of the last evaluation, if it failed and a follow-up is planned.
 
   /// Used without the mutex, by the task that works for the rule.
   std::shared_ptr<const state::PreparedRule> Prepared;
 
   /// Whether it would bring back the alerts of a version that has just been replaced.
   bool IsOutdated(const Evaluation& evaluation) const {
-    return evaluation.Rule->Version < ToldVersion && evaluation.ScheduledAt <= ToldAfter;
+    return evaluation.Rule->Version < AnnouncedVersion && evaluation.ScheduledAt <= AnnouncedAfter;
   }
 
   bool MustClear() const {
@@ -462,8 +462,8 @@ void Scheduler::UpdateAlertRule(const AlertRuleKey& key, int64_t lastVersion) {
   if (found != routines.end() && found->second.Registered) {
     Routine& routine = found->second;
     routine.NewVersion = std::max(routine.NewVersion, lastVersion);
-    routine.ToldVersion = std::max(routine.ToldVersion, lastVersion);
-    routine.ToldAfter = lastTick;
+    routine.AnnouncedVersion = std::max(routine.AnnouncedVersion, lastVersion);
+    routine.AnnouncedAfter = lastTick;
     if (routine.Next && routine.IsOutdated(*routine.Next)) {
       routine.Next.reset();
     }
@@ -478,7 +478,7 @@ bool Scheduler::Stop(const AlertRuleKey& key) {
   }
   Routine& routine = found->second;
   routine.Deleted = true;
-  routine.NewVersion = routine.ToldVersion = 0;
+  routine.NewVersion = routine.AnnouncedVersion = 0;
   routine.Next.reset();
   routine.Evaluating.Cancel(ErrRuleDeleted);
   Proceed(*found);

@@ -124,7 +124,7 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
 
   std::map<int64_t, std::vector<state::RestoredRule>> Warm(const Context&) override { return {}; }
   bool ProcessEvalResults(const Context&, const Time& evaluatedAt, const state::PreparedRule& rule,
-                          const eval::Results& results, const Tell& tell) override {
+                          const eval::Results& results, const SendStates& sendStates) override {
     const std::vector next{std::make_shared<const state::State>(state::State{.OrgID = rule.Rule->OrgID,
                                                                              .AlertRuleUID = rule.Rule->UID,
                                                                              .State = results.front().State,
@@ -134,10 +134,11 @@ class Surroundings : public eval::Evaluator, public RulesStore, public state::Ma
       Prepared[rule.Rule->OrgID] = std::make_shared<const state::PreparedRule>(rule);
       states[rule.Rule->GetKey()] = next;
     }
-    tell(next);
+    sendStates(next);
     return rule.Rule->UID.ends_with("blind");
   }
-  bool FollowOthers(const Context&, const Time& evaluatedAt, const state::PreparedRule& rule, const Tell&) override {
+  bool FollowOthers(const Context&, const Time& evaluatedAt, const state::PreparedRule& rule,
+                    const SendStates&) override {
     Happened(text::Format("ask about %s @%v +%v", rule.Rule->UID, evaluatedAt - Start, clock.Now() - evaluatedAt));
     return OthersMayKnowMore;
   }

@@ -238,7 +238,7 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
       if (!HasVanished(instance)) {
         cache.Set(state);
       } else if (haveEnded) {
-        state = std::make_shared<const State>(EndState(*state, now));
+        state = std::make_shared<const State>(ResolveState(*state, now));
       }
       entry.States.push_back(std::move(state));
     }
@@ -249,7 +249,7 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
     const AlertRule deleted{.OrgID = orgID, .UID = std::string(ruleUID)};
     RestoredRule& entry = restored.emplace_back(std::make_shared<const AlertRule>(deleted));
     for (const AlertInstance* instance : left) {
-      entry.States.push_back(std::make_shared<const State>(EndState(*Restore(*instance, {}), now)));
+      entry.States.push_back(std::make_shared<const State>(ResolveState(*Restore(*instance, {}), now)));
     }
     if (!std::ranges::all_of(left, HasVanished)) {
       unended.push_back(deleted.UID);  // Its folder was deleted, or another server has saved them since.
@@ -264,7 +264,7 @@ std::vector<RestoredRule> ManagerImpl::WarmOrg(const Context& ctx, int64_t orgID
 }
 
 bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& prepared,
-                                     const eval::Results& results, const Tell& tell) {
+                                     const eval::Results& results, const SendStates& sendStates) {
   const AlertRule& rule = *prepared.Rule;
   const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
   own.Debug("state manager processing evaluation results", "resultCount", results.size());
@@ -282,7 +282,7 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
       others = AskOthers(evaluatedAt, prepared.Rule, fails, *lastSight, own);
     }
   }
-  const std::vector<StatePtr> endedElsewhere = others.Lead(states, [&](const AlertInstance& instance) {
+  const std::vector<StatePtr> resolvedElsewhere = others.Lead(states, [&](const AlertInstance& instance) {
     return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
   });
   std::vector<StatePtr> processed;
@@ -328,7 +328,7 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
     state = std::make_shared<const State>(std::move(next));
     processed.push_back(state);
   }
-  std::ranges::copy(endedElsewhere, std::back_inserter(processed));
+  std::ranges::copy(resolvedElsewhere, std::back_inserter(processed));
 
   // A series that no result names may be there all the same: when a query failed, unless the rule takes errors for an
   // all-clear and no other server sees more, and when it was last seen by a clock that has been set back since.
@@ -348,27 +348,27 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
   }
   Cache::States forgotten;
   for (const StatePtr& state : vanished) {
-    State ended = EndState(*state, evaluatedAt);
-    if (ended.EndsAt + MaxVanishedLifetime > evaluatedAt) {
-      saves.push_back(SaveCommand(ended, KeyOf(*state)));
+    State resolved = ResolveState(*state, evaluatedAt);
+    if (resolved.EndsAt + MaxVanishedLifetime > evaluatedAt) {
+      saves.push_back(SaveCommand(resolved, KeyOf(*state)));
     } else {
       forgotten.push_back(state);
     }
     if (state->State == eval::State::Alerting) {
-      ended.Image = screenshot.Take();
-      noteChange(StateAndReason(*state), ended);
-      processed.push_back(std::make_shared<const State>(std::move(ended)));
+      resolved.Image = screenshot.Take();
+      noteChange(StateAndReason(*state), resolved);
+      processed.push_back(std::make_shared<const State>(std::move(resolved)));
     }
   }
   cache.Replace(rule.GetKey(), std::move(present));
-  tell(processed);
+  sendStates(processed);
   Forget(ctx, rule.GetKey(), forgotten, own);
   SaveWithUnsaved(rule.GetKey(), std::move(saves), forgotten, own);
   return dependencies.HasPeers && fails && !others.HaveFinished();
 }
 
 bool ManagerImpl::FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& prepared,
-                               const Tell& tell) {
+                               const SendStates& sendStates) {
   const AlertRule& rule = *prepared.Rule;
   const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
   StatesByID states = StatesOf(rule.GetKey());
@@ -393,7 +393,7 @@ bool ManagerImpl::FollowOthers(const Context& ctx, const Time& evaluatedAt, cons
       present.push_back(state);
     }
     cache.Replace(rule.GetKey(), std::move(present));
-    tell(changed);
+    sendStates(changed);
   }
   return !others.HaveFinished();
 }
@@ -503,15 +503,15 @@ void ManagerImpl::ForgetVanished(const Context& ctx) {
   }
 }
 
-void ManagerImpl::SaveEndedErrors(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
-                                  const log::Logger& own) {
+void ManagerImpl::SaveResolvedErrors(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
+                                     const log::Logger& own) {
   Unsaved::States saves;
   InstanceLabels stored;
   for (const StatePtr& state : states) {
     InstanceLabels labels(state->Labels);
     if (state->State == eval::State::Error && labels.StringKey() != state->CacheID) {
       SaveAlertInstanceCommand& save =
-          saves.emplace_back(SaveCommand(EndState(*state, dependencies.Clock.Now()), std::move(labels)));
+          saves.emplace_back(SaveCommand(ResolveState(*state, dependencies.Clock.Now()), std::move(labels)));
       save.LastEvalTime = state->LastEvaluationTime;
       stored = KeyOf(*state);
     }
@@ -539,7 +539,7 @@ std::vector<StatePtr> ManagerImpl::ResetStateByRuleUID(const Context& ctx, const
       until = (*std::ranges::max_element(states, {}, &State::LastEvaluationTime))->LastEvaluationTime;
     }
     if (const Result<> ended = dependencies.InstanceStore.EndAlertInstances(ctx, key.OrgID, {key.UID}, until); ended) {
-      SaveEndedErrors(ctx, key, states, own);
+      SaveResolvedErrors(ctx, key, states, own);
     } else {
       own.Error("failed to delete states that belong to a rule from database", "err", ended.Err());
     }

@@ -45,8 +45,9 @@ class ManagerImpl final : public Manager {
 
   std::map<int64_t, std::vector<RestoredRule>> Warm(const Context& ctx) override;
   bool ProcessEvalResults(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
-                          const eval::Results& results, const Tell& tell) override;
-  bool FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule, const Tell& tell) override;
+                          const eval::Results& results, const SendStates& sendStates) override;
+  bool FollowOthers(const Context& ctx, const Time& evaluatedAt, const PreparedRule& rule,
+                    const SendStates& sendStates) override;
   std::vector<StatePtr> ResetStateByRuleUID(const Context& ctx, const models::AlertRuleKey& key) override;
   void SaveUnsaved(const Context& ctx) override;
   void Put(const std::vector<StatePtr>& states) override;
@@ -65,8 +66,8 @@ class ManagerImpl final : public Manager {
   void SaveUnsavedOf(const Context& ctx, const models::AlertRuleKey& key, const log::Logger& own);
   /// The alert of an error may have been sent with labels that name the failed query, which its stored state lacks.
   /// Stores its end with these labels, because they can't be found out any more once the rule has changed.
-  void SaveEndedErrors(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
-                       const log::Logger& own);
+  void SaveResolvedErrors(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states,
+                          const log::Logger& own);
   void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
   StatesByID StatesOf(const models::AlertRuleKey& key) const;
   Others AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails, const Time& lastSight,

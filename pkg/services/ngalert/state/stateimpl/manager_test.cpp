@@ -140,11 +140,11 @@ TEST_P(StateManagerTest, StatesOutliveARestart) {
 TEST_P(StateManagerTest, AlertsAreSentBeforeTheirStatesAreStored) {
   const PreparedRule rule = Prepare(store::testkit::NewRule("Load"));
   const Time now = console.Clock.Now();
-  const auto tell = [&](const std::vector<StatePtr>& states) {
+  const auto sendStates = [&](const std::vector<StatePtr>& states) {
     EXPECT_THAT(states, SizeIs(1));
     EXPECT_THAT(Stored(), IsEmpty());
   };
-  manager->ProcessEvalResults(ctx, now, rule, {{.State = eval::State::Alerting, .EvaluatedAt = now}}, tell);
+  manager->ProcessEvalResults(ctx, now, rule, {{.State = eval::State::Alerting, .EvaluatedAt = now}}, sendStates);
   EXPECT_THAT(Stored(), SizeIs(1));
 }
 
@@ -382,9 +382,9 @@ TEST_P(StateManagerTest, AFailedQueryLeavesNoSecondRow) {
   EXPECT_EQ(failed.at(0)->Annotations.at("Error"), "failed to execute query A: down");
   EXPECT_THAT(Stored(), SizeIs(1));
 
-  const std::vector<StatePtr> ended = Process(rule, {ResultOf("a", eval::State::Normal)});
-  EXPECT_THAT(ended.at(0)->Annotations, IsEmpty());
-  EXPECT_FALSE(ended.at(0)->Labels.contains("ref_id"));
+  const std::vector<StatePtr> resolved = Process(rule, {ResultOf("a", eval::State::Normal)});
+  EXPECT_THAT(resolved.at(0)->Annotations, IsEmpty());
+  EXPECT_FALSE(resolved.at(0)->Labels.contains("ref_id"));
   Restart();
   EXPECT_THAT(Present(), ElementsAre("a: Normal"));
   console.Clock.Advance(25h);

@@ -80,7 +80,7 @@ bool Others::HaveStored(std::string_view cacheID) const {
 }
 
 std::vector<StatePtr> Others::Lead(StatesByID& states, const Restore& restore) {
-  std::vector<StatePtr> ended;
+  std::vector<StatePtr> resolved;
   if (!see) {
     // Where errors are taken for an all-clear, other servers first get the time to store that the alert still fires.
     const bool mustWait = rule && rule->ExecErrState == models::ExecutionErrorStateOK && IsRecent(lastSight);
@@ -89,7 +89,7 @@ std::vector<StatePtr> Others::Lead(StatesByID& states, const Restore& restore) {
         settled.insert(cacheID);
       }
     }
-    return ended;
+    return resolved;
   }
   for (const auto& [cacheID, instance] : stored) {
     states.try_emplace(cacheID);
@@ -103,7 +103,7 @@ std::vector<StatePtr> Others::Lead(StatesByID& states, const Restore& restore) {
     } else if (course == Course::Ended) {
       state = End(*state, instance);
       if (state->Resolved) {
-        ended.push_back(state);
+        resolved.push_back(state);
         settled.insert(cacheID);
       }
     }
@@ -112,7 +112,7 @@ std::vector<StatePtr> Others::Lead(StatesByID& states, const Restore& restore) {
     const StatePtr& state = entry.second;
     return state == nullptr || state->StateReason == ReasonMissingSeries;
   });
-  return ended;
+  return resolved;
 }
 
 Others::Course Others::CourseOf(const State* own, const AlertInstance* instance) const {
@@ -146,7 +146,7 @@ StatePtr Others::End(const State& own, const AlertInstance* instance) const {
     const bool hasEnd = instance->CurrentStateEnd > own.StartsAt;  // Not if the alert never fired on the other server.
     end = hasEnd ? std::min(instance->CurrentStateEnd, instance->LastEvalTime) : instance->LastEvalTime;
   }
-  State state = EndState(own, end);
+  State state = ResolveState(own, end);
   if (instance != nullptr && instance->CurrentReason != ReasonMissingSeries) {
     state.StateReason = instance->CurrentReason;
     state.StartsAt = end;

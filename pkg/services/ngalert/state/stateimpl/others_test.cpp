@@ -179,18 +179,18 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
     }
     Lines told;
     othersMayKnowMore =
-        server->Manager.ProcessEvalResults(ctx, evaluatedAt, *rule, results, TellingTo(told, server->Manager));
+        server->Manager.ProcessEvalResults(ctx, evaluatedAt, *rule, results, SendingTo(told, server->Manager));
     return told;
   }
 
   /// The alerts that the server sends after it has looked at what others have found out since its last evaluation.
   Lines Follow(const std::unique_ptr<Server>& server) {
     Lines told;
-    othersMayKnowMore = server->Manager.FollowOthers(ctx, evaluatedAt, *rule, TellingTo(told, server->Manager));
+    othersMayKnowMore = server->Manager.FollowOthers(ctx, evaluatedAt, *rule, SendingTo(told, server->Manager));
     return told;
   }
 
-  Manager::Tell TellingTo(Lines& told, Manager& manager) {
+  Manager::SendStates SendingTo(Lines& told, Manager& manager) {
     return [&](const std::vector<StatePtr>& states) {
       const Time now = console.Clock.Now();
       const definitions::PostableAlerts alerts =

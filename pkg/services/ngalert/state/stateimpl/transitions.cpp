@@ -183,7 +183,7 @@ State ContinueState(State state, const AlertRule& rule, const Result& result) {
   return state;
 }
 
-State EndState(State state, const Time& now) {
+State ResolveState(State state, const Time& now) {
   state.EndsAt = state.Fires() ? now : std::min(state.EndsAt, now);
   state.State = eval::State::Normal;
   state.StateReason = ReasonMissingSeries;

@@ -13,6 +13,6 @@ State NextState(State state, const models::AlertRule& rule, const eval::Result& 
 State ContinueState(State state, const models::AlertRule& rule, const eval::Result& result);
 
 /// The last state of an alert whose series is gone. If the alert had ended before, it keeps that end.
-State EndState(State state, const Time& now);
+State ResolveState(State state, const Time& now);
 
 }  // namespace lumeris::ngalert::state
