@@ -83,10 +83,10 @@ State Renew(const State& state, const eval::Result& result, const data::Labels& 
   return renewed;
 }
 
-/// Whether its series has been missing for two intervals. Before `lookingSince`, nobody could see it.
-bool IsStale(const State& state, const Time& now, const AlertRule& rule, const Time& lookingSince) {
-  const bool isSetBack = lookingSince > now;  // The clock.
-  const Time last = isSetBack ? state.LastEvaluationTime : std::max(state.LastEvaluationTime, lookingSince);
+/// Whether its series has been missing for two intervals. Before `evaluatingSince`, nobody could see it.
+bool IsStale(const State& state, const Time& now, const AlertRule& rule, const Time& evaluatingSince) {
+  const bool isSetBack = evaluatingSince > now;  // The clock.
+  const Time last = isSetBack ? state.LastEvaluationTime : std::max(state.LastEvaluationTime, evaluatingSince);
   return last + 2 * SpanOf(rule.IntervalSeconds, 1s) <= now;
 }
 
@@ -163,7 +163,7 @@ std::map<int64_t, std::vector<RestoredRule>> ManagerImpl::Warm(const Context& ct
   forgetting.WakeAfter(FirstForgetting);
   if (!dependencies.HasPeers) {
     // Otherwise the other servers have gone on evaluating, and all must find series gone at the same time.
-    lookingSince = dependencies.Clock.Now();
+    evaluatingSince = dependencies.Clock.Now();
   }
   cache.Reset();
   std::map<int64_t, std::vector<RestoredRule>> restored;
@@ -172,14 +172,14 @@ std::map<int64_t, std::vector<RestoredRule>> ManagerImpl::Warm(const Context& ct
     logger.Error("unable to fetch orgIds", "msg", orgIDs.Err());
     return restored;
   }
-  const Time neededAt = CountBackFrom(ctx);
+  const Time neededAt = FindPauseStart(ctx);
   for (const int64_t orgID : *orgIDs) {
     restored[orgID] = WarmOrg(ctx, orgID, neededAt);
   }
   return restored;
 }
 
-Time ManagerImpl::CountBackFrom(const Context& ctx) const {
+Time ManagerImpl::FindPauseStart(const Context& ctx) const {
   const int64_t now = dependencies.Clock.Now().Unix();
   const Result<Time> last = dependencies.InstanceStore.LastEvaluation(ctx, dependencies.Clock.Now());
   if (!last.Ok()) {
@@ -276,13 +276,13 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
       std::ranges::all_of(results, [](const auto& result) { return result.State == eval::State::Error; });
   Others others;
   if (dependencies.HasPeers) {
-    const std::optional<Time> lastSight =
-        fails ? lastSights.Find(rule.GetKey(), evaluatedAt, states) : lastSights.Forget(rule.GetKey());
-    if (lastSight) {  // This evaluation fails, or the one before it did.
-      others = AskOthers(evaluatedAt, prepared.Rule, fails, *lastSight, own);
+    const std::optional<Time> lastSuccess =
+        fails ? lastSuccesses.Find(rule.GetKey(), evaluatedAt, states) : lastSuccesses.Forget(rule.GetKey());
+    if (lastSuccess) {  // This evaluation fails, or the one before it did.
+      others = AskOthers(evaluatedAt, prepared.Rule, fails, *lastSuccess, own);
     }
   }
-  const std::vector<StatePtr> resolvedElsewhere = others.Lead(states, [&](const AlertInstance& instance) {
+  const std::vector<StatePtr> resolvedElsewhere = others.ApplyTo(states, [&](const AlertInstance& instance) {
     return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
   });
   std::vector<StatePtr> processed;
@@ -332,7 +332,7 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
 
   // A series that no result names may be there all the same: when a query failed, unless the rule takes errors for an
   // all-clear and no other server sees more, and when it was last seen by a clock that has been set back since.
-  const bool failed = results.HasErrors() && (others.See() || rule.ExecErrState != models::ExecutionErrorStateOK);
+  const bool failed = results.HasErrors() && (others.CanQuery() || rule.ExecErrState != models::ExecutionErrorStateOK);
   const auto mayBeThere = [&](const State& state) {
     return failed ? state.LastEvaluationTime != evaluatedAt : state.LastEvaluationTime > evaluatedAt;
   };
@@ -344,7 +344,7 @@ bool ManagerImpl::ProcessEvalResults(const Context& ctx, const Time& evaluatedAt
       state = std::make_shared<const State>(ContinueState(*state, rule, results.front()));
       processed.push_back(state);
     }
-    (IsStale(*state, evaluatedAt, rule, lookingSince) ? vanished : present).push_back(state);
+    (IsStale(*state, evaluatedAt, rule, evaluatingSince) ? vanished : present).push_back(state);
   }
   Cache::States forgotten;
   for (const StatePtr& state : vanished) {
@@ -373,11 +373,11 @@ bool ManagerImpl::FollowOthers(const Context& ctx, const Time& evaluatedAt, cons
   const log::Logger own = logger.New("rule_uid", rule.UID, "org_id", rule.OrgID);
   StatesByID states = StatesOf(rule.GetKey());
   // Also after the first evaluation of a rule, what others have found out at the same time is news.
-  const Time lastSight = std::min(lastSights.Find(rule.GetKey(), evaluatedAt, states), evaluatedAt - 1s);
-  Others others = AskOthers(evaluatedAt, prepared.Rule, true, lastSight, own);
-  if (others.See()) {
+  const Time lastSuccess = std::min(lastSuccesses.Find(rule.GetKey(), evaluatedAt, states), evaluatedAt - 1s);
+  Others others = AskOthers(evaluatedAt, prepared.Rule, true, lastSuccess, own);
+  if (others.CanQuery()) {
     Descriptions descriptions(ctx, prepared, templates, own);
-    std::vector<StatePtr> changed = others.Lead(states, [&](const AlertInstance& instance) {
+    std::vector<StatePtr> changed = others.ApplyTo(states, [&](const AlertInstance& instance) {
       return Restore(instance, descriptions.AnnotationsFor(instance.Labels));
     });
     if (ctx.IsDone()) {
@@ -407,14 +407,14 @@ StatesByID ManagerImpl::StatesOf(const models::AlertRuleKey& key) const {
 }
 
 Others ManagerImpl::AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails,
-                              const Time& lastSight, const log::Logger& own) {
+                              const Time& lastSuccess, const log::Logger& own) {
   Result<std::vector<AlertInstance>> stored =
-      dependencies.InstanceStore.ListAlertInstancesByRule(rule->GetKey(), lastSight);
+      dependencies.InstanceStore.ListAlertInstancesByRule(rule->GetKey(), lastSuccess);
   if (!stored.Ok()) {
     own.Error("unable to fetch what other servers know of the rule", "err", stored.Err());
     return {};
   }
-  return {rule, evaluatedAt, fails, lastSight, *std::move(stored)};
+  return {rule, evaluatedAt, fails, lastSuccess, *std::move(stored)};
 }
 
 Unsaved::States ManagerImpl::Save(Unsaved::States states, const log::Logger& own, const Context& limit) {
@@ -531,7 +531,7 @@ std::vector<StatePtr> ManagerImpl::ResetStateByRuleUID(const Context& ctx, const
   const log::Logger own = logger.New("rule_uid", key.UID, "org_id", key.OrgID);
   own.Debug("resetting state of the rule");
   std::vector<StatePtr> states = cache.RemoveByRuleUID(key);
-  lastSights.Forget(key);
+  lastSuccesses.Forget(key);
   SaveUnsavedOf(ctx, key, own);
   if (!states.empty()) {
     std::optional<Time> until;

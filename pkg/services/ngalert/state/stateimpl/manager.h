@@ -55,7 +55,7 @@ class ManagerImpl final : public Manager {
  private:
   /// The start restores the states of vanished series that were still needed at this time. It lies before the pause
   /// without a server, during which nobody could be notified that alerts are resolved.
-  Time CountBackFrom(const Context& ctx) const;
+  Time FindPauseStart(const Context& ctx) const;
   std::vector<RestoredRule> WarmOrg(const Context& ctx, int64_t orgID, const Time& neededAt);
   /// Returns those that couldn't be saved.
   Unsaved::States Save(Unsaved::States states, const log::Logger& own, const Context& limit = {});
@@ -70,7 +70,7 @@ class ManagerImpl final : public Manager {
                           const log::Logger& own);
   void Forget(const Context& ctx, const models::AlertRuleKey& key, const Cache::States& states, const log::Logger& own);
   StatesByID StatesOf(const models::AlertRuleKey& key) const;
-  Others AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails, const Time& lastSight,
+  Others AskOthers(const Time& evaluatedAt, const models::AlertRulePtr& rule, bool fails, const Time& lastSuccess,
                    const log::Logger& own);
   void ForgetVanished(const Context& ctx);
 
@@ -78,8 +78,8 @@ class ManagerImpl final : public Manager {
   const log::Logger logger = log::New("ngalert");
   const TemplateEnvironment templates;
   Cache cache;
-  Time lookingSince;  ///< Set by the start, unless there are other servers.
-  LastSights lastSights;
+  Time evaluatingSince;  ///< Set by the start, unless there are other servers.
+  LastSuccesses lastSuccesses;
   Unsaved unsaved;
   ChangeLog changes;
   tasks::Sleeper metricsTask;

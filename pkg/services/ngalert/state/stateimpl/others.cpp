@@ -23,37 +23,38 @@ bool IsMadeByError(const State& state, const AlertRule& rule) {
   return state.State == eval::State::Error || (makesOthers && IsError(state.StateReason));
 }
 
-Time LastSights::Find(const models::AlertRuleKey& key, const Time& evaluatedAt, const StatesByID& states) {
+Time LastSuccesses::Find(const models::AlertRuleKey& key, const Time& evaluatedAt, const StatesByID& states) {
   const std::lock_guard lock(mutex);
-  const auto [entry, isNew] = sights.try_emplace(key);
-  Time& sight = entry->second;
+  const auto [entry, isNew] = successes.try_emplace(key);
+  Time& success = entry->second;
   if (isNew) {
     for (const auto& [cacheID, state] : states) {
       if (state->State != eval::State::Error && !IsError(state->StateReason)) {
-        sight = std::max(sight, state->LastEvaluationTime);
+        success = std::max(success, state->LastEvaluationTime);
       }
     }
-    if (sight.IsZero() || sight > evaluatedAt) {  // Later only when the clock was set back.
-      sight = evaluatedAt;
+    if (success.IsZero() || success > evaluatedAt) {  // Later only when the clock was set back.
+      success = evaluatedAt;
     }
   }
-  return sight;
+  return success;
 }
 
-std::optional<Time> LastSights::Forget(const models::AlertRuleKey& key) {
+std::optional<Time> LastSuccesses::Forget(const models::AlertRuleKey& key) {
   const std::lock_guard lock(mutex);
-  const auto entry = sights.extract(key);
+  const auto entry = successes.extract(key);
   return entry ? std::optional(entry.mapped()) : std::nullopt;
 }
 
-Others::Others(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, const Time& lastSight,
+Others::Others(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, const Time& lastSuccess,
                std::vector<AlertInstance> states)
-    : rule(std::move(given)), evaluatedAt(evaluatedAt), fails(fails), lastSight(lastSight) {
+    : rule(std::move(given)), evaluatedAt(evaluatedAt), fails(fails), lastSuccess(lastSuccess) {
   for (AlertInstance& instance : states) {
     // Where errors are taken for an all-clear, servers whose evaluations fail store series as gone, too.
     if (IsNews(instance) && instance.CurrentReason != ReasonMissingSeries) {
-      // When nothing new has been stored for so long, no other server sees more than this one: `Lead` keeps all states.
-      see |= instance.LastEvalTime + LifetimeOf(*rule) > evaluatedAt;
+      // When nothing new has been stored for so long, no other server sees more than this one: `ApplyTo` keeps all
+      // states.
+      canQuery |= instance.LastEvalTime + LifetimeOf(*rule) > evaluatedAt;
       haveFinished |= instance.LastEvalTime >= evaluatedAt;
     }
     stored.emplace(instance.Labels.StringKey(), std::move(instance));
@@ -62,7 +63,7 @@ Others::Others(models::AlertRulePtr given, const Time& evaluatedAt, bool fails, 
 
 bool Others::IsNews(const AlertInstance& instance) const {
   return instance.CurrentState != models::InstanceStateError && !IsError(instance.CurrentReason) &&
-         instance.LastEvalTime > lastSight;
+         instance.LastEvalTime > lastSuccess;
 }
 
 bool Others::IsRecent(const Time& evaluation) const {
@@ -79,11 +80,11 @@ bool Others::HaveStored(std::string_view cacheID) const {
   return instance != nullptr && IsRecent(instance->LastEvalTime);
 }
 
-std::vector<StatePtr> Others::Lead(StatesByID& states, const Restore& restore) {
+std::vector<StatePtr> Others::ApplyTo(StatesByID& states, const Restore& restore) {
   std::vector<StatePtr> resolved;
-  if (!see) {
+  if (!canQuery) {
     // Where errors are taken for an all-clear, other servers first get the time to store that the alert still fires.
-    const bool mustWait = rule && rule->ExecErrState == models::ExecutionErrorStateOK && IsRecent(lastSight);
+    const bool mustWait = rule && rule->ExecErrState == models::ExecutionErrorStateOK && IsRecent(lastSuccess);
     for (const auto& [cacheID, state] : states) {
       if (mustWait && state->Fires()) {
         settled.insert(cacheID);
@@ -96,11 +97,11 @@ std::vector<StatePtr> Others::Lead(StatesByID& states, const Restore& restore) {
   }
   for (auto& [cacheID, state] : states) {
     const AlertInstance* instance = Find(cacheID);
-    const Course course = CourseOf(state.get(), instance);
-    if (course == Course::Theirs) {
+    const Decision decision = Decide(state.get(), instance);
+    if (decision == Decision::Theirs) {
       state = Join(state.get(), *instance, restore);
       settled.insert(cacheID);
-    } else if (course == Course::Ended) {
+    } else if (decision == Decision::Ended) {
       state = End(*state, instance);
       if (state->Resolved) {
         resolved.push_back(state);
@@ -115,21 +116,21 @@ std::vector<StatePtr> Others::Lead(StatesByID& states, const Restore& restore) {
   return resolved;
 }
 
-Others::Course Others::CourseOf(const State* own, const AlertInstance* instance) const {
+Others::Decision Others::Decide(const State* own, const AlertInstance* instance) const {
   // The state of a series that is gone is stored only once, so its age says nothing.
   const bool isGone = instance == nullptr || instance->CurrentReason == ReasonMissingSeries;
   if (!isGone && !IsNews(*instance)) {
-    return Course::Own;
+    return Decision::Own;
   }
   const bool wasAlert = own != nullptr && own->State == eval::State::Alerting;
   const bool isActive = instance != nullptr && instance->CurrentState != models::InstanceStateNormal;
   if (isActive && !(wasAlert && instance->CurrentState == models::InstanceStatePending)) {
-    return Course::Theirs;
+    return Decision::Theirs;
   }
   if (own == nullptr || !fails || IsMadeByError(*own, *rule)) {
-    return Course::Own;
+    return Decision::Own;
   }
-  return isGone || own->State != eval::State::Normal ? Course::Ended : Course::Own;
+  return isGone || own->State != eval::State::Normal ? Decision::Ended : Decision::Own;
 }
 
 StatePtr Others::Join(const State* own, const AlertInstance& instance, const Restore& restore) const {

@@ -21,7 +21,7 @@ using StatesByID = std::map<std::string, StatePtr, std::less<>>;
 bool IsMadeByError(const State& state, const models::AlertRule& rule);
 
 /// Of each rule that can't be evaluated now, the last evaluation that didn't fail. Safe to use from any thread.
-class LastSights {
+class LastSuccesses {
  public:
   /// `states` are the rule's before an evaluation that failed; after a restart, those that were stored. When there are
   /// none, returns `evaluatedAt`: what other servers have stored so far counts as seen, for it may be of an earlier
@@ -33,7 +33,7 @@ class LastSights {
 
  private:
   std::mutex mutex;
-  std::map<models::AlertRuleKey, Time> sights;
+  std::map<models::AlertRuleKey, Time> successes;
 };
 
 /// What other servers know of a rule whose evaluation fails here: the states that they have stored since the last one
@@ -45,11 +45,11 @@ class Others {
 
   /// `states` are all that are stored of the rule. The first evaluation that doesn't fail again needs them, too, for
   /// the others may have seen an alert pending for longer.
-  Others(models::AlertRulePtr rule, const Time& evaluatedAt, bool fails, const Time& lastSight,
+  Others(models::AlertRulePtr rule, const Time& evaluatedAt, bool fails, const Time& lastSuccess,
          std::vector<models::AlertInstance> states);
 
   /// Whether another server still reaches the data source.
-  bool See() const { return see; }
+  bool CanQuery() const { return canQuery; }
 
   /// Whether another server has stored what it found out at the time of this evaluation. Until the next one, there will
   /// be nothing newer.
@@ -58,16 +58,16 @@ class Others {
   using Restore = std::function<StatePtr(const models::AlertInstance&)>;
 
   /// Begins and ends alerts in `states` as other servers have done. Returns those that are resolved by this.
-  std::vector<StatePtr> Lead(StatesByID& states, const Restore& restore);
+  std::vector<StatePtr> ApplyTo(StatesByID& states, const Restore& restore);
 
-  /// Whether `Lead` has decided the state of the alert, so that the failed evaluation doesn't change it.
+  /// Whether `ApplyTo` has decided the state of the alert, so that the failed evaluation doesn't change it.
   bool HaveSettled(std::string_view cacheID) const { return settled.contains(cacheID); }
 
   /// Whether the state of the alert was stored so lately that none which was made by an error may replace it.
   bool HaveStored(std::string_view cacheID) const;
 
  private:
-  enum class Course : uint8_t {
+  enum class Decision : uint8_t {
     Own,     ///< The others say nothing of the alert.
     Theirs,  ///< It is in the state that they have stored.
     Ended,
@@ -80,16 +80,16 @@ class Others {
   // A null pointer stands for an alert that is not there, or not stored.
 
   const models::AlertInstance* Find(std::string_view cacheID) const;
-  Course CourseOf(const State* own, const models::AlertInstance* instance) const;
+  Decision Decide(const State* own, const models::AlertInstance* instance) const;
   StatePtr Join(const State* own, const models::AlertInstance& instance, const Restore& restore) const;
   StatePtr End(const State& own, const models::AlertInstance* instance) const;
 
   models::AlertRulePtr rule;
   Time evaluatedAt;
   bool fails = false;
-  Time lastSight;
+  Time lastSuccess;
   std::map<std::string, models::AlertInstance, std::less<>> stored;  ///< By `CacheID`.
-  bool see = false;
+  bool canQuery = false;
   bool haveFinished = false;
   std::set<std::string, std::less<>> settled;
 };

@@ -117,7 +117,7 @@ TEST(OthersTest, DecideTheStatesWhileEvaluationsFail) {
       const auto rule = std::make_shared<const AlertRule>(
           AlertRule{.IntervalSeconds = 60, .ExecErrState = models::ExecutionErrorState(row.Option)});
       Others others(rule, Now, true, Now - 2min, stored);
-      const std::vector<StatePtr> ends = others.Lead(states, Restore);
+      const std::vector<StatePtr> ends = others.ApplyTo(states, Restore);
 
       const auto next = states.find(id);
       std::string outcome = "gone";
