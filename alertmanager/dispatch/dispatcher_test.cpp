@@ -32,9 +32,9 @@ class Pipeline final : public notify::QuickStage {
   };
 
   Result<Passed> Pass(const Context& ctx, const logging::Logger& /*logger*/, types::AlertSlice alerts) const override {
-    const Context told = *ctx.Value(notify::ForContactPoints);
-    TRY(flushes.Send(ctx, {told, alerts}));
-    TRY(TRY(outcomes.Receive(told)));
+    const Context forContactPoints = *ctx.Value(notify::ForContactPoints);
+    TRY(flushes.Send(ctx, {forContactPoints, alerts}));
+    TRY(TRY(outcomes.Receive(forContactPoints)));
     return Passed{ctx, std::move(alerts)};
   }
 

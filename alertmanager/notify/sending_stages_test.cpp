@@ -27,9 +27,9 @@ struct Notebook final : Notifier {
       Failures.pop_back();
       return failure;
     }
-    Told.clear();
+    Notified.clear();
     for (const types::AlertPtr& alert : alerts) {
-      Told.push_back(text::Format("%s %s", alert->Name(), alert->EndsAt.IsZero() ? "fires" : "ended"));
+      Notified.push_back(text::Format("%s %s", alert->Name(), alert->EndsAt.IsZero() ? "fires" : "ended"));
     }
     return {};
   }
@@ -38,7 +38,7 @@ struct Notebook final : Notifier {
   bool WantsResolved = false;
   int Attempts = 0;
   std::vector<Error> Failures;  ///< The last comes first.
-  std::vector<std::string> Told;
+  std::vector<std::string> Notified;
 };
 
 class SendingTest : public testing::Test {
@@ -69,9 +69,9 @@ class SendingTest : public testing::Test {
     for (const std::string& name : resolved) {
       alerts.push_back(Alert({{"alertname", name}}, false));
     }
-    notebook.Told.clear();
+    notebook.Notified.clear();
     EXPECT_OK(Exec({}, alerts));
-    return notebook.Told;
+    return notebook.Notified;
   }
 
   double Count(std::string_view name) const {
@@ -143,7 +143,7 @@ TEST_F(SendingTest, NotifiesOfAnAlertThatFiresAgainAfterItWasResolvedSilently) {
   for (const bool sendsResolved : {false, true}) {
     notebook.WantsResolved = sendsResolved;
     EXPECT_THAT(Flush({"a", "b"}, {}), ElementsAre("a fires", "b fires"));
-    const Time told = clock.Now();
+    const Time notifiedAt = clock.Now();
     muter.Muted = {"a"};
     EXPECT_THAT(Flush({"b"}, {"a"}), IsEmpty());
     muter.Muted = {};
@@ -156,7 +156,7 @@ TEST_F(SendingTest, NotifiesOfAnAlertThatFiresAgainAfterItWasResolvedSilently) {
     muter.Muted = {};
     EXPECT_THAT(Flush({"b"}, {}), IsEmpty());
     // The repeat interval still counts from the last notification.
-    clock.Advance(told + 4h + 2s - clock.Now());
+    clock.Advance(notifiedAt + 4h + 2s - clock.Now());
     EXPECT_THAT(Flush({"b"}, {}), IsEmpty());
     EXPECT_THAT(Flush({"b"}, {}), ElementsAre("b fires"));
   }
@@ -177,7 +177,7 @@ TEST_F(SendingTest, SendsNoAlertAsFiringThatOtherInstancesSawResolved) {
   clock.Advance(14s);
   EXPECT_THAT(Flush({"b"}, {"a"}), IsEmpty());
   ASSERT_OK(Exec(Context().With(Others, left), here));
-  EXPECT_THAT(notebook.Told, IsEmpty());
+  EXPECT_THAT(notebook.Notified, IsEmpty());
 }
 
 /// The alerts that other instances have notified of may not have reached this one yet.
@@ -214,9 +214,9 @@ TEST_F(SendingTest, LeavesChangesDuringTheWaitToOtherInstances) {
     if (changed) {
       left.Changed.insert(fires->Fingerprint());
     }
-    notebook.Told.clear();
+    notebook.Notified.clear();
     EXPECT_OK(Exec(Context().With(Others, left), std::move(alerts)));
-    return notebook.Told;
+    return notebook.Notified;
   };
   EXPECT_THAT(flush({fires}, true), IsEmpty());
   EXPECT_THAT(flush({fires}, false), ElementsAre("a fires"));
@@ -229,9 +229,9 @@ TEST_F(SendingTest, LeavesChangesDuringTheWaitToOtherInstances) {
   // Another instance has notified meanwhile, also of an alert that this one doesn't know yet.
   const LeftToOthers left{.Since = clock.Now(), .Changed = {}};
   Flush({"new"}, {});
-  notebook.Told.clear();
+  notebook.Notified.clear();
   EXPECT_OK(Exec(Context().With(Others, left), {fires, b}));
-  EXPECT_THAT(notebook.Told, IsEmpty());
+  EXPECT_THAT(notebook.Notified, IsEmpty());
 }
 
 /// As after a restart. Only their next reports say whether they still fire.
@@ -292,7 +292,7 @@ TEST_F(SendingTest, TriesAgainWhileThatMayHelp) {
     clock.Advance(longestWait);
   }
   ASSERT_OK(group.Wait());
-  EXPECT_THAT(notebook.Told, ElementsAre("a fires"));
+  EXPECT_THAT(notebook.Notified, ElementsAre("a fires"));
   EXPECT_THAT(log.Lines(), ElementsAre("warn Notify attempt failed, will retry later receiver=team "
                                        "integration=webhook[0] attempts=1 err=down",
                                        "warn Notify attempt failed, will retry later receiver=team "

@@ -74,7 +74,7 @@ class Alerts {
         if (host.Fires != host.IsNotifiedAsFiring) {
           isWaiting = true;
           if (age > Patience && !fleet.WasOut(clock.Monotonic() - Patience)) {
-            if (!host.Fires && fleet.BeganOutage(host.Told, host.Told + Passing)) {
+            if (!host.Fires && fleet.BeganOutage(host.Notified, host.Notified + Passing)) {
               report.Count("ends that nobody tells, since the server that told of the beginning broke down");
             } else {
               report.Fault(text::Format("host %s of rule %d %s, and nobody is told", name.second, name.first,
@@ -107,8 +107,8 @@ class Alerts {
   struct Host {
     bool Fires = false;
     bool IsNotifiedAsFiring = false;
-    Instant Told;
-    std::string ToldBy;  ///< The address of a server.
+    Instant Notified;
+    std::string NotifiedBy;  ///< The address of a server.
     Instant Changed;
   };
 
@@ -144,40 +144,40 @@ class Alerts {
     const std::lock_guard lock(mutex);
     const Instant now = clock.Monotonic();
     const bool isExcused = fleet.WasOut(now - Aftermath);
-    const std::string teller = notification["externalURL"].String();
+    const std::string sender = notification["externalURL"].String();
     bool isNews = false;
-    std::string told = text::Concat(" by ", teller, ":");
+    std::string sent = text::Concat(" by ", sender, ":");
     for (const json::Value& alert : notification["alerts"].Items()) {
       const json::Value& labels = alert["labels"];
       const bool fires = alert["status"].String() == "firing";
-      told += text::Format(" %s %s %s since %s", labels["alertname"].String(), labels["host"].String(),
+      sent += text::Format(" %s %s %s since %s", labels["alertname"].String(), labels["host"].String(),
                            alert["status"].String(), alert["startsAt"].String());
       const std::string name = labels["alertname"].String();
       const auto found = hosts.find({text::ParseInt(text::Cut(name, "-").After).Or(-1), labels["host"].String()});
       if (found == hosts.end()) {
         isNews = true;
         if (!isExcused) {
-          report.Fault("an evaluation failed:" + told);
+          report.Fault("an evaluation failed:" + sent);
         }
         continue;
       }
       Host& host = found->second;
-      told += text::Format(" (last told %v ago by %s);", now - host.Told, host.ToldBy);
+      sent += text::Format(" (last told %v ago by %s);", now - host.Notified, host.NotifiedBy);
       if (host.IsNotifiedAsFiring != fires) {
         isNews = true;
         if (host.Fires != fires && !isExcused) {
-          report.Fault("an old state is told again:" + told);
+          report.Fault("an old state is told again:" + sent);
         }
         host.IsNotifiedAsFiring = fires;
-        host.Told = host.Changed = now;
-        host.ToldBy = teller;
+        host.Notified = host.Changed = now;
+        host.NotifiedBy = sender;
       }
     }
     report.Count(text::Concat("notifications, ", notification["status"].String()));
     if (!isNews && isExcused) {
       report.Count("told again after an outage");
     } else if (!isNews) {
-      report.Fault("told twice:" + told);
+      report.Fault("told twice:" + sent);
     }
   }
 

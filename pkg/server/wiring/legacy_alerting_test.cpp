@@ -37,17 +37,17 @@ class LegacyAlertingTest : public ::testing::Test {
   /// Lets time pass until the webhook is notified, and returns the notification.
   std::string Next() {
     for (int second = 0; second < 600; ++second) {
-      if (const Result<std::string> heard = heardOf.Receive(Context().WithTimeout(20ms))) {
-        return *heard;
+      if (const Result<std::string> received = requests.Receive(Context().WithTimeout(20ms))) {
+        return *received;
       }
       console.Clock.Advance(1s);
     }
     return "nothing";
   }
 
-  tasks::Queue<std::string> heardOf{10};
+  tasks::Queue<std::string> requests{10};
   const http::testkit::TestServer receiver{
-      [this](http::ResponseWriter&, http::Request& request) { heardOf.Offer(MUST(io::ReadAll(*request.Body))); }};
+      [this](http::ResponseWriter&, http::Request& request) { requests.Offer(MUST(io::ReadAll(*request.Body))); }};
   testkit::Console console{"force_migration = true\n[unified_alerting]\nenabled = false\n[alerting]\nenabled = true"};
   testkit::Caller admin = console.As(console.Admin());
 };

@@ -68,15 +68,15 @@ class ClusterTest : public testing::Test {
   }
 
   /// Lets that much time pass, and returns the notifications that the webhook gets.
-  std::vector<std::string> HeardWithin(Duration span) {
-    std::vector<std::string> heard;
+  std::vector<std::string> ReceivedWithin(Duration span) {
+    std::vector<std::string> received;
     for (Duration passed{}; passed < span; passed += 200ms) {
       Clock().Advance(200ms);
       while (const Result<std::string> call = calls.Receive(Context().WithTimeout(10ms))) {
-        heard.push_back(*call);
+        received.push_back(*call);
       }
     }
-    return heard;
+    return received;
   }
 
   const std::string_view route;
@@ -101,23 +101,23 @@ TEST_F(ClusterTest, SharesSilencesAndNotifiesOnceAlsoWhenTheSenderDies) {
                      .Matchers = {{{.Name = "alertname", .Value = "Silenced"}}},
                      .StartsAt = Time(Clock().Now())};
   const std::string id = MUST(Own(2).CreateSilence({}, silence));
-  EXPECT_THAT(HeardWithin(1s), testing::IsEmpty());
+  EXPECT_THAT(ReceivedWithin(1s), testing::IsEmpty());
   EXPECT_OK(Own(0).GetSilence(id));
   EXPECT_OK(Own(1).GetSilence(id));
 
   Put("Silenced", true);
   Put("Fire", true);
-  EXPECT_THAT(HeardWithin(15s), testing::ElementsAre("firing Fire"));
+  EXPECT_THAT(ReceivedWithin(15s), testing::ElementsAre("firing Fire"));
   consoles[0].reset();
-  EXPECT_THAT(HeardWithin(2min), testing::IsEmpty());
+  EXPECT_THAT(ReceivedWithin(2min), testing::IsEmpty());
   Put("Fire", false);
   Put("Flood", true);
-  EXPECT_THAT(HeardWithin(2min), testing::UnorderedElementsAre("resolved Fire", "firing Flood"));
+  EXPECT_THAT(ReceivedWithin(2min), testing::UnorderedElementsAre("resolved Fire", "firing Flood"));
 }
 
 TEST_F(ClusterTest, NotifiesOnceWhenAnAlertFiresAgainThatWasResolvedWhileSilenced) {
   Put("Fire", true);
-  EXPECT_THAT(HeardWithin(50s), testing::ElementsAre("firing Fire"));
+  EXPECT_THAT(ReceivedWithin(50s), testing::ElementsAre("firing Fire"));
   alertmanager::models::PostableSilence silence;
   silence.Silence = {.Comment = "c",
                      .CreatedBy = "ann",
@@ -125,30 +125,30 @@ TEST_F(ClusterTest, NotifiesOnceWhenAnAlertFiresAgainThatWasResolvedWhileSilence
                      .Matchers = {{{.Name = "alertname", .Value = "Fire"}}},
                      .StartsAt = Time(Clock().Now())};
   const std::string id = MUST(Own(0).CreateSilence({}, silence));
-  EXPECT_THAT(HeardWithin(1s), testing::IsEmpty());
+  EXPECT_THAT(ReceivedWithin(1s), testing::IsEmpty());
   Put("Fire", false);
-  EXPECT_THAT(HeardWithin(100s), testing::IsEmpty());
+  EXPECT_THAT(ReceivedWithin(100s), testing::IsEmpty());
   ASSERT_OK(Own(0).DeleteSilence(id));
   Put("Fire", true);
-  EXPECT_THAT(HeardWithin(100s), testing::ElementsAre("firing Fire"));
+  EXPECT_THAT(ReceivedWithin(100s), testing::ElementsAre("firing Fire"));
 }
 
 TEST_F(ClusterTest, SendsNothingOutdatedAfterWaitingForOtherServers) {
   Put("Fire", true);
-  EXPECT_THAT(HeardWithin(55s), testing::ElementsAre("firing Fire"));
+  EXPECT_THAT(ReceivedWithin(55s), testing::ElementsAre("firing Fire"));
   Put("Fire", false, {0});
-  EXPECT_THAT(HeardWithin(10s), testing::ElementsAre("resolved Fire"));
+  EXPECT_THAT(ReceivedWithin(10s), testing::ElementsAre("resolved Fire"));
   Put("Fire", false, {1, 2});  // Their flushes began to wait while the alert still fired.
-  EXPECT_THAT(HeardWithin(80s), testing::IsEmpty());
+  EXPECT_THAT(ReceivedWithin(80s), testing::IsEmpty());
 }
 
 /// As after a restart of the third server, whose group may begin 30 seconds before those of the others.
 TEST_F(ClusterTest, NotifiesOnceWhenTwoServersAreDueAtTheSameMoment) {
-  EXPECT_THAT(HeardWithin(20s), testing::IsEmpty());  // Until the servers have found each other.
+  EXPECT_THAT(ReceivedWithin(20s), testing::IsEmpty());  // Until the servers have found each other.
   Put("Fire", true, {2});
-  EXPECT_THAT(HeardWithin(30s), testing::IsEmpty());
+  EXPECT_THAT(ReceivedWithin(30s), testing::IsEmpty());
   Put("Fire", true, {0, 1});
-  EXPECT_THAT(HeardWithin(50s), testing::ElementsAre("firing Fire"));
+  EXPECT_THAT(ReceivedWithin(50s), testing::ElementsAre("firing Fire"));
 }
 
 /// The servers evaluate two rules, "Fire" and "Flood". The data source may refuse one of the servers.
@@ -213,9 +213,9 @@ class OutageTest : public ClusterTest {
 
   /// Evaluates the rules for that long, and returns the notifications that the webhook gets. A server whose evaluation
   /// fails asks the others for their results soon afterwards, unless the next evaluation is near.
-  std::vector<std::string> HeardDuring(Duration span) {
+  std::vector<std::string> ReceivedDuring(Duration span) {
     const Duration interval = std::chrono::seconds(rules.front()->IntervalSeconds);
-    std::vector<std::string> heard;
+    std::vector<std::string> received;
     for (Duration passed{}; passed < span; passed += interval) {
       std::vector<std::pair<size_t, schedule::Evaluation>> failed;
       for (size_t server = 0; server < runners.size(); ++server) {
@@ -227,13 +227,13 @@ class OutageTest : public ClusterTest {
           }
         }
       }
-      std::ranges::move(HeardWithin(2s), std::back_inserter(heard));
+      std::ranges::move(ReceivedWithin(2s), std::back_inserter(received));
       for (const auto& [server, evaluation] : failed) {
         Evaluate(server, evaluation);
       }
-      std::ranges::move(HeardWithin(interval - 2s), std::back_inserter(heard));
+      std::ranges::move(ReceivedWithin(interval - 2s), std::back_inserter(received));
     }
-    return heard;
+    return received;
   }
 
   bool Evaluate(size_t server, const schedule::Evaluation& evaluation) const {
@@ -251,38 +251,38 @@ class OutageTest : public ClusterTest {
 
 TEST_F(OutageTest, AServerWithoutDataSendsNoResolvedAlertAsFiring) {
   firing = "Fire";
-  EXPECT_THAT(HeardDuring(20s), testing::ElementsAre("firing Fire"));
+  EXPECT_THAT(ReceivedDuring(20s), testing::ElementsAre("firing Fire"));
   blind = 0;  // This server is the first to notify.
-  EXPECT_THAT(HeardDuring(30s), testing::IsEmpty());
+  EXPECT_THAT(ReceivedDuring(30s), testing::IsEmpty());
   firing = "none";
-  EXPECT_THAT(HeardDuring(1min), testing::ElementsAre("resolved Fire"));
+  EXPECT_THAT(ReceivedDuring(1min), testing::ElementsAre("resolved Fire"));
   blind.reset();
-  EXPECT_THAT(HeardDuring(1min), testing::IsEmpty());
+  EXPECT_THAT(ReceivedDuring(1min), testing::IsEmpty());
 }
 
 TEST_F(OutageTest, TheServersDontCorrectEachOther) {
   firing = "Fire";
-  EXPECT_THAT(HeardDuring(20s), testing::ElementsAre("firing Fire"));
+  EXPECT_THAT(ReceivedDuring(20s), testing::ElementsAre("firing Fire"));
   blind = 0;
-  EXPECT_THAT(HeardDuring(20s), testing::IsEmpty());
+  EXPECT_THAT(ReceivedDuring(20s), testing::IsEmpty());
   firing = "Flood";
-  EXPECT_THAT(HeardDuring(70s), testing::ElementsAre("resolved Fire, firing Flood"));
+  EXPECT_THAT(ReceivedDuring(70s), testing::ElementsAre("resolved Fire, firing Flood"));
   blind.reset();
   firing = "none";
-  EXPECT_THAT(HeardDuring(1min), testing::ElementsAre("resolved Flood"));
+  EXPECT_THAT(ReceivedDuring(1min), testing::ElementsAre("resolved Flood"));
 }
 
 /// The alerts' group is flushed six times between two evaluations.
 TEST_F(OutageTest, AServerWithoutDataContradictsNobodyUntilTheNextEvaluation) {
   rules = {RuleFor("Fire", 60), RuleFor("Flood", 60)};
   firing = "Fire";
-  EXPECT_THAT(HeardDuring(1min), testing::ElementsAre("firing Fire"));
+  EXPECT_THAT(ReceivedDuring(1min), testing::ElementsAre("firing Fire"));
   blind = 0;
-  EXPECT_THAT(HeardDuring(1min), testing::IsEmpty());
+  EXPECT_THAT(ReceivedDuring(1min), testing::IsEmpty());
   firing = "Flood";
-  EXPECT_THAT(HeardDuring(2min), testing::ElementsAre("resolved Fire, firing Flood"));
+  EXPECT_THAT(ReceivedDuring(2min), testing::ElementsAre("resolved Fire, firing Flood"));
   firing = "none";
-  EXPECT_THAT(HeardDuring(2min), testing::ElementsAre("resolved Flood"));
+  EXPECT_THAT(ReceivedDuring(2min), testing::ElementsAre("resolved Flood"));
 }
 
 }  // namespace

@@ -139,8 +139,8 @@ class AlertTest : public testing::TestWithParam<std::string_view> {
   /// Lets time pass until the webhook hears of something.
   json::Value Next() {
     for (Duration passed{}; passed < 20min; passed += 1s) {
-      if (const Result<std::string> heard = notifications.Receive(Context().WithTimeout(20ms))) {
-        return MUST(json::Parse(*heard));
+      if (const Result<std::string> received = notifications.Receive(Context().WithTimeout(20ms))) {
+        return MUST(json::Parse(*received));
       }
       console->Clock.Advance(1s);
     }
@@ -148,12 +148,12 @@ class AlertTest : public testing::TestWithParam<std::string_view> {
   }
 
   /// "firing: The left oven in Bakery has 250 degrees", for each of the alerts.
-  static Lines Told(const json::Value& notification) {
-    Lines told;
+  static Lines AlertsOf(const json::Value& notification) {
+    Lines alerts;
     for (const json::Value& alert : notification["alerts"].Items()) {
-      told.push_back(text::Concat(*alert["status"].AsString(), ": ", *alert["annotations"]["summary"].AsString()));
+      alerts.push_back(text::Concat(*alert["status"].AsString(), ": ", *alert["annotations"]["summary"].AsString()));
     }
-    return told;
+    return alerts;
   }
 
   tasks::Queue<std::string> notifications{1000};
@@ -167,7 +167,7 @@ ON_ALL_DATABASES(AlertTest);
 TEST_P(AlertTest, NotifiesOnceWhenItFiresAndOnceWhenItIsResolved) {
   Heat(250, 20);
   const json::Value fired = Next();
-  EXPECT_THAT(Told(fired), ElementsAre("firing: The left oven in Bakery has 250 degrees"));
+  EXPECT_THAT(AlertsOf(fired), ElementsAre("firing: The left oven in Bakery has 250 degrees"));
   EXPECT_EQ(fired["title"].AsString(), "[FIRING:1] left Bakery (Too hot bakers)");
   const json::Value& alert = fired["alerts"].Items()[0];
   const std::string& home = console->Services().Cfg->AppURL;
@@ -182,20 +182,20 @@ TEST_P(AlertTest, NotifiesOnceWhenItFiresAndOnceWhenItIsResolved) {
 
   Restart();
   Heat(250, 300);
-  EXPECT_THAT(Told(Next()), ElementsAre("firing: The right oven in Bakery has 300 degrees"));
+  EXPECT_THAT(AlertsOf(Next()), ElementsAre("firing: The right oven in Bakery has 300 degrees"));
 
   Heat(20, 30);
-  const Lines ends[] = {Told(Next()), Told(Next())};
+  const Lines ends[] = {AlertsOf(Next()), AlertsOf(Next())};
   EXPECT_THAT(ends, UnorderedElementsAre(ElementsAre("resolved: The left oven in Bakery has 20 degrees"),
                                          ElementsAre("resolved: The right oven in Bakery has 30 degrees")));
 }
 
 TEST_P(AlertTest, StartsAfreshWhenItsFolderIsRenamed) {
   Heat(250, 20);
-  EXPECT_THAT(Told(Next()), ElementsAre("firing: The left oven in Bakery has 250 degrees"));
+  EXPECT_THAT(AlertsOf(Next()), ElementsAre("firing: The left oven in Bakery has 250 degrees"));
   EXPECT_THAT(console->As(console->Admin()).Put("/api/folders/bakery", R"({"title":"Kitchen","overwrite":true})"),
               Answered(200));
-  const Lines changes[] = {Told(Next()), Told(Next())};
+  const Lines changes[] = {AlertsOf(Next()), AlertsOf(Next())};
   EXPECT_THAT(changes, UnorderedElementsAre(ElementsAre("resolved: The left oven in Bakery has 250 degrees"),
                                             ElementsAre("firing: The left oven in Kitchen has 250 degrees")));
 }

@@ -159,24 +159,24 @@ class RestartTest : public store::testkit::StoresTest {
 
   /// Evaluates the rules every ten seconds, for `span`. Returns what the webhook hears meanwhile.
   Lines EvaluateFor(Duration span, const std::map<std::string, eval::Results>& found) {
-    Lines heard;
+    Lines received;
     for (Duration passed{}; passed < span; passed += 10s) {
       for (const auto& [rule, results] : found) {
         Evaluate(rule, results);
       }
       const bool isLast = passed + 10s >= span;
-      std::ranges::move(HeardWithin(10s, isLast ? 1s : 10ms), std::back_inserter(heard));
+      std::ranges::move(ReceivedWithin(10s, isLast ? 1s : 10ms), std::back_inserter(received));
     }
-    return heard;
+    return received;
   }
 
   /// What the webhook hears while time passes. A message is a line: "a: firing Load, b: resolved Load". In the end it
   /// is given some real time, for a busy machine may be late with the last message, or with the only one.
-  Lines HeardWithin(Duration span, Duration patience = 1s) {
-    Lines heard;
+  Lines ReceivedWithin(Duration span, Duration patience = 1s) {
+    Lines received;
     const auto listen = [&](Duration longest) {
       while (const Result<std::string> call = calls.Receive(Context().WithTimeout(longest))) {
-        heard.push_back(*call);
+        received.push_back(*call);
         longest = std::min<Duration>(longest, 200ms);
       }
     };
@@ -184,8 +184,8 @@ class RestartTest : public store::testkit::StoresTest {
       console.Clock.Advance(1s);
       listen(10ms);
     }
-    listen(heard.empty() ? patience : std::min<Duration>(patience, 200ms));
-    return heard;
+    listen(received.empty() ? patience : std::min<Duration>(patience, 200ms));
+    return received;
   }
 
   tasks::Queue<std::string> calls{1000};
@@ -213,7 +213,7 @@ TEST_P(RestartTest, NotifiesOnceOfEachFiringAndEachResolvedAlert) {
     std::string Host;                ///< Has a group of its own.
     std::optional<State> Before[4];  ///< What evaluations find. Only the first leads to notifications before the stop.
     std::optional<State> After;
-    Lines Told;
+    Lines Notified;
   };
   const Case cases[] = {
       {"goes on", {Fires, Fires, Fires, Fires}, Fires, {}},
@@ -251,24 +251,24 @@ TEST_P(RestartTest, NotifiesOnceOfEachFiringAndEachResolvedAlert) {
   };
   for (int i = 0; i < 4; ++i) {
     evaluate([i](const Case& one) { return one.Before[i]; });
-    const Lines heard = HeardWithin(i < 3 ? 10s : 1s);
+    const Lines received = ReceivedWithin(i < 3 ? 10s : 1s);
     const auto wasThere = [](const Case& one) { return one.Before[0] == Fires || one.Before[0] == NoData; };
-    EXPECT_EQ(heard.size(), i == 0 ? std::ranges::count_if(cases, wasThere) : 0) << i;
+    EXPECT_EQ(received.size(), i == 0 ? std::ranges::count_if(cases, wasThere) : 0) << i;
   }
   Stop();
   console.Clock.Advance(30s);
   Start();
 
-  std::map<std::string, Lines> told;
+  std::map<std::string, Lines> notified;
   for (int i = 0; i < 20; ++i) {
-    for (const std::string& line : HeardWithin(10s, 100ms)) {
+    for (const std::string& line : ReceivedWithin(10s, 100ms)) {
       const auto [host, change, found] = text::Cut(line, ": ");
-      told[std::string(host)].emplace_back(change);
+      notified[std::string(host)].emplace_back(change);
     }
     evaluate([](const Case& one) { return one.After; });
   }
   for (const Case& one : cases) {
-    EXPECT_EQ(told[one.Host], one.Told) << one.Host;
+    EXPECT_EQ(notified[one.Host], one.Notified) << one.Host;
   }
 }
 
@@ -300,7 +300,7 @@ TEST_P(RestartTest, ResolvesTheAlertsOfDeletedAndChangedRules) {
     bool IsNoticed;                    ///< By the scheduler, before the server ends.
     std::optional<State> Before = {};  ///< What an evaluation finds between the change and the stop.
     std::optional<State> After = {};   ///< And after the restart.
-    Lines Told = {};
+    Lines Notified = {};
   };
   const std::optional<State> none;
   const Case cases[] = {
@@ -326,11 +326,11 @@ TEST_P(RestartTest, ResolvesTheAlertsOfDeletedAndChangedRules) {
       Evaluate(one.Rule, {result});
     }
   };
-  std::map<std::string, Lines> told;
+  std::map<std::string, Lines> notified;
   const auto listen = [&](Duration span) {
-    for (const std::string& line : HeardWithin(span, 100ms)) {
+    for (const std::string& line : ReceivedWithin(span, 100ms)) {
       const auto [host, change, found] = text::Cut(line, ": ");
-      told[std::string(host)].emplace_back(change);
+      notified[std::string(host)].emplace_back(change);
     }
   };
 
@@ -340,8 +340,8 @@ TEST_P(RestartTest, ResolvesTheAlertsOfDeletedAndChangedRules) {
     evaluate(one, one.First);
   }
   listen(10s);
-  EXPECT_THAT(told, testing::SizeIs(std::size(cases) - 1));
-  told.clear();
+  EXPECT_THAT(notified, testing::SizeIs(std::size(cases) - 1));
+  notified.clear();
   for (const Case& one : cases) {
     one.Change(one.Rule);
     if (one.IsNoticed) {
@@ -361,13 +361,13 @@ TEST_P(RestartTest, ResolvesTheAlertsOfDeletedAndChangedRules) {
     }
   }
   for (const Case& one : cases) {
-    EXPECT_EQ(told[one.Rule], one.Told) << one.Rule;
+    EXPECT_EQ(notified[one.Rule], one.Notified) << one.Rule;
   }
-  told.clear();
+  notified.clear();
   Stop();
   Start();
   listen(10s);
-  EXPECT_THAT(told, IsEmpty());
+  EXPECT_THAT(notified, IsEmpty());
 }
 
 /// For what has nothing to do with the database.
@@ -397,7 +397,7 @@ TEST_P(NotificationsAfterRestartTest, ResolvesAnErrorThatIsOver) {
   EXPECT_THAT(EvaluateFor(10s, {{"Load", works}}), IsEmpty());
   Stop();
   Start();
-  EXPECT_EQ(HeardWithin(5s), resolved);
+  EXPECT_EQ(ReceivedWithin(5s), resolved);
   EXPECT_EQ(EvaluateFor(20s, {{"Load", fails}}), began);
 }
 
@@ -458,17 +458,17 @@ TEST_P(NotificationsAfterRestartTest, NotifiesOfAChangeOnlyAfterItsRuleWasEvalua
   const eval::Results fine{ResultOf("a", Fine)};
   Evaluate("Ends", fires);
   Evaluate("Slow", fires);
-  EXPECT_THAT(HeardWithin(10s), ElementsAre("a: firing Ends, a: firing Slow"));
+  EXPECT_THAT(ReceivedWithin(10s), ElementsAre("a: firing Ends, a: firing Slow"));
   Evaluate("New", fires);
   Stop();
   Start();
-  EXPECT_THAT(HeardWithin(10s), IsEmpty());
+  EXPECT_THAT(ReceivedWithin(10s), IsEmpty());
   Evaluate("Ends", fine);
-  EXPECT_THAT(HeardWithin(2s), ElementsAre("a: resolved Ends, a: firing Slow"));
+  EXPECT_THAT(ReceivedWithin(2s), ElementsAre("a: resolved Ends, a: firing Slow"));
   Evaluate("New", fires);
-  EXPECT_THAT(HeardWithin(10s), ElementsAre("a: firing New, a: firing Slow"));
+  EXPECT_THAT(ReceivedWithin(10s), ElementsAre("a: firing New, a: firing Slow"));
   Evaluate("Slow", fine);
-  EXPECT_THAT(HeardWithin(10s), ElementsAre("a: firing New, a: resolved Slow"));
+  EXPECT_THAT(ReceivedWithin(10s), ElementsAre("a: firing New, a: resolved Slow"));
 }
 
 TEST_P(NotificationsAfterRestartTest, KeepsAlertsWhileTheConfigurationIsInvalid) {
@@ -483,7 +483,7 @@ TEST_P(NotificationsAfterRestartTest, KeepsAlertsWhileTheConfigurationIsInvalid)
   Stop();
   save(text::ReplaceAll(configuration, "webhook", "pigeon"));
   Start();
-  EXPECT_THAT(HeardWithin(5s), IsEmpty());  // So alerts don't come at the moment at which configurations are read.
+  EXPECT_THAT(ReceivedWithin(5s), IsEmpty());  // So alerts don't come at the moment at which configurations are read.
   const std::map<std::string, eval::Results> found{{"Load", {ResultOf("a", Fires), ResultOf("b", Fine)}}};
   EXPECT_THAT(EvaluateFor(5min, found), IsEmpty());
   save(configuration);
@@ -496,7 +496,7 @@ TEST_P(NotificationsAfterRestartTest, AServerThatEvaluatesNoRulesResolvesNoAlert
   EXPECT_THAT(EvaluateFor(10s, {{"Load", {ResultOf("a", Fires)}}}), ElementsAre("a: firing Load"));
   Stop();
   Start("[unified_alerting]\nexecute_alerts = false");
-  EXPECT_THAT(HeardWithin(5min), IsEmpty());
+  EXPECT_THAT(ReceivedWithin(5min), IsEmpty());
 }
 
 }  // namespace

@@ -255,7 +255,7 @@ TEST_P(SharedDatabaseTest, TwoServersStoreAnnotateAndSendEachChangeOnce) {
               HasSubstr("d-solo/weather/weather?orgId=1&panelId=7"));
 }
 
-TEST_P(SharedDatabaseTest, TellsTheChannelsSideBySide) {
+TEST_P(SharedDatabaseTest, NotifiesTheChannelsSideBySide) {
   SetPassword("pair");
   MUST(servers[0].Channels.Service->CreateAlertNotificationCommand(ctx, {.Name = "night",
                                                                          .Type = "recorder",
@@ -331,7 +331,7 @@ TEST_F(EngineTest, NotesWhatWasSentAtTheLastMoment) {
   EXPECT_THAT(NotificationStates(), ElementsAre(AlertNotificationStateCompleted));
 }
 
-TEST_F(EngineTest, WhomAMailHasReachedHearsOfTheEnd) {
+TEST_F(EngineTest, NotifiesOfAResolvedAlertWhomAMailHasReached) {
   SetPassword("busy");
   data.Value = 9;
   Start();

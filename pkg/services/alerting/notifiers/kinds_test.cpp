@@ -316,7 +316,7 @@ TEST_F(NotifierKinds, WantAnImageUnlessToldOtherwise) {
   EXPECT_FALSE(MUST(Build("webhook", R"({"url":"u","uploadImage":"true"})"))->UploadImage);
 }
 
-TEST_F(NotifierKinds, AnAlertmanagerHearsOfEveryEvaluation) {
+TEST_F(NotifierKinds, NotifiesAnAlertmanagerOfEveryEvaluation) {
   const auto notifier = MUST(Build("prometheus-alertmanager", R"({"url":"{peer},{peer}"})"));
   const AlertNotificationState beingSent{.State = std::string(AlertNotificationStatePending),
                                          .UpdatedAt = Clock.Now().Unix()};

@@ -116,7 +116,7 @@ TEST_F(AlertsTest, BeginAndEndInTimeWhenTheClockWasSetBack) {
 }
 
 TEST_F(AlertsTest, AreRestoredUnderTheNamesOfTheirNotifications) {
-  const auto alertsOf = [&](eval::State current, const std::vector<LabelSet>& told) {
+  const auto alertsOf = [&](eval::State current, const std::vector<LabelSet>& notified) {
     models::AlertRule rule{.Data = {{.RefID = "A", .DatasourceUID = "a"}, {.RefID = "B", .DatasourceUID = "b"}}};
     rule.IntervalSeconds = 60;
     const State state{.State = current,
@@ -126,10 +126,10 @@ TEST_F(AlertsTest, AreRestoredUnderTheNamesOfTheirNotifications) {
                       .LastEvaluationTime = clock.Now() - 2min};
     const std::vector rules{state::RestoredRule{std::make_shared<const models::AlertRule>(std::move(rule)),
                                                 {std::make_shared<const State>(state)}}};
-    const auto isTold = [&](const LabelSet& labels) { return std::ranges::count(told, labels) > 0; };
+    const auto isNotified = [&](const LabelSet& labels) { return std::ranges::count(notified, labels) > 0; };
     std::vector<std::string> lines;
     for (const PostableAlert& alert :
-         FromRestoredStates(rules, isTold, {.MinInterval = 2min, .EvaluationTimeout = 30s}, nullptr, clock)
+         FromRestoredStates(rules, isNotified, {.MinInterval = 2min, .EvaluationTimeout = 30s}, nullptr, clock)
              .PostableAlerts) {
       lines.push_back(text::Format("%s %v", *alert.Alert.Labels, alert.EndsAt - clock.Now()));
       EXPECT_EQ(alert.StartsAt, clock.Now() - 1h);

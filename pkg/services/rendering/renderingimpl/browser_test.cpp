@@ -122,12 +122,12 @@ provider = local)"));
              .RuleGroup = "Ovens",
              .NoDataState = ngalert::models::NoDataStateNoData,
              .ExecErrState = ngalert::models::ExecutionErrorStateError}}));
-  Result<std::string> heard = ErrDeadlineExceeded;
-  for (int seconds = 0; !heard && seconds < 1200; ++seconds) {
+  Result<std::string> received = ErrDeadlineExceeded;
+  for (int seconds = 0; !received && seconds < 1200; ++seconds) {
     console.Clock.Advance(1s);
-    heard = notifications.Receive(ctx.WithTimeout(20ms));
+    received = notifications.Receive(ctx.WithTimeout(20ms));
   }
-  const json::Value alert = MUST(json::Parse(*heard))["alerts"].Items()[0];
+  const json::Value alert = MUST(json::Parse(*received))["alerts"].Items()[0];
   const std::string address(alert["imageURL"].AsString().value_or(""));
   const std::string& home = console.Services().Cfg->AppURL;
   ASSERT_THAT(address, testing::StartsWith(home + "public/img/attachments/"));

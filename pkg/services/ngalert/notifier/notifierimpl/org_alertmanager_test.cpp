@@ -175,11 +175,11 @@ TEST_P(OrgAlertmanagerTest, TriesContactPointsOut) {
 }
 
 TEST_P(OrgAlertmanagerTest, ContactPointsGetTheirSecretsAsSoonAsTheseCanBeRead) {
-  tasks::Queue<std::string> told{10};
+  tasks::Queue<std::string> requests{10};
   const http::testkit::TestServer peer([&](http::ResponseWriter&, http::Request& request) {
-    told.Offer(text::Concat(request.URL.Path, " ", request.Header.Get("Authorization")));
+    requests.Offer(text::Concat(request.URL.Path, " ", request.Header.Get("Authorization")));
   });
-  const auto next = [&] { return MUST(told.Receive(ctx.WithTimeout(30s))); };
+  const auto next = [&] { return MUST(requests.Receive(ctx.WithTimeout(30s))); };
   const auto execute = [&](std::string_view statement) {
     MUST(console.Services().SQLStore->WithDbSession(ctx, [&](db::DBSession& s) { return s.Exec(statement).Status(); }));
   };
@@ -204,10 +204,10 @@ TEST_P(OrgAlertmanagerTest, ContactPointsGetTheirSecretsAsSoonAsTheseCanBeRead) 
 
 /// While a notification is under way, the next configuration can't know its outcome, so its group has to wait.
 TEST_P(OrgAlertmanagerTest, ASlowNotificationDelaysOnlyItsGroupWhenTheConfigurationChanges) {
-  tasks::Queue<std::string> told{10};
+  tasks::Queue<std::string> requests{10};
   tasks::Queue<bool> goOn{1};
   const http::testkit::TestServer slow([&](http::ResponseWriter&, http::Request& request) {
-    told.Offer(MUST(json::Parse(MUST(io::ReadAll(*request.Body))))["title"].String());
+    requests.Offer(MUST(json::Parse(MUST(io::ReadAll(*request.Body))))["title"].String());
     if (request.URL.Path == "/slow") {
       goOn.Receive(Context().WithTimeout(30s)).Ignore();
     }
@@ -217,7 +217,7 @@ TEST_P(OrgAlertmanagerTest, ASlowNotificationDelaysOnlyItsGroupWhenTheConfigurat
                               R"({"name":"hook","type":"webhook","settings":{"url":%q}}]}])",
                               slow.URL() + std::string(path)));
   };
-  const auto next = [&] { return MUST(told.Receive(ctx.WithTimeout(30s))); };
+  const auto next = [&] { return MUST(requests.Receive(ctx.WithTimeout(30s))); };
   MUST(apply("/slow"));
   MUST(Put({{"alertname", "A"}}));
   EXPECT_EQ(next(), "[FIRING:1] A ");

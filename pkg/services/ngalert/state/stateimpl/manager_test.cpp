@@ -68,10 +68,10 @@ class StateManagerTest : public store::testkit::StoresTest, public image::ImageS
   }
 
   std::vector<StatePtr> Process(const Context& own, const PreparedRule& rule, const eval::Results& results) {
-    std::vector<StatePtr> told;
+    std::vector<StatePtr> sent;
     manager->ProcessEvalResults(own, console.Clock.Now(), rule, results,
-                                [&](const std::vector<StatePtr>& states) { told = states; });
-    return told;
+                                [&](const std::vector<StatePtr>& states) { sent = states; });
+    return sent;
   }
 
   static std::string Outline(const State& state) {
@@ -291,14 +291,14 @@ TEST_P(StateManagerTest, AFailedEvaluationKeepsTheStatesOfMissingSeries) {
   const auto before = savedAt();
 
   for (int i = 0; i < 4; ++i) {
-    std::vector<std::string> told;
+    std::vector<std::string> sent;
     for (const StatePtr& state : Process(rule, {{.State = eval::State::Error, .Error = errors::New("down")}})) {
       if (state->Fires()) {
-        told.push_back(Outline(*state));
+        sent.push_back(Outline(*state));
         EXPECT_EQ(state->EndsAt, console.Clock.Now() + 3min);
       }
     }
-    EXPECT_THAT(told, ElementsAre(": Error", "a: Alerting"));
+    EXPECT_THAT(sent, ElementsAre(": Error", "a: Alerting"));
   }
   EXPECT_THAT(Present(), UnorderedElementsAre(": Error", "a: Alerting", "b: Pending", "c: Normal"));
   auto after = savedAt();

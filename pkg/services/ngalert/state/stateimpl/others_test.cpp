@@ -177,20 +177,20 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
     for (eval::Result& result : results) {
       result.EvaluatedAt = evaluatedAt;
     }
-    Lines told;
+    Lines sent;
     othersMayKnowMore =
-        server->Manager.ProcessEvalResults(ctx, evaluatedAt, *rule, results, SendingTo(told, server->Manager));
-    return told;
+        server->Manager.ProcessEvalResults(ctx, evaluatedAt, *rule, results, SendingTo(sent, server->Manager));
+    return sent;
   }
 
   /// The alerts that the server sends after it has looked at what others have found out since its last evaluation.
   Lines Follow(const std::unique_ptr<Server>& server) {
-    Lines told;
-    othersMayKnowMore = server->Manager.FollowOthers(ctx, evaluatedAt, *rule, SendingTo(told, server->Manager));
-    return told;
+    Lines sent;
+    othersMayKnowMore = server->Manager.FollowOthers(ctx, evaluatedAt, *rule, SendingTo(sent, server->Manager));
+    return sent;
   }
 
-  Manager::SendStates SendingTo(Lines& told, Manager& manager) {
+  Manager::SendStates SendingTo(Lines& sent, Manager& manager) {
     return [&](const std::vector<StatePtr>& states) {
       const Time now = console.Clock.Now();
       const definitions::PostableAlerts alerts =
@@ -199,9 +199,9 @@ class ServersTest : public store::testkit::StoresTest, public image::ImageServic
         const bool fires = alert.EndsAt > now;
         const std::string_view host = alert.Alert.Labels->Get("host");
         const Duration time = (fires ? alert.StartsAt : alert.EndsAt) - start;
-        told.push_back(text::Concat(alert.Alert.Labels->Get("alertname"), host.empty() ? "" : " ", host,
+        sent.push_back(text::Concat(alert.Alert.Labels->Get("alertname"), host.empty() ? "" : " ", host,
                                     fires ? " since " : " until ", text::FormatInt(time / 1min)));
-        summaries[told.back()] = alert.Annotations.Get("summary");
+        summaries[sent.back()] = alert.Annotations.Get("summary");
       }
     };
   }
@@ -400,8 +400,8 @@ TEST_P(ServersTest, AnErrorResolvesNoAlertThatFiresOnAnotherServer) {
   Evaluate(blind, firing);
   for (int i = 0; i < 4; ++i) {
     console.Clock.Advance(1min);
-    for (const std::string& told : Evaluate(blind, Failure)) {
-      EXPECT_THAT(told, testing::EndsWith(" since 0"));
+    for (const std::string& sent : Evaluate(blind, Failure)) {
+      EXPECT_THAT(sent, testing::EndsWith(" since 0"));
     }
     EXPECT_THAT(Evaluate(seeing, firing), ElementsAre("Load since 0", "Load a since 0"));
   }

@@ -97,17 +97,17 @@ TEST_P(SwitchingOnTest, AlertsGoOnAsRulesForThoseWhoSawThem) {
               UnorderedElementsAre("alert on open", "alert on quiet", "alert on secret"));
   EXPECT_THAT(RulesSeenBy(unified.As(viewer)), UnorderedElementsAre("alert on open", "alert on quiet"));
 
-  std::optional<json::Value> heard;
-  for (int seconds = 0; !heard && seconds < 300; ++seconds) {
+  std::optional<json::Value> received;
+  for (int seconds = 0; !received && seconds < 300; ++seconds) {
     unified.Clock.Advance(1s);
     if (const Result<std::string> notification = notifications.Receive(Context().WithTimeout(20ms))) {
-      heard = MUST(json::Parse(*notification));
+      received = MUST(json::Parse(*notification));
     }
   }
-  ASSERT_TRUE(heard);
-  ASSERT_EQ((*heard)["alerts"].Size(), 1u);
-  EXPECT_EQ((*heard)["alerts"].At(0)["labels"]["alertname"].String(), "alert on open");
-  EXPECT_EQ((*heard)["alerts"].At(0)["annotations"]["message"].String(), "hot");
+  ASSERT_TRUE(received);
+  ASSERT_EQ((*received)["alerts"].Size(), 1u);
+  EXPECT_EQ((*received)["alerts"].At(0)["labels"]["alertname"].String(), "alert on open");
+  EXPECT_EQ((*received)["alerts"].At(0)["annotations"]["message"].String(), "hot");
   EXPECT_EQ(unified.As(editor).Get("/api/alertmanager/zephrin/api/v2/silences").Json().Size(), 2u);
 }
 
