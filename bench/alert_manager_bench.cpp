@@ -2,7 +2,7 @@
 // plain loop that hashes the same labels and stores a copy of them. Asking the silencer and the inhibitor about 10,000
 // alerts a second time takes at most 1.5 times as long with 1,000 silences as with 10, and with 10,000 sources of one
 // rule as with 100. An idle group takes at most 3 KiB. While 5,000 groups wait for other instances the process has at
-// most 10 threads, and while their contact point hangs, one for each of the 512 tries at once beside them.
+// most 10 threads, and while their contact point hangs, one for each of the 512 attempts at once beside them.
 
 #include <malloc.h>
 

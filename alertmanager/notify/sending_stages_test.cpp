@@ -58,7 +58,7 @@ class SendingTest : public testing::Test {
     return Exec(chain, ctx.With(GroupKey, Key("{}:{}")).With(RepeatInterval, 4h), std::move(alerts));
   }
 
-  /// Flushes these alerts a second later, and returns what was sent. Those of `resolved` are resolved just then.
+  /// Flushes these alerts a second later, and returns what was sent. Those in `resolved` have just been resolved.
   std::vector<std::string> Flush(const std::vector<std::string>& firing, const std::vector<std::string>& resolved,
                                  types::AlertSlice others = {}) {
     clock.Advance(1s);

@@ -15,7 +15,7 @@
 
 namespace lumeris::endurance {
 
-/// Alert rules of which some watch hosts whose load this class decides, and the webhook that hears of them.
+/// Alert rules of which some watch hosts whose load this class decides, and the webhook that is notified of them.
 ///
 /// A host changes only after a notification of its last change. So a notification is good when it reports the last
 /// change of at least one host. One without news was sent twice, and so was one that repeats an older state of a host,

@@ -11,7 +11,7 @@ namespace {
 using testing::HasSubstr;
 using testkit::Answered;
 
-/// A dashboard on the built-in test data, whose alert fires above 50, and a webhook that is told of every alert.
+/// A dashboard on the built-in test data, whose alert fires above 50, and a webhook that is notified of every alert.
 class LegacyAlertingTest : public ::testing::Test {
  protected:
   LegacyAlertingTest() {

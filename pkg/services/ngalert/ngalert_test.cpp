@@ -65,7 +65,7 @@ class Ovens {
   const prometheus::testkit::PrometheusServer prometheus{{.Target = page.Address()}};
 };
 
-/// The whole way of an alert: a rule on a real Prometheus, and a webhook that hears of it.
+/// The whole way of an alert: a rule on a real Prometheus, and a webhook that is notified of it.
 class AlertTest : public testing::TestWithParam<std::string_view> {
  public:
   static void SetUpTestSuite() { ovens = std::make_unique<Ovens>(); }
@@ -136,7 +136,7 @@ class AlertTest : public testing::TestWithParam<std::string_view> {
     console->Clock.Advance(std::max<Duration>(tasks::Clock::System().Now() - console->Clock.Now(), {}));
   }
 
-  /// Lets time pass until the webhook hears of something.
+  /// Lets time pass until the webhook is notified, and returns the notification.
   json::Value Next() {
     for (Duration passed{}; passed < 20min; passed += 1s) {
       if (const Result<std::string> received = notifications.Receive(Context().WithTimeout(20ms))) {

@@ -116,8 +116,8 @@ class Server final : private schedule::ScheduleService {
   tasks::Group running;
 };
 
-/// Rules that are evaluated every ten seconds, a webhook that hears of their alerts, and a server that is ended and
-/// started again between.
+/// Rules that are evaluated every ten seconds, a webhook that is notified of their alerts, and a server that is stopped
+/// and started again between.
 class RestartTest : public store::testkit::StoresTest {
  protected:
   RestartTest() { Start(); }
@@ -157,7 +157,7 @@ class RestartTest : public store::testkit::StoresTest {
     server->Evaluate(rule);
   }
 
-  /// Evaluates the rules every ten seconds, for `span`. Returns what the webhook hears meanwhile.
+  /// Evaluates the rules every ten seconds, for `span`. Returns what the webhook receives meanwhile.
   Lines EvaluateFor(Duration span, const std::map<std::string, eval::Results>& found) {
     Lines received;
     for (Duration passed{}; passed < span; passed += 10s) {
@@ -170,8 +170,8 @@ class RestartTest : public store::testkit::StoresTest {
     return received;
   }
 
-  /// What the webhook hears while time passes. A message is a line: "a: firing Load, b: resolved Load". In the end it
-  /// is given some real time, for a busy machine may be late with the last message, or with the only one.
+  /// What the webhook receives while time passes. A message is a line: "a: firing Load, b: resolved Load". In the end
+  /// it is given some real time, for a busy machine may be late with the last message, or with the only one.
   Lines ReceivedWithin(Duration span, Duration patience = 1s) {
     Lines received;
     const auto listen = [&](Duration longest) {

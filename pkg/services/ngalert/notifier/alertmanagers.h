@@ -69,7 +69,7 @@ class Alertmanager {
   /// Takes in firing and resolved alerts. The error lists the alerts that are not valid; the others are taken.
   virtual Result<> PutAlerts(const definitions::PostableAlerts& alerts) = 0;
 
-  /// Takes back the alerts that a restart made it forget, before the first `PutAlerts`. They inhibit others, but until
+  /// Restores the alerts that a restart made it forget, before the first `PutAlerts`. They inhibit others, but until
   /// they are put again, nobody is notified of them who wasn't before. Those that aren't put in time are resolved.
   virtual Result<> RestoreAlerts(const FormerAlerts& alerts) = 0;
 

@@ -142,7 +142,7 @@ void Scheduler::HandleTick(const Context& ctx, const Time& tick) {
   const Instant start = clock.Monotonic();
   metrics.BehindSeconds.Set(Seconds(clock.Now() - tick));
   Time before = tick;
-  {  // Before the rules are read, because a change that is told meanwhile replaces what this tick finds.
+  {  // Before the rules are read, because a change that is announced meanwhile replaces what this tick finds.
     const std::lock_guard lock(mutex);
     std::swap(before, lastTick);
     deletedSinceTick.clear();

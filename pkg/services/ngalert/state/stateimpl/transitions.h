@@ -12,7 +12,7 @@ State NextState(State state, const models::AlertRule& rule, const eval::Result& 
 /// evaluation's.
 State ContinueState(State state, const models::AlertRule& rule, const eval::Result& result);
 
-/// The last state of an alert whose series is gone. If the alert had ended before, it keeps that end.
+/// The last state of an alert whose series is gone. If the alert was resolved before, it keeps that end.
 State ResolveState(State state, const Time& now);
 
 }  // namespace lumeris::ngalert::state
