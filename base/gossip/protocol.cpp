@@ -61,10 +61,10 @@ void Protocol::Advance(Instant now) {
     EndProbe(now);
     ForgetTheDead(now);
     BeginProbe(now);
-  } else if (probe && now >= probe->Patience) {
+  } else if (probe && now >= probe->Deadline) {
     AskOthers();
   }
-  while (!errands.empty() && now >= errands.begin()->second.Patience) {
+  while (!errands.empty() && now >= errands.begin()->second.Deadline) {
     const Errand errand = errands.begin()->second;
     errands.erase(errands.begin());
     Send({.Kind = PacketKind::Nack, .Sequence = errand.Sequence}, errand.Asker);
@@ -86,9 +86,9 @@ void Protocol::Advance(Instant now) {
 Instant Protocol::NextDue() const {
   Instant due = std::min({nextProbe, nextGossip, nextPushPull});
   if (probe) {
-    due = std::min(due, probe->Patience);
+    due = std::min(due, probe->Deadline);
   }
-  return errands.empty() ? due : std::min(due, errands.begin()->second.Patience);
+  return errands.empty() ? due : std::min(due, errands.begin()->second.Deadline);
 }
 
 void Protocol::Receive(const Packet& packet, const net::Address& from, Instant now) {
@@ -132,7 +132,7 @@ void Protocol::TakeAck(const Packet& ack, Instant now) {
     errands.erase(errand);
     Send({.Kind = PacketKind::Ack, .Sequence = done.Sequence, .Payload = ack.Payload}, done.Asker);
   } else if (probe && ack.Sequence == probe->Sequence) {
-    if (const Member* member = Find(probe->Name); member != nullptr && probe->Patience != Never) {
+    if (const Member* member = Find(probe->Name); member != nullptr && probe->Deadline != Never) {
       work.Pings.push_back({member->Node, now - probe->Sent, ack.Payload});
     }
     ConfirmPing(ack.Sequence);
@@ -298,7 +298,7 @@ void Protocol::BeginProbe(Instant now) {
   if (target == nullptr) {
     return;
   }
-  probe = {.Sequence = ++lastSequence, .Name = target->Node.Name, .Sent = now, .Patience = now + timing.ProbeTimeout};
+  probe = {.Sequence = ++lastSequence, .Name = target->Node.Name, .Sent = now, .Deadline = now + timing.ProbeTimeout};
   Packet ping{.Kind = PacketKind::Ping, .Sequence = probe->Sequence, .Target = probe->Name};
   if (target->Standing == Standing::Suspect) {
     ping.Claims.push_back({MUST(protobuf::Marshal(Claim{.Standing = Standing::Suspect,
@@ -327,7 +327,7 @@ const Protocol::Member* Protocol::NextToProbe() {
 }
 
 void Protocol::AskOthers() {
-  probe->Patience = Never;
+  probe->Deadline = Never;
   const Member* target = Find(probe->Name);
   if (target == nullptr) {
     return;

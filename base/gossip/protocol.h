@@ -113,7 +113,7 @@ class Protocol {
     int64_t Sequence = 0;
     std::string Name;
     Instant Sent;
-    Instant Patience;  ///< When to ask others for help, or `Never` once that is done.
+    Instant Deadline;  ///< When to ask others for help, or `Never` once that is done.
     bool HasHelpers = false;
     int NacksDue = 0;
   };
@@ -122,7 +122,7 @@ class Protocol {
   struct Errand {
     net::Address Asker;
     int64_t Sequence = 0;  ///< The asker's.
-    Instant Patience;      ///< When to tell it that nobody answers.
+    Instant Deadline;      ///< When to tell it that nobody answers.
   };
 
   void TakeClaim(const Claim& claim, Instant now);

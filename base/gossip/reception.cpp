@@ -29,13 +29,13 @@ class Reception::Guest final : public net::Watcher {
  public:
   Guest(Reception& reception, std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation)
       : presence(reception), reception(reception), conn(std::move(conn)), conversation(std::move(conversation)) {
-    patience.Set(Patience);
+    timeout.Set(Timeout);
     const std::lock_guard lock(reception.mutex);
     reception.guests.insert(this);
   }
 
   ~Guest() override {
-    patience.Stop();
+    timeout.Stop();
     const std::lock_guard lock(reception.mutex);
     reception.guests.erase(this);
   }
@@ -55,9 +55,9 @@ class Reception::Guest final : public net::Watcher {
     if (outcome.Is(net::ErrWouldBlock)) {
       const bool isInMessage = conversation->IsInMessage();
       if (isInMessage && !isTimed) {
-        patience.Set(Patience);
+        timeout.Set(Timeout);
       } else if (!isInMessage) {
-        patience.Stop();
+        timeout.Stop();
       }
       isTimed = isInMessage;
       return;
@@ -79,7 +79,7 @@ class Reception::Guest final : public net::Watcher {
   std::unique_ptr<net::Conn> conn;
   const std::unique_ptr<Conversation> conversation;
   bool isTimed = true;
-  tasks::Timer patience{reception.clock, [this] { CutOff(); }};
+  tasks::Timer timeout{reception.clock, [this] { CutOff(); }};
 };
 
 Reception::~Reception() {

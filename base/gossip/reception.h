@@ -31,7 +31,7 @@ class Conversation {
 /// is cut off.
 class Reception {
  public:
-  static constexpr Duration Patience = 10s;
+  static constexpr Duration Timeout = 10s;
 
   explicit Reception(tasks::Clock& clock) : clock(clock) {}
   /// Cuts everybody off, and waits until nobody is served any more.

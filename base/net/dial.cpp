@@ -27,8 +27,8 @@ class Race {
       if (running == 0) {
         return *firstFailure;
       }
-      const Instant patience = sockets.size() < addresses.size() ? tasks::DeadlineAfter(HeadStart) : Never;
-      const auto events = TRY_OR(poller.Wait(ctx, patience), Failure(0, error));
+      const Instant deadline = sockets.size() < addresses.size() ? tasks::DeadlineAfter(HeadStart) : Never;
+      const auto events = TRY_OR(poller.Wait(ctx, deadline), Failure(0, error));
       for (const Poller::Event& event : events) {
         if (Finish(event.Token)) {
           return std::make_unique<Socket>(std::move(sockets[event.Token]), network, addresses[event.Token]);

@@ -12,15 +12,15 @@ namespace {
 constexpr size_t LargeBacklog = 1 << 20;
 
 /// The system announces room only when there is much of it. Only trying shows that a slow peer has made a little.
-constexpr int LooksPerPatience = 20;
+constexpr int LooksPerTimeout = 20;
 
 }  // namespace
 
-Outbox::Outbox(std::unique_ptr<Conn> socket, Duration patience, const tasks::Clock& clock)
-    : Outbox(dynamic_cast<Socket&>(*socket), socket, patience, clock) {}
+Outbox::Outbox(std::unique_ptr<Conn> socket, Duration timeout, const tasks::Clock& clock)
+    : Outbox(dynamic_cast<Socket&>(*socket), socket, timeout, clock) {}
 
-Outbox::Outbox(Socket& socket, std::unique_ptr<Conn>& owner, Duration patience, const tasks::Clock& clock)
-    : ForwardingConn(std::move(owner)), socket(socket), patience(patience), clock(clock) {}
+Outbox::Outbox(Socket& socket, std::unique_ptr<Conn>& owner, Duration timeout, const tasks::Clock& clock)
+    : ForwardingConn(std::move(owner)), socket(socket), timeout(timeout), clock(clock) {}
 
 Result<> Outbox::Write(const Context& ctx, std::string_view bytes) {
   if (!keeping) {
@@ -72,7 +72,7 @@ Result<> Outbox::Deliver() {
     std::string().swap(kept);
   } else if (count > 0) {
     lastTaken = clock.Monotonic();
-  } else if (patience > 0s && clock.Since(lastTaken) >= patience) {
+  } else if (timeout > 0s && clock.Since(lastTaken) >= timeout) {
     return socket.Failure("write", ErrTimeout);
   }
   return {};
@@ -94,7 +94,7 @@ void Outbox::KeepUntilSent(std::shared_ptr<const void> thing) {
 }
 
 Instant Outbox::NextLook() const {
-  return patience > 0s ? tasks::DeadlineAfter(patience / LooksPerPatience) : Never;
+  return timeout > 0s ? tasks::DeadlineAfter(timeout / LooksPerTimeout) : Never;
 }
 
 }  // namespace lumeris::net

@@ -20,9 +20,9 @@ class Socket;
 /// `Deliver` when the socket has room, and by `NextLook` at the latest.
 class Outbox final : public ForwardingConn {
  public:
-  /// `socket` is as `Dial` or a `Listener` made it. When the peer takes no byte of a backlog for as long as `patience`,
+  /// `socket` is as `Dial` or a `Listener` made it. When the peer takes no byte of a backlog for as long as `timeout`,
   /// delivery fails with `ErrTimeout`; zero is no limit.
-  explicit Outbox(std::unique_ptr<Conn> socket, Duration patience = {},
+  explicit Outbox(std::unique_ptr<Conn> socket, Duration timeout = {},
                   const tasks::Clock& clock = tasks::Clock::System());
 
   Result<> Write(const Context& ctx, std::string_view bytes) override;
@@ -53,10 +53,10 @@ class Outbox final : public ForwardingConn {
     std::shared_ptr<const void> Thing;
   };
 
-  Outbox(Socket& socket, std::unique_ptr<Conn>& owner, Duration patience, const tasks::Clock& clock);
+  Outbox(Socket& socket, std::unique_ptr<Conn>& owner, Duration timeout, const tasks::Clock& clock);
 
   Socket& socket;
-  const Duration patience;
+  const Duration timeout;
   const tasks::Clock& clock;
   std::atomic<bool> keeping = true;
   std::atomic<size_t> backlogSize = 0;

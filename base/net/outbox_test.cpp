@@ -65,7 +65,7 @@ TEST_F(OutboxTest, KeepsACompanionUntilItsBytesAreTaken) {
   EXPECT_TRUE(first.expired() && second.expired());
 }
 
-TEST_F(OutboxTest, CountsItsPatienceFromTheLastByteThatWasTaken) {
+TEST_F(OutboxTest, CountsItsTimeoutFromTheLastByteThatWasTaken) {
   clock.Advance(60min);
   ASSERT_OK(outbox.Write(ctx, std::string(16 << 20, 'x')));
   for (int round = 0; round < 3; round++) {

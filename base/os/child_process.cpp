@@ -175,9 +175,9 @@ void ChildProcess::Signal(int number) const {
   pidfd_send_signal(handle.Get(), number, nullptr, 0);
 }
 
-bool ChildProcess::Stop(Duration patience) const {
+bool ChildProcess::Stop(Duration timeout) const {
   Signal(SIGTERM);
-  const Result<short> ended = tasks::WaitForDescriptor({}, handle.Get(), POLLIN, tasks::DeadlineAfter(patience));
+  const Result<short> ended = tasks::WaitForDescriptor({}, handle.Get(), POLLIN, tasks::DeadlineAfter(timeout));
   KillGroup();
   return ended.Ok() && *ended != 0;
 }

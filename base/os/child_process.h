@@ -52,9 +52,9 @@ class ChildProcess {
   /// Does nothing to one that has ended.
   void Signal(int number) const;
 
-  /// Asks it to end, with SIGTERM, and kills it after `patience`, with all that it has started. False when it had to be
+  /// Asks it to end, with SIGTERM, and kills it after `timeout`, with all that it has started. False when it had to be
   /// killed.
-  bool Stop(Duration patience) const;
+  bool Stop(Duration timeout) const;
 
  private:
   ChildProcess(int id, bool sparesOthers, Descriptor handle, Descriptor output, Descriptor errors)

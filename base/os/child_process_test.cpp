@@ -94,10 +94,10 @@ TEST(ChildProcess, StopsWithWhatItHasStarted) {
       {"trap 'exit 0' TERM; sleep 1000 & echo $!; wait", 1min, true},
       {"trap '' TERM; sleep 1000 & echo $!; wait", 1ms, false},
   };
-  for (const auto& [script, patience, gracefully] : cases) {
+  for (const auto& [script, timeout, gracefully] : cases) {
     auto child = Shell(script);
     const pid_t grandchild = std::stoi(MUST(child->Read({}))->Text);
-    EXPECT_EQ(child->Stop(patience), gracefully);
+    EXPECT_EQ(child->Stop(timeout), gracefully);
     const pid_t leader = child->ID();
     child.reset();
     EXPECT_EQ(kill(leader, 0), -1);

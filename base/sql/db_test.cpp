@@ -48,8 +48,8 @@ class DBTest : public testkit::DatabaseTest {
         database.IsPostgres()
             ? "SELECT COUNT(*) FROM pg_stat_activity WHERE datname = current_database() AND wait_event = 'PgSleep'"
             : "SELECT COUNT(*) FROM information_schema.processlist WHERE db = DATABASE() AND info LIKE 'SELECT B%'";
-    const CancelScope patience = ctx.WithTimeout(60s);
-    while (MUST(db->QueryValue(patience, activity)).Int() != count) {
+    const CancelScope limited = ctx.WithTimeout(60s);
+    while (MUST(db->QueryValue(limited, activity)).Int() != count) {
     }
   }
 

@@ -7,7 +7,7 @@
 namespace lumeris::testkit {
 namespace {
 
-constexpr Duration Patience = 2min;
+constexpr Duration Timeout = 2min;
 
 std::unique_ptr<os::ChildProcess> Start(const Command& command) {
   std::vector<std::string> words{"/usr/bin/setpriv", "--pdeathsig=KILL", "env"};
@@ -33,7 +33,7 @@ std::unique_ptr<os::ChildProcess> Start(const Command& command) {
 Process::Process(const Command& command) : child(Start(command)) {}
 
 bool Process::ReadMore() {
-  const auto written = child->Read(Context::Background().WithTimeout(Patience));
+  const auto written = child->Read(Context::Background().WithTimeout(Timeout));
   if (written.Is(ErrDeadlineExceeded)) {
     errors::Fail("the program hangs; its output so far:\n%s", output);
   }

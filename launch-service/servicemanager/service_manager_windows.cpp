@@ -90,14 +90,14 @@ Result<> Start(const Service& service) {
 }
 
 Result<> Stop(const Service& service) {
-  constexpr Duration Patience = 30s;
+  constexpr Duration Timeout = 30s;
   constexpr Duration Pause = 100ms;
   const Handle installed = TRY(OpenInstalled(service, SERVICE_STOP | SERVICE_QUERY_STATUS));
   SERVICE_STATUS status{};
   if (::ControlService(installed.get(), SERVICE_CONTROL_STOP, &status) == 0) {
     return os::LastError("ControlService", service.Name);
   }
-  const CancelScope limited = Context::Background().WithTimeout(Patience);
+  const CancelScope limited = Context::Background().WithTimeout(Timeout);
   while (status.dwCurrentState != SERVICE_STOPPED) {
     TRY(tasks::Sleep(limited, Pause));
     if (QueryServiceStatus(installed.get(), &status) == 0) {

@@ -42,7 +42,7 @@ class Sending {
     upload = std::make_unique<Upload>(Upload::Job{.Conn = *connection.Conn,
                                                   .Body = request.Body,
                                                   .Framing = head.Framing,
-                                                  .Patience = awaitsGoAhead ? options.ExpectContinueTimeout : 0s,
+                                                  .Timeout = awaitsGoAhead ? options.ExpectContinueTimeout : 0s,
                                                   .Clock = *options.Clock,
                                                   .ResponseLimit = *limit});
     return {};

@@ -113,9 +113,9 @@ class Upload::Task final : private io::Reader, private io::Writer {
   }
 
   Result<> Send() {
-    if (job.Patience > 0s) {
-      tasks::Timer impatience(job.Clock, [this] { Proceed(); });
-      impatience.Set(job.Patience);
+    if (job.Timeout > 0s) {
+      tasks::Timer timeout(job.Clock, [this] { Proceed(); });
+      timeout.Set(job.Timeout);
       TRY(goAhead.Wait(scope));
     }
     return WriteBody(*this, *this, job.Framing);

@@ -24,7 +24,7 @@ class Upload {
     std::shared_ptr<io::Reader> Body;
     wire::Framing Framing;
     /// How long to wait for `Proceed`, on the clock. Zero starts at once.
-    Duration Patience{};
+    Duration Timeout{};
     tasks::Clock& Clock;
     /// Started when the sending is over, and abandoned when the body can't be read.
     TimeLimit& ResponseLimit;

@@ -10,9 +10,9 @@ namespace lumeris::memcached::testkit {
 
 Server::Server() : process({.Arguments = {"memcached", "-u", "root", "-l", "127.0.0.1", "-p", port}}) {
   // memcached says when it listens only if it also logs every command.
-  const CancelScope patience = Context::Background().WithTimeout(1min);
-  while (!net::Dial(patience, net::Network::TCP, Address())) {
-    MUST(tasks::Sleep(patience, 5ms));
+  const CancelScope limited = Context::Background().WithTimeout(1min);
+  while (!net::Dial(limited, net::Network::TCP, Address())) {
+    MUST(tasks::Sleep(limited, 5ms));
   }
 }
 

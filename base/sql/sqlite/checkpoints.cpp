@@ -8,9 +8,9 @@ namespace lumeris::sql::sqlite {
 namespace {
 
 constexpr int PagesBetweenAttempts = 1000;
-constexpr Duration PatienceStep = 100ms;
+constexpr Duration TimeoutStep = 100ms;
 /// Less than other writers wait for one holder.
-constexpr Duration MaxPatience = 3s;
+constexpr Duration MaxTimeout = 3s;
 constexpr Duration FirstPause = 100us;
 constexpr Duration LongestPause = 5ms;
 
@@ -36,8 +36,8 @@ void Checkpoints::AfterCommit(const Context& ctx, sqlite3* handle, int logPages)
   if (logPages - pagesAtLastFailure < PagesBetweenAttempts) {
     return;
   }
-  const Duration patience = std::min(PatienceStep * (logPages / PagesBetweenAttempts), MaxPatience);
-  pagesAtLastFailure = RestartLog(ctx.WithTimeout(patience), handle) ? 0 : logPages;
+  const Duration timeout = std::min(TimeoutStep * (logPages / PagesBetweenAttempts), MaxTimeout);
+  pagesAtLastFailure = RestartLog(ctx.WithTimeout(timeout), handle) ? 0 : logPages;
 }
 
 }  // namespace lumeris::sql::sqlite

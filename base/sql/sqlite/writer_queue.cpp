@@ -9,10 +9,10 @@ namespace lumeris::sql::sqlite {
 Result<WriterQueue::Turn> WriterQueue::Enter(const Context& ctx) {
   Waiter waiter;
   // Declared before the lock, which its callback takes.
-  tasks::Timer patience(clock, [&] {
+  tasks::Timer timeout(clock, [&] {
     const std::lock_guard lock(mutex);
     if (const Instant due = lastHandOver + BusyTimeout; clock.Monotonic() < due) {
-      patience.SetAt(due);
+      timeout.SetAt(due);
     } else {
       waiter.tired = true;
       waiter.woken.notify_one();
@@ -20,7 +20,7 @@ Result<WriterQueue::Turn> WriterQueue::Enter(const Context& ctx) {
   });
   std::unique_lock lock(mutex);
   if (std::exchange(held, true)) {
-    patience.Set(BusyTimeout);
+    timeout.Set(BusyTimeout);
     TRY(Wait(ctx, lock, waiter));
   }
   return Turn(this);

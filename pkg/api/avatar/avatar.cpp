@@ -14,7 +14,7 @@ namespace lumeris::api {
 namespace {
 
 constexpr size_t QueueSize = 10;  ///< Fetches at a time.
-constexpr Duration Patience = 3s;
+constexpr Duration Timeout = 3s;
 constexpr Duration RefreshAge = 10min;
 constexpr Duration Lifetime = 1h;
 
@@ -129,9 +129,9 @@ bool AvatarCacheServer::NeedsUpdate(const Entry& entry) {
 
 Result<> AvatarCacheServer::Update(const Context& ctx, const EntryPtr& entry) {
   const CancelScope limited = ctx.WithCancel();
-  tasks::Timer patience(services.Clock,
-                        [&] { limited.Cancel(errors::Format("get gravatar image %s timeout", entry->Hash)); });
-  patience.Set(Patience);
+  tasks::Timer timeout(services.Clock,
+                       [&] { limited.Cancel(errors::Format("get gravatar image %s timeout", entry->Hash)); });
+  timeout.Set(Timeout);
 
   const auto done = std::make_shared<tasks::Signal>();
   if (!places.Receive(limited)) {

@@ -22,7 +22,7 @@ namespace {
 
 constexpr Duration SamplingPeriod = 10ms;
 constexpr Duration CollectionPeriod = 100ms;
-constexpr Duration ThreadPatience = 2s;
+constexpr Duration ThreadTimeout = 2s;
 
 struct Interruption {
   pid_t Thread;
@@ -164,7 +164,7 @@ Result<> AddThreads(const Context& ctx, std::set<pid_t> awaited, Profile& profil
   for (const pid_t thread : awaited) {
     tgkill(getpid(), thread, SIGPROF);
   }
-  for (const Instant deadline = tasks::DeadlineAfter(ThreadPatience);
+  for (const Instant deadline = tasks::DeadlineAfter(ThreadTimeout);
        !awaited.empty() && tasks::Clock::System().Monotonic() < deadline;) {
     TRY(tasks::Sleep(ctx, 1ms));
     for (Interruption& answer : threadMail.Collect()) {

@@ -53,7 +53,7 @@ Result<std::unique_ptr<net::Conn>> DialSocketFile(const Context& ctx, std::strin
 }
 
 Result<std::unique_ptr<net::Conn>> DialDaemon(const Context& ctx, const SyslogOptions& options) {
-  const CancelScope limited = ctx.WithTimeout(options.Patience);
+  const CancelScope limited = ctx.WithTimeout(options.Timeout);
   if (options.Network == "unix") {
     return DialSocketFile(limited, options.Address);
   }
@@ -74,7 +74,7 @@ Result<std::unique_ptr<net::Conn>> DialDaemon(const Context& ctx, const SyslogOp
 Result<Instant> Write(const Context& ctx, net::Conn& connection, const SyslogOptions& options,
                       std::string_view message) {
   const Instant start = tasks::Clock::System().Monotonic();
-  TRY(connection.Write(ctx.WithTimeout(options.Patience), message));
+  TRY(connection.Write(ctx.WithTimeout(options.Timeout), message));
   return start;
 }
 

@@ -19,7 +19,7 @@ struct SyslogOptions {
   std::string Tag;
   Formatter Format = FormatText;
   /// How long a daemon may take to connect, and to take a message.
-  Duration Patience = 5s;
+  Duration Timeout = 5s;
   /// A daemon that needs longer for a message counts as failing although it takes it: everybody would wait that long
   /// for each. A daemon that can't pass its messages on is that slow.
   Duration LongestSuccess = 1s;

@@ -60,7 +60,7 @@ TEST(Syslog, NobodyWaitsForADaemonThatHangs) {
   const testkit::TempFolder folder;
   const auto daemon = MUST(net::ListenPacket({}, net::Network::UnixDatagram, folder / "log"));
   testkit::ManualClock clock;
-  SysLogHandler handler({.Network = "unix", .Address = folder / "log", .Patience = 200ms, .Clock = clock});
+  SysLogHandler handler({.Network = "unix", .Address = folder / "log", .Timeout = 200ms, .Clock = clock});
   ASSERT_OK(handler.Init());
   testing::internal::CaptureStderr();
   int queued = 0;

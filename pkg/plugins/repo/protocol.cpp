@@ -30,10 +30,10 @@ struct BrokenOff {
 /// Passes on what it is given, and keeps its digest. Each piece puts off the end of patience.
 class HashingWriter final : public io::Writer {
  public:
-  HashingWriter(io::Writer& target, tasks::Timer& patience) : target(target), patience(patience) {}
+  HashingWriter(io::Writer& target, tasks::Timer& timeout) : target(target), timeout(timeout) {}
 
   Result<> Write(std::string_view data) override {
-    patience.Set(LongestSilence);
+    timeout.Set(LongestSilence);
     hasher.Update(data);
     Result<> written = target.Write(data);
     isFull = !written;
@@ -45,7 +45,7 @@ class HashingWriter final : public io::Writer {
 
  private:
   io::Writer& target;
-  tasks::Timer& patience;
+  tasks::Timer& timeout;
   crypto::Hasher hasher{crypto::Algorithm::Sha256};
   bool isFull = false;
 };
@@ -53,11 +53,11 @@ class HashingWriter final : public io::Writer {
 /// Returns the digest of what has come.
 Result<std::string> Receive(const Context& ctx, const Request& request, io::Writer& target, tasks::Clock& clock) {
   const CancelScope receiving = ctx.WithCancel();
-  tasks::Timer patience(clock, [&] { receiving.Cancel(errors::New("the repository has stopped sending")); });
-  patience.Set(LongestSilence);
+  tasks::Timer timeout(clock, [&] { receiving.Cancel(errors::New("the repository has stopped sending")); });
+  timeout.Set(LongestSilence);
   const auto reason = [&](const Error& error) { return receiving.IsDone() ? receiving.Reason().Err() : error; };
   const std::unique_ptr<io::Reader> body = TRY_OR(request(receiving), reason(error));
-  HashingWriter hashing(target, patience);
+  HashingWriter hashing(target, timeout);
   if (const auto copied = io::Copy(hashing, *body); !copied.Ok()) {
     const Error failure = errors::Format("failed to compute SHA256 checksum: %w", reason(copied.Err()));
     return hashing.IsFull() ? failure : errors::Of(BrokenOff{failure});

@@ -18,7 +18,7 @@
 namespace lumeris::testkit {
 namespace {
 
-constexpr Duration Patience = 1min;
+constexpr Duration Timeout = 1min;
 
 /// Starts the browser, which reads commands from descriptor 3 and writes to 4. Here both are one socket.
 std::unique_ptr<os::ChildProcess> Start(const TempFolder& profile, int socket) {
@@ -83,7 +83,7 @@ Browser::Browser() {
 Browser::~Browser() {
   session = nullptr;
   Call("Browser.close");
-  std::ignore = process->Wait(Context::Background().WithTimeout(Patience));
+  std::ignore = process->Wait(Context::Background().WithTimeout(Timeout));
 }
 
 json::Value Browser::Receive() {
@@ -91,7 +91,7 @@ json::Value Browser::Receive() {
   while ((end = received.find('\0')) == std::string::npos) {
     std::array<char, 16 * 1024> chunk;
     const bool isReady =
-        MUST(tasks::WaitForDescriptor({}, connection.Get(), POLLIN, tasks::DeadlineAfter(Patience))) != 0;
+        MUST(tasks::WaitForDescriptor({}, connection.Get(), POLLIN, tasks::DeadlineAfter(Timeout))) != 0;
     const ssize_t count = isReady ? read(connection.Get(), chunk.data(), chunk.size()) : 0;
     if (count <= 0) {
       errors::Fail("the browser is silent; its output:\n%s", os::ReadFile(profile / "output").Or(""));

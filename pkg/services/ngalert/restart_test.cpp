@@ -172,7 +172,7 @@ class RestartTest : public store::testkit::StoresTest {
 
   /// What the webhook receives while time passes. A message is a line: "a: firing Load, b: resolved Load". In the end
   /// it is given some real time, for a busy machine may be late with the last message, or with the only one.
-  Lines ReceivedWithin(Duration span, Duration patience = 1s) {
+  Lines ReceivedWithin(Duration span, Duration timeout = 1s) {
     Lines received;
     const auto listen = [&](Duration longest) {
       while (const Result<std::string> call = calls.Receive(Context().WithTimeout(longest))) {
@@ -184,7 +184,7 @@ class RestartTest : public store::testkit::StoresTest {
       console.Clock.Advance(1s);
       listen(10ms);
     }
-    listen(received.empty() ? patience : std::min<Duration>(patience, 200ms));
+    listen(received.empty() ? timeout : std::min<Duration>(timeout, 200ms));
     return received;
   }
 

@@ -283,8 +283,8 @@ class PostgresOnConsoleTest : public testkit::ConsoleTest {
   void Release() { MUST(holder->Rollback()); }
 
   void AwaitHeld(int64_t count) {
-    const CancelScope patience = ctx.WithTimeout(60s);
-    while (MUST(db->QueryValue(patience,
+    const CancelScope limited = ctx.WithTimeout(60s);
+    while (MUST(db->QueryValue(limited,
                                "SELECT COUNT(*) FROM pg_locks WHERE locktype = 'advisory' AND NOT granted AND "
                                "database = (SELECT oid FROM pg_database WHERE datname = current_database())"))
                .Int() != count) {
@@ -360,8 +360,8 @@ TEST_P(PostgresOnConsoleTest, AnEditFailsNoQueryThatHadBegun) {
 
 TEST_P(PostgresOnConsoleTest, ADeletedDataSourceKeepsNoConnections) {
   const auto awaitNoConnections = [&] {
-    const CancelScope patience = ctx.WithTimeout(60s);
-    while (MUST(db->QueryValue(patience,
+    const CancelScope limited = ctx.WithTimeout(60s);
+    while (MUST(db->QueryValue(limited,
                                "SELECT COUNT(*) FROM pg_stat_activity WHERE datname = current_database() AND "
                                "pid <> pg_backend_pid()"))
                .Int() != 0) {

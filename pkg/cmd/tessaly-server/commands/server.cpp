@@ -26,7 +26,7 @@
 namespace lumeris::commands {
 namespace {
 
-constexpr Duration ShutdownPatience = 30s;
+constexpr Duration ShutdownTimeout = 30s;
 
 Result<std::unique_ptr<wiring::Graph>> LoadAndWire(const setting::CommandLineArgs& arguments,
                                                    wiring::Environment environment) {
@@ -130,7 +130,7 @@ Result<> StartAndRun(const Build& build, const ServerFlags& flags) {
       const std::string reason = TRY(AwaitEndSignal(ctx));
       starting.Cancel();
       TRY(started.Wait(ctx));
-      if (!(*graph)->Server->Shutdown(ctx.WithTimeout(ShutdownPatience), reason)) {
+      if (!(*graph)->Server->Shutdown(ctx.WithTimeout(ShutdownTimeout), reason)) {
         os::PrintError("Timed out waiting for server to shut down\n");
       }
       return {};

@@ -5,8 +5,8 @@
 namespace lumeris::grpcplugin {
 namespace {
 
-constexpr Duration StartPatience = 60s;
-constexpr Duration StopPatience = 2s;
+constexpr Duration StartTimeout = 60s;
+constexpr Duration StopTimeout = 2s;
 constexpr size_t LongestHandshake = 4096;
 
 }  // namespace
@@ -15,7 +15,7 @@ Result<std::unique_ptr<PluginProcess>> PluginProcess::Connect(const Context& ctx
                                                               std::unique_ptr<os::ChildProcess> child,
                                                               const log::Logger& logger, grpc::ChannelOptions options) {
   std::unique_ptr<PluginProcess> process(new PluginProcess(std::move(child), logger));
-  const CancelScope limited = ctx.WithTimeout(StartPatience);
+  const CancelScope limited = ctx.WithTimeout(StartTimeout);
   Endpoint endpoint = TRY(process->AwaitHandshake(limited));
   TRY_OR(net::Dial(limited, endpoint.Network, endpoint.Address),
          errors::Format("failed to connect to plugin: %w", error));
@@ -37,7 +37,7 @@ PluginProcess::~PluginProcess() {
     return;  // Nobody waits for a process that didn't get as far as listening.
   }
   channel->Close();
-  if (!child->Stop(StopPatience)) {
+  if (!child->Stop(StopTimeout)) {
     logger.Warn("plugin failed to exit gracefully");
   }
   reading.Wait().Ignore();

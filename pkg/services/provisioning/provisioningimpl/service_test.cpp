@@ -153,8 +153,8 @@ TEST_F(ProvisioningServiceTest, ReloadsThatMeetOrAreAbandonedTakeNoDashboardAway
   tasks::Group reloads;
   for (int caller = 0; caller < 4; ++caller) {
     reloads.Start([&reloading, caller](const Context& ctx) -> Result<> {
-      for (int patience = 0; patience < 10; ++patience) {
-        reloading.ProvisionDashboards(ctx.WithTimeout((caller + patience) * 1ms)).Ignore();
+      for (int timeout = 0; timeout < 10; ++timeout) {
+        reloading.ProvisionDashboards(ctx.WithTimeout((caller + timeout) * 1ms)).Ignore();
       }
       return reloading.ProvisionDashboards(ctx);
     });

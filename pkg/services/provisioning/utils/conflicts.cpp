@@ -7,10 +7,10 @@
 namespace lumeris::provisioning::utils {
 
 Result<bool> Conflicts::Pause(const Context& ctx) {
-  constexpr Duration Patience = 10s;
+  constexpr Duration Timeout = 10s;
   constexpr Duration LongestPause = 100ms;
   if (!end) {
-    end = tasks::DeadlineAfter(Patience);
+    end = tasks::DeadlineAfter(Timeout);
   }
   if (tasks::Clock::System().Monotonic() >= *end) {
     return false;

@@ -25,7 +25,7 @@ DESCRIBE(GitHubRepository, FIELD(DefaultBranch, .json = "default_branch"));
 namespace {
 
 /// How long a silent server may keep those waiting who ask for the root.
-constexpr Duration Patience = 30s;
+constexpr Duration Timeout = 30s;
 constexpr size_t MaxRepositorySize = size_t{1} << 20;
 constexpr size_t MaxMessageSize = size_t{1} << 12;
 
@@ -99,7 +99,7 @@ Result<GitHubRepository> GetRepo(const Context& ctx, std::string_view gitHubURL,
   http::Request request = TRY(http::NewRequest(ctx, "GET", address.String()));
   request.Header.Set("Accept", "application/vnd.github+json");
   request.Header.Set("Authorization", text::Concat("Bearer ", token));
-  const http::Response response = TRY(http::Client{.Timeout = Patience}.Do(std::move(request)));
+  const http::Response response = TRY(http::Client{.Timeout = Timeout}.Do(std::move(request)));
   if (response.StatusCode != http::StatusOK) {
     return errors::Format("GET %s: %s", address.String(), response.Status);
   }
@@ -139,7 +139,7 @@ class RootStorageGit final : public StorageRuntime {
   }
 
   void Open(const Context& ctx) {
-    if (const Result<> found = OpenOrClone(ctx.WithTimeout(Patience), settings.Remote, localFolder); !found) {
+    if (const Result<> found = OpenOrClone(ctx.WithTimeout(Timeout), settings.Remote, localFolder); !found) {
       AddNotice(found.Err().Text());
       return;
     }

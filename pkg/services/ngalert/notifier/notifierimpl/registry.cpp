@@ -47,7 +47,7 @@ constexpr Duration GracePeriod = 4s;
 constexpr Duration FarewellTimeout = 10s;
 
 /// How long `SyncNow` waits at most.
-constexpr Duration SyncPatience = 2s;
+constexpr Duration SyncTimeout = 2s;
 
 // Of the cluster.
 constexpr Duration ReconnectInterval = 10s;
@@ -122,7 +122,7 @@ Result<> Registry::Run(const Context& ctx) {
 void Registry::SyncNow(const Context& ctx) {
   const auto over = std::make_shared<tasks::Signal>();
   if (isRunning && calls.Offer(over)) {
-    over->Wait(ctx.WithTimeout(SyncPatience)).Ignore();
+    over->Wait(ctx.WithTimeout(SyncTimeout)).Ignore();
   }
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t MaxWaiting = 100'000;
 constexpr int MaxWriters = 16;  // Annotations that are saved side by side share a commit.
-constexpr Duration Patience = 5s;
+constexpr Duration Timeout = 5s;
 
 bool IsPublic(std::string_view label) {
   return !label.starts_with("__") && !label.ends_with("__");
@@ -21,7 +21,7 @@ bool IsPublic(std::string_view label) {
 
 ChangeLog::~ChangeLog() {
   tasks::Timer limit(dependencies.Clock, [this] { group.Cancel(); });
-  limit.Set(Patience);
+  limit.Set(Timeout);
   group.Wait().Ignore();
   if (!waiting.empty()) {
     dependencies.Logger.Error("error saving alert annotation", "err", "the server stops", "count", waiting.size());

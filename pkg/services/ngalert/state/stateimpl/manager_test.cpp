@@ -552,11 +552,11 @@ TEST_P(StateManagerTest, NothingIsStoredOfADeletedOrganisation) {
 
 TEST_P(StateManagerTest, CountsStates) {
   const auto shows = [&](std::string_view line) {
-    const CancelScope patience = ctx.WithTimeout(60s);
-    while (!prom::Expose(metrics->Gather()).contains(line) && patience.Check()) {
+    const CancelScope limited = ctx.WithTimeout(60s);
+    while (!prom::Expose(metrics->Gather()).contains(line) && limited.Check()) {
       console.Clock.Advance(15s);
     }
-    return patience.Check().Ok();
+    return limited.Check().Ok();
   };
   EXPECT_TRUE(shows(R"(zephrin_alerting_alerts{state="nodata"} 0)"));
   Process(Prepare(store::testkit::NewRule("Load")),
