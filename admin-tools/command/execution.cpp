@@ -13,8 +13,10 @@ constexpr std::string_view RestartCompleted = "TZRM61009-I Restart completed";
 Result<int> RunToEnd(const Tool& tool, const std::vector<std::string>& command) {
   tool.Log.Put(linelog::Level::Info, text::Join(command, " "));
   const os::File nothing = TRY(os::File::Open("/dev/null"));
-  const auto child = TRY(os::ChildProcess::Start(
-      {.Arguments = command, .Environment = os::AllEnv(), .Input = nothing.GetDescriptor(), .SparesOthers = true}));
+  const auto child = TRY(os::ChildProcess::Start({.Arguments = command,
+                                                  .Environment = os::AllEnv(),
+                                                  .Input = nothing.GetDescriptor(),
+                                                  .SparesDescendants = true}));
   while (const auto output = TRY(child->Read({}))) {
     tool.Log.Put(output->IsError ? linelog::Level::Error : linelog::Level::Info, output->Text);
   }

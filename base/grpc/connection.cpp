@@ -264,7 +264,7 @@ void Connection::Advance() {
     StopWatching();
     outbox.Close();
   } else {
-    WatchForRoom(outbox.HasBacklog());
+    WatchForWritable(outbox.HasBacklog());
   }
 }
 

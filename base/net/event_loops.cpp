@@ -83,7 +83,7 @@ class EventLoop : public std::enable_shared_from_this<EventLoop> {
   }
 
   Result<> Rewatch(const Watcher& watcher) {
-    const uint32_t events = watcher.watchesForRoom ? InputEvents | Poller::Output : InputEvents;
+    const uint32_t events = watcher.watchesForWritable ? InputEvents | Poller::Output : InputEvents;
     return poller.Watch(watcher.descriptor, events, watcher.token);
   }
 
@@ -286,8 +286,8 @@ void Watcher::Wake() {
 }
 
 // Room is not watched for all the time, since a Unix socket would announce it whenever the peer reads.
-void Watcher::WatchForRoom(bool wanted) {
-  if (std::exchange(watchesForRoom, wanted) != wanted) {
+void Watcher::WatchForWritable(bool wanted) {
+  if (std::exchange(watchesForWritable, wanted) != wanted) {
     MUST(loop.load()->Rewatch(*this));
   }
 }

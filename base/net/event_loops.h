@@ -30,7 +30,7 @@ class Watcher {
   virtual void OnPeerClosed() {}
 
   /// From within `Advance`: whether it shall also be called when a socket that was full has room for output again.
-  void WatchForRoom(bool wanted);
+  void WatchForWritable(bool wanted);
 
   /// From within `Advance`, and before the descriptor is closed: the loop lets go of this watcher.
   void StopWatching();
@@ -43,7 +43,7 @@ class Watcher {
   std::atomic<EventLoop*> loop = nullptr;
   uint64_t token = 0;
   int descriptor = -1;
-  bool watchesForRoom = false;
+  bool watchesForWritable = false;
   std::atomic<uint32_t> notices = 0;
   std::atomic<bool> stopped = false;
 };

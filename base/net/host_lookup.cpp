@@ -79,7 +79,7 @@ class Lookup {
     const auto events = TRY(poller.Wait(ctx, tasks::DeadlineAfter(delay)));
     for (const Poller::Event& event : events) {
       const auto socket = static_cast<ares_socket_t>(event.Token);
-      ares_process_fd(channel, event.HasInput ? socket : ARES_SOCKET_BAD, event.HasRoom ? socket : ARES_SOCKET_BAD);
+      ares_process_fd(channel, event.HasInput ? socket : ARES_SOCKET_BAD, event.IsWritable ? socket : ARES_SOCKET_BAD);
     }
     ares_process_fd(channel, ARES_SOCKET_BAD, ARES_SOCKET_BAD);  // Repeats what has timed out.
     return {};

@@ -67,7 +67,7 @@ Result<> Outbox::Deliver() {
   const size_t count = TRY(socket.WriteNow(std::string_view(kept).substr(kept.size() - backlogSize)));
   backlogSize -= count;
   delivered += count;
-  std::erase_if(companions, [&](const Companion& companion) { return companion.End <= delivered; });
+  std::erase_if(keptUntilSent, [&](const KeptUntilSent& entry) { return entry.End <= delivered; });
   if (!HasBacklog()) {
     std::string().swap(kept);
   } else if (count > 0) {
@@ -89,7 +89,7 @@ Result<> Outbox::Drain(const Context& ctx) {
 void Outbox::KeepUntilSent(std::shared_ptr<const void> thing) {
   const std::lock_guard lock(mutex);
   if (HasBacklog()) {
-    companions.push_back({delivered + backlogSize, std::move(thing)});
+    keptUntilSent.push_back({delivered + backlogSize, std::move(thing)});
   }
 }
 

@@ -48,7 +48,7 @@ class Outbox final : public ForwardingConn {
   void SetKeeping(bool wanted) { keeping = wanted; }
 
  private:
-  struct Companion {
+  struct KeptUntilSent {
     uint64_t End = 0;  ///< Once `delivered` reaches this, it may go.
     std::shared_ptr<const void> Thing;
   };
@@ -65,7 +65,7 @@ class Outbox final : public ForwardingConn {
   std::string kept;  // Its last `backlogSize` bytes are the backlog.
   Instant lastTaken;
   uint64_t delivered = 0;  // Bytes of all backlogs so far.
-  std::vector<Companion> companions;
+  std::vector<KeptUntilSent> keptUntilSent;
 };
 
 }  // namespace lumeris::net

@@ -59,7 +59,7 @@ void Poller::Collect(std::vector<Event>& events, int timeoutMilliseconds) const 
     const uint32_t flags = batch[i].events;
     events.push_back({.Token = batch[i].data.u64,
                       .HasInput = (flags & ~EPOLLOUT) != 0,
-                      .HasRoom = (flags & EPOLLOUT) != 0,
+                      .IsWritable = (flags & EPOLLOUT) != 0,
                       .PeerHasLeft = (flags & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) != 0});
   }
 }

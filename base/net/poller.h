@@ -20,7 +20,7 @@ class Poller {
   struct Event {
     uint64_t Token = 0;
     bool HasInput = false;
-    bool HasRoom = false;
+    bool IsWritable = false;
     bool PeerHasLeft = false;  ///< Or has finished sending.
   };
 

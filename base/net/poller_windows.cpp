@@ -94,7 +94,7 @@ void Poller::Collect(std::vector<Event>& events, int timeoutMilliseconds) const 
     }
     events.push_back({.Token = watched.token,
                       .HasInput = (happened.lNetworkEvents & InputEvents) != 0,
-                      .HasRoom = (happened.lNetworkEvents & OutputEvents) != 0,
+                      .IsWritable = (happened.lNetworkEvents & OutputEvents) != 0,
                       .PeerHasLeft = (happened.lNetworkEvents & FD_CLOSE) != 0});
     if ((watched.flags & Once) != 0) {
       WSAEventSelect(socket, nullptr, 0);

@@ -90,7 +90,7 @@ class TLSContext {
 
   /// Gives a client's roots, certificate, versions and name check to a connection that another library has made with
   /// OpenSSL, before its handshake. `host` is the name to verify unless the settings have their own.
-  Result<> Govern(ssl_st* session, std::string_view host) const;
+  Result<> ApplyTo(ssl_st* session, std::string_view host) const;
 
  private:
   friend class TLSConn;

@@ -36,7 +36,7 @@ Result<> ExpectName(SSL* session, const std::string& name) {
 
 }  // namespace
 
-Result<> TLSContext::Govern(SSL* session, std::string_view host) const {
+Result<> TLSContext::ApplyTo(SSL* session, std::string_view host) const {
   SSL_CTX* library = state->library.get();
   SSL_set_verify(session, SSL_CTX_get_verify_mode(library), nullptr);
   bool usable = SSL_set1_verify_cert_store(session, SSL_CTX_get_cert_store(library)) == 1 &&

@@ -102,8 +102,8 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::Start(const ChildCommand& co
     waitpid(id, nullptr, 0);
     return reason;
   }
-  std::unique_ptr<ChildProcess> child(
-      new ChildProcess(id, command.SparesOthers, std::move(handle), std::move(output.Ours), std::move(errors.Ours)));
+  std::unique_ptr<ChildProcess> child(new ChildProcess(id, command.SparesDescendants, std::move(handle),
+                                                       std::move(output.Ours), std::move(errors.Ours)));
   child->watched = Descriptor(epoll_create1(EPOLL_CLOEXEC));
   for (const int source : {child->handle.Get(), child->output.Get(), child->errors.Get()}) {
     epoll_event event{.events = EPOLLIN, .data = {}};
@@ -115,7 +115,7 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::Start(const ChildCommand& co
 }
 
 ChildProcess::~ChildProcess() {
-  if (!sparesOthers || !HasEnded()) {
+  if (!sparesDescendants || !HasEnded()) {
     KillGroup();
   }
   siginfo_t ignored;

@@ -15,7 +15,7 @@ struct ChildCommand {
   std::vector<std::string> Environment;  ///< All of it, each as "NAME=value".
   int Input = 0;                         ///< The descriptor that it reads as its standard input.
   bool MergeErrors = false;              ///< What it writes to standard error comes as standard output.
-  bool SparesOthers = false;             ///< Once it has ended by itself, what it has started lives on.
+  bool SparesDescendants = false;        ///< Once it has ended by itself, what it has started lives on.
 };
 
 /// A program that runs as a child of this process. It shares nothing with us but its standard input, and gets signals
@@ -57,9 +57,9 @@ class ChildProcess {
   bool Stop(Duration timeout) const;
 
  private:
-  ChildProcess(int id, bool sparesOthers, Descriptor handle, Descriptor output, Descriptor errors)
+  ChildProcess(int id, bool sparesDescendants, Descriptor handle, Descriptor output, Descriptor errors)
       : id(id),
-        sparesOthers(sparesOthers),
+        sparesDescendants(sparesDescendants),
         handle(std::move(handle)),
         output(std::move(output)),
         errors(std::move(errors)) {}
@@ -67,7 +67,7 @@ class ChildProcess {
   void KillGroup() const;
 
   const int id;
-  const bool sparesOthers;
+  const bool sparesDescendants;
   const Descriptor handle;  // Refers to this very process, whoever gets its id later.
   Descriptor output;
   Descriptor errors;

@@ -57,7 +57,8 @@ TEST(ChildProcess, FindsTheProgramInThePath) {
 }
 
 TEST(ChildProcess, SparesWhatItHasStartedOnceItHasEnded) {
-  auto child = MUST(ChildProcess::Start({.Arguments = {"sh", "-c", "sleep 1000 & echo $!"}, .SparesOthers = true}));
+  auto child =
+      MUST(ChildProcess::Start({.Arguments = {"sh", "-c", "sleep 1000 & echo $!"}, .SparesDescendants = true}));
   const pid_t grandchild = std::stoi(ReadAll(*child));
   EXPECT_EQ(MUST(child->Wait({})), 0);
   child.reset();

@@ -28,7 +28,7 @@ double RankSketch::ValueAt(double rank) {
   uint64_t lowestRank = 0;
   for (const Entry& entry : entries) {
     lowestRank += entry.width;
-    if (static_cast<double>(lowestRank + entry.doubt) > highestAllowed) {
+    if (static_cast<double>(lowestRank + entry.uncertainty) > highestAllowed) {
       break;
     }
     answer = entry.value;
@@ -45,7 +45,7 @@ void RankSketch::MergePending() {
     for (; next != entries.end() && next->value <= value; ++next) {
       merged.push_back(*next);
     }
-    merged.push_back({value, 1, next == entries.end() ? 0 : next->width + next->doubt - 1});
+    merged.push_back({value, 1, next == entries.end() ? 0 : next->width + next->uncertainty - 1});
   }
   merged.insert(merged.end(), next, entries.end());
   entries = std::move(merged);
@@ -59,7 +59,7 @@ void RankSketch::Compress() {
   size_t kept = 0;
   for (Entry entry : entries) {
     // The first entry stays, as the exact minimum.
-    while (kept > 1 && entries[kept - 1].width + entry.width + entry.doubt <= limit) {
+    while (kept > 1 && entries[kept - 1].width + entry.width + entry.uncertainty <= limit) {
       entry.width += entries[--kept].width;
     }
     entries[kept++] = entry;

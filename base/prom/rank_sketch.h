@@ -19,8 +19,8 @@ class RankSketch {
  private:
   struct Entry {
     double value;
-    uint64_t width;  ///< How many values it stands for: its lowest possible rank less that of the entry before.
-    uint64_t doubt;  ///< Its highest possible rank less its lowest.
+    uint64_t width;        ///< How many values it stands for: its lowest possible rank less that of the entry before.
+    uint64_t uncertainty;  ///< Its highest possible rank less its lowest.
   };
 
   void MergePending();

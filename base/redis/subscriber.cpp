@@ -47,7 +47,7 @@ class Subscriber::Line final : public net::Watcher {
   void Advance() override {
     const tasks::Mutex::Guard turn = MUST(hearing.Lock({}));
     if (owner != nullptr && TakeInput()) {
-      WatchForRoom(outbox.HasBacklog());
+      WatchForWritable(outbox.HasBacklog());
       return;
     }
     StopWatching();

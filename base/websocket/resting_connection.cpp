@@ -66,8 +66,8 @@ void RestingConnection::Close(uint16_t code, std::string_view reason, std::strin
 }
 
 void RestingConnection::Advance() {
-  if (deafSince != Never) {
-    Excuse(std::exchange(deafSince, Never));
+  if (pausedSince != Never) {
+    IgnoreSilenceSince(std::exchange(pausedSince, Never));
   }
   Result<> outcome = outbox.Deliver();
   const bool isStuck = !outcome;
@@ -100,7 +100,7 @@ Result<> RestingConnection::TakeInput() {
     if (step.Message && step.Message->Opcode < Opcode::Close) {
       const Instant begin = clock.Monotonic();
       OnMessage(*std::move(step.Message));
-      Excuse(begin);
+      IgnoreSilenceSince(begin);
       PingWhenDue();  // Or a client that sends without end would never get a ping.
     } else if (step.Message) {
       TRY(HandleControl(*step.Message));
@@ -175,12 +175,12 @@ bool RestingConnection::Part() {
 void RestingConnection::Rest() {
   input.Shrink();
   const bool hasBacklog = outbox.HasBacklog();
-  WatchForRoom(hasBacklog);
+  WatchForWritable(hasBacklog);
   Instant due = std::min(partingDeadline, hasBacklog ? outbox.NextLook() : Never);
   if (!isClosing) {
     // Behind a backlog pings don't arrive. The outbox has a patience of its own.
     const bool isListening = !hasBacklog && !IsBusy();
-    deafSince = isListening ? Never : clock.Monotonic();
+    pausedSince = isListening ? Never : clock.Monotonic();
     due = std::min({due, nextPing, isListening ? lastHeard + limits.Silence : Never});
   }
   if (due != Never && (due < alarmTime || alarmTime <= clock.Monotonic())) {

@@ -78,7 +78,7 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
   bool Part();
   void Rest();
   /// Doesn't count the time since then as the client's silence, because nothing was read.
-  void Excuse(Instant since) { lastHeard += clock.Monotonic() - since; }
+  void IgnoreSilenceSince(Instant since) { lastHeard += clock.Monotonic() - since; }
 
   const std::unique_ptr<net::Conn> conn;
   net::Outbox& outbox;
@@ -88,7 +88,7 @@ class RestingConnection : public net::Watcher, public std::enable_shared_from_th
   net::BufferedReader input;
   Decoder decoder;
   Instant lastHeard;
-  Instant deafSince = Never;
+  Instant pausedSince = Never;
   Instant nextPing;
   Instant partingDeadline = Never;
 

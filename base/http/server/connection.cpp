@@ -177,7 +177,7 @@ void Connection::SetReadDeadline(Instant deadline) {
 void Connection::Rest() {
   input.Shrink();
   const bool hasBacklog = HasBacklog();
-  WatchForRoom(hasBacklog);
+  WatchForWritable(hasBacklog);
   const Instant due = std::min(std::exchange(wakeTime, Never), hasBacklog ? outbox.NextLook() : readDeadline);
   if (due != Never && (due < alarmTime || alarmTime <= tasks::Clock::System().Monotonic())) {
     alarmTime = due;

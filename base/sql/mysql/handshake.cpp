@@ -49,7 +49,7 @@ void HandshakeTakeover::TakeOver(SSL* connection) {
   socket = os::Descriptor(fcntl(mysql_get_socket(handle), F_DUPFD_CLOEXEC, 0));
   onDone = ctx.OnDone([number = socket.Get()] { shutdown(number, SHUT_RDWR); });
 
-  if (settings.Govern(connection, host)) {
+  if (settings.ApplyTo(connection, host)) {
     SetLibraryCheck(handle, 0);
   } else {
     shutdown(mysql_get_socket(handle), SHUT_RDWR);
