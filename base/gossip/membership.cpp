@@ -80,7 +80,7 @@ Membership::Membership(Options given, std::unique_ptr<Transport> transport, Dele
       ticking(clock, [this](const Context&) { Do([this](Instant now) { protocol.Advance(now); }); }),
       receiving(clock, [this](const Context& ctx) { ReceivePackets(ctx); }),
       admitting(clock, [this](const Context&) { AdmitStreams(); }),
-      errands({}, tasks::Group::OnFailure::KeepGoing),
+      group({}, tasks::Group::OnFailure::KeepGoing),
       reception(clock) {}
 
 Membership::~Membership() {
@@ -90,7 +90,7 @@ Membership::~Membership() {
   ticking.Stop();
   receiving.Stop();
   admitting.Stop();
-  errands.Cancel();
+  group.Cancel();
 }
 
 void Membership::Start() {
@@ -150,13 +150,13 @@ void Membership::Do(const std::function<void(Instant now)>& step) {
     work = protocol.Take();
     numMembers = protocol.MemberCount();
     ticking.WakeAt(protocol.NextDue());
-    if (protocol.IsDepartureTold()) {
+    if (protocol.IsDepartureSent()) {
       departed.Set();
     }
   }
   DeliverEvents();
-  for (const Protocol::Work::Letter& letter : work.Letters) {
-    Post(letter.To, letter.Packet);
+  for (const Protocol::Work::Datagram& datagram : work.Datagrams) {
+    Post(datagram.To, datagram.Packet);
   }
   for (const std::string& message : work.Messages) {
     delegate.NotifyMsg(message);
@@ -165,7 +165,7 @@ void Membership::Do(const std::function<void(Instant now)>& step) {
     delegate.NotifyPingComplete(ping.Node, ping.Latency, ping.Payload);
   }
   if (work.Exchange) {
-    errands.Start([this, partner = *work.Exchange](const Context& ctx) -> Result<> {
+    group.Start([this, partner = *work.Exchange](const Context& ctx) -> Result<> {
       if (const Result<> exchanged = Exchange(ctx, partner.Address(), false); !exchanged) {
         logger.Debug("Exchanging states failed", "node", partner.Name, "err", exchanged.Err());
       }
@@ -173,7 +173,7 @@ void Membership::Do(const std::function<void(Instant now)>& step) {
     });
   }
   if (work.PingStream) {
-    errands.Start([this, ping = *work.PingStream](const Context& ctx) -> Result<> {
+    group.Start([this, ping = *work.PingStream](const Context& ctx) -> Result<> {
       PingOverStream(ctx, ping);
       return {};
     });
@@ -224,7 +224,7 @@ void Membership::Post(const net::Address& to, std::string_view packet) {
       return;
     }
   }
-  errands.Start([this, to](const Context& ctx) -> Result<> {
+  group.Start([this, to](const Context& ctx) -> Result<> {
     SendWaiting(ctx, to);
     return {};
   });

@@ -109,7 +109,7 @@ class Membership {
   tasks::Sleeper ticking;
   tasks::Sleeper receiving;
   tasks::Sleeper admitting;
-  tasks::Group errands;
+  tasks::Group group;
   Reception reception;
 };
 

@@ -12,7 +12,7 @@ constexpr int RetransmitMultiplier = 4;
 constexpr int SuspicionMultiplier = 4;
 constexpr int LongestSuspicion = 6;  ///< Times the shortest.
 constexpr size_t IndirectProbes = 3;
-constexpr int WorstDoubt = 7;
+constexpr int MaxHealthScore = 7;
 /// The dead hear for a while what is said of them, so that they can object.
 constexpr Duration DeadRetention = 30s;
 /// How many packets a round of gossip may send to each member that it reaches.
@@ -64,14 +64,14 @@ void Protocol::Advance(Instant now) {
   } else if (probe && now >= probe->Deadline) {
     AskOthers();
   }
-  while (!errands.empty() && now >= errands.begin()->second.Deadline) {
-    const Errand errand = errands.begin()->second;
-    errands.erase(errands.begin());
-    Send({.Kind = PacketKind::Nack, .Sequence = errand.Sequence}, errand.Asker);
+  while (!indirectPings.empty() && now >= indirectPings.begin()->second.Deadline) {
+    const IndirectPing indirectPing = indirectPings.begin()->second;
+    indirectPings.erase(indirectPings.begin());
+    Send({.Kind = PacketKind::Nack, .Sequence = indirectPing.Sequence}, indirectPing.Asker);
   }
   if (now >= nextGossip) {
     nextGossip = now + timing.GossipInterval;
-    JudgeSuspects(now);
+    ExpireSuspicions(now);
     Gossip(now);
   }
   if (now >= nextPushPull) {
@@ -88,7 +88,7 @@ Instant Protocol::NextDue() const {
   if (probe) {
     due = std::min(due, probe->Deadline);
   }
-  return errands.empty() ? due : std::min(due, errands.begin()->second.Deadline);
+  return indirectPings.empty() ? due : std::min(due, indirectPings.begin()->second.Deadline);
 }
 
 void Protocol::Receive(const Packet& packet, const net::Address& from, Instant now) {
@@ -111,7 +111,7 @@ void Protocol::Receive(const Packet& packet, const net::Address& from, Instant n
       break;
     case PacketKind::PingRequest:
       if (const net::Address target = ReadAddress(packet.Host, packet.Port); target.Host) {
-        errands[++lastSequence] = {from, packet.Sequence, now + timing.ProbeTimeout * 4 / 5};
+        indirectPings[++lastSequence] = {from, packet.Sequence, now + timing.ProbeTimeout * 4 / 5};
         Send({.Kind = PacketKind::Ping, .Sequence = lastSequence, .Target = packet.Target}, target);
       }
       break;
@@ -127,9 +127,9 @@ void Protocol::Receive(const Packet& packet, const net::Address& from, Instant n
 }
 
 void Protocol::TakeAck(const Packet& ack, Instant now) {
-  if (const auto errand = errands.find(ack.Sequence); errand != errands.end()) {
-    const Errand done = errand->second;
-    errands.erase(errand);
+  if (const auto indirectPing = indirectPings.find(ack.Sequence); indirectPing != indirectPings.end()) {
+    const IndirectPing done = indirectPing->second;
+    indirectPings.erase(indirectPing);
     Send({.Kind = PacketKind::Ack, .Sequence = done.Sequence, .Payload = ack.Payload}, done.Asker);
   } else if (probe && ack.Sequence == probe->Sequence) {
     if (const Member* member = Find(probe->Name); member != nullptr && probe->Deadline != Never) {
@@ -142,7 +142,7 @@ void Protocol::TakeAck(const Packet& ack, Instant now) {
 void Protocol::ConfirmPing(int64_t sequence) {
   if (probe && probe->Sequence == sequence) {
     probe.reset();
-    Doubt(-1);
+    AdjustHealthScore(-1);
   }
 }
 
@@ -191,7 +191,7 @@ void Protocol::TakeAlive(const Claim& claim, Instant now) {
   if (member == self) {
     // A former run of ours under the same name is still remembered.
     if (claim.Incarnation > self->Incarnation) {
-      Object(claim.Incarnation);
+      Refute(claim.Incarnation);
     }
     return;
   }
@@ -227,7 +227,7 @@ void Protocol::TakeSuspicion(const Claim& claim, Instant now) {
     return;
   }
   if (member == self) {
-    return Object(claim.Incarnation);
+    return Refute(claim.Incarnation);
   }
   if (member->Standing == Standing::Alive) {
     member->Standing = Standing::Suspect;
@@ -246,7 +246,7 @@ void Protocol::TakeDeath(const Claim& claim, Instant now) {
     return;
   }
   if (member == self && !isLeaving) {
-    return Object(claim.Incarnation);
+    return Refute(claim.Incarnation);
   }
   *member = {.Node = member->Node, .Standing = claim.Standing, .Incarnation = claim.Incarnation, .Since = now};
   --presentCount;
@@ -254,11 +254,11 @@ void Protocol::TakeDeath(const Claim& claim, Instant now) {
   events.push_back({Event::Kind::Leave, member->Node});
 }
 
-void Protocol::Object(int64_t incarnation) {
+void Protocol::Refute(int64_t incarnation) {
   self->Incarnation = std::max(self->Incarnation, incarnation) + 1;
   self->Node.Meta = delegate.NodeMeta(MaxMetaSize);
   Spread(AliveClaim(self->Node, self->Incarnation));
-  Doubt(+1);
+  AdjustHealthScore(+1);
 }
 
 void Protocol::Leave(Instant now) {
@@ -266,7 +266,7 @@ void Protocol::Leave(Instant now) {
   TakeDeath({.Standing = Standing::Left, .Name = self->Node.Name, .Incarnation = self->Incarnation}, now);
 }
 
-bool Protocol::IsDepartureTold() const {
+bool Protocol::IsDepartureSent() const {
   return isLeaving && (presentCount == 0 || !claims.Holds(self->Node.Name));
 }
 
@@ -290,7 +290,7 @@ std::vector<Node> Protocol::Members() const {
 }
 
 void Protocol::BeginProbe(Instant now) {
-  nextProbe = now + timing.ProbeInterval * (1 + doubt);
+  nextProbe = now + timing.ProbeInterval * (1 + healthScore);
   if (isLeaving) {
     return;
   }
@@ -352,7 +352,7 @@ void Protocol::EndProbe(Instant now) {
     return;
   }
   // Helpers that don't answer either are a sign that the trouble is ours.
-  Doubt(probe->HasHelpers ? probe->NacksDue : 1);
+  AdjustHealthScore(probe->HasHelpers ? probe->NacksDue : 1);
   if (const Member* silent = Find(probe->Name)) {
     TakeSuspicion({.Standing = Standing::Suspect,
                    .Name = probe->Name,
@@ -363,7 +363,7 @@ void Protocol::EndProbe(Instant now) {
   probe.reset();
 }
 
-void Protocol::JudgeSuspects(Instant now) {
+void Protocol::ExpireSuspicions(Instant now) {
   for (const auto& [name, member] : members) {
     if (member->Standing == Standing::Suspect && now >= member->Since + SuspicionTime(member->Accusers.size())) {
       TakeDeath(
@@ -416,19 +416,19 @@ void Protocol::Send(Packet packet, const net::Address& to, size_t count) {
   for (std::string& message : delegate.GetBroadcasts(MessageOverhead, free + (count - 1) * room)) {
     const size_t size = message.size() + MessageOverhead;
     if (size > free) {
-      work.Letters.push_back({to, MUST(protobuf::Marshal(std::exchange(packet, {})))});
+      work.Datagrams.push_back({to, MUST(protobuf::Marshal(std::exchange(packet, {})))});
       free = maxPacketSize;
     }
     free -= std::min(size, free);
     packet.Broadcasts.push_back({std::move(message)});
   }
   if (packet.Kind != PacketKind::Gossip || !packet.Claims.empty() || !packet.Broadcasts.empty()) {
-    work.Letters.push_back({to, MUST(protobuf::Marshal(packet))});
+    work.Datagrams.push_back({to, MUST(protobuf::Marshal(packet))});
   }
 }
 
-void Protocol::Doubt(int change) {
-  doubt = std::clamp(doubt + change, 0, WorstDoubt);
+void Protocol::AdjustHealthScore(int change) {
+  healthScore = std::clamp(healthScore + change, 0, MaxHealthScore);
 }
 
 Protocol::Member* Protocol::Find(std::string_view name) const {

@@ -55,9 +55,9 @@ class Protocol {
   std::vector<Claim> LocalClaims() const;
   void Merge(std::vector<Claim> remote, Instant now);
 
-  /// Tells the others that this member goes. `IsDepartureTold` says when that has been sent often enough.
+  /// Tells the others that this member goes. `IsDepartureSent` says when that has been sent often enough.
   void Leave(Instant now);
-  bool IsDepartureTold() const;
+  bool IsDepartureSent() const;
 
   struct Event {
     enum class Kind { Join, Leave, Update } What;
@@ -65,7 +65,7 @@ class Protocol {
   };
 
   struct Work {
-    struct Letter {
+    struct Datagram {
       net::Address To;
       std::string Packet;
     };
@@ -78,7 +78,7 @@ class Protocol {
       gossip::Node Node;
       int64_t Sequence;
     };
-    std::vector<Letter> Letters;
+    std::vector<Datagram> Datagrams;
     std::vector<std::string> Messages;  ///< For the delegate.
     std::vector<Ping> Pings;
     std::optional<Node> Exchange;          ///< With whom to exchange whole states.
@@ -95,7 +95,7 @@ class Protocol {
   size_t MemberCount() const { return presentCount; }
 
   /// How much this member doubts itself: 0 is healthy, 7 the worst. It is slow to suspect others then.
-  int HealthScore() const { return doubt; }
+  int HealthScore() const { return healthScore; }
 
  private:
   struct Member {
@@ -119,7 +119,7 @@ class Protocol {
   };
 
   /// A ping that another member asked for.
-  struct Errand {
+  struct IndirectPing {
     net::Address Asker;
     int64_t Sequence = 0;  ///< The asker's.
     Instant Deadline;      ///< When to tell it that nobody answers.
@@ -131,7 +131,7 @@ class Protocol {
   void TakeSuspicion(const Claim& claim, Instant now);
   void TakeDeath(const Claim& claim, Instant now);
   /// Overrules what others have said about this member in that incarnation.
-  void Object(int64_t incarnation);
+  void Refute(int64_t incarnation);
 
   void BeginProbe(Instant now);
   const Member* NextToProbe();
@@ -139,7 +139,7 @@ class Protocol {
   void TakeAck(const Packet& ack, Instant now);
   void EndProbe(Instant now);
 
-  void JudgeSuspects(Instant now);
+  void ExpireSuspicions(Instant now);
   Duration SuspicionTime(size_t accusers) const;
   void ForgetTheDead(Instant now);
 
@@ -148,7 +148,7 @@ class Protocol {
   /// Fills the packet with what is to be spread, and sends as much of it as fits into about `count` packets.
   void Send(Packet packet, const net::Address& to, size_t count = 1);
 
-  void Doubt(int change);
+  void AdjustHealthScore(int change);
   Member* Find(std::string_view name) const;
   /// Other members at random, at most `count`.
   std::vector<const Member*> Pick(size_t count, const std::function<bool(const Member&)>& suits);
@@ -163,13 +163,13 @@ class Protocol {
   Member* self = nullptr;
   size_t presentCount = 0;
   bool isLeaving = false;
-  int doubt = 0;
+  int healthScore = 0;
   BroadcastQueue claims;
 
   int64_t lastSequence = 0;
   std::vector<std::string> probeOrder;  ///< The members still to be pinged in this round, the next one last.
   std::optional<Probe> probe;
-  std::map<int64_t, Errand> errands;
+  std::map<int64_t, IndirectPing> indirectPings;
   Instant nextProbe;
   Instant nextGossip;
   Instant nextPushPull;

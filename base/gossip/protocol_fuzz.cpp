@@ -55,8 +55,8 @@ void Exercise(std::string_view bytes) {
       now = std::max(now, protocol.NextDue());
       protocol.Advance(now);
     }
-    for (const Protocol::Work::Letter& letter : protocol.Take().Letters) {
-      Check(letter.Packet.size() <= PacketSize || message.size() > PacketSize / 2);
+    for (const Protocol::Work::Datagram& datagram : protocol.Take().Datagrams) {
+      Check(datagram.Packet.size() <= PacketSize || message.size() > PacketSize / 2);
     }
     Check(protocol.Members().size() == protocol.MemberCount() && protocol.MemberCount() > 0);
     Check(protocol.Self().Address() == own.String());

@@ -88,12 +88,13 @@ class Arena {
     const Instant end = now + span;
     while (now < end) {
       now += 10ms;
-      while (!letters.empty() && letters.top().due <= now) {
-        const Letter letter = letters.top();
-        letters.pop();
-        if (letter.to->isRunning && letter.from->side == letter.to->side) {
-          letter.to->protocol.Receive(MUST(protobuf::Unmarshal<Packet>(letter.packet)), letter.from->address, now);
-          Carry(*letter.to);
+      while (!datagrams.empty() && datagrams.top().due <= now) {
+        const Datagram datagram = datagrams.top();
+        datagrams.pop();
+        if (datagram.to->isRunning && datagram.from->side == datagram.to->side) {
+          datagram.to->protocol.Receive(MUST(protobuf::Unmarshal<Packet>(datagram.packet)), datagram.from->address,
+                                        now);
+          Carry(*datagram.to);
         }
       }
       for (const auto& player : players) {
@@ -130,13 +131,13 @@ class Arena {
   }
 
  private:
-  struct Letter {
+  struct Datagram {
     Instant due;
     uint64_t number;
     Player* from;
     Player* to;
     std::string packet;
-    bool operator<(const Letter& other) const { return std::pair(due, number) > std::pair(other.due, other.number); }
+    bool operator<(const Datagram& other) const { return std::pair(due, number) > std::pair(other.due, other.number); }
   };
 
   void Carry(Player& player) {
@@ -154,11 +155,12 @@ class Arena {
           break;
       }
     }
-    for (Protocol::Work::Letter& letter : work.Letters) {
-      EXPECT_LE(letter.Packet.size(), PacketSize);
+    for (Protocol::Work::Datagram& datagram : work.Datagrams) {
+      EXPECT_LE(datagram.Packet.size(), PacketSize);
       if (std::bernoulli_distribution(1 - loss)(dice)) {
         const Duration delay = std::uniform_int_distribution(1, 50)(dice) * 1ms;
-        letters.push({now + delay, ++lastNumber, &player, byAddress.at(letter.To.String()), std::move(letter.Packet)});
+        datagrams.push(
+            {now + delay, ++lastNumber, &player, byAddress.at(datagram.To.String()), std::move(datagram.Packet)});
       }
     }
     for (const std::string& message : work.Messages) {
@@ -183,7 +185,7 @@ class Arena {
   Instant now{};
   std::vector<std::unique_ptr<Player>> players;
   std::map<std::string, Player*> byAddress;
-  std::priority_queue<Letter> letters;
+  std::priority_queue<Datagram> datagrams;
   uint64_t lastNumber = 0;
 };
 
@@ -209,11 +211,11 @@ TEST(Protocol, TheDeadAreFoundAndLeaversAreKnownAtOnce) {
   Arena arena(100, 0.02);
   arena.AllJoinTheFirst();
   arena.Run(5s);
-  EXPECT_FALSE(arena[3].protocol.IsDepartureTold());
+  EXPECT_FALSE(arena[3].protocol.IsDepartureSent());
   arena[3].protocol.Leave(Instant() + 5s);
-  EXPECT_FALSE(arena[3].protocol.IsDepartureTold());
+  EXPECT_FALSE(arena[3].protocol.IsDepartureSent());
   arena.Run(2s);
-  EXPECT_TRUE(arena[3].protocol.IsDepartureTold());
+  EXPECT_TRUE(arena[3].protocol.IsDepartureSent());
   EXPECT_THAT(arena.Views(), ElementsAre(99));
 
   arena[3].isRunning = false;
@@ -266,7 +268,7 @@ TEST(Protocol, NobodyDiesWhereOnlyStreamsArrive) {
   EXPECT_THAT(arena.Departures(), IsEmpty());
 }
 
-TEST(Protocol, AMemberWithoutNetworkDoubtsItself) {
+TEST(Protocol, AMemberWithoutNetworkRaisesItsHealthScore) {
   Arena arena(5, 0);
   arena.AllJoinTheFirst();
   arena.Run(5s);

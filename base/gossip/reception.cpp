@@ -25,19 +25,19 @@ class Reception::Presence {
   Reception& reception;
 };
 
-class Reception::Guest final : public net::Watcher {
+class Reception::Connection final : public net::Watcher {
  public:
-  Guest(Reception& reception, std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation)
+  Connection(Reception& reception, std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation)
       : presence(reception), reception(reception), conn(std::move(conn)), conversation(std::move(conversation)) {
     timeout.Set(Timeout);
     const std::lock_guard lock(reception.mutex);
-    reception.guests.insert(this);
+    reception.connections.insert(this);
   }
 
-  ~Guest() override {
+  ~Connection() override {
     timeout.Stop();
     const std::lock_guard lock(reception.mutex);
-    reception.guests.erase(this);
+    reception.connections.erase(this);
   }
 
   /// From any thread.
@@ -85,18 +85,18 @@ class Reception::Guest final : public net::Watcher {
 Reception::~Reception() {
   scope.Cancel();
   std::unique_lock lock(mutex);
-  for (Guest* guest : guests) {
-    guest->CutOff();
+  for (Connection* connection : connections) {
+    connection->CutOff();
   }
   tasks::WaitUntil({}, lock, changed, [this] { return present == 0; }).Ignore();  // Nothing ends this wait early.
 }
 
 void Reception::Admit(std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation) {
   const int descriptor = conn->Descriptor();
-  const auto guest = std::make_shared<Guest>(*this, std::move(conn), std::move(conversation));
+  const auto connection = std::make_shared<Connection>(*this, std::move(conn), std::move(conversation));
   const Result<net::EventLoops*> loops = net::EventLoops::ForClients();
-  if (loops && (*loops)->Add(descriptor, guest)) {
-    guest->Wake();  // TLS may hold input that no socket announces.
+  if (loops && (*loops)->Add(descriptor, connection)) {
+    connection->Wake();  // TLS may hold input that no socket announces.
   }
 }
 

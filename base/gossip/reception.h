@@ -40,14 +40,14 @@ class Reception {
   void Admit(std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation);
 
  private:
-  class Guest;
+  class Connection;
   class Presence;
 
   tasks::Clock& clock;
   const CancelScope scope = Context::Background().WithCancel();
   std::mutex mutex;
   std::condition_variable changed;
-  std::set<Guest*> guests;
+  std::set<Connection*> connections;
   size_t present = 0;
 };
 
