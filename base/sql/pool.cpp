@@ -104,12 +104,12 @@ Result<Pool::Place> Pool::TakeConnected(const Context& ctx) {
 }
 
 Result<Pool::Place> Pool::TakePlace(const Context& ctx, Instant now) {
-  Leavers leavers;
+  Discarded discarded;
   std::unique_lock lock(mutex);
   if (closed) {
     return ErrClosed;
   }
-  RetireDue(now, leavers);
+  RetireDue(now, discarded);
   if (HasFreePlace(now, std::ssize(waiters) + 1)) {
     return TakeFreePlace(now);
   }
@@ -176,7 +176,7 @@ void Pool::ClearInBackground(Place place) {
 
 void Pool::PutBack(Place place, bool wasClearing) {
   const Instant now = clock.Monotonic();
-  Leavers leavers;
+  Discarded discarded;
   const std::lock_guard lock(mutex);
   inUse--;
   clearing -= wasClearing ? 1 : 0;
@@ -185,21 +185,21 @@ void Pool::PutBack(Place place, bool wasClearing) {
     ExpectRetirement(EndOfLife(*place));
     idle.push_back(std::move(place));
   }
-  Settle(now, leavers);
+  Settle(now, discarded);
 }
 
 void Pool::Sweep() {
   sweeps.Start([this](const Context&) -> Result<> {
-    Leavers leavers;
+    Discarded discarded;
     const std::lock_guard lock(mutex);
-    Settle(clock.Monotonic(), leavers);
+    Settle(clock.Monotonic(), discarded);
     return {};
   });
 }
 
 void Pool::NoteOpening(const Result<>& outcome) {
   const Instant now = clock.Monotonic();
-  Leavers leavers;
+  Discarded discarded;
   const std::lock_guard lock(mutex);
   opening--;
   if (!outcome) {
@@ -210,7 +210,7 @@ void Pool::NoteOpening(const Result<>& outcome) {
   } else if (nextOpening) {
     nextOpening = waiters.empty() ? std::nullopt : std::optional(now);
   }
-  Settle(now, leavers);
+  Settle(now, discarded);
 }
 
 bool Pool::HoldsConnections(bool orSoonWill) {
@@ -256,13 +256,13 @@ Pool::Place Pool::TakeFreePlace(Instant now) {
 }
 
 // Serves the waiters in their order, then retires the idle connections that the limits leave no room for.
-void Pool::Settle(Instant now, Leavers& leavers) {
+void Pool::Settle(Instant now, Discarded& discarded) {
   if (closed) {
-    leavers = std::exchange(idle, {});
+    discarded = std::exchange(idle, {});
     return;
   }
   if (!waiters.empty()) {
-    RetireAged(now, leavers);
+    RetireAged(now, discarded);
   }
   while (!waiters.empty() && HasFreePlace(now, std::ssize(waiters))) {
     Waiter* first = waiters.front();
@@ -270,17 +270,17 @@ void Pool::Settle(Instant now, Leavers& leavers) {
     first->granted = TakeFreePlace(now);
     first->woken.notify_one();
   }
-  RetireSurplus(now, leavers);
+  RetireSurplus(now, discarded);
   ExpectRetirement(EndOfSurplus());
-  RetireDue(now, leavers);
+  RetireDue(now, discarded);
 }
 
-void Pool::RetireDue(Instant now, Leavers& leavers) {
+void Pool::RetireDue(Instant now, Discarded& discarded) {
   if (now < nextRetirement) {
     return;
   }
-  RetireAged(now, leavers);
-  RetireSurplus(now, leavers);
+  RetireAged(now, discarded);
+  RetireSurplus(now, discarded);
   nextRetirement = Never;
   ExpectRetirement(EndOfSurplus());
   for (const Place& place : idle) {
@@ -291,19 +291,19 @@ void Pool::RetireDue(Instant now, Leavers& leavers) {
   }
 }
 
-void Pool::RetireAged(Instant now, Leavers& leavers) {
+void Pool::RetireAged(Instant now, Discarded& discarded) {
   for (Place& place : idle) {
     if (now >= EndOfLife(*place)) {
       (now >= EndOf(place->OpenedAt, limits.MaxLifetime) ? counters.MaxLifetimeClosed : counters.MaxIdleTimeClosed)++;
-      leavers.push_back(std::move(place));
+      discarded.push_back(std::move(place));
     }
   }
   std::erase(idle, nullptr);
 }
 
-void Pool::RetireSurplus(Instant now, Leavers& leavers) {
+void Pool::RetireSurplus(Instant now, Discarded& discarded) {
   while (now >= EndOfSurplus()) {
-    leavers.push_back(std::move(idle.front()));
+    discarded.push_back(std::move(idle.front()));
     idle.erase(idle.begin());
     counters.MaxIdleClosed++;
   }
@@ -332,9 +332,9 @@ void Pool::ExpectRetirement(Instant due) {
 }
 
 PoolStats Pool::Stats() {
-  Leavers leavers;
+  Discarded discarded;
   const std::lock_guard lock(mutex);
-  RetireDue(clock.Monotonic(), leavers);
+  RetireDue(clock.Monotonic(), discarded);
   PoolStats stats = counters;
   stats.MaxOpenConnections = limits.MaxOpen;
   stats.InUse = inUse;
@@ -344,11 +344,11 @@ PoolStats Pool::Stats() {
 }
 
 void Pool::Close() {
-  Leavers leavers;
+  Discarded discarded;
   {
     const std::lock_guard lock(mutex);
     closed = true;
-    leavers = std::exchange(idle, {});
+    discarded = std::exchange(idle, {});
     for (Waiter* waiter : waiters) {
       waiter->woken.notify_one();
     }

@@ -60,11 +60,11 @@ class Pool : public std::enable_shared_from_this<Pool> {
 
   template <class T>
   void SetLimit(T Limits::*limit, T value) {
-    Leavers leavers;
+    Discarded discarded;
     const std::lock_guard lock(mutex);
     limits.*limit = std::max(value, T{});
     nextRetirement = Instant::min();
-    Settle(clock.Monotonic(), leavers);
+    Settle(clock.Monotonic(), discarded);
   }
 
   void SetClearsSessions(bool clears) { clearsSessions = clears; }
@@ -79,7 +79,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
   /// One of the `MaxOpen` places, with its connection; null when the holder has yet to connect.
   using Place = std::unique_ptr<PooledConnection>;
   /// Connections to destroy once the lock is released; declared before the lock for that reason.
-  using Leavers = std::vector<Place>;
+  using Discarded = std::vector<Place>;
 
   struct Waiter {
     std::condition_variable woken;
@@ -104,10 +104,10 @@ class Pool : public std::enable_shared_from_this<Pool> {
   bool HasFreePlace(Instant now, int64_t callers) const;
   Place TakeFreePlace(Instant now);
   void HoldOpenings(Instant now);
-  void Settle(Instant now, Leavers& leavers);
-  void RetireDue(Instant now, Leavers& leavers);
-  void RetireAged(Instant now, Leavers& leavers);
-  void RetireSurplus(Instant now, Leavers& leavers);
+  void Settle(Instant now, Discarded& discarded);
+  void RetireDue(Instant now, Discarded& discarded);
+  void RetireAged(Instant now, Discarded& discarded);
+  void RetireSurplus(Instant now, Discarded& discarded);
   Instant EndOfLife(const PooledConnection& connection) const;
   Instant EndOfSurplus() const;
   void ExpectRetirement(Instant due);

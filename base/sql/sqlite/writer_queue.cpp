@@ -14,7 +14,7 @@ Result<WriterQueue::Turn> WriterQueue::Enter(const Context& ctx) {
     if (const Instant due = lastHandOver + BusyTimeout; clock.Monotonic() < due) {
       timeout.SetAt(due);
     } else {
-      waiter.tired = true;
+      waiter.timedOut = true;
       waiter.woken.notify_one();
     }
   });
@@ -28,7 +28,7 @@ Result<WriterQueue::Turn> WriterQueue::Enter(const Context& ctx) {
 
 Result<> WriterQueue::Wait(const Context& ctx, std::unique_lock<std::mutex>& lock, Waiter& waiter) {
   waiters.push_back(&waiter);
-  const Result<> waited = tasks::WaitUntil(ctx, lock, waiter.woken, [&] { return waiter.granted || waiter.tired; });
+  const Result<> waited = tasks::WaitUntil(ctx, lock, waiter.woken, [&] { return waiter.granted || waiter.timedOut; });
   if (waiter.granted) {
     return {};
   }

@@ -37,7 +37,7 @@ class WriterQueue {
   struct Waiter {
     std::condition_variable woken;
     bool granted = false;
-    bool tired = false;
+    bool timedOut = false;
   };
 
   Result<> Wait(const Context& ctx, std::unique_lock<std::mutex>& lock, Waiter& waiter);
