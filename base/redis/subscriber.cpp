@@ -18,9 +18,9 @@ constexpr Duration Silence = 6s;
 
 }  // namespace
 
-class Subscriber::Line final : public net::Watcher {
+class Subscriber::WatchedConnection final : public net::Watcher {
  public:
-  Line(Subscriber& owner, Connection connection)
+  WatchedConnection(Subscriber& owner, Connection connection)
       : conn(std::move(connection.Conn)), outbox(*connection.Outbox), owner(&owner) {
     outbox.SetKeeping(true);
   }
@@ -53,7 +53,7 @@ class Subscriber::Line final : public net::Watcher {
     StopWatching();
     conn->Close();
     if (owner != nullptr) {
-      owner->Lose(*this);
+      owner->HandleDisconnect(*this);
     }
   }
 
@@ -70,7 +70,7 @@ class Subscriber::Line final : public net::Watcher {
       }
       TRY(parser.Feed({buffer.data(), *size}));
       while (std::optional<Reply> reply = TRY(parser.Next())) {
-        owner->Hear(*std::move(reply));
+        owner->HandleReply(*std::move(reply));
       }
     }
   }
@@ -88,12 +88,12 @@ Subscriber::Subscriber(const Options& options, tasks::Clock& clock, Handler hand
       clock(clock),
       handler(std::move(handler)),
       refusalHandler(std::move(refusalHandler)),
-      keeper(clock, [this](const Context& ctx) { Keep(ctx); }) {}
+      pinging(clock, [this](const Context& ctx) { PingOrReconnect(ctx); }) {}
 
 void Subscriber::Close() {
-  keeper.Stop();
+  pinging.Stop();
   std::unique_lock lock(mutex);
-  const std::shared_ptr<Line> last = HangUp();
+  const std::shared_ptr<WatchedConnection> last = HangUp();
   lock.unlock();
   if (last) {
     last->HangUp();
@@ -102,30 +102,31 @@ void Subscriber::Close() {
 
 Result<> Subscriber::Connect(const Context& ctx) {
   TRY(Reconnect(ctx));
-  keeper.WakeAfter(CheckInterval);
+  pinging.WakeAfter(CheckInterval);
   return {};
 }
 
 Result<> Subscriber::Reconnect(const Context& ctx) {
-  const auto fresh = std::make_shared<Line>(*this, TRY(redis::Connect(ctx.WithTimeout(options.Timeout), options)));
+  const auto fresh =
+      std::make_shared<WatchedConnection>(*this, TRY(redis::Connect(ctx.WithTimeout(options.Timeout), options)));
   const std::lock_guard lock(mutex);
-  line = fresh;
+  connection = fresh;
   lastHeard = clock.Monotonic();
   for (const std::string& channel : channels) {
     Send({"SUBSCRIBE", channel}, channel);
   }
   net::EventLoops* loops = TRY(net::EventLoops::ForClients());
-  return loops->Add(line->Descriptor(), line);
+  return loops->Add(connection->Descriptor(), connection);
 }
 
-void Subscriber::Keep(const Context& ctx) {
-  keeper.WakeAfter(CheckInterval);
+void Subscriber::PingOrReconnect(const Context& ctx) {
+  pinging.WakeAfter(CheckInterval);
   std::unique_lock lock(mutex);
-  if (line && clock.Since(lastHeard) < Silence) {
+  if (connection && clock.Since(lastHeard) < Silence) {
     Send({"PING"});
     return;
   }
-  const std::shared_ptr<Line> silent = HangUp();
+  const std::shared_ptr<WatchedConnection> silent = HangUp();
   lock.unlock();
   if (silent) {
     silent->HangUp();
@@ -147,16 +148,16 @@ void Subscriber::Unsubscribe(const std::string& channel) {
 
 std::shared_ptr<tasks::Signal> Subscriber::Send(std::initializer_list<std::string_view> command, std::string channel) {
   auto answered = std::make_shared<tasks::Signal>();
-  if (line) {
+  if (connection) {
     unanswered.push_back({answered, std::move(channel)});
-    line->Write(FormatCommand(command));
+    connection->Write(FormatCommand(command));
   } else {
     answered->Set();
   }
   return answered;
 }
 
-void Subscriber::Hear(Reply reply) {
+void Subscriber::HandleReply(Reply reply) {
   const std::vector<Reply>& parts = reply.Elements;
   std::unique_lock lock(mutex);
   lastHeard = clock.Monotonic();
@@ -174,19 +175,19 @@ void Subscriber::Hear(Reply reply) {
   }
 }
 
-void Subscriber::Lose(const Line& broken) {
+void Subscriber::HandleDisconnect(const WatchedConnection& broken) {
   const std::lock_guard lock(mutex);
-  if (line.get() == &broken) {
+  if (connection.get() == &broken) {
     HangUp();
-    keeper.Wake();
+    pinging.Wake();
   }
 }
 
-std::shared_ptr<Subscriber::Line> Subscriber::HangUp() {
+std::shared_ptr<Subscriber::WatchedConnection> Subscriber::HangUp() {
   for (const Unanswered& command : std::exchange(unanswered, {})) {
     command.Answered->Set();
   }
-  return std::exchange(line, nullptr);
+  return std::exchange(connection, nullptr);
 }
 
 }  // namespace lumeris::redis

@@ -41,7 +41,7 @@ class Subscriber {
   void Unsubscribe(const std::string& channel);
 
  private:
-  class Line;
+  class WatchedConnection;
 
   struct Unanswered {
     std::shared_ptr<tasks::Signal> Answered;
@@ -49,13 +49,13 @@ class Subscriber {
   };
 
   Result<> Reconnect(const Context& ctx);
-  void Keep(const Context& ctx);
-  void Hear(Reply reply);
-  void Lose(const Line& broken);
+  void PingOrReconnect(const Context& ctx);
+  void HandleReply(Reply reply);
+  void HandleDisconnect(const WatchedConnection& broken);
 
   // `Send` and `HangUp` are called with the mutex held.
   std::shared_ptr<tasks::Signal> Send(std::initializer_list<std::string_view> command, std::string channel = {});
-  std::shared_ptr<Line> HangUp();
+  std::shared_ptr<WatchedConnection> HangUp();
 
   const Options options;
   tasks::Clock& clock;
@@ -64,11 +64,11 @@ class Subscriber {
 
   std::mutex mutex;
   std::set<std::string, std::less<>> channels;
-  std::shared_ptr<Line> line;
+  std::shared_ptr<WatchedConnection> connection;
   std::deque<Unanswered> unanswered;  ///< One for each command without a reply, the oldest first.
   Instant lastHeard{};
 
-  tasks::Sleeper keeper;
+  tasks::Sleeper pinging;
 };
 
 }  // namespace lumeris::redis

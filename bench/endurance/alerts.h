@@ -140,7 +140,7 @@ class Alerts {
     MUST(os::ReplaceFile(text::Format("%s/rule_%d.csv", fleet.Tables(), rule), table));
   }
 
-  void Hear(const json::Value& notification) {
+  void HandleNotification(const json::Value& notification) {
     const std::lock_guard lock(mutex);
     const Instant now = clock.Monotonic();
     const bool isExcused = fleet.WasOut(now - Aftermath);
@@ -189,7 +189,7 @@ class Alerts {
   std::mutex mutex;
   std::map<std::pair<size_t, std::string>, Host> hosts;  ///< By rule and name.
   const http::testkit::TestServer webhook{[this](http::ResponseWriter&, http::Request& request) {
-    Hear(MUST(json::Parse(MUST(io::ReadAll(*request.Body)))));
+    HandleNotification(MUST(json::Parse(MUST(io::ReadAll(*request.Body)))));
   }};
 };
 

@@ -49,7 +49,7 @@ class Sending {
   }
 
   /// Lets a body that is held back go, or keeps it for good, as a response of this status asks.
-  void Hear(int status) {
+  void HandleStatus(int status) {
     if (!awaitsGoAhead || (status > StatusSwitchingProtocols && status < StatusOK)) {
       return;
     }
@@ -185,7 +185,7 @@ Result<ResponseHead> ReadFinalHead(Connection& connection, Sending& sending, std
   for (int interim = 0; interim <= MaxInterimResponses; ++interim) {
     ResponseHead head = TRY(ReadResponseHead(sending.Limit().GetContext(), connection.Input, method, limit));
     const int status = head.Response.StatusCode;
-    sending.Hear(status);
+    sending.HandleStatus(status);
     if (status >= StatusOK || status == StatusSwitchingProtocols) {
       return head;
     }

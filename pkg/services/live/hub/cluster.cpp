@@ -63,8 +63,8 @@ Cluster::Cluster(Site& site, const std::string& address)
       client({.Address = address, .Timeout = CallTimeout}),
       subscriber(
           {.Address = address}, site.Clock(),
-          [this](std::string_view channel, std::string_view data) { Hear(channel, data); },
-          [this](std::string_view channel, const Error& reason) { HearRefusal(channel, reason); }),
+          [this](std::string_view channel, std::string_view data) { HandleMessage(channel, data); },
+          [this](std::string_view channel, const Error& reason) { HandleRefusal(channel, reason); }),
       announcer(site.Clock(), [this](const Context&) {
         announcer.WakeAfter(AnnounceInterval);
         Announce().Ignore();  // It has been logged.
@@ -235,7 +235,7 @@ Result<> Cluster::Publish(std::string_view channel, const Notice& notice) {
   return Ask({{"PUBLISH", target, text}}).Status();
 }
 
-void Cluster::Hear(std::string_view channel, std::string_view data) {
+void Cluster::HandleMessage(std::string_view channel, std::string_view data) {
   const std::string_view prefix = "zq_live.channel.";
   if (channel == SurveyChannel) {
     site.StartTask([this, question = std::string(data)] { Answer(question); });
@@ -248,7 +248,7 @@ void Cluster::Hear(std::string_view channel, std::string_view data) {
   }
 }
 
-void Cluster::HearRefusal(std::string_view channel, const Error& reason) {
+void Cluster::HandleRefusal(std::string_view channel, const Error& reason) {
   site.Log().Error("The Redis of live messaging refuses a subscription", "channel", channel, "error", reason);
   const std::lock_guard lock(mutex);
   refusal = reason;

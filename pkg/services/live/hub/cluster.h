@@ -60,8 +60,8 @@ class Cluster {
   Error Lost(const Error& error);
   Result<> Announce();
   Result<> WriteRecord();
-  void Hear(std::string_view channel, std::string_view data);
-  void HearRefusal(std::string_view channel, const Error& reason);
+  void HandleMessage(std::string_view channel, std::string_view data);
+  void HandleRefusal(std::string_view channel, const Error& reason);
   void Answer(std::string_view question);
   void TakeAnswer(std::string_view answer);
 

@@ -81,10 +81,10 @@ void Session::OnMessage(websocket::Message message) {
     End({.Code = 3503, .Reason = "bad message"});
     return;
   }
-  Obey(*std::move(request));
+  HandleRequest(*std::move(request));
 }
 
-void Session::Obey(Request request) {
+void Session::HandleRequest(Request request) {
   const bool hasChannel = !request.Channel.empty() && request.Channel.size() <= MaxChannelLength;
   if (request.Do == "ping") {
     Send(AnswerFrame(request.ID, {}));

@@ -42,7 +42,7 @@ class Session final : public websocket::RestingConnection {
   void OnPing() override;
   void OnEnd(const Error& reason) override;
 
-  void Obey(Request request);
+  void HandleRequest(Request request);
   void Subscribe(Request request);
   void Unsubscribe(const Request& request);
   /// Runs the work in a task, unless the system has no thread for it, which the client is told.
