@@ -45,7 +45,7 @@ struct KeyData {
   SectionData& section;
   const std::string name;
   std::string value;
-  std::string toldUnreadable;  ///< So that nobody hears of a value twice.
+  std::string reportedUnreadable;  ///< So that nobody hears of a value twice.
 };
 
 struct SectionData {
@@ -120,12 +120,12 @@ std::optional<std::string> ReadWord(std::string_view text) {
 }
 
 /// Ends the lock, so that the listener may use the document.
-void TellListener(KeyData& key, std::unique_lock<std::mutex> lock, const std::string& value, std::string inForce) {
+void NotifyListener(KeyData& key, std::unique_lock<std::mutex> lock, const std::string& value, std::string inForce) {
   const auto listener = key.section.document.unreadableListener;
-  if (!listener || BareWord(value).empty() || value == key.toldUnreadable) {
+  if (!listener || BareWord(value).empty() || value == key.reportedUnreadable) {
     return;
   }
-  key.toldUnreadable = value;
+  key.reportedUnreadable = value;
   lock.unlock();
   listener({key.section.name, key.name, value, std::move(inForce)});
 }
@@ -143,7 +143,7 @@ T ReadOrStore(KeyData& key, T fallback, Read read) {
     return *std::move(value);
   }
   key.value = text::ToString(fallback);
-  TellListener(key, std::move(lock), written, text::ToString(fallback));
+  NotifyListener(key, std::move(lock), written, text::ToString(fallback));
   return fallback;
 }
 
@@ -220,16 +220,16 @@ int64_t Key::MustInt() const {
   if (const std::optional<int64_t> value = ReadInt(BareWord(String()))) {
     return *value;
   }
-  TellUnreadable("0");
+  ReportUnreadable("0");
   return 0;
 }
 
-void Key::TellUnreadable(std::string_view inForce) const {
+void Key::ReportUnreadable(std::string_view inForce) const {
   std::unique_lock lock(MutexOf(*data));
-  TellListener(*data, std::move(lock), Resolved(*data), std::string(inForce));
+  NotifyListener(*data, std::move(lock), Resolved(*data), std::string(inForce));
 }
 
-Error Key::Blame(const Error& cause) const {
+Error Key::WrapError(const Error& cause) const {
   return errors::Format("[%s] %s: %w", data->section.name, data->name, cause);
 }
 

@@ -78,10 +78,10 @@ class Key {
   int64_t MustInt() const;
 
   /// For readers of their own: tells the document's listener of a value that cannot be read, unless it is empty.
-  void TellUnreadable(std::string_view inForce) const;
+  void ReportUnreadable(std::string_view inForce) const;
 
   /// A failure to make sense of the value, with the key's place in front: "[auth] lifetime: missing unit".
-  Error Blame(const Error& cause) const;
+  Error WrapError(const Error& cause) const;
 
  private:
   friend class Section;

@@ -12,7 +12,7 @@ Result<ToggleValues> ReadFeatureTogglesFromInitFile(const ini::Section& section)
   }
   for (const ini::Key& key : section.Keys()) {
     if (key.Name() != "enable") {
-      toggles[key.Name()] = TRY_OR(text::ParseBool(ini::BareWord(key.Value())), key.Blame(error));
+      toggles[key.Name()] = TRY_OR(text::ParseBool(ini::BareWord(key.Value())), key.WrapError(error));
     }
   }
   return toggles;

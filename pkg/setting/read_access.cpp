@@ -15,7 +15,7 @@ std::string ReadRole(const ini::Key& key, std::string_view fallback) {
 }
 
 Result<Duration> ReadLifetime(const ini::Key& key, std::string_view fallback) {
-  return TRY_OR(ParseExtendedDuration(key.MustWord(fallback)), key.Blame(error));
+  return TRY_OR(ParseExtendedDuration(key.MustWord(fallback)), key.WrapError(error));
 }
 
 void ReadCookieSettings(Cfg& cfg, const ini::Section& section) {

@@ -39,7 +39,7 @@ constexpr std::string_view DefaultAlertmanagerConfiguration = R"({
 )";
 
 Result<Duration> ReadExtendedDuration(const ini::Key& key, Duration fallback) {
-  return TRY_OR(ParseExtendedDuration(key.MustWord(FormatDuration(fallback))), key.Blame(error));
+  return TRY_OR(ParseExtendedDuration(key.MustWord(FormatDuration(fallback))), key.WrapError(error));
 }
 
 /// Whether unified alerting runs. Also settles the legacy switch, so that never both are on.
@@ -113,7 +113,7 @@ Result<> ReadEvaluationLimits(Cfg& cfg, const ini::Section& section) {
       WithLegacyFallback(cfg, timeout > 0s ? timeout : UsualEvaluationTimeout, UsualEvaluationTimeout,
                          legacy.EvaluationTimeout, "evaluation_timeout_seconds");
   if (timeout <= 0s) {
-    timeoutKey.TellUnreadable(FormatDuration(settings.EvaluationTimeout));
+    timeoutKey.ReportUnreadable(FormatDuration(settings.EvaluationTimeout));
   }
 
   const int64_t attempts = section.Key("max_attempts").MustInt(UsualMaxAttempts);
@@ -131,7 +131,7 @@ Result<> ReadEvaluationLimits(Cfg& cfg, const ini::Section& section) {
   settings.MinInterval =
       WithLegacyFallback(cfg, interval.Or(BaseInterval), BaseInterval, legacyInterval, "min_interval_seconds");
   if (!interval) {
-    intervalKey.TellUnreadable(FormatDuration(settings.MinInterval));
+    intervalKey.ReportUnreadable(FormatDuration(settings.MinInterval));
   }
   if (settings.MinInterval < BaseInterval) {
     return errors::Format("value of setting 'min_interval' should be greater than the base interval (%v)",
@@ -152,7 +152,7 @@ Duration ReadLegacyTimeout(const ini::Key& key) {
   if (written > 0) {
     return SpanOf(written, 1s);
   }
-  key.TellUnreadable(text::FormatInt(UsualSeconds));
+  key.ReportUnreadable(text::FormatInt(UsualSeconds));
   return UsualEvaluationTimeout;
 }
 
@@ -169,7 +169,7 @@ void ReadAlertingSettings(Cfg& cfg) {
   LegacyAlertingSettings& settings = cfg.LegacyAlerting;
   settings.Enabled = section.Key("enabled").Bool();
   if (!settings.Enabled) {
-    section.Key("enabled").TellUnreadable("what [unified_alerting] decides");
+    section.Key("enabled").ReportUnreadable("what [unified_alerting] decides");
   }
   settings.ExecuteAlerts = section.Key("execute_alerts").MustBool(true);
   settings.RenderLimit = section.Key("concurrent_render_limit").MustInt(5);
@@ -201,7 +201,7 @@ Result<> ReadUnifiedAlertingSettings(Cfg& cfg) {
   settings.Enabled = TRY_OR(DecideEnabled(cfg, section.Key("enabled")),
                             errors::Format("failed to read unified alerting enabled setting: %w", error));
   for (const std::string& id : util::SplitString(section.Key("disabled_orgs").MustWord())) {
-    settings.DisabledOrgs.insert(TRY_OR(text::ParseInt(id), section.Key("disabled_orgs").Blame(error)));
+    settings.DisabledOrgs.insert(TRY_OR(text::ParseInt(id), section.Key("disabled_orgs").WrapError(error)));
   }
   TRY(ReadPollingAndCluster(settings, section));
   TRY(ReadEvaluationLimits(cfg, section));

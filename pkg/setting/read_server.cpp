@@ -66,7 +66,7 @@ Result<> ReadServerSettings(Cfg& cfg) {
     cfg.Logger.Error("Failed to detect generated javascript files in public/build");
   }
   if (const std::string cdn = section.Key("cdn_url").String(); !cdn.empty()) {
-    cfg.CDNRootURL = TRY_OR(ParseURL(cdn), section.Key("cdn_url").Blame(error));
+    cfg.CDNRootURL = TRY_OR(ParseURL(cdn), section.Key("cdn_url").WrapError(error));
   }
   return {};
 }
@@ -117,10 +117,10 @@ Result<> ReadLiveSettings(Cfg& cfg) {
   cfg.LiveHAEngineAddress = section.Key("ha_engine_address").MustString("127.0.0.1:6379");
   if (!cfg.LiveHAEngine.empty() && cfg.LiveHAEngineAddress.contains("://")) {
     // Otherwise the failure to connect would quote it, with its password.
-    return section.Key("ha_engine_address").Blame(errors::New("expected a host and a port, found a URL"));
+    return section.Key("ha_engine_address").WrapError(errors::New("expected a host and a port, found a URL"));
   }
   cfg.LiveAllowedOrigins = SplitAtCommasDroppingEmpty(section.Key("allowed_origins").String());
-  TRY_OR(GetAllowedOriginGlobs(cfg.LiveAllowedOrigins), section.Key("allowed_origins").Blame(error));
+  TRY_OR(GetAllowedOriginGlobs(cfg.LiveAllowedOrigins), section.Key("allowed_origins").WrapError(error));
   return {};
 }
 

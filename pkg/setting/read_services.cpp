@@ -58,7 +58,7 @@ AnnotationCleanupSettings ReadCleanup(const ini::Section& section, std::string_v
   const ini::Key age = section.Key(ageKey);
   const Result<Duration> maxAge = ParseExtendedDuration(age.MustWord());
   if (!maxAge) {
-    age.TellUnreadable("0s");
+    age.ReportUnreadable("0s");
   }
   return {.MaxAge = maxAge.Or(0s), .MaxCount = section.Key("max_annotations_to_keep").MustInt(0)};
 }

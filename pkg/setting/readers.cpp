@@ -36,7 +36,7 @@ std::string ReadRefreshInterval(const ini::Key& key) {
   constexpr std::string_view Usual = "5s";
   std::string interval = key.MustWord(Usual);
   if (!ParseExtendedDuration(interval)) {
-    key.TellUnreadable(Usual);
+    key.ReportUnreadable(Usual);
     return std::string(Usual);
   }
   return interval;

@@ -52,7 +52,7 @@ std::vector<int64_t> ReadTeamIDs(const Settings& settings) {
   for (const std::string& entry : settings.CommaList(key.Name())) {
     const Result<int64_t> id = text::ParseInt(entry, text::BaseFromPrefix);
     if (!id) {
-      key.TellUnreadable("0 for an entry that is no number");
+      key.ReportUnreadable("0 for an entry that is no number");
     }
     ids.push_back(id.Or(0));
   }
