@@ -113,10 +113,10 @@ Result<live::PublishReply> DashboardHandler::OnPublish(const Context& ctx, const
 Result<> DashboardHandler::DashboardSaved(int64_t orgID, const user::UserDisplayDTO& user, std::string_view message,
                                           const models::Dashboard& dashboard, const std::optional<Error>& error) {
   // Writing a large dashboard once more takes a third of the time of saving it.
-  const bool isHeard =
+  const bool mayHaveSubscribers =
       error ? HasGitOpsObserver(orgID)
             : node.MayHaveSubscribers(orgID, ChannelOf(dashboard.Uid)) || node.MayHaveSubscribers(orgID, GitOpsChannel);
-  if (!isHeard) {
+  if (!mayHaveSubscribers) {
     return {};
   }
   DashboardEvent event{.UID = dashboard.Uid, .Action = "saved", .User = user, .Message = std::string(message)};

@@ -77,7 +77,7 @@ Result<std::unique_ptr<Cluster>> Cluster::Join(Site& site, const std::string& ad
   return cluster;
 }
 
-Result<> Cluster::Enlist(SurveyHandler handler) {
+Result<> Cluster::Register(SurveyHandler handler) {
   answerer = std::move(handler);
   subscriber.Subscribe(key);
   TRY(subscriber.Subscribe(std::string(SurveyChannel))->Wait(Context().WithTimeout(CallTimeout)));
@@ -92,9 +92,9 @@ Result<> Cluster::Enlist(SurveyHandler handler) {
   return {};
 }
 
-void Cluster::Resign() {
+void Cluster::Unregister() {
   announcer.Stop();
-  if (!hasResigned.exchange(true)) {
+  if (!isUnregistered.exchange(true)) {
     const tasks::Mutex::Guard turn = MUST(writing.Lock({}));
     Ask({{"ZREM", NodesKey, id}, {"DEL", key}}).Ignore();  // Otherwise it is forgotten by itself.
   }
@@ -104,10 +104,10 @@ Result<std::vector<redis::Reply>> Cluster::Ask(const Commands& commands) {
   if (!isReachable) {
     return ErrUnreachable;
   }
-  return TRY_OR(client.Transact({}, commands), Lost(error));
+  return TRY_OR(client.Transact({}, commands), LogUnreachable(error));
 }
 
-Error Cluster::Lost(const Error& error) {
+Error Cluster::LogUnreachable(const Error& error) {
   if (error.As<redis::ServerError>() == nullptr && isReachable.exchange(false)) {
     site.Log().Error("Live messaging has lost its Redis", "error", error);
   }
@@ -123,7 +123,7 @@ Result<> Cluster::Announce() {
                                                                         {"ZREMRANGEBYSCORE", NodesKey, "-inf", longAgo},
                                                                         {"EXPIRE", key, LifetimeInSeconds},
                                                                         {"HLEN", key}}),
-                                                   Lost(error));
+                                                   LogUnreachable(error));
   if (!isReachable.exchange(true)) {
     site.Log().Info("Live messaging has its Redis back");
   }
@@ -163,7 +163,7 @@ void Cluster::CountPresent(const std::string& channel, int64_t change) {
       present.erase(channel);
     }
   }
-  if (hasResigned) {
+  if (isUnregistered) {
     return;
   }
   const tasks::Mutex::Guard turn = MUST(writing.Lock({}));

@@ -29,9 +29,9 @@ class Cluster {
   static Result<std::unique_ptr<Cluster>> Join(Site& site, const std::string& address);
 
   /// From now on the others know of this server, and ask it.
-  Result<> Enlist(SurveyHandler handler);
+  Result<> Register(SurveyHandler handler);
   /// The others count no clients of this server any more.
-  void Resign();
+  void Unregister();
   /// Receives nothing more. Waits until what was just received has been handled.
   void StopReceiving() { subscriber.Close(); }
 
@@ -57,7 +57,7 @@ class Cluster {
 
   Result<std::vector<redis::Reply>> Ask(const Commands& commands);
   /// Returns the error.
-  Error Lost(const Error& error);
+  Error LogUnreachable(const Error& error);
   Result<> Announce();
   Result<> WriteRecord();
   void HandleMessage(std::string_view channel, std::string_view data);
@@ -70,7 +70,7 @@ class Cluster {
   const std::string key;  ///< The name of the record with who is present here, and of the channel for answers.
   redis::Client client;
   std::atomic<bool> isReachable = true;
-  std::atomic<bool> hasResigned = false;
+  std::atomic<bool> isUnregistered = false;
 
   tasks::Mutex writing;  ///< Held from looking at what is present until Redis has it.
   std::atomic<bool> isOutdated = true;

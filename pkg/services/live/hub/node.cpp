@@ -36,7 +36,7 @@ Result<> Node::Join(const std::string& redisAddress) {
 }
 
 Result<> Node::AnswerSurveys(SurveyHandler handler) {
-  return site->Cluster()->Enlist(std::move(handler));
+  return site->Cluster()->Register(std::move(handler));
 }
 
 Result<std::vector<SurveyAnswer>> Node::Survey(const Context& ctx, std::string_view operation, std::string_view data) {

@@ -62,7 +62,7 @@ void Site::DisconnectAll(const CloseReason& reason) {
     leaving = sessions;
   }
   if (cluster) {
-    cluster->Resign();
+    cluster->Unregister();
   }
   for (const std::shared_ptr<Session>& session : leaving) {
     session->End(reason);

@@ -30,12 +30,12 @@ Error Internal() {
   return errors::Of(hub::InternalError());
 }
 
-Error Told(int code, std::string_view message) {
+Error ClientErrorOf(int code, std::string_view message) {
   return errors::Of(hub::ClientError{.Code = code, .Message = std::string(message)});
 }
 
-Error ToldByStatus(int status) {
-  return Told(status, http::StatusText(status));
+Error ClientErrorOfStatus(int status) {
+  return ClientErrorOf(status, http::StatusText(status));
 }
 
 struct ClientChannel {
@@ -85,7 +85,7 @@ Error Explain(const Context& ctx, const log::Logger& about, std::string_view eve
     about.Warn(text::Format("unknown %s status", event), "status", refusal->Status);
   }
   about.Debug(text::Format("Return custom %s error", event), "code", code);
-  return ToldByStatus(code);
+  return ClientErrorOfStatus(code);
 }
 
 /// The user of a connection as he is now. Refuses one who is disabled or deleted, or has left the organisation. Who
@@ -100,7 +100,7 @@ Result<user::SignedInUser> ReadAnew(const Context& ctx, user::Service& users, co
       user::GetCaller(users, ctx, {.UserId = connected.UserID, .OrgId = connected.OrgID});
   if (found.Is(user::ErrUserNotFound) || (found && (found->IsDisabled || found->OrgID != connected.OrgID))) {
     about.Info("User is disabled, deleted or no longer in the organisation");
-    return ToldByStatus(http::StatusForbidden);
+    return ClientErrorOfStatus(http::StatusForbidden);
   }
   user::SignedInUser present = TRY_OR(std::move(found), Failed(ctx, about, "Error getting user", error));
   if (!present.ExternalAuthModule.empty()) {
@@ -124,11 +124,12 @@ Result<bool> MayPublish(const Context& ctx, const user::SignedInUser& user, cons
 Error ExplainQuery(const Context& ctx, const log::Logger& about, const Error& error) {
   const Error internal = Failed(ctx, about, "Error query data", error);
   if (error.Is(datasources::DataSourceAccessDeniedError)) {
-    return ToldByStatus(http::StatusForbidden);
+    return ClientErrorOfStatus(http::StatusForbidden);
   }
   const auto* described = error.As<errutil::Error>();
-  return described != nullptr && described->Reason == errutil::StatusBadRequest ? ToldByStatus(http::StatusBadRequest)
-                                                                                : internal;
+  return described != nullptr && described->Reason == errutil::StatusBadRequest
+             ? ClientErrorOfStatus(http::StatusBadRequest)
+             : internal;
 }
 
 }  // namespace
@@ -142,24 +143,24 @@ struct Decisions::Event {
 std::optional<hub::CloseReason> Decisions::OnConnect(const hub::Client& client, int64_t clients) {
   const int64_t limit = services.Cfg.LiveMaxConnections;
   if (limit >= 0 && clients > limit) {
-    About(client).Warn(
+    LoggerFor(client).Warn(
         "Max number of Live connections reached, increase max_connections in [live] configuration section", "limit",
         limit);
     return hub::CloseReason{.Code = 3504, .Reason = "connection limit"};
   }
-  About(client).Debug("Client connected");
+  LoggerFor(client).Debug("Client connected");
   return {};
 }
 
 void Decisions::OnDisconnect(const hub::Client& client, const hub::CloseReason& reason) {
   constexpr uint16_t Shutdown = 3001;
   if (reason.Code != Shutdown) {
-    About(client).Debug("Client disconnected", "reason", reason.Reason, "elapsed",
-                        tasks::Clock::System().Since(client.Since));
+    LoggerFor(client).Debug("Client disconnected", "reason", reason.Reason, "elapsed",
+                            tasks::Clock::System().Since(client.Since));
   }
 }
 
-log::Logger Decisions::About(const hub::Client& client) const {
+log::Logger Decisions::LoggerFor(const hub::Client& client) const {
   return logger.New("user", client.UserID, "client", client.ID);
 }
 
@@ -184,14 +185,14 @@ Result<Decisions::Event> Decisions::EventOn(const Context& ctx, std::string_view
   const ClientChannel channel = TRY_OR(StripOrgID(clientChannel), Failed(about, "Error parsing channel", error));
   if (channel.OrgID != user->OrgID) {
     about.Info(text::Format("Error %s: wrong orgId", wish));
-    return Told(103, "permission denied");
+    return ClientErrorOf(103, "permission denied");
   }
   return Event{*user, std::string(channel.Channel)};
 }
 
 Result<SubscribeReply> Decisions::OnSubscribe(const hub::Client& client, std::string_view clientChannel,
                                               std::string data) {
-  const log::Logger about = About(client).New("channel", clientChannel);
+  const log::Logger about = LoggerFor(client).New("channel", clientChannel);
   about.Debug("Client wants to subscribe");
   const Context ctx = TRY(ContextOf(client, about));
   const Event event = TRY(EventOn(ctx, clientChannel, "subscribing", about));
@@ -217,10 +218,10 @@ Result<SubscribeReply> Decisions::SubscribeByRule(const Context& ctx, const Even
                                                   const log::Logger& about) const {
   if (rule.SubscribeAuth && !TRY_OR(rule.SubscribeAuth->CanSubscribe(ctx, event.User),
                                     Failed(ctx, about, "Error checking subscribe permissions", error))) {
-    return ToldByStatus(http::StatusForbidden);
+    return ClientErrorOfStatus(http::StatusForbidden);
   }
   const plugin_sdk::live::Channel address =
-      TRY_OR(plugin_sdk::live::ParseChannel(event.Channel), Told(http::StatusBadRequest, error.Text()));
+      TRY_OR(plugin_sdk::live::ParseChannel(event.Channel), ClientErrorOf(http::StatusBadRequest, error.Text()));
   const pipeline::Vars vars{.OrgID = event.User.OrgID,
                             .Channel = event.Channel,
                             .Scope = address.Scope,
@@ -235,7 +236,7 @@ Result<SubscribeReply> Decisions::SubscribeByRule(const Context& ctx, const Even
 }
 
 Result<> Decisions::OnPublish(const hub::Client& client, std::string_view clientChannel, std::string data) {
-  const log::Logger about = About(client).New("channel", clientChannel);
+  const log::Logger about = LoggerFor(client).New("channel", clientChannel);
   about.Debug("Client wants to publish");
   const Context ctx = TRY(ContextOf(client, about));
   const Event event = TRY(EventOn(ctx, clientChannel, "publishing", about));
@@ -256,7 +257,7 @@ Result<PublishDecision> Decisions::DecidePublish(const Context& ctx, const user:
                                                  const PublishFailures& failures, const log::Logger& about) const {
   if (const auto rule = TRY(FindRule(user, channel, about))) {
     if (!TRY_OR(MayPublish(ctx, user, *rule), Failed(ctx, about, "Error checking publish permissions", error))) {
-      return ToldByStatus(http::StatusForbidden);
+      return ClientErrorOfStatus(http::StatusForbidden);
     }
     TRY_OR(services.Pipeline->ProcessInput(ctx, user.OrgID, channel, data),
            Failed(ctx, about, "Error processing input", error));
@@ -284,24 +285,24 @@ Result<ChannelHandlerGetter::Found> Decisions::FindHandler(const Context& ctx, c
   Result<ChannelHandlerGetter::Found> found = services.Channels.GetChannelHandler(ctx, user, channel);
   if (found.Is(plugin_sdk::live::ErrInvalidChannelID)) {
     about.Info("Invalid channel ID");
-    return Told(http::StatusBadRequest, found.Err().Text());
+    return ClientErrorOf(http::StatusBadRequest, found.Err().Text());
   }
   return TRY_OR(std::move(found), Explain(ctx, about, event, failure, error));
 }
 
 Result<hub::MethodAnswer> Decisions::OnMethodCall(const hub::Client& client, std::string_view method,
                                                   std::string data) {
-  const log::Logger about = About(client).New("method", method);
+  const log::Logger about = LoggerFor(client).New("method", method);
   about.Debug("Client calls RPC");
   if (method != "zephrin.query") {
-    return Told(104, "method not found");
+    return ClientErrorOf(104, "method not found");
   }
   const Context ctx = tsdb::WithAllowance(TRY(ContextOf(client, about)));
   const user::SignedInUser& user = *livecontext::GetContextSignedUser(ctx);
-  const auto request = TRY_OR(json::Unmarshal<dtos::MetricRequest>(data), Told(107, "bad request"));
+  const auto request = TRY_OR(json::Unmarshal<dtos::MetricRequest>(data), ClientErrorOf(107, "bad request"));
   if (!TRY_OR(MayQueryDataSources(ctx, services.AccessControl, user),
               Failed(ctx, about, "Error checking query permissions", error))) {
-    return ToldByStatus(http::StatusForbidden);
+    return ClientErrorOfStatus(http::StatusForbidden);
   }
   const backend::QueryDataResponse response =
       TRY_OR(services.Queries.QueryData(ctx, user, /*skipCache=*/false, request, /*handleExpressions=*/true),

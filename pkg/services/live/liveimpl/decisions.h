@@ -66,7 +66,7 @@ class Decisions final : public hub::Gatekeeper {
  private:
   struct Event;
 
-  log::Logger About(const hub::Client& client) const;
+  log::Logger LoggerFor(const hub::Client& client) const;
   /// The client's, with the role and permissions that its user has now: a connection outlives those that it began with.
   Result<Context> ContextOf(const hub::Client& client, const log::Logger& about) const;
   /// `wish` is "subscribing" or "publishing".

@@ -68,7 +68,7 @@ struct Manager::Stream {
 };
 
 Manager::Manager(const Services& services)
-    : services(services), looks(services.Clock, [this](const Context& ctx) { Look(ctx); }) {}
+    : services(services), checks(services.Clock, [this](const Context& ctx) { CheckStreams(ctx); }) {}
 
 Result<bool> Manager::SubmitStream(StreamRequest request) {
   const Lock lock(mutex);
@@ -86,7 +86,7 @@ Result<bool> Manager::SubmitStream(StreamRequest request) {
     nextDataSourceCheck = now + DataSourceCheckInterval;
   }
   Begin(stream);
-  ScheduleNextLook();
+  ScheduleNextCheck();
   return true;
 }
 
@@ -98,7 +98,7 @@ void Manager::Close() {
   }
   streams.clear();
   runs.Cancel();
-  looks.Cancel();
+  checks.Cancel();
 }
 
 template <class Action>
@@ -142,7 +142,7 @@ void Manager::Pause(Stream& stream, Duration lasted) {
     stream.Delay = DelayAfter(stream.Failures++);
   }
   stream.RetryAt = services.Clock.Monotonic() + stream.Delay;
-  ScheduleNextLook();
+  ScheduleNextCheck();
 }
 
 void Manager::Restart(const StreamPtr& stream) {
@@ -163,7 +163,7 @@ void Manager::Stop(const StreamPtr& stream) {
   }
 }
 
-void Manager::ScheduleNextLook() {
+void Manager::ScheduleNextCheck() {
   if (streams.empty()) {
     return;
   }
@@ -171,7 +171,7 @@ void Manager::ScheduleNextLook() {
   for (const auto& [channel, stream] : streams) {
     next = std::min(next, stream->RetryAt);
   }
-  looks.WakeAt(next);
+  checks.WakeAt(next);
 }
 
 void Manager::Run(const StreamPtr& stream, const Context& ctx) {
@@ -224,7 +224,7 @@ Result<> Manager::Call(Stream& stream, const Context& ctx) {
       ctx, {.PluginContext = request.PluginContext, .Path = request.Path, .Data = request.Data}, sender);
 }
 
-void Manager::Look(const Context& ctx) {
+void Manager::CheckStreams(const Context& ctx) {
   const Instant now = services.Clock.Monotonic();
   std::vector<StreamPtr> onDataSources;
   {
@@ -246,7 +246,7 @@ void Manager::Look(const Context& ctx) {
         }
       }
     }
-    ScheduleNextLook();
+    ScheduleNextCheck();
   }
   for (const StreamPtr& stream : onDataSources) {
     CheckDataSource(ctx, stream);

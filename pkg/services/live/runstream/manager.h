@@ -74,14 +74,14 @@ class Manager {
   void Restart(const StreamPtr& stream);
   void Stop(const StreamPtr& stream);
   void StopDeserted();
-  void ScheduleNextLook();
+  void ScheduleNextCheck();
   template <class Action>
   void ForDataSource(int64_t orgID, std::string_view uid, Action action);
 
   void Run(const StreamPtr& stream, const Context& ctx);
   Result<> Call(Stream& stream, const Context& ctx);
 
-  void Look(const Context& ctx);
+  void CheckStreams(const Context& ctx);
   void CheckDataSource(const Context& ctx, const StreamPtr& stream);
 
   const Services services;
@@ -94,7 +94,7 @@ class Manager {
   Instant nextDataSourceCheck = Never;
 
   tasks::Group runs{{}, tasks::Group::OnFailure::KeepGoing};
-  tasks::Sleeper looks;
+  tasks::Sleeper checks;
 };
 
 }  // namespace lumeris::runstream

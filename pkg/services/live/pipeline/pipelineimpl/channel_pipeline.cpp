@@ -135,7 +135,7 @@ Result<> ChannelPipeline::ProcessChannelFrames(const Context& ctx, int64_t orgID
 
 Result<std::vector<ChannelFrame>> ChannelPipeline::ProcessFrame(const Context& ctx, int64_t orgID,
                                                                 std::string_view channel, FramePtr frame) const {
-  std::string drawing = TRY(Draw(*frame));
+  std::string drawing = TRY(FormatForSpan(*frame));
   const Step step(tracer, ctx, "process_frame_", channel, orgID, channel, {{"frame", drawing}});
   const auto rule = TRY_OR(ruleGetter.Get(orgID, channel), Logged(ctx, "Error getting rule", error));
   if (!rule) {
@@ -151,7 +151,7 @@ Result<std::vector<ChannelFrame>> ChannelPipeline::ProcessFrame(const Context& c
     if (!frame) {
       return {};
     }
-    drawing = TRY(Draw(*frame));
+    drawing = TRY(FormatForSpan(*frame));
   }
   std::vector<ChannelFrame> all;
   for (const auto& output : rule->FrameOutputters) {
@@ -178,7 +178,7 @@ Result<Vars> ChannelPipeline::VarsOf(int64_t orgID, std::string_view channel) co
               .Path = std::move(address->Path)};
 }
 
-Result<std::string> ChannelPipeline::Draw(const data::Frame& frame) const {
+Result<std::string> ChannelPipeline::FormatForSpan(const data::Frame& frame) const {
   return tracer != nullptr ? frame.StringTable(32, 32) : std::string();
 }
 

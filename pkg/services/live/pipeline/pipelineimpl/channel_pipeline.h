@@ -40,7 +40,7 @@ class ChannelPipeline final : public Pipeline {
                                                  FramePtr frame) const;
   Result<Vars> VarsOf(int64_t orgID, std::string_view channel) const;
   /// The frame as a span shows it. Nothing without a tracer.
-  Result<std::string> Draw(const data::Frame& frame) const;
+  Result<std::string> FormatForSpan(const data::Frame& frame) const;
   Error Logged(const Context& ctx, std::string_view message, const Error& error) const;
 
   const log::Logger logger = log::New("live.pipeline");
