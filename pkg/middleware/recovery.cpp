@@ -58,18 +58,19 @@ std::string StackText(const std::vector<errors::Frame>& frames) {
   return stack;
 }
 
-void AnswerWithJSON(const web::Context& context, const Disclosure& told) {
-  const std::string error = told.detail.empty() ? told.title : text::Concat(told.title, " - ", told.detail);
+void AnswerWithJSON(const web::Context& context, const Disclosure& disclosure) {
+  const std::string error =
+      disclosure.detail.empty() ? disclosure.title : text::Concat(disclosure.title, " - ", disclosure.detail);
   context.JSON(http::StatusInternalServerError, json::Value::Object({{"message", ApiMessage}, {"error", error}}));
 }
 
 void AnswerWithPage(const setting::Cfg& cfg, const web::Context& context, const log::Logger& logger,
-                    const Disclosure& told) {
-  const tmpl::Map page{{"Title", told.title},
+                    const Disclosure& disclosure) {
+  const tmpl::Map page{{"Title", disclosure.title},
                        {"AppTitle", "Lumeris"},
                        {"AppSubUrl", cfg.AppSubURL},
                        {"Theme", cfg.DefaultTheme},
-                       {"ErrorMsg", told.detail}};
+                       {"ErrorMsg", disclosure.detail}};
   const Result<> rendered =
       errors::Guard([&] { context.HTML(http::StatusInternalServerError, cfg.ErrTemplateName, page); });
   if (!rendered) {
@@ -101,12 +102,12 @@ void Recover(const setting::Cfg& cfg, const web::Context& context) {
   // The handler may have described a body that it never sent.
   context.Resp().Header().Del("Content-Length");
   context.Resp().Header().Del("Content-Encoding");
-  const Disclosure told =
+  const Disclosure disclosure =
       setting::Process().Env == setting::Dev ? Disclosure{std::string(failure.Text()), stack} : Disclosure{};
   if (reqContext != nullptr && reqContext->IsApiRequest()) {
-    AnswerWithJSON(context, told);
+    AnswerWithJSON(context, disclosure);
   } else {
-    AnswerWithPage(cfg, context, logger, told);
+    AnswerWithPage(cfg, context, logger, disclosure);
   }
 }
 

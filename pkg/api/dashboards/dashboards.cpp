@@ -228,9 +228,9 @@ Response DashboardAPI::DeleteDashboardByUID(ReqContext& c) const {
     }
   }
   if (services.Live != nullptr) {
-    const Result<> told = services.Live->DashboardDeleted(c.OrgID, c.ToUserDisplayDTO(), dashboard.Uid);
-    if (!told) {
-      c.Logger.Error("Failed to broadcast delete info", "dashboard", dashboard.Uid, "error", told.Err());
+    const Result<> broadcast = services.Live->DashboardDeleted(c.OrgID, c.ToUserDisplayDTO(), dashboard.Uid);
+    if (!broadcast) {
+      c.Logger.Error("Failed to broadcast delete info", "dashboard", dashboard.Uid, "error", broadcast.Err());
     }
   }
   return response::JSON(http::StatusOK,

@@ -59,9 +59,9 @@ Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardComm
   const Context ctx =
       c.Ctx().With(alerting::UnifiedAlertingEnabledKey, services.Cfg.UnifiedAlerting.Enabled.value_or(true));
   const Result<models::Dashboard> saved = services.Dashboards.SaveDashboard(ctx, save, allowUIUpdates);
-  const bool isTold = services.Live != nullptr && Tell(c, save, saved);
+  const bool isBroadcast = services.Live != nullptr && Broadcast(c, save, saved);
   if (!saved.Ok()) {
-    if (isTold && services.Live->HasGitOpsObserver(c.OrgID)) {
+    if (isBroadcast && services.Live->HasGitOpsObserver(c.OrgID)) {
       return response::JSON(
           http::StatusAccepted,
           json::Value::Object({{"status", "pending"}, {"message", "changes were broadcast to the gitops listener"}}));
@@ -106,15 +106,15 @@ response::OrAnswer<bool> DashboardSaving::AllowsUIUpdates(const ReqContext& c,
   return file && services.Provisioning.GetAllowUIUpdatesFromConfig(file->Name);
 }
 
-bool DashboardSaving::Tell(const ReqContext& c, const dashboards::SaveDashboardDTO& save,
-                           const Result<models::Dashboard>& saved) const {
+bool DashboardSaving::Broadcast(const ReqContext& c, const dashboards::SaveDashboardDTO& save,
+                                const Result<models::Dashboard>& saved) const {
   const std::optional<Error> failure = saved.Ok() ? std::nullopt : std::optional(saved.Err());
-  const Result<> told = services.Live->DashboardSaved(c.OrgID, c.ToUserDisplayDTO(), save.Message,
-                                                      saved.Ok() ? *saved : save.Dashboard, failure);
-  if (!told.Ok()) {
-    c.Logger.Warn("unable to broadcast save event", "uid", save.Dashboard.Uid, "error", told.Err());
+  const Result<> broadcast = services.Live->DashboardSaved(c.OrgID, c.ToUserDisplayDTO(), save.Message,
+                                                           saved.Ok() ? *saved : save.Dashboard, failure);
+  if (!broadcast.Ok()) {
+    c.Logger.Warn("unable to broadcast save event", "uid", save.Dashboard.Uid, "error", broadcast.Err());
   }
-  return told.Ok();
+  return broadcast.Ok();
 }
 
 }  // namespace lumeris::api

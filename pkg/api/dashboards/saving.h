@@ -46,8 +46,8 @@ class DashboardSaving {
   response::OrAnswer<bool> AllowsUIUpdates(const models::ReqContext& c, const models::Dashboard& dashboard) const;
 
   /// Tells those who look at the dashboard how the save went; false when that failed.
-  bool Tell(const models::ReqContext& c, const dashboards::SaveDashboardDTO& save,
-            const Result<models::Dashboard>& saved) const;
+  bool Broadcast(const models::ReqContext& c, const dashboards::SaveDashboardDTO& save,
+                 const Result<models::Dashboard>& saved) const;
 
   const Services services;
 };

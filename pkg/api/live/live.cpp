@@ -26,9 +26,9 @@ response::Response Refusal(const Error& error) {
   if (error.Is(ErrCanceled)) {  // With its cause, the response to a client that has left is a 499.
     return response::Error(http::StatusInternalServerError, http::StatusText(http::StatusInternalServerError), error);
   }
-  const auto* told = error.As<hub::ClientError>();
-  const bool hasStatus = told != nullptr && told->Code >= http::StatusBadRequest;
-  const int status = hasStatus ? told->Code : http::StatusInternalServerError;
+  const auto* clientError = error.As<hub::ClientError>();
+  const bool hasStatus = clientError != nullptr && clientError->Code >= http::StatusBadRequest;
+  const int status = hasStatus ? clientError->Code : http::StatusInternalServerError;
   return response::Error(status, http::StatusText(status));
 }
 

@@ -102,7 +102,8 @@ std::string MessageOf(http::Response& refusal) {
 }
 
 Result<> ReceiveArchive(const Context& ctx, const std::string& address, const Request& request,
-                        std::string_view checksum, os::File& target, tasks::Clock& clock, const Tell& tell) {
+                        std::string_view checksum, os::File& target, tasks::Clock& clock,
+                        const ReportDelay& reportDelay) {
   if (os::Stat(address)) {
     os::File source = TRY_OR(os::File::Open(address), errors::Format("Failed to read plugin archive: %w", error));
     TRY_OR(io::Copy(target, source), errors::Format("Failed to copy plugin archive: %w", error));
@@ -112,7 +113,7 @@ Result<> ReceiveArchive(const Context& ctx, const std::string& address, const Re
   const http::DetachedScope detached(ctx);
   Result<std::string> digest = Receive(detached, request, target, clock);
   if (!digest && digest.Err().As<BrokenOff>() != nullptr) {
-    tell("Failed downloading. Will retry once.");
+    reportDelay("Failed downloading. Will retry once.");
     TRY(target.Empty());
     digest = Receive(detached, request, target, clock);
   }

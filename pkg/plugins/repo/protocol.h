@@ -62,12 +62,13 @@ std::string MessageOf(http::Response& refusal);
 using Request = std::function<Result<std::unique_ptr<io::Reader>>(const Context& ctx)>;
 
 /// Tells whoever waits for an archive of a delay.
-using Tell = std::function<void(std::string_view message)>;
+using ReportDelay = std::function<void(std::string_view message)>;
 
 /// Writes an archive to `target`: the local file at `address`, if there is one, as it is, or else what `request` gives.
 /// A requested archive must have the SHA-256 `checksum`, if that isn't empty, or the error is `ErrChecksum`. When its
 /// body breaks off or stalls for a minute, it is requested once more. The download goes on when the caller leaves.
 Result<> ReceiveArchive(const Context& ctx, const std::string& address, const Request& request,
-                        std::string_view checksum, os::File& target, tasks::Clock& clock, const Tell& tell);
+                        std::string_view checksum, os::File& target, tasks::Clock& clock,
+                        const ReportDelay& reportDelay);
 
 }  // namespace lumeris::plugins::repo

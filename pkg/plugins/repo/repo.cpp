@@ -140,8 +140,8 @@ Result<> Manager::Download(const Context& ctx, const std::string& address, std::
                            const CompatOpts& options, os::File& target) const {
   logger.Debug(text::Concat("Installing plugin from ", setting::RedactedValue("url", address)));
   const auto request = [&](const Context& receiving) { return Get(receiving, NoTimeout, address, options); };
-  const auto tell = [&](std::string_view message) { logger.Warn(message); };
-  const Result<> received = ReceiveArchive(ctx, address, request, checksum, target, clock, tell);
+  const auto reportDelay = [&](std::string_view message) { logger.Warn(message); };
+  const Result<> received = ReceiveArchive(ctx, address, request, checksum, target, clock, reportDelay);
   return received.Is(ErrChecksum) ? errors::Format("%w - please contact administrator", received.Err()) : received;
 }
 

@@ -72,7 +72,7 @@ class DashboardProvisioningService {
 
   virtual Result<models::Dashboard> SaveProvisionedDashboard(const Context& ctx, SaveDashboardDTO& dto,
                                                              const DashboardProvisioning& provisioning) = 0;
-  virtual Result<> GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) = 0;
+  virtual Result<> SetTemporaryTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) = 0;
   virtual Result<models::Dashboard> SaveFolderForProvisionedDashboards(const Context& ctx, SaveDashboardDTO& dto) = 0;
   virtual Result<models::Folder> GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) = 0;
   virtual Result<> DeleteProvisionedDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) = 0;

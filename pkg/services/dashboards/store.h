@@ -71,7 +71,7 @@ class Store {
 
   /// Gives dashboards made-up titles, so that each can take the title of another. Only in a transaction that then saves
   /// all of them with their new titles.
-  virtual Result<> GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) = 0;
+  virtual Result<> SetTemporaryTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) = 0;
 
   /// With all that belongs to it, and a folder with its dashboards.
   virtual Result<> DeleteDashboard(const Context& ctx, const DeleteDashboardCommand& command) = 0;

@@ -93,8 +93,8 @@ Result<> CatalogPortalClient::DownloadFile(os::File& target, const std::string& 
     const url::URL address = TRY(url::Parse(url));
     return TRY_OR(SendRequest(ctx, NoTimeout, address), NotSent(error));
   };
-  const auto tell = [](std::string_view message) { os::Print("%s", message); };
-  return plugins::repo::ReceiveArchive({}, url, request, checksum, target, tasks::Clock::System(), tell);
+  const auto reportDelay = [](std::string_view message) { os::Print("%s", message); };
+  return plugins::repo::ReceiveArchive({}, url, request, checksum, target, tasks::Clock::System(), reportDelay);
 }
 
 }  // namespace lumeris::cli::services

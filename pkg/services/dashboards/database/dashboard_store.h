@@ -51,7 +51,7 @@ class DashboardStore final : public Store {
   Result<models::Dashboard> SaveProvisionedDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
                                                      const DashboardProvisioning& provisioning,
                                                      const SaveRestFunc& saveRest) override;
-  Result<> GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) override;
+  Result<> SetTemporaryTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) override;
 
   // deletion.cpp
   Result<> DeleteDashboard(const Context& ctx, const DeleteDashboardCommand& command) override;

@@ -288,7 +288,7 @@ Result<models::Dashboard> DashboardStore::SaveProvisionedDashboard(const Context
   });
 }
 
-Result<> DashboardStore::GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) {
+Result<> DashboardStore::SetTemporaryTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) {
   return uses.DB.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
     for (const int64_t id : dashboardIDs) {
       TRY(session.Exec("UPDATE dashboard SET title=? WHERE id=?", util::GenerateShortUID(), id));

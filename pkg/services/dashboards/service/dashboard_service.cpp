@@ -113,8 +113,8 @@ Result<models::Dashboard> DashboardServiceImpl::SaveProvisionedDashboard(const C
   return services.Store.SaveProvisionedDashboard(ctx, command, provisioning, Rest(dto, user, /*withAlerts=*/true));
 }
 
-Result<> DashboardServiceImpl::GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) {
-  return services.Store.GiveUpTitles(ctx, dashboardIDs);
+Result<> DashboardServiceImpl::SetTemporaryTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) {
+  return services.Store.SetTemporaryTitles(ctx, dashboardIDs);
 }
 
 Result<models::Dashboard> DashboardServiceImpl::SaveFolderForProvisionedDashboards(const Context& ctx,

@@ -67,7 +67,7 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
 
   Result<models::Dashboard> SaveProvisionedDashboard(const Context& ctx, SaveDashboardDTO& dto,
                                                      const DashboardProvisioning& provisioning) override;
-  Result<> GiveUpTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) override;
+  Result<> SetTemporaryTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) override;
   Result<models::Dashboard> SaveFolderForProvisionedDashboards(const Context& ctx, SaveDashboardDTO& dto) override;
   Result<models::Folder> GetFolderNamedLike(const Context& ctx, int64_t orgID, std::string_view title) override;
   Result<> DeleteProvisionedDashboard(const Context& ctx, int64_t dashboardID, int64_t orgID) override;

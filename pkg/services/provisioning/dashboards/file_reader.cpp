@@ -307,7 +307,7 @@ class FileReader::Walk {
     }
     std::vector<int64_t> saved;
     TRY(reader.services.Store.InTransaction(ctx, [&](const Context& within) -> Result<> {
-      TRY(reader.services.Provisioned.GiveUpTitles(within, own));
+      TRY(reader.services.Provisioned.SetTemporaryTitles(within, own));
       saved.clear();
       for (const DashboardFile* file : group) {
         saved.push_back(TRY(SaveDashboard(within, *file)));
