@@ -57,7 +57,7 @@ class Membership {
   size_t NumMembers() const { return numMembers; }
   Node LocalNode() const;
 
-  /// How much this member doubts itself: zero is healthy.
+  /// 0 is healthy, 7 the worst.
   int HealthScore() const;
 
   /// Hands a message of any size to the delegate of one member, over a stream.

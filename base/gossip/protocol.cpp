@@ -13,7 +13,7 @@ constexpr int SuspicionMultiplier = 4;
 constexpr int LongestSuspicion = 6;  ///< Times the shortest.
 constexpr size_t IndirectProbes = 3;
 constexpr int MaxHealthScore = 7;
-/// The dead hear for a while what is said of them, so that they can object.
+/// The dead hear for a while what is said of them, so that they can refute it.
 constexpr Duration DeadRetention = 30s;
 /// How many packets a round of gossip may send to each member that it reaches.
 constexpr size_t PacketsPerRound = 8;
@@ -159,7 +159,7 @@ std::vector<Claim> Protocol::LocalClaims() const {
 
 void Protocol::Merge(std::vector<Claim> remote, Instant now) {
   for (Claim& claim : remote) {
-    // Old news of a death may be wrong by now, and so the dead get a chance to object.
+    // Old news of a death may be wrong by now, and so the dead get a chance to refute it.
     if (claim.Standing == Standing::Dead) {
       claim.Standing = Standing::Suspect;
     }

@@ -29,7 +29,7 @@ struct Timing {
 /// says what time it is and what has arrived, and carries out what `Take` returns after each call.
 ///
 /// Each member pings one other at a time. One that stays silent, also towards those who ping it on request and over a
-/// stream, is suspected. It may object, by raising its incarnation; if it doesn't, it is dead after a while, and
+/// stream, is suspected. It may refute that, by raising its incarnation; if it doesn't, it is dead after a while, and
 /// earlier the more members suspect it too. What is said about members travels along with pings, answers and rounds of
 /// gossip.
 class Protocol {
@@ -94,7 +94,7 @@ class Protocol {
   std::vector<Node> Members() const;
   size_t MemberCount() const { return presentCount; }
 
-  /// How much this member doubts itself: 0 is healthy, 7 the worst. It is slow to suspect others then.
+  /// 0 is healthy, 7 the worst. The higher it is, the slower this member is to suspect others.
   int HealthScore() const { return healthScore; }
 
  private:

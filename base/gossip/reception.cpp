@@ -6,7 +6,7 @@
 
 namespace lumeris::gossip {
 
-/// Counts a guest until all of it is destroyed.
+/// Counts a connection until all of it is destroyed.
 class Reception::Presence {
  public:
   explicit Presence(Reception& reception) : reception(reception) {

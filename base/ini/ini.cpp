@@ -45,7 +45,7 @@ struct KeyData {
   SectionData& section;
   const std::string name;
   std::string value;
-  std::string reportedUnreadable;  ///< So that nobody hears of a value twice.
+  std::string reportedUnreadable;  ///< So that no value is reported twice.
 };
 
 struct SectionData {

@@ -285,7 +285,7 @@ void Watcher::Wake() {
   }
 }
 
-// Room is not watched for all the time, since a Unix socket would announce it whenever the peer reads.
+// Not wanted all the time, since a Unix socket would announce that it is writable whenever the peer reads.
 void Watcher::WatchForWritable(bool wanted) {
   if (std::exchange(watchesForWritable, wanted) != wanted) {
     MUST(loop.load()->Rewatch(*this));

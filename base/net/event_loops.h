@@ -29,7 +29,7 @@ class Watcher {
   /// The peer has left or finished sending. Called at once, also while `Advance` runs on another thread.
   virtual void OnPeerClosed() {}
 
-  /// From within `Advance`: whether it shall also be called when a socket that was full has room for output again.
+  /// From within `Advance`: whether it shall also be called when a socket that was full is writable again.
   void WatchForWritable(bool wanted);
 
   /// From within `Advance`, and before the descriptor is closed: the loop lets go of this watcher.

@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t LargeBacklog = 1 << 20;
 
-/// The system announces room only when there is much of it. Only trying shows that a slow peer has made a little.
+/// The system calls a socket writable only when it has much room. Only trying shows that a slow peer has made a little.
 constexpr int LooksPerTimeout = 20;
 
 }  // namespace

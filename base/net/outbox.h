@@ -17,7 +17,7 @@ class Socket;
 /// not read costs no thread. TLS goes on top of it. Safe to use from any thread.
 ///
 /// Nothing bounds the backlog but the writers, who hold still while there is one. Its owner, usually a `Watcher`, calls
-/// `Deliver` when the socket has room, and by `NextLook` at the latest.
+/// `Deliver` when the socket is writable, and by `NextLook` at the latest.
 class Outbox final : public ForwardingConn {
  public:
   /// `socket` is as `Dial` or a `Listener` made it. When the peer takes no byte of a backlog for as long as `timeout`,

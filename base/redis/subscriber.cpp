@@ -34,7 +34,7 @@ class Subscriber::WatchedConnection final : public net::Watcher {
     }
   }
 
-  /// When it returns, the owner hears nothing more from this line.
+  /// When it returns, the owner gets nothing more from this connection.
   void HangUp() {
     {
       const tasks::Mutex::Guard turn = MUST(hearing.Lock({}));

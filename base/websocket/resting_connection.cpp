@@ -178,7 +178,7 @@ void RestingConnection::Rest() {
   WatchForWritable(hasBacklog);
   Instant due = std::min(partingDeadline, hasBacklog ? outbox.NextLook() : Never);
   if (!isClosing) {
-    // Behind a backlog pings don't arrive. The outbox has a patience of its own.
+    // Behind a backlog pings don't arrive. The outbox has a timeout of its own.
     const bool isListening = !hasBacklog && !IsBusy();
     pausedSince = isListening ? Never : clock.Monotonic();
     due = std::min({due, nextPing, isListening ? lastHeard + limits.Silence : Never});

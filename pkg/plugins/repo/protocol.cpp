@@ -27,7 +27,7 @@ struct BrokenOff {
   const Error& Cause() const { return Reason; }
 };
 
-/// Passes on what it is given, and keeps its digest. Each piece puts off the end of patience.
+/// Passes on what it is given, and keeps its digest. Each piece starts the timeout anew.
 class HashingWriter final : public io::Writer {
  public:
   HashingWriter(io::Writer& target, tasks::Timer& timeout) : target(target), timeout(timeout) {}

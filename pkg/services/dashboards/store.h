@@ -69,8 +69,8 @@ class Store {
                                                              const DashboardProvisioning& provisioning,
                                                              const SaveRestFunc& saveRest = {}) = 0;
 
-  /// Gives dashboards made-up titles, so that each can take the title of another. Only in a transaction that then saves
-  /// all of them with their new titles.
+  /// Gives dashboards temporary titles, so that each can take the title of another. Only in a transaction that then
+  /// saves all of them with their new titles.
   virtual Result<> SetTemporaryTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) = 0;
 
   /// With all that belongs to it, and a folder with its dashboards.
