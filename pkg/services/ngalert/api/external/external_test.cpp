@@ -1,3 +1,4 @@
+#include <atomic>
 #include <filesystem>
 #include <thread>
 
@@ -72,7 +73,7 @@ class ExternalAlertingTest : public ::testing::Test {
   int status = 200;
   std::string type = "application/json";
   std::string body;
-  bool breaksOff = false;
+  std::atomic<bool> breaksOff = false;
   std::atomic<bool> neverEnds = false;
   std::string asked;
   std::string askedBody;
