@@ -6,7 +6,6 @@
 
 // clang-format off
 namespace lumeris {
-namespace hub { class Node; }
 namespace setting { struct Cfg; }
 }  // namespace lumeris
 // clang-format on
