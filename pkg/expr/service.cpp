@@ -85,7 +85,8 @@ Result<mathexp::Vars> Service::Run(const Context& ctx, const DataPipeline& pipel
     }
   }
   Result<> computed = Compute(ctx, pipeline, vars, budget);
-  if (computed.Is(tsdb::ErrNoPlace)) {  // The request waits for one with nothing in memory, and computes again.
+  if (computed.Is(tsdb::ErrNoPlace)) {
+    // The values are dropped while the request waits for a place, or many that wait could fill the memory.
     for (const Node& node : pipeline) {
       if (std::holds_alternative<CMDNode>(node.Kind)) {
         vars.erase(node.RefID);

@@ -11,9 +11,9 @@ constexpr int64_t MaxBytes = int64_t{256} << 20;
 /// Small answers wait for nobody.
 constexpr int64_t BytesWithoutPlace = int64_t{1} << 20;
 constexpr size_t PlaceCount = 4;
-/// What a request takes at once of the points that all requests share: ten million, some 500 MB.
-constexpr size_t Million = 1'000'000;
-constexpr size_t MillionCount = 10;
+/// All requests share ten million points, some 500 MB. Each takes one share at once.
+constexpr size_t PointShare = 1'000'000;
+constexpr size_t PointShareCount = 10;
 
 /// An entry for each request that has a place. All back ends share the places, as they share the process's memory.
 tasks::Queue<std::monostate>& Places() {
@@ -21,18 +21,18 @@ tasks::Queue<std::monostate>& Places() {
   return places;
 }
 
-/// An entry for each million points that requests have taken and not given back, rounded up.
-tasks::Queue<std::monostate>& Millions() {
-  static tasks::Queue<std::monostate> millions(MillionCount);
-  return millions;
+/// An entry for each share of points that requests have taken and not given back, rounded up.
+tasks::Queue<std::monostate>& PointShares() {
+  static tasks::Queue<std::monostate> shares(PointShareCount);
+  return shares;
 }
 
-/// `count` is at most a million.
+/// `count` is at most one share.
 void GiveBackPoints(size_t count) {
   static std::atomic<size_t> givenBack = 0;
   const size_t before = givenBack.fetch_add(count);
-  if ((before + count) / Million > before / Million) {
-    Millions().Poll();
+  if ((before + count) / PointShare > before / PointShare) {
+    PointShares().Poll();
   }
 }
 
@@ -66,23 +66,23 @@ Result<> RequestMemory::TakePlace(const Context& ctx) {
 }
 
 Result<> RequestMemory::TakePoints(const Context& ctx, size_t held) {
-  if (hasPlace || (held <= Million && points == Million)) {
+  if (hasPlace || (held <= PointShare && points == PointShare)) {
     return {};
   }
   const tasks::Mutex::Guard turn = TRY(queuing.Lock(ctx));
   if (hasPlace) {
     return {};
   }
-  if (held > Million) {
+  if (held > PointShare) {
     if (!Places().Offer({})) {
       return ErrNoPlace;
     }
     hasPlace = true;
     KeepPoints(0);
-  } else if (points < Million) {
-    KeepPoints(0);  // Requests that wait with a part of their million would wait for each other.
-    TRY(Millions().Send(ctx, {}));
-    points = Million;
+  } else if (points < PointShare) {
+    KeepPoints(0);  // Requests that wait with a part of their share would wait for each other.
+    TRY(PointShares().Send(ctx, {}));
+    points = PointShare;
   }
   return {};
 }

@@ -12,7 +12,7 @@ inline constexpr errors::Named ErrNoPlace{"no place is free"};
 
 /// The memory that back ends which make their data up may take for one request. A few bytes of a query can ask for any
 /// amount, one request may cause any number of calls, and any number of requests may come at once. Expressions that
-/// compute far more points than they were given take points, or a place.
+/// compute far more points than they were given take shared points, or a place.
 class RequestMemory {
  public:
   RequestMemory() = default;

@@ -46,7 +46,7 @@ class Budget {
   /// For a request that failed with `tsdb::ErrNoPlace`, and whose results are gone. The next `Take` waits for a place.
   void StartAgain();
 
-  /// Gives back the shared points that the values of all expressions, once they are computed, don't hold.
+  /// Once all expressions are computed: gives back the shared points beyond those that their values hold.
   void ReleaseUnused();
 
  private:

@@ -12,7 +12,7 @@ namespace {
 
 constexpr Duration CacheLifetime = 10s;
 
-/// Of a user's requests, some may know newer teams than others, and each needs the permissions of its own.
+/// They count only for the same teams: a user's older live connections may still have his former ones.
 struct CachedPermissions {
   std::vector<int64_t> Teams;
   user::PermissionSet Permissions;

@@ -90,8 +90,8 @@ Error Explain(const Context& ctx, const log::Logger& about, std::string_view eve
 
 /// The user of a connection as he is now. Refuses one who is disabled or deleted, or has left the organisation. Who
 /// signs in through another system gains no rights until he connects again.
-Result<user::SignedInUser> ReadAnew(const Context& ctx, user::Service& users, const user::SignedInUser& connected,
-                                    const log::Logger& about) {
+Result<user::SignedInUser> FindPresentUser(const Context& ctx, user::Service& users,
+                                           const user::SignedInUser& connected, const log::Logger& about) {
   // API keys and anonymous callers have no user, and who asked for an organisation that he isn't in has none.
   if (connected.UserID <= 0 || connected.OrgID <= 0) {
     return connected;
@@ -170,8 +170,8 @@ Result<Context> Decisions::ContextOf(const hub::Client& client, const log::Logge
     about.Error("No user found in context");
     return Internal();
   }
-  auto user = std::make_shared<user::SignedInUser>(TRY(readings.Do(
-      client.Context, client.ID, [&] { return ReadAnew(client.Context, services.Users, *connected, about); })));
+  auto user = std::make_shared<user::SignedInUser>(TRY(userLookups.Do(
+      client.Context, client.ID, [&] { return FindPresentUser(client.Context, services.Users, *connected, about); })));
   if (!services.AccessService.IsDisabled()) {
     user->Permissions[user->OrgID] = TRY_OR(services.AccessService.GetUserPermissions(client.Context, *user),
                                             Failed(client.Context, about, "Error getting permissions", error));

@@ -85,7 +85,7 @@ class Decisions final : public hub::Gatekeeper {
                                                   std::string_view failure, const log::Logger& about) const;
 
   const Services services;
-  mutable tasks::SingleFlight<user::SignedInUser> readings;  ///< By client: the requests of one share them.
+  mutable tasks::SingleFlight<user::SignedInUser> userLookups;  ///< By client. Its simultaneous requests share one.
   const log::Logger logger = log::New("live");
 };
 

@@ -301,7 +301,7 @@ TEST_P(ProvisionedDashboardsTest, AreNotReplacedByTheFilesOfOtherProviders) {
     EXPECT_THAT(DashboardsOf({"a/0.json"}), ElementsAre(ids.at("A")));
     MUST(os::Remove(folder / name));
     Write("b/0.json", "B");
-    ASSERT_OK(Walk());  // Only its end tells that the duplicate is gone.
+    ASSERT_OK(Walk());  // Its end lifts the restriction on saves, for the duplicate is gone.
     ASSERT_OK(Walk());
     EXPECT_EQ(Dashboards(), ids);
   }
