@@ -38,20 +38,10 @@ AlertmanagersTest::AlertmanagersTest()
 }
 
 void AlertmanagersTest::Start() {
-  wiring::Graph& graph = console.Services();
   Stop();
   registry = std::make_unique<prom::Registry>();
   metrics = std::make_unique<metrics::MultiOrgAlertmanager>(*registry);
-  Alertmanagers = MUST(Registry::New({.Cfg = Cfg,
-                                      .Configurations = store,
-                                      .Orgs = *this,
-                                      .Provenances = store,
-                                      .Images = store,
-                                      .KVStore = *graph.KVStore,
-                                      .Secrets = *graph.Secrets,
-                                      .Notifications = *graph.Notifications,
-                                      .Metrics = *metrics,
-                                      .Clock = tasks::Clock::System()}));
+  Alertmanagers = MUST(Registry::New(ServicesOfAlertmanagers()));
   MUST(Alertmanagers->LoadAndSyncAlertmanagersForOrgs(ctx));
 }
 
@@ -62,6 +52,20 @@ void AlertmanagersTest::Stop() {
     MUST(Alertmanagers->Run(ended));
     Alertmanagers.reset();
   }
+}
+
+Services AlertmanagersTest::ServicesOfAlertmanagers() {
+  wiring::Graph& graph = console.Services();
+  return {.Cfg = Cfg,
+          .Configurations = store,
+          .Orgs = *this,
+          .Provenances = store,
+          .Images = store,
+          .KVStore = *graph.KVStore,
+          .Secrets = *graph.Secrets,
+          .Notifications = *graph.Notifications,
+          .Metrics = *metrics,
+          .Clock = tasks::Clock::System()};
 }
 
 std::string AlertmanagersTest::Expanded(std::string_view text) const {

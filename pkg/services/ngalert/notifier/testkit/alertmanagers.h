@@ -28,6 +28,9 @@ class AlertmanagersTest : public store::testkit::StoresTest, private store::OrgS
   void Start();
   void Stop();
 
+  /// For alert managers that a test makes itself. They must not outlive the next `Start`.
+  Services ServicesOfAlertmanagers();
+
   /// That of organisation 1, which must be ready.
   Alertmanager& Own() const { return *MUST(Alertmanagers->AlertmanagerFor(1)); }
 
