@@ -45,6 +45,9 @@ class ClusterPeer {
  public:
   virtual ~ClusterPeer() = default;
 
+  /// Whether the cluster has settled after the start.
+  virtual bool Ready() const = 0;
+
   /// Calls `then` once the cluster has settled after the start, or with a failure when the context ends first.
   virtual void WaitReady(const Context& ctx, tasks::Then then) const = 0;
 

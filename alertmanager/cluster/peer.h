@@ -48,7 +48,7 @@ class Peer final : public ClusterPeer {
   /// Returns at once. The cluster has settled when its size hasn't changed for some intervals, or when the context
   /// ends. Then this instance takes in the states of another one, since its own were added after it had joined.
   void Settle(const Context& ctx, Duration interval);
-  bool Ready() const { return ready.IsSet(); }
+  bool Ready() const override { return ready.IsSet(); }
   /// "ready" or "settling".
   std::string_view Status() const { return Ready() ? "ready" : "settling"; }
 

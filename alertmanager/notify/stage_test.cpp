@@ -184,6 +184,7 @@ TEST_F(StageTest, WaitsForOthersAndThenTakesTheLatestReports) {
 
 TEST_F(StageTest, WaitsForTheClusterToSettle) {
   struct Peer final : cluster::ClusterPeer {
+    bool Ready() const override { return true; }
     void WaitReady(const Context& ctx, tasks::Then then) const override { then(ctx.Check()); }
     int Position() const override { return 0; }
     std::unique_ptr<cluster::ClusterChannel> AddState(std::string_view, cluster::State&, prom::Registry&) override {

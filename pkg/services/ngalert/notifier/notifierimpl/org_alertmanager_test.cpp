@@ -229,5 +229,49 @@ TEST_P(OrgAlertmanagerTest, ASlowNotificationDelaysOnlyItsGroupWhenTheConfigurat
   EXPECT_EQ(next(), "[RESOLVED] A ");
 }
 
+/// Tells how much time each flush has left when it asks whether the cluster has settled.
+class SettlingPeer final : public alertmanager::cluster::ClusterPeer {
+ public:
+  bool Ready() const override { return IsReady; }
+  void WaitReady(const Context& flush, tasks::Then then) const override {
+    TimesLeft.Offer(flush.Deadline() - tasks::DeadlineAfter(0s));
+    then({});
+  }
+  int Position() const override { return 0; }
+  std::unique_ptr<alertmanager::cluster::ClusterChannel> AddState(std::string_view, alertmanager::cluster::State&,
+                                                                  prom::Registry&) override {
+    return std::make_unique<Channel>();
+  }
+
+  std::atomic<bool> IsReady = false;
+  mutable tasks::Queue<Duration> TimesLeft{10};
+
+ private:
+  struct Channel final : alertmanager::cluster::ClusterChannel {
+    void Broadcast(std::string) override {}
+  };
+};
+
+TEST_P(OrgAlertmanagerTest, TheWaitForTheClusterTakesNoTimeFromNotifications) {
+  const Services services = ServicesOfAlertmanagers();
+  const http::Client client;
+  alertmanager::notify::SendTurns sendTurns;
+  SettlingPeer peer;
+  const auto alertmanager = MUST(OrgAlertmanager::New(ctx, 2, services, client, sendTurns, peer));
+  MUST(alertmanager->ApplyConfig(
+      ctx, {.AlertmanagerConfiguration = R"({"alertmanager_config":{"route":{"receiver":"ops","group_wait":"0s",)"
+                                         R"("group_by":["alertname"],"group_interval":"10s"},)"
+                                         R"("receivers":[{"name":"ops"}]}})"}));
+  const auto timeFor = [&](std::string_view name) {
+    alertmanager::models::PostableAlert alert;
+    alert.Alert.Labels = {{"alertname", std::string(name)}};
+    MUST(alertmanager->PutAlerts({{alert}}));
+    return MUST(peer.TimesLeft.Receive(ctx.WithTimeout(30s)));
+  };
+  EXPECT_GT(timeFor("A"), 30s);
+  peer.IsReady = true;
+  EXPECT_LE(timeFor("B"), 10s);
+}
+
 }  // namespace
 }  // namespace lumeris::ngalert::notifier

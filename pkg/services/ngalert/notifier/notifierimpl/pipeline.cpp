@@ -5,6 +5,7 @@
 
 #include "alertmanager/cluster/cluster_peer.h"
 #include "alertmanager/notify/sending_stages.h"
+#include "pkg/services/ngalert/notifier/notifierimpl/services.h"
 
 namespace lumeris::ngalert::notifier {
 namespace {
@@ -48,6 +49,14 @@ std::function<Duration()> TurnOf(const Pipeline::Environment& environment) {
   };
 }
 
+/// A flush that has to wait for the cluster to settle gets the time for that, too. If it ended between a notification
+/// that an alert is resolved and the log of it, nobody would be notified when the alert fires again.
+std::function<Duration(Duration)> FlushTimeout(const Pipeline::Environment& environment) {
+  return [&peer = environment.Peer, turn = TurnOf(environment)](Duration groupInterval) {
+    return (peer.Ready() ? 0s : SettleTimeout) + std::max(groupInterval, MinFlushTimeout) + turn();
+  };
+}
+
 }  // namespace
 
 Pipeline::Pipeline(const Environment& environment, definitions::PostableUserConfig config,
@@ -62,8 +71,7 @@ Pipeline::Pipeline(const Environment& environment, definitions::PostableUserConf
       Dispatcher({.Alerts = environment.Alerts,
                   .Routes = Routes,
                   .Pipeline = *stages,
-                  .Timeout = [turn = TurnOf(environment)](
-                                 Duration groupInterval) { return std::max(groupInterval, MinFlushTimeout) + turn(); },
+                  .Timeout = FlushTimeout(environment),
                   .Limits = {},
                   .Turns = environment.Turns,
                   .Metrics = environment.DispatcherMetrics,

@@ -24,6 +24,7 @@ using alertmanager::cluster::Peer;
 /// An instance without others.
 class NilPeer final : public alertmanager::cluster::ClusterPeer {
  public:
+  bool Ready() const override { return true; }
   void WaitReady(const Context& /*ctx*/, tasks::Then then) const override { then({}); }
   int Position() const override { return 0; }
   std::unique_ptr<alertmanager::cluster::ClusterChannel> AddState(std::string_view /*key*/,
@@ -52,7 +53,6 @@ constexpr Duration SyncTimeout = 2s;
 // Of the cluster.
 constexpr Duration ReconnectInterval = 10s;
 constexpr Duration ReconnectTimeout = 6h;
-constexpr Duration SettleTimeout = 30s;
 constexpr Duration SettleInterval = 2s;
 
 Result<std::unique_ptr<Peer>> JoinCluster(const Services& services, const logging::Logger& logger) {

@@ -31,4 +31,7 @@ struct Services {
   tasks::Clock& Clock;
 };
 
+/// The longest that notifications wait after the start for the cluster to settle.
+inline constexpr Duration SettleTimeout = 30s;
+
 }  // namespace lumeris::ngalert::notifier
