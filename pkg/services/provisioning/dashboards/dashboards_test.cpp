@@ -289,8 +289,8 @@ TEST_P(ProvisionedDashboardsTest, AreNotReplacedByTheFilesOfOtherProviders) {
   Write("b/0.json", "B");
   ASSERT_OK(Restart());
   const IDs ids = Dashboards();
-  const std::string refusal =
-      "A dashboard with the same uid, or the same name in the folder, comes from " + folder / "a/0.json";
+  const std::string refusal = "A dashboard with the same uid, or the same name in the folder, comes from " +
+                              folder / "a/0.json" + ". It keeps its uid until that file has another one";
   const std::tuple<const char*, const char*, const char*> mistakes[] = {
       {"b/1.json", "A", ""}, {"b/1.json", "Other", R"(,"uid":"a")"}, {"b/0.json", "A", ""}};
   for (const auto& [name, title, rest] : mistakes) {

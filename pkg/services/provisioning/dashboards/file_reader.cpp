@@ -35,7 +35,8 @@ struct TakenByFile {
   std::string Path;
 
   std::string Text() const {
-    return "A dashboard with the same uid, or the same name in the folder, comes from " + Path;
+    return "A dashboard with the same uid, or the same name in the folder, comes from " + Path +
+           ". It keeps its uid until that file has another one";
   }
 };
 
