@@ -82,7 +82,7 @@ class DashboardProvisioningService {
       const Context& ctx, int64_t dashboardID) = 0;
   virtual Result<DashboardProvisioning> GetProvisionedDashboardDataByDashboardUID(const Context& ctx, int64_t orgID,
                                                                                   std::string_view uid) = 0;
-  virtual Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) = 0;
+  virtual Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, NewProvisionedFile>& files) = 0;
   virtual Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) = 0;
   virtual Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
                                                        const std::vector<DashboardReader>& readers) = 0;

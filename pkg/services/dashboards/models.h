@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -68,6 +69,12 @@ struct ProvisionedDashboardData : DashboardProvisioning {
   int64_t FolderId = 0;
 };
 RECORD(ProvisionedDashboardData);
+
+/// The file that a provisioned dashboard comes from now.
+struct NewProvisionedFile {
+  std::string Path;
+  std::optional<int64_t> FolderId;  ///< The folder that the dashboard belongs into, if it is known.
+};
 
 /// What finds dashboard files, for one organisation. Several readers may have the same name.
 struct DashboardReader {

@@ -88,9 +88,9 @@ class Store {
   virtual Result<std::vector<ProvisionedDashboardData>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
                                                                                     std::string_view name) = 0;
 
-  /// Ties dashboards to other files: `paths` has these by the ids of the `DashboardProvisioning` rows, which then have
-  /// no checksum until the dashboards are saved again.
-  virtual Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) = 0;
+  /// Ties dashboards to other files: `files` has these by the ids of the `DashboardProvisioning` rows. A row has no
+  /// checksum afterwards, and so counts as unsaved, if its dashboard lies in another folder or its folder isn't known.
+  virtual Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, NewProvisionedFile>& files) = 0;
 
   /// Makes it an ordinary dashboard.
   virtual Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) = 0;

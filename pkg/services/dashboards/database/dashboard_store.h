@@ -63,7 +63,7 @@ class DashboardStore final : public Store {
                                                                  std::string_view uid) override;
   Result<std::vector<ProvisionedDashboardData>> GetProvisionedDashboardData(const Context& ctx, int64_t orgID,
                                                                             std::string_view name) override;
-  Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) override;
+  Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, NewProvisionedFile>& files) override;
   Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) override;
   Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
                                                const std::vector<DashboardReader>& readers) override;

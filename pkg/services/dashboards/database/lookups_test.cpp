@@ -283,8 +283,8 @@ TEST_P(ProvisioningTest, LinksDashboardsToTheirFiles) {
     return files;
   };
   EXPECT_THAT(filesOf(1, "files"), ElementsAre("/b.json(2): A"));
-  MUST(dashboards->ChangeProvisionedFiles(ctx, {{stored()->Id, "/c.json"}}));
-  EXPECT_THAT(filesOf(1, "files"), ElementsAre("/c.json(): A"));
+  MUST(dashboards->ChangeProvisionedFiles(ctx, {{stored()->Id, {"/c.json", 0}}}));
+  EXPECT_THAT(filesOf(1, "files"), ElementsAre("/c.json(2): A"));
   EXPECT_THAT(filesOf(2, "files"), IsEmpty());
   EXPECT_THAT(filesOf(1, "Files"), IsEmpty());
   EXPECT_FAILS(dashboards->GetProvisionedDataByDashboardUID(ctx, 2, dashboard.Uid), ErrDashboardNotFound);
@@ -293,6 +293,34 @@ TEST_P(ProvisioningTest, LinksDashboardsToTheirFiles) {
   EXPECT_FALSE(stored());
   EXPECT_FAILS(dashboards->GetProvisionedDataByDashboardUID(ctx, 1, dashboard.Uid), ErrDashboardNotProvisioned);
   EXPECT_OK(dashboards->GetDashboard(ctx, {.Id = dashboard.Id}));
+}
+
+TEST_P(ProvisioningTest, TakesDashboardsThatHaveToChangeFoldersForUnsaved) {
+  std::map<int64_t, NewProvisionedFile> files;
+  for (const auto& [title, folder] : {std::pair("stays", std::optional<int64_t>(0)), {"moves", 7}, {"unknown", {}}}) {
+    const Dashboard dashboard = Provision(title, {.Name = "files", .ExternalId = "/v1", .CheckSum = "1"});
+    files[MUST(dashboards->GetProvisionedDataByDashboardID(ctx, dashboard.Id))->Id] = {"/v2", folder};
+  }
+  MUST(dashboards->ChangeProvisionedFiles(ctx, files));
+  std::vector<std::string> stored;
+  for (const ProvisionedDashboardData& dashboard : MUST(dashboards->GetProvisionedDashboardData(ctx, 1, "files"))) {
+    stored.push_back(text::Format("%s: %s(%s)", dashboard.Title, dashboard.ExternalId, dashboard.CheckSum));
+  }
+  EXPECT_THAT(stored, ElementsAre("stays: /v2(1)", "moves: /v2()", "unknown: /v2()"));
+}
+
+TEST_P(ProvisioningTest, NoticesThatAnotherServerIsMovingTheDashboard) {
+  const Dashboard dashboard = Provision("A", {.Name = "files", .ExternalId = "/v1", .CheckSum = "1"});
+  const int64_t otherFolder = Save("Folder", {.IsFolder = true}).Id;
+  const int64_t id = MUST(dashboards->GetProvisionedDataByDashboardID(ctx, dashboard.Id))->Id;
+  const auto move = [&](const Context& inside) {
+    return dashboards
+        ->SaveProvisionedDashboard(inside, {.Dashboard = dashboard.Data, .OrgId = 1, .FolderId = otherFolder},
+                                   {.Name = "files", .ExternalId = "/v1", .CheckSum = "1"})
+        .Status();
+  };
+  EXPECT_OK(Race(move, [&] { return dashboards->ChangeProvisionedFiles(ctx, {{id, {"/v2", 0}}}); }));
+  EXPECT_EQ(MUST(dashboards->GetProvisionedDataByDashboardID(ctx, dashboard.Id))->CheckSum, "");
 }
 
 TEST_P(ProvisioningTest, FindsTheReaderThatHadTheDashboardFirst) {

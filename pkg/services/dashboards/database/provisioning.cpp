@@ -1,5 +1,6 @@
 #include "pkg/services/dashboards/database/dashboard_store.h"
 #include "pkg/services/dashboards/errors.h"
+#include "pkg/services/sqlstore/batch.h"
 
 namespace lumeris::dashboards::database {
 namespace {
@@ -50,12 +51,27 @@ Result<std::vector<ProvisionedDashboardData>> DashboardStore::GetProvisionedDash
   return found;
 }
 
-Result<> DashboardStore::ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) {
+Result<> DashboardStore::ChangeProvisionedFiles(const Context& ctx,
+                                                const std::map<int64_t, NewProvisionedFile>& files) {
   return uses.DB.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
-    for (const auto& [id, path] : paths) {
-      TRY(session.Exec("UPDATE dashboard_provisioning SET external_id=?, check_sum='' WHERE id=?", path, id));
+    std::vector<int64_t> ids;
+    for (const auto& [id, file] : files) {
+      TRY(session.Exec("UPDATE dashboard_provisioning SET external_id=? WHERE id=?", file.Path, id));
+      ids.push_back(id);
     }
-    return {};
+    // The folders are read once the rows are locked: until then, another server can save dashboards into other ones.
+    return sqlstore::Batch(ids, [&](const std::vector<int64_t>& batch) -> Result<> {
+      session.SQL(text::Format("SELECT p.id, d.folder_id FROM dashboard_provisioning p "
+                               "INNER JOIN dashboard d ON d.id = p.dashboard_id WHERE p.id IN (%s)",
+                               brelko::builder::Placeholders(batch.size())),
+                  batch);
+      for (const auto& row : TRY(session.Find<ProvisionedDashboardData>())) {
+        if (files.at(row.Id).FolderId != row.FolderId) {
+          TRY(session.Exec("UPDATE dashboard_provisioning SET check_sum='' WHERE id=?", row.Id));
+        }
+      }
+      return {};
+    });
   });
 }
 

@@ -362,8 +362,9 @@ Result<DashboardProvisioning> DashboardServiceImpl::GetProvisionedDashboardDataB
   return services.Store.GetProvisionedDataByDashboardUID(ctx, orgID, uid);
 }
 
-Result<> DashboardServiceImpl::ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) {
-  return services.Store.ChangeProvisionedFiles(ctx, paths);
+Result<> DashboardServiceImpl::ChangeProvisionedFiles(const Context& ctx,
+                                                      const std::map<int64_t, NewProvisionedFile>& files) {
+  return services.Store.ChangeProvisionedFiles(ctx, files);
 }
 
 Result<> DashboardServiceImpl::UnprovisionDashboard(const Context& ctx, int64_t dashboardID) {

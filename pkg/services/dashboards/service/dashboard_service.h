@@ -77,7 +77,7 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
                                                                                         int64_t dashboardID) override;
   Result<DashboardProvisioning> GetProvisionedDashboardDataByDashboardUID(const Context& ctx, int64_t orgID,
                                                                           std::string_view uid) override;
-  Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, std::string>& paths) override;
+  Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, NewProvisionedFile>& files) override;
   Result<> UnprovisionDashboard(const Context& ctx, int64_t dashboardID) override;
   Result<> DeleteOrphanedProvisionedDashboards(const Context& ctx,
                                                const std::vector<DashboardReader>& readers) override;

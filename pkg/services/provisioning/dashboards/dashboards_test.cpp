@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <set>
 
 #include "base/os/file.h"
 #include "base/tasks/group.h"
@@ -247,6 +248,49 @@ TEST_P(ProvisionedDashboardsTest, StayWhenALinkLeadsElsewhere) {
   ASSERT_OK(Restart());
   EXPECT_EQ(Dashboards().at("New y"), ids.at("Y"));
   EXPECT_EQ(Dashboards().at("New X"), ids.at("X"));
+}
+
+TEST_P(ProvisionedDashboardsTest, KeepWhatPeopleHaveSavedUntilANewReleaseChangesTheirFiles) {
+  Configure(Provider("released", folder / "current", "allowUiUpdates: true"));
+  const auto release = [&](const std::string& name, const std::string& tagOfX, const std::string& tagOfY) {
+    Write(name + "/x.json", "X", text::Format(R"(,"uid":"x","tags":[%q])", tagOfX));
+    Write(name + "/y.json", "Y", text::Format(R"(,"tags":[%q])", tagOfY));
+    Link(folder / "current", name);
+  };
+  release("v1", "old", "old");
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+  RenameByHand(ids.at("X"), "Mine");
+  const auto versions = [&] {
+    std::map<std::string, int64_t> versions;
+    for (const Row& row : Rows()) {
+      versions[row.Title] = row.Version;
+    }
+    return versions;
+  };
+
+  release("v2", "old", "new");
+  ASSERT_OK(Walk());
+  EXPECT_THAT(versions(), ElementsAre(Pair("Mine", 2), Pair("Y", 2)));
+  EXPECT_THAT(DashboardsOf({"v2/y.json"}), ElementsAre(ids.at("Y")));
+
+  // A duplicate keeps the provider from saving, but the unchanged file has nothing to save.
+  Write("v2/copy.json", "Y");
+  ASSERT_OK(Walk());
+  Write("v3/copy.json", "Y");
+  release("v3", "old", "newer");
+  const LogCapture log;
+  ASSERT_OK(Walk());
+  EXPECT_THAT(log.Find("Not saving new dashboard due to restricted database access"), SizeIs(1));
+  MUST(os::Remove(folder / "v3/copy.json"));
+  ASSERT_OK(Walk());
+  ASSERT_OK(Walk());
+  EXPECT_THAT(versions(), ElementsAre(Pair("Mine", 2), Pair("Y", 3)));
+
+  release("v4", "new", "newer");
+  ASSERT_OK(Walk());
+  EXPECT_THAT(versions(), ElementsAre(Pair("X", 3), Pair("Y", 3)));
+  EXPECT_EQ(Dashboards(), ids);
 }
 
 TEST_P(ProvisionedDashboardsTest, OfProvidersWithOneNameAreKeptApart) {
@@ -717,6 +761,52 @@ TEST_P(ProvisionedDashboardsTest, GoIntoTheirFolders) {
   Write("files/a.json", "A", R"(,"tags":["new"])");
   ASSERT_OK(Walk());
   EXPECT_EQ(folderOf("A"), MUST(graph.DashboardProvisioning->GetFolderNamedLike(ctx, MainOrgID, "Ops")).Id);
+  EXPECT_EQ(Dashboards(), ids);
+}
+
+TEST_P(ProvisionedDashboardsTest, GoIntoANewFolderWithANewReleaseThatCannotBeSavedAtFirst) {
+  const auto release = [&](const std::string& name, const std::string& title) {
+    Write(name + "/a.json", "A");
+    Write(name + "/b.json", "B");
+    Write(name + "/c.json", "C");
+    Link(folder / "current", name);
+    Configure(Provider("other", folder / "other", "folder: First") +
+              Provider("released", folder / "current", "folder: " + title));
+  };
+  const auto foldersOf = [&](const IDs& ids) {
+    std::set<int64_t> folders;
+    for (const auto& [title, id] : ids) {
+      folders.insert(MUST(graph.Dashboards->GetDashboard(ctx, {.Id = id})).FolderId);
+    }
+    return folders;
+  };
+  const auto idOf = [&](const std::string& title) {
+    return MUST(graph.DashboardProvisioning->GetFolderNamedLike(ctx, MainOrgID, title)).Id;
+  };
+  folder.Write("other/empty", "");
+  release("v1", "Old");
+  ASSERT_OK(Restart());
+  const IDs ids = Dashboards();
+
+  // One file is half written, and the title of another one is taken in the new folder.
+  Write("other/b.json", "B");
+  release("v2", "First");
+  folder.Write("v2/a.json", "{");
+  ASSERT_OK(Restart());
+  EXPECT_THAT(foldersOf(ids), UnorderedElementsAre(idOf("Old"), idOf("First")));
+  Write("v2/a.json", "A");
+  MUST(os::Remove(folder / "other/b.json"));
+  ASSERT_OK(Walk());
+  ASSERT_OK(Walk());
+  EXPECT_THAT(foldersOf(ids), ElementsAre(idOf("First")));
+
+  // The new folder can't be made while a dashboard has its title.
+  const int64_t obstacle = SaveByHand(models::NewDashboard("Second"));
+  release("v3", "Second");
+  EXPECT_FAILS(Restart(), testing::HasSubstr("expected folder, found dashboard"));
+  MUST(graph.Dashboards->DeleteDashboard(ctx, obstacle, MainOrgID));
+  ASSERT_OK(Walk());
+  EXPECT_THAT(foldersOf(ids), ElementsAre(idOf("Second")));
   EXPECT_EQ(Dashboards(), ids);
 }
 

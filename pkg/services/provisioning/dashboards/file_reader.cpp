@@ -27,6 +27,7 @@ using lumeris::dashboards::ErrDashboardNameExistsInFolder;
 using lumeris::dashboards::ErrDashboardNotFound;
 using lumeris::dashboards::ErrDashboardUidExists;
 using lumeris::dashboards::ErrEmptyDashboardTitle;
+using lumeris::dashboards::NewProvisionedFile;
 
 constexpr errors::Named ErrFileChanged{"the file has changed while it was provisioned"};
 
@@ -97,6 +98,7 @@ class FileReader::Walk {
       TRY(Look());
       TRY(LetGo(FindDashboards(directory, dashboards, files)));
       foldersFound = FindFolders();  // A dashboard that is gone now may have had a folder's name.
+      TRY(StoreNewPaths());
       TRY(Save(PlanSaves(files)));
     } while (hasConflict && TRY(conflicts.Pause(ctx)));
     for (const auto& [path, failure] : failures) {
@@ -258,7 +260,6 @@ class FileReader::Walk {
   }
 
   Result<> Save(const SavePlan& plan) {
-    TRY(reader.isRestricted ? Result<>() : StoreNewPaths());
     for (const SavePlan::Refusal& refusal : plan.Refusals) {
       Fail(*refusal.File, errors::Of(TakenByFile{refusal.TitleOwner->Path}));
     }
@@ -280,15 +281,25 @@ class FileReader::Walk {
   }
 
   /// Stores which file each dashboard comes from now. Otherwise a file that can't be saved in this walk could lose its
-  /// dashboard in the next one.
-  Result<> StoreNewPaths() const {
-    std::map<int64_t, std::string> paths;
+  /// dashboard in the next one. A dashboard that has to change folders loses its checksum, and so counts as unsaved.
+  Result<> StoreNewPaths() {
+    std::map<int64_t, NewProvisionedFile> changes;
     for (const auto& [path, file] : files) {
-      if (file.Dashboard != nullptr && file.Dashboard->ExternalId != path) {
-        paths[file.Dashboard->Id] = path;
+      if (file.Dashboard == nullptr || file.Dashboard->ExternalId == path) {
+        continue;
+      }
+      ProvisionedDashboardData& dashboard = dashboards[file.Dashboard - dashboards.data()];
+      const auto folder = file.IsReadable() ? std::optional(file.FolderID) : std::nullopt;
+      changes[dashboard.Id] = {.Path = path, .FolderId = folder};
+      dashboard.ExternalId = path;
+      if (folder != dashboard.FolderId) {
+        dashboard.CheckSum.clear();
       }
     }
-    return paths.empty() ? Result<>() : reader.services.Provisioned.ChangeProvisionedFiles(ctx, paths);
+    if (changes.empty() || reader.isRestricted) {
+      return {};
+    }
+    return reader.services.Provisioned.ChangeProvisionedFiles(ctx, changes);
   }
 
   void WarnOfRestriction(const SavePlan::Group& group) const {
