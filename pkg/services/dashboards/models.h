@@ -74,6 +74,12 @@ RECORD(ProvisionedDashboardData);
 struct NewProvisionedFile {
   std::string Path;
   std::optional<int64_t> FolderId;  ///< The folder that the dashboard belongs into, if it is known.
+  std::string Uid;                  ///< The uid that the file gives the dashboard, if any.
+
+  /// Whether the dashboard has this uid and lies in this folder.
+  bool Fits(const ProvisionedDashboardData& dashboard) const {
+    return FolderId == dashboard.FolderId && (Uid.empty() || Uid == dashboard.Uid);
+  }
 };
 
 /// What finds dashboard files, for one organisation. Several readers may have the same name.

@@ -89,7 +89,8 @@ class Store {
                                                                                     std::string_view name) = 0;
 
   /// Ties dashboards to other files: `files` has these by the ids of the `DashboardProvisioning` rows. A row has no
-  /// checksum afterwards, and so counts as unsaved, if its dashboard lies in another folder or its folder isn't known.
+  /// checksum afterwards, and so counts as unsaved, if its dashboard has another uid, lies in another folder, or its
+  /// folder isn't known.
   virtual Result<> ChangeProvisionedFiles(const Context& ctx, const std::map<int64_t, NewProvisionedFile>& files) = 0;
 
   /// Makes it an ordinary dashboard.

@@ -295,18 +295,20 @@ TEST_P(ProvisioningTest, LinksDashboardsToTheirFiles) {
   EXPECT_OK(dashboards->GetDashboard(ctx, {.Id = dashboard.Id}));
 }
 
-TEST_P(ProvisioningTest, TakesDashboardsThatHaveToChangeFoldersForUnsaved) {
+TEST_P(ProvisioningTest, TakesDashboardsThatHaveToChangeFoldersOrUIDsForUnsaved) {
   std::map<int64_t, NewProvisionedFile> files;
-  for (const auto& [title, folder] : {std::pair("stays", std::optional<int64_t>(0)), {"moves", 7}, {"unknown", {}}}) {
+  const std::tuple<const char*, std::optional<int64_t>, const char*> cases[] = {
+      {"stays", 0, ""}, {"moves", 7, ""}, {"unknown", {}, ""}, {"gets a uid", 0, "new"}};
+  for (const auto& [title, folder, uid] : cases) {
     const Dashboard dashboard = Provision(title, {.Name = "files", .ExternalId = "/v1", .CheckSum = "1"});
-    files[MUST(dashboards->GetProvisionedDataByDashboardID(ctx, dashboard.Id))->Id] = {"/v2", folder};
+    files[MUST(dashboards->GetProvisionedDataByDashboardID(ctx, dashboard.Id))->Id] = {"/v2", folder, uid};
   }
   MUST(dashboards->ChangeProvisionedFiles(ctx, files));
   std::vector<std::string> stored;
   for (const ProvisionedDashboardData& dashboard : MUST(dashboards->GetProvisionedDashboardData(ctx, 1, "files"))) {
     stored.push_back(text::Format("%s: %s(%s)", dashboard.Title, dashboard.ExternalId, dashboard.CheckSum));
   }
-  EXPECT_THAT(stored, ElementsAre("stays: /v2(1)", "moves: /v2()", "unknown: /v2()"));
+  EXPECT_THAT(stored, ElementsAre("stays: /v2(1)", "moves: /v2()", "unknown: /v2()", "gets a uid: /v2()"));
 }
 
 TEST_P(ProvisioningTest, NoticesThatAnotherServerIsMovingTheDashboard) {

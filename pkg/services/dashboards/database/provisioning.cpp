@@ -61,12 +61,12 @@ Result<> DashboardStore::ChangeProvisionedFiles(const Context& ctx,
     }
     // The folders are read once the rows are locked: until then, another server can save dashboards into other ones.
     return sqlstore::Batch(ids, [&](const std::vector<int64_t>& batch) -> Result<> {
-      session.SQL(text::Format("SELECT p.id, d.folder_id FROM dashboard_provisioning p "
+      session.SQL(text::Format("SELECT p.id, d.uid, d.folder_id FROM dashboard_provisioning p "
                                "INNER JOIN dashboard d ON d.id = p.dashboard_id WHERE p.id IN (%s)",
                                brelko::builder::Placeholders(batch.size())),
                   batch);
       for (const auto& row : TRY(session.Find<ProvisionedDashboardData>())) {
-        if (files.at(row.Id).FolderId != row.FolderId) {
+        if (!files.at(row.Id).Fits(row)) {
           TRY(session.Exec("UPDATE dashboard_provisioning SET check_sum='' WHERE id=?", row.Id));
         }
       }

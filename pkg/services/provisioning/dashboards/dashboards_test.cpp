@@ -702,6 +702,18 @@ TEST_P(ProvisionedDashboardsTest, StayAsOrdinaryOnesIfSoConfigured) {
   EXPECT_EQ(Dashboards(), (IDs{{"B", ids.at("A")}}));
 }
 
+TEST_P(ProvisionedDashboardsTest, GetTheUIDsOfTheirFilesWithANewReleaseIfTheyWereAPersons) {
+  const int64_t id = SaveByHand(models::NewDashboard("A"));
+  Configure(Provider("files", folder / "current"));
+  for (const auto& [release, title] : {std::pair("v1", "A"), {"v2", "A"}, {"v3", "New A"}}) {
+    Write(text::Format("%s/a.json", release), title, R"(,"uid":"a")");
+    Link(folder / "current", release);
+    ASSERT_OK(Restart());
+    EXPECT_EQ(Dashboards(), (IDs{{title, id}}));
+  }
+  EXPECT_EQ(Rows()[0].Uid, "a");
+}
+
 TEST_P(ProvisionedDashboardsTest, FollowFilesThatHaveReplacedAPersonsDashboardToANewRelease) {
   for (const char* disableDeletion : {"false", "true"}) {
     const std::string name = text::Format("Mine %s", disableDeletion);

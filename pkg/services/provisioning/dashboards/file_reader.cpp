@@ -281,7 +281,8 @@ class FileReader::Walk {
   }
 
   /// Stores which file each dashboard comes from now. Otherwise a file that can't be saved in this walk could lose its
-  /// dashboard in the next one. A dashboard that has to change folders loses its checksum, and so counts as unsaved.
+  /// dashboard in the next one. A dashboard that has to change folders, or has the uid of a person's dashboard that the
+  /// file has replaced, loses its checksum, and so counts as unsaved.
   Result<> StoreNewPaths() {
     std::map<int64_t, NewProvisionedFile> changes;
     for (const auto& [path, file] : files) {
@@ -290,9 +291,9 @@ class FileReader::Walk {
       }
       ProvisionedDashboardData& dashboard = dashboards[file.Dashboard - dashboards.data()];
       const auto folder = file.IsReadable() ? std::optional(file.FolderID) : std::nullopt;
-      changes[dashboard.Id] = {.Path = path, .FolderId = folder};
+      const NewProvisionedFile& change = changes[dashboard.Id] = {.Path = path, .FolderId = folder, .Uid = file.UID};
       dashboard.ExternalId = path;
-      if (folder != dashboard.FolderId) {
+      if (!change.Fits(dashboard)) {
         dashboard.CheckSum.clear();
       }
     }
