@@ -184,6 +184,10 @@ void DB::SetMaxOpenConns(int count) {
   pool->SetLimit(&Pool::Limits::MaxOpen, count);
 }
 
+void DB::SetMaxOpening(int count) {
+  pool->SetLimit(&Pool::Limits::MaxOpening, count);
+}
+
 void DB::SetMaxIdleConns(int count) {
   pool->SetLimit(&Pool::Limits::MaxIdle, count);
 }

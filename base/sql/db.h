@@ -121,6 +121,10 @@ class DB final : public Executor {
 
   /// Callers beyond the limit wait their turn. 0 or less, the default, is no limit.
   void SetMaxOpenConns(int count);
+  /// While this many connections are being opened and others are in use, callers wait for whichever is free first: a
+  /// new connection may cost the server more than what it is wanted for. That fits short statements. The limit doesn't
+  /// hold while openings fail, or none has ended for a second. 0 or less, the default, is no limit.
+  void SetMaxOpening(int count);
   /// 2 by default; 0 or less keeps none.
   void SetMaxIdleConns(int count);
   /// How long a connection beyond `SetMaxIdleConns` may stay unused before it is closed, so that a busy pool does not

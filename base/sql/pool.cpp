@@ -14,6 +14,9 @@ constexpr Duration JustNow = 100us;
 /// How long the connections that there are must do, once the server has refused another one.
 constexpr Duration ServerFullPause = 1s;
 
+/// Once no opening has ended for this long, they may hang, and `MaxOpening` doesn't count.
+constexpr Duration OpeningPatience = 1s;
+
 /// A server that takes longer to clear a session loses the connection.
 constexpr Duration ClearTimeout = 5s;
 
@@ -91,11 +94,10 @@ Result<Pool::Place> Pool::TakeConnected(const Context& ctx) {
       return place;
     }
     place.reset();
-    const std::lock_guard lock(mutex);
-    opening++;
+    NoteLoss();
   }
   auto connected = Connect(ctx);
-  NoteOpening(connected.Status());
+  NoteOpening(ctx, connected.Status());
   TRY(connected.Status());
   place = std::make_unique<PooledConnection>();
   place->Driver = std::move(*connected);
@@ -197,7 +199,16 @@ void Pool::Sweep() {
   });
 }
 
-void Pool::NoteOpening(const Result<>& outcome) {
+/// The holder of a broken connection opens another one in its place.
+void Pool::NoteLoss() {
+  const Instant now = clock.Monotonic();
+  Discarded discarded;
+  const std::lock_guard lock(mutex);
+  StartOpening(now);
+  Settle(now, discarded);
+}
+
+void Pool::NoteOpening(const Context& ctx, const Result<>& outcome) {
   const Instant now = clock.Monotonic();
   Discarded discarded;
   const std::lock_guard lock(mutex);
@@ -209,6 +220,13 @@ void Pool::NoteOpening(const Result<>& outcome) {
     HoldOpenings(now);
   } else if (nextOpening) {
     nextOpening = waiters.empty() ? std::nullopt : std::optional(now);
+  }
+  // An opening that its caller has given up tells nothing about the server.
+  if (outcome || !ctx.IsDone()) {
+    AwaitOpening(now);
+    if (!outcome.Is(ErrServerFull)) {
+      openingsFail = !outcome.Ok();
+    }
   }
   Settle(now, discarded);
 }
@@ -226,7 +244,29 @@ bool Pool::HasFreePlace(Instant now, int64_t callers) const {
     return false;  // A connection that is being cleared is ready sooner than a new one.
   }
   // Where there is no connection to wait for, only a new one can help.
-  return !idle.empty() || inUse == 0 || !nextOpening || now >= *nextOpening;
+  return !idle.empty() || inUse == 0 || ((!nextOpening || now >= *nextOpening) && !HasEnoughOpenings(now));
+}
+
+bool Pool::HasEnoughOpenings(Instant now) const {
+  return limits.MaxOpening != 0 && opening >= limits.MaxOpening && inUse > opening && !openingsFail &&
+         now < openingsHangAt;
+}
+
+void Pool::StartOpening(Instant now) {
+  if (opening++ == 0) {
+    AwaitOpening(now);
+  }
+}
+
+void Pool::AwaitOpening(Instant now) {
+  openingsHangAt = now + OpeningPatience;
+  ExpectOpening(now);
+}
+
+void Pool::ExpectOpening(Instant now) {
+  if (limits.MaxOpening != 0 && opening > 0 && openingsHangAt > now) {
+    ExpectRetirement(openingsHangAt);
+  }
 }
 
 void Pool::HoldOpenings(Instant now) {
@@ -239,7 +279,7 @@ void Pool::HoldOpenings(Instant now) {
 Pool::Place Pool::TakeFreePlace(Instant now) {
   inUse++;
   if (idle.empty()) {
-    opening++;
+    StartOpening(now);
     if (nextOpening) {
       HoldOpenings(now);
     }
@@ -289,6 +329,7 @@ void Pool::RetireDue(Instant now, Discarded& discarded) {
   if (nextOpening && *nextOpening > now) {
     ExpectRetirement(*nextOpening);
   }
+  ExpectOpening(now);
 }
 
 void Pool::RetireAged(Instant now, Discarded& discarded) {

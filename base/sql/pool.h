@@ -47,6 +47,7 @@ class Pool : public std::enable_shared_from_this<Pool> {
   /// 0 is no limit, except for `MaxIdle` and `SurplusIdleTime`.
   struct Limits {
     int MaxOpen = 0;
+    int MaxOpening = 0;  ///< See `DB::SetMaxOpening`.
     int MaxIdle = 2;
     Duration SurplusIdleTime{};
     Duration MaxLifetime{};
@@ -96,13 +97,18 @@ class Pool : public std::enable_shared_from_this<Pool> {
   void ClearInBackground(Place place);
   void PutBack(Place place, bool wasClearing);
   void Sweep();
-  void NoteOpening(const Result<>& outcome);
+  void NoteLoss();
+  void NoteOpening(const Context& ctx, const Result<>& outcome);
   bool HoldsConnections(bool orSoonWill);
 
   // With the lock held.
   /// Whether one who wants a place can have it now. `callers` counts him and all who wait before him.
   bool HasFreePlace(Instant now, int64_t callers) const;
+  bool HasEnoughOpenings(Instant now) const;
   Place TakeFreePlace(Instant now);
+  void StartOpening(Instant now);
+  void AwaitOpening(Instant now);
+  void ExpectOpening(Instant now);
   void HoldOpenings(Instant now);
   void Settle(Instant now, Discarded& discarded);
   void RetireDue(Instant now, Discarded& discarded);
@@ -128,6 +134,9 @@ class Pool : public std::enable_shared_from_this<Pool> {
 
   // Set while the server has no connection to spare: from then on one caller may try to open another.
   std::optional<Instant> nextOpening;
+  // Either makes `MaxOpening` void. Openings may hang for long after the server is back, if their packets were lost.
+  bool openingsFail = false;
+  Instant openingsHangAt;  ///< Unless one ends before.
   // No idle connection and no opening is due before then, so that taking and giving back need not look at them all.
   Instant nextRetirement = Never;
   // For a pool that nobody calls. Closing a connection may take a while, which a timer's callback must not.

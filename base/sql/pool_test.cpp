@@ -1,9 +1,11 @@
+#include "base/sql/pool.h"
+
 #include <thread>
 
 #include "base/os/file.h"
 #include "base/sql/db.h"
-#include "base/sql/registry.h"
 #include "base/sql/testkit/databases.h"
+#include "base/tasks/queue.h"
 #include "base/tasks/signal.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
@@ -150,6 +152,7 @@ struct Script {
   std::atomic<int> Connections = 0;
   std::atomic<int> Refusals = 0;
   int Resets = 0;
+  std::function<Result<>(const Context&)> Connect;
   std::function<Result<>(const Context&)> Clear;
 } script;
 
@@ -198,7 +201,10 @@ class ScriptedConnection final : public driver::Connection {
 
 class ScriptedConnector final : public driver::Connector {
  public:
-  Result<std::unique_ptr<driver::Connection>> Connect(const Context&) const override {
+  Result<std::unique_ptr<driver::Connection>> Connect(const Context& ctx) const override {
+    if (script.Connect) {
+      TRY(script.Connect(ctx));
+    }
     if (script.Room-- <= 0) {
       script.Room++;
       script.Refusals++;
@@ -212,16 +218,12 @@ class ScriptedConnector final : public driver::Connector {
 
 class ScriptedPoolTest : public ::testing::Test {
  protected:
-  static void SetUpTestSuite() {
-    RegisterDriver("scripted", {[](std::string_view) -> Result<std::unique_ptr<driver::Connector>> {
-                     return std::make_unique<ScriptedConnector>();
-                   }});
-  }
   ScriptedPoolTest() { std::construct_at(&script); }
 
   const Context ctx;
   lumeris::testkit::ManualClock clock;
-  const std::unique_ptr<DB> db = MUST(Open("scripted", "", clock));
+  const std::unique_ptr<DB> db =
+      std::make_unique<DB>(std::make_shared<Pool>(std::make_unique<ScriptedConnector>(), nullptr, clock));
 };
 
 TEST_F(ScriptedPoolTest, AConnectionIsResetBeforeItIsUsedAgain) {
@@ -317,6 +319,144 @@ TEST_F(ScriptedPoolTest, WithoutAnyConnectionAFullServerIsAnError) {
   }
   callers.clear();
   EXPECT_EQ(db->Stats().InUse, 0);
+}
+
+/// One connection is in use, and further openings hang until the test ends them.
+class OpeningTest : public ScriptedPoolTest {
+ protected:
+  struct Caller {
+    CancelScope Ctx;
+    std::jthread Thread;
+  };
+
+  OpeningTest() {
+    script.Connect = [this](const Context& caller) -> Result<> {
+      openings++;
+      const std::optional<Error> failure = TRY(outcomes.Receive(caller));
+      return failure ? Result<>(*failure) : Result<>();
+    };
+  }
+
+  ~OpeningTest() override { GiveUpAll(); }
+
+  /// Returns once each caller waits, opens a connection or has been served.
+  void Call(int count) {
+    for (int i = 0; i < count; i++) {
+      const auto progress = [this] { return openings + served + db->Stats().WaitCount; };
+      const int64_t before = progress();
+      Caller& caller = callers.emplace_back(ctx.WithCancel());
+      caller.Thread = std::jthread([this, called = Context(caller.Ctx)] { served += db->Ping(called).Ok() ? 1 : 0; });
+      Await([&] { return progress() > before; });
+    }
+  }
+
+  void GiveUpAll() {
+    for (const Caller& caller : callers) {
+      caller.Ctx.Cancel();
+    }
+    callers.clear();
+  }
+
+  void EndOpening(std::optional<Error> failure = std::nullopt) { MUST(outcomes.Send(ctx, std::move(failure))); }
+
+  void Await(const std::function<bool()>& reached) const {
+    const CancelScope patient = ctx.WithTimeout(60s);
+    while (!reached()) {
+      MUST(patient.Check());
+      std::this_thread::yield();
+    }
+  }
+
+  std::atomic<int> openings = 0;
+  std::atomic<int> served = 0;
+  tasks::Queue<std::optional<Error>> outcomes{1};
+  std::optional<Rows> held = MUST(db->Query(ctx, ""));
+  std::vector<Caller> callers;
+};
+
+TEST_F(OpeningTest, HasNoLimitByDefault) {
+  Call(4);
+  EXPECT_EQ(openings, 4);
+}
+
+class MaxOpeningTest : public OpeningTest {
+ protected:
+  MaxOpeningTest() { db->SetMaxOpening(2); }
+
+  /// Has two callers wait for two others, who are opening connections, and expects `event` to let them open their own.
+  void ExpectVoidAfter(const std::function<void()>& event) {
+    Call(4);
+    ASSERT_EQ(openings, 2);
+    event();
+    Await([&] { return openings == 4; });
+
+    EndOpening();
+    Await([&] { return db->Stats().Idle == 1; });
+    const Rows ready = MUST(db->Query(ctx, ""));
+    Call(1);
+    EXPECT_EQ(openings, 4) << "the limit counts again once an opening has succeeded";
+  }
+};
+
+TEST_F(MaxOpeningTest, CallersWaitForWhicheverConnectionIsFreeFirst) {
+  Call(4);
+  held.reset();
+  Await([&] { return served == 2; });
+  EXPECT_EQ(openings, 2);
+
+  held = MUST(db->Query(ctx, ""));
+  Call(2);
+  EndOpening();
+  // The first of those who waited opens the next connection, and the other gets the one that is ready.
+  Await([&] { return openings == 3 && served == 4; });
+}
+
+TEST_F(MaxOpeningTest, IsVoidOnceTheLastReadyConnectionIsGone) {
+  ExpectVoidAfter([&] {
+    script.TransactionStaysOpen = true;
+    held.reset();
+    script.TransactionStaysOpen = false;
+  });
+}
+
+TEST_F(MaxOpeningTest, IsVoidOnceTheLastReadyConnectionTurnsOutBroken) {
+  ExpectVoidAfter([&] {
+    script.ResetFails = true;
+    held.reset();
+    Await([&] { return openings == 4; });
+    script.ResetFails = false;
+  });
+}
+
+TEST_F(MaxOpeningTest, IsVoidAfterAFailure) {
+  ExpectVoidAfter([&] { EndOpening(errors::New("refused")); });
+}
+
+TEST_F(MaxOpeningTest, IsVoidOnceNoOpeningHasEndedForASecond) {
+  // The timer that this opening sets fires before the others have taken a second, and must be set again.
+  Call(1);
+  clock.Advance(600ms);
+  GiveUpAll();
+  openings = 0;
+
+  ExpectVoidAfter([&] {
+    clock.Advance(600ms);
+    clock.AwaitTimers(1);
+    callers[0].Ctx.Cancel();  // Which tells nothing about the server.
+    Await([&] { return openings == 3; });
+    clock.Advance(400ms);
+  });
+}
+
+TEST_F(MaxOpeningTest, CountsAfterARefusalByAFullServerAndAfterOpeningsThatWereGivenUp) {
+  Call(2);
+  EndOpening(ErrServerFull);
+  Await([&] { return db->Stats().WaitCount == 1; });
+  GiveUpAll();
+
+  const int before = openings;
+  Call(3);
+  EXPECT_EQ(openings, before + 2);
 }
 
 TEST_F(ScriptedPoolTest, RowsLeadFromOneResultToTheNext) {
