@@ -18,6 +18,9 @@ namespace {
 /// Giving up a statement may take the driver one second more.
 constexpr Duration HealthQueryTimeout = 2s;
 constexpr Duration SurplusIdleTime = 1s;
+/// PostgreSQL takes the longer for each connection, the more it opens at a time. MySQL and SQLite open one sooner than
+/// a caller could get one that is in use.
+constexpr int MaxOpeningOnPostgres = 2;
 
 void SetUpQueryLog(brelko::Engine& engine, const setting::Cfg& cfg) {
   if (!cfg.Raw.Section("database").Key("log_queries").MustBool(false)) {
@@ -55,6 +58,9 @@ Result<std::unique_ptr<brelko::Engine>> OpenEngine(const Dependencies& dependenc
   engine->SetMaxOpenConns(config.MaxOpenConn);
   engine->SetMaxIdleConns(config.MaxIdleConn);
   engine->DB().SetSurplusIdleTime(SurplusIdleTime);
+  if (config.Type == migrator::Postgres) {
+    engine->DB().SetMaxOpening(MaxOpeningOnPostgres);
+  }
   engine->SetConnMaxLifetime(std::chrono::seconds(config.ConnMaxLifetime));
   SetUpQueryLog(*engine, cfg);
   return engine;

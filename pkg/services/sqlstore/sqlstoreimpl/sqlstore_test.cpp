@@ -1,5 +1,7 @@
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
 
+#include <thread>
+
 #include "base/os/file.h"
 #include "base/sql/testkit/server.h"
 #include "base/testkit/expect.h"
@@ -110,7 +112,13 @@ TEST_P(HealthTest, FailsWhileTheDatabaseHangsOrIsAway) {
   server.Start();
   EXPECT_OK(store->GetDBHealthQuery({}));
   server.Freeze();
-  EXPECT_FAILS(store->GetDBHealthQuery({}), ErrDeadlineExceeded);
+  std::vector<std::jthread> callers;
+  for (int i = 0; i < 20; i++) {
+    callers.emplace_back([&] { EXPECT_FAILS(store->GetDBHealthQuery({}), ErrDeadlineExceeded); });
+  }
+  callers.clear();
+  EXPECT_EQ(store->Engine().DB().Stats().WaitCount > 0, GetParam() == "postgres")
+      << "only PostgreSQL is asked for few connections at a time";
   server.Thaw();
   EXPECT_OK(store->GetDBHealthQuery({}));
 }
