@@ -123,7 +123,8 @@ class DB final : public Executor {
   void SetMaxOpenConns(int count);
   /// While this many connections are being opened and others are in use, callers wait for whichever is free first: a
   /// new connection may cost the server more than what it is wanted for. That fits short statements. The limit doesn't
-  /// hold while openings fail, or none has ended for a second. 0 or less, the default, is no limit.
+  /// hold while openings fail, or none has ended for a second, or no connection has come free for half a second. 0 or
+  /// less, the default, is no limit.
   void SetMaxOpening(int count);
   /// 2 by default; 0 or less keeps none.
   void SetMaxIdleConns(int count);

@@ -17,6 +17,10 @@ constexpr Duration ServerFullPause = 1s;
 /// Once no opening has ended for this long, they may hang, and `MaxOpening` doesn't count.
 constexpr Duration OpeningPatience = 1s;
 
+/// Once no connection has come free for this long, their holders may keep them, as when they wait for a locked table,
+/// and `MaxOpening` doesn't count either.
+constexpr Duration UsePatience = 500ms;
+
 /// A server that takes longer to clear a session loses the connection.
 constexpr Duration ClearTimeout = 5s;
 
@@ -249,7 +253,7 @@ bool Pool::HasFreePlace(Instant now, int64_t callers) const {
 
 bool Pool::HasEnoughOpenings(Instant now) const {
   return limits.MaxOpening != 0 && opening >= limits.MaxOpening && inUse > opening && !openingsFail &&
-         now < openingsHangAt;
+         now < std::min(openingsHangAt, usersLingerAt);
 }
 
 void Pool::StartOpening(Instant now) {
@@ -264,8 +268,9 @@ void Pool::AwaitOpening(Instant now) {
 }
 
 void Pool::ExpectOpening(Instant now) {
-  if (limits.MaxOpening != 0 && opening > 0 && openingsHangAt > now) {
-    ExpectRetirement(openingsHangAt);
+  const Instant due = std::min(openingsHangAt, usersLingerAt);
+  if (limits.MaxOpening != 0 && opening > 0 && due > now) {
+    ExpectRetirement(due);
   }
 }
 
@@ -292,6 +297,8 @@ Pool::Place Pool::TakeFreePlace(Instant now) {
   }
   Place place = std::move(*chosen);
   idle.erase(std::next(chosen).base());
+  usersLingerAt = now + UsePatience;
+  ExpectOpening(now);
   return place;
 }
 

@@ -134,9 +134,10 @@ class Pool : public std::enable_shared_from_this<Pool> {
 
   // Set while the server has no connection to spare: from then on one caller may try to open another.
   std::optional<Instant> nextOpening;
-  // Either makes `MaxOpening` void. Openings may hang for long after the server is back, if their packets were lost.
+  // Each makes `MaxOpening` void. Openings may hang for long after the server is back, if their packets were lost.
   bool openingsFail = false;
   Instant openingsHangAt;  ///< Unless one ends before.
+  Instant usersLingerAt;   ///< Unless a connection comes free before.
   // No idle connection and no opening is due before then, so that taking and giving back need not look at them all.
   Instant nextRetirement = Never;
   // For a pool that nobody calls. Closing a connection may take a while, which a timer's callback must not.

@@ -330,6 +330,7 @@ class OpeningTest : public ScriptedPoolTest {
   };
 
   OpeningTest() {
+    UseAgain();
     script.Connect = [this](const Context& caller) -> Result<> {
       openings++;
       const std::optional<Error> failure = TRY(outcomes.Receive(caller));
@@ -348,6 +349,11 @@ class OpeningTest : public ScriptedPoolTest {
       caller.Thread = std::jthread([this, called = Context(caller.Ctx)] { served += db->Ping(called).Ok() ? 1 : 0; });
       Await([&] { return progress() > before; });
     }
+  }
+
+  void UseAgain() {
+    held.reset();
+    held = MUST(db->Query(ctx, ""));
   }
 
   void GiveUpAll() {
@@ -432,20 +438,25 @@ TEST_F(MaxOpeningTest, IsVoidAfterAFailure) {
   ExpectVoidAfter([&] { EndOpening(errors::New("refused")); });
 }
 
-TEST_F(MaxOpeningTest, IsVoidOnceNoOpeningHasEndedForASecond) {
-  // The timer that this opening sets fires before the others have taken a second, and must be set again.
-  Call(1);
-  clock.Advance(600ms);
-  GiveUpAll();
-  openings = 0;
+TEST_F(MaxOpeningTest, IsVoidOnceNoConnectionHasComeFreeForHalfASecond) {
+  ExpectVoidAfter([&] { clock.Advance(500ms); });
+}
 
-  ExpectVoidAfter([&] {
-    clock.Advance(600ms);
-    clock.AwaitTimers(1);
-    callers[0].Ctx.Cancel();  // Which tells nothing about the server.
-    Await([&] { return openings == 3; });
+TEST_F(MaxOpeningTest, IsVoidOnceNoOpeningHasEndedForASecond) {
+  Call(2);
+  for (int i = 0; i < 2; i++) {
     clock.Advance(400ms);
-  });
+    clock.AwaitTimers(1);
+    UseAgain();
+  }
+  Call(2);
+  callers[0].Ctx.Cancel();  // Which tells nothing about the server.
+  Await([&] { return openings == 3; });
+  clock.Advance(100ms);
+  clock.AwaitTimers(1);
+  EXPECT_EQ(openings, 3);
+  clock.Advance(100ms);
+  Await([&] { return openings == 4; });
 }
 
 TEST_F(MaxOpeningTest, CountsAfterARefusalByAFullServerAndAfterOpeningsThatWereGivenUp) {
