@@ -6,7 +6,7 @@
 #include "alertmanager/cluster/clusterpb/cluster.h"
 #include "alertmanager/cluster/metrics.h"
 #include "base/cache/lru_map.h"
-#include "base/gossip/reception.h"
+#include "base/gossip/stream_server.h"
 #include "base/io/io.h"
 #include "base/logging/logger.h"
 #include "base/net/dial.h"
@@ -141,7 +141,7 @@ class TLSTransport final : public gossip::Transport {
         writeErrs(metrics.AddVec<prom::Counter>(
             Named("write_errors_total", "The number of errors encountered while writing to outgoing connections."),
             {"connection_type"})),
-        reception(std::make_unique<gossip::Reception>(clock)) {}
+        streamServer(std::make_unique<gossip::StreamServer>(clock)) {}
 
   Result<> Start() {
     accepting = TRY(net::InputWatch::Start(listener->Descriptor(), [this] { AcceptAll(); }));
@@ -185,7 +185,7 @@ class TLSTransport final : public gossip::Transport {
     logger.Debug("shutting down tls transport");
     listener->Close();
     accepting->Stop();
-    reception.reset();
+    streamServer.reset();
     const std::lock_guard lock(mutex);
     isClosed = true;
     links = {};
@@ -194,7 +194,7 @@ class TLSTransport final : public gossip::Transport {
 
  private:
   /// What arrives on a connection from another node: packets, or the opening of a stream.
-  class Frames final : public gossip::Conversation {
+  class Frames final : public gossip::StreamHandler {
    public:
     explicit Frames(TLSTransport& transport) : transport(transport) {}
 
@@ -293,7 +293,7 @@ class TLSTransport final : public gossip::Transport {
       }
       Result<std::unique_ptr<net::TLSConn>> secured = net::TLSConn::Server(std::move(*conn), serverContext);
       if (secured) {
-        reception->Admit(std::move(*secured), std::make_unique<Frames>(*this));
+        streamServer->Admit(std::move(*secured), std::make_unique<Frames>(*this));
       } else {
         CountReadError("error accepting connection", secured.Err());
       }
@@ -350,7 +350,7 @@ class TLSTransport final : public gossip::Transport {
   bool isClosed = false;
   cache::LruMap<std::shared_ptr<Link>> links;
 
-  std::unique_ptr<gossip::Reception> reception;
+  std::unique_ptr<gossip::StreamServer> streamServer;
   std::unique_ptr<net::InputWatch> accepting;
   tasks::Timer retry{tasks::Clock::System(), [this] { accepting->Wake(); }};
 };

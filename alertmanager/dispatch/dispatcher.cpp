@@ -135,7 +135,7 @@ class Dispatcher::Core {
     }
     // Flushes wait until all known alerts are in their groups: after a notification of some, the others would be news.
     for (AggrGroup* group : std::exchange(changed, {})) {
-      group->AwaitHastenedFlush();
+      group->RescheduleFlush();
     }
     if (environment.Clock.Monotonic() >= maintenanceDue) {
       RemoveEmptyGroups();

@@ -74,7 +74,7 @@ bool AggrGroup::Insert(types::Fingerprint fingerprint, const types::AlertPtr& al
   return true;
 }
 
-void AggrGroup::AwaitHastenedFlush() {
+void AggrGroup::RescheduleFlush() {
   const std::lock_guard lock(mutex);
   if (hastened < due) {
     due = hastened;

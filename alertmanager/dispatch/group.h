@@ -55,9 +55,9 @@ class AggrGroup : public std::enable_shared_from_this<AggrGroup> {
   AggrGroup(const Dispatcher::Environment& environment, const Route& route, types::LabelSet labels,
             RunningFlushes& running);
 
-  /// Returns whether the alert makes the next flush due earlier, which takes effect with `AwaitHastenedFlush`.
+  /// Returns whether the alert makes the next flush due earlier, which takes effect with `RescheduleFlush`.
   bool Insert(types::Fingerprint fingerprint, const types::AlertPtr& alert);
-  void AwaitHastenedFlush();
+  void RescheduleFlush();
 
   /// Only whoever inserts alerts can rely on the result.
   bool Empty() const { return alerts.Empty(); }

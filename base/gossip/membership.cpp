@@ -20,9 +20,9 @@ constexpr size_t ReadSize = 16 << 10;
 }  // namespace
 
 /// What another member says over a stream that it has opened.
-class Membership::Visit final : public Conversation {
+class Membership::StreamRequest final : public StreamHandler {
  public:
-  explicit Visit(Membership& host) : host(host), question(host.options.Key) {}
+  explicit StreamRequest(Membership& host) : host(host), question(host.options.Key) {}
 
   Result<> Continue(const Context& /*ctx*/, net::Conn& conn) override {
     std::array<char, ReadSize> buffer;
@@ -81,7 +81,7 @@ Membership::Membership(Options given, std::unique_ptr<Transport> transport, Dele
       receiving(clock, [this](const Context& ctx) { ReceivePackets(ctx); }),
       admitting(clock, [this](const Context&) { AdmitStreams(); }),
       group({}, tasks::Group::OnFailure::KeepGoing),
-      reception(clock) {}
+      streamServer(clock) {}
 
 Membership::~Membership() {
   if (const Result<> ended = transport->Shutdown(); !ended) {
@@ -263,7 +263,7 @@ void Membership::ReceivePackets(const Context& ctx) {
 
 void Membership::AdmitStreams() {
   while (std::optional<std::unique_ptr<net::Conn>> conn = transport->StreamCh().Poll()) {
-    reception.Admit(std::move(*conn), std::make_unique<Visit>(*this));
+    streamServer.Admit(std::move(*conn), std::make_unique<StreamRequest>(*this));
   }
 }
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/gossip/protocol.h"
-#include "base/gossip/reception.h"
+#include "base/gossip/stream_server.h"
 #include "base/gossip/transport.h"
 #include "base/tasks/group.h"
 #include "base/tasks/signal.h"
@@ -67,7 +67,7 @@ class Membership {
   Result<> Leave(const Context& ctx, Duration timeout);
 
  private:
-  class Visit;
+  class StreamRequest;
 
   Membership(Options options, std::unique_ptr<Transport> transport, Delegate& delegate, const logging::Logger& logger,
              tasks::Clock& clock, const net::Address& address);
@@ -110,7 +110,7 @@ class Membership {
   tasks::Sleeper receiving;
   tasks::Sleeper admitting;
   tasks::Group group;
-  Reception reception;
+  StreamServer streamServer;
 };
 
 }  // namespace lumeris::gossip

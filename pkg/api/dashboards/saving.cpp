@@ -49,7 +49,7 @@ Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardComm
   if (services.LibraryPanels != nullptr) {
     TRY_OR(services.LibraryPanels->CleanLibraryPanelsForDashboard(save.Dashboard),
            response::For(error, "Error while cleaning library panels"));
-    save.SaveRest = [&](const Context& transaction, const models::Dashboard& dashboard) -> Result<> {
+    save.BeforeCommit = [&](const Context& transaction, const models::Dashboard& dashboard) -> Result<> {
       TRY_OR(services.LibraryPanels->ConnectLibraryPanelsForDashboard(transaction, c.User(), dashboard),
              errors::Format("%w: %w", ErrConnectingLibraryPanels, error));
       return {};

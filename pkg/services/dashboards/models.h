@@ -24,7 +24,7 @@ inline constexpr std::string_view GeneralFolderUID = "general";
 
 /// Stores what goes with a dashboard, in the transaction that saves it and whose context it is given. If it fails,
 /// nothing is saved. It may run again.
-using SaveRestFunc = std::function<Result<>(const Context& ctx, const models::Dashboard& saved)>;
+using BeforeCommitFunc = std::function<Result<>(const Context& ctx, const models::Dashboard& saved)>;
 
 /// The input of every save. Saving brings the record and its model into line with what is stored: it trims the title
 /// and the uid, and sets id, uid and version.
@@ -36,8 +36,8 @@ struct SaveDashboardDTO {
   /// Also over a version that the caller hasn't read, and over another dashboard of the same name in the folder.
   bool Overwrite = false;
   models::Dashboard Dashboard;
-  bool TakeOverSharing = false;  ///< See `SaveDashboardCommand`.
-  SaveRestFunc SaveRest;         ///< What the caller stores along with it, after all else.
+  bool TakeOverSharing = false;   ///< See `SaveDashboardCommand`.
+  BeforeCommitFunc BeforeCommit;  ///< What the caller stores along with it, after all else.
 };
 
 struct DeleteDashboardCommand {

@@ -62,12 +62,12 @@ class Store {
   /// `ErrDashboardChangedElsewhere`. The command's model then has the id, uid and version of the row; after a failure
   /// it is as it was.
   virtual Result<models::Dashboard> SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
-                                                  const SaveRestFunc& saveRest = {}) = 0;
+                                                  const BeforeCommitFunc& beforeCommit = {}) = 0;
 
   virtual Result<models::Dashboard> SaveProvisionedDashboard(const Context& ctx,
                                                              const models::SaveDashboardCommand& command,
                                                              const DashboardProvisioning& provisioning,
-                                                             const SaveRestFunc& saveRest = {}) = 0;
+                                                             const BeforeCommitFunc& beforeCommit = {}) = 0;
 
   /// Gives dashboards temporary titles, so that each can take the title of another. Only in a transaction that then
   /// saves all of them with their new titles.

@@ -9,7 +9,7 @@
 #include "pkg/infra/log/log.h"
 #include "pkg/services/annotations/annotationsimpl/search.h"
 #include "pkg/services/sqlstore/db/db.h"
-#include "pkg/services/sqlstore/joint_saves.h"
+#include "pkg/services/sqlstore/transaction_batcher.h"
 #include "pkg/services/tag/tag.h"
 #include "pkg/setting/cfg.h"
 
@@ -73,7 +73,7 @@ class AnnotationRepository final : public Repository {
     TRY(CheckPairs(pairs));
 
     Entry entry{item, pairs};
-    if (sqlstore::CarriedTransaction(ctx) == nullptr && TRY(jointSaves.Save(ctx, entry))) {
+    if (sqlstore::CarriedTransaction(ctx) == nullptr && TRY(saveBatcher.Add(ctx, entry))) {
       return std::move(entry.Stored);
     }
     TRY(WriteWithTags(ctx, [&](const Context& within, DBSession& session) { return Insert(within, session, entry); }));
@@ -223,7 +223,7 @@ class AnnotationRepository final : public Repository {
   tag::Service& tags;
   const tasks::Clock& clock;
   const log::Logger logger = log::New("annotations");
-  sqlstore::JointSaves<Entry> jointSaves{
+  sqlstore::TransactionBatcher<Entry> saveBatcher{
       [this](const Context& ctx, const std::vector<Entry*>& entries) { return InsertAll(ctx, entries); }};
 };
 

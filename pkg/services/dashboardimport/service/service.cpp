@@ -51,7 +51,7 @@ class ImportDashboardService final : public Service {
                                       .Overwrite = request.Overwrite,
                                       .Dashboard = command.GetDashboardModel(),
                                       .TakeOverSharing = request.TakeOverSharing};
-    save.SaveRest = [&](const Context& transaction, const models::Dashboard& imported) -> Result<> {
+    save.BeforeCommit = [&](const Context& transaction, const models::Dashboard& imported) -> Result<> {
       TRY(services.LibraryPanels.ImportLibraryPanelsForDashboard(transaction, user, elements, imported));
       return services.LibraryPanels.ConnectLibraryPanelsForDashboard(transaction, user, imported);
     };

@@ -47,10 +47,10 @@ class DashboardStore final : public Store {
   // saving.cpp
   Result<bool> ValidateDashboardBeforeSave(const Context& ctx, models::Dashboard& dashboard, bool overwrite) override;
   Result<models::Dashboard> SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
-                                          const SaveRestFunc& saveRest) override;
+                                          const BeforeCommitFunc& beforeCommit) override;
   Result<models::Dashboard> SaveProvisionedDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
                                                      const DashboardProvisioning& provisioning,
-                                                     const SaveRestFunc& saveRest) override;
+                                                     const BeforeCommitFunc& beforeCommit) override;
   Result<> SetTemporaryTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) override;
 
   // deletion.cpp

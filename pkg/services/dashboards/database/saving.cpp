@@ -252,11 +252,11 @@ Result<bool> DashboardStore::ValidateDashboardBeforeSave(const Context& ctx, mod
 }
 
 Result<models::Dashboard> DashboardStore::SaveDashboard(const Context& ctx, const models::SaveDashboardCommand& command,
-                                                        const SaveRestFunc& saveRest) {
+                                                        const BeforeCommitFunc& beforeCommit) {
   models::Dashboard saved =
       TRY(uses.DB.FromSharedTransaction(ctx, [&](const Context& inside) -> Result<models::Dashboard> {
         models::Dashboard dashboard = TRY(Save(*db::CarriedTransaction(inside), command));
-        TRY(saveRest ? saveRest(inside, dashboard) : Result<>());
+        TRY(beforeCommit ? beforeCommit(inside, dashboard) : Result<>());
         return dashboard;
       }));
   return ShareModel(std::move(saved), command);
@@ -265,7 +265,7 @@ Result<models::Dashboard> DashboardStore::SaveDashboard(const Context& ctx, cons
 Result<models::Dashboard> DashboardStore::SaveProvisionedDashboard(const Context& ctx,
                                                                    const models::SaveDashboardCommand& command,
                                                                    const DashboardProvisioning& provisioning,
-                                                                   const SaveRestFunc& saveRest) {
+                                                                   const BeforeCommitFunc& beforeCommit) {
   models::SaveDashboardCommand fromFile = command;
   fromFile.TakeOverSharing = true;
   return SaveDashboard(ctx, fromFile, [&](const Context& inside, const models::Dashboard& saved) -> Result<> {
@@ -284,7 +284,7 @@ Result<models::Dashboard> DashboardStore::SaveProvisionedDashboard(const Context
       row.Id = 0;
       TRY(session.Insert(row));
     }
-    return saveRest ? saveRest(inside, saved) : Result<>();
+    return beforeCommit ? beforeCommit(inside, saved) : Result<>();
   });
 }
 

@@ -95,14 +95,14 @@ Result<models::Dashboard> DashboardServiceImpl::SaveDashboard(const Context& ctx
   RaiseRefreshInterval(dto.Dashboard, "imported");
   const models::SaveDashboardCommand command =
       TRY(BuildCommand(ctx, dto, *dto.User, LegacyAlertingIsOn(), !allowUiUpdate));
-  return TRY_OR(services.Store.SaveDashboard(ctx, command, Rest(dto, *dto.User, /*withAlerts=*/true)),
+  return TRY_OR(services.Store.SaveDashboard(ctx, command, BeforeCommitOf(dto, *dto.User, /*withAlerts=*/true)),
                 errors::Format("saving dashboard failed: %w", error));
 }
 
 Result<models::Dashboard> DashboardServiceImpl::ImportDashboard(const Context& ctx, SaveDashboardDTO& dto) {
   RaiseRefreshInterval(dto.Dashboard, "imported");
   const models::SaveDashboardCommand command = TRY(BuildCommand(ctx, dto, *dto.User, false, true));
-  return services.Store.SaveDashboard(ctx, command, Rest(dto, *dto.User, /*withAlerts=*/false));
+  return services.Store.SaveDashboard(ctx, command, BeforeCommitOf(dto, *dto.User, /*withAlerts=*/false));
 }
 
 Result<models::Dashboard> DashboardServiceImpl::SaveProvisionedDashboard(const Context& ctx, SaveDashboardDTO& dto,
@@ -110,7 +110,8 @@ Result<models::Dashboard> DashboardServiceImpl::SaveProvisionedDashboard(const C
   RaiseRefreshInterval(dto.Dashboard, "provisioned");
   const user::SignedInUser user = ProvisioningUser(dto.OrgId);
   const models::SaveDashboardCommand command = TRY(BuildCommand(ctx, dto, user, LegacyAlertingIsOn(), false));
-  return services.Store.SaveProvisionedDashboard(ctx, command, provisioning, Rest(dto, user, /*withAlerts=*/true));
+  return services.Store.SaveProvisionedDashboard(ctx, command, provisioning,
+                                                 BeforeCommitOf(dto, user, /*withAlerts=*/true));
 }
 
 Result<> DashboardServiceImpl::SetTemporaryTitles(const Context& ctx, const std::vector<int64_t>& dashboardIDs) {
@@ -121,7 +122,7 @@ Result<models::Dashboard> DashboardServiceImpl::SaveFolderForProvisionedDashboar
                                                                                    SaveDashboardDTO& dto) {
   const user::SignedInUser user = ProvisioningUser(dto.OrgId);
   const models::SaveDashboardCommand command = TRY(BuildCommand(ctx, dto, user, false, false));
-  return services.Store.SaveDashboard(ctx, command, Rest(dto, user, /*withAlerts=*/true));
+  return services.Store.SaveDashboard(ctx, command, BeforeCommitOf(dto, user, /*withAlerts=*/true));
 }
 
 Result<> DashboardServiceImpl::CheckRefreshInterval(const models::Dashboard& dashboard) const {
@@ -212,13 +213,14 @@ Result<> DashboardServiceImpl::StoreAlerts(const Context& ctx, const user::Signe
   return services.Store.SaveAlerts(ctx, saved.Id, std::move(alerts));
 }
 
-SaveRestFunc DashboardServiceImpl::Rest(const SaveDashboardDTO& dto, const user::SignedInUser& user, bool withAlerts) {
+BeforeCommitFunc DashboardServiceImpl::BeforeCommitOf(const SaveDashboardDTO& dto, const user::SignedInUser& user,
+                                                      bool withAlerts) {
   // Validation has set the id of a dashboard that existed.
   const bool isNew = dto.Dashboard.Id == 0;
   return [this, &dto, isNew, &user, withAlerts](const Context& ctx, const models::Dashboard& saved) -> Result<> {
     TRY(withAlerts ? StoreAlerts(ctx, user, saved) : Result<>());
     TRY(isNew ? SetDefaultPermissions(ctx, user, saved) : Result<>());
-    return dto.SaveRest ? dto.SaveRest(ctx, saved) : Result<>();
+    return dto.BeforeCommit ? dto.BeforeCommit(ctx, saved) : Result<>();
   };
 }
 

@@ -100,7 +100,7 @@ class DashboardServiceImpl final : public DashboardService, public DashboardProv
   Result<> StoreAlerts(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& saved) const;
   Result<> SetDefaultPermissions(const Context& ctx, const user::SignedInUser& user, const models::Dashboard& created);
   /// Stores alerts, a new dashboard's permissions, and what the DTO adds. `dto` and `user` must outlive the result.
-  SaveRestFunc Rest(const SaveDashboardDTO& dto, const user::SignedInUser& user, bool withAlerts);
+  BeforeCommitFunc BeforeCommitOf(const SaveDashboardDTO& dto, const user::SignedInUser& user, bool withAlerts);
 
   const Services services;
   const log::Logger logger = log::New("dashboard-service");

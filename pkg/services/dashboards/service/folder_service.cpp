@@ -95,7 +95,7 @@ class FolderServiceImpl final : public FolderService {
                       .User = &user,
                       .Overwrite = command.Overwrite,
                       .Dashboard = std::move(row),
-                      .SaveRest = announce});
+                      .BeforeCommit = announce});
   }
 
   Result<models::Folder> DeleteFolder(const Context& ctx, const user::SignedInUser& user, int64_t orgID,

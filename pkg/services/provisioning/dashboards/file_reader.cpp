@@ -367,7 +367,7 @@ class FileReader::Walk {
     if (file.IsSaved()) {
       save.Dashboard.SetUid({});  // Keeps the dashboard's uid, which isn't the file's if the file has replaced it.
     }
-    save.SaveRest = [&](const Context& saving, const models::Dashboard& saved) -> Result<> {
+    save.BeforeCommit = [&](const Context& saving, const models::Dashboard& saved) -> Result<> {
       const auto owner = owners.find(saved.Id);
       if (owner == owners.end()) {
         return CheckOtherProviders(saving, saved.Id, file);

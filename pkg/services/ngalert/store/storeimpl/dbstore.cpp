@@ -4,7 +4,7 @@ namespace lumeris::ngalert::store {
 namespace {
 
 /// So many rules are evaluated that their states alone could keep the database busy all the time.
-constexpr Duration JointInterval = 25ms;
+constexpr Duration BatchInterval = 25ms;
 
 }  // namespace
 
@@ -17,13 +17,13 @@ DBstore::DBstore(const Dependencies& dependencies)
       dashboardService(dependencies.DashboardService),
       guardians(dependencies.Guardians),
       clock(dependencies.Clock),
-      jointSaves([this](const Context& ctx, const auto& evaluations) { return SaveInstanceRows(ctx, evaluations); },
-                 JointInterval),
-      jointReads(
+      saveBatcher([this](const Context& ctx, const auto& evaluations) { return SaveInstanceRows(ctx, evaluations); },
+                  BatchInterval),
+      readBatcher(
           [this](const Context& ctx, const auto& rules) -> Result<> {
             ReadInstances(ctx, rules);
             return {};
           },
-          JointInterval) {}
+          BatchInterval) {}
 
 }  // namespace lumeris::ngalert::store

@@ -8,7 +8,7 @@
 #include "pkg/services/ngalert/store/instances.h"
 #include "pkg/services/ngalert/store/provenances.h"
 #include "pkg/services/ngalert/store/rules.h"
-#include "pkg/services/sqlstore/joint_saves.h"
+#include "pkg/services/sqlstore/transaction_batcher.h"
 
 namespace lumeris::accesscontrol {
 class AccessControl;
@@ -156,8 +156,8 @@ class DBstore final : public RuleStore,
   dashboards::DashboardService& dashboardService;
   guardian::Guardians& guardians;
   const tasks::Clock& clock;
-  sqlstore::JointSaves<std::vector<InstanceRow>> jointSaves;
-  sqlstore::JointSaves<InstancesOfRule> jointReads;
+  sqlstore::TransactionBatcher<std::vector<InstanceRow>> saveBatcher;
+  sqlstore::TransactionBatcher<InstancesOfRule> readBatcher;
 };
 
 }  // namespace lumeris::ngalert::store

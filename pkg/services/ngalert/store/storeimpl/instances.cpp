@@ -17,8 +17,8 @@ using db::DBSession;
 using models::AlertInstance;
 using models::SaveAlertInstanceCommand;
 
-constexpr Duration JointSaveTimeout = 30s;
-constexpr Duration JointReadTimeout = 5s;
+constexpr Duration BatchedSaveTimeout = 30s;
+constexpr Duration BatchedReadTimeout = 5s;
 
 /// So many are deleted at once. After an update of the server there may be half a million.
 constexpr int64_t DeletionSize = 5000;
@@ -152,8 +152,8 @@ std::vector<Result<>> DBstore::SaveAlertInstances(const std::vector<SaveAlertIns
       rows.push_back({command, command.Labels.StringAndHash()});
     }
   }
-  const CancelScope own = limit.WithTimeout(JointSaveTimeout);
-  if (rows.empty() || jointSaves.Save(own, rows).Or(false) || SaveInstanceRows(own, {&rows})) {
+  const CancelScope own = limit.WithTimeout(BatchedSaveTimeout);
+  if (rows.empty() || saveBatcher.Add(own, rows).Or(false) || SaveInstanceRows(own, {&rows})) {
     return outcomes;
   }
   for (size_t i = 0; i < commands.size(); ++i) {
@@ -239,9 +239,9 @@ void DBstore::ReadInstances(const Context& ctx, const std::vector<InstancesOfRul
 
 Result<std::vector<AlertInstance>> DBstore::ListAlertInstancesByRule(const models::AlertRuleKey& key,
                                                                      const Time& endedSince) {
-  const CancelScope own = Context().WithTimeout(JointReadTimeout);
+  const CancelScope own = Context().WithTimeout(BatchedReadTimeout);
   InstancesOfRule wanted{key, endedSince};
-  TRY(jointReads.Save(own, wanted));
+  TRY(readBatcher.Add(own, wanted));
   return std::move(wanted.Found);
 }
 

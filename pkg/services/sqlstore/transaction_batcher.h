@@ -10,14 +10,14 @@
 
 namespace lumeris::sqlstore {
 
-/// The part of `JointSaves` that doesn't depend on the type of the entries.
-class JointTransactions {
+/// The part of `TransactionBatcher` that doesn't depend on the type of the entries.
+class UntypedBatcher {
  public:
   using Store = std::function<Result<>(const Context&, const std::vector<void*>&)>;
 
-  JointTransactions(Store store, Duration interval) : store(std::move(store)), interval(interval) {}
+  UntypedBatcher(Store store, Duration interval) : store(std::move(store)), interval(interval) {}
 
-  Result<bool> Save(const Context& ctx, void* entry);
+  Result<bool> Add(const Context& ctx, void* entry);
 
  private:
   enum class Outcome : uint8_t { Pending, Stored, Failed };
@@ -27,7 +27,7 @@ class JointTransactions {
     std::vector<void*> Entries;
     std::condition_variable MayBegin;
     std::condition_variable HasEnded;
-    JointTransactions::Outcome Outcome = Outcome::Pending;
+    UntypedBatcher::Outcome Outcome = Outcome::Pending;
   };
 
   Result<> AwaitTurn(const Context& ctx, Batch& batch, std::unique_lock<std::mutex>& lock);
@@ -45,14 +45,14 @@ class JointTransactions {
 /// Stores what many callers bring in few transactions. A commit costs more than the rows that it stores, and passing
 /// the write lock from task to task costs as much again; so whoever comes during a transaction shares the next.
 template <class Entry>
-class JointSaves {
+class TransactionBatcher {
  public:
   /// Stores all or none. Never called by two tasks at once.
   using Store = std::function<Result<>(const Context&, const std::vector<Entry*>&)>;
 
   /// Two transactions begin at least `interval` apart, which leaves the database to others in between.
-  explicit JointSaves(Store store, Duration interval = {})
-      : transactions(
+  explicit TransactionBatcher(Store store, Duration interval = {})
+      : untypedBatcher(
             [store = std::move(store)](const Context& ctx, const std::vector<void*>& entries) {
               std::vector<Entry*> typed;
               for (void* entry : entries) {
@@ -64,10 +64,10 @@ class JointSaves {
 
   /// Returns false when the transaction failed. The fault may be another entry's, or lie in the context of the caller
   /// who ran it, so the entry deserves a transaction of its own.
-  Result<bool> Save(const Context& ctx, Entry& entry) { return transactions.Save(ctx, &entry); }
+  Result<bool> Add(const Context& ctx, Entry& entry) { return untypedBatcher.Add(ctx, &entry); }
 
  private:
-  JointTransactions transactions;
+  UntypedBatcher untypedBatcher;
 };
 
 }  // namespace lumeris::sqlstore

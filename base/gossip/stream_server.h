@@ -12,9 +12,9 @@
 namespace lumeris::gossip {
 
 /// What is said on a connection that somebody else has opened.
-class Conversation {
+class StreamHandler {
  public:
-  virtual ~Conversation() = default;
+  virtual ~StreamHandler() = default;
 
   /// Reads with `ReadNow`, and returns its `ErrWouldBlock`. Success means that all was said; any other failure closes
   /// the connection. May wait for other things.
@@ -29,15 +29,15 @@ class Conversation {
 
 /// Holds conversations without a thread for those who are silent. Whoever does not finish a message within 10 seconds
 /// is cut off.
-class Reception {
+class StreamServer {
  public:
   static constexpr Duration Timeout = 10s;
 
-  explicit Reception(tasks::Clock& clock) : clock(clock) {}
+  explicit StreamServer(tasks::Clock& clock) : clock(clock) {}
   /// Cuts everybody off, and waits until nobody is served any more.
-  ~Reception();
+  ~StreamServer();
 
-  void Admit(std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation);
+  void Admit(std::unique_ptr<net::Conn> conn, std::unique_ptr<StreamHandler> handler);
 
  private:
   class Connection;

@@ -1,4 +1,4 @@
-#include "pkg/services/sqlstore/joint_saves.h"
+#include "pkg/services/sqlstore/transaction_batcher.h"
 
 #include <utility>
 
@@ -7,7 +7,7 @@
 
 namespace lumeris::sqlstore {
 
-Result<bool> JointTransactions::Save(const Context& ctx, void* entry) {
+Result<bool> UntypedBatcher::Add(const Context& ctx, void* entry) {
   std::unique_lock lock(mutex);
   if (next == nullptr) {
     next = std::make_shared<Batch>();
@@ -30,7 +30,7 @@ Result<bool> JointTransactions::Save(const Context& ctx, void* entry) {
   return batch->Outcome == Outcome::Stored;
 }
 
-Result<> JointTransactions::AwaitTurn(const Context& ctx, Batch& batch, std::unique_lock<std::mutex>& lock) {
+Result<> UntypedBatcher::AwaitTurn(const Context& ctx, Batch& batch, std::unique_lock<std::mutex>& lock) {
   TRY(tasks::WaitUntil(ctx, lock, batch.MayBegin, [&] { return !busy; }));
   // Only the first caller of the next batch gets here, so nobody else begins meanwhile.
   const Duration pause = earliestBegin - tasks::Clock::System().Monotonic();
@@ -43,7 +43,7 @@ Result<> JointTransactions::AwaitTurn(const Context& ctx, Batch& batch, std::uni
   return {};
 }
 
-void JointTransactions::Run(const Context& ctx, Batch& batch, std::unique_lock<std::mutex>& lock) {
+void UntypedBatcher::Run(const Context& ctx, Batch& batch, std::unique_lock<std::mutex>& lock) {
   const Result<> waited = AwaitTurn(ctx, batch, lock);
   next = nullptr;
   if (!waited) {
@@ -62,7 +62,7 @@ void JointTransactions::Run(const Context& ctx, Batch& batch, std::unique_lock<s
   }
 }
 
-void JointTransactions::End(Batch& batch, Outcome outcome) {
+void UntypedBatcher::End(Batch& batch, Outcome outcome) {
   std::unique_lock lock(mutex);
   busy = false;
   batch.Outcome = outcome;

@@ -1,4 +1,4 @@
-#include "base/gossip/reception.h"
+#include "base/gossip/stream_server.h"
 
 #include "base/net/errors.h"
 #include "base/net/event_loops.h"
@@ -7,37 +7,37 @@
 namespace lumeris::gossip {
 
 /// Counts a connection until all of it is destroyed.
-class Reception::Presence {
+class StreamServer::Presence {
  public:
-  explicit Presence(Reception& reception) : reception(reception) {
-    const std::lock_guard lock(reception.mutex);
-    ++reception.present;
+  explicit Presence(StreamServer& streamServer) : streamServer(streamServer) {
+    const std::lock_guard lock(streamServer.mutex);
+    ++streamServer.present;
   }
   Presence(const Presence&) = delete;
   Presence& operator=(const Presence&) = delete;
   ~Presence() {
-    const std::lock_guard lock(reception.mutex);
-    --reception.present;
-    reception.changed.notify_all();
+    const std::lock_guard lock(streamServer.mutex);
+    --streamServer.present;
+    streamServer.changed.notify_all();
   }
 
  private:
-  Reception& reception;
+  StreamServer& streamServer;
 };
 
-class Reception::Connection final : public net::Watcher {
+class StreamServer::Connection final : public net::Watcher {
  public:
-  Connection(Reception& reception, std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation)
-      : presence(reception), reception(reception), conn(std::move(conn)), conversation(std::move(conversation)) {
+  Connection(StreamServer& streamServer, std::unique_ptr<net::Conn> conn, std::unique_ptr<StreamHandler> handler)
+      : presence(streamServer), streamServer(streamServer), conn(std::move(conn)), handler(std::move(handler)) {
     timeout.Set(Timeout);
-    const std::lock_guard lock(reception.mutex);
-    reception.connections.insert(this);
+    const std::lock_guard lock(streamServer.mutex);
+    streamServer.connections.insert(this);
   }
 
   ~Connection() override {
     timeout.Stop();
-    const std::lock_guard lock(reception.mutex);
-    reception.connections.erase(this);
+    const std::lock_guard lock(streamServer.mutex);
+    streamServer.connections.erase(this);
   }
 
   /// From any thread.
@@ -51,9 +51,9 @@ class Reception::Connection final : public net::Watcher {
 
  private:
   void Advance() override {
-    const Result<> outcome = conversation->Continue(reception.scope, *conn);
+    const Result<> outcome = handler->Continue(streamServer.scope, *conn);
     if (outcome.Is(net::ErrWouldBlock)) {
-      const bool isInMessage = conversation->IsInMessage();
+      const bool isInMessage = handler->IsInMessage();
       if (isInMessage && !isTimed) {
         timeout.Set(Timeout);
       } else if (!isInMessage) {
@@ -64,7 +64,7 @@ class Reception::Connection final : public net::Watcher {
     }
     StopWatching();
     if (outcome) {
-      conversation->Finish(reception.scope, Release());
+      handler->Finish(streamServer.scope, Release());
     }
   }
 
@@ -74,15 +74,15 @@ class Reception::Connection final : public net::Watcher {
   }
 
   const Presence presence;  // Destroyed last.
-  Reception& reception;
+  StreamServer& streamServer;
   std::mutex mutex;
   std::unique_ptr<net::Conn> conn;
-  const std::unique_ptr<Conversation> conversation;
+  const std::unique_ptr<StreamHandler> handler;
   bool isTimed = true;
-  tasks::Timer timeout{reception.clock, [this] { CutOff(); }};
+  tasks::Timer timeout{streamServer.clock, [this] { CutOff(); }};
 };
 
-Reception::~Reception() {
+StreamServer::~StreamServer() {
   scope.Cancel();
   std::unique_lock lock(mutex);
   for (Connection* connection : connections) {
@@ -91,9 +91,9 @@ Reception::~Reception() {
   tasks::WaitUntil({}, lock, changed, [this] { return present == 0; }).Ignore();  // Nothing ends this wait early.
 }
 
-void Reception::Admit(std::unique_ptr<net::Conn> conn, std::unique_ptr<Conversation> conversation) {
+void StreamServer::Admit(std::unique_ptr<net::Conn> conn, std::unique_ptr<StreamHandler> handler) {
   const int descriptor = conn->Descriptor();
-  const auto connection = std::make_shared<Connection>(*this, std::move(conn), std::move(conversation));
+  const auto connection = std::make_shared<Connection>(*this, std::move(conn), std::move(handler));
   const Result<net::EventLoops*> loops = net::EventLoops::ForClients();
   if (loops && (*loops)->Add(descriptor, connection)) {
     connection->Wake();  // TLS may hold input that no socket announces.
