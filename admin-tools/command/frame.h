@@ -41,8 +41,9 @@ struct App {
   // Scripts may read what the tools write, so these small differences between them stay.
   std::string_view BetweenHelpSections = "\n";
   std::string_view AfterError{};
-  int FailureStatus = 255;        ///< After an error that is no `CommandError`.
-  bool ClosesUnopenedLog = true;  ///< That writes one more line to standard error.
+  int FailureStatus = 255;  ///< After an error that is no `CommandError`.
+  /// Whether a log that was never opened is closed at the end, which writes one more line to standard error.
+  bool ClosesUnopenedLog = true;
 };
 
 /// Runs a tool in its surroundings and returns the status with which the process is to end. Everything that it uses

@@ -16,7 +16,7 @@ class Logger;
 
 namespace lumeris::alertmanager::cluster {
 
-/// Carries the changes of one state: small ones by gossip, large ones straight to each member, one after the other.
+/// Carries the changes of one state: small ones by gossip, large ones one after the other, each to all members at once.
 class Channel : public ClusterChannel {
  public:
   struct Callbacks {

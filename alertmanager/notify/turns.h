@@ -11,8 +11,9 @@
 
 namespace lumeris::alertmanager::notify {
 
-/// Limits how many things go on at once, without letting one key wait for another. They begin in the order in which
-/// they were asked for, and hold no thread until then. Safe to use from any thread.
+/// A semaphore with a queue for each key: limits how many turns are taken at once, without letting one key wait for
+/// another. Turns begin in the order in which they were asked for, and hold no thread until then. Safe to use from any
+/// thread.
 template <class Key>
 class Turns {
   struct Place;

@@ -8,7 +8,7 @@
 
 namespace lumeris::alertmanager::replica {
 
-/// Does the same work every so often, soon after a change, and once more at the end.
+/// Writes snapshots of a state: every so often, after changes (debounced), and once more at the end.
 class Maintenance {
  public:
   /// Returns the size of what it wrote, in bytes.

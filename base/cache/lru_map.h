@@ -58,7 +58,7 @@ class LruMap {
     return true;
   }
 
-  /// Removes the entry that was used longest ago. There must be one.
+  /// Removes (evicts) the entry that was used longest ago. There must be one.
   Entry TakeOldest() {
     places.erase(entries.back().first);
     Entry oldest = std::move(entries.back());

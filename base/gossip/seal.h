@@ -16,6 +16,7 @@ inline constexpr size_t KeySize = 32;
 /// By how much a packet grows.
 inline constexpr size_t PacketSealSize = 28;
 
+/// Encrypts a packet.
 std::string SealPacket(std::string_view key, std::string_view packet);
 Result<std::string> OpenPacket(std::string_view key, std::string_view sealed);
 

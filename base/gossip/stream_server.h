@@ -11,7 +11,7 @@
 
 namespace lumeris::gossip {
 
-/// What is said on a connection that somebody else has opened.
+/// Serves one stream that another member has opened.
 class StreamHandler {
  public:
   virtual ~StreamHandler() = default;
@@ -27,8 +27,8 @@ class StreamHandler {
   virtual void Finish(const Context& ctx, std::unique_ptr<net::Conn> conn) = 0;
 };
 
-/// Holds conversations without a thread for those who are silent. Whoever does not finish a message within 10 seconds
-/// is cut off.
+/// Serves the streams that other members open, without a thread for the silent ones. A member that does not finish a
+/// message within 10 seconds is cut off.
 class StreamServer {
  public:
   static constexpr Duration Timeout = 10s;

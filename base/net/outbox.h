@@ -16,8 +16,8 @@ class Socket;
 /// A socket whose `Write` never waits: what the peer has no room for stays here as a backlog, so that a peer that does
 /// not read costs no thread. TLS goes on top of it. Safe to use from any thread.
 ///
-/// Nothing bounds the backlog but the writers, who hold still while there is one. Its owner, usually a `Watcher`, calls
-/// `Deliver` when the socket is writable, and by `NextLook` at the latest.
+/// Nothing bounds the backlog but backpressure: the writers hold still while there is one. Its owner, usually a
+/// `Watcher`, calls `Deliver` when the socket is writable, and by `NextLook` at the latest.
 class Outbox final : public ForwardingConn {
  public:
   /// `socket` is as `Dial` or a `Listener` made it. When the peer takes no byte of a backlog for as long as `timeout`,

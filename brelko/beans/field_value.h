@@ -13,9 +13,9 @@ namespace lumeris::brelko {
 
 class Engine;
 
-/// The argument that INSERT and UPDATE bind for a field: what its `ToDB` gives (for nothing the empty text), a time in
-/// the form of the column's type, JSON for lists and maps (null for an absent one), for a record of another table that
-/// record's key, and NULL for any other absent optional.
+/// The argument that INSERT and UPDATE bind for a field: what its `ToDB` gives (an empty text if that gives nothing), a
+/// time in the form of the column's type, JSON for lists and maps (null for an absent one), for a record of another
+/// table that record's key, and NULL for any other absent optional.
 Result<sql::Value> Value2Interface(Engine& engine, const Column& column, records::ConstRef field);
 
 /// The value that a column stores for what a field's `ToDB` returned.

@@ -15,8 +15,8 @@ using Reducer = double (*)(std::span<const double> values);
 /// "sum", "mean", "min", "max", "count" or "last", in any letter case.
 Result<Reducer> GetReduceFunc(std::string_view name);
 
-/// The times from `from` to `to`, a window apart, as a field for resampling `count` series, for which it takes room. An
-/// error when it would have a single time.
+/// The times from `from` to `to`, a window apart, as a field for resampling `count` series, for which it charges the
+/// budget. An error when it would have a single time.
 Result<data::FieldPtr> NewGrid(Duration window, const Time& from, const Time& to, size_t count, Budget& budget);
 
 }  // namespace lumeris::mathexp

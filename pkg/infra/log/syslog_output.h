@@ -43,7 +43,7 @@ class SysLogHandler final : public Output {
   /// Returns the time at which the daemon began to take it.
   Result<Instant> Send(std::string_view message);
   void Probe(const Context& ctx);
-  /// Notes how a try has ended that began at `start` by the system's clock.
+  /// The circuit breaker: notes how a try has ended that began at `start` by the system's clock.
   void Judge(const Result<>& outcome, Instant start);
   std::string Frame(Record record, std::string_view line) const;
 

@@ -37,7 +37,7 @@ struct SaveDashboardDTO {
   bool Overwrite = false;
   models::Dashboard Dashboard;
   bool TakeOverSharing = false;   ///< See `SaveDashboardCommand`.
-  BeforeCommitFunc BeforeCommit;  ///< What the caller stores along with it, after all else.
+  BeforeCommitFunc BeforeCommit;  ///< Stores what the caller adds, after all else.
 };
 
 struct DeleteDashboardCommand {

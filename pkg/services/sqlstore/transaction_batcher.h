@@ -42,12 +42,13 @@ class UntypedBatcher {
   std::shared_ptr<Batch> next;  ///< Still takes entries; null when nobody waits.
 };
 
-/// Stores what many callers bring in few transactions. A commit costs more than the rows that it stores, and passing
-/// the write lock from task to task costs as much again; so whoever comes during a transaction shares the next.
+/// Group commit: what many callers want to store, or to read, goes into few transactions. A commit costs more than the
+/// rows that it stores, and passing the write lock from task to task costs as much again; so whoever comes during a
+/// transaction shares the next.
 template <class Entry>
 class TransactionBatcher {
  public:
-  /// Stores all or none. Never called by two tasks at once.
+  /// Stores or reads all entries, or fails for all. Never called by two tasks at once.
   using Store = std::function<Result<>(const Context&, const std::vector<Entry*>&)>;
 
   /// Two transactions begin at least `interval` apart, which leaves the database to others in between.

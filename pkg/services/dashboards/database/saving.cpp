@@ -318,7 +318,7 @@ Result<models::Dashboard> DashboardStore::Save(DBSession& session, models::SaveD
     // The lock keeps the folder from being deleted without the dashboard, which nobody could find then.
     TRY(RequireFolder(session.ForUpdate(), dashboard));
   }
-  // Nobody has left anything at a uid that is made here.
+  // An earlier dashboard's permissions and public link can only wait for a uid that was given.
   const bool takeOverSharing = command.TakeOverSharing || dashboard.Uid.empty();
   if (dashboard.Uid.empty()) {
     dashboard.SetUid(TRY(GenerateNewDashboardUid(session, dashboard.OrgId)));

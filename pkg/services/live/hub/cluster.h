@@ -58,6 +58,7 @@ class Cluster {
   Result<std::vector<redis::Reply>> Ask(const Commands& commands);
   /// Returns the error.
   Error LogUnreachable(const Error& error);
+  /// The heartbeat: tells the other nodes that this one is there.
   Result<> Announce();
   Result<> WriteRecord();
   void HandleMessage(std::string_view channel, std::string_view data);

@@ -24,7 +24,8 @@ constexpr uint16_t CloseAbnormal = 1006;  ///< Stands for an end without a closi
 
 const ClientError BadRequest{.Code = 107, .Message = "bad request"};
 
-/// After about an hour a client has to show anew who he is. A restarted server doesn't get them all back at once.
+/// After about an hour a client has to show anew who he is. The jitter keeps a restarted server from getting them all
+/// back at once.
 Instant ExpiryFrom(Instant now) {
   return now + 55min + std::chrono::seconds(crypto::RandomBelow(600));
 }

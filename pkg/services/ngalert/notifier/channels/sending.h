@@ -9,8 +9,8 @@ namespace lumeris::logging {
 class Logger;
 }
 
-// For the kinds that don't send through the notification service. What is secret in a URL shows in no error or record
-// of the log, which have its scheme and host alone.
+// For the kinds of contact points that don't send through the notification service. What is secret in a URL shows in no
+// error or record of the log, which have its scheme and host alone.
 namespace lumeris::ngalert::channels {
 
 /// The client that all contact points share. Each request has a connection of its own, and 30 seconds.
