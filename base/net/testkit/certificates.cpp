@@ -1,5 +1,6 @@
 #include "base/net/testkit/certificates.h"
 
+#include <openssl/ec.h>
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
@@ -46,11 +47,25 @@ void AddExtension(X509* certificate, int kind, const std::string& value) {
   X509_add_ext(certificate, extension.get(), -1);
 }
 
+/// Whether neither number of an ECDSA signature begins with a zero byte. Wine, in which tests run Windows programs,
+/// takes the others for forged.
+bool IsFullLength(const X509* certificate) {
+  constexpr int Size = 32;
+  const ASN1_BIT_STRING* signature = nullptr;
+  X509_get0_signature(&signature, nullptr, certificate);
+  const unsigned char* bytes = signature->data;
+  const std::unique_ptr<ECDSA_SIG, decltype(&ECDSA_SIG_free)> numbers(d2i_ECDSA_SIG(nullptr, &bytes, signature->length),
+                                                                      &ECDSA_SIG_free);
+  return BN_num_bytes(ECDSA_SIG_get0_r(numbers.get())) == Size && BN_num_bytes(ECDSA_SIG_get0_s(numbers.get())) == Size;
+}
+
 Credentials Sign(X509* certificate, EVP_PKEY* key, X509* issuer, EVP_PKEY* issuerKey) {
   X509_set_issuer_name(certificate, X509_get_subject_name(issuer));
-  if (X509_sign(certificate, issuerKey, EVP_sha256()) == 0) {
-    errors::Fail("cannot sign a certificate: %s", openssl::TakeFailure());
-  }
+  do {
+    if (X509_sign(certificate, issuerKey, EVP_sha256()) == 0) {
+      errors::Fail("cannot sign a certificate: %s", openssl::TakeFailure());
+    }
+  } while (!IsFullLength(certificate));
   const Owned<BIO> text(BIO_new(BIO_s_mem()));
   Credentials credentials;
   PEM_write_bio_X509(text.get(), certificate);
