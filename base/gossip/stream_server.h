@@ -16,8 +16,8 @@ class StreamHandler {
  public:
   virtual ~StreamHandler() = default;
 
-  /// Reads with `ReadNow`, and returns its `ErrWouldBlock`. Success means that all was said; any other failure closes
-  /// the connection. May wait for other things.
+  /// Reads with `ReadNow`, and returns its `ErrWouldBlock`. Success means that everything has been read; any other
+  /// failure closes the connection. May wait for other things.
   virtual Result<> Continue(const Context& ctx, net::Conn& conn) = 0;
 
   /// Whether a message has begun. Between messages the other side may be silent for as long as it likes.

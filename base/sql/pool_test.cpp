@@ -330,7 +330,7 @@ class OpeningTest : public ScriptedPoolTest {
   };
 
   OpeningTest() {
-    UseAgain();
+    UseAgain();  // A limit of openings counts only if a connection has come free lately.
     script.Connect = [this](const Context& caller) -> Result<> {
       openings++;
       const std::optional<Error> failure = TRY(outcomes.Receive(caller));
