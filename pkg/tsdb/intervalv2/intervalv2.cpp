@@ -85,4 +85,12 @@ Duration RoundInterval(Duration interval) {
   return interval < 42 * Day ? 30 * Day : Year;
 }
 
+Duration RoundIntervalUp(Duration interval) {
+  const auto* const step = std::ranges::lower_bound(Steps, interval, {}, &Step::rounded);
+  if (step != Steps.end()) {
+    return step->rounded;
+  }
+  return interval <= 30 * Day ? 30 * Day : Year;
+}
+
 }  // namespace lumeris::intervalv2

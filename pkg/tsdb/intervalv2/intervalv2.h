@@ -43,4 +43,7 @@ std::string FormatDuration(Duration duration);
 /// The nearest of the steps that people read easily, from 1 ms to 365 days.
 Duration RoundInterval(Duration interval);
 
+/// The shortest step that people read easily and that isn't below the interval. At most 365 days.
+Duration RoundIntervalUp(Duration interval);
+
 }  // namespace lumeris::intervalv2

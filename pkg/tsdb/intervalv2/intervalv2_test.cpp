@@ -54,6 +54,15 @@ TEST(IntervalV2, RoundsToStepsWhoseBoundsAreInclusive) {
   }
 }
 
+TEST(IntervalV2, RoundsUpToAStepThatIsLongEnough) {
+  const std::pair<Duration, Duration> cases[] = {
+      {0ns, 1ms}, {15s, 15s}, {15s + 1ns, 20s}, {7 * Day + 1ns, 30 * Day}, {30 * Day + 1ns, 365 * Day},
+  };
+  for (const auto& [interval, rounded] : cases) {
+    EXPECT_EQ(RoundIntervalUp(interval), rounded) << interval.count();
+  }
+}
+
 TEST(IntervalV2, FormatsInTheLargestUnitThatFits) {
   const std::pair<Duration, std::string_view> cases[] = {
       {0ns, "1ms"}, {999us, "1ms"}, {1500us, "1ms"},   {999ms, "999ms"},

@@ -56,6 +56,10 @@ Duration CalculateRateInterval(Duration interval, std::string_view scrapeInterva
       data::TruncateClamped<int64_t>(std::max(static_cast<double>(interval.count()) + scrapeTime, 4 * scrapeTime)));
 }
 
+bool AsksForRange(const QueryModel& model) {
+  return model.RangeQuery || !model.InstantQuery;
+}
+
 Result<Duration> CalculatePrometheusInterval(const QueryModel& model, const backend::DataQuery& query,
                                              std::string_view timeInterval) {
   const std::string_view queryInterval = IsVariableInterval(model.Interval) ? "" : std::string_view(model.Interval);
@@ -63,10 +67,14 @@ Result<Duration> CalculatePrometheusInterval(const QueryModel& model, const back
       TRY(intervalv2::GetIntervalFrom(timeInterval, queryInterval, model.IntervalMS, DefaultMinInterval));
   const Duration adjusted = std::max(intervalv2::Calculate(query.TimeRange, minInterval, query.MaxDataPoints).Value,
                                      intervalv2::CalculateSafeInterval(query.TimeRange, SafeResolution).Value);
-  if (IsRateInterval(model.Interval)) {
-    return CalculateRateInterval(adjusted, timeInterval);
-  }
-  return Multiply(adjusted, model.IntervalFactor != 0 ? model.IntervalFactor : 1);
+  const auto stepFor = [&](Duration interval) {
+    return IsRateInterval(model.Interval) ? CalculateRateInterval(interval, timeInterval)
+                                          : Multiply(interval, model.IntervalFactor != 0 ? model.IntervalFactor : 1);
+  };
+  const Duration step = stepFor(adjusted);
+  // The safe interval is rounded to the nearest usual step, which can be too short for a range request.
+  const Duration shortest = query.TimeRange.Duration() / SafeResolution;
+  return AsksForRange(model) && step < shortest ? stepFor(intervalv2::RoundIntervalUp(shortest)) : step;
 }
 
 std::string InterpolateVariables(const QueryModel& model, Duration step, Duration range,
@@ -140,7 +148,7 @@ Result<Query> Parse(const backend::DataQuery& query, const QueryModel& model, st
                .End = query.TimeRange.To,
                .RefId = query.RefID,
                .InstantQuery = model.InstantQuery,
-               .RangeQuery = model.RangeQuery || !model.InstantQuery,
+               .RangeQuery = AsksForRange(model),
                .ExemplarQuery = model.ExemplarQuery && !fromAlert,
                .UtcOffsetSec = model.UtcOffsetSec};
 }

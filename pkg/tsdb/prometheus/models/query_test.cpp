@@ -42,6 +42,13 @@ TEST(PrometheusQuery, FindsTheStepAndReplacesTheVariables) {
       {1h, 0, "30s", R"(, "interval": ">1m")", 1min, "1m 60000 3600s 3600 3600000 2m0s 1m"},
       {1499ms, 1, "", R"(, "interval": "10ms")", 1s, "1s 1000 1s 1 1499 1m0s 1s"},
       {1500ms, 1, "", R"(, "interval": "10ms")", 1s, "1s 1000 2s 2 1500 1m0s 1s"},
+      // Servers refuse range requests for more than 11,000 points. The final step counts.
+      {2 * Day, 43'200, "", R"(, "intervalMs": 1000)", 20s, "20s 20000 172800s 172800 172800000 1m0s 20s"},
+      {2 * Day, 43'200, "", R"(, "intervalMs": 1000, "instant": true)", 15s,
+       "15s 15000 172800s 172800 172800000 1m0s 15s"},
+      {2 * Day, 43'200, "", R"(, "intervalMs": 1000, "intervalFactor": 2)", 30s,
+       "30s 30000 172800s 172800 172800000 1m0s 30s"},
+      {3 * Day, 43'200, "", R"(, "intervalMs": 25000)", 25s, "25s 25000 259200s 259200 259200000 1m0s 25s"},
       // An unreadable scrape interval matters only where it is needed.
       {1h, 0, "often", R"(, "interval": "1m")", 1min, "1m 60000 3600s 3600 3600000 0s 1m"},
       {1h, 0, "often", R"(, "intervalMs": 1000, "interval": "$__rate_interval")", 0s,
