@@ -126,6 +126,9 @@ class Provisioner {
       return files;
     }
     for (const std::string& name : *names) {
+      if (utils::IsCompanionFile(name)) {
+        continue;
+      }
       logger.Debug("parsing alerting provisioning file", "path", directory, "file.Name", name);
       if (!name.ends_with(".yaml") && !name.ends_with(".yml") && !name.ends_with(".json")) {
         logger.Warn(text::Format("file has invalid suffix '%s' (.yaml,.yml,.json accepted), skipping", name));

@@ -1,5 +1,6 @@
 #include "pkg/services/provisioning/provisioningimpl/service.h"
 
+#include <filesystem>
 #include <thread>
 
 #include "alertmanager/api/v2/models/models.h"
@@ -58,11 +59,16 @@ class ProvisioningServiceTest : public ::testing::Test {
 
 TEST_F(ProvisioningServiceTest, AnInstallationFollowsItsFiles) {
   folder.Write("datasources/a.yaml", "apiVersion: 1\ndatasources: [{name: Metrics, type: prometheus}]");
-  folder.Write("plugins/a.yaml", "apps: [{type: prometheus}]");
+  folder.Write("plugins/.a.yaml", "apps: [{type: prometheus}]");
   folder.Write("alerting/a.yaml", R"(
 templates: [{name: a, template: x}]
 contactPoints: [{name: Night shift, receivers: [{uid: u, type: email, settings: {addresses: a@b}}]}]
 )");
+  // What a Mac and an editor keep beside a file is passed over.
+  for (const std::string kind : {"datasources", "alerting"}) {
+    folder.Write(kind + "/._a.yaml", "\5\26\7");
+    std::filesystem::create_symlink("me@host.1", folder / (kind + "/.#a.yaml"));
+  }
   Provide("closed", "");
   Provide("open", "allowUiUpdates: true");
   Write("closed/a", "A");

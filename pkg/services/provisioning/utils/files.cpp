@@ -20,11 +20,15 @@ Result<File> ReadRegularFile(std::string_view path) {
   return File{std::move(content), info.Modified};
 }
 
+bool IsCompanionFile(std::string_view name) {
+  return name.starts_with("._") || name.starts_with(".#");
+}
+
 Result<std::vector<std::string>> ConfigFiles(std::string_view directory) {
   const std::string absolute = TRY(os::AbsolutePath(directory));
   std::vector<std::string> paths;
   for (const std::string& name : TRY(os::ReadNames(absolute))) {
-    if (name.ends_with(".yaml") || name.ends_with(".yml")) {
+    if (!IsCompanionFile(name) && (name.ends_with(".yaml") || name.ends_with(".yml"))) {
       paths.push_back(path::Join(absolute, name));
     }
   }

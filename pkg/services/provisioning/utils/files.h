@@ -22,7 +22,11 @@ struct File {
 /// Follows links. A directory or a named pipe is an error.
 Result<File> ReadRegularFile(std::string_view path);
 
-/// The absolute paths of what ends in ".yaml" or ".yml" in a directory, by name. Fails when that can't be listed.
+/// Whether a name is that of a file which macOS ("._a.yaml") or an editor (".#a.yaml") keeps beside the real one.
+bool IsCompanionFile(std::string_view name);
+
+/// The absolute paths of what ends in ".yaml" or ".yml" in a directory, by name, without companion files. Fails when
+/// the directory can't be listed.
 Result<std::vector<std::string>> ConfigFiles(std::string_view directory);
 
 /// Fails for a list that has an empty entry.
