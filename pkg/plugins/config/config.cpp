@@ -1,18 +1,18 @@
 #include "pkg/plugins/config/config.h"
 
-#include "base/text/strings.h"
 #include "pkg/services/featuremgmt/toggles.h"
 #include "pkg/setting/cfg.h"
 #include "pkg/setting/process.h"
 #include "pkg/setting/provider.h"
+#include "pkg/util/strings.h"
 
 namespace lumeris::plugins::config {
 namespace {
 
-/// A list that the provider has now wins over the one from the start. Its items stand as written.
+/// A list that the provider has now wins over the one from the start.
 std::vector<std::string> ListOr(const setting::KeyValue& key, const std::vector<std::string>& fallback) {
   const std::string list = key.Value();
-  return list.empty() ? fallback : text::Split(list, ",");
+  return list.empty() ? fallback : util::SplitAtCommas(list);
 }
 
 }  // namespace

@@ -14,10 +14,10 @@ Cfg Load(std::string_view settings) {
   return NewCfg(setting::OSSImpl(cfg), cfg);
 }
 
-TEST(PluginConfig, ReadsListsAsWritten) {
+TEST(PluginConfig, ReadsLists) {
   EXPECT_EQ(Load("").PluginsAllowUnsigned, Texts{""});
   EXPECT_EQ(Load("").AWSAllowedAuthProviders, (Texts{"default", "keys", "credentials"}));
-  EXPECT_EQ(Load("[plugins]\nallow_loading_unsigned_plugins = a, b").PluginsAllowUnsigned, (Texts{"a", " b"}));
+  EXPECT_EQ(Load("[plugins]\nallow_loading_unsigned_plugins = a, b").PluginsAllowUnsigned, (Texts{"a", "b"}));
   EXPECT_EQ(Load("[aws]\nallowed_auth_providers = keys").AWSAllowedAuthProviders, Texts{"keys"});
 }
 

@@ -47,7 +47,7 @@ TEST(SignatureValidator, DecidesByClassStatusAndRoot) {
 }
 
 TEST(SignatureValidator, UnsignedPluginsMayBeNamed) {
-  const config::Cfg cfg{.PluginsAllowUnsigned = {"a", " b"}};
+  const config::Cfg cfg{.PluginsAllowUnsigned = {"a", "bc"}};
   for (const auto& [id, allowed] : {std::pair("a", true), {"b", false}, {"A", false}, {"", false}}) {
     const auto plugin = plugins::testkit::NewPlugin(id, TypePanel);
     plugin->Class = ClassExternal;
