@@ -5,7 +5,8 @@ namespace lumeris::dashboards {
 DESCRIBE(DashboardProvisioning, FIELD(Id), FIELD(DashboardId), FIELD(Name), FIELD(ExternalId), FIELD(CheckSum),
          FIELD(Updated));
 
-DESCRIBE(ProvisionedDashboardData, EMBEDDED(DashboardProvisioning), FIELD(Uid), FIELD(Title), FIELD(FolderId));
+DESCRIBE(ProvisionedDashboardData, EMBEDDED(DashboardProvisioning), FIELD(Uid), FIELD(Title), FIELD(FolderId),
+         FIELD(UpdatedBy));
 
 DESCRIBE(DashboardRef, FIELD(Uid), FIELD(Slug));
 

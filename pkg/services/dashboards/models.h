@@ -67,6 +67,7 @@ struct ProvisionedDashboardData : DashboardProvisioning {
   std::string Uid;
   std::string Title;
   int64_t FolderId = 0;
+  int64_t UpdatedBy = 0;  ///< Positive if the dashboard was last saved by a person, not from its file.
 };
 RECORD(ProvisionedDashboardData);
 

@@ -42,7 +42,7 @@ Result<std::vector<ProvisionedDashboardData>> DashboardStore::GetProvisionedDash
   auto found = TRY(uses.DB.FromSession(ctx, [&](DBSession& session) {
     return session
         .SQL(
-            "SELECT p.*, d.uid, d.title, d.folder_id FROM dashboard_provisioning p "
+            "SELECT p.*, d.uid, d.title, d.folder_id, d.updated_by FROM dashboard_provisioning p "
             "INNER JOIN dashboard d ON d.id = p.dashboard_id WHERE p.name = ? AND d.org_id = ? ORDER BY p.id",
             name, orgID)
         .Find<ProvisionedDashboardData>();

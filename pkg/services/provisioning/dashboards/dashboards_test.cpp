@@ -291,6 +291,13 @@ TEST_P(ProvisionedDashboardsTest, KeepWhatPeopleHaveSavedUntilANewReleaseChanges
   ASSERT_OK(Walk());
   EXPECT_THAT(versions(), ElementsAre(Pair("X", 3), Pair("Y", 3)));
   EXPECT_EQ(Dashboards(), ids);
+
+  RenameByHand(ids.at("Y"), "Mine");
+  Write("v5/x.json", "X", R"(,"uid":"x")");
+  Write("v5/y.json", "Y", R"(,"uid":"y")");
+  Link(folder / "current", "v5");
+  ASSERT_OK(Walk());
+  EXPECT_EQ(Dashboards(), ids);
 }
 
 TEST_P(ProvisionedDashboardsTest, OfProvidersWithOneNameAreKeptApart) {

@@ -38,10 +38,10 @@ DashboardFile* FindMovedFile(DashboardFiles& files, std::string_view directory, 
 }
 
 /// Whether a file's uid and title say that it is about another dashboard. The uid alone doesn't: a new release may have
-/// given the file its first one.
+/// given the file its first one. Nor does the title if a person has saved the dashboard last, and perhaps renamed it.
 bool IsAboutAnother(const DashboardFile& file, const ProvisionedDashboardData& dashboard) {
   return !file.UID.empty() && file.UID != dashboard.Uid && file.CheckSum != dashboard.CheckSum &&
-         DashboardIdentity(0, file.Title) != DashboardIdentity(0, dashboard.Title);
+         dashboard.UpdatedBy <= 0 && DashboardIdentity(0, file.Title) != DashboardIdentity(0, dashboard.Title);
 }
 
 /// Gives each dashboard of a directory that has moved to the file at its old place, and adds it to `kept`. If several

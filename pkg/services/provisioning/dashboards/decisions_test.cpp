@@ -11,6 +11,7 @@ namespace {
 
 // "a:u1:A" is the file a with the uid u1, the title "A" and the content "A". The content "A/2" has the same title. Of
 // "a" alone nothing is known. "1=a:u1:A" is the dashboard 1, which has that uid and was last saved from such a file.
+// "1*=a:u1:Mine" was last saved by a person.
 
 std::string PathOf(const std::string& name) {
   return name.starts_with('/') ? name : "/d/" + name;
@@ -33,6 +34,7 @@ ProvisionedDashboardData ParseDashboard(const std::string& spec) {
   dashboard.CheckSum = file.CheckSum;
   dashboard.Uid = file.UID;
   dashboard.Title = file.Title;
+  dashboard.UpdatedBy = parts[0].ends_with('*') ? 7 : -1;
   return dashboard;
 }
 
@@ -66,6 +68,7 @@ TEST(DecisionsTest, FindTheDashboardOfEachFile) {
       {"and was changed", "1=/old/a:u1:A 2=/old/b:u2:B 3=/old/c:u3:C", "a::X b:u3:C c:u9:New", "a=1 b=3 c= gone=2"},
       {"and a file has another uid, but the same title", "1=/old/a:u1:A 2=/old/b:u2:B", "a:u9:a/2 b:u9:X",
        "a=1 b= gone=2"},
+      {"and a file gets its first uid, but a person has renamed the dashboard", "1*=/old/a:u1:Mine", "a:u9:A", "a=1"},
       {"and files change names, one without a uid", "1=/old/a:u1:A 2=/old/b:u2:B", "a::B b:u1:A", "a=2 b=1"},
       {"and a file has the uid of an unchanged one", "1=/old/a:u1:A 2=/old/b:u2:B", "a::A b:u1:X", "a=2 b=1"},
       {"and both", "1=/old/a:u1:A 2=/old/b:u2:B 3=/old/c:u3:C", "a::A b:u3:C/2 c:u1:X", "a=2 b=3 c=1"},
