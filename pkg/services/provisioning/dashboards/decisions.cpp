@@ -38,15 +38,19 @@ DashboardFile* FindMovedFile(DashboardFiles& files, std::string_view directory, 
 }
 
 /// Whether a file's uid and title say that it is about another dashboard. The uid alone doesn't: a new release may have
-/// given the file its first one. Nor does the title if a person has saved the dashboard last, and perhaps renamed it.
-bool IsAboutAnother(const DashboardFile& file, const ProvisionedDashboardData& dashboard) {
+/// given the file its first one. Nor does the title if a person has saved the dashboard last, and perhaps renamed it,
+/// unless the file's uid is that of another dashboard among `all`.
+bool IsAboutAnother(const DashboardFile& file, const ProvisionedDashboardData& dashboard,
+                    const std::vector<ProvisionedDashboardData>& all) {
   return !file.UID.empty() && file.UID != dashboard.Uid && file.CheckSum != dashboard.CheckSum &&
-         dashboard.UpdatedBy <= 0 && DashboardIdentity(0, file.Title) != DashboardIdentity(0, dashboard.Title);
+         DashboardIdentity(0, file.Title) != DashboardIdentity(0, dashboard.Title) &&
+         (dashboard.UpdatedBy <= 0 || std::ranges::count(all, file.UID, &ProvisionedDashboardData::Uid) != 0);
 }
 
 /// Gives each dashboard of a directory that has moved to the file at its old place, and adds it to `kept`. If several
 /// lead to one file, it gets at most one of them, but all are added, for another file may have their uid.
-void PlaceMovedDashboards(std::string_view directory, Dashboards moved, DashboardFiles& files, Dashboards& kept) {
+void PlaceMovedDashboards(std::string_view directory, const std::vector<ProvisionedDashboardData>& all,
+                          Dashboards moved, DashboardFiles& files, Dashboards& kept) {
   // Several old files can lead to one new file. The shortest old path counts, and of its dashboards the later one.
   std::ranges::sort(moved, {}, [](const ProvisionedDashboardData* dashboard) {
     return std::pair(dashboard->ExternalId.size(), -dashboard->Id);
@@ -54,7 +58,7 @@ void PlaceMovedDashboards(std::string_view directory, Dashboards moved, Dashboar
   for (const bool isAboutAnother : {false, true}) {
     for (const ProvisionedDashboardData* dashboard : moved) {
       DashboardFile* const file = FindMovedFile(files, directory, dashboard->ExternalId);
-      if (file != nullptr && IsAboutAnother(*file, *dashboard) == isAboutAnother) {
+      if (file != nullptr && IsAboutAnother(*file, *dashboard, all) == isAboutAnother) {
         file->Dashboard = file->Dashboard != nullptr ? file->Dashboard : dashboard;
         kept.push_back(dashboard);
       }
@@ -241,13 +245,13 @@ std::vector<int64_t> FindDashboards(std::string_view directory, const std::vecto
       moved.push_back(&dashboard);
     }
   }
-  PlaceMovedDashboards(directory, moved, files, kept);
+  PlaceMovedDashboards(directory, dashboards, moved, files, kept);
   FollowUIDs(kept, files);
   FollowContents(files);
   // A dashboard may still be at a file about another one, which has found nothing to exchange it for.
   std::set<const ProvisionedDashboardData*> lost(moved.begin(), moved.end());
   for (auto& [path, file] : files) {
-    if (lost.contains(file.Dashboard) && IsAboutAnother(file, *file.Dashboard)) {
+    if (lost.contains(file.Dashboard) && IsAboutAnother(file, *file.Dashboard, dashboards)) {
       file.Dashboard = nullptr;
     }
     lost.erase(file.Dashboard);

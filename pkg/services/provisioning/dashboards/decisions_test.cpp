@@ -69,6 +69,8 @@ TEST(DecisionsTest, FindTheDashboardOfEachFile) {
       {"and a file has another uid, but the same title", "1=/old/a:u1:A 2=/old/b:u2:B", "a:u9:a/2 b:u9:X",
        "a=1 b= gone=2"},
       {"and a file gets its first uid, but a person has renamed the dashboard", "1*=/old/a:u1:Mine", "a:u9:A", "a=1"},
+      {"and a file takes the place of one that is gone, which a person has saved", "1*=/old/a:u1:A 2=/old/b:u2:B",
+       "a:u2:B", "a= gone=1 gone=2"},
       {"and files change names, one without a uid", "1=/old/a:u1:A 2=/old/b:u2:B", "a::B b:u1:A", "a=2 b=1"},
       {"and a file has the uid of an unchanged one", "1=/old/a:u1:A 2=/old/b:u2:B", "a::A b:u1:X", "a=2 b=1"},
       {"and both", "1=/old/a:u1:A 2=/old/b:u2:B 3=/old/c:u3:C", "a::A b:u3:C/2 c:u1:X", "a=2 b=3 c=1"},
