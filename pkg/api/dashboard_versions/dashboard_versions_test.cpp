@@ -70,7 +70,7 @@ TEST_P(DashboardVersionAPITest, AnEditorComparesVersions) {
       {Diff(sales, 1, sales, 2, "json"), 200, "text/html", R"(class="diff-line diff-json-old")"},
       {Diff(sales, 2, sales, 1, "html"), 200, "text/html", R"(<div class="diff-group">)"},
       {Diff(sales, 1, other, 1, "delta"), 200, "application/json", R"("_t": "a")"},
-      {Diff(sales, 1, other, 1, "json"), 500, "application/json", "Unable to compute diff"},
+      {Diff(sales, 1, other, 1, "json"), 200, "text/html", R"(class="diff-line diff-json-added")"},
       {Diff(sales, 1, sales, 1, "json"), 500, "application/json", "Unable to compute diff"},
       {Diff(sales, 3, sales, 1, "json"), 404, "application/json", "Dashboard version not found"},
       {Diff(sales, 1, sales, 3, "json"), 404, "application/json", "Dashboard version not found"},

@@ -24,7 +24,7 @@ DiffType ParseDiffType(std::string_view name);
 
 inline constexpr errors::Named ErrNoDifference{"dashdiff: diff is nil"};
 
-/// `ErrNoDifference` when the documents are equal. Neither HTML view can show an element that has moved in its array.
+/// `ErrNoDifference` when the documents are equal.
 Result<std::string> CalculateDiff(DiffType type, const simplejson::Json& base, const simplejson::Json& changed);
 
 }  // namespace lumeris::dashdiffs

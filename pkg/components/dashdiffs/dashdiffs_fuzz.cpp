@@ -18,8 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   for (const auto type : {dashdiffs::DiffType::JSON, dashdiffs::DiffType::Basic, dashdiffs::DiffType::Delta}) {
     const Result<std::string> view =
         dashdiffs::CalculateDiff(type, simplejson::Json(*base), simplejson::Json(*changed));
-    // Only the two HTML views may refuse documents that differ.
-    if (type == dashdiffs::DiffType::Delta && !view && !view.Is(dashdiffs::ErrNoDifference)) {
+    if (!view && !view.Is(dashdiffs::ErrNoDifference)) {
       std::abort();
     }
   }

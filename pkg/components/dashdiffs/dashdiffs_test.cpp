@@ -144,13 +144,13 @@ TEST(DashboardDiff, LaysOutBothDocumentsInOne) {
   };
   for (const auto& [base, changed, expected, layout] : cases) {
     std::vector<std::string> printed;
-    MUST(FormatLines(
+    FormatLines(
         Compare(Parsed(base), Parsed(changed)).value(),
         [&](const JSONLine& line) {
           printed.push_back(text::Format("%d %d %d %s%s", static_cast<int>(line.Change), line.LeftLine, line.RightLine,
                                          std::string(line.Indent, ' '), line.Text));
         },
-        layout));
+        layout);
     EXPECT_EQ(printed, expected);
   }
 }
@@ -183,6 +183,9 @@ for view in sys.stdin:
        R"({"panels":[{"id":1}],"time":{"from":"a","to":"c"}})",
        "panels changed panels deleted (6 - 11)\n"
        "time changed changed to b -> c (14 - 15)\n"},
+      // The first panel is now the last.
+      {R"({"panels":[{"id":1},{"id":2}]})", R"({"panels":[{"id":2},{"id":1}]})",
+       "panels changed panels deleted (3 - 6) panels added (9 - 12)\n"},
       // The inside of a member that is added or deleted whole is no change of its neighbour.
       {R"({"a":1,"b":{"c":2},"d":[3],"e":4})", R"({"a":2,"d":5,"e":[6],"f":{"g":7}})",
        "a changed 1 -> 2 (2 - 3)\n"
@@ -298,18 +301,19 @@ for case in sys.stdin:
 print(count)
 )";
   std::vector<Value> cases;
+  const auto add = [&](const Value& base, const Value& changed) {
+    if (changed.IsObject() && changed != base) {
+      cases.push_back(Value::Array(
+          {base, changed, MUST(Diff(DiffType::JSON, base, changed)), MUST(Diff(DiffType::Basic, base, changed))}));
+    }
+  };
   Documents documents;
   while (cases.size() < 200) {
     const Value base = documents.New();
-    const Value changed = documents.Edited(base);
-    if (!changed.IsObject() || changed == base) {
-      continue;
-    }
-    if (const Result<std::string> lines = Diff(DiffType::JSON, base, changed)) {
-      cases.push_back(Value::Array({base, changed, *lines, MUST(Diff(DiffType::Basic, base, changed))}));
-    } else {
-      EXPECT_FAILS(lines, testing::StartsWith("unknown Delta type detected Moved{"));
-    }
+    const Value edited = documents.Edited(base);
+    add(base, edited);
+    const Value list = Value::Array({1, 1, "x", base, edited, 2, 2, base, 3});
+    add(Value::Object({{"list", documents.Shuffled(list)}}), Value::Object({{"list", documents.Shuffled(list)}}));
   }
   EXPECT_EQ(Told({"/usr/bin/python3", "-c", Script}, cases), text::Format("%d\n", cases.size()));
 }
@@ -320,8 +324,6 @@ TEST(DashboardDiff, RefusesWhatHasNoView) {
     std::string_view Base, Changed, Reason;
   } cases[] = {
       {DiffType::Delta, R"({"a":[1,0]})", R"({"a":[1.0,-0]})", "dashdiff: diff is nil"},
-      {DiffType::Basic, R"({"a":[1,2,3]})", R"({"a":[3,1,2]})",
-       "unknown Delta type detected Moved{OldIndex: 2, NewIndex: 0}"},
       {DiffType::Delta, "{}", "[]", "dashdiff: a dashboard must be an object"},
   };
   for (const auto& [type, base, changed, reason] : cases) {

@@ -325,6 +325,7 @@ std::vector<Delta> CompareElements(const Node& base, const Node& changed) {
       add({.What = Delta::Kind::Added, .New = *changed.Children[place].Value});
       ++place;
     } else if (place < changed.Children.size() && alignment.HasMoved(alignment.OldPlace(place))) {
+      add({.What = Delta::Kind::Arrived, .New = *changed.Children[place].Value});
       ++place;
     } else {
       if (std::optional<Delta> delta = Compare(base.Children[old], changed.Children[place])) {
@@ -375,6 +376,8 @@ void Write(json::Writer& writer, const Delta& delta) {
     case Delta::Kind::Moved:
       writer.BeginArray().String("").Uint(delta.NewIndex).Int(3).EndArray();
       return;
+    case Delta::Kind::Arrived:
+      return;
     case Delta::Kind::Object:
       writer.BeginObject();
       for (const Delta& member : delta.Inner) {
@@ -386,6 +389,9 @@ void Write(json::Writer& writer, const Delta& delta) {
     case Delta::Kind::Array:
       writer.BeginObject();
       for (const Delta& element : delta.Inner) {
+        if (element.What == Delta::Kind::Arrived) {
+          continue;  // `Moved` tells both places.
+        }
         const bool isOfOldPlace = element.What == Delta::Kind::Deleted || element.What == Delta::Kind::Moved;
         writer.Key(isOfOldPlace ? "_" + text::FormatUint(element.OldIndex) : text::FormatUint(element.NewIndex));
         Write(writer, element);

@@ -16,9 +16,10 @@ struct Delta {
     Added,
     Deleted,
     Modified,
-    Object,  ///< Both values are objects, and differ inside.
-    Array,   ///< Both values are arrays, and differ inside.
-    Moved,   ///< An element that is only elsewhere in its array.
+    Object,   ///< Both values are objects, and differ inside.
+    Array,    ///< Both values are arrays, and differ inside.
+    Moved,    ///< An element that is only elsewhere in its array, at its old place.
+    Arrived,  ///< The same element at its new place.
   };
 
   Kind What = Kind::Modified;

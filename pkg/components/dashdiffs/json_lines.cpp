@@ -18,11 +18,10 @@ class JSONFormatter {
   JSONFormatter(const std::function<void(const JSONLine&)>& take, Layout layout)
       : take(take), isForTerminal(layout == Layout::Terminal) {}
 
-  Result<> Format(const Delta& document) {
+  void Format(const Delta& document) {
     PrintBrace('{');
-    TRY(PrintInner(document));
+    PrintInner(document);
     PrintBrace('}');
-    return {};
   }
 
  private:
@@ -32,7 +31,7 @@ class JSONFormatter {
   };
 
   /// The members or elements of two containers.
-  Result<> PrintInner(const Delta& container) {
+  void PrintInner(const Delta& container) {
     const json::Value& old = container.Old;
     size_t next = 0;
     const auto printUnchangedUntil = [&](size_t end) {
@@ -43,15 +42,14 @@ class JSONFormatter {
     open.push_back({old.IsArray(), static_cast<int64_t>(old.Size())});
     for (const Delta& delta : container.Inner) {
       printUnchangedUntil(delta.OldIndex);
-      TRY(PrintDelta(delta));
-      next += delta.What == Delta::Kind::Added ? 0 : 1;
+      PrintDelta(delta);
+      next += delta.What == Delta::Kind::Added || delta.What == Delta::Kind::Arrived ? 0 : 1;
     }
     printUnchangedUntil(old.Size());
     open.pop_back();
-    return {};
   }
 
-  Result<> PrintDelta(const Delta& delta) {
+  void PrintDelta(const Delta& delta) {
     const int64_t left = open.back().Left;
     const std::string oldName = open.back().IsArray ? ElementName(delta.OldIndex) : delta.Name;
     const std::string newName = open.back().IsArray ? ElementName(delta.NewIndex) : delta.Name;
@@ -59,32 +57,35 @@ class JSONFormatter {
       case Delta::Kind::Added:
         PrintRecursive(newName, delta.New, ChangeType::Added);
         open.back().Left = left;
-        return {};
+        return;
       case Delta::Kind::Deleted:
         PrintRecursive(oldName, delta.Old, ChangeType::Deleted);
-        return {};
+        return;
       case Delta::Kind::Modified:
         PrintRecursive(oldName, delta.Old, ChangeType::Old);
         open.back().Left = left;
         PrintRecursive(newName, delta.New, ChangeType::New);
-        return {};
+        return;
       case Delta::Kind::Object:
       case Delta::Kind::Array:
         PrintOpening(oldName, delta.Old, ChangeType::Same);
-        TRY(PrintInner(delta));
+        PrintInner(delta);
         PrintClosing(delta.Old, ChangeType::Same);
-        return {};
+        return;
       case Delta::Kind::Moved:
-        if (!isForTerminal) {
-          break;
-        }
         PrintRecursive(oldName, delta.Old, ChangeType::Deleted);
-        open.back().Left = left;
-        PrintRecursive(newName, delta.Old, ChangeType::Added);
-        return {};
+        if (isForTerminal) {
+          open.back().Left = left;
+          PrintRecursive(newName, delta.Old, ChangeType::Added);
+        }
+        return;
+      case Delta::Kind::Arrived:
+        if (!isForTerminal) {
+          PrintRecursive(newName, delta.New, ChangeType::Added);
+          open.back().Left = left;
+        }
+        return;
     }
-    return errors::Format("unknown Delta type detected Moved{OldIndex: %d, NewIndex: %d}", delta.OldIndex,
-                          delta.NewIndex);
   }
 
   void PrintPart(const json::Value& container, size_t index, ChangeType change) {
@@ -194,8 +195,8 @@ class JSONFormatter {
 
 }  // namespace
 
-Result<> FormatLines(const Delta& document, const std::function<void(const JSONLine&)>& take, Layout layout) {
-  return JSONFormatter(take, layout).Format(document);
+void FormatLines(const Delta& document, const std::function<void(const JSONLine&)>& take, Layout layout) {
+  JSONFormatter(take, layout).Format(document);
 }
 
 }  // namespace lumeris::dashdiffs

@@ -4,7 +4,6 @@
 #include <functional>
 #include <string>
 
-#include "base/errors/result.h"
 #include "base/json/value.h"
 #include "base/records/records.h"
 #include "pkg/components/dashdiffs/delta.h"
@@ -34,14 +33,14 @@ struct JSONLine {
 RECORD(JSONLine);
 
 enum class Layout : uint8_t {
-  Page,      ///< Texts stand as they are. An element that has moved is a failure.
-  Terminal,  ///< Texts are escaped, and elements have their place before them. Moved ones show as deleted and added.
+  Page,      ///< Texts stand as they are.
+  Terminal,  ///< Texts are escaped. Elements have their place before them; moved ones show at the old place only.
 };
 
 /// Lays out the old document, an object, with what is new in its place and the new members of an object behind the
 /// others, and hands over line after line: large documents have hundreds of thousands. The left lines spell the old
-/// document and the right ones the new, but for the order of members, commas and escapes.
-Result<> FormatLines(const Delta& document, const std::function<void(const JSONLine&)>& take,
-                     Layout layout = Layout::Page);
+/// document and the right ones the new, but for the order of members, commas and escapes. An element that has moved
+/// shows as deleted and added.
+void FormatLines(const Delta& document, const std::function<void(const JSONLine&)>& take, Layout layout = Layout::Page);
 
 }  // namespace lumeris::dashdiffs

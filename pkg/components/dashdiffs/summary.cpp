@@ -119,9 +119,9 @@ class BasicDiff {
 
 }  // namespace
 
-Result<std::vector<BasicBlock>> Summarize(const Delta& document) {
+std::vector<BasicBlock> Summarize(const Delta& document) {
   BasicDiff summary;
-  TRY(FormatLines(document, [&](const JSONLine& line) { summary.Add(line); }));
+  FormatLines(document, [&](const JSONLine& line) { summary.Add(line); });
   return summary.Take();
 }
 

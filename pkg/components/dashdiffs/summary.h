@@ -40,7 +40,7 @@ struct BasicBlock {
 };
 RECORD(BasicBlock);
 
-/// The changes that the lines of the documents show, by top-level member. Fails as `FormatLines` does.
-Result<std::vector<BasicBlock>> Summarize(const Delta& document);
+/// The changes that the lines of the documents show, by top-level member.
+std::vector<BasicBlock> Summarize(const Delta& document);
 
 }  // namespace lumeris::dashdiffs

@@ -92,23 +92,22 @@ tmpl::Set NewSet(std::string_view templates) {
 
 }  // namespace
 
-Result<std::string> RenderLines(const Delta& document) {
+std::string RenderLines(const Delta& document) {
   // Letting the page grow to tens of megabytes would take longer than writing it.
   constexpr size_t mostMarkup = 300;
   size_t size = 0;
-  TRY(FormatLines(document,
-                  [&](const JSONLine& line) { size += mostMarkup + 2 * text::EscapeHtml(line.Text).size(); }));
+  FormatLines(document, [&](const JSONLine& line) { size += mostMarkup + 2 * text::EscapeHtml(line.Text).size(); });
   std::string page;
   os::ReserveToFill(page, size);
 
   const tmpl::Set set = NewSet(LinesTemplate);
-  TRY(FormatLines(document,
-                  [&](const JSONLine& line) { MUST(set.Execute({}, "JSONDiffLine", tmpl::Value::Of(line), page)); }));
+  FormatLines(document,
+              [&](const JSONLine& line) { MUST(set.Execute({}, "JSONDiffLine", tmpl::Value::Of(line), page)); });
   return page;
 }
 
 Result<std::string> RenderSummary(const Delta& document) {
-  const std::vector<BasicBlock> blocks = TRY(Summarize(document));
+  const std::vector<BasicBlock> blocks = Summarize(document);
   return NewSet(SummaryTemplate).Render("block", tmpl::Value::Of(blocks));
 }
 

@@ -9,10 +9,8 @@ namespace lumeris::dashdiffs {
 // Both views are parts of a page of the front end, which would evaluate expressions in what users have written.
 // So users' texts stand only in elements with "ng-non-bindable", which prevents that.
 
-// Both views fail on an element that has moved in its array.
-
 /// Every line, with its numbers and a sign of its change.
-Result<std::string> RenderLines(const Delta& document);
+std::string RenderLines(const Delta& document);
 
 /// The changed members with links to their lines.
 Result<std::string> RenderSummary(const Delta& document);

@@ -16,7 +16,7 @@ json::Value Masked(const std::map<std::string, std::string>& secrets) {
 }
 
 /// A line for each element, those that differ with their sign and in colour.
-Result<std::string> FormatDiff(const dashdiffs::Delta& delta) {
+std::string FormatDiff(const dashdiffs::Delta& delta) {
   using dashdiffs::ChangeType;
   constexpr std::string_view BlackOnGreen = "\x1b[30;42m";
   constexpr std::string_view BlackOnRed = "\x1b[30;41m";
@@ -32,7 +32,7 @@ Result<std::string> FormatDiff(const dashdiffs::Delta& delta) {
     text += isNew || isOld ? Reset : "";
     text += '\n';
   };
-  TRY(dashdiffs::FormatLines(delta, append, dashdiffs::Layout::Terminal));
+  dashdiffs::FormatLines(delta, append, dashdiffs::Layout::Terminal);
   return text;
 }
 
@@ -69,9 +69,7 @@ void ReportDiff(const log::Logger& logger, const std::string& buffered, const ba
   const json::Value changed =
       TRY_OR(json::Parse(streamed), logger.Debug("PrometheusStreamingJSONParserTest diff error", "err", error));
   if (const std::optional<dashdiffs::Delta> delta = dashdiffs::Compare(base, changed)) {
-    const std::string text =
-        TRY_OR(FormatDiff(*delta), logger.Debug("PrometheusStreamingJSONParserTest diff format error", "err", error));
-    os::Print("%s\n", text);
+    os::Print("%s\n", FormatDiff(*delta));
   }
 }
 
