@@ -103,6 +103,17 @@ TEST_P(DashboardAPITest, AViewerSeesNothingOfAClosedFolder) {
   EXPECT_THAT(editor.Get("/api/dashboards/uid/sales"), Answered(200, R"({"meta":{"canSave":true}})"));
 }
 
+TEST_P(DashboardAPITest, AnEditorSavesNothingIntoAClosedFolder) {
+  Fill(admin);
+  ASSERT_THAT(admin.Post("/api/folders/shop/permissions", R"({"items":[]})"), Answered(200));
+  const int64_t id = admin.Get("/api/folders/shop").Json()["id"].AsInt64().value();
+  for (const std::string& folder : {text::Format(R"("folderId":%d)", id), std::string(R"("folderUid":"shop")")}) {
+    EXPECT_THAT(editor.Post("/api/dashboards/db", text::Format(R"({"dashboard":{"title":"New"},%s})", folder)),
+                Answered(403, R"({"message":"Access denied to save dashboard"})"))
+        << folder;
+  }
+}
+
 TEST_P(DashboardAPITest, AFolderThatIsDeletedHereTakesItsLibraryElementsAlong) {
   auto& store = dynamic_cast<sqlstore::SQLStore&>(*graph.SQLStore);
   Fill(admin);

@@ -32,8 +32,10 @@ Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardComm
   if (!command.FolderUid.empty()) {
     const models::Folder folder =
         TRY_OR(services.Folders.GetFolderByUID(c.Ctx(), c.User(), c.OrgID, command.FolderUid),
-               response::For(error, "Error while checking folder ID",
-                             {{dashboards::ErrFolderNotFound, http::StatusBadRequest, "Folder not found"}}));
+               response::For(
+                   error, "Error while checking folder ID",
+                   {{dashboards::ErrFolderNotFound, http::StatusBadRequest, "Folder not found"},
+                    {dashboards::ErrAccessDeniedToFolder, http::StatusForbidden, "Access denied to save dashboard"}}));
     command.FolderId = folder.Id;
   }
   dashboards::SaveDashboardDTO save{.OrgId = c.OrgID,
