@@ -50,6 +50,7 @@ response::NormalResponse ToFolderErrorResponse(const Error& error) {
   }
   return response::For(error, "Folder API error",
                        {{ErrEmptyFolderTitle, http::StatusBadRequest, "", Cause::Dropped},
+                        {ErrInvalidFolderUid, http::StatusBadRequest, "", Cause::Dropped},
                         {ErrFolderHasAlertRules, http::StatusBadRequest, "", Cause::Dropped},
                         {ErrAccessDeniedToFolder, http::StatusForbidden, "Access denied"},
                         {ErrNameExistsInGeneralFolder, http::StatusConflict, "", Cause::Dropped},

@@ -73,7 +73,8 @@ TEST(FolderErrors, HaveTheirAnswers) {
       {ErrFolderUidExists, 409, R"({"message":"a folder/dashboard with the same uid already exists"})"},
       {ErrFolderChangedElsewhere, 412,
        R"({"message":"the folder has been changed by someone else","status":"version-mismatch"})"},
-      {ErrInvalidFolderUid, 500, R"({"error":"invalid uid for folder provided","message":"Folder API error"})", true},
+      {ErrInvalidFolderUid, 400, R"({"message":"invalid uid for folder provided"})"},
+      {errors::New("disk full"), 500, R"({"error":"disk full","message":"Folder API error"})", true},
   };
   for (const Case& expected : cases) {
     ExpectAnswer(ToFolderErrorResponse(expected.Error), expected);
