@@ -58,7 +58,8 @@ class Service {
   virtual ~Service() = default;
 
   /// Saves as the user, into the user's current organisation, together with the library panels that are missing there.
-  /// If these fail, nothing is saved. A template without "__inputs" is an ordinary model.
+  /// If these fail, nothing is saved. A template without "__inputs" is an ordinary model. Its id and version count only
+  /// if the dashboard of that id has its uid.
   virtual Result<ImportDashboardResponse> ImportDashboard(const Context& ctx, const user::SignedInUser& user,
                                                           const ImportDashboardRequest& request) = 0;
 };

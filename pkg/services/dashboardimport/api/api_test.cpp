@@ -57,6 +57,57 @@ TEST_P(ImportDashboardAPITest, PutsTheInputsIntoATemplate) {
               Answered(200, R"({"result":{"name":"Load","model":{"type":"graph","title":"${DS}"}}})"));
 }
 
+TEST_P(ImportDashboardAPITest, AFileReplacesOnlyTheDashboardWithItsUID) {
+  enum ID : uint8_t { None, Sales, Stock, Unknown };
+  const struct {
+    ID FileID;
+    std::string UID;
+    int Version;
+    bool Overwrite;
+    int Status;
+    std::string Titles;  ///< Afterwards, where "Sales" in version 2 and "Stock" were before.
+  } cases[] = {
+      // Files from other servers.
+      {Sales, "", 2, false, 200, "New Sales Stock"},
+      {Sales, "", 7, true, 200, "New Sales Stock"},
+      {Sales, "new", 2, false, 200, "New Sales Stock"},
+      {Sales, "new", 7, true, 200, "New Sales Stock"},
+      {Unknown, "new", 2, false, 200, "New Sales Stock"},
+      {Stock, "sales", 2, false, 412, "Sales Stock"},
+      {Stock, "sales", 2, true, 200, "New Stock"},
+      {Unknown, "sales", 2, false, 412, "Sales Stock"},
+      {Unknown, "sales", 2, true, 200, "New Stock"},
+      // Files that were exported here, and those without an id.
+      {Sales, "sales", 2, false, 200, "New Stock"},
+      {Sales, "sales", 1, false, 412, "Sales Stock"},
+      {Sales, "sales", 1, true, 200, "New Stock"},
+      {None, "sales", 2, false, 200, "New Stock"},
+      {None, "sales", 1, false, 412, "Sales Stock"},
+      {None, "sales", 1, true, 200, "New Stock"},
+  };
+  for (const auto& [fileID, uid, version, overwrite, status, titles] : cases) {
+    SCOPED_TRACE(
+        text::Format("id %d, uid %q, version %d, overwrite %t", static_cast<int>(fileID), uid, version, overwrite));
+    const auto add = [&](const std::string& model) {
+      return Import(editor, model).Json()["dashboardId"].AsInt64().value();
+    };
+    add(R"({"uid":"sales","title":"Sales"})");
+    const int64_t ids[] = {0, add(R"({"uid":"sales","title":"Sales","version":1})"),
+                           add(R"({"uid":"stock","title":"Stock"})"), 1'000'000};
+    EXPECT_THAT(
+        Import(editor, text::Format(R"({"id":%d,"uid":"%s","version":%d,"title":"New"})", ids[fileID], uid, version),
+               text::Format(R"(,"overwrite":%t)", overwrite)),
+        Answered(status));
+    std::vector<std::string> found;
+    const json::Value hits = editor.Get("/api/search").Json();
+    for (const json::Value& hit : hits.Items()) {
+      found.emplace_back(hit["title"].AsString().value());
+      EXPECT_THAT(editor.Delete(text::Concat("/api/dashboards/uid/", hit["uid"].AsString().value())), Answered(200));
+    }
+    EXPECT_EQ(text::Join(found, " "), titles);
+  }
+}
+
 TEST_P(ImportDashboardAPITest, Refuses) {
   ASSERT_THAT(Import(editor, R"({"uid":"a","title":"A"})"), Answered(200));
   Caller stranger = console.Stranger();

@@ -1,7 +1,9 @@
 #include "pkg/services/dashboardimport/service/service.h"
 
+#include "base/text/strings.h"
 #include "pkg/services/dashboardimport/template_evaluator.h"
 #include "pkg/services/dashboards/dashboard_service.h"
+#include "pkg/services/dashboards/errors.h"
 #include "pkg/services/librarypanels/librarypanels.h"
 #include "pkg/services/plugindashboards/plugindashboards.h"
 #include "pkg/services/user/signed_in_user.h"
@@ -51,6 +53,7 @@ class ImportDashboardService final : public Service {
                                       .Overwrite = request.Overwrite,
                                       .Dashboard = command.GetDashboardModel(),
                                       .TakeOverSharing = request.TakeOverSharing};
+    TRY(DropForeignID(ctx, save.Dashboard));
     save.BeforeCommit = [&](const Context& transaction, const models::Dashboard& imported) -> Result<> {
       TRY(services.LibraryPanels.ImportLibraryPanelsForDashboard(transaction, user, elements, imported));
       return services.LibraryPanels.ConnectLibraryPanelsForDashboard(transaction, user, imported);
@@ -73,6 +76,25 @@ class ImportDashboardService final : public Service {
   }
 
  private:
+  /// The id of a template that was exported elsewhere may be any dashboard's here, and the version fit by chance. Both
+  /// become 0, unless the dashboard of that id also has the template's uid.
+  Result<> DropForeignID(const Context& ctx, models::Dashboard& dashboard) const {
+    if (dashboard.Id == 0) {
+      return {};
+    }
+    const std::string uid(text::TrimSpace(dashboard.Uid));
+    if (!uid.empty()) {
+      const auto found = services.Dashboards.GetDashboard(
+          ctx, {.Id = dashboard.Id, .Uid = uid, .OrgId = dashboard.OrgId, .WithoutData = true});
+      if (!found.Is(dashboards::ErrDashboardNotFound)) {
+        return found.Status();
+      }
+    }
+    dashboard.SetId(0);
+    dashboard.SetVersion(0);
+    return {};
+  }
+
   const Dependencies services;
 };
 
