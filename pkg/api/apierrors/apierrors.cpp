@@ -23,7 +23,7 @@ response::Response ToDashboardErrorResponse(const Context& ctx, const plugins::S
     const bool isBadRequest = refusal->StatusCode == http::StatusBadRequest;
     return response::Error(refusal->StatusCode, refusal->Text(), isBadRequest ? std::nullopt : std::optional(error));
   }
-  if (error.Is(ErrFolderNotFound)) {
+  if (error.Is(ErrFolderNotFound) || error.Is(ErrInvalidFolderUid)) {
     return response::Error(http::StatusBadRequest, error.Text());
   }
   if (const auto* invalid = error.As<alerting::ValidationError>()) {

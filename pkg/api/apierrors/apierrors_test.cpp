@@ -49,6 +49,7 @@ TEST(DashboardErrors, HaveTheirAnswers) {
       {Wrapped(ErrDashboardUidExists), 400, R"({"message":"A dashboard with the same uid already exists"})"},
       {ErrAccessDeniedToSave, 403, R"({"error":"Access denied to save dashboard",)", true},
       {Wrapped(ErrFolderNotFound), 400, R"({"message":"saving dashboard failed: folder not found"})"},
+      {ErrInvalidFolderUid, 400, R"({"message":"invalid uid for folder provided"})"},
       {Wrapped(errors::Of(alerting::ValidationError{"no query B"})), 422, R"({"error":)", true},
       {errors::Of(UpdatePluginDashboardError{"clock"}), 412,
        R"({"message":"The dashboard belongs to plugin Clock app.","status":"plugin-dashboard"})"},
