@@ -58,8 +58,8 @@ class Service {
   virtual ~Service() = default;
 
   /// Saves as the user, into the user's current organisation, together with the library panels that are missing there.
-  /// If these fail, nothing is saved. A template without "__inputs" is an ordinary model. Its id and version count only
-  /// if the dashboard of that id has its uid.
+  /// If these fail, nothing is saved. A template without "__inputs" is an ordinary model. If a template has an id, that
+  /// and the version count only if the dashboard of that id has the template's uid.
   virtual Result<ImportDashboardResponse> ImportDashboard(const Context& ctx, const user::SignedInUser& user,
                                                           const ImportDashboardRequest& request) = 0;
 };
