@@ -67,7 +67,11 @@ response::Response OrgInvitesAPI::GetPendingOrgInvites(models::ReqContext& c) co
 }
 
 response::Response OrgInvitesAPI::AddOrgInvite(models::ReqContext& c) const {
-  const auto form = TRY(request::Bound<AddInviteForm>(c));
+  auto form = TRY(request::Bound<AddInviteForm>(c));
+  form.LoginOrEmail = text::TrimSpace(form.LoginOrEmail);
+  if (form.LoginOrEmail.empty()) {
+    return response::Error(http::StatusBadRequest, request::BadRequestData);
+  }
   TRY(RequireAssignableRole(c, form.Role));
   const Result<user::User> found = services.Users.GetByLogin(c.Ctx(), {.LoginOrEmail = form.LoginOrEmail});
   if (found.Is(user::ErrUserNotFound)) {

@@ -33,6 +33,10 @@ TEST_P(OrgInvitesAPITest, WhoHasAnAccountJoinsAtOnce) {
                                    lars.ID)));
     EXPECT_THAT(chief.Post("/api/org/invites", invitation),
                 Answered(412, R"({"message":"User lars@example.org is already added to organization"})"));
+    EXPECT_THAT(chief.Post("/api/org/invites", R"({"loginOrEmail":" lars@example.org\n","role":"Editor"})"),
+                Answered(412, R"({"message":"User lars@example.org is already added to organization"})"));
+    EXPECT_THAT(chief.Post("/api/org/invites", R"({"loginOrEmail":" \n","role":"Editor"})"),
+                Answered(400, R"({"message":"bad request data"})"));
     EXPECT_THAT(chief.Get("/api/org/users?query=lars"), Answered(200, R"([{"role":"Editor"}])"));
 
     EXPECT_THAT(chief.Post("/api/org/invites", R"({"loginOrEmail":"new","role":"Viewer"})"),

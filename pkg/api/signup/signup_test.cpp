@@ -80,7 +80,7 @@ TEST_P(AccountsByMail, AnInvitationLeadsToAnAccount) {
     const int64_t lab = console.NewOrg("Lab");
     Caller chief = console.As(console.NewUser("adam", "Admin", lab));
     ASSERT_THAT(
-        chief.Post("/api/org/invites", R"({"loginOrEmail":"ann@example.org","role":"Editor","sendEmail":true})"),
+        chief.Post("/api/org/invites", R"({"loginOrEmail":"ann@example.org \n","role":"Editor","sendEmail":true})"),
         Answered(200, R"({"message":"Sent invite to ann@example.org"})"));
     const std::string code = NextLink("ann@example.org", "invite/");
     EXPECT_THAT(chief.Get("/api/org/invites"), Answered(200, R"([{"emailSent":true}])"));
