@@ -247,9 +247,10 @@ response::OrAnswer<user::User> SignUpAPI::CreateUserWithinQuota(const models::Re
            errors::Of(FailedStep{UpdateFailed, error}));
     return user;
   };
-  return TRY_OR(
-      services.DB.FromSharedTransaction(c.Ctx().Detached(), create),
-      AnswerTo(error, failed, {{user::ErrUserAlreadyExists, 401, "User with same email address already exists"}}));
+  return TRY_OR(services.DB.FromSharedTransaction(c.Ctx().Detached(), create),
+                AnswerTo(error, failed,
+                         {{user::ErrUserAlreadyExists, 401, "User with same email address already exists"},
+                          {models::ErrOrganizationNameTaken, 409, "Organization name taken"}}));
 }
 
 response::OrAnswer<> SignUpAPI::VerifyUserSignUpEmail(const Context& ctx, std::string_view email,

@@ -36,7 +36,8 @@ class Service {
   // `models::ErrOrganizationNameTaken`.
 
   /// The organisation that a new user is to join; -1 with `SkipOrgSetup`. Under [users] auto_assign_org it is the one
-  /// of the command, if that names one. Otherwise as `GetOrCreate` with the first of name, address and login.
+  /// of the command, or else the configured one. Otherwise a new one with the command's name. Without a name it is
+  /// named after the address or login, with a number behind it if that is taken.
   virtual Result<int64_t> GetIDForNewUser(const Context& ctx, const GetOrgIDForNewUserCommand& command) = 0;
 
   /// Under [users] auto_assign_org the configured organisation, which is made again if it is the main one and has been

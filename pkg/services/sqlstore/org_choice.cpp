@@ -1,6 +1,8 @@
 #include "pkg/services/sqlstore/org_choice.h"
 
 #include "base/tasks/clock.h"
+#include "base/text/strings.h"
+#include "base/text/utf8.h"
 #include "brelko/engine.h"
 #include "pkg/events/events.h"
 #include "pkg/models/errors.h"
@@ -14,6 +16,23 @@ namespace {
 
 constexpr int64_t MainOrgID = 1;
 constexpr int64_t NoOrgID = -1;
+constexpr size_t MaxNameLength = 190;  // In characters, by the table's schema.
+
+/// Compares names as their unique index does: to MySQL, "Änn" is "ann".
+Result<bool> IsNameTaken(DBSession& session, std::string_view name) {
+  return session.Where("name=?", name).Exist(models::Org{});
+}
+
+/// "ann@example.org (2)", or with the next number that is free.
+Result<std::string> NumberedName(DBSession& session, std::string_view name) {
+  for (int number = 2;; ++number) {
+    const std::string suffix = text::Format(" (%d)", number);
+    std::string numbered = text::Concat(text::FirstRunes(name, MaxNameLength - suffix.size()), suffix);
+    if (!TRY(IsNameTaken(session, numbered))) {
+      return numbered;
+    }
+  }
+}
 
 }  // namespace
 
@@ -27,7 +46,16 @@ Result<int64_t> OrgChoice::ForNewUser(const user::CreateUserCommand& command) co
     }
     return command.OrgID;
   }
-  return GetOrCreate(util::StringsFallback3(command.OrgName, command.Email, command.Login));
+  std::string name = util::StringsFallback3(command.OrgName, command.Email, command.Login);
+  if (!Cfg.AutoAssignOrg && TRY(IsNameTaken(Session, name))) {
+    if (!command.OrgName.empty()) {
+      return models::ErrOrganizationNameTaken;
+    }
+    // The organisation of that name may be the one that a deleted user has left. Nobody gets it for his address alone,
+    // since anybody can sign up with somebody else's.
+    name = TRY(NumberedName(Session, name));
+  }
+  return GetOrCreate(name);
 }
 
 Result<int64_t> OrgChoice::GetOrCreate(std::string_view name) const {

@@ -23,8 +23,10 @@ struct OrgChoice {
   const setting::Cfg& Cfg;
   const log::Logger& Logger;
 
-  /// -1 with `SkipOrgSetup`. Under auto_assign_org the command's own organisation, if it names one, or else
-  /// `models::ErrOrganizationNotFound`. Otherwise `GetOrCreate` with the first of its name, the address and the login.
+  /// -1 with `SkipOrgSetup`. Under auto_assign_org the command's own organisation, or
+  /// `models::ErrOrganizationNotFound`; if it names none, the configured one. Otherwise a new one with the command's
+  /// `OrgName`, or `models::ErrOrganizationNameTaken`. Without an `OrgName` it is named after the address or login,
+  /// with a number behind it if that is taken.
   Result<int64_t> ForNewUser(const user::CreateUserCommand& command) const;
 
   /// Under auto_assign_org the configured organisation, made if it is the main one. Otherwise a new one of that name.

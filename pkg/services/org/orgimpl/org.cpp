@@ -24,7 +24,7 @@ class OrgService final : public Service {
                                           .OrgName = command.OrgName,
                                           .SkipOrgSetup = command.SkipOrgSetup};
     Result<int64_t> orgID =
-        store.FromSession(ctx, [&](DBSession& session) { return Choice(session).ForNewUser(newUser); });
+        store.FromTransaction(ctx, [&](DBSession& session) { return Choice(session).ForNewUser(newUser); });
     if (!orgID && orgID.Err().Is(models::ErrOrganizationNotFound)) {
       return ErrOrgNotFound;
     }

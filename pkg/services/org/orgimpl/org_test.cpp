@@ -1,5 +1,6 @@
 #include "pkg/services/org/orgimpl/org.h"
 
+#include "base/text/strings.h"
 #include "pkg/events/events.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/models/errors.h"
@@ -23,7 +24,7 @@ ON_ALL_DATABASES(OrgsTest);
 TEST_P(OrgsTest, NewUsersJoinTheAssignedOrganisation) {
   const int64_t other = NewOrg("Other");
   EXPECT_EQ(MUST(orgs->GetIDForNewUser(ctx, {.OrgID = 99, .SkipOrgSetup = true})), -1);
-  EXPECT_EQ(MUST(orgs->GetIDForNewUser(ctx, {.OrgName = "Research"})), MainOrgID);
+  EXPECT_EQ(MUST(orgs->GetIDForNewUser(ctx, {.OrgName = "Other"})), MainOrgID);
   EXPECT_FAILS(orgs->GetIDForNewUser(ctx, {.OrgID = 99}), ErrOrgNotFound);
 
   around.Cfg.AutoAssignOrgId = 7;
@@ -42,14 +43,22 @@ TEST_P(OrgsTest, NewUsersJoinTheAssignedOrganisation) {
 
 TEST_P(OrgsTest, WithoutAssignmentEachNewUserGetsAnOrganisation) {
   around.Cfg.AutoAssignOrg = false;
+  const std::string longest = text::Repeat("ü", 190);
   const std::pair<GetOrgIDForNewUserCommand, std::string> cases[] = {
       {{.Email = "ann@example.org", .Login = "ann", .OrgID = MainOrgID, .OrgName = "Research"}, "Research"},
       {{.Email = "ann@example.org", .Login = "ann"}, "ann@example.org"},
       {{.Login = "ann"}, "ann"},
+      {{.Email = "ann@example.org"}, "ann@example.org (2)"},
+      {{.Email = "ann@example.org"}, "ann@example.org (3)"},
+      {{.Email = longest}, longest},
+      {{.Email = longest}, text::Repeat("ü", 186) + " (2)"},
   };
   for (const auto& [command, name] : cases) {
     EXPECT_EQ(NameOf(MUST(orgs->GetIDForNewUser(ctx, command))), name);
   }
+  EXPECT_OK(orgs->GetIDForNewUser(ctx, {.Email = "Änn@example.org"})) << "taken on MySQL alone";
+  EXPECT_FAILS(orgs->GetIDForNewUser(ctx, {.Email = "bob@example.org", .OrgName = "Research"}),
+               models::ErrOrganizationNameTaken);
 
   const auto created = Listen<events::OrgCreated>();
   MUST(store.InTransaction(ctx, [&](const Context& inside) { return orgs->GetOrCreate(inside, "Sales").Status(); }));

@@ -33,8 +33,13 @@ TEST_P(UserStoreTest, CreatesAUserWithOrganisationAndMembershipOrNothing) {
 
 TEST_P(UserStoreTest, OfTwoWhoTakeALoginAtOnceOneIsToldSo) {
   const auto first = [&](const Context& inside) { return store.CreateUser(inside, {.Login = "ann"}).Status(); };
-  EXPECT_FAILS(Race(first, [&] { return store.CreateUser(ctx, {.Login = "ann"}).Status(); }),
-               user::ErrUserAlreadyExists);
+  // The last time, there is an organisation "ann", which the deleted user has left.
+  for (const bool assigns : {true, false, false}) {
+    around.Cfg.AutoAssignOrg = assigns;
+    EXPECT_FAILS(Race(first, [&] { return store.CreateUser(ctx, {.Login = "ann"}).Status(); }),
+                 user::ErrUserAlreadyExists);
+    MUST(store.DeleteUser(ctx, {MUST(store.GetUserByLogin(ctx, {"ann"})).ID}));
+  }
 }
 
 TEST_P(UserStoreTest, AssignsTheOrganisationAndRoleThatAreAskedFor) {
