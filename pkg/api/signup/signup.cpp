@@ -1,5 +1,7 @@
 #include "pkg/api/signup/signup.h"
 
+#include <set>
+
 #include "base/tasks/clock.h"
 #include "base/text/strings.h"
 #include "pkg/api/login/sign_in.h"
@@ -285,9 +287,20 @@ response::OrAnswer<bool> SignUpAPI::ApplyPendingInvites(const Context& ctx, cons
   std::erase_if(invites, [&](const models::TempUserDTO& invite) { return invite.Email != email; });
   // An invitation that fails costs no other membership: who has an account can't accept an invitation any more.
   response::OrAnswer<bool> joined = !invites.empty();
+  std::set<int64_t> joinedOrgs;
   for (const models::TempUserDTO& invite : invites) {
-    const auto join = [&](const Context& inside) { return ApplyUserInvite(inside, user, invite); };
-    if (const Result<> applied = services.DB.InTransaction(ctx, join); !applied && joined.Ok()) {
+    const auto join = [&](const Context& inside) -> Result<> {
+      TRY(ApplyUserInvite(inside, user, invite));
+      // The newest invitation to an organisation decides the role: the one before it was perhaps a mistake.
+      if (joinedOrgs.contains(invite.OrgId)) {
+        return {};
+      }
+      // Signing up has already made the user a member of the organisation that everybody joins.
+      return services.Orgs.RaiseOrgUserRole(inside, {.Role = invite.Role, .OrgId = invite.OrgId, .UserId = user.ID});
+    };
+    if (const Result<> applied = services.DB.InTransaction(ctx, join); applied) {
+      joinedOrgs.insert(invite.OrgId);
+    } else if (joined.Ok()) {
       joined = AnswerTo(applied.Err(), UpdateFailed, {InviteNotFound});
     }
   }

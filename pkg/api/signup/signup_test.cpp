@@ -16,6 +16,7 @@
 #include "pkg/services/login/authinfo.h"
 #include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/user.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::api {
 namespace {
@@ -249,6 +250,46 @@ TEST_P(AccountsByMail, AVerifiedSignUpBringsTheInvitationsOfThatAddress) {
   EXPECT_THAT(finish("ann@example.org", code), Answered(404, invalid));
   EXPECT_THAT(ann.Post("/api/user/signup", R"({"email":"ann@example.org"})"),
               Answered(422, R"({"message":"User with same email address already exists"})"));
+}
+
+TEST_P(AccountsByMail, AVerifiedSignUpGivesTheRoleOfTheNewestInvitation) {
+  Console console(WithMail(VerifiedSignUp));
+  const int64_t lab = console.NewOrg("Lab");
+  const Account adam = console.NewUser("adam", "Admin", lab);
+  const struct {
+    const char* Name;
+    const char* RoleOfEverybody;
+    std::vector<const char*> InvitedAs;  ///< The newest last.
+    const char* Role;
+  } people[] = {
+      {"ann", "Viewer", {"Editor"}, "Editor"},
+      {"bob", "Editor", {"Viewer"}, "Editor"},
+      {"cyd", "Viewer", {"Admin", "Viewer"}, "Viewer"},
+      {"dan", "Viewer", {"Viewer", "Admin"}, "Admin"},
+  };
+  Caller chief = console.As(adam);
+  for (const auto& person : people) {
+    for (const char* role : person.InvitedAs) {
+      ASSERT_THAT(chief.Post("/api/org/invites",
+                             text::Format(R"({"loginOrEmail":"%s@example.org","role":"%s"})", person.Name, role)),
+                  Answered(200));
+    }
+  }
+
+  // The invitations hold although the Lab has no Admin any more.
+  MUST(console.Services().SQLStore->DeleteUser({}, {adam.ID}));
+  console.Services().Cfg->AutoAssignOrgId = lab;
+  for (const auto& [name, roleOfEverybody, invitedAs, role] : people) {
+    console.Services().Cfg->AutoAssignOrgRole = roleOfEverybody;
+    Caller browser = console.Stranger();
+    browser.Post("/api/user/signup", text::Format(R"({"email":"%s@example.org"})", name));
+    const std::string code =
+        NextLink(text::Format("%s@example.org", name), text::Format("signup/?email=%s%%40example.org&code=", name));
+    EXPECT_THAT(
+        browser.Post("/api/user/signup/step2", text::Format(R"({"email":"%s@example.org","code":"%s"})", name, code)),
+        Answered(200));
+    EXPECT_THAT(browser.Get("/api/user/orgs"), Answered(200, text::Format(R"([{"name":"Lab","role":"%s"}])", role)));
+  }
 }
 
 TEST_P(AccountsByMail, AForgottenPasswordIsReplaced) {

@@ -73,6 +73,9 @@ class Service {
   virtual Result<> UpdateOrgUser(const Context& ctx, const models::UpdateOrgUserCommand& command) = 0;
   virtual Result<> RemoveOrgUser(const Context& ctx, const models::RemoveOrgUserCommand& command) = 0;
 
+  /// Gives a member the role if it is above the present one.
+  virtual Result<> RaiseOrgUserRole(const Context& ctx, const models::UpdateOrgUserCommand& command) = 0;
+
   /// By address, without service accounts.
   virtual Result<std::vector<models::OrgUserDTO>> GetOrgUsers(const Context& ctx,
                                                               const models::GetOrgUsersQuery& query) = 0;

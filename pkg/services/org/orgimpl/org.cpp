@@ -55,6 +55,15 @@ class OrgService final : public Service {
     return store.FromSession(ctx, [&](DBSession& session) { return session.Insert(membership); });
   }
 
+  Result<> RaiseOrgUserRole(const Context& ctx, const models::UpdateOrgUserCommand& command) override {
+    return store.WithTransactionalDbSession(ctx, [&](DBSession& session) {
+      return session.Where("org_id=? AND user_id=?", command.OrgId, command.UserId)
+          .In("role", command.Role.Children())
+          .Update(models::OrgUser{.Role = command.Role, .Updated = clock.Now()})
+          .Status();
+    });
+  }
+
   // The rest are the store's own queries.
 
   Result<models::Org> CreateWithMember(const Context& ctx, const models::CreateOrgCommand& command) override {

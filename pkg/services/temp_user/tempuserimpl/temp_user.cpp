@@ -74,7 +74,7 @@ class TempUserService final : public Service {
     if (!query.Email.empty()) {
       condition.Append({" AND tu.email=?", {query.Email}});
     }
-    condition.Text += " ORDER BY tu.created desc";
+    condition.Text += " ORDER BY tu.created desc, tu.id desc";
     return List(ctx, condition);
   }
 
