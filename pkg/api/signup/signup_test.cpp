@@ -363,6 +363,8 @@ TEST(SignUp, SettingsThatCloseADoor) {
       {OpenSignUp, "signup/step2", "[", 400, "bad request data"},
       {"[users]\nallow_sign_up = true\nauto_assign_org = false\n", "signup/step2",
        R"({"email":"a@b.org","orgName":"Main Org."})", 409, "Organization name taken"},
+      {"[users]\nallow_sign_up = true\nauto_assign_org = false\n", "signup/step2",
+       R"({"email":"admin@localhost","orgName":"Main Org."})", 401, "User with same email address already exists"},
       {"[quota]\nenabled = true\nglobal_user = 1\n", "signup", "{}", 403, "user Quota reached"},
       {"[quota]\nenabled = true\nglobal_user = 1\n", "signup/step2", "{}", 403, "user Quota reached"},
       {"[auth]\ndisable_login_form = true\n", "password/send-reset-email", R"({"userOrEmail":"admin"})", 401,

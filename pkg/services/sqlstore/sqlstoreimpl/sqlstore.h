@@ -161,7 +161,7 @@ class SQLStore final : public Store {
   void RegisterPoolMetrics();
 
   // user_creation.cpp
-  Result<user::User> InsertUser(DBSession& session, user::CreateUserCommand command);
+  Result<user::User> InsertUser(DBSession& session, const user::CreateUserCommand& given);
 
   const setting::Cfg& cfg;
   localcache::CacheService* const cache;

@@ -48,8 +48,8 @@ Result<user::User> SQLStore::CreateUser(const Context& ctx, const user::CreateUs
   return FromTransaction(ctx, [&](DBSession& session) { return InsertUser(session, command); });
 }
 
-Result<user::User> SQLStore::InsertUser(DBSession& session, user::CreateUserCommand command) {
-  const int64_t orgID = TRY(OrgChoice(session, cfg, logger).ForNewUser(command));
+Result<user::User> SQLStore::InsertUser(DBSession& session, const user::CreateUserCommand& given) {
+  user::CreateUserCommand command = given;
   if (command.Email.empty()) {
     command.Email = command.Login;
   }
@@ -62,6 +62,8 @@ Result<user::User> SQLStore::InsertUser(DBSession& session, user::CreateUserComm
   if (TRY(session.Get<user::User>(sameAccount, command.Email, command.Login))) {
     return user::ErrUserAlreadyExists;
   }
+  // A new organisation is named after the address as it was typed.
+  const int64_t orgID = TRY(OrgChoice(session, cfg, logger).ForNewUser(given));
 
   const Time now = clock.Now();
   user::User account = NewUser(command, orgID, now);
