@@ -21,6 +21,9 @@ constexpr Duration SurplusIdleTime = 1s;
 /// PostgreSQL takes the longer for each connection, the more it opens at a time. MySQL and SQLite open one sooner than
 /// a caller could get one that is in use.
 constexpr int MaxOpeningOnPostgres = 2;
+/// If PostgreSQL is far away, a page whose connections must be opened anew, few at a time, takes seconds. MySQL has no
+/// limit for openings: there, many people at once may take all connections, and other programs are refused until then.
+constexpr Duration SurplusIdleTimeOnPostgres = 10s;
 
 void SetUpQueryLog(brelko::Engine& engine, const setting::Cfg& cfg) {
   if (!cfg.Raw.Section("database").Key("log_queries").MustBool(false)) {
@@ -60,6 +63,7 @@ Result<std::unique_ptr<brelko::Engine>> OpenEngine(const Dependencies& dependenc
   engine->DB().SetSurplusIdleTime(SurplusIdleTime);
   if (config.Type == migrator::Postgres) {
     engine->DB().SetMaxOpening(MaxOpeningOnPostgres);
+    engine->DB().SetSurplusIdleTime(SurplusIdleTimeOnPostgres);
   }
   engine->SetConnMaxLifetime(std::chrono::seconds(config.ConnMaxLifetime));
   SetUpQueryLog(*engine, cfg);

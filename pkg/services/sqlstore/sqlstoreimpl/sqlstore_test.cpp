@@ -123,6 +123,25 @@ TEST_P(HealthTest, FailsWhileTheDatabaseHangsOrIsAway) {
   EXPECT_OK(store->GetDBHealthQuery({}));
 }
 
+TEST(SurplusConnectionsTest, StayForTheNextPageOnlyOnPostgreSQL) {
+  struct OpenedStore {
+    const sql::testkit::TestDatabase database;
+    testkit::Surroundings around{testkit::DatabaseSettings(database)};
+    const std::unique_ptr<SQLStore> store = MUST(SQLStore::New(around.ForStore()));
+    sql::DB& pool = store->Engine().DB();
+  };
+  const OpenedStore onPostgres{sql::testkit::TestDatabase("postgres")};
+  const OpenedStore onMySQL{sql::testkit::TestDatabase("mysql")};
+  for (const OpenedStore* opened : {&onPostgres, &onMySQL}) {
+    std::vector<sql::Rows> held;
+    std::generate_n(std::back_inserter(held), 12, [&] { return MUST(opened->pool.Query({}, "SELECT 1")); });
+  }
+  // The pool goes by the system's clock.
+  std::this_thread::sleep_for(1100ms);
+  EXPECT_EQ(onPostgres.pool.Stats().Idle, 12);
+  EXPECT_EQ(onMySQL.pool.Stats().Idle, 8);
+}
+
 TEST(PoolMetricsTest, ExposeEachFigureUnderItsName) {
   prom::Registry registry;
   const auto source = [] { return sql::PoolStats{1, 2, 3, 4, 5, 1500ms, 7, 8, 9}; };
