@@ -11,6 +11,7 @@
 #include "pkg/services/ldap/errors.h"
 #include "pkg/services/ldap/testkit/config.h"
 #include "pkg/services/loginattempt/loginattempt.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/user.h"
 #include "pkg/setting/cfg.h"
 
@@ -45,6 +46,18 @@ class AuthenticatorTest : public testkit::ConsoleTest {
  protected:
   Authentication Try(const std::string& name, const std::string& password) const {
     return authenticator.AuthenticateUser(ctx, {.Username = name, .Password = password});
+  }
+
+  void FailFiveTimes(const std::string& name) const {
+    for (int failures = 0; failures < 5; ++failures) {
+      EXPECT_FALSE(Try(name, "wrong").User.Ok());
+    }
+  }
+
+  /// Sets the same password anew.
+  void ResetPassword(const testkit::Account& account) const {
+    const std::string hash = MUST(graph.Users->GetByID(ctx, {account.ID})).Password;
+    EXPECT_OK(graph.Users->ChangePassword(ctx, {.NewPassword = hash, .UserId = account.ID}));
   }
 
   wiring::Graph& graph = console.Services();
@@ -147,6 +160,63 @@ TEST_P(AuthenticatorTest, FiveFailuresBlockANameUntilTheFirstIsFiveMinutesOld) {
   EXPECT_OK(Try("admin", console.Admin().Password).User);
   console.Clock.Advance(1s);
   EXPECT_OK(Try("ann", ann.Password).User);
+}
+
+TEST_P(AuthenticatorTest, ANewPasswordEndsTheBlock) {
+  const testkit::Account elodie = console.NewUser("Élodie");
+  const std::string names[] = {"Élodie", "Élodie@example.org"};
+  for (const bool ignoreCase : {false, true}) {
+    cfg.CaseInsensitiveLogin = ignoreCase;
+    for (const std::string& name : names) {
+      FailFiveTimes(name);
+      EXPECT_FAILS(Try(name, elodie.Password).User, ErrTooManyLoginAttempts);
+    }
+    ResetPassword(elodie);
+    for (const std::string& name : names) {
+      EXPECT_OK(Try(name, elodie.Password).User);
+    }
+  }
+
+  // "ann" may be somebody else in the directory.
+  cfg.LDAPEnabled = true;
+  FailFiveTimes("ann");
+  ResetPassword(ann);
+  EXPECT_FAILS(Try("ann", ann.Password).User, ErrTooManyLoginAttempts);
+}
+
+TEST_P(AuthenticatorTest, NobodyEndsTheBlockOfAnothersAccount) {
+  const testkit::Account eve = console.NewUser("eve");
+  // No two accounts share a login, but the login of one may be the address of another.
+  const struct {
+    std::string login;
+    std::string tried;
+    models::UpdateUserCommand disguise;
+    bool ignoreCase = false;
+  } cases[] = {
+      {"old@example.org", "old@example.org", {.Email = "old@example.org"}},
+      {"cy", "cy@example.org", {.Login = "cy@example.org"}},
+      {"dee", "dee", {.Email = "DEE"}},
+      {"jose", "jose", {.Email = "josé"}},
+      {"kim", "kim", {.Email = "kim "}},
+      {"Émile", "Émile", {.Email = "émile"}, true},
+      // The failures are stored under "ibrahim".
+      {"İbrahim", "İbrahim", {.Email = "ibrahim"}, true},
+      // MySQL doesn't know this capital letter.
+      {"STRAẞE", "STRAẞE", {.Email = "straße"}, true},
+  };
+  for (auto [login, tried, disguise, ignoreCase] : cases) {
+    SCOPED_TRACE(login);
+    cfg.CaseInsensitiveLogin = false;
+    const testkit::Account other = console.NewUser(login);
+    cfg.CaseInsensitiveLogin = ignoreCase;
+    FailFiveTimes(tried);
+
+    disguise.UserId = eve.ID;
+    EXPECT_OK(graph.Users->Update(ctx, disguise));
+    ResetPassword(eve);
+    EXPECT_OK(graph.Users->Update(ctx, {.Email = "eve@example.org", .Login = "eve", .UserId = eve.ID}));
+    EXPECT_FAILS(Try(tried, other.Password).User, ErrTooManyLoginAttempts);
+  }
 }
 
 TEST_P(AuthenticatorTest, TheRightOneAmongManyGuessesAtOnceIsRefusedToo) {

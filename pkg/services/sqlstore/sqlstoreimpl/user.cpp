@@ -6,7 +6,9 @@
 #include "base/localcache/cache.h"
 #include "base/tasks/clock.h"
 #include "base/text/unicode.h"
+#include "base/text/utf8.h"
 #include "pkg/events/events.h"
+#include "pkg/models/login_attempt.h"
 #include "pkg/models/org.h"
 #include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/sqlstoreimpl/sqlstore.h"
@@ -96,6 +98,40 @@ Result<bool> IsSelfNamedAfter(DBSession& session, const setting::Cfg& cfg, const
   return isOwnChange && !before.IsAdmin;
 }
 
+/// Whether another account has the name as its login or its address, in whatever letter case.
+Result<bool> IsAnothersName(DBSession& session, const user::User& account, std::string_view name) {
+  // Selected by length alone: which letters differ only in case depends on the database and its locale.
+  const std::string pattern(text::RuneCount(name), '_');
+  session.Cols("id", "login", "email").Where("login LIKE ? OR email LIKE ?", pattern, pattern);
+  const auto candidates = TRY(session.Find<user::User>());
+  const std::string lower = text::ToLower(name);
+  return std::ranges::any_of(candidates, [&](const user::User& other) {
+    return other.ID != account.ID && (text::ToLower(other.Login) == lower || text::ToLower(other.Email) == lower);
+  });
+}
+
+/// Deletes the failed logins under the account's login and address, which may block it, but not those under a name that
+/// another account has as well. Otherwise, whoever took that name for a moment, again and again, could guess at the
+/// other account's password without limit.
+Result<> ForgetFailedLogins(DBSession& session, const user::User& account) {
+  for (const std::string& name : {account.Login, account.Email}) {
+    // The authenticator stores the name as it was typed or, with `CaseInsensitiveLogin`, in lower case.
+    const std::string lower = text::ToLower(name);
+    const auto similar = TRY(session.In("username", {name, lower}).Find<models::LoginAttempt>());
+    std::vector<int64_t> failures;
+    for (const models::LoginAttempt& attempt : similar) {
+      // MySQL also finds names that differ in accents or trailing blanks.
+      if (text::ToLower(attempt.Username) == lower) {
+        failures.push_back(attempt.Id);
+      }
+    }
+    if (!failures.empty() && !TRY(IsAnothersName(session, account, name))) {
+      TRY(session.In("id", failures).Delete(models::LoginAttempt{}));
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<user::User> SQLStore::GetUserById(const Context& ctx, const models::GetUserByIdQuery& query) {
@@ -180,14 +216,20 @@ Result<> SQLStore::UpdateUser(const Context& ctx, const models::UpdateUserComman
 Result<> SQLStore::ChangeUserPassword(const Context& ctx, const models::ChangeUserPasswordCommand& command) {
   const user::User changes{.Password = command.NewPassword, .Updated = clock.Now()};
   return WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
-    if (command.ReplacedHash) {
-      session.ForUpdate();
-      const auto before = TRY(OrdinaryUser(session, command.UserId).Get<user::User>());
-      if (before && before->Password != *command.ReplacedHash) {
-        return user::ErrPasswordReplaced;
-      }
+    session.ForUpdate();
+    const auto before = TRY(OrdinaryUser(session, command.UserId).Get<user::User>());
+    if (!before) {
+      return {};
     }
-    return OrdinaryUser(session, command.UserId).Cols("password", "updated").Update(changes).Status();
+    if (command.ReplacedHash && before->Password != *command.ReplacedHash) {
+      return user::ErrPasswordReplaced;
+    }
+    TRY(OrdinaryUser(session, command.UserId).Cols("password", "updated").Update(changes));
+    // With LDAP, a name may also be that of somebody in the directory who has no account yet.
+    if (cfg.LDAPEnabled || cfg.DisableBruteForceLoginProtection) {
+      return {};
+    }
+    return ForgetFailedLogins(session, *before);
   });
 }
 
