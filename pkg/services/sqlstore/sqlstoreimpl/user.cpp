@@ -226,10 +226,7 @@ Result<> SQLStore::ChangeUserPassword(const Context& ctx, const models::ChangeUs
     }
     TRY(OrdinaryUser(session, command.UserId).Cols("password", "updated").Update(changes));
     // With LDAP, a name may also be that of somebody in the directory who has no account yet.
-    if (cfg.LDAPEnabled || cfg.DisableBruteForceLoginProtection) {
-      return {};
-    }
-    return ForgetFailedLogins(session, *before);
+    return cfg.LDAPEnabled ? Result<>() : ForgetFailedLogins(session, *before);
   });
 }
 
