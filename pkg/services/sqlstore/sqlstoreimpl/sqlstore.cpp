@@ -21,8 +21,9 @@ constexpr Duration SurplusIdleTime = 1s;
 /// PostgreSQL takes the longer for each connection, the more it opens at a time. MySQL and SQLite open one sooner than
 /// a caller could get one that is in use.
 constexpr int MaxOpeningOnPostgres = 2;
-/// If PostgreSQL is far away, a page whose connections must be opened anew, few at a time, takes seconds. MySQL has no
-/// limit for openings: there, many people at once may take all connections, and other programs are refused until then.
+/// If PostgreSQL is far away, a page whose connections must be opened anew, few at a time, takes seconds. On MySQL,
+/// where nothing limits openings, many people at once may take all connections, and other programs would be refused for
+/// as long.
 constexpr Duration SurplusIdleTimeOnPostgres = 10s;
 
 void SetUpQueryLog(brelko::Engine& engine, const setting::Cfg& cfg) {
