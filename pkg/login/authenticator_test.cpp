@@ -177,6 +177,11 @@ TEST_P(AuthenticatorTest, ANewPasswordEndsTheBlock) {
     }
   }
 
+  // To MySQL this is the same name, and blocks it.
+  FailFiveTimes("elodie ");
+  ResetPassword(elodie);
+  EXPECT_OK(Try("Élodie", elodie.Password).User);
+
   // "ann" may be somebody else in the directory.
   cfg.LDAPEnabled = true;
   FailFiveTimes("ann");

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 
 #include "base/localcache/cache.h"
 #include "base/tasks/clock.h"
 #include "base/text/unicode.h"
-#include "base/text/utf8.h"
 #include "pkg/events/events.h"
 #include "pkg/models/login_attempt.h"
 #include "pkg/models/org.h"
@@ -98,35 +98,36 @@ Result<bool> IsSelfNamedAfter(DBSession& session, const setting::Cfg& cfg, const
   return isOwnChange && !before.IsAdmin;
 }
 
-/// Whether another account has the name as its login or its address, in whatever letter case.
-Result<bool> IsAnothersName(DBSession& session, const user::User& account, std::string_view name) {
-  // Selected by length alone: which letters differ only in case depends on the database and its locale.
-  const std::string pattern(text::RuneCount(name), '_');
-  session.Cols("id", "login", "email").Where("login LIKE ? OR email LIKE ?", pattern, pattern);
+/// Whether another account has the name, given in lower case, as its login or its address in whatever letter case.
+Result<bool> IsAnothersName(DBSession& session, const user::User& account, const std::string& lower) {
+  // Which letters beyond ASCII differ only in case, and how long they are, depends on the database's locale and
+  // encoding. "İ" and the Kelvin sign are capitals of "i" and "k".
+  std::string pattern = lower;
+  std::ranges::replace_if(
+      pattern, [](char c) { return static_cast<unsigned char>(c) >= 0x80 || c == 'i' || c == 'k' || c == '\\'; }, '%');
+  session.Cols("id", "login", "email").Where("LOWER(login) LIKE ? OR LOWER(email) LIKE ?", pattern, pattern);
   const auto candidates = TRY(session.Find<user::User>());
-  const std::string lower = text::ToLower(name);
   return std::ranges::any_of(candidates, [&](const user::User& other) {
     return other.ID != account.ID && (text::ToLower(other.Login) == lower || text::ToLower(other.Email) == lower);
   });
 }
 
-/// Deletes the failed logins under the account's login and address, which may block it, but not those under a name that
-/// another account has as well. Otherwise, whoever took that name for a moment, again and again, could guess at the
-/// other account's password without limit.
+/// Deletes the failed logins that may block the account's login or address, but not those under a name that another
+/// account has. Otherwise, whoever took that name for a moment, again and again, could guess at the other account's
+/// password without limit.
 Result<> ForgetFailedLogins(DBSession& session, const user::User& account) {
+  std::map<std::string, std::vector<int64_t>> failures;
   for (const std::string& name : {account.Login, account.Email}) {
-    // The authenticator stores the name as it was typed or, with `CaseInsensitiveLogin`, in lower case.
-    const std::string lower = text::ToLower(name);
-    const auto similar = TRY(session.In("username", {name, lower}).Find<models::LoginAttempt>());
-    std::vector<int64_t> failures;
+    // The authenticator stores the name as it was typed or, with `CaseInsensitiveLogin`, in lower case. MySQL also
+    // finds, and counts, names that differ in accents or trailing blanks.
+    const auto similar = TRY(session.In("username", {name, text::ToLower(name)}).Find<models::LoginAttempt>());
     for (const models::LoginAttempt& attempt : similar) {
-      // MySQL also finds names that differ in accents or trailing blanks.
-      if (text::ToLower(attempt.Username) == lower) {
-        failures.push_back(attempt.Id);
-      }
+      failures[text::ToLower(attempt.Username)].push_back(attempt.Id);
     }
-    if (!failures.empty() && !TRY(IsAnothersName(session, account, name))) {
-      TRY(session.In("id", failures).Delete(models::LoginAttempt{}));
+  }
+  for (const auto& [name, ids] : failures) {
+    if (!TRY(IsAnothersName(session, account, name))) {
+      TRY(session.In("id", ids).Delete(models::LoginAttempt{}));
     }
   }
   return {};

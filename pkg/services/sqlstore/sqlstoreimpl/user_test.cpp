@@ -305,6 +305,24 @@ TEST_P(UserStoreTest, APasswordReplacesOnlyTheOneThatAllowedTheChange) {
   EXPECT_EQ(StoredUser(ann).Password, "");
 }
 
+// In SQL_ASCII, the encoding that "initdb --locale=C" chooses, PostgreSQL takes each byte for a character.
+TEST(UserStoreInAsciiTest, ANewPasswordLeavesTheFailedLoginsUnderAnothersName) {
+  const Context ctx;
+  const auto database = MigratedDatabase("postgres");
+  MUST(database->Open()->Exec(ctx, "UPDATE pg_database SET encoding = 0 WHERE datname = current_database()"));
+  Surroundings around{DatabaseSettings(*database)};
+  const auto store = MUST(SQLStore::New(around.ForStore()));
+  MUST(store->CreateUser(ctx, {.Login = "Émile", .SkipOrgSetup = true}));
+  const int64_t eve = MUST(store->CreateUser(ctx, {.Email = "émile", .Login = "eve", .SkipOrgSetup = true})).ID;
+
+  for (const char* name : {"émile", "eve"}) {
+    InsertRow(*store, "login_attempt", {{"username", name}});
+  }
+  EXPECT_OK(store->ChangeUserPassword(ctx, {.NewPassword = "new", .UserId = eve}));
+  EXPECT_EQ(CountRows(*store, "login_attempt", "username = ?", {"émile"}), 1);
+  EXPECT_EQ(CountRows(*store, "login_attempt"), 1);
+}
+
 TEST_P(UserStoreTest, SwitchesOnlyToOwnOrganisations) {
   const int64_t ann = NewUser("ann");
   const int64_t beta = NewOrg("beta");
