@@ -55,7 +55,7 @@ bool IsEmail(std::string_view address) {
 }
 
 std::vector<std::string> SplitEmails(std::string_view list) {
-  return text::FieldsBy(list, "\n,;");
+  return text::FieldsBy(list, "\r\n,;");
 }
 
 std::string DecodeQuotedPrintable(std::string_view encoded) {

@@ -18,7 +18,8 @@ TEST(IsEmail, WantsABareAddressWithADottedDomain) {
 }
 
 TEST(SplitEmails, KeepsBlanks) {
-  EXPECT_THAT(SplitEmails("a@x.org; b@x.org,\nc@x.org;"), testing::ElementsAre("a@x.org", " b@x.org", "c@x.org"));
+  EXPECT_THAT(SplitEmails("a@x.org; b@x.org,\nc@x.org\r\nd@x.org;"),
+              testing::ElementsAre("a@x.org", " b@x.org", "c@x.org", "d@x.org"));
 }
 
 TEST(DecodeQuotedPrintable, DecodesAllOrNothing) {
