@@ -3,7 +3,6 @@
 #include <mutex>
 
 #include "base/crypto/encoding.h"
-#include "pkg/infra/log/log.h"
 #include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/notifier/receiver_tests.h"
 #include "pkg/services/secrets/envelope.h"
@@ -11,7 +10,7 @@
 
 namespace lumeris::ngalert::notifier {
 
-/// One with secrets that could not be read when it was built.
+/// A contact point that could not be built, or not with all its secrets. Each notification tries to build it again.
 class ContactPointBuilder::LateContactPoint final : public channels::NotificationChannel {
  public:
   LateContactPoint(const ContactPointBuilder& builder, const definitions::PostableZephrinReceiver& config,
@@ -32,8 +31,8 @@ class ContactPointBuilder::LateContactPoint final : public channels::Notificatio
     std::optional<Error> unread;
     auto built = builder.TryBuild(ctx, config, environment, unread);
     if (unread) {
-      logger.Error("can't read a secret of the contact point", "contactPoint", config.Name, "uid", config.UID, "err",
-                   *unread);
+      builder.logger.Error("can't read a secret of the contact point", "contactPoint", config.Name, "uid", config.UID,
+                           "err", *unread);
       if (!built) {
         return alertmanager::notify::Retryable(errors::Format("failed to decrypt secure settings: %w", *unread));
       }
@@ -48,7 +47,6 @@ class ContactPointBuilder::LateContactPoint final : public channels::Notificatio
   const ContactPointBuilder builder;
   const definitions::PostableZephrinReceiver config;
   const std::shared_ptr<const channels::Environment> environment;
-  const log::Logger logger = log::New("alertmanager");
 
   std::mutex mutex;
   std::shared_ptr<channels::NotificationChannel> complete;  ///< Once all secrets have been read.
@@ -114,14 +112,20 @@ Result<std::unique_ptr<channels::NotificationChannel>> ContactPointBuilder::TryB
 
 Result<std::map<std::string, alertmanager::notify::Receiver>> ContactPointBuilder::BuildAll(
     const std::vector<definitions::PostableApiReceiver>& receivers,
-    const std::shared_ptr<const channels::Environment>& environment) const {
+    const std::shared_ptr<const channels::Environment>& environment, bool isStored) const {
   std::map<std::string, alertmanager::notify::Receiver> built;
   for (const definitions::PostableApiReceiver& receiver : receivers) {
     alertmanager::notify::Receiver& target = built[receiver.Name];
     target.Name = receiver.Name;
     for (const definitions::PostableZephrinReceiver& config : receiver.ZephrinManagedReceivers) {
+      Result<std::unique_ptr<channels::NotificationChannel>> contactPoint = Build(config, environment);
+      if (!contactPoint && isStored) {
+        logger.Error("can't build the contact point", "contactPoint", config.Name, "uid", config.UID, "err",
+                     contactPoint.Err());
+        contactPoint = std::make_unique<LateContactPoint>(*this, config, environment);
+      }
       target.Integrations.push_back(std::make_unique<alertmanager::notify::Integration>(
-          TRY(Build(config, environment)), config.Type, int(target.Integrations.size())));
+          TRY(std::move(contactPoint)), config.Type, int(target.Integrations.size())));
     }
   }
   return built;

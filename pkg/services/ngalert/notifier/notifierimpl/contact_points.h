@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "alertmanager/notify/integration.h"
+#include "pkg/infra/log/log.h"
 #include "pkg/services/ngalert/notifier/channels/factory.h"
 #include "pkg/services/ngalert/notifier/notifierimpl/services.h"
 
@@ -22,7 +23,7 @@ class ContactPointBuilder {
  public:
   /// All that it is given must outlive the contact points.
   ContactPointBuilder(const Services& services, const http::Client& client, int64_t orgID)
-      : services(services), client(client), orgID(orgID) {}
+      : services(services), client(client), orgID(orgID), logger(log::New("alertmanager").New("org", orgID)) {}
 
   std::shared_ptr<const channels::Environment> EnvironmentWith(alertmanager::templates::Template tmpl) const;
 
@@ -32,10 +33,12 @@ class ContactPointBuilder {
       const definitions::PostableZephrinReceiver& config,
       const std::shared_ptr<const channels::Environment>& environment) const;
 
-  /// All receivers by their names, with their contact points. Receivers of one name are one.
+  /// All receivers by their names, with their contact points. Receivers of one name are one. A contact point that can't
+  /// be built is a failure, unless the configuration `isStored`: then it is logged, and only its own notifications
+  /// fail.
   Result<std::map<std::string, alertmanager::notify::Receiver>> BuildAll(
       const std::vector<definitions::PostableApiReceiver>& receivers,
-      const std::shared_ptr<const channels::Environment>& environment) const;
+      const std::shared_ptr<const channels::Environment>& environment, bool isStored) const;
 
  private:
   class LateContactPoint;
@@ -48,6 +51,7 @@ class ContactPointBuilder {
   const Services& services;
   const http::Client& client;
   const int64_t orgID;
+  const log::Logger logger;
 };
 
 }  // namespace lumeris::ngalert::notifier

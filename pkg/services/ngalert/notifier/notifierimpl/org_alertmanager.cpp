@@ -167,7 +167,7 @@ Result<> OrgAlertmanager::SaveAndApply(const Context& ctx, const models::SaveAle
   definitions::PostableUserConfig config = TRY(Load(command.AlertmanagerConfiguration));
   const std::string hash = TRY(HashOf(config));
   // All that can fail or takes its time comes before the transaction, and what can't be taken back after it.
-  std::shared_ptr<Pipeline> next = TRY(Prepare(std::move(config), hash));
+  std::shared_ptr<Pipeline> next = TRY(Prepare(std::move(config), hash, false));
   TRY(command.FetchedConfigurationHash.empty()
           ? services.Configurations.SaveAlertmanagerConfigurationWithCallback(ctx, command, {})
           : services.Configurations.UpdateAlertmanagerConfiguration(ctx, command));
@@ -185,7 +185,8 @@ Result<> OrgAlertmanager::ApplyConfig(const Context& ctx, models::AlertConfigura
   definitions::PostableUserConfig config =
       TRY_OR(Load(row.AlertmanagerConfiguration), errors::Format("failed to parse Alertmanager config: %w", error));
   const std::string hash = TRY(HashOf(config));
-  Publish(TRY_OR(Prepare(std::move(config), hash), errors::Format("unable to apply configuration: %w", error)), hash);
+  Publish(TRY_OR(Prepare(std::move(config), hash, true), errors::Format("unable to apply configuration: %w", error)),
+          hash);
   storedHash = row.ConfigurationHash;
   return {};
 }
@@ -199,7 +200,7 @@ Result<tasks::Mutex::Guard> OrgAlertmanager::Lock(const Context& ctx) {
 }
 
 Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::PostableUserConfig config,
-                                                           const std::string& hash) {
+                                                           const std::string& hash, bool isStored) {
   config.TemplateFiles[std::string(DefaultTemplateFile)] = channels::DefaultTemplateText();
   PersistedTemplates templates = TRY(PersistTemplates(config.TemplateFiles, fileStore.WorkingDirPath()));
   if (!templates.Changed && hash == appliedHash) {
@@ -215,7 +216,7 @@ Result<std::shared_ptr<Pipeline>> OrgAlertmanager::Prepare(definitions::Postable
   auto tmpl = TRY(alertmanager::templates::Template::FromGlobs(templates.Paths));
   tmpl.ExternalURL = TRY(url::Parse(services.Cfg.AppURL));
   const std::shared_ptr<const channels::Environment> environment = builder.EnvironmentWith(std::move(tmpl));
-  Pipeline::Receivers receivers = TRY_OR(builder.BuildAll(config.AlertmanagerConfig.Receivers, environment),
+  Pipeline::Receivers receivers = TRY_OR(builder.BuildAll(config.AlertmanagerConfig.Receivers, environment, isStored),
                                          errors::Format("failed to build integration map: %w", error));
   return std::make_shared<Pipeline>(Pipeline::Environment{.Alerts = alerts,
                                                           .Marker = marker,

@@ -114,8 +114,10 @@ class OrgAlertmanager final : public Alertmanager {
 
   /// For one who changes the configuration. Fails once the alert manager has stopped.
   Result<tasks::Mutex::Guard> Lock(const Context& ctx);
-  /// Null when that configuration is in force already, as `hash` and the template files show.
-  Result<std::shared_ptr<Pipeline>> Prepare(definitions::PostableUserConfig config, const std::string& hash);
+  /// Null when that configuration is in force already, as `hash` and the template files show. One that `isStored` may
+  /// have contact points that can't be built.
+  Result<std::shared_ptr<Pipeline>> Prepare(definitions::PostableUserConfig config, const std::string& hash,
+                                            bool isStored);
   void Publish(std::shared_ptr<Pipeline> next, const std::string& hash);
   Result<> SaveAndApply(const Context& ctx, const models::SaveAlertmanagerConfigurationCmd& command);
 

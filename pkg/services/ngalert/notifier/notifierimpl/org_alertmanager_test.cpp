@@ -202,6 +202,27 @@ TEST_P(OrgAlertmanagerTest, ContactPointsGetTheirSecretsAsSoonAsTheseCanBeRead) 
   EXPECT_THAT((std::vector{next(), next()}), UnorderedElementsAre("/hook Bearer sesame", "/slack "));
 }
 
+TEST_P(OrgAlertmanagerTest, OfAStoredConfigurationAContactPointThatCannotBeBuiltFailsAlone) {
+  const std::string receivers = Expanded(
+      R"("receivers":[{"name":"ops","zephrin_managed_receiver_configs":[{"name":"chat","type":"slack","settings":{}},)"
+      R"({"name":"hook","type":"webhook","settings":{"url":"{peer}"}}]}])");
+  EXPECT_FAILS(Apply(receivers), HasSubstr("failed to validate receiver \"chat\""));
+
+  MUST(store.SaveAlertmanagerConfigurationWithCallback(
+      ctx,
+      {.AlertmanagerConfiguration =
+           text::Concat(R"({"alertmanager_config":{"route":{"receiver":"ops","group_wait":"0s"},)", receivers, "}}"),
+       .ConfigurationVersion = "v1",
+       .OrgID = 1},
+      {}));
+  MUST(Alertmanagers->LoadAndSyncAlertmanagersForOrgs(ctx));
+  MUST(Put({{"alertname", "A"}}));
+  EXPECT_EQ(NextCall(), "firing A");
+  const auto logged = Log.Find("can't build the contact point");
+  ASSERT_EQ(logged.size(), 1u);
+  EXPECT_EQ(logged[0].at("contactPoint"), "chat");
+}
+
 /// While a notification is under way, the next configuration can't know its outcome, so its group has to wait.
 TEST_P(OrgAlertmanagerTest, ASlowNotificationDelaysOnlyItsGroupWhenTheConfigurationChanges) {
   tasks::Queue<std::string> requests{10};
