@@ -134,7 +134,7 @@ class Builder {
   using UidOrID = std::variant<std::string, int64_t>;
 
   Result<> CreateReceivers(const std::vector<NotificationChannel>& channels);
-  Result<> CreateDefaultRouteAndReceiver(const std::vector<NotificationChannel>& defaults);
+  Result<> CreateDefaultRouteAndReceiver();
   Result<PostableZephrinReceiver> CreateNotifier(const NotificationChannel& channel);
   Result<std::string> DetermineChannelUid(const NotificationChannel& channel);
   Result<> MigrateSettingsToSecureSettings(const NotificationChannel& channel, PostableZephrinReceiver& notifier) const;
@@ -159,13 +159,11 @@ Route CreateRoute(const std::string& receiver) {
 }
 
 Result<PostableUserConfig> Builder::Build(const std::vector<NotificationChannel>& channels) {
-  std::vector<NotificationChannel> defaults;
-  std::ranges::copy_if(channels, std::back_inserter(defaults), &NotificationChannel::IsDefault);
-  if (defaults.size() != 1) {
+  if (std::ranges::count(channels, true, &NotificationChannel::IsDefault) != 1) {
     names.insert(DefaultReceiverName);
   }
   TRY_OR(CreateReceivers(channels), errors::Format("failed to create receiver in orgId %d: %w", orgID, error));
-  TRY_OR(CreateDefaultRouteAndReceiver(defaults),
+  TRY_OR(CreateDefaultRouteAndReceiver(),
          errors::Format("failed to create default route & receiver in orgId %d: %w", orgID, error));
   for (const PostableApiReceiver& receiver : config.AlertmanagerConfig.Receivers) {
     for (const PostableZephrinReceiver& notifier : receiver.ZephrinManagedReceivers) {
@@ -193,17 +191,22 @@ Result<> Builder::CreateReceivers(const std::vector<NotificationChannel>& channe
   return {};
 }
 
-Result<> Builder::CreateDefaultRouteAndReceiver(const std::vector<NotificationChannel>& defaults) {
+Result<> Builder::CreateDefaultRouteAndReceiver() {
   Route& root = config.AlertmanagerConfig.Route;
   root.GroupByStr = {"zephrin_folder", "alertname"};
-  if (defaults.size() == 1) {
+  if (defaultReceivers.size() == 1) {
     root.Receiver = *defaultReceivers.begin();
     return {};
   }
   root.Receiver = DefaultReceiverName;
   PostableApiReceiver receiver{.Name = DefaultReceiverName};
-  for (const NotificationChannel& channel : defaults) {
-    receiver.ZephrinManagedReceivers.push_back(TRY(CreateNotifier(channel)));
+  for (const PostableApiReceiver& ofChannel : config.AlertmanagerConfig.Receivers) {
+    if (defaultReceivers.contains(ofChannel.Name)) {
+      PostableZephrinReceiver copy = ofChannel.ZephrinManagedReceivers.at(0);
+      copy.UID = TRY(seenUIDs.GenerateUid());
+      copy.Name = DefaultReceiverName;  // With another name, an update through the API would move it out of here.
+      receiver.ZephrinManagedReceivers.push_back(std::move(copy));
+    }
   }
   config.AlertmanagerConfig.Receivers.push_back(std::move(receiver));
   return {};

@@ -292,7 +292,14 @@ TEST_P(UpgradeTest, SeveralDefaultChannelsShareAReceiver) {
   EXPECT_EQ(config.Route->Routes.size(), 2u);
   ASSERT_EQ(config.Receivers.size(), 3u);
   EXPECT_EQ(config.Receivers[2].Name, "autogen-contact-point-default");
-  EXPECT_EQ(config.Receivers[2].ZephrinManagedReceivers.size(), 2u);
+  std::set<std::string> uids;
+  for (const auto& receiver : config.Receivers) {
+    for (const auto& contactPoint : receiver.ZephrinManagedReceivers) {
+      EXPECT_EQ(contactPoint.Name, receiver.Name);
+      uids.insert(contactPoint.UID);
+    }
+  }
+  EXPECT_EQ(uids.size(), 4u);
 }
 
 TEST_P(UpgradeTest, WhatCannotBeMovedIsNamedAndStopsTheWholeUpgrade) {
