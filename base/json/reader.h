@@ -64,7 +64,7 @@ class Reader {
   /// Whether another item comes, which must then be read or skipped.
   bool NextItem();
 
-  /// These take one whole value of any kind.
+  /// These take one whole value of any kind. `ReadRaw` returns a part of the text that the reader was given, if any.
   Value ReadValue();
   std::string_view ReadRaw();
   void Skip();

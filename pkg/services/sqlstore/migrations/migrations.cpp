@@ -4,6 +4,7 @@
 #include "pkg/services/sqlstore/migrations/accesscontrol/migrations.h"
 #include "pkg/services/sqlstore/migrations/accesscontrol/tables.h"
 #include "pkg/services/sqlstore/migrations/groups.h"
+#include "pkg/services/sqlstore/migrations/ualert/migrations.h"
 #include "pkg/services/sqlstore/migrations/ualert/tables.h"
 #include "pkg/services/sqlstore/migrator/migrator.h"
 #include "pkg/setting/cfg.h"
@@ -86,6 +87,7 @@ Result<> OSSMigrations::AddMigration(Migrator& mg) const {
   mg.AddMigration("delete memberships of deleted users",
                   RawSQLMigration("DELETE FROM org_user WHERE user_id NOT IN (SELECT id FROM " +
                                   mg.GetDialect().Quote("user") + ")"));
+  mg.AddMigration("separate contact points with the same uid", ualert::SeparateContactPoints());
   return {};
 }
 

@@ -331,8 +331,8 @@ std::string Builder::ContactsOf(const MigratedRule& rule) const {
 
 }  // namespace
 
-DESCRIBE(AlertConfiguration, FIELD(OrgID, .orm = "org_id"), FIELD(AlertmanagerConfiguration),
-         FIELD(ConfigurationVersion), FIELD(CreatedAt));
+DESCRIBE(AlertConfiguration, FIELD(ID, .orm = "pk autoincr 'id'"), FIELD(OrgID, .orm = "org_id"),
+         FIELD(AlertmanagerConfiguration), FIELD(ConfigurationVersion), FIELD(CreatedAt));
 
 Result<std::map<int64_t, std::string>> SetupAlertmanagerConfigs(brelko::Session& session, const migrator::Migrator& mg,
                                                                 ContactPointFactories factories, UidSet& seenUIDs,

@@ -19,6 +19,7 @@ class UidSet;
 
 /// A row of the table "alert_configuration".
 struct AlertConfiguration {
+  int64_t ID = 0;
   int64_t OrgID = 0;
   std::string AlertmanagerConfiguration;  ///< The document, as JSON.
   std::string ConfigurationVersion = "v1";

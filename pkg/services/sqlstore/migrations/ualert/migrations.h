@@ -69,4 +69,11 @@ class UpdateRulesOrderInGroup final : public migrator::CodeMigration {
   Result<> Exec(brelko::Session& session, migrator::Migrator& mg) override;
 };
 
+/// Gives each contact point a uid of its own. The upgrade used to make copies of the default channels that had the uids
+/// of the originals.
+class SeparateContactPoints final : public migrator::CodeMigration {
+ public:
+  Result<> Exec(brelko::Session& session, migrator::Migrator& mg) override;
+};
+
 }  // namespace lumeris::ualert

@@ -1,5 +1,9 @@
+#include <set>
+
+#include "base/json/json.h"
 #include "base/os/file.h"
 #include "base/testkit/sandbox.h"
+#include "brelko/engine.h"
 #include "pkg/services/sqlstore/migrations/testkit/fixture.h"
 
 namespace lumeris::ualert {
@@ -163,6 +167,39 @@ TEST_P(AlertingMigrationsTest, RulesAreNumberedWithinTheirGroups) {
 
   ASSERT_OK(RunAgain({GroupIndex}));
   EXPECT_EQ(log.Find("No rules to upgrade group index").size(), 1u);
+}
+
+TEST_P(AlertingMigrationsTest, ContactPointsWithTheSameUIDBecomeSeparate) {
+  // The rest stays as it is written, whatever the order of keys, the form of numbers and the white space.
+  const auto document = [](std::string_view name, std::string_view uid) {
+    return text::Format(
+        R"({"unknown": [1.50, 1e2], "alertmanager_config": {"receivers": [)"
+        R"({"name": "a", "zephrin_managed_receiver_configs": [{"uid": "a", "name": "a"}, {"uid": ""}, {"uid": ""}]},)"
+        R"({"zephrin_managed_receiver_configs": [{"uid": "b", "name": "c"}, {"name": %q, "z": "\u00e9", "uid": %q, )"
+        R"("secureSettings": {"password": "c2VjcmV0"}}], "name": "\"all\""}]}})",
+        name, uid);
+  };
+  const std::string twins = document("a", "a");
+  const std::string separate = document("a", "A");
+  const std::pair<int, std::string> configurations[]{{1, twins}, {2, twins}, {1, separate}, {3, "no JSON"}, {4, twins}};
+  for (const auto& [orgID, configuration] : configurations) {
+    MUST(
+        store->Engine().NewSession().Exec("INSERT INTO alert_configuration (org_id, alertmanager_configuration, "
+                                          "configuration_version, created_at) VALUES (?, ?, 'v1', 1)",
+                                          orgID, configuration));
+  }
+
+  ASSERT_OK(RunAgain({"separate contact points with the same uid"}));
+  const Lines rows = Rows("SELECT alertmanager_configuration FROM alert_configuration ORDER BY id");
+  ASSERT_EQ(rows.size(), 5u);
+  std::set<std::string> uids{"a", "b"};
+  for (const size_t changed : {1, 4}) {
+    const json::Value receiver = MUST(json::Parse(rows[changed]))["alertmanager_config"]["receivers"].At(1);
+    const std::string uid = receiver["zephrin_managed_receiver_configs"].At(1)["uid"].String();
+    EXPECT_TRUE(uids.insert(uid).second) << uid;
+    EXPECT_EQ(rows[changed], document("\"all\"", uid));
+  }
+  EXPECT_THAT(rows, ElementsAre(twins, testing::_, separate, "no JSON", testing::_));
 }
 
 }  // namespace
