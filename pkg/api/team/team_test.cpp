@@ -152,6 +152,8 @@ TEST_P(TeamAPITest, SomebodyWhoIsAllowedToCreateTeamsAdministersThem) {
   ASSERT_THAT(editor.Get(Path(old)), Answered(403));  // Her permissions are remembered from here on.
   const int64_t hers = Create(editor, "hers");
   EXPECT_THAT(editor.Put(Path(hers), R"({"name":"ours"})"), Says(200, "Team updated"));
+  EXPECT_THAT(editor.Post(Path(hers, "/members"), User(ann)), Answered(200));
+  EXPECT_EQ(Members(editor, hers), "ann 0, edna 4");
   EXPECT_THAT(editor.Get(Root + "/search"), Answered(200, R"({"totalCount":1,"teams":[{"name":"ours"}]})"));
   EXPECT_THAT(editor.Delete(Path(old)), Answered(403));
 }

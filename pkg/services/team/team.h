@@ -12,7 +12,8 @@ namespace lumeris::team {
 /// The teams of the organisations, and their members. Safe to use from any thread.
 ///
 /// A team that is not in the organisation is `models::ErrTeamNotFound`. The operations without a context run in a
-/// transaction of their own. While access control is on, a list holds only what its query's `SignedInUser` may read.
+/// transaction of their own. While access control is on, a list of teams holds only those that its query's
+/// `SignedInUser` may read.
 class Service {
  public:
   virtual ~Service() = default;
@@ -47,7 +48,8 @@ class Service {
   virtual Result<> RemoveTeamMember(const Context& ctx, const models::RemoveTeamMemberCommand& command) = 0;
   virtual Result<bool> IsTeamMember(int64_t orgID, int64_t teamID, int64_t userID) = 0;
 
-  /// By login, without service accounts.
+  /// By login, without service accounts. While access control is on, members whom the query's `SignedInUser` may not
+  /// read have no address and no name.
   virtual Result<std::vector<models::TeamMemberDTO>> GetTeamMembers(const Context& ctx,
                                                                     const models::GetTeamMembersQuery& query) = 0;
 

@@ -95,12 +95,13 @@ Result<std::vector<models::TeamMemberDTO>> GetMembers(DBSession& session, const 
                                                       bool enforce) {
   const std::string users = sqlstore::UserTable(session);
   const std::string userID = text::Concat(users, ".", session.GetDialect().Quote("id"));
+  accesscontrol::SQLFilter filter{.Where = " 1 = 1"};
   if (enforce) {
-    const auto readable =
-        TRY(accesscontrol::Filter(query.SignedInUser, userID, "users:id:", {accesscontrol::ActionOrgUsersRead}));
-    session.Where(readable.Where, readable.Args);
+    filter = TRY(accesscontrol::Filter(query.SignedInUser, userID, "users:id:", {accesscontrol::ActionOrgUsersRead}));
   }
   session.Table("team_member").Join("INNER", users, "team_member.user_id=" + userID);
+  // The columns of "readable" are NULL for members whom the caller may not read.
+  session.Join("LEFT", {"user", "readable"}, text::Concat("readable.id=", userID, " AND", filter.Where), filter.Args);
   session.Where(sqlstore::NotServiceAccountFilter(session));
   sqlstore::JoinNewestExternalLogin(session, "team_member.user_id");
   if (query.OrgId != 0) {
@@ -116,8 +117,8 @@ Result<std::vector<models::TeamMemberDTO>> GetMembers(DBSession& session, const 
     session.Where("team_member.external=?", true);
   }
   return session
-      .Cols("team_member.org_id", "team_member.team_id", "team_member.user_id", "user.email", "user.name", "user.login",
-            "team_member.external", "team_member.permission", "user_auth.auth_module")
+      .Cols("team_member.org_id", "team_member.team_id", "team_member.user_id", "readable.email", "readable.name",
+            "user.login", "team_member.external", "team_member.permission", "user_auth.auth_module")
       .Asc("user.login", "user.email")
       .Find<models::TeamMemberDTO>();
 }

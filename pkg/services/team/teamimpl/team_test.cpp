@@ -196,7 +196,7 @@ TEST_P(TeamsTest, TheHooksWorkInTheirCallersTransaction) {
   EXPECT_TRUE(members[0].External);
 }
 
-TEST_P(TeamsTest, ListsThePeopleWhomTheCallerMaySee) {
+TEST_P(TeamsTest, ListsMembersWithTheAddressesThatTheCallerMaySee) {
   Add(bob, ops);
   Add(ann, ops, PermissionType::None, true);
   Add(NewUser("robot", {.IsServiceAccount = true}), ops);
@@ -213,8 +213,10 @@ TEST_P(TeamsTest, ListsThePeopleWhomTheCallerMaySee) {
             std::tuple(MainOrgID, ops, "Ann", "ann@example.org"));
 
   const user::SignedInUser limited = Holder({{"org.users:read", {text::Format("users:id:%d", bob)}}});
-  EXPECT_THAT(Pluck(MUST(teams->GetTeamMembers(ctx, {MainOrgID, ops, 0, false, &limited})), &TeamMemberDTO::Login),
-              ElementsAre("bob"));
+  const auto partly = MUST(teams->GetTeamMembers(ctx, {MainOrgID, ops, 0, false, &limited}));
+  EXPECT_THAT(Pluck(partly, &TeamMemberDTO::Login), ElementsAre("ann", "bob"));
+  EXPECT_THAT(Pluck(partly, &TeamMemberDTO::Email), ElementsAre("", "bob@example.org"));
+  EXPECT_EQ(partly[0].Name, "");
   EXPECT_FAILS(teams->GetTeamMembers(ctx, {MainOrgID, ops}), "missing permissions");
 
   const auto teamsOfAnn = [&](bool external) {
