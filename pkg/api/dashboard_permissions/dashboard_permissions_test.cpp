@@ -153,5 +153,30 @@ TEST_P(DashboardPermissionsAPITest, WhoAdministersTheFolderAlonePassesItOn) {
   }
 }
 
+TEST_P(DashboardPermissionsAPITest, WhoeverAdministersAFolderSavesTheListThatHeReads) {
+  const Account ann = console.NewUser("ann");
+  const int64_t crew = MUST(graph.Teams->CreateTeam(ctx, "crew", "crew@example.org", testkit::MainOrgID)).Id;
+  const std::string ofCrew = text::Format(R"({"teamId":%d,"permission":2})", crew);
+  ASSERT_THAT(Set(root, OfFolder, text::Join({User(bob, 4), User(ann, 2), User(vera, 1), ofCrew}, ",")), Answered(200));
+  Caller editor = console.As(bob);
+  for (Caller* reader : {&root, &admin, &editor}) {
+    const Answer list = reader->Get(OfFolder);
+    EXPECT_THAT(reader->Post(OfFolder, text::Format(R"({"items":%s})", list.Body)), Answered(200));
+    EXPECT_EQ(Own(root, OfFolder), "ann Edit, bob Admin, crew Edit, vera View") << list.Body;
+  }
+
+  // Access control keeps addresses from Editors. Then they are not on the list themselves, or it could lock them out.
+  EXPECT_EQ(Own(editor, OfFolder), hasAccessControl ? "ann Edit, crew Edit" : "ann Edit, bob Admin, crew Edit");
+  EXPECT_EQ(editor.Get(OfFolder).Body.contains("@example.org"), !hasAccessControl);
+  EXPECT_THAT(Set(editor, OfFolder, hasAccessControl ? ofCrew : text::Concat(User(bob, 4), ",", ofCrew)),
+              Answered(200));
+  EXPECT_EQ(Own(root, OfFolder), "bob Admin, crew Edit, vera View");
+  if (hasAccessControl) {
+    const std::string permissions = "/api/access-control/folders/shop";
+    EXPECT_THAT(admin.Get(permissions), Answered(200, R"([{"userLogin":"vera"},{"userLogin":"bob"},{"team":"crew"}])"));
+    EXPECT_THAT(editor.Get(permissions), Answered(200, R"([{"team":"crew"}])"));
+  }
+}
+
 }  // namespace
 }  // namespace lumeris::api

@@ -61,8 +61,9 @@ class PermissionsService {
  public:
   virtual ~PermissionsService() = default;
 
-  /// In the user's organisation: users, then teams, as far as the user may see them, then basic roles. A holder has at
-  /// most two entries: the managed one, and one for all the rest.
+  /// In the user's organisation: users, then teams, then basic roles. A holder has at most two entries: the managed
+  /// one, and one for all the rest. Users and teams that `user` may not read have no address. Hidden users, and `user`
+  /// himself, are left out if he may not read them.
   virtual Result<std::vector<ResourcePermission>> GetPermissions(const Context& ctx, const user::SignedInUser& user,
                                                                  std::string_view resourceID) = 0;
 

@@ -26,7 +26,7 @@ accesscontrol::ResourcePermission Fold(std::span<const FlatResourcePermission> r
                                           .Scope = first.Scope,
                                           .UserId = first.UserId,
                                           .UserLogin = first.UserLogin,
-                                          .UserEmail = first.UserEmail,
+                                          .UserEmail = first.UserEmail.value_or(""),
                                           .TeamId = first.TeamId,
                                           .TeamEmail = first.TeamEmail,
                                           .Team = first.Team,

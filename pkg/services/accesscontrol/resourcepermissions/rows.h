@@ -2,6 +2,7 @@
 
 // What the store's reading and writing halves share.
 
+#include <optional>
 #include <span>
 
 #include "pkg/services/accesscontrol/permissions_service.h"
@@ -16,7 +17,7 @@ struct FlatResourcePermission {
   std::string Scope;
   int64_t UserId = 0;
   std::string UserLogin;
-  std::string UserEmail;
+  std::optional<std::string> UserEmail;  ///< Absent if whoever reads the list may not read the user.
   int64_t TeamId = 0;
   std::string TeamEmail;
   std::string Team;

@@ -12,6 +12,7 @@
 #include "pkg/services/team/team.h"
 #include "pkg/services/user/model.h"
 #include "pkg/services/user/signed_in_user.h"
+#include "pkg/setting/cfg.h"
 
 namespace lumeris::resourcepermissions {
 namespace {
@@ -53,7 +54,8 @@ class Service final : public accesscontrol::PermissionsService {
                                       .ResourceID = std::string(resourceID),
                                       .ResourceAttribute = options.ResourceAttribute,
                                       .OnlyManaged = options.OnlyManaged,
-                                      .User = &user};
+                                      .User = &user,
+                                      .HiddenUsers = services.Cfg.HiddenUsers};
     if (options.InheritedScopesSolver) {
       query.InheritedScopes = TRY(options.InheritedScopesSolver(ctx, user.OrgID, resourceID));
     }

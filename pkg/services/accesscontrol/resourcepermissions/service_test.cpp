@@ -223,13 +223,23 @@ TEST_P(ResourcePermissionsTest, ListsEveryRoleThatReachesTheResource) {
   EXPECT_THAT(Listed("a"), ElementsAre("ann Read managed", "ann Write", "bob Read inherited", "crew Read inherited",
                                        "Editor Write managed", "Viewer "));
 
-  const auto seenWith = [&](user::PermissionSet permissions) {
-    return Described(*books, MUST(books->GetPermissions(ctx, {.OrgID = 1, .Permissions = {{1, permissions}}}, "a")));
+  // The holders with their addresses.
+  const auto seenBy = [&](int64_t userID, user::PermissionSet permissions) {
+    const user::SignedInUser reader{.UserID = userID, .OrgID = 1, .Permissions = {{1, permissions}}};
+    Lines lines;
+    for (const ResourcePermission& entry : MUST(books->GetPermissions(ctx, reader, "a"))) {
+      lines.push_back(
+          text::Concat(entry.UserLogin, entry.Team, entry.BuiltInRole, " ", entry.UserEmail, entry.TeamEmail));
+    }
+    return lines;
   };
-  EXPECT_THAT(seenWith({}), ElementsAre("Editor Write managed", "Viewer "));
-  EXPECT_THAT(seenWith({{"org.users:read", {text::Format("users:id:%d", bob), "users:id:99"}},
-                        {"teams:read", {text::Format("teams:id:%d", crew)}}}),
-              ElementsAre("bob Read inherited", "crew Read inherited", "Editor Write managed", "Viewer "));
+  const user::PermissionSet bobAndCrew{{"org.users:read", {text::Format("users:id:%d", bob), "users:id:99"}},
+                                       {"teams:read", {text::Format("teams:id:%d", crew)}}};
+  EXPECT_THAT(seenBy(0, {}), ElementsAre("ann ", "ann ", "bob ", "crew ", "Editor ", "Viewer "));
+  EXPECT_THAT(seenBy(ann, bobAndCrew),
+              ElementsAre("bob bob@example.org", "crew crew@example.org", "Editor ", "Viewer "));
+  EXPECT_THAT(seenBy(bob, bobAndCrew),
+              ElementsAre("ann ", "ann ", "bob bob@example.org", "crew crew@example.org", "Editor ", "Viewer "));
   EXPECT_FAILS(books->GetPermissions(ctx, {.OrgID = 1}, "a"), "missing permissions");
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -48,8 +49,8 @@ struct GetResourcePermissionsQuery {
   std::string ResourceAttribute;
   bool OnlyManaged = false;
   std::vector<std::string> InheritedScopes;
-  /// Users and teams that this one may not read are left out.
-  const user::SignedInUser* User = nullptr;
+  const user::SignedInUser* User = nullptr;        ///< Who reads the list.
+  std::set<std::string, std::less<>> HiddenUsers;  ///< The logins of [users] hidden_users.
 };
 
 /// Every holder has one managed role in an organisation, made by the first write and never deleted here. It collects
@@ -62,7 +63,9 @@ class Store {
   Store(db::DB& db, const tasks::Clock& clock, ResourceKeeper keeper = {})
       : db(db), clock(clock), keeper(std::move(keeper)) {}
 
-  /// What any role grants of the actions on the resource: by its scope, a wildcard or an inherited scope.
+  /// What any role grants of the actions on the resource: by its scope, a wildcard or an inherited scope. Users and
+  /// teams that `User` may not read have no address. Hidden users, and `User` himself, are left out if he may not read
+  /// them.
   Result<std::vector<ResourcePermission>> GetResourcePermissions(const Context& ctx, int64_t orgID,
                                                                  const GetResourcePermissionsQuery& query) const;
 

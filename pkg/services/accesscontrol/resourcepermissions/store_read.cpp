@@ -9,6 +9,7 @@
 #include "pkg/services/accesscontrol/resourcepermissions/store.h"
 #include "pkg/services/accesscontrol/scope.h"
 #include "pkg/services/sqlstore/db/db.h"
+#include "pkg/services/user/signed_in_user.h"
 
 namespace lumeris::resourcepermissions {
 namespace {
@@ -22,26 +23,29 @@ using brelko::builder::Placeholders;
 
 /// The part of the listing for one kind of holder.
 struct Branch {
-  std::string_view Columns;
+  std::string Columns;
   std::string Joins;  ///< With one placeholder, for the organisation.
-  SQLFilter Visible{.Where = " 1 = 1"};
+  sql::Values Args;   ///< For the placeholders of the columns.
 };
 
 Result<std::vector<Branch>> Branches(const migrator::Dialect& dialect, const user::SignedInUser* reader) {
   SQLFilter users = TRY(accesscontrol::Filter(reader, "u.id", "users:id:", {accesscontrol::ActionOrgUsersRead}));
   SQLFilter teams = TRY(accesscontrol::Filter(reader, "t.id", "teams:id:", {accesscontrol::ActionTeamsRead}));
   return std::vector<Branch>{
-      {"ur.user_id AS user_id, u.login AS user_login, u.email AS user_email, "
-       "0 AS team_id, '' AS team, '' AS team_email, '' AS built_in_role",
+      {text::Format("ur.user_id AS user_id, u.login AS user_login, CASE WHEN%s THEN u.email END AS user_email, "
+                    "0 AS team_id, '' AS team, '' AS team_email, '' AS built_in_role",
+                    users.Where),
        text::Format("INNER JOIN user_role ur ON r.id = ur.role_id AND (ur.org_id = 0 OR ur.org_id = ?) "
                     "INNER JOIN %s u ON ur.user_id = u.id",
                     dialect.Quote("user")),
-       std::move(users)},
-      {"0 AS user_id, '' AS user_login, '' AS user_email, "
-       "tr.team_id AS team_id, t.name AS team, t.email AS team_email, '' AS built_in_role",
+       std::move(users.Args)},
+      {text::Format("0 AS user_id, '' AS user_login, '' AS user_email, "
+                    "tr.team_id AS team_id, t.name AS team, CASE WHEN%s THEN t.email END AS team_email, "
+                    "'' AS built_in_role",
+                    teams.Where),
        "INNER JOIN team_role tr ON r.id = tr.role_id AND (tr.org_id = 0 OR tr.org_id = ?) "
        "INNER JOIN team t ON tr.team_id = t.id",
-       std::move(teams)},
+       std::move(teams.Args)},
       {"0 AS user_id, '' AS user_login, '' AS user_email, "
        "0 AS team_id, '' AS team, '' AS team_email, br.role AS built_in_role",
        "INNER JOIN builtin_role br ON r.id = br.role_id AND (br.org_id = 0 OR br.org_id = ?)"},
@@ -67,9 +71,8 @@ Result<Fragment> Listing(const migrator::Dialect& dialect, int64_t orgID, const 
     listing.Text += listing.Text.empty() ? "" : " UNION ";
     listing.Append({text::Concat("SELECT p.*, r.name AS role_name, ", branch.Columns,
                                  " FROM permission p INNER JOIN role r ON p.role_id = r.id ", branch.Joins, " WHERE "),
-                    {orgID}});
+                    Arguments(branch.Args, orgID)});
     listing.Append(reaching);
-    listing.Append({" AND" + branch.Visible.Where, branch.Visible.Args});
   }
   return listing;
 }
@@ -102,6 +105,12 @@ Result<std::vector<ResourcePermission>> Store::GetResourcePermissions(const Cont
   std::vector<FlatResourcePermission> rows = TRY(db.FromSession(ctx, [&](db::DBSession& session) {
     return session.SQL(listing.Text, listing.Args).Find<FlatResourcePermission>();
   }));
+  // Whoever replaces the list revokes the permissions of all whom he reads here and does not name. If he may not read
+  // users, his own permission must survive that.
+  std::erase_if(rows, [&](const FlatResourcePermission& row) {
+    const bool isUnreadable = row.UserId != 0 && !row.UserEmail;
+    return isUnreadable && (row.UserId == query.User->UserID || query.HiddenUsers.contains(row.UserLogin));
+  });
   return Entries(std::move(rows), query.Resource);
 }
 
