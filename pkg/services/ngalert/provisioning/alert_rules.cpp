@@ -67,6 +67,15 @@ Result<AlertRule> AlertRuleService::UpdateAlertRule(const Context& ctx, const Al
   });
 }
 
+Result<> AlertRuleService::WithTemporaryTitles(const Context& ctx,
+                                               const std::vector<models::AlertRuleKeyWithVersion>& stored,
+                                               const std::function<Result<>(const Context&)>& update) const {
+  return services.DB.InTransaction(ctx, [&](const Context& ctx) -> Result<> {
+    TRY(services.Rules.SetTemporaryTitles(ctx, stored));
+    return update(ctx);
+  });
+}
+
 Result<> AlertRuleService::DeleteAlertRule(const Context& ctx, int64_t orgID, std::string_view uid,
                                            const Provenance& provenance) const {
   return services.DB.InTransaction(ctx, [&](const Context& ctx) -> Result<> {
@@ -177,6 +186,13 @@ Result<> AlertRuleService::Replace(const Context& ctx, const AlertRuleGroupKey& 
 Result<> AlertRuleService::Save(const Context& ctx, const store::GroupDelta& change, int64_t userID,
                                 const Provenance& provenance) const {
   const int64_t orgID = change.GroupKey.OrgID;
+  std::vector<store::UpdateRule> updates;
+  for (const store::RuleDelta& update : change.Update) {
+    updates.push_back({update.Existing, update.New});
+  }
+  TRY_OR(services.Rules.UpdateAlertRules(ctx, std::move(updates)),
+         errors::Format("failed to update alert rules: %w", error));
+  // After the updates, since a new rule may have the title that another one gives up.
   if (!change.New.empty()) {
     const auto ids = TRY_OR(services.Rules.InsertAlertRules(ctx, change.New),
                             errors::Format("failed to insert alert rules: %w", error));
@@ -184,12 +200,6 @@ Result<> AlertRuleService::Save(const Context& ctx, const store::GroupDelta& cha
       TRY(services.Provenances.SetProvenance(ctx, AlertRule{.UID = uid}, orgID, provenance));
     }
   }
-  std::vector<store::UpdateRule> updates;
-  for (const store::RuleDelta& update : change.Update) {
-    updates.push_back({update.Existing, update.New});
-  }
-  TRY_OR(services.Rules.UpdateAlertRules(ctx, std::move(updates)),
-         errors::Format("failed to update alert rules: %w", error));
   std::vector<std::string> deleted;
   for (const AlertRulePtr& rule : change.Delete) {
     deleted.push_back(rule->UID);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string_view>
 
 #include "pkg/infra/log/log.h"
@@ -48,6 +49,12 @@ class AlertRuleService {
   /// its version too, and so its alerts. Returns what is stored.
   Result<models::AlertRule> UpdateAlertRule(const Context& ctx, const models::AlertRule& rule,
                                             const models::Provenance& provenance) const;
+
+  /// Runs `update` in a transaction in which these rules have temporary titles, so that each can take the title of
+  /// another. It must update all of them. Fails with `store::ErrVersionConflict` when a rule has changed since it was
+  /// read.
+  Result<> WithTemporaryTitles(const Context& ctx, const std::vector<models::AlertRuleKeyWithVersion>& stored,
+                               const std::function<Result<>(const Context&)>& update) const;
 
   /// A rule that doesn't exist is no failure.
   Result<> DeleteAlertRule(const Context& ctx, int64_t orgID, std::string_view uid,

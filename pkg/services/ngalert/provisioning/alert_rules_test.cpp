@@ -135,6 +135,20 @@ TEST_P(AlertRuleServiceTest, AGroupIsReplacedAsAWhole) {
   EXPECT_THAT(Contents("g"), ElementsAre("moved 1 60s api", "added 2 60s api", "kept 3 60s api"));
 }
 
+TEST_P(AlertRuleServiceTest, RulesOfAGroupHaveTitlesThatOthersGiveUp) {
+  AlertRule first = Create("a", "g", ProvenanceAPI);
+  AlertRule second = Create("b", "g", ProvenanceAPI);
+  first.Title = "b";
+  second.Title = "c";
+  models::AlertRuleGroup group{
+      .Title = "g", .FolderUID = "folder", .Interval = 60, .Rules = {first, second, NewRule("a")}};
+  MUST(rules.ReplaceRuleGroup(ctx, Org, group, User, ProvenanceAPI));
+  EXPECT_THAT(Contents("g"), ElementsAre("b 1 60s api", "c 2 60s api", "a 3 60s api"));
+
+  group.Rules = {NewRule("a")};  // The stored one has the title until the group has lost it.
+  EXPECT_FAILS(rules.ReplaceRuleGroup(ctx, Org, group, User, ProvenanceAPI), models::ErrAlertRuleTitleConflict);
+}
+
 TEST_P(AlertRuleServiceTest, AGroupThatIsSentBackAsItWasReadStaysAsItIs) {
   Create("a", "g", ProvenanceNone);
   const AlertRule dropped = Create("b", "g", ProvenanceNone);

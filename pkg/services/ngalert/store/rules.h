@@ -52,9 +52,15 @@ class RuleStore : public RuleReader {
   virtual Result<std::map<std::string, int64_t>> InsertAlertRules(const Context& ctx,
                                                                   std::vector<models::AlertRule> rules) = 0;
 
-  /// Stores all or none, each as the version after the existing one. Also fails with `ErrVersionConflict`, when a rule
-  /// has changed since it was read.
+  /// Stores all or none, each as the version after the existing one. Each rule can take the title of another that gets
+  /// a new one. Also fails with `ErrVersionConflict`, when a rule has changed since it was read.
   virtual Result<> UpdateAlertRules(const Context& ctx, std::vector<UpdateRule> updates) = 0;
+
+  /// Gives rules temporary titles, so that each can take the title of another. Only in a transaction that then updates
+  /// all of them with their new titles: their versions and history stay as they are. Fails with `ErrVersionConflict`
+  /// when a rule has changed since it was read.
+  virtual Result<> SetTemporaryTitles(const Context& ctx,
+                                      const std::vector<models::AlertRuleKeyWithVersion>& rules) = 0;
 
   /// Deletes rules with their history, and ends their alerts: see `InstanceStore::EndAlertInstances`. Uids that no rule
   /// has are ignored.

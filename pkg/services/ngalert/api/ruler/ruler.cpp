@@ -361,9 +361,6 @@ Result<> RulerAPI::Save(const Context& ctx, const ReqContext& c, const store::Gr
                         const log::Logger& changes) const {
   changes.Debug("updating database with the authorized changes", "add", change.New.size(), "update",
                 change.Update.size(), "delete", change.Delete.size());
-  if (!change.New.empty()) {
-    TRY_OR(services.Rules.InsertAlertRules(ctx, change.New), errors::Format("failed to add rules: %w", error));
-  }
   if (!change.Update.empty()) {
     std::vector<store::UpdateRule> updates;
     for (const store::RuleDelta& update : change.Update) {
@@ -372,6 +369,10 @@ Result<> RulerAPI::Save(const Context& ctx, const ReqContext& c, const store::Gr
     }
     TRY_OR(services.Rules.UpdateAlertRules(ctx, std::move(updates)),
            errors::Format("failed to update rules: %w", error));
+  }
+  // After the updates, since a new rule may have the title that another one gives up.
+  if (!change.New.empty()) {
+    TRY_OR(services.Rules.InsertAlertRules(ctx, change.New), errors::Format("failed to add rules: %w", error));
   }
   if (!change.Delete.empty()) {
     std::vector<std::string> uids;

@@ -169,6 +169,19 @@ TEST_P(RulerTest, WritesOnlyWhatDiffers) {
   EXPECT_THAT(Post("h", {}), Says(202, Unchanged));
 }
 
+TEST_P(RulerTest, LetsRulesHaveTitlesThatOthersGiveUp) {
+  EXPECT_THAT(Post("g", {Rule("a"), Rule("b"), Rule("c")}), Says(202, Updated));
+  const Lines uids{UIDOf("g", 0), UIDOf("g", 1), UIDOf("g", 2)};
+  EXPECT_THAT(Post("g", {Rule("b", uids[0]), Rule("a", uids[1]), Rule("d", uids[2]), Rule("c")}), Says(202, Updated));
+  EXPECT_THAT(Contents("g"), ElementsAre("b 1 v2", "a 2 v2", "d 3 v2", "c 4 v1"));
+
+  // New rules in place of the same ones would end their alerts with every such post.
+  EXPECT_THAT(Post("g", {Rule("b"), Rule("a"), Rule("d"), Rule("c")}),
+              Says(500,
+                   "failed to update rule group: failed to add rules: a conflicting alert rule is found: rule title "
+                   "under the same organisation and folder should be unique"));
+}
+
 TEST_P(RulerTest, SavesOneOfSimultaneousChangesWhole) {
   EXPECT_THAT(Post("g", {Rule("a"), Rule("b")}), Says(202, Updated));
   const std::string a = UIDOf("g", 0);

@@ -77,6 +77,7 @@ class DBstore final : public RuleStore,
   Result<std::map<std::string, int64_t>> InsertAlertRules(const Context& ctx,
                                                           std::vector<models::AlertRule> rules) override;
   Result<> UpdateAlertRules(const Context& ctx, std::vector<UpdateRule> updates) override;
+  Result<> SetTemporaryTitles(const Context& ctx, const std::vector<models::AlertRuleKeyWithVersion>& rules) override;
   Result<> DeleteAlertRulesByUID(const Context& ctx, int64_t orgID, const std::vector<std::string>& uids) override;
   Result<std::vector<models::AlertRuleKeyWithVersion>> IncreaseVersionForAllRulesInNamespace(
       const Context& ctx, int64_t orgID, std::string_view namespaceUID) override;

@@ -14,6 +14,7 @@ namespace {
 
 using db::DBSession;
 using models::AlertRule;
+using models::AlertRuleKeyWithVersion;
 using models::ErrAlertRuleInvalid;
 
 constexpr size_t MaxNameLength = 190;
@@ -119,6 +120,26 @@ Result<> LockRules(brelko::Session& session) {
   return session.Table("alert_rule").Cols("id").Asc("id").ForUpdate().Find<int64_t>().Status();
 }
 
+Result<> LockRules(DBSession& session, std::vector<int64_t> ids) {
+  std::ranges::sort(ids);
+  return sqlstore::Batch(ids, [&](const std::vector<int64_t>& batch) { return LockRules(session.In("id", batch)); });
+}
+
+Error VersionConflict(std::string_view uid, int64_t version) {
+  return errors::Format("%w: alert rule UID %s version %d", ErrVersionConflict, uid, version);
+}
+
+Result<> RenameTemporarily(DBSession& session, const std::vector<AlertRuleKeyWithVersion>& rules) {
+  for (const AlertRuleKeyWithVersion& rule : rules) {
+    const sql::ExecResult renamed = TRY(session.Exec("UPDATE alert_rule SET title = ? WHERE id = ? AND version = ?",
+                                                     util::GenerateShortUID(), rule.ID, rule.Version));
+    if (renamed.RowsAffected == 0) {
+      return VersionConflict(rule.UID, rule.Version);
+    }
+  }
+  return {};
+}
+
 Result<std::string> GenerateNewAlertRuleUID(DBSession& session, int64_t orgID) {
   constexpr int Attempts = 3;
   for (int attempt = 0; attempt < Attempts; ++attempt) {
@@ -164,12 +185,18 @@ Result<std::map<std::string, int64_t>> DBstore::InsertAlertRules(const Context& 
 
 Result<> DBstore::UpdateAlertRules(const Context& ctx, std::vector<UpdateRule> updates) {
   std::vector<int64_t> ids;
-  for (const UpdateRule& update : updates) {
-    ids.push_back(update.Existing->ID);
+  std::vector<AlertRuleKeyWithVersion> renamed;
+  for (const auto& [existing, changed] : updates) {
+    ids.push_back(existing->ID);
+    if (changed.Title != existing->Title || changed.NamespaceUID != existing->NamespaceUID) {
+      renamed.push_back({existing->GetKey(), existing->Version, existing->ID});
+    }
   }
-  std::ranges::sort(ids);
   return db.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
-    TRY(sqlstore::Batch(ids, [&](const std::vector<int64_t>& batch) { return LockRules(session.In("id", batch)); }));
+    TRY(LockRules(session, ids));
+    if (renamed.size() > 1) {
+      TRY(RenameTemporarily(session, renamed));
+    }
     std::vector<AlertRuleVersion> versions;
     for (const UpdateRule& update : updates) {
       const AlertRule& existing = *update.Existing;
@@ -185,11 +212,22 @@ Result<> DBstore::UpdateAlertRules(const Context& ctx, std::vector<UpdateRule> u
                      ? Error(models::ErrAlertRuleTitleConflict)
                      : errors::Format("failed to update rule [%s] %s: %w", rule.UID, rule.Title, error));
       if (changed == 0) {
-        return errors::Format("%w: alert rule UID %s version %d", ErrVersionConflict, rule.UID, existing.Version);
+        return VersionConflict(rule.UID, existing.Version);
       }
       versions.push_back(VersionOf(rule, existing.Version));
     }
     return InsertVersions(session, versions);
+  });
+}
+
+Result<> DBstore::SetTemporaryTitles(const Context& ctx, const std::vector<AlertRuleKeyWithVersion>& rules) {
+  std::vector<int64_t> ids;
+  for (const AlertRuleKeyWithVersion& rule : rules) {
+    ids.push_back(rule.ID);
+  }
+  return db.WithTransactionalDbSession(ctx, [&](DBSession& session) -> Result<> {
+    TRY(LockRules(session, ids));
+    return RenameTemporarily(session, rules);
   });
 }
 

@@ -136,6 +136,43 @@ TEST_P(RuleStoreTest, StoresAllOrNone) {
   EXPECT_EQ(Query("SELECT id FROM alert_rule_version").size(), 3);
 }
 
+TEST_P(RuleStoreTest, LetsRulesTakeTheTitlesOfEachOther) {
+  std::vector<UpdateRule> updates;
+  const auto add = [&](std::string_view title, std::string_view folder, std::string_view newTitle,
+                       std::string_view newFolder) {
+    AlertRule rule = NewRule(title);
+    rule.NamespaceUID = folder;
+    updates.push_back({Insert(rule), {}});
+    updates.back().New = *updates.back().Existing;
+    updates.back().New.Title = newTitle;
+    updates.back().New.NamespaceUID = newFolder;
+  };
+  add("a", "f", "b", "f");
+  add("b", "f", "C", "f");  // For MySQL, the title that the next rule gives up.
+  add("c", "f", "a", "g");
+  add("a", "g", "a", "f");
+  add("neighbour", "f", "neighbour", "f");
+  const auto stored = [&] {
+    std::vector<std::string> lines;
+    for (const AlertRulePtr& rule : MUST(store.ListAlertRules(ctx, {.OrgID = 1}))) {
+      lines.push_back(text::Format("%s/%s v%d", rule->NamespaceUID, rule->Title, rule->Version - rule->Regroupings));
+    }
+    return lines;
+  };
+
+  std::vector<UpdateRule> refused = updates;
+  refused[3].New.Title = "neighbour";
+  EXPECT_FAILS(store.UpdateAlertRules(ctx, refused), models::ErrAlertRuleTitleConflict);
+  EXPECT_THAT(stored(), ElementsAre("f/a v1", "f/b v1", "f/c v1", "f/neighbour v1", "g/a v1"));
+
+  EXPECT_OK(store.UpdateAlertRules(ctx, updates));
+  EXPECT_THAT(stored(), ElementsAre("f/b v2", "f/C v2", "f/a v2", "f/neighbour v1", "g/a v2"));
+  EXPECT_EQ(Query("SELECT id FROM alert_rule_version WHERE title IN ('a', 'b', 'c', 'C', 'neighbour')").size(), 10);
+
+  const AlertRule& changed = *updates[0].Existing;
+  EXPECT_FAILS(store.SetTemporaryTitles(ctx, {{changed.GetKey(), changed.Version, changed.ID}}), ErrVersionConflict);
+}
+
 TEST_P(RuleStoreTest, GivesCopiesAnIDOfTheirOwn) {
   const AlertRulePtr original = Insert(NewRule("original"));
   AlertRule copy = *original;
