@@ -25,7 +25,9 @@ namespace {
 
 using ngalert::definitions::EmbeddedContactPoint;
 using ngalert::models::AlertRule;
+using ngalert::models::AlertRuleKeyWithVersion;
 using ngalert::models::ErrAlertRuleMissing;
+using ngalert::models::ErrAlertRuleTitleConflict;
 using ngalert::models::ProvenanceFile;
 using ngalert::provisioning::ProvisionedRule;
 
@@ -41,6 +43,14 @@ bool IsUpToDate(const ProvisionedRule& stored, AlertRule rule) {
          stored.Rule.Diff(rule, {"ID", "Version", "Regroupings", "Updated", "IntervalSeconds", "RuleGroupIndex"})
              .empty();
 }
+
+/// A rule of a file, with its folder and group.
+struct RuleEntry {
+  std::string Filename;
+  AlertRule Rule;
+
+  Error Failure(const Error& error) const { return utils::InEntry(Filename, Rule.Title, error); }
+};
 
 /// Creates and updates resources of one kind. An organisation's resources are listed when a run first comes to it; a
 /// resource that the run has created and then meets again is created again, which is refused.
@@ -90,7 +100,7 @@ class Provisioner {
   Provisioner(const Context& ctx, const Services& services) : ctx(ctx), services(services) {}
 
   Result<> Apply(std::string_view directory) {
-    const std::vector<AlertingFile> files = TRY(ReadConfig(directory));
+    files = TRY(ReadConfig(directory));
     logger.Info("starting to provision alerting");
     logger.Debug("read all alerting files", "file_count", files.size());
     // What policies refer to comes before them, and goes after them.
@@ -145,16 +155,11 @@ class Provisioner {
 
   Result<> ProvisionRules(const AlertingFile& file) {
     for (const AlertRuleGroup& group : file.Groups) {
-      const std::string folderUID =
-          TRY_OR(utils::GetOrCreateFolder(ctx, services.Dashboards, group.OrgID, group.Folder),
-                 utils::InEntry(file.Filename, group.Name, error))
-              .Uid;
+      const std::string folderUID = TRY(FolderOf(file, group));
       logger.Debug("provisioning alert rule group", "org", group.OrgID, "folder", group.Folder, "folderUID", folderUID,
                    "name", group.Name);
-      for (AlertRule rule : group.Rules) {
-        rule.NamespaceUID = folderUID;
-        rule.RuleGroup = group.Name;
-        TRY_OR(ProvisionRule(rule), utils::InEntry(file.Filename, rule.Title, error));
+      for (const RuleEntry& entry : RulesOf(file, group, folderUID)) {
+        TRY(ProvisionRule(entry));
       }
       TRY_OR(utils::ApplyDespiteConflicts(
                  ctx,
@@ -168,6 +173,23 @@ class Provisioner {
     return DeleteRules(file);
   }
 
+  Result<std::string> FolderOf(const AlertingFile& file, const AlertRuleGroup& group) const {
+    return TRY_OR(utils::GetOrCreateFolder(ctx, services.Dashboards, group.OrgID, group.Folder),
+                  utils::InEntry(file.Filename, group.Name, error))
+        .Uid;
+  }
+
+  static std::vector<RuleEntry> RulesOf(const AlertingFile& file, const AlertRuleGroup& group,
+                                        const std::string& folderUID) {
+    std::vector<RuleEntry> entries;
+    for (const AlertRule& rule : group.Rules) {
+      entries.push_back({file.Filename, rule});
+      entries.back().Rule.NamespaceUID = folderUID;
+      entries.back().Rule.RuleGroup = group.Name;
+    }
+    return entries;
+  }
+
   Result<> DeleteRules(const AlertingFile& file) {
     for (const RuleDelete& deletion : file.DeleteRules) {
       TRY_OR(services.Rules.DeleteAlertRule(ctx, deletion.OrgID, deletion.UID, ProvenanceFile),
@@ -176,27 +198,70 @@ class Provisioner {
     return {};
   }
 
-  Result<> ProvisionRule(const AlertRule& rule) const {
-    logger.Debug("provisioning alert rule", "uid", rule.UID, "org", rule.OrgID);
-    const auto stored = [&] { return services.Rules.GetAlertRule(ctx, rule.OrgID, rule.UID); };
-    bool isThere = false;
-    const auto upsert = [&]() -> Result<> {
-      const Result<ProvisionedRule> found = stored();
-      if (!found && !found.Is(ErrAlertRuleMissing)) {
-        return found.Err();
-      }
-      isThere = found.Ok();
-      if (isThere && IsUpToDate(*found, rule)) {
-        return {};
-      }
-      logger.Debug(isThere ? "updating rule" : "creating rule", "uid", rule.UID, "org", rule.OrgID);
-      return isThere ? services.Rules.UpdateAlertRule(ctx, rule, ProvenanceFile).Status()
-                     : services.Rules.CreateAlertRule(ctx, rule, ProvenanceFile, 0).Status();
+  Result<> ProvisionRule(const RuleEntry& entry) const {
+    logger.Debug("provisioning alert rule", "uid", entry.Rule.UID, "org", entry.Rule.OrgID);
+    std::optional<ProvisionedRule> stored;
+    const auto upsert = [&](const Context& within) -> Result<> {
+      stored = TRY(Find(within, entry));
+      return Save(within, entry, stored);
     };
-    return utils::ApplyDespiteConflicts(ctx, upsert, [&](const Error& error) {
+    const auto isConflict = [&](const Error& error) {
       // Another rule may have the title for good. If another server has just created this rule, its uid is found too.
       return error.Is(ngalert::store::ErrVersionConflict) || error.Is(ErrAlertRuleMissing) ||
-             (!isThere && stored().Ok());
+             (!stored && Find(ctx, entry).Or({}).has_value());
+    };
+    const Result<> saved = utils::ApplyDespiteConflicts(
+        ctx, [&] { return upsert(ctx); }, isConflict);
+    if (!saved.Is(ErrAlertRuleTitleConflict)) {
+      return saved;
+    }
+    // The rule that has the title may be about to give it up.
+    return utils::ApplyDespiteConflicts(
+        ctx, [&] { return SaveRenamedRules(upsert); }, isConflict);
+  }
+
+  Result<std::optional<ProvisionedRule>> Find(const Context& within, const RuleEntry& entry) const {
+    Result<ProvisionedRule> found = services.Rules.GetAlertRule(within, entry.Rule.OrgID, entry.Rule.UID);
+    if (found.Is(ErrAlertRuleMissing)) {
+      return std::nullopt;
+    }
+    return TRY_OR(std::move(found), entry.Failure(error));
+  }
+
+  Result<> Save(const Context& within, const RuleEntry& entry, const std::optional<ProvisionedRule>& stored) const {
+    if (stored && IsUpToDate(*stored, entry.Rule)) {
+      return {};
+    }
+    logger.Debug(stored ? "updating rule" : "creating rule", "uid", entry.Rule.UID, "org", entry.Rule.OrgID);
+    TRY_OR(stored ? services.Rules.UpdateAlertRule(within, entry.Rule, ProvenanceFile)
+                  : services.Rules.CreateAlertRule(within, entry.Rule, ProvenanceFile, 0),
+           entry.Failure(error));
+    return {};
+  }
+
+  /// Saves the rules of all files that get another title or folder, and then runs `saveNext`, in one transaction, so
+  /// that a rule can have the title that another gives up. Unchanged rules must stay out of it: with a temporary title,
+  /// a rule is saved anew, and its alerts end.
+  Result<> SaveRenamedRules(const std::function<Result<>(const Context&)>& saveNext) const {
+    std::vector<RuleEntry> renamed;
+    std::vector<AlertRuleKeyWithVersion> versions;
+    for (const AlertingFile& file : files) {
+      for (const AlertRuleGroup& group : file.Groups) {
+        const std::string folderUID = TRY(FolderOf(file, group));
+        for (const RuleEntry& entry : RulesOf(file, group, folderUID)) {
+          const std::optional<ProvisionedRule> found = TRY(Find(ctx, entry));
+          if (found && (found->Rule.Title != entry.Rule.Title || found->Rule.NamespaceUID != folderUID)) {
+            renamed.push_back(entry);
+            versions.push_back({found->Rule.GetKey(), found->Rule.Version, found->Rule.ID});
+          }
+        }
+      }
+    }
+    return services.Rules.WithTemporaryTitles(ctx, versions, [&](const Context& within) -> Result<> {
+      for (const RuleEntry& entry : renamed) {
+        TRY(Save(within, entry, TRY(Find(within, entry))));
+      }
+      return saveNext(within);
     });
   }
 
@@ -289,6 +354,7 @@ class Provisioner {
   const Context& ctx;
   const Services& services;
   const log::Logger logger = log::New("provisioning.alerting");
+  std::vector<AlertingFile> files;
   Upserts contactPoints{[this](int64_t orgID) -> Result<Upserts::IDs> {
     Upserts::IDs uids;
     for (const EmbeddedContactPoint& each : TRY(services.ContactPoints.GetContactPoints(ctx, orgID))) {

@@ -8,6 +8,7 @@
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/services/accesscontrol/role_registry.h"
 #include "pkg/services/ngalert/provisioning/alert_rules.h"
+#include "pkg/services/ngalert/store/storeimpl/dbstore.h"
 #include "pkg/services/provisioning/alerting/config.h"
 #include "pkg/setting/cfg.h"
 
@@ -32,6 +33,18 @@ Result<std::optional<AlertingFile>> Parse(std::string_view text) {
 
 std::string Group(std::string_view rule, std::string_view options = "name: g, folder: F, interval: 1m") {
   return text::Format("groups: [{%s, rules: [{%s}]}]", options, rule);
+}
+
+/// A group of rules with these uids and titles.
+std::string GroupOf(std::string_view folder, std::string_view name,
+                    const std::vector<std::pair<std::string, std::string>>& titles) {
+  std::string rules;
+  for (const auto& [uid, title] : titles) {
+    rules += text::Format(
+        "{uid: %s, title: %s, condition: X, for: 0, data: [{refId: X, datasourceUid: __expr__, model: {}}]},", uid,
+        title);
+  }
+  return text::Format("{folder: %s, name: %s, interval: 1m, rules: [%s]},", folder, name, rules);
 }
 
 TEST(AlertingFiles, AreReadIntoTheModel) {
@@ -145,6 +158,17 @@ class ProvisionedAlertingTest : public testkit::ConsoleTest {
                       .MuteTimings = *alerting.MuteTimings,
                       .Templates = *alerting.Templates,
                       .NotificationServices = graph.Cfg->NotificationServices});
+  }
+
+  /// The uid, folder and title of each rule, and how often its alerts have begun anew.
+  std::string Rules() const {
+    std::vector<std::string> lines;
+    for (const auto& rule : MUST(console.Services().Alerting->Store->ListAlertRules(ctx, {.OrgID = MainOrgID}))) {
+      lines.push_back(
+          text::Format("%s: %s/%s %d", rule->UID, rule->NamespaceUID, rule->Title, rule->Version - rule->Regroupings));
+    }
+    std::ranges::sort(lines);
+    return text::Join(lines, ", ");
   }
 
   testkit::Answer Get(std::string_view resource) { return admin.Get(text::Concat("/api/v1/provisioning/", resource)); }
@@ -286,6 +310,42 @@ TEST_P(ProvisionedAlertingTest, MayReplaceARuleByOneOfTheSameTitle) {
   EXPECT_THAT(Get("alert-rules/old"), testkit::Says(500, "could not find alert rule"));
 }
 
+TEST_P(ProvisionedAlertingTest, GivesRulesTheTitlesThatOthersGiveUp) {
+  for (const std::string_view uid : {"F", "G"}) {
+    ASSERT_THAT(admin.Post("/api/folders", text::Format(R"({"title":%q,"uid":%q})", uid, uid)), Answered(200));
+  }
+  const std::string conflict =
+      "a conflicting alert rule is found: rule title under the same organisation and folder should be unique";
+  const std::string last = "a: F/C 3, b: F/B 3, c: G/C 2, d: F/D 1, mine: F/Mine 1, new: F/A 1";
+  struct Edit {
+    std::string First;
+    std::string Second;
+    std::string Rules;
+    std::string Failure;
+  };
+  const Edit edits[] = {
+      {GroupOf("F", "g", {{"a", "A"}, {"b", "B"}, {"mine", "Mine"}}), GroupOf("F", "h", {{"c", "C"}, {"d", "D"}}),
+       "a: F/A 1, b: F/B 1, c: F/C 1, d: F/D 1, mine: F/Mine 1"},
+      // The last rule only gets another group, with which its alerts go on.
+      {GroupOf("F", "g", {{"a", "B"}, {"b", "A"}}), GroupOf("F", "h", {{"c", "C"}}) + GroupOf("F", "i", {{"d", "D"}}),
+       "a: F/B 2, b: F/A 2, c: F/C 1, d: F/D 1, mine: F/Mine 1"},
+      {GroupOf("F", "g", {{"new", "A"}, {"a", "C"}, {"b", "B"}}), GroupOf("G", "h", {{"c", "C"}}), last},
+      // No file renames the rule that has the title.
+      {GroupOf("F", "g", {{"other", "Mine"}, {"a", "B"}, {"b", "C"}}), "", last, R"(a.yaml: "Mine": )"},
+      {GroupOf("F", "g", {{"a", "B"}, {"b", "C"}}), GroupOf("F", "h", {{"c", "Mine"}}), last, R"(b.yaml: "Mine": )"},
+  };
+  for (const Edit& edit : edits) {
+    folder.Write("b.yaml", text::Format("groups: [%s]", edit.Second));
+    const Result<> applied = Apply(text::Format("groups: [%s]", edit.First));
+    if (edit.Failure.empty()) {
+      EXPECT_OK(applied);
+    } else {
+      EXPECT_FAILS(applied, text::Concat("alert rules: ", edit.Failure, conflict));
+    }
+    EXPECT_EQ(Rules(), edit.Rules);
+  }
+}
+
 TEST_P(ProvisionedAlertingTest, OfServersThatStartTogetherIsMadeOnce) {
   std::string rules = "groups: [{name: g, folder: F, interval: 1m, rules: [";
   std::string receivers = "contactPoints: [{name: c, receivers: [";
@@ -309,6 +369,25 @@ TEST_P(ProvisionedAlertingTest, OfServersThatStartTogetherIsMadeOnce) {
   EXPECT_THAT(Get("mute-timings").Json().Items(), SizeIs(8));
   const std::string folderUID = Get("alert-rules/u0").Json()["folderUID"].String();
   EXPECT_THAT(Get(text::Format("folder/%s/rule-groups/g", folderUID)).Json()["rules"].Items(), SizeIs(8));
+}
+
+TEST_P(ProvisionedAlertingTest, OfServersThatStartTogetherOneExchangesTitles) {
+  ASSERT_THAT(admin.Post("/api/folders", R"({"title":"F","uid":"F"})"), Answered(200));
+  Console second({.Beside = &console});
+  Console third({.Beside = &console});
+  const std::string titles[] = {"A", "B", "C"};
+  for (size_t start = 0; start < 6; ++start) {
+    const std::string& a = titles[start % 3];
+    const std::string& b = titles[(start + 1) % 3];
+    const std::string& c = titles[(start + 2) % 3];
+    folder.Write("a.yaml", text::Format("groups: [%s]", GroupOf("F", "g", {{"a", a}, {"b", b}, {"c", c}})));
+    tasks::Group servers;
+    for (Console* server : {&console, &second, &third}) {
+      servers.Start([this, server](const Context&) { return Apply(*server); });
+    }
+    ASSERT_OK(servers.Wait());
+    EXPECT_EQ(Rules(), text::Format("a: F/%s %d, b: F/%s %d, c: F/%s %d", a, start + 1, b, start + 1, c, start + 1));
+  }
 }
 
 }  // namespace
