@@ -189,7 +189,8 @@ TEST_P(ContextHandlerTest, SignsNobodyOutWhileTheDatabaseFails) {
   // The look-up of the session needs the first table, that of its user the second.
   for (const std::string table : {"user_auth_token", "team_member"}) {
     SCOPED_TRACE(table);
-    exec(text::Format("ALTER TABLE %s RENAME TO away", table));
+    // Each has a name of its own, since a connection of SQLite may still know the previous one as taken.
+    exec(text::Format("ALTER TABLE %s RENAME TO %s_away", table, table));
     const auto failed = Answered(500, R"({"message":"Internal Server Error"})");
     for (const char* target :
          {"/api/user/auth-tokens", "/api/login/ping", "/api/serviceaccounts/search", "/api/orgs/1"}) {
@@ -203,7 +204,7 @@ TEST_P(ContextHandlerTest, SignsNobodyOutWhileTheDatabaseFails) {
     graph.Cfg->AnonymousOrgName = "Main Org.";
     EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
     graph.Cfg->AnonymousEnabled = false;
-    exec(text::Format("ALTER TABLE away RENAME TO %s", table));
+    exec(text::Format("ALTER TABLE %s_away RENAME TO %s", table, table));
     EXPECT_THAT(browser.Get("/api/login/ping"), Answered(200));
     console.Clock.Advance(6s);  // The cache has forgotten the user.
   }
