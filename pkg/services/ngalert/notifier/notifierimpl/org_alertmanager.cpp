@@ -167,7 +167,7 @@ Result<> OrgAlertmanager::SaveAndApply(const Context& ctx, const models::SaveAle
   definitions::PostableUserConfig config = TRY(Load(command.AlertmanagerConfiguration));
   const std::string hash = TRY(HashOf(config));
   // All that can fail or takes its time comes before the transaction, and what can't be taken back after it.
-  std::shared_ptr<Pipeline> next = TRY(Prepare(std::move(config), hash, false));
+  std::shared_ptr<Pipeline> next = TRY(Prepare(std::move(config), hash, /*isStored=*/false));
   TRY(command.FetchedConfigurationHash.empty()
           ? services.Configurations.SaveAlertmanagerConfigurationWithCallback(ctx, command, {})
           : services.Configurations.UpdateAlertmanagerConfiguration(ctx, command));
@@ -185,7 +185,8 @@ Result<> OrgAlertmanager::ApplyConfig(const Context& ctx, models::AlertConfigura
   definitions::PostableUserConfig config =
       TRY_OR(Load(row.AlertmanagerConfiguration), errors::Format("failed to parse Alertmanager config: %w", error));
   const std::string hash = TRY(HashOf(config));
-  Publish(TRY_OR(Prepare(std::move(config), hash, true), errors::Format("unable to apply configuration: %w", error)),
+  Publish(TRY_OR(Prepare(std::move(config), hash, /*isStored=*/true),
+                 errors::Format("unable to apply configuration: %w", error)),
           hash);
   storedHash = row.ConfigurationHash;
   return {};
