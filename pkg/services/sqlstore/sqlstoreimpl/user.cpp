@@ -6,6 +6,7 @@
 
 #include "base/localcache/cache.h"
 #include "base/tasks/clock.h"
+#include "base/text/ascii.h"
 #include "base/text/unicode.h"
 #include "pkg/events/events.h"
 #include "pkg/models/login_attempt.h"
@@ -101,10 +102,12 @@ Result<bool> IsSelfNamedAfter(DBSession& session, const setting::Cfg& cfg, const
 /// Whether another account has the name, given in lower case, as its login or its address in whatever letter case.
 Result<bool> IsAnothersName(DBSession& session, const user::User& account, const std::string& lower) {
   // Which letters beyond ASCII differ only in case, and how long they are, depends on the database's locale and
-  // encoding. "İ" and the Kelvin sign are capitals of "i" and "k".
-  std::string pattern = lower;
+  // encoding. "İ" and the Kelvin sign are capitals of "i" and "k". On SQLite, names may be of any length, and a long
+  // pattern fails or, with "_", may hold up all writers for minutes.
+  constexpr size_t longestPattern = 190;
+  std::string pattern = lower.substr(0, longestPattern) + '%';
   std::ranges::replace_if(
-      pattern, [](char c) { return static_cast<unsigned char>(c) >= 0x80 || c == 'i' || c == 'k' || c == '\\'; }, '%');
+      pattern, [](char c) { return !text::IsAsciiAlphanumeric(c) || c == 'i' || c == 'k'; }, '%');
   session.Cols("id", "login", "email").Where("LOWER(login) LIKE ? OR LOWER(email) LIKE ?", pattern, pattern);
   const auto candidates = TRY(session.Find<user::User>());
   return std::ranges::any_of(candidates, [&](const user::User& other) {

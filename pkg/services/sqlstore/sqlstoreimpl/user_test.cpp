@@ -323,6 +323,21 @@ TEST(UserStoreInAsciiTest, ANewPasswordLeavesTheFailedLoginsUnderAnothersName) {
   EXPECT_EQ(CountRows(*store, "login_attempt"), 1);
 }
 
+// Only SQLite stores such names.
+TEST(UserStoreOnSQLiteTest, ALongNameKeepsNobodyFromANewPassword) {
+  const Context ctx;
+  const auto database = MigratedDatabase("sqlite3");
+  Surroundings around{DatabaseSettings(*database)};
+  const auto store = MUST(SQLStore::New(around.ForStore()));
+  const std::string name = text::Repeat("e", 60'000);
+  const int64_t eve = MUST(store->CreateUser(ctx, {.Login = name, .SkipOrgSetup = true})).ID;
+  MUST(store->CreateUser(ctx, {.Login = name + "e", .SkipOrgSetup = true}));
+
+  InsertRow(*store, "login_attempt", {{"username", name}});
+  EXPECT_OK(store->ChangeUserPassword(ctx, {.NewPassword = "new", .UserId = eve}));
+  EXPECT_EQ(CountRows(*store, "login_attempt"), 0);
+}
+
 TEST_P(UserStoreTest, SwitchesOnlyToOwnOrganisations) {
   const int64_t ann = NewUser("ann");
   const int64_t beta = NewOrg("beta");
