@@ -247,10 +247,11 @@ TEST_P(RotatingTokenTest, AStopWaitsForAProviderAWhile) {
   for (const bool hangs : {false, true}) {
     const int64_t user = NewLogin(hangs ? "eve" : "ann");
     tasks::Signal asked;
-    tasks::Signal mayAnswer;
-    beforeAnswer = [&](const std::string&) {
+    // The provider that hangs still waits for it when everybody else has given up.
+    const auto mayAnswer = std::make_shared<tasks::Signal>();
+    beforeAnswer = [&asked, mayAnswer](const std::string&) {
       asked.Set();
-      MUST(mayAnswer.Wait({}));
+      MUST(mayAnswer->Wait({}));
     };
     registry::Lifetime lifetime;
     const CancelScope running = Context().WithCancel();
@@ -267,14 +268,14 @@ TEST_P(RotatingTokenTest, AStopWaitsForAProviderAWhile) {
     running.Cancel();
     console.Clock.Advance(4s);
     if (!hangs) {
-      mayAnswer.Set();
+      mayAnswer->Set();
     }
     while (hangs && !answered) {
       console.Clock.Advance(1s);
       std::this_thread::yield();
     }
     MUST(panel.Wait());
-    mayAnswer.Set();
+    mayAnswer->Set();
   }
   EXPECT_THAT(log.Find("failed to retrieve OAuth access token").at(0).at("error"),
               testing::HasSubstr(ErrCanceled.Text));
