@@ -6,7 +6,7 @@
 
 namespace lumeris::rendering {
 
-/// A rendering server, asked over HTTP. docs/administration.md describes the protocol.
+/// A rendering server, asked over HTTP. docs/images.md describes the protocol.
 class RemoteRenderer final : public BackEnd {
  public:
   RemoteRenderer(const setting::Cfg& cfg, Callback callback, log::Logger logger);

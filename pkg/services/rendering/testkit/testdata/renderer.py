@@ -3,7 +3,7 @@
 Usage: renderer.py PORT    serves it over HTTP on 127.0.0.1
        renderer.py plugin  plays a renderer plug-in
 
-Whatever it is not asked as docs/administration.md says, it refuses.
+Whatever it is not asked as docs/images.md says, it refuses.
 """
 
 import atexit
