@@ -32,8 +32,8 @@ using provisioning::InvalidObjectSpecError;
 using provisioning::ObjectNotFoundError;
 using request::Param;
 
-/// Makes a change of the alert manager configuration again while somebody else stores another version first. So it must
-/// not use up what it captures.
+/// Tries a change of the alert manager configuration until nobody else has stored another version meanwhile. The change
+/// runs several times, so it must not move anything out of what it captures.
 template <class Change>
 std::invoke_result_t<Change> DespiteConflicts(const Change& change) {
   while (true) {

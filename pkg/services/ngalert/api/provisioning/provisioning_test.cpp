@@ -272,6 +272,7 @@ TEST(ProvisioningAPI, ChangesWhatSomebodyElseHasJustChanged) {
   const std::string night = R"({"name":"night","time_intervals":[]})";
   const std::tuple<std::string_view, std::string_view, std::string, int, std::string_view> cases[] = {
       {"POST", "contact-points", ContactPoint("p", "ops"), 202, R"({"uid":"p","name":"ops"})"},
+      {"GET", "contact-points?name=ops", "", 200, R"([{"settings":{"password":"[REDACTED]"}}])"},
       {"PUT", "contact-points/p", ContactPoint("p", "staff"), 202, "{}"},
       {"PUT", "templates/t", R"({"template":"{{ define \"t\" }}Hello{{ end }}"})", 202,
        R"({"name":"t","template":"{{ define \"t\" }}Hello{{ end }}"})"},
