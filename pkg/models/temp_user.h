@@ -79,7 +79,8 @@ struct UpdateTempUserWithEmailSentCommand {
 
 struct GetTempUsersQuery {
   int64_t OrgId = 0;  ///< 0 for all organisations.
-  std::string Email;  ///< Empty for all addresses.
+  /// In any case of letters; empty for all addresses. `sqlstore::IsSameIdentity` tells whether a found address is it.
+  std::string Email;
   TempUserStatus Status;
 };
 

@@ -114,6 +114,26 @@ TEST_P(DashboardAPITest, AnEditorSavesNothingIntoAClosedFolder) {
   }
 }
 
+TEST_P(DashboardAPITest, WhoMayEditADashboardSavesItWithoutSeeingItsFolder) {
+  Fill(admin);
+  ASSERT_THAT(admin.Post("/api/folders/shop/permissions", R"({"items":[]})"), Answered(200));
+  ASSERT_THAT(admin.Post("/api/dashboards/uid/sales/permissions", R"({"items":[{"role":"Editor","permission":2}]})"),
+              Answered(200));
+  ASSERT_THAT(editor.Get("/api/folders/shop"), Answered(403));
+  const auto save = [&](std::string_view folderUID) {
+    const Answer read = editor.Get("/api/dashboards/uid/sales");
+    EXPECT_THAT(read, Answered(200, R"({"meta":{"canSave":true,"folderUid":"shop"}})"));
+    return editor.Post("/api/dashboards/db", text::Format(R"({"dashboard":%s,"folderUid":%q})",
+                                                          MUST(json::Marshal(read.Json()["dashboard"])), folderUID));
+  };
+  EXPECT_THAT(save("shop"), Answered(200));
+  EXPECT_THAT(save("sales"), Answered(400, R"({"message":"Folder not found"})"));
+
+  ASSERT_THAT(admin.Post("/api/folders/park/permissions", R"({"items":[]})"), Answered(200));
+  console.Clock.Advance(11s);  // Permissions are remembered for ten seconds.
+  EXPECT_THAT(save("park"), Answered(403, R"({"message":"Access denied to save dashboard"})"));
+}
+
 TEST_P(DashboardAPITest, AFolderThatIsDeletedHereTakesItsLibraryElementsAlong) {
   auto& store = dynamic_cast<sqlstore::SQLStore&>(*graph.SQLStore);
   Fill(admin);
@@ -171,12 +191,21 @@ TEST(DashboardAPI, TheQuotaIsForNewDashboardsAlone) {
   testkit::Console console("[quota]\nenabled = true\norg_dashboard = 1");
   Caller editor = console.As(console.NewUser("edna", "Editor"));
   const std::string path = "/api/dashboards/db";
-  const testkit::Answer first = editor.Post(path, R"({"dashboard":{"title":"One"}})");
+  const testkit::Answer first = editor.Post(path, R"({"dashboard":{"uid":"one","title":"One"}})");
   ASSERT_THAT(first, Answered(200));
-  EXPECT_THAT(editor.Post(path, R"({"dashboard":{"title":"Two"}})"), Answered(403, R"({"message":"Quota reached"})"));
+  for (const char* model : {R"({"title":"Two"})", R"({"uid":"two","title":"Two"})"}) {
+    EXPECT_THAT(editor.Post(path, text::Format(R"({"dashboard":%s})", model)),
+                Answered(403, R"({"message":"Quota reached"})"));
+  }
   const int64_t id = first.Json()["id"].AsInt64().value();
   EXPECT_THAT(editor.Post(path, text::Format(R"({"dashboard":{"id":%d,"title":"Two","version":1}})", id)),
               Answered(200));
+  EXPECT_THAT(editor.Post(path, R"({"dashboard":{"uid":"one","title":"Three","version":2}})"), Answered(200));
+
+  // A dashboard of another organisation doesn't count.
+  Caller foreigner = console.As(console.NewUser("fred", "Editor", console.NewOrg("Other")));
+  ASSERT_THAT(foreigner.Post(path, R"({"dashboard":{"uid":"two","title":"Two"}})"), Answered(200));
+  EXPECT_THAT(editor.Post(path, R"({"dashboard":{"uid":"two","title":"Two"}})"), Answered(403));
 }
 
 TEST(DashboardAPI, ABadBodyWritesNothing) {

@@ -125,7 +125,6 @@ class DashboardNeighboursTest : public ::testing::Test {
                                 .Quotas = *graph.Quotas,
                                 .Dashboards = *graph.Dashboards,
                                 .ProvisionedDashboards = *graph.DashboardProvisioning,
-                                .Folders = *graph.Folders,
                                 .Provisioning = neighbours,
                                 .LibraryPanels = &neighbours,
                                 .Live = &neighbours}};

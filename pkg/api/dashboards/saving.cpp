@@ -1,5 +1,6 @@
 #include "pkg/api/dashboards/saving.h"
 
+#include "base/text/strings.h"
 #include "pkg/api/apierrors/apierrors.h"
 #include "pkg/api/response/or_answer.h"
 #include "pkg/infra/metrics/metrics.h"
@@ -8,7 +9,6 @@
 #include "pkg/services/alerting/extractor.h"
 #include "pkg/services/dashboards/dashboard_service.h"
 #include "pkg/services/dashboards/errors.h"
-#include "pkg/services/dashboards/folder_service.h"
 #include "pkg/services/librarypanels/librarypanels.h"
 #include "pkg/services/live/dashboard_activity.h"
 #include "pkg/services/provisioning/dashboard_readers.h"
@@ -30,23 +30,14 @@ Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardComm
   command.OrgId = c.OrgID;
   command.UserId = c.UserID;
   if (!command.FolderUid.empty()) {
-    const models::Folder folder =
-        TRY_OR(services.Folders.GetFolderByUID(c.Ctx(), c.User(), c.OrgID, command.FolderUid),
-               response::For(
-                   error, "Error while checking folder ID",
-                   {{dashboards::ErrFolderNotFound, http::StatusBadRequest, "Folder not found"},
-                    {dashboards::ErrAccessDeniedToFolder, http::StatusForbidden, "Access denied to save dashboard"}}));
-    command.FolderId = folder.Id;
+    command.FolderId = TRY(FolderIDOf(c, command.FolderUid));
   }
   dashboards::SaveDashboardDTO save{.OrgId = c.OrgID,
                                     .User = &c.User(),
                                     .Message = command.Message,
                                     .Overwrite = command.Overwrite,
                                     .Dashboard = command.GetDashboardModel()};
-  const bool isNew = save.Dashboard.Id == 0;
-  if (isNew && TRY_OR(services.Quotas.QuotaReached(c, "dashboard"), response::For(error, "failed to get quota"))) {
-    return response::Error(http::StatusForbidden, "Quota reached");
-  }
+  TRY(CheckQuota(c, save.Dashboard));
   const bool allowUIUpdates = TRY(AllowsUIUpdates(c, save.Dashboard));
   if (services.LibraryPanels != nullptr) {
     TRY_OR(services.LibraryPanels->CleanLibraryPanelsForDashboard(save.Dashboard),
@@ -86,6 +77,34 @@ Response DashboardSaving::PostDashboard(ReqContext& c, models::SaveDashboardComm
                                                              {"id", saved->Id},
                                                              {"uid", saved->Uid},
                                                              {"url", saved->GetUrl()}}));
+}
+
+response::OrAnswer<int64_t> DashboardSaving::FolderIDOf(const ReqContext& c, const std::string& uid) const {
+  constexpr std::string_view notFound = "Folder not found";
+  const models::Dashboard folder =
+      TRY_OR(services.Dashboards.GetDashboard(c.Ctx(), {.Uid = uid, .OrgId = c.OrgID, .WithoutData = true}),
+             response::For(error, "Error while checking folder ID",
+                           {{dashboards::ErrDashboardNotFound, http::StatusBadRequest, notFound}}));
+  if (!folder.IsFolder) {
+    return response::Error(http::StatusBadRequest, notFound);
+  }
+  return folder.Id;
+}
+
+response::OrAnswer<> DashboardSaving::CheckQuota(const ReqContext& c, const models::Dashboard& dashboard) const {
+  constexpr std::string_view failed = "failed to get quota";
+  if (dashboard.Id != 0 || !TRY_OR(services.Quotas.QuotaReached(c, "dashboard"), response::For(error, failed))) {
+    return {};
+  }
+  // Programs name the dashboard that they change by its uid alone.
+  if (const std::string uid(text::TrimSpace(dashboard.Uid)); !uid.empty()) {
+    const auto stored = services.Dashboards.GetDashboard(c.Ctx(), {.Uid = uid, .OrgId = c.OrgID, .WithoutData = true});
+    if (!stored.Is(dashboards::ErrDashboardNotFound)) {
+      TRY_OR(stored, response::For(error, failed));
+      return {};
+    }
+  }
+  return response::Error(http::StatusForbidden, "Quota reached");
 }
 
 response::OrAnswer<bool> DashboardSaving::AllowsUIUpdates(const ReqContext& c,

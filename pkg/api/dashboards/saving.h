@@ -6,7 +6,7 @@
 // clang-format off
 namespace lumeris {
 namespace accesscontrol { class Service; }
-namespace dashboards { class DashboardProvisioningService; class DashboardService; class FolderService; struct SaveDashboardDTO; }
+namespace dashboards { class DashboardProvisioningService; class DashboardService; struct SaveDashboardDTO; }
 namespace librarypanels { class Service; }
 namespace live { class DashboardActivityChannel; }
 namespace metrics { class Catalogue; }
@@ -30,7 +30,6 @@ class DashboardSaving {
     quota::Service& Quotas;
     dashboards::DashboardService& Dashboards;
     dashboards::DashboardProvisioningService& ProvisionedDashboards;
-    dashboards::FolderService& Folders;
     const provisioning::DashboardReaders& Provisioning;
     librarypanels::Service* LibraryPanels = nullptr;  ///< Null: models are stored as they are.
     live::DashboardActivityChannel* Live = nullptr;   ///< Null: nobody is told.
@@ -42,6 +41,12 @@ class DashboardSaving {
   response::Response PostDashboard(models::ReqContext& c, models::SaveDashboardCommand command) const;
 
  private:
+  /// Whatever the caller's rights: the save checks them, and who may edit a dashboard need not see its folder.
+  response::OrAnswer<int64_t> FolderIDOf(const models::ReqContext& c, const std::string& uid) const;
+
+  /// Refuses a new dashboard where the organisation or the server has as many as it may.
+  response::OrAnswer<> CheckQuota(const models::ReqContext& c, const models::Dashboard& dashboard) const;
+
   /// Whether a dashboard that comes from a file may be changed here. That is up to the file's reader.
   response::OrAnswer<bool> AllowsUIUpdates(const models::ReqContext& c, const models::Dashboard& dashboard) const;
 

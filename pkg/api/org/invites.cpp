@@ -134,6 +134,7 @@ response::Response OrgInvitesAPI::InviteNewUser(const models::ReqContext& c, con
                                                {"OrgName", c.OrgName},
                                                {"Email", c.Email},
                                                {"LinkUrl", LinkOf(services.Cfg, invite.Code)},
+                                               {"ValidHours", services.Cfg.UserInviteMaxLifetime / 1h},
                                                {"InvitedBy", InviterOf(c)}}};
   TRY_OR(services.Notifications.SendEmailCommandHandler(c.Ctx(), mail),
          response::For(error, "Failed to send email invite", {{models::ErrSmtpNotConfigured, 412, ""}}));

@@ -1,5 +1,6 @@
 #include "pkg/api/signup/password_reset.h"
 
+#include "base/text/strings.h"
 #include "pkg/api/request/request.h"
 #include "pkg/api/routing/route_register.h"
 #include "pkg/api/steps/accounts.h"
@@ -32,7 +33,8 @@ void PasswordResetAPI::RegisterRoutes(routing::RouteRegister& routes) const {
 }
 
 response::Response PasswordResetAPI::SendResetPasswordEmail(models::ReqContext& c) const {
-  const auto form = TRY(request::Bound<SendResetPasswordEmailForm>(c));
+  auto form = TRY(request::Bound<SendResetPasswordEmailForm>(c));
+  form.UserOrEmail = text::TrimSpace(form.UserOrEmail);
   if (services.Cfg.DisableLoginForm) {
     return response::Error(http::StatusUnauthorized, "Not allowed to reset password when login form is disabled");
   }

@@ -16,6 +16,7 @@
 #include "pkg/services/login/login.h"
 #include "pkg/services/org/org.h"
 #include "pkg/services/quota/quota.h"
+#include "pkg/services/sqlstore/accounts.h"
 #include "pkg/services/sqlstore/db/db.h"
 #include "pkg/services/temp_user/temp_user.h"
 #include "pkg/services/user/user.h"
@@ -283,8 +284,9 @@ response::OrAnswer<bool> SignUpAPI::ApplyPendingInvites(const Context& ctx, cons
   std::vector<models::TempUserDTO> invites =
       TRY_OR(services.TempUsers.GetTempUsersQuery(ctx, {.Email = email, .Status = models::TmpUserInvitePending}),
              response::For(error, "Failed to query database for invites"));
-  // MySQL takes "ann@exámple.org" for "ann@example.org", which may be somebody else's.
-  std::erase_if(invites, [&](const models::TempUserDTO& invite) { return invite.Email != email; });
+  // Databases take more addresses for equal, such as "ann@exámple.org" and "ann@example.org".
+  std::erase_if(invites,
+                [&](const models::TempUserDTO& invite) { return !sqlstore::IsSameIdentity(invite.Email, email); });
   // An invitation that fails costs no other membership: who has an account can't accept an invitation any more.
   response::OrAnswer<bool> joined = !invites.empty();
   std::set<int64_t> joinedOrgs;

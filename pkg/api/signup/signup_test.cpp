@@ -1,6 +1,7 @@
 // Accounts that begin with a mail, through the whole server and a real mail server.
 
 #include <atomic>
+#include <set>
 
 #include "base/http/testkit/raw_client.h"
 #include "base/mail/testkit/server.h"
@@ -56,18 +57,23 @@ class AccountsByMail : public testing::TestWithParam<std::string_view> {
 };
 ON_ALL_DATABASES(AccountsByMail);
 
-TEST_P(AccountsByMail, AnInvitationSaysFromWhom) {
-  Console console(WithMail(""));
+TEST_P(AccountsByMail, AnInvitationSaysFromWhomAndForHowLong) {
+  Console console(WithMail("[emails]\ncontent_types = text/html text/plain\n"));
   console.NewUser("lars", "Viewer", console.NewOrg("Lab"));
   const testkit::Account adam = console.NewUser("adam", "Admin");
   Caller chief = console.As(adam);
-  const auto subjectFor = [&](std::string_view invited) {
+  const auto mailFor = [&](std::string_view invited) {
     EXPECT_THAT(chief.Post("/api/org/invites",
                            text::Format(R"({"loginOrEmail":%q,"role":"Viewer","sendEmail":true})", invited)),
                 Answered(200));
-    return server.Next().Header["Subject"];
+    return server.Next();
   };
-  EXPECT_THAT(subjectFor("ann@example.org"), testing::StartsWith("adam@example.org "));
+  const auto subjectFor = [&](std::string_view invited) { return mailFor(invited).Header["Subject"]; };
+  const ReceivedMail invitation = mailFor("ann@example.org");
+  EXPECT_THAT(invitation.Header.at("Subject"), testing::StartsWith("adam@example.org "));
+  const auto saysForHowLong =
+      testing::Field(&mail::testkit::ReceivedPart::Content, HasSubstr("your account. It is valid for 24 hours."));
+  EXPECT_THAT(invitation.Parts, ElementsAre(saysForHowLong, saysForHowLong));
   EXPECT_THAT(subjectFor("lars@example.org"), testing::StartsWith("adam@example.org "));
   MUST(console.Services().Users->Update({}, {.Name = "Adam", .UserId = adam.ID}));
   console.Clock.Advance(1min);
@@ -252,6 +258,32 @@ TEST_P(AccountsByMail, AVerifiedSignUpBringsTheInvitationsOfThatAddress) {
               Answered(422, R"({"message":"User with same email address already exists"})"));
 }
 
+TEST_P(AccountsByMail, AnInvitationIsForItsAddressInAnyCaseAndForNoLookalike) {
+  Console console(WithMail(VerifiedSignUp));
+  Caller chief = console.As(console.NewUser("adam", "Admin", console.NewOrg("Lab")));
+  std::set<std::string> others{"İbrahim@example.org", "ıbrahim@example.org", "ibráhim@example.org",
+                               "ibrahim@exаmple.org"};  // The last has a Cyrillic "а".
+  for (const std::string& address : others) {
+    ASSERT_THAT(chief.Post("/api/org/invites", text::Format(R"({"loginOrEmail":"%s","role":"Admin"})", address)),
+                Answered(200));
+  }
+  ASSERT_THAT(chief.Post("/api/org/invites", R"({"loginOrEmail":"Ibrahim@Example.org","role":"Editor"})"),
+              Answered(200));
+
+  Caller browser = console.Stranger();
+  browser.Post("/api/user/signup", R"({"email":"ibrahim@example.org"})");
+  const std::string code = NextLink("ibrahim@example.org", "signup/?email=ibrahim%40example.org&code=");
+  EXPECT_THAT(
+      browser.Post("/api/user/signup/step2", text::Format(R"({"email":"ibrahim@example.org","code":"%s"})", code)),
+      Answered(200, R"({"code":"redirect-to-select-org"})"));
+  EXPECT_THAT(chief.Get("/api/org/users?query=ibrahim"), Answered(200, R"([{"role":"Editor"}])"));
+  const json::Value pending = chief.Get("/api/org/invites").Json();
+  for (const json::Value& invite : pending.Items()) {
+    others.erase(invite["email"].String());
+  }
+  EXPECT_THAT(others, testing::IsEmpty());
+}
+
 TEST_P(AccountsByMail, AVerifiedSignUpGivesTheRoleOfTheNewestInvitation) {
   Console console(WithMail(VerifiedSignUp));
   const int64_t lab = console.NewOrg("Lab");
@@ -307,7 +339,7 @@ TEST_P(AccountsByMail, AForgottenPasswordIsReplaced) {
   EXPECT_THAT(request("lena"),
               Answered(401, R"({"message":"Not allowed to reset password for LDAP or Auth Proxy user"})"));
   // Only the last of these gets a mail.
-  for (const char* name : {"nobody", "gone", "ann@example.org"}) {
+  for (const char* name : {"nobody", "gone", " ann@example.org "}) {
     EXPECT_EQ(request(name).Body, R"({"message":"Email sent"})");
   }
   const std::string code = NextLink("ann@example.org", "user/password/reset?code=");

@@ -60,7 +60,6 @@ void WireContentRoutes(Graph& graph) {
                                      .Quotas = *graph.Quotas,
                                      .Dashboards = *graph.Dashboards,
                                      .ProvisionedDashboards = *graph.DashboardProvisioning,
-                                     .Folders = *graph.Folders,
                                      .Provisioning = *graph.Provisioning->DashboardReaders,
                                      .LibraryPanels = graph.LibraryPanels,
                                      .Live = graph.Live->Dashboards}));

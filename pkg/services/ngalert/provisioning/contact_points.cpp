@@ -29,6 +29,16 @@ EmbeddedContactPoint ToEmbedded(const PostableZephrinReceiver& stored) {
           .DisableResolveMessage = stored.DisableResolveMessage};
 }
 
+/// Refuses a new contact point whose secrets are those that were shown of another.
+Result<> RequireSecrets(const EmbeddedContactPoint& contactPoint) {
+  for (const std::string& key : contactPoint.SecretKeys().Or({})) {
+    if (contactPoint.Settings.Get(key).MustString() == RedactedValue) {
+      return InvalidObjectSpec(errors::Format("setting '%s' is '%s' in place of the secret", key, RedactedValue));
+    }
+  }
+  return {};
+}
+
 /// Puts the contact point into the receiver whose name it has, which is made if there is none.
 void Join(Receivers& receivers, PostableZephrinReceiver contactPoint) {
   PostableApiReceiver* receiver = FindNamed(receivers, contactPoint.Name);
@@ -125,6 +135,10 @@ Result<EmbeddedContactPoint> ContactPointService::CreateContactPoint(const Conte
         "receiver configuration with UID '%s' already exist in contact point '%s'. Please use unique identifiers for "
         "receivers across all contact points",
         contactPoint.UID, other->second->Name);
+  }
+  // The server would not start any more with a file that it has accepted so far.
+  if (provenance != models::ProvenanceFile) {
+    TRY(RequireSecrets(contactPoint));
   }
   PostableZephrinReceiver encrypted = TRY(Encrypted(ctx, contactPoint));
 

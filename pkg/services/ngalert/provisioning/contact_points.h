@@ -34,7 +34,8 @@ class ContactPointService {
   Result<std::vector<definitions::EmbeddedContactPoint>> GetContactPoints(const Context& ctx, int64_t orgID,
                                                                           std::string_view name = {}) const;
 
-  /// Returns what is stored; without a uid it gets one. Fails with `InvalidObjectSpecError`.
+  /// Returns what is stored; without a uid it gets one. Fails with `InvalidObjectSpecError`, also when a secret is
+  /// "[REDACTED]", unless the contact point comes from a file.
   Result<definitions::EmbeddedContactPoint> CreateContactPoint(const Context& ctx, int64_t orgID,
                                                                definitions::EmbeddedContactPoint contactPoint,
                                                                const models::Provenance& provenance) const;

@@ -33,6 +33,14 @@ Result<> SetOwner(DBSession& session, int64_t keyID, std::optional<int64_t> serv
       .Status();
 }
 
+/// The account that a key gets. Its number distinguishes it from the accounts of earlier keys with that name.
+user::CreateUserCommand AccountFor(const APIKey& key, int number) {
+  const std::string name = number > 1 ? text::Format("%s-%d", key.Name, number) : key.Name;
+  return {.Login = text::Format("%s-%d-%s", ConvertedPrefix, key.OrgId, name),
+          .Name = text::Format("%s-%s", ConvertedPrefix, name),
+          .OrgID = key.OrgId};
+}
+
 }  // namespace
 
 Result<APIKeysMigrationStatus> ServiceAccountsStoreImpl::GetAPIKeysMigrationStatus(const Context& ctx, int64_t orgID) {
@@ -88,9 +96,6 @@ Result<std::vector<APIKey>> ServiceAccountsStoreImpl::PlainKeys(const Context& c
 }
 
 Result<> ServiceAccountsStoreImpl::CreateServiceAccountFromApikey(const Context& ctx, const APIKey& key) {
-  const user::CreateUserCommand command{.Login = text::Format("%s-%d-%s", ConvertedPrefix, key.OrgId, key.Name),
-                                        .Name = text::Format("%s-%s", ConvertedPrefix, key.Name),
-                                        .OrgID = key.OrgId};
   return services.SQLStore.InTransaction(ctx, [&](const Context& transaction) -> Result<> {
     DBSession& session = *db::CarriedTransaction(transaction);
     // Somebody else may be converting it at the same moment.
@@ -98,9 +103,12 @@ Result<> ServiceAccountsStoreImpl::CreateServiceAccountFromApikey(const Context&
     if (current && current->ServiceAccountId) {
       return {};
     }
-    const user::User account = TRY_OR(InsertAccount(transaction, command, key.Role),
-                                      errors::Format("failed to create service account: %w", error));
-    TRY_OR(LinkKey(session, key.Id, account.ID),
+    Result<user::User> account = user::ErrUserAlreadyExists;
+    for (int number = 1; account.Is(user::ErrUserAlreadyExists); ++number) {
+      account = InsertAccount(transaction, AccountFor(key, number), key.Role);
+    }
+    TRY_OR(account, errors::Format("failed to create service account: %w", error));
+    TRY_OR(LinkKey(session, key.Id, account->ID),
            errors::Format("failed to migrate API key to service account token: %w", error));
     return {};
   });

@@ -136,7 +136,9 @@ TEST_P(ServiceAccountStoreTest, ConvertsKeysInTheirOwnOrganisationUntilOneFails)
   const int64_t untouched = NewPlainKey(console, "a").ID;
   const int64_t first = NewPlainKey(console, "a", "Editor", 60, otherOrg).ID;
   const int64_t second = NewPlainKey(console, "b", "Viewer", 0, otherOrg).ID;
-  const int64_t obstacle = NewServiceAccount(console, text::Format("autogen %d b", otherOrg));
+  // The organisation takes no second Viewer.
+  const int64_t obstacle = NewServiceAccount(console, "obstacle", "Viewer", otherOrg);
+  Execute("CREATE UNIQUE INDEX one_of_each ON org_user (org_id, role)");
   const apikey::APIKey before = Row(first);
   const int64_t orgs = CountRows(store, "org");
 
@@ -154,7 +156,7 @@ TEST_P(ServiceAccountStoreTest, ConvertsKeysInTheirOwnOrganisationUntilOneFails)
   EXPECT_EQ(std::tie(account.Login, account.Name, account.Role),
             std::tuple(text::Format("sa-autogen-%d-a", otherOrg), "sa-autogen-a", "Editor"));
 
-  ASSERT_OK(accounts.DeleteServiceAccount(ctx, 1, obstacle));
+  ASSERT_OK(accounts.DeleteServiceAccount(ctx, otherOrg, obstacle));
   ASSERT_OK(accounts.MigrateApiKeysToServiceAccounts(ctx, otherOrg));
   EXPECT_TRUE(Row(second).ServiceAccountId);
   EXPECT_TRUE(MUST(accounts.GetAPIKeysMigrationStatus(ctx, otherOrg)).Migrated);
@@ -165,6 +167,18 @@ TEST_P(ServiceAccountStoreTest, ConvertsKeysInTheirOwnOrganisationUntilOneFails)
   EXPECT_FALSE(MUST(accounts.GetAPIKeysMigrationStatus(ctx, 1)).Migrated);
   EXPECT_EQ(CountAccounts(), 2);
   EXPECT_EQ(CountRows(store, "org"), orgs);
+}
+
+TEST_P(ServiceAccountStoreTest, ConvertsKeysThatHaveTheNamesOfEarlierOnes) {
+  for (const std::string number : {"", "-2", "-3"}) {
+    const int64_t key = NewPlainKey(console, "ci").ID;
+    ASSERT_OK(accounts.MigrateApiKeysToServiceAccounts(ctx, 1));
+    const int64_t id = Row(key).ServiceAccountId.value();
+    const ServiceAccountProfileDTO account = MUST(accounts.RetrieveServiceAccount(ctx, 1, id));
+    EXPECT_EQ(account.Login, "sa-autogen-1-ci" + number);
+    EXPECT_EQ(account.Name, "sa-autogen-ci" + number);
+    ASSERT_OK(accounts.DeleteServiceAccountToken(ctx, 1, id, key));
+  }
 }
 
 TEST_P(ServiceAccountStoreTest, TwoMayConvertTheKeysAtOnce) {

@@ -72,7 +72,7 @@ class TempUserService final : public Service {
       condition.Append({" AND tu.org_id=?", {query.OrgId}});
     }
     if (!query.Email.empty()) {
-      condition.Append({" AND tu.email=?", {query.Email}});
+      condition.Append({" AND LOWER(tu.email)=LOWER(?)", {query.Email}});
     }
     condition.Text += " ORDER BY tu.created desc, tu.id desc";
     return List(ctx, condition);

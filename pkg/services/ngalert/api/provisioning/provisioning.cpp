@@ -32,6 +32,18 @@ using provisioning::InvalidObjectSpecError;
 using provisioning::ObjectNotFoundError;
 using request::Param;
 
+/// Tries a change of the alert manager configuration until nobody else has stored another version meanwhile. The change
+/// runs several times, so it must not move anything out of what it captures.
+template <class Change>
+std::invoke_result_t<Change> DespiteConflicts(const Change& change) {
+  while (true) {
+    auto changed = change();
+    if (!changed.Is(store::ErrConfigurationHashMismatch)) {
+      return changed;
+    }
+  }
+}
+
 response::NormalResponse NoContent() {
   return response::Respond(http::StatusNoContent, "");
 }
@@ -87,15 +99,16 @@ response::Response ProvisioningAPI::GetPolicyTree(ReqContext& c) const {
 
 response::Response ProvisioningAPI::PutPolicyTree(ReqContext& c) const {
   const auto tree = TRY(UncheckedBody<definitions::Route>(c));
-  TRY_OR(services.Policies.UpdatePolicyTree(c.Ctx(), c.OrgID, tree, ProvenanceAPI),
+  TRY_OR(DespiteConflicts([&] { return services.Policies.UpdatePolicyTree(c.Ctx(), c.OrgID, tree, ProvenanceAPI); }),
          Failed(error, {{store::ErrAlertmanagerConfigurationNotFound, http::StatusNotFound},
                         {InvalidObjectSpecError, http::StatusBadRequest}}));
   return Accepted("policies updated");
 }
 
 response::Response ProvisioningAPI::ResetPolicyTree(ReqContext& c) const {
-  return response::JSON(http::StatusAccepted,
-                        TRY_OR(services.Policies.ResetPolicyTree(c.Ctx(), c.OrgID), Failed(error)));
+  return response::JSON(
+      http::StatusAccepted,
+      TRY_OR(DespiteConflicts([&] { return services.Policies.ResetPolicyTree(c.Ctx(), c.OrgID); }), Failed(error)));
 }
 
 response::Response ProvisioningAPI::GetContactPoints(ReqContext& c) const {
@@ -106,22 +119,28 @@ response::Response ProvisioningAPI::GetContactPoints(ReqContext& c) const {
 
 response::Response ProvisioningAPI::PostContactPoint(ReqContext& c) const {
   const auto posted = TRY(request::Bound<EmbeddedContactPoint>(c));
-  return response::JSON(http::StatusAccepted,
-                        TRY_OR(services.ContactPoints.CreateContactPoint(c.Ctx(), c.OrgID, posted, ProvenanceAPI),
-                               Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}})));
+  const auto create = [&] {
+    return services.ContactPoints.CreateContactPoint(c.Ctx(), c.OrgID, posted, ProvenanceAPI);
+  };
+  return response::JSON(
+      http::StatusAccepted,
+      TRY_OR(DespiteConflicts(create), Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}})));
 }
 
 response::Response ProvisioningAPI::PutContactPoint(ReqContext& c) const {
   auto posted = TRY(request::Bound<EmbeddedContactPoint>(c));
   posted.UID = Param(c, ":UID");
   TRY_OR(
-      services.ContactPoints.UpdateContactPoint(c.Ctx(), c.OrgID, std::move(posted), ProvenanceAPI),
+      DespiteConflicts(
+          [&] { return services.ContactPoints.UpdateContactPoint(c.Ctx(), c.OrgID, posted, ProvenanceAPI); }),
       Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}, {ObjectNotFoundError, http::StatusNotFound}}));
   return Accepted("contactpoint updated");
 }
 
 response::Response ProvisioningAPI::DeleteContactPoint(ReqContext& c) const {
-  TRY_OR(services.ContactPoints.DeleteContactPoint(c.Ctx(), c.OrgID, Param(c, ":UID")), Failed(error));
+  TRY_OR(
+      DespiteConflicts([&] { return services.ContactPoints.DeleteContactPoint(c.Ctx(), c.OrgID, Param(c, ":UID")); }),
+      Failed(error));
   return Accepted("contactpoint deleted");
 }
 
@@ -143,14 +162,16 @@ response::Response ProvisioningAPI::GetTemplate(ReqContext& c) const {
 
 response::Response ProvisioningAPI::PutTemplate(ReqContext& c) const {
   auto content = TRY(request::Bound<definitions::MessageTemplateContent>(c));
-  return response::JSON(http::StatusAccepted,
-                        TRY_OR(services.Templates.SetTemplate(
-                                   c.Ctx(), c.OrgID, {Param(c, ":name"), std::move(content.Template), ProvenanceAPI}),
-                               Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}})));
+  const MessageTemplate posted{Param(c, ":name"), std::move(content.Template), ProvenanceAPI};
+  return response::JSON(
+      http::StatusAccepted,
+      TRY_OR(DespiteConflicts([&] { return services.Templates.SetTemplate(c.Ctx(), c.OrgID, posted); }),
+             Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}})));
 }
 
 response::Response ProvisioningAPI::DeleteTemplate(ReqContext& c) const {
-  TRY_OR(services.Templates.DeleteTemplate(c.Ctx(), c.OrgID, Param(c, ":name")), Failed(error));
+  TRY_OR(DespiteConflicts([&] { return services.Templates.DeleteTemplate(c.Ctx(), c.OrgID, Param(c, ":name")); }),
+         Failed(error));
   return NoContent();
 }
 
@@ -168,7 +189,7 @@ response::Response ProvisioningAPI::GetMuteTiming(ReqContext& c) const {
 response::Response ProvisioningAPI::PostMuteTiming(ReqContext& c) const {
   auto timing = TRY(UncheckedBody<MuteTimeInterval>(c));
   timing.Provenance = ProvenanceAPI;
-  TRY_OR(services.MuteTimings.CreateMuteTiming(c.Ctx(), timing, c.OrgID),
+  TRY_OR(DespiteConflicts([&] { return services.MuteTimings.CreateMuteTiming(c.Ctx(), timing, c.OrgID); }),
          Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}}));
   return response::JSON(http::StatusCreated, timing);
 }
@@ -177,13 +198,15 @@ response::Response ProvisioningAPI::PutMuteTiming(ReqContext& c) const {
   auto timing = TRY(UncheckedBody<MuteTimeInterval>(c));
   timing.Name = Param(c, ":name");
   timing.Provenance = ProvenanceAPI;
-  const bool isThere = TRY_OR(services.MuteTimings.UpdateMuteTiming(c.Ctx(), timing, c.OrgID),
-                              Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}}));
+  const bool isThere =
+      TRY_OR(DespiteConflicts([&] { return services.MuteTimings.UpdateMuteTiming(c.Ctx(), timing, c.OrgID); }),
+             Failed(error, {{InvalidObjectSpecError, http::StatusBadRequest}}));
   return isThere ? response::JSON(http::StatusAccepted, timing) : NotFound();
 }
 
 response::Response ProvisioningAPI::DeleteMuteTiming(ReqContext& c) const {
-  TRY_OR(services.MuteTimings.DeleteMuteTiming(c.Ctx(), Param(c, ":name"), c.OrgID), Failed(error));
+  TRY_OR(DespiteConflicts([&] { return services.MuteTimings.DeleteMuteTiming(c.Ctx(), Param(c, ":name"), c.OrgID); }),
+         Failed(error));
   return NoContent();
 }
 

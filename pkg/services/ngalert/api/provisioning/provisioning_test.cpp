@@ -3,13 +3,18 @@
 #include "base/crypto/encoding.h"
 #include "base/tasks/group.h"
 #include "base/text/strings.h"
+#include "pkg/api/routing/route_register.h"
 #include "pkg/server/testkit/console.h"
 #include "pkg/server/wiring/alerting.h"
 #include "pkg/services/accesscontrol/role_registry.h"
 #include "pkg/services/ngalert/definitions/alertmanager_config.h"
 #include "pkg/services/ngalert/definitions/provisioning.h"
+#include "pkg/services/ngalert/metrics/metrics.h"
 #include "pkg/services/ngalert/provisioning/configuration.h"
 #include "pkg/services/ngalert/provisioning/contact_points.h"
+#include "pkg/services/ngalert/provisioning/mute_timings.h"
+#include "pkg/services/ngalert/provisioning/notification_policies.h"
+#include "pkg/services/ngalert/provisioning/templates.h"
 #include "pkg/services/ngalert/store/storeimpl/dbstore.h"
 #include "pkg/services/secrets/secrets.h"
 #include "pkg/services/sqlstore/store.h"
@@ -21,6 +26,7 @@ namespace {
 using lumeris::testkit::Answer;
 using lumeris::testkit::Answered;
 using lumeris::testkit::Caller;
+using lumeris::testkit::Console;
 using lumeris::testkit::ConsoleTest;
 using lumeris::testkit::Says;
 using testing::ElementsAre;
@@ -39,12 +45,12 @@ std::string ContactPoint(std::string_view uid, std::string_view name, std::strin
                       uid, name, password);
 }
 
+/// The second organisation gets no configuration.
+constexpr const char* Settings = "[unified_alerting]\ndisabled_orgs = 2";
+
 class ProvisioningAPITest : public ConsoleTest {
  protected:
-  /// The second organisation gets no configuration.
-  ProvisioningAPITest() : ConsoleTest("[unified_alerting]\ndisabled_orgs = 2") {
-    MUST(graph.RoleRegistry->RegisterFixedRoles(ctx));
-  }
+  ProvisioningAPITest() : ConsoleTest(Settings) { MUST(graph.RoleRegistry->RegisterFixedRoles(ctx)); }
 
   definitions::PostableUserConfig Stored() const {
     const provisioning::Stores stores{*graph.SQLStore, *alerting.Store, *alerting.Store};
@@ -162,6 +168,8 @@ TEST_P(ProvisioningAPITest, RefusesContactPoints) {
       {"POST", "", R"({"type":"webhook"})", 400, "invalid object specification: settings should not be empty"},
       {"POST", "", R"({"type":"pigeon",)" + settings + "}", 400, "invalid object specification: unknown type 'pigeon'"},
       {"POST", "", R"({"type":"Webhook",)" + settings + "}", 500, "no secrets configured for type 'Webhook'"},
+      {"POST", "", ContactPoint("b", "two", "[REDACTED]"), 400,
+       "invalid object specification: setting 'password' is '[REDACTED]' in place of the secret"},
       {"POST", "", R"({"type":"webhook","settings":{}})", 400,
        R"(invalid object specification: failed to validate receiver of type "webhook": could not find url property in settings)"},
       {"PUT", "/b", ContactPoint("a", "one"), 404, "object not found: contact point with uid 'b' not found"},
@@ -176,31 +184,30 @@ TEST_P(ProvisioningAPITest, RefusesContactPoints) {
   EXPECT_THAT(admin.Put(ContactPoints + "/a", ContactPoint("a", "one")),
               Says(500, "cannot changed provenance from 'file' to 'api'"));
   EXPECT_EQ(MUST(json::Marshal(Stored())), before);
+
+  // A file that has been accepted so far may have it.
+  const definitions::EmbeddedContactPoint fromFile{
+      .UID = "b",
+      .Name = "two",
+      .Type = "webhook",
+      .Settings = MUST(simplejson::NewJson(R"({"url":"http://localhost","password":"[REDACTED]"})"))};
+  EXPECT_OK(alerting.ContactPoints->CreateContactPoint(ctx, 1, fromFile, models::ProvenanceFile));
 }
 
 TEST_P(ProvisioningAPITest, LosesNoContactPointOfManyClients) {
-  constexpr int Clients = 64;
-  constexpr std::string_view Conflict = "could not find object using provided id and hash";
-  std::vector<Answer> answers(Clients);
+  constexpr int Clients = 24;
+  Console second({.Driver = GetParam(), .Settings = Settings, .Beside = &console});
+  Lines sent;
   tasks::Group clients;
   for (int i = 0; i < Clients; ++i) {
-    clients.Start([&, i, client = admin](const Context&) mutable -> Result<> {
-      const std::string uid = text::Format("p%02d", i);
-      for (int attempt = 0; attempt < 3 && answers[i].Status != 202; ++attempt) {
-        answers[i] = client.Post(ContactPoints, ContactPoint(uid, uid));
-      }
+    const std::string& uid = sent.emplace_back(text::Format("p%02d", i));
+    Caller client = (i % 2 == 0 ? console : second).As(console.Admin());
+    clients.Start([uid, client](const Context&) mutable -> Result<> {
+      EXPECT_THAT(client.Post(ContactPoints, ContactPoint(uid, uid)), Answered(202));
       return {};
     });
   }
   ASSERT_OK(clients.Wait());
-  Lines accepted;
-  for (int i = 0; i < Clients; ++i) {
-    if (answers[i].Status == 202) {
-      accepted.push_back(text::Format("p%02d", i));
-    } else {
-      EXPECT_THAT(answers[i], Says(500, Conflict));
-    }
-  }
   Lines stored;
   for (const auto& [uid, contactPoint] : Stored().GetZephrinReceiverMap()) {
     if (!uid.empty()) {
@@ -211,8 +218,78 @@ TEST_P(ProvisioningAPITest, LosesNoContactPointOfManyClients) {
   for (const auto& [uid, provenance] : ProvenancesOf("contactPoint")) {
     owned.push_back(uid);
   }
-  EXPECT_EQ(stored, accepted);
-  EXPECT_EQ(owned, accepted);
+  EXPECT_EQ(stored, sent);
+  EXPECT_EQ(owned, sent);
+}
+
+/// Lets somebody else store a version of the configuration between the read of a change and its save.
+class Rival : public store::AMConfigStore {
+ public:
+  explicit Rival(store::AMConfigStore& configurations) : configurations(configurations) {}
+
+  Result<models::AlertConfiguration> GetLatestAlertmanagerConfiguration(const Context& ctx, int64_t orgID) override {
+    models::AlertConfiguration latest = TRY(configurations.GetLatestAlertmanagerConfiguration(ctx, orgID));
+    if (std::exchange(IsNext, false)) {
+      TRY(UpdateAlertmanagerConfiguration(ctx, {.AlertmanagerConfiguration = latest.AlertmanagerConfiguration + " ",
+                                                .FetchedConfigurationHash = latest.ConfigurationHash,
+                                                .ConfigurationVersion = latest.ConfigurationVersion,
+                                                .OrgID = orgID}));
+    }
+    return latest;
+  }
+
+  Result<> UpdateAlertmanagerConfiguration(const Context& ctx,
+                                           const models::SaveAlertmanagerConfigurationCmd& command) override {
+    return configurations.UpdateAlertmanagerConfiguration(ctx, command);
+  }
+
+  bool IsNext = false;
+
+ private:
+  store::AMConfigStore& configurations;
+};
+
+TEST(ProvisioningAPI, ChangesWhatSomebodyElseHasJustChanged) {
+  Console console;
+  wiring::Graph& graph = console.Services();
+  const wiring::Alerting& alerting = *graph.Alerting;
+  Rival rival(*alerting.Store);
+  const provisioning::Stores stores{*graph.SQLStore, rival, *alerting.Store};
+  const provisioning::ContactPointService contactPoints({stores, *graph.Secrets, graph.Cfg->NotificationServices});
+  const provisioning::MuteTimingService muteTimings(stores);
+  const provisioning::NotificationPolicyService policies(stores, graph.Cfg->UnifiedAlerting);
+  const provisioning::TemplateService templates(stores);
+  const ProvisioningAPI api({.AccessControl = *graph.AccessControl,
+                             .AlertRules = *alerting.AlertRules,
+                             .ContactPoints = contactPoints,
+                             .MuteTimings = muteTimings,
+                             .Policies = policies,
+                             .Templates = templates,
+                             .Metrics = alerting.Metrics->API});
+  graph.RouteRegister->Group("/rivalled", [&](routing::RouteRegister& routes) { api.RegisterRoutes(routes); });
+  Caller admin = console.As(console.Admin());
+
+  const std::string night = R"({"name":"night","time_intervals":[]})";
+  const std::tuple<std::string_view, std::string_view, std::string, int, std::string_view> cases[] = {
+      {"POST", "contact-points", ContactPoint("p", "ops"), 202, R"({"uid":"p","name":"ops"})"},
+      {"GET", "contact-points?name=ops", "", 200, R"([{"settings":{"password":"[REDACTED]"}}])"},
+      {"PUT", "contact-points/p", ContactPoint("p", "staff"), 202, "{}"},
+      {"PUT", "templates/t", R"({"template":"{{ define \"t\" }}Hello{{ end }}"})", 202,
+       R"({"name":"t","template":"{{ define \"t\" }}Hello{{ end }}"})"},
+      {"POST", "mute-timings", night, 201, night},
+      {"PUT", "mute-timings/night", night, 202, night},
+      {"PUT", "policies", R"({"receiver":"staff"})", 202, "{}"},
+      {"DELETE", "policies", "", 202, "{}"},
+      {"DELETE", "contact-points/p", "", 202, "{}"},
+      {"DELETE", "templates/t", "", 204, ""},
+      {"DELETE", "mute-timings/night", "", 204, ""},
+  };
+  for (const auto& [method, path, body, status, answer] : cases) {
+    rival.IsNext = true;
+    EXPECT_THAT(admin.Do(method, text::Concat("/rivalled", API, path), body), Answered(status, answer))
+        << method << " " << path;
+    EXPECT_FALSE(rival.IsNext);
+  }
 }
 
 TEST_P(ProvisioningAPITest, ReplacesAndResetsThePolicies) {
