@@ -49,7 +49,7 @@ struct Node {
 
 Result<Node> BuildNode(const Request& request, const Query& query);
 
-/// The failure of one query, as its data source reports it.
+/// The failure of one query: what its data source reports, or that there is no such data source.
 struct QueryError {
   std::string RefID;
   Error Err;

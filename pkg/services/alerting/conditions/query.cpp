@@ -8,6 +8,7 @@
 #include "pkg/services/alerting/conditions/reducer.h"
 #include "pkg/services/alerting/conditions/series.h"
 #include "pkg/services/datasources/datasources.h"
+#include "pkg/services/datasources/errors.h"
 #include "pkg/tsdb/intervalv2/intervalv2.h"
 #include "pkg/tsdb/legacydata/interval/interval.h"
 #include "pkg/tsdb/legacydata/request_handler.h"
@@ -67,6 +68,10 @@ class QueryCondition final : public Condition {
                                const ConditionServices& services) const override;
 
  private:
+  /// The alert knows its data source by the id. One that was deleted and made again has a new id, and is found by the
+  /// uid that the query names.
+  Result<datasources::DataSource> FindDataSource(const Context& ctx, datasources::DataSourceService& dataSources,
+                                                 int64_t orgID) const;
   Result<SeriesSlice> ExecuteQuery(const Context& ctx, EvalContext& evaluation,
                                    const ConditionServices& services) const;
   Result<DataQuery> GetRequestForAlertRule(std::shared_ptr<const datasources::DataSource> dataSource,
@@ -138,10 +143,21 @@ Result<ConditionResult> QueryCondition::Eval(const Context& ctx, EvalContext& ev
   return result;
 }
 
+Result<datasources::DataSource> QueryCondition::FindDataSource(const Context& ctx,
+                                                               datasources::DataSourceService& dataSources,
+                                                               int64_t orgID) const {
+  Result<datasources::DataSource> found = dataSources.GetDataSource(ctx, {.Id = dataSourceID, .OrgId = orgID});
+  const std::string uid = query.Get("datasource").Get("uid").MustString();
+  if (!found.Is(datasources::DataSourceNotFoundError) || uid.empty()) {
+    return found;
+  }
+  return dataSources.GetDataSource(ctx, {.Uid = uid, .OrgId = orgID});
+}
+
 Result<SeriesSlice> QueryCondition::ExecuteQuery(const Context& ctx, EvalContext& evaluation,
                                                  const ConditionServices& services) const {
   const auto dataSource = std::make_shared<const datasources::DataSource>(
-      TRY_OR(services.DataSources.GetDataSource(ctx, {.Id = dataSourceID, .OrgId = evaluation.Rule.OrgID}),
+      TRY_OR(FindDataSource(ctx, services.DataSources, evaluation.Rule.OrgID),
              errors::Format("could not find datasource: %w", error)));
   TRY_OR(services.RequestValidator.Validate(dataSource->Url, nullptr), errors::Format("access denied: %w", error));
   const DataQuery request = TRY_OR(

@@ -5,6 +5,7 @@
 #include "base/json/json.h"
 #include "base/testkit/expect.h"
 #include "base/testkit/manual_clock.h"
+#include "pkg/services/datasources/errors.h"
 #include "pkg/services/datasources/testkit/idle.h"
 #include "pkg/services/validations/oss.h"
 #include "pkg/tsdb/legacydata/request_handler.h"
@@ -21,10 +22,10 @@ using testing::HasSubstr;
 class OneDataSource final : public datasources::testkit::IdleDataSources {
  public:
   Result<datasources::DataSource> GetDataSource(const Context&, const datasources::GetDataSourceQuery& query) override {
-    if (query.Id != 7) {
-      return errors::New("no such data source");
+    if (query.Id != 7 && query.Uid != "r") {
+      return datasources::DataSourceNotFoundError;
     }
-    return datasources::DataSource{.Id = query.Id, .OrgId = query.OrgId, .Name = "rain"};
+    return datasources::DataSource{.Id = 7, .OrgId = query.OrgId, .Name = "rain"};
   }
 };
 
@@ -146,7 +147,19 @@ TEST_F(QueryConditionTest, SaysWhyItFailed) {
       MUST(NewQueryCondition(simplejson::Json(MUST(json::Unmarshal<json::Value>(
                                  R"({"query":{"params":["A","5m","now"]},"evaluator":{"type":"no_value"}})"))),
                              0));
-  EXPECT_FAILS(elsewhere->Eval(ctx, evaluation, services), "could not find datasource: no such data source");
+  EXPECT_FAILS(elsewhere->Eval(ctx, evaluation, services), "could not find datasource: data source not found");
+}
+
+TEST_F(QueryConditionTest, FindsADataSourceThatWasMadeAgain) {
+  const auto eval = [&](std::string_view uid) {
+    const std::string model =
+        text::Format(R"({"query":{"params":["A","5m","now"],"datasourceId":6,"model":{"datasource":{"uid":%q}}},)"
+                     R"("evaluator":{"type":"no_value"}})",
+                     uid);
+    return MUST(NewQueryCondition(simplejson::Json(MUST(json::Parse(model))), 0))->Eval(ctx, evaluation, services);
+  };
+  EXPECT_OK(eval("r"));
+  EXPECT_FAILS(eval("gone"), "could not find datasource: data source not found");
 }
 
 TEST_F(QueryConditionTest, ExplainsATestRun) {

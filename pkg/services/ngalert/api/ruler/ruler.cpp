@@ -11,6 +11,7 @@
 #include "pkg/services/accesscontrol/middleware.h"
 #include "pkg/services/dashboards/accesscontrol.h"
 #include "pkg/services/dashboards/errors.h"
+#include "pkg/services/datasources/errors.h"
 #include "pkg/services/ngalert/api/answers.h"
 #include "pkg/services/ngalert/api/endpoints.h"
 #include "pkg/services/ngalert/api/ruler/validation.h"
@@ -288,16 +289,28 @@ Result<std::vector<models::AlertRuleKey>> RulerAPI::DeleteGroups(const Context& 
   return keys;
 }
 
+Result<> RulerAPI::CheckCondition(const ReqContext& c, const models::Condition& condition,
+                                  const std::string& uid) const {
+  const Result<> valid = services.Evaluator.Validate(c.Ctx(), c.User(), condition);
+  if (!valid.Is(datasources::DataSourceNotFoundError)) {
+    return valid;
+  }
+  const AlertRulePtr stored = TRY_OR(services.Rules.GetAlertRuleByUID(c.Ctx(), {.UID = uid, .OrgID = c.OrgID}),
+                                     error.Is(models::ErrAlertRuleMissing) ? valid.Err() : error);
+  const AlertRule former{.Condition = stored->Condition, .Data = stored->Data};
+  return former.Diff({.Condition = condition.Condition, .Data = condition.Data}).empty() ? Result<>() : valid;
+}
+
 response::Response RulerAPI::PostRuleGroup(ReqContext& c) const {
   const auto posted = TRY(request::Bound<definitions::PostableRuleGroupConfig>(c));
   if (posted.Type() != Backend::Zephrin) {
     return ErrorToResponse(BackendTypeDoesNotMatchPayloadTypeError(Backend::Zephrin, String(posted.Type())));
   }
   const Folder folder = TRY(Namespace(c, /*toSave=*/true));
-  const auto canEvaluate = [&](const models::Condition& condition) {
-    return services.Evaluator.Validate(c.Ctx(), c.User(), condition);
+  const auto check = [&](const models::Condition& condition, const std::string& uid) {
+    return CheckCondition(c, condition, uid);
   };
-  const std::vector<AlertRule> rules = TRY_OR(ValidateRuleGroup(posted, c.OrgID, folder.Uid, canEvaluate, services.Cfg),
+  const std::vector<AlertRule> rules = TRY_OR(ValidateRuleGroup(posted, c.OrgID, folder.Uid, check, services.Cfg),
                                               ErrResp(http::StatusBadRequest, error));
   const store::GroupDelta change =
       TRY_OR(UpdateAlertRulesInGroup(c, {c.OrgID, folder.Uid, posted.Name}, rules), ToUpdateErrorResponse(error));

@@ -57,6 +57,11 @@ class RulerAPI {
   response::OrAnswer<lumeris::models::Folder> Namespace(const lumeris::models::ReqContext& c, bool toSave) const;
   Result<Provenances> GetProvenances(const Context& ctx, int64_t orgID) const;
 
+  /// Fails for a condition that can't be evaluated, unless a data source is gone and the stored rule of that uid has
+  /// the same condition: otherwise nobody could save the other rules of its group.
+  Result<> CheckCondition(const lumeris::models::ReqContext& c, const models::Condition& condition,
+                          const std::string& uid) const;
+
   /// Deletes a group, or without a name all groups of the folder, and returns the deleted rules. Groups that the caller
   /// must not delete stay; it fails when there are no others.
   Result<std::vector<models::AlertRuleKey>> DeleteGroups(const Context& ctx, const lumeris::models::ReqContext& c,

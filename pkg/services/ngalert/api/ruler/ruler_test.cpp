@@ -269,6 +269,31 @@ TEST_P(RulerTest, RefusesWhatCannotBeSaved) {
   EXPECT_THAT(Post("g", {Rule("A", uid)}), Says(202, Updated));
 }
 
+TEST_P(RulerTest, SavesAGroupOfWhichARuleHasLostItsDataSource) {
+  Caller admin = console.As(console.Admin());
+  EXPECT_THAT(admin.Post("/api/datasources", R"({"name":"t","uid":"t","type":"testdata","access":"proxy"})"),
+              Answered(200));
+  const auto asking = [](std::string_view title, std::string_view uid = "", std::string_view scenario = "random_walk") {
+    return text::Format(R"({"for":"0s","zephrin_alert":{"title":%q,"uid":%q,"condition":"A","data":[{"refId":"A",)"
+                        R"("datasourceUid":"t","relativeTimeRange":{"from":60,"to":0},"model":{"scenarioId":%q}}]}})",
+                        title, uid, scenario);
+  };
+  EXPECT_THAT(Post("g", {asking("a"), Rule("b")}), Says(202, Updated));
+  const std::string a = UIDOf("g", 0);
+  const std::string b = UIDOf("g", 1);
+  EXPECT_THAT(admin.Delete("/api/datasources/uid/t"), Answered(200));
+
+  EXPECT_THAT(Post("h", {asking("A", a), Rule("b", b), Rule("c")}), Says(202, Updated));
+  EXPECT_THAT(Contents("h"), ElementsAre("A 1 v2", "b 2 v2", "c 3 v1"));
+  for (const std::string& refused : {asking("d"), asking("d", a, "slow_query"), asking("d", b), asking("d", "none")}) {
+    EXPECT_THAT(Post("h", {refused}),
+                Says(400,
+                     "invalid rule specification at index [0]: failed to validate condition of alert rule d: failed to "
+                     "build query 'A': data source not found"))
+        << refused;
+  }
+}
+
 TEST_P(RulerTest, LeavesProvisionedRulesAlone) {
   EXPECT_THAT(Post("g", {Rule("a"), Rule("b")}), Says(202, Updated));
   EXPECT_THAT(Post("h", {Rule("c")}), Says(202, Updated));
@@ -347,6 +372,16 @@ TEST(RulerAccess, HidesGroupsWithAForeignDataSource) {
               Says(401,
                    "user is not authorized to change group theirs because it does not have access to one or many "
                    "rules in this group"));
+  const std::string theirs =
+      MUST(graph.Alerting->Store->ListAlertRules({}, {.OrgID = 1, .RuleGroup = "theirs"})).at(0)->UID;
+  EXPECT_THAT(
+      vera.Post(folder, text::Format(R"({"name":"new","interval":"10s","rules":[{"zephrin_alert":{"uid":%q,)"
+                                     R"("condition":"A","data":[{"refId":"A","datasourceUid":"theirs",)"
+                                     R"("relativeTimeRange":{"from":600,"to":0},"model":{}}]}}]})",
+                                     theirs)),
+      Says(401, text::Format("user is not authorized to update alert rule 'theirs' (UID: %s) because the user does "
+                             "not have read permissions for one or many datasources the rule uses",
+                             theirs)));
   EXPECT_THAT(vera.Delete(folder), Says(202, "rules deleted"));
   EXPECT_EQ(MUST(graph.Alerting->Store->ListAlertRules({}, {.OrgID = 1})).size(), 1);
 }

@@ -34,7 +34,7 @@ Result<State> StateOf(const State& posted, Result<State> (*fromText)(std::string
 
 Result<> ValidateQueries(const PostableZephrinRule& posted, const ConditionCheck& check) {
   if (!posted.Data.empty()) {
-    TRY_OR(check({posted.Condition, posted.Data}),
+    TRY_OR(check({posted.Condition, posted.Data}, posted.UID),
            errors::Format("failed to validate condition of alert rule %s: %w", posted.Title, error));
   } else if (posted.UID.empty()) {
     return errors::Format("%w: no queries or expressions are found", models::ErrAlertRuleInvalid);

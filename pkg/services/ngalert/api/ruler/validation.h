@@ -15,8 +15,8 @@ struct UnifiedAlertingSettings;
 
 namespace lumeris::ngalert::api {
 
-/// Whether a rule's condition can be evaluated.
-using ConditionCheck = std::function<Result<>(const models::Condition& condition)>;
+/// Whether a rule may be saved with the condition. `uid` is the rule's, empty for a new one.
+using ConditionCheck = std::function<Result<>(const models::Condition& condition, const std::string& uid)>;
 
 /// The rules of a posted group of ours, in their order, or what is wrong with the first bad one. What a rule with a uid
 /// leaves out stays empty (`For` is then -1 ns), so that the stored rule can fill it.

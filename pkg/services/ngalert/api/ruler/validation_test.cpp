@@ -17,7 +17,7 @@ using testing::Field;
 const setting::UnifiedAlertingSettings Cfg{.BaseInterval = 10s, .DefaultRuleEvaluationInterval = 1min};
 
 /// Everything but the condition X can be evaluated.
-Result<> Check(const models::Condition& condition) {
+Result<> Check(const models::Condition& condition, const std::string&) {
   return condition.Condition == "X" ? errors::New("no X") : Result<>();
 }
 

@@ -5,7 +5,9 @@
 #include "base/errors/guard.h"
 #include "base/tasks/clock.h"
 #include "pkg/expr/data_source.h"
+#include "pkg/expr/nodes.h"
 #include "pkg/expr/service.h"
+#include "pkg/services/datasources/errors.h"
 #include "pkg/services/ngalert/eval/evalimpl/results.h"
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
@@ -23,6 +25,14 @@ datasources::DataSourcePtr ExpressionDataSource() {
   return source;
 }
 
+/// For a `QueryError`, alerts name the data source and say why it failed. So only a missing data source makes one: all
+/// other failures are the console's own, such as an unreachable database.
+lumeris::Error BuildFailure(const std::string& refID, const lumeris::Error& error) {
+  const bool isGone = error.Is(datasources::DataSourceNotFoundError);
+  return errors::New(text::Format("failed to build query '%s': %s", refID, error),
+                     isGone ? errors::Of(expr::QueryError{refID, error}) : error);
+}
+
 }  // namespace
 
 lumeris::Result<expr::Request> EvaluatorImpl::BuildRequest(const Context& ctx, const user::SignedInUser& user,
@@ -38,7 +48,7 @@ lumeris::Result<expr::Request> EvaluatorImpl::BuildRequest(const Context& ctx, c
       source = query.IsExpression()
                    ? ExpressionDataSource()
                    : TRY_OR(dependencies.DataSourceCache.GetDatasourceByUID(ctx, query.DatasourceUID, user, true),
-                            errors::Format("failed to build query '%s': %w", query.RefID, error));
+                            BuildFailure(query.RefID, error));
     }
     request.Queries.push_back(
         {.RefID = query.RefID,

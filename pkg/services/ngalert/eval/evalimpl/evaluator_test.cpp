@@ -3,9 +3,11 @@
 #include "base/sql/testkit/databases.h"
 #include "base/testkit/expect.h"
 #include "base/text/strings.h"
+#include "pkg/expr/nodes.h"
 #include "pkg/expr/service.h"
 #include "pkg/infra/log/testkit/capture.h"
 #include "pkg/server/testkit/console.h"
+#include "pkg/services/sqlstore/store.h"
 #include "pkg/services/user/signed_in_user.h"
 #include "pkg/setting/cfg.h"
 #include "plugin-sdk/data/testkit/frames.h"
@@ -151,6 +153,18 @@ TEST_F(EvaluatorTest, FailuresAreResults) {
                 testing::StartsWith(text::Concat("failed to execute conditions: ", error)));
     EXPECT_EQ(results[0].EvaluatedAt, now);
   }
+}
+
+TEST_F(EvaluatorTest, BlamesADataSourceThatIsGoneButNotForTheConsolesDatabase) {
+  const auto blamed = [&] {
+    const Results results = Eval({Mean("B", "A"), Query("A", "gone", "{}")});
+    const auto* failure = results.at(0).Error->As<expr::QueryError>();
+    return failure != nullptr ? failure->Text() : "";
+  };
+  EXPECT_EQ(blamed(), "failed to execute query A: data source not found");
+  MUST(console.Services().SQLStore->FromSession(
+      ctx, [](db::DBSession& session) { return session.Exec("ALTER TABLE data_source RENAME TO hidden"); }));
+  EXPECT_EQ(blamed(), "");
 }
 
 TEST_F(EvaluatorTest, ReturnsTheFramesOfQueriesThatAreNotHidden) {

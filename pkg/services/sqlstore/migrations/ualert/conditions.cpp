@@ -117,6 +117,14 @@ Result<double> GetTo(std::string_view to) {
   return to.starts_with("now-") ? GetFrom(to) : NegatedSeconds(to);
 }
 
+/// When no data source has the query's id, the uid that its model names: the data source may have been deleted and made
+/// again.
+std::string DataSourceUIDOf(const DashAlertQuery& query, int64_t orgID, const UIDLookup& dataSourceUIDs) {
+  const auto found = dataSourceUIDs.find({orgID, query.DatasourceID});
+  return found != dataSourceUIDs.end() ? found->second
+                                       : std::string(query.Model["datasource"]["uid"].AsString().value_or(""));
+}
+
 Result<json::Raw> WrittenModel(json::Source model) {
   std::string written = TRY(json::Marshal(model));
   return json::Raw{std::move(written)};
@@ -163,9 +171,8 @@ Result<Condition> TransConditions(const DashAlertSettings& settings, int64_t org
     const DashAlertCondition& condition = conditions[i];
     expression.Conditions.push_back({condition.Evaluator, condition.Operator, {{refIDs[i]}}, condition.Reducer});
     if (!queries.contains(refIDs[i])) {
-      const auto dataSource = dataSourceUIDs.find({orgID, condition.Query.DatasourceID});
-      queries[refIDs[i]] = TRY(MakeQuery(condition.Query, refIDs[i],
-                                         dataSource != dataSourceUIDs.end() ? dataSource->second : std::string()));
+      queries[refIDs[i]] =
+          TRY(MakeQuery(condition.Query, refIDs[i], DataSourceUIDOf(condition.Query, orgID, dataSourceUIDs)));
     }
   }
   json::Raw model = TRY(WrittenModel(expression));

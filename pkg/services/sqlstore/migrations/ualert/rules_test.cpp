@@ -81,6 +81,16 @@ TEST(TransConditionsTest, QueriesAreWrittenAsRulesStoreThem) {
   EXPECT_THAT(MUST(Translate({{.Model = "null"}})).Data, HasSubstr(R"("model":{"refId":"A"})"));
 }
 
+TEST(TransConditionsTest, ADataSourceThatWasMadeAgainIsFoundByItsUID) {
+  const DashAlertSettings settings = SettingsWith({{.Model = R"({"datasource":{"uid":"named"}})"}});
+  EXPECT_THAT(MUST(TransConditions(settings, 1, {{{1, 7}, "source"}})).Data, HasSubstr(R"("datasourceUid":"source")"));
+  EXPECT_THAT(MUST(TransConditions(settings, 1, {{{1, 8}, "named"}})).Data, HasSubstr(R"("datasourceUid":"named")"));
+  for (const std::string model : {"null", R"({"datasource":"name"})"}) {
+    EXPECT_THAT(MUST(TransConditions(SettingsWith({{.Model = model}}), 1, {})).Data,
+                HasSubstr(R"("datasourceUid":"")"));
+  }
+}
+
 TEST(TransConditionsTest, BadQueriesAreRefused) {
   DashAlertSettings settings = SettingsWith({{}, {}});
   settings.Conditions[1].Query.Params.pop_back();

@@ -18,6 +18,10 @@ constexpr Duration PausedFor = 7300h;
 
 constexpr std::string_view KeepState = "keep_state";
 
+/// Every alert gets this label from its rule. The rule's own label "rule_uid" can be edited, and copies of the rule
+/// keep it.
+constexpr const char* RuleUIDLabel = "__alert_rule_uid__";
+
 MeshSilence MakeSilence(std::vector<Matcher> matchers, Time now, Time end, std::string comment) {
   return {.Silence = {{.Id = crypto::NewUuid(),
                        .Matchers = std::move(matchers),
@@ -31,7 +35,8 @@ MeshSilence MakeSilence(std::vector<Matcher> matchers, Time now, Time end, std::
 /// Silences the alerts that the rule sends for a state of the evaluation itself.
 MeshSilence SilenceState(const AlertRule& rule, Time now, std::string_view state) {
   return MakeSilence(
-      {{.Name = "alertname", .Pattern = text::Concat("Datasource", state)}, {.Name = "rule_uid", .Pattern = rule.UID}},
+      {{.Name = "alertname", .Pattern = text::Concat("Datasource", state)},
+       {.Name = RuleUIDLabel, .Pattern = rule.UID}},
       now, now.AddDate(1, 0, 0),
       text::Format("Created during migration to unified alerting to silence %s state for alert rule ID '%s' and Title "
                    "'%s' because the option 'Keep Last State' was selected for %s state",
@@ -43,7 +48,7 @@ MeshSilence SilenceState(const AlertRule& rule, Time now, std::string_view state
 Silences SilencesFor(const AlertRule& rule, const DashAlert& alert, Time now) {
   Silences silences;
   if (alert.State == "paused") {
-    silences.push_back(MakeSilence({{.Name = "rule_uid", .Pattern = rule.UID}}, now, now + PausedFor,
+    silences.push_back(MakeSilence({{.Name = RuleUIDLabel, .Pattern = rule.UID}}, now, now + PausedFor,
                                    "Created during auto migration to unified alerting"));
   }
   if (alert.ParsedSettings.ExecutionErrorState == KeepState) {

@@ -212,9 +212,10 @@ TEST_P(UpgradeTest, RulesStandForTheirAlerts) {
   EXPECT_THAT(Rows("SELECT labels FROM alert_rule ORDER BY id"),
               ElementsAre(text::Format(R"({"rule_uid":"%s","team":"db"})", uids[0]),
                           text::Format(R"({"rule_uid":"%s"})", uids[1])));
-  EXPECT_THAT(SilencesOf(1), UnorderedElementsAre("alertname=DatasourceError,rule_uid=" + uids[0] + " for 8784",
-                                                  "rule_uid=" + uids[1] + " for 7300",
-                                                  "alertname=DatasourceNoData,rule_uid=" + uids[1] + " for 8784"));
+  EXPECT_THAT(SilencesOf(1),
+              UnorderedElementsAre("alertname=DatasourceError,__alert_rule_uid__=" + uids[0] + " for 8784",
+                                   "__alert_rule_uid__=" + uids[1] + " for 7300",
+                                   "alertname=DatasourceNoData,__alert_rule_uid__=" + uids[1] + " for 8784"));
   EXPECT_FAILS(os::Stat(data.Path() + "/alerting/2"), os::ErrNotExist);
 }
 
