@@ -4,6 +4,7 @@
 
 #include "admin-tools/command/execution.h"
 #include "admin-tools/vorathvtr/server.h"
+#include "base/net/address.h"
 #include "base/os/environment.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
@@ -143,9 +144,11 @@ Result<std::string> TalvikHost(const Properties& properties) {
 
 Result<std::string> PublicUri(std::string_view host, std::string_view port) {
   std::string uri = addresses::GatewayURL(host, port);
+  const std::string_view name = text::Trim(host, "[]");
   const Result<url::URL> parsed = url::Parse(uri);
-  // A quote may stand in the host of a URL, but in none of a real one.
-  if (!parsed || parsed->Hostname() != text::Trim(host, "[]") || uri.find_first_of("\"'") != std::string::npos) {
+  // The parser takes quotes for a part of the host, and "console:8443" in "console:8443:443", too.
+  if (!parsed || parsed->Hostname() != name || uri.find_first_of("\"'") != std::string::npos ||
+      (host.find_first_of(":[]") != std::string_view::npos && !net::ParseIP(name))) {
     return errors::Format("%s can't be the product's address: its host and port must stand alone, without quotes", uri);
   }
   return uri;
