@@ -4,7 +4,6 @@
 
 #include "admin-tools/command/execution.h"
 #include "admin-tools/vorathvtr/server.h"
-#include "base/net/address.h"
 #include "base/os/environment.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
@@ -148,7 +147,7 @@ Result<std::string> PublicUri(std::string_view host, std::string_view port) {
   const Result<url::URL> parsed = url::Parse(uri);
   // The parser takes quotes for a part of the host, and "console:8443" in "console:8443:443", too.
   if (!parsed || parsed->Hostname() != name || uri.find_first_of("\"'") != std::string::npos ||
-      (host.find_first_of(":[]") != std::string_view::npos && !net::ParseIP(name))) {
+      (host.find_first_of(":[]") != std::string_view::npos && addresses::BracketedHost(name) == name)) {
     return errors::Format("%s can't be the product's address: its host and port must stand alone, without quotes", uri);
   }
   return uri;

@@ -55,6 +55,7 @@ TEST(PublicUri, LeadsToTheHostOrFails) {
       {"console.example.org/lumeris", "443", ""},
       {"ann@console.example.org", "443", ""},
       {"[console]", "443", ""},
+      {"[192.0.2.7]", "443", ""},
       {"\"console\"", "443", ""},
       {"'console'", "443", ""},
       {"console", "\"8443\"", ""},
