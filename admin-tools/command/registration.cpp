@@ -37,7 +37,7 @@ std::string HostnameToRegister(const Tool& tool, const Properties& properties) {
 
 Result<ApplicationService> GenerateApplicaionServiceRequest(const Tool& tool, const Properties& properties) {
   const std::string port = ValueOf(properties, "LUMERIS_APIGW_PORT");
-  const std::string uri = addresses::GatewayURL(TRY(TalvikHost(properties)), port);
+  const std::string uri = TRY(PublicUri(TRY(TalvikHost(properties)), port));
   const std::string loginUri = uri + "/lumeris/login/generic_oauth";
   return ApplicationService{
       .Type = "LUMERIS",
@@ -139,6 +139,18 @@ Result<std::string> TalvikHost(const Properties& properties) {
         "TZRM61021-E Internal error occurs, LUMERIS_HOSTNAME or LUMERIS_INTERNAL_IP should be specified");
   }
   return host;
+}
+
+Result<std::string> PublicUri(std::string_view host, std::string_view port) {
+  std::string uri = addresses::GatewayURL(host, port);
+  const std::string_view name = text::Trim(host, "[]");
+  const Result<url::URL> parsed = url::Parse(uri);
+  // The parser takes quotes for a part of the host, and "console:8443" in "console:8443:443", too.
+  if (!parsed || parsed->Hostname() != name || uri.find_first_of("\"'") != std::string::npos ||
+      (host.find_first_of(":[]") != std::string_view::npos && addresses::BracketedHost(name) == name)) {
+    return errors::Format("%s can't be the product's address: its host and port must stand alone, without quotes", uri);
+  }
+  return uri;
 }
 
 Result<Context> GetAccessTokenByClientCredentials(const Tool& tool, const Properties& properties) {

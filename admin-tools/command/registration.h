@@ -14,6 +14,10 @@ namespace lumeris::command {
 /// Where users find the product: its name, or else its address. Fails when it has neither.
 Result<std::string> TalvikHost(const Properties& properties);
 
+/// "https://host:port", without the usual port. Fails when that leads to another host, as it does for a `host` with a
+/// scheme, a port or quotes. An IPv6 address may have brackets, and `port` may be empty.
+Result<std::string> PublicUri(std::string_view host, std::string_view port);
+
 /// A context with a token for the product itself.
 Result<Context> GetAccessTokenByClientCredentials(const Tool& tool, const Properties& properties);
 

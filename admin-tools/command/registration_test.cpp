@@ -35,5 +35,37 @@ TEST(Pairing, IsRecognisedByTheHostOfTheServer) {
   }
 }
 
+TEST(PublicUri, LeadsToTheHostOrFails) {
+  const struct {
+    std::string_view Host;
+    std::string_view Port;
+    std::string_view Want;
+  } cases[] = {
+      {"console.example.org", "443", "https://console.example.org"},
+      {"Console_1.example.org.", "8443", "https://Console_1.example.org.:8443"},
+      {"müller", "443", "https://müller"},
+      {"console", "", "https://console:"},
+      {"fd00::1", "8443", "https://[fd00::1]:8443"},
+      {"[fd00::1]", "443", "https://[fd00::1]"},
+      {"https://console.example.org", "443", ""},
+      {"https://console.example.org", "8443", ""},
+      {"console.example.org:8443", "443", ""},
+      {"console.example.org:8443", "8443", ""},
+      {"console.example.org:", "443", ""},
+      {"console.example.org/lumeris", "443", ""},
+      {"ann@console.example.org", "443", ""},
+      {"[console]", "443", ""},
+      {"[192.0.2.7]", "443", ""},
+      {"\"console\"", "443", ""},
+      {"'console'", "443", ""},
+      {"console", "\"8443\"", ""},
+      {"console", "'443'", ""},
+  };
+  for (const auto& [host, port, want] : cases) {
+    const Result<std::string> uri = PublicUri(host, port);
+    EXPECT_EQ(uri.Or(""), want) << host << " " << port;
+  }
+}
+
 }  // namespace
 }  // namespace lumeris::command

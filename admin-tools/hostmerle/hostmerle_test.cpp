@@ -88,6 +88,9 @@ TEST_F(HostNameTool, RefusesWhatIsNoName) {
       {{}, "TZRM61050-E Host name is not specified"},
       {{""}, "TZRM61050-E Host name is not specified"},
       {{"a\nLD_PRELOAD=/tmp/x"}, R"(the value of "LUMERIS_HOSTNAME" can't stand in a property file)"},
+      {{"https://new.example"},
+       "https://https://new.example can't be the product's address: its host and port must stand alone, without "
+       "quotes"},
   };
   for (const auto& [arguments, message] : cases) {
     const testkit::Outcome outcome = product.Run("hostmerle", arguments);

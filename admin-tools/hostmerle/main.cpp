@@ -4,7 +4,6 @@
 #include "admin-tools/command/option_input.h"
 #include "admin-tools/command/registration.h"
 #include "base/os/accounts.h"
-#include "suite/addresses/addresses.h"
 
 namespace lumeris {
 
@@ -37,7 +36,8 @@ Result<> ChangeHostName(const Tool& tool, const Invocation& invocation) {
   const std::string newHost = TRY(ParseHostName(tool, invocation));
   Properties properties = TRY(LoadAllLumerisProperties(tool.Folders));
   const std::string currentHost = std::exchange(properties["LUMERIS_HOSTNAME"], newHost);
-  const std::string publicUri = addresses::GatewayURL(newHost, properties["LUMERIS_APIGW_PORT"]);
+  const std::string publicUri =
+      TRY_OR(PublicUri(newHost, properties["LUMERIS_APIGW_PORT"]), InvalidOptionError(std::string(error.Text())));
   const bool isRegistered = IsRegisteredWithVTR(tool);
 
   std::vector<FileChange> changes = {ChangeOfRootUrl(tool.Folders, publicUri)};

@@ -3,7 +3,6 @@
 #include "admin-tools/command/registration.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
-#include "suite/addresses/addresses.h"
 
 namespace lumeris {
 
@@ -84,7 +83,7 @@ Result<> ChangeServicePortNumber(const Tool& tool, const Invocation& invocation)
   TRY(CheckPortAvailability(tool, newPort));
 
   const Folders& folders = tool.Folders;
-  const std::string publicUri = addresses::GatewayURL(currentHost, newPort);
+  const std::string publicUri = TRY(PublicUri(currentHost, newPort));
   const FileChange changeOfVtrUri = ChangeOfVtrUri(folders, publicUri);
   const std::vector<FileChange> changes = {
       ChangeOfRootUrl(folders, publicUri),

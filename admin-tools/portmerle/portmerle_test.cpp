@@ -146,11 +146,15 @@ TEST_F(PortTool, RefusesBeforeItChangesAnything) {
   product.Write("opt/quorvex/ardentix_lumeris/bin/changenonroot", "#!/bin/sh\necho 'Mode: x\nUser : root'\n");
   EXPECT_EQ(product.Run("portmerle", {"1"}).Status, 0);
 
-  // Nobody would find the console at an address without a host.
+  // Nobody would find the console at an address without a host, or with quotes.
   const std::string hostInfo = product.Read("~/system/.lumeris_host_info");
-  product.Write("~/system/.lumeris_host_info", "LUMERIS_APIGW_PORT=443\n");
-  EXPECT_THAT(product.Run("portmerle", {port}).Output, StartsWith("TZRM61021-E Internal error occurs, "));
-  EXPECT_EQ(product.Read("~/system/.lumeris_host_info"), "LUMERIS_APIGW_PORT=443\n");
+  for (const auto& [settings, message] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
+           {"LUMERIS_APIGW_PORT=443\n", "TZRM61021-E Internal error occurs, "},
+           {"LUMERIS_HOSTNAME=\"old.example\"\n", "https://\"old.example\":"}}) {
+    product.Write("~/system/.lumeris_host_info", settings);
+    EXPECT_THAT(product.Run("portmerle", {port}).Output, HasSubstr(message));
+    EXPECT_EQ(product.Read("~/system/.lumeris_host_info"), settings);
+  }
   product.Write("~/system/.lumeris_host_info", hostInfo);
 
   // Without one of the accounts neither the server nor a file learns of the change.

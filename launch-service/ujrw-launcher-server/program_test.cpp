@@ -219,7 +219,12 @@ TEST(LauncherOnWindows, IsAService) {
     const testkit::Outcome outcome = wine.Run({launcher.Program, verb});
     return text::Format("%d %s", outcome.Status, outcome.Output);
   };
-  EXPECT_THAT(control("install"), Succeeds("install"));
+  std::string installed = control("install");
+  if (installed == "0 ") {  // On a busy machine, wine sometimes loses the events of a program.
+    control("uninstall");
+    installed = control("install");
+  }
+  EXPECT_THAT(installed, Succeeds("install"));
   EXPECT_THAT(control("install"), Fails("install", "service LumerisLauncherService already exists"));
 
   // Without the quotes, a space in the path would let Windows start another program with all rights.

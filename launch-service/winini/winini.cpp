@@ -5,6 +5,7 @@
 #include "base/os/environment.h"
 #include "base/os/file.h"
 #include "base/text/strings.h"
+#include "base/text/utf8.h"
 
 namespace lumeris::winini {
 namespace {
@@ -113,6 +114,7 @@ Result<> ReadLine(std::string_view line, Values& values) {
 }  // namespace
 
 Result<Values> Parse(std::string_view content) {
+  content = text::SkipByteOrderMark(content);
   Values values;
   for (int number = 1; !content.empty(); ++number) {
     const auto [line, rest, found] = text::Cut(content, "\n");

@@ -53,6 +53,11 @@ TEST(Parse, IgnoresWhatIsNoPair) {
   EXPECT_THAT(MUST(Parse("[main]\n\n \t\r\n \t# K=1\n#\n[other] \n")), IsEmpty());
 }
 
+TEST(Parse, ReadsTheFirstLineBehindAByteOrderMark) {
+  EXPECT_THAT(MUST(Parse("\xEF\xBB\xBFK=1\nL=$K")), ElementsAre(Pair("K", "1"), Pair("L", "1")));
+  EXPECT_THAT(MUST(Parse("\xEF\xBB\xBF[main]\nK=1")), ElementsAre(Pair("K", "1")));
+}
+
 TEST(Parse, FailsForDamagedFiles) {
   const std::string longest(65'533, 'x');
   EXPECT_THAT(MUST(Parse("K=" + longest + "\n")), ElementsAre(Pair("K", longest)));
