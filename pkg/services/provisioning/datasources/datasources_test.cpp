@@ -113,6 +113,14 @@ TEST_P(ProvisionedDataSourcesTest, AreKnownByTheirUidsOnceTheyHaveNewNames) {
     EXPECT_EQ(Stored(name).Id, id);
     EXPECT_EQ(MUST(graph.DataSources->DecryptedValue(ctx, Stored(name), "token")), "t");
   }
+  // The name can go to a successor.
+  ASSERT_OK(
+      Apply("datasources: [{name: old, type: graphite, uid: u}, "
+            "{name: new, type: graphite, uid: successor}]"));
+  EXPECT_EQ(Stored("old").Id, id);
+  EXPECT_EQ(Stored("new").Uid, "successor");
+  ASSERT_OK(Apply("deleteDatasources: [{name: new}]"));
+  ASSERT_OK(Apply("datasources: [{name: new, type: graphite, uid: u}]"));
   // Nobody loses a data source to an entry that has its uid by mistake, and nobody waits for that to change.
   const std::string taken = R"(: data source with the same uid already exists)";
   EXPECT_FAILS(Apply("datasources: [{name: third, type: graphite, uid: u}, {name: new, type: graphite}]"),
@@ -120,6 +128,52 @@ TEST_P(ProvisionedDataSourcesTest, AreKnownByTheirUidsOnceTheyHaveNewNames) {
   EXPECT_FAILS(Apply("datasources: [{name: new, type: graphite, uid: o}]"), folder / R"(a.yaml: "new")" + taken);
   EXPECT_EQ(Stored("new").Id, id);
   EXPECT_THAT(MUST(graph.DataSources->GetAllDataSources(ctx)), SizeIs(2));
+}
+
+TEST_P(ProvisionedDataSourcesTest, GetTheNameOfTheirFileBackIfPeopleHaveRenamedThem) {
+  const std::string file = "datasources: [{name: abc, type: graphite, editable: true}]";
+  ASSERT_OK(Apply(file));
+  const DataSource abc = Stored("abc");
+  MUST(graph.DataSources->UpdateDataSource(ctx, {.Name = "Mine", .OrgId = MainOrgID, .Id = abc.Id}));
+  ASSERT_OK(Apply(file));
+  EXPECT_EQ(Stored("abc").Id, abc.Id);
+  EXPECT_EQ(Stored("abc").Uid, abc.Uid);
+
+  // It is the data source of the new name if the files list that, too.
+  MUST(graph.DataSources->UpdateDataSource(ctx, {.Name = "Mine", .OrgId = MainOrgID, .Id = abc.Id}));
+  EXPECT_FAILS(Apply("datasources: [{name: abc, type: graphite}, {name: Mine, type: graphite}]"),
+               lumeris::datasources::DataSourceUidExistsError);
+}
+
+TEST_P(ProvisionedDataSourcesTest, ExchangeTheirNamesAndKeepTheirSecrets) {
+  Console second({.Beside = &console});
+  std::map<std::string, int64_t> ids;
+  // Entries are "uid=name". Only the first file has secrets.
+  for (const std::string_view file : {"1=a 2=b 3=c", "1=b 2=a 3=c", "1=c 2=b 3=a", "1=a 4=c 2=d 3=b"}) {
+    const std::vector<std::string> entries = text::Split(file, " ");
+    std::string content = "apiVersion: 1\ndatasources:";
+    for (const std::string& entry : entries) {
+      const auto [uid, name, isComplete] = text::Cut(entry, "=");
+      content += text::Format("\n  - {name: %s, uid: %s, type: graphite, isDefault: %v, secureJsonData: {%s}}", name,
+                              uid, uid == "1", ids.empty() ? text::Concat("of", uid, ": x") : "");
+    }
+    folder.Write("a.yaml", content);
+    tasks::Group servers;
+    for (Console* server : {&console, &second}) {
+      servers.Start([this, server](const Context&) { return Apply(*server); });
+    }
+    ASSERT_OK(servers.Wait()) << file;
+
+    std::vector<std::string> stored;
+    for (const DataSource& row : MUST(graph.DataSources->GetAllDataSources(ctx))) {
+      stored.push_back(row.Uid + "=" + row.Name);
+      EXPECT_EQ(ids.try_emplace(row.Uid, row.Id).first->second, row.Id) << file;
+      std::map<std::string, std::string> secrets = MUST(graph.DataSources->DecryptedValues(ctx, row));
+      EXPECT_EQ(secrets.erase("of" + row.Uid), row.Uid == "4" ? 0 : 1) << file;
+      EXPECT_THAT(secrets, IsEmpty()) << file;
+    }
+    EXPECT_THAT(stored, testing::UnorderedElementsAreArray(entries));
+  }
 }
 
 TEST_P(ProvisionedDataSourcesTest, KeepTheirCorrelationsInLine) {
